@@ -1,0 +1,33 @@
+// Checkpoints until they are built: the machine is never saved or restored.
+#include "qev/checkpoint/checkpoint.h"
+
+#include "qev/pending/pending.h"
+
+PENDING void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps&, void*,
+                                      Device*) {}
+PENDING void Checkpoint_UnregisterGroup(const std::string&) {}
+PENDING CheckpointMode Checkpoint_GetMode() { return CHECKPOINT_MODE_IDLE; }
+PENDING bool Checkpoint_IsGroupMissing(const CheckpointState*) { return false; }
+PENDING bool Checkpoint_IsResume(const CheckpointState*) { return false; }
+
+#define PENDING_ITEM(Kind, Type)                                                     \
+    PENDING bool Checkpoint_##Kind(CheckpointState*, const char*, int, int, Type*) { \
+        LOG_PENDING_ONCE();                                                          \
+        return false;                                                                \
+    }
+PENDING_ITEM(Bool, bool)
+PENDING_ITEM(Int8, int8_t)
+PENDING_ITEM(Uint8, uint8_t)
+PENDING_ITEM(Int16, int16_t)
+PENDING_ITEM(Uint16, uint16_t)
+PENDING_ITEM(Int32, int32_t)
+PENDING_ITEM(Uint32, uint32_t)
+PENDING_ITEM(Int64, int64_t)
+PENDING_ITEM(Uint64, uint64_t)
+PENDING_ITEM(Double, double)
+PENDING_ITEM(String, std::optional<std::string>)
+
+PENDING bool Checkpoint_Block(CheckpointState*, const char*, int, int, void*, int64_t, int32_t) {
+    LOG_PENDING_ONCE();
+    return false;
+}
