@@ -1,0 +1,48 @@
+// What a panic needs: its settings, the debugger hooks, the core dump.
+//
+// The process's own Panic (qev/main/panic.cc) is made of these. The settings are plain variables,
+// written at start-up and by the single Set calls.
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+
+// Reads "coreDumpOnPanic" (TRUE), "panic.loopOnPanic" (FALSE), "panic.breakOnPanic" (0) and
+// "coreDumpFlags" (0).
+void Panic_LoadSettings();
+
+// Whether a panic is shown to the user. Cleared by code that knows that nobody should see it.
+void Panic_SetMsgPostOnPanic(bool post);
+bool Panic_GetMsgPostOnPanic();
+
+void Panic_SetCoreDumpOnPanic(bool dump);
+bool Panic_GetCoreDumpOnPanic();
+
+void Panic_SetCoreDumpFlags(int32_t flags);
+int32_t Panic_GetCoreDumpFlags();
+
+// 0: nothing; 1: stop in a debugger if one is attached; others: break in any case.
+void Panic_SetBreakOnPanic(int32_t value);
+int32_t Panic_GetBreakOnPanic();
+bool Panic_IsBreakIntoDebugger();  // the last kind
+
+// The hooks, in the order in which a panic calls them: stop in a debugger as set above; and while
+// "panic.loopOnPanic" is set, sleep, so that a debugger can attach and clear it (loopOnPanic).
+void Panic_BreakOnPanic();
+void Panic_LoopOnPanic();
+
+// Called just before a core dump; does nothing.
+void Panic_PreCoreDumpHook();
+
+// Sets aside "panic.addrSpaceReservedKB" (0, at most 20,480) of address space, so that a process
+// that has run out of it can still dump core. Once, at start-up.
+void Panic_ReserveCoreDumpSpace();
+
+// Gives the reserve back and writes a core dump; the process goes on.
+void Panic_CoreDump();
+
+// A whole panic for programs that have none of their own. It reports the message on standard error
+// and in the log, dumps core, tells the user, and ends the process with status 255. A panic during
+// a panic ends it with status 1.
+[[noreturn]] void Panic_Default(const char* format, va_list args)
+    __attribute__((format(printf, 1, 0)));
