@@ -13,13 +13,7 @@
 #include <string>
 #include <string_view>
 
-// Which part of an encrypted configuration file holds a value. Files that aren't encrypted have
-// one section only and ignore it.
-enum class CfgSection {
-    Current,    // wherever the key stands, else the section that the file writes by default
-    Plain,      // readable without the machine's keys
-    Encrypted,  // sealed
-};
+#include "lib/dict/cfgSection.h"
 
 class CfgView {
   public:
@@ -56,6 +50,7 @@ class CfgView {
     virtual bool IsDefined(const std::string& key) = 0;  // on a dictionary, defaults count too
     virtual bool Unset(const std::string& key) = 0;      // true when something was removed
     virtual bool UnsetByPrefix(const std::string& prefix) = 0;
+    // Over the layered configuration: what the machine's file and this run's settings say together.
     // Returns the number of entries visited.
     virtual int Iterate(const Visitor& visitor, bool includeDefaults) = 0;
     virtual bool IsDirty() = 0;  // changes that are not saved yet
@@ -68,6 +63,45 @@ CfgView* ConfigDB_GetCfgView();
 std::unique_ptr<CfgView> CfgView_NewDictionary();
 
 // A view whose keys are the formatted prefix followed by the caller's key. `parent` must outlive
-// it. Prefix and key together have at most 131 bytes.
+// it. Iteration isn't narrowed: it visits every key of the parent, with its whole name.
 std::unique_ptr<CfgView> CfgView_NewPrefixed(CfgView* parent, const char* prefixFormat, ...)
     __attribute__((format(printf, 2, 3)));
+
+// Removes "subKey.key", or `key` when the sub-key is null. True when something was removed.
+bool CfgView_UnsetSubKey(CfgView* view, const char* subKey, const std::string& key);
+// Removes every key that begins with `label` and a dot.
+bool CfgView_UnsetPrefix(CfgView* view, const std::string& label);
+
+// Keep a file free of settings that say the default: each sets "subKey.key" (or `key` when the
+// sub-key is null), or removes it when the value equals the default.
+void CfgView_SetBoolIfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                 bool defaultValue, bool value);
+void CfgView_SetIntIfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                int32_t defaultValue, int32_t value);
+void CfgView_SetInt64IfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                  int64_t defaultValue, int64_t value);
+void CfgView_SetDoubleIfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                   double defaultValue, double value);
+// Null is a value of its own here, different from the empty string.
+void CfgView_SetStringIfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                   const char* defaultValue, const char* value);
+void CfgView_SetStringPlainIfNotDefault(CfgView* view, const char* subKey, const std::string& key,
+                                        const char* defaultValue, const char* value);
+
+// Words of the configuration and the numbers that they stand for. The first row is the default; a
+// row with the value -1 ends the table.
+struct CfgEnumEntry {
+    const char* name;  // may be null
+    int32_t value;
+};
+
+// The first row with that name (exact spelling; null finds the row without a name) or value. Null
+// when there is none, and for negative values.
+const CfgEnumEntry* CfgEnum_FindByName(const char* name, const CfgEnumEntry* table);
+const CfgEnumEntry* CfgEnum_FindByValue(int32_t value, const CfgEnumEntry* table);
+
+// The number of the word that the key holds; that of the first row for any other word.
+int32_t CfgView_GetEnum(CfgView* view, const std::string& key, const CfgEnumEntry* table);
+// Sets the word for `value`. The first row's, and a value without a row, remove the key.
+void CfgView_SetEnum(CfgView* view, const char* subKey, const std::string& key,
+                     const CfgEnumEntry* table, int32_t value);
