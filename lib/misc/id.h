@@ -5,12 +5,13 @@
 //
 //     uid_t previous = Id_RaiseToRoot();
 //     int fd = open(...);
-//     int error = errno;
 //     Id_RestoreEuid(previous);
 //
-// or, with errno kept across the way back:
+// or, for a whole scope:
 //
 //     RootScope root;
+//
+// Both steps keep errno.
 //
 // The calls are raw system calls: they change the calling thread only, where the C library's own
 // would change every thread of the process.
@@ -30,7 +31,7 @@ void Id_RestoreEuid(uid_t previous);
 class RootScope {
   public:
     RootScope() : previous_(Id_RaiseToRoot()) {}
-    ~RootScope();
+    ~RootScope() { Id_RestoreEuid(previous_); }
     RootScope(const RootScope&) = delete;
     RootScope& operator=(const RootScope&) = delete;
 
