@@ -42,7 +42,7 @@ struct MsgFmt_Arg {
     uint32_t errorNumber = 0;                             // Errno
     int64_t word = 0;                      // numbers and pointers; the bits of a Float64
     std::optional<std::string> text;       // String8, Errno; absent for a null pointer
-    std::optional<std::u32string> wide;    // String32; absent for a null pointer
+    std::optional<std::wstring> wide;      // String32; absent for a null pointer
     std::optional<std::string> localText;  // printed instead of `text`: set while a message is
                                            // formatted in another language
 
@@ -65,44 +65,6 @@ using MsgFmt_Args = std::vector<MsgFmt_Arg>;
 // an argument that isn't there or has another type. A String8 that is itself a message string is
 // printed without its id.
 std::optional<std::string> MsgFmt_Asprintf(const char* format, std::span<const MsgFmt_Arg> args);
-
-// One conversion of a format, such as "%2$-08.3lld".
-struct MsgFmt_Spec {
-    enum Flag : uint32_t {
-        Alternate = 1,
-        Zero = 2,
-        Left = 4,
-        Blank = 8,
-        Plus = 16,
-        Group = 32,
-    };
-    int position = 0;  // number of the argument, from 1
-    uint32_t flags = 0;
-    int width = 0;
-    int precision = -1;  // -1: none given
-    char length = 0;     // 0 (int), H (char), h, l, L (long long, long double), z, j, t
-    char conversion = 0;
-};
-
-enum class MsgFmt_Status : int {
-    Ok = 0,
-    OutOfMemory = -1,
-    Malformed = -2,
-};
-
-// Reads the text between "%" and the end of a conversion, with its argument number given apart.
-[[nodiscard]] MsgFmt_Status MsgFmt_ParseSpec(std::string_view position, std::string_view text,
-                                             MsgFmt_Spec* spec);
-
-// Walks a format. `literal` (may be null) gets the text between the conversions, with "%%" as one
-// "%"; `conversion` gets each conversion's argument number and its text from behind the number to
-// the conversion character. The first result of theirs that isn't Ok ends the walk and is
-// returned.
-using MsgFmt_LiteralFn = MsgFmt_Status (*)(void* clientData, std::string_view text);
-using MsgFmt_ConversionFn = MsgFmt_Status (*)(void* clientData, std::string_view position,
-                                              std::string_view text);
-[[nodiscard]] MsgFmt_Status MsgFmt_Parse(MsgFmt_LiteralFn literal, MsgFmt_ConversionFn conversion,
-                                         void* clientData, const char* format);
 
 // The two halves of a message string. Text without the prefix has no id.
 struct MsgFmt_IdString {
