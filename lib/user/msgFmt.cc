@@ -365,50 +365,51 @@ class Formatter {
             }
         }
         switch (character) {
-        case 'd':
-        case 'i':
-        case 'o':
-        case 'u':
-        case 'x':
-        case 'X': {
-            const bool isInt = length == 0 || length == 'H' || length == 'h';
-            if (arg->type == MsgFmt_ArgType::Int64) {
-                return !isInt && print(arg->word);
+            case 'd':
+            case 'i':
+            case 'o':
+            case 'u':
+            case 'x':
+            case 'X': {
+                const bool isInt = length == 0 || length == 'H' || length == 'h';
+                if (arg->type == MsgFmt_ArgType::Int64) {
+                    return !isInt && print(arg->word);
+                }
+                if (arg->type != MsgFmt_ArgType::Int32 || length == 'L' || length == 'j') {
+                    return false;
+                }
+                if (isInt) {
+                    return print(static_cast<int>(arg->word));
+                }
+                return character == 'd' || character == 'i' ? print(arg->word)
+                                                            : print(arg->word & UINT32_MAX);
             }
-            if (arg->type != MsgFmt_ArgType::Int32 || length == 'L' || length == 'j') {
+            case 'c':
+                return arg->type == MsgFmt_ArgType::Int32 && print(static_cast<int>(arg->word));
+            case 'p':
+                return (arg->type == MsgFmt_ArgType::Ptr64 || arg->type == MsgFmt_ArgType::Ptr32) &&
+                       print(arg->word);
+            case 'e':
+            case 'E':
+            case 'f':
+            case 'F':
+            case 'g':
+            case 'G':
+                return arg->type == MsgFmt_ArgType::Float64 && length != 'L' && print(arg->Float());
+            case 's':
+                if (length == 'l' || length == 'L') {
+                    return arg->type == MsgFmt_ArgType::String32 &&
+                           print(arg->wide ? arg->wide->c_str() : nullptr);
+                }
+                return (arg->type == MsgFmt_ArgType::String8 ||
+                        arg->type == MsgFmt_ArgType::Errno) &&
+                       print(arg->localText ? arg->localText->c_str()
+                             : arg->text    ? MsgFmt_English(arg->text->c_str())
+                                            : nullptr);
+            case 'n':
                 return false;
-            }
-            if (isInt) {
-                return print(static_cast<int>(arg->word));
-            }
-            return character == 'd' || character == 'i' ? print(arg->word)
-                                                        : print(arg->word & UINT32_MAX);
-        }
-        case 'c':
-            return arg->type == MsgFmt_ArgType::Int32 && print(static_cast<int>(arg->word));
-        case 'p':
-            return (arg->type == MsgFmt_ArgType::Ptr64 || arg->type == MsgFmt_ArgType::Ptr32) &&
-                   print(arg->word);
-        case 'e':
-        case 'E':
-        case 'f':
-        case 'F':
-        case 'g':
-        case 'G':
-            return arg->type == MsgFmt_ArgType::Float64 && length != 'L' && print(arg->Float());
-        case 's':
-            if (length == 'l' || length == 'L') {
-                return arg->type == MsgFmt_ArgType::String32 &&
-                       print(arg->wide ? arg->wide->c_str() : nullptr);
-            }
-            return (arg->type == MsgFmt_ArgType::String8 || arg->type == MsgFmt_ArgType::Errno) &&
-                   print(arg->localText ? arg->localText->c_str()
-                         : arg->text    ? MsgFmt_English(arg->text->c_str())
-                                        : nullptr);
-        case 'n':
-            return false;
-        default:
-            return print(0);  // the engine prints any other character itself
+            default:
+                return print(0);  // the engine prints any other character itself
         }
     }
 

@@ -86,8 +86,8 @@ const char* MsgList_GetMsgID(const MsgList& list) {
 
 std::string MsgList_MessageToString(const MsgList_Message& message) {
     // A format from elsewhere that doesn't fit its arguments still tells more than nothing.
-    std::string text = MsgFmt_Asprintf(message.format.c_str(), message.args)
-                           .value_or(message.format);
+    std::string text =
+        MsgFmt_Asprintf(message.format.c_str(), message.args).value_or(message.format);
     if (!text.ends_with('\n')) {
         text += '\n';
     }
