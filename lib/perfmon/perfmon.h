@@ -1,9 +1,11 @@
 // Performance counters: named 64-bit numbers, grouped by virtual machine.
 //
-// The registry lives in sections laid out for sharing, which on this host are private memory of
-// the process. Create, add and remove on one thread, the main thread; any thread may count:
+// Whoever counts keeps a pointer to its counter, null while there is none:
 //
 //     Perfmon_Count(netPerfmonNumIOs, 1);
+//
+// Machines and counters are added and removed on one thread, the main thread; any thread may
+// count.
 #pragma once
 
 #include <atomic>
@@ -22,29 +24,24 @@ struct PerfmonCounter {
     int32_t useCount;  // 0: the slot is free
     uint64_t value;    // changed with atomic operations only
 };
-static_assert(sizeof(PerfmonCounter) == 56);
 
 struct Perfmon;
 struct PerfmonVM;
 
-void Perfmon_Destroy(Perfmon* perfmon);  // with the machines that it added
+void Perfmon_Destroy(Perfmon* perfmon);  // with its machines and counters
 struct Perfmon_Deleter {
     void operator()(Perfmon* perfmon) const { Perfmon_Destroy(perfmon); }
 };
 using Perfmon_Ptr = std::unique_ptr<Perfmon, Perfmon_Deleter>;
+Perfmon_Ptr Perfmon_Create();
 
-// An instance of the registry. Blanks of the name become "_". Null when it can't be set up.
-Perfmon_Ptr Perfmon_Create(std::string_view name, int processNumber);
-
-// A machine, named with at most 511 bytes; the instance owns it. Null when there are 500 already.
+// A machine, which the registry owns. Null when there are 500 already.
 PerfmonVM* Perfmon_AddVM(Perfmon* perfmon, std::string_view name);
-void Perfmon_RemoveVM(Perfmon* perfmon, PerfmonVM* vm);  // nulls are accepted
+void Perfmon_RemoveVM(Perfmon* perfmon, PerfmonVM* vm);  // with its counters; accepts nulls
 
-// A counter at 0, named with at most 39 bytes, that stays in place until it or its machine is
-// removed. Null when no memory can be had.
-PerfmonCounter* Perfmon_AddCounter(Perfmon* perfmon, PerfmonVM* vm, std::string_view name,
-                                   PerfmonCounterType type);
-void Perfmon_RemoveCounter(Perfmon* perfmon, PerfmonVM* vm, PerfmonCounter* counter);
+// A counter at 0, named with at most 39 bytes. It stays in place until it is removed.
+PerfmonCounter* Perfmon_AddCounter(PerfmonVM* vm, std::string_view name, PerfmonCounterType type);
+void Perfmon_RemoveCounter(PerfmonCounter* counter);  // accepts null
 
 // Adds to a counter; does nothing when there is none.
 inline void Perfmon_Count(PerfmonCounter* counter, uint64_t amount) {

@@ -1,8 +1,8 @@
 // The host's physical sensors (location, orientation, light and the like), as the virtual USB
 // sensors read them.
 //
-// This host platform has none: opening a sensor always fails with NotAvailable. The platform's
-// steps stand in lib/sensorLib/sensorPlatform.h.
+// This host platform has none: opening a sensor always fails with NotAvailable, asking for data
+// with NoData, and the virtual sensors see an empty set.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,10 @@
 // The print engine and the texts of errors, by the host's printf and strerror.
 #include "lib/misc/err.h"
-#include "lib/misc/errnoGuard.h"
+#include "lib/misc/escape.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
+#include "lib/string/strUtil.h"
+#include "lib/unicode/unicode.h"
 #include "qev/pending/pending.h"
 
 #include <cstdio>
@@ -78,3 +80,14 @@ PENDING int Err_StringToErrno(const char* text) {
     }
     return -1;
 }
+
+PENDING std::optional<std::string> StrUtil_NextToken(size_t*, std::string_view, std::string_view) {
+    LOG_PENDING_ONCE();
+    return {};
+}
+PENDING bool StrUtil_ParseUint32(uint32_t*, const std::string&) { return false; }
+PENDING bool StrUtil_ParseUint64(uint64_t*, const std::string&) { return false; }
+PENDING bool StrUtil_ScanUint32(uint32_t*, const char**) { return false; }
+PENDING std::string Escape_Decode(char, std::string_view text) { return std::string(text); }
+PENDING const char* Unicode_EncodingEnumToName(UnicodeEncoding) { return "UTF-8"; }
+PENDING UnicodeEncoding Unicode_GetCurrentEncoding() { return {}; }
