@@ -20,10 +20,6 @@ bool PollQEV_PowerOn();
 // with PollFlagRemoveAtPowerOff.
 void PollQEV_PowerOff();
 
-// The lock that callbacks of a powered-on machine run under; null when there is none (any more).
-// Whoever makes the lock sets it before "PollLocking" starts, and clears it after it has stopped.
-void PollQEV_SetVMLock(MXUserRecLock* lock);
-
 struct PollVirtualTimeHooks {
     // The machine's time in microseconds.
     int64_t (*readUs)();
@@ -44,13 +40,13 @@ struct PollVirtualTimeHooks {
 using PollDeadlineWatcher = void (*)(int64_t dueUs);
 void PollQEV_SetVirtualTimeWatcher(PollDeadlineWatcher watcher);
 
-// Timers in virtual time, in the main class. They are never periodic: the flag only takes part in
-// the comparison on removal.
-PollStatus PollQEV_AddVTimeTimer(PollCallbackFn, void* clientData, int64_t delayUs, bool periodic,
+// Timers in virtual time: in the main class, one-shot.
+PollStatus PollQEV_AddVTimeTimer(PollCallbackFn, void* clientData, int64_t delayUs,
                                  MXUserRecLock* lock);
-bool PollQEV_RemoveVTimeTimer(PollCallbackFn, void* clientData, bool periodic);
+bool PollQEV_RemoveVTimeTimer(PollCallbackFn, void* clientData);
 
-// Timers in real time that the virtual-time hooks may stretch; they need those hooks.
+// Timers in real time that the virtual-time hooks may stretch. They need the last two hooks, which
+// get `extra`.
 PollStatus PollQEV_AddVirtualRealTimeTimer(PollCallbackFn, void* clientData, int64_t delayUs,
-                                           bool periodic, MXUserRecLock* lock, void* extra);
-bool PollQEV_RemoveVirtualRealTimeTimer(PollCallbackFn, void* clientData, bool periodic);
+                                           MXUserRecLock* lock, void* extra);
+bool PollQEV_RemoveVirtualRealTimeTimer(PollCallbackFn, void* clientData);

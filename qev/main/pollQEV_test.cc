@@ -1,0 +1,556 @@
+// Both poll implementations behave alike (the first suite); what the VM process adds (the second).
+#include "qev/main/pollQEV.h"
+
+#include <gmock/gmock.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <ctime>
+#include <functional>
+#include <thread>
+
+#include "lib/lock/userLock.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/pollDefault/pollDefault.h"
+#include "qev/main/vm.h"
+
+using testing::ElementsAre;
+
+namespace {
+std::atomic<uint64_t> frozenClockNs = 0;
+}
+
+// The process's clock, which a test may stop and set.
+uint64_t Hostinfo_MonotonicTimeNS() {
+    if (const uint64_t frozen = frozenClockNs) {
+        return frozen;
+    }
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(now.tv_nsec);
+}
+
+extern "C" {
+extern const ModulePowerOnEntry powerOnRow129;
+}
+
+namespace {
+
+constexpr uint32_t kSecondUs = 1'000'000;
+
+void Pass(int pollClass = PollClassMain) { Poll_LoopTimeout(false, nullptr, pollClass, 0); }
+
+// A callback that does what the test says and counts.
+struct Probe {
+    explicit Probe(std::function<void()> act = {}) : action(std::move(act)) {}
+    static void Run(void* self) {
+        auto* const probe = static_cast<Probe*>(self);
+        probe->runs++;
+        if (probe->action) {
+            probe->action();
+        }
+    }
+    std::function<void()> action;
+    std::atomic<int> runs = 0;
+};
+
+struct SocketPair {
+    SocketPair() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0); }
+    ~SocketPair() {
+        Close(0);
+        Close(1);
+    }
+    void Close(int end) {
+        if (ends[end] >= 0) {
+            close(ends[end]);
+            ends[end] = -1;
+        }
+    }
+    void Write(int end) { EXPECT_EQ(write(ends[end], "x", 1), 1); }
+    int Read(int end) {
+        char buffer[64];
+        return static_cast<int>(read(ends[end], buffer, sizeof buffer));
+    }
+    int ends[2];
+};
+
+[[nodiscard]] PollStatus Watch(Probe* probe, int fd, uint32_t flags,
+                               PollClassMask mask = PollMaskMain) {
+    return Poll_Callback(mask, flags, Probe::Run, probe, PollDevice, fd, nullptr);
+}
+
+struct Implementation {
+    const char* name;
+    void (*install)();
+};
+
+class Poll : public testing::TestWithParam<Implementation> {
+  protected:
+    void SetUp() override { GetParam().install(); }
+    void TearDown() override {
+        frozenClockNs = 0;
+        Poll_Exit();
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(Implementations, Poll,
+                         testing::Values(Implementation{"Default", PollDefault_Init},
+                                         Implementation{"QEV", PollQEV_Install}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(Poll, RunsTimersEarliestFirstAndTheNewestOfEquals) {
+    frozenClockNs = 5'000'000'000;
+    std::vector<int> order;
+    Probe probes[4];
+    const int64_t delaysUs[] = {20, 10, 10, 5000};
+    for (int i = 0; i < 4; i++) {
+        probes[i].action = [&, i] { order.push_back(i); };
+        Poll_CallbackRTime(Probe::Run, &probes[i], delaysUs[i], false, nullptr);
+    }
+    Pass();
+    EXPECT_THAT(order, ElementsAre());
+    frozenClockNs += 100'000;
+    Pass();
+    Pass();
+    EXPECT_THAT(order, ElementsAre(2, 1, 0));
+}
+
+TEST_P(Poll, RunsPeriodicTimersUpToTwoMillisecondsEarlyAndOnceAPass) {
+    frozenClockNs = 5'000'000'000;
+    Probe once, soon, often;
+    Poll_CallbackRTime(Probe::Run, &once, 1500, false, nullptr);
+    Poll_CallbackRTime(Probe::Run, &soon, 1500, true, nullptr);
+    Poll_CallbackRTime(Probe::Run, &often, 0, true, nullptr);
+    Pass();
+    Pass();
+    EXPECT_EQ(once.runs, 0);
+    EXPECT_EQ(soon.runs, 2);
+    EXPECT_EQ(often.runs, 2);
+    Poll_CallbackRemoveRTime(Probe::Run, &often, true);
+    Poll_CallbackRemoveRTime(Probe::Run, &soon, true);
+    Pass();
+    EXPECT_EQ(soon.runs, 2);
+}
+
+TEST_P(Poll, RunsAOneShotOfSeveralClassesOnce) {
+    Probe timer, pass, device;
+    const int ready = eventfd(1, 0);
+    const PollClassMask both = PollMaskMain | PollMaskPaused;
+    EXPECT_EQ(Poll_Callback(both, 0, Probe::Run, &timer, PollRTime, 0, nullptr), PollSuccess);
+    EXPECT_EQ(Poll_Callback(both, 0, Probe::Run, &pass, PollLoopPass, 0, nullptr), PollSuccess);
+    EXPECT_EQ(Watch(&device, ready, PollFlagRead, both), PollSuccess);
+    Pass(PollClassPump);
+    EXPECT_EQ(timer.runs + pass.runs + device.runs, 0);
+    for (int pollClass : {PollClassPaused, PollClassMain, PollClassPaused}) {
+        Pass(pollClass);
+        EXPECT_EQ(timer.runs, 1);
+        EXPECT_EQ(pass.runs, 1);
+        EXPECT_EQ(device.runs, 1);
+    }
+    close(ready);
+}
+
+TEST_P(Poll, RemovesWhatAgreesInEveryValue) {
+    Probe one, two;
+    const uint32_t flags = PollFlagPeriodic | PollFlagRemoveAtPowerOff;
+    for (Probe* probe : {&one, &two}) {
+        EXPECT_EQ(Poll_Callback(3, flags, Probe::Run, probe, PollLoopPass, 0, nullptr),
+                  PollSuccess);
+    }
+    const auto remove = [&](PollClassMask mask, uint32_t f, Probe* probe, PollCallbackType type) {
+        return Poll_CallbackRemove(mask, f, Probe::Run, probe, type);
+    };
+    EXPECT_FALSE(remove(1, flags, &one, PollLoopPass));
+    EXPECT_FALSE(remove(3, PollFlagRemoveAtPowerOff, &one, PollLoopPass));
+    EXPECT_FALSE(remove(3, flags | 0x10, &one, PollLoopPass));
+    EXPECT_FALSE(remove(3, flags, &one, PollRTime));
+    EXPECT_FALSE(remove(3, flags, nullptr, PollLoopPass));
+    EXPECT_TRUE(remove(3, flags, &one, PollLoopPass));
+    EXPECT_FALSE(remove(3, flags, &one, PollLoopPass));
+    void* clientData = nullptr;
+    EXPECT_TRUE(Poll_CallbackRemoveByFunction(3, flags, Probe::Run, PollLoopPass, &clientData));
+    EXPECT_EQ(clientData, &two);
+    EXPECT_FALSE(Poll_CallbackRemoveByFunction(3, flags, Probe::Run, PollLoopPass, &clientData));
+    EXPECT_EQ(clientData, nullptr);
+}
+
+TEST_P(Poll, RunsReaderThenWriterOnAHangUp) {
+    SocketPair pair;
+    std::vector<char> order;
+    Probe reader([&] { order.push_back('r'); }), writer([&] { order.push_back('w'); });
+    EXPECT_EQ(Watch(&writer, pair.ends[0], PollFlagWrite), PollSuccess);
+    EXPECT_EQ(Watch(&reader, pair.ends[0], PollFlagRead), PollSuccess);
+    pair.Close(1);
+    Pass();
+    Pass();
+    EXPECT_THAT(order, ElementsAre('r', 'w'));
+}
+
+TEST_P(Poll, RunsOneCallbackForReadingAndWriting) {
+    SocketPair pair;
+    Probe both;
+    EXPECT_EQ(Watch(&both, pair.ends[0], PollFlagPeriodic | PollFlagRead | PollFlagWrite),
+              PollSuccess);
+    Pass();
+    EXPECT_EQ(both.runs, 1) << "writable";
+    pair.Write(1);
+    Pass();
+    EXPECT_EQ(both.runs, 2) << "readable and writable";
+}
+
+TEST_P(Poll, ObeysChangesMadeInsideCallbacks) {
+    SocketPair pair;
+    Probe late, writer;
+    Probe reader([&] {
+        EXPECT_TRUE(Poll_CallbackRemove(1, PollFlagWrite, Probe::Run, &writer, PollDevice));
+        Poll_CallbackRTime(Probe::Run, &late, 0, false, nullptr);
+    });
+    EXPECT_EQ(Watch(&writer, pair.ends[0], PollFlagWrite), PollSuccess);
+    EXPECT_EQ(Watch(&reader, pair.ends[0], PollFlagRead), PollSuccess);
+    pair.Write(1);
+    Pass();
+    EXPECT_EQ(writer.runs, 0) << "was removed before its turn";
+    EXPECT_EQ(late.runs, 0) << "was registered during the pass";
+    Pass();
+    EXPECT_EQ(late.runs, 1);
+}
+
+// A nested loop handles what the outer one found ready as well: nobody is called for nothing.
+TEST_P(Poll, DoesNotRepeatWhatANestedLoopHasHandled) {
+    SocketPair pairs[2];
+    Probe timer;
+    int empty = 0;
+    Probe readers[2];
+    for (int i = 0; i < 2; i++) {
+        readers[i].action = [&, i] {
+            empty += pairs[i].Read(0) != 1;
+            Pass();
+        };
+        EXPECT_EQ(Watch(&readers[i], pairs[i].ends[0], PollFlagPeriodic | PollFlagRead),
+                  PollSuccess);
+        pairs[i].Write(1);
+    }
+    Poll_CallbackRTime(Probe::Run, &timer, 0, false, nullptr);
+    Pass();
+    EXPECT_EQ(timer.runs, 1);
+    EXPECT_EQ(readers[0].runs, 1);
+    EXPECT_EQ(readers[1].runs, 1);
+    EXPECT_EQ(empty, 0);
+}
+
+TEST_P(Poll, DropsAClosedDescriptorAndGoesOn) {
+    Probe closed, open;
+    SocketPair pair;
+    const int fd = dup(pair.ends[0]);
+    const uint32_t flags = PollFlagPeriodic | PollFlagRead;
+    EXPECT_EQ(Watch(&closed, fd, flags), PollSuccess);
+    EXPECT_EQ(Watch(&open, pair.ends[0], flags), PollSuccess);
+    close(fd);
+    pair.Write(1);
+    Pass();
+    EXPECT_EQ(open.runs, 1);
+    EXPECT_EQ(pair.Read(0), 1);
+    // A loop that still polled the closed descriptor would return at once.
+    const auto start = std::chrono::steady_clock::now();
+    Poll_LoopTimeout(false, nullptr, PollClassMain, 20'000);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(20));
+    EXPECT_EQ(closed.runs, 0);
+    // The number may name a new descriptor.
+    ASSERT_EQ(dup2(pair.ends[0], fd), fd);
+    Probe reused;
+    EXPECT_EQ(Watch(&reused, fd, flags), PollSuccess);
+    Poll_CallbackRemove(PollMaskMain, flags, Probe::Run, &closed, PollDevice);
+    pair.Write(1);
+    Pass();
+    EXPECT_EQ(reused.runs, 1);
+    close(fd);
+}
+
+// Whatever another thread changes reaches a loop that waits for a minute.
+TEST_P(Poll, SeesWhatOtherThreadsChange) {
+    SocketPair pair;
+    pair.Write(1);
+    PollExitFlag stop = false;
+    Probe end([&] { stop = true; });
+    const std::function<void()> changes[] = {
+        [&] { Poll_CallbackRTime(Probe::Run, &end, 0, false, nullptr); },
+        [&] { EXPECT_EQ(Watch(&end, pair.ends[0], PollFlagRead), PollSuccess); },
+        [&] {
+            stop = true;
+            Poll_NotifyChange(PollMaskMain);
+        },
+    };
+    for (int round = 0; round < 300; round++) {
+        stop = false;
+        std::thread other(changes[round % 3]);
+        Poll_LoopTimeout(true, &stop, PollClassMain, 60 * kSecondUs);
+        other.join();
+    }
+}
+
+// Timers and descriptor events from several threads, with loops of several classes: each runs
+// exactly once. QEV_POLL_EVENTS sets the number for longer runs.
+TEST_P(Poll, LosesNothingUnderLoad) {
+    constexpr int kThreads = 4;
+    constexpr int kPipes = 8;
+    const char* const wanted = getenv("QEV_POLL_EVENTS");
+    const int perThread = (wanted != nullptr ? atoi(wanted) : 40'000) / kThreads / 2;
+
+    struct Channel {
+        SocketPair pair;
+        int received = 0;
+        std::atomic<int>* total;
+    };
+    struct Timer {
+        std::atomic<int> runs = 0;
+        std::atomic<int>* total;
+    };
+    std::atomic<int> bytes = 0, fired = 0, removed = 0;
+    Channel channels[kThreads][kPipes];
+    for (auto& row : channels) {
+        for (Channel& channel : row) {
+            channel.total = &bytes;
+            EXPECT_EQ(Poll_Callback(
+                          PollMaskMain, PollFlagPeriodic | PollFlagRead,
+                          [](void* data) {
+                              auto* const c = static_cast<Channel*>(data);
+                              const int count = c->pair.Read(0);
+                              EXPECT_GT(count, 0);
+                              c->received += count;
+                              *c->total += count;
+                          },
+                          &channel, PollDevice, channel.pair.ends[0], nullptr),
+                      PollSuccess);
+        }
+    }
+    PollExitFlag stop = false;
+    std::thread loops[] = {
+        std::thread([&] { Poll_Loop(true, &stop, PollClassMain); }),
+        std::thread([&] { Poll_Loop(true, &stop, PollClassMks); }),
+    };
+    std::vector<std::thread> threads;
+    std::vector<std::vector<Timer>> timers(kThreads);
+    for (int t = 0; t < kThreads; t++) {
+        timers[t] = std::vector<Timer>(perThread);
+        threads.emplace_back([&, t] {
+            const auto fire = [](void* data) {
+                auto* const timer = static_cast<Timer*>(data);
+                timer->runs++;
+                ++*timer->total;
+            };
+            for (int i = 0; i < perThread; i++) {
+                Timer& timer = timers[t][i];
+                timer.total = &fired;
+                const PollClassMask mask = i % 3 == 0 ? PollMaskMain | PollMaskMks : PollMaskMain;
+                EXPECT_EQ(Poll_Callback(mask, 0, fire, &timer, PollRTime, i % 500, nullptr),
+                          PollSuccess);
+                if (i % 7 == 0 && Poll_CallbackRemove(mask, 0, fire, &timer, PollRTime)) {
+                    timer.runs++;
+                    removed++;
+                }
+                const char byte = 0;
+                while (write(channels[t][i % kPipes].pair.ends[1], &byte, 1) != 1) {
+                    std::this_thread::yield();
+                }
+            }
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    const int all = kThreads * perThread;
+    while (bytes != all || fired + removed != all) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    stop = true;
+    Poll_NotifyChange(PollMaskMain | PollMaskMks);
+    for (std::thread& loop : loops) {
+        loop.join();
+    }
+    for (const auto& row : timers) {
+        for (const Timer& timer : row) {
+            ASSERT_EQ(timer.runs, 1);
+        }
+    }
+}
+
+// ---- The VM process --------------------------------------------------------------------------
+
+std::atomic<int64_t> virtualNowUs;
+std::vector<int64_t> deadlines;
+
+class PollQEVTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        PollQEV_Install();
+        virtualNowUs = 1000;
+        deadlines.clear();
+    }
+    void TearDown() override {
+        powerOnRow129.powerOff(nullptr);
+        theCurrentVM = nullptr;
+        frozenClockNs = 0;
+        Poll_Exit();
+    }
+    void LockingOn() {
+        vm_.vmLock = vmLock_.get();
+        theCurrentVM = &vm_;
+        EXPECT_TRUE(powerOnRow129.powerOn());
+    }
+    static void StartVirtualTime() {
+        EXPECT_TRUE(PollQEV_SetVirtualTimeHooks(
+            {.readUs = [] { return virtualNowUs.load(); },
+             .remainingUs = [](void* extra, int64_t) { return *static_cast<int64_t*>(extra); },
+             .update = [](void* extra, int64_t,
+                          int64_t nowUs) { *static_cast<int64_t*>(extra) = -nowUs; }}));
+        PollQEV_SetVirtualTimeWatcher([](int64_t dueUs) { deadlines.push_back(dueUs); });
+    }
+
+    std::unique_ptr<MXUserRecLock> vmLock_{MXUser_CreateRecLock("userlevelLock", 1000)};
+    VM vm_;
+};
+
+TEST_F(PollQEVTest, RefusesIncompleteVirtualTimeHooks) {
+    const auto read = [] { return int64_t{0}; };
+    const auto remaining = [](void*, int64_t) { return int64_t{0}; };
+    EXPECT_FALSE(PollQEV_SetVirtualTimeHooks({}));
+    EXPECT_FALSE(PollQEV_SetVirtualTimeHooks({.readUs = read, .remainingUs = remaining}));
+    EXPECT_TRUE(PollQEV_SetVirtualTimeHooks({.readUs = read}));
+}
+
+TEST_F(PollQEVTest, FollowsVirtualTimeAndTellsItsDeadline) {
+    StartVirtualTime();
+    Probe early, late;
+    PollQEV_AddVTimeTimer(Probe::Run, &late, 500, nullptr);
+    PollQEV_AddVTimeTimer(Probe::Run, &early, 200, nullptr);
+    Pass();
+    EXPECT_EQ(early.runs, 0);
+    virtualNowUs = 1200;
+    Pass(PollClassPaused);
+    EXPECT_EQ(early.runs, 0);
+    Pass();
+    EXPECT_EQ(early.runs, 1);
+    EXPECT_EQ(late.runs, 0);
+    EXPECT_TRUE(PollQEV_RemoveVTimeTimer(Probe::Run, &late));
+    EXPECT_FALSE(PollQEV_RemoveVTimeTimer(Probe::Run, &early));
+    EXPECT_THAT(deadlines, ElementsAre(0, 1500, 1200, 1500, 0));
+}
+
+TEST_F(PollQEVTest, StretchesRealTimeTimersInVirtualTime) {
+    StartVirtualTime();
+    frozenClockNs = 5'000'000'000;
+    Probe stretched, due;
+    int64_t leftUs = 300, noneUs = 0;
+    PollQEV_AddVirtualRealTimeTimer(Probe::Run, &stretched, 10, nullptr, &leftUs);
+    PollQEV_AddVirtualRealTimeTimer(Probe::Run, &due, 10, nullptr, &noneUs);
+    frozenClockNs += 10'000;
+    Pass();
+    EXPECT_EQ(due.runs, 1);
+    EXPECT_EQ(stretched.runs, 0);
+    EXPECT_THAT(deadlines, ElementsAre(0, 1300));
+    virtualNowUs = 1300;
+    Pass();
+    EXPECT_EQ(stretched.runs, 1);
+    EXPECT_EQ(leftUs, -1300) << "the update hook got the time";
+    EXPECT_FALSE(PollQEV_RemoveVirtualRealTimeTimer(Probe::Run, &stretched));
+}
+
+TEST_F(PollQEVTest, PowerOffDropsTheMachinesCallbacks) {
+    StartVirtualTime();
+    Probe machine[3], process;
+    const int ready = eventfd(1, 0);
+    Poll_CallbackRTime(Probe::Run, &machine[0], 0, true, nullptr);
+    EXPECT_EQ(Poll_CallbackDevice(Probe::Run, &machine[1], ready, true), PollSuccess);
+    PollQEV_AddVTimeTimer(Probe::Run, &machine[2], 0, nullptr);
+    EXPECT_EQ(Poll_Callback(1, PollFlagPeriodic, Probe::Run, &process, PollRTime, 0, nullptr),
+              PollSuccess);
+    deadlines.clear();
+    PollQEV_PowerOff();
+    Pass();
+    Pass();
+    EXPECT_EQ(machine[0].runs + machine[1].runs + machine[2].runs, 0);
+    EXPECT_EQ(process.runs, 2);
+    EXPECT_THAT(deadlines, ElementsAre());
+    close(ready);
+}
+
+TEST_F(PollQEVTest, TakesTheLocksThatACallbackAsksFor) {
+    std::unique_ptr<MXUserRecLock> own(MXUser_CreateRecLock("own", 1200));
+    const auto held = [&] {
+        return std::pair(MXUser_IsCurThreadHoldingRecLock(vmLock_.get()),
+                         MXUser_IsCurThreadHoldingRecLock(own.get()));
+    };
+    std::pair<bool, bool> seen;
+    Probe probe([&] { seen = held(); });
+    const auto run = [&](uint32_t flags) {
+        EXPECT_EQ(Poll_Callback(1, flags, Probe::Run, &probe, PollRTime, 0, own.get()),
+                  PollSuccess);
+        Pass();
+        EXPECT_EQ(held(), std::pair(false, false));
+        return seen;
+    };
+    EXPECT_FALSE(Poll_LockingEnabled());
+    EXPECT_EQ(run(0), std::pair(false, false));
+    LockingOn();
+    EXPECT_TRUE(Poll_LockingEnabled());
+    EXPECT_EQ(run(0), std::pair(true, true));
+    EXPECT_EQ(run(PollFlagNoVMLock), std::pair(false, true));
+    EXPECT_EQ(probe.runs, 3);
+}
+
+// The main thread holds the VM lock and waits for a callback that the other loop has taken and
+// can't run without that lock.
+TEST_F(PollQEVTest, ANestedWaitRunsWhatAnotherThreadCannot) {
+    LockingOn();
+    for (int round = 0; round < 50; round++) {
+        PollExitFlag done = false, stop = false;
+        Probe awaited([&] { done = true; });
+        MXUser_AcquireRecLock(vmLock_.get());
+        std::thread other([&] { Poll_Loop(true, &stop, PollClassMks); });
+        EXPECT_EQ(Poll_Callback(PollMaskMks | PollMaskPump, 0, Probe::Run, &awaited, PollRTime, 0,
+                                nullptr),
+                  PollSuccess);
+        Poll_LoopTimeout(true, &done, PollClassPump, 60 * kSecondUs);
+        MXUser_ReleaseRecLock(vmLock_.get());
+        stop = true;
+        Poll_NotifyChange(PollMaskMks);
+        other.join();
+        EXPECT_EQ(awaited.runs, 1);
+    }
+}
+
+// The other thread holds a device lock, which comes before the VM lock, and waits for the latter.
+TEST_F(PollQEVTest, ANestedWaitGivesTheVMLockUpForADeviceLock) {
+    LockingOn();
+    std::unique_ptr<MXUserRecLock> device(MXUser_CreateRecLock("device", 301));
+    PollExitFlag done = false;
+    std::atomic<bool> deviceHeld = false;
+    Probe probe([&] {
+        EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(device.get()));
+        EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(vmLock_.get()));
+        done = true;
+    });
+    MXUser_AcquireRecLock(vmLock_.get());
+    MXUser_AcquireRecLock(vmLock_.get());
+    std::thread other([&] {
+        RecLockScope first(device.get());
+        deviceHeld = true;
+        RecLockScope second(vmLock_.get());
+    });
+    while (!deviceHeld) {
+        std::this_thread::yield();
+    }
+    Poll_CallbackRTime(Probe::Run, &probe, 0, false, device.get());
+    Poll_Loop(true, &done, PollClassMain);
+    other.join();
+    MXUser_ReleaseRecLock(vmLock_.get());
+    EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(vmLock_.get()));
+    MXUser_ReleaseRecLock(vmLock_.get());
+    EXPECT_FALSE(MXUser_IsCurThreadHoldingRecLock(vmLock_.get()));
+}
+
+}  // namespace
