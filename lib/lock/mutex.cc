@@ -9,9 +9,6 @@
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 
-#undef VERIFY_SOURCE
-#define VERIFY_SOURCE "lib/lock/mutex"
-
 namespace {
 
 void MXUserDumpRecLock(const MXUserHeader* header);

@@ -14,11 +14,12 @@ namespace {
 
 constexpr int kKindShift = 28;
 constexpr uint32_t kStampMask = (1u << kKindShift) - 1;
-constexpr uint32_t kMaxSerialNumber = 0xFFFFFF;
+constexpr uint32_t kMaxLocks = 0xFFFFFF;
 constexpr int kErrorsBeforePanicState = 5;
 
 std::atomic<uint32_t> processStamp;
 std::atomic<uint32_t> nextSerialNumber;
+std::atomic<uint32_t> lockCount;  // live ones, listed or not
 std::atomic<int> errorCount;
 std::atomic<bool> inPanic;
 std::atomic<const MXUserMXHooks*> installedHooks;
@@ -31,11 +32,12 @@ void* reportContext = nullptr;
 int64_t lastReported = -1;  // the highest serial number that was reported
 
 uint32_t AllocSerialNumber() {
-    const uint32_t number = nextSerialNumber.fetch_add(1, std::memory_order_relaxed);
-    if (number > kMaxSerialNumber) {
+    // So many locks at once are a leak. How many there were in all is no matter: a machine that
+    // runs for months makes a lock for every thread and connection.
+    if (lockCount.fetch_add(1, std::memory_order_relaxed) >= kMaxLocks) {
         Panic("%s: too many locks!\n", "MXUserAllocSerialNumber");
     }
-    return number;
+    return nextSerialNumber.fetch_add(1, std::memory_order_relaxed);
 }
 
 std::string NameOrAddress(const char* name, const char* kindPrefix, const void* creator) {
@@ -102,6 +104,7 @@ MXUserHeader::~MXUserHeader() {
     if (next != nullptr) {
         RemoveFromList(this);
     }
+    lockCount.fetch_sub(1, std::memory_order_relaxed);
     // Volatile, so that the mark of a dead lock reaches memory that is about to be freed.
     *const_cast<volatile uint32_t*>(&signature) = 0;
 }
@@ -131,6 +134,10 @@ void MXUserDumpAndPanic(const MXUserHeader* header, const char* format, ...) {
     vsnprintf(text, sizeof text, format, args);
     va_end(args);
     Panic("%s", text);
+}
+
+void MXUserInternalError(const MXUserHeader* header, const char* caller, int error) {
+    MXUserDumpAndPanic(header, "%s: Internal error (%d)\n", caller, error);
 }
 
 timespec MXUserDeadline(uint32_t waitMs) {

@@ -39,7 +39,7 @@ struct MXUserHeader {
     uint32_t signature;
     const std::string name;
     const uint32_t rank;
-    const uint32_t serialNumber;   // in order of creation, at most 0xFFFFFF
+    const uint32_t serialNumber;   // in order of creation
     const DumpFn dumpFunc;         // logs the whole lock
     MXUserHeader* next = nullptr;  // on the list; null when unlisted
     MXUserHeader* prev = nullptr;
@@ -54,6 +54,9 @@ void MXUserDumpHeader(const MXUserHeader* header);
 
 // The hooks of the locks shared with the monitor; null until they are installed.
 const MXUserMXHooks* MXUserGetMXHooks();
+
+// An error of the host that the caller of a lock operation could do nothing about.
+[[noreturn]] void MXUserInternalError(const MXUserHeader* header, const char* caller, int error);
 
 // The moment `waitMs` from now on the monotonic clock.
 timespec MXUserDeadline(uint32_t waitMs);
