@@ -6,7 +6,8 @@
 //     %ls   wide text is printed as UTF-8
 //     %p    upper-case hexadecimal digits, no "0x"
 //     %I, %I32, %I64 before an integer conversion: a size_t, an int, a 64-bit argument
-//     %a    and other characters that name no conversion print themselves and take no argument
+//     %a    prints "a" and takes no argument, and so does any other letter that isn't one of
+//           d i o u x X D O U c C s S p n e E f F g G
 //
 // Text that doesn't fit its buffer is cut after a whole character. All calls are thread-safe, keep
 // no state, and leave signals, locks and the log alone.
@@ -69,7 +70,9 @@ size_t Str_WholeLength(std::string_view text);
 // The print engine under the calls above.
 //
 // Returns the length of the complete text, also when the buffer took less of it, or -1 on failure.
-// The buffer's text is cut at a byte.
+// The buffer's text is cut at a byte. The first form appends to a string.
+int bsd_vsnprintf(std::string* output, const char* format, va_list args)
+    __attribute__((format(printf, 2, 0)));
 int bsd_vsnprintf(char* buffer, size_t size, const char* format, va_list args)
     __attribute__((format(printf, 3, 0)));
 int bsd_vsnprintf_nolocale(char* buffer, size_t size, const char* format, va_list args)
