@@ -1,0 +1,231 @@
+// Dictionaries on disk. Disk calls of the library come through this file, which can let one fail.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "lib/dict/dictionary.h"
+#include "lib/unicode/unicode.h"
+#include "lib/user/msgList.h"
+
+namespace {
+
+enum class Step { None, Write, ShortWrite, Sync, Rename };
+Step failingStep = Step::None;
+
+bool Fails(Step step, int error) {
+    if (failingStep != step) {
+        return false;
+    }
+    errno = error;
+    return true;
+}
+
+class DictionaryFile : public testing::Test {
+  protected:
+    void SetUp() override {
+        char directory[] = "/tmp/dictionaryXXXXXX";
+        ASSERT_NE(mkdtemp(directory), nullptr);
+        directory_ = directory;
+        path_ = directory_ + "/vm.qev";
+    }
+    void TearDown() override {
+        failingStep = Step::None;
+        std::filesystem::remove_all(directory_);
+    }
+
+    void Put(const std::string& text) { std::ofstream(path_) << text; }
+    std::string Get() {
+        std::stringstream text;
+        text << std::ifstream(path_).rdbuf();
+        return text.str();
+    }
+    DictionaryPtr Load() {
+        DictionaryPtr dict = Dictionary_Create();
+        EXPECT_TRUE(Dictionary_LoadUTF8(dict.get(), path_.c_str(), nullptr));
+        return dict;
+    }
+    int FilesInDirectory() {
+        return static_cast<int>(std::distance(std::filesystem::directory_iterator(directory_),
+                                              std::filesystem::directory_iterator()));
+    }
+    mode_t Mode() {
+        struct stat info = {};
+        EXPECT_EQ(stat(path_.c_str(), &info), 0);
+        return info.st_mode & 07777;
+    }
+
+    std::string directory_;
+    std::string path_;
+};
+
+}  // namespace
+
+extern "C" {
+ssize_t write(int fd, const void* bytes, size_t length) {
+    if (Fails(Step::Write, ENOSPC)) {
+        return -1;
+    }
+    return syscall(SYS_write, fd, bytes, failingStep == Step::ShortWrite ? 1 : length);
+}
+int fsync(int fd) { return Fails(Step::Sync, EIO) ? -1 : static_cast<int>(syscall(SYS_fsync, fd)); }
+int rename(const char* from, const char* to) noexcept {
+    return Fails(Step::Rename, EBUSY) ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
+}
+}
+
+TEST_F(DictionaryFile, RefusesWhatItCannotRead) {
+    const struct {
+        const char* text;
+        const char* message;
+    } rows[] = {
+        {"a = 1\nb\n", "msg.dictionary.read.syntaxError"},
+        {"a = 1\nA = 2\nb = 3\n", "msg.dictionary.alreadyDefined"},
+        {"\xC3\xA9 = 1\n", "msg.dictionary.nameNotASCII"},
+        {".encoding = \"klingon\"\n", "msg.dictionary.unknownEncoding"},
+        {".encoding = UTF-8\na = \"\xFF\"\n", "msg.dictionary.badEncodedInput"},
+        {"a = \"\xFF\"\n", "msg.dictionary.badEncodedInputNoLine"},
+        {".encoding = UTF-8\n.encoding = US-ASCII\n", "msg.dictionary.hasEncoding"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.text);
+        Put(row.text);
+        const DictionaryPtr dict = Dictionary_Create();
+        MsgList messages;
+        EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), path_.c_str(), &messages));
+        EXPECT_STREQ(MsgList_GetMsgID(messages), row.message);
+    }
+    const DictionaryPtr dict = Dictionary_Create();
+    MsgList messages;
+    EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), directory_.c_str(), &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.load.isDirectory");
+    messages = {};
+    EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), (path_ + "x").c_str(), &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.load.openFailed");
+}
+
+// The first definition of a name counts; the others stay in the file as they are.
+TEST_F(DictionaryFile, KeepsRepeatedNames) {
+    for (const int repetitions : {100, 101}) {
+        std::string text = "a = 0\n";
+        for (int i = 1; i <= repetitions; i++) {
+            text += "A = " + std::to_string(i) + "\n";
+        }
+        Put(text + "b = 1\n");
+        const DictionaryPtr dict = Dictionary_Create();
+        EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), path_.c_str(), nullptr));
+        EXPECT_EQ(Dictionary_GetInt32(dict.get(), 5, "a"), 0);
+        EXPECT_EQ(Dictionary_IsDefined(dict.get(), "b"), repetitions == 100);
+        if (repetitions == 100) {
+            ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+            EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\n" + text + "b = 1\n");
+        }
+    }
+}
+
+TEST_F(DictionaryFile, ReadsEveryLineEnd) {
+    for (const char* text : {"\xEF\xBB\xBF"
+                             "a=1\r\n# x\r\nb=2",
+                             "a=1\r# x\rb=2\r", "a=1\n# x\nb=2\n"}) {
+        Put(text);
+        const DictionaryPtr dict = Load();
+        Dictionary_MarkModified(dict.get());
+        ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+        EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na=1\n# x\nb=2\n");
+    }
+}
+
+// After a failure at any step the old file is there, whole and alone, and the changes wait.
+TEST_F(DictionaryFile, ReplacesTheFileWhole) {
+    const struct {
+        Step step;
+        const char* message;
+    } rows[] = {
+        {Step::Write, "msg.dictionary.writefile.write"},
+        {Step::Sync, "msg.dictionary.writefile.sync"},
+        {Step::Rename, "msg.dictionary.writefile.atomicUpdate"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.message);
+        Put("a = 1\n");
+        const DictionaryPtr dict = Load();
+        Dictionary_SetInt32(dict.get(), 2, "a");
+        MsgList messages;
+        failingStep = row.step;
+        EXPECT_FALSE(Dictionary_WriteMsgs(dict.get(), path_, &messages));
+        failingStep = Step::ShortWrite;
+        EXPECT_STREQ(MsgList_GetMsgID(messages), row.message);
+        EXPECT_EQ(Get(), "a = 1\n");
+        EXPECT_EQ(FilesInDirectory(), 1);
+        EXPECT_TRUE(Dictionary_IsModified(dict.get()));
+        EXPECT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+        EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = \"2\"\n");
+        EXPECT_EQ(FilesInDirectory(), 1);
+        EXPECT_FALSE(Dictionary_IsModified(dict.get()));
+    }
+}
+
+TEST_F(DictionaryFile, KeepsModeAndLinks) {
+    const mode_t mask = umask(0);
+    const DictionaryPtr dict = Dictionary_Create();
+    EXPECT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Mode(), 0754u);
+    ASSERT_EQ(chmod(path_.c_str(), 0640), 0);
+    const std::string link = directory_ + "/link";
+    ASSERT_EQ(symlink("vm.qev", link.c_str()), 0);
+    Dictionary_SetBool(dict.get(), true, "a");
+    EXPECT_TRUE(Dictionary_WriteMsgs(dict.get(), link, nullptr));
+    EXPECT_EQ(Mode(), 0640u);
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = \"TRUE\"\n");
+    EXPECT_TRUE(Dictionary_MakeExecutable(path_));
+    EXPECT_EQ(Mode(), 0750u);
+    umask(mask);
+}
+
+// A person edits the file while a program holds its dictionary.
+TEST_F(DictionaryFile, KeepsEditsOfOthers) {
+    Put("# mine\na = 1\nb = 2\nc = 3\nd = 4\n");
+    const DictionaryPtr dict = Load();
+    Dictionary_GetInt32(dict.get(), 9, "f");
+    Dictionary_SetInt32(dict.get(), 10, "a");
+    Dictionary_Unset(dict.get(), "d");
+    Put("# theirs\nnew=\"x\"   # why\nb = 20\na = 100\nd = 40\nf = 6\nhalf a li");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    const std::string merged =
+        "# theirs\n.encoding = \"UTF-8\"\nnew=\"x\"   # why\nb = 20\na = \"10\"\nf = 6\nhalf a "
+        "li\n";
+    EXPECT_EQ(Get(), merged);
+
+    // The program goes on with what it had.
+    EXPECT_EQ(Dictionary_GetInt32(dict.get(), 0, "b"), 2);
+    EXPECT_EQ(Dictionary_GetInt32(dict.get(), 0, "c"), 3);
+    EXPECT_EQ(Dictionary_GetInt32(dict.get(), 0, "f"), 9);
+    EXPECT_FALSE(Dictionary_IsDefined(dict.get(), "new"));
+    EXPECT_FALSE(Dictionary_HasPrefix(dict.get(), "new"));
+    EXPECT_EQ(Dictionary_CountSet(dict.get()), 3);
+
+    // Nothing of it goes back, and what the program sets now stands where the person put it.
+    Dictionary_SetString(dict.get(), "y", "new");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    std::string expected = merged;
+    expected.replace(expected.find("new=\"x\"   # why"), 15, "new = \"y\"");
+    EXPECT_EQ(Get(), expected);
+}
+
+TEST_F(DictionaryFile, PutsOnlyPathsIntoTheInterpreterLine) {
+    Put("a = 1\n");
+    const DictionaryPtr dict = Load();
+    EXPECT_FALSE(Dictionary_AddInterpreterLine(dict.get(), "/bin/x\nb = 2"));
+    EXPECT_TRUE(Dictionary_AddInterpreterLine(dict.get(), "/usr/bin/qev"));
+    EXPECT_FALSE(Dictionary_AddInterpreterLine(dict.get(), "/usr/bin/other"));
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Get(), "#!/usr/bin/qev\n.encoding = \"UTF-8\"\na = 1\n");
+}
