@@ -27,7 +27,19 @@
 #include "lib/dict/cfgSection.h"
 
 struct MsgList;
+enum class UnicodeEncoding : int32_t;
 struct Dictionary;
+
+// A name with its hash, made from any text. Who asks several dictionaries for one name makes it
+// once. It borrows the text.
+struct DictionaryName {
+    DictionaryName(std::string_view name);
+    DictionaryName(const std::string& name) : DictionaryName(std::string_view(name)) {}
+    DictionaryName(const char* name) : DictionaryName(std::string_view(name)) {}
+
+    std::string_view text;
+    uint32_t hash;
+};
 
 // --- Life cycle ---
 
@@ -45,8 +57,8 @@ DictionaryPtr Dictionary_Create();
 // Removes every entry and line and opens the encoding again; an encrypted dictionary becomes plain.
 void Dictionary_Clear(Dictionary* dict);
 
-// A dictionary with the same encryption and encoding and a copy of every entry as a set value,
-// without lines. Null when the encryption can't be copied.
+// A dictionary with the same encryption, encoding, set entries and lines: written over the same
+// file, it leaves there what the file's author wrote. Null when the encryption can't be copied.
 DictionaryPtr Dictionary_Clone(Dictionary* dict);
 
 // Overwrites a text that held a secret and empties it. Leaves errno alone.
@@ -71,12 +83,17 @@ struct DictionaryValue {
     int64_t number = 0;               // Bool, Int32, TriState, Int64
     double real = 0;                  // Double
 
-    static DictionaryValue Text(std::optional<std::string> text) {
-        return {DictionaryValueType::Text, std::move(text), 0, 0};
+    ~DictionaryValue() {
+        if (text) {
+            Dictionary_Wipe(&*text);
+        }
+    }
+
+    static DictionaryValue Text(const char* text) {
+        return {DictionaryValueType::Text, Optional(text), 0, 0};
     }
     static DictionaryValue String(const char* text) {
-        return {DictionaryValueType::String,
-                text == nullptr ? std::nullopt : std::optional<std::string>(text), 0, 0};
+        return {DictionaryValueType::String, Optional(text), 0, 0};
     }
     static DictionaryValue Bool(bool value) { return {DictionaryValueType::Bool, {}, value, 0}; }
     static DictionaryValue Int32(int32_t value) {
@@ -90,6 +107,9 @@ struct DictionaryValue {
     }
     static DictionaryValue TriState(int32_t value) {
         return {DictionaryValueType::TriState, {}, value, 0};
+    }
+    static std::optional<std::string> Optional(const char* text) {
+        return text == nullptr ? std::nullopt : std::optional<std::string>(text);
     }
 };
 
@@ -106,9 +126,9 @@ std::optional<int32_t> Dictionary_StringToTriState(std::string_view text);
 // answers later queries of the name but is never written. A text that isn't of the type gives the
 // default, with a message.
 DictionaryValue DictionaryGetEx(Dictionary* dict, const DictionaryValue& defaultValue, CfgSection,
-                                const std::string& name, MsgList* messages);
+                                const DictionaryName& name, MsgList* messages);
 DictionaryValue Dictionary_Get(Dictionary* dict, const DictionaryValue& defaultValue,
-                               const std::string& name);
+                               const DictionaryName& name);
 
 // The typed queries. Names are printf formats with their arguments, cut at 1,023 bytes; messages
 // are dropped. A null string default gives an empty optional when the name is absent. The Plain
@@ -147,21 +167,21 @@ std::optional<std::string> Dictionary_GetStringEncrypted(Dictionary*, const char
 // The word of `words` (ended by a null) that the name holds, in the list's spelling, else the
 // default, with a message when the name holds another word. A null default gives an empty optional.
 std::optional<std::string> DictionaryGetEnum(Dictionary* dict, const char* defaultValue,
-                                             const char* const* words, const std::string& name,
+                                             const char* const* words, const DictionaryName& name,
                                              MsgList* messages);
 std::optional<std::string> Dictionary_GetEnum(Dictionary*, const char* defaultValue,
                                               const char* const* words, const char* nameFormat, ...)
     __attribute__((format(printf, 4, 5)));
 
 // The value as text, whatever its type ("TRUE", "%d", "%g"); empty when the name is absent.
-std::optional<std::string> Dictionary_GetAsString(Dictionary* dict, const std::string& name);
+std::optional<std::string> Dictionary_GetAsString(Dictionary* dict, const DictionaryName& name);
 std::optional<std::string> Dictionary_GetAsStringEncrypted(Dictionary* dict,
-                                                           const std::string& name);
+                                                           const DictionaryName& name);
 std::optional<std::string> Dictionary_GetAsStringEx(Dictionary* dict, CfgSection,
-                                                    const std::string& name);
+                                                    const DictionaryName& name);
 
-bool Dictionary_IsDefined(const Dictionary* dict, std::string_view name);  // defaults count
-bool Dictionary_NotSet(const Dictionary* dict, std::string_view name);     // defaults don't
+bool Dictionary_IsDefined(const Dictionary* dict, const DictionaryName& name);  // defaults count
+bool Dictionary_NotSet(const Dictionary* dict, const DictionaryName& name);     // defaults don't
 bool Dictionary_HasPrefix(const Dictionary* dict, std::string_view prefix);
 int Dictionary_CountSet(const Dictionary* dict);
 
@@ -184,9 +204,9 @@ bool Dictionary_IsSecretName(std::string_view name);
 // entry, untyped text is read as that type; text that doesn't parse changes nothing, with a
 // message. A value equal to the stored one changes nothing. Naming the other section moves it.
 bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection,
-                     const std::string& name, MsgList* messages);
+                     const DictionaryName& name, MsgList* messages);
 bool Dictionary_Set(Dictionary* dict, const DictionaryValue& value, CfgSection,
-                    const std::string& name);
+                    const DictionaryName& name);
 
 void Dictionary_SetText(Dictionary*, const char* value, const char* nameFormat,
                         ...) DICTIONARY_FORMAT;
@@ -223,7 +243,7 @@ bool Dictionary_SetFromString(Dictionary* dict, std::string_view assignment, Msg
 bool Dictionary_AddFromString(Dictionary* dict, std::string_view assignment, MsgList* messages);
 
 // Remove entries with their lines. True when there was one.
-bool Dictionary_Unset(Dictionary* dict, std::string_view name);
+bool Dictionary_Unset(Dictionary* dict, const DictionaryName& name);
 bool Dictionary_UnsetF(Dictionary* dict, const char* nameFormat, ...)
     __attribute__((format(printf, 2, 3)));
 bool Dictionary_UnsetByPrefix(Dictionary* dict, std::string_view prefix);
@@ -232,7 +252,7 @@ bool Dictionary_UnsetByPrefix(Dictionary* dict, std::string_view prefix);
 bool Dictionary_IsModified(const Dictionary* dict);
 void Dictionary_MarkModified(Dictionary* dict);
 // Marks an existing entry as set and changed, so that it is written even when it equals a default.
-void Dictionary_Touch(Dictionary* dict, std::string_view name);
+void Dictionary_Touch(Dictionary* dict, const DictionaryName& name);
 
 // --- Loading ---
 //
@@ -255,9 +275,8 @@ enum class DictionaryKeep { Nothing, Entries };
                                              DictionaryKeep);
 [[nodiscard]] bool Dictionary_LoadFromBufferMsgs(Dictionary* dict, std::string_view text,
                                                  DictionaryKeep, MsgList* messages);
-// `encoding` is a UnicodeEncoding number.
 [[nodiscard]] bool Dictionary_LoadFromBufferEnc(Dictionary* dict, std::string_view text,
-                                                DictionaryKeep, int encoding);
+                                                DictionaryKeep, UnicodeEncoding encoding);
 
 // --- Writing ---
 
@@ -282,7 +301,7 @@ bool Dictionary_MakeExecutable(const std::string& path);
 
 // --- Encoding ---
 
-// A UnicodeEncoding number; -2 while it is open.
-int Dictionary_GetEncoding(const Dictionary* dict);
+// Unknown while it is open.
+UnicodeEncoding Dictionary_GetEncoding(const Dictionary* dict);
 // False, with nothing changed, when a value can't be written in the encoding.
-bool Dictionary_ChangeEncoding(Dictionary* dict, int encoding);
+bool Dictionary_ChangeEncoding(Dictionary* dict, UnicodeEncoding encoding);

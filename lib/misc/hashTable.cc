@@ -64,11 +64,12 @@ uint32_t Bucket(const HashTable* table, HashTableKey key) {
         default:
             NOT_REACHED();
     }
-    uint32_t mask = table->numEntries - 1;
-    while (hash > mask) {
-        hash = (hash >> table->numBits) ^ (hash & mask);
+    // All digits of numBits bits combined; the fixed number of steps suits the branch predictor.
+    uint32_t bucket = 0;
+    for (uint32_t shift = 0; shift < 32; shift += table->numBits) {
+        bucket ^= hash >> shift;
     }
-    return hash;
+    return bucket & (table->numEntries - 1);
 }
 
 bool SameKey(const HashTable* table, HashTableKey a, HashTableKey b) {

@@ -88,6 +88,3 @@ PENDING std::optional<std::string> StrUtil_NextToken(size_t*, std::string_view, 
 PENDING bool StrUtil_ParseUint32(uint32_t*, const std::string&) { return false; }
 PENDING bool StrUtil_ParseUint64(uint64_t*, const std::string&) { return false; }
 PENDING bool StrUtil_ScanUint32(uint32_t*, const char**) { return false; }
-PENDING std::string Escape_Decode(char, std::string_view text) { return std::string(text); }
-PENDING const char* Unicode_EncodingEnumToName(UnicodeEncoding) { return "UTF-8"; }
-PENDING UnicodeEncoding Unicode_GetCurrentEncoding() { return {}; }

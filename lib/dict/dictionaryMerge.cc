@@ -1,0 +1,96 @@
+// Files that a person edits while the program holds their dictionary.
+//
+// Before the program writes, it reads the file again. If the text isn't the one it knows, the new
+// text's lines replace those in memory, and only what the program itself has changed since goes
+// over them. Until the next load the program goes on with the values it had: a running machine
+// doesn't change under its feet.
+#include <algorithm>
+#include <functional>
+
+#include "lib/dict/dictionary.h"
+#include "lib/dict/dictionaryInt.h"
+#include "lib/dict/dictll.h"
+#include "lib/log/log.h"
+#include "lib/string/strUtil.h"
+
+namespace {
+
+size_t HashOf(std::string_view text) { return std::hash<std::string_view>()(text); }
+
+bool WasRemoved(const Dictionary* dict, std::string_view name) {
+    return std::any_of(dict->removed.begin(), dict->removed.end(), [name](const auto& removed) {
+        return removed.size() == name.size() && StrUtil_StartsWithNoCase(name, removed);
+    });
+}
+
+void TakeLine(Dictionary* dict, std::string_view line) {
+    std::string name;
+    std::string value;
+    if (!DictLL_UnmarshalLine(line, &name, &value)) {
+        // Also a line that somebody is still writing: the next load tells them.
+        DictionaryAddLine(dict, line, nullptr);
+        return;
+    }
+    if (DictionaryIsEncodingName(name)) {
+        const UnicodeEncoding encoding = UnicodeIANALookup(value);
+        dict->encoding = encoding == UnicodeEncoding::Unknown ? dict->encoding : encoding;
+        return;
+    }
+    Dictionary_Wipe(&value);
+    if (name[0] == '.') {
+        return;
+    }
+    DictionaryEntry* entry = DictionaryFindAny(dict, name);
+    if (entry == nullptr) {
+        const bool sealed = name == kDictionaryKeySafeKey || name == kDictionaryDataKey;
+        if (WasRemoved(dict, name) || (dict->seal != nullptr && sealed)) {
+            return;
+        }
+        entry = DictionaryAddEntry(dict, name);
+        entry->inFileOnly = true;
+    }
+    DictionaryAddLine(dict, line, entry->hasLine ? nullptr : entry);
+}
+
+}  // namespace
+
+void DictionaryRememberFile(Dictionary* dict, const std::string& path, std::string_view text) {
+    dict->seenPath = path;
+    dict->seenHash = HashOf(text);
+    dict->removed.clear();
+}
+
+void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
+    std::string text;
+    int error;
+    if (dict->seenPath != path ||
+        DictionaryReadFile(path.c_str(), &text, &error) != DictionaryFileStatus::Ok ||
+        HashOf(text) == dict->seenHash) {
+        Dictionary_Wipe(&text);
+        return;
+    }
+    Log("%s: \"%s\" was edited meanwhile; keeping the edits.\n", __func__, path.c_str());
+
+    dict->lines.clear();
+    for (DictionaryEntry& entry : dict->entries) {
+        entry.hasLine = false;
+    }
+    std::string_view rest = text;
+    DictLL_ReadUTF8BOM(&rest);
+    std::string_view line;
+    while (DictLL_ReadLine(&rest, DictLineEnds::File, &line)) {
+        TakeLine(dict, line);
+    }
+    for (auto next = dict->entries.begin(); next != dict->entries.end();) {
+        DictionaryEntry* entry = &*next++;
+        if (entry->hasLine) {
+            entry->inMemoryOnly = false;
+        } else if (entry->inFileOnly) {
+            DictionaryRemoveEntry(dict, entry);
+        } else if (!entry->changed && !entry->isDefault && !entry->encrypted) {
+            entry->inMemoryOnly = true;
+        }
+    }
+    dict->seenHash = HashOf(text);
+    Dictionary_Wipe(&text);
+}

@@ -1,0 +1,407 @@
+// Writing dictionaries: the text that keeps its author's lines, and the file that is replaced
+// whole.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "lib/dict/dictionary.h"
+#include "lib/dict/dictionaryInt.h"
+#include "lib/dict/dictll.h"
+#include "lib/log/log.h"
+#include "lib/misc/base64.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/user/msg.h"
+
+namespace {
+
+constexpr mode_t kNewFileMode = 0754;
+
+// --- The text ---
+
+bool IsText(const DictionaryEntry& entry) {
+    return entry.type == DictionaryValueType::Text || entry.type == DictionaryValueType::String;
+}
+
+// Appends the entry's line as the program writes it. False when its value has no form in the
+// encoding.
+bool AppendEntry(const DictionaryEntry& entry, UnicodeEncoding encoding, std::string* out) {
+    std::string value = DictionaryFileText(entry);
+    if (encoding != UnicodeEncoding::Utf8 && IsText(entry)) {
+        std::optional<std::string> bytes = Unicode_GetAllocBytes(value, encoding);
+        Dictionary_Wipe(&value);
+        if (!bytes) {
+            return false;
+        }
+        value = *std::move(bytes);
+    }
+    DictLL_MarshalLine(entry.name.Get(), value, out);
+    Dictionary_Wipe(&value);
+    return true;
+}
+
+// Everything in the dictionary's encoding; the sealed section apart. The entry that has no form in
+// it, or null.
+const DictionaryEntry* Serialise(Dictionary* dict, std::string* plain, std::string* sealed) {
+    auto line = dict->lines.begin();
+    for (; line != dict->lines.end() && line->text.Get().starts_with('#'); ++line) {
+        plain->append(line->text.Get()).push_back('\n');
+    }
+    plain->append(".encoding = \"")
+        .append(Unicode_EncodingEnumToName(dict->encoding))
+        .append("\"\n");
+    for (; line != dict->lines.end(); ++line) {
+        DictionaryEntry* entry = line->entry;
+        if (entry == nullptr || (!entry->changed && !entry->encrypted)) {
+            plain->append(line->text.Get()).push_back('\n');
+            continue;
+        }
+        if (entry->encrypted) {
+            continue;
+        }
+        const size_t start = plain->size();
+        if (!AppendEntry(*entry, dict->encoding, plain)) {
+            return entry;
+        }
+        line->text.Set(std::string_view(*plain).substr(start, plain->size() - start - 1));
+    }
+    for (const DictionaryEntry& entry : dict->entries) {
+        const bool written = entry.hasLine && !entry.encrypted;
+        const bool gone = entry.inMemoryOnly && !entry.changed;
+        if (!written && !gone && !entry.isDefault &&
+            !AppendEntry(entry, dict->encoding, entry.encrypted ? sealed : plain)) {
+            return &entry;
+        }
+    }
+    return nullptr;
+}
+
+// The two lines that stand for the sealed section.
+bool Seal(const DictionarySeal& seal, std::string_view plain, std::string* out) {
+    const std::optional<std::string> keySafe = seal.ExportKeySafe();
+    const std::optional<std::string> data = seal.Encrypt(plain.empty() ? "\n" : plain);
+    if (!keySafe || !data) {
+        return false;
+    }
+    DictLL_MarshalLine(kDictionaryKeySafeKey, *keySafe, out);
+    DictLL_MarshalLine(kDictionaryDataKey, Base64_EasyEncode(data->data(), data->size()), out);
+    return true;
+}
+
+// --- The file ---
+
+// A file that takes another's place or disappears.
+class Replacement {
+  public:
+    Replacement() = default;
+    ~Replacement() {
+        const int error = errno;
+        if (fd_ >= 0) {
+            close(fd_);
+        }
+        if (!path_.empty()) {
+            Posix_Unlink(path_);
+        }
+        errno = error;
+    }
+    Replacement(const Replacement&) = delete;
+    Replacement& operator=(const Replacement&) = delete;
+
+    // In the directory of `target`, so that it can be renamed. The result of the system call.
+    int Create(const std::string& target, mode_t mode) {
+        const size_t slash = target.rfind('/');
+        const std::string directory =
+            slash == std::string::npos ? std::string() : target.substr(0, slash + 1);
+        do {
+            const std::optional<std::string> path = Posix_MkTemp(directory + ".qevXXXXXX");
+            if (!path) {
+                return -1;
+            }
+            fd_ = Posix_Open(*path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+            if (fd_ >= 0) {
+                path_ = *path;
+            }
+        } while (fd_ < 0 && errno == EEXIST);
+        return fd_;
+    }
+
+    int Fd() const { return fd_; }
+
+    int Close() {
+        const int fd = fd_;
+        fd_ = -1;
+        return close(fd);
+    }
+
+    int Rename(const std::string& target) {
+        const int result = Posix_Rename(path_, target);
+        if (result == 0) {
+            path_.clear();
+        }
+        return result;
+    }
+
+  private:
+    std::string path_;
+    int fd_ = -1;
+};
+
+bool WriteAll(int fd, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = write(fd, text.data(), text.size());
+        if (written >= 0) {
+            text.remove_prefix(static_cast<size_t>(written));
+        } else if (errno != EINTR) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// The new name reaches the disk with its directory. File systems that can't sync a directory keep
+// the order themselves.
+void SyncDirectoryOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+    const int fd = Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd >= 0) {
+        fsync(fd);
+        close(fd);
+    }
+}
+
+void AppendOpenError(const std::string& path, int error, MsgList* messages) {
+    switch (error) {
+        case EPERM:
+        case EACCES:
+        case EROFS:
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.dictionary.permissions)Access to \"%s\" failed due to file "
+                           "system permissions issues\n",
+                           path.c_str());
+            break;
+        case ENAMETOOLONG:
+            MsgList_Append(messages, "@&!*@*@(msg.dictionary.nameTooLong)%s",
+                           Err_ErrnoToString(error));
+            break;
+        default:
+            MsgList_Append(
+                messages,
+                "@&!*@*@(msg.dictionary.open)Cannot open configuration file \"%s\": %s.\n",
+                path.c_str(), Err_ErrnoToString(error));
+    }
+}
+
+// Puts the text in the file's place. `target` has no symbolic link at its end.
+bool ReplaceFile(const std::string& target, std::string_view text, MsgList* messages) {
+    struct stat old;
+    const bool exists = Posix_Stat(target, &old) == 0;
+    // The directory may allow what the file's own mode forbids.
+    if (exists && Posix_EuidAccess(target, W_OK) != 0) {
+        AppendOpenError(target, errno, messages);
+        return false;
+    }
+    if (exists && !S_ISREG(old.st_mode)) {
+        AppendOpenError(target, S_ISDIR(old.st_mode) ? EISDIR : EINVAL, messages);
+        return false;
+    }
+    Replacement file;
+    if (file.Create(target, exists ? 0600 : kNewFileMode) < 0) {
+        AppendOpenError(target, errno, messages);
+        return false;
+    }
+    if (!WriteAll(file.Fd(), text)) {
+        const char* why = Err_LastErrnoString();
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
+                       "configuration file \"%s\": %s.\n",
+                       target.c_str(), why);
+        return false;
+    }
+    // Only root can give a file away; a group that we aren't in can't be kept either. Changing the
+    // owner clears bits of the mode, which therefore comes last.
+    if (exists && ((fchown(file.Fd(), old.st_uid, old.st_gid) != 0 &&
+                    fchown(file.Fd(), static_cast<uid_t>(-1), old.st_gid) != 0 && errno != EPERM) ||
+                   fchmod(file.Fd(), old.st_mode & 07777) != 0)) {
+        AppendOpenError(target, errno, messages);
+        return false;
+    }
+    if (fsync(file.Fd()) != 0) {
+        const char* why = Err_LastErrnoString();
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.writefile.sync)An error occurred while syncing "
+                       "configuration file \"%s\": %s.\n",
+                       target.c_str(), why);
+        return false;
+    }
+    if (file.Close() != 0) {
+        const char* why = Err_LastErrnoString();
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.close)An error occurred while closing configuration "
+                       "file \"%s\": %s.\n",
+                       target.c_str(), why);
+        return false;
+    }
+    if (file.Rename(target) != 0) {
+        const char* why = Err_LastErrnoString();
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.writefile.atomicUpdate)An error occurred while "
+                       "writing dictionary file \"%s\": %s.",
+                       target.c_str(), why);
+        return false;
+    }
+    SyncDirectoryOf(target);
+    return true;
+}
+
+// The same bytes in another encoding; the old ones when they don't convert.
+std::string Recode(const std::string& bytes, UnicodeEncoding from, UnicodeEncoding to) {
+    const auto length = static_cast<ptrdiff_t>(bytes.size());
+    if (!Unicode_IsBufferValid(bytes.data(), length, from)) {
+        return bytes;
+    }
+    return Unicode_GetAllocBytes(Unicode_AllocWithLength(bytes.data(), length, from), to)
+        .value_or(bytes);
+}
+
+}  // namespace
+
+bool Dictionary_WriteToBuffer(Dictionary* dict, DictionaryEncrypt encrypt, std::string* text) {
+    text->clear();
+    if (dict->encoding == UnicodeEncoding::Unknown) {
+        dict->encoding = Unicode_GetCurrentEncoding();
+    }
+    std::string sealed;
+    while (const DictionaryEntry* bad = Serialise(dict, text, &sealed)) {
+        const std::string shown =
+            Dictionary_IsSecretName(bad->name.Get())
+                ? "<not printed>"
+                : Unicode_EscapeBuffer(bad->text.Get().data(),
+                                       static_cast<ptrdiff_t>(bad->text.Get().size()),
+                                       UnicodeEncoding::Utf8);
+        const char* encoding = Unicode_EncodingEnumToName(dict->encoding);
+        MsgList_Log(
+            MsgList_Create("@&!*@*@(msg.dictionary.badEncodedOutput)Value \"%s\" for "
+                           "variable \"%s\" is not valid in the \"%s\" encoding.\n",
+                           shown.c_str(), bad->name.Get().c_str(), encoding));
+        Log("%s: upgrading encoding from %s to %s\n", "Dictionary_WriteToBuffer", encoding,
+            Unicode_EncodingEnumToName(UnicodeEncoding::Utf8));
+        Dictionary_Wipe(text);
+        Dictionary_Wipe(&sealed);
+        if (!Dictionary_ChangeEncoding(dict, UnicodeEncoding::Utf8)) {
+            return false;
+        }
+    }
+    bool written = true;
+    if (encrypt == DictionaryEncrypt::Yes && dict->seal != nullptr) {
+        written = Seal(*dict->seal, sealed, text);
+    } else {
+        text->append(sealed);
+    }
+    Dictionary_Wipe(&sealed);
+    if (!written) {
+        Dictionary_Wipe(text);
+    }
+    return written;
+}
+
+bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* messages) {
+    // A symbolic link stays; its target is replaced.
+    const std::string target = Posix_RealPath(path).value_or(path);
+    DictionaryMergeFile(dict, target);
+    std::string text;
+    if (!Dictionary_WriteToBuffer(dict, DictionaryEncrypt::Yes, &text)) {
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.dictionary.writefile.export)An error occurred while exporting a "
+            "dictionary to a buffer.\n");
+        return false;
+    }
+    const bool written = ReplaceFile(target, text, messages);
+    if (written) {
+        for (DictionaryEntry& entry : dict->entries) {
+            entry.inMemoryOnly &= !entry.changed;
+            entry.changed = false;
+        }
+        dict->modified = false;
+        DictionaryRememberFile(dict, target, text);
+    }
+    Dictionary_Wipe(&text);
+    return written;
+}
+
+bool Dictionary_Write(Dictionary* dict, const std::string& path) {
+    MsgList messages;
+    const bool written = Dictionary_WriteMsgs(dict, path, &messages);
+    Msg_AppendMsgList(messages);
+    return written;
+}
+
+bool Dictionary_ChangeEncoding(Dictionary* dict, UnicodeEncoding encoding) {
+    encoding = Unicode_ResolveEncoding(encoding);
+    for (const DictionaryEntry& entry : dict->entries) {
+        if (entry.hasText && !Unicode_CanConvertTo(entry.text.Get(), encoding)) {
+            return false;
+        }
+    }
+    const UnicodeEncoding old = dict->encoding;
+    if (encoding == old) {
+        return true;
+    }
+    dict->encoding = encoding;
+    dict->modified = true;
+    if (old == UnicodeEncoding::Unknown) {
+        return true;
+    }
+    // Lines hold bytes in the old encoding, and may say something else than the entry: they are
+    // converted from their own text.
+    for (DictionaryLine& line : dict->lines) {
+        std::string name;
+        std::string value;
+        if (line.entry == nullptr || !DictLL_UnmarshalLine(line.text.Get(), &name, &value)) {
+            line.text.Set(Recode(line.text, old, encoding));
+            continue;
+        }
+        std::string text;
+        DictLL_MarshalLine(name, Recode(value, old, encoding), &text);
+        text.pop_back();
+        line.text.Set(text);
+        Dictionary_Wipe(&value);
+        Dictionary_Wipe(&text);
+    }
+    return true;
+}
+
+bool Dictionary_AddInterpreterLine(Dictionary* dict, const std::string& interpreter) {
+    if (!dict->lines.empty() && dict->lines.front().text.Get().starts_with("#!")) {
+        return false;
+    }
+    // Behind a line feed the path would be settings, or another program.
+    for (const char c : interpreter) {
+        if (static_cast<unsigned char>(c) < 0x20 || c == 0x7F) {
+            Log("%s: the path has control characters.\n", __func__);
+            return false;
+        }
+    }
+    dict->lines.emplace_front("#!" + interpreter, nullptr);
+    return true;
+}
+
+bool Dictionary_MakeExecutable(const std::string& path) {
+    struct stat info;
+    if (Posix_Stat(path, &info) != 0) {
+        Log("%s: cannot stat configuration file %s: %s\n", "Dictionary_MakeExecutable",
+            path.c_str(), Err_LastErrnoString());
+        return false;
+    }
+    const mode_t mode = info.st_mode & 07777;
+    if (Posix_Chmod(path, mode | ((mode >> 2) & 0111)) != 0) {
+        Log("%s: cannot change mode of file %s: %s\n", "Dictionary_MakeExecutable", path.c_str(),
+            Err_LastErrnoString());
+        return false;
+    }
+    return true;
+}
