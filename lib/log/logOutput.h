@@ -115,10 +115,10 @@ LogOutput* Log_StartSyslogOutputWithID(const char* appPrefix, CfgView* config, c
 LogOutput* Log_StartStdioOutput(const char* appPrefix, CfgView* config, const char* levelName,
                                 bool prefixes);
 // `write` gets each line, or what there is of it, without prefix and with its level. It is called
-// without the log's lock, on any thread that logs; lines that it logs come later. Levels are -1
-// and 100 to 150.
+// without the log's lock, on any thread that logs; lines that it logs come later. It must not
+// change outputs. Levels are -1 and 100 to 150.
 using LogCustomFn = void (*)(int level, const char* text);
-LogOutput* Log_StartCustomOutput(CfgView* config, LogCustomFn write, int level);
+LogOutput* Log_StartCustomOutput(LogCustomFn write, int level);
 
 // ---- Settings --------------------------------------------------------------------------------
 
@@ -147,6 +147,9 @@ void Log_SetProductInfo(const char* appName, const char* version, const char* bu
 
 // Every line from now on is written; those that an output has just held back are written first.
 void Log_DisableThrottling();
+// The calling thread is in a panic and returns to nothing that it was doing: its lines don't wait
+// for an output that it may have been inside of. From now on no line waits long for other threads.
+void Log_EnterPanic();
 // While set, the log takes no lock: for a panic that came out of the log itself.
 void Log_SetLockFree(bool lockFree);
 bool Log_IsLockHeld();  // by the calling thread

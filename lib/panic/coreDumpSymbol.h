@@ -19,7 +19,9 @@ struct CoreDumpSymbolInfo {
 struct CoreDumpSymbolStyle;
 // "function NAME in object PATH loaded at BASE"
 extern CoreDumpSymbolStyle CoreDumpSymbolStyleLegacyUtil;
-// "[PATH base BASE] NAME", or PATH and the offset in it for an address without a name
+// "NAME", or "<PATH>+OFFSET" for an address without a name
+extern CoreDumpSymbolStyle CoreDumpSymbolStyleShort;
+// "[PATH base BASE] " and the short text
 extern CoreDumpSymbolStyle CoreDumpSymbolStyleVerbose;
 
 // The text for an address; a null style is the verbose one. The text lives as long as the process:

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <cstddef>
 #include <cstdint>
 
 // Reads "coreDumpOnPanic" (TRUE), "panic.loopOnPanic" (FALSE), "panic.breakOnPanic" (0) and
@@ -40,6 +41,15 @@ void Panic_ReserveCoreDumpSpace();
 
 // Gives the reserve back and writes a core dump; the process goes on.
 void Panic_CoreDump();
+
+// The beginning of a panic on the calling thread: formats the message, cut to `size` bytes and
+// ended by a newline, prints it on the standard error stream, breaks into a debugger as set, and
+// readies the log. Returns how many panics of this thread have begun before. Where another thread
+// is in its panic already, the message joins its report and the call doesn't return.
+int Panic_Begin(char* message, size_t size, const char* format, va_list args)
+    __attribute__((format(printf, 3, 0)));
+// The end of a panic that was raised during a panic: the less, the more have begun before it.
+[[noreturn]] void Panic_EndNested(int earlierPanics, const char* message);
 
 // A whole panic for programs that have none of their own. It reports the message on standard error
 // and in the log, dumps core, tells the user, and ends the process with status 255. A panic during

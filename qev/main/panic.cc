@@ -1,20 +1,65 @@
-// The process's end: Panic, for what must not go on.
+// The process's end on what must not go on: Panic.
+//
+// The message goes everywhere it can: the standard error stream, the log, core dumps, the user
+// interface. A fault on the way there is a panic during a panic, which takes a shorter way.
 #include "lib/panic/panic.h"
 
 #include <unistd.h>
 
 #include <cstdarg>
-#include <cstdio>
 
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/util.h"
+#include "lib/panic/backtrace.h"
+#include "lib/panic/panicSupport.h"
+#include "lib/thread/vthread.h"
+#include "lib/user/msg.h"
+#include "qev/main/panicCalls.h"
+#include "qev/main/vm.h"
 
 void Panic(const char* format, ...) {
     char message[1024];
     va_list args;
     va_start(args, format);
-    vsnprintf(message, sizeof message, format, args);
+    const int earlierPanics = Panic_Begin(message, sizeof message, format, args);
     va_end(args);
-    fputs(message, stderr);
+    if (earlierPanics > 0) {
+        Panic_EndNested(earlierPanics, message);
+    }
     Log_Level(LOG_LEVEL_PANIC, "PANIC: %s", message);
+
+    VM* vm = theCurrentVM;
+    const VMRunState runState = vm == nullptr ? VM_POWERING_ON : vm->runState.load();
+    bool lockedVM = false;
+    if (vm != nullptr && runState == VM_RUNNING) {
+        lockedVM = vm->vmLock != nullptr && MXUser_TryAcquireRecLock(vm->vmLock);
+        if (!lockedVM) {
+            Log("Panic: can't get userlevel lock.\n");
+        }
+    }
+
+    if (Panic_GetCoreDumpOnPanic()) {
+        Panic_PreCoreDumpHook();
+        Panic_CoreDump();
+    }
+    if (vm == nullptr || runState == VM_POWERING_ON || runState == VM_STOPPED) {
+        Log("%s: monitor not available, skipping monitor coredump.\n", __func__);
+    } else if (VThread_IsInSignalHandler()) {
+        Log("%s: panic from signal, skipping monitor coredump.\n", __func__);
+    } else {
+        MonitorLoop_DumpCore(true);
+    }
+
+    Backtrace_LogLoadedObjects(true);
+    Util_Backtrace(0);
+    Panic_LoopOnPanic();
+
+    MKS_PanicReleaseGrab();
+    PCIPlugin_PanicAll();
+    if (lockedVM) {
+        Msg_PanicReport("%s", message);
+    }
+    Log("Exiting\n");
     _exit(255);
 }

@@ -1,4 +1,5 @@
 // Configuration getters until the configuration is built: every key is absent.
+#include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "qev/pending/pending.h"
@@ -32,3 +33,5 @@ PENDING std::optional<std::string> Preference_GetString(const char* value, const
 PENDING std::optional<std::string> Preference_GetPathName(const char* value, const char*) {
     return Text(value);
 }
+
+PENDING std::unique_ptr<CfgView> CfgView_NewDictionary() { return nullptr; }

@@ -1,0 +1,494 @@
+// The log file: labelled when it is new, rotated by size, throttled when a writer runs away.
+//
+// Nothing in the way of a line allocates memory. Lines that the disk refuses are counted, and the
+// file says so when it can be written again.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstring>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "lib/config/cfgView.h"
+#include "lib/file/file.h"
+#include "lib/log/log.h"
+#include "lib/log/logRouter.h"
+#include "lib/log/logSettings.h"
+#include "lib/log/logThrottle.h"
+#include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/misc/posix.h"
+#include "lib/misc/util.h"
+#include "lib/string/str.h"
+#include "lib/unicode/codeSet.h"
+#include "lib/unicode/unicode.h"
+
+namespace {
+
+constexpr int MIN_ROTATE_SIZE = 100'000;
+
+const char* OrUnknown(const char* text) { return text == nullptr ? "unknown" : text; }
+
+// Computed once: it runs a program of the host.
+const char* HostDescription() {
+    static const std::string description = Hostinfo_OSFullName().value_or("unknown");
+    return description.c_str();
+}
+
+class Descriptor {
+  public:
+    Descriptor() = default;
+    explicit Descriptor(int fd) : fd_(fd) {}
+    ~Descriptor() { Reset(-1); }
+    Descriptor(Descriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        Reset(std::exchange(other.fd_, -1));
+        return *this;
+    }
+
+    int Get() const { return fd_; }
+    bool IsOpen() const { return fd_ >= 0; }
+
+  private:
+    void Reset(int fd) {
+        if (fd_ >= 0) {
+            close(fd_);
+        }
+        fd_ = fd;
+    }
+
+    int fd_ = -1;
+};
+
+bool IsSameFile(const struct stat& a, const struct stat& b) {
+    return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
+bool IsOpenFileAt(int fd, const std::string& path) {
+    struct stat opened;
+    struct stat named;
+    return fstat(fd, &opened) == 0 && Posix_Lstat(path, &named) == 0 && IsSameFile(opened, named);
+}
+
+class FileOutput : public LogOutput {
+  public:
+    FileOutput(const char* name, const LogSettings& settings, std::string path, bool defaultName);
+
+    bool Open() override;
+    void Write(const LogLineRecord& record, std::string_view text) override;
+    void DisableThrottling() override;
+    void TakeOver(LogOutput* former) override;
+    std::string FileName() const override { return path_; }
+
+    void RemoveFilesOfEndedProcesses() const;
+
+  private:
+    Descriptor OpenPath() const;
+    void RotateCopies() const;
+    bool Label();
+    void Rotate();
+    void CheckThrottle(const LogLineRecord& record, size_t length);
+    void WriteHeldBack();
+    bool WriteLine(const LogLineRecord& record, std::string_view text);
+    bool WriteOwnLine(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+    const std::string path_;
+    const bool defaultName_;
+    const bool hasSuffix_;
+    bool append_;
+    const bool syncAfterWrite_;
+    const FileRotation rotation_;
+    const int keepOld_;
+    const mode_t permissions_;
+    int64_t rotateSize_;
+    LogPrefix prefix_;
+
+    Descriptor file_;
+    int64_t size_ = 0;
+    uint64_t discarded_ = 0;  // bytes that couldn't be written since the last report
+    bool torn_ = false;       // the file ends within a line whose rest is lost
+
+    LogThrottle throttle_;
+    LogRing heldBack_;  // the latest lines, while throttled
+};
+
+FileOutput::FileOutput(const char* name, const LogSettings& settings, std::string path,
+                       bool defaultName)
+    : LogOutput(Kind::File, name,
+                settings.GetLevel("log.fileLevel", "log.logMinLevel", LOG_LEVEL_INFO),
+                settings.GetStderrLevel()),
+      path_(std::move(path)),
+      defaultName_(defaultName),
+      hasSuffix_(!settings.GetOwnString("log.suffix").empty()),
+      append_(settings.GetBool("log.append", false)),
+      syncAfterWrite_(settings.GetBool("log.syncAfterWrite", false)),
+      rotation_(settings.GetBool("log.fastRotation", false) ? FileRotation::Renumber
+                                                            : FileRotation::Shift),
+      keepOld_(settings.GetInt("log.keepOld", 3)),
+      permissions_(settings.GetInt("log.permissions", 0640)),
+      rotateSize_(settings.GetInt("log.rotateSize", 0)),
+      prefix_{.timeStamps = settings.GetBool("log.useTimeStamps", true),
+              .milliseconds = settings.GetBool("log.useMilliseconds", true),
+              .threadName = settings.GetBool("log.useThreadName", true),
+              .levelDesignator = settings.GetBool("log.useLevelDesignator", true)} {
+    if (rotateSize_ > 0 && rotateSize_ < MIN_ROTATE_SIZE) {
+        Warning("%s: log.rotateSize (%ld) is too small. Set to %d.\n", "LogFileVariables",
+                rotateSize_, MIN_ROTATE_SIZE);
+        rotateSize_ = MIN_ROTATE_SIZE;
+    }
+    const int bytesPerSec = settings.GetInt("log.throttleBytesPerSec", 1000);
+    const bool nothingAfterThreshold = settings.GetBool("log.noLogAfterThreshold", false);
+    throttle_.Configure(settings.GetInt("log.throttleThreshold", 1'000'000),
+                        nothingAfterThreshold ? 0
+                        : bytesPerSec == 0    ? LogThrottle::UNLIMITED
+                                              : bytesPerSec);
+}
+
+// ---- Opening ---------------------------------------------------------------------------------
+
+bool FileOutput::Open() {
+    if (file_.IsOpen()) {
+        return true;
+    }
+    struct stat status;
+    if (Posix_Stat(path_, &status) == 0 && !S_ISREG(status.st_mode)) {
+        Warning("Rejecting '%s' because it is not an acceptable type.\n", path_.c_str());
+        return false;
+    }
+    if (append_) {
+        file_ = OpenPath();
+        if (!file_.IsOpen()) {
+            Warning("Could not open log file '%s' for append, ignoring log.append option\n",
+                    path_.c_str());
+            append_ = false;
+        }
+    }
+    if (!append_) {
+        if (!defaultName_ && keepOld_ > 0) {
+            RotateCopies();
+        }
+        file_ = OpenPath();
+        if (!file_.IsOpen()) {
+            Warning("Open of '%s' failed\n", path_.c_str());
+            return false;
+        }
+        if (ftruncate(file_.Get(), 0) != 0) {
+            Warning("Truncation of '%s' failed: %s\n", path_.c_str(), Err_LastErrnoString());
+            file_ = {};
+            Posix_Unlink(path_);
+            return false;
+        }
+        if (!Label()) {
+            file_ = {};
+            return false;
+        }
+    }
+    size_ = lseek(file_.Get(), 0, SEEK_END);
+    throttle_.SetBytes(size_);
+    return true;
+}
+
+// Opens the path for reading and appending. Closed, with a warning, when it isn't a file of its own
+// there: nobody may lead the log elsewhere.
+Descriptor FileOutput::OpenPath() const {
+    Descriptor file(Posix_Open(
+        path_, O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW, permissions_));
+    struct stat opened;
+    struct stat named;
+    if (!file.IsOpen()) {
+        const int error = errno;
+        if (error == ELOOP && Posix_Lstat(path_, &named) == 0 && S_ISLNK(named.st_mode)) {
+            Warning("Log file '%s' is a symbolic link.\n", path_.c_str());
+        } else {
+            Warning("Unable to open '%s': %s\n", path_.c_str(), Err_ErrnoToString(error));
+        }
+        return {};
+    }
+    if (fstat(file.Get(), &opened) != 0) {
+        Warning("Cannot fstat the file '%s': '%s'\n", path_.c_str(), Err_LastErrnoString());
+        return {};
+    }
+    if (Posix_Lstat(path_, &named) != 0) {
+        Warning("Cannot lstat the file '%s': '%s'\n", path_.c_str(), Err_LastErrnoString());
+        return {};
+    }
+    if (!IsSameFile(opened, named)) {
+        Warning("Log file '%s' has changed.\n", path_.c_str());
+        return {};
+    }
+    return file;
+}
+
+void FileOutput::RotateCopies() const { File_Rotate(path_, keepOld_, rotation_); }
+
+bool FileOutput::Label() {
+    const LogLineRecord now = Log_MakeRecord(Log_LevelOrInfo(LOG_LEVEL_INFO));
+    const bool labelled =
+        WriteOwnLine(LOG_LEVEL_INFO, "Log for %s pid=%d version=%s build=%s option=%s\n",
+                     OrUnknown(logAppName), getpid(), OrUnknown(logAppVersion),
+                     OrUnknown(logBuildNumber), OrUnknown(logCompilationOption)) &&
+        WriteOwnLine(LOG_LEVEL_INFO, "The process is %zu-bit.\n", 8 * sizeof(void*)) &&
+        WriteOwnLine(LOG_LEVEL_INFO, "Host codepage=%s encoding=%s\n", CodeSet_CurrentCodeSetName(),
+                     Unicode_EncodingEnumToName(Unicode_GetCurrentEncoding())) &&
+        (prefix_.timeStamps || WriteOwnLine(LOG_LEVEL_INFO, "Log creation time is %s%s%s\n",
+                                            now.date, now.milliseconds, now.offset)) &&
+        WriteOwnLine(LOG_LEVEL_INFO, "Host is %s\n", HostDescription());
+    if (!labelled) {
+        Warning("Unable to label log file '%s'\n", path_.c_str());
+    }
+    return labelled;
+}
+
+// ---- Writing ---------------------------------------------------------------------------------
+
+void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
+    if (record.lineStart) {
+        if (rotateSize_ > 0 && size_ > rotateSize_) {
+            Rotate();
+        }
+        CheckThrottle(record, text.size());
+    }
+    if (throttle_.IsThrottled()) {
+        heldBack_.Push(record, text);
+    } else {
+        WriteLine(record, text);
+    }
+}
+
+// Moves the full file away and goes on in a new one. Where that fails it goes on in the old one,
+// and tries again when as much has been written once more.
+void FileOutput::Rotate() {
+    size_ = 0;
+    RotateCopies();
+    Descriptor former = OpenPath();
+    if (!former.IsOpen() || IsOpenFileAt(file_.Get(), path_)) {
+        return;
+    }
+    std::swap(file_, former);
+    const uint64_t discarded = std::exchange(discarded_, 0);
+    if (!Label()) {
+        std::swap(file_, former);
+        discarded_ = discarded;
+        size_ = 0;
+    }
+}
+
+void FileOutput::CheckThrottle(const LogLineRecord& record, size_t length) {
+    const bool exceeds = throttle_.Exceeds(length);
+    if (exceeds == throttle_.IsThrottled() || record.continuation) {
+        return;
+    }
+    if (exceeds) {
+        WriteOwnLine(LOG_LEVEL_AUDIT, "<<< %s Throttled >>>\n", name.c_str());
+    } else {
+        WriteHeldBack();
+    }
+    throttle_.SetThrottled(exceeds);
+}
+
+void FileOutput::WriteHeldBack() {
+    LogLineRecord record;
+    static char text[LOG_BUFFER_SIZE];  // under the log lock
+    while (const size_t length = heldBack_.Pop(&record, text, sizeof text)) {
+        WriteLine(record, {text, length});
+    }
+}
+
+void FileOutput::DisableThrottling() {
+    throttle_.Disable();
+    WriteHeldBack();
+}
+
+// Formats a line of the file's own and writes it with its prefix. False when it isn't there whole.
+bool FileOutput::WriteOwnLine(int level, const char* format, ...) {
+    char text[1024];
+    va_list args;
+    va_start(args, format);
+    if (Str_Vsnprintf(text, sizeof text, format, args) < 0) {
+        Log_EndCutLine(text, sizeof text);
+    }
+    va_end(args);
+    return WriteLine(Log_MakeRecord(Log_LevelOrInfo(level)), text);
+}
+
+// The one place that writes to the file. False when the line isn't there whole.
+bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
+    if (discarded_ > 0 && record.lineStart) {
+        const uint64_t lost = std::exchange(discarded_, 0);
+        if (!WriteOwnLine(LOG_LEVEL_AUDIT,
+                          ">>> Error writing log, %lu bytes discarded. Disk full?\n", lost)) {
+            discarded_ = lost;
+        }
+    }
+
+    char prefix[1 + LogPrefix::MAX_LENGTH] = "\n";
+    size_t prefixLength = torn_ ? 1 : 0;
+    if (record.lineStart) {
+        prefixLength += prefix_.Write(record, prefix + prefixLength);
+    }
+    const size_t length = prefixLength + text.size();
+    const size_t written = Log_WriteFully(file_.Get(), {prefix, prefixLength}, text);
+    size_ += static_cast<int64_t>(written);
+    if (written < length) {
+        discarded_ += length - written;
+        torn_ = torn_ || written > 0 || !record.lineStart;
+        return false;
+    }
+    torn_ = false;
+    if (syncAfterWrite_) {
+        fdatasync(file_.Get());
+    }
+    return true;
+}
+
+// ---- Other files -----------------------------------------------------------------------------
+
+// Copies the lines of the file that this one replaces to its beginning, in place of its label, and
+// deletes that file. It stays when it can't be copied whole.
+void FileOutput::TakeOver(LogOutput* former) {
+    auto* old = static_cast<FileOutput*>(former);
+    old->DisableThrottling();
+    if (!append_ && ftruncate(file_.Get(), 0) == 0) {
+        size_ = 0;
+    }
+    bool copied = false;
+    for (off_t offset = 0; !copied;) {
+        char chunk[16384];
+        const ssize_t length = pread(old->file_.Get(), chunk, sizeof chunk, offset);
+        if (length < 0) {
+            Warning("Read failed on '%s': %s\n", old->path_.c_str(), Err_LastErrnoString());
+            break;
+        }
+        const std::string_view lines(chunk, length);
+        const size_t written = Log_WriteFully(file_.Get(), {}, lines);
+        size_ += static_cast<int64_t>(written);
+        if (written < lines.size()) {
+            Warning("Write failed on '%s': %s\n", path_.c_str(), Err_LastErrnoString());
+            torn_ = true;
+            break;
+        }
+        offset += length;
+        copied = length == 0;
+    }
+    throttle_.SetBytes(size_);
+    if (copied && IsOpenFileAt(old->file_.Get(), old->path_)) {
+        Posix_Unlink(old->path_);
+    }
+}
+
+// Of the files under the default name ("zorvan-SUFFIX-PID.log") whose processes have ended, the
+// newest stay.
+void FileOutput::RemoveFilesOfEndedProcesses() const {
+    if (!defaultName_ || !hasSuffix_ || keepOld_ <= 0) {
+        return;
+    }
+    const size_t slash = path_.rfind('/') + 1;
+    const std::string directory = path_.substr(0, slash);
+    const std::string prefix = path_.substr(slash, path_.rfind('-') + 1 - slash);
+
+    struct Candidate {
+        timespec modified;
+        std::string path;
+    };
+    std::vector<Candidate> candidates;
+    for (const std::string& name :
+         File_ListDirectory(directory).value_or(std::vector<std::string>())) {
+        pid_t pid;
+        struct stat status;
+        if (name.starts_with(prefix) &&
+            std::from_chars(name.data() + prefix.size(), name.data() + name.size(), pid).ec ==
+                std::errc() &&
+            Hostinfo_QueryProcessExistence(pid) == HostinfoProcess::Gone &&
+            Posix_Lstat(directory + name, &status) == 0) {
+            candidates.push_back({status.st_mtim, directory + name});
+        }
+    }
+    std::ranges::sort(candidates, [](const Candidate& a, const Candidate& b) {
+        return std::tie(a.modified.tv_sec, a.modified.tv_nsec) <
+               std::tie(b.modified.tv_sec, b.modified.tv_nsec);
+    });
+    for (size_t i = 0; i + keepOld_ < candidates.size(); i++) {
+        Posix_Unlink(candidates[i].path);
+    }
+}
+
+// ---- Creating --------------------------------------------------------------------------------
+
+// The directory of files without one of their own. Empty when it can't be had.
+std::string DefaultDirectory(const LogSettings& settings) {
+    std::string directory = "/var/log/zorvan";
+    if (!settings.GetOwnBool("log.systemAreaTemp", false)) {
+        errno = 0;
+        const std::optional<std::string> safe = File_GetSafeTmpDir(true);
+        if (!safe) {
+            Warning("Failed to establish the safe logging directory area: %s\n",
+                    Err_LastErrnoString());
+            return "";
+        }
+        directory = *safe;
+    }
+    if (!File_CreateDirectoryHierarchy(directory)) {
+        Warning("Safe logging area '%s' validation failed!\n", directory.c_str());
+        return "";
+    }
+    return directory;
+}
+
+}  // namespace
+
+std::unique_ptr<LogOutput> Log_NewFileOutput(const char* appPrefix, const char* name,
+                                             CfgView* dictionary, CfgView* config) {
+    ErrnoGuard keep;
+    if (name == nullptr || *name == '\0' || (appPrefix != nullptr && *appPrefix == '\0')) {
+        return nullptr;
+    }
+    const LogSettings settings(appPrefix, strcmp(name, "file") == 0 ? nullptr : name, dictionary,
+                               config);
+    std::string path = settings.GetFileName();
+    const bool defaultName = path.empty();
+    if (defaultName) {
+        const std::string directory = DefaultDirectory(settings);
+        if (directory.empty()) {
+            return nullptr;
+        }
+        const std::string suffix = settings.GetOwnString("log.suffix");
+        path = directory + "/" +
+               Str_AsprintfOrPanic("%s%s%s-$PID.log", "zorvan", suffix.empty() ? "" : "-",
+                                   suffix.c_str());
+    }
+    // Only the file's own name may hold variables.
+    const size_t slash = path.rfind('/') + 1;
+    const std::optional<std::string> base = Util_ExpandString(path.substr(slash));
+    if (!base) {
+        return nullptr;
+    }
+    path = path.substr(0, slash) + *base;
+    return std::unique_ptr<LogOutput>(new FileOutput(name, settings, std::move(path), defaultName));
+}
+
+LogOutput* Log_StartFileOutput(const char* appPrefix, CfgView* dictionary, CfgView* config,
+                               bool removeOld) {
+    ErrnoGuard keep;
+    std::unique_ptr<LogOutput> output = Log_NewFileOutput(appPrefix, "file", dictionary, config);
+    if (output == nullptr) {
+        return nullptr;
+    }
+    if (removeOld) {
+        static_cast<FileOutput*>(output.get())->RemoveFilesOfEndedProcesses();
+    }
+    return Log_RegisterOutput(std::move(output));
+}
+
+LogOutput* Log_StartFileOutputNamed(const char* appPrefix, CfgView* config,
+                                    const std::string& fileName) {
+    ErrnoGuard keep;
+    const std::unique_ptr<CfgView> dictionary = CfgView_NewDictionary();
+    dictionary->SetString(fileName.c_str(), "log.fileName");
+    return Log_StartFileOutput(appPrefix, dictionary.get(), config, false);
+}

@@ -1,0 +1,168 @@
+#include "lib/panic/backtrace.h"
+
+#include <dlfcn.h>
+#include <execinfo.h>
+#include <link.h>
+#include <unwind.h>
+
+#include <algorithm>
+
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/panic/coreDumpSymbol.h"
+#include "lib/thread/vthread.h"
+
+namespace {
+
+constexpr size_t MAX_FRAMES = 100;
+
+struct Frame {
+    _Unwind_Context* context;
+    uint64_t stackAddress;
+    uintptr_t instruction;
+    uintptr_t callSite;  // within the instruction that called, or faulted
+};
+
+// Calls `report` with each frame that the limits admit, from the innermost on.
+template <typename Report>
+void Walk(size_t skipFrames, uint64_t lowestStackAddress, size_t maxFrames, Report report) {
+    struct State {
+        size_t skipFrames;
+        uint64_t lowestStackAddress;
+        size_t maxFrames;
+        Report& report;
+        size_t seen = 0;
+        size_t reported = 0;
+    } state = {skipFrames, lowestStackAddress, maxFrames, report};
+
+    _Unwind_Backtrace(
+        [](_Unwind_Context* context, void* data) {
+            auto& state = *static_cast<State*>(data);
+            state.seen++;
+            const uint64_t stackAddress = _Unwind_GetCFA(context);
+            if (state.seen > state.skipFrames && stackAddress >= state.lowestStackAddress) {
+                int beforeInstruction = 0;
+                const uintptr_t instruction = _Unwind_GetIPInfo(context, &beforeInstruction);
+                state.report(Frame{context, stackAddress, instruction,
+                                   beforeInstruction ? instruction : instruction - 1});
+                state.reported++;
+            }
+            const bool done = state.seen >= MAX_FRAMES || state.reported == state.maxFrames;
+            return done ? _URC_END_OF_STACK : _URC_NO_REASON;
+        },
+        &state);
+}
+
+size_t EndWithNull(void** frames, size_t count, size_t maxFrames) {
+    if (count < maxFrames) {
+        frames[count] = nullptr;
+    }
+    return count;
+}
+
+}  // namespace
+
+__attribute__((noinline)) size_t Backtrace_Capture(size_t skipFrames, size_t maxFrames,
+                                                   void** frames) {
+    void* all[MAX_FRAMES];
+    const size_t own = 1;  // this function's frame
+    const size_t wanted = std::min(own + skipFrames + maxFrames, MAX_FRAMES);
+    const size_t captured = backtrace(all, static_cast<int>(wanted));
+    const size_t skipped = std::min(own + skipFrames, captured);
+    std::copy(all + skipped, all + captured, frames);
+    return EndWithNull(frames, captured - skipped, maxFrames);
+}
+
+__attribute__((noinline)) size_t Backtrace_CaptureUnwind(size_t skipFrames, size_t maxFrames,
+                                                         void** frames) {
+    size_t count = 0;
+    if (maxFrames > 0) {
+        const auto ownFrame = reinterpret_cast<uint64_t>(__builtin_frame_address(0));
+        size_t left = skipFrames;
+        Walk(0, ownFrame, skipFrames + maxFrames, [&](const Frame& frame) {
+            if (left > 0) {
+                left--;
+            } else {
+                frames[count++] = reinterpret_cast<void*>(frame.instruction);
+            }
+        });
+    }
+    return EndWithNull(frames, count, maxFrames);
+}
+
+__attribute__((noinline)) void Backtrace_Print(const BacktraceOptions* givenOptions,
+                                               BacktracePrintFn print, void* data) {
+    const BacktraceOptions options = givenOptions == nullptr ? BacktraceOptions() : *givenOptions;
+    const uint64_t lowest = options.lowestStackAddress != 0
+                                ? options.lowestStackAddress
+                                : reinterpret_cast<uint64_t>(__builtin_frame_address(0));
+    const size_t maxFrames = options.maxFrames == 0 ? MAX_FRAMES : options.maxFrames;
+    const char* prefix = options.prefix;
+    const char* suffix = options.suffix;
+
+    if (options.bugNumber != 0) {
+        print(data, "%sBacktrace for bugNr=%d%s", prefix, options.bugNumber, suffix);
+    } else {
+        print(data, "%sBacktrace:%s", prefix, suffix);
+    }
+
+    unsigned index = 0;
+    Walk(options.skipFrames, lowest, maxFrames, [&](const Frame& frame) {
+        const auto saved = [&](int dwarfRegister) {
+            return _Unwind_GetGR(frame.context, dwarfRegister);
+        };
+        print(data,
+              "%sBacktrace[%u] %016lx rip=%016lx rbx=%016lx rbp=%016lx r12=%016lx r13=%016lx "
+              "r14=%016lx r15=%016lx%s",
+              prefix, index++, frame.stackAddress, frame.instruction, saved(3), saved(6), saved(12),
+              saved(13), saved(14), saved(15), suffix);
+    });
+
+    // Where the heap may be broken or locked, no text is kept for the next time.
+    const bool inTrouble = MXUser_IsInPanic() || VThread_IsInSignalHandler();
+    CoreDumpSymbolStyle* style =
+        options.symbolStyle == nullptr ? &CoreDumpSymbolStyleLegacyUtil : options.symbolStyle;
+    index = 0;
+    Walk(options.skipFrames, lowest, maxFrames, [&](const Frame& frame) {
+        char text[1024];
+        print(data, "%sSymBacktrace[%u] %016lx rip=%016lx in %s%s", prefix, index++,
+              frame.stackAddress, frame.instruction,
+              inTrouble ? CoreDumpSymbolFormat(frame.callSite, style, text, sizeof text)
+                        : CoreDumpSymbolLookup(frame.callSite, style),
+              suffix);
+    });
+}
+
+void Backtrace_LogLoadedObjects(bool all) {
+    if (all) {
+        Log("Printing loaded objects\n");
+    }
+    dl_iterate_phdr(
+        [](dl_phdr_info* object, size_t, void* data) {
+            const bool all = *static_cast<bool*>(data);
+            const auto* end = object->dlpi_phdr + object->dlpi_phnum;
+            const auto* segment = std::find_if(object->dlpi_phdr, end, [](const auto& header) {
+                return header.p_type == PT_LOAD && (header.p_flags & PF_W) == 0;
+            });
+            const char* name = object->dlpi_name;
+            const bool hasPath = name != nullptr && *name != '\0';
+            if (segment == end || (hasPath && !all)) {
+                return 0;
+            }
+            const uintptr_t start = object->dlpi_addr + segment->p_vaddr;
+            if (!hasPath) {
+                Dl_info found;
+                const uintptr_t middle = start + segment->p_memsz / 2;
+                const bool known = dladdr(reinterpret_cast<void*>(middle), &found) != 0 &&
+                                   found.dli_fname != nullptr;
+                name = known ? found.dli_fname : "<no name>";
+            }
+            Log("[0x%p-0x%p): %s\n", reinterpret_cast<void*>(start),
+                reinterpret_cast<void*>(start + segment->p_memsz), name);
+            return 0;
+        },
+        &all);
+    if (all) {
+        Log("End printing loaded objects\n");
+    }
+}

@@ -1,0 +1,8 @@
+// What Panic asks of modules that aren't built yet: there is nothing to dump, release or call.
+#include "qev/main/panicCalls.h"
+
+#include "qev/pending/pending.h"
+
+PENDING void MonitorLoop_DumpCore(bool) {}
+PENDING void MKS_PanicReleaseGrab() {}
+PENDING void PCIPlugin_PanicAll() {}
