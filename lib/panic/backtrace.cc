@@ -38,6 +38,9 @@ void Walk(size_t skipFrames, uint64_t lowestStackAddress, size_t maxFrames, Repo
     _Unwind_Backtrace(
         [](_Unwind_Context* context, void* data) {
             auto& state = *static_cast<State*>(data);
+            if (_Unwind_GetIP(context) == 0) {
+                return _URC_END_OF_STACK;
+            }
             state.seen++;
             const uint64_t stackAddress = _Unwind_GetCFA(context);
             if (state.seen > state.skipFrames && stackAddress >= state.lowestStackAddress) {
@@ -140,25 +143,30 @@ void Backtrace_LogLoadedObjects(bool all) {
     dl_iterate_phdr(
         [](dl_phdr_info* object, size_t, void* data) {
             const bool all = *static_cast<bool*>(data);
-            const auto* end = object->dlpi_phdr + object->dlpi_phnum;
-            const auto* segment = std::find_if(object->dlpi_phdr, end, [](const auto& header) {
-                return header.p_type == PT_LOAD && (header.p_flags & PF_W) == 0;
-            });
+            uintptr_t start = 0;  // of what isn't writable: code and constants
+            uintptr_t end = 0;
+            for (int i = 0; i < object->dlpi_phnum; i++) {
+                const auto& segment = object->dlpi_phdr[i];
+                if (segment.p_type == PT_LOAD && (segment.p_flags & PF_W) == 0) {
+                    const uintptr_t address = object->dlpi_addr + segment.p_vaddr;
+                    start = end == 0 ? address : start;
+                    end = address + segment.p_memsz;
+                }
+            }
             const char* name = object->dlpi_name;
             const bool hasPath = name != nullptr && *name != '\0';
-            if (segment == end || (hasPath && !all)) {
+            if (end == 0 || (hasPath && !all)) {
                 return 0;
             }
-            const uintptr_t start = object->dlpi_addr + segment->p_vaddr;
             if (!hasPath) {
                 Dl_info found;
-                const uintptr_t middle = start + segment->p_memsz / 2;
-                const bool known = dladdr(reinterpret_cast<void*>(middle), &found) != 0 &&
-                                   found.dli_fname != nullptr;
+                const bool known =
+                    dladdr(reinterpret_cast<void*>(start + (end - start) / 2), &found) != 0 &&
+                    found.dli_fname != nullptr;
                 name = known ? found.dli_fname : "<no name>";
             }
-            Log("[0x%p-0x%p): %s\n", reinterpret_cast<void*>(start),
-                reinterpret_cast<void*>(start + segment->p_memsz), name);
+            Log("[0x%p-0x%p): %s\n", reinterpret_cast<void*>(start), reinterpret_cast<void*>(end),
+                name);
             return 0;
         },
         &all);

@@ -1,6 +1,8 @@
 // qev: runs one virtual machine from start to end.
 #include <cstdio>
 
+#include "lib/log/log.h"
+#include "lib/log/logOutput.h"
 #include "qev/main/moduleTable.h"
 
 int main(int argc, char**) {
@@ -8,6 +10,8 @@ int main(int argc, char**) {
         fprintf(stderr, "Usage: qev FILE.qev\n");
         return 1;
     }
+    // Until the log has an output, whose own setting then holds.
+    Log_SetStderrLevel(LOG_LEVEL_WARNING);
     if (!ModuleTable_Init()) {
         return 1;
     }
