@@ -3,7 +3,9 @@
 
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
+#include "lib/thread/vthread.h"
 #include "qev/main/moduleTable.h"
+#include "qev/main/pollQEV.h"
 
 int main(int argc, char**) {
     if (argc != 2) {
@@ -12,6 +14,8 @@ int main(int argc, char**) {
     }
     // Until the log has an output, whose own setting then holds.
     Log_SetStderrLevel(LOG_LEVEL_WARNING);
+    VThread_Init("qev");
+    PollQEV_Install();
     if (!ModuleTable_Init()) {
         return 1;
     }
