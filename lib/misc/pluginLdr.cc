@@ -80,32 +80,46 @@ bool Import(PluginLdr* loader, const std::string& entrySymbol, MsgList* messages
     return true;
 }
 
-PluginLdr_Ptr Load(const char* function, int flags, const std::string& name,
+// Opens the library of the plug-in. `path` is null when there is none.
+void* Open(const std::string& name, const char* path) {
+    if (path == nullptr) {
+        Log("%s: Unable to load library '%s', path could not be determined.\n", "PluginLdr_Load",
+            name.c_str());
+        return nullptr;
+    }
+    void* library = Posix_Dlopen(path, RTLD_LAZY);
+    if (library == nullptr) {
+        Log("%s: Unable to load library '%s': \"%s\".\n", "PluginLdr_Load", path, LoaderError());
+    } else {
+        Log("%s: Loaded plugin '%s' from '%s'\n", "PluginLdr_Load", name.c_str(), path);
+    }
+    return library;
+}
+
+void* OpenShared(const std::string& name, const char* path) {
+    void* library = path != nullptr ? Posix_Dlopen(path, RTLD_LAZY | RTLD_GLOBAL) : nullptr;
+    if (library == nullptr) {
+        Log("%s: Unable to load library %s (%s).\n", "PluginLdr_LoadShared",
+            path != nullptr ? path : "(null)", LoaderError());
+    } else {
+        Log("%s: Loaded shared plugin %s from %s\n", "PluginLdr_LoadShared", name.c_str(), path);
+    }
+    return library;
+}
+
+PluginLdr_Ptr Load(void* (*open)(const std::string&, const char*), const std::string& name,
                    const std::string& entrySymbol, PluginLdr_LookupFn hostLookup,
                    MsgList* messages) {
     PluginLdr_Ptr loader(new PluginLdr{.name = name, .hostLookup = hostLookup});
     const std::optional<std::string> path = PluginLdr_GetPluginPath(name);
-    if (!path) {
-        Log("%s: Unable to load library '%s', path could not be determined.\n", function,
-            name.c_str());
-    } else {
-        loader->library = Posix_Dlopen(path->c_str(), flags);
-        if (loader->library == nullptr) {
-            Log("%s: Unable to load library '%s': \"%s\".\n", function, path->c_str(),
-                LoaderError());
-        }
-    }
+    loader->library = open(name, path ? path->c_str() : nullptr);
     if (loader->library == nullptr) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.plugin.load.error)Unable to load plugin '%s' from '%s'.",
                        name.c_str(), path ? path->c_str() : "<null>");
         return nullptr;
     }
-    Log("%s: Loaded plugin '%s' from '%s'\n", function, name.c_str(), path->c_str());
-    if (!Import(loader.get(), entrySymbol, messages)) {
-        return nullptr;
-    }
-    return loader;
+    return Import(loader.get(), entrySymbol, messages) ? std::move(loader) : nullptr;
 }
 
 }  // namespace
@@ -137,13 +151,12 @@ std::optional<std::string> PluginLdr_GetPluginPath(const std::string& name) {
 
 PluginLdr_Ptr PluginLdr_Load(const std::string& name, const std::string& entrySymbol,
                              PluginLdr_LookupFn hostLookup, MsgList* messages) {
-    return Load("PluginLdr_Load", RTLD_LAZY, name, entrySymbol, hostLookup, messages);
+    return Load(Open, name, entrySymbol, hostLookup, messages);
 }
 
 PluginLdr_Ptr PluginLdr_LoadShared(const std::string& name, const std::string& entrySymbol,
                                    PluginLdr_LookupFn hostLookup, MsgList* messages) {
-    return Load("PluginLdr_LoadShared", RTLD_LAZY | RTLD_GLOBAL, name, entrySymbol, hostLookup,
-                messages);
+    return Load(OpenShared, name, entrySymbol, hostLookup, messages);
 }
 
 void PluginLdr_Unload(PluginLdr* loader) {

@@ -283,7 +283,7 @@ unsigned MsgQuestion(const char* const* buttons, unsigned defaultButton, const c
     if (IsAnswered(buttons, defaultButton, id, &reply) == Answered::No) {
         reply = Ask(buttons, defaultButton, id, list);
     }
-    Log("%s: %s reply=%u\n", "MsgQuestion", id, reply);
+    Log("%s: %s reply=%d\n", "MsgQuestion", id, static_cast<int>(reply));
     return reply;
 }
 

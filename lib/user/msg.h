@@ -12,8 +12,8 @@
 // to the callbacks that the user interface has installed; until it has, to the console.
 //
 // Messages are message strings, "@&!*@*@(id)English format" (lib/user/msgFmt.h), written in the
-// code: one without an id where it is required, or one that doesn't fit its arguments, ends the
-// process. Ids have at most 127 bytes.
+// code. One that doesn't fit its arguments ends the process; a translation that doesn't is passed
+// over.
 //
 // Any thread may call; "msgLock" guards what threads share and is never held during a callback.
 // Posting, questions and hints block as long as the user interface takes.

@@ -1,4 +1,5 @@
 // The user interface on the terminal. A standard input that has ended answers with the default.
+#include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/string/strUtil.h"
@@ -14,11 +15,11 @@ unsigned ChooseNumber(size_t count, unsigned defaultChoice) {
     const std::string prompt = Msg_FormatLocalized(
         "@&!*@*@(msg.msg.chooseNumber)Select a number from 0-%d: ", static_cast<int>(count) - 1);
     for (;;) {
-        fputs(prompt.c_str(), stdout);
+        Posix_Printf("%s", prompt.c_str());
         fflush(stdout);
         char line[1025];
         if (fgets(line, sizeof line, stdin) == nullptr) {
-            fputs("\n\n", stdout);
+            Posix_Printf("\n\n");
             return defaultChoice;
         }
         const char* end = line;
@@ -31,21 +32,22 @@ unsigned ChooseNumber(size_t count, unsigned defaultChoice) {
 }
 
 void PrintTitled(const char* title, const std::string& text) {
-    printf("\n\n%s %s:\n%s\n", ProductState_GetName(), Msg_LocalizeString(title).c_str(),
-           text.c_str());
+    Posix_Printf("\n\n%s %s:\n%s\n", ProductState_GetName(), Msg_LocalizeString(title).c_str(),
+                 text.c_str());
 }
 
 void Post(MsgSeverity severity, const char*, const std::string& text) {
     const size_t index = static_cast<size_t>(severity);
     const char* title = Msg_Severities[index < std::size(Msg_Severities) ? index : 0];
-    fprintf(stderr, "\n%s %s:\n%s\n", ProductState_GetName(), MsgFmt_English(title), text.c_str());
+    Posix_Fprintf(stderr, "\n%s %s:\n%s\n", ProductState_GetName(), MsgFmt_English(title),
+                  text.c_str());
 }
 
 unsigned Question(std::span<const std::string> labels, unsigned defaultButton, const char*,
                   const std::string& text) {
     PrintTitled("@&!*@*@(msg.msg.question)Question", text);
     for (size_t i = 0; i < labels.size(); i++) {
-        printf("%d) %s\n", static_cast<int>(i), labels[i].c_str());
+        Posix_Printf("%d) %s\n", static_cast<int>(i), labels[i].c_str());
     }
     return ChooseNumber(labels.size(), defaultButton);
 }
@@ -58,10 +60,7 @@ bool Progress(const char*, const std::string& text, int percent, bool) {
         title.resize(title.find_last_not_of('\n') + 1);
     }
     const std::string line = Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), percent);
-    fputs(Str_AsprintfOrPanic("\r%-*.*s", 79, 79, line.c_str()).c_str(), stdout);
-    if (percent > 100) {
-        fputc('\n', stdout);
-    }
+    Posix_Printf("\r%-*.*s%s", 79, 79, line.c_str(), percent > 100 ? "\n" : "");
     fflush(stdout);
     return false;
 }
@@ -72,7 +71,7 @@ MsgHintAnswer Hint(MsgHintType type, const char*, const std::string& text) {
         type == MsgHintType::OkCancel ? Msg_OKCancelButtons : Msg_OKButtons;
     int count = 0;
     for (; buttons[count] != nullptr; count++) {
-        printf("%d) %s\n", count, Msg_LocalizeString(buttons[count]).c_str());
+        Posix_Printf("%d) %s\n", count, Msg_LocalizeString(buttons[count]).c_str());
     }
     return static_cast<MsgHintAnswer>(ChooseNumber(static_cast<size_t>(count), 0));
 }
