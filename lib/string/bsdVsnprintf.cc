@@ -36,9 +36,16 @@ class Output {
             WriteBeyond(bytes, length);
         }
     }
-    void Write(std::string_view text) { Write(text.data(), text.size()); }
+    void Write(std::string_view text) {
+        if (!text.empty()) {
+            Write(text.data(), text.size());
+        }
+    }
 
     void Fill(char byte, size_t count) {
+        if (count == 0) {
+            return;
+        }
         if (count <= static_cast<size_t>(end_ - next_)) [[likely]] {
             memset(next_, byte, count);
             next_ += count;
@@ -556,25 +563,26 @@ class Printer {
                     c, c.size == Size::LongLong ? static_cast<double>(value.longReal) : value.real);
                 return true;
             default:
-                PrintPadded(c, "", 1, [&] { output_.Write(&c.letter, 1); });
+                PrintPadded(c, c.zero, "", 1, [&] { output_.Write(&c.letter, 1); });
                 return true;
         }
     }
 
     // `body` writes `length` bytes.
     template <typename Body>
-    void PrintPadded(const Conversion& c, std::string_view prefix, size_t length, Body body) {
+    void PrintPadded(const Conversion& c, bool withZeros, std::string_view prefix, size_t length,
+                     Body body) {
         length += prefix.size();
         size_t padding = c.width > length ? c.width - length : 0;
-        if (padding > 0 && !c.left && !c.zero) {
+        if (!c.left && !withZeros) {
             output_.Fill(' ', padding);
         }
         output_.Write(prefix);
-        if (padding > 0 && !c.left && c.zero) {
+        if (!c.left && withZeros) {
             output_.Fill('0', padding);
         }
         body();
-        if (padding > 0 && c.left) {
+        if (c.left) {
             output_.Fill(' ', padding);
         }
     }
@@ -634,9 +642,8 @@ class Printer {
         }
         size_t precision = std::max(c.precision, 0);
         size_t zeros = precision > text.size() ? precision - text.size() : 0;
-        Conversion padded = c;
-        padded.zero = c.zero && c.precision < 0;
-        PrintPadded(padded, prefix, zeros + text.size(), [&] {
+        // A precision overrules the flag 0.
+        PrintPadded(c, c.zero && c.precision < 0, prefix, zeros + text.size(), [&] {
             output_.Fill('0', zeros);
             output_.Write(text);
         });
@@ -676,7 +683,7 @@ class Printer {
             length = strnlen(string, c.precision);
             length = Str_WholeLength({string, length});
         }
-        PrintPadded(c, "", length, [&] { output_.Write(string, length); });
+        PrintPadded(c, c.zero, "", length, [&] { output_.Write(string, length); });
     }
 
     void PrintWideString(const Conversion& c, const wchar_t* string) {
@@ -691,7 +698,7 @@ class Printer {
         (void)UnicodeConvert_UTF32ToUTF8(&source, source + characters.size(), &target,
                                          text.data() + text.size(), UnicodeConvertMode::Lenient);
         text.resize(target - text.data());
-        PrintPadded(c, "", text.size(), [&] { output_.Write(text); });
+        PrintPadded(c, c.zero, "", text.size(), [&] { output_.Write(text); });
     }
 
     bool PrintCharacter(const Conversion& c, int value) {
@@ -704,7 +711,7 @@ class Printer {
                 return false;
             }
         }
-        PrintPadded(c, "", length, [&] { output_.Write(bytes, length); });
+        PrintPadded(c, c.zero, "", length, [&] { output_.Write(bytes, length); });
         return true;
     }
 
@@ -741,7 +748,7 @@ class Printer {
         if (!std::isfinite(value)) {
             const char* name =
                 std::isnan(value) ? (upper ? "NAN" : "nan") : (upper ? "INF" : "inf");
-            PrintPadded(c, sign, 3, [&] { output_.Write(name, 3); });
+            PrintPadded(c, c.zero, sign, 3, [&] { output_.Write(name, 3); });
             return;
         }
         char buffer[kRealDigits + 1 + kExactFraction];
@@ -758,7 +765,7 @@ class Printer {
         }
         size_t length = text.integer.size() + point.size() + text.leadingZeros +
                         text.fraction.size() + text.trailingZeros + text.exponent.size();
-        PrintPadded(c, sign, length, [&] {
+        PrintPadded(c, c.zero, sign, length, [&] {
             output_.Write(text.integer);
             output_.Write(point);
             output_.Fill('0', text.leadingZeros);

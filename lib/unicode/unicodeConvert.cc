@@ -4,6 +4,7 @@
 // aren't characters: surrogates, and numbers above U+10FFFF.
 #include "lib/unicode/unicodeConvert.h"
 
+#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -213,18 +214,28 @@ bool UTF8Validator_IsValidLen(const void* bytes, size_t length) {
     const auto* p = static_cast<const uint8_t*>(bytes);
     const uint8_t* end = p + length;
     while (p != end) {
-        // Nearly all text is ASCII: 32 bytes at a time while no byte has its top bit set.
+        // Most text is ASCII: whole words of it at a time, up to the first byte with its top bit
+        // set.
+        constexpr uint64_t kTopBits = 0x8080808080808080;
         while (end - p >= 32) {
             uint64_t words[4];
             memcpy(words, p, sizeof words);
-            if (((words[0] | words[1] | words[2] | words[3]) & 0x8080808080808080) != 0) {
+            if (((words[0] | words[1] | words[2] | words[3]) & kTopBits) != 0) {
                 break;
             }
             p += sizeof words;
         }
-        // Up to 32 bytes one by one, then the long steps get another chance.
-        const uint8_t* stop = end - p > 32 ? p + 32 : end;
-        while (p < stop) {
+        while (end - p >= 8) {
+            uint64_t word;
+            memcpy(&word, p, sizeof word);
+            if ((word & kTopBits) != 0) {
+                p += std::countr_zero(word & kTopBits) / 8;
+                break;
+            }
+            p += sizeof word;
+        }
+        // The character there, those of its kind behind it, and the last bytes of the text.
+        while (p != end && (*p >= 0x80 || end - p < 8)) {
             size_t step = WellFormedLength(p, end - p);
             if (step == 0) {
                 return false;
