@@ -9,6 +9,10 @@
 #include "lib/lock/userLockCore.h"
 #include "lib/log/log.h"
 
+#ifdef __SANITIZE_THREAD__
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace {
 
 void MXUserDumpSemaphore(const MXUserHeader* header);
@@ -87,8 +91,13 @@ void MXUser_DownSemaphore(MXUserSemaphore* semaphore) { Down(semaphore, __func__
 
 bool MXUser_TimedDownSemaphore(MXUserSemaphore* semaphore, uint32_t waitMs) {
     const timespec deadline = MXUserDeadline(waitMs);
-    return Down(semaphore, __func__, ETIMEDOUT,
-                [&](sem_t* native) { return sem_clockwait(native, CLOCK_MONOTONIC, &deadline); });
+    const bool taken = Down(semaphore, __func__, ETIMEDOUT, [&](sem_t* native) {
+        return sem_clockwait(native, CLOCK_MONOTONIC, &deadline);
+    });
+#ifdef __SANITIZE_THREAD__
+    __tsan_acquire(&semaphore->nativeSemaphore);  // it doesn't know sem_clockwait
+#endif
+    return taken;
 }
 
 bool MXUser_TryDownSemaphore(MXUserSemaphore* semaphore) {
