@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr LogLevel LEVELS[] = {
+constexpr LogLevel kLevels[] = {
     {LOG_LEVEL_PANIC, "panic", 'E'},        {LOG_LEVEL_ERROR, "error", 'E'},
     {LOG_LEVEL_WARNING, "warning", 'W'},    {LOG_LEVEL_AUDIT, "audit", 'A'},
     {LOG_LEVEL_NOTICE, "notice", 'I'},      {LOG_LEVEL_INFO, "info", 'I'},
@@ -29,10 +29,10 @@ constexpr LogLevel LEVELS[] = {
     {LOG_LEVEL_DEBUG + 8, "debug8", 'D'},   {LOG_LEVEL_DEBUG + 9, "debug9", 'D'},
     {LOG_LEVEL_DEBUG + 10, "debug10", 'D'},
 };
-constexpr const LogLevel& INFO = LEVELS[5];
+constexpr const LogLevel& kInfo = kLevels[5];
 
 // The buffer of long messages where the heap can't be used. One message at a time has it.
-char sharedBuffer[LOG_BUFFER_SIZE];
+char sharedBuffer[kLogBufferSize];
 constinit std::atomic<char*> sharedBufferFree = sharedBuffer;
 
 // A formatted message. Usual lines fit on the stack.
@@ -63,12 +63,12 @@ class Message {
     void FormatLong(const char* format, va_list args) {
         char* large = sharedBufferFree.exchange(nullptr, std::memory_order_acquire);
         if (large == nullptr && !VThread_IsInSignalHandler()) {
-            large = static_cast<char*>(malloc(LOG_BUFFER_SIZE));
+            large = static_cast<char*>(malloc(kLogBufferSize));
         }
         size_t size = sizeof small_;
         if (large != nullptr) {
             text_ = large;
-            size = LOG_BUFFER_SIZE;
+            size = kLogBufferSize;
             length_ = Str_Vsnprintf(text_, size, format, args);
         }
         if (length_ < 0) {
@@ -84,13 +84,13 @@ class Message {
 }  // namespace
 
 const LogLevel* Log_LookupLevel(int number) {
-    const auto row = std::ranges::find(LEVELS, number, &LogLevel::number);
-    return row == std::end(LEVELS) ? nullptr : row;
+    const auto row = std::ranges::find(kLevels, number, &LogLevel::number);
+    return row == std::end(kLevels) ? nullptr : row;
 }
 
 const LogLevel& Log_LevelOrInfo(int level) {
     const LogLevel* row = Log_LookupLevel(level);
-    return row == nullptr ? INFO : *row;
+    return row == nullptr ? kInfo : *row;
 }
 
 size_t Log_EndCutLine(char* buffer, size_t size) {
@@ -104,7 +104,7 @@ size_t Log_EndCutLine(char* buffer, size_t size) {
     return length;
 }
 
-int Log_MaxLineLength() { return LOG_BUFFER_SIZE - LogPrefix::MAX_LENGTH - 1; }
+int Log_MaxLineLength() { return kLogBufferSize - LogPrefix::kMaxLength - 1; }
 
 void LogV(int level, const char* format, va_list args) {
     ErrnoGuard keep;
@@ -142,14 +142,14 @@ void Log_HexDump(const char* prefix, const void* bytes, size_t length) {
 }
 
 void Log_HexDumpLevel(int level, const char* prefix, const void* bytes, size_t length) {
-    constexpr size_t BYTES_PER_LINE = 16;
+    constexpr size_t kBytesPerLine = 16;
     const auto* data = static_cast<const uint8_t*>(bytes);
-    for (size_t start = 0; start < length; start += BYTES_PER_LINE) {
-        char hex[3 * BYTES_PER_LINE + 1];
-        char text[BYTES_PER_LINE + 1] = {};
+    for (size_t start = 0; start < length; start += kBytesPerLine) {
+        char hex[3 * kBytesPerLine + 1];
+        char text[kBytesPerLine + 1] = {};
         memset(hex, ' ', sizeof hex - 1);
         hex[sizeof hex - 1] = '\0';
-        for (size_t i = 0; i < std::min(BYTES_PER_LINE, length - start); i++) {
+        for (size_t i = 0; i < std::min(kBytesPerLine, length - start); i++) {
             const uint8_t byte = data[start + i];
             hex[3 * i] = "0123456789abcdef"[byte >> 4];
             hex[3 * i + 1] = "0123456789abcdef"[byte & 15];

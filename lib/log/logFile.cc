@@ -31,7 +31,7 @@
 
 namespace {
 
-constexpr int MIN_ROTATE_SIZE = 100'000;
+constexpr int kMinRotateSize = 100'000;
 
 const char* OrUnknown(const char* text) { return text == nullptr ? "unknown" : text; }
 
@@ -137,16 +137,16 @@ FileOutput::FileOutput(const char* name, const LogSettings& settings, std::strin
               .milliseconds = settings.GetBool("log.useMilliseconds", true),
               .threadName = settings.GetBool("log.useThreadName", true),
               .levelDesignator = settings.GetBool("log.useLevelDesignator", true)} {
-    if (rotateSize_ > 0 && rotateSize_ < MIN_ROTATE_SIZE) {
+    if (rotateSize_ > 0 && rotateSize_ < kMinRotateSize) {
         Warning("%s: log.rotateSize (%ld) is too small. Set to %d.\n", "LogFileVariables",
-                rotateSize_, MIN_ROTATE_SIZE);
-        rotateSize_ = MIN_ROTATE_SIZE;
+                rotateSize_, kMinRotateSize);
+        rotateSize_ = kMinRotateSize;
     }
     const int bytesPerSec = settings.GetInt("log.throttleBytesPerSec", 1000);
     const bool nothingAfterThreshold = settings.GetBool("log.noLogAfterThreshold", false);
     throttle_.Configure(settings.GetInt("log.throttleThreshold", 1'000'000),
                         nothingAfterThreshold ? 0
-                        : bytesPerSec == 0    ? LogThrottle::UNLIMITED
+                        : bytesPerSec == 0    ? LogThrottle::kUnlimited
                                               : bytesPerSec);
 }
 
@@ -294,7 +294,7 @@ void FileOutput::CheckThrottle(const LogLineRecord& record, size_t length) {
 
 void FileOutput::WriteHeldBack() {
     LogLineRecord record;
-    static char text[LOG_BUFFER_SIZE];  // under the log lock
+    static char text[kLogBufferSize];  // under the log lock
     while (const size_t length = heldBack_.Pop(&record, text, sizeof text)) {
         WriteLine(record, {text, length});
     }
@@ -327,7 +327,7 @@ bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
         }
     }
 
-    char prefix[1 + LogPrefix::MAX_LENGTH] = "\n";
+    char prefix[1 + LogPrefix::kMaxLength] = "\n";
     size_t prefixLength = torn_ ? 1 : 0;
     if (record.lineStart) {
         prefixLength += prefix_.Write(record, prefix + prefixLength);

@@ -16,7 +16,7 @@ LogThrottle throttle;  // under the log lock
 void GuestLog_LogV(int level, const char* format, va_list args) {
     ErrnoGuard keep;
     std::string text = Str_Vasprintf(format, args).value_or("");
-    if (text.size() >= LOG_BUFFER_SIZE) {
+    if (text.size() >= kLogBufferSize) {
         text = "*ZRVTOOLS LONG LINE TRUNCATION*\n";
     } else if (!text.ends_with('\n')) {
         text += '\n';  // the guest begins no line that the host would end
@@ -57,7 +57,7 @@ void GuestLog_ReadConfig(CfgView* config) {
     const bool nothingAfterThreshold = config->GetBool(false, "qev.guestlog.noLogAfterThreshold");
     LogLock lock;
     throttle.Configure(threshold, nothingAfterThreshold ? 0
-                                  : bytesPerSec == 0    ? LogThrottle::UNLIMITED
+                                  : bytesPerSec == 0    ? LogThrottle::kUnlimited
                                   : bytesPerSec == 1000 ? 500
                                                         : bytesPerSec);
 }

@@ -24,7 +24,7 @@ struct LogLineRecord {
 
 class LogRing {
   public:
-    static constexpr uint32_t SIZE = 65536;
+    static constexpr uint32_t kSize = 65536;
 
     // Adds a piece, dropping the oldest lines that stand in its way. Text that can't fit at all is
     // ignored.
@@ -50,5 +50,5 @@ class LogRing {
     uint32_t read_ = 0;  // offset of the oldest piece
     uint32_t used_ = 0;  // bytes in use from there on, around the end
     uint32_t count_ = 0;
-    char bytes_[SIZE] = {};
+    char bytes_[kSize] = {};
 };

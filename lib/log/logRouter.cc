@@ -34,16 +34,16 @@ const char* logCompilationOption;
 
 namespace {
 
-constexpr int MAX_OUTPUTS = 10;
-constexpr uint32_t LOG_LOCK_RANK = 0xff000002;
+constexpr int kMaxOutputs = 10;
+constexpr uint32_t kLogLockRank = 0xff000002;
 
 // "logLock", made by the first line. Guards what stands below it.
 MXUserRecLock* logLock;
-LogOutput* outputs[MAX_OUTPUTS];
+LogOutput* outputs[kMaxOutputs];
 std::atomic<int> outputCount;  // read without the lock to tell whether there are any
 bool partialLine;              // the last piece didn't end its line
 bool replaying;                // a thread has `replayBuffer`
-char replayBuffer[LOG_BUFFER_SIZE];
+char replayBuffer[kLogBufferSize];
 
 constinit std::atomic<bool> lockFree = false;  // nobody takes logLock any more
 // Read without the lock, to tell early whether a line is wanted.
@@ -240,7 +240,7 @@ void ForkedChild() { lockFree = true; }
 
 void MakeLock() {
     if (__atomic_load_n(&logLock, __ATOMIC_ACQUIRE) == nullptr) {
-        MXUser_GetOrCreateRecLock(&logLock, "logLock", LOG_LOCK_RANK);
+        MXUser_GetOrCreateRecLock(&logLock, "logLock", kLogLockRank);
         static std::atomic<bool> registered = false;
         if (!registered.exchange(true)) {
             pthread_atfork(nullptr, nullptr, ForkedChild);
@@ -274,7 +274,7 @@ void UpdateLevels() {
 // A custom output stands alone, and there is one standard output stream.
 bool MayJoin(const LogOutput& output) {
     using Kind = LogOutput::Kind;
-    return outputCount < MAX_OUTPUTS &&
+    return outputCount < kMaxOutputs &&
            std::none_of(outputs, outputs + outputCount, [&](const LogOutput* other) {
                return other->name == output.name || other->kind == Kind::Custom ||
                       output.kind == Kind::Custom ||
@@ -530,7 +530,7 @@ bool Log_FreeOutput(LogOutput* output) {
 
 void Log_Shutdown() {
     ErrnoGuard keep;
-    LogOutput* former[MAX_OUTPUTS];
+    LogOutput* former[kMaxOutputs];
     int count;
     {
         LogLock lock;

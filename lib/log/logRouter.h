@@ -38,7 +38,7 @@ class LogOutput {
 // Which parts of a line's prefix an output writes.
 struct LogPrefix {
     // "2026-12-26T06:29:00.123Z| qev| I125: "
-    static constexpr size_t MAX_LENGTH = 128;
+    static constexpr size_t kMaxLength = 128;
 
     bool timeStamps = false;
     bool milliseconds = false;
@@ -98,7 +98,7 @@ void Log_Dispatch(const LogLevel& level, std::string_view text);
 size_t Log_WriteFully(int fd, std::string_view prefix, std::string_view text);
 
 // Room for the longest message.
-inline constexpr size_t LOG_BUFFER_SIZE = 32768;
+inline constexpr size_t kLogBufferSize = 32768;
 
 // Ends text that was cut to fit a buffer of `size` bytes with a newline, after a whole character.
 // Returns its length.

@@ -23,7 +23,7 @@ namespace {
 
 // ---- The system log --------------------------------------------------------------------------
 
-constexpr size_t MAX_SYSLOG_IDENT = 48;
+constexpr size_t kMaxSyslogIdent = 48;
 
 int SyslogPriority(int level) {
     switch (level) {
@@ -67,7 +67,7 @@ class SyslogOutput : public LogOutput {
     bool stalled_ = false;  // the daemon has let a line wait too long
     LogRing waiting_;
     char header_[128];  // of the line in `text_`, the next to be sent
-    char text_[LOG_BUFFER_SIZE];
+    char text_[kLogBufferSize];
     size_t textLength_ = 0;  // 0: there is none
 };
 
@@ -89,8 +89,8 @@ void SyslogOutput::Write(const LogLineRecord& record, std::string_view text) {
 }
 
 bool SyslogOutput::FormatNext() {
-    static constexpr char MONTHS[][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                         "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    static constexpr char kMonths[][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     LogLineRecord record;
     textLength_ = waiting_.Pop(&record, text_, sizeof text_);
     // "2026-12-26T06:29:00" becomes "Dec 26 06:29:00".
@@ -99,7 +99,7 @@ bool SyslogOutput::FormatNext() {
     const int day = 10 * (date[8] - '0') + date[9] - '0';
     Str_Snprintf(header_, sizeof header_,
                  "<%d>%s %2d %.8s %s[%d]: ", LOG_USER | SyslogPriority(record.level),
-                 MONTHS[(month + 11) % 12], day, date + strlen("2026-12-26T"), ident_.c_str(),
+                 kMonths[(month + 11) % 12], day, date + strlen("2026-12-26T"), ident_.c_str(),
                  getpid());
     return textLength_ > 0;
 }
@@ -165,7 +165,7 @@ class StdioOutput : public LogOutput {
                   .levelDesignator = settings.GetBool("log.useLevelDesignator.stdio", false)} {}
 
     void Write(const LogLineRecord& record, std::string_view text) override {
-        char prefix[LogPrefix::MAX_LENGTH];
+        char prefix[LogPrefix::kMaxLength];
         const size_t length = record.lineStart ? prefix_.Write(record, prefix) : 0;
         Log_WriteFully(STDOUT_FILENO, {prefix, length}, text);
     }
@@ -212,7 +212,7 @@ std::unique_ptr<LogOutput> Log_NewSyslogOutput(const char* appPrefix, const char
         ident = appPrefix == nullptr ? "zorvan" : appPrefix;
     }
     // Daemons end the ident at a blank or a bracket; anything else in it would forge their lines.
-    if (ident.size() > MAX_SYSLOG_IDENT ||
+    if (ident.size() > kMaxSyslogIdent ||
         !std::ranges::all_of(ident, [](unsigned char c) { return c > ' ' && c <= '~'; })) {
         return nullptr;
     }

@@ -9,7 +9,7 @@
 
 class LogThrottle {
   public:
-    static constexpr uint32_t UNLIMITED = UINT32_MAX;
+    static constexpr uint32_t kUnlimited = UINT32_MAX;
 
     // A rate of 0 lets nothing pass after the threshold.
     void Configure(uint32_t thresholdBytes, uint32_t bytesPerSec) {
@@ -18,7 +18,7 @@ class LogThrottle {
         bytesPerSec_ = bytesPerSec;
     }
     void Disable() {
-        bytesPerSec_ = UNLIMITED;
+        bytesPerSec_ = kUnlimited;
         throttled_ = false;
     }
     void SetBytes(uint64_t bytes) { bytes_ = bytes; }
@@ -29,7 +29,7 @@ class LogThrottle {
     // Counts bytes that somebody wants to write. True when the owner should be throttled now: the
     // rate is measured again after 5 seconds, while throttled after 60.
     bool Exceeds(size_t bytes) {
-        if (bytesPerSec_ == UNLIMITED) {
+        if (bytesPerSec_ == kUnlimited) {
             return false;
         }
         bytes_ += bytes;
@@ -53,7 +53,7 @@ class LogThrottle {
   private:
     bool throttled_ = false;
     uint32_t threshold_ = 0;
-    uint32_t bytesPerSec_ = UNLIMITED;
+    uint32_t bytesPerSec_ = kUnlimited;
     uint64_t bytes_ = 0;
     uint64_t lastCheckUs_ = 0;
     uint64_t bytesAtLastCheck_ = 0;

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr size_t MAX_FRAMES = 100;
+constexpr size_t kMaxFrames = 100;
 
 struct Frame {
     _Unwind_Context* context;
@@ -50,7 +50,7 @@ void Walk(size_t skipFrames, uint64_t lowestStackAddress, size_t maxFrames, Repo
                                    beforeInstruction ? instruction : instruction - 1});
                 state.reported++;
             }
-            const bool done = state.seen >= MAX_FRAMES || state.reported == state.maxFrames;
+            const bool done = state.seen >= kMaxFrames || state.reported == state.maxFrames;
             return done ? _URC_END_OF_STACK : _URC_NO_REASON;
         },
         &state);
@@ -67,9 +67,9 @@ size_t EndWithNull(void** frames, size_t count, size_t maxFrames) {
 
 __attribute__((noinline)) size_t Backtrace_Capture(size_t skipFrames, size_t maxFrames,
                                                    void** frames) {
-    void* all[MAX_FRAMES];
+    void* all[kMaxFrames];
     const size_t own = 1;  // this function's frame
-    const size_t wanted = std::min(own + skipFrames + maxFrames, MAX_FRAMES);
+    const size_t wanted = std::min(own + skipFrames + maxFrames, kMaxFrames);
     const size_t captured = backtrace(all, static_cast<int>(wanted));
     const size_t skipped = std::min(own + skipFrames, captured);
     std::copy(all + skipped, all + captured, frames);
@@ -99,7 +99,7 @@ __attribute__((noinline)) void Backtrace_Print(const BacktraceOptions* givenOpti
     const uint64_t lowest = options.lowestStackAddress != 0
                                 ? options.lowestStackAddress
                                 : reinterpret_cast<uint64_t>(__builtin_frame_address(0));
-    const size_t maxFrames = options.maxFrames == 0 ? MAX_FRAMES : options.maxFrames;
+    const size_t maxFrames = options.maxFrames == 0 ? kMaxFrames : options.maxFrames;
     const char* prefix = options.prefix;
     const char* suffix = options.suffix;
 

@@ -15,8 +15,8 @@ struct CoreDumpSymbolStyle {
 
 namespace {
 
-constexpr size_t MAX_TEXT = 2048;
-constexpr uint32_t CACHE_BUCKETS = 2048;
+constexpr size_t kMaxText = 2048;
+constexpr uint32_t kCacheBuckets = 2048;
 
 void FormatLegacy(const CoreDumpSymbolInfo& info, char* buffer, size_t size) {
     const auto orNull = [](const char* text) { return text == nullptr ? "(null)" : text; };
@@ -35,8 +35,8 @@ void FormatShort(const CoreDumpSymbolInfo& info, char* buffer, size_t size) {
 }
 
 void FormatVerbose(const CoreDumpSymbolInfo& info, char* buffer, size_t size) {
-    char module[MAX_TEXT] = "[no module data]";
-    char symbol[MAX_TEXT];
+    char module[kMaxText] = "[no module data]";
+    char symbol[kMaxText];
     if (info.objectPath != nullptr) {
         Str_Snprintf(module, sizeof module, "[%s base %#0*lx]", info.objectPath, 18,
                      info.objectBase);
@@ -88,20 +88,20 @@ const char* CoreDumpSymbolFormat(uintptr_t address, CoreDumpSymbolStyle* style, 
 
 std::string CoreDumpSymbolize(uintptr_t address, CoreDumpSymbolInfo* info,
                               CoreDumpSymbolStyle* style) {
-    char text[MAX_TEXT];
+    char text[kMaxText];
     *info = LookUp(address);
     OrDefault(style)->format(*info, text, sizeof text);
     return text;
 }
 
 const char* CoreDumpSymbolLookup(uintptr_t address, CoreDumpSymbolStyle* style) {
-    HashTable* cache = HashTable_GetOrAlloc(&OrDefault(style)->cache, CACHE_BUCKETS,
+    HashTable* cache = HashTable_GetOrAlloc(&OrDefault(style)->cache, kCacheBuckets,
                                             HASH_INT_KEY | HASH_FLAG_ATOMIC);
     char* known;
     if (HashTable_Lookup(cache, address, &known)) {
         return known;
     }
-    char text[MAX_TEXT];
+    char text[kMaxText];
     char* made = strdup(CoreDumpSymbolFormat(address, style, text, sizeof text));
     auto* kept = static_cast<char*>(HashTable_LookupOrInsert(cache, address, made));
     if (kept != made) {

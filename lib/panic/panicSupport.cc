@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int MAX_RESERVE_KB = 20'480;
+constexpr int kMaxReserveKb = 20'480;
 
 bool msgPostOnPanic = true;
 bool coreDumpOnPanic = true;
@@ -89,8 +89,8 @@ void Panic_ReserveCoreDumpSpace() {
     if (kilobytes == 0) {
         return;
     }
-    if (kilobytes < 0 || kilobytes > MAX_RESERVE_KB) {
-        kilobytes = MAX_RESERVE_KB;
+    if (kilobytes < 0 || kilobytes > kMaxReserveKb) {
+        kilobytes = kMaxReserveKb;
     }
     const size_t size = size_t{1024} * kilobytes;
     void* address = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

@@ -1,5 +1,4 @@
 // Configuration getters until the configuration is built: every key is absent.
-#include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "qev/pending/pending.h"
@@ -33,5 +32,3 @@ PENDING std::optional<std::string> Preference_GetString(const char* value, const
 PENDING std::optional<std::string> Preference_GetPathName(const char* value, const char*) {
     return Text(value);
 }
-
-PENDING std::unique_ptr<CfgView> CfgView_NewDictionary() { return nullptr; }

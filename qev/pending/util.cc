@@ -20,3 +20,11 @@ PENDING void Util_Backtrace(int bugNumber) {
     Backtrace_Print(&options, LogLine, nullptr);
 }
 PENDING std::optional<std::string> Hostinfo_OSFullName() { return {}; }
+PENDING UtilReadLine Util_ReadLine(FILE* stream, std::string* line, size_t) {
+    line->clear();
+    int c;
+    while ((c = fgetc(stream)) != EOF && c != '\n') {
+        line->push_back(static_cast<char>(c));
+    }
+    return c == EOF && line->empty() ? UtilReadLine::End : UtilReadLine::Line;
+}

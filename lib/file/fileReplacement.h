@@ -1,0 +1,35 @@
+// A file that takes another's place whole, or disappears: readers see the old contents or the new,
+// also after a crash.
+//
+//     FileReplacement file;
+//     if (file.Create(path, 0640) < 0 || !file.Write(text) || fsync(file.Fd()) != 0 ||
+//         file.Close() != 0 || file.Rename(path) != 0) {
+//         // errno tells why; the old file is untouched
+//     }
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <string_view>
+
+class FileReplacement {
+  public:
+    FileReplacement() = default;
+    ~FileReplacement();  // deletes the file unless it was renamed; keeps errno
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    // Opens a new file beside `target`. Returns its descriptor or -1.
+    int Create(const std::string& target, mode_t mode);
+    int Fd() const { return fd_; }
+    [[nodiscard]] bool Write(std::string_view text);
+    // The result of the system call; the last chance of the host to report a failed write.
+    int Close();
+    // Gives the file its place, and sees the new name through to the disk.
+    int Rename(const std::string& target);
+
+  private:
+    std::string path_;
+    int fd_ = -1;
+};
