@@ -328,7 +328,8 @@ bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
     }
 
     char prefix[1 + LogPrefix::kMaxLength] = "\n";
-    size_t prefixLength = torn_ ? 1 : 0;
+    const size_t lineEnd = torn_ ? 1 : 0;
+    size_t prefixLength = lineEnd;
     if (record.lineStart) {
         prefixLength += prefix_.Write(record, prefix + prefixLength);
     }
@@ -336,7 +337,7 @@ bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
     const size_t written = Log_WriteFully(file_.Get(), {prefix, prefixLength}, text);
     size_ += static_cast<int64_t>(written);
     if (written < length) {
-        discarded_ += length - written;
+        discarded_ += length - std::max(written, lineEnd);
         torn_ = torn_ || written > 0 || !record.lineStart;
         return false;
     }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lib/config/cfgView.h"
+#include "lib/log/log.h"
 #include "lib/log/logOutput.h"
 #include "lib/misc/testDirectory.h"
 
@@ -33,7 +34,12 @@ inline std::vector<std::string> LogTest_ReadLines(const std::string& path) {
 
 class LogTest : public testing::Test {
   protected:
-    ~LogTest() override { Log_Shutdown(); }
+    ~LogTest() override {
+        Log_Shutdown();
+        // Drops the lines that wait for an output.
+        Log_StartCustomOutput([](int, const char*) {}, LOG_LEVEL_NONE);
+        Log_Shutdown();
+    }
 
     // The output "file" at `path`, with level designators as the only prefix unless set otherwise.
     LogOutput* StartFile(const std::string& path, LogTestSettings settings = {}) {
