@@ -709,6 +709,23 @@ bool Dictionary_Set(Dictionary* dict, const DictionaryValue& value, CfgSection s
     return DictionarySetEx(dict, value, section, name, nullptr);
 }
 
+void Dictionary_CopySet(const Dictionary* from, Dictionary* to) {
+    for (const DictionaryEntry& entry : from->entries) {
+        if (entry.isDefault || entry.inFileOnly) {
+            continue;
+        }
+        const DictionaryName name(entry.name.Get());
+        const DictionaryEntry* old = DictionaryFind(to, name);
+        const bool encrypted = old != nullptr ? old->encrypted : entry.encrypted;
+        const DictionaryValue value = {Type::Text, DictionaryFileText(entry), 0, 0};
+        DictionarySetEx(to, value,
+                        encrypted        ? CfgSection::Encrypted
+                        : old != nullptr ? CfgSection::Plain
+                                         : CfgSection::Current,
+                        name, nullptr);
+    }
+}
+
 bool Dictionary_SetFromString(Dictionary* dict, std::string_view assignment, MsgList* messages) {
     const size_t equals = std::min(assignment.find('='), assignment.size());
     const std::string_view value = assignment.substr(std::min(equals + 1, assignment.size()));

@@ -237,6 +237,9 @@ void Dictionary_SetDoubleEncrypted(Dictionary*, double, const char* nameFormat,
                                    ...) DICTIONARY_FORMAT;
 #undef DICTIONARY_FORMAT
 
+// Sets every set entry of `from` in `to`, as untyped text.
+void Dictionary_CopySet(const Dictionary* from, Dictionary* to);
+
 // "name=value", untyped. The Add form refuses a name that the dictionary holds, with a message.
 // False when a message was due.
 bool Dictionary_SetFromString(Dictionary* dict, std::string_view assignment, MsgList* messages);

@@ -9,7 +9,9 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
+#include <utility>
 
 #include "lib/dict/dictionary.h"
 #include "lib/unicode/unicode.h"
@@ -19,6 +21,9 @@ namespace {
 
 enum class Step { None, Write, ShortWrite, Sync, Rename };
 Step failingStep = Step::None;
+
+// Runs once, while a new text is on its way to the disk.
+std::function<void()> duringSync;
 
 bool Fails(Step step, int error) {
     if (failingStep != step) {
@@ -75,7 +80,12 @@ ssize_t write(int fd, const void* bytes, size_t length) {
     }
     return syscall(SYS_write, fd, bytes, failingStep == Step::ShortWrite ? 1 : length);
 }
-int fsync(int fd) { return Fails(Step::Sync, EIO) ? -1 : static_cast<int>(syscall(SYS_fsync, fd)); }
+int fsync(int fd) {
+    if (duringSync) {
+        std::exchange(duringSync, nullptr)();
+    }
+    return Fails(Step::Sync, EIO) ? -1 : static_cast<int>(syscall(SYS_fsync, fd));
+}
 int rename(const char* from, const char* to) noexcept {
     return Fails(Step::Rename, EBUSY) ? -1 : static_cast<int>(syscall(SYS_rename, from, to));
 }
@@ -218,6 +228,16 @@ TEST_F(DictionaryFile, KeepsEditsOfOthers) {
     std::string expected = merged;
     expected.replace(expected.find("new=\"x\"   # why"), 15, "new = \"y\"");
     EXPECT_EQ(Get(), expected);
+}
+
+TEST_F(DictionaryFile, KeepsEditsMadeWhileItWrites) {
+    Put("a = 1\n");
+    const DictionaryPtr dict = Load();
+    Dictionary_SetInt32(dict.get(), 2, "a");
+    duringSync = [this] { Put("a = 1\nb = 3\n"); };
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = \"2\"\nb = 3\n");
+    EXPECT_EQ(FilesInDirectory(), 1);
 }
 
 TEST_F(DictionaryFile, PutsOnlyPathsIntoTheInterpreterLine) {

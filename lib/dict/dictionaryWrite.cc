@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <string>
 
 #include "lib/dict/dictionary.h"
@@ -19,6 +20,8 @@
 namespace {
 
 constexpr mode_t kNewFileMode = 0754;
+// Attempts to write between two changes that others make to the file.
+constexpr int kMaxAttempts = 10;
 
 // --- The text ---
 
@@ -195,23 +198,40 @@ void AppendOpenError(const std::string& path, int error, MsgList* messages) {
     }
 }
 
-// Puts the text in the file's place. `target` has no symbolic link at its end.
-bool ReplaceFile(const std::string& target, std::string_view text, MsgList* messages) {
-    struct stat old;
-    const bool exists = Posix_Stat(target, &old) == 0;
+// A file as it was at one moment; all zero where there was none.
+struct stat StatOrNone(const std::string& path) {
+    struct stat info;
+    if (Posix_Stat(path, &info) != 0) {
+        memset(&info, 0, sizeof info);
+    }
+    return info;
+}
+
+bool IsUntouched(const struct stat& a, const struct stat& b) {
+    return a.st_ino == b.st_ino && a.st_dev == b.st_dev && a.st_size == b.st_size &&
+           a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec;
+}
+
+enum class Replaced { Yes, No, Touched };
+
+// Puts the text in the place of the file that was `old`, unless somebody has touched that since.
+// `target` has no symbolic link at its end.
+Replaced ReplaceFile(const std::string& target, const struct stat& old, std::string_view text,
+                     MsgList* messages) {
+    const bool exists = old.st_nlink != 0;
     // The directory may allow what the file's own mode forbids.
     if (exists && Posix_EuidAccess(target, W_OK) != 0) {
         AppendOpenError(target, errno, messages);
-        return false;
+        return Replaced::No;
     }
     if (exists && !S_ISREG(old.st_mode)) {
         AppendOpenError(target, S_ISDIR(old.st_mode) ? EISDIR : EINVAL, messages);
-        return false;
+        return Replaced::No;
     }
     Replacement file;
     if (file.Create(target, exists ? 0600 : kNewFileMode) < 0) {
         AppendOpenError(target, errno, messages);
-        return false;
+        return Replaced::No;
     }
     if (!WriteAll(file.Fd(), text)) {
         const char* why = Err_LastErrnoString();
@@ -219,7 +239,7 @@ bool ReplaceFile(const std::string& target, std::string_view text, MsgList* mess
                        "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
                        "configuration file \"%s\": %s.\n",
                        target.c_str(), why);
-        return false;
+        return Replaced::No;
     }
     // Only root can give a file away; a group that we aren't in can't be kept either. Changing the
     // owner clears bits of the mode, which therefore comes last.
@@ -227,7 +247,7 @@ bool ReplaceFile(const std::string& target, std::string_view text, MsgList* mess
                     fchown(file.Fd(), static_cast<uid_t>(-1), old.st_gid) != 0 && errno != EPERM) ||
                    fchmod(file.Fd(), old.st_mode & 07777) != 0)) {
         AppendOpenError(target, errno, messages);
-        return false;
+        return Replaced::No;
     }
     if (fsync(file.Fd()) != 0) {
         const char* why = Err_LastErrnoString();
@@ -235,7 +255,7 @@ bool ReplaceFile(const std::string& target, std::string_view text, MsgList* mess
                        "@&!*@*@(msg.dictionary.writefile.sync)An error occurred while syncing "
                        "configuration file \"%s\": %s.\n",
                        target.c_str(), why);
-        return false;
+        return Replaced::No;
     }
     if (file.Close() != 0) {
         const char* why = Err_LastErrnoString();
@@ -243,7 +263,10 @@ bool ReplaceFile(const std::string& target, std::string_view text, MsgList* mess
                        "@&!*@*@(msg.dictionary.close)An error occurred while closing configuration "
                        "file \"%s\": %s.\n",
                        target.c_str(), why);
-        return false;
+        return Replaced::No;
+    }
+    if (!IsUntouched(old, StatOrNone(target))) {
+        return Replaced::Touched;
     }
     if (file.Rename(target) != 0) {
         const char* why = Err_LastErrnoString();
@@ -251,10 +274,10 @@ bool ReplaceFile(const std::string& target, std::string_view text, MsgList* mess
                        "@&!*@*@(msg.dictionary.writefile.atomicUpdate)An error occurred while "
                        "writing dictionary file \"%s\": %s.",
                        target.c_str(), why);
-        return false;
+        return Replaced::No;
     }
     SyncDirectoryOf(target);
-    return true;
+    return Replaced::Yes;
 }
 
 // The same bytes in another encoding; the old ones when they don't convert.
@@ -311,17 +334,23 @@ bool Dictionary_WriteToBuffer(Dictionary* dict, DictionaryEncrypt encrypt, std::
 bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* messages) {
     // A symbolic link stays; its target is replaced.
     const std::string target = Posix_RealPath(path).value_or(path);
-    DictionaryMergeFile(dict, target);
+    Replaced replaced = Replaced::Touched;
     std::string text;
-    if (!Dictionary_WriteToBuffer(dict, DictionaryEncrypt::Yes, &text)) {
-        MsgList_Append(
-            messages,
-            "@&!*@*@(msg.dictionary.writefile.export)An error occurred while exporting a "
-            "dictionary to a buffer.\n");
-        return false;
+    for (int attempt = 0; replaced == Replaced::Touched && attempt < kMaxAttempts; attempt++) {
+        const struct stat old = StatOrNone(target);
+        DictionaryMergeFile(dict, target);
+        if (!Dictionary_WriteToBuffer(dict, DictionaryEncrypt::Yes, &text)) {
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.dictionary.writefile.export)An error occurred while "
+                           "exporting a dictionary to a buffer.\n");
+            return false;
+        }
+        replaced = ReplaceFile(target, old, text, messages);
     }
-    const bool written = ReplaceFile(target, text, messages);
-    if (written) {
+    if (replaced == Replaced::Touched) {
+        AppendOpenError(target, EBUSY, messages);
+    }
+    if (replaced == Replaced::Yes) {
         for (DictionaryEntry& entry : dict->entries) {
             entry.inMemoryOnly &= !entry.changed;
             entry.changed = false;
@@ -330,7 +359,7 @@ bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* me
         DictionaryRememberFile(dict, target, text);
     }
     Dictionary_Wipe(&text);
-    return written;
+    return replaced == Replaced::Yes;
 }
 
 bool Dictionary_Write(Dictionary* dict, const std::string& path) {
