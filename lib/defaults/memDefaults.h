@@ -12,3 +12,6 @@ struct MemDefaults {
 
 // False when the host's memory size is unknown. The size is read once in the life of the process.
 [[nodiscard]] bool MemDefaults_GetHostMemoryLimits(MemDefaults* limits);
+
+// The same for a host with that many pages of 4,096 bytes.
+MemDefaults MemDefaults_ForHostPages(uint64_t pages);

@@ -14,10 +14,10 @@
 #include <cstring>
 
 #include "lib/dict/dictionaryInt.h"
+#include "lib/dict/formattedName.h"
 #include "lib/log/log.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/panic/panic.h"
-#include "lib/string/str.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msgList.h"
 
@@ -291,25 +291,6 @@ void Remove(Dictionary* dict, DictionaryEntry* entry) {
     DictionaryRemoveEntry(dict, entry);
 }
 
-// A printf-style name, cut at 1,023 bytes. Most names have nothing to format.
-class FormattedName {
-  public:
-    FormattedName(const char* format, va_list args) : name_(Format(format, args)) {}
-    const DictionaryName& Get() const { return name_; }
-
-  private:
-    std::string_view Format(const char* format, va_list args) {
-        if (strchr(format, '%') == nullptr) {
-            return std::string_view(format).substr(0, sizeof buffer_ - 1);
-        }
-        Str_Vsnprintf(buffer_, sizeof buffer_, format, args);
-        return buffer_;
-    }
-
-    char buffer_[1024];
-    DictionaryName name_;
-};
-
 }  // namespace
 
 // Bytes fold by setting the bit that tells the cases of a letter apart. Other bytes that this
@@ -415,15 +396,15 @@ void Dictionary_Clear(Dictionary* dict) {
 
 DictionaryPtr Dictionary_Clone(Dictionary* dict) {
     DictionaryPtr clone = Dictionary_Create();
-    if (dict->seal != nullptr) {
-        clone->seal = dict->seal->Clone();
-        if (clone->seal == nullptr) {
-            return nullptr;
-        }
+    if (!Dictionary_CopyEncryption(clone.get(), dict)) {
+        return nullptr;
     }
     clone->currentEncrypted = dict->currentEncrypted;
     clone->encoding = dict->encoding;
     clone->modified = true;
+    clone->seenPath = dict->seenPath;
+    clone->seenHash = dict->seenHash;
+    clone->removed = dict->removed;
     for (const DictionaryEntry& entry : dict->entries) {
         if (!entry.isDefault) {
             DictionaryEntry* copy = DictionaryAddEntry(clone.get(), entry.name.Get());

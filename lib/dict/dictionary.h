@@ -26,6 +26,8 @@
 
 #include "lib/dict/cfgSection.h"
 
+struct KeyLocatorState;
+struct KeySafeUserRing;
 struct MsgList;
 enum class UnicodeEncoding : int32_t;
 struct Dictionary;
@@ -308,3 +310,28 @@ bool Dictionary_MakeExecutable(const std::string& path);
 UnicodeEncoding Dictionary_GetEncoding(const Dictionary* dict);
 // False, with nothing changed, when a value can't be written in the encoding.
 bool Dictionary_ChangeEncoding(Dictionary* dict, UnicodeEncoding encoding);
+
+// --- Encryption ---
+//
+// An encrypted dictionary keeps some of its entries in a sealed section
+// (lib/dict/dictionarySeal.h). Once loaded it is locked: it shows only its plain entries. Unlocked,
+// it shows both sections, and writes the sealed one sealed.
+//
+// Entries that are set without naming a section join the current one: the sealed section, unless
+// "encryption.unspecified.default" says "plain".
+
+bool Dictionary_IsEncrypted(const Dictionary* dict);  // locked or unlocked
+
+// True also when there is nothing to unlock. The locator state and the ring may be null. After a
+// failure the dictionary is of no use.
+[[nodiscard]] bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* keyLocator,
+                                     const KeySafeUserRing* ring, MsgList* messages);
+[[nodiscard]] bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path,
+                                            KeyLocatorState* keyLocator,
+                                            const KeySafeUserRing* ring, MsgList* messages);
+
+// Seals the dictionary under a new key for the users of the ring, or makes it plain when the ring
+// is null. What is sealed in a locked dictionary is lost. On failure the dictionary is plain.
+[[nodiscard]] bool Dictionary_Rekey(Dictionary* dict, const KeySafeUserRing* ring);
+// Gives `dict` the key safe and the key of `from`. On failure the dictionary is plain.
+[[nodiscard]] bool Dictionary_CopyEncryption(Dictionary* dict, const Dictionary* from);

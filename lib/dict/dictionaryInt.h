@@ -119,3 +119,8 @@ DictionaryFileStatus DictionaryReadFile(const char* path, std::string* text, int
 void DictionaryRememberFile(Dictionary* dict, const std::string& path, std::string_view text);
 // Takes over the lines that somebody has changed in the file, if it isn't the text last seen there.
 void DictionaryMergeFile(Dictionary* dict, const std::string& path);
+
+// --- Encryption ---
+
+// Back to a plain dictionary that keeps its entries.
+void DictionaryClearEncryption(Dictionary* dict);

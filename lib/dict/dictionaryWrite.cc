@@ -58,7 +58,7 @@ const DictionaryEntry* Serialise(Dictionary* dict, std::string* plain, std::stri
         .append("\"\n");
     for (; line != dict->lines.end(); ++line) {
         DictionaryEntry* entry = line->entry;
-        if (entry == nullptr || (!entry->changed && !entry->encrypted)) {
+        if (entry == nullptr || (!entry->changed && (!entry->encrypted || entry->isDefault))) {
             plain->append(line->text.Get()).push_back('\n');
             continue;
         }

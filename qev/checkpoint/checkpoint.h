@@ -11,7 +11,7 @@
 #include <optional>
 #include <string>
 
-class MsgList;
+struct MsgList;
 struct CheckpointState;
 struct Device;
 
@@ -67,6 +67,8 @@ CheckpointMode Checkpoint_GetMode();
 bool Checkpoint_IsGroupMissing(const CheckpointState* state);
 // True when the checkpoint being restored is a suspended state rather than a snapshot.
 bool Checkpoint_IsResume(const CheckpointState* state);
+// True when a fault-tolerant pair keeps its two machines in step with it.
+bool Checkpoint_IsFaultTolerance(const CheckpointState* state);
 
 // Item calls: save or restore one named variable. The name has 1 to 63 bytes; an index of -1 means
 // none, and the second goes only with the first. True on success; when restoring, false means that

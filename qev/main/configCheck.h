@@ -8,7 +8,7 @@
 // Checks every entry of the machine's configuration. False when a rule refuses one; the messages
 // are pending.
 bool ConfigCheck_CheckConfig();
-// The same at start-up: tells the user and marks the process, which then refuses to power on.
+// The same at start-up, and tells the user. The process must not power the machine on then.
 bool ConfigCheck_PowerOnCheck();
 // One change. False, with a pending message, when a rule refuses it. Any thread.
 bool ConfigCheck_ValidateEntry(const std::string& key, const std::string& value);

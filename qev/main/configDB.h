@@ -57,7 +57,7 @@ void ConfigDB_Log();
 // A value in the type of the default. When no layer holds the key, `defaultLayer` records a
 // default other than a boolean, a null string, 0 or -1: it answers later queries of the key.
 DictionaryValue ConfigDB_Get(const DictionaryValue& defaultValue, ConfigLayer defaultLayer,
-                             const std::string& key, CfgSection section = CfgSection::Current);
+                             const DictionaryName& key, CfgSection section = CfgSection::Current);
 
 #define CONFIGDB_FORMAT __attribute__((format(printf, 2, 3)))
 // Only the plain or the encrypted section of an encrypted configuration.
@@ -81,7 +81,7 @@ std::optional<std::string> ConfigDB_GetEnum(const char* defaultValue, const char
 std::optional<std::string> ConfigDB_GetAsString(const char* keyFormat, ...)
     __attribute__((format(printf, 1, 2)));
 std::optional<std::string> ConfigDB_GetAsStringInDictionary(ConfigLayer layer,
-                                                            const std::string& key, CfgSection);
+                                                            const DictionaryName& key, CfgSection);
 
 // A list of bit numbers ("0,2"), "all", or "default" for the default mask, which also answers for
 // a list with anything else in it.
@@ -91,14 +91,15 @@ uint64_t ConfigDB_GetBitmask64(uint64_t defaultMask, const std::string& key);
 // -1, 0 or 1: "config.version" is below, equal to or above `version`.
 int ConfigDB_CompareConfigVersion(int32_t version);
 
-bool ConfigDB_IsDefinedInDictionary(ConfigLayer layer, const std::string& key);  // defaults count
+bool ConfigDB_IsDefinedInDictionary(ConfigLayer layer,
+                                    const DictionaryName& key);  // defaults count
 
 // --- Changes ---
 //
 // The rules of the installation (qev/main/configCheck.h) and the global settings can refuse a
 // change; the user is told then.
 
-void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const std::string& key,
+void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const DictionaryName& key,
                   CfgSection section = CfgSection::Current);
 void ConfigDB_SetTyped(const DictionaryValue& value, const char* keyFormat, ...) CONFIGDB_FORMAT;
 void ConfigDB_SetText(const char* value, const char* keyFormat, ...) CONFIGDB_FORMAT;
@@ -124,7 +125,7 @@ bool ConfigDB_SetAny(const std::string& value, const std::string& key);
 
 // Removes every key with the prefix from every layer. True when the machine's file lost one.
 bool ConfigDB_UnsetByPrefix(const char* prefixFormat, ...) __attribute__((format(printf, 1, 2)));
-bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const std::string& key);
+bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const DictionaryName& key);
 void ConfigDB_ClearDictionary(ConfigLayer layer);
 
 // --- Staging ---
@@ -141,14 +142,14 @@ void ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent);
 
 // --- Iteration ---
 //
-// Over copies, so that visitors may take their time and call back in. The visitor returns false to
-// end. The results are the numbers of entries visited.
+// Over copies of the set entries, so that visitors may take their time and call back in. The
+// visitor returns false to end. The results are the numbers of entries visited.
 
 // The machine's file, staged changes and this run's values, merged: the configuration in effect.
-int ConfigDB_Iterate(const DictionaryVisitor& visitor, bool includeDefaults);
-int ConfigDB_IterateDictionary(const DictionaryVisitor& visitor, bool includeDefaults,
-                               ConfigLayer layer);
-// Every layer in search order; `file` is empty for one without a file.
+int ConfigDB_Iterate(const DictionaryVisitor& visitor);
+int ConfigDB_IterateDictionary(const DictionaryVisitor& visitor, ConfigLayer layer);
+// Every layer in search order; `file` is empty for one without a file. The index counts within the
+// layer.
 using ConfigLayerVisitor = std::function<bool(const std::string& name, const std::string& text,
                                               const std::string& file, int index)>;
-void ConfigDB_IterateLayers(const ConfigLayerVisitor& visitor, bool includeDefaults);
+void ConfigDB_IterateLayers(const ConfigLayerVisitor& visitor);

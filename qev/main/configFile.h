@@ -13,6 +13,8 @@
 
 #include "lib/dict/dictionary.h"
 
+struct KeyLocatorState;
+
 // Makes the file the machine's configuration. On failure the previous one stays, and messages are
 // pending for the caller to post.
 [[nodiscard]] bool ConfigDB_Load(const std::string& path);
@@ -45,3 +47,5 @@ DictionaryPtr ConfigDB_CloneConfig();
 
 // The configuration's own section is sealed.
 bool ConfigDB_IsDictionaryEncrypted();
+// Where the machine's keys are looked for; null while there is none.
+KeyLocatorState* ConfigDB_GetKeyLocator();

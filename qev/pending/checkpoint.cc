@@ -9,6 +9,7 @@ PENDING void Checkpoint_UnregisterGroup(const std::string&) {}
 PENDING CheckpointMode Checkpoint_GetMode() { return CHECKPOINT_MODE_IDLE; }
 PENDING bool Checkpoint_IsGroupMissing(const CheckpointState*) { return false; }
 PENDING bool Checkpoint_IsResume(const CheckpointState*) { return false; }
+PENDING bool Checkpoint_IsFaultTolerance(const CheckpointState*) { return false; }
 
 #define PENDING_ITEM(Kind, Type)                                                     \
     PENDING bool Checkpoint_##Kind(CheckpointState*, const char*, int, int, Type*) { \

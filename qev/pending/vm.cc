@@ -20,3 +20,11 @@ PENDING void Device_LockWithVMLockHeld(MXUserRecLock* lock) {
     }
     MXUser_AcquireRecLock(vmLock);
 }
+
+// Devices aren't kept: nothing powers them off, saves or connects them.
+struct DeviceRegistration {};
+PENDING Device::Device(std::string deviceName, const DeviceOps* deviceOps)
+    : name(std::move(deviceName)), ops(deviceOps) {}
+PENDING Device::~Device() = default;
+PENDING void Device_Register(Device* device) { delete device; }
+PENDING void Device_DefaultPowerOff(Device* device) { delete device; }

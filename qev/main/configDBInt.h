@@ -1,0 +1,44 @@
+// The state behind the layered configuration, for configDB.cc and configFile.cc.
+#pragma once
+
+#include <string>
+#include <thread>
+
+#include "lib/dict/dictionary.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "qev/main/configDB.h"
+
+// "configDBLock". Guards everything below; not held while messages are shown, callbacks run or
+// other modules are called.
+MXUserExclLock* ConfigDBLock();
+
+// Plain pointers, so that threads which still ask while the process ends find them empty instead of
+// destroyed.
+extern Dictionary* Dictionaries[kConfigLayers];
+extern const std::string* DictionaryFiles[kConfigLayers];  // null for a layer without a file
+
+struct ConfigDBState {
+    bool staging = false;
+    std::thread::id stagingThread;
+    int settingLogLevel = LOG_LEVEL_INFO;
+
+    // The machine's file, see configFile.cc. Empty while none is loaded.
+    std::string path;
+    std::string givenName;
+};
+ConfigDBState& ConfigDBGetState();
+
+// Takes the dictionary, with the file that it was read from.
+void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& file);
+
+// Logs a change of the machine's file layer. Called without the lock.
+void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value);
+void ConfigDBLogUnset(const DictionaryName& key);
+
+// The section of an encrypted configuration that a key of a client's choice belongs to.
+CfgSection ConfigDBSectionOf(const std::string& key);
+
+// ConfigDB_SetAny with the lock held. The messages are the caller's to show. True when the
+// machine's file layer has changed: the caller logs it once the lock is released.
+bool ConfigDBSetAnyNoLock(const std::string& value, const std::string& key, MsgList* messages);

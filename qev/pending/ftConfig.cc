@@ -1,0 +1,11 @@
+// Fault-tolerant pairs: their configurations can't be brought in line.
+#include "lib/ftConfig/ftConfig.h"
+
+#include "qev/pending/pending.h"
+
+PENDING bool FT_SyncConfigDicts(FTDiskNames, FTUniqueNames, Dictionary*, const std::string&,
+                                const std::string&, Dictionary*, const std::string&,
+                                const std::string&) {
+    LOG_PENDING_ONCE();
+    return false;
+}
