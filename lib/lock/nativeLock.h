@@ -6,6 +6,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "lib/thread/vthread.h"
+
 // Its owner may acquire it again. Owner and count change only with the mutex held; they are atomic
 // because every thread reads the owner to see whether it is the one, and plain loads and stores
 // suffice for that: a thread finds its own id there only while it owns the lock.
@@ -17,7 +19,7 @@ class MXUserNativeLock {
     MXUserNativeLock& operator=(const MXUserNativeLock&) = delete;
 
     void Acquire() {
-        const pthread_t self = ThisThread();
+        const VThreadID self = VThread_CurID();
         if (Owner() == self) {
             SetCount(Count() + 1);
             return;
@@ -27,7 +29,7 @@ class MXUserNativeLock {
     }
 
     bool TryAcquire() {
-        const pthread_t self = ThisThread();
+        const VThreadID self = VThread_CurID();
         if (Owner() == self) {
             SetCount(Count() + 1);
             return true;
@@ -50,7 +52,7 @@ class MXUserNativeLock {
         }
     }
 
-    bool IsHeldByCaller() const { return Owner() == ThisThread(); }
+    bool IsHeldByCaller() const { return Owner() == VThread_CurID(); }
     int32_t Count() const { return count_.load(std::memory_order_relaxed); }
     const void* OwnerAddress() const { return &owner_; }
 
@@ -62,25 +64,21 @@ class MXUserNativeLock {
         const int result = deadline == nullptr ? pthread_cond_wait(condition, &mutex_)
                                                : pthread_cond_clockwait(condition, &mutex_,
                                                                         CLOCK_MONOTONIC, deadline);
-        Take(ThisThread(), count);
+        Take(VThread_CurID(), count);
         return result;
     }
 
   private:
-    static constexpr pthread_t kNobody = ~pthread_t{0};
+    static constexpr VThreadID kNobody = ~VThreadID{0};
 
-    // pthread_self without the cost of a call.
-    static pthread_t ThisThread() {
-        return reinterpret_cast<pthread_t>(__builtin_thread_pointer());
-    }
-    pthread_t Owner() const { return owner_.load(std::memory_order_relaxed); }
+    VThreadID Owner() const { return owner_.load(std::memory_order_relaxed); }
     void SetCount(int32_t count) { count_.store(count, std::memory_order_relaxed); }
-    void Take(pthread_t owner, int32_t count) {
+    void Take(VThreadID owner, int32_t count) {
         owner_.store(owner, std::memory_order_relaxed);
         SetCount(count);
     }
 
     pthread_mutex_t mutex_ = PTHREAD_MUTEX_INITIALIZER;
     std::atomic<int32_t> count_ = 0;  // acquisitions of the owner
-    std::atomic<pthread_t> owner_ = kNobody;
+    std::atomic<VThreadID> owner_ = kNobody;
 };

@@ -265,8 +265,6 @@ void VThread_ExitThread(bool clean) {
 
 // ---- The calling thread ----------------------------------------------------------------------
 
-VThreadID VThread_CurID() { return pthread_self(); }
-
 const char* VThread_CurName() {
     if (self.name[0] == '\0') {
         Str_Sprintf(self.name, sizeof self.name, "host-%lu", KernelThreadId());

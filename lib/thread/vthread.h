@@ -42,7 +42,8 @@ void VThread_DestroyThread(VThreadID id);
 
 // ---- The calling thread ----------------------------------------------------------------------
 
-VThreadID VThread_CurID();
+// The value of pthread_self without the cost of a call.
+inline VThreadID VThread_CurID() { return reinterpret_cast<VThreadID>(__builtin_thread_pointer()); }
 
 // Valid until the calling thread changes its name or ends. A thread without a name takes "host-"
 // and the kernel's thread id. Allowed in signal handlers.

@@ -5,12 +5,15 @@
 // variable "mxState", which exists while a machine is powered on. Process code normally takes a
 // shared lock as the ordinary recursive lock that MX_CreateBoundRecLock returns.
 //
-// All calls may be made on any thread. A call that the host refuses ends the process, and so does
-// running out of the pool's 6,208 semaphores.
+// All calls may be made on any thread; the records of locks, semaphores and events need an Init
+// call before any other and may be copied by nobody. A call that the host refuses ends the process,
+// and so does running out of the pool's 6,208 semaphores.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+
+#include "lib/lock/wakeFds.h"
 
 struct MXUserRecLock;
 
@@ -50,8 +53,7 @@ MXUserRecLock* MX_CreateBoundRecLock(MXRecLock* lock, uint32_t rank);
 
 // A count of units with a descriptor to sleep on.
 struct MXSemaUL {
-    int32_t readFd;              // readable when a unit may be there; -1 in an invalid semaphore
-    int32_t writeFd;             // the same for an event descriptor
+    WakeFds fds;                 // readable when a unit may be there; -1 in an invalid semaphore
     std::atomic<int32_t> count;  // available units
     uint32_t reserved;
 };
@@ -87,8 +89,9 @@ int MX_GetEventFd(const MXEvent* event);             // to poll for readability;
 
 // ---- The layer -------------------------------------------------------------------------------
 
-// Run by the "Mutex" module when the machine powers on and off. Teardown closes the semaphores of
-// all locks that still exist.
+// Run by the "Mutex" module when the machine powers on and off. Setup also lets the lock library
+// bind recursive locks to shared ones. Teardown closes the semaphores of all locks that still
+// exist.
 void MX_Setup();
 void MX_Teardown();
 
