@@ -24,6 +24,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
@@ -96,8 +97,29 @@ std::optional<std::string> ConvertWithIcu(const char* sourceName, std::string_vi
 
 // The host's iconv
 
+// Encodings that it has under another name than ICU.
+const char* HostName(const char* name) {
+    static constexpr std::pair<const char*, const char*> kNames[] = {
+        {"ISO_646.irv:1983", "US-ASCII"}, {"KS_C_5601-1987", "EUC-KR"},
+        {"windows-949-2000", "UHC"},      {"ibm-1363_P11B-1998", "UHC"},
+        {"ibm-943_P130-1999", "IBM943"},  {"ibm-1386", "GBK"},
+        {"ibm-1373_P100-2002", "CP950"},  {"ibm-874", "IBM874"},
+        {"IBM00858", "IBM858"},           {"Windows-737", "CP737"},
+        {"ISO-8859-6-E", "ISO-8859-6"},   {"ISO-8859-6-I", "ISO-8859-6"},
+        {"ISO-8859-8-E", "ISO-8859-8"},   {"ISO-8859-8-I", "ISO-8859-8"},
+        {"ISO-10646-UCS-2", "UCS-2BE"},   {"ISO-10646-UCS-4", "UCS-4BE"},
+    };
+    for (const auto& [icuName, hostName] : kNames) {
+        if (strcasecmp(name, icuName) == 0) {
+            return hostName;
+        }
+    }
+    return name;
+}
+
 class Iconv {
   public:
+    // Names as the host has them.
     Iconv(const char* sourceName, const char* targetName)
         : handle_(iconv_open(targetName, sourceName)) {}
     ~Iconv() {
@@ -218,6 +240,8 @@ std::optional<std::string> RepairFromUtf8(std::string_view text, const char* tar
 
 std::optional<std::string> ConvertWithIconv(const char* sourceName, std::string_view bytes,
                                             const char* targetName, CodeSetErrors errors) {
+    sourceName = HostName(sourceName);
+    targetName = HostName(targetName);
     if (errors != CodeSetErrors::Stop) {
         bool substitute = errors == CodeSetErrors::Substitute;
         std::optional<std::string> text =

@@ -6,7 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,10 +27,10 @@ enum class UnicodeEncoding : int32_t {
     Windows1252 = 35,
 };
 
-// Reads the host's encoding and replaces the arguments and the environment by UTF-8 copies that
-// live as long as the process. First call of main; further calls do nothing. Ends the process when
-// the host's encoding isn't supported.
-void Unicode_InitProcess(int argumentCount, char*** arguments, char*** environment);
+// Reads the host's encoding and replaces the arguments and the environment, lists that a null ends,
+// by UTF-8 copies that live as long as the process. First call of main; further calls do nothing.
+// Ends the process when the host's encoding isn't supported.
+void Unicode_InitProcess(char*** arguments, char*** environment);
 
 // Encodings
 
@@ -54,13 +53,11 @@ std::vector<std::string> Unicode_AllocList(const char* const* list, UnicodeEncod
 
 // Empty when the text has no form in the encoding, and for Local also when it isn't valid UTF-8.
 std::optional<std::string> Unicode_GetAllocBytes(std::string_view text, UnicodeEncoding encoding);
-// Empty as a whole when one text has no form.
-std::optional<std::vector<std::string>> Unicode_GetAllocBytesList(
-    std::span<const std::string> texts, UnicodeEncoding encoding);
 bool Unicode_CanConvertTo(std::string_view text, UnicodeEncoding encoding);
-// Copies as many whole characters as fit, and a zero unit. `size` is in bytes and at least 1, for
-// UTF-16LE 2. True when all of the text fitted; `copied` receives the bytes without the zero unit
-// and may be null. Text without a form in the encoding copies nothing.
+// Copies what fits, and a zero unit. `size` is in bytes and has room for that unit at least. UTF-8
+// and UTF-16 are cut after a whole character, other encodings after a whole unit. True when all of
+// the text fitted; `copied` receives the bytes without the zero unit and may be null. Text without
+// a form in the encoding copies nothing.
 bool Unicode_CopyBytes(void* destination, std::string_view text, size_t size, size_t* copied,
                        UnicodeEncoding encoding);
 // Bytes that the text needs at most in the encoding, terminator included.
@@ -76,8 +73,9 @@ std::string Unicode_EscapeBuffer(const void* bytes, ptrdiff_t length, UnicodeEnc
 
 // Operations on characters
 //
-// Positions and lengths count code points; a length of -1 means to the end. Invalid text ends the
-// process, except in Unicode_LengthInCodePoints, which returns -1.
+// Positions and lengths count code points; a length of -1 means to the end, and what lies beyond
+// the end is left out. Invalid text ends the process, except in Unicode_LengthInCodePoints, which
+// returns -1.
 
 ptrdiff_t Unicode_LengthInCodePoints(std::string_view text);
 std::string Unicode_Substr(std::string_view text, ptrdiff_t start, ptrdiff_t length);
