@@ -167,8 +167,8 @@ uint32_t Util_Djb2Hash(std::string_view text) {
 
 uint16_t InetCsum_Partial(const void* data, size_t length) {
     const auto* bytes = static_cast<const uint8_t*>(data);
-    uint64_t sum = 0;
-    const auto add = [&sum](uint64_t word) { sum += word + (sum + word < sum); };
+    uint64_t sum = 0;  // of halves, so that it can't overflow
+    const auto add = [&sum](uint64_t word) { sum += (word & 0xFFFFFFFF) + (word >> 32); };
     for (; length >= 8; length -= 8, bytes += 8) {
         add(LoadWord(bytes));
     }

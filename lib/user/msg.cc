@@ -14,7 +14,7 @@
 
 #include <strings.h>
 
-#include <algorithm>
+#include <iterator>
 #include <utility>
 
 const char* const Msg_Severities[5] = {
@@ -36,6 +36,11 @@ const char* const Msg_YesNoButtons[] = {"@&!*@*@(button.yes)_Yes", "@&!*@*@(butt
 MXUserRecLock* MsgLock() {
     static MXUserRecLock* lock;
     return MXUser_GetOrCreateRecLock(&lock, "msgLock", 0xfeffffff);
+}
+
+const char* MsgTitle(MsgSeverity severity) {
+    const size_t index = static_cast<size_t>(severity);
+    return MsgFmt_English(Msg_Severities[index < std::size(Msg_Severities) ? index : 0]);
 }
 
 namespace {
@@ -118,8 +123,7 @@ Answered IsAnswered(const char* const* buttons, unsigned defaultButton, const ch
 
 void Post(MsgSeverity severity, const std::string& id, const MsgList& list) {
     const MsgCallbacks callbacks = EffectiveCallbacks();
-    const size_t title = std::min(static_cast<size_t>(severity), std::size(Msg_Severities) - 1);
-    LogList("Msg_Post", MsgFmt_English(Msg_Severities[title]), list);
+    LogList("Msg_Post", MsgTitle(severity), list);
     if (callbacks.postHook != nullptr) {
         callbacks.postHook(severity, list);
     }

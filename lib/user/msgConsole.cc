@@ -37,9 +37,7 @@ void PrintTitled(const char* title, const std::string& text) {
 }
 
 void Post(MsgSeverity severity, const char*, const std::string& text) {
-    const size_t index = static_cast<size_t>(severity);
-    const char* title = Msg_Severities[index < std::size(Msg_Severities) ? index : 0];
-    Posix_Fprintf(stderr, "\n%s %s:\n%s\n", ProductState_GetName(), MsgFmt_English(title),
+    Posix_Fprintf(stderr, "\n%s %s:\n%s\n", ProductState_GetName(), MsgTitle(severity),
                   text.c_str());
 }
 

@@ -7,6 +7,9 @@
 // "msgLock": guards the callbacks, the locale and the catalog.
 MXUserRecLock* MsgLock();
 
+// In English; other severities are shown as information.
+const char* MsgTitle(MsgSeverity severity);
+
 // Drops catalog and locale.
 void MsgLocale_Exit();
 

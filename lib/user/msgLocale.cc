@@ -38,7 +38,7 @@ std::string Format(std::string_view id, const char* english, const MsgFmt_Args& 
         if (std::optional<std::string> text = MsgFmt_Asprintf(translation->c_str(), args)) {
             return *std::move(text);
         }
-        Log("%s: The translation of '%.*s' doesn't fit its arguments.\n", "Msg",
+        Log("Msg: The translation of '%.*s' doesn't fit its arguments.\n",
             static_cast<int>(id.size()), id.data());
     }
     return MsgFmt_Asprintf(english, args).value_or(english);
