@@ -19,6 +19,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "lib/lock/userLock.h"
@@ -235,15 +236,21 @@ void Park(const LogLevel& level, std::string_view text) {
 
 // ---- The log lock ----------------------------------------------------------------------------
 
-// A child process has one thread, and another may have held the lock in its parent.
-void ForkedChild() { lockFree = true; }
+// A child process has only the thread that forked, and gets the log whole: nobody else is inside at
+// that moment.
+struct ForkHold {
+    LogLock log;
+    ParkedLock parked;
+};
+std::optional<ForkHold> forkHold;
 
 void MakeLock() {
     if (__atomic_load_n(&logLock, __ATOMIC_ACQUIRE) == nullptr) {
         MXUser_GetOrCreateRecLock(&logLock, "logLock", kLogLockRank);
         static std::atomic<bool> registered = false;
         if (!registered.exchange(true)) {
-            pthread_atfork(nullptr, nullptr, ForkedChild);
+            const auto leave = [] { forkHold.reset(); };
+            pthread_atfork([] { forkHold.emplace(); }, leave, leave);
         }
     }
 }
@@ -368,7 +375,7 @@ LogLock::LogLock() {
         MakeLock();
         if (MXUser_IsInPanic()) {
             // The panic must be told, whatever became of the thread that has the lock.
-            locked_ = TryLockFor(2000);
+            locked_ = TryLockFor(1000);
             if (!locked_) {
                 lockFree = true;
             }
@@ -550,7 +557,7 @@ void Log_Shutdown() {
 void Log_DisableThrottling() {
     ErrnoGuard keep;
     LogLock lock;
-    for (int i = 0; i < outputCount; i++) {
+    for (int i = 0; lock.Entered() && i < outputCount; i++) {
         outputs[i]->DisableThrottling();
     }
 }

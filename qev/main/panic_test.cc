@@ -1,0 +1,224 @@
+// The report that a panic leaves, whichever thread it happens on and whatever that was doing.
+#include "lib/panic/panic.h"
+
+#include <gmock/gmock.h>
+#include <malloc.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
+
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/log/logRouter.h"
+#include "lib/log/logTest.h"
+#include "lib/panic/panicSupport.h"
+#include "lib/pollDefault/pollDefault.h"
+#include "lib/sig/sig.h"
+#include "lib/thread/vthread.h"
+#include "qev/main/panicCalls.h"
+#include "qev/main/vm.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+void (*whenPluginsAreTold)() = nullptr;
+
+class PanicTest : public LogTest {
+  protected:
+    // Runs `fn` in a process of its own, whose log goes to the test's file. Returns its exit
+    // status.
+    int RunProcess(void (*fn)()) {
+        const pid_t child = fork();
+        if (child == 0) {
+            const rlimit noCore = {0, 0};
+            setrlimit(RLIMIT_CORE, &noCore);
+            freopen(directory_.Path("stderr").c_str(), "w", stderr);
+            StartFile();
+            fn();
+            _exit(0);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+    std::string Stderr() const {
+        std::string text;
+        for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
+            text += line + "\n";
+        }
+        return text;
+    }
+};
+
+[[noreturn]] void Fail(void*) { Panic("VERIFY %s:%d\n", "some/file", 7); }
+
+int* volatile nowhere = nullptr;
+void Crash(void*) { *nowhere = 0; }
+
+void InitSignals() {
+    PollDefault_Init();
+    Sig_Init();
+}
+
+void RunThread(VThreadFn fn) {
+    VThreadID id;
+    EXPECT_TRUE(VThread_CreateThread(fn, nullptr, "worker", &id));
+    VThread_DestroyThread(id);
+}
+
+// An output that fails while it is written to.
+class FailingOutput : public LogOutput {
+  public:
+    explicit FailingOutput(void (*fail)())
+        : LogOutput(Kind::Syslog, "failing", 140, -1), fail_(fail) {}
+    void Write(const LogLineRecord&, std::string_view text) override {
+        if (text.starts_with("trap")) {
+            fail_();
+        }
+    }
+
+  private:
+    void (*const fail_)();
+};
+
+void LogInto(void (*fail)()) {
+    Log_RegisterOutput(std::unique_ptr<LogOutput>(new FailingOutput(fail)));
+    Log("trap\n");
+}
+
+TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
+    struct {
+        const char* where;
+        void (*fn)();
+        const char* message;
+    } const cases[] = {
+        {"main thread", [] { Fail(nullptr); }, "VERIFY some/file:7"},
+        {"thread", [] { RunThread(Fail); }, "VERIFY some/file:7"},
+        {"foreign thread", [] { std::thread(Fail, nullptr).join(); }, "VERIFY some/file:7"},
+        {"signal",
+         [] {
+             InitSignals();
+             Crash(nullptr);
+         },
+         "Unexpected signal: 11."},
+        {"signal on a thread",
+         [] {
+             InitSignals();
+             RunThread(Crash);
+         },
+         "Unexpected signal: 11."},
+        {"signal in the heap's functions",
+         [] {
+             InitSignals();
+             // The heap finds its last block broken, and ends the process with its lock held.
+             char* volatile last = static_cast<char*>(malloc(100'000));
+             memset(last + malloc_usable_size(last), 0xff, sizeof(size_t));
+             last = static_cast<char*>(malloc(100'000));
+         },
+         "Unexpected signal: 6."},
+        {"inside the log", [] { LogInto([] { Fail(nullptr); }); }, "VERIFY some/file:7"},
+        {"signal inside the log",
+         [] {
+             InitSignals();
+             LogInto([] { Crash(nullptr); });
+         },
+         "Unexpected signal: 11."},
+        {"another thread stuck in the log",
+         [] {
+             static std::atomic<bool> stuck = false;
+             std::thread([] {
+                 LogInto([] {
+                     for (stuck = true;;) {
+                         pause();
+                     }
+                 });
+             }).detach();
+             while (!stuck) {
+                 std::this_thread::yield();
+             }
+             Fail(nullptr);
+         },
+         "VERIFY some/file:7"},
+    };
+    for (const auto& [where, fn, message] : cases) {
+        SCOPED_TRACE(where);
+        EXPECT_EQ(RunProcess(fn), 255);
+        const std::vector<std::string> lines = Lines();
+        EXPECT_THAT(lines, Contains(std::string("E105: PANIC: ") + message));
+        EXPECT_THAT(lines, Contains("I125: Backtrace:"));
+        EXPECT_THAT(lines, Contains(StartsWith("I125: SymBacktrace[1]")));
+        EXPECT_THAT(lines, Contains("I125: End printing loaded objects"));
+        EXPECT_EQ(lines.back(), "I125: Exiting");
+        EXPECT_THAT(Stderr(), HasSubstr(std::string(message) + "\n"));
+    }
+}
+
+TEST_F(PanicTest, ThreadsThatPanicTogetherLeaveOneReport) {
+    EXPECT_EQ(RunProcess([] {
+                  std::vector<std::thread> threads;
+                  for (int i = 0; i < 8; i++) {
+                      threads.emplace_back(Fail, nullptr);
+                  }
+                  threads[0].join();
+              }),
+              255);
+    const std::vector<std::string> lines = Lines();
+    EXPECT_EQ(std::ranges::count(lines, "I125: Backtrace:"), 1);
+    EXPECT_EQ(lines.back(), "I125: Exiting");
+}
+
+TEST_F(PanicTest, PanicDuringAPanicEndsSoon) {
+    EXPECT_EQ(RunProcess([] {
+                  whenPluginsAreTold = [] { Panic("second\n"); };
+                  Panic("%s", std::string(2'000, 'x').c_str());
+              }),
+              1);
+    const std::vector<std::string> lines = Lines();
+    EXPECT_THAT(lines, Contains("E105: PANIC: " + std::string(1022, 'x')));
+    EXPECT_THAT(lines, Contains("E105: PANIC: second"));
+    EXPECT_THAT(lines, Contains("E105: Panic loop"));
+    EXPECT_THAT(Stderr(), HasSubstr("second\nPanic loop\n"));
+}
+
+TEST_F(PanicTest, RunningMachine) {
+    static VM vm;
+    static const auto failWithMachine = [] {
+        vm.runState = VM_RUNNING;
+        vm.vmLock = MXUser_CreateRecLock("userlevelLock", 1000);
+        theCurrentVM = &vm;
+    };
+    EXPECT_EQ(RunProcess([] {
+                  failWithMachine();
+                  Fail(nullptr);
+              }),
+              255);
+    EXPECT_THAT(Lines(), Contains("I125: dumping the monitor"));
+    EXPECT_THAT(Lines(), Contains(HasSubstr("unrecoverable error: (")));
+
+    EXPECT_EQ(RunProcess([] {
+                  failWithMachine();
+                  MXUser_AcquireRecLock(vm.vmLock);
+                  std::thread(Fail, nullptr).join();
+              }),
+              255);
+    EXPECT_THAT(Lines(), Contains("I125: Panic: can't get userlevel lock."));
+    EXPECT_THAT(Lines(), Not(Contains(HasSubstr("unrecoverable error: ("))));
+}
+
+}  // namespace
+
+void MonitorLoop_DumpCore(bool) { Log("dumping the monitor\n"); }
+
+void PCIPlugin_PanicAll() {
+    if (whenPluginsAreTold != nullptr) {
+        whenPluginsAreTold();
+    }
+}
