@@ -13,11 +13,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+
 #include <ctime>
 #include <memory>
 
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "lib/misc/id.h"
 #include "lib/misc/localText.h"
 #include "lib/misc/posix.h"
@@ -54,7 +55,7 @@ bool ReadUptime(char* buffer, size_t size) {
     if (fd < 0) {
         fd = open("/proc/uptime", O_RDONLY | O_CLOEXEC);
         if (fd < 0) {
-            Warning("HOSTINFO: Failed to open /proc/uptime: %s\n", strerrordesc_np(errno));
+            Warning("HOSTINFO: Failed to open /proc/uptime: %s\n", Err_LastErrnoString());
             return false;
         }
         int other = -1;
@@ -68,16 +69,16 @@ bool ReadUptime(char* buffer, size_t size) {
         const int error = errno;
         static std::atomic<bool> reported = false;
         if (!reported.exchange(true)) {
-            Warning("HOSTINFO: Failed to pread /proc/uptime: %s\n", strerrordesc_np(error));
+            Warning("HOSTINFO: Failed to pread /proc/uptime: %s\n", Err_ErrnoToString(error));
         }
         fd = open("/proc/uptime", O_RDONLY | O_CLOEXEC);
         if (fd < 0) {
-            Warning("HOSTINFO: Failed to retry open /proc/uptime: %s\n", strerrordesc_np(errno));
+            Warning("HOSTINFO: Failed to retry open /proc/uptime: %s\n", Err_LastErrnoString());
             return false;
         }
         length = read(fd, buffer, size - 1);
         if (length < 0) {
-            Warning("HOSTINFO: Failed to read /proc/uptime: %s\n", strerrordesc_np(errno));
+            Warning("HOSTINFO: Failed to read /proc/uptime: %s\n", Err_LastErrnoString());
         }
         close(fd);
         if (length < 0) {
@@ -284,7 +285,7 @@ std::optional<std::string> Hostinfo_GetModulePath(HostinfoPrivilege privilege) {
             return std::nullopt;
     }
     if (!path) {
-        Warning("HOSTINFO: %s: readlink failed: %s\n", __func__, strerrordesc_np(errno));
+        Warning("HOSTINFO: %s: readlink failed: %s\n", __func__, Err_LastErrnoString());
     }
     return path;
 }

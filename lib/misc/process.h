@@ -10,7 +10,8 @@
 #include <vector>
 
 // Whether programs started later inherit the descriptor.
-int Process_SetCloseOnExec(int descriptor, bool inherit);
+enum class ProcessInherit { No, Yes };
+int Process_SetCloseOnExec(int descriptor, ProcessInherit inherit);
 
 // A pipe whose ends (0 to read, 1 to write) no started program inherits.
 int Process_PipeCloExec(int ends[2]);
@@ -19,8 +20,8 @@ struct ProcessSpawnOptions {
     // The environment as "NAME=value"; null: this process's own.
     const std::vector<std::string>* environment = nullptr;
     int workingDirectory = -1;  // a descriptor; -1: this process's own
-    // The program sees these, in order, as its descriptors 0, 1, 2 and so on, and no others but
-    // the standard streams that aren't given.
+    // The program sees these, in order, as its descriptors 0, 1, 2 and so on, and no others.
+    // Standard streams that aren't given are this process's own.
     std::span<const int> descriptors;
     // The program's real user and group. Its effective ones are the calling thread's.
     uid_t realUser = static_cast<uid_t>(-1);
