@@ -45,9 +45,6 @@ struct MXUserCondVar {
 
 namespace {
 
-// A bound lock exists only while the hooks do.
-const MXUserMXHooks* Hooks() { return MXUserGetMXHooks(); }
-
 void DumpNativeLock(const MXUserNativeLock& lock) {
     Warning("\tlock count %d\n", lock.Count());
     Warning("\taddress of owner data %p\n", lock.OwnerAddress());
@@ -86,7 +83,7 @@ MXUserRecLock* MXUser_GetOrCreateRecLock(MXUserRecLock** slot, const char* name,
 }
 
 MXUserRecLock* MXUser_BindMXRecLock(MXRecLock* mxLock, uint32_t rank) {
-    return Hooks() == nullptr ? nullptr : new MXUserRecLock(mxLock, rank);
+    return MXUserGetMXHooks() == nullptr ? nullptr : new MXUserRecLock(mxLock, rank);
 }
 
 void MXUser_AddRefRecLock(MXUserRecLock* lock) {
@@ -112,7 +109,7 @@ void MXUser_DestroyRecLock(MXUserRecLock* lock) {
 
 void MXUser_AcquireRecLock(MXUserRecLock* lock) {
     if (lock->vmmLock != nullptr) [[unlikely]] {
-        Hooks()->lockRec(lock->vmmLock);
+        MXUserGetMXHooks()->lockRec(lock->vmmLock);
     } else {
         lock->recursiveLock.Acquire();
     }
@@ -120,19 +117,19 @@ void MXUser_AcquireRecLock(MXUserRecLock* lock) {
 
 void MXUser_ReleaseRecLock(MXUserRecLock* lock) {
     if (lock->vmmLock != nullptr) [[unlikely]] {
-        Hooks()->unlockRec(lock->vmmLock);
+        MXUserGetMXHooks()->unlockRec(lock->vmmLock);
     } else {
         lock->recursiveLock.Release();
     }
 }
 
 bool MXUser_TryAcquireRecLock(MXUserRecLock* lock) {
-    return lock->vmmLock != nullptr ? Hooks()->tryLockRec(lock->vmmLock)
+    return lock->vmmLock != nullptr ? MXUserGetMXHooks()->tryLockRec(lock->vmmLock)
                                     : lock->recursiveLock.TryAcquire();
 }
 
 bool MXUser_IsCurThreadHoldingRecLock(MXUserRecLock* lock) {
-    return lock->vmmLock != nullptr ? Hooks()->isLockedByCurThreadRec(lock->vmmLock)
+    return lock->vmmLock != nullptr ? MXUserGetMXHooks()->isLockedByCurThreadRec(lock->vmmLock)
                                     : lock->recursiveLock.IsHeldByCaller();
 }
 

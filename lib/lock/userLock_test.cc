@@ -15,8 +15,15 @@
 namespace {
 
 bool haveEventfd = true;
+MXUserRankLock* misusedByTheLog = nullptr;
 
 }  // namespace
+
+void Warning(const char*, ...) {
+    if (misusedByTheLog != nullptr) {
+        MXUser_ReleaseRankLock(misusedByTheLog);
+    }
+}
 
 int Eventfd_Create(uint32_t initialValue, int flags) {
     if (!haveEventfd) {
@@ -87,6 +94,13 @@ TEST(RankLock, MisuseEndsTheProcess) {
                  "MXUser_DestroyRankLock: Destroy on an acquired rank lock");
     MXUser_ReleaseRankLock(lock);
     MXUser_DestroyRankLock(lock);
+}
+
+TEST(Misuse, WithinItsOwnReportStillEndsTheProcess) {
+    std::unique_ptr<MXUserRankLock> lock(MXUser_CreateRankLock("rank", 0));
+    misusedByTheLog = lock.get();
+    EXPECT_DEATH(MXUser_ReleaseRankLock(lock.get()), "Non-owner release");
+    misusedByTheLog = nullptr;
 }
 
 // ---- Read-write locks ------------------------------------------------------------------------
