@@ -41,7 +41,8 @@ struct HashMap {
     HeapPtr<char> entries;
     uint32_t capacity;  // slots
     uint32_t numEntries;
-    uint32_t alpha;  // grows when numEntries * alpha reaches the capacity
+    uint32_t numDeleted;  // slots
+    uint32_t alpha;       // grows when numEntries * alpha reaches the capacity
     size_t keySize;
     size_t dataSize;
     size_t dataOffset;
@@ -104,6 +105,7 @@ Place Probe(const HashMap* map, const void* key, uint32_t hash, bool constantTim
 
 void Store(HashMap* map, uint32_t index, uint32_t hash, const void* key, const void* data) {
     Slot* slot = At(map, index);
+    map->numDeleted -= slot->state == kDeleted;
     slot->state = kUsed;
     slot->hash = hash;
     memcpy(Key(slot), key, map->keySize);
@@ -115,18 +117,20 @@ bool IsFull(const HashMap* map, uint32_t capacity) {
     return uint64_t{map->numEntries} * map->alpha >= capacity;
 }
 
-// Moves all entries into a larger array. The map stays as it is when there is no memory for one.
-void Grow(HashMap* map) {
-    if (map->capacity == UINT32_MAX) {
-        if (map->numEntries == UINT32_MAX) {
-            Panic("Ran out of room in the hashtable\n");
-        }
-        return;
-    }
+// The capacity that the map needs for one more key.
+uint32_t WantedCapacity(const HashMap* map) {
     uint32_t capacity = map->capacity;
-    do {
+    while (IsFull(map, capacity) && capacity != UINT32_MAX) {
         capacity = capacity > UINT32_MAX / 2 ? UINT32_MAX : capacity * 2;
-    } while (IsFull(map, capacity) && capacity != UINT32_MAX);
+    }
+    if (map->numEntries == UINT32_MAX) {
+        Panic("Ran out of room in the hashtable\n");
+    }
+    return capacity;
+}
+
+// Moves all entries into a new array. The map stays as it is when there is no memory for one.
+void Rebuild(HashMap* map, uint32_t capacity) {
     HeapPtr<char> entries{static_cast<char*>(calloc(capacity, map->entrySize))};
     if (!entries) {
         return;
@@ -134,6 +138,7 @@ void Grow(HashMap* map) {
     HeapPtr<char> old = std::exchange(map->entries, std::move(entries));
     uint32_t oldCapacity = std::exchange(map->capacity, capacity);
     map->numEntries = 0;
+    map->numDeleted = 0;
     for (uint32_t i = 0; i < oldCapacity; i++) {
         auto* slot = reinterpret_cast<Slot*>(old.get() + i * map->entrySize);
         if (slot->state == kUsed) {
@@ -168,7 +173,7 @@ std::unique_ptr<HashMap> HashMapAllocMapAlpha(uint32_t numEntries, uint32_t alph
     if (!entries) {
         return nullptr;
     }
-    return std::unique_ptr<HashMap>{new HashMap{std::move(entries), capacity, 0, alpha, keySize,
+    return std::unique_ptr<HashMap>{new HashMap{std::move(entries), capacity, 0, 0, alpha, keySize,
                                                 dataSize, dataOffset, entrySize}};
 }
 
@@ -181,8 +186,9 @@ bool HashMap_Put(HashMap* map, const void* key, const void* data) {
         memcpy(Data(map, At(map, place.found)), data, map->dataSize);
         return true;
     }
-    if (IsFull(map, map->capacity)) {
-        Grow(map);
+    uint32_t capacity = WantedCapacity(map);
+    if (capacity != map->capacity || map->numDeleted > capacity / 4) {
+        Rebuild(map, capacity);
         place = Probe(map, key, hash, false);
     }
     if (place.reusable == kNone) {
@@ -203,15 +209,7 @@ bool HashMap_Remove(HashMap* map, const void* key) {
     }
     At(map, place.found)->state = kDeleted;
     map->numEntries--;
-    // Nothing stands behind a deleted slot that is followed by an empty one. Without this, searches
-    // for absent keys would scan ever more of the array.
-    uint32_t last = map->capacity - 1;
-    uint32_t index = place.found;
-    if (At(map, index == last ? 0 : index + 1)->state == kEmpty) {
-        for (; At(map, index)->state == kDeleted; index = index == 0 ? last : index - 1) {
-            At(map, index)->state = kEmpty;
-        }
-    }
+    map->numDeleted++;
     return true;
 }
 
@@ -220,6 +218,7 @@ void HashMap_Clear(HashMap* map) {
         At(map, i)->state = kEmpty;
     }
     map->numEntries = 0;
+    map->numDeleted = 0;
 }
 
 uint32_t HashMap_Count(const HashMap* map) { return map->numEntries; }
