@@ -52,9 +52,7 @@ void MakePrivate(const Region& region) {
     char copy[kPageSize];
     for (size_t offset = 0; offset < region.length; offset += kPageSize) {
         char* const page = region.address + offset;
-        const iovec to = {copy, kPageSize};
-        const iovec from = {page, kPageSize};
-        if (process_vm_readv(getpid(), &to, 1, &from, 1, 0) == kPageSize &&
+        if (CoreDump_ReadMemory(copy, page, kPageSize) &&
             mmap(page, kPageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED,
                  -1, 0) == page) {
             memcpy(page, copy, kPageSize);
@@ -207,6 +205,12 @@ std::optional<std::string> SigGetCoreFileName(std::string pattern, bool usesPid,
     }
     globfree(&found);
     return only;
+}
+
+bool CoreDump_ReadMemory(void* to, const void* from, size_t length) {
+    const iovec local = {to, length};
+    const iovec remote = {const_cast<void*>(from), length};
+    return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == static_cast<ssize_t>(length);
 }
 
 void CoreDump_InitRegions() { regions = std::make_unique<Regions>(); }

@@ -3,12 +3,17 @@
 
 #include <sys/types.h>
 
+#include <cstddef>
 #include <optional>
 #include <string>
 
 // Makes Sig_SetCoreDumpRegion work, and ends that.
 void CoreDump_InitRegions();
 void CoreDump_ExitRegions();
+
+// Copies memory of this process that may not be there or not readable. False when it isn't. Allowed
+// in signal handlers.
+bool CoreDump_ReadMemory(void* to, const void* from, size_t length);
 
 // The core file that the kernel writes for a process of this user on SIGABRT, found from the
 // kernel's settings "core_pattern" and "core_uses_pid" ("" and false when they can't be read). A

@@ -150,10 +150,13 @@ void LogRegisters(const mcontext_t& context) {
     Log("        r8 0x%lx r9 0x%lx r10 0x%lx r11 0x%lx r12 0x%lx r13 0x%lx r14 0x%lx r15 0x%lx\n",
         r(REG_R8), r(REG_R9), r(REG_R10), r(REG_R11), r(REG_R12), r(REG_R13), r(REG_R14),
         r(REG_R15));
-    const auto* const stack = reinterpret_cast<const unsigned long*>(r(REG_RSP));
-    for (int i = 0; i < 16; i += 2) {
-        Log("SIGNAL: stack %p : 0x%016lx 0x%016lx\n", static_cast<const void*>(stack + i), stack[i],
-            stack[i + 1]);
+    for (int i = 0; i < 8; i++) {
+        const auto* const stack = reinterpret_cast<const unsigned long*>(r(REG_RSP)) + 2 * i;
+        unsigned long words[2];
+        if (CoreDump_ReadMemory(words, stack, sizeof words)) {
+            Log("SIGNAL: stack %p : 0x%016lx 0x%016lx\n", static_cast<const void*>(stack), words[0],
+                words[1]);
+        }
     }
 }
 

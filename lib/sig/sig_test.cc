@@ -76,8 +76,6 @@ TEST_F(Sig, HoldsADeferredSignalUntilTheLastIsDealtWith) {
         &values);
     for (int i = 1; i <= 3; i++) {
         Raise(SIGUSR1, i);
-    }
-    for (int i = 0; i < 5; i++) {
         Pass();
     }
     EXPECT_THAT(values, ElementsAre(1));
@@ -100,12 +98,18 @@ TEST_F(Sig, HoldsADeferredSignalUntilTheLastIsDealtWith) {
     EXPECT_EQ(values.size(), 3u);
 }
 
+void Fault() {
+    static auto* const page = static_cast<volatile int*>(
+        mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    *page = 1;
+}
+
 int FaultAndReturn() {
     jmp_buf buffer;
     const int signal = setjmp(buffer);
     if (signal == 0) {
         Sig_SetFaultJmpBuf(&buffer);
-        *static_cast<volatile int*>(nullptr) = 1;
+        Fault();
     }
     return signal;
 }
@@ -116,7 +120,7 @@ TEST_F(Sig, AFaultReturnsThroughTheJumpBuffer) {
     sigset_t mask;
     pthread_sigmask(SIG_SETMASK, nullptr, &mask);
     EXPECT_FALSE(sigismember(&mask, SIGTERM));
-    EXPECT_DEATH(*static_cast<volatile int*>(nullptr) = 1, "Caught signal 11 -- tid");
+    EXPECT_DEATH(Fault(), "Caught signal 11 -- tid");
 }
 
 TEST_F(Sig, DefaultsEndTheProcess) {

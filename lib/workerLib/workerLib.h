@@ -10,17 +10,16 @@
 
 #include <cstdint>
 
+#include "lib/thread/vthread.h"
+
 struct MXUserRecLock;
 struct WorkerGroup;
 struct WorkItem;
 
-using VThreadID = uint64_t;
-
 using WorkerFn = void (*)(void* data);
 
-// Starts a thread that runs fn(data) and stores its id in *id before it returns.
+// VThread_CreateThreadDefault and VThread_DestroyThread, or what stands in for them.
 using WorkerThreadCreator = bool (*)(WorkerFn fn, void* data, VThreadID* id);
-// Waits for the end of such a thread and forgets it.
 using WorkerThreadReaper = void (*)(VThreadID id);
 
 // `completionLock` stays the caller's and outlives the library; with null the library makes its
@@ -34,12 +33,13 @@ void Worker_Exit();
 void Worker_SetThreadLimit(uint32_t limit);
 
 enum WorkerGroupFlags : uint32_t {
-    WorkerGroupNoCompletionInWait = 0x1,  // completions run in the poll loop only
+    // Completions run in the poll loop only. Waits then end when the work has been done.
+    WorkerGroupNoCompletionInWait = 0x1,
 };
 
 // `creator` names the calling function in the log; up to 31 characters are kept.
 WorkerGroup* Worker_CreateGroup(uint32_t quota, uint32_t flags, const char* creator);
-// The group must have no items left; null is ignored.
+// None of the group's items may be running on a worker thread. Null is ignored.
 void Worker_FreeGroup(WorkerGroup* group);
 
 // A number that no other caller has, to wait for a subset of a group's items.
@@ -52,7 +52,8 @@ WorkItem* Worker_Dispatch(WorkerGroup* group, uint64_t tag, WorkerFn work, void*
 
 // Wait until no such item is left, running what hasn't started and (unless the group forbids it)
 // the completions on the calling thread. True when there was anything to wait for. The caller may
-// hold the completion lock; it must hold no lock that the work or the completions need.
+// hold the completion lock, but no lock that the work or the completions need on another thread.
+// Work doesn't wait for itself.
 bool Worker_WaitTag(uint64_t tag);
 bool Worker_WaitGroup(WorkerGroup* group);
 bool Worker_WaitItem(WorkItem* item);
