@@ -9,7 +9,6 @@
 #include "lib/string/str.h"
 
 #include <bit>
-#include <climits>
 #include <cstring>
 #include <map>
 #include <utility>

@@ -1,0 +1,150 @@
+// Finds the host's own UUID: in the firmware's tables, for which root reads physical memory, or
+// made up of what else tells hosts apart.
+#include "lib/log/log.h"
+#include "lib/misc/digest.h"
+#include "lib/misc/err.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/misc/id.h"
+#include "lib/misc/posix.h"
+#include "lib/string/str.h"
+#include "lib/uuid/smbios.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+int OpenPrivileged(const char* path) {
+    RootScope root;
+    const int fd = Posix_Open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0) {
+        Log("UUID: Unable to open %s: %s\n", path, Err_LastErrnoString());
+    }
+    return fd;
+}
+
+// A range of physical memory, mapped as long as this lives.
+class PhysicalMemory {
+  public:
+    // `failure` is the format of the log line that tells why it couldn't be mapped.
+    PhysicalMemory(int devMem, uint64_t address, size_t length, const char* failure)
+        : offset_(address % static_cast<uint64_t>(getpagesize())), length_(length) {
+        memory_ = mmap(nullptr, offset_ + length, PROT_READ, MAP_SHARED, devMem,
+                       static_cast<off_t>(address - offset_));
+        if (memory_ == MAP_FAILED) {
+            Log(failure, Err_LastErrnoString());
+            length_ = 0;
+        }
+    }
+    ~PhysicalMemory() {
+        if (memory_ != MAP_FAILED) {
+            munmap(memory_, offset_ + length_);
+        }
+    }
+    PhysicalMemory(const PhysicalMemory&) = delete;
+    PhysicalMemory& operator=(const PhysicalMemory&) = delete;
+
+    // Empty when it couldn't be mapped.
+    std::span<const uint8_t> Bytes() const {
+        return {static_cast<const uint8_t*>(memory_) + offset_, length_};
+    }
+
+  private:
+    void* memory_;
+    size_t offset_;
+    size_t length_;
+};
+
+std::optional<UUID> ReadTable(int devMem, const std::optional<SmbiosTable>& table,
+                              const char* failure) {
+    if (!table || table->length == 0) {
+        return {};
+    }
+    const PhysicalMemory structures(devMem, table->address, table->length, failure);
+    return SmbiosFindUUID(structures.Bytes(), table->count);
+}
+
+// The physical address of EFI firmware's entry point, or 0.
+uint64_t FindEFIEntryPoint() {
+    const int fd = OpenPrivileged("/sys/firmware/efi/systab");
+    if (fd < 0) {
+        return 0;
+    }
+    uint64_t address = 0;
+    FILE* stream = fdopen(fd, "r");
+    char line[512];
+    while (fgets(line, sizeof line, stream) != nullptr &&
+           sscanf(line, "SMBIOS=0x%lx", &address) != 1) {
+    }
+    fclose(stream);
+    if (address == 0) {
+        Log("UUID: Unable to locate SMBIOS header offset.\n");
+    }
+    return address;
+}
+
+std::optional<UUID> FindFirmwareUUID() {
+    const uint64_t efiEntryPoint = FindEFIEntryPoint();
+    const int devMem = OpenPrivileged("/dev/mem");
+    if (devMem < 0) {
+        return {};
+    }
+    std::optional<UUID> uuid;
+    if (efiEntryPoint != 0) {
+        const PhysicalMemory entryPoint(
+            devMem, efiEntryPoint, 31,
+            "UUID: SMBIOS Structure Table Entry Point mmap failed: %s\n");
+        uuid = ReadTable(devMem, SmbiosReadEntryPoint(entryPoint.Bytes()),
+                         "UUID: SMBIOS table data mmap failed: %s\n");
+    }
+    if (!uuid) {
+        const PhysicalMemory area(devMem, 0xF0000, 0x10000,
+                                  "UUID: mem search area mmap failed: %s\n");
+        uuid = ReadTable(devMem, SmbiosFindLegacy(area.Bytes()),
+                         "UUID: SMBIOS memory mmap failed: %s\n");
+    }
+    close(devMem);
+    return uuid;
+}
+
+// For hosts whose firmware tells nothing.
+std::string MakeHostUUID() {
+    const auto hostId = static_cast<uint32_t>(gethostid());
+    // Nothing, and what hosts answer that have no id but a loopback address.
+    static constexpr uint32_t invalid[] = {0, 0xFFFFFFFF, 0x7F0100, 0x7F0101};
+    const bool isValid = std::ranges::count(invalid, hostId) == 0;
+    Log("UUID: %s gethostid routine. Value = %X.\n", isValid ? "Valid" : "Invalid", hostId);
+    if (isValid) {
+        return Str_AsprintfOrPanic("%08x", hostId);
+    }
+    const HostinfoMachineID machine = Hostinfo_MachineID();
+    Sha1Digest digest;
+    Sha1Digest_Init(&digest);
+    if (machine.hardwareAddress != 0) {
+        Sha1Digest_Update(&digest, &machine.hardwareAddress, sizeof machine.hardwareAddress);
+    } else {
+        Sha1Digest_Update(&digest, &machine.hostNameHash, sizeof machine.hostNameHash);
+    }
+    UUID uuid;
+    std::ranges::copy_n(Sha1Digest_Final(&digest).begin(), uuid.size(), uuid.begin());
+    uuid[0] = 'R';
+    return UUID_FormatSpaced(uuid);
+}
+
+}  // namespace
+
+std::string UUID_GetHostUUID() {
+    static const std::string& hostUUID = *[] {
+        if (const std::optional<UUID> uuid = FindFirmwareUUID()) {
+            std::string text = UUID_FormatSpaced(*uuid);
+            Log("UUID: SMBIOS UUID is reported as '%s'.\n", text.c_str());
+            return new std::string(std::move(text));
+        }
+        Log("UUID: SMBIOS UUID could not be located.\n");
+        return new std::string(MakeHostUUID());
+    }();
+    return hostUUID;
+}
