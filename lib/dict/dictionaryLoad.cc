@@ -255,7 +255,7 @@ DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view 
             dict->path.c_str(), dict->lineNumber, Printable(name).c_str());
         return DictionaryLineResult::Recorded;
     }
-    if (!IsValidIn(name, UnicodeEncoding::Ascii)) {
+    if (std::any_of(name.begin(), name.end(), [](char c) { return (c & 0x80) != 0; })) {
         MsgList_Append(
             messages,
             "@&!*@*@(msg.dictionary.nameNotASCII)File \"%s\" line %d: Variable \"%s\" is "
