@@ -88,8 +88,12 @@ bool DictLL_ReadLine(std::string_view* text, DictLineEnds ends, std::string_view
     if (text->empty()) {
         return false;
     }
-    const size_t end = text->find_first_of(ends == DictLineEnds::File ? "\r\n" : "\n");
-    if (end == std::string_view::npos) {
+    const bool crEnds = ends == DictLineEnds::File;
+    size_t end = 0;
+    while (end < text->size() && (*text)[end] != '\n' && !(crEnds && (*text)[end] == '\r')) {
+        end++;
+    }
+    if (end == text->size()) {
         *line = *text;
         *text = {};
         return true;
