@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // One name for a host call:
@@ -25,7 +26,7 @@ class LocalName {
     const char* Get() const { return local_; }
 
   private:
-    void Convert(const char* utf8);
+    void Set(std::string_view utf8);  // followed by a NUL
 
     std::string converted_;  // freeing it leaves errno alone, as free does
     const char* local_ = nullptr;
@@ -49,5 +50,5 @@ class LocalList {
     bool valid_ = true;
 };
 
-// A text that the host returned. Empty when it doesn't convert.
+// A text that the host returned. Empty when it isn't valid in the local encoding. Keeps errno.
 std::optional<std::string> LocalText_ToUtf8(const char* local);

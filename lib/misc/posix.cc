@@ -15,6 +15,7 @@
 
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/localText.h"
+#include "lib/string/str.h"
 
 // Files and directories
 
@@ -315,14 +316,12 @@ void* Posix_Dlopen(const char* path, int flags) {
 namespace {
 
 int PrintV(FILE* stream, const char* format, va_list args) {
-    char* text = nullptr;
-    if (vasprintf(&text, format, args) < 0) {
+    const std::optional<std::string> text = Str_Vasprintf(format, args);
+    if (!text) {
         return -1;
     }
-    LocalName local(text);
-    int written = local ? fprintf(stream, "%s", local.Get()) : -1;
-    free(text);
-    return written;
+    LocalName local(*text);
+    return local ? fprintf(stream, "%s", local.Get()) : -1;
 }
 
 }  // namespace
