@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "lib/misc/memPool.h"
+#include "lib/misc/rbtree.h"
 
 struct RbtreeIntMapNode {
     OffsetPtr parent;
@@ -21,22 +22,13 @@ struct RbtreeIntMapNode {
 };
 static_assert(sizeof(RbtreeIntMapNode) == 40);
 
-// The part of a map that lives in the pool beside the nodes.
-struct RbtreeIntMapHeader {
-    OffsetPtr root;  // the sentinel in an empty tree
-    OffsetPtr nil;   // the sentinel: a black node in place of every missing one
-    int32_t ownsNil;
-    uint32_t count;
-};
-static_assert(sizeof(RbtreeIntMapHeader) == 24);
-
 // What one process keeps of a map.
 struct RbtreeIntMap {
     MemPool pool;
     void* userA;  // for the map's user; setting one clears the other
     void* userB;
     bool ownsSelf;  // allocated from the pool and freed with the map
-    RbtreeIntMapHeader* header;
+    RbtreeHeader* header;
 };
 
 // Removes all nodes and frees what the map allocated. Null is allowed. A unique_ptr calls it by
