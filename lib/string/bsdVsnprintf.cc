@@ -4,7 +4,6 @@
 // caller's list until the format numbers one; from then on from a table of all arguments, which a
 // first pass over the whole format prepares (Arguments). The text goes to a fixed buffer, which
 // drops what it has no room for but counts it, or to a string (Output).
-
 #include <algorithm>
 #include <charconv>
 #include <climits>
@@ -65,33 +64,32 @@ class Output {
 
   private:
     void WriteBeyond(const char* bytes, size_t length) {
-        if (string_ != nullptr) {
-            Flush();
-            if (Length() + length < INT_MAX) {
-                string_->append(bytes, length);
-            }
-            beyond_ += length;
-            return;
-        }
-        size_t room = end_ - next_;
-        memcpy(next_, bytes, room);
-        next_ = end_;
-        beyond_ += length - room;
+        Beyond(
+            length, [&](size_t room) { memcpy(next_, bytes, room); },
+            [&] { string_->append(bytes, length); });
+    }
+    void FillBeyond(char byte, size_t count) {
+        Beyond(
+            count, [&](size_t room) { memset(next_, byte, room); },
+            [&] { string_->append(count, byte); });
     }
 
-    void FillBeyond(char byte, size_t count) {
+    // For a piece that the buffer has no room for: all of it goes to the string, or its first bytes
+    // to the buffer.
+    template <typename ToBuffer, typename ToString>
+    void Beyond(size_t length, ToBuffer toBuffer, ToString toString) {
         if (string_ != nullptr) {
             Flush();
-            if (Length() + count < INT_MAX) {
-                string_->append(count, byte);
+            if (Length() + length < INT_MAX) {  // more is an error in the end
+                toString();
             }
-            beyond_ += count;
-            return;
+            beyond_ += length;
+        } else {
+            size_t room = end_ - next_;
+            toBuffer(room);
+            next_ = end_;
+            beyond_ += length - room;
         }
-        size_t room = end_ - next_;
-        memset(next_, byte, room);
-        next_ = end_;
-        beyond_ += count - room;
     }
 
     char* const begin_;
@@ -172,7 +170,10 @@ int ParseNumber(const char** format) {
     return static_cast<int>(number);
 }
 
-// Behind a "*": the number of an argument, or kNext.
+// What a format can number. One more stands for everything beyond.
+constexpr int kMaxArgument = 4096;
+
+// The number of an argument ("2$"), or kNext with nothing read.
 int ParseArgumentNumber(const char** format) {
     const char* p = *format;
     int number = ParseNumber(&p);
@@ -180,7 +181,7 @@ int ParseArgumentNumber(const char** format) {
         return Conversion::kNext;
     }
     *format = p + 1;
-    return number;
+    return std::min(number, kMaxArgument + 1);
 }
 
 Size ParseSize(const char** format) {
@@ -380,8 +381,7 @@ class Arguments {
     }
 
   private:
-    static constexpr int kMaxNumber = 4096;
-    static constexpr int kOwnSlots = 8;  // slot 0 stays empty
+    static constexpr int kOwnSlots = 8;  // the first one stays empty
 
     static void FetchFrom(va_list list, Kind kind, Argument* argument) {
         switch (kind) {
@@ -419,54 +419,44 @@ class Arguments {
 
     // Walks the whole format for the kind of each argument, then fetches them in order.
     bool MakeTable() {
-        Kind ownKinds[kOwnSlots];
-        std::unique_ptr<Kind[]> moreKinds;
-        Kind* kinds = ownKinds;
+        Kind kinds[kMaxArgument + 1];
+        std::fill(std::begin(kinds), std::end(kinds), Kind::Int);
         int count = 0;
-        // The first pass finds the highest number, the second the kinds.
-        for (bool record : {false, true}) {
-            if (record) {
-                if (count > kMaxNumber) {
-                    return false;
-                }
-                if (count >= kOwnSlots) {
-                    moreKinds = std::make_unique<Kind[]>(count + 1);
-                    kinds = moreKinds.get();
-                }
-                std::fill_n(kinds, count + 1, Kind::Int);
+        int next = 1;
+        auto refer = [&](int number, Kind kind) {
+            number = number == Conversion::kNext ? next++ : number;
+            count = std::max(count, number);
+            if (number <= kMaxArgument) {
+                kinds[number] = kind;
             }
-            int next = 1;
-            auto refer = [&](int number, Kind kind) {
-                number = number == Conversion::kNext ? next++ : number;
-                count = std::max(count, number);
-                if (record) {
-                    kinds[number] = kind;
-                }
-            };
-            for (const char* p = format_; (p = strchr(p, '%')) != nullptr;) {
-                p++;
-                Conversion c = ParseConversion(&p);
-                if (c.letter == '\0') {
-                    break;
-                }
-                if (c.argument != Conversion::kNext) {
-                    next = c.argument;
-                }
-                if (c.widthArgument != Conversion::kNone) {
-                    refer(c.widthArgument, Kind::Int);
-                }
-                if (c.precisionArgument != Conversion::kNone) {
-                    refer(c.precisionArgument, Kind::Int);
-                }
-                if (Kind kind = ArgumentKind(c); kind != Kind::Nothing) {
-                    refer(Conversion::kNext, kind);
-                }
+        };
+        for (const char* p = format_; (p = strchr(p, '%')) != nullptr;) {
+            p++;
+            Conversion c = ParseConversion(&p);
+            if (c.letter == '\0') {
+                break;
+            }
+            if (c.argument != Conversion::kNext) {
+                next = c.argument;
+            }
+            if (c.widthArgument != Conversion::kNone) {
+                refer(c.widthArgument, Kind::Int);
+            }
+            if (c.precisionArgument != Conversion::kNone) {
+                refer(c.precisionArgument, Kind::Int);
+            }
+            if (Kind kind = ArgumentKind(c); kind != Kind::Nothing) {
+                refer(Conversion::kNext, kind);
             }
         }
+        if (count > kMaxArgument) {
+            return false;
+        }
+        table_ = ownSlots_;
         if (count >= kOwnSlots) {
             moreSlots_ = std::make_unique<Argument[]>(count + 1);
+            table_ = moreSlots_.get();
         }
-        table_ = count >= kOwnSlots ? moreSlots_.get() : ownSlots_;
         for (int i = 1; i <= count; i++) {
             FetchFrom(all_, kinds[i], &table_[i]);
         }

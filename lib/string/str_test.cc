@@ -73,7 +73,8 @@ TEST(StrFormat, ItsOwnConversions) {
     EXPECT_EQ(Str_Snprintf(small, sizeof small, "%5d%n%s%lln", 1, &count, "abc", &longCount), -1);
     EXPECT_EQ(count, 5);
     EXPECT_EQ(longCount, 8);
-    EXPECT_EQ(Str_Asprintf("%5000$d", 1), std::nullopt);
+    EXPECT_EQ(Str_Asprintf("%4097$d", 1), std::nullopt);
+    EXPECT_EQ(Str_Asprintf("%99999999999$d %d", 1), std::nullopt);
     EXPECT_EQ(Str_Asprintf("%99999999999d", 1), std::nullopt);
     EXPECT_EQ(Str_Asprintf("%lc", 0x110000), std::nullopt);
 }
