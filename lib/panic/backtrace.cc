@@ -68,12 +68,12 @@ size_t EndWithNull(void** frames, size_t count, size_t maxFrames) {
 __attribute__((noinline)) size_t Backtrace_Capture(size_t skipFrames, size_t maxFrames,
                                                    void** frames) {
     void* all[kMaxFrames];
-    const size_t own = 1;  // this function's frame
-    const size_t wanted = std::min(own + skipFrames + maxFrames, kMaxFrames);
-    const size_t captured = backtrace(all, static_cast<int>(wanted));
-    const size_t skipped = std::min(own + skipFrames, captured);
-    std::copy(all + skipped, all + captured, frames);
-    return EndWithNull(frames, captured - skipped, maxFrames);
+    void** const end = all + backtrace(all, kMaxFrames);
+    void** caller = std::find(all, end, __builtin_return_address(0));
+    caller += std::min<size_t>(skipFrames, end - caller);
+    const size_t count = std::min<size_t>(maxFrames, end - caller);
+    std::copy_n(caller, count, frames);
+    return EndWithNull(frames, count, maxFrames);
 }
 
 __attribute__((noinline)) size_t Backtrace_CaptureUnwind(size_t skipFrames, size_t maxFrames,

@@ -142,7 +142,8 @@ void Queue(const siginfo_t& info) {
     writers--;
 }
 
-void LogRegisters(const mcontext_t& context) {
+// Reads the stack as it is, whatever the compiler's checks think of it.
+__attribute__((no_sanitize("address"))) void LogRegisters(const mcontext_t& context) {
     const auto r = [&](int index) { return static_cast<unsigned long>(context.gregs[index]); };
     Log("SIGNAL: rip 0x%lx rsp 0x%lx rbp 0x%lx\n", r(REG_RIP), r(REG_RSP), r(REG_RBP));
     Log("SIGNAL: rax 0x%lx rbx 0x%lx rcx 0x%lx rdx 0x%lx rsi 0x%lx rdi 0x%lx\n", r(REG_RAX),

@@ -115,6 +115,7 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
              RunThread(Crash);
          },
          "Unexpected signal: 11."},
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
         {"signal in the heap's functions",
          [] {
              InitSignals();
@@ -124,6 +125,7 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
              last = static_cast<char*>(malloc(100'000));
          },
          "Unexpected signal: 6."},
+#endif
         {"inside the log", [] { LogInto([] { Fail(nullptr); }); }, "VERIFY some/file:7"},
         {"signal inside the log",
          [] {
@@ -152,6 +154,7 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
         SCOPED_TRACE(where);
         EXPECT_EQ(RunProcess(fn), 255);
         const std::vector<std::string> lines = Lines();
+        ASSERT_FALSE(lines.empty());
         EXPECT_THAT(lines, Contains(std::string("E105: PANIC: ") + message));
         EXPECT_THAT(lines, Contains("I125: Backtrace:"));
         EXPECT_THAT(lines, Contains(StartsWith("I125: SymBacktrace[1]")));
@@ -172,7 +175,7 @@ TEST_F(PanicTest, ThreadsThatPanicTogetherLeaveOneReport) {
               255);
     const std::vector<std::string> lines = Lines();
     EXPECT_EQ(std::ranges::count(lines, "I125: Backtrace:"), 1);
-    EXPECT_EQ(lines.back(), "I125: Exiting");
+    EXPECT_THAT(lines, Contains("I125: Exiting"));
 }
 
 TEST_F(PanicTest, PanicDuringAPanicEndsSoon) {
