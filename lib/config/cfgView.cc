@@ -5,51 +5,21 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "lib/config/typedCfgView.h"
 #include "lib/dict/dictionary.h"
 #include "lib/string/str.h"
 
 namespace {
 
-class DictionaryView : public CfgView {
+class DictionaryView : public TypedCfgView {
   public:
-    std::optional<std::string> GetString(const char* defaultValue, const std::string& key,
-                                         CfgSection section) override {
-        return Get(DictionaryValue::String(defaultValue), key, section).text;
-    }
-    bool GetBool(bool defaultValue, const std::string& key, CfgSection section) override {
-        return Get(DictionaryValue::Bool(defaultValue), key, section).number != 0;
-    }
-    int32_t GetInt32(int32_t defaultValue, const std::string& key) override {
-        return static_cast<int32_t>(Get(DictionaryValue::Int32(defaultValue), key).number);
-    }
-    int64_t GetInt64(int64_t defaultValue, const std::string& key) override {
-        return Get(DictionaryValue::Int64(defaultValue), key).number;
-    }
-    double GetDouble(double defaultValue, const std::string& key) override {
-        return Get(DictionaryValue::Double(defaultValue), key).real;
-    }
     std::optional<std::string> GetEnumWord(const char* defaultValue, const char* const* words,
                                            const std::string& key) override {
         return DictionaryGetEnum(dict_.get(), defaultValue, words, key, nullptr);
     }
 
-    void SetString(const char* value, const std::string& key, CfgSection section) override {
-        Set(DictionaryValue::String(value), key, section);
-    }
-    void SetBool(bool value, const std::string& key, CfgSection section) override {
-        Set(DictionaryValue::Bool(value), key, section);
-    }
-    void SetInt32(int32_t value, const std::string& key) override {
-        Set(DictionaryValue::Int32(value), key);
-    }
-    void SetInt64(int64_t value, const std::string& key) override {
-        Set(DictionaryValue::Int64(value), key);
-    }
-    void SetDouble(double value, const std::string& key) override {
-        Set(DictionaryValue::Double(value), key);
-    }
     bool SetText(const std::string& value, const std::string& key) override {
-        Set(DictionaryValue::Text(value.c_str()), key);
+        Set(DictionaryValue::Text(value.c_str()), key, CfgSection::Current);
         return true;
     }
 
@@ -67,16 +37,16 @@ class DictionaryView : public CfgView {
     // Nothing saves this dictionary.
     bool IsDirty() override { return false; }
 
-  private:
+  protected:
     DictionaryValue Get(const DictionaryValue& defaultValue, const std::string& key,
-                        CfgSection section = CfgSection::Current) {
+                        CfgSection section) override {
         return DictionaryGetEx(dict_.get(), defaultValue, section, key, nullptr);
     }
-    void Set(const DictionaryValue& value, const std::string& key,
-             CfgSection section = CfgSection::Current) {
+    void Set(const DictionaryValue& value, const std::string& key, CfgSection section) override {
         Dictionary_Set(dict_.get(), value, section, key);
     }
 
+  private:
     const DictionaryPtr dict_ = Dictionary_Create();
 };
 

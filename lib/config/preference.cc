@@ -100,16 +100,16 @@ void Preference_Exit() { delete installed.exchange(nullptr); }
 
 void Preference_Log() {
     constexpr struct {
-        const char* heading;
+        const char* format;
         Layer layer;
         bool always;
     } kDumped[] = {
-        {"DICT --- GLOBAL SETTINGS", Global, true},
-        {"DICT --- NON PERSISTENT", NonPersistent, true},
-        {"DICT --- USER PREFERENCES", UserPreferences, false},
-        {"DICT --- USER DEFAULTS", UserDefaults, false},
-        {"DICT --- HOST DEFAULTS", HostDefaults, true},
-        {"DICT --- SITE DEFAULTS", SiteDefaults, true},
+        {"DICT --- GLOBAL SETTINGS %s\n", Global, true},
+        {"DICT --- NON PERSISTENT %s\n", NonPersistent, true},
+        {"DICT --- USER PREFERENCES %s\n", UserPreferences, false},
+        {"DICT --- USER DEFAULTS %s\n", UserDefaults, false},
+        {"DICT --- HOST DEFAULTS %s\n", HostDefaults, true},
+        {"DICT --- SITE DEFAULTS %s\n", SiteDefaults, true},
     };
     Preferences* preferences = installed;
     if (preferences == nullptr) {
@@ -119,7 +119,7 @@ void Preference_Log() {
     for (const auto& row : kDumped) {
         const std::string& file = preferences->files[row.layer];
         if (row.always || !file.empty()) {
-            Log("%s %s\n", row.heading, file.c_str());
+            Log(row.format, file.c_str());
             Dictionary_Log(preferences->layers[row.layer].get());
         }
     }

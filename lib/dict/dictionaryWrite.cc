@@ -1,6 +1,5 @@
 // Writing dictionaries: the text that keeps its author's lines, and the file that is replaced
 // whole.
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/base64.h"
 #include "lib/misc/err.h"
@@ -96,86 +96,6 @@ bool Seal(const DictionarySeal& seal, std::string_view plain, std::string* out) 
 
 // --- The file ---
 
-// A file that takes another's place or disappears.
-class Replacement {
-  public:
-    Replacement() = default;
-    ~Replacement() {
-        const int error = errno;
-        if (fd_ >= 0) {
-            close(fd_);
-        }
-        if (!path_.empty()) {
-            Posix_Unlink(path_);
-        }
-        errno = error;
-    }
-    Replacement(const Replacement&) = delete;
-    Replacement& operator=(const Replacement&) = delete;
-
-    // In the directory of `target`, so that it can be renamed. The result of the system call.
-    int Create(const std::string& target, mode_t mode) {
-        const size_t slash = target.rfind('/');
-        const std::string directory =
-            slash == std::string::npos ? std::string() : target.substr(0, slash + 1);
-        do {
-            const std::optional<std::string> path = Posix_MkTemp(directory + ".qevXXXXXX");
-            if (!path) {
-                return -1;
-            }
-            fd_ = Posix_Open(*path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-            if (fd_ >= 0) {
-                path_ = *path;
-            }
-        } while (fd_ < 0 && errno == EEXIST);
-        return fd_;
-    }
-
-    int Fd() const { return fd_; }
-
-    int Close() {
-        const int fd = fd_;
-        fd_ = -1;
-        return close(fd);
-    }
-
-    int Rename(const std::string& target) {
-        const int result = Posix_Rename(path_, target);
-        if (result == 0) {
-            path_.clear();
-        }
-        return result;
-    }
-
-  private:
-    std::string path_;
-    int fd_ = -1;
-};
-
-bool WriteAll(int fd, std::string_view text) {
-    while (!text.empty()) {
-        const ssize_t written = write(fd, text.data(), text.size());
-        if (written >= 0) {
-            text.remove_prefix(static_cast<size_t>(written));
-        } else if (errno != EINTR) {
-            return false;
-        }
-    }
-    return true;
-}
-
-// The new name reaches the disk with its directory. File systems that can't sync a directory keep
-// the order themselves.
-void SyncDirectoryOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-    const int fd = Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd >= 0) {
-        fsync(fd);
-        close(fd);
-    }
-}
-
 void AppendOpenError(const std::string& path, int error, MsgList* messages) {
     switch (error) {
         case EPERM:
@@ -228,12 +148,12 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
         AppendOpenError(target, S_ISDIR(old.st_mode) ? EISDIR : EINVAL, messages);
         return Replaced::No;
     }
-    Replacement file;
+    FileReplacement file;
     if (file.Create(target, exists ? 0600 : kNewFileMode) < 0) {
         AppendOpenError(target, errno, messages);
         return Replaced::No;
     }
-    if (!WriteAll(file.Fd(), text)) {
+    if (!file.Write(text)) {
         const char* why = Err_LastErrnoString();
         MsgList_Append(messages,
                        "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
@@ -276,7 +196,6 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
                        target.c_str(), why);
         return Replaced::No;
     }
-    SyncDirectoryOf(target);
     return Replaced::Yes;
 }
 

@@ -34,11 +34,6 @@ constexpr int kConfigDBRank = static_cast<int>(0xf0007070);
 
 Dictionary*& Layer(ConfigLayer layer) { return Dictionaries[static_cast<int>(layer)]; }
 
-bool IsStagingThread() {
-    const ConfigDBState& state = ConfigDBGetState();
-    return state.staging && state.stagingThread == std::this_thread::get_id();
-}
-
 // Reads a layer's file; a missing one gives an empty layer.
 void LoadLayer(ConfigLayer layer, const std::string& file) {
     if (Layer(layer) != nullptr) {
@@ -72,7 +67,7 @@ Dictionary* FindLayer(const DictionaryName& key) {
 
 // Where the default of a key is recorded that no layer holds.
 Dictionary* DefaultLayer(ConfigLayer layer) {
-    return Layer(IsStagingThread() ? ConfigLayer::Staging : layer);
+    return Layer(ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer);
 }
 
 // Callers that disagree with a default which the program has registered.
@@ -173,6 +168,11 @@ MXUserExclLock* ConfigDBLock() {
 ConfigDBState& ConfigDBGetState() {
     static ConfigDBState& state = *new ConfigDBState;
     return state;
+}
+
+bool ConfigDBIsStagingThread() {
+    const ConfigDBState& state = ConfigDBGetState();
+    return state.staging && state.stagingThread == std::this_thread::get_id();
 }
 
 void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& file) {
@@ -655,8 +655,9 @@ int ConfigDB_Iterate(const DictionaryVisitor& visitor) {
 }
 
 int ConfigDB_IterateDictionary(const DictionaryVisitor& visitor, ConfigLayer layer) {
-    return Dictionary_Iterate(CopyLayers({IsStagingThread() ? ConfigLayer::Staging : layer}).get(),
-                              visitor, false);
+    return Dictionary_Iterate(
+        CopyLayers({ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer}).get(), visitor,
+        false);
 }
 
 void ConfigDB_IterateLayers(const ConfigLayerVisitor& visitor) {

@@ -14,13 +14,12 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/configDB.h"
+#include "qev/main/configDBInt.h"
 #include "qev/main/configFile.h"
 #include "qev/main/device.h"
 
 namespace {
 
-constexpr const char* kDataKeys[] = {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey"};
 // Far above any configuration; the length comes from the other process.
 constexpr uint64_t kMaxLength = 64 << 20;
 
@@ -28,7 +27,7 @@ std::atomic<bool> isStale = false;
 
 bool Save(CheckpointState* state) {
     const DictionaryPtr config = ConfigDB_CopyConfig();
-    for (const char* key : kDataKeys) {
+    for (const char* key : kConfigDBDataKeys) {
         Dictionary_Unset(config.get(), key);
     }
     std::string text;
@@ -67,7 +66,7 @@ bool TakeOver(const std::string& text) {
         Log_Level(LOG_LEVEL_ERROR, "Error syncing dictionaries\n");
         return false;
     }
-    for (const char* key : kDataKeys) {
+    for (const char* key : kConfigDBDataKeys) {
         if (!Dictionary_NotSet(before.get(), key)) {
             Dictionary_SetStringEncrypted(
                 config.get(), Dictionary_GetAsString(before.get(), key).value_or("").c_str(), "%s",

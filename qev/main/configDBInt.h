@@ -28,6 +28,12 @@ struct ConfigDBState {
     std::string givenName;
 };
 ConfigDBState& ConfigDBGetState();
+// With the lock held.
+bool ConfigDBIsStagingThread();
+
+// The settings that hold the keys of the machine's encrypted files.
+inline constexpr const char* kConfigDBDataKeys[] = {"dataFileKey", "ancestorDataFileKeys",
+                                                    "oldNewDataFileKey"};
 
 // Takes the dictionary, with the file that it was read from.
 void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& file);

@@ -120,12 +120,6 @@ void CheckVMLock() {
     }
 }
 
-bool IsStagingThread() {
-    const ExclLockScope lock(ConfigDBLock());
-    const ConfigDBState& state = ConfigDBGetState();
-    return state.staging && state.stagingThread == std::this_thread::get_id();
-}
-
 std::optional<std::string> GetPath(std::string (*choose)(const ConfigDBState&)) {
     const ExclLockScope lock(ConfigDBLock());
     const ConfigDBState& state = ConfigDBGetState();
@@ -208,8 +202,11 @@ bool ConfigDB_Load(const std::string& path) {
 
 bool ConfigDB_WriteConfig() {
     CheckVMLock();
-    if (IsStagingThread()) {
-        return true;
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        if (ConfigDBIsStagingThread()) {
+            return true;
+        }
     }
     if (ConfigDB_GetBool(false, "config.readOnly")) {
         Log("ConfigDB: Ignoring request to write config file\n");

@@ -31,7 +31,7 @@ constexpr DeviceOps kDeviceOps = {
 
 // Whoever has these reads the machine's encrypted files.
 bool IsDataKey(const std::string& name) {
-    for (const char* key : {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey"}) {
+    for (const char* key : kConfigDBDataKeys) {
         if (strcasecmp(name.c_str(), key) == 0) {
             return true;
         }

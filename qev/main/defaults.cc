@@ -1,8 +1,9 @@
 // The defaults of the most common devices and of the user interface.
 //
 // They are registered before the machine's file is read, so that every module which asks for one of
-// these keys later works with the same default, whatever it passes itself.
-#include <optional>
+// these keys later works with the same default, whatever it passes itself. Booleans and missing
+// texts aren't recorded, but what the files of the host say for these keys is converted here.
+#include <span>
 #include <string>
 
 #include "lib/moduleTable/moduleRows.h"
@@ -11,69 +12,107 @@
 
 namespace {
 
-void Register(const std::string& prefix, const char* key, const DictionaryValue& value) {
-    ConfigDB_Get(value, ConfigLayer::Code, prefix + key);
+struct Default {
+    const char* keyFormat;  // with the numbers of the bus and the unit, where there are any
+    DictionaryValueType type;
+    int32_t number;    // Bool and Int32
+    const char* text;  // String
+};
+
+constexpr Default Bool(const char* keyFormat, bool value) {
+    return {keyFormat, DictionaryValueType::Bool, value, nullptr};
+}
+constexpr Default Int32(const char* keyFormat, int32_t value) {
+    return {keyFormat, DictionaryValueType::Int32, value, nullptr};
+}
+constexpr Default String(const char* keyFormat, const char* value) {
+    return {keyFormat, DictionaryValueType::String, 0, value};
 }
 
-// Booleans and missing texts aren't recorded, but a value that a file has is converted here.
-void RegisterDisk(const std::string& prefix) {
-    Register(prefix, "present", DictionaryValue::Bool(false));
-    Register(prefix, "deviceType", DictionaryValue::String("disk"));
-    Register(prefix, "fileName", DictionaryValue::String(nullptr));
-    Register(prefix, "autodetect", DictionaryValue::Bool(false));
-}
+constexpr Default kIdeUnit[] = {
+    Bool("ide%d:%d.present", false),
+    String("ide%d:%d.deviceType", "disk"),
+    String("ide%d:%d.fileName", nullptr),
+    Bool("ide%d:%d.autodetect", false),
+};
 
-void RegisterPort(const std::string& prefix) {
-    Register(prefix, "present", DictionaryValue::Bool(false));
-    Register(prefix, "fileType", DictionaryValue::String("device"));
-    Register(prefix, "fileName", DictionaryValue::String(""));
-    Register(prefix, "startConnected", DictionaryValue::Bool(true));
-    Register(prefix, "autodetect", DictionaryValue::Bool(false));
+constexpr Default kScsiController[] = {
+    Bool("scsi%d.present", false),
+};
+
+constexpr Default kScsiUnit[] = {
+    Bool("scsi%d:%d.present", false),
+    String("scsi%d:%d.deviceType", "disk"),
+    String("scsi%d:%d.fileName", nullptr),
+    Bool("scsi%d:%d.autodetect", false),
+};
+
+constexpr Default kFloppies[] = {
+    Bool("floppy0.present", true),        String("floppy0.fileName", "/dev/fd0"),
+    Bool("floppy0.startConnected", true), Bool("floppy0.autodetect", false),
+    Bool("floppy1.present", false),       String("floppy1.fileName", "/dev/fd1"),
+    Bool("floppy1.startConnected", true), Bool("floppy1.autodetect", false),
+};
+
+constexpr Default kEthernet[] = {
+    Bool("ethernet%d.present", false),
+    String("ethernet%d.connectionType", "bridged"),
+    String("ethernet%d.vnet", ""),
+};
+
+constexpr Default kPorts[] = {
+    Bool("parallel%d.present", false),       Bool("parallel%d.devicePresent", false),
+    String("parallel%d.fileType", "device"), String("parallel%d.fileName", ""),
+    Bool("parallel%d.bidirectional", true),  Bool("parallel%d.startConnected", true),
+    Bool("parallel%d.autodetect", false),    Bool("serial%d.present", false),
+    String("serial%d.fileType", "device"),   String("serial%d.fileName", ""),
+    Bool("serial%d.startConnected", true),   Bool("serial%d.autodetect", false),
+};
+
+constexpr Default kOthers[] = {
+    Bool("sound.present", false),
+    String("sound.device", "/dev/dsp"),
+    Bool("sound.startConnected", true),
+    Int32("memsize", 32),
+    Bool("gui.controlShiftAlt", false),
+    Bool("gui.fullScreenAtPowerOn", false),
+    String("gui.viewModeAtPowerOn", "windowed"),
+    Bool("logging", true),
+    String("qev.buildType", "default"),
+    String("redologdir", nullptr),
+};
+
+void Register(std::span<const Default> defaults, int bus = 0, int unit = 0) {
+    for (const Default& row : defaults) {
+        char key[64];
+        Str_Sprintf(key, sizeof key, row.keyFormat, bus, unit);
+        DictionaryValue value = DictionaryValue::String(row.text);
+        value.type = row.type;
+        value.number = row.number;
+        ConfigDB_Get(value, ConfigLayer::Code, key);
+    }
 }
 
 bool Defaults_Init() {
     for (int bus = 0; bus < 2; bus++) {
         for (int unit = 0; unit < 2; unit++) {
-            RegisterDisk(Str_AsprintfOrPanic("ide%d:%d.", bus, unit));
+            Register(kIdeUnit, bus, unit);
         }
     }
     for (int controller = 0; controller < 4; controller++) {
-        Register(Str_AsprintfOrPanic("scsi%d.", controller), "present",
-                 DictionaryValue::Bool(false));
+        Register(kScsiController, controller);
         for (int target = 0; target < 255; target++) {
-            RegisterDisk(Str_AsprintfOrPanic("scsi%d:%d.", controller, target));
+            Register(kScsiUnit, controller, target);
         }
     }
-    for (int drive = 0; drive < 2; drive++) {
-        const std::string prefix = Str_AsprintfOrPanic("floppy%d.", drive);
-        Register(prefix, "present", DictionaryValue::Bool(drive == 0));
-        Register(prefix, "fileName", DictionaryValue::String(drive == 0 ? "/dev/fd0" : "/dev/fd1"));
-        Register(prefix, "startConnected", DictionaryValue::Bool(true));
-        Register(prefix, "autodetect", DictionaryValue::Bool(false));
-    }
+    Register(kFloppies);
     for (int adapter = 0; adapter < 10; adapter++) {
-        const std::string prefix = Str_AsprintfOrPanic("ethernet%d.", adapter);
-        Register(prefix, "present", DictionaryValue::Bool(false));
-        Register(prefix, "connectionType", DictionaryValue::String("bridged"));
-        Register(prefix, "vnet", DictionaryValue::String(""));
+        Register(kEthernet, adapter);
     }
     for (int port = 0; port < 4; port++) {
-        const std::string parallel = Str_AsprintfOrPanic("parallel%d.", port);
-        RegisterPort(parallel);
-        Register(parallel, "devicePresent", DictionaryValue::Bool(false));
-        Register(parallel, "bidirectional", DictionaryValue::Bool(true));
-        RegisterPort(Str_AsprintfOrPanic("serial%d.", port));
+        Register(kPorts, port);
     }
-    Register("", "sound.present", DictionaryValue::Bool(false));
-    Register("", "sound.device", DictionaryValue::String("/dev/dsp"));
-    Register("", "sound.startConnected", DictionaryValue::Bool(true));
-    Register("", "memsize", DictionaryValue::Int32(32));
-    Register("", "gui.controlShiftAlt", DictionaryValue::Bool(false));
-    Register("", "gui.fullScreenAtPowerOn", DictionaryValue::Bool(false));
-    Register("", "gui.viewModeAtPowerOn", DictionaryValue::String("windowed"));
-    Register("", "logging", DictionaryValue::Bool(true));
-    Register("", "qev.buildType", DictionaryValue::String("default"));
-    Register("", "redologdir", DictionaryValue::String(nullptr));
+    Register(kOthers);
     return true;
 }
 
