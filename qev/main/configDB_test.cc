@@ -19,12 +19,15 @@
 #include "qev/main/configCheck.h"
 #include "qev/main/configFile.h"
 #include "qev/main/configParams.h"
+#include "qev/main/vm.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-extern "C" const ModuleInitEntry initRow9;  // "Defaults"
+extern "C" const ModuleInitEntry initRow9;         // "Defaults"
+extern "C" const ModulePowerOnEntry powerOnRow15;  // "ConfigQEV"
+extern "C" const ModulePowerOnEntry powerOnRow80;  // "BuildType"
 
 namespace {
 
@@ -283,6 +286,29 @@ TEST_F(ConfigDB, ReplacesTheConfiguration) {
               "# mine\n.encoding = \"UTF-8\"\nconfig.version = 8\na=1  # one\nb = \"3\"\nc = "
               "\"4\"\n");
     EXPECT_EQ(ConfigDB_GetInt32(0, "c"), 4);
+}
+
+// Settings that were left for the moment at which the machine powers on.
+TEST_F(ConfigDB, AppliesPowerOnKeys) {
+    VM vm;
+    theCurrentVM = &vm;
+    ASSERT_TRUE(
+        Load("config.version = 8\nqev.onpoweronkeys = 2000000000\nqev.onpoweron0.key = a\n"
+             "qev.onpoweron0.value = b\nqev.onpoweron1.key = c\nvmi.present = TRUE\n"));
+    EXPECT_TRUE(powerOnRow15.powerOn());
+    EXPECT_EQ(Saved(), "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\na = \"b\"\n");
+    ConfigDB_SetFromString(ConfigLayer::Recording, "x=1", ConfigReplace::Yes);
+    powerOnRow15.powerOff(nullptr);
+    EXPECT_TRUE(ConfigDB_NotSet("x"));
+    theCurrentVM = nullptr;
+}
+
+TEST_F(ConfigDB, KnowsBuildTypes) {
+    EXPECT_TRUE(powerOnRow80.powerOn());
+    ConfigDB_SetString("Debug", "qev.buildType");
+    EXPECT_TRUE(powerOnRow80.powerOn());
+    ConfigDB_SetString("fast", "qev.buildType");
+    EXPECT_FALSE(powerOnRow80.powerOn());
 }
 
 TEST_F(ConfigDB, KeepsDataKeysFromClients) {
