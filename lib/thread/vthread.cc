@@ -3,6 +3,7 @@
 
 #include <pthread.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -84,6 +85,7 @@ Threads& AllThreads() {
 }
 
 std::string baseName;  // set once, before there are other threads
+int baseNiceness = 0;  // what the process was started with; likewise
 std::atomic<int64_t> totalStackSize = 0;
 
 void RegisterCurThread() {
@@ -169,6 +171,7 @@ void VThread_Init(std::string_view name) {
         return;
     }
     baseName = name;
+    baseNiceness = getpriority(PRIO_PROCESS, 0);
     StoreName(name);
     RegisterCurThread();
 }
@@ -298,16 +301,17 @@ bool VThread_IsAddrOnStack(const void* address) {
     return place >= stack.low && place < stack.top;
 }
 
+// Linux gives ordinary threads no scheduling priority, but a niceness of their own.
 bool VThread_SetSchedPriority(int priority) {
     const PriorityRange range = priorityRange;
-    const sched_param parameters = {.sched_priority =
-                                        std::min(std::max(priority, range.minimum), range.maximum)};
-    const int error = pthread_setschedparam(pthread_self(), SCHED_OTHER, &parameters);
-    if (error != 0) {
-        Log("VTHREAD pthread_setschedparam failed: %s\n", Err_ErrnoToString(error));
-        errno = error;
+    const int niceness = baseNiceness + std::min(std::max(priority, range.minimum), range.maximum);
+    if (setpriority(PRIO_PROCESS, static_cast<id_t>(gettid()), niceness) == 0) {
+        return true;
     }
-    return error == 0;
+    const int error = errno;
+    Log("VTHREAD setpriority failed: %s\n", Err_ErrnoToString(error));
+    errno = error;
+    return false;
 }
 
 void VThread_SetSchedPriorityRange(int minimum, int maximum) {

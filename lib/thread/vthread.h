@@ -59,8 +59,10 @@ bool VThread_IsInSignalHandler();
 // False when the bounds of the stack can't be read.
 bool VThread_IsAddrOnStack(const void* address);
 
-// Priorities are clamped to the range, once one is set. False, with a line in the log and errno,
-// when the host refuses; the priority is then unchanged. New threads ask for priority 0.
+// Negative priorities come before others; 0 is what the process was started with, and what new
+// threads get. Priorities are clamped to the range, once one is set. False, with a line in the log
+// and errno, when the host refuses, as it does to ordinary users who ask for more than they have;
+// the priority is then unchanged.
 bool VThread_SetSchedPriority(int priority);
 void VThread_SetSchedPriorityRange(int minimum, int maximum);
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -16,7 +17,6 @@
 namespace {
 
 std::string logged;  // by the main thread while a test runs
-int refusedPriority = 0;
 
 }  // namespace
 
@@ -32,14 +32,6 @@ void Log(const char* format, ...) {
     vsnprintf(line, sizeof line, format, args);
     va_end(args);
     logged += line;
-}
-
-extern "C" int pthread_setschedparam(pthread_t, int, const sched_param* parameters) noexcept {
-    if (parameters->sched_priority != 0) {
-        refusedPriority = parameters->sched_priority;
-        return EINVAL;
-    }
-    return 0;
 }
 
 namespace {
@@ -153,15 +145,17 @@ TEST(VThread, MayForgetItselfAndEndAnywhere) {
     MXUser_DownSemaphore(ended.get());
 }
 
-TEST(VThread, ClampsItsPriorityToTheRange) {
-    VThread_SetSchedPriorityRange(-5, 5);
-    for (const auto& [asked, expected] : {std::pair{-10, -5}, {3, 3}, {10, 5}}) {
-        errno = 0;
-        EXPECT_FALSE(VThread_SetSchedPriority(asked));
-        EXPECT_EQ(errno, EINVAL);
-        EXPECT_EQ(refusedPriority, expected) << asked;
-    }
-    EXPECT_TRUE(VThread_SetSchedPriority(0));
+// Only upwards, which any user may.
+TEST(VThread, ChangesItsPriorityWithinTheRange) {
+    VThread_SetSchedPriorityRange(1, 5);
+    RunOnThread("nice", [] {
+        const int base = getpriority(PRIO_PROCESS, getpid());
+        for (const auto& [asked, expected] : {std::pair{-10, 1}, {3, 3}, {10, 5}}) {
+            EXPECT_TRUE(VThread_SetSchedPriority(asked));
+            EXPECT_EQ(getpriority(PRIO_PROCESS, gettid()), std::min(base + expected, 19)) << asked;
+        }
+    });
+    VThread_SetSchedPriorityRange(-20, 19);
 }
 
 TEST(VThread, TheLastOneEndsTheProcess) {
