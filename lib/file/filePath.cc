@@ -59,11 +59,18 @@ std::optional<std::string> File_FullPath(const std::string& path) {
     return full;
 }
 
-bool File_CreateDirectoryHierarchy(const std::string& path) {
+bool File_CreateDirectoryHierarchy(const std::string& path, mode_t mode, std::string* topmost) {
+    if (topmost != nullptr) {
+        topmost->clear();
+    }
     for (size_t end = 0; end < path.size();) {
         end = std::min(path.find('/', end + 1), path.size());
         const std::string directory = path.substr(0, end);
-        if (Posix_Mkdir(directory, 0777) != 0) {
+        if (Posix_Mkdir(directory, mode) == 0) {
+            if (topmost != nullptr && topmost->empty()) {
+                *topmost = directory;
+            }
+        } else {
             int error = errno;
             if (error == EEXIST) {
                 if (File_IsDirectory(directory)) {
