@@ -16,7 +16,6 @@
 #include <cstring>
 #include <fstream>
 #include <map>
-#include <vector>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -73,18 +72,20 @@ void GiveUpRoot() {
     }
 }
 
-[[noreturn]] void DumpCoreOfChild(const std::vector<Region>& list) {
+[[noreturn]] void DumpCoreOfChild() {
     // A fault in here must end the child, not start another dump.
     for (int signal : {SIGABRT, SIGSEGV, SIGBUS, SIGILL, SIGFPE}) {
         struct sigaction action = {};
         action.sa_handler = SIG_DFL;
         sigaction(signal, &action, nullptr);
     }
-    for (const Region& region : list) {
-        if (region.include) {
-            MakePrivate(region);
-        } else {
-            munmap(region.address, region.length);
+    if (regions != nullptr) {
+        for (const auto& [address, region] : regions->byAddress) {
+            if (region.include) {
+                MakePrivate(region);
+            } else {
+                munmap(region.address, region.length);
+            }
         }
     }
     GiveUpRoot();
@@ -247,24 +248,21 @@ void Sig_CoreDump() {
         Log("\nAttempting a core dump using %s size limit\n", text);
     }
 
-    std::vector<Region> list;
-    if (regions != nullptr) {
-        ExclLockScope hold(regions->lock.get());
-        for (const auto& [address, region] : regions->byAddress) {
-            list.push_back(region);
-        }
-    }
+    // The child finds the regions complete. This thread may have crashed with the heap's lock held:
+    // nothing may be allocated before the dump is written.
+    ExclLockScope hold(regions == nullptr ? nullptr : regions->lock.get());
     // The profiling timer would interrupt the fork of a large process again and again.
     sigset_t profiling, previous;
     sigemptyset(&profiling);
     sigaddset(&profiling, SIGPROF);
     pthread_sigmask(SIG_BLOCK, &profiling, &previous);
-    // Unlike fork it takes no lock, which a crashed thread may hold.
+    // Unlike fork it takes no locks.
     const pid_t pid = _Fork();
     if (pid == 0) {
-        DumpCoreOfChild(list);
+        DumpCoreOfChild();
     }
     const int error = errno;
+    hold.Release();
     pthread_sigmask(SIG_SETMASK, &previous, nullptr);
     if (pid == -1) {
         Log("Fork failed: %s\n", Err_ErrnoToString(error));

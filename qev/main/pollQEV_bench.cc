@@ -8,8 +8,15 @@
 
 #include <vector>
 
+#include "lib/lock/userLock.h"
 #include "lib/misc/hostinfo.h"
+#include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "qev/main/vm.h"
+
+extern "C" {
+extern const ModulePowerOnEntry powerOnRow129;
+}
 
 namespace {
 
@@ -74,6 +81,16 @@ void Dispatch(benchmark::State& state, void (*install)()) {
 }
 
 void BM_DispatchQEV(benchmark::State& state) { Dispatch(state, PollQEV_Install); }
+// As while a machine is powered on: each callback takes the VM lock.
+void BM_DispatchQEVLocking(benchmark::State& state) {
+    static VM vm;
+    vm.vmLock = MXUser_GetOrCreateRecLock(&vm.vmLock, "userlevelLock", 1000);
+    theCurrentVM = &vm;
+    Dispatch(state, [] {
+        PollQEV_Install();
+        powerOnRow129.powerOn();
+    });
+}
 void BM_DispatchDefault(benchmark::State& state) { Dispatch(state, PollDefault_Init); }
 
 // The time of a round is the delay asked for and how late the timer fired.
@@ -112,6 +129,7 @@ void BM_AddAndRemoveTimer(benchmark::State& state) {
 
 BENCHMARK(BM_BarePpollAndRead)->Arg(60);
 BENCHMARK(BM_DispatchQEV)->Arg(60);
+BENCHMARK(BM_DispatchQEVLocking)->Arg(60);
 BENCHMARK(BM_DispatchDefault)->Arg(60);
 BENCHMARK(BM_TimerAfter)->Arg(0)->Arg(100)->Arg(1000)->UseRealTime();
 BENCHMARK(BM_AddAndRemoveTimer)->Arg(10)->Arg(1000);

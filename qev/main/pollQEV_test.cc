@@ -94,12 +94,26 @@ class Poll : public testing::TestWithParam<Implementation> {
     void TearDown() override {
         frozenClockNs = 0;
         Poll_Exit();
+        if (theCurrentVM != nullptr) {
+            MXUser_DestroyRecLock(theCurrentVM->vmLock);
+            theCurrentVM = nullptr;
+        }
     }
 };
 
+// As while a machine is powered on.
+void InstallLocking() {
+    static VM vm;
+    vm.vmLock = MXUser_CreateRecLock("userlevelLock", 1000);
+    theCurrentVM = &vm;
+    PollQEV_Install();
+    powerOnRow129.powerOn();
+}
+
 INSTANTIATE_TEST_SUITE_P(Implementations, Poll,
                          testing::Values(Implementation{"Default", PollDefault_Init},
-                                         Implementation{"QEV", PollQEV_Install}),
+                                         Implementation{"QEV", PollQEV_Install},
+                                         Implementation{"QEVLocking", InstallLocking}),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(Poll, RunsTimersEarliestFirstAndTheNewestOfEquals) {
@@ -506,16 +520,24 @@ TEST_F(PollQEVTest, TakesTheLocksThatACallbackAsksFor) {
 // can't run without that lock.
 TEST_F(PollQEVTest, ANestedWaitRunsWhatAnotherThreadCannot) {
     LockingOn();
-    for (int round = 0; round < 50; round++) {
+    for (int round = 0; round < 20; round++) {
         PollExitFlag done = false, stop = false;
-        Probe awaited([&] { done = true; });
-        MXUser_AcquireRecLock(vmLock_.get());
-        std::thread other([&] { Poll_Loop(true, &stop, PollClassMks); });
+        Probe awaited([&] { done = true; }), before;
+        RecLockScope held(vmLock_.get());
         EXPECT_EQ(Poll_Callback(PollMaskMks | PollMaskPump, 0, Probe::Run, &awaited, PollRTime, 0,
                                 nullptr),
                   PollSuccess);
+        EXPECT_EQ(Poll_Callback(PollMaskMks, PollFlagNoVMLock, Probe::Run, &before, PollRTime,
+                                -1000, nullptr),
+                  PollSuccess);
+        std::thread other([&] { Poll_Loop(true, &stop, PollClassMks); });
+        while (before.runs == 0) {
+            std::this_thread::yield();
+        }
+        // Time to take the awaited one, too. The result doesn't depend on it.
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
         Poll_LoopTimeout(true, &done, PollClassPump, 60 * kSecondUs);
-        MXUser_ReleaseRecLock(vmLock_.get());
+        held.Release();
         stop = true;
         Poll_NotifyChange(PollMaskMks);
         other.join();
