@@ -58,7 +58,7 @@ struct Hostlog {
     const char* Name(const char* inMemory) const { return path ? path->c_str() : inMemory; }
 };
 
-void std::default_delete<Hostlog>::operator()(Hostlog* hostlog) const { delete hostlog; }
+void Hostlog_Free(Hostlog* hostlog) { delete hostlog; }
 
 namespace {
 

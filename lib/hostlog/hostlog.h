@@ -46,9 +46,10 @@ extern const char* const Hostlog_OpTypeToString[5];
 extern const char* const Hostlog_CleanupItemTypeToString[4];
 
 struct Hostlog;
+void Hostlog_Free(Hostlog* hostlog);  // as std::unique_ptr of one does; the file stays
 template <>
 struct std::default_delete<Hostlog> {
-    void operator()(Hostlog* hostlog) const;
+    void operator()(Hostlog* hostlog) const { Hostlog_Free(hostlog); }
 };
 
 // The identity of a migration, or a part of it.

@@ -31,6 +31,9 @@ constexpr LogLevel kLevels[] = {
 };
 constexpr const LogLevel& kInfo = kLevels[5];
 
+// Leaves room for a prefix in a buffer of the log's.
+constexpr int kMaxLineLength = 32683;
+
 // The buffer of long messages where the heap can't be used. One message at a time has it.
 char sharedBuffer[kLogBufferSize];
 constinit std::atomic<char*> sharedBufferFree = sharedBuffer;
@@ -104,7 +107,7 @@ size_t Log_EndCutLine(char* buffer, size_t size) {
     return length;
 }
 
-int Log_MaxLineLength() { return kLogBufferSize - LogPrefix::kMaxLength - 1; }
+int Log_MaxLineLength() { return kMaxLineLength; }
 
 void LogV(int level, const char* format, va_list args) {
     ErrnoGuard keep;

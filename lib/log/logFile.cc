@@ -35,10 +35,11 @@ constexpr int kMinRotateSize = 100'000;
 
 const char* OrUnknown(const char* text) { return text == nullptr ? "unknown" : text; }
 
-// Computed once: it runs a program of the host.
+// Computed once: it runs a program of the host. Stays until the last line of the process.
 const char* HostDescription() {
-    static const std::string description = Hostinfo_OSFullName().value_or("unknown");
-    return description.c_str();
+    static const char* const description =
+        strdup(Hostinfo_OSFullName().value_or("unknown").c_str());
+    return description;
 }
 
 class Descriptor {
