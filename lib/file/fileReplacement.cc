@@ -5,7 +5,6 @@
 
 #include <cerrno>
 #include <optional>
-#include <utility>
 
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
@@ -30,9 +29,6 @@ void SyncDirectory(const std::string& directory) {
 
 FileReplacement::~FileReplacement() {
     ErrnoGuard keep;
-    if (fd_ >= 0) {
-        close(fd_);
-    }
     if (!path_.empty()) {
         Posix_Unlink(path_);
     }
@@ -44,17 +40,17 @@ int FileReplacement::Create(const std::string& target, mode_t mode) {
         if (!path) {
             return -1;
         }
-        fd_ = Posix_Open(*path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-        if (fd_ >= 0) {
+        file_.Reset(Posix_Open(*path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        if (file_) {
             path_ = *path;
         }
-    } while (fd_ < 0 && errno == EEXIST);
-    return fd_;
+    } while (!file_ && errno == EEXIST);
+    return Fd();
 }
 
 bool FileReplacement::Write(std::string_view text) {
     while (!text.empty()) {
-        const ssize_t written = write(fd_, text.data(), text.size());
+        const ssize_t written = write(Fd(), text.data(), text.size());
         if (written >= 0) {
             text.remove_prefix(static_cast<size_t>(written));
         } else if (errno != EINTR) {
@@ -64,7 +60,7 @@ bool FileReplacement::Write(std::string_view text) {
     return true;
 }
 
-int FileReplacement::Close() { return close(std::exchange(fd_, -1)); }
+int FileReplacement::Close() { return close(file_.Take()); }
 
 int FileReplacement::Rename(const std::string& target) {
     const int result = Posix_Rename(path_, target);

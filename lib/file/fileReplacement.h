@@ -13,6 +13,8 @@
 #include <string>
 #include <string_view>
 
+#include "lib/misc/descriptor.h"
+
 class FileReplacement {
   public:
     FileReplacement() = default;
@@ -22,7 +24,7 @@ class FileReplacement {
 
     // Opens a new file beside `target`. Returns its descriptor or -1.
     int Create(const std::string& target, mode_t mode);
-    int Fd() const { return fd_; }
+    int Fd() const { return file_.Get(); }
     [[nodiscard]] bool Write(std::string_view text);
     // The result of the system call; the last chance of the host to report a failed write.
     int Close();
@@ -31,5 +33,5 @@ class FileReplacement {
 
   private:
     std::string path_;
-    int fd_ = -1;
+    Descriptor file_;
 };

@@ -20,6 +20,7 @@
 #include "lib/log/logRouter.h"
 #include "lib/log/logSettings.h"
 #include "lib/log/logThrottle.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/hostinfo.h"
@@ -41,31 +42,6 @@ const char* HostDescription() {
         strdup(Hostinfo_OSFullName().value_or("unknown").c_str());
     return description;
 }
-
-class Descriptor {
-  public:
-    Descriptor() = default;
-    explicit Descriptor(int fd) : fd_(fd) {}
-    ~Descriptor() { Reset(-1); }
-    Descriptor(Descriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
-    Descriptor& operator=(Descriptor&& other) noexcept {
-        Reset(std::exchange(other.fd_, -1));
-        return *this;
-    }
-
-    int Get() const { return fd_; }
-    bool IsOpen() const { return fd_ >= 0; }
-
-  private:
-    void Reset(int fd) {
-        if (fd_ >= 0) {
-            close(fd_);
-        }
-        fd_ = fd;
-    }
-
-    int fd_ = -1;
-};
 
 bool IsSameFile(const struct stat& a, const struct stat& b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
@@ -154,7 +130,7 @@ FileOutput::FileOutput(const char* name, const LogSettings& settings, std::strin
 // ---- Opening ---------------------------------------------------------------------------------
 
 bool FileOutput::Open() {
-    if (file_.IsOpen()) {
+    if (file_) {
         return true;
     }
     struct stat status;
@@ -164,7 +140,7 @@ bool FileOutput::Open() {
     }
     if (append_) {
         file_ = OpenPath();
-        if (!file_.IsOpen()) {
+        if (!file_) {
             Warning("Could not open log file '%s' for append, ignoring log.append option\n",
                     path_.c_str());
             append_ = false;
@@ -175,7 +151,7 @@ bool FileOutput::Open() {
             RotateCopies();
         }
         file_ = OpenPath();
-        if (!file_.IsOpen()) {
+        if (!file_) {
             Warning("Open of '%s' failed\n", path_.c_str());
             return false;
         }
@@ -202,7 +178,7 @@ Descriptor FileOutput::OpenPath() const {
         path_, O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NOFOLLOW, permissions_));
     struct stat opened;
     struct stat named;
-    if (!file.IsOpen()) {
+    if (!file) {
         const int error = errno;
         if (error == ELOOP && Posix_Lstat(path_, &named) == 0 && S_ISLNK(named.st_mode)) {
             Warning("Log file '%s' is a symbolic link.\n", path_.c_str());
@@ -268,7 +244,7 @@ void FileOutput::Rotate() {
     size_ = 0;
     RotateCopies();
     Descriptor former = OpenPath();
-    if (!former.IsOpen() || IsOpenFileAt(file_.Get(), path_)) {
+    if (!former || IsOpenFileAt(file_.Get(), path_)) {
         return;
     }
     std::swap(file_, former);
