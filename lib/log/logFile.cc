@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <charconv>
 #include <cstring>
+#include <new>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -147,7 +148,8 @@ bool FileOutput::Open() {
         }
     }
     if (!append_) {
-        if (!defaultName_ && keepOld_ > 0) {
+        const bool keepsOld = !defaultName_ && keepOld_ > 0;
+        if (keepsOld) {
             RotateCopies();
         }
         file_ = OpenPath();
@@ -155,7 +157,8 @@ bool FileOutput::Open() {
             Warning("Open of '%s' failed\n", path_.c_str());
             return false;
         }
-        if (ftruncate(file_.Get(), 0) != 0) {
+        // What couldn't be moved away stays, and the new lines follow it.
+        if (!keepsOld && ftruncate(file_.Get(), 0) != 0) {
             Warning("Truncation of '%s' failed: %s\n", path_.c_str(), Err_LastErrnoString());
             file_ = {};
             Posix_Unlink(path_);
@@ -227,7 +230,11 @@ bool FileOutput::Label() {
 void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
     if (record.lineStart) {
         if (rotateSize_ > 0 && size_ > rotateSize_) {
-            Rotate();
+            try {
+                Rotate();
+            } catch (const std::bad_alloc&) {
+                // The old file takes the line as well.
+            }
         }
         CheckThrottle(record, text.size());
     }

@@ -85,6 +85,15 @@ TEST_F(LogFileTest, ExistingFiles) {
     EXPECT_EQ(LogTest_ReadLines(path_).back(), "I125: start 3");
 }
 
+TEST_F(LogFileTest, KeepsAnExistingFileThatCannotBeMoved) {
+    Write("run.log", "old\n");
+    std::filesystem::create_directory(directory_.Path("run-0.log"));  // in the way of the copy
+    std::filesystem::create_directory(directory_.Path("run-0.log/x"));
+    ASSERT_NE(StartFile({{"log.keepOld", "1"}}), nullptr);
+    EXPECT_EQ(LogTest_ReadLines(path_).front(), "old");
+    EXPECT_THAT(LogTest_ReadLines(path_), testing::Contains(StartsWith("I125: Host is ")));
+}
+
 TEST_F(LogFileTest, SettingsComeFromTheOutputTheConfigurationAndTheApplication) {
     const auto dictionary = LogTest_Dictionary(
         {{"log.config", "app.logName"}, {"log.fileName", path_}, {"log.fileLevel", "error"}});

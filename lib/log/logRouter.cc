@@ -6,10 +6,8 @@
 // never held for long.
 #include "lib/log/logRouter.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <pthread.h>
-#include <sched.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/uio.h>
@@ -50,6 +48,14 @@ constinit std::atomic<bool> lockFree = false;  // nobody takes logLock any more
 // Read without the lock, to tell early whether a line is wanted.
 constinit std::atomic<int> maxLevel = LOG_LEVEL_INFO;
 constinit std::atomic<int> stderrLevel = LOG_LEVEL_NONE;
+
+bool GoesToStderr(const LogLevel& level) {
+    return level.number != LOG_LEVEL_AUDIT && stderrLevel >= level.number;
+}
+
+bool GoesToOutputs(const LogLevel& level) {
+    return level.number == LOG_LEVEL_AUDIT || maxLevel >= level.number;
+}
 
 // How often the thread is inside the log. Initial-exec, as signal handlers read it.
 constinit thread_local int nesting __attribute__((tls_model("initial-exec"))) = 0;
@@ -175,20 +181,17 @@ void WriteTime(LogLineRecord* record) {
     WriteOffset(record->offset, offset);
 }
 
-// Calls `take` with each piece of a message: up to the end of a line, or of the text.
+// Calls `take` with each piece of a message: up to the end of a line, or of the text. `partial`
+// tells whether the piece before ended within a line, and then whether the last one did.
 template <typename Take>
-void ForEachPiece(const LogLevel& level, std::string_view text, bool* partial, Take take) {
-    bool continuation = false;
+void ForEachPiece(LogLineRecord record, std::string_view text, bool* partial, Take take) {
     while (!text.empty()) {
-        const std::string_view piece = text.substr(0, text.find('\n') + 1);
-        const std::string_view whole = piece.empty() ? text : piece;
-        LogLineRecord record = Log_MakeRecord(level);
+        const size_t length = std::min(text.find('\n'), text.size() - 1) + 1;
         record.lineStart = !*partial;
-        record.continuation = continuation;
-        *partial = piece.empty();
-        take(record, whole);
-        text.remove_prefix(whole.size());
-        continuation = true;
+        *partial = text[length - 1] != '\n';
+        take(record, text.substr(0, length));
+        text.remove_prefix(length);
+        record.continuation = true;
     }
 }
 
@@ -227,10 +230,11 @@ void Replay() {
 }
 
 void Park(const LogLevel& level, std::string_view text) {
-    ParkedLock lock;
+    const LogLineRecord record = Log_MakeRecord(level);
     bool partial = false;
-    ForEachPiece(level, text, &partial, [](const LogLineRecord& record, std::string_view piece) {
-        parked.Push(record, piece);
+    ParkedLock lock;
+    ForEachPiece(record, text, &partial, [](const LogLineRecord& line, std::string_view piece) {
+        parked.Push(line, piece);
     });
 }
 
@@ -436,14 +440,6 @@ bool Log_IsLockHeld() {
 
 // ---- Messages --------------------------------------------------------------------------------
 
-static bool GoesToStderr(const LogLevel& level) {
-    return level.number != LOG_LEVEL_AUDIT && stderrLevel >= level.number;
-}
-
-static bool GoesToOutputs(const LogLevel& level) {
-    return level.number == LOG_LEVEL_AUDIT || maxLevel >= level.number;
-}
-
 bool Log_IsWanted(const LogLevel& level) { return GoesToStderr(level) || GoesToOutputs(level); }
 
 void Log_Route(const LogLevel& level, std::string_view text) {
@@ -461,7 +457,7 @@ void Log_Route(const LogLevel& level, std::string_view text) {
 }
 
 void Log_Dispatch(const LogLevel& level, std::string_view text) {
-    ForEachPiece(level, text, &partialLine, WriteToOutputs);
+    ForEachPiece(Log_MakeRecord(level), text, &partialLine, WriteToOutputs);
 }
 
 bool Log_LevelIsOn(int level) {
