@@ -11,9 +11,9 @@
 // Classes tell in which loop a callback may run. Each thread that waits runs the loop of one class;
 // a callback registered for several classes runs in whichever of their loops comes first.
 //
-// A one-shot callback (without PollFlagPeriodic) runs once and is gone. A callback that is
-// removed by the thread that runs its loop never runs again; removed by another thread, it may
-// just be running.
+// A one-shot callback (without PollFlagPeriodic) runs once and is gone. A callback that is removed
+// on the thread of its loop, or with its lock held, never runs again; otherwise it may just be
+// running on the other thread.
 #pragma once
 
 #include <atomic>
@@ -44,7 +44,8 @@ enum PollCallbackType : int32_t {
     PollVirtualTime = 0,       // delay in the machine's time; VM process, PollMaskMain, one-shot
     PollRTime = 1,             // delay in the host's monotonic time
     PollDevice = 2,            // a descriptor, with PollFlagRead and PollFlagWrite
-    PollLoopPass = 3,          // 0; runs in every pass of the loop, or in the next one only
+    PollLoopPass = 3,          // 0; runs in every pass of the loop, or in the next one only, and
+                               // doesn't wake a loop that waits
 };
 
 enum PollCallbackFlags : uint32_t {
