@@ -68,8 +68,8 @@ UtilReadLine Util_ReadLine(FILE* stream, std::string* line, size_t maximum = 0);
 // then every 100th, 10,000th and 1,000,000th.
 bool Util_Throttle(uint32_t count);
 
-// Backtraces of the calling thread, for logs. `bugNumber` 0 names none. These may be used while
-// the process is panicking.
+// Backtraces of the calling thread, from the caller on, for logs. `bugNumber` 0 names none. These
+// may be used while the process is panicking. lib/panic/backtrace.h has more to choose from.
 
 using UtilPrintFn = void (*)(void* data, const char* format, ...);  // format as of printf
 
@@ -87,8 +87,8 @@ size_t Util_BacktraceToBuffer(uintptr_t stackAddress, std::span<uintptr_t> instr
 // as the host lets it. 0 or an error number. `current` (may be null) gets the limit before.
 int Util_RaiseFdLimit(uint32_t* current, uint32_t* wanted);
 bool Util_IsEffectiveRoot();
-// The name of a process, at most `size` bytes with its NUL. False, and logged, on failure.
-bool Util_GetProcessName(pid_t pid, char* buffer, size_t size);
+// The name that a process has given itself, at most 15 bytes. Empty, and logged, on failure.
+std::optional<std::string> Util_GetProcessName(pid_t pid);
 int32_t Util_RandomStep(int32_t state);  // Random_ParkMillerNext
 
 [[noreturn]] void Util_ExitImmediately(int status);  // runs no exit handlers
