@@ -43,7 +43,9 @@ void Walk(size_t skipFrames, uint64_t lowestStackAddress, size_t maxFrames, Repo
             }
             state.seen++;
             const uint64_t stackAddress = _Unwind_GetCFA(context);
-            if (state.seen > state.skipFrames && stackAddress >= state.lowestStackAddress) {
+            // Behind the first frame the stack may be another one: a signal handler has its own.
+            const bool isAbove = state.reported > 0 || stackAddress >= state.lowestStackAddress;
+            if (state.seen > state.skipFrames && isAbove) {
                 int beforeInstruction = 0;
                 const uintptr_t instruction = _Unwind_GetIPInfo(context, &beforeInstruction);
                 state.report(Frame{context, stackAddress, instruction,

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sched.h>
+#include <sys/mman.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -141,6 +142,33 @@ void Queue(const siginfo_t& info) {
     }
     writers--;
 }
+
+// A stack for the faults of the calling thread. One that has used up its own would otherwise end
+// the process without a word.
+class FaultStack {
+  public:
+    FaultStack() {
+        if (stack_.ss_sp != MAP_FAILED) {
+            sigaltstack(&stack_, nullptr);
+        }
+    }
+    ~FaultStack() {
+        const stack_t none = {.ss_flags = SS_DISABLE};
+        if (stack_.ss_sp != MAP_FAILED && sigaltstack(&none, nullptr) == 0) {
+            munmap(stack_.ss_sp, stack_.ss_size);
+        }
+    }
+    FaultStack(const FaultStack&) = delete;
+    FaultStack& operator=(const FaultStack&) = delete;
+
+  private:
+    static constexpr size_t kSize = 256 * 1024;  // a whole panic runs on it
+    const stack_t stack_ = {.ss_sp = mmap(nullptr, kSize, PROT_READ | PROT_WRITE,
+                                          MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0),
+                            .ss_size = kSize};
+};
+
+void GiveFaultStack() { static thread_local FaultStack stack; }
 
 // Reads the stack as it is, whatever the compiler's checks think of it.
 __attribute__((no_sanitize("address"))) void LogRegisters(const mcontext_t& context) {
@@ -306,6 +334,7 @@ bool Sig_Init() {
         return true;
     }
     initialised = true;
+    GiveFaultStack();
     lock = MXUser_CreateExclLock("sigLock", 0xff000000);
     int ends[2];
     if (pipe2(ends, O_NONBLOCK | O_CLOEXEC) != 0) {
@@ -330,7 +359,7 @@ bool Sig_Init() {
             for (int fault : {SIGBUS, SIGSEGV, SIGILL}) {
                 sigdelset(&ours.sa_mask, fault);
                 if (signal == fault) {
-                    ours.sa_flags |= SA_NODEFER;
+                    ours.sa_flags |= SA_NODEFER | SA_ONSTACK;
                 }
             }
             signals[signal].ownKind = action.kind;
@@ -431,6 +460,7 @@ void Sig_Ignore(int signal, siginfo_t*, void*, void* clientData) {
 
 void Sig_BlockThreadSignals() {
     if (initialised) {
+        GiveFaultStack();
         ChangeMask(SIG_BLOCK, SetOf({SIGHUP, SIGINT, SIGQUIT, SIGUSR1, SIGUSR2, SIGALRM, SIGTSTP,
                                      SIGURG, SIGIO, SIGTERM}));
     }

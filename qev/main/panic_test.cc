@@ -63,6 +63,16 @@ class PanicTest : public LogTest {
 int* volatile nowhere = nullptr;
 void Crash(void*) { *nowhere = 0; }
 
+int UseUpStack(volatile char* previous) {
+    volatile char block[4096];
+    block[0] = *previous;
+    return block[0] == 1 ? 0 : UseUpStack(block) + block[0];
+}
+void Overflow(void*) {
+    volatile char block = 0;
+    UseUpStack(&block);
+}
+
 void InitSignals() {
     PollDefault_Init();
     Sig_Init();
@@ -126,6 +136,18 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
          },
          "Unexpected signal: 6."},
 #endif
+        {"stack used up",
+         [] {
+             InitSignals();
+             Overflow(nullptr);
+         },
+         "Unexpected signal: 11."},
+        {"a thread's stack used up",
+         [] {
+             InitSignals();
+             RunThread(Overflow);
+         },
+         "Unexpected signal: 11."},
         {"inside the log", [] { LogInto([] { Fail(nullptr); }); }, "VERIFY some/file:7"},
         {"signal inside the log",
          [] {
@@ -157,7 +179,8 @@ TEST_F(PanicTest, EachKindOfThreadLeavesAReport) {
         ASSERT_FALSE(lines.empty());
         EXPECT_THAT(lines, Contains(std::string("E105: PANIC: ") + message));
         EXPECT_THAT(lines, Contains("I125: Backtrace:"));
-        EXPECT_THAT(lines, Contains(StartsWith("I125: SymBacktrace[1]")));
+        EXPECT_THAT(lines, Contains(AllOf(StartsWith("I125: SymBacktrace["),
+                                          HasSubstr("panic_test"))));  // the frames of the fault
         EXPECT_THAT(lines, Contains("I125: End printing loaded objects"));
         EXPECT_EQ(lines.back(), "I125: Exiting");
         EXPECT_THAT(Stderr(), HasSubstr(std::string(message) + "\n"));
