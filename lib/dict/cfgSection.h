@@ -4,7 +4,7 @@
 // Which part of an encrypted configuration file holds a value. Files that aren't encrypted have
 // one section only and ignore it.
 enum class CfgSection {
-    Current,    // wherever the key stands, else the section that the file writes by default
+    Current,    // the one that the file uses where nobody names a section: normally the sealed one
     Plain,      // readable without the machine's keys
     Encrypted,  // sealed
 };

@@ -240,6 +240,16 @@ TEST_F(DictionaryFile, KeepsEditsMadeWhileItWrites) {
     EXPECT_EQ(FilesInDirectory(), 1);
 }
 
+// An editor has emptied the file and is about to fill it, or somebody has by accident.
+TEST_F(DictionaryFile, TakesNoEmptyFileForAnEdit) {
+    Put("a = 1\n");
+    const DictionaryPtr dict = Load();
+    Put("");
+    Dictionary_SetInt32(dict.get(), 2, "b");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = 1\nb = \"2\"\n");
+}
+
 TEST_F(DictionaryFile, PutsOnlyPathsIntoTheInterpreterLine) {
     Put("a = 1\n");
     const DictionaryPtr dict = Load();

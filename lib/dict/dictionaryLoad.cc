@@ -361,6 +361,7 @@ bool LoadFile(Dictionary* dict, const char* path, Clear clear, UnicodeEncoding d
     }
     if (clear == Clear::Yes) {
         Dictionary_Clear(dict);
+        dict->modified = false;
         if (!isStdin) {
             DictionaryRememberFile(dict, Posix_RealPath(path).value_or(path), text);
         }

@@ -5,7 +5,9 @@
 // over them. Until the next load the program goes on with the values it had: a running machine
 // doesn't change under its feet.
 #include <algorithm>
+#include <chrono>
 #include <functional>
+#include <thread>
 
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionaryInt.h"
@@ -21,6 +23,31 @@ bool WasRemoved(const Dictionary* dict, std::string_view name) {
     return std::any_of(dict->removed.begin(), dict->removed.end(), [name](const auto& removed) {
         return removed.size() == name.size() && StrUtil_StartsWithNoCase(name, removed);
     });
+}
+
+constexpr int kReads = 20;
+constexpr auto kBetweenReads = std::chrono::milliseconds(20);
+
+// The text that others have put into the file; false when it is the one that the dictionary knows,
+// or none. Many editors empty a file before they fill it: the text counts once it stands still, and
+// a file without a setting is one that has lost them.
+bool ReadEditedText(const Dictionary* dict, const std::string& path, std::string* text) {
+    std::string last;
+    int error;
+    for (int i = 0; i < kReads; i++) {
+        text->clear();
+        if (DictionaryReadFile(path.c_str(), text, &error) != DictionaryFileStatus::Ok ||
+            HashOf(*text) == dict->seenHash) {
+            return false;
+        }
+        if (i > 0 && *text == last) {
+            break;
+        }
+        last = *text;
+        std::this_thread::sleep_for(kBetweenReads);
+    }
+    Dictionary_Wipe(&last);
+    return text->find('=') != std::string::npos;
 }
 
 void TakeLine(Dictionary* dict, std::string_view line) {
@@ -62,10 +89,7 @@ void DictionaryRememberFile(Dictionary* dict, const std::string& path, std::stri
 
 void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
     std::string text;
-    int error;
-    if (dict->seenPath != path ||
-        DictionaryReadFile(path.c_str(), &text, &error) != DictionaryFileStatus::Ok ||
-        HashOf(text) == dict->seenHash) {
+    if (dict->seenPath != path || !ReadEditedText(dict, path, &text)) {
         Dictionary_Wipe(&text);
         return;
     }

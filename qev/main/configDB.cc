@@ -95,12 +95,6 @@ void Post(MsgSeverity severity, const MsgList& messages) {
     }
 }
 
-std::string TextOf(const DictionaryValue& value) {
-    const DictionaryPtr dict = Dictionary_Create();
-    Dictionary_Set(dict.get(), value, CfgSection::Current, "v");
-    return Dictionary_GetAsString(dict.get(), "v").value_or("");
-}
-
 // The rules of the installation, for changes of the machine's file. A refusal is logged and its
 // reason left pending on the thread.
 bool RulesAllow(const char* caller, const std::string& key, const std::string& value) {
@@ -392,7 +386,9 @@ void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value)
             case Type::String:
             case Type::Bool:
                 Log_Level(level, "ConfigDB: Setting %s = \"%s\"\n", name.c_str(),
-                          TextOf(value).c_str());
+                          value.type != Type::Bool ? value.text.value_or("").c_str()
+                          : value.number != 0      ? "TRUE"
+                                                   : "FALSE");
                 break;
             case Type::Double:
                 Log_Level(level, "ConfigDB: Setting %s = \"%g\"\n", name.c_str(), value.real);

@@ -51,7 +51,7 @@ class ConfigDB : public testing::Test {
     void SetUp() override {
         directory = &directory_;
         std::filesystem::create_directories(directory_.Path("home/.zorvan"));
-        Util_SetHomeDirOverride(directory_.Path("home"));
+        gHomeDirOverride = home_.c_str();
         Put(directory_.Path("host"), "libdir = \"" + directory_.Path() + "\"\nlayer = host\n" +
                                          "zorvan.fullpath = /opt/qev\nserial0.fileType = pipe\n");
         Put(directory_.Path("config"), "layer = site\nsite = 1\n");
@@ -72,6 +72,7 @@ class ConfigDB : public testing::Test {
         refusedKey.clear();
         ConfigDB_Exit();
         Log_Shutdown();
+        gHomeDirOverride = nullptr;
     }
 
     // Loads a machine's file.
@@ -82,6 +83,7 @@ class ConfigDB : public testing::Test {
     std::string Saved() { return Get(path_); }
 
     TestDirectory directory_;
+    const std::string home_ = directory_.Path("home");
     const std::string path_ = directory_.Path("vm.qev");
 };
 
