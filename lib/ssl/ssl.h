@@ -57,7 +57,8 @@ bool SSL_IsFIPSMode();
 // A context holds what connections share: protocols ("tls.protocols"), ciphers ("tls.ciphers"),
 // trusted certificates and the own certificate.
 
-// The one of SSL_Init. It trusts the certificate authorities of the host.
+// The one of SSL_Init, null before it. It trusts the certificate authorities of the host, which the
+// first call reads.
 SSL_CTX* SSL_DefaultContext();
 // The same settings, without trusted certificates. Freed by SSL_FreeContext.
 SSL_CTX* SSL_NewDefaultContext();
