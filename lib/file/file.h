@@ -129,7 +129,7 @@ std::optional<std::string> File_Rotate(const std::string& path, int keep, FileRo
 
 int64_t File_GetSize(const std::string& path);        // by opening it; bytes or -1
 int64_t File_GetSizeByPath(const std::string& path);  // also for files that can't be read
-int64_t File_GetTreeSize(const std::string& path);    // of all files in a directory; -1: can't list
+int64_t File_GetTreeSize(const std::string& path);    // of all files below; -1: can't list
 FileIOResult File_GetAllocSize(const std::string& path, int64_t* logicalSize,
                                int64_t* allocatedSize);
 

@@ -82,8 +82,6 @@ struct FileIODescriptor {
     std::string fileName;  // as it was opened; empty for a descriptor from elsewhere
 };
 
-// Forgets the file without closing it.
-void FileIO_Invalidate(FileIODescriptor* file);
 inline bool FileIO_IsValid(const FileIODescriptor& file) { return bool{file.fd}; }
 
 // Opens into `file`, which must not be open. On failure it stays invalid and nothing is held. A
@@ -151,8 +149,8 @@ int64_t FileIO_GetModTime(const FileIODescriptor& file);  // Unix time, or -1
 // The file's length and the bytes it takes on the disk; either may be null.
 FileIOResult FileIO_GetAllocSize(const FileIODescriptor& file, int64_t* logicalSize,
                                  int64_t* allocatedSize);
-// Reserves disk space up to `size` bytes in all; the file's length stays. EINVAL when it has more
-// already.
+// Reserves disk space for the first `size` bytes; the file's length stays. EINVAL when the file
+// takes more already.
 [[nodiscard]] bool FileIO_SetAllocSize(const FileIODescriptor& file, int64_t size);
 // Whether that works on this kernel and, with a path, on its file system.
 bool FileIO_CanPreallocate(const char* path);

@@ -50,7 +50,7 @@ bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages);
 [[nodiscard]] bool FileLock_PurgeStale(const std::string& path, int* error, MsgList* messages);
 
 // Serial ports and their like are locked by files in /var/lock that terminal programs know too.
-// `name` is the last component of the device's path.
+// `name` is the last component of the device's path; one thread at a time for each.
 
 enum class FileDeviceLock : int {
     Error = -1,  // errno

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <optional>
 
+#include "lib/file/fileInt.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
 
@@ -14,18 +15,17 @@ namespace {
 // With its last slash; empty for the current directory.
 std::string DirectoryOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
-// File systems that can't sync a directory keep the order themselves.
-void SyncDirectory(const std::string& directory) {
+}  // namespace
+
+void FileSyncDirectoryOf(const std::string& path) {
     ErrnoGuard keep;
-    const int fd =
-        Posix_Open(directory.empty() ? "." : directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (fd >= 0) {
-        fsync(fd);
-        close(fd);
+    const std::string directory = DirectoryOf(path);
+    const Descriptor fd(
+        Posix_Open(directory.empty() ? "." : directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (fd) {
+        fsync(fd.Get());
     }
 }
-
-}  // namespace
 
 FileReplacement::~FileReplacement() {
     ErrnoGuard keep;
@@ -66,7 +66,7 @@ int FileReplacement::Rename(const std::string& target) {
     const int result = Posix_Rename(path_, target);
     if (result == 0) {
         path_.clear();
-        SyncDirectory(DirectoryOf(target));
+        FileSyncDirectoryOf(target);
     }
     return result;
 }

@@ -1,0 +1,681 @@
+// Lock directories.
+//
+// The protocol needs only what every shared file system does atomically: mkdir, rmdir, exclusive
+// creation and rename. It is Lamport's bakery. Whoever wants the lock of disk.vdk draws a random
+// name, say 01234, and uses these entries of disk.vdk.lck:
+//
+//     D01234.lck  a directory: its owner is choosing a number
+//     E01234.lck  a file: the member file while it is being written
+//     M01234.lck  the member file (format in fileLockInt.h): holds the lock or waits for it
+//
+// It creates D, chooses a number above all members', writes E, renames it to M, and removes D. Once
+// nobody is choosing any more, it waits for every member with a smaller number and a conflicting
+// lock to leave. Members of dead processes are removed by whoever meets them; a D whose owner died
+// while choosing goes after eight seconds, together with its files, so that an owner who was only
+// asleep finds out and fails.
+//
+// Functions that log carry the module's prefix: their names begin the lines.
+#include "lib/file/fileLock.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <functional>
+#include <set>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "lib/file/file.h"
+#include "lib/file/fileInt.h"
+#include "lib/file/fileLockInt.h"
+#include "lib/log/log.h"
+#include "lib/misc/checksum.h"
+#include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/misc/posix.h"
+#include "lib/string/str.h"
+#include "lib/unicode/unicode.h"
+#include "lib/user/msgList.h"
+
+struct FileLockToken {
+    std::string memberFile;  // empty for a shared lock on media that can't be written
+};
+
+namespace {
+
+constexpr char kLockSuffix[] = ".lck";
+constexpr uint32_t kMaxChoosingMs = 8000;
+constexpr uint32_t kScanIntervalMs = 200;
+
+uint64_t NowMs() { return Hostinfo_MonotonicTimeNS() / 1'000'000; }
+
+void SleepBetween(uint32_t minMs, uint32_t maxMs) {
+    const uint64_t extra = uint64_t{maxMs - minMs} * FileRandom32() >> 32;
+    std::this_thread::sleep_for(std::chrono::milliseconds(minMs + extra));
+}
+
+// The directory's real path, so that a lock has one path however a process names the file.
+std::optional<std::string> LockDirectoryOf(const std::string& path) {
+    std::string directory;
+    std::string name;
+    File_SplitName(path, &directory, &name);
+    const std::optional<std::string> full = File_FullPath(directory);
+    return full ? std::optional(File_PathJoin(*full, name + kLockSuffix)) : std::nullopt;
+}
+
+std::string EntryPath(const std::string& directory, char kind, std::string_view name) {
+    return directory + "/" + kind + std::string(name.substr(1));
+}
+
+// M, D or E, five digits and the suffix.
+bool IsEntryName(std::string_view name) {
+    return name.size() == 10 && std::string_view("MDE").find(name[0]) != std::string_view::npos &&
+           name.substr(1, 5).find_first_not_of("0123456789") == std::string_view::npos &&
+           name.ends_with(kLockSuffix);
+}
+
+// 0 or an error number; a file that is gone already is fine.
+int FileLockRemoveLockingFile(const std::string& path) {
+    if (Posix_Unlink(path) == 0 || errno == ENOENT) {
+        return 0;
+    }
+    const int error = errno;
+    Warning("FILE: %s of '%s' failed: %s\n", __func__, path.c_str(), Err_ErrnoToString(error));
+    return error;
+}
+
+// Deletes a member file that can't be read as one, and counts it as gone.
+int RemoveProblematic(const char* function, const std::string& path, std::string_view contents) {
+    Warning("FILE: %s removing problematic lock file '%s'\n", function, path.c_str());
+    const std::vector<std::string_view> tokens = FileLockSplitMember(contents);
+    if (!tokens.empty()) {
+        Log("FILE: %s '%s' contents are:\n", function, path.c_str());
+    }
+    for (size_t i = 0; i < tokens.size(); i++) {
+        const std::string token = Unicode_EscapeBuffer(
+            tokens[i].data(), static_cast<ptrdiff_t>(tokens[i].size()), UnicodeEncoding::Utf8);
+        Log("FILE: %s %s argv[%u]: '%s'\n", function, path.c_str(), static_cast<unsigned>(i),
+            token.c_str());
+    }
+    const int error = FileLockRemoveLockingFile(path);
+    return error == 0 ? ENOENT : error;
+}
+
+// 0, ENOENT when the member has left, or another error number.
+int FileLockMemberValues(const std::string& path, FileLockMember* member) {
+    FileIODescriptor file;
+    if (FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
+        const int error = errno;
+        if (error != ENOENT) {
+            Warning("FILE: %s open failure on '%s': %s\n", __func__, path.c_str(),
+                    Err_ErrnoToString(error));
+        }
+        return error;
+    }
+    const int64_t size = FileIO_GetSize(file);
+    if (size < 0) {
+        const int error = errno;
+        Warning("FILE: %s file size failure on '%s': %s\n", __func__, path.c_str(),
+                Err_ErrnoToString(error));
+        return error;
+    }
+    if (size != kFileLockMemberSize) {
+        Warning("FILE: %s file '%s': size %lu, required size %zd\n", __func__, path.c_str(),
+                static_cast<unsigned long>(size), ssize_t{kFileLockMemberSize});
+        return RemoveProblematic(__func__, path, {});
+    }
+    char text[kFileLockMemberSize];
+    size_t length;
+    switch (FileIO_Read(file, text, sizeof text, &length)) {
+        case FIO_SUCCESS:
+            break;
+        case FIO_EOF:
+            Warning("FILE: %s read length issue on '%s': %zd and %zd\n", __func__, path.c_str(),
+                    static_cast<ssize_t>(length), static_cast<ssize_t>(sizeof text));
+            return EIO;
+        default:
+            const int error = errno;
+            Warning("FILE: %s read failure on '%s': %s\n", __func__, path.c_str(),
+                    Err_ErrnoToString(error));
+            return error;
+    }
+    const std::optional<FileLockMember> parsed = FileLockParseMember({text, sizeof text});
+    if (!parsed) {
+        return RemoveProblematic(__func__, path, {text, sizeof text});
+    }
+    *member = *parsed;
+    return 0;
+}
+
+// ---- Looking through a lock directory
+// ------------------------------------------------------------
+
+// Somebody who is choosing a number.
+struct Choosing {
+    std::string name;  // of the entry directory
+    uint32_t ageMs;
+    bool present;  // in the latest scan
+};
+
+// Called with the name of a member file and what it says. 0 goes on; anything else ends the scan
+// and becomes its result.
+using MemberFn = std::function<int(const std::string& name, const FileLockMember& member)>;
+
+struct Scan {
+    const std::string& directory;
+    const std::string& ownName;  // a member file that is passed over
+    MemberFn visit;
+};
+
+void NotePresent(std::vector<Choosing>* choosing, const std::string& name) {
+    const auto known = std::ranges::find(*choosing, name, &Choosing::name);
+    if (known != choosing->end()) {
+        known->present = true;
+    } else {
+        choosing->push_back({name, 0, true});
+    }
+}
+
+// Visits the members, unless somebody is choosing a number: `choosing` (null to pay no attention)
+// tells. Removes dead members and foreign files. 0, an error number, or the visitor's result.
+int FileLockScanDirectory(const Scan& scan, std::vector<Choosing>* choosing) {
+    std::optional<std::vector<std::string>> names = File_ListDirectory(scan.directory);
+    if (!names) {
+        Log("FILE: %s: Could not read the directory '%s': %d\n", __func__, scan.directory.c_str(),
+            errno);
+        return EDOM;
+    }
+    for (const std::string& name : *names) {
+        if (!IsEntryName(name)) {
+            Log("FILE: %s discarding %s from %s'; invalid file name.\n", __func__, name.c_str(),
+                scan.directory.c_str());
+            if (const int error = FileLockRemoveLockingFile(scan.directory + "/" + name)) {
+                return error;
+            }
+        } else if (name[0] == 'D' && choosing != nullptr) {
+            NotePresent(choosing, name);
+        }
+    }
+    if (choosing != nullptr && !choosing->empty()) {
+        return 0;
+    }
+    const std::string ownExecution = FileLockProcessSignature(getpid()).value_or("");
+    const uint32_t ownChecksum = Util_Djb2Hash(scan.directory);
+    for (const std::string& name : *names) {
+        if (!IsEntryName(name) || name[0] != 'M' || name == scan.ownName) {
+            continue;
+        }
+        const std::string path = scan.directory + "/" + name;
+        FileLockMember member;
+        int result = FileLockMemberValues(path, &member);
+        if (result == ENOENT) {
+            continue;
+        }
+        if (result != 0) {
+            return result;
+        }
+        const bool dead = member.machineID == FileLockMachineID() &&
+                          !FileLockValidExecutionID(member.executionID);
+        // Somebody has copied the directory, this process's lock on the original included.
+        const bool copied = member.executionID == ownExecution &&
+                            member.locationChecksum.value_or(ownChecksum) != ownChecksum;
+        if (dead || copied) {
+            Log("FILE: %s discarding %s from %s': %s\n", __func__, name.c_str(),
+                scan.directory.c_str(),
+                dead ? Str_AsprintfOrPanic("invalid executionID %s.", member.executionID.c_str())
+                           .c_str()
+                     : "lock file has been moved.");
+            result = FileLockRemoveLockingFile(path);
+        } else {
+            result = scan.visit(name, member);
+        }
+        if (result != 0) {
+            return result;
+        }
+    }
+    return 0;
+}
+
+// The same, once nobody is choosing any more.
+int FileLockScanner(const Scan& scan) {
+    std::vector<Choosing> choosing;
+    for (;;) {
+        const int result = FileLockScanDirectory(scan, &choosing);
+        if (result != 0 || choosing.empty()) {
+            return result;
+        }
+        std::erase_if(choosing, [&](Choosing& entry) {
+            if (entry.present && entry.ageMs > kMaxChoosingMs) {
+                Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner",
+                    entry.name.c_str(), scan.directory.c_str());
+                Posix_Unlink(EntryPath(scan.directory, 'M', entry.name));
+                Posix_Unlink(EntryPath(scan.directory, 'E', entry.name));
+                Posix_Rmdir(EntryPath(scan.directory, 'D', entry.name));
+                return true;
+            }
+            entry.ageMs += kScanIntervalMs;
+            return !std::exchange(entry.present, false);
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(kScanIntervalMs));
+    }
+}
+
+// ---- One attempt to take a lock
+// ------------------------------------------------------------------
+
+class Attempt {
+  public:
+    Attempt(const std::string& directory, FileLockMode mode, uint32_t maxWaitMs)
+        : directory_(directory), maxWaitMs_(maxWaitMs) {
+        own_.machineID = FileLockMachineID();
+        own_.executionID = FileLockProcessSignature(getpid()).value_or("");
+        own_.exclusive = mode == FileLockMode::Exclusive;
+        own_.locationChecksum = Util_Djb2Hash(directory);
+    }
+    // Leaves nothing behind but a lock that was taken.
+    ~Attempt() {
+        ErrnoGuard keep;
+        for (const std::string* file : {&entryFile_, &memberFile_}) {
+            if (!file->empty()) {
+                Posix_Unlink(*file);
+            }
+        }
+        if (!entryDirectory_.empty()) {
+            Posix_Rmdir(entryDirectory_);
+        }
+        if (entered_) {
+            Posix_Rmdir(directory_);  // unless others use it
+        }
+    }
+    Attempt(const Attempt&) = delete;
+    Attempt& operator=(const Attempt&) = delete;
+
+    // The steps, in order. 0 or an error number.
+    int FileLockCreateEntryDirectory();
+    int FileLockCreateMemberFile();
+    int FileLockWaitForMembers();
+
+    std::string TakeMemberFile() {
+        entered_ = false;
+        return std::exchange(memberFile_, {});
+    }
+
+  private:
+    int EnsureLockDirectory();
+    int FileLockWaitForPossession(const std::string& name, const FileLockMember& member);
+    bool BackOff();
+
+    const std::string directory_;
+    const uint32_t maxWaitMs_;
+    const uint64_t startMs_ = NowMs();
+    FileLockMember own_;
+    std::string ownName_;  // of the member file
+    // What exists on the disk, or may.
+    bool entered_ = false;
+    std::string entryDirectory_;
+    std::string entryFile_;
+    std::string memberFile_;
+};
+
+// Other users lock here too. The process's umask stays, since it is every thread's.
+int Attempt::EnsureLockDirectory() {
+    struct stat status;
+    while (Posix_Stat(directory_, &status) == 0) {
+        if (S_ISDIR(status.st_mode)) {
+            return 0;
+        }
+        if (S_ISREG(status.st_mode)) {
+            Log("FILE: %s: '%s' exists; an old style lock file?\n", "FileLockCreateEntryDirectory",
+                directory_.c_str());
+            return EBUSY;
+        }
+        if (Posix_Unlink(directory_) != 0) {
+            Warning("FILE: %s: '%s' exists and is not a directory.\n",
+                    "FileLockCreateEntryDirectory", directory_.c_str());
+            return ENOTDIR;
+        }
+    }
+    int error = errno;
+    if (error != ENOENT) {
+        Warning("FILE: %s stat failure on '%s': %s\n", "FileLockCreateEntryDirectory",
+                directory_.c_str(), Err_ErrnoToString(error));
+        return error;
+    }
+    if (Posix_Mkdir(directory_, 0777) == 0) {
+        entered_ = true;
+        Posix_Chmod(directory_, 0777);
+        return 0;
+    }
+    error = errno;
+    if (error == EEXIST) {
+        return 0;
+    }
+    Warning("FILE: %s creation failure on '%s': %s\n", "FileLockCreateEntryDirectory",
+            directory_.c_str(), Err_ErrnoToString(error));
+    return error;
+}
+
+int Attempt::FileLockCreateEntryDirectory() {
+    do {
+        if (const int error = EnsureLockDirectory()) {
+            return error;
+        }
+        ownName_ = Str_AsprintfOrPanic("M%05u%s", FileRandom32() >> 8 & 0xFFFF, kLockSuffix);
+        const std::string entryDirectory = EntryPath(directory_, 'D', ownName_);
+        if (Posix_Mkdir(entryDirectory, 0777) == 0) {
+            entered_ = true;
+            struct stat status;
+            if (Posix_Stat(directory_ + "/" + ownName_, &status) != 0 && errno == ENOENT) {
+                entryDirectory_ = entryDirectory;
+                return 0;
+            }
+            // The name is a member's.
+            if (Posix_Rmdir(entryDirectory) != 0) {
+                const int error = errno;
+                Warning("FILE: %s unable to remove '%s': %s\n", __func__, entryDirectory.c_str(),
+                        Err_ErrnoToString(error));
+                return error;
+            }
+        } else if (errno != EEXIST && errno != ENOENT) {  // another's name; no lock directory now
+            const int error = errno;
+            Warning("FILE: %s creation failure on '%s': %s\n", __func__, entryDirectory.c_str(),
+                    Err_ErrnoToString(error));
+            return error;
+        }
+    } while (NowMs() - startMs_ <= kMaxChoosingMs);
+    Warning("FILE: %s lack of progress on '%s'\n", __func__, directory_.c_str());
+    return EBUSY;
+}
+
+int Attempt::FileLockCreateMemberFile() {
+    const std::string entryFile = EntryPath(directory_, 'E', ownName_);
+    FileIODescriptor file;
+    if (FileIO_Create(&file, entryFile, FIO_WRITE | FIO_NOFOLLOW, FIO_ACT_CREATE_NEW, 0644) !=
+        FIO_SUCCESS) {
+        return errno;
+    }
+    entryFile_ = entryFile;
+    uint32_t largest = 0;
+    const Scan scan = {directory_, ownName_, [&](const std::string&, const FileLockMember& member) {
+                           largest = std::max(largest, member.number);
+                           return 0;
+                       }};
+    if (const int error = FileLockScanDirectory(scan, nullptr)) {
+        return error;
+    }
+    own_.number = largest + 1;
+
+    const std::string text = FileLockFormatMember(own_);
+    const char* step = "write";
+    if (FileIO_Write(file, text.data(), text.size()) == FIO_SUCCESS) {
+        step = "close";
+        if (FileIO_Close(&file) == FIO_SUCCESS) {
+            memberFile_ = directory_ + "/" + ownName_;
+            if (Posix_Rename(entryFile_, memberFile_) == 0) {
+                entryFile_.clear();
+                return 0;
+            }
+            const int error = errno;
+            Warning("FILE: %s FileRename of '%s' to '%s' failed: %s\n", __func__,
+                    entryFile_.c_str(), memberFile_.c_str(), Err_ErrnoToString(error));
+            return error;
+        }
+    }
+    const int error = errno;
+    Warning("FILE: %s %s of '%s' failed: %s\n", __func__, step, entryFile_.c_str(),
+            Err_ErrnoToString(error));
+    return error;
+}
+
+int Attempt::FileLockWaitForMembers() {
+    if (Posix_Rmdir(entryDirectory_) != 0) {
+        return errno;  // somebody took this process for dead
+    }
+    entryDirectory_.clear();
+    return FileLockScanner(
+        {directory_, ownName_, [this](const std::string& name, const FileLockMember& member) {
+             return FileLockWaitForPossession(name, member);
+         }});
+}
+
+// Sleeps a while, longer the longer it has been. False when the time is up.
+bool Attempt::BackOff() {
+    const uint64_t elapsedMs = NowMs() - startMs_;
+    if (maxWaitMs_ != FILELOCK_WAIT_INFINITE && elapsedMs >= maxWaitMs_) {
+        return false;
+    }
+    const uint32_t maxMs = elapsedMs <= 2000   ? 100
+                           : elapsedMs < 20000 ? static_cast<uint32_t>(elapsedMs / 10)
+                                               : 2000;
+    SleepBetween(maxMs / 2, maxMs);
+    return true;
+}
+
+int Attempt::FileLockWaitForPossession(const std::string& name, const FileLockMember& member) {
+    const bool ahead =
+        member.number < own_.number || (member.number == own_.number && name < ownName_);
+    if (!ahead || !(member.exclusive || own_.exclusive)) {
+        return 0;
+    }
+    const bool local = member.machineID == FileLockMachineID();
+    const std::string path = directory_ + "/" + name;
+    for (;;) {
+        if (maxWaitMs_ == 0) {
+            return EAGAIN;
+        }
+        if (!BackOff()) {
+            if (local) {
+                Log("FILE: %s timeout on '%s' due to a local process '%s'\n", __func__,
+                    path.c_str(), member.executionID.c_str());
+            } else {
+                Log("FILE: %s timeout on '%s' due to another machine '%s'\n", __func__,
+                    path.c_str(), member.machineID.c_str());
+            }
+            return EAGAIN;
+        }
+        struct stat status;
+        if (Posix_Stat(path, &status) != 0) {
+            return errno == ENOENT ? 0 : errno;
+        }
+        if (local && !FileLockValidExecutionID(member.executionID)) {
+            Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
+                    path.c_str());
+            return FileLockRemoveLockingFile(path);
+        }
+    }
+}
+
+std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path,
+                                                         const std::string& directory,
+                                                         FileLockMode mode, uint32_t maxWaitMs,
+                                                         int* error) {
+    Attempt attempt(directory, mode, maxWaitMs);
+    *error = attempt.FileLockCreateEntryDirectory();
+    if (mode == FileLockMode::Shared && (*error == EACCES || *error == EROFS)) {
+        Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", __func__, "S", path.c_str());
+        *error = 0;
+        return std::make_unique<FileLockToken>();
+    }
+    if (*error == 0) {
+        *error = attempt.FileLockCreateMemberFile();
+    }
+    if (*error == 0) {
+        *error = attempt.FileLockWaitForMembers();
+    }
+    return *error == 0 ? std::make_unique<FileLockToken>(attempt.TakeMemberFile()) : nullptr;
+}
+
+int Release(const FileLockToken& token) {
+    if (token.memberFile.empty()) {
+        return 0;
+    }
+    const int error = Posix_Unlink(token.memberFile) == 0 ? 0 : errno;
+    std::string directory;
+    File_GetPathName(token.memberFile, &directory, nullptr);
+    Posix_Rmdir(directory);  // unless others use it
+    return error;
+}
+
+// Reports the outcome of a call.
+bool Finish(int error, int* errorOut, MsgList* messages) {
+    if (errorOut != nullptr) {
+        *errorOut = error;
+    }
+    if (error != 0) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.fileLock.posix)A file locking error (%d) has occurred: %s.",
+                       error, Err_ErrnoToString(error));
+    }
+    return error == 0;
+}
+
+// ---- Removing what others have left
+// --------------------------------------------------------------
+
+// Deletes the members of a lock directory that `isStale` names, and the directory when it is empty
+// then.
+int RemoveMembers(const std::string& directory,
+                  const std::function<int(const FileLockMember&, bool* isStale)>& judge) {
+    for (const std::string& name :
+         File_ListDirectory(directory).value_or(std::vector<std::string>())) {
+        if (!IsEntryName(name) || name[0] != 'M') {
+            continue;
+        }
+        const std::string path = directory + "/" + name;
+        FileLockMember member;
+        int error = FileLockMemberValues(path, &member);
+        bool isStale = false;
+        if (error == 0) {
+            error = judge(member, &isStale);
+        }
+        if (error == 0 && isStale) {
+            error = FileLockRemoveLockingFile(path);
+        }
+        if (error != 0 && error != ENOENT) {
+            return error;
+        }
+    }
+    Posix_Rmdir(directory);
+    return 0;
+}
+
+// The entries with the lock suffix beside `path`.
+std::vector<std::string> NeighbouringLocks(const std::string& path) {
+    std::string directory;
+    File_SplitName(path, &directory, nullptr);
+    std::vector<std::string> locks;
+    for (const std::string& name : File_ListDirectory(directory.empty() ? "." : directory)
+                                       .value_or(std::vector<std::string>())) {
+        if (name.ends_with(kLockSuffix)) {
+            locks.push_back(directory + name);
+        }
+    }
+    return locks;
+}
+
+int PurgeLockDirectory(const std::string& lockPath) {
+    std::set<std::string> otherHosts;
+    int error = RemoveMembers(lockPath, [&](const FileLockMember& member, bool* isStale) {
+        if (member.machineID != FileLockMachineID()) {
+            otherHosts.insert(member.machineID);
+            return 0;
+        }
+        *isStale = !FileLockValidExecutionID(member.executionID);
+        return *isStale ? 0 : EBUSY;
+    });
+    if (error != 0 || otherHosts.empty()) {
+        return error;
+    }
+    for (const std::string& lock : NeighbouringLocks(lockPath)) {
+        if (error == 0 && File_IsDirectory(lock)) {
+            error = RemoveMembers(lock, [&](const FileLockMember& member, bool* isStale) {
+                *isStale = otherHosts.contains(member.machineID);
+                return 0;
+            });
+        }
+    }
+    return error;
+}
+
+int PurgeOldStyleLocks(const std::string& lockPath) {
+    for (const std::string& lock : NeighbouringLocks(lockPath)) {
+        if (File_IsFile(lock)) {
+            if (const int error = FileLockRemoveLockingFile(lock)) {
+                return error;
+            }
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::unique_ptr<FileLockToken> FileLock_Lock(const std::string& path, FileLockMode mode,
+                                             uint32_t maxWaitMs, int* error, MsgList* messages) {
+    const std::optional<std::string> directory = LockDirectoryOf(path);
+    int result = EINVAL;
+    std::unique_ptr<FileLockToken> token;
+    if (directory) {
+        token = FileLockIntrinsicPortable(path, *directory, mode, maxWaitMs, &result);
+    }
+    Finish(result, error, messages);
+    return token;
+}
+
+bool FileLock_Unlock(std::unique_ptr<FileLockToken> token, int* error, MsgList* messages) {
+    const int result = Release(*token);
+    token->memberFile.clear();
+    return Finish(result, error, messages);
+}
+
+void std::default_delete<FileLockToken>::operator()(FileLockToken* token) const {
+    ErrnoGuard keep;
+    Release(*token);
+    delete token;
+}
+
+bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages) {
+    const std::optional<std::string> directory = LockDirectoryOf(path);
+    if (!directory) {
+        return Finish(EINVAL, error, messages);
+    }
+    const std::optional<std::vector<std::string>> names = File_ListDirectory(*directory);
+    Finish(names || errno == ENOENT ? 0 : errno, error, messages);
+    return names && std::ranges::any_of(
+                        *names, [](const std::string& name) { return name.starts_with('M'); });
+}
+
+bool FileLock_RemoveLockDirectory(const std::string& path, int* error, MsgList* messages) {
+    const std::string lockPath = path + kLockSuffix;
+    struct stat status;
+    int result = 0;
+    if (Posix_Lstat(lockPath, &status) != 0) {
+        result = errno;
+    } else if (S_ISDIR(status.st_mode)) {
+        result = File_DeleteDirectoryTree(lockPath) ? 0 : errno;
+    } else if (S_ISREG(status.st_mode)) {
+        result = FileLockRemoveLockingFile(lockPath);
+    } else {
+        result = EINVAL;
+    }
+    return Finish(result == ENOENT ? 0 : result, error, messages);
+}
+
+bool FileLock_PurgeStale(const std::string& path, int* error, MsgList* messages) {
+    const std::string lockPath = path + kLockSuffix;
+    struct stat status;
+    int result;
+    if (Posix_Stat(lockPath, &status) != 0) {
+        result = errno == ENOENT ? 0 : errno;
+    } else if (S_ISDIR(status.st_mode)) {
+        result = PurgeLockDirectory(lockPath);
+    } else {
+        result = S_ISREG(status.st_mode) ? PurgeOldStyleLocks(lockPath) : EINVAL;
+    }
+    return Finish(result, error, messages);
+}

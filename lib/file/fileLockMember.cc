@@ -1,0 +1,175 @@
+// Processes and hosts as lock files name them.
+#include <signal.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+#include "lib/file/fileIO.h"
+#include "lib/file/fileLockInt.h"
+#include "lib/log/log.h"
+#include "lib/misc/base64.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/string/str.h"
+
+namespace {
+
+constexpr size_t kMaxTokens = 16;
+constexpr size_t kMaxCommandLength = 64;
+constexpr int kStartTimeField = 22;  // of /proc/PID/stat, counted from 1
+
+template <typename Number>
+bool ParseNumber(std::string_view text, Number* number) {
+    const char* end = text.data() + text.size();
+    const auto parsed = std::from_chars(text.data(), end, *number);
+    return parsed.ec == std::errc() && parsed.ptr == end;
+}
+
+// "name=value", both not empty.
+bool IsSetting(std::string_view token) {
+    const size_t equals = token.find('=');
+    return equals != std::string_view::npos && equals > 0 && equals + 1 < token.size();
+}
+
+struct Execution {
+    int pid;
+    uint64_t started;  // 0 when unknown
+};
+
+bool ParseExecution(const std::string& text, Execution* execution) {
+    execution->started = 0;
+    return sscanf(text.c_str(), "%d-%lu", &execution->pid, &execution->started) >= 1;
+}
+
+// The command with its parentheses, then the start time, of one line of /proc/PID/stat. The command
+// may itself hold blanks and parentheses.
+bool ParseStat(std::string_view line, std::string_view* command, std::string_view* started) {
+    const size_t open = line.find(" (");
+    const size_t close = line.rfind(") ");
+    if (open == std::string_view::npos || close == std::string_view::npos || close <= open) {
+        return false;
+    }
+    *command = line.substr(open + 1, close - open);
+    std::string_view rest = line.substr(close + 2);
+    for (int field = 3; field < kStartTimeField; field++) {
+        const size_t blank = rest.find(' ');
+        if (blank == std::string_view::npos) {
+            return false;
+        }
+        rest.remove_prefix(blank + 1);
+    }
+    *started = rest.substr(0, rest.find(' '));
+    return !started->empty();
+}
+
+}  // namespace
+
+const std::string& FileLockMachineID() {
+    static const std::string id = [] {
+        const HostinfoMachineID machine = Hostinfo_MachineID();
+        char bytes[12];
+        memcpy(bytes, &machine.hostNameHash, 4);
+        memcpy(bytes + 4, &machine.hardwareAddress, 8);
+        std::string text = Base64_EasyEncode(bytes, sizeof bytes);
+        std::ranges::replace(text, '/', '-');
+        return text;
+    }();
+    return id;
+}
+
+std::optional<std::string> FileLockProcessSignature(pid_t pid) {
+    if (kill(pid, 0) != 0 && errno == ESRCH) {
+        return std::nullopt;
+    }
+    char line[1024];
+    size_t length = 0;
+    FileIODescriptor file;
+    const std::string path = Str_AsprintfOrPanic("/proc/%d/stat", pid);
+    if (FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) == FIO_SUCCESS) {
+        (void)FileIO_Read(file, line, sizeof line - 1, &length);
+    }
+    std::string_view text(line, length);
+    text = text.substr(0, text.find('\n'));
+    std::string_view command;
+    std::string_view started;
+    if (!ParseStat(text, &command, &started)) {
+        return Str_AsprintfOrPanic("%d-0", pid);
+    }
+    std::string name(command);
+    std::ranges::replace(name, ' ', '_');
+    if (name.size() > kMaxCommandLength) {
+        name.resize(kMaxCommandLength - 1);
+        name.push_back(')');
+    }
+    return std::to_string(pid).append("-").append(started).append(name);
+}
+
+bool FileLockValidExecutionID(const std::string& executionID) {
+    Execution recorded;
+    if (!ParseExecution(executionID, &recorded)) {
+        Warning("FILE: %s parse error on '%s'. Assuming valid.\n", __func__, executionID.c_str());
+        return true;
+    }
+    const std::optional<std::string> signature = FileLockProcessSignature(recorded.pid);
+    Execution current;
+    if (!signature || !ParseExecution(*signature, &current)) {
+        return false;
+    }
+    return recorded.started == 0 || current.started == 0 || recorded.started == current.started;
+}
+
+std::string FileLockFormatMember(const FileLockMember& member) {
+    Execution execution;
+    ParseExecution(member.executionID, &execution);
+    std::string text = Str_AsprintfOrPanic(
+        "%s %s %u %s %lu lc=%s", member.machineID.c_str(), member.executionID.c_str(),
+        member.number, member.exclusive ? "X" : "S", static_cast<unsigned long>(execution.started),
+        std::to_string(*member.locationChecksum).c_str());
+    text.resize(kFileLockMemberSize);
+    return text;
+}
+
+std::vector<std::string_view> FileLockSplitMember(std::string_view text) {
+    text = text.substr(0, text.find('\0'));
+    std::vector<std::string_view> tokens;
+    while (tokens.size() < kMaxTokens) {
+        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+        if (text.empty()) {
+            break;
+        }
+        const size_t end = std::min(text.find(' '), text.size());
+        tokens.push_back(text.substr(0, end));
+        text.remove_prefix(end);
+    }
+    return tokens;
+}
+
+std::optional<FileLockMember> FileLockParseMember(std::string_view text) {
+    std::vector<std::string_view> tokens = FileLockSplitMember(text);
+    if (tokens.size() < 5) {
+        return std::nullopt;
+    }
+    FileLockMember member;
+    member.machineID = tokens[0];
+    member.executionID = tokens[1];
+    if (tokens.size() == 6 && tokens[1].find_first_of("-()") == std::string_view::npos) {
+        member.executionID.append("-").append(tokens[4]);
+    }
+    member.exclusive = tokens[3] == "X";
+    if (!ParseNumber(tokens[2], &member.number) || (!member.exclusive && tokens[3] != "S")) {
+        return std::nullopt;
+    }
+    for (size_t i = 5; i < tokens.size(); i++) {
+        uint32_t checksum;
+        if (!IsSetting(tokens[i])) {
+            return std::nullopt;
+        }
+        if (tokens[i].starts_with("lc=") && ParseNumber(tokens[i].substr(3), &checksum)) {
+            member.locationChecksum = checksum;
+        }
+    }
+    return member;
+}
