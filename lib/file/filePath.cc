@@ -190,9 +190,7 @@ std::optional<std::string> File_FullPath(const std::string& path) {
     if (std::optional<std::string> real = Posix_RealPath(full)) {
         return real;
     }
-    std::string directory;
-    File_GetPathName(full, &directory, nullptr);
-    const std::string ancestor = FileNearestExistingAncestor(directory);
+    const std::string ancestor = FileNearestExistingAncestor(full);
     if (const std::optional<std::string> real = Posix_RealPath(ancestor)) {
         return File_PathJoin(*real, std::string_view(full).substr(ancestor.size()));
     }
