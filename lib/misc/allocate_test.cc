@@ -6,8 +6,6 @@
 
 namespace {
 
-volatile size_t tooMuch = PTRDIFF_MAX;  // hidden from the compiler, which refuses it
-
 TEST(Allocate, CopiesStrings) {
     struct Case {
         const char* string;
@@ -22,12 +20,18 @@ TEST(Allocate, CopiesStrings) {
     EXPECT_EQ(Util_StrdupOrPanic(nullptr), nullptr);
 }
 
-TEST(Allocate, OnlyRealRequestsEndTheProcess) {
-    size_t size = tooMuch;
+TEST(Allocate, NothingMayTakeNoMemory) {
     free(Util_MallocOrPanic(0));
-    free(Util_CallocOrPanic(0, size));
+    free(Util_CallocOrPanic(0, 16));
     EXPECT_EQ(Util_ReallocOrPanic(Util_MallocOrPanic(1), 0), nullptr);
+}
 
+// The sanitizers' heaps end the process themselves.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+TEST(Allocate, EndsTheProcessWhenMemoryRunsOut) {
+    volatile size_t tooMuch = PTRDIFF_MAX;  // hidden from the compiler, which refuses it
+    size_t size = tooMuch;
     EXPECT_DEATH(free(Util_MallocOrPanic(size)), "Unrecoverable memory allocation failure\n");
     EXPECT_DEATH(free(Util_CallocOrPanic(size, 16)), "Unrecoverable memory allocation failure\n");
     EXPECT_DEATH(free(Util_MallocOrPanicAt(size, -1, "a.cc", 7)), "failure at a.cc:7\n");
@@ -35,5 +39,7 @@ TEST(Allocate, OnlyRealRequestsEndTheProcess) {
                  "failure at a.cc:7.  Bug number: 42\n");
     EXPECT_DEATH(std::vector<char>{}.reserve(size), "Unrecoverable memory allocation failure\n");
 }
+
+#endif
 
 }  // namespace

@@ -36,11 +36,13 @@ TEST(DynBuf, FailuresChangeNothing) {
     Append(&buffer, "abc");
     char* data = buffer.data;
     EXPECT_FALSE(DynBuf_Append(&buffer, "x", SIZE_MAX));
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they end the process
     EXPECT_FALSE(DynBuf_Append(&buffer, "x", PTRDIFF_MAX));
+#endif
     EXPECT_EQ(DynBuf_Get(&buffer), "abc");
     EXPECT_EQ(buffer.data, data);
     EXPECT_EQ(buffer.allocated, 128u);
-    EXPECT_DEATH(DynBuf_AppendOrPanic(&buffer, "x", PTRDIFF_MAX, "b.cc", 9),
+    EXPECT_DEATH(DynBuf_AppendOrPanic(&buffer, "x", SIZE_MAX, "b.cc", 9),
                  "Unrecoverable memory allocation failure at b.cc:9\n");
 }
 

@@ -122,7 +122,7 @@ TEST_F(IoVectorTest, Duplicates) {
 }
 
 TEST_F(IoVectorTest, ZerosAndTests) {
-    char memory[200] = {};
+    char memory[201] = {};
     for (size_t length : {0, 1, 63, 64, 65, 199}) {
         for (size_t set = 0; set <= length; set++) {
             memory[1 + set] = 1;  // the last one lies behind the entry
