@@ -70,7 +70,31 @@ bool Checkpoint_IsResume(const CheckpointState* state);
 // True when a fault-tolerant pair keeps its two machines in step with it.
 bool Checkpoint_IsFaultTolerance(const CheckpointState* state);
 
-// Item calls: save or restore one named variable. The name has 1 to 63 bytes; an index of -1 means
+// --- Suspending and stopping ---
+
+enum CheckpointSuspendFlags : uint32_t {
+    CHECKPOINT_SUSPEND_FAST = 0x2,  // another process takes the machine over
+};
+// Starts a suspend. `done` (may be null) gets 0 on success, else a suspend error.
+void Checkpoint_Suspend(uint32_t flags, void (*done)(void* data, int error), void* data);
+
+// The file of a suspended state that the machine is to resume from.
+struct CheckpointSuspendedState {
+    std::string path;
+    bool readOnly;
+};
+std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState();
+
+// True, once, after the layer has asked for the virtual CPUs to stop: the main loop passes that on.
+bool Checkpoint_TakeStunRequest();
+// The virtual CPUs have stopped for good: completes what a lazy save or restore has left.
+void Checkpoint_FinishLazy(bool cancel, bool poweringOff);
+// A reset must power the machine off and on.
+bool Checkpoint_ResetNeedsPowerCycle();
+
+// --- Items ---
+
+// Each call saves or restores one named variable. The name has 1 to 63 bytes; an index of -1 means
 // none, and the second goes only with the first. True on success; when restoring, false means that
 // the item is absent or unreadable and leaves the variable as it was.
 bool Checkpoint_Bool(CheckpointState* state, const char* name, int index1, int index2, bool* value);

@@ -2,9 +2,12 @@
 // published state and the guest variables implement.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
+
+struct MsgList;
 
 // --- Changes of the application's state (qev/main/appState.h), on the thread that makes them ---
 
@@ -14,6 +17,35 @@ void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, in
 void QEVVmdb_ChangeStateCallback(int variable, int code);
 // A reset request is being carried out.
 void QEVVmdb_SetRequestReset(bool on);
+
+// --- Start of the process ---
+
+// Takes the connections that the process was started with ("-@"); an empty text has none. False
+// when the arguments can't be used.
+bool QEVVmdb_ParseInstanceArgs(const std::string& arguments, const std::string& configPath);
+// Publishes the machine's configuration and accepts connections, once the file is loaded.
+bool QEVVmdb_LateInit();
+unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; null: all
+// Publishes where the log is.
+bool QEVVmdb_SetLogFileName(const std::string& path);
+// The process ends because it couldn't start the machine. Waits for a client that asks for the
+// power-on, where one may come, and tells it.
+void Zorad_ReportExitError(int status);
+
+// --- Power-on and power-off ---
+
+// Step `done` of `total` of the power-on. True when the user cancelled it.
+bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t total);
+void Zorad_FailHotPlugRequest();           // the power-on that completes a hot-plug request failed
+void Zorad_StopListen();                   // the machine has stopped
+void ZoradTransport_ServerResumeListen();  // the machine runs
+bool ZoradHotPlugManager_IsBatchActive(MsgList* messages);
+
+enum VMAutomationEvent : int {
+    VMAUTOMATION_EVENT_POWERED_ON = 0,
+};
+void VMAutomation_ReportEvent(int event);
+void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on again
 
 // --- The configuration ---
 

@@ -1,6 +1,8 @@
-// Checkpoints until they are built: the machine is never saved or restored.
+// Checkpoints until they are built: the machine is never saved, restored or moved.
 #include "qev/checkpoint/checkpoint.h"
 
+#include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/snapshotQEV.h"
 #include "qev/pending/pending.h"
 
 PENDING void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps&, void*,
@@ -10,6 +12,30 @@ PENDING CheckpointMode Checkpoint_GetMode() { return CHECKPOINT_MODE_IDLE; }
 PENDING bool Checkpoint_IsGroupMissing(const CheckpointState*) { return false; }
 PENDING bool Checkpoint_IsResume(const CheckpointState*) { return false; }
 PENDING bool Checkpoint_IsFaultTolerance(const CheckpointState*) { return false; }
+
+PENDING void Checkpoint_Suspend(uint32_t, void (*done)(void*, int), void* data) {
+    LOG_PENDING_ONCE();
+    if (done != nullptr) {
+        done(data, 1);
+    }
+}
+PENDING std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState() { return {}; }
+PENDING bool Checkpoint_TakeStunRequest() { return false; }
+PENDING void Checkpoint_FinishLazy(bool, bool) {}
+PENDING bool Checkpoint_ResetNeedsPowerCycle() { return false; }
+
+PENDING int SnapshotQEV_Revert(uint32_t) {
+    LOG_PENDING_ONCE();
+    return 1;
+}
+PENDING bool SnapshotQEV_IsConsolidating() { return false; }
+PENDING bool SnapshotQEV_CancelConsolidateIfRunning() { return true; }
+PENDING void SnapshotQEV_SetPowerOffActionEnabled(bool) {}
+
+PENDING void FSR_SaveArgs(int, char* const*) {}
+PENDING void FSR_DestinationDone() {}
+PENDING void Migrate_FailEarlyPowerOn() {}
+PENDING void Migrate_CleanupIfDeferred() {}
 
 #define PENDING_ITEM(Kind, Type)                                                     \
     PENDING bool Checkpoint_##Kind(CheckpointState*, const char*, int, int, Type*) { \

@@ -1,6 +1,7 @@
 // Management clients: nobody listens. Guest variables are settings of this run.
 #include "qev/main/managementHooks.h"
 
+#include "lib/user/msgList.h"
 #include "qev/main/configDB.h"
 #include "qev/pending/pending.h"
 
@@ -13,3 +14,21 @@ PENDING bool ConfigParams_Put(const ConfigParamsFields&) { return true; }
 PENDING int GuestVars_Set(const std::string& key, const std::string& value, int) {
     return ConfigDB_SetAny(value, key) ? 0 : 2;
 }
+
+PENDING bool QEVVmdb_ParseInstanceArgs(const std::string&, const std::string&) { return true; }
+PENDING bool QEVVmdb_LateInit() { return true; }
+PENDING unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
+PENDING bool QEVVmdb_SetLogFileName(const std::string&) { return true; }
+PENDING void Zorad_ReportExitError(int) {}
+PENDING bool Zorad_SetPowerOnProgress(uint64_t, uint64_t) { return false; }
+PENDING void Zorad_FailHotPlugRequest() {}
+PENDING void Zorad_StopListen() {}
+PENDING void ZoradTransport_ServerResumeListen() {}
+PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.zorad.noActiveBatch)Not currently processing an active "
+                   "hot-plug batch.");
+    return false;
+}
+PENDING void VMAutomation_ReportEvent(int) {}
+PENDING void VMAutomation_ReportResetPowerOn() {}

@@ -21,10 +21,38 @@ PENDING void Device_LockWithVMLockHeld(MXUserRecLock* lock) {
     MXUser_AcquireRecLock(vmLock);
 }
 
-// Devices aren't kept: nothing powers them off, saves or connects them.
-struct DeviceRegistration {};
+// Devices are kept for their power-off only: nothing saves, connects or resets them.
+struct DeviceRegistration {
+    Device* next;
+};
 PENDING Device::Device(std::string deviceName, const DeviceOps* deviceOps)
     : name(std::move(deviceName)), ops(deviceOps) {}
 PENDING Device::~Device() = default;
-PENDING void Device_Register(Device* device) { delete device; }
-PENDING void Device_DefaultPowerOff(Device* device) { delete device; }
+PENDING void Device_Register(Device* device) {
+    device->registration.reset(new DeviceRegistration{theCurrentVM->devices});
+    theCurrentVM->devices = device;
+}
+PENDING void Device_DefaultPowerOffNoFree(Device* device) {
+    Device** link = &theCurrentVM->devices;
+    while (*link != device) {
+        link = &(*link)->registration->next;
+    }
+    *link = device->registration->next;
+    device->registration.reset();
+}
+PENDING void Device_DefaultPowerOff(Device* device) {
+    Device_DefaultPowerOffNoFree(device);
+    delete device;
+}
+PENDING void DevicesPowerOffAll() {
+    while (theCurrentVM->devices != nullptr) {
+        theCurrentVM->devices->ops->powerOff(theCurrentVM->devices);
+    }
+}
+PENDING void Devices_Reset(Device*, DeviceDoneFn done) {
+    LOG_PENDING_ONCE();
+    done(false);
+}
+PENDING MXUserRecLock* Device_GetDefaultLock() {
+    return theCurrentVM == nullptr ? nullptr : theCurrentVM->defaultDeviceLock;
+}

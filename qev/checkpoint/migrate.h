@@ -1,0 +1,16 @@
+// Moving the machine to another process: to one on another host, or to a new one on this host (a
+// fast suspend and resume).
+//
+// Main thread.
+#pragma once
+
+// Keeps the process's arguments for the process that may take the machine over. Before they are
+// parsed.
+void FSR_SaveArgs(int argc, char* const* argv);
+// The machine has powered on here: lets the process that it came from end. Does nothing otherwise.
+void FSR_DestinationDone();
+
+// The power-on failed before the machine arrived. Does nothing unless one was to arrive.
+void Migrate_FailEarlyPowerOn();
+// The power-on is complete: does what a migration has put off until then.
+void Migrate_CleanupIfDeferred();

@@ -1,0 +1,16 @@
+// Snapshots of the running process's machine.
+//
+// Main thread.
+#pragma once
+
+#include <cstdint>
+
+// 0 or a snapshot error. The machine is powered off.
+[[nodiscard]] int SnapshotQEV_Revert(uint32_t uid);
+
+bool SnapshotQEV_IsConsolidating();
+// Asks a running consolidation of the disks to stop. False when it can't: the machine must then
+// stay as it is.
+bool SnapshotQEV_CancelConsolidateIfRunning();
+// Whether the next power-off takes or reverts to a snapshot as "snapshot.action" says.
+void SnapshotQEV_SetPowerOffActionEnabled(bool enabled);

@@ -1,0 +1,22 @@
+// Devices, screens, disks and guest tools: there are none.
+#include "qev/main/machineCalls.h"
+
+#include "lib/disklib/diskLib.h"
+#include "qev/pending/pending.h"
+
+PENDING void SVGA_StopThread() {}
+PENDING void MKSThread_Stop() {}
+PENDING void MKSGrab_Hold(bool) {}
+PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
+PENDING void Disk_PostPowerOn() {}
+PENDING bool Disk_AttachDEZAFilter() { return true; }
+PENDING int Tools_GetRunningStatus() { return 0; }
+PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
+                                                   void (*)(void*), void*) {
+    LOG_PENDING_ONCE();
+    return false;
+}
+
+PENDING DiskLibMiscOptions diskLibMiscOptions;
+PENDING void DiskLib_Init() { diskLibMiscOptions = defaultDiskLibMiscOptions; }
+PENDING void DiskLib_Exit() {}
