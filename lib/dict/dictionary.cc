@@ -370,6 +370,7 @@ void DictionaryAddLine(Dictionary* dict, std::string_view text, DictionaryEntry*
 
 std::string DictionaryFileText(const DictionaryEntry& entry) { return EntryText(entry, 9); }
 
+// Up to the capacity: an earlier, longer text may have stood there.
 void Dictionary_Wipe(std::string* text) {
     explicit_bzero(text->data(), text->capacity());
     text->clear();
@@ -497,7 +498,7 @@ std::optional<std::string> DictionaryGetEnum(Dictionary* dict, const char* defau
             }
         }
     }
-    const bool wrong = value && !value->empty();
+    const bool wrong = value && !value->empty() && value != DictionaryValue::Optional(defaultValue);
     if (defaultValue == nullptr) {
         if (wrong) {
             MsgList_Append(messages,

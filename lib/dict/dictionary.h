@@ -70,11 +70,11 @@ void Dictionary_Wipe(std::string* text);
 
 // The numbers are those of the type words that other records carry.
 enum class DictionaryValueType : int {
-    Text = 0,      // as a person wrote it, not interpreted yet
-    String = 1,    //
-    Bool = 2,      //
-    Int32 = 3,     //
-    Double = 4,    //
+    Text = 0,  // as a person wrote it, not interpreted yet
+    String = 1,
+    Bool = 2,
+    Int32 = 3,
+    Double = 4,
     TriState = 5,  // 1 TRUE, 0 FALSE, -1 DEFAULT
     Int64 = 6,
 };
@@ -289,6 +289,10 @@ enum class DictionaryKeep { Nothing, Entries };
 // or the new one. Keeps the file's owner and mode; a new file gets mode 0754. Clears the marks of
 // change. False on failure, with a message among the thread's pending ones. Blocks until the disk
 // has the text.
+//
+// Somebody may have edited the file since the dictionary read or wrote it. Their lines stay then,
+// but for the names that the program has changed itself; what they say counts from the next load
+// on.
 [[nodiscard]] bool Dictionary_Write(Dictionary* dict, const std::string& path);
 [[nodiscard]] bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path,
                                         MsgList* messages);
