@@ -105,6 +105,7 @@ void SSL_SockSetCloseFd(SSLSock* sock);
 int SSL_SockGetFd(const SSLSock* sock);
 int SSL_SockGetLastError(const SSLSock* sock);  // SSLSockError
 bool SSL_SockIsEncrypted(const SSLSock* sock);
+SSL* SSL_SockGetSession(const SSLSock* sock);  // for calls of the library; null until a set-up
 
 // Ends the session, closes the descriptor if it is the socket's, and frees the socket. The result
 // of close(2), or 0.

@@ -159,6 +159,7 @@ void SSL_SockSetCloseFd(SSLSock* sock) { sock->closeFd = true; }
 int SSL_SockGetFd(const SSLSock* sock) { return sock->fd; }
 int SSL_SockGetLastError(const SSLSock* sock) { return sock->lastError; }
 bool SSL_SockIsEncrypted(const SSLSock* sock) { return sock->encrypted; }
+SSL* SSL_SockGetSession(const SSLSock* sock) { return sock->session; }
 
 int SSL_SockClose(SSLSock* sock) {
     if (sock->encrypted) {

@@ -150,28 +150,36 @@ TEST_F(SSLSockTest, CompletesHandshakesAtOnce) {
 }
 
 TEST_F(SSLSockTest, ChecksThePeersCommonName) {
+    authority->Make("self", "/CN=host.test", "");
     struct {
+        const char* certificate;
         bool trusted;
         const char* hostName;
         bool tolerateSelfSigned;
         bool expected;
     } cases[] = {
-        {true, "HOST.test", false, true},  {true, "other.test", false, false},
-        {true, nullptr, false, false},     {false, "host.test", false, false},
-        {false, "host.test", true, false},  // an unknown issuer isn't a self-signed certificate
+        {"server", true, "HOST.test", false, true},
+        {"server", true, "other.test", false, false},
+        {"server", true, nullptr, false, false},
+        {"server", false, "host.test", true, false},  // an unknown issuer is something else
+        {"self", true, "host.test", false, false},
+        {"self", true, "host.test", true, true},
+        {"self", true, "other.test", true, false},
     };
     for (const auto& row : cases) {
         TestPair pair;
-        SSL_CTX* context = SSL_NewDefaultContext();
+        SSL_CTX* client = SSL_NewDefaultContext();
+        SSL_CTX* server = authority->Context(row.certificate);
         if (row.trusted) {
             EXPECT_TRUE(
-                SSL_LoadVerifyLocations(context, authority->Path("ca.crt").c_str(), nullptr));
+                SSL_LoadVerifyLocations(client, authority->Path("ca.crt").c_str(), nullptr));
         }
-        ASSERT_TRUE(pair.Connect(nullptr, context, servers));
+        ASSERT_TRUE(pair.Connect(nullptr, client, server));
         EXPECT_EQ(row.expected,
                   SSL_SockCheckPeerName(pair.client, row.hostName, row.tolerateSelfSigned))
-            << row.trusted << " " << (row.hostName ? row.hostName : "null");
-        SSL_FreeContext(context);
+            << row.certificate << " " << (row.hostName ? row.hostName : "null");
+        SSL_FreeContext(client);
+        SSL_FreeContext(server);
     }
 }
 

@@ -22,7 +22,7 @@ inline std::string ReadFile(const std::string& path) {
 }
 
 // Output of a command; the test fails when the command does.
-inline std::string Run(const std::string& command) {
+inline std::string Shell(const std::string& command) {
     FILE* pipe = popen((command + " 2>&1").c_str(), "r");
     std::string output;
     char buffer[4096];
@@ -43,7 +43,8 @@ class TestAuthority {
 
     // `options` of openssl req; signed by itself when it names no authority.
     void Make(const std::string& name, const std::string& subject, const std::string& options) {
-        Run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30 "
+        Shell(
+            "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30 "
             "-keyout " +
             Path(name + ".key") + " -out " + Path(name + ".crt") + " -subj '" + subject + "' " +
             options);
@@ -58,7 +59,7 @@ class TestAuthority {
     std::string Pem(const std::string& name) const { return ReadFile(Path(name + ".crt")); }
     std::string Thumbprint(const std::string& name, const std::string& digest = "sha256") const {
         std::string line =
-            Run("openssl x509 -noout -fingerprint -" + digest + " -in " + Path(name + ".crt"));
+            Shell("openssl x509 -noout -fingerprint -" + digest + " -in " + Path(name + ".crt"));
         return line.substr(line.find('=') + 1, line.find('\n') - line.find('=') - 1);
     }
 
