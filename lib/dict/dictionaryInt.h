@@ -13,13 +13,13 @@
 #include "lib/unicode/unicode.h"
 
 // A text that is overwritten when it changes or goes: it may be a key or a password.
-class SecretText {
+class DictionaryText {
   public:
-    SecretText() = default;
-    explicit SecretText(std::string_view text) : text_(text) {}
-    ~SecretText() { Dictionary_Wipe(&text_); }
-    SecretText(const SecretText&) = delete;
-    SecretText& operator=(const SecretText&) = delete;
+    DictionaryText() = default;
+    explicit DictionaryText(std::string_view text) : text_(text) {}
+    ~DictionaryText() { Dictionary_Wipe(&text_); }
+    DictionaryText(const DictionaryText&) = delete;
+    DictionaryText& operator=(const DictionaryText&) = delete;
 
     void Set(std::string_view text) {
         std::string old(text);
@@ -36,14 +36,14 @@ class SecretText {
 struct DictionaryEntry {
     DictionaryEntry(const DictionaryName& entryName) : name(entryName.text), hash(entryName.hash) {}
 
-    const SecretText name;  // spelled as first read or set
+    const DictionaryText name;  // spelled as first read or set
     const uint32_t hash;
     DictionaryEntry* nextInBucket = nullptr;
 
     // The value: as DictionaryValue.
     DictionaryValueType type = DictionaryValueType::Text;
     bool hasText = false;
-    SecretText text;
+    DictionaryText text;
     int64_t number = 0;
     double real = 0;
 
@@ -61,7 +61,7 @@ struct DictionaryLine {
     DictionaryLine(std::string_view lineText, DictionaryEntry* lineEntry)
         : text(lineText), entry(lineEntry) {}
 
-    SecretText text;         // without its end
+    DictionaryText text;     // without its end
     DictionaryEntry* entry;  // null for comments, blank lines and repeated names
 };
 
