@@ -10,7 +10,9 @@
 const char* gHomeDirOverride = nullptr;
 
 void Util_SetHomeDirOverride(const std::string& directory) {
-    gHomeDirOverride = strdup(directory.c_str());  // one for the life of the process
+    static auto& kept = *new std::string;  // never destroyed: see the pointer
+    kept = directory;
+    gHomeDirOverride = kept.c_str();
 }
 
 namespace {
