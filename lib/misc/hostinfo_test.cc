@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/sysinfo.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -11,7 +12,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 #include "lib/misc/descriptor.h"
 #include "lib/misc/testDirectory.h"
@@ -28,18 +28,6 @@ namespace {
 std::string ReadFile(const std::string& path) {
     std::ifstream file(path);
     return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// Waits for something that another process does.
-template <typename Condition>
-bool Eventually(Condition condition) {
-    for (int i = 0; i < 10'000; i++) {
-        if (condition()) {
-            return true;
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return false;
 }
 
 TEST(Hostinfo, ClocksRun) {
@@ -137,23 +125,24 @@ TEST(Hostinfo, ExecutesPrograms) {
 TEST(Hostinfo, DaemonizesPrograms) {
     TestDirectory directory;
     const std::string pidPath = directory.Path("pid");
-    const std::string script = "pwd >" + directory.Path("where") + "; until [ -e " +
-                               directory.Path("end") + " ]; do sleep 0.01; done; echo >" +
-                               directory.Path("ended");
-    ASSERT_TRUE(Hostinfo_Daemonize("/bin/sh", {"sh", "-c", script},
+    const std::string where = directory.Path("where");
+    const std::string end = directory.Path("end");
+    ASSERT_EQ(mkfifo(end.c_str(), 0600), 0);
+    ASSERT_TRUE(Hostinfo_Daemonize("/bin/sh", {"sh", "-c", "read x <" + end + "; pwd >" + where},
                                    HOSTINFO_DAEMONIZE_LOCK_PID_FILE, pidPath.c_str()));
     const pid_t pid = std::stoi(ReadFile(pidPath));
     EXPECT_EQ(ReadFile(pidPath), std::to_string(pid) + "\n");
-    EXPECT_EQ(getsid(pid) == getsid(0), false);
+    EXPECT_NE(getsid(pid), getsid(0));
     // One at a time, and the running one keeps its file.
     EXPECT_FALSE(Hostinfo_Daemonize("/bin/true", {"true"}, HOSTINFO_DAEMONIZE_LOCK_PID_FILE,
                                     pidPath.c_str()));
     EXPECT_EQ(ReadFile(pidPath), std::to_string(pid) + "\n");
-    std::ofstream(directory.Path("end")) << "now";
-    ASSERT_TRUE(Eventually([&] { return std::filesystem::exists(directory.Path("ended")); }));
-    EXPECT_EQ(ReadFile(directory.Path("where")), "/\n");
+
+    const Descriptor order(open(end.c_str(), O_RDWR));
+    ASSERT_EQ(write(order.Get(), "\n", 1), 1);
     const Descriptor file(open(pidPath.c_str(), O_RDONLY));
-    EXPECT_TRUE(Eventually([&] { return flock(file.Get(), LOCK_EX | LOCK_NB) == 0; }));
+    ASSERT_EQ(flock(file.Get(), LOCK_EX), 0);  // free once the daemon has ended
+    EXPECT_EQ(ReadFile(where), "/\n");
 }
 
 TEST(Hostinfo, TellsWhyADaemonDidntStart) {
