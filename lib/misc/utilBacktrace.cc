@@ -64,7 +64,8 @@ size_t Util_BacktraceToBuffer(uintptr_t stackAddress, std::span<uintptr_t> instr
             if (walk.count == walk.instructionPointers.size()) {
                 return _URC_END_OF_STACK;
             }
-            if (_Unwind_GetCFA(frame) >= walk.stackAddress) {
+            // Behind the first frame the stack may be another one: a signal handler has its own.
+            if (walk.count > 0 || _Unwind_GetCFA(frame) >= walk.stackAddress) {
                 walk.instructionPointers[walk.count++] = _Unwind_GetIP(frame);
             }
             return _URC_NO_REASON;
