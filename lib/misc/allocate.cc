@@ -2,7 +2,6 @@
 #include "lib/misc/allocate.h"
 
 #include <cstring>
-#include <new>
 
 #include "lib/panic/panic.h"
 
@@ -67,9 +66,6 @@ char* Strdup(const char* string, const Site& site) {
 char* Strndup(const char* string, size_t maxLength, const Site& site) {
     return string ? Copy(string, strnlen(string, maxLength), site) : nullptr;
 }
-
-[[maybe_unused]] const std::new_handler replacedHandler =
-    std::set_new_handler([] { Fail(Site{}); });
 
 }  // namespace
 

@@ -4,9 +4,6 @@
 // can't serve ends the process with "Unrecoverable memory allocation failure" instead of returning
 // null. Blocks are released with free(), or owned by a HeapPtr. As thread-safe as the heap.
 //
-// `new` and the standard containers end the process in the same way, also with std::nothrow. Code
-// that can do without the memory calls malloc itself.
-//
 // The "At" forms put the place of the call into the message, and the number of a known defect
 // unless `bugNumber` is -1.
 #pragma once

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <vector>
-
 namespace {
 
 TEST(Allocate, CopiesStrings) {
@@ -37,7 +35,6 @@ TEST(Allocate, EndsTheProcessWhenMemoryRunsOut) {
     EXPECT_DEATH(free(Util_MallocOrPanicAt(size, -1, "a.cc", 7)), "failure at a.cc:7\n");
     EXPECT_DEATH(free(Util_ReallocOrPanicAt(nullptr, size, 42, "a.cc", 7)),
                  "failure at a.cc:7.  Bug number: 42\n");
-    EXPECT_DEATH(std::vector<char>{}.reserve(size), "Unrecoverable memory allocation failure\n");
 }
 
 #endif

@@ -10,6 +10,7 @@
 #include <bit>
 #include <cctype>
 #include <cstring>
+#include <new>
 
 #include "lib/misc/allocate.h"
 #include "lib/panic/panic.h"
@@ -36,8 +37,8 @@ struct HashTable {
     bool atomic;
     bool copyKey;
     HashTableFreeEntryFn freeEntryFn;
-    std::unique_ptr<std::atomic<Entry*>[]> buckets;
     std::atomic<size_t> numElements;
+    std::atomic<Entry*> buckets[];
 };
 
 namespace {
@@ -100,7 +101,7 @@ void FreeEntry(const HashTable* table, Entry* entry) {
     if (table->copyKey) {
         free(const_cast<char*>(entry->key.String()));
     }
-    delete entry;
+    free(entry);
 }
 
 void FreeValue(const HashTable* table, void* value) {
@@ -123,7 +124,7 @@ Entry* FindOrInsert(HashTable* table, HashTableKey key, void* value) {
         }
         if (!entry) {
             HashTableKey own = table->copyKey ? Util_StrdupOrPanic(key.String()) : key;
-            entry = new Entry{nullptr, own, value};
+            entry = new (Util_MallocOrPanic(sizeof(Entry))) Entry{nullptr, own, value};
         }
         entry->next = head;
         if (!table->atomic) {
@@ -158,16 +159,16 @@ std::unique_ptr<HashTable> HashTable_Alloc(uint32_t numEntries, HashTableFlags f
         Panic("%s only takes powers of 2 \n", "HashTable_Alloc");
     }
     uint32_t keyType = flags & kKeyTypeMask;
-    return std::unique_ptr<HashTable>{new HashTable{
-        .numEntries = numEntries,
-        .numBits = static_cast<uint32_t>(std::countr_zero(numEntries)),
-        .keyType = keyType,
-        .atomic = (flags & HASH_FLAG_ATOMIC) != 0,
-        .copyKey = (flags & HASH_FLAG_COPYKEY) != 0 && keyType != HASH_INT_KEY,
-        .freeEntryFn = freeEntryFn,
-        .buckets = std::make_unique<std::atomic<Entry*>[]>(numEntries),
-        .numElements = 0,
-    }};
+    // Zeros make empty buckets.
+    auto* table = static_cast<HashTable*>(Util_CallocOrPanic(
+        1, sizeof(HashTable) + size_t{numEntries} * sizeof(std::atomic<Entry*>)));
+    table->numEntries = numEntries;
+    table->numBits = static_cast<uint32_t>(std::countr_zero(numEntries));
+    table->keyType = keyType;
+    table->atomic = (flags & HASH_FLAG_ATOMIC) != 0;
+    table->copyKey = (flags & HASH_FLAG_COPYKEY) != 0 && keyType != HASH_INT_KEY;
+    table->freeEntryFn = freeEntryFn;
+    return std::unique_ptr<HashTable>{table};
 }
 
 HashTable* HashTable_GetOrAlloc(HashTable** table, uint32_t numEntries, HashTableFlags flags,
@@ -187,7 +188,7 @@ HashTable* HashTable_GetOrAlloc(HashTable** table, uint32_t numEntries, HashTabl
 void HashTable_Free(HashTable* table) {
     if (table) {
         HashTable_Clear(table);
-        delete table;
+        free(table);
     }
 }
 
