@@ -22,7 +22,10 @@ constexpr int kExitCannotOpen = 238;
 }  // namespace
 
 int main(int argc, char** argv) {
-    Unicode_InitProcess(&argv, &environ);
+    // The process's environment itself stays in the host's encoding: Posix_Getenv converts what it
+    // reads there, and started programs inherit it.
+    char** environment = environ;
+    Unicode_InitProcess(&argv, &environment);
     if (argc != 2) {
         fprintf(stderr, "Usage: qev FILE.qev\n");
         return 1;
