@@ -79,7 +79,7 @@ constexpr bool Matches(const Row (&table)[N], size_t index, std::string_view nam
     extern const ModuleInitEntry initRow##index;                                                 \
     [[gnu::used]] const ModuleInitEntry initRow##index = {name, initFn, exitFn};                 \
     }                                                                                            \
-    static_assert(&::initRow##index != nullptr)
+    static_assert(sizeof ::initRow##index != 0)
 
 #define POWERON_ROW(index, name, powerOnFn, powerOffFn)                                       \
     static_assert(                                                                            \
@@ -90,4 +90,4 @@ constexpr bool Matches(const Row (&table)[N], size_t index, std::string_view nam
     extern const ModulePowerOnEntry powerOnRow##index;                                        \
     [[gnu::used]] const ModulePowerOnEntry powerOnRow##index = {name, powerOnFn, powerOffFn}; \
     }                                                                                         \
-    static_assert(&::powerOnRow##index != nullptr)
+    static_assert(sizeof ::powerOnRow##index != 0)
