@@ -16,6 +16,7 @@
 struct CryptoCipher;
 
 enum class CryptoCipherType : int { Symmetric = 1, Asymmetric = 2 };
+enum class CryptoDirection : int { Decrypt = 0, Encrypt = 1 };
 
 // What is encrypted without a choice of its own.
 constexpr char CRYPTO_DEFAULT_CIPHER[] = "AES-128";

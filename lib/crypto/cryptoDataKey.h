@@ -43,8 +43,6 @@ const CryptoKey* CryptoDataKey_GetKey(const CryptoDataKey* dataKey);
 std::span<const uint8_t> CryptoDataKey_GetIV(const CryptoDataKey* dataKey);
 const CryptoCipher* CryptoDataKey_GetCipher(const CryptoDataKey* dataKey);
 
-enum class CryptoDirection : int { Decrypt = 0, Encrypt = 1 };
-
 // One sector of CRYPTO_SECTOR_SIZE bytes. The output may be the input.
 CryptoError CryptoDataKey_CryptSector(CryptoDirection direction, const CryptoDataKey* dataKey,
                                       uint64_t sector, const uint8_t* input, uint8_t* output);

@@ -1,0 +1,166 @@
+// Reading and writing the text form of key records.
+#include "lib/crypto/cryptoDict.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include "lib/log/log.h"
+#include "lib/misc/base64.h"
+
+namespace {
+
+constexpr std::string_view kSeparators = ":\r\n";
+
+int HexDigit(char c) {
+    if (c >= '0' && c <= '9') {
+        return c - '0';
+    }
+    const char lower = static_cast<char>(c | 0x20);
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+SecretText Decode(std::string_view encoded) {
+    SecretText text;
+    text.reserve(encoded.size());
+    for (size_t i = 0; i < encoded.size(); i++) {
+        if (encoded[i] == '%' && encoded.size() - i > 2) {
+            const int high = HexDigit(encoded[i + 1]);
+            const int low = HexDigit(encoded[i + 2]);
+            if (high >= 0 && low >= 0) {
+                text.push_back(static_cast<char>(high << 4 | low));
+                i += 2;
+                continue;
+            }
+        }
+        text.push_back(encoded[i]);
+    }
+    return text;
+}
+
+bool IsPlain(char c) { return c >= ' ' && c < 0x7F && c != '%' && c != ':' && c != '='; }
+
+size_t EncodedSize(std::string_view text) {
+    return text.size() + 2 * (text.size() - std::ranges::count_if(text, IsPlain));
+}
+
+void AppendEncoded(std::string_view text, SecretText* encoded) {
+    static constexpr char kDigits[] = "0123456789abcdef";
+    for (char c : text) {
+        if (IsPlain(c)) {
+            encoded->push_back(c);
+        } else {
+            encoded->push_back('%');
+            encoded->push_back(kDigits[static_cast<unsigned char>(c) >> 4]);
+            encoded->push_back(kDigits[c & 0xF]);
+        }
+    }
+}
+
+const CryptoDict::Entry* Find(const CryptoDict& dict, std::string_view name) {
+    auto found = std::ranges::find_if(dict.entries, [&](const auto& e) { return e.name == name; });
+    return found == dict.entries.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+void CryptoDict_Set(CryptoDict* dict, std::string_view name, std::string_view value) {
+    if (auto* entry = const_cast<CryptoDict::Entry*>(Find(*dict, name))) {
+        entry->value = SecretText(value);
+    } else {
+        dict->entries.push_back({SecretText(name), SecretText(value)});
+    }
+}
+
+void CryptoDict_SetBase64(CryptoDict* dict, std::string_view name, std::span<const uint8_t> bytes) {
+    SecretText text;
+    text.resize(Base64_EncodedLength(bytes.size()));
+    size_t length;
+    if (Base64_Encode(bytes.data(), bytes.size(), text.data(), text.size(), &length)) {
+        CryptoDict_Set(dict, name, std::string_view(text).substr(0, length));
+    }
+}
+
+void CryptoDict_SetUint(CryptoDict* dict, std::string_view name, uint64_t value) {
+    CryptoDict_Set(dict, name, std::to_string(value));
+}
+
+std::optional<std::string_view> CryptoDict_Get(const CryptoDict& dict, std::string_view name) {
+    const CryptoDict::Entry* entry = Find(dict, name);
+    return entry == nullptr ? std::nullopt : std::optional<std::string_view>(entry->value);
+}
+
+CryptoError CryptoDict_GetBase64(const CryptoDict& dict, std::string_view name,
+                                 SecretBytes* bytes) {
+    bytes->clear();
+    const std::optional<std::string_view> value = CryptoDict_Get(dict, name);
+    if (!value) {
+        return CryptoError::NameNotFound;
+    }
+    bytes->resize(Base64_DecodedLength(*value));
+    size_t length;
+    const bool decoded = Base64_Decode(*value, bytes->data(), bytes->size(), &length);
+    bytes->resize(length);
+    if (!decoded) {
+        Log("base-64 decoding failed\n");
+        return CryptoError::Failed;
+    }
+    return CryptoError::Success;
+}
+
+CryptoError CryptoDict_GetUint(const CryptoDict& dict, std::string_view name, uint64_t* value) {
+    *value = 0;
+    const CryptoDict::Entry* entry = Find(dict, name);
+    if (entry == nullptr) {
+        return CryptoError::NameNotFound;
+    }
+    const char* text = entry->value.c_str();
+    char* end;
+    errno = 0;
+    const uint64_t number = strtoull(text, &end, 0);
+    if (*text < '0' || *text > '9' || end != text + entry->value.size() || errno != 0) {
+        return CryptoError::Failed;
+    }
+    *value = number;
+    return CryptoError::Success;
+}
+
+void CryptoDict_Parse(CryptoDict* dict, std::string_view text) {
+    while (!text.empty()) {
+        const std::string_view record = text.substr(0, text.find_first_of(kSeparators));
+        text.remove_prefix(std::min(record.size() + 1, text.size()));
+        if (record.empty()) {
+            continue;
+        }
+        const size_t equals = std::min(record.find('='), record.size());
+        const std::string_view value = record.substr(std::min(equals + 1, record.size()));
+        CryptoDict_Set(dict, Decode(record.substr(0, equals)), Decode(value));
+    }
+}
+
+CryptoDict CryptoDict_FromText(std::string_view text) {
+    CryptoDict dict;
+    CryptoDict_Parse(&dict, text);
+    return dict;
+}
+
+SecretText CryptoDict_Write(const CryptoDict& dict, CryptoDictForm form) {
+    size_t size = 0;
+    for (const auto& [name, value] : dict.entries) {
+        size += EncodedSize(name) + EncodedSize(value) + 2;
+    }
+    SecretText text;
+    text.reserve(size);
+    for (const auto& [name, value] : dict.entries) {
+        if (form == CryptoDictForm::SingleLine && !text.empty()) {
+            text.push_back(':');
+        }
+        AppendEncoded(name, &text);
+        text.push_back('=');
+        AppendEncoded(value, &text);
+        if (form == CryptoDictForm::MultiLine) {
+            text.push_back('\n');
+        }
+    }
+    return text;
+}
