@@ -19,6 +19,7 @@
 #include "qev/main/configCheck.h"
 #include "qev/main/configFile.h"
 #include "qev/main/configParams.h"
+#include "qev/main/device.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
@@ -302,6 +303,7 @@ TEST_F(ConfigDB, AppliesPowerOnKeys) {
     ConfigDB_SetFromString(ConfigLayer::Recording, "x=1", ConfigReplace::Yes);
     powerOnRow15.powerOff(nullptr);
     EXPECT_TRUE(ConfigDB_NotSet("x"));
+    DevicesPowerOffAll();
     theCurrentVM = nullptr;
 }
 
