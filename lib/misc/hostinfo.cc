@@ -11,9 +11,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
-
+#include <cstring>
 #include <ctime>
 #include <memory>
 
@@ -96,8 +97,8 @@ uint64_t Hostinfo_UptimeUS() {
     if (!ReadUptime(text, sizeof text)) {
         return 0;
     }
-    double seconds;
-    if (sscanf(text, "%lf", &seconds) != 1) {
+    double seconds;  // with a point, whatever the locale says
+    if (std::from_chars(text, text + strlen(text), seconds).ec != std::errc()) {
         Warning("HOSTINFO: Failed to parse /proc/uptime\n");
         return 0;
     }
@@ -158,7 +159,8 @@ std::optional<std::string> GetCpuField(int cpu, const char* name) {
 bool Hostinfo_GetCpuMHz(int cpu, uint32_t* mhz) {
     const std::optional<std::string> text = GetCpuField(cpu, "cpu MHz");
     float value;
-    if (text && sscanf(text->c_str(), "%f", &value) == 1) {
+    if (text &&
+        std::from_chars(text->data(), text->data() + text->size(), value).ec == std::errc()) {
         *mhz = static_cast<uint32_t>(value + 0.5);
     }
     return text.has_value();

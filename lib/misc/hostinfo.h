@@ -65,9 +65,9 @@ std::optional<std::string> Hostinfo_GetLibraryPath(const void* address);
 enum class HostinfoProcess : int { Gone = 0, Exists = 1, Unknown = 2 };
 HostinfoProcess Hostinfo_QueryProcessExistence(pid_t pid);
 
-// Makes a freshly forked child fit for another program: timers off, signals back to their
-// defaults, every descriptor above 2 closed but those in `keep`, no limit on the address space, no
-// right to use I/O ports. Only for the child between fork and exec; allocates nothing.
+// Makes a freshly forked child fit for another program: timers off, signals unblocked and back to
+// their defaults, every descriptor above 2 closed but those in `keep`, no limit on the address
+// space, no right to use I/O ports. Only for the child between fork and exec; allocates nothing.
 void Hostinfo_ResetProcessState(std::span<const int> keep);
 
 // Runs a program, found on the search path, with only the standard streams and the descriptors in
