@@ -190,12 +190,6 @@ std::optional<HostlogItemType> TypeToDelete(const CleanupItem& item) {
     return status.st_size == 0 ? HostlogItemType::File : HostlogItemType::Disk;
 }
 
-bool HoldsOnlySystemFiles(const std::string& directory) {
-    const auto names = File_ListDirectory(directory);
-    return names && std::ranges::all_of(
-                        *names, [](const std::string& name) { return name.ends_with(".sf"); });
-}
-
 void Delete(const Hostlog& hostlog, const CleanupItem& item, HostlogDeleteFn remove, void* data) {
     const char* name = hostlog.Name("[in-memory]");
     const std::optional<HostlogItemType> type = TypeToDelete(item);
@@ -211,7 +205,7 @@ void Delete(const Hostlog& hostlog, const CleanupItem& item, HostlogDeleteFn rem
     }
     const std::string directory = DirectoryOf(item.path);
     if (*type != HostlogItemType::Dir && hostlog.fields.migrateType != MigrateType::FtCpt &&
-        HoldsOnlySystemFiles(directory)) {
+        File_DirHoldsOnlySfFiles(directory)) {
         remove(HostlogItemType::Dir, directory, nullptr);
     }
 }

@@ -16,6 +16,7 @@
 #include "lib/log/log.h"
 #include "lib/log/logRouter.h"
 #include "lib/log/logTest.h"
+#include "lib/misc/hostinfo.h"
 #include "lib/panic/panicSupport.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/sig/sig.h"
@@ -33,6 +34,8 @@ void (*whenPluginsAreTold)() = nullptr;
 
 class PanicTest : public LogTest {
   protected:
+    PanicTest() { HostinfoOSData(); }  // asked once here, not by the log of every process
+
     // Runs `fn` in a process of its own, whose log goes to the test's file. Returns its exit
     // status.
     int RunProcess(void (*fn)()) {
