@@ -15,7 +15,8 @@ EVP_CIPHER_CTX* NewContext(const CryptoKey* key, CryptoMode mode, CryptoDirectio
     EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_newFn();
     // A cipher with a shorter key than the whole takes the first bytes.
     if (EVP_CipherInit_exFn(context, (*key->cipher->modes[mode])(), nullptr, key->bytes.data(),
-                            nullptr, direction == CryptoDirection::Encrypt) != 1) {
+                            nullptr, direction == CryptoDirection::Encrypt) != 1 ||
+        EVP_CIPHER_CTX_set_paddingFn(context, 0) != 1) {
         EVP_CIPHER_CTX_freeFn(context);
         return nullptr;
     }
@@ -24,8 +25,7 @@ EVP_CIPHER_CTX* NewContext(const CryptoKey* key, CryptoMode mode, CryptoDirectio
 
 bool CryptWithContext(EVP_CIPHER_CTX* context, const uint8_t* iv, const uint8_t* input,
                       uint8_t* output, size_t length) {
-    if (EVP_CipherInit_exFn(context, nullptr, nullptr, nullptr, iv, -1) != 1 ||
-        EVP_CIPHER_CTX_set_paddingFn(context, 0) != 1) {
+    if (iv != nullptr && EVP_CipherInit_exFn(context, nullptr, nullptr, nullptr, iv, -1) != 1) {
         return false;
     }
     for (size_t done = 0; done < length;) {
