@@ -73,6 +73,14 @@ int SSLGetError(const SSLSock* sock, int result) {
     return code;
 }
 
+// The library's verdict on a call counts what lies in the thread's queue before it. Looking is
+// cheaper than clearing.
+void ClearErrors() {
+    if (ERR_peek_errorFn() != 0) {
+        ERR_clear_errorFn();
+    }
+}
+
 bool Failed(SSLSock* sock) {
     if (sock->error) {
         errno = EPERM;
@@ -185,7 +193,7 @@ ssize_t SSL_SockRead(SSLSock* sock, void* buffer, int length) {
     if (length == 0) {
         return 0;
     }
-    ERR_clear_errorFn();
+    ClearErrors();
     return Moved(sock, SSL_readFn(sock->session, buffer, length));
 }
 
@@ -200,7 +208,7 @@ ssize_t SSL_SockWrite(SSLSock* sock, const void* data, int length) {
     if (length == 0) {
         return 0;
     }
-    ERR_clear_errorFn();
+    ClearErrors();
     return Moved(sock, SSL_writeFn(sock->session, data, length));
 }
 

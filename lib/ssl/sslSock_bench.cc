@@ -1,6 +1,7 @@
-// Writes through a TLS socket beside the library's own call, on a connected pair whose other end is
-// drained without decryption.
+// Writes through a TLS socket beside the library's own call. After the handshake the data goes to
+// /dev/null, so that no peer's pace shows.
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -33,15 +34,12 @@ struct Connection {
         });
         VERIFY(SSL_ConnectAndVerifyWithContext(sock, nullptr, context));
         server.join();
-        drain = std::thread([this] {
-            std::string buffer(1 << 20, '\0');
-            while (read(fds[1], buffer.data(), buffer.size()) > 0) {
-            }
-        });
+        int null = open("/dev/null", O_WRONLY);
+        VERIFY(dup2(null, fds[0]) == fds[0]);
+        close(null);
     }
     ~Connection() {
         SSL_SockClose(sock);
-        drain.join();
         close(fds[1]);
         SSL_FreeContext(context);
     }
@@ -49,7 +47,6 @@ struct Connection {
     SSL_CTX* context;
     int fds[2];
     SSLSock* sock;
-    std::thread drain;
 };
 
 void SockWrite(benchmark::State& state) {
