@@ -319,42 +319,6 @@ std::span<const uint8_t> SignedContent(PKCS7* signature) {
     return {value, static_cast<size_t>(length)};
 }
 
-// Excuses what firmware doesn't ask of a chain: an end that isn't a root, and dates. Each store
-// here trusts one certificate.
-int AuthenticodeCertCallback(int ok, X509_STORE_CTX* storeContext) {
-    auto objects = reinterpret_cast<const OPENSSL_STACK*>(
-        X509_STORE_get0_objectsFn(X509_STORE_CTX_get0_storeFn(storeContext)));
-    const X509* trusted =
-        X509_OBJECT_get0_X509Fn(static_cast<X509_OBJECT*>(sk_valueFn(objects, 0)));
-    auto isTrusted = [trusted](const X509* certificate) {
-        return certificate != nullptr && X509_cmpFn(certificate, trusted) == 0;
-    };
-    switch (X509_STORE_CTX_get_errorFn(storeContext)) {
-        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY: {
-            auto chain =
-                reinterpret_cast<const OPENSSL_STACK*>(X509_STORE_CTX_get_chainFn(storeContext));
-            for (int i = 0; i < sk_numFn(chain); i++) {
-                if (isTrusted(static_cast<X509*>(sk_valueFn(chain, i)))) {
-                    return 1;
-                }
-            }
-            return ok;
-        }
-        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
-            return isTrusted(X509_STORE_CTX_get_current_certFn(storeContext)) ? 1 : ok;
-        // Reported for a chain that ends without a root, after one of the above.
-        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
-        case X509_V_ERR_CERT_UNTRUSTED:
-        case X509_V_ERR_CERT_NOT_YET_VALID:
-        case X509_V_ERR_CERT_HAS_EXPIRED:
-        case X509_V_ERR_ERROR_IN_CERT_NOT_BEFORE_FIELD:
-        case X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD:
-            return 1;
-        default:
-            return ok;
-    }
-}
-
 // Whether the signature of `content` leads to this certificate.
 bool VerifyAgainst(PKCS7* signature, std::span<const uint8_t> content,
                    std::span<const uint8_t> certificate) {
@@ -365,7 +329,8 @@ bool VerifyAgainst(PKCS7* signature, std::span<const uint8_t> content,
     bool verified = false;
     if (trusted != nullptr && store != nullptr && stream != nullptr &&
         X509_STORE_add_certFn(store, trusted) == 1) {
-        X509_STORE_set_verify_cbFn(store, AuthenticodeCertCallback);
+        // The certificate needn't be a root, and dates don't count.
+        X509_STORE_set_flagsFn(store, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_NO_CHECK_TIME);
         X509_STORE_set_purposeFn(store, X509_PURPOSE_ANY);
         verified = PKCS7_verifyFn(signature, nullptr, store, stream, nullptr, PKCS7_BINARY) == 1;
     }
@@ -378,10 +343,10 @@ bool VerifyAgainst(PKCS7* signature, std::span<const uint8_t> content,
 }  // namespace
 
 bool Authenticode_VerifySignature(std::span<const uint8_t> signature,
-                                  std::span<const uint8_t> certificate,
+                                  std::optional<std::span<const uint8_t>> certificate,
                                   std::span<const uint8_t> digest) {
     if (signature.empty() || digest.empty() || signature.size() > INT_MAX ||
-        certificate.size() > INT_MAX) {
+        (certificate && certificate->size() > INT_MAX)) {
         return false;
     }
     const unsigned char* der = signature.data();
@@ -393,7 +358,7 @@ bool Authenticode_VerifySignature(std::span<const uint8_t> signature,
     std::span<const uint8_t> content = SignedContent(decoded);
     bool verified = content.size() >= digest.size() &&
                     std::ranges::equal(content.last(digest.size()), digest) &&
-                    (certificate.empty() || VerifyAgainst(decoded, content, certificate));
+                    (!certificate || VerifyAgainst(decoded, content, *certificate));
     PKCS7_freeFn(decoded);
     ERR_clear_errorFn();
     return verified;

@@ -55,9 +55,8 @@ using AuthenticodeSignatureFn = bool (*)(const AuthenticodeImage* image,
 const AuthenticodeHashParams* Authenticode_HashParamsForSignature(
     std::span<const uint8_t> signature);
 
-// Whether the signature is one of this digest, and, with a certificate (DER; empty for none),
-// whether that one is its signer's or stands above it. Validity periods don't matter: firmware has
-// no trusted clock.
+// Whether the signature is one of this digest, and, with a certificate (DER), whether that one is
+// its signer's or stands above it. Validity periods don't matter: firmware has no trusted clock.
 [[nodiscard]] bool Authenticode_VerifySignature(std::span<const uint8_t> signature,
-                                                std::span<const uint8_t> certificate,
+                                                std::optional<std::span<const uint8_t>> certificate,
                                                 std::span<const uint8_t> digest);

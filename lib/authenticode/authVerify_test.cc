@@ -263,22 +263,24 @@ TEST(AuthenticodeTest, VerifiesSignedImages) {
         }
         std::optional<Bytes> digest = Authenticode_HashImage(Open(bytes).get(), row.params);
         ASSERT_TRUE(digest);
-        EXPECT_TRUE(Authenticode_VerifySignature(signature, {}, *digest));
+        EXPECT_TRUE(Authenticode_VerifySignature(signature, std::nullopt, *digest));
         EXPECT_TRUE(Authenticode_VerifySignature(signature, der(row.signer), *digest));
         EXPECT_TRUE(Authenticode_VerifySignature(signature, der("ca"), *digest));
         for (const char* wrong : {"other", "impostor"}) {
             EXPECT_FALSE(Authenticode_VerifySignature(signature, der(wrong), *digest)) << wrong;
         }
-        EXPECT_FALSE(
-            Authenticode_VerifySignature(signature, std::span(signature).first(9), *digest));
+        for (size_t length : {0, 9}) {
+            EXPECT_FALSE(Authenticode_VerifySignature(signature, std::span(signature).first(length),
+                                                      *digest));
+        }
 
         Bytes wrongDigest = *digest;
         wrongDigest[0]++;
-        EXPECT_FALSE(Authenticode_VerifySignature(signature, {}, wrongDigest));
-        signature.back()++;  // the last byte of the signature proper
+        EXPECT_FALSE(Authenticode_VerifySignature(signature, std::nullopt, wrongDigest));
+        signature[3 + signature[2] * 256 + signature[3]]++;  // its last byte, before the padding
         EXPECT_FALSE(Authenticode_VerifySignature(signature, der(row.signer), *digest));
         signature.resize(100);
-        EXPECT_FALSE(Authenticode_VerifySignature(signature, {}, *digest));
+        EXPECT_FALSE(Authenticode_VerifySignature(signature, std::nullopt, *digest));
     }
 }
 
