@@ -49,11 +49,21 @@ const std::string& CipherList() {
 uint64_t ProtocolOptions() {
     static const uint64_t options = [] {
         std::string list = PreferenceOr("tls1.2", "tls.protocols");
+        Log("lib/ssl: protocol list %s\n", list.c_str());
         uint64_t bits = SSLProtocolOptions(list);
         Log("lib/ssl: protocol list %s (openssl flags %#lx)\n", list.c_str(), bits);
         return bits;
     }();
     return options;
+}
+
+// For the log only: the library negotiates the curve.
+void LogCurveList() {
+    static const bool logged = [] {
+        Log("lib/ssl: curves list %s\n", PreferenceOr("prime256v1", "tls.curves").c_str());
+        return true;
+    }();
+    (void)logged;
 }
 
 // Only approved algorithms from here on, for every user of the library. The provider "base" reads
@@ -241,6 +251,7 @@ SSL_CTX* SSL_NewDefaultContext() {
         SSLPrintErrors(LOG_LEVEL_WARNING);
     }
     SSL_CTX_set_tmp_dh_callbackFn(context, SSLTmpDHCallback);
+    LogCurveList();
     return context;
 }
 

@@ -355,12 +355,12 @@ bool SSL_CompleteAccept(SSLSock* sock) {
 
 bool SSL_SockCheckPeerName(SSLSock* sock, const char* hostName, bool tolerateSelfSigned) {
     VERIFY(sock->session != nullptr);
-    long verdict = SSL_get_verify_resultFn(sock->session);
+    int verdict = static_cast<int>(SSL_get_verify_resultFn(sock->session));
     if (verdict != X509_V_OK) {
         bool selfSigned = verdict == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
                           verdict == X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN;
         if (!tolerateSelfSigned || !selfSigned) {
-            Warning("SSL: Peer certificate does not verify (%ld)\n", verdict);
+            Warning("SSL: Peer certificate does not verify (%d)\n", verdict);
             return false;
         }
         Warning("SSL: Self signed certificate in chain\n");

@@ -249,10 +249,10 @@ X509_STORE* MakeStore(const std::vector<std::string>& certificates) {
         X509* certificate = PEM_read_bio_X509Fn(stream, nullptr, nullptr, nullptr);
         BIO_freeFn(stream);
         if (certificate == nullptr) {
-            Warning("SSL: Invalid certificate in list (%zu).\n", i);
+            Warning("SSL: Invalid certificate in list (%d).\n", static_cast<int>(i));
             SSLPrintErrors(LOG_LEVEL_WARNING);
         } else if (X509_STORE_add_certFn(store, certificate) != 1) {
-            Warning("SSL: Failed to add cert (%zu) to store.\n", i);
+            Warning("SSL: Failed to add cert (%d) to store.\n", static_cast<int>(i));
             SSLPrintErrors(LOG_LEVEL_WARNING);
         }
         X509_freeFn(certificate);
