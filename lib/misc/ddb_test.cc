@@ -2,21 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdarg>
-#include <cstdio>
-
-namespace {
-std::string logged;
-}
-
-void Log(const char* format, ...) {
-    char line[300];
-    va_list args;
-    va_start(args, format);
-    vsnprintf(line, sizeof line, format, args);
-    va_end(args);
-    logged += line;
-}
+#include "lib/log/capturedLog.h"
 
 namespace {
 
@@ -29,11 +15,11 @@ TEST(DDB, KeepsNamesInOrder) {
     EXPECT_EQ(DDB_Get(db.get(), "b"), "b1");
     EXPECT_EQ(DDB_Get(db.get(), "A"), std::nullopt);
 
-    logged.clear();
+    capturedLog.clear();
     DDB_Set(db.get(), "b", "b1");
-    EXPECT_EQ(logged, "");
+    EXPECT_EQ(capturedLog, "");
     DDB_Set(db.get(), "b", "new");
-    EXPECT_EQ(logged, "DDB: \"b\" = \"new\" (was \"b1\")\n");
+    EXPECT_EQ(capturedLog, "DDB: \"b\" = \"new\" (was \"b1\")\n");
     DDB_Remove(db.get(), "b");
     DDB_Remove(db.get(), "b");
     EXPECT_EQ(DDB_Get(db.get(), "b"), std::nullopt);

@@ -2,23 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdarg>
-#include <cstdio>
 #include <string>
 #include <vector>
 
-namespace {
-std::string logged;
-}
-
-void Log(const char* format, ...) {
-    char line[300];
-    va_list args;
-    va_start(args, format);
-    vsnprintf(line, sizeof line, format, args);
-    va_end(args);
-    logged += line;
-}
+#include "lib/log/capturedLog.h"
 
 namespace {
 
@@ -28,7 +15,7 @@ constexpr uint32_t kSectorSize = 4;
 class IoVectorTest : public testing::Test {
   protected:
     IOVector* Make(uint64_t startSector, std::vector<size_t> lengths) {
-        logged.clear();
+        capturedLog.clear();
         auto& made = made_.emplace_back(std::make_unique<Made>());
         for (size_t length : lengths) {
             std::string& text = made->texts.emplace_back();
@@ -161,7 +148,8 @@ TEST_F(IoVectorTest, CopiesAtOffsets) {
         char buffer[10] = {};
         EXPECT_EQ(IOV_CopyOutAt(entries, buffer, c.length, c.offset), strlen(c.copied));
         EXPECT_STREQ(buffer, c.copied);
-        EXPECT_EQ(logged.find("invalid iov offset\n") != logged.npos, c.logs) << logged;
+        EXPECT_EQ(capturedLog.find("invalid iov offset\n") != capturedLog.npos, c.logs)
+            << capturedLog;
 
         std::string expected = Show(vector);
         for (const char* letter = c.copied; *letter; letter++) {
@@ -207,7 +195,8 @@ TEST_F(IoVectorTest, CopiesTheOverlap) {
         size_t copied = IOV_CopyOverlap(source, destination, 2);
         EXPECT_EQ(Show(destination), c.result ? c.result : before);
         EXPECT_EQ(copied == 0, c.result == nullptr);
-        EXPECT_EQ(logged.find("- no overlap!\n") != logged.npos, c.result == nullptr) << logged;
+        EXPECT_EQ(capturedLog.find("- no overlap!\n") != capturedLog.npos, c.result == nullptr)
+            << capturedLog;
     }
 }
 
