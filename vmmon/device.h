@@ -1,0 +1,23 @@
+// The layer over the host's virtualization, as a device: the process opens it, makes requests
+// (vmmon/requests.h), maps memory from it and closes it.
+//
+// Behind it stands the host's KVM. On a host without KVM the layer answers every request that needs
+// no guest; only the machine can't be created.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+// All slots are filled and may be called on any thread. -1 (`map`: MAP_FAILED) with errno is a
+// failure.
+struct VMMonDeviceOps {
+    int (*open)(const char* node);  // `node` is for messages and other devices: there is one layer
+    long (*request)(int fd, unsigned number, uintptr_t argument);
+    void* (*map)(int fd, size_t bytes,
+                 off_t offset);  // readable, writable, shared; munmap frees it
+    int (*close)(int fd);
+};
+
+extern const VMMonDeviceOps vmmonDeviceKVM;
