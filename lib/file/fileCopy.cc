@@ -109,6 +109,9 @@ bool CopyOver(int source, const std::string& path) {
     struct stat from;
     struct stat old;
     const bool exists = Posix_Stat(target, &old) == 0;
+    if (!exists && errno != ENOENT) {
+        return TellCreateFailure(path, FileIO_ResultFromErrno(errno));
+    }
     if (exists && fstat(source, &from) == 0 && from.st_dev == old.st_dev &&
         from.st_ino == old.st_ino) {
         errno = EEXIST;

@@ -24,6 +24,7 @@
 #include <cerrno>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <set>
 #include <thread>
 #include <utility>
@@ -155,12 +156,9 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
 // ---- Looking through a lock directory
 // ------------------------------------------------------------
 
-// Somebody who is choosing a number.
-struct Choosing {
-    std::string name;  // of the entry directory
-    uint32_t ageMs;
-    bool present;  // in the latest scan
-};
+// Who is choosing a number: the names of the entry directories, and for how many milliseconds they
+// have been there.
+using Choosing = std::map<std::string, uint32_t>;
 
 // Called with the name of a member file and what it says. 0 goes on; anything else ends the scan
 // and becomes its result.
@@ -172,24 +170,16 @@ struct Scan {
     MemberFn visit;
 };
 
-void NotePresent(std::vector<Choosing>* choosing, const std::string& name) {
-    const auto known = std::ranges::find(*choosing, name, &Choosing::name);
-    if (known != choosing->end()) {
-        known->present = true;
-    } else {
-        choosing->push_back({name, 0, true});
-    }
-}
-
 // Visits the members, unless somebody is choosing a number: `choosing` (null to pay no attention)
 // tells. Removes dead members and foreign files. 0, an error number, or the visitor's result.
-int FileLockScanDirectory(const Scan& scan, std::vector<Choosing>* choosing) {
+int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
     std::optional<std::vector<std::string>> names = File_ListDirectory(scan.directory);
     if (!names) {
         Log("FILE: %s: Could not read the directory '%s': %d\n", __func__, scan.directory.c_str(),
             errno);
         return EDOM;
     }
+    Choosing present;
     for (const std::string& name : *names) {
         if (!IsEntryName(name)) {
             Log("FILE: %s discarding %s from %s'; invalid file name.\n", __func__, name.c_str(),
@@ -198,11 +188,14 @@ int FileLockScanDirectory(const Scan& scan, std::vector<Choosing>* choosing) {
                 return error;
             }
         } else if (name[0] == 'D' && choosing != nullptr) {
-            NotePresent(choosing, name);
+            present[name] = (*choosing)[name];
         }
     }
-    if (choosing != nullptr && !choosing->empty()) {
-        return 0;
+    if (choosing != nullptr) {
+        choosing->swap(present);
+        if (!choosing->empty()) {
+            return 0;
+        }
     }
     const std::string ownExecution = FileLockProcessSignature(getpid()).value_or("");
     const uint32_t ownChecksum = Util_Djb2Hash(scan.directory);
@@ -241,26 +234,34 @@ int FileLockScanDirectory(const Scan& scan, std::vector<Choosing>* choosing) {
     return 0;
 }
 
+// Removes what somebody has left who died while choosing. Whoever removes the entry directory, its
+// owner or somebody else, decides whether the member file counts.
+int FileLockDiscardChoosing(const std::string& directory, const std::string& name) {
+    Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner", name.c_str(),
+        directory.c_str());
+    if (Posix_Rmdir(EntryPath(directory, 'D', name)) != 0) {
+        return errno == ENOENT ? 0 : errno;
+    }
+    const int error = FileLockRemoveLockingFile(EntryPath(directory, 'M', name));
+    return error != 0 ? error : FileLockRemoveLockingFile(EntryPath(directory, 'E', name));
+}
+
 // The same, once nobody is choosing any more.
 int FileLockScanner(const Scan& scan) {
-    std::vector<Choosing> choosing;
+    Choosing choosing;
     for (;;) {
         const int result = FileLockScanDirectory(scan, &choosing);
         if (result != 0 || choosing.empty()) {
             return result;
         }
-        std::erase_if(choosing, [&](Choosing& entry) {
-            if (entry.present && entry.ageMs > kMaxChoosingMs) {
-                Log("FILE: %s discarding %s data from '%s'.\n", "FileLockScanner",
-                    entry.name.c_str(), scan.directory.c_str());
-                Posix_Unlink(EntryPath(scan.directory, 'M', entry.name));
-                Posix_Unlink(EntryPath(scan.directory, 'E', entry.name));
-                Posix_Rmdir(EntryPath(scan.directory, 'D', entry.name));
-                return true;
+        for (auto& [name, ageMs] : choosing) {
+            if (ageMs > kMaxChoosingMs) {
+                if (const int error = FileLockDiscardChoosing(scan.directory, name)) {
+                    return error;
+                }
             }
-            entry.ageMs += kScanIntervalMs;
-            return !std::exchange(entry.present, false);
-        });
+            ageMs += kScanIntervalMs;
+        }
         std::this_thread::sleep_for(std::chrono::milliseconds(kScanIntervalMs));
     }
 }
@@ -307,7 +308,8 @@ class Attempt {
 
   private:
     int EnsureLockDirectory();
-    int FileLockWaitForPossession(const std::string& name, const FileLockMember& member);
+    bool IsAhead(const std::string& name, const FileLockMember& member) const;
+    int FileLockWaitForPossession(const std::string& name, FileLockMember member);
     bool BackOff();
 
     const std::string directory_;
@@ -456,18 +458,18 @@ bool Attempt::BackOff() {
     return true;
 }
 
-int Attempt::FileLockWaitForPossession(const std::string& name, const FileLockMember& member) {
-    const bool ahead =
-        member.number < own_.number || (member.number == own_.number && name < ownName_);
-    if (!ahead || !(member.exclusive || own_.exclusive)) {
-        return 0;
-    }
-    const bool local = member.machineID == FileLockMachineID();
+bool Attempt::IsAhead(const std::string& name, const FileLockMember& member) const {
+    return (member.exclusive || own_.exclusive) &&
+           (member.number < own_.number || (member.number == own_.number && name < ownName_));
+}
+
+int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember member) {
     const std::string path = directory_ + "/" + name;
-    for (;;) {
+    while (IsAhead(name, member)) {
         if (maxWaitMs_ == 0) {
             return EAGAIN;
         }
+        const bool local = member.machineID == FileLockMachineID();
         if (!BackOff()) {
             if (local) {
                 Log("FILE: %s timeout on '%s' due to a local process '%s'\n", __func__,
@@ -478,16 +480,19 @@ int Attempt::FileLockWaitForPossession(const std::string& name, const FileLockMe
             }
             return EAGAIN;
         }
-        struct stat status;
-        if (Posix_Stat(path, &status) != 0) {
-            return errno == ENOENT ? 0 : errno;
+        // The name may be somebody else's by now, who waits for us.
+        const int error = FileLockMemberValues(path, &member);
+        if (error != 0) {
+            return error == ENOENT ? 0 : error;
         }
-        if (local && !FileLockValidExecutionID(member.executionID)) {
+        if (member.machineID == FileLockMachineID() &&
+            !FileLockValidExecutionID(member.executionID)) {
             Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
                     path.c_str());
             return FileLockRemoveLockingFile(path);
         }
     }
+    return 0;
 }
 
 std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path,

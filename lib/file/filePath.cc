@@ -192,7 +192,7 @@ std::optional<std::string> File_FullPath(const std::string& path) {
     }
     const std::string ancestor = FileNearestExistingAncestor(full);
     if (const std::optional<std::string> real = Posix_RealPath(ancestor)) {
-        return File_PathJoin(*real, std::string_view(full).substr(ancestor.size()));
+        full = File_PathJoin(*real, std::string_view(full).substr(ancestor.size()));
     }
     const auto bothSlashes = [](char a, char b) { return a == '/' && b == '/'; };
     full.erase(std::unique(full.begin(), full.end(), bothSlashes), full.end());

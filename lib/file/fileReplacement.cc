@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <optional>
 
 #include "lib/file/fileInt.h"
 #include "lib/misc/errnoGuard.h"
@@ -36,15 +35,12 @@ FileReplacement::~FileReplacement() {
 
 int FileReplacement::Create(const std::string& target, mode_t mode) {
     do {
-        const std::optional<std::string> path = Posix_MkTemp(DirectoryOf(target) + ".qevXXXXXX");
-        if (!path) {
-            return -1;
-        }
-        file_.Reset(Posix_Open(*path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-        if (file_) {
-            path_ = *path;
-        }
+        path_ = DirectoryOf(target) + ".qev" + std::to_string(FileRandom32());
+        file_.Reset(Posix_Open(path_, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
+    if (!file_) {
+        path_.clear();
+    }
     return Fd();
 }
 

@@ -1,0 +1,244 @@
+// Lock directories: exclusion between processes, members that the dead leave, and what stays behind
+// when calls fail. Sleeping takes no time here, except in processes that contend.
+#include "lib/file/fileLock.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "lib/file/failingCalls.h"
+#include "lib/file/fileLockInt.h"
+#include "lib/file/skippedSleep.h"
+#include "lib/misc/testDirectory.h"
+#include "lib/user/msgList.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class FileLockTest : public testing::Test {
+  protected:
+    std::unique_ptr<FileLockToken> Lock(FileLockMode mode, uint32_t maxWaitMs = 0) {
+        return FileLock_Lock(path_, mode, maxWaitMs, &error_, nullptr);
+    }
+    Texts Members() {
+        Texts names;
+        std::error_code none;
+        for (const auto& entry : std::filesystem::directory_iterator(locks_, none)) {
+            names.push_back(entry.path().filename());
+        }
+        std::ranges::sort(names);
+        return names;
+    }
+    void PutMember(const std::string& name, std::string text, size_t size = kFileLockMemberSize) {
+        std::filesystem::create_directory(locks_);
+        text.resize(size);
+        std::ofstream(locks_ + "/" + name) << text;
+    }
+
+    const TestDirectory directory_;
+    const std::string path_ = directory_.Path("disk");
+    const std::string locks_ = path_ + ".lck";
+    const std::string& host_ = FileLockMachineID();
+    const std::string self_ = FileLockProcessSignature(getpid()).value();
+    int error_ = -1;
+};
+
+TEST_F(FileLockTest, SharedLocksCoexistAndExclusiveOnesDoNot) {
+    const auto shared = Lock(FileLockMode::Shared);
+    ASSERT_NE(shared, nullptr);
+    EXPECT_EQ(error_, 0);
+    auto shared2 = Lock(FileLockMode::Shared);
+    ASSERT_NE(shared2, nullptr);
+    const Texts both = Members();
+    EXPECT_EQ(both.size(), 2u);
+
+    EXPECT_EQ(Lock(FileLockMode::Exclusive), nullptr);
+    EXPECT_EQ(error_, EAGAIN);
+    MsgList messages;
+    const uint64_t before = skippedNs;
+    EXPECT_EQ(FileLock_Lock(path_, FileLockMode::Exclusive, 30000, &error_, &messages), nullptr);
+    EXPECT_GE(skippedNs - before, 29'900'000'000u);
+    EXPECT_EQ(error_, EAGAIN);
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.fileLock.posix");
+    EXPECT_EQ(Members(), both);
+    EXPECT_TRUE(FileLock_IsLocked(path_, nullptr, nullptr));
+
+    EXPECT_TRUE(FileLock_Unlock(std::move(shared2), &error_, nullptr));
+    std::filesystem::remove_all(locks_);
+    EXPECT_FALSE(FileLock_IsLocked(path_, &error_, nullptr));
+    EXPECT_EQ(error_, 0);
+    auto exclusive = Lock(FileLockMode::Exclusive);
+    ASSERT_NE(exclusive, nullptr);
+    EXPECT_EQ(Lock(FileLockMode::Shared), nullptr);
+    std::filesystem::remove_all(locks_);
+    EXPECT_FALSE(FileLock_Unlock(std::move(exclusive), &error_, nullptr));
+    EXPECT_EQ(error_, ENOENT);
+}
+
+// However a process names the file.
+TEST_F(FileLockTest, PathsLeadToTheSameLock) {
+    std::filesystem::create_symlink(directory_.Path(), directory_.Path("link"));
+    const auto held = Lock(FileLockMode::Exclusive);
+    ASSERT_NE(held, nullptr);
+    const std::filesystem::path old = std::filesystem::current_path();
+    std::filesystem::current_path(directory_.Path());
+    for (const char* path : {"disk", "./disk", "link/disk", "link//link/disk"}) {
+        EXPECT_EQ(FileLock_Lock(path, FileLockMode::Shared, 0, &error_, nullptr), nullptr) << path;
+    }
+    std::filesystem::current_path(old);
+    EXPECT_EQ(Members().size(), 1u);
+}
+
+TEST_F(FileLockTest, JudgesMembers) {
+    const std::string dead = "2147483647-5(gone)";
+    const std::string reused = std::to_string(getpid()) + "-1(other)";
+    const std::string bare = std::to_string(getpid());
+    const std::string started =
+        self_.substr(self_.find('-') + 1, self_.find('(') - bare.size() - 1);
+    const struct {
+        std::string text;
+        size_t size;
+        bool holds;
+    } rows[] = {
+        {host_ + " " + self_ + " 1 X 5", 512, true},
+        {host_ + " " + self_ + " 1 X 5 other=x", 512, true},
+        {host_ + " " + dead + " 1 X 5 lc=1", 512, false},
+        {host_ + " " + reused + " 1 X 5 lc=1", 512, false},
+        {host_ + " " + self_ + " 1 X 5 lc=1", 512, false},  // copied with its directory
+        {"uuid=4711 " + dead + " 1 X 5 lc=1", 512, true},
+        {"AAAAAAAAAAAAAAAA " + dead + " 1 X 5 lc=1", 512, true},           // another host
+        {host_ + " " + bare + " 1 X " + started + " other=x", 512, true},  // the older form
+        {host_ + " " + bare + " 1 X 1 other=x", 512, false},
+        {host_ + " " + self_ + " 1 Y 5", 512, false},
+        {host_ + " " + self_ + " one X 5", 512, false},
+        {host_ + " " + self_ + " 1 X 5 lc=", 512, false},
+        {host_ + " " + self_ + " 1 X", 512, false},
+        {host_ + " " + self_ + " 1 X 5", 511, false},
+        {"", 512, false},
+        {std::string(512, 'x'), 512, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.text);
+        PutMember("M00007.lck", row.text, row.size);
+        EXPECT_EQ(Lock(FileLockMode::Shared) == nullptr, row.holds);
+        EXPECT_EQ(Members(), row.holds ? Texts{"M00007.lck"} : Texts{});
+        std::filesystem::remove_all(locks_);
+    }
+}
+
+TEST_F(FileLockTest, WaitsForWhoeverIsAheadAlone) {
+    PutMember("M00007.lck", host_ + " " + self_ + " 1 S 5");
+    PutMember("foreign", "");
+    // Chose its number before us, died, and left everything.
+    PutMember("E01234.lck", "", 3);
+    std::filesystem::create_directory(locks_ + "/D01234.lck");
+    const uint64_t before = skippedNs;
+    const auto shared = Lock(FileLockMode::Shared);
+    EXPECT_NE(shared, nullptr);
+    EXPECT_GE(skippedNs - before, 8'000'000'000u);
+    EXPECT_LT(skippedNs - before, 10'000'000'000u);
+    EXPECT_EQ(Members().size(), 2u);
+}
+
+TEST_F(FileLockTest, WhatStandsInTheWay) {
+    std::ofstream(locks_) << "old style";
+    EXPECT_EQ(Lock(FileLockMode::Shared), nullptr);
+    EXPECT_EQ(error_, EBUSY);
+    EXPECT_TRUE(FileLock_RemoveLockDirectory(path_, &error_, nullptr));
+    EXPECT_TRUE(FileLock_RemoveLockDirectory(path_, &error_, nullptr));  // nothing there
+    ASSERT_EQ(mkfifo(locks_.c_str(), 0600), 0);
+    const auto token = Lock(FileLockMode::Exclusive);
+    EXPECT_NE(token, nullptr);
+    EXPECT_TRUE(FileLock_RemoveLockDirectory(path_, &error_, nullptr));
+    EXPECT_FALSE(std::filesystem::exists(locks_));
+}
+
+// A disk on a read-only medium.
+TEST_F(FileLockTest, SharedLocksNeedNoWritableMedium) {
+    for (const int error : {EROFS, EACCES}) {
+        failingCalls = {.countdown = 1, .error = error, .only = "mkdir"};
+        auto token = Lock(FileLockMode::Shared);
+        EXPECT_NE(token, nullptr);
+        EXPECT_FALSE(std::filesystem::exists(locks_));
+        EXPECT_TRUE(FileLock_Unlock(std::move(token), &error_, nullptr));
+        failingCalls = {.countdown = 1, .error = error, .only = "mkdir"};
+        EXPECT_EQ(Lock(FileLockMode::Exclusive), nullptr);
+        EXPECT_EQ(error_, error);
+    }
+}
+
+TEST_F(FileLockTest, LeavesNothingBehindWhateverFails) {
+    for (const bool contended : {false, true}) {
+        for (FailingCalls calls(EIO); calls.Next();) {
+            std::filesystem::remove_all(locks_);
+            if (contended) {
+                PutMember("M00007.lck", "AAAAAAAAAAAAAAAA 1-1(x) 1 S 5");
+            }
+            const bool locked = calls.Run([&] {
+                const auto token = Lock(FileLockMode::Shared);
+                failingCalls.countdown = 0;
+                EXPECT_EQ(token != nullptr, error_ == 0);
+                EXPECT_EQ(Members().size(), contended + (token != nullptr));
+                return token != nullptr;
+            });
+            SCOPED_TRACE(calls.Failed());
+            EXPECT_TRUE(locked || !calls.Failed().empty());
+            EXPECT_EQ(std::filesystem::exists(locks_), contended);
+        }
+    }
+}
+
+TEST_F(FileLockTest, PurgeRemovesWhatHostsHaveLeft) {
+    const std::string other = "AAAAAAAAAAAAAAAA 1-1(x) 1 X 5";
+    std::filesystem::create_directory(directory_.Path("nvram.lck"));
+    std::ofstream(directory_.Path("nvram.lck/M00001.lck"))
+        << (other + std::string(512 - other.size(), '\0'));
+    PutMember("M00001.lck", other);
+    PutMember("M00002.lck", host_ + " 2147483647-1(x) 1 X 5");
+    EXPECT_TRUE(FileLock_PurgeStale(path_, &error_, nullptr));
+    EXPECT_FALSE(std::filesystem::exists(locks_));
+    EXPECT_FALSE(std::filesystem::exists(directory_.Path("nvram.lck")));
+    const auto held = Lock(FileLockMode::Shared);
+    EXPECT_FALSE(FileLock_PurgeStale(path_, &error_, nullptr));
+    EXPECT_EQ(error_, EBUSY);
+}
+
+// Processes add to a number in a file, each step of it on its own.
+TEST_F(FileLockTest, ProcessesTakeTurns) {
+    constexpr int kProcesses = 4;
+    constexpr int kSteps = 25;
+    std::ofstream(path_) << 0;
+    for (int process = 0; process < kProcesses; process++) {
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            sleepDivisor = 50;
+            for (int step = 0; step < kSteps; step++) {
+                std::unique_ptr<FileLockToken> token;
+                while (token == nullptr) {  // taken for dead on a very busy host
+                    token = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE);
+                }
+                int number = -1;
+                std::ifstream(path_) >> number;
+                usleep(100);
+                std::ofstream(path_) << number + 1;
+            }
+            _exit(0);
+        }
+    }
+    for (int process = 0; process < kProcesses; process++) {
+        int status;
+        ASSERT_GT(wait(&status), 0);
+        EXPECT_EQ(status, 0);
+    }
+    int number;
+    std::ifstream(path_) >> number;
+    EXPECT_EQ(number, kProcesses * kSteps);
+    EXPECT_FALSE(std::filesystem::exists(locks_));
+}
+
+}  // namespace
