@@ -128,6 +128,7 @@ const char* ProductState_GetName() { return Current().name.c_str(); }
 const char* ProductState_GetVersion() { return Current().version.c_str(); }
 
 uint32_t ProductState_GetBuildNumber() { return Current().buildNumber; }
+uint32_t ProductState_GetProgramBuildNumber() { return QEV_BUILD_NUMBER; }
 
 const char* ProductState_GetBuildNumberString() { return Current().buildText.c_str(); }
 

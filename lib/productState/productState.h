@@ -41,6 +41,7 @@ bool ProductState_IsProduct(uint32_t mask);  // one of the kinds in the mask
 const char* ProductState_GetName();          // "Zorvan Calvex"
 const char* ProductState_GetVersion();       // dotted numbers
 uint32_t ProductState_GetBuildNumber();
+uint32_t ProductState_GetProgramBuildNumber();    // this program's own, whatever was set
 const char* ProductState_GetBuildNumberString();  // "build-00001"
 const char* ProductState_GetVersionWithBuild();   // version and build text
 const char* ProductState_GetBuildType();          // "Release"

@@ -31,6 +31,13 @@ struct {
     int validationStateIndex = -1;  // of certificate stores: see SSL_SetCertValidationCallback
 } state;
 
+// Set before there are other threads.
+struct {
+    SSLPathResolver resolver = nullptr;
+    const char* defaultDirectory = nullptr;
+    const char* key = nullptr;
+} startupPaths;
+
 std::string PreferenceOr(const char* defaultValue, const char* key) {
     return Preference_GetString(defaultValue, key).value_or(defaultValue);
 }
@@ -105,9 +112,18 @@ MXUserRecLock* SSLStateLock() {
 
 // ---- The library -----------------------------------------------------------------------------
 
+void SSL_SetPathResolver(SSLPathResolver resolver, const char* defaultDirectory, const char* key) {
+    startupPaths = {resolver, defaultDirectory, key};
+}
+
 void SSL_Init(SSLPathResolver resolver, const char* defaultDirectory, const char* key) {
     if (state.initialised) {
         return;
+    }
+    if (resolver == nullptr && defaultDirectory == nullptr && key == nullptr) {
+        resolver = startupPaths.resolver;
+        defaultDirectory = startupPaths.defaultDirectory;
+        key = startupPaths.key;
     }
     Preference_Init();
 

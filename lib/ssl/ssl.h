@@ -36,9 +36,14 @@ typedef struct ssl_ctx_st SSL_CTX;
 using SSLPathResolver = std::optional<std::string> (*)(const char* defaultDirectory,
                                                        const char* key);
 
-// Loads and sets up the library; later calls return at once. Ends the process when that fails. The
-// process start-up passes HostConfig_GetPathName, "/usr/lib/zorvan" and "libdir", everybody else
-// three nulls. The resolver is called without a lock, and once.
+// Where SSL_Init looks for the library when its caller doesn't say. For the process's start-up,
+// which leaves the loading itself to the first user: it takes longer than all the rest of the
+// start.
+void SSL_SetPathResolver(SSLPathResolver resolver, const char* defaultDirectory, const char* key);
+
+// Loads and sets up the library; later calls return at once. Ends the process when that fails.
+// Everybody passes three nulls, once the start-up has named a resolver. The resolver is called
+// without a lock, and once.
 void SSL_Init(SSLPathResolver resolver, const char* defaultDirectory, const char* key);
 // At the end of the process; no other thread may use the library. SSL_Init may follow.
 void SSL_Exit();

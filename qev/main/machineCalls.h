@@ -18,6 +18,7 @@ bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also w
 
 // --- Guest tools ---
 
+void Tools_PostPowerOn();      // the guest runs; with the VM lock held
 int Tools_GetRunningStatus();  // 0: not running
 
 enum ToolsStateChange : int {

@@ -70,8 +70,8 @@ bool QEV_SoftSuspend(QEVSoftDoneFn done, QEVSoftSuspendFn suspend, void* data);
 bool QEV_SoftResume(QEVSoftDoneFn done, void* data);
 bool QEV_SoftPowerOn(QEVSoftDoneFn done, void* data);
 
-// Keeps every virtual CPU out of guest code from a call with true to one with false; counted. Needs
-// a machine. `name` is the caller's, for debugging.
+// Keeps every virtual CPU out of guest code from a call with true to one with false; counted. Does
+// nothing without a machine. `name` is the caller's, for debugging. Any thread.
 void QEV_StopVCPUs(bool stop, const char* name);
 
 // The next power-off doesn't record that the machine was shut down cleanly: its state lives on

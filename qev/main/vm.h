@@ -59,8 +59,8 @@ struct VM {
     bool mksFlag = false;
     bool restartPending = false;  // this power-on follows a reset, or this stop leads to one
     GuestOSRecord* guestOS = nullptr;
-    bool reportedPoweredOn = false;  // QEV_ReportPoweredOn has run
-    int32_t stopCount = 0;           // outstanding stop requests (QEV_StopVCPUs)
+    bool reportedPoweredOn = false;      // QEV_ReportPoweredOn has run
+    std::atomic<int32_t> stopCount = 0;  // outstanding stop requests (QEV_StopVCPUs)
 };
 
 extern VM* theCurrentVM;

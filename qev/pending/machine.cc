@@ -10,6 +10,7 @@ PENDING void MKSGrab_Hold(bool) {}
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
 PENDING void Disk_PostPowerOn() {}
 PENDING bool Disk_AttachDEZAFilter() { return true; }
+PENDING void Tools_PostPowerOn() {}
 PENDING int Tools_GetRunningStatus() { return 0; }
 PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
                                                    void (*)(void*), void*) {

@@ -4,6 +4,7 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/vmLoader.h"
 
 PENDING bool MonitorLoop_StartVCPU0() {
     Msg_AppendFormatted(
@@ -20,3 +21,8 @@ PENDING void MonitorLoop_KickVCPUs(bool) {}
 PENDING void MonitorControl_SetLogVMSample(bool) {}
 PENDING void CptVmcore_SetMode(int) {}
 PENDING void CoreDump_RotateOld() {}
+
+PENDING bool VMLoader_LoadSection(const std::string&, std::string*) {
+    LOG_PENDING_ONCE();
+    return false;
+}

@@ -1,11 +1,9 @@
-// The machine's record and the device registry until they are built: there is no machine.
-#include "qev/main/vm.h"
+// The device registry.
+#include "qev/main/device.h"
 
 #include "lib/lock/userLock.h"
-#include "qev/main/device.h"
+#include "qev/main/vm.h"
 #include "qev/pending/pending.h"
-
-PENDING VM* theCurrentVM = nullptr;
 
 PENDING void Device_LockWithVMLockHeld(MXUserRecLock* lock) {
     if (MXUser_TryAcquireRecLock(lock)) {
@@ -45,6 +43,10 @@ PENDING void Device_DefaultPowerOff(Device* device) {
     delete device;
 }
 PENDING void DevicesPowerOffAll() {
+    // The "Mutex" module destroys the lock with this hold.
+    if (theCurrentVM->vmLock != nullptr) {
+        MXUser_AcquireRecLock(theCurrentVM->vmLock);
+    }
     while (theCurrentVM->devices != nullptr) {
         theCurrentVM->devices->ops->powerOff(theCurrentVM->devices);
     }

@@ -1,0 +1,64 @@
+// The process's end in good order.
+#include <cstdlib>
+#include <string>
+
+#include "lib/aiomgr/aioMgr.h"
+#include "lib/disklib/diskLib.h"
+#include "lib/file/file.h"
+#include "lib/log/log.h"
+#include "lib/log/logOutput.h"
+#include "lib/misc/url.h"
+#include "lib/policy/oqe.h"
+#include "lib/poll/poll.h"
+#include "lib/ssl/ssl.h"
+#include "lib/user/msg.h"
+#include "qev/main/configDB.h"
+#include "qev/main/hostConfig.h"
+#include "qev/main/keyLocatorQEV.h"
+#include "qev/main/logQEV.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/qev.h"
+
+namespace {
+
+// Where a log goes whose process ended before it knew the machine's directory.
+std::string PanicFilePath() {
+    const auto directory = File_GetSafeTmpDir(true);
+    return directory ? *directory + "/zorvan-panic.log" : "";
+}
+
+}  // namespace
+
+void QEVExit(int status) {
+    // The answers are gone with the configuration.
+    const std::string panicFile =
+        status != 0 && LogQEV_HasTemporaryLog() && HostConfig_GetBool(false, "qev.singlePanicFile")
+            ? PanicFilePath()
+            : "";
+    ModuleTable_Exit();
+    SSL_Exit();
+    Log("QEV exit (%d).\n", status);
+
+    OQE_Exit();
+    ConfigDB_Exit();
+    KeyLocatorQEV_Exit();
+    URL_ClearParams();
+    Msg_Exit();
+    DiskLib_Exit();
+    AIOMgr_Exit();
+    Poll_Exit();
+
+    const std::string logFile = Log_GetFileName();
+    Log_Shutdown();
+    if (!panicFile.empty() && !logFile.empty()) {
+        // It keeps its permissions. Where it can't be moved it stays where it is.
+        (void)File_Move(logFile, panicFile);
+    }
+    exit(status);
+}
+
+void QEVBootstrapFailExit(int status) {
+    Zorad_ReportExitError(status);
+    QEVExit(status);
+}

@@ -1,0 +1,261 @@
+// Requests to the power cycle. They note what is wanted; the run loop carries it out.
+#include <string>
+
+#include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/snapshotQEV.h"
+#include "qev/main/appState.h"
+#include "qev/main/device.h"
+#include "qev/main/machineCalls.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
+#include "qev/main/upgrade.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/monitorLoop.h"
+
+QEVState qevState;
+PowerCycleWishes powerCycleWishes;
+
+namespace {
+
+void WakeMainLoop() { Poll_NotifyChange(PollMaskMainThread); }
+
+// A change of the machine's disks that has to be finished first.
+bool DisksAreFree() {
+    return !SnapshotQEV_IsConsolidating() || SnapshotQEV_CancelConsolidateIfRunning();
+}
+
+void SetRunState(VMRunState state) {
+    theCurrentVM->runState = state;
+    WakeMainLoop();
+}
+
+// The devices and virtual CPUs have been reset, or not.
+void QEVResetCB(bool ok) {
+    if (ok) {
+        AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
+        return;
+    }
+    Warning("%s: Failed to reset device state. Powering off.\n", __func__);
+    if (theCurrentVM == nullptr || theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+        return;
+    }
+    Msg_AppendAndPost(MsgSeverity::Error,
+                      "@&!*@*@(msg.qev.resetError.callback)The virtual machine failed to reset and "
+                      "must power off.");
+    QEVRequestPowerOff();
+}
+
+bool IsPoweredOnWithTools() {
+    return AppState_Get(AppStateVariable::Power) == APPSTATE_POWERED_ON &&
+           Tools_GetRunningStatus() != 0;
+}
+
+bool IsSuspended() {
+    const int state = AppState_Get(AppStateVariable::Checkpoint);
+    return state == APPSTATE_SUSPENDED || state == APPSTATE_SUSPENDED_READ_ONLY;
+}
+
+}  // namespace
+
+void QEVRequestPowerOn() {
+    if (qevState.poweredOn) {
+        Warning("Ignoring power on request (already powered on).\n");
+    } else if (qevState.powerOnRequested.exchange(true)) {
+        Warning("Ignoring power on request (already requested).\n");
+    } else {
+        WakeMainLoop();
+    }
+}
+
+bool QEVRequestPowerOff() {
+    if (!DisksAreFree()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.poweroff.commitOn)Performing disk cleanup. Cannot power off.\n");
+        return false;
+    }
+    if (theCurrentVM == nullptr) {
+        QEVExit(0);
+    }
+    const VMRunState state = theCurrentVM->runState;
+    switch (state) {
+        case VM_POWERING_ON:
+            QEVExit(1);
+        case VM_RUNNING:
+            MonitorLoop_KickVCPUs(true);
+            SetRunState(VM_POWER_OFF_REQUESTED);
+            break;
+        case VM_STOPPED:
+            Warning("Power off request from invalid state %d\n", state);
+            break;
+        default:
+            Log("Ignoring power off request from state %d\n", state);
+            break;
+    }
+    return true;
+}
+
+bool QEVRequestReset() {
+    if (!DisksAreFree()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.qev.resetError.consolidate)The virtual machine is currently consolidating "
+            "virtual disks. Wait until the consolidate operation completes before attempting to "
+            "reset the virtual machine.\n");
+        return false;
+    }
+    if (!qevState.poweredOn) {
+        Warning("VM reset: invalid state: cannot reset\n");
+        return false;
+    }
+    if (theCurrentVM == nullptr) {
+        Warning("VM reset: VM=NULL\n");
+        return false;
+    }
+    const VMRunState state = theCurrentVM->runState;
+    if (state == VM_POWERING_ON) {
+        Warning("VM reset: The virtual machine is not initialized yet.\n");
+        return false;
+    }
+    if (state != VM_RUNNING) {
+        Warning("VM reset: The virtual machine is in state %d\n", state);
+        return false;
+    }
+    if (ConfigDB_GetBool(false, "qev.reset.powerOff") || Upgrade_IsPending() ||
+        Checkpoint_ResetNeedsPowerCycle()) {
+        Log("VM reset requested: Attempting QEV power-off/on.\n");
+        QEVVmdb_SetRequestReset(true);
+        SetRunState(VM_RESET_REQUESTED);
+    } else {
+        Log("VM reset requested: Attempting CPUs/Devices reset.\n");
+        Devices_Reset(nullptr, QEVResetCB);
+    }
+    return true;
+}
+
+void QEVRequestRevert(uint32_t snapshotUid) {
+    if (!DisksAreFree()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.revert.commitOn)Performing disk cleanup, cannot revert.\n");
+        return;
+    }
+    if (!qevState.poweredOn) {
+        Warning("invalid state: cannot revert\n");
+        return;
+    }
+    if (theCurrentVM == nullptr) {
+        Warning("revert: VM=NULL\n");
+        return;
+    }
+    const VMRunState state = theCurrentVM->runState;
+    if (state == VM_POWERING_ON) {
+        Warning("revert: The virtual machine is not initialized yet.\n");
+        return;
+    }
+    if (state != VM_RUNNING) {
+        Warning("revert: The virtual machine is in state %d\n", state);
+        return;
+    }
+    Warning("\n\nQEVRequestRevert\n");
+    powerCycleWishes.revertUid = snapshotUid;
+    SetRunState(VM_REVERT_REQUESTED);
+    // Going back to a snapshot replaces what the power-off would do with one.
+    SnapshotQEV_SetPowerOffActionEnabled(false);
+}
+
+void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
+    struct Request {
+        QEVSuspendDoneFn done;
+        void* data;
+    };
+    const auto start = [](void* clientData) {
+        const std::unique_ptr<Request> request(static_cast<Request*>(clientData));
+        Checkpoint_Suspend(0, request->done, request->data);
+    };
+    VERIFY(Poll_Callback(PollMaskMain, 0, start, new Request{done, data}, PollRTime, 0, nullptr) ==
+           PollSuccess);
+}
+
+bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {
+    if (!IsPoweredOnWithTools()) {
+        Warning("QEV: attempted to do a soft halt while not in the correct state. Ignored...\n");
+        return false;
+    }
+    return ToolsRunningStatus_RequestStateChange(TOOLS_HALT, done, nullptr, data);
+}
+
+bool QEV_SoftReboot(QEVSoftDoneFn done, void* data) {
+    if (!IsPoweredOnWithTools()) {
+        Warning("QEV: attempted to do a soft reboot while not in the correct state. Ignored...\n");
+        return false;
+    }
+    return ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, done, nullptr, data);
+}
+
+bool QEV_SoftSuspend(QEVSoftDoneFn done, QEVSoftSuspendFn suspend, void* data) {
+    if (!IsPoweredOnWithTools()) {
+        Warning("QEV: attempted to do a soft suspend while not in the correct state. Ignored...\n");
+        return false;
+    }
+    return ToolsRunningStatus_RequestStateChange(TOOLS_SUSPEND, done, suspend, data);
+}
+
+bool QEV_SoftResume(QEVSoftDoneFn done, void* data) {
+    if (AppState_Get(AppStateVariable::Power) != APPSTATE_POWERED_OFF) {
+        Warning("QEV: attempted to do a soft resume while not in the correct state. Ignored...\n");
+        return false;
+    }
+    QEVRequestPowerOn();
+    return ToolsRunningStatus_RequestStateChange(TOOLS_RESUME, done, nullptr, data);
+}
+
+bool QEV_SoftPowerOn(QEVSoftDoneFn done, void* data) {
+    if (AppState_Get(AppStateVariable::Power) != APPSTATE_POWERED_OFF || IsSuspended()) {
+        Warning("QEV: attempted to do a soft poweron while not in the correct state. Ignored...\n");
+        return false;
+    }
+    QEVRequestPowerOn();
+    return ToolsRunningStatus_RequestStateChange(TOOLS_POWER_ON, done, nullptr, data);
+}
+
+void QEV_StopVCPUs(bool stop, const char*) {
+    VM* vm = theCurrentVM;
+    if (vm == nullptr || (!stop && vm->stopCount == 0)) {
+        return;
+    }
+    vm->stopCount += stop ? 1 : -1;
+    MonitorLoop_Pause(stop);
+    WakeMainLoop();  // which poll class it serves depends on the count
+}
+
+void QEV_SkipCleanShutdown() { powerCycleWishes.skipCleanShutdown = true; }
+
+void QEV_ReportPoweredOn(bool report) {
+    const RecLockScope lock(theCurrentVM->vmLock);
+    AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
+    theCurrentVM->reportedPoweredOn = true;
+    FSR_DestinationDone();
+    Disk_PostPowerOn();
+    if (!Disk_AttachDEZAFilter()) {
+        if (ConfigDB_GetBool(false, "disk.needDEZAAttachToPowerOn")) {
+            Panic("Failed to attach DEZA filter on disk devices. Panic'ing.");
+        }
+        Log("%s: Failed to attach the DEZA filter. Moving on without the DEZA on some disk "
+            "devices.\n",
+            __func__);
+    }
+    Migrate_CleanupIfDeferred();
+    ZoradTransport_ServerResumeListen();
+    Tools_PostPowerOn();
+    if (report) {
+        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_POWERED_ON);
+    }
+}

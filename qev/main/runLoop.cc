@@ -1,0 +1,332 @@
+// The main thread after start-up: waiting, power-on, the running machine, power-off, and again.
+#include <string>
+
+#include "lib/config/configDB.h"
+#include "lib/file/file.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/productState/productState.h"
+#include "lib/thread/vthread.h"
+#include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/snapshotQEV.h"
+#include "qev/main/appState.h"
+#include "qev/main/commandLine.h"
+#include "qev/main/configFile.h"
+#include "qev/main/device.h"
+#include "qev/main/host.h"
+#include "qev/main/iopl.h"
+#include "qev/main/machineCalls.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/pollQEV.h"
+#include "qev/main/qev.h"
+#include "qev/main/qevInt.h"
+#include "qev/main/vm.h"
+#include "qev/main/vui.h"
+#include "vmcore/qev/main/monitorLoop.h"
+
+VM* theCurrentVM = nullptr;
+std::atomic<bool> enableIdleExit = false;
+
+namespace {
+
+constexpr int kBoostedPriority = -10;
+constexpr int64_t kMaxIdleSeconds = 2147;  // in microseconds, a signed 32-bit number
+
+// --- Waiting ---
+
+// Nobody has asked for a power-on in time: WaitForPowerOnRequest ends the process.
+void QEVInitialIdleTimeout(void*) {
+    if (!enableIdleExit.exchange(true)) {
+        Log("Startup idle check: VM was idle.\n");
+    }
+    if (!qevState.powerOnRequested && VUINoConnection(false)) {
+        Log("%s: no more client connections. Exiting.\n", __func__);
+    }
+}
+
+void StartIdleTimer() {
+    int64_t seconds = ConfigDB_GetInt64(300, "qev.idleTimeout.delaySecs");
+    if (seconds < 0 || seconds > kMaxIdleSeconds) {
+        seconds = kMaxIdleSeconds;
+    }
+    VERIFY(Poll_Callback(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime,
+                         seconds * 1'000'000, nullptr) == PollSuccess);
+}
+
+void WaitForPowerOnRequest() {
+    while (!qevState.powerOnRequested) {
+        if (enableIdleExit) {
+            Log("QEV idle exit\n");
+            QEVExit(0);
+        }
+        Poll_Loop(false, nullptr, PollClassMain);
+    }
+}
+
+// The state's change reaches the clients with the passes around it.
+void AnnouncePoweredOff() {
+    Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+    AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_OFF);
+    Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+}
+
+// --- Power-on ---
+
+// The user interface and this program belong together.
+bool CheckUIBuild() {
+    const uint32_t own = ProductState_GetProgramBuildNumber();
+    const bool given = MainProductStateHas(PRODUCT_STATE_BUILD_NUMBER);
+    const uint32_t ui = given ? ProductState_GetBuildNumber() : UINT32_MAX;
+    Log("%s: QEV build %d, UI build %d\n", "QEV_PowerOn", static_cast<int>(own),
+        static_cast<int>(ui));
+    constexpr char kSkipKey[] = "qev.noUIBuildNumberCheck";
+    if (!MainIsUIConnected() || ConfigDB_GetBool(false, kSkipKey) || ui == own) {
+        return true;
+    }
+    if (!given) {
+        Warning(
+            "QEV build %u doesn't match UI (no build number set, version %s).  Failing "
+            "power-on operation. Use %s to skip this check.\n",
+            own, ProductState_GetVersion(), kSkipKey);
+    } else if (ui == 0) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.main.versionMismatchAddendum)QEV build %u does not match UI build %u. "
+            "Use %s to skip this check.\n",
+            own, ui, kSkipKey);
+    } else {
+        Warning("QEV build %u does not match UI build %u. Use %s to skip this check.\n", own, ui,
+                kSkipKey);
+    }
+    Msg_AppendAndPost(
+        MsgSeverity::Error,
+        "@&!*@*@(msg.main.versionMismatch)You have started %s with an out-of-date copy of the "
+        "application. %s cannot power on virtual machines using this copy (version %s). To power "
+        "on this virtual machine, run %s from the default location.",
+        ProductState_GetName(), ProductState_GetName(), ProductState_GetVersion(),
+        ProductState_GetName());
+    return false;
+}
+
+bool CheckNesting() {
+    if (ConfigDB_GetBool(false, "qev.allowNested")) {
+        return true;
+    }
+    if (IOPL_HasOwnBackdoor() && !IOPL_SupportsNestedVMs()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.qev.nestedMisconfiguredOuterVM)Running %s in a virtual machine requires "
+            "the outer virtual machine to be configured for running a Zorvan ZUL guest operating "
+            "system. You cannot power on a virtual machine until the outer virtual machine is "
+            "reconfigured.",
+            ProductState_GetName());
+        return false;
+    }
+    return !IOPL_InHypervisor() ||
+           Msg_Hint(MsgHintType::OkCancel,
+                    "@&!*@*@(msg.qev.nestedVM)Running %s in a virtual machine will result in "
+                    "degraded performance. Do you want to continue?",
+                    ProductState_GetName()) != MsgHintAnswer::Cancel;
+}
+
+bool CheckWorkingDirectory() {
+    const std::string directory = ConfigDB_GetString("", "workingDir").value_or("");
+    if (directory.empty() || File_IsDirectory(directory)) {
+        return true;
+    }
+    Msg_AppendAndPost(
+        MsgSeverity::Error,
+        "@&!*@*@(msg.qev.badWorkingDir)This virtual machine cannot be powered on because its "
+        "working directory is not valid. Use the configuration editor to set a valid working "
+        "directory, and then try again.\n");
+    return false;
+}
+
+void WriteCleanShutdown(bool clean) {
+    const RecLockScope lock(theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock);
+    ConfigDB_SetBool(clean, "cleanShutdown");
+    if (!clean) {
+        ConfigDB_SetBool(false, "softPowerOff");
+        ConfigDB_Unset("cleanShutdown.overriden");
+    }
+    ConfigDB_WriteConfig();
+}
+
+void DestroyVM() {
+    PollQEV_PowerOff();
+    Zorad_StopListen();
+    DevicesPowerOffAll();
+    delete theCurrentVM;
+    theCurrentVM = nullptr;
+    qevState.poweredOn = false;
+}
+
+bool PowerOnMachine(bool afterReset) {
+    theCurrentVM = new VM;
+    theCurrentVM->restartPending = afterReset;
+    qevState.poweredOn = true;
+    AppState_Set(AppStateVariable::Power, APPSTATE_POWERING_ON);
+    PollQEV_PowerOn();
+    const bool ok = ModuleTable_PowerOn();
+    Log("%s: ModuleTable_PowerOn = %d\n", "QEV_PowerOn", ok);
+    theCurrentVM->restartPending = false;
+    return ok;
+}
+
+// False when no machine came up; the user has been told why.
+bool QEV_PowerOn(bool afterReset) {
+    Warning("PowerOn\n");
+    enableIdleExit = true;
+    if (CheckUIBuild() && CheckNesting() && CheckWorkingDirectory()) {
+        Host_PlaceProcess();
+        VUIPublishConfig();
+        if (PowerOnMachine(afterReset)) {
+            FSR_DestinationDone();
+            WriteCleanShutdown(false);
+            if (afterReset) {
+                VMAutomation_ReportResetPowerOn();
+            }
+            return true;
+        }
+        Zorad_FailHotPlugRequest();
+    }
+    // Modules leave their reasons pending.
+    if (Msg_HasPending()) {
+        Msg_Post(MsgSeverity::Error);
+    }
+    Migrate_FailEarlyPowerOn();
+    if (theCurrentVM != nullptr) {
+        theCurrentVM->runState = VM_STOPPED;
+        DestroyVM();
+    }
+    AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_OFF);
+    VMAutomation_ReportPowerOpFinished(static_cast<int>(AppStateVariable::Power),
+                                       APPSTATE_POWERED_OFF, false, 0);
+    return false;
+}
+
+// --- The running machine ---
+
+bool IsStopRequested(VMRunState state) {
+    return state == VM_RESET_REQUESTED || state == VM_POWER_OFF_REQUESTED || state == VM_NO_START ||
+           state == VM_REVERT_REQUESTED;
+}
+
+bool IsRestart(VMRunState state) {
+    return state == VM_RESET_REQUESTED || state == VM_REVERT_REQUESTED;
+}
+
+int PollClassForNow() {
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_IDLE) {
+        return PollClassCheckpoint;
+    }
+    return theCurrentVM->stopCount > 0 ? PollClassPaused : PollClassMain;
+}
+
+void ServeUntilVCPUsStop() {
+    VM* vm = theCurrentVM;
+    bool stopping = false;
+    while (MonitorLoop_VCPUsRunning()) {
+        if (Checkpoint_TakeStunRequest()) {
+            const RecLockScope lock(vm->vmLock);
+            CptVmcore_SetMode(CHECKPOINT_MODE_STUNNING);
+        }
+        if (!IsStopRequested(vm->runState)) {
+            stopping = false;
+        } else if (!stopping) {
+            const RecLockScope lock(vm->vmLock);
+            Log("Stopping VCPU threads...\n");
+            MonitorLoop_StopVCPUs();
+            stopping = true;
+        }
+        Poll_Loop(false, nullptr, PollClassForNow());
+    }
+}
+
+// False when no virtual CPU starts.
+bool RunMachine() {
+    VM* vm = theCurrentVM;
+    vm->runState = VM_RUNNING;
+    qevState.startPaused = false;
+    if (!MonitorLoop_StartVCPU0()) {
+        return false;
+    }
+    const bool boosted = !ConfigDB_GetBool(false, "qev.noPriorityBoost") &&
+                         VThread_SetSchedPriority(kBoostedPriority);
+    ServeUntilVCPUsStop();
+    if (boosted) {
+        VThread_SetSchedPriority(0);
+    }
+    MonitorLoop_DestroyVCPUThreads();
+    Checkpoint_FinishLazy(false, !IsRestart(vm->runState));
+    SVGA_StopThread();
+    MKSThread_Stop();
+    return true;
+}
+
+// Returns the state that the machine was in.
+VMRunState PowerOff() {
+    VM* vm = theCurrentVM;
+    const VMRunState state = vm->runState.exchange(VM_STOPPED);
+    vm->restartPending = IsRestart(state);
+    DestroyVM();
+    if (!IsRestart(state) && !powerCycleWishes.skipCleanShutdown) {
+        WriteCleanShutdown(true);
+    }
+    AnnouncePoweredOff();
+    return state;
+}
+
+void Revert() {
+    const uint32_t uid = powerCycleWishes.revertUid;
+    if (SnapshotQEV_Revert(uid) != 0) {
+        Panic("Revert to snapshot %u failed.\n", uid);
+    }
+    Log("Revert to snapshot %u succeeded.\n", uid);
+    powerCycleWishes.revertUid = 0;
+}
+
+}  // namespace
+
+void QEV_Run() {
+    if (!qevState.powerOnRequested) {
+        StartIdleTimer();
+    }
+    bool afterReset = false;
+    for (;;) {
+        if (!afterReset) {
+            WaitForPowerOnRequest();
+        }
+        Poll_CallbackRemove(PollMaskMain, 0, QEVInitialIdleTimeout, nullptr, PollRTime);
+        qevState.powerOnRequested = false;
+        if (!QEV_PowerOn(afterReset)) {
+            AnnouncePoweredOff();
+            QEVExit(1);
+        }
+        if (theCurrentVM->runState != VM_NO_START && !RunMachine()) {
+            Msg_Post(MsgSeverity::Error);
+            theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+            PowerOff();
+            QEVExit(1);
+        }
+        const VMRunState state = PowerOff();
+        afterReset = state == VM_RESET_REQUESTED;
+        switch (state) {
+            case VM_RESET_REQUESTED:
+            case VM_POWER_OFF_REQUESTED:
+                break;
+            case VM_NO_START:
+                QEVExit(0);
+            case VM_REVERT_REQUESTED:
+                Revert();
+                break;
+            default:
+                Warning("VM state is %d\n", state);
+                NOT_IMPLEMENTED();
+        }
+    }
+}

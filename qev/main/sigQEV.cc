@@ -1,0 +1,79 @@
+// Signals to the process while a machine is powered on: an interrupt from the terminal doesn't end
+// the machine, and on request a hang-up suspends it and a termination powers it off.
+//
+// Callbacks run in the main loop.
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/sig/sig.h"
+#include "qev/main/device.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+void SigQEV_PowerOff(Device* device);
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = SigQEV_PowerOff,
+    .postPowerOn = nullptr,
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+};
+
+struct SigDevice : Device {
+    SigDevice() : Device("SigQEV", &kDeviceOps) {}
+    const bool suspendOnHUP = ConfigDB_GetBool(false, "signal.suspendOnHUP");
+    const bool powerOffOnTERM = ConfigDB_GetBool(false, "signal.powerOffOnTERM");
+};
+
+void OnInterrupt(int signal, siginfo_t*, void*, void*) {
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        Warning("Ignoring interrupt while virtual machine is not running.\n");
+    }
+    Warning("Interrupt ignored.\n");
+    Sig_Continue(signal);
+}
+
+void OnHangUp(int signal, siginfo_t*, void*, void*) {
+    Warning("SIG: Suspending on a SIGHUP\n");
+    QEVRequestSuspend(nullptr, nullptr);
+    Sig_Continue(signal);
+}
+
+void OnTermination(int signal, siginfo_t*, void*, void*) {
+    Warning("SIG: Powering off on a SIGTERM\n");
+    QEVRequestPowerOff();
+    Sig_Continue(signal);
+}
+
+// The first row of the table: its record is the last one to be powered off.
+bool SigQEV_PowerOn() {
+    auto* device = new SigDevice;
+    Sig_RegisterCallback(SIGINT, SigDeferred, OnInterrupt, nullptr);
+    if (device->suspendOnHUP) {
+        Sig_RegisterCallback(SIGHUP, SigDeferred, OnHangUp, nullptr);
+    }
+    if (device->powerOffOnTERM) {
+        Sig_RegisterCallback(SIGTERM, SigDeferred, OnTermination, nullptr);
+    }
+    Device_Register(device);
+    return true;
+}
+
+void SigQEV_PowerOff(Device* device) {
+    const auto* sig = static_cast<SigDevice*>(device);
+    Sig_RegisterCallback(SIGINT, SigDefault, nullptr, nullptr);
+    if (sig->suspendOnHUP) {
+        Sig_RegisterCallback(SIGHUP, SigDefault, nullptr, nullptr);
+    }
+    if (sig->powerOffOnTERM) {
+        Sig_RegisterCallback(SIGTERM, SigDefault, nullptr, nullptr);
+    }
+    Device_DefaultPowerOff(device);
+}
+
+}  // namespace
+
+POWERON_ROW(0, "SigQEV", SigQEV_PowerOn, nullptr);
