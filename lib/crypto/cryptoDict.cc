@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "lib/crypto/percentText.h"
 #include "lib/log/log.h"
 #include "lib/misc/base64.h"
 
@@ -12,50 +13,7 @@ namespace {
 
 constexpr std::string_view kSeparators = ":\r\n";
 
-int HexDigit(char c) {
-    if (c >= '0' && c <= '9') {
-        return c - '0';
-    }
-    const char lower = static_cast<char>(c | 0x20);
-    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
-SecretText Decode(std::string_view encoded) {
-    SecretText text;
-    text.reserve(encoded.size());
-    for (size_t i = 0; i < encoded.size(); i++) {
-        if (encoded[i] == '%' && encoded.size() - i > 2) {
-            const int high = HexDigit(encoded[i + 1]);
-            const int low = HexDigit(encoded[i + 2]);
-            if (high >= 0 && low >= 0) {
-                text.push_back(static_cast<char>(high << 4 | low));
-                i += 2;
-                continue;
-            }
-        }
-        text.push_back(encoded[i]);
-    }
-    return text;
-}
-
 bool IsPlain(char c) { return c >= ' ' && c < 0x7F && c != '%' && c != ':' && c != '='; }
-
-size_t EncodedSize(std::string_view text) {
-    return text.size() + 2 * (text.size() - std::ranges::count_if(text, IsPlain));
-}
-
-void AppendEncoded(std::string_view text, SecretText* encoded) {
-    static constexpr char kDigits[] = "0123456789abcdef";
-    for (char c : text) {
-        if (IsPlain(c)) {
-            encoded->push_back(c);
-        } else {
-            encoded->push_back('%');
-            encoded->push_back(kDigits[static_cast<unsigned char>(c) >> 4]);
-            encoded->push_back(kDigits[c & 0xF]);
-        }
-    }
-}
 
 const CryptoDict::Entry* Find(const CryptoDict& dict, std::string_view name) {
     auto found = std::ranges::find_if(dict.entries, [&](const auto& e) { return e.name == name; });
@@ -134,7 +92,8 @@ void CryptoDict_Parse(CryptoDict* dict, std::string_view text) {
         }
         const size_t equals = std::min(record.find('='), record.size());
         const std::string_view value = record.substr(std::min(equals + 1, record.size()));
-        CryptoDict_Set(dict, Decode(record.substr(0, equals)), Decode(value));
+        CryptoDict_Set(dict, PercentText_Decode(record.substr(0, equals), nullptr),
+                       PercentText_Decode(value, nullptr));
     }
 }
 
@@ -145,19 +104,14 @@ CryptoDict CryptoDict_FromText(std::string_view text) {
 }
 
 SecretText CryptoDict_Write(const CryptoDict& dict, CryptoDictForm form) {
-    size_t size = 0;
-    for (const auto& [name, value] : dict.entries) {
-        size += EncodedSize(name) + EncodedSize(value) + 2;
-    }
     SecretText text;
-    text.reserve(size);
     for (const auto& [name, value] : dict.entries) {
         if (form == CryptoDictForm::SingleLine && !text.empty()) {
             text.push_back(':');
         }
-        AppendEncoded(name, &text);
+        PercentText_Append(name, IsPlain, &text);
         text.push_back('=');
-        AppendEncoded(value, &text);
+        PercentText_Append(value, IsPlain, &text);
         if (form == CryptoDictForm::MultiLine) {
             text.push_back('\n');
         }
