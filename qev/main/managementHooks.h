@@ -3,9 +3,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include "lib/misc/secret.h"
 
 struct MsgList;
 
@@ -26,6 +29,10 @@ bool QEVVmdb_ParseInstanceArgs(const std::string& arguments, const std::string& 
 // Publishes the machine's configuration and accepts connections, once the file is loaded.
 bool QEVVmdb_LateInit();
 unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; null: all
+// Asks the user interface for the keys that its user has unlocked: a text of
+// KeyLocator_ExportCache. Blocks for up to "qev.keylocator.timeout.ms" (60,000) milliseconds. Empty
+// when it doesn't answer.
+std::optional<SecretText> QEVVmdb_GetKeyLocatorCache();
 // Publishes where the log is.
 bool QEVVmdb_SetLogFileName(const std::string& path);
 // The process ends because it couldn't start the machine. Waits for a client that asks for the

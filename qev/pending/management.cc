@@ -18,6 +18,7 @@ PENDING int GuestVars_Set(const std::string& key, const std::string& value, int)
 PENDING bool QEVVmdb_ParseInstanceArgs(const std::string&, const std::string&) { return true; }
 PENDING bool QEVVmdb_LateInit() { return true; }
 PENDING unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
+PENDING std::optional<SecretText> QEVVmdb_GetKeyLocatorCache() { return {}; }
 PENDING bool QEVVmdb_SetLogFileName(const std::string&) { return true; }
 PENDING void Zorad_ReportExitError(int) {}
 PENDING bool Zorad_SetPowerOnProgress(uint64_t, uint64_t) { return false; }
