@@ -1,0 +1,461 @@
+// The device's requests: those about pages, memory and clocks are served here and in
+// lockedPages.cc, those about processors in hostCPUs.cc and those about the machine in guest.cc.
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <fstream>
+#include <memory>
+#include <string>
+
+#include <x86intrin.h>
+
+#include "lib/file/fileIO.h"
+#include "lib/lock/userLock.h"
+#include "lib/misc/descriptor.h"
+#include "lib/misc/err.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/misc/rateConv.h"
+#include "lib/user/msg.h"
+#include "vmmon/device.h"
+#include "vmmon/guest.h"
+#include "vmmon/hostCPUs.h"
+#include "vmmon/kvm.h"
+#include "vmmon/lockedPages.h"
+
+namespace {
+
+template <typename Record>
+Record* At(uint64_t address) {
+    return reinterpret_cast<Record*>(static_cast<uintptr_t>(address));
+}
+
+// Requests are functions that return their result, or a negative error number.
+long Fail(int error) { return -error; }
+
+// ---- KVM ----
+
+int OpenKVM() { return File_OpenPrivileged("/dev/kvm", O_RDWR | O_CLOEXEC); }
+
+int Open(const char*) {
+    const int fd = OpenKVM();
+    return fd >= 0 ? fd : open("/dev/null", O_RDWR | O_CLOEXEC);
+}
+
+// The device's descriptor where it is KVM's, else -1: the host had none when it was opened.
+int KVMOf(int fd) { return ioctl(fd, KVM_GET_API_VERSION, 0) == KVM_API_VERSION ? fd : -1; }
+
+long CreateVM(int fd, VMMonCreateVM* record) {
+    int kvm = KVMOf(fd);
+    Descriptor late;
+    if (kvm < 0) {
+        late.Reset(OpenKVM());
+        if (!late) {
+            const int error = errno;
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.vmmon.noKVM)Hardware virtualization is not available: cannot open "
+                "/dev/kvm (%s).",
+                Err_ErrnoToString(error));
+            return Fail(error);
+        }
+        kvm = late.Get();
+    }
+    const int error = VMMonGuest_Create(kvm, {At<const char>(record->parameters), record->length},
+                                        record->numVCPUs);
+    if (error != 0) {
+        return Fail(error);
+    }
+    // Different for the machines that run side by side, as far as 16 bits go.
+    record->id = static_cast<uint16_t>(getpid() % SHRT_MAX + 1);
+    return 0;
+}
+
+long InitVM(const VMMonInitBlock* block) {
+    constexpr uint64_t kLoaderMagic = 0x8675309e98675309;
+    uint64_t magic;
+    if (block->length < sizeof magic || block->headerOffset > block->length - sizeof magic) {
+        return Fail(EINVAL);
+    }
+    memcpy(&magic, At<const char>(block->image + block->headerOffset), sizeof magic);
+    return magic == kLoaderMagic ? 0 : Fail(EINVAL);
+}
+
+long InitCrossGDT(VMMonCrossGDT* record) {
+    constexpr uint32_t kVersion = 6039;
+    if (record->version != kVersion) {
+        return Fail(EINVAL);
+    }
+    if (!LockedPages_Allocate(1, &record->mpn)) {
+        return Fail(errno);
+    }
+    record->numPages = 1;
+    return 0;
+}
+
+// ---- Pages ----
+
+long LockPage(VMMonPageLock* record) {
+    constexpr int32_t kRefused = -10001;
+    if (LockedPages_Lock(record->page) != 0) {
+        record->status = kRefused;
+        return 0;
+    }
+    record->page >>= kPageShift;
+    record->status = 0;
+    return 0;
+}
+
+using CopyFn = decltype(process_vm_readv);
+
+// The kernel copies: a page that was unmapped without being unlocked is an error, not a fault.
+long CopyPage(CopyFn* copy, const VMMonCopyPage* record) {
+    if (!LockedPages_Contains(record->mpn)) {
+        return Fail(EINVAL);
+    }
+    const iovec buffer = {At<void>(record->buffer), kPageSize};
+    const iovec page = {At<void>(record->mpn << kPageShift), kPageSize};
+    const ssize_t copied = copy(getpid(), &buffer, 1, &page, 1, 0);
+    return copied == static_cast<ssize_t>(kPageSize) ? 0 : Fail(copied < 0 ? errno : EFAULT);
+}
+
+long AllocPages(const VMMonAllocPages* record) {
+    return LockedPages_Allocate(record->count, At<uint64_t>(record->mpns)) ? record->count
+                                                                           : Fail(errno);
+}
+
+// ---- Memory ----
+
+// The machine's place in the host's memory, in pages.
+struct Memory {
+    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("vmmonMemory", 0xff000000)};
+    // Guarded by `lock`:
+    uint32_t configLimit = UINT32_MAX;
+    uint32_t minMemPct = 0;
+    VMMonMemInfoVM vm = {};
+};
+
+Memory& GetMemory() {
+    static Memory& memory = *new Memory;  // threads may use it until the process ends
+    return memory;
+}
+
+uint32_t HostLimit() {
+    const uint64_t bytes =
+        static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(getpagesize());
+    return static_cast<uint32_t>(std::min<uint64_t>(bytes / kPageSize / 8 * 7, UINT32_MAX));
+}
+
+uint64_t NowSeconds() { return Hostinfo_MonotonicTimeNS() / 1'000'000'000; }
+
+// What stays locked whatever happens, and the most that the machine can lock.
+uint64_t LeastLocked(const VMMonMemInfoVM& vm, uint32_t minMemPct) {
+    return uint64_t{vm.nonpaged} + vm.anonymous + uint64_t{vm.memorySize} * minMemPct / 100;
+}
+uint64_t MostLocked(const VMMonMemInfoVM& vm) {
+    return uint64_t{vm.memorySize} + vm.nonpaged + vm.anonymous;
+}
+uint32_t Clamp(uint64_t pages) {
+    return static_cast<uint32_t>(std::min<uint64_t>(pages, UINT32_MAX));
+}
+
+// The host's limits and the one machine that this process knows of, its own.
+void Describe(const Memory& memory, VMMonMemInfo* info) {
+    const uint32_t hostLimit = HostLimit();
+    const uint32_t locked = LockedPages_Count();
+    info->timestamp = NowSeconds();
+    info->minMemPct = memory.minMemPct;
+    info->minAlloc = 0;
+    info->lockedPages = locked;
+    info->hostLockedLimit = hostLimit;
+    info->configLockedLimit = memory.configLimit;
+    info->dynamicLockedLimit = hostLimit;
+    info->maxLockedPages = std::min(hostLimit, memory.configLimit);
+    info->callerIndex = 0;
+    info->numVMs = 1;
+    info->vms[0] = memory.vm;
+    info->vms[0].locked = locked;
+}
+
+long SetLockedPageLimit(uint32_t pages) {
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    memory.configLimit = pages;
+    return 0;
+}
+
+long GetMemInfo(VMMonMemInfo* info) {
+    if (info->numVMs == 0) {
+        return Fail(EINVAL);
+    }
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    Describe(memory, info);
+    return 0;
+}
+
+long Admit(VMMonMemInfo* info) {
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    VMMonMemInfoVM vm = info->vms[0];
+    const uint64_t least = LeastLocked(vm, info->minMemPct);
+    vm.min = Clamp(least);
+    vm.max = Clamp(MostLocked(vm));
+    vm.inUse = least <= std::min(HostLimit(), memory.configLimit);
+    vm.timestamp = NowSeconds();
+    memory.vm = vm;
+    memory.minMemPct = info->minMemPct;
+    Describe(memory, info);
+    return 0;
+}
+
+long UpdateMemSchedInfo(const VMMonMemSchedInfo& record) {
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    memory.vm.touchedPct = record.minActivePct;
+    memory.vm.dirtiedPct = record.minDirtiedPct;
+    memory.vm.timestamp = NowSeconds();
+    return 0;
+}
+
+uint32_t Changed(uint32_t pages, int32_t delta) {
+    return static_cast<uint32_t>(std::clamp<int64_t>(int64_t{pages} + delta, 0, UINT32_MAX));
+}
+
+// Giving memory back always succeeds.
+long Readmit(const VMMonReadmit& delta) {
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    VMMonMemInfoVM vm = memory.vm;
+    vm.paged = Changed(vm.paged, delta.paged);
+    vm.nonpaged = Changed(vm.nonpaged, delta.nonpaged);
+    vm.anonymous = Changed(vm.anonymous, delta.anonymous);
+    const uint64_t least = LeastLocked(vm, memory.minMemPct);
+    if (least > LeastLocked(memory.vm, memory.minMemPct) &&
+        least > std::min(HostLimit(), memory.configLimit)) {
+        return Fail(ENOMEM);
+    }
+    vm.min = Clamp(least);
+    vm.max = Clamp(MostLocked(vm));
+    memory.vm = vm;
+    return 0;
+}
+
+void ReleaseVM() {
+    VMMonGuest_Release();
+    LockedPages_FreeAllocated();
+    Memory& memory = GetMemory();
+    ExclLockScope hold(memory.lock.get());
+    memory.vm = {};
+}
+
+// ---- Clocks ----
+
+constexpr uint64_t kRefClockHz = 1'000'000'000;  // the host's monotonic clock
+
+// Set at the start of the process, before threads read it.
+RateConv_Params refClockToPTSC = {};
+bool useKernelPTSC = false;
+
+// Both clocks at one moment: the closest of a few tries, since the thread may lose its processor
+// between the readings.
+struct ClockSample {
+    uint64_t tsc;
+    uint64_t ns;
+};
+ClockSample SampleClocks() {
+    ClockSample best = {};
+    uint64_t narrowest = UINT64_MAX;
+    for (int i = 0; i < 8; i++) {
+        const uint64_t before = __rdtsc();
+        const uint64_t ns = Hostinfo_MonotonicTimeNS();
+        const uint64_t after = __rdtsc();
+        if (after - before < narrowest) {
+            narrowest = after - before;
+            best = {before + narrowest / 2, ns};
+        }
+    }
+    return best;
+}
+
+long MeasureTSCkHz() {
+    constexpr useconds_t kIntervalUs = 20'000;
+    const ClockSample begin = SampleClocks();
+    usleep(kIntervalUs);
+    const ClockSample end = SampleClocks();
+    return static_cast<long>((end.tsc - begin.tsc) * 1'000'000 / (end.ns - begin.ns));
+}
+
+// KVM knows what the host's kernel has calibrated, and tells it of a virtual CPU.
+long GetkHzEstimate(int kvm) {
+    if (kvm >= 0) {
+        const Descriptor vm(ioctl(kvm, KVM_CREATE_VM, 0));
+        const Descriptor vcpu(vm ? ioctl(vm.Get(), KVM_CREATE_VCPU, 0) : -1);
+        const int khz = vcpu ? ioctl(vcpu.Get(), KVM_GET_TSC_KHZ, 0) : 0;
+        if (khz > 0) {
+            return khz;
+        }
+    }
+    return MeasureTSCkHz();
+}
+
+long InitPseudoTSC(PTSCParams* params) {
+    useKernelPTSC = params->useKernelPTSC != 0 && params->useTSC == 0;
+    params->addend = 0;
+    params->tscOffset = 0;
+    if (params->initialCount != 0) {
+        const ClockSample now = SampleClocks();
+        const uint64_t converted =
+            RateConv_Convert(RateConv_Ratio{params->multiplier, params->shift}, now.ns);
+        params->addend = static_cast<int64_t>(params->initialCount - converted);
+        params->tscOffset = static_cast<int64_t>(params->initialCount - now.tsc);
+    }
+    refClockToPTSC = {params->multiplier, params->shift, params->addend};
+    return 0;
+}
+
+long CheckPseudoTSCRefClock(VMMonPTSCCheck* record) {
+    const ClockSample now = SampleClocks();
+    *record = {.tsc = now.tsc, .refClock = now.ns, .useRefClock = useKernelPTSC};
+    return 0;
+}
+
+// The kernel runs its clock on the TSCs only where it has found them to agree.
+long SyncGetTSCs(uint64_t* difference) {
+    std::ifstream file("/sys/devices/system/clocksource/clocksource0/current_clocksource");
+    std::string source;
+    file >> source;
+    if (source != "tsc") {
+        return Fail(EIO);
+    }
+    *difference = 0;
+    return 0;
+}
+
+// ---- The table ----
+
+long Serve(int fd, unsigned number, uintptr_t argument) {
+    switch (number) {
+        case IOCTL_QEV86_VERSION:
+            return kVMMonVersion;
+        case IOCTL_QEV86_CREATE_VM:
+            return CreateVM(fd, At<VMMonCreateVM>(argument));
+        case IOCTL_QEV86_INIT_VM:
+            return InitVM(At<VMMonInitBlock>(At<VMMonCell>(argument)->address));
+        case IOCTL_QEV86_RELEASE_VM:
+            ReleaseVM();
+            return 0;
+        case IOCTL_QEV86_INIT_CROSS_GDT:
+            return InitCrossGDT(At<VMMonCrossGDT>(argument));
+        case IOCTL_QEV86_RUN_VCPU: {
+            const int call = VMMonGuest_RunVCPU(static_cast<uint32_t>(argument));
+            return call < 0 ? Fail(errno) : call;
+        }
+        case IOCTL_QEV86_LOOK_UP_MPN: {
+            auto* const record = At<VMMonPageLock>(argument);
+            *record = {.page = record->page >> kPageShift, .status = 0};
+            return 0;
+        }
+        case IOCTL_QEV86_LOCK_PAGE:
+        case IOCTL_QEV86_LOCK_PAGE_NEW:
+            return LockPage(At<VMMonPageLock>(argument));
+        case IOCTL_QEV86_UNLOCK_PAGE:
+            LockedPages_Unlock(*At<uint64_t>(argument) >> kPageShift);
+            return 0;
+        case IOCTL_QEV86_UNLOCK_PAGE_BY_MPN:
+            LockedPages_Unlock(At<VMMonPageUnlock>(argument)->mpn);
+            return 0;
+        case IOCTL_QEV86_SET_LOCKED_PAGE_LIMIT:
+            return SetLockedPageLimit(*At<uint32_t>(argument));
+        case IOCTL_QEV86_GET_MEM_INFO:
+            return GetMemInfo(At<VMMonMemInfo>(argument));
+        case IOCTL_QEV86_ADMIT:
+            return Admit(At<VMMonMemInfo>(argument));
+        case IOCTL_QEV86_UPDATE_MEM_SCHED_INFO:
+            return UpdateMemSchedInfo(*At<VMMonMemSchedInfo>(argument));
+        case IOCTL_QEV86_READMIT:
+            return Readmit(*At<VMMonReadmit>(argument));
+        case IOCTL_QEV86_GET_KHZ_ESTIMATE:
+            return GetkHzEstimate(KVMOf(fd));
+        case IOCTL_QEV86_READ_PAGE:
+            return CopyPage(process_vm_readv, At<VMMonCopyPage>(argument));
+        case IOCTL_QEV86_WRITE_PAGE:
+            return CopyPage(process_vm_writev, At<VMMonCopyPage>(argument));
+        case IOCTL_QEV86_ALLOC_LOCKED_PAGES:
+            return AllocPages(At<VMMonAllocPages>(argument));
+        case IOCTL_QEV86_GET_NEXT_LOCKED_MPN: {
+            auto* const record = At<VMMonNextMPN>(argument);
+            record->next = LockedPages_Next(record->mpn);
+            return 0;
+        }
+        case IOCTL_QEV86_GET_ALL_MSRS:
+            HostCPUs_GetMSRs(KVMOf(fd), At<MSRQuery>(At<VMMonCell>(argument)->address));
+            return 0;
+        case IOCTL_QEV86_GET_REFERENCE_CLOCK_HZ:
+            *At<uint64_t>(argument) = kRefClockHz;
+            return 0;
+        case IOCTL_QEV86_INIT_PSEUDO_TSC:
+            return InitPseudoTSC(At<PTSCParams>(argument));
+        case IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK:
+            return CheckPseudoTSCRefClock(At<VMMonPTSCCheck>(argument));
+        case IOCTL_QEV86_GET_PSEUDO_TSC:
+            *At<uint64_t>(argument) = RateConv_Convert(refClockToPTSC, Hostinfo_MonotonicTimeNS());
+            return 0;
+        case IOCTL_QEV86_SYNC_GET_TSCS:
+            return SyncGetTSCs(At<uint64_t>(argument));
+        case IOCTL_QEV86_GET_HV_STATUS:
+            std::fill_n(At<uint8_t>(argument), 2, 0);
+            return 0;
+        case IOCTL_QEV86_SEND_IPI_SET:
+            VMMonGuest_KickSet(*At<VCPUSet>(argument));
+            return 0;
+        case IOCTL_QEV86_SEND_IPI:
+            VMMonGuest_Kick(static_cast<uint32_t>(argument));
+            return 0;
+        case IOCTL_QEV86_GET_ALL_CPUID:
+            HostCPUs_GetCPUID(KVMOf(fd), At<CPUIDGetRequest>(At<VMMonCell>(argument)->address));
+            return 0;
+        case IOCTL_QEV86_GET_UNAVAILABLE_PERF_CTRS:
+            At<VMMonPerfCtrs>(argument)->generalUnavailable = ~0u;
+            At<VMMonPerfCtrs>(argument)->fixedUnavailable = ~0u;
+            return 0;
+        case IOCTL_QEV86_PROBE_APIC:
+        case IOCTL_QEV86_SET_HOST_CLOCK_RATE:
+        case IOCTL_QEV86_SET_UID:
+        case IOCTL_QEV86_SET_HOST_SWAP_SIZE:
+            return 0;  // the host's kernel sees to these itself
+        case IOCTL_QEV86_MONITOR_CONTEXT:
+            return Fail(ENOSYS);
+        default:
+            return Fail(ENOTTY);
+    }
+}
+
+long Request(int fd, unsigned number, uintptr_t argument) {
+    const long result = Serve(fd, number, argument);
+    if (result < 0) {
+        errno = static_cast<int>(-result);
+        return -1;
+    }
+    return result;
+}
+
+// Any memory of the process will do for KVM: the offset's wishes are met.
+void* Map(int, size_t bytes, off_t) {
+    return mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+}
+
+}  // namespace
+
+const VMMonDeviceOps vmmonDeviceKVM = {
+    .open = Open,
+    .request = Request,
+    .map = Map,
+    .close = close,
+};

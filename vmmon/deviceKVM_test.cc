@@ -1,0 +1,399 @@
+// The layer's requests, on a host without KVM, on one whose KVM is played by this file, and on the
+// real one where there is one.
+#include "vmmon/device.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdarg>
+#include <cstring>
+#include <thread>
+
+#include "lib/file/fileIO.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/thread/vthread.h"
+#include "lib/user/msg.h"
+#include "vmmon/guest.h"
+#include "vmmon/kvm.h"
+#include "vmmon/requests.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+enum class KVMKind { None, Played, Real };
+KVMKind kvmKind;
+
+constexpr size_t kPage = 4096;
+
+// ---- The played KVM: its descriptors are files, told apart by their length ----
+
+enum PlayedFile : off_t { SYSTEM = 1, MACHINE = 2, VCPU = 2 * kPage };
+std::vector<unsigned long> calls;  // everything asked of a machine or virtual CPU, in order
+unsigned long refusedCall;         // fails with ENOMEM
+
+int NewFile(PlayedFile kind) {
+    const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
+    EXPECT_EQ(ftruncate(fd, kind), 0);
+    return fd;
+}
+
+int PlayKVM(off_t file, unsigned long request, void* argument) {
+    if (file == SYSTEM) {
+        switch (request) {
+            case KVM_GET_API_VERSION:
+                return KVM_API_VERSION;
+            case KVM_GET_VCPU_MMAP_SIZE:
+                return VCPU;
+            case KVM_GET_SUPPORTED_CPUID: {
+                auto* const list = static_cast<kvm_cpuid2*>(argument);
+                list->nent = 1;
+                list->entries[0] = {.function = 1, .ecx = 1, .edx = 1 << 4};
+                return 0;
+            }
+            case KVM_GET_MSRS:
+                static_cast<kvm_msrs*>(argument)->entries[0].data = 0x1234;
+                return 1;
+            default:
+                break;
+        }
+    }
+    calls.push_back(request);
+    if (request == refusedCall) {
+        errno = ENOMEM;
+        return -1;
+    }
+    return request == KVM_CREATE_VM     ? NewFile(MACHINE)
+           : request == KVM_CREATE_VCPU ? NewFile(VCPU)
+           : request == KVM_GET_TSC_KHZ ? 2'500'000
+                                        : 0;
+}
+
+}  // namespace
+
+int File_OpenPrivileged(const std::string& path, int flags) {
+    EXPECT_EQ(path, "/dev/kvm");
+    if (kvmKind == KVMKind::None) {
+        errno = ENOENT;
+        return -1;
+    }
+    return kvmKind == KVMKind::Played ? NewFile(SYSTEM) : open(path.c_str(), flags);
+}
+
+extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
+    va_list arguments;
+    va_start(arguments, request);
+    void* const argument = va_arg(arguments, void*);
+    va_end(arguments);
+    struct stat status;
+    if (kvmKind == KVMKind::Played && fstat(fd, &status) == 0 && S_ISREG(status.st_mode)) {
+        return PlayKVM(status.st_size, request, argument);
+    }
+    return static_cast<int>(syscall(SYS_ioctl, fd, request, argument));
+}
+
+namespace {
+
+class DeviceKVM : public testing::Test {
+  protected:
+    void Open(KVMKind kind) {
+        kvmKind = kind;
+        calls.clear();
+        refusedCall = 0;
+        fd_ = vmmonDeviceKVM.open("/dev/vmmon");
+        ASSERT_GE(fd_, 0);
+    }
+    void SetUp() override {
+        VThread_Init("test");
+        Open(KVMKind::None);
+    }
+    void TearDown() override {
+        Ask(IOCTL_QEV86_RELEASE_VM);
+        vmmonDeviceKVM.close(fd_);
+        VMMonGuest_SetMonitor(nullptr);
+        Msg_Reset(false);
+    }
+
+    long Ask(VMMonRequest number, uintptr_t argument = 0) {
+        return vmmonDeviceKVM.request(fd_, number, argument);
+    }
+    template <typename Record>
+    long Ask(VMMonRequest number, Record* record) {
+        return Ask(number, reinterpret_cast<uintptr_t>(record));
+    }
+    long Create(uint32_t numVCPUs, std::string_view parameters = "") {
+        VMMonCreateVM record = {.parameters = reinterpret_cast<uintptr_t>(parameters.data()),
+                                .length = static_cast<uint32_t>(parameters.size()),
+                                .numVCPUs = numVCPUs};
+        const long result = Ask(IOCTL_QEV86_CREATE_VM, &record);
+        EXPECT_TRUE(result < 0 || (record.id > 0 && record.id <= 32767));
+        return result;
+    }
+
+    int fd_;
+};
+
+char* MapPages(size_t count) {
+    void* const pages =
+        mmap(nullptr, count * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return static_cast<char*>(pages);
+}
+
+TEST_F(DeviceKVM, SaysWhyThereIsNoMachine) {
+    EXPECT_EQ(Ask(IOCTL_QEV86_VERSION), 361 << 16);
+    EXPECT_EQ(Create(1), -1);
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_THAT(Msg_TakeText(),
+                HasSubstr("Hardware virtualization is not available: cannot open /dev/kvm (No such "
+                          "file or directory)."));
+    EXPECT_EQ(Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{0}), -1);
+    EXPECT_EQ(Ask(IOCTL_QEV86_MONITOR_CONTEXT, uintptr_t{0}), -1);
+    EXPECT_EQ(errno, ENOSYS);
+}
+
+TEST_F(DeviceKVM, RecordsLockedPages) {
+    constexpr size_t kPages = 1200;  // across the blocks of the record
+    char* const pages = MapPages(kPages);
+    const auto lock = [&](size_t page) {
+        VMMonPageLock record = {.page = reinterpret_cast<uintptr_t>(pages + page * kPage)};
+        EXPECT_EQ(Ask(IOCTL_QEV86_LOCK_PAGE, &record), 0);
+        return record;
+    };
+    const uint64_t first = reinterpret_cast<uintptr_t>(pages) / kPage;
+    for (size_t page : {1199, 0, 700, 1, 63, 64}) {
+        const VMMonPageLock locked = lock(page);
+        EXPECT_EQ(locked.status, 0);
+        EXPECT_EQ(locked.page, first + page);
+    }
+    uint64_t gone = reinterpret_cast<uintptr_t>(pages + 63 * kPage);
+    EXPECT_EQ(Ask(IOCTL_QEV86_UNLOCK_PAGE, &gone), 0);
+
+    std::vector<uint64_t> walked;
+    VMMonNextMPN next = {.mpn = kVMMonNoMPN};
+    while (Ask(IOCTL_QEV86_GET_NEXT_LOCKED_MPN, &next) == 0 && next.next != kVMMonNoMPN) {
+        walked.push_back(next.next - first);
+        next.mpn = next.next;
+    }
+    EXPECT_THAT(walked, ElementsAre(0, 1, 64, 700, 1199));
+
+    char buffer[kPage] = "new";
+    VMMonCopyPage copy = {first + 700, reinterpret_cast<uintptr_t>(buffer)};
+    EXPECT_EQ(Ask(IOCTL_QEV86_WRITE_PAGE, &copy), 0);
+    EXPECT_STREQ(pages + 700 * kPage, "new");
+    strcpy(pages + 700 * kPage, "newer");
+    EXPECT_EQ(Ask(IOCTL_QEV86_READ_PAGE, &copy), 0);
+    EXPECT_STREQ(buffer, "newer");
+    copy.mpn = first + 63;
+    EXPECT_EQ(Ask(IOCTL_QEV86_READ_PAGE, &copy), -1);
+    EXPECT_EQ(errno, EINVAL);
+
+    munmap(pages, kPages * kPage);
+    copy.mpn = first + 700;
+    EXPECT_EQ(Ask(IOCTL_QEV86_READ_PAGE, &copy), -1) << "locked, but no longer mapped";
+    EXPECT_LT(lock(2).status, 0);
+    for (size_t page : {1199, 0, 700, 1, 64}) {
+        VMMonPageUnlock record = {.mpn = first + page};
+        EXPECT_EQ(Ask(IOCTL_QEV86_UNLOCK_PAGE_BY_MPN, &record), 0);
+    }
+}
+
+TEST_F(DeviceKVM, GivesOutPagesUntilTheRelease) {
+    uint64_t mpns[3] = {};
+    VMMonAllocPages record = {.count = 3, .mpns = reinterpret_cast<uintptr_t>(mpns)};
+    EXPECT_EQ(Ask(IOCTL_QEV86_ALLOC_LOCKED_PAGES, &record), 3);
+    VMMonCrossGDT cross = {.version = 6039};
+    EXPECT_EQ(Ask(IOCTL_QEV86_INIT_CROSS_GDT, &cross), 0);
+    EXPECT_EQ(cross.numPages, 1);
+    cross.version = 6038;
+    EXPECT_EQ(Ask(IOCTL_QEV86_INIT_CROSS_GDT, &cross), -1);
+
+    char buffer[kPage];
+    memset(buffer, 1, sizeof buffer);
+    VMMonCopyPage copy = {mpns[2], reinterpret_cast<uintptr_t>(buffer)};
+    EXPECT_EQ(Ask(IOCTL_QEV86_READ_PAGE, &copy), 0);
+    EXPECT_EQ(buffer[0] | buffer[kPage - 1], 0);
+    EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
+    EXPECT_EQ(Ask(IOCTL_QEV86_READ_PAGE, &copy), -1);
+}
+
+TEST_F(DeviceKVM, AdmitsWhatFits) {
+    const auto admit = [&](VMMonMemInfoVM vm, uint32_t minMemPct) {
+        VMMonMemInfo info = {.minMemPct = minMemPct};
+        info.vms[0] = vm;
+        EXPECT_EQ(Ask(IOCTL_QEV86_ADMIT, &info), 0);
+        return info;
+    };
+    uint32_t limit = 1000;
+    EXPECT_EQ(Ask(IOCTL_QEV86_SET_LOCKED_PAGE_LIMIT, &limit), 0);
+    const VMMonMemInfoVM vm = {.nonpaged = 100, .paged = 5000, .anonymous = 50, .memorySize = 1700};
+    EXPECT_FALSE(admit(vm, 51).vms[0].inUse);
+    const VMMonMemInfo info = admit(vm, 50);
+    EXPECT_TRUE(info.vms[0].inUse);
+    EXPECT_EQ(info.vms[0].min, 1000u);
+    EXPECT_EQ(info.vms[0].max, 1850u);
+    EXPECT_EQ(info.maxLockedPages, 1000u);
+
+    VMMonReadmit more = {.paged = 100, .anonymous = 1};
+    EXPECT_EQ(Ask(IOCTL_QEV86_READMIT, &more), -1);
+    EXPECT_EQ(errno, ENOMEM);
+    VMMonReadmit less = {.nonpaged = -200};
+    EXPECT_EQ(Ask(IOCTL_QEV86_READMIT, &less), 0);
+    EXPECT_EQ(Ask(IOCTL_QEV86_READMIT, &more), 0);
+
+    VMMonMemInfo now = {.numVMs = kVMMonMaxVMs};
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_MEM_INFO, &now), 0);
+    EXPECT_EQ(now.numVMs, 1u);
+    EXPECT_EQ(now.vms[0].min, 901u);
+    EXPECT_EQ(now.vms[0].paged, 5100u);
+    EXPECT_LT(now.hostLockedLimit, sysconf(_SC_PHYS_PAGES));
+}
+
+TEST_F(DeviceKVM, CountsTimeFromWhereItIsTold) {
+    const long khz = Ask(IOCTL_QEV86_GET_KHZ_ESTIMATE);
+    EXPECT_GT(khz, 100'000);
+    EXPECT_LT(khz, 20'000'000);
+    // Half the reference clock's rate.
+    PTSCParams params = {.multiplier = 1u << 31, .shift = 32, .initialCount = 1'000'000'000'000};
+    params.useKernelPTSC = 1;
+    EXPECT_EQ(Ask(IOCTL_QEV86_INIT_PSEUDO_TSC, &params), 0);
+    const uint64_t begin = Hostinfo_MonotonicTimeNS();
+    uint64_t first;
+    uint64_t second;
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_PSEUDO_TSC, &first), 0);
+    usleep(2000);
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_PSEUDO_TSC, &second), 0);
+    EXPECT_GE(first, params.initialCount);
+    EXPECT_GE(second - first, 1'000'000u);
+    EXPECT_LE(second - first, (Hostinfo_MonotonicTimeNS() - begin) / 2 + 1);
+    VMMonPTSCCheck check = {};
+    EXPECT_EQ(Ask(IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK, &check), 0);
+    EXPECT_TRUE(check.useRefClock);
+}
+
+// A request with room for three processors.
+template <typename Record>
+struct ForThree {
+    explicit ForThree(const Record& header) { new (bytes) Record(header); }
+    Record* operator->() { return reinterpret_cast<Record*>(bytes); }
+
+    alignas(8) char bytes[128] = {};
+    VMMonCell cell = {reinterpret_cast<uintptr_t>(bytes)};
+};
+
+TEST_F(DeviceKVM, AsksEveryProcessor) {
+    const auto ask = [&](uint32_t leaf) {
+        ForThree<CPUIDGetRequest> query({.leaf = leaf, .subleaf = 0, .numCPUs = 3});
+        EXPECT_EQ(Ask(IOCTL_QEV86_GET_ALL_CPUID, &query.cell), 0);
+        EXPECT_EQ(query->numCPUs, 3u);
+        EXPECT_NE(query->cpus[2].identity, query->cpus[0].identity);
+        EXPECT_EQ(query->cpus[2].ecx, query->cpus[0].ecx);
+        return query->cpus[2];
+    };
+    const CPUIDGetRequest::CPU vendor = ask(0);
+    EXPECT_GT(vendor.eax, 1u);
+    EXPECT_NE(ask(1).edx & 1 << 26, 0u) << "SSE2";
+
+    vmmonDeviceKVM.close(fd_);
+    Open(KVMKind::Played);
+    EXPECT_EQ(ask(1).edx, 1u << 4) << "only what KVM supports";
+    const bool intel = vendor.ecx == 0x6c65746e;
+    EXPECT_NE(intel ? ask(1).ecx & 1 << 5 : ask(0x80000001).ecx & 1 << 2, 0u)
+        << "hardware virtualization";
+    ForThree<MSRQuery> msr({.msr = 0x8b, .numCPUs = 3});
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_ALL_MSRS, &msr.cell), 0);
+    EXPECT_EQ(msr->cpus[2].value, 0x1234u);
+}
+
+TEST_F(DeviceKVM, MakesTheMachineOrLeavesNothing) {
+    vmmonDeviceKVM.close(fd_);
+    Open(KVMKind::Played);
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_KHZ_ESTIMATE), 2'500'000);
+    calls.clear();
+    const std::vector<unsigned long> steps = {
+        KVM_CREATE_VM,      KVM_SET_TSS_ADDR, KVM_SET_IDENTITY_MAP_ADDR,
+        KVM_CREATE_IRQCHIP, KVM_CREATE_PIT2,  KVM_CREATE_VCPU,
+        KVM_CREATE_VCPU};
+    const int unused = dup(fd_);
+    close(unused);
+    for (unsigned long step : steps) {
+        refusedCall = step;
+        EXPECT_EQ(Create(2), -1);
+        EXPECT_EQ(errno, ENOMEM);
+        const int next = dup(fd_);
+        EXPECT_EQ(next, unused) << "a descriptor is left open after step " << step;
+        close(next);
+    }
+    refusedCall = 0;
+    calls.clear();
+    EXPECT_EQ(Create(2), 0);
+    EXPECT_EQ(calls, steps);
+    EXPECT_EQ(Create(2), -1);
+    EXPECT_EQ(errno, EBUSY);
+    EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
+    EXPECT_EQ(Create(0), -1);
+    EXPECT_EQ(Create(2049), -1);
+}
+
+std::atomic<int> ticks;
+std::atomic<bool> waiting;
+
+TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
+    vmmonDeviceKVM.close(fd_);
+    Open(KVMKind::Played);
+    static const VMMonMonitor monitor = {
+        .hostParameters = "list",
+        .runVCPU =
+            [](VMMonGuest* guest, int vcpu) {
+                // As KVM does: no kick is lost between the test and the wait.
+                sigset_t all;
+                sigset_t previous;
+                sigfillset(&all);
+                pthread_sigmask(SIG_SETMASK, &all, &previous);
+                waiting = true;
+                while (guest->vcpus[static_cast<size_t>(vcpu)]->run->immediate_exit == 0) {
+                    EXPECT_EQ(ppoll(nullptr, 0, nullptr, &previous), -1);
+                }
+                pthread_sigmask(SIG_SETMASK, &previous, nullptr);
+                return 300 + vcpu;
+            },
+        .tick = [](VMMonGuest*) { ticks++; },
+    };
+    VMMonGuest_SetMonitor(&monitor);
+    EXPECT_EQ(Create(2, "other list"), -1);
+    EXPECT_EQ(errno, EINVAL);
+    ASSERT_EQ(Create(2, "list"), 0);
+    long call = 0;
+    std::thread thread([&] { call = Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{1}); });
+    while (!waiting || ticks == 0) {
+        std::this_thread::yield();
+    }
+    VCPUSet set = {{1 << 1}};
+    EXPECT_EQ(Ask(IOCTL_QEV86_SEND_IPI_SET, &set), 0);
+    thread.join();
+    EXPECT_EQ(call, 301);
+    EXPECT_EQ(Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{2}), -1);
+}
+
+TEST_F(DeviceKVM, MakesARealMachine) {
+    if (access("/dev/kvm", R_OK | W_OK) != 0) {
+        GTEST_SKIP() << "no KVM";
+    }
+    vmmonDeviceKVM.close(fd_);
+    Open(KVMKind::Real);
+    EXPECT_GT(Ask(IOCTL_QEV86_GET_KHZ_ESTIMATE), 100'000);
+    for (int cycle = 0; cycle < 2; cycle++) {
+        ASSERT_EQ(Create(2), 0) << strerror(errno);
+        EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
+    }
+}
+
+}  // namespace

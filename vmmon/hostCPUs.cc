@@ -1,0 +1,260 @@
+#include "vmmon/hostCPUs.h"
+
+#include <cpuid.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "vmmon/kvm.h"
+
+namespace {
+
+struct Registers {
+    uint32_t eax;
+    uint32_t ebx;
+    uint32_t ecx;
+    uint32_t edx;
+};
+
+struct Key {
+    uint32_t leaf;
+    uint32_t subleaf;
+    auto operator<=>(const Key&) const = default;
+};
+using Answers = std::map<Key, Registers>;
+
+Registers ExecuteCPUID(Key key) {
+    Registers r;
+    __cpuid_count(key.leaf, key.subleaf, r.eax, r.ebx, r.ecx, r.edx);
+    return r;
+}
+
+uint32_t NumSubleaves(uint32_t leaf) {
+    switch (leaf) {
+        case 0xD:
+            return 64;
+        case 4:
+        case 7:
+        case 0xB:
+        case 0xF:
+        case 0x10:
+        case 0x12:
+        case 0x14:
+        case 0x1F:
+        case 0x8000001D:
+            return 21;
+        default:
+            return 1;
+    }
+}
+
+Answers CollectCallingCPU() {
+    constexpr uint32_t kLeavesPerRange = 49;
+    Answers answers;
+    for (uint32_t base : {0u, 0x40000000u, 0x80000000u}) {
+        const uint32_t last = ExecuteCPUID({base, 0}).eax;
+        const uint32_t count = last < base ? 1 : std::min(last - base, kLeavesPerRange - 1) + 1;
+        for (uint32_t leaf = base; leaf < base + count; leaf++) {
+            for (uint32_t subleaf = 0; subleaf < NumSubleaves(leaf); subleaf++) {
+                answers[{leaf, subleaf}] = ExecuteCPUID({leaf, subleaf});
+            }
+        }
+    }
+    return answers;
+}
+
+// Moves the calling thread to one processor after the other, as long as it lives.
+class CPUVisitor {
+  public:
+    CPUVisitor() { known_ = sched_getaffinity(0, kBytes, previous_.get()) == 0; }
+    ~CPUVisitor() {
+        if (known_) {
+            sched_setaffinity(0, kBytes, previous_.get());
+        }
+    }
+    CPUVisitor(const CPUVisitor&) = delete;
+    CPUVisitor& operator=(const CPUVisitor&) = delete;
+
+    // False when there are no more that the process may use.
+    bool MoveToNext() {
+        while (known_ && next_ < kMaxCPUs) {
+            CPU_ZERO_S(kBytes, mask_.get());
+            CPU_SET_S(next_, kBytes, mask_.get());
+            next_++;
+            if (sched_setaffinity(0, kBytes, mask_.get()) == 0) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+  private:
+    static constexpr int kMaxCPUs = 8192;
+    static constexpr size_t kBytes = kMaxCPUs / 8;
+    struct Free {
+        void operator()(cpu_set_t* set) const { CPU_FREE(set); }
+    };
+    using Mask = std::unique_ptr<cpu_set_t, Free>;
+
+    Mask previous_{CPU_ALLOC(kMaxCPUs)};
+    Mask mask_{CPU_ALLOC(kMaxCPUs)};
+    bool known_;
+    int next_ = 0;
+};
+
+// Every processor is visited once for all leaves: on a busy host each visit has to wait its turn.
+const std::vector<Answers>& CollectAll(uint32_t numCPUs) {
+    static std::vector<Answers> all;
+    if (all.size() < numCPUs) {
+        all.clear();
+        CPUVisitor visitor;
+        while (all.size() < numCPUs && visitor.MoveToNext()) {
+            all.push_back(CollectCallingCPU());
+        }
+        // Processors that the process may not use are taken to be like the others.
+        const Answers other = all.empty() ? CollectCallingCPU() : all.back();
+        all.resize(numCPUs, other);
+    }
+    return all;
+}
+
+enum class Vendor { Intel, AMD, Other };
+
+Vendor HostVendor() {
+    const Registers r = ExecuteCPUID({0, 0});
+    const uint32_t words[] = {r.ebx, r.edx, r.ecx};
+    const std::string_view name(reinterpret_cast<const char*>(words), sizeof words);
+    return name == "GenuineIntel"                             ? Vendor::Intel
+           : name == "AuthenticAMD" || name == "HygonGenuine" ? Vendor::AMD
+                                                              : Vendor::Other;
+}
+
+// The leaves that KVM can give a guest; empty when it doesn't tell.
+const Answers& KVMSupported(int kvm) {
+    static const Answers supported = [kvm] {
+        constexpr uint32_t kMaxEntries = 256;
+        std::vector<char> buffer(sizeof(kvm_cpuid2) + kMaxEntries * sizeof(kvm_cpuid_entry2));
+        auto* const list = reinterpret_cast<kvm_cpuid2*>(buffer.data());
+        list->nent = kMaxEntries;
+        Answers answers;
+        if (ioctl(kvm, KVM_GET_SUPPORTED_CPUID, list) == 0) {
+            for (uint32_t i = 0; i < list->nent; i++) {
+                const kvm_cpuid_entry2& entry = list->entries[i];
+                answers[{entry.function, entry.index}] = {entry.eax, entry.ebx, entry.ecx,
+                                                          entry.edx};
+            }
+        }
+        return answers;
+    }();
+    return supported;
+}
+
+// Takes away the features that a guest can't have.
+void MaskFeatures(int kvm, Key key, Registers* r) {
+    // The host's own: these say how it runs, not what guests can do.
+    constexpr uint32_t kOSXSave = 1u << 27;
+    constexpr uint32_t kHypervisor = 1u << 31;
+    const Answers& supported = KVMSupported(kvm);
+    const auto found = supported.find(key);
+    if (found == supported.end()) {
+        return;
+    }
+    const Registers& mask = found->second;
+    switch (key.leaf) {
+        case 1:
+            r->ecx &= mask.ecx | kOSXSave | kHypervisor;
+            r->edx &= mask.edx;
+            break;
+        case 7:
+            r->ebx &= mask.ebx;
+            r->ecx &= mask.ecx;
+            r->edx &= mask.edx;
+            break;
+        case 0x80000001:
+            r->ecx &= mask.ecx;
+            r->edx &= mask.edx;
+            break;
+        case 0x80000008:
+            r->ebx &= mask.ebx;
+            break;
+        default:
+            break;
+    }
+}
+
+// Shows hardware virtualization as KVM offers it, without nesting: three address-space ids are too
+// few for it.
+void AddVirtualization(Vendor vendor, Key key, Registers* r) {
+    if (vendor == Vendor::Intel && key == Key{1, 0}) {
+        r->ecx |= 1 << 5;  // VMX
+    } else if (vendor == Vendor::AMD && key == Key{0x80000001, 0}) {
+        r->ecx |= 1 << 2;  // SVM
+    } else if (vendor == Vendor::AMD && key == Key{0x8000000A, 0}) {
+        *r = {.eax = 1, .ebx = 3, .ecx = r->ecx, .edx = 1};  // revision, ids, nested paging
+    }
+}
+
+// The registers that tell about VT-x: what KVM makes of it, with bit 54 of 0x480 clear, without
+// which there is no nesting.
+constexpr struct {
+    uint32_t msr;
+    uint64_t value;
+} kVTMSRs[] = {
+    {0x3A, 5},
+    {0x480, 0x0098100000000001},
+    {0x483, 0x0020000000000000},
+    {0x484, 0x0000800000000000},
+    {0x48B, 0x0000008200000000},
+    {0x48C, 0x0000000002114040},
+    {0x48D, 0x0000001f00000000},
+    {0x48E, 0x25b9fffe00000000},
+    {0x48F, 0x0003efff00000000},
+    {0x490, 0x000013ff00000000},
+};
+
+uint64_t GetMSR(int kvm, uint32_t msr) {
+    if (kvm < 0) {
+        return 0;
+    }
+    if (HostVendor() == Vendor::Intel) {
+        for (const auto& row : kVTMSRs) {
+            if (row.msr == msr) {
+                return row.value;
+            }
+        }
+    }
+    struct {
+        kvm_msrs list;
+        kvm_msr_entry entry;
+    } query = {.list = {.nmsrs = 1}, .entry = {.index = msr}};
+    return ioctl(kvm, KVM_GET_MSRS, &query) == 1 ? query.entry.data : 0;
+}
+
+}  // namespace
+
+void HostCPUs_GetCPUID(int kvm, CPUIDGetRequest* request) {
+    const Key key = {request->leaf, request->subleaf};
+    const std::vector<Answers>& all = CollectAll(request->numCPUs);
+    const Vendor vendor = HostVendor();
+    for (uint32_t i = 0; i < request->numCPUs; i++) {
+        const auto found = all[i].find(key);
+        Registers r = found != all[i].end() ? found->second : ExecuteCPUID(key);
+        if (kvm >= 0) {
+            MaskFeatures(kvm, key, &r);
+            AddVirtualization(vendor, key, &r);
+        }
+        request->cpus[i] = {i, r.eax, r.ebx, r.ecx, r.edx};
+    }
+}
+
+void HostCPUs_GetMSRs(int kvm, MSRQuery* query) {
+    const uint64_t value = GetMSR(kvm, query->msr);
+    for (uint32_t i = 0; i < query->numCPUs; i++) {
+        query->cpus[i] = {.identity = i, .value = value, .unused = 0};
+    }
+}
