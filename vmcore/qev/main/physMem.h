@@ -1,0 +1,22 @@
+// The guest's physical memory.
+#pragma once
+
+#include <cstdint>
+
+struct MXUserRecLock;
+
+// "physMemLock", rank 1999: guards the mappings and page entries of guest memory and the memory
+// scheduler's targets. Null while there is no monitor.
+extern MXUserRecLock* physMemLock;
+
+// One for each page of a memory region; shared with the monitor.
+struct PhysMemPageEntry {
+    uint8_t mpn[5];  // little-endian; 0x3fffffffff: no machine page
+    uint8_t flags;   // PhysMemPageFlags
+    uint16_t count;  // the monitor's
+};
+static_assert(sizeof(PhysMemPageEntry) == 8);
+
+enum PhysMemPageFlags : uint8_t {
+    PHYSMEM_PAGE_RELEASED = 0x04,  // counted as released by the memory scheduler
+};
