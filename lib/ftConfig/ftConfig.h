@@ -1,6 +1,7 @@
 // The configurations of a fault-tolerant pair of machines.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "lib/dict/dictionary.h"
@@ -15,3 +16,14 @@ enum class FTUniqueNames { No, Yes };
                                       const std::string& primaryPath, Dictionary* backup,
                                       const std::string& backupBaseName,
                                       const std::string& backupPath);
+
+// A disk's place in the machine: "scsi0:1".
+struct FTConfigDevice {
+    std::string name;
+    const char* prefix = nullptr;  // "ide", "scsi", "sata" or "nvme"
+    unsigned bus = 0;
+    unsigned unit = 0;
+    uint32_t flags = 0;
+};
+// False when the name has another form.
+[[nodiscard]] bool FTConfig_ParseDeviceName(const std::string& name, FTConfigDevice* device);

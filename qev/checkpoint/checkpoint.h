@@ -72,6 +72,37 @@ bool Checkpoint_IsFaultTolerance(const CheckpointState* state);
 
 // --- Suspending and stopping ---
 
+// Why the machine is stopped, or what is being restored. Some groups behave differently.
+enum CheckpointOperation : int32_t {
+    CHECKPOINT_OPERATION_NONE = 0,
+    CHECKPOINT_OPERATION_SUSPEND = 1,
+    CHECKPOINT_OPERATION_SNAPSHOT = 2,
+    CHECKPOINT_OPERATION_MIGRATION = 3,
+    CHECKPOINT_OPERATION_CONSOLIDATION = 12,
+    CHECKPOINT_OPERATION_QUIESCE = 13,         // nothing is saved
+    CHECKPOINT_OPERATION_CHANGED_GROUPS = 14,  // only groups that have changed are saved
+    CHECKPOINT_OPERATION_RESET = 15,           // the devices are reset
+};
+CheckpointOperation Checkpoint_GetOperation(const CheckpointState* state);
+
+// `result` is 1 on success, below 1 on failure.
+using CheckpointDoneFn = void (*)(void* data, int result);
+enum CheckpointStunFlags : uint32_t {
+    CHECKPOINT_STUN_RETRY = 0x1,  // waits while another operation is in progress
+};
+// Brings the machine to a standstill between two instructions of the guest. `done` is called when
+// it stands, or, possibly before this returns, when that was refused; messages tell why.
+void CheckpointStun(CheckpointOperation operation, uint32_t flags, CheckpointDoneFn done,
+                    void* data);
+// Lets it run on. `done` (may be null) is called when it does.
+void Checkpoint_Unstun(CheckpointDoneFn done, void* data);
+// Lets the monitor take requests that it refuses while it stands: before a reset of the devices.
+void Checkpoint_ClearRestrictedAdd();
+
+// Suspends the machine and resumes it at once in this process. `done` gets 0 or a suspend error.
+// False when that couldn't start; when it is under way already nothing more happens.
+[[nodiscard]] bool Checkpoint_SuspendResume(CheckpointDoneFn done, void* data);
+
 enum CheckpointSuspendFlags : uint32_t {
     CHECKPOINT_SUSPEND_FAST = 0x2,  // another process takes the machine over
 };

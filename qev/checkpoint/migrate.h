@@ -4,6 +4,8 @@
 // Main thread.
 #pragma once
 
+struct MsgList;
+
 // Keeps the process's arguments for the process that may take the machine over. Before they are
 // parsed.
 void FSR_SaveArgs(int argc, char* const* argv);
@@ -14,3 +16,17 @@ void FSR_DestinationDone();
 void Migrate_FailEarlyPowerOn();
 // The power-on is complete: does what a migration has put off until then.
 void Migrate_CleanupIfDeferred();
+
+bool Migrate_IsSource();
+bool Migrate_IsDestination();
+enum MigrationType : int {
+    MIGRATION_NONE = 0,
+    MIGRATION_FSR = 2,
+    MIGRATION_INSTANT_CLONE = 7,
+};
+int Migrate_GetMigrationType();  // of the migration in progress
+
+// Starts handing the machine over to a new process on this host. True when that is under way:
+// `done` is then called once, with 0 when the machine has been handed over.
+using FSRDoneFn = void (*)(void* data, int status, const MsgList& messages);
+[[nodiscard]] bool FSR_Start(FSRDoneFn done, void* data);

@@ -1,8 +1,12 @@
 // Devices: everything that is powered off, checkpointed, connected, reset or hot-removed.
 //
 // Each device and each module with a power-off has one record on the machine's list. Power-off
-// walks the list newest first. The list changes on the main thread only; device functions are
-// called under the device's lock where they say so.
+// walks the list newest first.
+//
+// The list changes on the main thread only; any thread may look devices up. A device found by a
+// virtual CPU's thread stays valid until that thread returns to the guest: devices leave a running
+// machine only while its virtual CPUs stand. Device functions are called under the device's lock
+// where they say so, on the main thread or, when the guest asks, on a virtual CPU's.
 //
 // Lock order: a thread that holds the VM lock (rank 1000) takes a device lock of a lower rank only
 // through Device_Lock or Device_LockWithVMLockHeld, which give the VM lock up meanwhile.
@@ -11,11 +15,13 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "qev/checkpoint/checkpoint.h"
 
+struct AdapterClass;
 struct DeviceRegistration;
 struct MXUserRecLock;
 struct ZoradClass;
@@ -29,7 +35,8 @@ enum DeviceConnectResult : int32_t {
 };
 
 struct Device;
-// Draws `device` into the hot removal that is being prepared and sets *proceed.
+// Draws `device` into the hot removal that is being prepared: its own hotRemoveEarly is called,
+// and *proceed set. Does nothing when the device's removal was requested before.
 using DeviceHotRemoveMarkFn = void (*)(bool* proceed, Device* device);
 using DeviceDoneFn = void (*)(bool ok);
 
@@ -47,6 +54,12 @@ struct DeviceOps {
     void (*hotRemoveEarly)(DeviceHotRemoveMarkFn mark, bool* proceed, Device* device);
     // Connects or disconnects the device's backing. Locked. Null for devices that can't be.
     DeviceConnectResult (*connect)(Device* device, bool on);
+    // Connects the device to a remote client's backing, or disconnects it from there. Locked. Null
+    // for devices that remote clients can't back.
+    DeviceConnectResult (*connectAux)(Device* device, bool on);
+    // Data from the remote client (qev/main/remoteDevice.h): 0, or an error for the client. Null
+    // together with connectAux.
+    int (*remoteData)(Device* device, uint32_t argument, std::span<const uint8_t> data);
 };
 
 // A device's own state derives from this record.
@@ -56,14 +69,18 @@ struct Device {
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 
-    std::string name;  // "ethernet0": also the name of its checkpoint group
+    const std::string name;  // "ethernet0": also the name of its checkpoint group
     const DeviceOps* ops;
     const CheckpointGroupOps* checkpointOps = nullptr;  // null: nothing to save
     std::optional<std::string> clientString;            // published with the connected state
     MXUserRecLock* lock = nullptr;                      // borrowed, or owned by the device's kind
     bool lockAfterVMLock = false;                       // may be taken with the VM lock held
-    uint8_t instance = 0;                               // number within its class of adapters
-    const ZoradClass* zoradClass = nullptr;
+    const ZoradClass* zoradClass = nullptr;             // management interface, while registered
+
+    // An adapter's place in the adapter table, set when power-on or hot-plug has created it.
+    const AdapterClass* adapterClass = nullptr;
+    uint8_t instance = 0;
+
     std::unique_ptr<DeviceRegistration> registration;  // the registry's; null while unregistered
 };
 
@@ -81,7 +98,8 @@ void Device_DefaultPowerOffNoFree(Device* device);
 void Device_DefaultPowerOff(Device* device);
 void Device_DefaultPowerOffWithLock(Device* device);
 
-// Powers every device off, newest first.
+// Powers every device off, newest first. Takes the VM lock, which the module that made it destroys
+// on the way.
 void DevicesPowerOffAll();
 
 // The device of that name, compared without regard to case, or null.
@@ -93,6 +111,7 @@ bool Device_RemovalRequested(const Device* device);
 // Both do nothing without a device or when it has no lock.
 void Device_Lock(Device* device);
 void Device_Unlock(Device* device);
+// For devices without a lock of their own. Null before the machine's locks exist.
 MXUserRecLock* Device_GetDefaultLock();
 // Takes a device lock on a thread that holds the VM lock. A lock ranked below the VM lock is waited
 // for with the VM lock released, which is held again, to the same depth, on return.
@@ -105,6 +124,7 @@ DeviceConnectResult Device_ConnectByName(const std::string& name, bool on);
 // Records and publishes a connected state that the device has reached by itself.
 void DeviceSetConnected(Device* device, bool on);
 void Device_NotifyClientChange(Device* device, const std::optional<std::string>& client);
+// Whether the state differs from the one that the clients' device editor has last noted.
 bool Device_ConnectStateDiffers(const Device* device);
 
 struct DeviceConnectable {
@@ -115,7 +135,8 @@ std::vector<DeviceConnectable> Device_ListConnectable(size_t max);
 
 // A device created while the guest runs: does for it what the start of the guest did for others.
 void Device_PostHotAdd(Device* device);
-// Requests that the running machine gives the device up; asynchronous.
+// Requests that the running machine gives the device up; asynchronous. Tries again every 3 seconds
+// while the machine can't be stopped for it.
 void Device_HotRemove(Device* device);
 
 // Resets one device, or with null all devices and the virtual CPUs; `done` is called from the poll

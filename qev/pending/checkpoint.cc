@@ -24,6 +24,20 @@ PENDING bool Checkpoint_TakeStunRequest() { return false; }
 PENDING void Checkpoint_FinishLazy(bool, bool) {}
 PENDING bool Checkpoint_ResetNeedsPowerCycle() { return false; }
 
+PENDING CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) {
+    return CHECKPOINT_OPERATION_NONE;
+}
+PENDING void CheckpointStun(CheckpointOperation, uint32_t, CheckpointDoneFn done, void* data) {
+    LOG_PENDING_ONCE();
+    done(data, 0);
+}
+PENDING void Checkpoint_Unstun(CheckpointDoneFn, void*) {}
+PENDING void Checkpoint_ClearRestrictedAdd() {}
+PENDING bool Checkpoint_SuspendResume(CheckpointDoneFn, void*) {
+    LOG_PENDING_ONCE();
+    return false;
+}
+
 PENDING int SnapshotQEV_Revert(uint32_t) {
     LOG_PENDING_ONCE();
     return 1;
@@ -36,6 +50,13 @@ PENDING void FSR_SaveArgs(int, char* const*) {}
 PENDING void FSR_DestinationDone() {}
 PENDING void Migrate_FailEarlyPowerOn() {}
 PENDING void Migrate_CleanupIfDeferred() {}
+PENDING bool Migrate_IsSource() { return false; }
+PENDING bool Migrate_IsDestination() { return false; }
+PENDING int Migrate_GetMigrationType() { return MIGRATION_NONE; }
+PENDING bool FSR_Start(FSRDoneFn, void*) {
+    LOG_PENDING_ONCE();
+    return false;
+}
 
 #define PENDING_ITEM(Kind, Type)                                                     \
     PENDING bool Checkpoint_##Kind(CheckpointState*, const char*, int, int, Type*) { \

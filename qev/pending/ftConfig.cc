@@ -9,3 +9,4 @@ PENDING bool FT_SyncConfigDicts(FTDiskNames, FTUniqueNames, Dictionary*, const s
     LOG_PENDING_ONCE();
     return false;
 }
+PENDING bool FTConfig_ParseDeviceName(const std::string&, FTConfigDevice*) { return false; }

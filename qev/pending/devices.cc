@@ -1,0 +1,83 @@
+// What the device registry and hot-plug ask of the device families, the monitor and the published
+// state: no family is built, and nobody looks at what is published.
+#include "lib/adapterTable/adapterTable.h"
+#include "lib/user/msgList.h"
+#include "qev/main/configDB.h"
+#include "qev/main/deviceCalls.h"
+#include "qev/main/guestOSSettings.h"
+#include "qev/main/hwversionQEV.h"
+#include "qev/main/policyQEV.h"
+#include "qev/pending/pending.h"
+#include "vmcore/qev/main/virtualCPU.h"
+
+PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
+PENDING void QEVVmdb_UnregisterConfigurableDevice(const std::string&) {}
+PENDING void QEVVmdb_Connect(const std::string&, const char*) {}
+PENDING void QEVVmdb_SetDevPresent(const std::string&, int) {}
+PENDING void QEVVmdb_AddLED(int, const std::string&, int) {}
+PENDING void QEVVmdb_UpdateLED(int, int) {}
+PENDING void QEVVmdb_RemoveLED(int) {}
+PENDING unsigned SWBWindow_GetCount() { return 0; }
+
+PENDING uint32_t Chipset_GetVersion() { return 0; }
+PENDING bool PCI_SendHotPlugEvent(bool, Device*) { return false; }
+PENDING void Backdoor_RegisterCommand(int, const char*, BackdoorHandler, void*, MXUserRecLock*,
+                                      uint32_t) {}
+
+PENDING void Disk_CloseAll() {}
+PENDING int Disk_GetMaxTargetsOnAdapter(int) { return 0; }
+static void RefuseHotPlug(HotPlugDoneFn done, void* data) {
+    if (done != nullptr) {
+        done(data, HOTPLUG_FAILED, {});
+    }
+}
+PENDING void Disk_HotAdd(bool, const char*, unsigned, unsigned, DictionaryPtr, bool,
+                         HotPlugDoneFn done, void* data) {
+    RefuseHotPlug(done, data);
+}
+PENDING void Disk_HotRemove(bool, const char*, unsigned, unsigned, HotPlugDoneFn done, void* data) {
+    RefuseHotPlug(done, data);
+}
+PENDING void VUsb_HotAddDevice(const std::string&, DictionaryPtr, bool, HotPlugDoneFn done,
+                               void* data) {
+    RefuseHotPlug(done, data);
+}
+PENDING void VUsb_HotRemoveDevice(const std::string&, HotPlugDoneFn done, void* data) {
+    RefuseHotPlug(done, data);
+}
+PENDING bool VUsb_IsDeviceName(const std::string&) { return false; }
+PENDING bool VUsb_IsPresent() { return ConfigDB_GetBool(false, "usb.present"); }
+PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
+
+PENDING uint32_t VC_GetReg32(int) { return 0; }
+PENDING void VC_SetReg32(int, uint32_t) {}
+PENDING void MonitorAction_RequestReset(bool) {}
+
+PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }
+
+// The features that are asked for so far.
+PENDING bool HWVersionQEV_ConfigGetBool(const std::string& option) {
+    static constexpr struct {
+        const char* option;
+        int32_t firstVersion;
+    } kOptions[] = {
+        {"pci.persistentSlots", 6},
+        {"uhci.pciSlot", 7},
+        {"svga.notAlwaysPresent", 8},
+        {"amd.viommu.supported", 17},
+    };
+    if (!ConfigDB_NotSet("%s", option.c_str())) {
+        return ConfigDB_GetBool(false, "%s", option.c_str());
+    }
+    for (const auto& row : kOptions) {
+        if (option == row.option) {
+            return ConfigDB_GetInt32(1, "virtualHW.version") >= row.firstVersion;
+        }
+    }
+    return false;
+}
+
+PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
+    return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
+}
+PENDING void Devices_HotPlugNoteChange(const std::string&, bool) {}
