@@ -71,21 +71,21 @@ struct AsyncSocketVTable {
 
 // Guarded by pollParams.lock, but for the fields that never change.
 struct AsyncSocket {
-    uint32_t id;  // constant, as are pollParams and ops
-    int refCount;
+    uint32_t id = 0;  // constant, as are pollParams and ops
+    int refCount = 0;
     AsyncSocketPollParams pollParams;
-    AsyncSocketState state;
-    bool errorSeen;  // an error was reported
-    AsyncSocketErrorFn errorFn;
-    void* errorClientData;
+    AsyncSocketState state = AsyncSocketListening;
+    bool errorSeen = false;  // an error was reported
+    AsyncSocketErrorFn errorFn = nullptr;
+    void* errorClientData = nullptr;
     // The posted receive. While its callback runs, recvBuf is null and the rest still stands.
-    void* recvBuf;
-    int recvPos;
-    int recvLen;
-    AsyncSocketRecvFn recvFn;
-    void* recvClientData;
-    bool recvFireOnPartial;
-    const AsyncSocketVTable* ops;
+    void* recvBuf = nullptr;
+    int recvPos = 0;
+    int recvLen = 0;
+    AsyncSocketRecvFn recvFn = nullptr;
+    void* recvClientData = nullptr;
+    bool recvFireOnPartial = false;
+    const AsyncSocketVTable* ops = nullptr;
 };
 
 // Fills the record of a new socket with one reference, which AsyncSocketTeardown drops.
