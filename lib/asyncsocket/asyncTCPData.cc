@@ -21,7 +21,9 @@ int ErrorOfSession(AsyncTCPSocket* sock, int error, bool* wantsOther, SSLSockErr
     if (last == SSL_SOCK_WANT_READ || last == SSL_SOCK_WANT_WRITE) {
         return EAGAIN;
     }
-    if (last == SSL_SOCK_CLOSED || (last == SSL_SOCK_SYSCALL && error == 0)) {
+    // At an end that the peer didn't announce the library tries to tell it so, which breaks the
+    // pipe.
+    if (last == SSL_SOCK_CLOSED || (last == SSL_SOCK_SYSCALL && (error == 0 || error == EPIPE))) {
         return 0;
     }
     return error != 0 && error != EAGAIN ? error : EPROTO;
