@@ -1,8 +1,14 @@
-// Locks on devices, beside other programs that lock them.
+// Locks on devices, beside other programs that lock them: minicom, where it is installed.
 #include <gtest/gtest.h>
+#include <pty.h>
+#include <signal.h>
+#include <stdlib.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -67,6 +73,66 @@ TEST_F(FileDeviceLockTest, RespectsLiveOwnersOfAllPrograms) {
         EXPECT_EQ(FileLock_AcquireDeviceLock(name_), row.result);
         unlink(path_.c_str());
     }
+}
+
+// A terminal program on a device of ours. What it prints can be read from `Output`.
+class Minicom {
+  public:
+    explicit Minicom(const char* device) {
+        pid_ = forkpty(&output_, nullptr, nullptr, nullptr);
+        if (pid_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            setenv("TERM", "xterm", 1);
+            execlp("minicom", "minicom", "-D", device, nullptr);
+            _exit(127);
+        }
+    }
+    ~Minicom() {
+        kill(pid_, SIGKILL);
+        waitpid(pid_, nullptr, 0);
+        close(output_);
+    }
+    // Reads until the text comes. False when the program ends without it.
+    bool Prints(const std::string& text) const {
+        std::string all;
+        char buffer[256];
+        while (all.find(text) == std::string::npos) {
+            const ssize_t length = read(output_, buffer, sizeof buffer);
+            if (length <= 0) {
+                return false;
+            }
+            all.append(buffer, static_cast<size_t>(length));
+        }
+        return true;
+    }
+
+  private:
+    pid_t pid_;
+    int output_;
+};
+
+TEST_F(FileDeviceLockTest, SharesWithMinicom) {
+    if (system("command -v minicom >/dev/null") != 0) {
+        GTEST_SKIP() << "no minicom";
+    }
+    int device;
+    int terminal;
+    char path[64];
+    ASSERT_EQ(openpty(&device, &terminal, path, nullptr, nullptr), 0);
+    std::string name = path + strlen("/dev/");  // minicom's name for /dev/pts/3 is pts_3
+    std::ranges::replace(name, '/', '_');
+    {
+        const Minicom minicom(path);
+        ASSERT_TRUE(minicom.Prints("Welcome to minicom"));
+        EXPECT_EQ(FileLock_AcquireDeviceLock(name), FileDeviceLock::InUse);
+    }
+    EXPECT_EQ(FileLock_AcquireDeviceLock(name), FileDeviceLock::Acquired);  // it was killed
+    EXPECT_TRUE(Minicom(path).Prints("is locked"));
+    EXPECT_TRUE(FileLock_ReleaseDeviceLock(name));
+    EXPECT_TRUE(Minicom(path).Prints("Welcome to minicom"));
+    FileLock_ReleaseDeviceLock(name);
+    close(device);
+    close(terminal);
 }
 
 }  // namespace

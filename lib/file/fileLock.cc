@@ -80,14 +80,19 @@ bool IsEntryName(std::string_view name) {
            name.ends_with(kLockSuffix);
 }
 
+// Tells which call has failed on which path, and returns why.
+int WarnOfErrno(const char* format, const char* function, const std::string& path) {
+    const int error = errno;
+    Warning(format, function, path.c_str(), Err_ErrnoToString(error));
+    return error;
+}
+
 // 0 or an error number; a file that is gone already is fine.
 int FileLockRemoveLockingFile(const std::string& path) {
     if (Posix_Unlink(path) == 0 || errno == ENOENT) {
         return 0;
     }
-    const int error = errno;
-    Warning("FILE: %s of '%s' failed: %s\n", __func__, path.c_str(), Err_ErrnoToString(error));
-    return error;
+    return WarnOfErrno("FILE: %s of '%s' failed: %s\n", __func__, path);
 }
 
 // Deletes a member file that can't be read as one, and counts it as gone.
@@ -120,10 +125,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
     }
     const int64_t size = FileIO_GetSize(file);
     if (size < 0) {
-        const int error = errno;
-        Warning("FILE: %s file size failure on '%s': %s\n", __func__, path.c_str(),
-                Err_ErrnoToString(error));
-        return error;
+        return WarnOfErrno("FILE: %s file size failure on '%s': %s\n", __func__, path);
     }
     if (size != kFileLockMemberSize) {
         Warning("FILE: %s file '%s': size %lu, required size %zd\n", __func__, path.c_str(),
@@ -140,10 +142,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
                     static_cast<ssize_t>(length), static_cast<ssize_t>(sizeof text));
             return EIO;
         default:
-            const int error = errno;
-            Warning("FILE: %s read failure on '%s': %s\n", __func__, path.c_str(),
-                    Err_ErrnoToString(error));
-            return error;
+            return WarnOfErrno("FILE: %s read failure on '%s': %s\n", __func__, path);
     }
     const std::optional<FileLockMember> parsed = FileLockParseMember({text, sizeof text});
     if (!parsed) {
@@ -342,24 +341,18 @@ int Attempt::EnsureLockDirectory() {
             return ENOTDIR;
         }
     }
-    int error = errno;
-    if (error != ENOENT) {
-        Warning("FILE: %s stat failure on '%s': %s\n", "FileLockCreateEntryDirectory",
-                directory_.c_str(), Err_ErrnoToString(error));
-        return error;
+    if (errno != ENOENT) {
+        return WarnOfErrno("FILE: %s stat failure on '%s': %s\n", "FileLockCreateEntryDirectory",
+                           directory_);
     }
     if (Posix_Mkdir(directory_, 0777) == 0) {
         entered_ = true;
         Posix_Chmod(directory_, 0777);
-        return 0;
+    } else if (errno != EEXIST) {
+        return WarnOfErrno("FILE: %s creation failure on '%s': %s\n",
+                           "FileLockCreateEntryDirectory", directory_);
     }
-    error = errno;
-    if (error == EEXIST) {
-        return 0;
-    }
-    Warning("FILE: %s creation failure on '%s': %s\n", "FileLockCreateEntryDirectory",
-            directory_.c_str(), Err_ErrnoToString(error));
-    return error;
+    return 0;
 }
 
 int Attempt::FileLockCreateEntryDirectory() {
@@ -378,16 +371,11 @@ int Attempt::FileLockCreateEntryDirectory() {
             }
             // The name is a member's.
             if (Posix_Rmdir(entryDirectory) != 0) {
-                const int error = errno;
-                Warning("FILE: %s unable to remove '%s': %s\n", __func__, entryDirectory.c_str(),
-                        Err_ErrnoToString(error));
-                return error;
+                return WarnOfErrno("FILE: %s unable to remove '%s': %s\n", __func__,
+                                   entryDirectory);
             }
         } else if (errno != EEXIST && errno != ENOENT) {  // another's name; no lock directory now
-            const int error = errno;
-            Warning("FILE: %s creation failure on '%s': %s\n", __func__, entryDirectory.c_str(),
-                    Err_ErrnoToString(error));
-            return error;
+            return WarnOfErrno("FILE: %s creation failure on '%s': %s\n", __func__, entryDirectory);
         }
     } while (NowMs() - startMs_ <= kMaxChoosingMs);
     Warning("FILE: %s lack of progress on '%s'\n", __func__, directory_.c_str());
@@ -413,25 +401,21 @@ int Attempt::FileLockCreateMemberFile() {
     own_.number = largest + 1;
 
     const std::string text = FileLockFormatMember(own_);
-    const char* step = "write";
-    if (FileIO_Write(file, text.data(), text.size()) == FIO_SUCCESS) {
-        step = "close";
-        if (FileIO_Close(&file) == FIO_SUCCESS) {
-            memberFile_ = directory_ + "/" + ownName_;
-            if (Posix_Rename(entryFile_, memberFile_) == 0) {
-                entryFile_.clear();
-                return 0;
-            }
-            const int error = errno;
-            Warning("FILE: %s FileRename of '%s' to '%s' failed: %s\n", __func__,
-                    entryFile_.c_str(), memberFile_.c_str(), Err_ErrnoToString(error));
-            return error;
-        }
+    if (FileIO_Write(file, text.data(), text.size()) != FIO_SUCCESS) {
+        return WarnOfErrno("FILE: %s write of '%s' failed: %s\n", __func__, entryFile);
     }
-    const int error = errno;
-    Warning("FILE: %s %s of '%s' failed: %s\n", __func__, step, entryFile_.c_str(),
-            Err_ErrnoToString(error));
-    return error;
+    if (FileIO_Close(&file) != FIO_SUCCESS) {
+        return WarnOfErrno("FILE: %s close of '%s' failed: %s\n", __func__, entryFile);
+    }
+    memberFile_ = directory_ + "/" + ownName_;
+    if (Posix_Rename(entryFile, memberFile_) != 0) {
+        const int error = errno;
+        Warning("FILE: %s FileRename of '%s' to '%s' failed: %s\n", __func__, entryFile.c_str(),
+                memberFile_.c_str(), Err_ErrnoToString(error));
+        return error;
+    }
+    entryFile_.clear();
+    return 0;
 }
 
 int Attempt::FileLockWaitForMembers() {
