@@ -165,7 +165,8 @@ using MemberFn = std::function<int(const std::string& name, const FileLockMember
 
 struct Scan {
     const std::string& directory;
-    const std::string& ownName;  // a member file that is passed over
+    const FileLockMember& own;
+    const std::string& ownName;  // of a member file that is passed over
     MemberFn visit;
 };
 
@@ -196,8 +197,6 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
             return 0;
         }
     }
-    const std::string ownExecution = FileLockProcessSignature(getpid()).value_or("");
-    const uint32_t ownChecksum = Util_Djb2Hash(scan.directory);
     for (const std::string& name : *names) {
         if (!IsEntryName(name) || name[0] != 'M' || name == scan.ownName) {
             continue;
@@ -214,8 +213,9 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         const bool dead = member.machineID == FileLockMachineID() &&
                           !FileLockValidExecutionID(member.executionID);
         // Somebody has copied the directory, this process's lock on the original included.
-        const bool copied = member.executionID == ownExecution &&
-                            member.locationChecksum.value_or(ownChecksum) != ownChecksum;
+        const bool copied = member.executionID == scan.own.executionID &&
+                            member.locationChecksum.value_or(*scan.own.locationChecksum) !=
+                                *scan.own.locationChecksum;
         if (dead || copied) {
             Log("FILE: %s discarding %s from %s': %s\n", __func__, name.c_str(),
                 scan.directory.c_str(),
@@ -391,7 +391,8 @@ int Attempt::FileLockCreateMemberFile() {
     }
     entryFile_ = entryFile;
     uint32_t largest = 0;
-    const Scan scan = {directory_, ownName_, [&](const std::string&, const FileLockMember& member) {
+    const Scan scan = {directory_, own_, ownName_,
+                       [&](const std::string&, const FileLockMember& member) {
                            largest = std::max(largest, member.number);
                            return 0;
                        }};
@@ -424,7 +425,7 @@ int Attempt::FileLockWaitForMembers() {
     }
     entryDirectory_.clear();
     return FileLockScanner(
-        {directory_, ownName_, [this](const std::string& name, const FileLockMember& member) {
+        {directory_, own_, ownName_, [this](const std::string& name, const FileLockMember& member) {
              return FileLockWaitForPossession(name, member);
          }});
 }
