@@ -136,7 +136,8 @@ bool SSL_SockWantsRead(const SSLSock* sock);
 // Clients. `verify` decides about the peer's certificate, gets the findings, and must live until
 // the handshake is over; null verifies nothing.
 //
-// Step by step: set up, then TryComplete until it isn't 0, waiting for the descriptor in between.
+// Step by step: set up, then TryComplete until it isn't 0, waiting for the descriptor in between. A
+// step waits for a silent peer as long as the descriptor does: it should be non-blocking.
 [[nodiscard]] bool SSL_SetupConnect(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context);
 int SSL_TryCompleteConnect(SSLSock* sock);  // 1 done, 0 waits for the descriptor, -1 failed
 // At once: blocks until the handshake is over, for 120 seconds at most.

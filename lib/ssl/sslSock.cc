@@ -102,7 +102,11 @@ ssize_t Moved(SSLSock* sock, int result) {
 bool MakeSession(SSLSock* sock, SSL_CTX* context, void (*setRole)(SSL*), const char* failure) {
     VERIFY(SSL_IsInitialized());
     VERIFY(sock->session == nullptr);
-    sock->session = SSL_newFn(context ? context : SSL_DefaultContext());
+    {
+        // Every accept reads the default context's certificate anew, and a session copies it.
+        RecLockScope lock(SSLStateLock());
+        sock->session = SSL_newFn(context ? context : SSL_DefaultContext());
+    }
     if (sock->session == nullptr) {
         SSLPrintErrors(LOG_LEVEL_WARNING);
         Warning("%s", failure);

@@ -1,10 +1,32 @@
 #include <fcntl.h>
+#include <poll.h>
+#include <time.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <thread>
 
 #include "lib/ssl/sslTest.h"
+
+// Waiting takes no time while this is set; the clock moves on all the same.
+static std::atomic<bool> skipWaits = false;
+static std::atomic<uint64_t> skippedNS = 0;
+
+extern "C" int poll(pollfd* descriptors, nfds_t count, int timeoutMs) {
+    if (skipWaits) {
+        skippedNS += uint64_t(timeoutMs) * 1'000'000;
+        return 0;
+    }
+    timespec timeout = {timeoutMs / 1000, timeoutMs % 1000 * 1'000'000};
+    return ppoll(descriptors, count, timeoutMs < 0 ? nullptr : &timeout, nullptr);
+}
+
+uint64_t Hostinfo_MonotonicTimeNS() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec * 1'000'000'000ull + now.tv_nsec + skippedNS;
+}
 
 namespace {
 
@@ -147,6 +169,20 @@ TEST_F(SSLSockTest, CompletesHandshakesAtOnce) {
     EXPECT_EQ(5, SSL_SockRead(pair.client, buffer, sizeof buffer));
     server.join();
     EXPECT_EQ(SSLVerifyStatus::AcceptedTrusted, verify.status);
+}
+
+TEST_F(SSLSockTest, GivesUpOnSilentPeers) {
+    TestPair pair(0);  // blocking descriptors
+    skipWaits = true;
+    SSLVerifyParam verify = Trusted();
+    EXPECT_FALSE(SSL_ConnectAndVerifyWithContext(pair.client, &verify, clients));
+    EXPECT_EQ(SSL_SOCK_WANT_READ, SSL_SockGetLastError(pair.client));
+    EXPECT_GE(skippedNS, 119'000'000'000u);
+
+    TestPair other;
+    EXPECT_TRUE(SSL_AcceptWithContext(other.server, servers));
+    EXPECT_FALSE(SSL_CompleteAccept(other.server));
+    skipWaits = false;
 }
 
 TEST_F(SSLSockTest, ChecksThePeersCommonName) {

@@ -612,6 +612,7 @@ std::optional<std::string> SSL_GetCertThumbprint(X509* certificate) {
 }
 
 std::optional<std::string> SSL_GetContextCertThumbprint(SSL_CTX* context, SSLThumbprintType type) {
+    RecLockScope lock(SSLStateLock());  // another thread may read the default one's anew
     X509* certificate = SSL_CTX_get0_certificateFn(context);
     return certificate != nullptr ? SSLCertDigestString(certificate, type) : std::nullopt;
 }
