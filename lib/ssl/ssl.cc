@@ -80,6 +80,27 @@ bool ProvideFIPS() {
            OSSL_PROVIDER_loadFn(nullptr, "base") != nullptr;
 }
 
+SSL_CTX* NewContext() {
+    SSL_CTX* context = SSL_CTX_newFn(SSLv23_methodFn());
+    if (context == nullptr) {
+        SSLPrintErrors(LOG_LEVEL_WARNING);
+        Panic("Error Starting Up Default SSL context\n");
+    }
+    SSL_CTX_set_optionsFn(context, ProtocolOptions() | SSL_OP_CIPHER_SERVER_PREFERENCE |
+                                       SSL_OP_SINGLE_DH_USE | SSL_OP_SINGLE_ECDH_USE |
+                                       SSL_OP_NO_COMPRESSION | SSL_OP_NO_TICKET |
+                                       SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS);
+    SSL_CTX_ctrlFn(context, SSL_CTRL_MODE, SSL_MODE_AUTO_RETRY, nullptr);
+    SSL_CTX_ctrlFn(context, SSL_CTRL_SET_SESS_CACHE_MODE, SSL_SESS_CACHE_OFF, nullptr);
+    SSL_CTX_set_quiet_shutdownFn(context, 1);
+    if (SSL_CTX_set_cipher_listFn(context, CipherList().c_str()) != 1) {
+        SSLPrintErrors(LOG_LEVEL_WARNING);
+    }
+    SSL_CTX_set_tmp_dh_callbackFn(context, SSLTmpDHCallback);
+    LogCurveList();
+    return context;
+}
+
 // With the state lock.
 void LoadLibrary(const std::string& libraryDirectory) {
     if (state.loaded) {
@@ -157,7 +178,7 @@ void SSL_Init(SSLPathResolver resolver, const char* defaultDirectory, const char
         Log("lib/ssl: OpenSSL using RAND_SSLeay for RAND\n");
     }
     IgnoreBrokenPipes();
-    state.defaultContext = SSL_NewDefaultContext();
+    state.defaultContext = NewContext();
     ENGINE_register_all_ciphersFn();
     ENGINE_register_all_digestsFn();
     ERR_clear_errorFn();
@@ -238,37 +259,27 @@ uint64_t SSLProtocolOptions(std::string_view protocols) {
     return options;
 }
 
-// The host's authorities take some 20 ms to read, and many machines never need them.
-SSL_CTX* SSL_DefaultContext() {
-    if (!state.hostTrusted) {
-        RecLockScope lock(SSLStateLock());
-        if (!state.hostTrusted && state.defaultContext != nullptr) {
-            SSLAddSystemTrust(SSL_CTX_get_cert_storeFn(state.defaultContext));
-            state.hostTrusted = true;
-        }
-    }
+SSL_CTX* SSLServerContext() {
+    SSL_Init(nullptr, nullptr, nullptr);
     return state.defaultContext;
 }
 
-SSL_CTX* SSL_NewDefaultContext() {
-    SSL_CTX* context = SSL_CTX_newFn(SSLv23_methodFn());
-    if (context == nullptr) {
-        SSLPrintErrors(LOG_LEVEL_WARNING);
-        Panic("Error Starting Up Default SSL context\n");
+// The host's authorities take some 20 ms to read, and many machines never need them.
+SSL_CTX* SSL_DefaultContext() {
+    SSL_CTX* context = SSLServerContext();
+    if (!state.hostTrusted) {
+        RecLockScope lock(SSLStateLock());
+        if (!state.hostTrusted) {
+            SSLAddSystemTrust(SSL_CTX_get_cert_storeFn(context));
+            state.hostTrusted = true;
+        }
     }
-    SSL_CTX_set_optionsFn(context, ProtocolOptions() | SSL_OP_CIPHER_SERVER_PREFERENCE |
-                                       SSL_OP_SINGLE_DH_USE | SSL_OP_SINGLE_ECDH_USE |
-                                       SSL_OP_NO_COMPRESSION | SSL_OP_NO_TICKET |
-                                       SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS);
-    SSL_CTX_ctrlFn(context, SSL_CTRL_MODE, SSL_MODE_AUTO_RETRY, nullptr);
-    SSL_CTX_ctrlFn(context, SSL_CTRL_SET_SESS_CACHE_MODE, SSL_SESS_CACHE_OFF, nullptr);
-    SSL_CTX_set_quiet_shutdownFn(context, 1);
-    if (SSL_CTX_set_cipher_listFn(context, CipherList().c_str()) != 1) {
-        SSLPrintErrors(LOG_LEVEL_WARNING);
-    }
-    SSL_CTX_set_tmp_dh_callbackFn(context, SSLTmpDHCallback);
-    LogCurveList();
     return context;
+}
+
+SSL_CTX* SSL_NewDefaultContext() {
+    SSL_Init(nullptr, nullptr, nullptr);
+    return NewContext();
 }
 
 void SSL_FreeContext(SSL_CTX* context) { SSL_CTX_freeFn(context); }
@@ -323,4 +334,4 @@ bool SSL_LoadCertAndKey(SSL_CTX* context) {
     return true;
 }
 
-bool SSL_LoadDefaultCertAndKey() { return SSL_LoadCertAndKey(state.defaultContext); }
+bool SSL_LoadDefaultCertAndKey() { return SSL_LoadCertAndKey(SSLServerContext()); }

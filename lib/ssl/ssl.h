@@ -1,10 +1,9 @@
 // TLS: the library, its contexts and its sockets.
 //
-// OpenSSL is loaded at run time. SSL_Init does that and must precede everything else here and every
-// call of the library's functions (lib/ssl/openssl.h). Verification of peers' certificates stands
-// in lib/ssl/sslVerify.h.
+// OpenSSL is loaded at run time, when a context is first asked for. Who calls the library's own
+// functions (lib/ssl/openssl.h) before that calls SSL_Init first. Verification of peers'
+// certificates stands in lib/ssl/sslVerify.h.
 //
-//     SSL_Init(nullptr, nullptr, nullptr);
 //     SSLSock* sock = SSL_SockNew(fd, true);
 //     SSLVerifyParam verify;
 //     verify.hostName = "example.org";
@@ -62,7 +61,7 @@ bool SSL_IsFIPSMode();
 // A context holds what connections share: protocols ("tls.protocols"), ciphers ("tls.ciphers"),
 // trusted certificates and the own certificate.
 
-// The one of SSL_Init, null before it. It trusts the certificate authorities of the host, which the
+// For everybody who needs no other. It trusts the certificate authorities of the host, which the
 // first call reads.
 SSL_CTX* SSL_DefaultContext();
 // The same settings, without trusted certificates. Freed by SSL_FreeContext.
@@ -133,6 +132,8 @@ int SSL_SockWant(const SSLSock* sock);               // 1 nothing, 2 writing, 3 
 bool SSL_SockWantsWrite(const SSLSock* sock);
 bool SSL_SockWantsRead(const SSLSock* sock);
 
+// A null context is the default one for clients and servers alike.
+//
 // Clients. `verify` decides about the peer's certificate, gets the findings, and must live until
 // the handshake is over; null verifies nothing.
 //

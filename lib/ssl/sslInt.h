@@ -14,6 +14,7 @@
 // The library's options that switch off every protocol which the list ("tls1.1, tls1.2") doesn't
 // name.
 uint64_t SSLProtocolOptions(std::string_view protocols);
+SSL_CTX* SSLServerContext();  // the default one, before it knows whom clients trust
 void SSLAddSystemTrust(X509_STORE* store);
 int SSLValidationStateIndex();  // of certificate stores
 

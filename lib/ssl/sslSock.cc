@@ -100,12 +100,11 @@ ssize_t Moved(SSLSock* sock, int result) {
 
 // Makes the session of either side.
 bool MakeSession(SSLSock* sock, SSL_CTX* context, void (*setRole)(SSL*), const char* failure) {
-    VERIFY(SSL_IsInitialized());
     VERIFY(sock->session == nullptr);
     {
         // Every accept reads the default context's certificate anew, and a session copies it.
         RecLockScope lock(SSLStateLock());
-        sock->session = SSL_newFn(context ? context : SSL_DefaultContext());
+        sock->session = SSL_newFn(context);
     }
     if (sock->session == nullptr) {
         SSLPrintErrors(LOG_LEVEL_WARNING);
@@ -259,8 +258,8 @@ bool SSL_SockWantsRead(const SSLSock* sock) { return SSL_SockWant(sock) == SSL_R
 // ---- Clients ---------------------------------------------------------------------------------
 
 bool SSL_SetupConnect(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context) {
-    if (!MakeSession(sock, context, SSL_set_connect_stateFn.function,
-                     "Error creating sslCnx from ctx\n")) {
+    if (!MakeSession(sock, context ? context : SSL_DefaultContext(),
+                     SSL_set_connect_stateFn.function, "Error creating sslCnx from ctx\n")) {
         return false;
     }
     if (verify != nullptr) {
@@ -307,8 +306,10 @@ bool SSL_Connect(SSLSock* sock) {
 // ---- Servers ---------------------------------------------------------------------------------
 
 bool SSL_SetupAccept(SSLSock* sock, SSL_CTX* context) {
-    bool isDefault = context == nullptr || context == SSL_DefaultContext();
-    if (isDefault && !SSL_LoadDefaultCertAndKey()) {
+    if (context == nullptr) {
+        context = SSLServerContext();
+    }
+    if (context == SSLServerContext() && !SSL_LoadDefaultCertAndKey()) {
         sock->error = true;
         return false;
     }

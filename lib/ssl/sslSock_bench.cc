@@ -23,7 +23,6 @@ SSL_CTX* AnonymousContext() {
 
 struct Connection {
     Connection() {
-        SSL_Init(nullptr, nullptr, nullptr);
         context = AnonymousContext();
         VERIFY(socketpair(AF_UNIX, SOCK_STREAM, 0, fds) == 0);
         sock = SSL_SockNew(fds[0], true);
