@@ -109,6 +109,18 @@ class [[nodiscard]] AsyncSocketScope {
     AsyncSocket* const asock_;
 };
 
+// Keeps the record while callbacks run that may close the socket.
+class [[nodiscard]] AsyncSocketReference {
+  public:
+    explicit AsyncSocketReference(AsyncSocket* asock) : asock_(asock) { AsyncSocket_AddRef(asock); }
+    ~AsyncSocketReference() { AsyncSocket_Release(asock_); }
+    AsyncSocketReference(const AsyncSocketReference&) = delete;
+    AsyncSocketReference& operator=(const AsyncSocketReference&) = delete;
+
+  private:
+    AsyncSocket* const asock_;
+};
+
 int AsyncSocketGetStateImpl(AsyncSocket* asock);  // the getState of every kind
 void AsyncSocketSetState(AsyncSocket* asock, AsyncSocketState state);
 const AsyncSocketPollParams* AsyncSocketGetPollParams(AsyncSocket* asock);

@@ -91,18 +91,6 @@ struct AsyncTCPSocket : AsyncSocket {
 
 inline AsyncTCPSocket* TCP(AsyncSocket* asock) { return static_cast<AsyncTCPSocket*>(asock); }
 
-// Keeps the record while callbacks run that may close the socket.
-class [[nodiscard]] AsyncSocketReference {
-  public:
-    explicit AsyncSocketReference(AsyncSocket* asock) : asock_(asock) { AsyncSocket_AddRef(asock); }
-    ~AsyncSocketReference() { AsyncSocket_Release(asock_); }
-    AsyncSocketReference(const AsyncSocketReference&) = delete;
-    AsyncSocketReference& operator=(const AsyncSocketReference&) = delete;
-
-  private:
-    AsyncSocket* const asock_;
-};
-
 // ---- asyncTCPPoll.cc -------------------------------------------------------------------------
 
 // Registers what the socket waits for and removes what it doesn't. False when the poll loop has no
