@@ -80,4 +80,3 @@ PENDING bool HWVersionQEV_ConfigGetBool(const std::string& option) {
 PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
 }
-PENDING void Devices_HotPlugNoteChange(const std::string&, bool) {}
