@@ -397,7 +397,8 @@ int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgL
     // As the machine's settings spell it.
     const std::string adapterName = known ? AdapterTable_InstanceName(*row, number) : deviceName;
     name = adapterName.c_str();
-    if (ConfigDB_GetBool(false, "%s.present", name)) {
+    if (known ? Devices_IsInstancePresent(row->name, number)
+              : ConfigDB_GetBool(false, "%s.present", name)) {
         Warning("Devices: Cannot add %s: device is already present.\n", name);
         return HOTPLUG_FAILED;
     }
