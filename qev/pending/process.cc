@@ -1,29 +1,18 @@
 // Neighbours of the start-up and the power cycle within the process.
 #include "lib/aiomgr/aioMgr.h"
-#include "lib/log/log.h"
-#include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/policy/oqe.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/configDB.h"
-#include "qev/main/host.h"
 #include "qev/main/hostConfig.h"
 #include "qev/main/keyLocatorQEV.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/upgrade.h"
-#include "qev/main/vmmonUser.h"
 #include "qev/main/vui.h"
 #include "qev/pending/pending.h"
 
 PENDING bool VUINoConnection(bool) { return QEVVmdb_GetNumConnections("ui") == 0; }
 PENDING void VUIPublishConfig() { QEVVmdb_LoadConfig(); }
-
-PENDING void Host_PlaceProcess() { LOG_PENDING_ONCE(); }
-PENDING void Host_LogUname() { LOG_PENDING_ONCE(); }
-PENDING bool Host_Chdir(const std::string& path) {
-    Log("changing directory to %s\n", path.c_str());
-    return Posix_Chdir(path) == 0;
-}
 
 PENDING bool Upgrade_IsPending() { return false; }
 
@@ -64,14 +53,3 @@ PENDING std::optional<std::string> HostConfig_GetPathName(const char* defaultVal
     const auto text = HostConfig_GetString(defaultValue, key);
     return text ? Util_ExpandString(*text) : text;
 }
-
-PENDING bool VMMon_SetUID() { return false; }
-PENDING void VMMon_UsePerUserDevice() {}
-PENDING int VMMon_LockPage(const void*, uint64_t*) {
-    LOG_PENDING_ONCE();
-    return VMMON_LOCK_FAILED;
-}
-PENDING int VMMon_LockPageNew(const void* address, uint64_t* machinePage) {
-    return VMMon_LockPage(address, machinePage);
-}
-PENDING bool VMMon_GetMemInfo(VMMonMemInfo*) { return false; }
