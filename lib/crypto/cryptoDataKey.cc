@@ -1,6 +1,8 @@
 // Data keys: sectors, records and sealed buffers.
 #include "lib/crypto/cryptoDataKey.h"
 
+#include <endian.h>
+
 #include <algorithm>
 #include <array>
 #include <cstring>

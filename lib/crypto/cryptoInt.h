@@ -26,7 +26,8 @@ struct CryptoHash {
     const char* name;
     size_t blockSize;
     size_t outputSize;
-    // The library's digest, looked up once. Null when the library has none.
+    // The library's digest, looked up once: FIPS mode has to be on before. Null when the library
+    // has none.
     const EVP_MD* (*digest)();
 };
 extern const CryptoHash cryptoHashSHA1;
