@@ -161,11 +161,7 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
                        target.c_str(), why);
         return Replaced::No;
     }
-    // Only root can give a file away; a group that we aren't in can't be kept either. Changing the
-    // owner clears bits of the mode, which therefore comes last.
-    if (exists && ((fchown(file.Fd(), old.st_uid, old.st_gid) != 0 &&
-                    fchown(file.Fd(), static_cast<uid_t>(-1), old.st_gid) != 0 && errno != EPERM) ||
-                   fchmod(file.Fd(), old.st_mode & 07777) != 0)) {
+    if (exists && !file.Inherit(old)) {
         AppendOpenError(target, errno, messages);
         return Replaced::No;
     }

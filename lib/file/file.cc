@@ -14,6 +14,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
 #include "lib/misc/localText.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/timeUtil.h"
@@ -210,22 +211,20 @@ bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
     }
     struct stat status;
     if (Posix_Stat(oldFile, &status) == 0 && Posix_Chmod(newFile, status.st_mode & 07777) != 0) {
-        const int error = errno;
+        ErrnoGuard keep;
         Msg_AppendFormatted(
             "@&!*@*@(msg.filePosix.replaceChmodFailed)Failed to duplicate file permissions from "
             "\"%s\" to \"%s\": %s\n",
-            oldFile.c_str(), newFile.c_str(), Err_ErrnoToString(error));
-        errno = error;
+            oldFile.c_str(), newFile.c_str(), Err_LastErrnoString());
         return false;
     }
     // The new contents reach the disk before the old ones lose their name.
     const Descriptor fd(Posix_Open(newFile, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if ((fd && fsync(fd.Get()) != 0 && errno != EINVAL) || Posix_Rename(newFile, oldFile) != 0) {
-        const int error = errno;
+        ErrnoGuard keep;
         Msg_AppendFormatted(
             "@&!*@*@(msg.filePosix.replaceRenameFailed)Failed to rename \"%s\" to \"%s\": %s\n",
-            newFile.c_str(), oldFile.c_str(), Err_ErrnoToString(error));
-        errno = error;
+            newFile.c_str(), oldFile.c_str(), Err_LastErrnoString());
         return false;
     }
     FileSyncDirectoryOf(oldFile);

@@ -37,10 +37,9 @@ bool CopyToEnd(int source, int destination) {
             continue;
         }
         if (length < 0) {
-            const int error = errno;
+            ErrnoGuard keep;
             Msg_AppendFormatted("@&!*@*@(msg.File.CopyFromFdToFd.read.failure)Read error: %s.\n\n",
-                                FileIO_MsgError(FileIO_ResultFromErrno(error)));
-            errno = error;
+                                FileIO_MsgError(FileIO_ResultFromErrno(errno)));
             return false;
         }
         const auto move = [&](size_t done) {
@@ -49,32 +48,29 @@ bool CopyToEnd(int source, int destination) {
         const FileIOResult result =
             FileTransferAll(move, static_cast<size_t>(length), FIO_DEVICE_FULL, nullptr);
         if (result != FIO_SUCCESS) {
-            const int error = errno;
+            ErrnoGuard keep;
             Msg_AppendFormatted(
                 "@&!*@*@(msg.File.CopyFromFdToFd.write.failure)Write error: %s.\n\n",
                 FileIO_MsgError(result));
-            errno = error;
             return false;
         }
     }
 }
 
 bool TellCreateFailure(const std::string& path, FileIOResult result) {
-    const int error = errno;
+    ErrnoGuard keep;
     Msg_AppendFormatted(
         "@&!*@*@(msg.File.CopyFromFdToName.create.failure)Unable to create a new '%s' file: "
         "%s.\n\n",
         path.c_str(), FileIO_MsgError(result));
-    errno = error;
     return false;
 }
 
 bool TellCloseFailure(const std::string& path) {
-    const int error = errno;
+    ErrnoGuard keep;
     Msg_AppendFormatted(
         "@&!*@*@(msg.File.CopyFromFdToName.close.failure)Unable to close the '%s' file: %s.\n\n",
-        path.c_str(), Err_ErrnoToString(error));
-    errno = error;
+        path.c_str(), Err_LastErrnoString());
     return false;
 }
 
@@ -121,8 +117,8 @@ bool CopyOver(int source, const std::string& path) {
         return CopyInto(source, target);
     }
     FileReplacement file;
-    if ((exists && Posix_EuidAccess(target, W_OK) != 0) ||
-        file.Create(target, exists ? old.st_mode & 0777 : 0600) < 0) {
+    if ((exists && Posix_EuidAccess(target, W_OK) != 0) || file.Create(target, 0600) < 0 ||
+        (exists && !file.Inherit(old))) {
         return TellCreateFailure(path, FileIO_ResultFromErrno(errno));
     }
     if (!CopyToEnd(source, file.Fd())) {
@@ -135,11 +131,10 @@ bool CopyOver(int source, const std::string& path) {
 }
 
 bool TellCopyFailure(const std::string& source, const std::string& destination) {
-    const int error = errno;
+    ErrnoGuard keep;
     Msg_AppendFormatted(
         "@&!*@*@(msg.File.CopyTree.copy.failure)Unable to copy '%s' to '%s': %s\n\n",
-        source.c_str(), destination.c_str(), Err_ErrnoToString(error));
-    errno = error;
+        source.c_str(), destination.c_str(), Err_LastErrnoString());
     return false;
 }
 
@@ -155,11 +150,10 @@ bool CopyLink(const std::string& source, const std::string& destination) {
     if (Posix_Symlink(target, destination) == 0) {
         return true;
     }
-    const int error = errno;
+    ErrnoGuard keep;
     Msg_AppendFormatted(
         "@&!*@*@(msg.File.CopyTree.symlink.failure)Unable to symlink '%s' to '%s': %s\n\n",
-        target.c_str(), destination.c_str(), Err_ErrnoToString(error));
-    errno = error;
+        target.c_str(), destination.c_str(), Err_LastErrnoString());
     return false;
 }
 
@@ -266,12 +260,11 @@ bool File_Copy(const std::string& source, const std::string& destination, FileOv
     FileIODescriptor file;
     const FileIOResult opened = FileIO_Open(&file, source, FIO_READ, FIO_ACT_OPEN);
     if (opened != FIO_SUCCESS) {
-        const int error = errno;
+        ErrnoGuard keep;
         Msg_AppendFormatted(
             "@&!*@*@(msg.File.Copy.open.failure)Unable to open the '%s' file for read access: "
             "%s.\n\n",
             source.c_str(), FileIO_MsgError(opened));
-        errno = error;
         return false;
     }
     return File_CopyFromFdToName(file, destination, overwrite);

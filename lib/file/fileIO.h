@@ -10,6 +10,7 @@
 // number of threads may use positional transfers (FileIO_Pread and its family) at once.
 #pragma once
 
+#include <fcntl.h>
 #include <sys/types.h>
 #include <sys/uio.h>
 

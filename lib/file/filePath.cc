@@ -9,6 +9,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
 #include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
 #include "lib/misc/localText.h"
 #include "lib/misc/posix.h"
 #include "lib/user/msg.h"
@@ -158,13 +159,12 @@ std::optional<std::string> File_Cwd() {
     if (local != nullptr) {
         return LocalText_ToUtf8(local.get());
     }
-    const int error = errno;
+    ErrnoGuard keep;
+    Warning("FILE: %s: getcwd() failed: %s\n", __func__, Err_LastErrnoString());
     Msg_AppendFormatted(
         "@&!*@*@(msg.filePosix.getcwd)Unable to retrieve the current working directory: %s. Check "
         "if the directory has been deleted or unmounted.\n",
-        Err_ErrnoToString(error));
-    Warning("FILE: %s: getcwd() failed: %s\n", __func__, Err_ErrnoToString(error));
-    errno = error;
+        Err_LastErrnoString());
     return std::nullopt;
 }
 

@@ -56,6 +56,14 @@ bool FileReplacement::Write(std::string_view text) {
     return true;
 }
 
+// Only root can give a file away; a group that we aren't in can't be kept either. Changing the
+// owner clears bits of the mode, which therefore comes last.
+bool FileReplacement::Inherit(const struct stat& other) {
+    return (fchown(Fd(), other.st_uid, other.st_gid) == 0 ||
+            fchown(Fd(), static_cast<uid_t>(-1), other.st_gid) == 0 || errno == EPERM) &&
+           fchmod(Fd(), other.st_mode & 07777) == 0;
+}
+
 int FileReplacement::Close() { return close(file_.Take()); }
 
 int FileReplacement::Rename(const std::string& target) {

@@ -8,6 +8,7 @@
 //     }
 #pragma once
 
+#include <sys/stat.h>
 #include <sys/types.h>
 
 #include <string>
@@ -26,6 +27,8 @@ class FileReplacement {
     int Create(const std::string& target, mode_t mode);
     int Fd() const { return file_.Get(); }
     [[nodiscard]] bool Write(std::string_view text);
+    // Gives the file the mode, group and owner of another, as far as the user may.
+    [[nodiscard]] bool Inherit(const struct stat& other);
     // The result of the system call; the last chance of the host to report a failed write.
     int Close();
     // Gives the file its place, and sees the new name through to the disk.

@@ -1,11 +1,10 @@
 // Finds the host's own UUID: in the firmware's tables, for which root reads physical memory, or
 // made up of what else tells hosts apart.
+#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/digest.h"
 #include "lib/misc/err.h"
 #include "lib/misc/hostinfo.h"
-#include "lib/misc/id.h"
-#include "lib/misc/posix.h"
 #include "lib/string/str.h"
 #include "lib/uuid/smbios.h"
 
@@ -18,8 +17,7 @@
 namespace {
 
 int OpenPrivileged(const char* path) {
-    RootScope root;
-    const int fd = Posix_Open(path, O_RDONLY | O_CLOEXEC);
+    const int fd = File_OpenPrivileged(path, O_RDONLY | O_CLOEXEC);
     if (fd < 0) {
         Log("UUID: Unable to open %s: %s\n", path, Err_LastErrnoString());
     }
