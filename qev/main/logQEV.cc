@@ -216,9 +216,9 @@ bool LogQEV_Log(const std::string& message) {
     return true;
 }
 
-bool LogQEV_SetLogLevel(const std::string&, int, const std::string&) {
-    Msg_AppendFormatted(
-        "@&!*@*@(msg.LogQEV.noLogLevels)Log levels are disabled on this build type.");
+bool LogQEV_SetLogLevel(const std::string&, int, const std::string&, MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.LogQEV.noLogLevels)Log levels are disabled on this build type.");
     return false;
 }
 

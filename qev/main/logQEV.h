@@ -6,6 +6,8 @@
 
 #include <string>
 
+struct MsgList;
+
 // Starts the temporary log. `configPath` is the machine's file, or empty. False when an output that
 // should exist doesn't.
 [[nodiscard]] bool LogQEV_EarlyInit(const std::string& configPath);
@@ -16,8 +18,9 @@ bool LogQEV_HasTemporaryLog();
 
 // Requests of management clients.
 bool LogQEV_Log(const std::string& message);
-// Never possible; explained in the pending messages.
-bool LogQEV_SetLogLevel(const std::string& module, int level, const std::string& extension);
+// Never possible; `messages` (may be null) tell so.
+bool LogQEV_SetLogLevel(const std::string& module, int level, const std::string& extension,
+                        MsgList* messages);
 
 struct LogQEVFields {
     bool logging;

@@ -71,7 +71,7 @@ enum StartFailure : int {
 
 constexpr char kNotConfigured[] = "/etc/zorvan/not_configured";
 constexpr size_t kMaxEnvironmentText = 512;
-constexpr uint32_t kProductServer = 2;
+constexpr uint32_t kProductWithoutUIKeys = 2;
 
 // --- The process's surroundings ---
 
@@ -99,10 +99,17 @@ void FixStandardDescriptors() {
 }
 
 void CheckEnvironment() {
-    for (const char* name : {"HOME", "DISPLAY"}) {
+    constexpr struct {
+        const char* name;
+        const char* problem;
+    } kVariables[] = {
+        {"HOME", "$HOME environment variable too long.\n"},
+        {"DISPLAY", "$DISPLAY environment variable too long.\n"},
+    };
+    for (const auto& [name, problem] : kVariables) {
         const char* value = getenv(name);
         if (value != nullptr && strlen(value) > kMaxEnvironmentText) {
-            MainFatal(MAIN_FATAL_ENVIRONMENT, "$%s environment variable too long.\n", name);
+            MainFatal(MAIN_FATAL_ENVIRONMENT, "%s", problem);
         }
     }
 }
@@ -180,9 +187,14 @@ void LogStart(int argc, char** argv) {
 }
 
 // For failures that no message to the user explains.
-void TellFailure(const std::string& text) {
-    Warning("%s", text.c_str());
-    fputs(text.c_str(), stderr);
+__attribute__((format(printf, 1, 2))) void TellFailure(const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    vfprintf(stderr, format, args);
+    va_end(args);
+    va_start(args, format);
+    LogV(LOG_LEVEL_WARNING, format, args);
+    va_end(args);
 }
 
 // --- Modes that print something and end ---
@@ -204,7 +216,7 @@ bool ShowLocationUUID(const std::string& configPath) {
 bool ExtractResource(const std::string& name) {
     std::string contents;
     if (!VMLoader_LoadSection(name, &contents)) {
-        TellFailure("Failed to extract resource " + name + "\n");
+        TellFailure("Failed to extract resource %s\n", name.c_str());
         return false;
     }
     return fwrite(contents.data(), 1, contents.size(), stdout) == contents.size() &&
@@ -227,7 +239,7 @@ bool ExtractResource(const std::string& name) {
 
 // Nothing that has been started is ended: whoever started the process takes note of its status.
 [[noreturn]] void FailStart(const char* reason) {
-    TellFailure(reason);
+    TellFailure("%s", reason);
     Util_ExitImmediately(START_FAILED);
 }
 
@@ -395,7 +407,7 @@ int main(int argc, char** argv) {
     }
     AllowCoreDumps();
     Backtrace_LogLoadedObjects(true);
-    if (!ProductState_IsProduct(kProductServer) && MainIsUIConnected() &&
+    if (!ProductState_IsProduct(kProductWithoutUIKeys) && MainIsUIConnected() &&
         !KeyLocatorQEV_LoadCache()) {
         FailStart("Failed to load the KeyLocator cache from DIZO\n");
     }

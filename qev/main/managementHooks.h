@@ -10,6 +10,7 @@
 
 #include "lib/misc/secret.h"
 
+struct MiscOptsFields;
 struct MsgList;
 
 // --- Changes of the application's state (qev/main/appState.h), on the thread that makes them ---
@@ -46,7 +47,10 @@ bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t total);
 void Zorad_FailHotPlugRequest();           // the power-on that completes a hot-plug request failed
 void Zorad_StopListen();                   // the machine has stopped
 void ZoradTransport_ServerResumeListen();  // the machine runs
+// False with a message when no hot-plug batch is open.
 bool ZoradHotPlugManager_IsBatchActive(MsgList* messages);
+// Appends that the operation isn't supported on this platform.
+void Zorad_ErrNotOnThisPlatform(MsgList* messages);
 
 enum VMAutomationEvent : int {
     VMAUTOMATION_EVENT_POWERED_ON = 0,
@@ -66,6 +70,9 @@ struct ConfigParamsFields {
 };
 // Publishes the fields of the ConfigParams module.
 bool ConfigParams_Put(const ConfigParamsFields& fields);
+
+// Publishes the fields of the MiscOpts module (qev/main/miscOpts.h).
+bool MiscOpts_Put(const MiscOptsFields& fields);
 
 // --- Guest variables ---
 

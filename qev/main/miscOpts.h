@@ -2,35 +2,40 @@
 //
 // Main thread, while the machine is powered on. The changing calls write the machine's file and
 // publish the fields and the configuration again; a setting that equals its default is removed from
-// the file. False with a message among the thread's pending ones.
+// the file. `messages` (may be null) explain a failure.
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
+#include <utility>
+#include <variant>
 #include <vector>
 
-enum class MiscOptsViewMode : int { Windowed = 0, FullScreen = 1, Unity = 2, None = 3 };
+struct MsgList;
 
-// The published fields by the names of their settings. A string that isn't set is absent.
+// Nothing where the setting is absent and has no default. Words are numbers, as below.
+using MiscOptsValue = std::variant<std::monostate, bool, int64_t, std::string>;
+
 struct MiscOptsFields {
-    std::map<std::string, int64_t> integers;  // also words: by their numbers
-    std::map<std::string, bool> booleans;
-    std::map<std::string, std::string> strings;
+    std::vector<std::pair<std::string, MiscOptsValue>> settings;  // by their names
     std::vector<std::string> readmeFiles;
+    // The key server, and its name for the key, that open the machine's encrypted configuration.
     std::optional<std::string> keyServerId;
     std::optional<std::string> keyId;
 };
-// Read from the configuration at each call.
+// Read from the configuration at each call. Paths are absolute.
 MiscOptsFields MiscOpts_GetFields();
+
+enum class MiscOptsViewMode : int { Windowed = 0, FullScreen = 1, Unity = 2, None = 3 };
+enum class MiscOptsBuildType : int { Default = 0, Release = 1, Debug = 2, Stats = 3 };
+enum class MiscOptsHostLocalSwap : int { Disabled = 0, Enabled = 1, Inherit = 2 };
 
 bool MiscOpts_SetViewModeAtPowerOn(MiscOptsViewMode mode);
 bool MiscOpts_SetLastPoweredViewMode(MiscOptsViewMode mode);
 bool MiscOpts_EnableLogVmSample(bool enable);
 bool MiscOpts_SetCtkEnabled(bool enabled);
-bool MiscOpts_SetMaxHotRemoveWait(int32_t seconds);
-bool MiscOpts_SetQEVBuildType(int buildType);  // never possible here
-// Always false: the machine's encryption can't be changed while it runs on this platform.
-bool MiscOpts_CryptographyControl(int operation, const char* keyServerId, const char* keyId,
-                                  bool destructive);
+bool MiscOpts_SetMaxHotRemoveWait(int32_t seconds, MsgList* messages);
+// Never possible on this platform.
+bool MiscOpts_SetQEVBuildType(MiscOptsBuildType type, MsgList* messages);
+bool MiscOpts_CryptographyControl(int operation, MsgList* messages);

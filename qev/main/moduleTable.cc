@@ -136,11 +136,9 @@ bool ModuleTable_PowerOn() {
         if (entry != nullptr) {
             if (entry->powerOn != nullptr && !entry->powerOn()) {
                 Log("Module '%s' power on failed.\n", name);
-                if (Msg_HasPending()) {
-                    Msg_AppendFormatted(
-                        "@&!*@*@(msg.moduletable.powerOnFailed)Module '%s' power on failed.\n",
-                        name);
-                }
+                // Also where the module gives no reason: the user must not be left without any.
+                Msg_AppendFormatted(
+                    "@&!*@*@(msg.moduletable.powerOnFailed)Module '%s' power on failed.\n", name);
                 return false;
             }
             if (entry->powerOff != nullptr) {

@@ -5,8 +5,6 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <signal.h>
-#include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -17,6 +15,7 @@
 #include "lib/log/logRouter.h"
 #include "lib/log/logTest.h"
 #include "lib/misc/hostinfo.h"
+#include "lib/misc/testProcess.h"
 #include "lib/panic/panicSupport.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/sig/sig.h"
@@ -39,18 +38,10 @@ class PanicTest : public LogTest {
     // Runs `fn` in a process of its own, whose log goes to the test's file. Returns its exit
     // status.
     int RunProcess(void (*fn)()) {
-        const pid_t child = fork();
-        if (child == 0) {
-            const rlimit noCore = {0, 0};
-            setrlimit(RLIMIT_CORE, &noCore);
-            freopen(directory_.Path("stderr").c_str(), "w", stderr);
+        return TestProcess_Run(directory_.Path("stderr"), [&] {
             StartFile();
             fn();
-            _exit(0);
-        }
-        int status = -1;
-        waitpid(child, &status, 0);
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+        });
     }
     std::string Stderr() const {
         std::string text;

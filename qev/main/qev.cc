@@ -34,7 +34,7 @@ int QEV_GetProcessType() { return 4; }
 void QEV_SetCurrentVCPU(int vcpu) { currentVCPU = vcpu; }
 int QEV_GetCurrentVCPU() { return currentVCPU; }
 
-bool QEV_RedirectStdio(int fd0, int fd1, int fd2) {
+bool QEVRedirectStdio(int fd0, int fd1, int fd2) {
     VM* vm = theCurrentVM;
     if (vm == nullptr) {
         return false;

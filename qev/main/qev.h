@@ -76,7 +76,11 @@ void QEV_StopVCPUs(bool stop, const char* name);
 
 // The next power-off doesn't record that the machine was shut down cleanly: its state lives on
 // elsewhere.
-void QEV_SkipCleanShutdown();
+void QEVSkipCleanShutdown();
+
+// Lets the main loop look at once at what has changed; it does so every second by itself. The
+// requests above do it. Any thread.
+void QEV_WakeMainLoop();
 
 // --- Events of the machine ---
 
@@ -108,7 +112,7 @@ extern uint64_t qevThreadID;
 
 // Puts three descriptors in the place of the standard ones; fd0 -1 puts /dev/null there. False
 // without a machine, and when the host refuses.
-bool QEV_RedirectStdio(int fd0, int fd1, int fd2);
+bool QEVRedirectStdio(int fd0, int fd1, int fd2);
 // A descriptor of this program's own file, for its sections; -1 on failure. The caller closes it.
 int QEV_OpenOwnExecutable();
 void QEVHoldInputGrab(bool hold);  // keeps keyboard and mouse with the machine; nests

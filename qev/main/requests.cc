@@ -22,10 +22,9 @@
 
 QEVState qevState;
 PowerCycleWishes powerCycleWishes;
+PollExitFlag mainLoopExit = false;
 
 namespace {
-
-void WakeMainLoop() { Poll_NotifyChange(PollMaskMainThread); }
 
 // A change of the machine's disks that has to be finished first.
 bool DisksAreFree() {
@@ -34,7 +33,7 @@ bool DisksAreFree() {
 
 void SetRunState(VMRunState state) {
     theCurrentVM->runState = state;
-    WakeMainLoop();
+    QEV_WakeMainLoop();
 }
 
 // The devices and virtual CPUs have been reset, or not.
@@ -71,7 +70,7 @@ void QEVRequestPowerOn() {
     } else if (qevState.powerOnRequested.exchange(true)) {
         Warning("Ignoring power on request (already requested).\n");
     } else {
-        WakeMainLoop();
+        QEV_WakeMainLoop();
     }
 }
 
@@ -233,10 +232,15 @@ void QEV_StopVCPUs(bool stop, const char*) {
     }
     vm->stopCount += stop ? 1 : -1;
     MonitorLoop_Pause(stop);
-    WakeMainLoop();  // which poll class it serves depends on the count
+    QEV_WakeMainLoop();  // which poll class it serves depends on the count
 }
 
-void QEV_SkipCleanShutdown() { powerCycleWishes.skipCleanShutdown = true; }
+void QEV_WakeMainLoop() {
+    mainLoopExit = true;
+    Poll_NotifyChange(PollMaskMainThread);
+}
+
+void QEVSkipCleanShutdown() { powerCycleWishes.skipCleanShutdown = true; }
 
 void QEV_ReportPoweredOn(bool report) {
     const RecLockScope lock(theCurrentVM->vmLock);

@@ -39,6 +39,13 @@ constexpr int64_t kMaxIdleSeconds = 2147;  // in microseconds, a signed 32-bit n
 
 // --- Waiting ---
 
+// One pass of the poll loop. The caller looks at what is wanted right before: what changes from
+// then on ends the pass.
+void ServeOnce(int pollClass) {
+    Poll_Loop(false, &mainLoopExit, pollClass);
+    mainLoopExit = false;
+}
+
 // Nobody has asked for a power-on in time: WaitForPowerOnRequest ends the process.
 void QEVInitialIdleTimeout(void*) {
     if (!enableIdleExit.exchange(true)) {
@@ -47,6 +54,7 @@ void QEVInitialIdleTimeout(void*) {
     if (!qevState.powerOnRequested && VUINoConnection(false)) {
         Log("%s: no more client connections. Exiting.\n", __func__);
     }
+    QEV_WakeMainLoop();
 }
 
 void StartIdleTimer() {
@@ -64,7 +72,7 @@ void WaitForPowerOnRequest() {
             Log("QEV idle exit\n");
             QEVExit(0);
         }
-        Poll_Loop(false, nullptr, PollClassMain);
+        ServeOnce(PollClassMain);
     }
 }
 
@@ -243,7 +251,7 @@ void ServeUntilVCPUsStop() {
             MonitorLoop_StopVCPUs();
             stopping = true;
         }
-        Poll_Loop(false, nullptr, PollClassForNow());
+        ServeOnce(PollClassForNow());
     }
 }
 

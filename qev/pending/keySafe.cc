@@ -1,5 +1,6 @@
 // Key safes: encrypted dictionaries stay locked, and nothing can be encrypted.
 #include "lib/dict/dictionarySeal.h"
+#include "qev/main/configFile.h"
 #include "qev/pending/pending.h"
 
 PENDING std::unique_ptr<DictionarySeal> DictionarySeal_Open(const std::string&, KeyLocatorState*,
@@ -15,3 +16,5 @@ PENDING std::unique_ptr<DictionarySeal> DictionarySeal_Create(const KeySafeUserR
     LOG_PENDING_ONCE();
     return nullptr;
 }
+
+PENDING std::optional<ConfigKeyServerKey> ConfigDB_GetKeyServerKey() { return {}; }

@@ -31,5 +31,11 @@ PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
                    "hot-plug batch.");
     return false;
 }
+PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.zorad.notOnThisPlatform)This operation is not supported on this "
+                   "platform.");
+}
+PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING void VMAutomation_ReportEvent(int) {}
 PENDING void VMAutomation_ReportResetPowerOn() {}

@@ -6,8 +6,7 @@
 // Starts the thread of the first virtual CPU, which starts the others. False when it can't; why is
 // pending for the user.
 [[nodiscard]] bool MonitorLoop_StartVCPU0();
-// A thread still runs. The last one to end wakes the main loop (Poll_NotifyChange with
-// PollMaskMainThread). Any thread.
+// A thread still runs. The last one to end wakes the main loop (QEV_WakeMainLoop). Any thread.
 bool MonitorLoop_VCPUsRunning();
 // Lets the threads come to their end. With the VM lock held.
 void MonitorLoop_StopVCPUs();

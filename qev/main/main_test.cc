@@ -1,0 +1,125 @@
+// The program from its command line: what it answers, and how it ends.
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "lib/log/logTest.h"
+#include "lib/misc/testDirectory.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+std::string ReadFile(const std::string& path) {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+// One run of the program, in a directory of its own that holds machines.
+class Process {
+  public:
+    // `setup` is shell code for the process's surroundings, `launcher` a program that starts it.
+    Process(const std::string& arguments, const std::string& setup = "",
+            const std::string& launcher = "") {
+        WriteMachine("idle.qev", "qev.idleTimeout.delaySecs = \"0\"\n");
+        WriteMachine("on.qev", "qev.allowNested = \"TRUE\"\n");
+        WriteMachine("newer.qev", "virtualHW.version = \"99\"\n");
+        std::filesystem::create_directory(directory_.Path("tmp"));
+        const std::string command = "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " +
+                                    setup + " exec " + launcher + " " QEV_BINARY " " + arguments +
+                                    " < /dev/null > out 2> err";
+        const char* argv[] = {"sh", "-c", command.c_str(), nullptr};
+        EXPECT_EQ(
+            posix_spawn(&pid_, "/bin/sh", nullptr, nullptr, const_cast<char**>(argv), environ), 0);
+    }
+    int Wait() const {
+        int status = -1;
+        waitpid(pid_, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+    std::string Read(const std::string& name) const { return ReadFile(directory_.Path(name)); }
+
+  private:
+    void WriteMachine(const std::string& name, const std::string& settings) const {
+        std::ofstream(directory_.Path(name)) << "config.version = \"8\"\n" << settings;
+    }
+
+    const TestDirectory directory_;
+    pid_t pid_ = -1;
+};
+
+TEST(Main, CommandLines) {
+    const std::string longText(513, 'x');
+    const struct {
+        const char* arguments;
+        std::string setup;
+        int status;
+        const char* out;
+        const char* err;
+    } cases[] = {
+        {"idle.qev", "", 0, "", ""},
+        {"-v", "", 0, "", "Zorvan Calvex 1.0.0 build-00001 Release"},
+        {"-h idle.qev", "", 0, "56 4d", ""},
+        {"-h", "", 1, "", ""},
+        {"-e nothing", "", 1, "", "Failed to extract resource nothing\n"},
+        {"", "", 237, "", "No args to initialize the QEV VMDB instance\n"},
+        {"-G", "", 1, "", "Cannot start zorvan-qev.\n-3 Failed to parse command line options.\n"},
+        {"''", "", 1, "", "Invalid empty configuration filename.\n"},
+        {"idle.qev on.qev", "", 1, "", "specifies more than one configuration file.\n"},
+        {"-x", "", 1, "", "Cannot power on at startup without a configuration file.\n"},
+        {"'-q -f' idle.qev", "", 1, "", "There is a space character in the options."},
+        {"missing.qev", "", 238, "", "Cannot open the configuration file missing.qev.\n"},
+        {"newer.qev", "", 238, "", "incompatible with this version"},
+        {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
+        {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},
+        {"idle.qev", "exec 0<&- 1>&- 2>&-;", 0, "", ""},
+        {"-x on.qev", "", 1, "", "no monitor yet"},
+        {"-x -s qev.buildType=x on.qev", "", 1, "", "Module 'BuildType' power on failed.\n"},
+    };
+    std::vector<std::unique_ptr<Process>> processes;
+    for (const auto& row : cases) {
+        processes.push_back(std::make_unique<Process>(row.arguments, row.setup));
+    }
+    for (size_t i = 0; i < std::size(cases); i++) {
+        SCOPED_TRACE(testing::Message() << "row " << i << ": qev " << cases[i].arguments);
+        EXPECT_EQ(processes[i]->Wait(), cases[i].status);
+        EXPECT_THAT(processes[i]->Read("out"), HasSubstr(cases[i].out));
+        EXPECT_THAT(processes[i]->Read("err"), HasSubstr(cases[i].err));
+    }
+}
+
+TEST(Main, RefusesWhoCantBecomeRoot) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "needs root to run as another user";
+    }
+    const Process process("idle.qev", "", "setpriv --reuid=65534 --clear-groups");
+    EXPECT_EQ(process.Wait(), 1);
+    EXPECT_THAT(process.Read("err"), HasSubstr("-19 Zorvan Calvex must be set-UID root"));
+}
+
+TEST(Main, KeepsSecretsOutOfTheLog) {
+    const Process process("-s RemoteDisplay.vnc.key=abc -s other=def idle.qev");
+    EXPECT_EQ(process.Wait(), 0);
+    const std::string log = process.Read("zorvan.log");
+    EXPECT_THAT(log, HasSubstr("\"RemoteDisplay.vnc.key=<not printed>\" \"-s\" \"other=def\""));
+    EXPECT_THAT(log, Not(HasSubstr("abc")));
+}
+
+TEST(Main, RedirectsItsStreams) {
+    const Process process("-x -s qev.stderr=errors -s qev.stdin=absent/file on.qev");
+    EXPECT_EQ(process.Wait(), 1);
+    EXPECT_THAT(process.Read("errors"), HasSubstr("no monitor yet"));
+    const std::string log = process.Read("zorvan.log");
+    EXPECT_THAT(log, HasSubstr("Redirected stderr to errors."));
+    EXPECT_THAT(log, HasSubstr("Error redirecting stdin to absent/file: (2)"));
+}
+
+}  // namespace

@@ -1,0 +1,257 @@
+// Whole power cycles, each in a process of its own, with a monitor whose virtual CPU only waits.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <atomic>
+#include <fstream>
+#include <thread>
+
+#include "lib/log/log.h"
+#include "lib/log/logTest.h"
+#include "lib/misc/testProcess.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
+#include "lib/thread/vthread.h"
+#include "lib/user/msg.h"
+#include "qev/checkpoint/snapshotQEV.h"
+#include "qev/main/configDB.h"
+#include "qev/main/configFile.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/pollQEV.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/monitorLoop.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// What happens in a case; every function runs on the main thread and may be null.
+struct Script {
+    bool (*powerOn)() = nullptr;  // a module's, late in the table
+    void (*started)() = nullptr;  // from the main loop, when the virtual CPU runs
+    bool (*cancel)(uint64_t row) = nullptr;
+} script;
+
+int cycles = 0;
+int revertResult = 0;
+std::atomic<bool> vcpuRuns = false;
+std::atomic<bool> vcpuStops = false;
+std::thread vcpu;
+
+void Event(const char* what) { Log("EVENT %s\n", what); }
+
+// For the script, whose process the test's own checks don't see.
+void Require(bool ok) {
+    if (!ok) {
+        Event("unexpected answer");
+    }
+}
+
+bool LatePowerOn() {
+    Event("on");
+    return script.powerOn == nullptr || script.powerOn();
+}
+bool LastPowerOn() {
+    Event("last on");
+    return true;
+}
+void LastPowerOff(Device*) { Event("last off"); }
+void OnlyPowerOff(Device*) { Event("off"); }
+
+void AfterStart(void*) { script.started(); }
+
+}  // namespace
+
+// Rows that show the order. The real modules' rows take the second place in a test.
+POWERON_ROW(42, "MACFilter", nullptr, OnlyPowerOff);
+POWERON_ROW(164, "ZoradSample", LatePowerOn, nullptr);
+POWERON_ROW(166, "DnD", LastPowerOn, LastPowerOff);
+
+bool MonitorLoop_StartVCPU0() {
+    cycles++;
+    Event("run");
+    vcpuRuns = true;
+    vcpuStops = false;
+    vcpu = std::thread([] {
+        vcpuStops.wait(false);
+        vcpuRuns = false;
+        QEV_WakeMainLoop();
+    });
+    return Poll_Callback(PollMaskMain, 0, AfterStart, nullptr, PollRTime, 0, nullptr) ==
+           PollSuccess;
+}
+bool MonitorLoop_VCPUsRunning() { return vcpuRuns; }
+void MonitorLoop_StopVCPUs() {
+    Event("stop");
+    vcpuStops = true;
+    vcpuStops.notify_all();
+}
+void MonitorLoop_DestroyVCPUThreads() { vcpu.join(); }
+
+bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t) {
+    return script.cancel != nullptr && script.cancel(done);
+}
+
+int SnapshotQEV_Revert(uint32_t uid) {
+    Event(uid == 7 ? "revert to 7" : "revert");
+    return revertResult;
+}
+
+namespace {
+
+class RunLoopTest : public LogTest {
+  protected:
+    // Runs a process with the machine's file and returns its exit status.
+    int Run(const Script& newScript, const std::string& settings) {
+        std::ofstream(machine_) << "config.version = \"8\"\nqev.allowNested = \"TRUE\"\n"
+                                << settings;
+        return TestProcess_Run(directory_.Path("stderr"), [&] {
+            StartFile();
+            script = newScript;
+            VThread_Init("qev");
+            ConfigDB_InitDictionaries(ConfigManagedVM::No);
+            PollQEV_Install();
+            Require(ModuleTable_Init() && ConfigDB_Load(machine_));
+            QEVRequestPowerOn();
+            QEV_Run();
+        });
+    }
+    std::vector<std::string> Events() const {
+        std::vector<std::string> events;
+        for (const std::string& line : Lines()) {
+            if (const size_t found = line.find("EVENT "); found != std::string::npos) {
+                events.push_back(line.substr(found + 6));
+            }
+        }
+        return events;
+    }
+    static std::string ReadAll(const std::string& path) {
+        std::string text;
+        for (const std::string& line : LogTest_ReadLines(path)) {
+            text += line + "\n";
+        }
+        return text;
+    }
+    std::string Stderr() const { return ReadAll(directory_.Path("stderr")); }
+    std::string Machine() const { return ReadAll(machine_); }
+
+    const std::string machine_ = directory_.Path("test.qev");
+};
+
+void RequestPowerOff() { Require(QEVRequestPowerOff()); }
+
+TEST_F(RunLoopTest, PowersOffInReverseOrderAndEnds) {
+    EXPECT_EQ(Run({.started = RequestPowerOff}, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
+    EXPECT_THAT(Machine(), HasSubstr("cleanShutdown = \"TRUE\""));
+    EXPECT_THAT(Lines(), Contains("I125: QEV idle exit"));
+    EXPECT_EQ(Lines().back(), "I125: QEV exit (0).");
+}
+
+TEST_F(RunLoopTest, AFailedPowerOnUndoesWhatWasDone) {
+    struct {
+        const char* what;
+        Script script;
+        const char* told;
+    } const cases[] = {
+        {"with a reason",
+         {.powerOn =
+              [] {
+                  Msg_AppendFormatted("@&!*@*@(msg.test)The reason.\n");
+                  return false;
+              }},
+         "The reason.\nModule 'ZoradSample' power on failed.\n"},
+        {"without one",
+         {.powerOn = [] { return false; }},
+         "Module 'ZoradSample' power on failed.\n"},
+        {"cancelled by the user", {.cancel = [](uint64_t row) { return row == 164; }}, ""},
+    };
+    for (const auto& [what, failing, told] : cases) {
+        SCOPED_TRACE(what);
+        EXPECT_EQ(Run(failing, ""), 1);
+        EXPECT_THAT(Events(), ElementsAre("on", "off"));
+        EXPECT_THAT(Stderr(), HasSubstr(told));
+        EXPECT_THAT(Machine(), Not(HasSubstr("cleanShutdown")));
+    }
+}
+
+TEST_F(RunLoopTest, AResetWalksTheTableAgain) {
+    const Script twice = {.started = [] {
+        if (cycles == 2) {
+            RequestPowerOff();
+        } else {
+            Require(QEVRequestReset());
+            Require(!QEVRequestReset());  // under way
+        }
+    }};
+    EXPECT_EQ(Run(twice, "qev.reset.powerOff = \"TRUE\"\n"), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
+                                      "on", "last on", "run", "stop", "last off", "off"));
+}
+
+TEST_F(RunLoopTest, ARevertFollowsThePowerOff) {
+    const Script revert = {.started = [] { QEVRequestRevert(7); }};
+    EXPECT_EQ(Run(revert, ""), 0);
+    EXPECT_EQ(Events().back(), "revert to 7");
+    EXPECT_THAT(Machine(), HasSubstr("cleanShutdown = \"FALSE\""));
+
+    revertResult = 1;
+    EXPECT_EQ(Run(revert, "coreDumpOnPanic = \"FALSE\"\n"), 255);
+    EXPECT_THAT(Stderr(), HasSubstr("Revert to snapshot 7 failed."));
+}
+
+TEST_F(RunLoopTest, AModuleCanKeepTheGuestFromStarting) {
+    const Script noStart = {.powerOn = [] {
+        theCurrentVM->runState = VM_NO_START;
+        return true;
+    }};
+    EXPECT_EQ(Run(noStart, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "last off", "off"));
+}
+
+TEST_F(RunLoopTest, RequestsBeforeTheMachineRuns) {
+    const Script early = {.powerOn = [] {
+        QEVRequestPowerOn();
+        Require(!QEVRequestReset());
+        Require(!QEV_SoftHalt(nullptr, nullptr));
+        QEVRequestPowerOff();
+        return true;
+    }};
+    EXPECT_EQ(Run(early, ""), 1);
+    EXPECT_THAT(Events(), ElementsAre("on"));
+    EXPECT_THAT(Lines(), Contains("W115: Ignoring power on request (already powered on)."));
+    EXPECT_THAT(Lines(), Contains("W115: VM reset: The virtual machine is not initialized yet."));
+    EXPECT_THAT(Lines(), Contains("W115: QEV: attempted to do a soft halt while not in the correct "
+                                  "state. Ignored..."));
+}
+
+TEST_F(RunLoopTest, Signals) {
+    const Script signals = {.started = [] {
+        raise(SIGINT);
+        raise(SIGTERM);
+    }};
+    EXPECT_EQ(Run(signals, "signal.powerOffOnTERM = \"TRUE\"\n"), 0);
+    EXPECT_THAT(Lines(), Contains("W115: Interrupt ignored."));
+    EXPECT_THAT(Lines(), Contains("W115: SIG: Powering off on a SIGTERM"));
+    EXPECT_EQ(Events().back(), "off");
+
+    // Nobody asked for it.
+    EXPECT_EQ(Run(signals, ""), -SIGTERM);
+}
+
+TEST_F(RunLoopTest, ReportsEachModulesTime) {
+    EXPECT_EQ(Run({.started = RequestPowerOff}, "poweron.timing = \"TRUE\"\n"), 0);
+    const std::vector<std::string> lines = Lines();
+    const auto isTime = [](const std::string& line) {
+        return line.starts_with("W115: PowerOn: ") && line.ends_with(" us");
+    };
+    EXPECT_EQ(std::ranges::count_if(lines, isTime),
+              static_cast<ptrdiff_t>(std::size(moduleRows::kPowerOn)));
+}
+
+}  // namespace
