@@ -90,6 +90,12 @@ SSL_CTX* NewContext() {
                                        SSL_OP_SINGLE_DH_USE | SSL_OP_SINGLE_ECDH_USE |
                                        SSL_OP_NO_COMPRESSION | SSL_OP_NO_TICKET |
                                        SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS);
+    constexpr uint64_t kOldProtocolsOff = SSL_OP_NO_SSLv3 | SSL_OP_NO_TLSv1 | SSL_OP_NO_TLSv1_1;
+    if ((ProtocolOptions() & kOldProtocolsOff) != kOldProtocolsOff) {
+        // Otherwise the host's settings for the library forbid what the preferences allow.
+        SSL_CTX_ctrlFn(context, SSL_CTRL_SET_MIN_PROTO_VERSION, 0, nullptr);
+        SSL_CTX_set_security_levelFn(context, 0);
+    }
     SSL_CTX_ctrlFn(context, SSL_CTRL_MODE, SSL_MODE_AUTO_RETRY, nullptr);
     SSL_CTX_ctrlFn(context, SSL_CTRL_SET_SESS_CACHE_MODE, SSL_SESS_CACHE_OFF, nullptr);
     SSL_CTX_set_quiet_shutdownFn(context, 1);
