@@ -9,6 +9,7 @@
 #include "lib/panic/panic.h"
 #include "qev/main/deviceCalls.h"
 #include "qev/main/deviceInt.h"
+#include "qev/main/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/zoradClass.h"
 
@@ -109,6 +110,9 @@ void Device_DefaultPowerOffNoFree(Device* device) {
     }
     if (device->zoradClass != nullptr) {
         device->zoradClass->detach(device);
+    }
+    if (device->registration->remoteConnection != nullptr) {
+        RemoteDevice_ForgetDevice(device->registration->remoteConnection);
     }
     Device_UnregisterCheckpoint(device);
     if (device->ops->connect != nullptr) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 #include "lib/dict/dictionary.h"
@@ -68,6 +69,10 @@ void VUsb_HotAddDevice(const std::string& name, DictionaryPtr settings, bool cle
 void VUsb_HotRemoveDevice(const std::string& name, HotPlugDoneFn done, void* data);
 bool VUsb_IsDeviceName(const std::string& name);
 bool VUsb_IsPresent();  // the machine has the first USB controller
+
+// Messages of a remote USB device's client: 0, or an error for the client.
+int RemoteUSB_HandleDescription(Device* device, uint32_t argument, std::span<const uint8_t> data);
+int RemoteUSB_HandleReconnect(Device* device, uint32_t argument, std::span<const uint8_t> data);
 
 // Forgets what the adapter was to do after a migration. Any thread.
 void QEVZoradClassEthernet_SetMigrateConnect(int adapter, int value);
