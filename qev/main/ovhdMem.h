@@ -63,7 +63,7 @@ uint32_t OvhdMem_GetPagesReserved(int category);
 // Change a reservation and tell the host's virtualization layer the difference.
 void OvhdMem_SetPagesReserved(int category, uint32_t pages);
 void OvhdMem_AddPagesReserved(int category, uint32_t pages);
-// The reservation that the machine is admitted with.
+// The kind and the reservation that the machine is admitted with.
 void OvhdMem_SetInitialReservation(int category, OvhdMemKind kind, uint32_t pages);
 
 // ---- Sums ----

@@ -30,11 +30,11 @@
 using OvhdMemSettings = std::map<std::string, std::string>;  // "capacityMB" to "20480"
 
 // `device` tells the sets apart; one replaces what was added for the same device. The model sees a
-// change that isn't published with the next one that is.
-enum class OvhdMemPublish { No, Yes };
-void OvhdMem_AddDiskConfig(const void* device, OvhdMemSettings settings, OvhdMemPublish);
-void OvhdMem_AddNvdimmConfig(const void* device, OvhdMemSettings settings, OvhdMemPublish);
-void OvhdMem_RemoveDiskConfig(const void* device);  // published at once
+// change that is for later with the next one that isn't.
+enum class OvhdMemEffect { Later, Now };
+void OvhdMem_AddDiskConfig(const void* device, OvhdMemSettings settings, OvhdMemEffect);
+void OvhdMem_AddNvdimmConfig(const void* device, OvhdMemSettings settings, OvhdMemEffect);
+void OvhdMem_RemoveDiskConfig(const void* device);  // now
 
 // Every key and value as the model sees them, for the management clients.
 std::vector<std::pair<std::string, std::string>> OvhdMemGetFields();

@@ -8,6 +8,7 @@
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vcpuProgress.h"
+#include "vmcore/qev/main/vprobe.h"
 
 PENDING uint32_t MainMem_GetSizeMB() {
     return static_cast<uint32_t>(ConfigDB_GetInt32(32, "memsize"));
@@ -23,6 +24,9 @@ PENDING MXUserRecLock* physMemLock = nullptr;
 PENDING bool MemServices_Request(MemServicesKind, uint32_t, bool) { return false; }
 PENDING bool MonitorControl_IsSet(MonitorControlFlag) { return false; }
 PENDING uint64_t VCPUProgress_GetCycles(int) { return 0; }
+
+PENDING std::atomic<uint32_t> vprobeExecMask = 0;
+PENDING void VProbe_FireStatic4(VProbeStatic, uint64_t, uint64_t, uint64_t, uint64_t) {}
 
 PENDING bool HV_HostSupported() { return false; }
 PENDING bool HV_HostEnabled() { return false; }

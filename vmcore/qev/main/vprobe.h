@@ -1,0 +1,18 @@
+// Instrumentation scripts that users load into the running machine: the points at which the process
+// fires their probes. Any thread.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+// 0: no probe can fire. Look here first; firing costs more.
+extern std::atomic<uint32_t> vprobeExecMask;
+
+// By number among the probes with a name.
+enum VProbeStatic : int {
+    VPROBE_OVHDMEM_ALLOC_PAGES = 94,
+    VPROBE_OVHDMEM_FREE_PAGES = 95,
+};
+
+void VProbe_FireStatic4(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third,
+                        uint64_t fourth);
