@@ -92,6 +92,8 @@ extern MemSchedInfo* memschedInfo;  // null until "MemSched" has powered on
 
 // Begins the sampling, once the machine's memory can be released. Main thread.
 void MemSched_StartSampling();
+// Takes one sample now, unless the machine is being saved. Any thread.
+void MemSchedSampleNow();
 // Changes "MemTrimRate" of the running machine. Any thread.
 void MemSched_SetTrimRate(int32_t rate);
 

@@ -1,8 +1,10 @@
 // Guest memory and what the memory scheduler asks of it: there is none, and nobody looks at what is
 // published.
 #include "lib/config/configDB.h"
+#include "qev/main/hwversionQEV.h"
 #include "qev/main/memoryCalls.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/monitorControl.h"
@@ -14,6 +16,7 @@ PENDING uint32_t MainMem_GetSizeMB() {
     return static_cast<uint32_t>(ConfigDB_GetInt32(32, "memsize"));
 }
 PENDING std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string&, uint32_t) { return {}; }
+PENDING uint32_t HWVersionQEV_GetMaxMemoryMB() { return 8372224; }
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
 PENDING void CrashDetector_Put(bool) {}
@@ -23,6 +26,7 @@ PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 PENDING MXUserRecLock* physMemLock = nullptr;
 PENDING bool MemServices_Request(MemServicesKind, uint32_t, bool) { return false; }
 PENDING bool MonitorControl_IsSet(MonitorControlFlag) { return false; }
+PENDING void BusMem_LogBalloon() {}
 PENDING uint64_t VCPUProgress_GetCycles(int) { return 0; }
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;

@@ -1,0 +1,42 @@
+#include "vmcore/qev/main/crashDetector.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "lib/log/capturedLog.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/main/device.h"
+#include "qev/main/memoryCalls.h"
+#include "qev/main/vm.h"
+
+extern "C" const ModulePowerOnEntry powerOnRow176;  // "CrashDetector"
+
+namespace {
+std::string published;
+}
+
+void CrashDetector_Put(bool crashed) { published += crashed ? '1' : '0'; }
+
+namespace {
+
+TEST(CrashDetector, PublishesCrashesOfTheRunningMachine) {
+    VM vm;
+    theCurrentVM = &vm;
+    ASSERT_TRUE(powerOnRow176.powerOn());
+    CrashDetector_SetCrashed();
+    vm.devices->ops->reset(vm.devices);
+    EXPECT_EQ(published, "010");
+    DevicesPowerOffAll();
+    capturedLog.clear();
+    CrashDetector_SetCrashed();
+    EXPECT_EQ(published, "010");
+    EXPECT_EQ(capturedLog, "VM powering off. Crash detected, but ignored.\n");
+    theCurrentVM = nullptr;
+
+    capturedLog.clear();
+    CrashDetector_ReportSyntheticMSR(0x40000100, 0xfeed);
+    EXPECT_EQ(capturedLog, "WinBSOD: Synthetic MSR[0x40000100] 0xfeed\n");
+}
+
+}  // namespace
