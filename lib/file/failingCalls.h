@@ -137,8 +137,9 @@ int close(int fd) {  // the descriptor is gone also when it fails
     errno = fails ? error : errno;
     return fails ? -1 : result;
 }
-FAILING_CALL(fsync, , (int fd), (fd))
-FAILING_CALL(syncfs, noexcept, (int fd), (fd))
+// Tests don't crash the host, and needn't wait for its disks.
+int fsync(int) { return FailingCalls_Fails("fsync") ? -1 : 0; }
+int syncfs(int) noexcept { return FailingCalls_Fails("syncfs") ? -1 : 0; }
 FAILING_CALL(ftruncate, noexcept, (int fd, off_t length), (fd, length))
 FAILING_CALL(fstat, noexcept, (int fd, struct stat* status), (fd, status))
 FAILING_CALL(stat, noexcept, (const char* path, struct stat* status), (path, status))

@@ -98,7 +98,8 @@ enum class FileOverwrite { No, Yes };
 // From the position of one file to its end, to the position of the other.
 [[nodiscard]] bool File_CopyFromFdToFd(const FileIODescriptor& source,
                                        const FileIODescriptor& destination);
-// The copy belongs to its creator alone (mode 0600) and has a new time. A failure leaves none
+// A new file belongs to its creator alone (mode 0600); one that is replaced keeps its owner and
+// permissions, and its contents until the new ones are on the disk. A failure leaves nothing new
 // behind. A file is never copied over itself.
 [[nodiscard]] bool File_CopyFromFdToName(const FileIODescriptor& source,
                                          const std::string& destination, FileOverwrite overwrite);

@@ -20,9 +20,15 @@ using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 using Texts = std::vector<std::string>;
 
+// The mount table that the host shows; empty for its own.
+std::string mounts;
+
 class FileTest : public testing::Test {
   protected:
-    ~FileTest() override { Msg_Reset(false); }
+    ~FileTest() override {
+        mounts.clear();
+        Msg_Reset(false);
+    }
 
     std::string Path(const std::string& name) const { return directory_.Path(name); }
     std::string Put(const std::string& name, const std::string& text) const {
@@ -297,6 +303,22 @@ TEST_F(FileTest, TimesAndPermissions) {
     EXPECT_FALSE(File_IsSameFile(path, Path("d/b")));
 }
 
+TEST_F(FileTest, BlockDevices) {
+    const std::string top = std::filesystem::canonical(Path(""));
+    Put("disk/sub/file", "");
+    Put("bound/file", "");
+    Put("loop/file", "");
+    mounts = "rootfs / rootfs rw 0 0\n/dev/root / ext4 rw 0 0\n";
+    mounts += "/dev/old " + top + "/disk ext4 rw 0 0\n/dev/new " + top + "/disk ext4 rw 0 0\n";
+    mounts += top + "/disk/sub/ " + top + "/bound none rw,bind 0 0\n";
+    mounts += top + "/loop " + top + "/loop none rw,bind 0 0\n";
+    EXPECT_EQ(File_GetBlockDevice("/"), "/dev/root");
+    EXPECT_EQ(File_GetBlockDevice(top + "/other/new"), "/dev/root");
+    EXPECT_EQ(File_GetBlockDevice(top + "/disk/sub/file"), "/dev/new");
+    EXPECT_EQ(File_GetBlockDevice(top + "/bound/new/file"), "/dev/new");
+    EXPECT_EQ(File_GetBlockDevice(top + "/loop/file"), std::nullopt);
+}
+
 TEST_F(FileTest, FileSystems) {
     EXPECT_FALSE(File_IsRemote(Path("")));
     EXPECT_TRUE(File_IsRemote(Path("missing")));
@@ -313,3 +335,7 @@ TEST_F(FileTest, FileSystems) {
 }
 
 }  // namespace
+
+extern "C" FILE* setmntent(const char* path, const char* mode) noexcept {
+    return mounts.empty() ? fopen(path, mode) : fmemopen(mounts.data(), mounts.size(), mode);
+}
