@@ -107,8 +107,7 @@ bool DeleteContentsOf(const std::string& path, int extraFlags) {
 
 }  // namespace
 
-// ---- Tests
-// ---------------------------------------------------------------------------------------
+// ---- Tests --------------------------------------------------------------------------------------
 
 bool File_Exists(const std::string& path) {
     return FileIO_Access(path, FIO_ACCESS_EXISTS) == FIO_SUCCESS;
@@ -173,8 +172,7 @@ int File_GetData(const std::string& path, FileData* data) {
     return 0;
 }
 
-// ---- Deletion and renaming
-// -----------------------------------------------------------------------
+// ---- Deletion and renaming ----------------------------------------------------------------------
 
 int File_Delete(const std::string& path, FileLinks links) {
     std::optional<std::string> target;
@@ -232,8 +230,7 @@ bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
     return true;
 }
 
-// ---- Directories
-// ---------------------------------------------------------------------------------
+// ---- Directories --------------------------------------------------------------------------------
 
 bool File_CreateDirectory(const std::string& path, mode_t mode) {
     return Posix_Mkdir(path, mode) == 0;
@@ -311,8 +308,7 @@ std::optional<std::vector<std::string>> File_ListDirectory(const std::string& di
     return names;
 }
 
-// ---- Sizes, times, permissions
-// -------------------------------------------------------------------
+// ---- Sizes, times, permissions ------------------------------------------------------------------
 
 int64_t File_GetSize(const std::string& path) {
     FileIODescriptor file;

@@ -145,8 +145,7 @@ const char* FileIO_ErrorEnglish(FileIOResult result) {
     return strchr(FileIO_MsgError(result), ')') + 1;
 }
 
-// ---- Opening and closing
-// -------------------------------------------------------------------------
+// ---- Opening and closing ------------------------------------------------------------------------
 
 FileIOResult FileIO_Create(FileIODescriptor* file, const std::string& path, uint32_t flags,
                            FileIOAction action, mode_t mode) {
@@ -279,8 +278,7 @@ FILE* FileIO_OpenStream(const FileIODescriptor& file) {
     return stream;
 }
 
-// ---- Transfers at the position
-// -------------------------------------------------------------------
+// ---- Transfers at the position ------------------------------------------------------------------
 
 FileIOResult FileIO_Read(const FileIODescriptor& file, void* buffer, size_t length, size_t* moved) {
     VERIFY(length <= INT32_MAX);
@@ -309,8 +307,7 @@ FileIOResult FileIO_Sync(const FileIODescriptor& file) {
     return fsync(file.fd.Get()) == 0 ? FIO_SUCCESS : FIO_ERROR;
 }
 
-// ---- Sizes and times
-// -----------------------------------------------------------------------------
+// ---- Sizes and times ----------------------------------------------------------------------------
 
 bool FileIO_Truncate(const FileIODescriptor& file, int64_t length) {
     return ftruncate(file.fd.Get(), length) == 0;
@@ -376,8 +373,7 @@ int64_t FileIO_ProbeMaxFileSize(const FileIODescriptor& file) {
     return size;
 }
 
-// ---- Replacement
-// ---------------------------------------------------------------------------------
+// ---- Replacement --------------------------------------------------------------------------------
 
 std::optional<std::string> FileIO_AtomicTempPath(const std::string& path) {
     std::optional<std::string> full = File_FullPath(path);

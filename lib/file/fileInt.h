@@ -23,6 +23,8 @@ FileIOResult FileTransferAll(Move move, size_t length, FileIOResult atZero, size
             done += static_cast<size_t>(count);
         } else if (count == 0) {
             result = atZero;
+        } else if (errno == EINVAL && done > 0 && atZero == FIO_EOF) {
+            result = FIO_EOF;  // direct I/O: the file ended within a block
         } else if (errno != EINTR) {
             result = FileIO_ResultFromErrno(errno);
         }

@@ -152,8 +152,7 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
     return 0;
 }
 
-// ---- Looking through a lock directory
-// ------------------------------------------------------------
+// ---- Looking through a lock directory -----------------------------------------------------------
 
 // Who is choosing a number: the names of the entry directories, and for how many milliseconds they
 // have been there.
@@ -265,8 +264,7 @@ int FileLockScanner(const Scan& scan) {
     }
 }
 
-// ---- One attempt to take a lock
-// ------------------------------------------------------------------
+// ---- One attempt to take a lock -----------------------------------------------------------------
 
 class Attempt {
   public:
@@ -524,8 +522,7 @@ bool Finish(int error, int* errorOut, MsgList* messages) {
     return error == 0;
 }
 
-// ---- Removing what others have left
-// --------------------------------------------------------------
+// ---- Removing what others have left -------------------------------------------------------------
 
 // Deletes the members of a lock directory that `isStale` names, and the directory when it is empty
 // then.

@@ -48,8 +48,7 @@ void ForEachElement(std::string_view searchPath, Use use) {
 
 }  // namespace
 
-// ---- Texts
-// ---------------------------------------------------------------------------------------
+// ---- Texts --------------------------------------------------------------------------------------
 
 void File_SplitName(std::string_view path, std::string* directory, std::string* baseName) {
     const size_t name = path.rfind('/') + 1;  // 0 without a directory
@@ -151,8 +150,7 @@ std::optional<std::string> File_FindFileInSearchPath(const std::string& name,
     return found;
 }
 
-// ---- The host's paths
-// ----------------------------------------------------------------------------
+// ---- The host's paths ---------------------------------------------------------------------------
 
 std::optional<std::string> File_Cwd() {
     const HeapPtr<char> local(getcwd(nullptr, 0));

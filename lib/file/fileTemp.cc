@@ -21,8 +21,7 @@ constexpr char kProductPrefix[] = "zorvan";
 constexpr uint32_t kMaxAttempts = 0x3FFFFFFF;
 constexpr int kMaxSafeDirAttempts = 251;
 
-// ---- New entries
-// ---------------------------------------------------------------------------------
+// ---- New entries --------------------------------------------------------------------------------
 
 // Calls `create(path)`, which returns -1 when it fails, for names made of the prefix and a number:
 // odd ones for files, even ones for directories.
@@ -52,8 +51,7 @@ int MakeTempEntry(const char* kind, bool odd, const std::string& directory,
     return -1;
 }
 
-// ---- The safe directory
-// --------------------------------------------------------------------------
+// ---- The safe directory -------------------------------------------------------------------------
 
 // Creates the directory, or accepts one that nobody else can use or has slipped in.
 bool AcceptSafeDir(const std::string& path, uid_t user) {

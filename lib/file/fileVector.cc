@@ -34,8 +34,7 @@ constexpr size_t kMaxBuffers = 30;
 constexpr uint64_t kIdleNs = 1'000'000'000;
 constexpr int64_t kAtPosition = -1;  // in place of an offset
 
-// ---- The pool of aligned buffers
-// -----------------------------------------------------------------
+// ---- The pool of aligned buffers ----------------------------------------------------------------
 
 struct PoolBuffer {
     void* memory;
@@ -58,8 +57,7 @@ MXUserExclLock* PoolLock(const char* function, std::atomic<bool>* logged) {
     return lock;
 }
 
-// ---- Settings
-// ------------------------------------------------------------------------------------
+// ---- Settings -----------------------------------------------------------------------------------
 
 struct Options {
     bool coalesce;
@@ -88,8 +86,7 @@ const Options& GetOptions() {
     return options;
 }
 
-// ---- Transfers
-// -----------------------------------------------------------------------------------
+// ---- Transfers ----------------------------------------------------------------------------------
 
 enum class Direction { Read, Write };
 
@@ -191,6 +188,9 @@ FileIOResult MoveEntries(Direction direction, const FileIODescriptor& file,
         if (count < 0) {
             if (errno == EINTR) {
                 continue;
+            }
+            if (errno == EINVAL && within > 0 && direction == Direction::Read) {
+                return FIO_EOF;  // direct I/O: the file ended within a block
             }
             const bool refused = errno == EINVAL || errno == ENOMEM || errno == ENOSYS;
             if (!refused || entries.size() == 1) {

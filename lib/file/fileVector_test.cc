@@ -105,11 +105,11 @@ TEST_F(FileVectorTest, GoesThroughABufferWhereTheHostRefusesTheList) {
     for (const int refusedCall : {1, 2}) {
         SCOPED_TRACE(refusedCall);
         ASSERT_TRUE(FileIO_Truncate(file_, 0));
-        failingCalls = {.countdown = refusedCall, .error = EINVAL, .pieceSize = 1200};
+        failingCalls = {.countdown = refusedCall, .error = EINVAL, .pieceSize = 1000};
         EXPECT_EQ(FileIO_Pwritev(file_, source, 0, text.size()), FIO_SUCCESS);
         std::string read(3000, '\0');
         const std::vector<iovec> target = Split(&read, {1000, 1500, 500});
-        failingCalls = {.countdown = refusedCall, .error = EINVAL, .pieceSize = 1200};
+        failingCalls = {.countdown = refusedCall, .error = EINVAL, .pieceSize = 1000};
         EXPECT_EQ(FileIO_Preadv(file_, target, 0, read.size()), FIO_SUCCESS);
         EXPECT_TRUE(read == text);
     }
@@ -118,6 +118,40 @@ TEST_F(FileVectorTest, GoesThroughABufferWhereTheHostRefusesTheList) {
     EXPECT_EQ(FileIO_Pwritev(file_, source, 0, text.size(), &moved), FIO_ERROR);
     EXPECT_EQ(moved, 0u);
     EXPECT_EQ(FileIO_Pwrite(file_, text.data(), 1, UINT64_MAX), FIO_ERROR);
+}
+
+// Whole blocks in memory that isn't aligned.
+TEST_F(FileVectorTest, DirectTransfers) {
+    FileIODescriptor file;
+    if (FileIO_Open(&file, directory_.Path("disk"), FIO_READ | FIO_WRITE | FIO_DIRECT,
+                    FIO_ACT_OPEN) != FIO_SUCCESS) {
+        GTEST_SKIP() << "not on this file system";
+    }
+    constexpr size_t kSize = 3 << 20;  // more than the buffer holds
+    std::string text = Numbered(kSize);
+    std::string read(kSize, '\0');
+    const std::vector<size_t> sizes = {1000, 3097, kSize - 4097};
+    EXPECT_EQ(FileIO_Pwritev(file, Split(&text, sizes), 4096, kSize), FIO_SUCCESS);
+    EXPECT_EQ(FileIO_Seek(file, 4096, FIO_SEEK_BEGIN), 4096);
+    EXPECT_EQ(FileIO_Readv(file, Split(&read, sizes), kSize), FIO_SUCCESS);
+    EXPECT_TRUE(read == text);
+    read.assign(kSize, '\0');
+    EXPECT_EQ(FileIO_Preadv(file_, Split(&read, sizes), 4096, kSize), FIO_SUCCESS);
+    EXPECT_TRUE(read == text);
+
+    // The file ends within a block.
+    ASSERT_TRUE(FileIO_Truncate(file, 5000));
+    void* const block = FileIOAligned_PoolMalloc(8192);
+    const iovec halves[] = {{block, 4096}, {static_cast<char*>(block) + 4096, 4096}};
+    size_t moved;
+    EXPECT_EQ(FileIO_Preadv(file, halves, 0, 8192, &moved), FIO_EOF);
+    EXPECT_EQ(moved, 5000u);
+    EXPECT_EQ(FileIO_Preadv(file, Split(&read, sizes), 0, 8192, &moved), FIO_EOF);
+    EXPECT_EQ(moved, 5000u);
+    EXPECT_EQ(FileIO_Seek(file, 0, FIO_SEEK_BEGIN), 0);
+    EXPECT_EQ(FileIO_Read(file, block, 8192, &moved), FIO_EOF);
+    EXPECT_EQ(moved, 5000u);
+    EXPECT_TRUE(FileIOAligned_PoolFree(block));
 }
 
 TEST_F(FileVectorTest, TakesTheFirstBytesOfLongerLists) {

@@ -64,8 +64,7 @@ class FileTest : public testing::Test {
     const TestDirectory directory_;
 };
 
-// ---- Deletion
-// ------------------------------------------------------------------------------------
+// ---- Deletion -----------------------------------------------------------------------------------
 
 TEST_F(FileTest, DeletesWhatLinksLeadTo) {
     Put("real/file", "");
@@ -100,8 +99,7 @@ TEST_F(FileTest, DeletesTreesButNothingOutside) {
     EXPECT_FALSE(File_DeleteDirectoryTree(Path("outside/file")));
 }
 
-// ---- Directories
-// ---------------------------------------------------------------------------------
+// ---- Directories --------------------------------------------------------------------------------
 
 TEST_F(FileTest, CreatesDirectories) {
     Put("a/file", "");
@@ -133,8 +131,7 @@ TEST_F(FileTest, ListsDirectories) {
     EXPECT_FALSE(File_DirHoldsOnlySfFiles(Path("")));
 }
 
-// ---- Copying and moving
-// --------------------------------------------------------------------------
+// ---- Copying and moving -------------------------------------------------------------------------
 
 TEST_F(FileTest, CopyKeepsOldAndNewWhateverFails) {
     const std::string text(300000, 'x');
@@ -264,8 +261,7 @@ TEST_F(FileTest, ReplaceFileKeepsPermissions) {
     EXPECT_EQ(Tree(), Texts{"old=new"});
 }
 
-// ---- Attributes and file systems
-// -----------------------------------------------------------------
+// ---- Attributes and file systems ----------------------------------------------------------------
 
 TEST_F(FileTest, TimesAndPermissions) {
     const std::string path = Put("a", "12345");
