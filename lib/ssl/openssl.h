@@ -74,6 +74,9 @@ using CryptoLockingCallback = void(int mode, int index, const char* file, int li
 using CryptoAddLockCallback = int(int* counter, int amount, int type, const char* file, int line);
 using NewExIndex = int(long, void*, CRYPTO_EX_new*, CRYPTO_EX_dup*, CRYPTO_EX_free*);
 
+// Sources that saw one of the headers before this one would be warned of old functions.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 #define SSL_FUNCTION(name) extern OpenSSLFunction<decltype(::name)> name##Fn;
 #define CRYPTO_FUNCTION(name) extern OpenSSLFunction<decltype(::name)> name##Fn;
 #define ADAPTER(name, signature, ...) extern OpenSSLFunction<signature> name##Fn;
@@ -81,6 +84,7 @@ using NewExIndex = int(long, void*, CRYPTO_EX_new*, CRYPTO_EX_dup*, CRYPTO_EX_fr
 #undef SSL_FUNCTION
 #undef CRYPTO_FUNCTION
 #undef ADAPTER
+#pragma GCC diagnostic pop
 
 // Sets the variables. Looks for the libraries where the dynamic loader does, then beside the
 // program, then below `libraryDirectory`. Ends the process when they aren't found, are older than

@@ -71,6 +71,7 @@ uint64_t SSLCertErrorToProblem(int error, Position position) {
         case X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD:
         case X509_V_ERR_ERROR_IN_CRL_LAST_UPDATE_FIELD:
         case X509_V_ERR_ERROR_IN_CRL_NEXT_UPDATE_FIELD:
+        case X509_V_ERR_NO_ISSUER_PUBLIC_KEY:
         case X509_V_ERR_INVALID_CA:
         case X509_V_ERR_INVALID_PURPOSE:
         case X509_V_ERR_SUBJECT_ISSUER_MISMATCH:
@@ -95,6 +96,11 @@ uint64_t SSLCertErrorToProblem(int error, Position position) {
         case X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION:
         case X509_V_ERR_UNHANDLED_CRITICAL_CRL_EXTENSION:
             return pick(SSL_PROBLEM_LEAF_EXTENSION, SSL_PROBLEM_CHAIN_EXTENSION);
+        case X509_V_ERR_EE_KEY_TOO_SMALL:
+        case X509_V_ERR_CA_KEY_TOO_SMALL:
+            return SSL_PROBLEM_SHORT_KEY;
+        case X509_V_ERR_CA_MD_TOO_WEAK:
+            return SSL_PROBLEM_DIGEST;
         default:
             return SSL_PROBLEM_UNKNOWN;
     }
