@@ -160,7 +160,24 @@ std::optional<std::string> ReadReleaseFile(const char* path,
     return otherwise == Otherwise::WholeText ? std::optional(text) : std::nullopt;
 }
 
+// What the command below prints on these distributions, which it takes much longer for.
+std::optional<std::string> ReadDebianOsRelease() {
+    static const char kPath[] = "/etc/os-release";
+    const auto id = ReadReleaseFile(kPath, {"\nID="}, Otherwise::Nothing);
+    if (id != "debian " && id != "ubuntu ") {
+        return std::nullopt;
+    }
+    auto text = ReadReleaseFile(kPath, {"PRETTY_NAME="}, Otherwise::Nothing);
+    if (text) {
+        text->pop_back();  // the blank behind the value
+    }
+    return text;
+}
+
 std::optional<std::string> ReadDistribution() {
+    if (std::optional<std::string> text = ReadDebianOsRelease()) {
+        return text;
+    }
     if (std::optional<std::string> text = ReadFromLsbRelease()) {
         return text;
     }

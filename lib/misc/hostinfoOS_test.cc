@@ -103,6 +103,13 @@ TEST(HostinfoOS, ReadsReleaseFiles) {
     EXPECT_EQ(ShortName(), "Arch-64");
     EXPECT_EQ(Hostinfo_OSFullName(), "Linux 5.4.0-42-generic Arch Linux ");
 
+    lsbRelease = "not asked";
+    files = {{"/etc/os-release", "PRETTY_NAME=\"Ubuntu 22.04.3 LTS\"\nVERSION_ID=1\nID=ubuntu\n"}};
+    EXPECT_EQ(ShortName(), "ubuntu-64");
+    EXPECT_EQ(Hostinfo_OSFullName(), "Linux 5.4.0-42-generic Ubuntu 22.04.3 LTS");
+    lsbRelease = "";
+
+    files["/etc/os-release"] = "NAME=\"Arch\"\nPRETTY_NAME=\"Arch Linux\"\nID=arch\n";
     files["/etc/lsb-release"] =
         "DISTRIB_ID=Ubuntu\nDISTRIB_RELEASE=20.04\n"
         "DISTRIB_DESCRIPTION=\"Ubuntu 20.04 LTS\"\n";
