@@ -258,7 +258,7 @@ void EnterWorkingDirectory(const std::string& configDirectory) {
     }
     std::string directory = ConfigDB_GetPathName(".", "workingdirectory").value_or(".");
     if (!File_IsFullPath(directory)) {
-        directory = File_PathJoin(configDirectory, directory);
+        directory = directory == "." ? configDirectory : File_PathJoin(configDirectory, directory);
     }
     if (!Host_Chdir(directory)) {
         Msg_AppendAndPost(MsgSeverity::Error,

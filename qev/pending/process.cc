@@ -5,7 +5,6 @@
 #include "lib/string/strUtil.h"
 #include "qev/main/configDB.h"
 #include "qev/main/hostConfig.h"
-#include "qev/main/keyLocatorQEV.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/upgrade.h"
 #include "qev/main/vui.h"
@@ -22,10 +21,6 @@ PENDING void AIOMgr_Exit() {}
 PENDING bool OQE_UseVM(const std::string&) { return true; }
 PENDING void OQE_Exit() {}
 PENDING bool OQE_IsManagedVM() { return false; }
-
-PENDING bool KeyLocatorQEV_Init() { return true; }
-PENDING void KeyLocatorQEV_Exit() {}
-PENDING bool KeyLocatorQEV_LoadCache() { return true; }
 
 static std::optional<std::string> FindHostSetting(const char* key) {
     for (ConfigLayer layer : {ConfigLayer::Global, ConfigLayer::Host, ConfigLayer::Site}) {
