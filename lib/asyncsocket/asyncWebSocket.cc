@@ -228,16 +228,19 @@ void TakePayload(AsyncWebSocket* ws, void* to, size_t length) {
 // Answers the latest ping. One answer is on its way at a time, so that a peer that only asks can't
 // fill the memory.
 void SendPong(AsyncWebSocket* ws) {
-    if (!ws->pong || ws->pongSending || ws->closeSent || ws->state != AsyncSocketConnected) {
+    if (!ws->pongDue || ws->pongSending || ws->closeSent || ws->state != AsyncSocketConnected) {
         return;
     }
-    const std::vector<uint8_t> payload = *std::exchange(ws->pong, {});
     const auto sent = [](const void*, int, AsyncSocket* asock, void*) {
         WS(asock)->pongSending = false;
         SendPong(WS(asock));
     };
-    ws->pongSending = SendFrame(ws, Pong, payload.data(), static_cast<int>(payload.size()), sent,
-                                nullptr) == ASOCKERR_SUCCESS;
+    ws->pongDue = false;
+    ws->pongSending = true;  // `sent` may run at once
+    if (SendFrame(ws, Pong, ws->pong.data(), static_cast<int>(ws->pong.size()), sent, nullptr) !=
+        ASOCKERR_SUCCESS) {
+        ws->pongSending = false;
+    }
 }
 
 void ReceiveClose(AsyncWebSocket* ws, const uint8_t* payload, size_t length) {
@@ -276,7 +279,8 @@ bool TakeControlFrame(AsyncWebSocket* ws) {
     if (ws->opcode == CloseFrame) {
         ReceiveClose(ws, payload, length);
     } else if (ws->opcode == Ping) {
-        ws->pong.emplace(payload, payload + length);
+        ws->pong.assign(payload, payload + length);
+        ws->pongDue = true;
         SendPong(ws);
     }
     return true;

@@ -32,10 +32,11 @@ struct AsyncWebSocket : AsyncSocket {
     // The frame whose header was taken.
     bool inFrame = false;
     uint8_t opcode = 0;
-    uint64_t frameRemaining = 0;               // bytes of its payload
-    std::array<uint8_t, 4> maskKey = {};       // zeroes for a frame without one
-    unsigned maskPos = 0;                      // of the next byte in the key
-    std::optional<std::vector<uint8_t>> pong;  // payload of the latest ping, to be answered
+    uint64_t frameRemaining = 0;          // bytes of its payload
+    std::array<uint8_t, 4> maskKey = {};  // zeroes for a frame without one
+    unsigned maskPos = 0;                 // of the next byte in the key
+    std::string pong;                     // payload of the latest ping
+    bool pongDue = false;
     bool pongSending = false;
     // Random bytes for the masks of sent frames; those before maskPoolPos are used.
     std::array<uint8_t, 256> maskPool;
