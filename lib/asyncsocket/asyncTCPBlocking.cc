@@ -405,14 +405,20 @@ AsyncSocketError AsyncTCPSocketWaitForConnection(AsyncSocket* asock, int timeout
     if (sock->state != AsyncSocketListening) {
         return ASOCKERR_GENERIC;
     }
-    if (sock->listenAsock4 == nullptr) {
-        TakeOver accepts(sock, &AsyncTCPSocket::waitingForConnection);
-        return AcceptOne({{sock, POLLIN}}, timeoutMs);
+    const bool dual = sock->listenAsock4 != nullptr;
+    AsyncTCPSocket* const first = dual ? sock->listenAsock4 : sock;
+    std::vector<Waiting> listeners = {{first, POLLIN}};
+    if (dual) {
+        listeners.push_back({sock->listenAsock6, POLLIN});
     }
-    AsyncTCPSocket* const members[] = {sock->listenAsock4, sock->listenAsock6};
-    TakeOver accepts4(members[0], &AsyncTCPSocket::waitingForConnection);
-    TakeOver accepts6(members[1], &AsyncTCPSocket::waitingForConnection);
-    return AcceptOne({{members[0], POLLIN}, {members[1], POLLIN}}, timeoutMs);
+    TakeOver accepts(first, &AsyncTCPSocket::waitingForConnection);
+    TakeOver acceptsToo(listeners.back().sock, &AsyncTCPSocket::waitingForConnection);
+    const AsyncSocketError result = AcceptOne(listeners, timeoutMs);
+    if (!acceptsToo.GiveBack() || !accepts.GiveBack()) {
+        AsyncSocketLog(sock, LOG_LEVEL_WARNING, "failed to install listen accept callback!\n");
+        return ASOCKERR_POLL;
+    }
+    return result;
 }
 
 AsyncSocketError AsyncTCPSocketWaitForReadMultiple(AsyncSocket* const* asocks, int count,

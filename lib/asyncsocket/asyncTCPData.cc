@@ -379,8 +379,10 @@ void AsyncTCPSocketHandshake(AsyncTCPSocket* sock) {
         if (AsyncTCPSocketRearm(sock)) {
             return;
         }
-        AsyncSocketLog(sock, LOG_LEVEL_WARNING, "failed to reinstall ssl %s callback!\n",
-                       sock->handshakeStep == SSL_TryCompleteConnect ? "connect" : "accept");
+        AsyncSocketLog(sock, LOG_LEVEL_WARNING,
+                       sock->handshakeStep == SSL_TryCompleteConnect
+                           ? "failed to reinstall ssl connect callback!\n"
+                           : "failed to reinstall ssl accept callback!\n");
         outcome = -1;
     }
     sock->handshakeStep = nullptr;

@@ -287,22 +287,24 @@ AsyncSocketError CheckOption(AsyncSocket* asock, const char* name, int layer, in
     return ASOCKERR_SUCCESS;
 }
 
-// `verb` is "set" or "get", `participle` "set" or "got".
 AsyncSocketError OptionResult(AsyncTCPSocket* sock, const char* name, int layer, int option,
-                              int result, const char* verb, const char* participle) {
+                              int result, bool set) {
     if (result == 0) {
         AsyncSocketLog(sock, LOG_LEVEL_INFO,
-                       "%s: Option layer/level [%d], option/name [%d]: successfully %s OS option "
-                       "for TCP socket.\n",
-                       name, layer, option, participle);
+                       set ? "%s: Option layer/level [%d], option/name [%d]: successfully set OS "
+                             "option for TCP socket.\n"
+                           : "%s: Option layer/level [%d], option/name [%d]: successfully got OS "
+                             "option for TCP socket.\n",
+                       name, layer, option);
         return ASOCKERR_SUCCESS;
     }
     sock->genericErrno = errno;
     AsyncSocketLog(sock, LOG_LEVEL_WARNING,
-                   "%s: Option layer/level [%d], option/name [%d]: could not %s OS option for TCP "
-                   "socket; error [%d: %s].\n",
-                   name, layer, option, verb, sock->genericErrno,
-                   Err_ErrnoToString(sock->genericErrno));
+                   set ? "%s: Option layer/level [%d], option/name [%d]: could not set OS option "
+                         "for TCP socket; error [%d: %s].\n"
+                       : "%s: Option layer/level [%d], option/name [%d]: could not get OS option "
+                         "for TCP socket; error [%d: %s].\n",
+                   name, layer, option, sock->genericErrno, Err_ErrnoToString(sock->genericErrno));
     return ASOCKERR_GENERIC;
 }
 
@@ -324,7 +326,7 @@ AsyncSocketError SetOption(AsyncSocket* asock, int layer, int option, const void
         return offered;
     }
     return OptionResult(sock, name, layer, option,
-                        setsockopt(sock->fd, layer, option, value, length), "set", "set");
+                        setsockopt(sock->fd, layer, option, value, length), true);
 }
 
 AsyncSocketError GetOption(AsyncSocket* asock, int layer, int option, void* value,
@@ -349,7 +351,7 @@ AsyncSocketError GetOption(AsyncSocket* asock, int layer, int option, void* valu
         return offered;
     }
     return OptionResult(sock, name, layer, option,
-                        getsockopt(sock->fd, layer, option, value, length), "get", "got");
+                        getsockopt(sock->fd, layer, option, value, length), false);
 }
 
 // ---- The record ------------------------------------------------------------------------------

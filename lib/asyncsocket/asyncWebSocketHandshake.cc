@@ -156,7 +156,7 @@ const char* RefuseAnswer(AsyncWebSocket* ws) {
         ws->clientAnswerFn(ws, ws->httpBuf, ws->hookArg)) {
         return "refused by its user";
     }
-    ws->protocol = WebSocketChooseProtocol(protocol, ws->protocols);
+    ws->protocol = WebSocketChooseProtocol(protocol.value_or(""), ws->protocols);
     if (!ws->protocol) {
         return "protocol";
     }
@@ -327,7 +327,8 @@ AsyncSocketError AnswerUpgrade(AsyncWebSocket* ws, const WebSocketRequest& reque
     const auto header = [&](const char* name) { return WebSocketGetHeader(text, name); };
     ws->uri = request.target;
     ws->cookie = header("Cookie:");
-    ws->protocol = WebSocketChooseProtocol(header("Sec-WebSocket-Protocol:"), ws->protocols);
+    ws->protocol =
+        WebSocketChooseProtocol(header("Sec-WebSocket-Protocol:").value_or(""), ws->protocols);
     const std::string key = header("Sec-WebSocket-Key:").value_or("");
     if (strcasecmp(header("Upgrade:").value_or("").c_str(), "websocket") != 0 ||
         atoi(header("Sec-WebSocket-Version:").value_or("").c_str()) < 8 || !ws->protocol ||

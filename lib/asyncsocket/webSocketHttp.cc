@@ -124,10 +124,10 @@ std::optional<std::string> WebSocketGetHeader(std::string_view text, std::string
     return {};
 }
 
-std::optional<std::string> WebSocketChooseProtocol(const std::optional<std::string>& value,
+std::optional<std::string> WebSocketChooseProtocol(std::string_view value,
                                                    const std::vector<std::string>& protocols) {
     for (const std::string& protocol : protocols) {
-        for (std::string_view rest = value ? *value : ""; !rest.empty();) {
+        for (std::string_view rest = value; !rest.empty();) {
             const size_t comma = std::min(rest.find(','), rest.size());
             if (TrimBlanks(rest.substr(0, comma)) == protocol) {
                 return protocol;

@@ -30,7 +30,7 @@ std::optional<WebSocketProxy> WebSocketParseProxy(std::string_view proxy);
 std::optional<std::string> WebSocketGetHeader(std::string_view text, std::string_view name);
 
 // The first of the known protocols that the header value names.
-std::optional<std::string> WebSocketChooseProtocol(const std::optional<std::string>& value,
+std::optional<std::string> WebSocketChooseProtocol(std::string_view value,
                                                    const std::vector<std::string>& protocols);
 
 // What a server answers to a client's key.

@@ -71,7 +71,7 @@ TEST(WebSocketHttp, FindsHeadersAtLineStarts) {
 TEST(WebSocketHttp, ChoosesTheFirstKnownProtocol) {
     EXPECT_EQ("b", WebSocketChooseProtocol("a, b ,c", {"x", "b", "a"}));
     EXPECT_EQ(std::nullopt, WebSocketChooseProtocol("binary2", {"binary"}));
-    EXPECT_EQ(std::nullopt, WebSocketChooseProtocol({}, {"binary"}));
+    EXPECT_EQ(std::nullopt, WebSocketChooseProtocol("", {"binary"}));
 }
 
 TEST(WebSocketHttp, AnswersKeys) {  // the example of RFC 6455, section 1.3
