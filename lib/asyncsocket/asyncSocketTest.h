@@ -45,6 +45,9 @@ struct SocketOwner {
     ~SocketOwner() { Close(); }
 
     void Take(AsyncSocket* socket) {
+        if (asock != socket) {
+            Close();
+        }
         asock = socket;
         AsyncSocket_SetErrorFn(asock, Failed, this);
     }

@@ -71,6 +71,13 @@ struct Waiting {
     short events;
 };
 
+struct WaitSet {
+    std::vector<Waiting> waits;
+    // The sockets that the public call has locked, each once. A listener for both families is
+    // locked as a whole while its members wait.
+    std::vector<AsyncSocket*> locked;
+};
+
 short EventsOf(const AsyncTCPSocket* sock, AsyncSocketSide side) {
     if (side == AsyncSocketSide::Read) {
         return sock->readWantsWrite ? POLLOUT : POLLIN;
@@ -79,28 +86,25 @@ short EventsOf(const AsyncTCPSocket* sock, AsyncSocketSide side) {
 }
 
 // poll(2) over the sockets without their locks.
-int PollUnlocked(const std::vector<Waiting>& waits, std::vector<pollfd>* descriptors,
-                 int timeoutMs) {
-    for (const Waiting& wait : waits) {
+int PollUnlocked(const WaitSet& set, std::vector<pollfd>* descriptors, int timeoutMs) {
+    for (const Waiting& wait : set.waits) {
+        AsyncSocket_AddRef(wait.sock);
         wait.sock->fdWaiters++;
         descriptors->push_back({wait.sock->fd, wait.events, 0});
     }
-    for (const Waiting& wait : waits) {
-        AsyncSocket_AddRef(wait.sock);
-    }
-    for (const Waiting& wait : waits) {
-        if (wait.sock->pollParams.lock != nullptr) {
-            MXUser_ReleaseRecLock(wait.sock->pollParams.lock);
+    for (const AsyncSocket* asock : set.locked) {
+        if (asock->pollParams.lock != nullptr) {
+            MXUser_ReleaseRecLock(asock->pollParams.lock);
         }
     }
     const int ready = poll(descriptors->data(), descriptors->size(), timeoutMs);
     const int error = errno;
-    for (const Waiting& wait : waits) {
-        if (wait.sock->pollParams.lock != nullptr) {
-            MXUser_AcquireRecLock(wait.sock->pollParams.lock);
+    for (const AsyncSocket* asock : set.locked) {
+        if (asock->pollParams.lock != nullptr) {
+            MXUser_AcquireRecLock(asock->pollParams.lock);
         }
     }
-    for (const Waiting& wait : waits) {
+    for (const Waiting& wait : set.waits) {
         wait.sock->fdWaiters--;
     }
     errno = error;
@@ -108,13 +112,13 @@ int PollUnlocked(const std::vector<Waiting>& waits, std::vector<pollfd>* descrip
 }
 
 // Waits until one of the sockets is ready, and tells which.
-AsyncSocketError PollWork(const std::vector<Waiting>& waits, const Deadline& deadline,
-                          size_t* readyIndex) {
+AsyncSocketError PollWork(const WaitSet& set, const Deadline& deadline, size_t* readyIndex) {
+    const std::vector<Waiting>& waits = set.waits;
     const char* const name = "AsyncTCPSocketPollWork";
     AsyncTCPSocket* const first = waits.front().sock;
     for (;;) {
         std::vector<pollfd> descriptors;
-        const int ready = PollUnlocked(waits, &descriptors, deadline.LeftMs());
+        const int ready = PollUnlocked(set, &descriptors, deadline.LeftMs());
         const int error = errno;
         const bool closed = std::any_of(waits.begin(), waits.end(), [](const Waiting& wait) {
             return wait.sock->state == AsyncSocketClosed;
@@ -158,7 +162,7 @@ AsyncSocketError Wait(AsyncTCPSocket* sock, AsyncSocketSide side, const Deadline
         return ASOCKERR_SUCCESS;
     }
     size_t ignored;
-    return PollWork({{sock, EventsOf(sock, side)}}, deadline, &ignored);
+    return PollWork({{{sock, EventsOf(sock, side)}}, {sock}}, deadline, &ignored);
 }
 
 // ---- Blocking reads and writes ---------------------------------------------------------------
@@ -300,7 +304,7 @@ AsyncSocketError WriteOneMsg(AsyncTCPSocket* sock, int timeoutMs) {
 
 // ---- Connections -----------------------------------------------------------------------------
 
-AsyncSocketError AcceptOne(const std::vector<Waiting>& listeners, int timeoutMs) {
+AsyncSocketError AcceptOne(const WaitSet& listeners, int timeoutMs) {
     const Deadline deadline(timeoutMs);
     for (;;) {
         size_t ready;
@@ -308,7 +312,7 @@ AsyncSocketError AcceptOne(const std::vector<Waiting>& listeners, int timeoutMs)
         if (waited != ASOCKERR_SUCCESS) {
             return waited;
         }
-        AsyncTCPSocket* const listener = listeners[ready].sock;
+        AsyncTCPSocket* const listener = listeners.waits[ready].sock;
         const unsigned before = listener->accepted;
         const AsyncSocketError accepted = AsyncTCPSocketAccept(listener);
         if (listener->accepted != before) {
@@ -407,12 +411,12 @@ AsyncSocketError AsyncTCPSocketWaitForConnection(AsyncSocket* asock, int timeout
     }
     const bool dual = sock->listenAsock4 != nullptr;
     AsyncTCPSocket* const first = dual ? sock->listenAsock4 : sock;
-    std::vector<Waiting> listeners = {{first, POLLIN}};
+    WaitSet listeners = {{{first, POLLIN}}, {sock}};
     if (dual) {
-        listeners.push_back({sock->listenAsock6, POLLIN});
+        listeners.waits.push_back({sock->listenAsock6, POLLIN});
     }
     TakeOver accepts(first, &AsyncTCPSocket::waitingForConnection);
-    TakeOver acceptsToo(listeners.back().sock, &AsyncTCPSocket::waitingForConnection);
+    TakeOver acceptsToo(listeners.waits.back().sock, &AsyncTCPSocket::waitingForConnection);
     const AsyncSocketError result = AcceptOne(listeners, timeoutMs);
     if (!acceptsToo.GiveBack() || !accepts.GiveBack()) {
         AsyncSocketLog(sock, LOG_LEVEL_WARNING, "failed to install listen accept callback!\n");
@@ -423,7 +427,7 @@ AsyncSocketError AsyncTCPSocketWaitForConnection(AsyncSocket* asock, int timeout
 
 AsyncSocketError AsyncTCPSocketWaitForReadMultiple(AsyncSocket* const* asocks, int count,
                                                    int timeoutMs, int* readyIndex) {
-    std::vector<Waiting> waits;
+    WaitSet set = {{}, {asocks, asocks + count}};
     std::vector<int> places;
     for (int i = 0; i < count; i++) {
         AsyncTCPSocket* sock = TCP(asocks[i]);
@@ -436,17 +440,17 @@ AsyncSocketError AsyncTCPSocketWaitForReadMultiple(AsyncSocket* const* asocks, i
         }
         for (AsyncTCPSocket* each : {sock, sock->listenAsock4, sock->listenAsock6}) {
             if (each != nullptr && each->fd >= 0) {
-                waits.push_back({each, EventsOf(each, AsyncSocketSide::Read)});
+                set.waits.push_back({each, EventsOf(each, AsyncSocketSide::Read)});
                 places.push_back(i);
             }
         }
     }
-    if (waits.empty()) {
+    if (set.waits.empty()) {
         Warning("%s: Failed to find listener socket.\n", "AsyncTCPSocketPoll");
         return ASOCKERR_GENERIC;
     }
     size_t ready;
-    const AsyncSocketError result = PollWork(waits, Deadline(timeoutMs), &ready);
+    const AsyncSocketError result = PollWork(set, Deadline(timeoutMs), &ready);
     if (result == ASOCKERR_SUCCESS) {
         *readyIndex = places[ready];
     }

@@ -138,8 +138,10 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     EXPECT_EQ(-1, AsyncSocket_GetPort(client.asock));
     AsyncSocket_Close(listener);
 
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    const AsyncSocketPollParams poll = {.lock = lock.get()};
     AsyncSocket* both =
-        AsyncSocket_ListenLoopback(0, SocketOwner::Connected, &server, nullptr, nullptr);
+        AsyncSocket_ListenLoopback(0, SocketOwner::Connected, &server, &poll, nullptr);
     const auto port = static_cast<unsigned>(AsyncSocket_GetPort(both));
     SocketOwner other;
     other.asock =
@@ -147,6 +149,8 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     server.Close();
     EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_WaitForConnection(both, -1));
     EXPECT_NE(nullptr, server.asock);
+    EXPECT_FALSE(MXUser_IsCurThreadHoldingRecLock(lock.get()));
+    server.Close();
     AsyncSocket_Close(both);
 
     // A refusal is returned, also to who has no error handler yet.
