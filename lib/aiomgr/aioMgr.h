@@ -88,7 +88,10 @@ const char* AIOMgr_Err2String(AIOMgrError error);
 
 struct AIOHandle;
 
-// `bytes` is what was transferred, 0 when the request failed.
+// An access flag beside those of FileIOFlags: the file's ioctls run as root.
+inline constexpr uint32_t AIO_ROOT_IOCTL = 0x1000;
+
+// `bytes` is what was transferred. Of a failed request it may be less than was really moved.
 using AIOMgrCompletionFn = void (*)(void* clientData, uint32_t id, uint64_t bytes,
                                     AIOMgrError result);
 
@@ -164,8 +167,8 @@ int AIOMgr_GetFD(AIOHandle* handle);
 
 struct AIOMgrInterface;
 
-// Counted: each start has its end. The first one registers the manager "Simple"; the last end takes
-// every manager off, when no handle may be open any more. True.
+// On the main thread. Counted: each start has its end. The first one registers the manager
+// "Simple"; the last end takes every manager off, when no handle may be open any more. True.
 bool AIOMgr_Init();
 void AIOMgr_Exit();
 

@@ -1,5 +1,4 @@
 // Neighbours of the start-up and the power cycle within the process.
-#include "lib/aiomgr/aioMgr.h"
 #include "lib/misc/util.h"
 #include "lib/policy/oqe.h"
 #include "lib/string/strUtil.h"
@@ -14,9 +13,6 @@ PENDING bool VUINoConnection(bool) { return QEVVmdb_GetNumConnections("ui") == 0
 PENDING void VUIPublishConfig() { QEVVmdb_LoadConfig(); }
 
 PENDING bool Upgrade_IsPending() { return false; }
-
-PENDING bool AIOMgr_Init() { return true; }
-PENDING void AIOMgr_Exit() {}
 
 PENDING bool OQE_UseVM(const std::string&) { return true; }
 PENDING void OQE_Exit() {}

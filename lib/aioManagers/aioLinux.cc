@@ -1,0 +1,512 @@
+// A request's way: waiting -> in flight, in the kernel -> completed, collected by the watcher
+// thread -> its completion runs. One that the kernel has moved in part only goes around again with
+// the rest.
+#include "lib/aioManagers/aioLinux.h"
+
+#include <dlfcn.h>
+#include <linux/aio_abi.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "lib/aioManagers/keptRequest.h"
+#include "lib/aiomgr/aioFile.h"
+#include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/blockPool.h"
+#include "lib/misc/err.h"
+#include "lib/misc/ioVector.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/thread/vthread.h"
+
+namespace {
+
+constexpr size_t kMaxInFlight = 200;
+constexpr long kMaxCollected = 10;        // by one call
+constexpr long kCollectNs = 100'000'000;  // how soon the watcher sees that it is to stop
+constexpr long kRetryNs = 1'000'000;      // while requests wait for the kernel to take them
+constexpr uint32_t kPollFlags = PollFlagPeriodic | PollFlagRead;
+
+// The calls of the library return 0 or more, or a negative errno.
+struct AIOLibrary {
+    void* handle;
+    int (*setup)(int maxEvents, aio_context_t*);
+    int (*destroy)(aio_context_t);
+    int (*submit)(aio_context_t, long count, iocb**);
+    int (*getEvents)(aio_context_t, long min, long max, io_event*, timespec* timeout);
+};
+AIOLibrary library;  // handle is null while it isn't loaded
+
+struct LinuxFile : AIOFile {
+    std::atomic<int32_t> forceSync = 0;
+};
+
+struct Request {
+    LinuxFile& file;
+    const KeptRequest io;
+    const DirectBuffer bounce;  // null when the data lies in one aligned piece
+    uint8_t* const data;
+    uint64_t moved = 0;
+    AIOMgrError result = AIOMGR_SUCCESS;
+    iocb control = {};
+};
+
+// A completion that is running.
+struct Running {
+    const Request* request;
+    VThreadID thread;
+};
+
+struct Manager {
+    aio_context_t context = 0;
+    VThreadID watcher = 0;
+    std::atomic<bool> stop = false;
+    bool polling = false;
+    std::atomic<int32_t> asyncOperations = 0;
+    std::atomic<int32_t> syncOperations = 0;
+    const std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("aioLinuxLock", 0xff000000)};
+    // For the poll loop, and for threads that wait.
+    const std::unique_ptr<MXUserEvent> completionsAvailable{
+        MXUser_CreateEvent("aioLinuxCompletedOps", 0xff000000)};
+    const std::unique_ptr<MXUserCondVar> progress{MXUser_CreateCondVarExclLock(lock.get())};
+
+    // Guarded by the lock:
+    std::deque<Request*> waiting;    // oldest first
+    std::vector<Request*> inFlight;  // in any order
+    std::deque<Request*> completed;  // as they were collected
+    std::vector<Running> running;
+};
+std::unique_ptr<Manager> manager;  // null while it isn't started
+
+bool registered;
+BlockPool requests;
+std::vector<LinuxFile*> files;  // open ones, guarded by the manager's lock
+
+// ---- Requests -----------------------------------------------------------------------------------
+
+Request* MakeRequest(LinuxFile& file, const AIORequest& io) {
+    const bool direct = io.entries.size() == 1 &&
+                        IsDirectAligned(reinterpret_cast<uintptr_t>(io.entries[0].iov_base));
+    DirectBuffer bounce = direct ? nullptr : AllocateDirectBuffer(io.size);
+    if (bounce != nullptr && io.write) {
+        IOV_GatherToBuffer(io.entries, bounce.get(), io.size);
+    }
+    uint8_t* const data = direct ? static_cast<uint8_t*>(io.entries[0].iov_base) : bounce.get();
+    return new (BlockPool_Alloc(&requests))
+        Request{.file = file, .io = KeptRequest(io), .bounce = std::move(bounce), .data = data};
+}
+
+void Complete(Request* request) {
+    const KeptRequest& io = request->io;
+    const bool success = request->result == AIOMGR_SUCCESS;
+    if (success && !io.write && request->bounce != nullptr) {
+        IOV_ScatterFromBuffer(request->data, io.size, io.entries);
+    }
+    if (io.done != nullptr) {
+        io.done(io.clientData, io.id, success ? io.size : 0, request->result);
+    }
+    request->~Request();
+    BlockPool_Free(request);
+}
+
+AIOMgrError ResultOfErrno(int error) {
+    errno = error;
+    return AIOMgr_ErrorFromFileIO(FileIO_ResultFromErrno(error));
+}
+
+// Takes in what the kernel answered. False when the rest of the data is still to be moved.
+bool IsFinished(Request* request, int64_t answer) {
+    const KeptRequest& io = request->io;
+    const AIOMgrError atZero =
+        io.write ? AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL) : AIOMGR_END_OF_FILE;
+    if (answer > 0) {
+        request->moved += static_cast<uint64_t>(answer);
+        if (request->moved < io.size && IsDirectAligned(request->moved)) {
+            return false;
+        }
+        request->result = request->moved == io.size ? AIOMGR_SUCCESS : atZero;
+    } else if (answer == 0 || (answer == -EINVAL && request->moved > 0 && !io.write)) {
+        request->result = atZero;  // EINVAL: the file ended within a block
+    } else {
+        request->result = ResultOfErrno(static_cast<int>(-answer));
+    }
+    return true;
+}
+
+// ---- The lists; the lock is held ----------------------------------------------------------------
+
+void AddCompleted(Request* request) {
+    manager->completed.push_back(request);
+    MXUser_SignalEvent(manager->completionsAvailable.get());
+    MXUser_BroadcastCondVar(manager->progress.get());
+}
+
+void RemoveInFlight(Request* request) {
+    auto& inFlight = manager->inFlight;
+    const auto found = std::find(inFlight.begin(), inFlight.end(), request);
+    VERIFY(found != inFlight.end());
+    *found = inFlight.back();
+    inFlight.pop_back();
+}
+
+// Hands waiting requests to the kernel, without the lock. What it can't take now stays, and the
+// watcher tries again.
+void SubmitWaiting() {
+    auto& waiting = manager->waiting;
+    while (!waiting.empty() && manager->inFlight.size() < kMaxInFlight) {
+        Request* const request = waiting.front();
+        waiting.pop_front();
+        manager->inFlight.push_back(request);
+        MXUser_ReleaseExclLock(manager->lock.get());
+
+        const KeptRequest& io = request->io;
+        request->control = {
+            .aio_data = reinterpret_cast<uintptr_t>(request),
+            .aio_lio_opcode = io.write ? uint16_t{IOCB_CMD_PWRITE} : uint16_t{IOCB_CMD_PREAD},
+            .aio_fildes = static_cast<uint32_t>(request->file.file.fd.Get()),
+            .aio_buf = reinterpret_cast<uintptr_t>(request->data + request->moved),
+            .aio_nbytes = io.size - request->moved,
+            .aio_offset = static_cast<int64_t>(io.offset + request->moved),
+        };
+        iocb* control = &request->control;
+        const int answer = library.submit(manager->context, 1, &control);
+
+        MXUser_AcquireExclLock(manager->lock.get());
+        if (answer == 1) {
+            continue;  // the request may be gone already
+        }
+        RemoveInFlight(request);
+        if (answer == 0 || answer == -EAGAIN || answer == -EINTR) {
+            waiting.push_front(request);
+            return;
+        }
+        request->result = ResultOfErrno(-answer);
+        AddCompleted(request);
+    }
+}
+
+// Runs the oldest completion that matches, without the lock.
+template <typename Condition>
+bool RunCompletion(Condition matches) {
+    auto& completed = manager->completed;
+    const auto found = std::find_if(completed.begin(), completed.end(), matches);
+    if (found == completed.end()) {
+        return false;
+    }
+    Request* const request = *found;
+    completed.erase(found);
+    manager->running.push_back({request, VThread_CurID()});
+    MXUser_ReleaseExclLock(manager->lock.get());
+    Complete(request);
+    MXUser_AcquireExclLock(manager->lock.get());
+    std::erase_if(manager->running, [=](const Running& r) { return r.request == request; });
+    MXUser_BroadcastCondVar(manager->progress.get());
+    return true;
+}
+
+// ---- The watcher thread and the poll loop -------------------------------------------------------
+
+void Watch(void*) {
+    VThread_SetSchedPriority(ConfigDB_GetInt32(-10, "aioMgr.threadPriority"));
+    bool retry = false;
+    while (!manager->stop) {
+        io_event events[kMaxCollected];
+        timespec timeout = {0, retry ? kRetryNs : kCollectNs};
+        const int count = library.getEvents(manager->context, 1, kMaxCollected, events, &timeout);
+        VERIFY(count >= 0 || count == -EINTR);
+
+        const ExclLockScope scope(manager->lock.get());
+        for (int i = 0; i < count; i++) {
+            auto* const request = reinterpret_cast<Request*>(events[i].data);
+            RemoveInFlight(request);
+            if (IsFinished(request, events[i].res)) {
+                AddCompleted(request);
+            } else {
+                manager->waiting.push_front(request);
+            }
+        }
+        SubmitWaiting();
+        retry = !manager->waiting.empty();
+    }
+}
+
+// Runs what is completed by now; what comes meanwhile has its turn in the next pass.
+void RunCompletions(void*) {
+    // First, since a completion that comes from here on signals again.
+    (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
+    const ExclLockScope scope(manager->lock.get());
+    for (size_t left = manager->completed.size(); left > 0; left--) {
+        RunCompletion([](const Request*) { return true; });
+    }
+    if (!manager->completed.empty()) {
+        MXUser_SignalEvent(manager->completionsAvailable.get());
+    }
+}
+
+// ---- The manager's calls ------------------------------------------------------------------------
+
+AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction action,
+                 AIOHandle** handle) {
+    if (manager == nullptr) {
+        return AIOMgr_ErrorFromErrno(EINVAL);
+    }
+    const uint32_t flags = accessFlags | FIO_DIRECT;
+    auto file = std::make_unique<LinuxFile>();
+    file->accessFlags = accessFlags;
+    const FileIOResult status = FileIO_Open(&file->file, path, flags, action);
+    if (status != FIO_SUCCESS) {
+        const AIOMgrError result = AIOMgr_ErrorFromFileIO(status);
+        Log("AIOLNX: Failed to open '%s' : %s (%lx) (%#x)\n", path.c_str(),
+            AIOMgr_Err2String(result), uint64_t{result}, flags);
+        return result;
+    }
+    const ExclLockScope scope(manager->lock.get());
+    files.push_back(file.get());
+    *handle = file.release();
+    return AIOMGR_SUCCESS;
+}
+
+bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
+    if (manager == nullptr) {
+        return false;
+    }
+    const auto matches = [&](const Request* request) {
+        return &request->file == handle &&
+               (ids.empty() || std::find(ids.begin(), ids.end(), request->io.id) != ids.end());
+    };
+    const VThreadID self = VThread_CurID();
+    const ExclLockScope scope(manager->lock.get());
+    const auto& running = manager->running;
+    // Completions that wait don't wait for each other.
+    const bool inCompletion = std::any_of(running.begin(), running.end(),
+                                          [=](const Running& r) { return r.thread == self; });
+    const auto isUnderWay = [&] {
+        return std::any_of(manager->inFlight.begin(), manager->inFlight.end(), matches) ||
+               std::any_of(manager->waiting.begin(), manager->waiting.end(), matches) ||
+               (!inCompletion && std::any_of(running.begin(), running.end(),
+                                             [&](const Running& r) { return matches(r.request); }));
+    };
+    bool waited = false;
+    while (true) {
+        if (!RunCompletion(matches)) {
+            if (!isUnderWay()) {
+                return waited;
+            }
+            MXUser_WaitCondVarExclLock(manager->lock.get(), manager->progress.get());
+        }
+        waited = true;
+    }
+}
+
+AIOMgrError Close(AIOHandle* handle) {
+    Wait(handle, {});
+    const std::unique_ptr<LinuxFile> file(static_cast<LinuxFile*>(handle));
+    {
+        const ExclLockScope scope(manager == nullptr ? nullptr : manager->lock.get());
+        std::erase(files, file.get());
+    }
+    return AIOMgr_ErrorFromFileIO(FileIO_Close(&file->file));
+}
+
+// On the calling thread.
+AIOMgrError Transfer(Request* request) {
+    const KeptRequest& io = request->io;
+    const FileIODescriptor& file = request->file.file;
+    request->result =
+        AIOMgr_ErrorFromFileIO(io.write ? FileIO_Pwrite(file, request->data, io.size, io.offset)
+                                        : FileIO_Pread(file, request->data, io.size, io.offset));
+    const AIOMgrError result = request->result;
+    Complete(request);
+    return io.done != nullptr ? AIOMGR_PENDING : result;
+}
+
+AIOMgrError Queue(AIOHandle* handle, const AIORequest& io) {
+    auto& file = *static_cast<LinuxFile*>(handle);
+    if (!IsDirectAligned(io.offset | io.size) || !Hold(io.entries, io.size)) {
+        return AIOMgr_ErrorFromErrno(EINVAL);
+    }
+    Request* const request = MakeRequest(file, io);
+    if (manager == nullptr) {
+        return Transfer(request);
+    }
+    if (io.done == nullptr || file.forceSync > 0) {
+        manager->syncOperations++;
+        return Transfer(request);
+    }
+    manager->asyncOperations++;
+    const ExclLockScope scope(manager->lock.get());
+    manager->waiting.push_back(request);
+    SubmitWaiting();
+    return AIOMGR_PENDING;
+}
+
+AIOMgrError Ioctl(AIOHandle* handle, uint64_t request, void* argument, uint32_t id,
+                  AIOMgrCompletionFn done, void* clientData) {
+    const AIOMgrError result =
+        AIOFile_Ioctl(static_cast<LinuxFile*>(handle)->file, request, argument);
+    if (done == nullptr) {
+        return result;
+    }
+    done(clientData, id, 0, result);
+    return AIOMGR_PENDING;
+}
+
+void ForceSyncMode(AIOHandle* handle, bool on) {
+    static_cast<LinuxFile*>(handle)->forceSync += on ? 1 : -1;
+    if (on) {
+        Wait(handle, {});
+    }
+}
+
+// Direct I/O bypasses the host's cache, but neither the disk's own nor the file's metadata.
+AIOMgrError Sync(AIOHandle* handle) {
+    return fdatasync(static_cast<LinuxFile*>(handle)->file.fd.Get()) == 0
+               ? AIOMGR_SUCCESS
+               : AIOMgr_ErrorFromErrno(errno);
+}
+
+// ---- Start and end ------------------------------------------------------------------------------
+
+// Also of a start that failed on its way.
+void TearDown() {
+    if (manager->watcher != 0) {
+        manager->stop = true;
+        VThread_DestroyThread(manager->watcher);
+    }
+    if (manager->polling) {
+        Poll_CallbackRemove(PollMaskMain, kPollFlags, RunCompletions, nullptr, PollDevice);
+    }
+    library.destroy(manager->context);
+    manager.reset();
+}
+
+bool Start() {
+    FileIO_OptionsInit();
+    BlockPool_Init(&requests, sizeof(Request));
+    auto started = std::make_unique<Manager>();
+    const int answer = library.setup(kMaxInFlight, &started->context);
+    if (answer < 0) {
+        Log("AIOLNX: Failed to set up io context: %d\n", -answer);
+        return false;
+    }
+    manager = std::move(started);
+    manager->polling = Poll_Callback(PollMaskMain, kPollFlags, RunCompletions, nullptr, PollDevice,
+                                     MXUser_GetEventWaitHandle(manager->completionsAvailable.get()),
+                                     nullptr) == PollSuccess;
+    if (!manager->polling) {
+        Log("AIOLNX: Failed to register poll callback.\n");
+    } else if (VThread_CreateThread(Watch, nullptr, "WT", &manager->watcher)) {
+        return true;
+    } else {
+        Log("AIOLNX: Failed to create watcher thread. %s\n", Err_LastErrnoString());
+    }
+    TearDown();
+    return false;
+}
+
+void Stop() {
+    if (manager == nullptr) {
+        return;
+    }
+    for (LinuxFile* file : std::vector(files)) {
+        Wait(file, {});
+    }
+    Log("AIOLNX: asyncOps=%d syncOps=%d bufferedOps=%d RMWs=%d\n", manager->asyncOperations.load(),
+        manager->syncOperations.load(), 0, 0);
+    TearDown();
+    BlockPool_Destroy(&requests);
+}
+
+void Exit() {
+    Stop();
+    registered = false;
+}
+
+bool LoadLibrary() {
+    if (library.handle != nullptr) {
+        return true;
+    }
+    void* const handle = dlopen("libaio.so.1", RTLD_LAZY);
+    if (handle == nullptr) {
+        Log("Couldn't init aioLinux: failed to dlopen libaio: %s\n", dlerror());
+        return false;
+    }
+    const auto find = [&](const char* name, auto* function) {
+        *function =
+            reinterpret_cast<std::remove_pointer_t<decltype(function)>>(dlsym(handle, name));
+        if (*function == nullptr) {
+            Log("Couldn't init aioLinux: Failed to find symbol %s : %s\n", name, dlerror());
+        }
+        return *function != nullptr;
+    };
+    if (!find("io_setup", &library.setup) || !find("io_destroy", &library.destroy) ||
+        !find("io_submit", &library.submit) || !find("io_getevents", &library.getEvents)) {
+        dlclose(handle);
+        return false;
+    }
+    library.handle = handle;
+    return true;
+}
+
+void PowerOff(Device*) { AIOLinux_Exit(); }
+
+}  // namespace
+
+bool AIOLinux_Init() {
+    if (!LoadLibrary()) {
+        return true;
+    }
+    if (!registered) {
+        registered = AIOMgr_AddMgr(&gLinuxAIOMgrInterface);
+    } else if (manager == nullptr) {
+        Start();
+    }
+    if (manager != nullptr) {
+        AIOMgr_EnableMgr(true, &gLinuxAIOMgrInterface);
+    }
+    return true;
+}
+
+void AIOLinux_Exit() {
+    if (registered) {
+        AIOMgr_EnableMgr(false, &gLinuxAIOMgrInterface);
+    }
+    Stop();
+    if (library.handle != nullptr) {
+        dlclose(library.handle);
+        library = {};
+    }
+}
+
+const AIOMgrInterface gLinuxAIOMgrInterface = {
+    .name = "Linux",
+    .init = Start,
+    .exit = Exit,
+    .open = Open,
+    .close = Close,
+    .queue = Queue,
+    .ioctl = Ioctl,
+    .wait = Wait,
+    .getSize = AIOFile_GetSize,
+    .truncate = AIOFile_Truncate,
+    .sync = Sync,
+    .isAsync = [](AIOHandle*) { return true; },
+    .forceSyncMode = ForceSyncMode,
+    .supportsFileSize = AIOFile_SupportsFileSize,
+    .getAllocSize = AIOFile_GetAllocSize,
+    .setAllocSize = nullptr,
+    .getAccessFlags = AIOFile_GetAccessFlags,
+    .getFD = nullptr,
+};
+
+POWERON_ROW(66, "AIOLinux", AIOLinux_Init, PowerOff);
