@@ -241,9 +241,8 @@ int Connect(const Connection& connection, std::string_view payload) {
     if (connection->device != nullptr) {
         return REMOTE_NOT_SUPPORTED;
     }
-    // The last byte is the end in any case.
-    const size_t limit = payload.empty() ? 0 : payload.size() - 1;
-    const std::string name(payload.data(), strnlen(payload.data(), limit));
+    payload.remove_suffix(payload.empty() ? 0 : 1);  // the end in any case
+    const std::string name(payload.substr(0, payload.find('\0')));
     Device* device = Device_Lookup(name);
     Log("REMDEV: Connecting device '%s' '%s'...\n",
         device == nullptr ? "NONE" : device->name.c_str(), name.c_str());
