@@ -103,7 +103,7 @@ long InitCrossGDT(VMMonCrossGDT* record) {
 
 long LockPage(VMMonPageLock* record) {
     constexpr int32_t kRefused = -10001;
-    if (LockedPages_Lock(record->page) != 0) {
+    if (!LockedPages_Lock(record->page)) {
         record->status = kRefused;
         return 0;
     }

@@ -19,6 +19,8 @@
 
 #include "lib/file/fileIO.h"
 #include "lib/misc/hostinfo.h"
+#include "lib/pollDefault/pollDefault.h"
+#include "lib/sig/sig.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "vmmon/guest.h"
@@ -114,6 +116,8 @@ class DeviceKVM : public testing::Test {
     }
     void SetUp() override {
         VThread_Init("test");
+        PollDefault_Init();
+        Sig_Init();
         Open(KVMKind::None);
     }
     void TearDown() override {
@@ -121,6 +125,8 @@ class DeviceKVM : public testing::Test {
         vmmonDeviceKVM.close(fd_);
         VMMonGuest_SetMonitor(nullptr);
         Msg_Reset(false);
+        Sig_Exit();
+        Poll_Exit();
     }
 
     long Ask(VMMonRequest number, uintptr_t argument = 0) {

@@ -3,12 +3,13 @@
 #include <sys/mman.h>
 
 #include <bit>
-#include <cerrno>
+#include <csetjmp>
 #include <map>
 #include <memory>
 #include <vector>
 
 #include "lib/lock/userLock.h"
+#include "lib/sig/sig.h"
 #include "vmmon/requests.h"
 
 namespace {
@@ -73,29 +74,28 @@ void Forget(State* state, uint64_t mpn) {
     }
 }
 
-// Brings the page in without a signal when that fails.
-int Populate(uint64_t address) {
-    void* const page = reinterpret_cast<void*>(address & ~(kPageSize - 1));
-    if (madvise(page, kPageSize, MADV_POPULATE_READ) == 0) {
-        return 0;
+// Brings the page in. A fault is an answer: the page isn't mapped, or its file has no room for it.
+bool Touch(uint64_t address) {
+    jmp_buf fault;
+    if (setjmp(fault) != 0) {
+        return false;
     }
-    if (errno == EINVAL) {  // a kernel before 5.14
-        static_cast<void>(*static_cast<const volatile char*>(page));
-        return 0;
-    }
-    return errno;
+    Sig_SetFaultJmpBuf(&fault);
+    static_cast<void>(*reinterpret_cast<const volatile char*>(address));
+    Sig_SetFaultJmpBuf(nullptr);
+    return true;
 }
 
 }  // namespace
 
-int LockedPages_Lock(uint64_t address) {
-    if (const int error = Populate(address); error != 0) {
-        return error;
+bool LockedPages_Lock(uint64_t address) {
+    if (!Touch(address)) {
+        return false;
     }
     State& state = GetState();
     ExclLockScope hold(state.lock.get());
     Record(&state, address >> kPageShift);
-    return 0;
+    return true;
 }
 
 void LockedPages_Unlock(uint64_t mpn) {

@@ -11,8 +11,8 @@
 inline constexpr int kPageShift = 12;
 inline constexpr uint64_t kPageSize = 1 << kPageShift;
 
-// 0, or the error number for a page that isn't mapped or that the host can't provide.
-[[nodiscard]] int LockedPages_Lock(uint64_t address);
+// False for a page that isn't mapped or that the host can't provide.
+[[nodiscard]] bool LockedPages_Lock(uint64_t address);
 void LockedPages_Unlock(uint64_t mpn);
 bool LockedPages_Contains(uint64_t mpn);
 // The lowest locked page above `mpn`; kVMMonNoMPN starts before the first and ends the walk.

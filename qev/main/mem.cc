@@ -137,9 +137,7 @@ void FreeRegion(const MemRegion& region) {
         VMMon_FreeContigPages(region.address, region.size / kPageSize);
         return;
     }
-    if ((region.flags & MEM_LOCK) != 0) {
-        UnlockPages(region, region.size / kPageSize);
-    }
+    UnlockPages(region, region.size / kPageSize);  // whoever has locked them
     UnmapFile(region);
 }
 
