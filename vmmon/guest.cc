@@ -1,5 +1,6 @@
 #include "vmmon/guest.h"
 
+#include <fcntl.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
@@ -56,7 +57,8 @@ bool AddVCPU(int kvm, VMMonGuest* machine) {
 
 // The order is KVM's: what all virtual CPUs share comes before the first of them.
 bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
-    machine->vm.Reset(ioctl(kvm, KVM_CREATE_VM, 0));
+    machine->kvm.Reset(fcntl(kvm, F_DUPFD_CLOEXEC, 0));
+    machine->vm.Reset(machine->kvm ? ioctl(kvm, KVM_CREATE_VM, 0) : -1);
     const int vm = machine->vm.Get();
     uint64_t identityMap = kIdentityMapAddress;
     kvm_pit_config pit = {.flags = KVM_PIT_SPEAKER_DUMMY};  // with port 0x61

@@ -29,6 +29,7 @@ struct VMMonVCPU {
 };
 
 struct VMMonGuest {
+    Descriptor kvm;  // for what KVM tells of the host
     Descriptor vm;
     std::vector<std::unique_ptr<VMMonVCPU>> vcpus;
 };
