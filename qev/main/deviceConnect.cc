@@ -29,7 +29,7 @@
 #include "qev/main/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/zoradClass.h"
-#include "vmcore/qev/main/virtualCPU.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "qev/main/managementHooks.h"
 #include "qev/main/vm.h"
 #include "qev/main/zoradClass.h"
-#include "vmcore/qev/main/virtualCPU.h"
+#include "vmcore/qev/main/monitorAction.h"
 
 namespace {
 

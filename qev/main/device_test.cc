@@ -9,7 +9,8 @@
 #include "qev/main/deviceCalls.h"
 #include "qev/main/machineTest.h"
 #include "qev/main/policyQEV.h"
-#include "vmcore/qev/main/virtualCPU.h"
+#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -12,7 +12,7 @@
 #include "qev/main/device.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/qev/main/monitorControl.h"
 
 namespace {
 

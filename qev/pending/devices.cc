@@ -8,7 +8,8 @@
 #include "qev/main/hwversionQEV.h"
 #include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/virtualCPU.h"
+#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
 PENDING void QEVVmdb_UnregisterConfigurableDevice(const std::string&) {}

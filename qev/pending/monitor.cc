@@ -4,6 +4,9 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/crossPage.h"
+#include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vmLoader.h"
 
 PENDING bool MonitorLoop_StartVCPU0() {
@@ -17,6 +20,7 @@ PENDING bool MonitorLoop_VCPUsRunning() { return false; }
 PENDING void MonitorLoop_StopVCPUs() {}
 PENDING void MonitorLoop_DestroyVCPUThreads() {}
 PENDING void MonitorLoop_Pause(bool) {}
+PENDING bool MonitorLoop_IsPaused() { return false; }
 PENDING void MonitorLoop_KickVCPUs(bool) {}
 PENDING void MonitorControl_SetLogVMSample(bool) {}
 PENDING void CptVmcore_SetMode(int) {}
@@ -26,3 +30,7 @@ PENDING bool VMLoader_LoadSection(const std::string&, std::string*) {
     LOG_PENDING_ONCE();
     return false;
 }
+
+PENDING VMCrossPage* Monitor_GetCrossPage(int) { return nullptr; }
+PENDING uint32_t SCB_GetHandle(const char*) { return 0; }
+PENDING uint64_t SCB_GetCallback(uint32_t) { return 0; }

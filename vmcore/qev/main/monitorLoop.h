@@ -14,11 +14,9 @@ void MonitorLoop_DestroyVCPUThreads();  // waits for their end
 
 // Stops the virtual CPUs between a call with true and one with false; counted. Any thread.
 void MonitorLoop_Pause(bool pause);
+bool MonitorLoop_IsPaused();  // they have stopped for it. Any thread.
 // The same, as a request to leave guest code at once.
 void MonitorLoop_KickVCPUs(bool kick);
-
-// Logs samples of what the virtual CPUs do.
-void MonitorControl_SetLogVMSample(bool on);
 
 // Tells the monitor about a checkpoint's step: a value of CheckpointMode. With the VM lock held.
 void CptVmcore_SetMode(int mode);

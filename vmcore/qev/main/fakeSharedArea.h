@@ -1,0 +1,98 @@
+// For tests: a shared area without a monitor's image. Included by one source of a test program.
+//
+// Variables come into being, zeroed, when they are first looked up, each on cache lines of its own
+// or, from a page on, on pages. A lookup with another size fails the test. Reservations only record
+// what was asked for. Powering on is only needed for the tables of pointers and to start afresh.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/vcpuLapic.h"
+#include "vmcore/qev/main/vcpuTimes.h"
+
+namespace fakeSharedArea {
+
+struct Variable {
+    std::unique_ptr<void, decltype(&free)> memory;
+    size_t size;
+};
+inline std::mutex mutex;
+inline std::map<std::tuple<int, int, std::string>, Variable> variables;
+inline std::vector<VCPUTimes*> times;
+inline std::vector<VCPULapic*> lapics;
+
+struct Reservation {
+    uint32_t size;
+    uint32_t alignment;
+};
+inline std::map<std::string, Reservation> reservations;
+
+// Every pointer into the area ends.
+inline void PowerOff() {
+    std::lock_guard guard(mutex);
+    vcpuTimesPtrs = nullptr;
+    lapicPtrs = nullptr;
+    variables.clear();
+    reservations.clear();
+}
+
+inline void PowerOn(int numVCPUs) {
+    PowerOff();
+    times.clear();
+    lapics.clear();
+    for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
+        times.push_back(SharedArea_GetInterVCPU<VCPUTimes>(vcpu, "vcpuTimes"));
+        lapics.push_back(SharedArea_GetInterVCPU<VCPULapic>(vcpu, "lapic"));
+    }
+    vcpuTimesPtrs = times.data();
+    lapicPtrs = lapics.data();
+}
+
+}  // namespace fakeSharedArea
+
+void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_t size,
+                        uint32_t* offset) {
+    using namespace fakeSharedArea;
+    std::lock_guard guard(mutex);
+    auto found = variables.find({which, copy, name});
+    if (found == variables.end()) {
+        const size_t alignment = size >= 4096 ? 4096 : 64;
+        const size_t bytes = (size + alignment - 1) / alignment * alignment;
+        void* memory = aligned_alloc(alignment, std::max(bytes, alignment));
+        memset(memory, 0, bytes);
+        found =
+            variables.emplace(std::tuple(which, copy, name), Variable{{memory, free}, size}).first;
+    }
+    EXPECT_EQ(found->second.size, size) << name;
+    if (offset != nullptr) {
+        *offset = 0;
+    }
+    return found->second.memory.get();
+}
+void* SharedArea_GetPerVM(const char* name, size_t size) {
+    return SharedArea_Lookup(SHARED_PER_VM_QEV, 0, name, size, nullptr);
+}
+void* SharedArea_GetInterVCPU(int vcpu, const char* name, size_t size) {
+    return SharedArea_Lookup(SHARED_INTER_VCPU_QEV, vcpu, name, size, nullptr);
+}
+void* SharedArea_GetPerVCPU(int vcpu, const char* name, size_t size) {
+    return SharedArea_Lookup(SHARED_PER_VCPU_QEV, vcpu, name, size, nullptr);
+}
+void SharedArea_ReserveAligned(const std::string& name, uint32_t size, uint32_t alignment) {
+    fakeSharedArea::reservations[name] = {size, alignment};
+}
+void SharedArea_Reserve(const std::string& name, uint32_t size) {
+    SharedArea_ReserveAligned(name, size, 64);
+}

@@ -1,0 +1,13 @@
+// The state of a virtual CPU's local APIC outside its register page: the shared variable "lapic",
+// found through lapicPtrs (sharedArea.h).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct VCPULapic {
+    uint8_t reserved0[68];
+    uint32_t regionIndex;  // of the memory region "LocalApic"; 0: none yet
+    uint8_t reserved72[320];
+};
+static_assert(offsetof(VCPULapic, regionIndex) == 68 && sizeof(VCPULapic) == 392);
