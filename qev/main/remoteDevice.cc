@@ -32,14 +32,17 @@
 
 #include "lib/asyncsocket/asyncSocket.h"
 #include "lib/config/configDB.h"
+#include "lib/connect/cnx.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
 #include "qev/main/deviceCalls.h"
 #include "qev/main/deviceInt.h"
+#include "qev/main/qev.h"
 #include "qev/main/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 
@@ -428,9 +431,54 @@ void ReceiveToken(const Connection& connection) {
     }
 }
 
+// --- The host's authentication daemon ---
+
+CnxConnection* daemonListener = nullptr;  // from the first power-on to the end of the process
+
+void RemoteDevice_AuthdHandoff(void*) {
+    if (!qevState.poweredOn) {
+        Log("REMDEV: Connection from authd while powered off\n");
+        Cnx_Accept(daemonListener, nullptr);
+        return;
+    }
+    const std::unique_ptr<CnxConnection> client = Cnx_NewConnection();
+    if (!Cnx_Accept(daemonListener, client.get())) {
+        Log("REMDEV: failed to complete async op for authd connection!\n");
+        return;
+    }
+    RemoteDevice_TakeClient(Cnx_GetPeerFD(client.get(), true), Cnx_IsSSL(client.get()),
+                            Cnx_GetPeerExtraInfo(client.get()));
+}
+
+bool ListenToDaemon() {
+    if (daemonListener != nullptr) {
+        return true;
+    }
+    const std::unique_ptr<CnxConnectParams> params = Cnx_NewConnectParams();
+    std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
+    Cnx_SetUnixSocketParams(params.get(), "remoteDevice", nullptr, nullptr, 0);
+    if (!Cnx_PrepareToListen(params.get(), connection.get()) ||
+        Poll_Callback(PollMaskMain, PollFlagRead | PollFlagPeriodic, RemoteDevice_AuthdHandoff,
+                      nullptr, PollDevice, Cnx_GetWaitFD(connection.get(), false),
+                      nullptr) != PollSuccess) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.remoteDev.cantInitializeRemoteAuthd)Unable to initialize remote device "
+            "authd connection.");
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.remoteDev.remDevMgr)Unable to initialize remote device "
+                          "manager.");
+        return false;
+    }
+    daemonListener = connection.release();
+    return true;
+}
+
 // --- The module ---
 
 bool RemoteDevice() {
+    if (!ListenToDaemon()) {
+        return false;
+    }
     if (!ConfigDB_GetBool(false, "remoteDevice.listener.enabled")) {
         return true;
     }

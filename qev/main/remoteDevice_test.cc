@@ -7,11 +7,13 @@
 #include <cstring>
 
 #include "lib/asyncsocket/asyncSocketTest.h"
+#include "lib/connect/cnx.h"
 #include "lib/misc/descriptor.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/main/configDB.h"
 #include "qev/main/device.h"
+#include "qev/main/qev.h"
 #include "qev/main/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 
@@ -113,7 +115,23 @@ class RemoteClients : public AsyncSocketTest {
     Device* floppy_;
 };
 
+// The daemon: a byte in the pipe for each client that it hands over.
+int daemonPipe[2];
+int handedOver = -1;
+
 }  // namespace
+
+int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
+bool Cnx_Accept(CnxConnection*, CnxConnection* client) {
+    char byte;
+    EXPECT_EQ(read(daemonPipe[0], &byte, 1), 1);
+    if (client == nullptr) {
+        close(handedOver);
+    }
+    return client != nullptr;
+}
+int Cnx_GetPeerFD(CnxConnection*, bool) { return handedOver; }
+std::string Cnx_GetPeerExtraInfo(const CnxConnection*) { return "token"; }
 
 TEST_F(RemoteClients, BackADevice) {
     const Descriptor client = Arrive();
@@ -221,24 +239,41 @@ TEST_F(RemoteClients, ProveThatTheDaemonKnowsThem) {
     EXPECT_EQ(Hear(Arrive("", true)), "closed");
 }
 
-TEST_F(RemoteClients, ReachTheListener) {
-    // A port that was free a moment ago.
-    AsyncSocketError error;
-    AsyncSocket* probe = AsyncSocket_ListenLoopback(
-        0, [](AsyncSocket*, void*) {}, nullptr, nullptr, &error);
-    ASSERT_NE(probe, nullptr);
-    const std::string port = std::to_string(AsyncSocket_GetPort(probe));
-    AsyncSocket_Close(probe);
+TEST_F(RemoteClients, ComeThroughTheDaemonOrThePort) {
+    ASSERT_EQ(pipe(daemonPipe), 0);
+    const Descriptor ends[] = {Descriptor(daemonPipe[0]), Descriptor(daemonPipe[1])};
     ConfigDB_SetFromString(ConfigLayer::NonPersistent, "remoteDevice.listener.enabled=TRUE",
                            ConfigReplace::Yes);
-    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "remoteDevice.listener.port=" + port,
-                           ConfigReplace::Yes);
-    ASSERT_TRUE(powerOnRow139.powerOn());
-    if (!TakeEvents().empty()) {
-        GTEST_SKIP() << "somebody else has taken the port";
-    }
+    AsyncSocketError error;
+    std::string port;
+    do {
+        // One that was free a moment ago; others may be quicker.
+        AsyncSocket* probe = AsyncSocket_ListenLoopback(
+            0, [](AsyncSocket*, void*) {}, nullptr, nullptr, &error);
+        ASSERT_NE(probe, nullptr);
+        port = std::to_string(AsyncSocket_GetPort(probe));
+        AsyncSocket_Close(probe);
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "remoteDevice.listener.port=" + port,
+                               ConfigReplace::Yes);
+        ASSERT_TRUE(powerOnRow139.powerOn());
+    } while (!TakeEvents().empty());
+
+    const auto handOver = [] {
+        int sockets[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, sockets), 0);
+        handedOver = sockets[0];
+        EXPECT_EQ(write(daemonPipe[1], "", 1), 1);
+        return Descriptor(sockets[1]);
+    };
+    qevState.poweredOn = false;
+    EXPECT_EQ(Hear(handOver()), "closed");
+    qevState.poweredOn = true;
+    const Descriptor client = handOver();
+    Tell(client, "token" + Connect("floppy0") + Encode(1, 0, ""));
+    EXPECT_THAT(TakeEvents(), testing::Contains("floppy0 off"));
+
     SocketOwner owner;
-    const std::string message = Connect("floppy0");
+    std::string message = Connect("floppy0");
     owner.Take(AsyncSocket_Connect(
         "127.0.0.1", static_cast<unsigned>(std::stoi(port)),
         [](AsyncSocket* asock, void* data) {
@@ -247,6 +282,7 @@ TEST_F(RemoteClients, ReachTheListener) {
                                        nullptr),
                       ASOCKERR_SUCCESS);
         },
-        const_cast<std::string*>(&message), nullptr, &error));
-    RunUntil([&] { return Device_IsConnected(floppy_); });
+        &message, nullptr, &error));
+    RunUntil([&] { return Device_IsConnected(floppy_) || !owner.errors.empty(); });
+    EXPECT_TRUE(Device_IsConnected(floppy_));
 }
