@@ -72,9 +72,11 @@ PENDING bool HWVersionQEV_ConfigGetBool(const std::string& option) {
         const char* option;
         int32_t firstVersion;
     } kOptions[] = {
-        {"pci.persistentSlots", 6},   {"uhci.pciSlot", 7},         {"cpuid.supportsMulticore", 7},
-        {"svga.notAlwaysPresent", 8}, {"numa.available", 8},       {"virtualHW.atLeast14", 14},
-        {"virtualHW.atLeast15", 15},  {"virtualHW.atLeast16", 16}, {"amd.viommu.supported", 17},
+        {"pci.persistentSlots", 6},     {"uhci.pciSlot", 7},
+        {"cpuid.supportsMulticore", 7}, {"chipset.supportsHotplug", 7},
+        {"svga.notAlwaysPresent", 8},   {"numa.available", 8},
+        {"virtualHW.atLeast14", 14},    {"virtualHW.atLeast15", 15},
+        {"virtualHW.atLeast16", 16},
     };
     if (!ConfigDB_NotSet("%s", option.c_str())) {
         return ConfigDB_GetBool(false, "%s", option.c_str());
