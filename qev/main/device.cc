@@ -111,9 +111,7 @@ void Device_DefaultPowerOffNoFree(Device* device) {
     if (device->zoradClass != nullptr) {
         device->zoradClass->detach(device);
     }
-    if (device->registration->remoteConnection != nullptr) {
-        RemoteDevice_ForgetDevice(device->registration->remoteConnection);
-    }
+    RemoteDevice_ForgetDevice(device);
     Device_UnregisterCheckpoint(device);
     if (device->ops->connect != nullptr) {
         QEVVmdb_UnregisterConfigurableDevice(device->name);

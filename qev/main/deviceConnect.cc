@@ -319,8 +319,10 @@ DeviceConnectResult Device_Connect(Device* device, bool on) {
         Warning("Attempting to %sconnect undisconnectable device \"%s\".\n", on ? "" : "dis", name);
         return DEVICE_CONNECT_NOT_CONNECTABLE;
     }
-    if (!on && device->registration->remoteConnection != nullptr) {
-        return RemoteDevice_Disconnect(device->registration->remoteConnection);
+    if (!on) {
+        if (const auto result = RemoteDevice_Disconnect(device)) {
+            return *result;
+        }
     }
     if (on && !PolicyQEV_IsDeviceAllowed(device->name)) {
         ScheduleErrorReport(ConnectError::Policy, device);

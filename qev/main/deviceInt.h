@@ -20,8 +20,9 @@ struct DeviceRegistration {
     bool connectedMirror = false;  // as the clients' device editor last noted it
     bool checkpointRegistered = false;
     std::atomic<DeviceRemoval> removalState = DeviceRemoval::Present;
-    RemoteDeviceConnection* remoteConnection = nullptr;  // borrowed: the client that backs it
-    Device* next = nullptr;                              // guarded by "deviceListLock"
+    // The client that backs the device; borrowed. Guarded by the default device lock.
+    RemoteDeviceConnection* remoteConnection = nullptr;
+    Device* next = nullptr;  // guarded by "deviceListLock"
 };
 
 // The record behind `device`, or the first one with null, without those that have been removed;

@@ -556,16 +556,22 @@ void RemoteDevice_TakeClient(int fd, bool tls, const std::string& token) {
     }
 }
 
-DeviceConnectResult RemoteDevice_Disconnect(RemoteDeviceConnection* connection) {
+std::optional<DeviceConnectResult> RemoteDevice_Disconnect(Device* device) {
     const RecLockScope lock(Device_GetDefaultLock());
+    const RemoteDeviceConnection* connection = device->registration->remoteConnection;
+    if (connection == nullptr) {
+        return {};
+    }
     return Disconnect(Hold(connection), ClientIs::There);
 }
 
-void RemoteDevice_ForgetDevice(RemoteDeviceConnection* connection) {
+void RemoteDevice_ForgetDevice(Device* device) {
     const RecLockScope lock(Device_GetDefaultLock());
-    const Connection held = Hold(connection);
-    Unlink(held);
-    Disconnect(held, ClientIs::Gone);
+    if (const RemoteDeviceConnection* found = device->registration->remoteConnection) {
+        const Connection connection = Hold(found);
+        Unlink(connection);
+        Disconnect(connection, ClientIs::Gone);
+    }
 }
 
 void RemoteDevice_SendData(Device* device, uint32_t argument, std::span<const uint8_t> payload) {
