@@ -1,6 +1,5 @@
 // What the device registry and hot-plug ask of the device families, the monitor and the published
 // state: no family is built, and nobody looks at what is published.
-#include "lib/adapterTable/adapterTable.h"
 #include "lib/user/msgList.h"
 #include "qev/main/configDB.h"
 #include "qev/main/deviceCalls.h"
