@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "lib/aiomgr/aioMgr.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/log/logTest.h"
@@ -39,6 +40,7 @@ class LogQEVTest : public testing::Test {
             VThread_Init("qev");
             ConfigDB_InitDictionaries(ConfigManagedVM::No);
             PollQEV_Install();
+            AIOMgr_Init();
             ConfigDB_SetFromString(ConfigLayer::NonPersistent,
                                    "qev.log.temporaryFileName=" + early_, ConfigReplace::No);
             if (!LogQEV_EarlyInit(machine_) || !LogQEV_HasTemporaryLog()) {

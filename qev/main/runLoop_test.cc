@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "lib/aiomgr/aioMgr.h"
 #include "lib/log/log.h"
 #include "lib/log/logTest.h"
 #include "lib/misc/testProcess.h"
@@ -116,6 +117,7 @@ class RunLoopTest : public LogTest {
             VThread_Init("qev");
             ConfigDB_InitDictionaries(ConfigManagedVM::No);
             PollQEV_Install();
+            AIOMgr_Init();
             Require(ModuleTable_Init() && ConfigDB_Load(machine_));
             QEVRequestPowerOn();
             QEV_Run();
