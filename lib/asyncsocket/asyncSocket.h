@@ -14,9 +14,10 @@
 //         AsyncSocket_Send(asock, text, length, TextIsSent, me);
 //     }
 //
-// Failures that no call can return reach the error handler; a socket without one closes itself.
-// The handler normally calls AsyncSocket_Close. After Close no callback of the socket runs, and the
-// pointer is gone; it may be called inside any callback of the socket.
+// Failures that no call can return reach the error handler; a socket without one closes itself, so
+// who makes a socket on another thread than that of its loop holds the lock until the handler is
+// set. The handler normally calls AsyncSocket_Close. After Close no callback of the socket runs,
+// and the pointer is gone; it may be called inside any callback of the socket.
 //
 // Threads: the socket's lock is the one of its poll parameters. Every call takes it and every
 // callback runs with it held; it must outlive the socket. A socket without a lock is used on the
@@ -182,8 +183,8 @@ enum class AsyncSocketSide : int { Write = 0, Read = 1 };
                                                                int count, int timeoutMs,
                                                                int* readyIndex);
 
-// Serves posted receives until the peer has closed, before an orderly close. May be called with the
-// socket's lock held. For the sockets made here only.
+// Serves the posted receive until the peer has closed, before an orderly close; returns at once
+// when none is posted. May be called with the socket's lock held. For the sockets made here only.
 [[nodiscard]] AsyncSocketError AsyncSocket_TCPDrainRecv(AsyncSocket* asock, int timeoutMs);
 
 // ---- TLS -------------------------------------------------------------------------------------

@@ -231,6 +231,24 @@ TEST_P(AsyncSocketPeers, ThroughAProxy) {
     Exchange(url, ("http://127.0.0.1:" + std::to_string(port)).c_str());
 }
 
+TEST_F(AsyncSocketTest, CurlUnderstandsRefusals) {
+    if (!Runs("curl --version")) {
+        GTEST_SKIP() << "no curl";
+    }
+    AsyncSocket* listener = AsyncSocket_ListenWebSocket(
+        "127.0.0.1", 0, false, {}, SocketOwner::Connected, nullptr, nullptr, nullptr, nullptr);
+    const std::string url = "http://127.0.0.1:" + std::to_string(AsyncSocket_GetPort(listener));
+    for (const auto& [request, status] :
+         {std::pair{"/", "404"}, {"/certAccept.html?numPages=1", "200"}, {"/ -X POST", "403"}}) {
+        Child curl("curl -s --noproxy '*' -o /dev/null -w '%{http_code}\n' " + url + request);
+        int result;
+        RunUntil([&] { return (result = curl.Status()) >= 0; });
+        EXPECT_EQ(0, result) << request;
+        EXPECT_EQ(std::string(status) + "\n", curl.ReadLine());
+    }
+    AsyncSocket_Close(listener);
+}
+
 // ---- TLS -------------------------------------------------------------------------------------
 
 using AsyncSocketOpenSSL = AsyncSocketTest;

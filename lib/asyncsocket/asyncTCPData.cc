@@ -32,13 +32,8 @@ int ErrorOfSession(AsyncTCPSocket* sock, int error, bool* wantsOther, SSLSockErr
 AsyncSocketError AppendSend(AsyncTCPSocket* sock, const AsyncTCPSocket::QueuedSend& send) {
     const bool idle = sock->sendQueue.empty() && sock->sendLoops == 0;
     sock->sendQueue.push_back(send);
-    if (idle && sock->sendLowLatency && sock->handshakeStep == nullptr && !sock->sendFailed &&
-        sock->blockingSends == 0) {
-        const AsyncSocketError result = AsyncTCPSocketWriteBuffers(sock);
-        if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
-            sock->sendFailed = true;
-            AsyncSocketHandleError(sock, result);
-        }
+    if (idle && sock->sendLowLatency && sock->handshakeStep == nullptr) {
+        AsyncTCPSocketWriteQueue(sock);
         AsyncTCPSocketRearmOrReport(sock);
         return ASOCKERR_SUCCESS;
     }
@@ -168,7 +163,19 @@ AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock) {
         break;
     } while (want > 0);
     sock->recvLoops--;
+    sock->recvEnded = result == ASOCKERR_REMOTE_DISCONNECT || result == ASOCKERR_GENERIC;
     return result;
+}
+
+void AsyncTCPSocketReceive(AsyncTCPSocket* sock) {
+    if (!IsConnected(sock) || sock->recvFn == nullptr || sock->recvEnded ||
+        sock->blockingRecvs > 0) {
+        return;
+    }
+    const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock);
+    if (sock->recvEnded) {
+        AsyncSocketHandleError(sock, result);
+    }
 }
 
 AsyncSocketError AsyncTCPSocketRecv(AsyncSocket* asock, void* buffer, int length,
@@ -280,6 +287,7 @@ AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock) {
                            Err_ErrnoToString(error));
             result = error == ECONNRESET || error == EPIPE ? ASOCKERR_REMOTE_DISCONNECT
                                                            : ASOCKERR_GENERIC;
+            sock->sendFailed = true;
             break;
         }
         sock->sendBufFull = false;
@@ -300,6 +308,16 @@ AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock) {
     }
     sock->sendLoops--;
     return result;
+}
+
+void AsyncTCPSocketWriteQueue(AsyncTCPSocket* sock) {
+    if (!IsConnected(sock) || sock->sendFailed || sock->blockingSends > 0) {
+        return;
+    }
+    const AsyncSocketError result = AsyncTCPSocketWriteBuffers(sock);
+    if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
+        AsyncSocketHandleError(sock, result);
+    }
 }
 
 AsyncSocketError AsyncTCPSocketSend(AsyncSocket* asock, const void* buffer, int length,

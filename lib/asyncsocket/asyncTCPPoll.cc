@@ -45,30 +45,6 @@ unsigned Wanted(const AsyncTCPSocket* sock) {
 
 // ---- What it does then -----------------------------------------------------------------------
 
-void Receive(AsyncTCPSocket* sock) {
-    if (sock->state != AsyncSocketConnected || sock->recvFn == nullptr || sock->recvEnded ||
-        sock->blockingRecvs > 0) {
-        return;
-    }
-    const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock);
-    if (result == ASOCKERR_REMOTE_DISCONNECT || result == ASOCKERR_GENERIC) {
-        sock->recvEnded = true;
-        AsyncSocketHandleError(sock, result);
-    }
-}
-
-void Send(AsyncTCPSocket* sock) {
-    if (sock->state != AsyncSocketConnected || sock->sendQueue.empty() || sock->sendFailed ||
-        sock->blockingSends > 0) {
-        return;
-    }
-    const AsyncSocketError result = AsyncTCPSocketWriteBuffers(sock);
-    if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
-        sock->sendFailed = true;
-        AsyncSocketHandleError(sock, result);
-    }
-}
-
 void Report(AsyncTCPSocket* sock, AsyncSocketError result) {
     if (result != ASOCKERR_SUCCESS && sock->state != AsyncSocketClosed) {
         AsyncSocketHandleError(sock, result);
@@ -86,14 +62,14 @@ void Serve(AsyncTCPSocket* sock, AsyncTCPWatch watch) {
         AsyncTCPSocketHandshake(sock);
     } else if (watch == AsyncTCPWritable) {
         if (sock->readWantsWrite) {
-            Receive(sock);
+            AsyncTCPSocketReceive(sock);
         }
-        Send(sock);
+        AsyncTCPSocketWriteQueue(sock);
     } else {
         if (sock->writeWantsRead) {
-            Send(sock);
+            AsyncTCPSocketWriteQueue(sock);
         }
-        Receive(sock);
+        AsyncTCPSocketReceive(sock);
     }
     AsyncTCPSocketRearmOrReport(sock);
 }

@@ -111,6 +111,10 @@ AsyncSocketError AsyncTCPSocketAccept(AsyncTCPSocket* listener);  // success als
 AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock);
 // As much of the queue as the kernel takes.
 AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock);
+// The same two for the poll loop: unless a caller that waits does that itself, and with failures
+// reported to the owner.
+void AsyncTCPSocketReceive(AsyncTCPSocket* sock);
+void AsyncTCPSocketWriteQueue(AsyncTCPSocket* sock);
 void AsyncTCPSocketHandshake(AsyncTCPSocket* sock);
 
 // A read or write without a difference between plain and encrypted: the bytes moved, or 0 with

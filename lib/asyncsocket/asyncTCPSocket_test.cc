@@ -1,5 +1,6 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <thread>
@@ -10,6 +11,15 @@
 #include "lib/misc/testDirectory.h"
 #include "lib/poll/vmdbPollInterface.h"
 #include "lib/ssl/sslTest.h"
+
+// What the last connection to a vsock address was given.
+static std::string vsockAddress;
+int connect(int fd, const sockaddr* address, socklen_t length) {
+    if (address->sa_family == 40) {
+        vsockAddress.assign(reinterpret_cast<const char*>(address), length);
+    }
+    return static_cast<int>(syscall(SYS_connect, fd, address, length));
+}
 
 namespace {
 
@@ -161,6 +171,16 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     RunPasses();
     EXPECT_EQ(AsyncSocketConnecting, AsyncSocket_GetState(refused));
     AsyncSocket_Close(refused);
+}
+
+TEST_F(AsyncTCPSocketTest, AddressesVsock) {
+    SocketOwner client;
+    client.asock =
+        AsyncSocket_ConnectVsock(5, 0x12345678, SocketOwner::Connected, &client, nullptr, nullptr);
+    if (vsockAddress.empty()) {
+        GTEST_SKIP() << "this host has no vsock";
+    }
+    EXPECT_EQ(std::string("\x28\0\0\0\x78\x56\x34\x12\5\0\0\0\0\0\0\0", 16), vsockAddress);
 }
 
 TEST_F(AsyncTCPSocketTest, SetsOptions) {

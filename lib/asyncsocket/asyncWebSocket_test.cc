@@ -259,6 +259,13 @@ TEST_F(AsyncWebSocketTest, RunsTheHooks) {
                   AsyncSocket_GetWebSocketCookie(client.asock));
         EXPECT_NE(std::string::npos, request.find("\r\nX-Client: yes\r\n"));
     }
+    SocketOwner stranger;  // who gets a page instead
+    stranger.Take(AsyncSocket_ConnectWebSocket(Url(listener_, "ws", "/certAccept.html").c_str(),
+                                               nullptr, nullptr, nullptr, {},
+                                               SocketOwner::Connected, &stranger, nullptr, &error));
+    RunUntil([&] { return !stranger.errors.empty(); });
+    EXPECT_EQ(Lengths{ASOCKERR_CONNECT}, stranger.errors);
+    EXPECT_EQ(200, AsyncSocket_GetWebSocketError(stranger.asock));
     SocketOwner client;
     client.Take(AsyncSocket_ConnectWebSocket(Url(listener_, "ws", "/refuse").c_str(), nullptr,
                                              nullptr, nullptr, {}, SocketOwner::Connected, &client,
