@@ -490,7 +490,7 @@ struct Adaptor : VmdbPollInterface {
         return Poll_CallbackRemove(1, PollFlagPeriodic, fn, data, PollRTime);
     }
     bool refuse = false;
-    int live = 0;
+    std::atomic<int> live = 0;
 };
 
 TEST_F(AsyncTCPSocketTest, WorksThroughAnAdaptor) {
@@ -518,6 +518,44 @@ TEST_F(AsyncTCPSocketTest, WorksThroughAnAdaptor) {
     EXPECT_EQ(0, adaptor.live);
     MXUser_AddRefRecLock(lock.get());  // destroying it while a registration holds it would end us
     MXUser_ReleaseRecLockRef(lock.get());
+}
+
+// One thread runs the loop, the other uses and closes sockets at any moment.
+TEST_F(AsyncTCPSocketTest, ServesTwoThreads) {
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    Adaptor adaptor;
+    PollExitFlag exit = false;
+    std::thread loop([&] { Poll_LoopTimeout(true, &exit, PollClassMain, 1'000'000); });
+    for (int i = 0; i < 200; i++) {
+        const AsyncSocketPollParams poll = {.lock = lock.get(),
+                                            .iPoll = i % 2 ? &adaptor : nullptr};
+        int fds[2];
+        ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM, 0, fds));
+        SocketOwner client, server;
+        {
+            RecLockScope hold(lock.get());
+            client.Take(AsyncSocket_AttachToFd(fds[0], &poll, nullptr));
+            server.Take(AsyncSocket_AttachToFd(fds[1], &poll, nullptr));
+            ASSERT_EQ(ASOCKERR_SUCCESS,
+                      AsyncSocket_RecvPartial(
+                          server.asock, server.buffer, sizeof server.buffer,
+                          [](void* data, int length, AsyncSocket* asock, void*) {
+                              EXPECT_EQ(ASOCKERR_SUCCESS,
+                                        AsyncSocket_Send(asock, data, length, nullptr, nullptr));
+                          },
+                          nullptr));
+        }
+        char echo[5] = "";
+        EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_SendBlocking(client.asock, "echo", 4, nullptr, -1));
+        EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_RecvBlocking(client.asock, echo, 4, nullptr, -1));
+        EXPECT_STREQ("echo", echo);
+        EXPECT_EQ(ASOCKERR_SUCCESS, client.RecvPartial());
+        EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Send(client.asock, "more", 4, nullptr, nullptr));
+    }
+    exit = true;
+    Poll_NotifyChange(PollMaskMain);
+    loop.join();
+    EXPECT_EQ(0, adaptor.live);
 }
 
 // ---- TLS -------------------------------------------------------------------------------------
