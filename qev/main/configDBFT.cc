@@ -118,16 +118,8 @@ constexpr CheckpointGroupOps kCheckpointOps = {
     .preCheck = nullptr,
 };
 
-constexpr DeviceOps kDeviceOps = {
-    .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-};
-
 bool ConfigDBFT_PowerOn() {
-    auto* device = new Device("configdbFT", &kDeviceOps);
+    auto* device = new Device("configdbFT", &Device_DefaultOps);
     device->checkpointOps = &kCheckpointOps;
     isStale = true;
     Device_Register(device);

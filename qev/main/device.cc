@@ -130,6 +130,16 @@ void Device_DefaultPowerOffWithLock(Device* device) {
     Device_DefaultPowerOff(device);
 }
 
+const DeviceOps Device_DefaultOps = {
+    .powerOff = Device_DefaultPowerOff,
+    .postPowerOn = nullptr,
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
 void Device_Remove(Device* device) {
     DeviceList_Unlink(device);
     device->ops->powerOff(device);

@@ -98,6 +98,9 @@ void Device_DefaultPowerOffNoFree(Device* device);
 void Device_DefaultPowerOff(Device* device);
 void Device_DefaultPowerOffWithLock(Device* device);
 
+// For records that are only there to be published: Device_DefaultPowerOff and nothing else.
+extern const DeviceOps Device_DefaultOps;
+
 // Powers every device off, newest first. Takes the VM lock, which the module that made it destroys
 // on the way.
 void DevicesPowerOffAll();

@@ -150,14 +150,6 @@ bool Host_PowerOn() {
 
 bool Host_PowerOnLate() { return true; }
 
-constexpr DeviceOps kHostOps = {
-    .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-};
-
 // Tells why the guest's clock may suffer.
 MsgHintAnswer ShowTimerHint(int error) {
     constexpr uint32_t kHelpPage = 34;
@@ -205,7 +197,7 @@ MsgHintAnswer ShowTimerHint(int error) {
 
 }  // namespace
 
-HostRecord::HostRecord(int fd) : Device("Host", &kHostOps), backingFd(fd) {}
+HostRecord::HostRecord(int fd) : Device("Host", &Device_DefaultOps), backingFd(fd) {}
 
 int Host_SetClockRate(unsigned rate) {
     static bool hintShown = false;

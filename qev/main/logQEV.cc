@@ -131,14 +131,6 @@ void EndLogging() {
 
 // --- Power-on ---
 
-constexpr DeviceOps kDeviceOps = {
-    .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-};
-
 bool LogQEV_PowerOn() {
     if (!Log_HasOutputs() &&
         Msg_Hint(MsgHintType::OkCancel,
@@ -154,7 +146,7 @@ bool LogQEV_PowerOn() {
     Host_LogUname();
     ConfigDB_Log();
     Preference_Log();
-    auto* device = new Device("LogQEV", &kDeviceOps);
+    auto* device = new Device("LogQEV", &Device_DefaultOps);
     device->lock = Device_GetDefaultLock();
     Device_Register(device);
     return true;

@@ -159,16 +159,8 @@ bool SetViewMode(const char* key, MiscOptsViewMode mode) {
 
 // --- Power-on ---
 
-constexpr DeviceOps kDeviceOps = {
-    .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-};
-
 bool MiscOpts_PowerOn() {
-    auto* device = new Device("MiscOpts", &kDeviceOps);
+    auto* device = new Device("MiscOpts", &Device_DefaultOps);
     device->lock = Device_GetDefaultLock();
     Device_Register(device);
     MiscOpts_Put(MiscOpts_GetFields());
