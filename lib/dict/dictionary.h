@@ -27,6 +27,7 @@
 #include "lib/dict/cfgSection.h"
 
 struct KeyLocatorState;
+struct KeySafe;
 struct KeySafeUserRing;
 struct MsgList;
 enum class UnicodeEncoding : int32_t;
@@ -335,7 +336,13 @@ bool Dictionary_IsEncrypted(const Dictionary* dict);  // locked or unlocked
                                             const KeySafeUserRing* ring, MsgList* messages);
 
 // Seals the dictionary under a new key for the users of the ring, or makes it plain when the ring
-// is null. What is sealed in a locked dictionary is lost. On failure the dictionary is plain.
+// is null. What is sealed in a locked dictionary is lost. On failure, and for a ring without users,
+// nothing changes.
 [[nodiscard]] bool Dictionary_Rekey(Dictionary* dict, const KeySafeUserRing* ring);
-// Gives `dict` the key safe and the key of `from`. On failure the dictionary is plain.
+// Gives `dict` the key safe and the key of `from`. On failure nothing changes.
 [[nodiscard]] bool Dictionary_CopyEncryption(Dictionary* dict, const Dictionary* from);
+
+// The unlocked dictionary's own; null for any other. Who changes it marks the dictionary modified.
+KeySafe* Dictionary_GetKeySafe(Dictionary* dict);
+// Also that of a locked dictionary, which is locked then. False, and logged, when there is none.
+[[nodiscard]] bool Dictionary_CloneKeySafe(Dictionary* dict, KeySafe* keySafe);

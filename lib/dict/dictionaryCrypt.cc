@@ -5,7 +5,6 @@
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
 #include "lib/user/msgList.h"
 
 namespace {
@@ -17,11 +16,11 @@ void AppendCorrupted(MsgList* messages) {
 }
 
 // Reads from the dictionary which section entries join. False when it says neither.
-bool ChooseCurrentSection(Dictionary* dict) {
+bool ReadCurrentSection(Dictionary* dict, bool* encrypted) {
     const std::optional<std::string> section =
         Dictionary_GetStringEncrypted(dict, nullptr, "%s", kDictionarySectionKey);
-    dict->currentEncrypted = !section || *section == "encrypt";
-    return dict->currentEncrypted || *section == "plain";
+    *encrypted = !section || *section == "encrypt";
+    return *encrypted || *section == "plain";
 }
 
 void AssignSections(Dictionary* dict, bool encrypted) {
@@ -71,24 +70,6 @@ bool AddSealedLines(Dictionary* dict, std::string_view text, MsgList* messages) 
     return true;
 }
 
-std::unique_ptr<DictionarySeal> OpenSeal(const std::string& keySafe, KeyLocatorState* keyLocator,
-                                         const KeySafeUserRing* ring, MsgList* messages) {
-    DictionarySealError error = DictionarySealError::None;
-    std::string errorText;
-    std::unique_ptr<DictionarySeal> seal =
-        DictionarySeal_Open(keySafe, keyLocator, ring, &error, &errorText);
-    if (seal == nullptr && error == DictionarySealError::NoKey) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.unlock.noKey)The dictionary is encrypted and the "
-                       "required key is not available.");
-    } else if (seal == nullptr) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.unlock.keySafe)Failed to unlock key safe: %s.",
-                       errorText.c_str());
-    }
-    return seal;
-}
-
 }  // namespace
 
 void DictionaryClearEncryption(Dictionary* dict) {
@@ -112,38 +93,28 @@ bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* keyLocator, const KeyS
         AppendCorrupted(messages);
         return false;
     }
-    std::unique_ptr<DictionarySeal> seal = OpenSeal(*keySafe, keyLocator, ring, messages);
+    std::unique_ptr<DictionarySeal> seal =
+        DictionarySeal_Open(*keySafe, keyLocator, ring, messages);
     if (seal == nullptr) {
         return false;
     }
 
-    std::string text;
-    if (!Dictionary_NotSet(dict, kDictionaryDataKey)) {
-        const std::optional<std::vector<uint8_t>> data = Base64_EasyDecode(
-            Dictionary_GetStringPlain(dict, "", "%s", kDictionaryDataKey).value_or(""));
-        if (!data) {
-            MsgList_Append(messages,
-                           "@&!*@*@(msg.dictionary.unlock.base64Fail)base-64 decoding failed.");
-            return false;
-        }
-        std::optional<std::string> plain = seal->Decrypt(
-            std::string_view(reinterpret_cast<const char*>(data->data()), data->size()), messages);
-        if (!plain) {
-            return false;
-        }
-        text.swap(*plain);
+    SecretBytes lines;
+    if (!Dictionary_NotSet(dict, kDictionaryDataKey) &&
+        !DictionaryDecryptData(
+            *seal, Dictionary_GetStringPlain(dict, "", "%s", kDictionaryDataKey).value_or(""),
+            &lines, messages)) {
+        return false;
     }
     RemoveEntry(dict, kDictionaryKeySafeKey);
     RemoveEntry(dict, kDictionaryDataKey);
-    const bool added = AddSealedLines(dict, text, messages);
-    Dictionary_Wipe(&text);
-    if (!added) {
+    if (!AddSealedLines(dict, Secret_AsText(lines), messages)) {
         return false;
     }
     // A file whose sealed section is missing is encrypted all the same: what is set from now on may
     // be secret.
     dict->seal = std::move(seal);
-    if (!ChooseCurrentSection(dict)) {
+    if (!ReadCurrentSection(dict, &dict->currentEncrypted)) {
         DictionaryClearEncryption(dict);
         AppendCorrupted(messages);
         return false;
@@ -157,36 +128,70 @@ bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path, KeyLocatorStat
            Dictionary_Unlock(dict, keyLocator, ring, messages);
 }
 
+// Both calls leave the dictionary as it was when they fail: secrets that lost their seal would be
+// written in the clear.
+
 bool Dictionary_Rekey(Dictionary* dict, const KeySafeUserRing* ring) {
+    std::unique_ptr<DictionarySeal> seal;
+    bool sectionEncrypted = false;
+    if (ring != nullptr) {
+        seal = std::make_unique<DictionarySeal>();
+        const KeySafeError error = ring->entries.empty()
+                                       ? KeySafeError::NeedKey
+                                       : KeySafe_Seal(*ring, &seal->key, &seal->keySafe);
+        if (error != KeySafeError::Success) {
+            Warning("%s: can't seal a key safe: %s.\n", __func__, KeySafe_Err2String(error));
+            return false;
+        }
+        if (!ReadCurrentSection(dict, &sectionEncrypted)) {
+            return false;
+        }
+    }
     if (!Dictionary_NotSet(dict, kDictionaryKeySafeKey)) {
-        Warning("%s: called on a locked, encrypted dictionary.\n", "Dictionary_Rekey");
+        Warning("%s: called on a locked, encrypted dictionary.\n", __func__);
         RemoveEntry(dict, kDictionaryKeySafeKey);
         RemoveEntry(dict, kDictionaryDataKey);
     }
-    DictionaryClearEncryption(dict);
+    dict->seal = std::move(seal);
+    dict->currentEncrypted = sectionEncrypted;
     dict->modified = true;
-    if (ring == nullptr) {
-        return true;
-    }
-    dict->seal = DictionarySeal_Create(ring);
-    if (dict->seal == nullptr || !ChooseCurrentSection(dict)) {
-        DictionaryClearEncryption(dict);
-        return false;
-    }
-    AssignSections(dict, dict->currentEncrypted);
+    AssignSections(dict, sectionEncrypted);
     return true;
 }
 
 bool Dictionary_CopyEncryption(Dictionary* dict, const Dictionary* from) {
-    DictionaryClearEncryption(dict);
-    if (from->seal == nullptr) {
-        return true;
-    }
-    dict->seal = from->seal->Clone();
-    if (dict->seal == nullptr || !ChooseCurrentSection(dict)) {
-        DictionaryClearEncryption(dict);
+    bool sectionEncrypted = false;
+    if (from->seal != nullptr && !ReadCurrentSection(dict, &sectionEncrypted)) {
         return false;
     }
-    AssignSections(dict, dict->currentEncrypted);
+    dict->seal = from->seal == nullptr ? nullptr : std::make_unique<DictionarySeal>(*from->seal);
+    dict->currentEncrypted = sectionEncrypted;
+    AssignSections(dict, sectionEncrypted);
     return true;
+}
+
+KeySafe* Dictionary_GetKeySafe(Dictionary* dict) {
+    return dict->seal == nullptr ? nullptr : &dict->seal->keySafe;
+}
+
+bool Dictionary_CloneKeySafe(Dictionary* dict, KeySafe* keySafe) {
+    *keySafe = {};
+    if (dict->seal != nullptr) {
+        *keySafe = dict->seal->keySafe;
+        return true;
+    }
+    if (!Dictionary_IsEncrypted(dict)) {
+        return false;
+    }
+    const std::optional<std::string> text =
+        Dictionary_GetStringPlain(dict, nullptr, "%s", kDictionaryKeySafeKey);
+    if (!text) {
+        Log("%s: Cannot find KeySafe string.\n", __func__);
+        return false;
+    }
+    const KeySafeError error = KeySafe_Import(*text, keySafe);
+    if (error != KeySafeError::Success) {
+        Log("%s: Cannot import KeySafe: %s.\n", __func__, KeySafe_Err2String(error));
+    }
+    return error == KeySafeError::Success;
 }

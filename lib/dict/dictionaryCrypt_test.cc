@@ -1,4 +1,4 @@
-// Encrypted dictionaries, with a key safe that only turns bits.
+// Encrypted dictionaries.
 #include <gtest/gtest.h>
 
 #include "lib/dict/dictionary.h"
@@ -8,31 +8,18 @@
 
 namespace {
 
-bool canClone = true;
-
-std::string Turn(std::string_view text) {
-    std::string turned(text);
-    for (char& c : turned) {
-        c = static_cast<char>(~c);
-    }
-    return turned;
+KeySafeUserRing MakeRing(uint8_t seed) {
+    const CryptoCipher* cipher;
+    std::unique_ptr<CryptoKey> key;
+    EXPECT_EQ(CryptoCipher_FromString("AES-128", &cipher), CryptoError::Success);
+    EXPECT_EQ(CryptoKey_Create(cipher, std::vector<uint8_t>(16, seed), &key), CryptoError::Success);
+    KeySafeUserRing ring;
+    KeySafeUserRing_AddKey(&ring, std::move(key));
+    return ring;
 }
-
-class TurningSeal : public DictionarySeal {
-  public:
-    std::unique_ptr<DictionarySeal> Clone() const override {
-        return canClone ? std::make_unique<TurningSeal>() : nullptr;
-    }
-    std::optional<std::string> ExportKeySafe() const override { return "safe"; }
-    std::optional<std::string> Encrypt(std::string_view plain) const override {
-        return Turn(plain);
-    }
-    std::optional<std::string> Decrypt(std::string_view sealed, MsgList*) const override {
-        return Turn(sealed);
-    }
-};
-
-KeySafeUserRing* const kRing = reinterpret_cast<KeySafeUserRing*>(1);
+const KeySafeUserRing kUsers = MakeRing(1);
+const KeySafeUserRing kOthers = MakeRing(2);
+const KeySafeUserRing kNobody;
 
 DictionaryPtr Parse(const std::string& text) {
     DictionaryPtr dict = Dictionary_Create();
@@ -47,40 +34,32 @@ std::string Written(Dictionary* dict, DictionaryEncrypt encrypt = DictionaryEncr
     return text;
 }
 
+// Sealing draws a new vector each time: what is written is compared in the clear.
+std::string Unsealed(Dictionary* dict) { return Written(dict, DictionaryEncrypt::No); }
+
 }  // namespace
-
-std::unique_ptr<DictionarySeal> DictionarySeal_Open(const std::string& keySafe, KeyLocatorState*,
-                                                    const KeySafeUserRing* ring,
-                                                    DictionarySealError* error, std::string* text) {
-    *error = keySafe != "safe" ? DictionarySealError::Failed
-             : ring == nullptr ? DictionarySealError::NoKey
-                               : DictionarySealError::None;
-    *text = "broken";
-    return *error == DictionarySealError::None ? std::make_unique<TurningSeal>() : nullptr;
-}
-
-std::unique_ptr<DictionarySeal> DictionarySeal_Create(const KeySafeUserRing*) {
-    return std::make_unique<TurningSeal>();
-}
 
 TEST(DictionaryCrypt, SealsAndUnlocks) {
     const DictionaryPtr dict = Parse("# note\ndisplayName = \"vm\"\nmemsize = 512\n");
-    ASSERT_TRUE(Dictionary_Rekey(dict.get(), kRing));
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &kUsers));
     Dictionary_SetStringPlain(dict.get(), "vm", "displayName");
     Dictionary_SetString(dict.get(), "s3cret", "password");
     const std::string text = Written(dict.get());
     EXPECT_TRUE(
         text.starts_with("# note\n.encoding = \"UTF-8\"\ndisplayName = \"vm\"\n"
-                         "encryption.keySafe = \"safe\"\nencryption.data = \""))
+                         "encryption.keySafe = \"zorvan:key/list/(pair/(null/"))
         << text;
+    EXPECT_NE(text.find("\nencryption.data = \""), std::string::npos);
     EXPECT_EQ(text.find("s3cret"), std::string::npos);
 
     const DictionaryPtr locked = Parse(text);
     EXPECT_TRUE(Dictionary_IsEncrypted(locked.get()));
-    MsgList messages;
-    EXPECT_FALSE(Dictionary_Unlock(locked.get(), nullptr, nullptr, &messages));
-    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.unlock.noKey");
-    ASSERT_TRUE(Dictionary_Unlock(locked.get(), nullptr, kRing, nullptr));
+    for (const KeySafeUserRing* ring : {(const KeySafeUserRing*)nullptr, &kNobody, &kOthers}) {
+        MsgList messages;
+        EXPECT_FALSE(Dictionary_Unlock(locked.get(), nullptr, ring, &messages));
+        EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.unlock.noKey");
+    }
+    ASSERT_TRUE(Dictionary_Unlock(locked.get(), nullptr, &kUsers, nullptr));
     EXPECT_EQ(Dictionary_GetInt32(locked.get(), 0, "memsize"), 512);
     EXPECT_EQ(Dictionary_GetStringEncrypted(locked.get(), nullptr, "password"), "s3cret");
     // A section answers only for its own names.
@@ -88,16 +67,23 @@ TEST(DictionaryCrypt, SealsAndUnlocks) {
     EXPECT_EQ(Dictionary_GetString(locked.get(), nullptr, "displayName"), std::nullopt);
     EXPECT_EQ(Dictionary_GetStringPlain(locked.get(), nullptr, "displayName"), "vm");
     EXPECT_FALSE(Dictionary_IsModified(locked.get()));
-    EXPECT_EQ(Written(locked.get()), text);
+    const std::string lines =
+        "# note\n.encoding = \"UTF-8\"\ndisplayName = \"vm\"\nmemsize = \"512\"\n"
+        "password = \"s3cret\"\n";
+    EXPECT_EQ(Unsealed(locked.get()), lines);
 
-    EXPECT_EQ(Written(locked.get(), DictionaryEncrypt::No),
-              "# note\n.encoding = \"UTF-8\"\ndisplayName = \"vm\"\nmemsize = \"512\"\n"
-              "password = \"s3cret\"\n");
-    const DictionaryPtr clone = Dictionary_Clone(locked.get());
-    EXPECT_EQ(Written(clone.get()), text);
-    canClone = false;
-    EXPECT_EQ(Dictionary_Clone(locked.get()), nullptr);
-    canClone = true;
+    const DictionaryPtr clone = Parse(Written(Dictionary_Clone(locked.get()).get()));
+    ASSERT_TRUE(Dictionary_Unlock(clone.get(), nullptr, &kUsers, nullptr));
+    EXPECT_EQ(Unsealed(clone.get()), lines);
+
+    ASSERT_TRUE(Dictionary_Rekey(locked.get(), &kOthers));
+    const DictionaryPtr rekeyed = Parse(Written(locked.get()));
+    EXPECT_FALSE(Dictionary_Unlock(rekeyed.get(), nullptr, &kUsers, nullptr));
+    EXPECT_TRUE(Dictionary_Unlock(rekeyed.get(), nullptr, &kOthers, nullptr));
+    // Nobody could ever open that: the old seal stays.
+    EXPECT_FALSE(Dictionary_Rekey(locked.get(), &kNobody));
+    EXPECT_NE(Written(locked.get()).find("encryption.data"), std::string::npos);
+
     ASSERT_TRUE(Dictionary_Rekey(locked.get(), nullptr));
     EXPECT_EQ(Dictionary_GetString(locked.get(), nullptr, "password"), "s3cret");
     EXPECT_EQ(Written(locked.get()).find("encryption."), std::string::npos);
@@ -105,8 +91,11 @@ TEST(DictionaryCrypt, SealsAndUnlocks) {
 
 // Somebody has cut the sealed section out of the file: new secrets are sealed all the same.
 TEST(DictionaryCrypt, StaysEncryptedWithoutData) {
-    const DictionaryPtr dict = Parse("a = 1\nencryption.keySafe = safe\n");
-    ASSERT_TRUE(Dictionary_Unlock(dict.get(), nullptr, kRing, nullptr));
+    const DictionaryPtr source = Parse("");
+    ASSERT_TRUE(Dictionary_Rekey(source.get(), &kUsers));
+    const std::string sealed = Written(source.get());
+    const DictionaryPtr dict = Parse(sealed.substr(0, sealed.find("encryption.data")) + "a = 1\n");
+    ASSERT_TRUE(Dictionary_Unlock(dict.get(), nullptr, &kUsers, nullptr));
     EXPECT_TRUE(Dictionary_IsEncrypted(dict.get()));
     Dictionary_SetString(dict.get(), "s3cret", "password");
     EXPECT_EQ(Written(dict.get()).find("s3cret"), std::string::npos);
@@ -115,10 +104,10 @@ TEST(DictionaryCrypt, StaysEncryptedWithoutData) {
 
 TEST(DictionaryCrypt, WritesToTheSectionThatTheFileChooses) {
     const DictionaryPtr source = Parse("");
-    ASSERT_TRUE(Dictionary_Rekey(source.get(), kRing));
+    ASSERT_TRUE(Dictionary_Rekey(source.get(), &kUsers));
     Dictionary_SetStringEncrypted(source.get(), "plain", "encryption.unspecified.default");
     const DictionaryPtr dict = Parse(Written(source.get()));
-    ASSERT_TRUE(Dictionary_Unlock(dict.get(), nullptr, kRing, nullptr));
+    ASSERT_TRUE(Dictionary_Unlock(dict.get(), nullptr, &kUsers, nullptr));
     Dictionary_SetString(dict.get(), "x", "open");
     Dictionary_SetStringEncrypted(dict.get(), "y", "closed");
     EXPECT_NE(Written(dict.get()).find("open = \"x\"\n"), std::string::npos);
@@ -127,22 +116,24 @@ TEST(DictionaryCrypt, WritesToTheSectionThatTheFileChooses) {
 
 TEST(DictionaryCrypt, RefusesWhatDoesNotFit) {
     const DictionaryPtr source = Parse("");
-    ASSERT_TRUE(Dictionary_Rekey(source.get(), kRing));
+    ASSERT_TRUE(Dictionary_Rekey(source.get(), &kUsers));
     Dictionary_SetString(source.get(), "1", "a");
     const std::string sealed = Written(source.get());
+    const size_t data = sealed.find("encryption.data");
     const struct {
         std::string text;
         const char* message;
     } rows[] = {
         {"A = 2\n" + sealed, "msg.dictionary.conflicted.encryption"},
         {"encryption.keySafe = other\n", "msg.dictionary.unlock.keySafe"},
-        {"encryption.keySafe = safe\nencryption.data = \"*\"\n",
-         "msg.dictionary.unlock.base64Fail"},
+        {sealed.substr(0, data) + "encryption.data = \"*\"\n", "msg.dictionary.unlock.base64Fail"},
+        {sealed.substr(0, data) + "encryption.data = \"AAAA\"\n",
+         "msg.dictionary.unlock.decryptFail"},
     };
     for (const auto& row : rows) {
         const DictionaryPtr dict = Parse(row.text);
         MsgList messages;
-        EXPECT_FALSE(Dictionary_Unlock(dict.get(), nullptr, kRing, &messages));
+        EXPECT_FALSE(Dictionary_Unlock(dict.get(), nullptr, &kUsers, &messages));
         EXPECT_STREQ(MsgList_GetMsgID(messages), row.message);
     }
     EXPECT_TRUE(Dictionary_Unlock(Parse("a = 1\n").get(), nullptr, nullptr, nullptr));

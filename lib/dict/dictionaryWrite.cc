@@ -12,7 +12,6 @@
 #include "lib/dict/dictll.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
 #include "lib/user/msg.h"
@@ -80,18 +79,6 @@ const DictionaryEntry* Serialise(Dictionary* dict, std::string* plain, std::stri
         }
     }
     return nullptr;
-}
-
-// The two lines that stand for the sealed section.
-bool Seal(const DictionarySeal& seal, std::string_view plain, std::string* out) {
-    const std::optional<std::string> keySafe = seal.ExportKeySafe();
-    const std::optional<std::string> data = seal.Encrypt(plain.empty() ? "\n" : plain);
-    if (!keySafe || !data) {
-        return false;
-    }
-    DictLL_MarshalLine(kDictionaryKeySafeKey, *keySafe, out);
-    DictLL_MarshalLine(kDictionaryDataKey, Base64_EasyEncode(data->data(), data->size()), out);
-    return true;
 }
 
 // --- The file ---
@@ -235,7 +222,7 @@ bool Dictionary_WriteToBuffer(Dictionary* dict, DictionaryEncrypt encrypt, std::
     }
     bool written = true;
     if (encrypt == DictionaryEncrypt::Yes && dict->seal != nullptr) {
-        written = Seal(*dict->seal, sealed, text);
+        written = DictionaryEncryptData(*dict->seal, sealed.empty() ? "\n" : sealed, text);
     } else {
         text->append(sealed);
     }
