@@ -35,7 +35,6 @@
 #include "lib/productState/productState.h"
 #include "lib/sig/sig.h"
 #include "lib/ssl/ssl.h"
-#include "lib/string/str.h"
 #include "lib/thread/vthread.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"

@@ -1,4 +1,6 @@
 // The process's end in good order.
+#include "qev/main/qev.h"
+
 #include <cstdlib>
 #include <string>
 
@@ -18,7 +20,6 @@
 #include "qev/main/logQEV.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/moduleTable.h"
-#include "qev/main/qev.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 // Requests to the power cycle. They note what is wanted; the run loop carries it out.
-#include <string>
+#include "qev/main/qev.h"
+
+#include <memory>
 
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
@@ -14,7 +16,6 @@
 #include "qev/main/device.h"
 #include "qev/main/machineCalls.h"
 #include "qev/main/managementHooks.h"
-#include "qev/main/qev.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/upgrade.h"
 #include "qev/main/vm.h"
@@ -177,7 +178,11 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
     };
     const auto start = [](void* clientData) {
         const std::unique_ptr<Request> request(static_cast<Request*>(clientData));
-        Checkpoint_Suspend(0, request->done, request->data);
+        if (theCurrentVM != nullptr) {
+            Checkpoint_Suspend(0, request->done, request->data);
+        } else if (request->done != nullptr) {  // powered off meanwhile
+            request->done(request->data, 1);
+        }
     };
     VERIFY(Poll_Callback(PollMaskMain, 0, start, new Request{done, data}, PollRTime, 0, nullptr) ==
            PollSuccess);

@@ -1,4 +1,6 @@
 // The main thread after start-up: waiting, power-on, the running machine, power-off, and again.
+#include "qev/main/qev.h"
+
 #include <string>
 
 #include "lib/config/configDB.h"
@@ -23,7 +25,6 @@
 #include "qev/main/managementHooks.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
-#include "qev/main/qev.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"

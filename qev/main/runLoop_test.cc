@@ -15,8 +15,10 @@
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/snapshotQEV.h"
+#include "qev/main/appState.h"
 #include "qev/main/configDB.h"
 #include "qev/main/configFile.h"
+#include "qev/main/device.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
@@ -40,6 +42,7 @@ struct Script {
 
 int cycles = 0;
 int revertResult = 0;
+bool deviceResetResult = false;
 std::atomic<bool> vcpuRuns = false;
 std::atomic<bool> vcpuStops = false;
 std::thread vcpu;
@@ -96,6 +99,11 @@ void MonitorLoop_DestroyVCPUThreads() { vcpu.join(); }
 
 bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t) {
     return script.cancel != nullptr && script.cancel(done);
+}
+
+void Devices_Reset(Device*, DeviceDoneFn done) {
+    Event("reset");
+    done(deviceResetResult);
 }
 
 int SnapshotQEV_Revert(uint32_t uid) {
@@ -194,6 +202,24 @@ TEST_F(RunLoopTest, AResetWalksTheTableAgain) {
     EXPECT_EQ(Run(twice, "qev.reset.powerOff = \"TRUE\"\n"), 0);
     EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off",  //
                                       "on", "last on", "run", "stop", "last off", "off"));
+}
+
+TEST_F(RunLoopTest, AResetOfTheDevicesKeepsTheMachineOn) {
+    const Script resetAndPowerOff = {.started = [] {
+        QEV_ReportPoweredOn(true);
+        Require(AppState_Get(AppStateVariable::Power) == APPSTATE_POWERED_ON);
+        Require(QEVRequestReset());
+        Require(theCurrentVM->runState == VM_RUNNING);
+        RequestPowerOff();
+    }};
+    deviceResetResult = true;
+    EXPECT_EQ(Run(resetAndPowerOff, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "reset", "stop", "last off", "off"));
+
+    deviceResetResult = false;
+    EXPECT_EQ(Run({.started = [] { Require(QEVRequestReset()); }}, ""), 0);
+    EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "reset", "stop", "last off", "off"));
+    EXPECT_THAT(Stderr(), HasSubstr("The virtual machine failed to reset and must power off."));
 }
 
 TEST_F(RunLoopTest, ARevertFollowsThePowerOff) {
