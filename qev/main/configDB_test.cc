@@ -241,7 +241,7 @@ TEST_F(ConfigDB, RefusesFilesOfOthers) {
         {"config.version = 8\nvirtualHW.version = 17\n", "msg.config.newerversion2"},
         {"config.version = 8\nvirtualHW.future = TRUE\n", "msg.config.newerversion2"},
         {"config.version\n", "msg.dictionary.read.syntaxError"},
-        {"config.version = 8\nencryption.keySafe = x\n", "msg.dictionary.unlock.noKey"},
+        {"config.version = 8\nencryption.keySafe = x\n", "msg.dictionary.unlock.keySafe"},
     };
     ASSERT_TRUE(Load("config.version = 8\nkept = 1\n"));
     for (const auto& row : rows) {

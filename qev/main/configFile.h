@@ -47,11 +47,5 @@ DictionaryPtr ConfigDB_CloneConfig();
 
 // The configuration's own section is sealed.
 bool ConfigDB_IsDictionaryEncrypted();
-// The key of a key server that opens it.
-struct ConfigKeyServerKey {
-    std::string server;
-    std::string key;
-};
-std::optional<ConfigKeyServerKey> ConfigDB_GetKeyServerKey();
 // Where the machine's keys are looked for; null while there is none.
 KeyLocatorState* ConfigDB_GetKeyLocator();

@@ -5,9 +5,11 @@
 #include <fstream>
 #include <sstream>
 
+#include "lib/keyLocator/keySafe.h"
 #include "lib/misc/testDirectory.h"
 #include "lib/user/msgList.h"
 #include "qev/main/configDB.h"
+#include "qev/main/configDBInt.h"
 #include "qev/main/configFile.h"
 #include "qev/main/managementHooks.h"
 
@@ -18,6 +20,14 @@ using testing::Not;
 namespace {
 
 int published = 0;
+
+std::shared_ptr<const CryptoKey> NewKey() {
+    const CryptoCipher* cipher;
+    std::unique_ptr<CryptoKey> key;
+    EXPECT_EQ(CryptoCipher_FromString(CRYPTO_DEFAULT_CIPHER, &cipher), CryptoError::Success);
+    EXPECT_EQ(CryptoKey_Generate(cipher, &key), CryptoError::Success);
+    return key;
+}
 
 class MiscOptsTest : public testing::Test {
   protected:
@@ -65,6 +75,16 @@ TEST_F(MiscOptsTest, Fields) {
     EXPECT_EQ(Get("nvram"), MiscOptsValue());
     std::ofstream(directory_.Path("nvram")) << "x";
     EXPECT_EQ(Get("nvram"), MiscOptsValue(directory_.Path("nvram")));
+}
+
+TEST_F(MiscOptsTest, NamesTheKeyServer) {
+    EXPECT_EQ(MiscOpts_GetFields().keyServerId, std::nullopt);
+    KeySafeUserRing ring;
+    KeySafeUserRing_AddKey(&ring, NewKey());
+    ASSERT_EQ(KeySafeUserRing_AddFQID(&ring, "server", "name", NewKey()), KeySafeError::Success);
+    ASSERT_TRUE(Dictionary_Rekey(Dictionaries[static_cast<int>(ConfigLayer::Config)], &ring));
+    EXPECT_EQ(MiscOpts_GetFields().keyServerId, "server");
+    EXPECT_EQ(MiscOpts_GetFields().keyId, "name");
 }
 
 TEST_F(MiscOptsTest, ChangesAreWrittenUnlessTheyEqualTheDefault) {
