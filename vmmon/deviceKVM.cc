@@ -295,7 +295,7 @@ long MeasureTSCkHz() {
 // KVM knows what the host's kernel has calibrated, and tells it of a virtual CPU.
 long GetkHzEstimate(int kvm) {
     if (kvm >= 0) {
-        const Descriptor vm(ioctl(kvm, KVM_CREATE_VM, 0));
+        const Descriptor vm(KVM_CreateVM(kvm));
         const Descriptor vcpu(vm ? ioctl(vm.Get(), KVM_CREATE_VCPU, 0) : -1);
         const int khz = vcpu ? ioctl(vcpu.Get(), KVM_GET_TSC_KHZ, 0) : 0;
         if (khz > 0) {

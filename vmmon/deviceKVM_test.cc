@@ -365,7 +365,9 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
                 sigfillset(&all);
                 pthread_sigmask(SIG_SETMASK, &all, &previous);
                 waiting = true;
-                while (guest->vcpus[static_cast<size_t>(vcpu)]->run->immediate_exit == 0) {
+                const uint8_t* const kicked =
+                    &guest->vcpus[static_cast<size_t>(vcpu)]->run->immediate_exit;
+                while (__atomic_load_n(kicked, __ATOMIC_SEQ_CST) == 0) {
                     EXPECT_EQ(ppoll(nullptr, 0, nullptr, &previous), -1);
                 }
                 pthread_sigmask(SIG_SETMASK, &previous, nullptr);

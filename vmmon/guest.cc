@@ -58,7 +58,7 @@ bool AddVCPU(int kvm, VMMonGuest* machine) {
 // The order is KVM's: what all virtual CPUs share comes before the first of them.
 bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
     machine->kvm.Reset(fcntl(kvm, F_DUPFD_CLOEXEC, 0));
-    machine->vm.Reset(machine->kvm ? ioctl(kvm, KVM_CREATE_VM, 0) : -1);
+    machine->vm.Reset(machine->kvm ? KVM_CreateVM(kvm) : -1);
     const int vm = machine->vm.Get();
     uint64_t identityMap = kIdentityMapAddress;
     kvm_pit_config pit = {.flags = KVM_PIT_SPEAKER_DUMMY};  // with port 0x61
