@@ -1,6 +1,6 @@
 // Virtual disks: chains of files that hold the contents of one disk.
 //
-// So far the library's start and its options.
+// So far the library's start, its options, and what tells whether a disk is encrypted.
 #pragma once
 
 #include <cstdint>
@@ -62,3 +62,21 @@ extern DiskLibMiscOptions diskLibMiscOptions;
 // Counted: each start has its end. The first one sets the options to their defaults.
 void DiskLib_Init();
 void DiskLib_Exit();
+
+struct DiskLibHandle;
+struct KeySafeUserRing;
+
+// The code stands in the low 8 bits, what the layer underneath says above.
+using DiskLibError = uint32_t;
+constexpr bool DiskLib_Failed(DiskLibError error) { return (error & 0xff) != 0; }
+const char* DiskLib_Err2String(DiskLibError error);  // English
+
+struct DiskLibInfo {
+    bool dataEncrypted = false;
+    bool descriptorEncrypted = false;
+};
+// The ring, which may be null, opens encrypted disks. Flags 5 are for looking at a disk.
+[[nodiscard]] DiskLibError DiskLib_OpenWithInfo(const std::string& path, uint32_t flags,
+                                                const KeySafeUserRing* ring, DiskLibHandle** handle,
+                                                DiskLibInfo* info);
+DiskLibError DiskLib_Close(DiskLibHandle* handle);

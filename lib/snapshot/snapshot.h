@@ -6,22 +6,14 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 
-struct CryptoKey;
-struct EncFile;
 struct KeyLocatorState;
 struct KeySafeUserRing;
 
-enum class SnapshotErrorCode : int {
-    Success = 0,
-    FileIO = 3,
-    EncFile = 22,
-    NotSupported = 37,
-};
-// `libraryError` is the result of the library underneath: of lib/encFile for EncFile.
+// `libraryError` is the result of the library underneath, where the code blames one.
+enum class SnapshotErrorCode : int { Success = 0, NotSupported = 37 };
 struct [[nodiscard]] SnapshotError {
     SnapshotErrorCode code = SnapshotErrorCode::Success;
     int libraryError = 0;
@@ -47,7 +39,3 @@ SnapshotError Snapshot_GetTree(const std::string& configPath, KeyLocatorState* k
 SnapshotError Snapshot_GetFilesForSnapshot(const std::string& configPath,
                                            KeyLocatorState* keyLocator, const KeySafeUserRing* ring,
                                            int32_t uid, std::vector<std::string>* paths);
-
-// A new encrypted file of the machine, open for writing.
-SnapshotError Snapshot_QEVEncFileCreate(const std::string& configPath, KeyLocatorState* keyLocator,
-                                        const std::string& name, std::unique_ptr<EncFile>* file);
