@@ -8,7 +8,6 @@
 #include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/vcpuRegisters.h"
 
 PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
 PENDING void QEVVmdb_UnregisterConfigurableDevice(const std::string&) {}
@@ -59,8 +58,6 @@ PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
 
-PENDING uint32_t VC_GetReg32(int) { return 0; }
-PENDING void VC_SetReg32(int, uint32_t) {}
 PENDING void MonitorAction_RequestReset(bool) {}
 
 PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }

@@ -2,7 +2,8 @@
 //
 // Variables come into being, zeroed, when they are first looked up, each on cache lines of its own
 // or, from a page on, on pages. A lookup with another size fails the test. Reservations only record
-// what was asked for. Powering on is only needed for the tables of pointers and to start afresh.
+// what was asked for. PowerOn is needed for what goes through the tables of pointers
+// (vcpuRegisters.h, too) and to start afresh.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,6 +20,7 @@
 #include <vector>
 
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 
@@ -32,6 +34,7 @@ inline std::mutex mutex;
 inline std::map<std::tuple<int, int, std::string>, Variable> variables;
 inline std::vector<VCPUTimes*> times;
 inline std::vector<VCPULapic*> lapics;
+inline std::vector<VCPUContext*> contexts;
 
 struct Reservation {
     uint32_t size;
@@ -44,6 +47,7 @@ inline void PowerOff() {
     std::lock_guard guard(mutex);
     vcpuTimesPtrs = nullptr;
     lapicPtrs = nullptr;
+    vcpuContextPtrs = nullptr;
     variables.clear();
     reservations.clear();
 }
@@ -52,12 +56,15 @@ inline void PowerOn(int numVCPUs) {
     PowerOff();
     times.clear();
     lapics.clear();
+    contexts.clear();
     for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
         times.push_back(SharedArea_GetInterVCPU<VCPUTimes>(vcpu, "vcpuTimes"));
         lapics.push_back(SharedArea_GetInterVCPU<VCPULapic>(vcpu, "lapic"));
+        contexts.push_back(SharedArea_GetPerVCPU<VCPUContext>(vcpu, "__VC"));
     }
     vcpuTimesPtrs = times.data();
     lapicPtrs = lapics.data();
+    vcpuContextPtrs = contexts.data();
 }
 
 }  // namespace fakeSharedArea

@@ -21,6 +21,7 @@
 #include <type_traits>
 
 struct SharedAreaVarDesc;
+struct VCPUContext;
 struct VCPULapic;
 struct VCPUTimes;
 
@@ -64,9 +65,11 @@ Record* SharedArea_GetPerVCPU(int vcpu, const char* name) {
 void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_t size,
                         uint32_t* offset);
 
-// One for each virtual CPU: the variables "vcpuTimes" and "lapic". Null while there is no area.
+// One for each virtual CPU: the variables "vcpuTimes", "lapic" and "__VC". Null while there is no
+// area.
 extern VCPUTimes** vcpuTimesPtrs;
 extern VCPULapic** lapicPtrs;
+extern VCPUContext** vcpuContextPtrs;
 
 // ---- Reservations ------------------------------------------------------------------------------
 //

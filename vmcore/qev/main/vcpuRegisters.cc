@@ -1,0 +1,50 @@
+#include "vmcore/qev/main/vcpuRegisters.h"
+
+#include "qev/main/qev.h"
+#include "vmcore/qev/main/sharedArea.h"
+
+namespace {
+
+constexpr uint32_t kFlagsAlwaysSet = 2;
+constexpr uint32_t kCR0ProtectedMode = 1;
+constexpr uint8_t kCode64 = 8;
+
+VCPUContext& Current() { return *vcpuContextPtrs[QEV_GetCurrentVCPU()]; }
+
+}  // namespace
+
+uint32_t VC_GetReg32(int reg) { return static_cast<uint32_t>(Current().generalRegisters[reg]); }
+
+uint64_t VC_GetReg64(int reg) { return Current().generalRegisters[reg]; }
+
+uint64_t VC_GetRegByMode(int reg) {
+    return Current().codeSize == kCode64 ? VC_GetReg64(reg) : VC_GetReg32(reg);
+}
+
+void VC_SetReg32(int reg, uint32_t value) {
+    uint64_t& whole = Current().generalRegisters[reg];
+    whole = (whole & ~uint64_t{UINT32_MAX}) | value;
+}
+
+void VC_SetReg64(int reg, uint64_t value) { Current().generalRegisters[reg] = value; }
+
+uint32_t VC_GetSegSelector(int segment) { return Current().selectors[segment]; }
+
+uint64_t VC_GetRIP() { return Current().instructionPointer; }
+
+uint32_t VC_GetEFLAGS() {
+    const VCPUContext& context = Current();
+    return (context.systemFlags & kVCPUSystemFlags) |
+           (context.arithmeticFlags & kVCPUArithmeticFlags) | kFlagsAlwaysSet;
+}
+
+const VCPUDescriptorTable* VC_GetGDTR() { return &Current().gdtr; }
+const VCPUDescriptorTable* VC_GetIDTR() { return &Current().idtr; }
+
+bool VC_IsCPL0() { return Current().privilegeLevel == 0; }
+
+bool VC_IOPLAllowsIO() { return (VC_GetEFLAGS() >> 12 & 3) >= Current().privilegeLevel; }
+
+bool VC_IsRealMode() { return (Current().cr0 & kCR0ProtectedMode) == 0; }
+
+bool VC_InNestedGuest() { return (Current().nestedGuest & 1) != 0; }
