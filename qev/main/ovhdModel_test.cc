@@ -15,6 +15,7 @@
 #include "qev/main/configDB.h"
 #include "qev/main/device.h"
 #include "qev/main/vm.h"
+#include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/vmOvhd.h"
 
 using testing::HasSubstr;

@@ -28,7 +28,7 @@ std::atomic<bool> ready = false;
 
 bool VMLocks_PowerOn() {
     MX_Setup();
-    miscShared = static_cast<MiscShared*>(SharedArea_GetPerVM("miscShared", sizeof(MiscShared)));
+    miscShared = SharedArea_GetPerVM<MiscShared>("miscShared");
     theCurrentVM->vmLock = MX_CreateBoundRecLock(&miscShared->userlevelLock, kUserlevelLockRank);
     theCurrentVM->defaultDeviceLock =
         MX_CreateBoundRecLock(&miscShared->bigDeviceLock, kBigDeviceLockRank);

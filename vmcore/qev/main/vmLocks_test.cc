@@ -2,22 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
-#include <string>
 #include <thread>
-#include <vector>
 
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/fakeSharedArea.h"
 
 extern "C" const ModulePowerOnEntry powerOnRow36;
-
-void* SharedArea_GetPerVM(const char* name, size_t size) {
-    static std::map<std::string, std::vector<uint64_t>> variables;
-    return variables.try_emplace(name, (size + 7) / 8).first->second.data();
-}
 
 namespace {
 
