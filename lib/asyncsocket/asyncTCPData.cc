@@ -18,7 +18,7 @@ namespace {
 int ErrorOfSession(AsyncTCPSocket* sock, int error, bool* wantsOther, SSLSockError other) {
     const int last = SSL_SockGetLastError(sock->sslSock);
     *wantsOther = last == other;
-    if (last == SSL_SOCK_WANT_READ || last == SSL_SOCK_WANT_WRITE) {
+    if (error == EAGAIN && (last == SSL_SOCK_WANT_READ || last == SSL_SOCK_WANT_WRITE)) {
         return EAGAIN;
     }
     // At an end that the peer didn't announce the library tries to tell it so, which breaks the
