@@ -351,6 +351,8 @@ void Arena::AddChunk(size_t size) {
     end_ = next_ + kChunkBytes;
 }
 
+size_t Arena::Size() const { return chunks_.size() * kChunkBytes; }
+
 void Arena::RollBack(Mark mark) {
     current_ = mark.chunk;
     next_ = mark.next;

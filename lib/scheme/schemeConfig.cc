@@ -1,3 +1,4 @@
+// Arguments and results of the configuration primitives.
 #include "lib/scheme/schemeConfig.h"
 
 #include <strings.h>

@@ -84,6 +84,8 @@ class Arena {
     Mark GetMark() const { return {current_, next_}; }
     void RollBack(Mark mark);
 
+    size_t Size() const;  // bytes that it has ever taken from the heap
+
   private:
     void AddChunk(size_t size);
 

@@ -1,3 +1,4 @@
+// Division of lockable memory: cheap machines receive, costly ones give.
 #include <algorithm>
 
 #include "qev/main/memSchedInt.h"

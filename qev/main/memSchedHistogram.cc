@@ -1,3 +1,4 @@
+// Histograms of what the samples find.
 #include <algorithm>
 #include <iterator>
 

@@ -1,3 +1,4 @@
+// Turns the overhead model's lists into reservations and sums.
 #include "qev/main/ovhdModel.h"
 
 #include <vector>

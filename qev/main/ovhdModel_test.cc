@@ -10,6 +10,7 @@
 #include "lib/config/configDB.h"
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/scheme/schemeInt.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/configDB.h"
@@ -232,8 +233,10 @@ TEST_F(OvhdModelTest, HasRoomForTheLargestMachine) {
     ConfigDB_SetInt32(2048, "numVCPUs");
     ConfigDB_SetInt32(8372224, "memsize");
     ConfigDB_SetString("winXPPro-64", "guestOS");
-    EXPECT_EQ(Itemize().size(), 154u) << capturedLog;
-    ASSERT_TRUE(OvhdMem_PowerOn());
+    const VMOvhdAnswer answer = VMOvhd_Eval("(get-qev-overheads #f)", VMOvhdMessages::Drop);
+    ASSERT_TRUE(answer.value) << capturedLog;
+    EXPECT_LT(answer.interp->calls, 20'000);
+    EXPECT_LT(answer.interp->arena.Size(), 1'000'000u);
 }
 
 TEST(OvhdModel, HasNoAnswerWithoutItsModule) {

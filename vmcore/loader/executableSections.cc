@@ -1,3 +1,4 @@
+// A reader for the sections of the running 64-bit ELF file.
 #include "vmcore/loader/executableSections.h"
 
 #include <elf.h>

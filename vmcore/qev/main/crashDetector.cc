@@ -1,3 +1,4 @@
+// The crashed flag lives with the device of the management interface.
 #include "vmcore/qev/main/crashDetector.h"
 
 #include <atomic>

@@ -467,6 +467,11 @@
   ;; Its devices
   (define nics (count-devices "ethernet" 10 any?))
   (define pvscsis (count-devices "scsi" 4 (is-kind? "pvscsi")))
+  (define large-pvscsis
+    (count-devices "scsi" 4
+      (lambda (name)
+        (and ((is-kind? "pvscsi") name)
+             (> (vmconfig-getlong 16 (string-append name ".maxTargets")) 16)))))
   (define sas (count-devices "scsi" 4 (is-kind? "lsisas1068")))
   (define lsis (+ sas (count-devices "scsi" 4 (is-kind? "lsilogic"))))
   (define buslogics (- (count-devices "scsi" 4 any?) pvscsis lsis))
@@ -499,7 +504,7 @@
   ;; The process's heap: its own needs, and requests under way
   (define heap-mb
     (+ 26 8 (when-true 3d 8) (when-true probes 15) (/ vcpus 16)
-       (* 2 pvscsis) (* 4 passthrough) (* 2 functions)))
+       (* 2 pvscsis) (* 4 large-pvscsis) (* 4 passthrough) (* 2 functions)))
   (define tracking
     (if (set? "qev.allocTrack.enabled")
         (* 4096 (max 1 (vmconfig-getlong 1 "qev.allocTrack.mode")))
@@ -664,7 +669,7 @@
     (list 143 (if gl (mb->pages 512) (mb->pages 16)) 4)
     (list 144 (when-true (software-3d?) (mb->pages (llvm-memory-mb))) 4)
     (list 145 (+ (mb->pages 16) primary) 4)
-    (list 146 (+ (mb->pages 16) (* 2 primary)) 4)
+    (list 146 (+ (mb->pages 16) primary) 4)
     (list 147 (+ (mb->pages 16) primary) 4)
     (list 148 (mb->pages 16) 4)
     (list 149 (when-true (set? "mks.enableHardwareVideo") (mb->pages 884)) 4)

@@ -1,3 +1,4 @@
+// Loads the overhead model, answers what it asks, and evaluates expressions against it.
 #include "vmcore/qev/main/vmOvhd.h"
 
 #include <strings.h>
