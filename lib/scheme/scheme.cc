@@ -362,7 +362,7 @@ void Arena::RollBack(Mark mark) {
 SchemeValue MakeString(std::string_view text, Arena* arena) {
     StringObject* string = arena->New<StringObject>(text.size() + 1);
     string->size = static_cast<uint32_t>(text.size() + 1);
-    memcpy(string->bytes, text.data(), text.size());
+    text.copy(string->bytes, text.size());
     string->bytes[text.size()] = '\0';
     return Refer(Tag::String, string);
 }

@@ -1,5 +1,5 @@
 // The reader: from text to a parse tree.
-#include <cstdlib>
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <vector>
@@ -211,7 +211,7 @@ class Reader {
 
     SchemeValue* CopyForms(const std::vector<SchemeValue>& forms) {
         auto* copy = static_cast<SchemeValue*>(arena_.Allocate(forms.size() * sizeof(SchemeValue)));
-        memcpy(copy, forms.data(), forms.size() * sizeof(SchemeValue));
+        std::copy(forms.begin(), forms.end(), copy);
         return copy;
     }
 
@@ -355,12 +355,11 @@ class Reader {
 
     SchemeValue MakeApply(SchemeValue function, const std::vector<SchemeValue>& arguments,
                           uint16_t line) {
-        const size_t bytes = arguments.size() * sizeof(SchemeValue);
-        ApplyNode* call = arena_.New<ApplyNode>(bytes);
+        ApplyNode* call = arena_.New<ApplyNode>(arguments.size() * sizeof(SchemeValue));
         call->count = static_cast<uint32_t>(arguments.size());
         call->line = line;
         call->function = function;
-        memcpy(call->arguments, arguments.data(), bytes);
+        std::copy(arguments.begin(), arguments.end(), call->arguments);
         return Refer(Tag::Apply, call);
     }
 
@@ -441,15 +440,14 @@ class Reader {
         for (SchemeValue statement : statements) {
             collector.Visit(statement);
         }
-        const size_t bytes = statements.size() * sizeof(SchemeValue);
-        LambdaNode* lambda = arena_.New<LambdaNode>(bytes);
+        LambdaNode* lambda = arena_.New<LambdaNode>(statements.size() * sizeof(SchemeValue));
         lambda->numParameters = static_cast<int>(numParameters);
         lambda->numSlots = static_cast<int>(names.size());
         lambda->numStatements = static_cast<int>(statements.size());
         lambda->slotNames =
             static_cast<const char**>(arena_.Allocate(names.size() * sizeof(const char*)));
-        memcpy(lambda->slotNames, names.data(), names.size() * sizeof(const char*));
-        memcpy(lambda->statements, statements.data(), bytes);
+        std::copy(names.begin(), names.end(), lambda->slotNames);
+        std::copy(statements.begin(), statements.end(), lambda->statements);
         return Refer(Tag::Lambda, lambda);
     }
 
@@ -496,9 +494,9 @@ class Reader {
     SchemeValue MakeCond(const std::vector<CondClause>& clauses) {
         CondNode* cond = arena_.New<CondNode>();
         cond->count = static_cast<uint32_t>(clauses.size());
-        const size_t bytes = clauses.size() * sizeof(CondClause);
-        cond->clauses = static_cast<CondClause*>(arena_.Allocate(bytes));
-        memcpy(cond->clauses, clauses.data(), bytes);
+        cond->clauses =
+            static_cast<CondClause*>(arena_.Allocate(clauses.size() * sizeof(CondClause)));
+        std::copy(clauses.begin(), clauses.end(), cond->clauses);
         return Refer(Tag::Cond, cond);
     }
 
