@@ -7,7 +7,6 @@
 #include "qev/main/hwversionQEV.h"
 #include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/monitorAction.h"
 
 PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
 PENDING void QEVVmdb_UnregisterConfigurableDevice(const std::string&) {}
@@ -58,7 +57,6 @@ PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
 
-PENDING void MonitorAction_RequestReset(bool) {}
 
 PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }
 

@@ -104,6 +104,7 @@ bool MonitorAction_IsPending(int vcpu);  // some action is
 // data. Bit n of `classes` puts the action into class n, of ten.
 void MonitorAction_RegisterHandler(uint32_t action, uint64_t handler, uint32_t data, uint32_t data2,
                                    uint32_t classes);
+// With the VM lock held, or while the machine powers on.
 // The same for the lowest free number, which is returned; kMonitorActionNone when there is none.
 uint32_t MonitorAction_AllocHandler(uint64_t handler, uint32_t data, uint32_t data2,
                                     uint32_t classes);
@@ -113,9 +114,8 @@ void MonitorAction_Dump(int bugNr);
 
 // What the caller of MonitorActionSetBit must do, with no ring lock held.
 enum MonitorActionAttention : uint32_t {
-    MONITOR_ATTENTION_KICK = 0x1,        // make the virtual CPU leave the monitor
-    MONITOR_ATTENTION_WAKE = 0x2,        // signal its event, if its thread waits
-    MONITOR_ATTENTION_IN_MONITOR = 0x4,  // it was executing there
+    MONITOR_ATTENTION_KICK = 0x1,  // make the virtual CPU leave the monitor
+    MONITOR_ATTENTION_WAKE = 0x2,  // signal its event, if its thread waits
 };
 uint32_t MonitorActionSetBit(MonitorActionShared* shared, uint32_t action, int vcpu,
                              bool kickByClass);
