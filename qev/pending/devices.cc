@@ -57,7 +57,6 @@ PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
 
-
 PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }
 
 // The features that are asked for so far.
@@ -86,3 +85,5 @@ PENDING bool HWVersionQEV_ConfigGetBool(const std::string& option) {
 PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
 }
+
+PENDING uint32_t GuestOS_GetId() { return UINT32_MAX; }

@@ -7,7 +7,6 @@
 #include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/memServices.h"
-#include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vprobe.h"
@@ -25,7 +24,6 @@ PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 
 PENDING MXUserRecLock* physMemLock = nullptr;
 PENDING bool MemServices_Request(MemServicesKind, uint32_t, bool) { return false; }
-PENDING bool MonitorControl_IsSet(MonitorControlFlag) { return false; }
 PENDING void BusMem_LogBalloon() {}
 PENDING uint64_t VCPUProgress_GetCycles(int) { return 0; }
 

@@ -5,7 +5,6 @@
 #include "lib/user/msg.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/crossPage.h"
-#include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vmLoader.h"
 
@@ -22,7 +21,6 @@ PENDING void MonitorLoop_DestroyVCPUThreads() {}
 PENDING void MonitorLoop_Pause(bool) {}
 PENDING bool MonitorLoop_IsPaused() { return false; }
 PENDING void MonitorLoop_KickVCPUs(bool) {}
-PENDING void MonitorControl_SetLogVMSample(bool) {}
 PENDING void CptVmcore_SetMode(int) {}
 PENDING void CoreDump_RotateOld() {}
 

@@ -29,11 +29,3 @@ bool MonitorControl_ConfigWriteAllowed();
 // The backdoor command with which test code in the guest asks for flags. On the thread of a virtual
 // CPU.
 uint32_t MonitorControl_BackdoorCallback(void* data);
-
-// The flags: bit n % 32 of word n / 32. Until they are shared, in the process.
-struct MonitorControlData {
-    bool published;  // monitorControlFlags holds them now
-    uint32_t words[4];
-};
-extern MonitorControlData sharedCflagsData;
-extern uint32_t* monitorControlFlags;  // the shared variable of that name
