@@ -331,7 +331,7 @@ bool PowerOn() {
 bool PowerOnLate() {
     {
         const RecLockScope scope(OvhdMemLock());
-        samples.logPeriodS = ConfigDB_GetInt32(0, "overheadmem.logperiod");
+        samples.logPeriodS = std::max(0, ConfigDB_GetInt32(0, "overheadmem.logperiod"));
         LogReport(Report::AtPowerOn);
     }
     OvhdMemPublish();

@@ -11,6 +11,7 @@
 
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "qev/main/configDB.h"
 #include "qev/main/device.h"
 #include "qev/main/memoryCalls.h"
@@ -34,6 +35,7 @@ struct {
 } shared;
 std::string readmitted;
 OverheadMemFields published;
+PollCallbackFn timer;
 
 class OvhdMemTest : public testing::Test {
   protected:
@@ -79,6 +81,15 @@ bool OverheadMem_Put(const OverheadMemFields& fields) {
 }
 
 uint32_t MainMem_GetSizeMB() { return 64; }
+
+PollStatus Poll_CallbackRTime(PollCallbackFn function, void*, int64_t delayUs, bool periodic,
+                              MXUserRecLock*) {
+    EXPECT_EQ(delayUs, 4'000'000);
+    EXPECT_TRUE(periodic);
+    timer = function;
+    return PollSuccess;
+}
+bool Poll_CallbackRemoveRTime(PollCallbackFn function, void*, bool) { return function == timer; }
 
 namespace {
 
@@ -196,6 +207,27 @@ TEST_F(OvhdMemTest, Reports) {
                                        "OvhdMem: end stats dump test\n"));
     EXPECT_EQ(published.current.paged, 512u);
     EXPECT_EQ(published.atPowerOn.paged, 0u);
+}
+
+TEST_F(OvhdMemTest, ReportsAveragesWhileTheMachineRuns) {
+    ConfigDB_SetInt32(8, "overheadmem.logperiod");
+    OvhdMem_SetInitialReservation(46, OvhdMemKind::Heap, 512);
+    ASSERT_TRUE(powerOnRow173.powerOn());
+    EXPECT_THAT(capturedLog, HasSubstr("OvhdMem: Static (Power On) Overheads\n"));
+    EXPECT_EQ(published.atPowerOn.paged, 512u);
+    capturedLog.clear();
+    OvhdMem_AllocPages(46, 10);
+    timer(nullptr);
+    EXPECT_EQ(capturedLog, "");
+    OvhdMem_AllocPages(46, 10);
+    timer(nullptr);  // 8 seconds
+    EXPECT_THAT(
+        capturedLog,
+        HasSubstr("OvhdMem OvhdUser_KSTATS_vmm                 :     512    512    512 |     "
+                  "20     20     15\n"));
+    capturedLog.clear();
+    powerOnRow173.powerOff(nullptr);
+    EXPECT_THAT(capturedLog, HasSubstr("OvhdMem: Final (Power Off) Overheads\n"));
 }
 
 }  // namespace
