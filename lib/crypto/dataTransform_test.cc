@@ -102,6 +102,17 @@ TEST(DataTransform, EncryptsAnyLength) {
     }
 }
 
+// The hash is that of the same stream made with "openssl enc", block by block.
+TEST(DataTransform, StoresTheFormat) {
+    const TestDirectory directory;
+    const std::string path = directory.Path("file");
+    const Bytes data = {'x'};
+    ASSERT_TRUE(WriteAll(EncryptingWriter(path), data, nullptr));
+    Bytes digest(32);
+    ASSERT_EQ(CryptoHash_Compute(Hash("SHA-256"), ReadFile(path), digest), CryptoError::Success);
+    EXPECT_EQ(ToHex(digest), "8c073e4509e4c382619a0bb7d06e97d7865e4eae848ed7ec1267f33f470d12ea");
+}
+
 TEST(DataTransform, CompressesAndEncrypts) {
     const TestDirectory directory;
     const std::string path = directory.Path("file");

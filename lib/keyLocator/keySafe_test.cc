@@ -1,5 +1,7 @@
 #include "lib/keyLocator/keySafe.h"
 
+#include <fstream>
+
 #include "lib/crypto/cryptoDict.h"
 #include "lib/crypto/cryptoTest.h"
 
@@ -82,9 +84,6 @@ TEST(KeySafe, OpensForEachOfItsUsers) {
     EXPECT_EQ(Opened("zorvan:key/role/a/server", &ring), "4");
     EXPECT_EQ(Opened("zorvan:key/list/(role/a/server)", &ring), "4");
     EXPECT_EQ(Opened(text.substr(0, text.size() / 2), &ring), "9");
-    std::string damaged = text;
-    damaged[damaged.size() - 40] ^= 1;
-    EXPECT_EQ(Opened(damaged, nullptr), kNeedKey);
 }
 
 // Made with Python's hashlib and "openssl enc": machines that are encrypted today open tomorrow.
@@ -100,6 +99,9 @@ TEST(KeySafe, OpensStoredSafe) {
     KeySafe safe;
     ASSERT_EQ(KeySafe_Import(text, &safe), KeySafeError::Success);
     EXPECT_EQ(Export(safe), text);
+    std::string damaged = text;
+    damaged[damaged.find("WLWg0")] = 'X';
+    EXPECT_EQ(Opened(damaged, &ring), kNeedKey);
 }
 
 TEST(KeySafe, AsksTheProgramForKeys) {
@@ -187,6 +189,19 @@ TEST(KeySafeUserRing, TravelsAsText) {
     ASSERT_EQ(KeySafeUserRing_Export(ring, KeySafePassphrases::Omit, &text), KeySafeError::Success);
     ASSERT_EQ(KeySafeUserRing_Import(text, &read), KeySafeError::Success);
     EXPECT_EQ(read.entries[0].passphrase, nullptr);
+}
+
+// Machines keep the keys of their disks' ancestors as such a text.
+TEST(KeySafeUserRing, ReadsStoredText) {
+    std::ifstream file(QEV_SOURCE_DIR "/lib/keyLocator/keySafe_test.ring");
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    KeySafeUserRing ring;
+    ASSERT_EQ(KeySafeUserRing_Import(text, &ring), KeySafeError::Success);
+    std::optional<SecretText> passphrase;
+    ASSERT_EQ(KeySafeUserRing_GetPassphrase(ring, &passphrase), KeySafeError::Success);
+    EXPECT_EQ(*passphrase, "correct horse");
+    ASSERT_EQ(ring.entries.size(), 1u);
+    EXPECT_NE(ring.entries[0].key, nullptr);
 }
 
 TEST(KeySafeUserRing, RefusesDamagedText) {

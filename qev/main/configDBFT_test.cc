@@ -72,9 +72,14 @@ TEST(ConfigDBFT, CarriesTheConfigurationWithoutItsKeys) {
         std::ofstream(path) << text;
         return ConfigDB_Load(path);
     };
+    constexpr char kPrimary[] = "cHJpbWFyeWtleTEyMzQ1Ng";
+    constexpr char kSecondary[] = "c2Vjb25kYXJ5a2V5MTIzNA";
+    const auto keyLine = [](const char* key) {
+        return std::string("dataFileKey = \"type=key:cipher=AES-128:key=") + key + "%3d%3d\"\n";
+    };
     ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
     ASSERT_TRUE(powerOnRow144.powerOn());
-    ASSERT_TRUE(load("config.version = 8\nmemsize = 512\ndataFileKey = primary\n"));
+    ASSERT_TRUE(load("config.version = 8\nmemsize = 512\n" + keyLine(kPrimary)));
     EXPECT_TRUE(IsSaveNeeded());
 
     isFaultTolerance = false;
@@ -88,12 +93,12 @@ TEST(ConfigDBFT, CarriesTheConfigurationWithoutItsKeys) {
     EXPECT_EQ(savedLength, savedText.size());
     EXPECT_EQ(savedText.back(), '\0');
     EXPECT_THAT(savedText, HasSubstr("memsize = \"512\"\n"));
-    EXPECT_THAT(savedText, Not(HasSubstr("primary")));
+    EXPECT_THAT(savedText, Not(HasSubstr(kPrimary)));
 
-    ASSERT_TRUE(load("config.version = 8\nmemsize=512 # mine\ndataFileKey = secondary\n"));
+    ASSERT_TRUE(load("config.version = 8\nmemsize=512 # mine\n" + keyLine(kSecondary)));
     EXPECT_EQ(Checkpoint(CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
     EXPECT_EQ(ConfigDB_GetInt32(0, "memsize"), 512);
-    EXPECT_EQ(ConfigDB_GetString(nullptr, "dataFileKey"), "secondary");
+    EXPECT_THAT(ConfigDB_GetString(nullptr, "dataFileKey").value_or(""), HasSubstr(kSecondary));
 
     savedLength = uint64_t{1} << 40;
     EXPECT_EQ(Checkpoint(CHECKPOINT_MODE_RESTORING), CHECKPOINT_FAILED);

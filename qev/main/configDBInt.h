@@ -1,10 +1,13 @@
 // The state behind the layered configuration, for configDB.cc and configFile.cc.
 #pragma once
 
+#include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 
 #include "lib/dict/dictionary.h"
+#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "qev/main/configDB.h"
@@ -18,6 +21,15 @@ MXUserExclLock* ConfigDBLock();
 extern Dictionary* Dictionaries[kConfigLayers];
 extern const std::string* DictionaryFiles[kConfigLayers];  // null for a layer without a file
 
+// What opens the machine's encrypted files. Empty for a machine that isn't encrypted.
+struct ConfigDBKeys {
+    std::shared_ptr<const CryptoKey> dataFileKey;
+    std::optional<KeySafeUserRing> ancestors;
+    std::optional<KeySafeUserRing> all;
+};
+// False when keys are damaged, or the dictionary is encrypted and has none.
+[[nodiscard]] bool ConfigDBReadKeys(Dictionary* dict, ConfigDBKeys* keys);
+
 struct ConfigDBState {
     bool staging = false;
     std::thread::id stagingThread;
@@ -26,6 +38,7 @@ struct ConfigDBState {
     // The machine's file, see configFile.cc. Empty while none is loaded.
     std::string path;
     std::string givenName;
+    ConfigDBKeys keys;
 };
 ConfigDBState& ConfigDBGetState();
 // With the lock held.

@@ -316,7 +316,9 @@ TEST_F(ConfigDB, KnowsBuildTypes) {
 }
 
 TEST_F(ConfigDB, KeepsDataKeysFromClients) {
-    ASSERT_TRUE(Load("config.version = 8\ndataFileKey = s3cret\nancestorDataFileKeys = s3cret\n"));
+    ASSERT_TRUE(
+        Load("config.version = 8\nancestorDataFileKeys = \"numkeys=0\"\ndataFileKey = "
+             "\"type=key:cipher=AES-128:key=AAAAAAAAAAAAAAAAAAAAAA%3d%3d\"\n"));
     ConfigDB_SetFromString(ConfigLayer::NonPersistent, "run=1", ConfigReplace::Yes);
     const ConfigParamsFields fields = ConfigParams_GetFields();
     EXPECT_THAT(fields.values, ElementsAre(std::pair("config.version", "8")));

@@ -74,6 +74,18 @@ bool ReadConfig(Dictionary* dict, const std::string& path) {
     return true;
 }
 
+// A machine that runs with a part of its keys would write files that nobody can open again.
+bool ReadKeys(Dictionary* dict, const std::string& path, ConfigDBKeys* keys) {
+    const bool read = ConfigDBReadKeys(dict, keys);
+    if (!read) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.configdb.badKeys)The keys of the virtual machine's files are missing or "
+            "damaged in the configuration file \"%s\".\n",
+            path.c_str());
+    }
+    return read;
+}
+
 // --- Writing ---
 
 enum class WriteResult { Unchanged, Written, Failed };
@@ -181,7 +193,8 @@ void ConfigQEV_PowerOff(Device*) { ConfigDB_ClearDictionary(ConfigLayer::Recordi
 
 bool ConfigDB_Load(const std::string& path) {
     DictionaryPtr dict = Dictionary_Create();
-    if (!ReadConfig(dict.get(), path)) {
+    ConfigDBKeys keys;
+    if (!ReadConfig(dict.get(), path) || !ReadKeys(dict.get(), path, &keys)) {
         Warning("Failed to load config\n");
         return false;
     }
@@ -194,6 +207,7 @@ bool ConfigDB_Load(const std::string& path) {
         state.settingLogLevel = Dictionary_GetBool(dict.get(), true, "configdb.audit")
                                     ? LOG_LEVEL_INFO
                                     : LOG_LEVEL_VERBOSE;
+        state.keys = std::move(keys);
         ConfigDBSetLayer(ConfigLayer::Config, std::move(dict), state.path);
     }
     ConfigDBFT_MarkStale();
@@ -297,11 +311,6 @@ bool ConfigDB_ReplaceConfig(Dictionary* dict) {
         return false;
     }
     return ConfigDB_Load(path);
-}
-
-bool ConfigDB_IsDictionaryEncrypted() {
-    const ExclLockScope lock(ConfigDBLock());
-    return Config() != nullptr && Dictionary_IsEncrypted(Config());
 }
 
 POWERON_ROW(15, "ConfigQEV", ConfigQEV_PowerOn, ConfigQEV_PowerOff);
