@@ -100,7 +100,7 @@ TEST(KeySafe, OpensStoredSafe) {
     ASSERT_EQ(KeySafe_Import(text, &safe), KeySafeError::Success);
     EXPECT_EQ(Export(safe), text);
     std::string damaged = text;
-    damaged[damaged.find("WLWg0")] = 'X';
+    damaged.replace(damaged.find("PrBaw"), 1, "X");
     EXPECT_EQ(Opened(damaged, &ring), kNeedKey);
 }
 
