@@ -13,3 +13,6 @@ int32_t HostConfig_GetInt32(int32_t defaultValue, const char* key);
 std::optional<std::string> HostConfig_GetString(const char* defaultValue, const char* key);
 // The same with "~" and variables expanded.
 std::optional<std::string> HostConfig_GetPathName(const char* defaultValue, const char* key);
+
+// True unless one of those settings files sets the key.
+bool HostConfig_NotSet(const char* key);
