@@ -134,6 +134,9 @@ size_t CompressWith(Table* table, const uint8_t* input, size_t length, uint8_t* 
         for (const uint8_t* q = match + common; p < end - kTail && *q == *p; q++) {
             p++;
         }
+        // Later copies often begin where this one ends.
+        (*table)[HashOf(p - 2)] = p - 2;
+        (*table)[HashOf(p - 1)] = p - 1;
         writer.Literals(literals, static_cast<size_t>(from - literals));
         writer.Copy(static_cast<size_t>(p - from), static_cast<size_t>(from - match));
         literals = p;

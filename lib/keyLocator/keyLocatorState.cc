@@ -145,6 +145,17 @@ KeyLocatorError KeyLocator_FollowExtract(KeyLocatorState* state, const KeyLocato
     return KeyLocatorError::Success;
 }
 
+KeyLocatorError KeyLocatorFollowPhrase(KeyLocatorState* state, const KeyLocator& phrase,
+                                       std::string_view passphrase,
+                                       std::shared_ptr<const CryptoKey>* key) {
+    const KeyLocatorFollowFn answerIt = [](void* data, const KeyLocator&, SecretText* answer) {
+        *answer = SecretText(*static_cast<const std::string_view*>(data));
+        return true;
+    };
+    return KeyLocator_FollowExtract(state, phrase, KeyLocatorCache::Use, answerIt, &passphrase,
+                                    key);
+}
+
 KeyLocatorError KeyLocator_UnlockPair(KeyLocatorState* state, const KeyLocator::Pair& pair,
                                       const std::shared_ptr<const CryptoKey>& key,
                                       KeyLocatorCache cache, SecretBytes* data) {

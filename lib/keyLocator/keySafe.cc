@@ -30,11 +30,6 @@ bool IsPhrase(const KeyLocator& locator) {
     return KeyLocator_GetType(locator) == KeyLocatorType::Phrase;
 }
 
-bool AnswerPassphrase(void* data, const KeyLocator&, SecretText* answer) {
-    *answer = *static_cast<const SecretText*>(data);
-    return true;
-}
-
 bool TryKey(KeyLocatorState* state, const KeyLocator::Pair& pair,
             const std::shared_ptr<const CryptoKey>& key, SecretBytes* data) {
     return key != nullptr && KeyLocator_UnlockPair(state, pair, key, KeyLocatorCache::Use, data) ==
@@ -47,26 +42,28 @@ bool TryEntry(KeyLocatorState* state, const KeyLocator::Pair& pair,
         SecretText passphrase;
         std::shared_ptr<const CryptoKey> key;
         return KeySafePassphrase_Reveal(*entry.passphrase, &passphrase) == KeySafeError::Success &&
-               KeyLocator_FollowExtract(nullptr, *pair.locker, KeyLocatorCache::Ignore,
-                                        AnswerPassphrase, &passphrase,
-                                        &key) == KeyLocatorError::Success &&
+               KeyLocatorFollowPhrase(nullptr, *pair.locker, passphrase, &key) ==
+                   KeyLocatorError::Success &&
                TryKey(state, pair, key, data);
     }
     return TryKey(state, pair, entry.key, data);
 }
 
-// A key that doesn't fit, as of a mistyped passphrase, never gets into the cache, where it would
-// stand in the way of the right one.
-bool TryLocker(KeyLocatorState* state, const KeyLocator::Pair& pair, SecretBytes* data) {
+// What `state` finds for the pair. A key that doesn't fit, as of a mistyped passphrase, gets
+// neither into the cache, where it would stand in the way of the right one, nor into a ring, with
+// which somebody might seal what nobody could open again.
+bool TryLocker(KeyLocatorState* state, const KeyLocator::Pair& pair,
+               std::shared_ptr<const CryptoKey>* key, SecretBytes* data) {
     const std::string* id = KeyLocator_GetId(*pair.locker);
-    if (state != nullptr && id != nullptr &&
-        TryKey(state, pair, KeyLocator_FindInCache(state, *id), data)) {
-        return true;
+    if (state != nullptr && id != nullptr) {
+        *key = KeyLocator_FindInCache(state, *id);
+        if (TryKey(state, pair, *key, data)) {
+            return true;
+        }
     }
-    std::shared_ptr<const CryptoKey> key;
     return KeyLocator_FollowExtract(state, *pair.locker, KeyLocatorCache::Ignore, nullptr, nullptr,
-                                    &key) == KeyLocatorError::Success &&
-           TryKey(state, pair, key, data);
+                                    key) == KeyLocatorError::Success &&
+           TryKey(state, pair, *key, data);
 }
 
 bool FindData(KeyLocatorState* state, const KeyLocator::List& list, const KeySafeUserRing* ring,
@@ -83,7 +80,8 @@ bool FindData(KeyLocatorState* state, const KeyLocator::List& list, const KeySaf
     for (const KeyLocatorType type : kLockerOrder) {
         for (const KeyLocator& member : list.members) {
             const auto& pair = std::get<KeyLocator::Pair>(member.data);
-            if (KeyLocator_GetType(*pair.locker) == type && TryLocker(state, pair, data)) {
+            std::shared_ptr<const CryptoKey> key;
+            if (KeyLocator_GetType(*pair.locker) == type && TryLocker(state, pair, &key, data)) {
                 return true;
             }
         }
@@ -189,8 +187,8 @@ KeySafeError KeySafe_GetUserRing(const KeySafe& safe, KeyLocatorState* state,
     for (const KeyLocator& member : safe.locator.members) {
         const auto& pair = std::get<KeyLocator::Pair>(member.data);
         std::shared_ptr<const CryptoKey> key;
-        if (KeyLocator_FollowExtract(state, *pair.locker, KeyLocatorCache::Use, nullptr, nullptr,
-                                     &key) == KeyLocatorError::Success) {
+        SecretBytes data;
+        if (TryLocker(state, pair, &key, &data)) {
             KeySafeUserRing_AddLocator(ring, *pair.locker, key);
         }
     }

@@ -18,16 +18,21 @@
 
 namespace {
 
-bool AnswerPassphrase(void* data, const KeyLocator&, SecretText* answer) {
-    *answer = SecretText(*static_cast<const std::string_view*>(data));
-    return true;
+// Files of earlier versions were written with this one. Hosts may set their own; what was written
+// before stays readable. It keeps keys from the eyes of a passer-by, not from anybody who has the
+// text.
+constexpr char kDefaultPassword[] = "{8C61A7E2-9D15-4e27-BC06-3F9A2D7E1C84}";
+
+std::string ExportPassword() {
+    return Preference_GetString(kDefaultPassword, "keySafe.exportPassword")
+        .value_or(kDefaultPassword);
 }
 
 // ---- Text ------------------------------------------------------------------------------------
 
 bool SetKey(CryptoDict* dict, std::string_view name, const CryptoKey* key) {
     SecretText text;
-    if (CryptoKey_Export(key, KeySafeExportPassword().c_str(), &text) != CryptoError::Success) {
+    if (CryptoKey_Export(key, ExportPassword().c_str(), &text) != CryptoError::Success) {
         return false;
     }
     CryptoDict_SetBase64(dict, name, Secret_AsBytes(text));
@@ -36,8 +41,9 @@ bool SetKey(CryptoDict* dict, std::string_view name, const CryptoKey* key) {
 
 bool ReadKey(std::span<const uint8_t> text, std::shared_ptr<const CryptoKey>* key) {
     std::unique_ptr<CryptoKey> read;
-    if (CryptoKey_Import(Secret_AsText(text), KeySafeExportPassword().c_str(), &read) !=
-        CryptoError::Success) {
+    const std::string_view keyText = Secret_AsText(text);
+    if (CryptoKey_Import(keyText, ExportPassword().c_str(), &read) != CryptoError::Success &&
+        CryptoKey_Import(keyText, kDefaultPassword, &read) != CryptoError::Success) {
         return false;
     }
     *key = std::move(read);
@@ -105,12 +111,6 @@ KeySafeError ReadEntry(std::string_view text, KeySafeUserRing::Entry* entry) {
 
 }  // namespace
 
-// As KeyLocatorExportPassword.
-std::string KeySafeExportPassword() {
-    static constexpr char kDefault[] = "{8C61A7E2-9D15-4e27-BC06-3F9A2D7E1C84}";
-    return Preference_GetString(kDefault, "keySafe.exportPassword").value_or(kDefault);
-}
-
 KeySafeError KeySafePassphrase_Reveal(const KeySafeUserRing::Passphrase& passphrase,
                                       SecretText* text) {
     SecretBytes bytes;
@@ -141,8 +141,8 @@ KeySafeError KeySafeUserRing_AddPassphrase(KeySafeUserRing* ring, std::string_vi
                                            std::string_view cipherName, KeyLocatorState* state) {
     KeySafeUserRing::Entry entry;
     if (KeyLocator_CreatePassphrase(cipherName, &entry.locator) != KeyLocatorError::Success ||
-        KeyLocator_FollowExtract(state, entry.locator, KeyLocatorCache::Use, AnswerPassphrase,
-                                 &passphrase, &entry.key) != KeyLocatorError::Success) {
+        KeyLocatorFollowPhrase(state, entry.locator, passphrase, &entry.key) !=
+            KeyLocatorError::Success) {
         return KeySafeError::Locator;
     }
     std::unique_ptr<CryptoKey> key;

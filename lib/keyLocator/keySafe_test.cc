@@ -111,6 +111,11 @@ TEST(KeySafe, AsksTheProgramForKeys) {
     const auto state = KeyLocator_Init(KnowPassphrase, passphrase);
     KeyLocator_EnableCache(state.get());
     EXPECT_EQ(Opened(text, nullptr, state.get()), kNeedKey);
+    KeySafe safe;
+    KeySafeUserRing ring;
+    ASSERT_EQ(KeySafe_Import(text, &safe), KeySafeError::Success);
+    ASSERT_EQ(KeySafe_GetUserRing(safe, state.get(), &ring), KeySafeError::Success);
+    EXPECT_TRUE(ring.entries.empty());
     // The wrong key doesn't stay in the cache.
     memcpy(passphrase, "right", sizeof passphrase);
     EXPECT_EQ(Opened(text, nullptr, state.get()), Hex(key));
@@ -118,9 +123,6 @@ TEST(KeySafe, AsksTheProgramForKeys) {
     EXPECT_EQ(Opened(text, nullptr, state.get()), Hex(key));
 
     // The ring that such a program gets holds no passphrase, and opens the safe all the same.
-    KeySafe safe;
-    KeySafeUserRing ring;
-    ASSERT_EQ(KeySafe_Import(text, &safe), KeySafeError::Success);
     ASSERT_EQ(KeySafe_GetUserRing(safe, state.get(), &ring), KeySafeError::Success);
     EXPECT_EQ(Opened(text, &ring), Hex(key));
 }
