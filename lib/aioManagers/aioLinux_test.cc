@@ -1,0 +1,185 @@
+// The kernel's answers: errors, transfers in part, requests that it can't take now.
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <linux/aio_abi.h>
+
+#include <cstring>
+
+#include "lib/aioManagers/managerTest.h"
+#include "lib/log/capturedLog.h"
+
+namespace {
+
+// Stands between the manager and the library.
+struct Kernel {
+    std::atomic<int> refusals = 0;  // so many submissions fail
+    int refusal = 0;                // with this answer
+    size_t pieceSize = 0;           // most bytes that a request moves; 0 for any number
+    std::atomic<int> failures = 0;  // so many requests fail after all
+    const char* missing = nullptr;  // a call that the library lacks
+} kernel;
+
+int (*realSubmit)(aio_context_t, long, iocb**);
+int (*realGetEvents)(aio_context_t, long, long, io_event*, timespec*);
+
+int Submit(aio_context_t context, long count, iocb** controls) {
+    if (kernel.refusals > 0) {
+        kernel.refusals--;
+        return kernel.refusal;
+    }
+    if (kernel.pieceSize != 0) {
+        auto& bytes = controls[0]->aio_nbytes;
+        bytes = std::min<uint64_t>(bytes, kernel.pieceSize);
+    }
+    return realSubmit(context, count, controls);
+}
+
+int GetEvents(aio_context_t context, long min, long max, io_event* events, timespec* timeout) {
+    const int count = realGetEvents(context, min, max, events, timeout);
+    for (int i = 0; i < count && kernel.failures > 0; i++, kernel.failures--) {
+        events[i].res = -EIO;
+    }
+    return count;
+}
+
+template <typename F>
+void* Replace(void* found, F** real, F* replacement) {
+    *real = reinterpret_cast<F*>(found);
+    return reinterpret_cast<void*>(replacement);
+}
+
+}  // namespace
+
+extern "C" void* dlsym(void* handle, const char* name) noexcept {
+    static const auto real =
+        reinterpret_cast<decltype(&dlsym)>(dlvsym(RTLD_NEXT, "dlsym", "GLIBC_2.34"));
+    if (handle == RTLD_NEXT) {  // as seen from the caller: the C library
+        static void* const libc = dlmopen(LM_ID_BASE, "libc.so.6", RTLD_LAZY);
+        return real(libc, name);
+    }
+    const std::string_view call = name;
+    if (kernel.missing != nullptr && call == kernel.missing) {
+        return real(handle, "no such call");
+    }
+    void* const found = real(handle, name);
+    return call == "io_submit"      ? Replace(found, &realSubmit, Submit)
+           : call == "io_getevents" ? Replace(found, &realGetEvents, GetEvents)
+                                    : found;
+}
+
+namespace {
+
+class AIOLinux : public ManagerTest {
+  protected:
+    AIOLinux() : file_(Open("Linux")) {}
+    ~AIOLinux() override {
+        kernel.refusals = kernel.failures = 0;
+        kernel.pieceSize = 0;
+        kernel.missing = nullptr;
+    }
+    void SetUp() override {
+        if (file_ == nullptr) {
+            GTEST_SKIP() << "no direct I/O here";
+        }
+    }
+    // Completed through the kernel.
+    AIOMgrError Transfer(bool write, void* data, uint64_t offset, size_t size) {
+        const iovec entry = {data, size};
+        completions_.rows.clear();
+        EXPECT_EQ(
+            AIOMgr_Queue(file_.get(),
+                         {{&entry, 1}, write, offset, size, 5, Completions::Add, &completions_}),
+            AIOMGR_PENDING);
+        RunUntil(1);
+        const Completions::Row row = completions_.rows[0];
+        EXPECT_EQ(row.bytes, row.result == AIOMGR_SUCCESS ? size : 0);
+        return row.result;
+    }
+
+    std::unique_ptr<AIOHandle> file_;
+    Sector data_[16] = {};
+};
+
+TEST_F(AIOLinux, ReportsFailedRequests) {
+    EXPECT_EQ(Transfer(true, data_, 0, 4096), AIOMGR_SUCCESS);
+    for (const bool write : {false, true}) {
+        kernel.failures = 1;
+        EXPECT_EQ(Transfer(write, data_, 0, 4096), AIOMgr_ErrorFromErrno(EIO));
+        EXPECT_EQ(Transfer(write, data_, 0, 4096), AIOMGR_SUCCESS);
+    }
+    kernel.refusals = 1;
+    kernel.refusal = -EBADF;
+    EXPECT_EQ(Transfer(false, data_, 0, 4096), AIOMgr_ErrorFromErrno(EBADF));
+    kernel.refusals = 1;
+    kernel.refusal = -ENOSPC;
+    EXPECT_EQ(Transfer(true, data_, 0, 4096), AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
+}
+
+TEST_F(AIOLinux, MovesTheRestOfWhatTheKernelMovedInPart) {
+    for (size_t i = 0; i < sizeof(data_); i++) {
+        reinterpret_cast<char*>(data_)[i] = static_cast<char>(i * 7 + i / 512);
+    }
+    kernel.pieceSize = 1024;
+    EXPECT_EQ(Transfer(true, data_, 512, sizeof(data_)), AIOMGR_SUCCESS);
+    std::string read(sizeof(data_), '\0');  // unaligned
+    EXPECT_EQ(Transfer(false, read.data(), 512, read.size()), AIOMGR_SUCCESS);
+    EXPECT_EQ(memcmp(read.data(), data_, sizeof(data_)), 0);
+}
+
+TEST_F(AIOLinux, ReadsEndWithTheFile) {
+    EXPECT_EQ(AIOMgr_Truncate(file_.get(), 4196), AIOMGR_SUCCESS);
+    EXPECT_EQ(Transfer(false, data_, 0, 4096), AIOMGR_SUCCESS);
+    EXPECT_EQ(Transfer(false, data_, 0, 4608), AIOMGR_END_OF_FILE);
+    EXPECT_EQ(Transfer(false, data_, 8192, 512), AIOMGR_END_OF_FILE);
+}
+
+TEST_F(AIOLinux, TriesAgainWhatTheKernelCannotTakeNow) {
+    for (const int answer : {-EAGAIN, -EINTR}) {
+        kernel.refusal = answer;
+        kernel.refusals = 3;
+        EXPECT_EQ(Transfer(true, data_, 0, 512), AIOMGR_SUCCESS);
+        EXPECT_EQ(kernel.refusals, 0);
+    }
+}
+
+TEST_F(AIOLinux, RefusesUnalignedRequests) {
+    const iovec entry = {data_, 1024};
+    for (const auto& [offset, size] : {std::pair{100, 512}, {512, 100}, {0, 1536}}) {
+        EXPECT_EQ(AIOMgr_Queue(file_.get(), {{&entry, 1},
+                                             true,
+                                             static_cast<uint64_t>(offset),
+                                             static_cast<uint64_t>(size),
+                                             1,
+                                             Completions::Add,
+                                             &completions_}),
+                  AIOMgr_ErrorFromErrno(EINVAL));
+    }
+    EXPECT_TRUE(completions_.rows.empty());
+}
+
+TEST_F(AIOLinux, ServesOpenFilesAfterItsEndAndStartsAgain) {
+    const iovec entry = {data_, 512};
+    EXPECT_EQ(
+        AIOMgr_Queue(file_.get(), {{&entry, 1}, true, 0, 512, 1, Completions::Add, &completions_}),
+        AIOMGR_PENDING);
+    AIOLinux_Exit();
+    EXPECT_EQ(completions_.rows.size(), 1);
+    EXPECT_EQ(AIOMgr_Queue(file_.get(), {{&entry, 1}, true, 512, 512}), AIOMGR_SUCCESS);
+    EXPECT_EQ(AIOMgr_Close(file_.release()), AIOMGR_SUCCESS);
+    EXPECT_TRUE(AIOLinux_Init());
+    EXPECT_NE(Open("Linux"), nullptr);
+}
+
+TEST_F(AIOLinux, HostsMayLackTheLibrary) {
+    file_.reset();
+    AIOLinux_Exit();
+    kernel.missing = "io_submit";
+    capturedLog.clear();
+    EXPECT_TRUE(AIOLinux_Init());
+    EXPECT_THAT(capturedLog,
+                testing::StartsWith("Couldn't init aioLinux: Failed to find symbol io_submit : "));
+    AIOHandle* handle;
+    EXPECT_EQ(AIOMgr_Open(&handle, "a", FIO_READ, FIO_ACT_OPEN, "Linux"), AIOMGR_NO_MANAGER);
+}
+
+}  // namespace
