@@ -35,6 +35,7 @@ constexpr size_t kMaxInFlight = 200;
 constexpr long kMaxCollected = 10;        // by one call
 constexpr long kCollectNs = 100'000'000;  // how soon the watcher sees that it is to stop
 constexpr long kRetryNs = 1'000'000;      // while requests wait for the kernel to take them
+constexpr int kMaxPerPass = 64;           // completions that run before the poll loop looks around
 constexpr uint32_t kPollFlags = PollFlagPeriodic | PollFlagRead;
 
 // The calls of the library return 0 or more, or a negative errno.
@@ -145,8 +146,9 @@ bool IsFinished(Request* request, int64_t answer) {
 
 // ---- The lists; the lock is held ----------------------------------------------------------------
 
-void AddCompleted(Request* request) {
-    manager->completed.push_back(request);
+// After requests were added to the completed ones; better without the lock, which the threads that
+// wake up need.
+void TellCompleted() {
     MXUser_SignalEvent(manager->completionsAvailable.get());
     MXUser_BroadcastCondVar(manager->progress.get());
 }
@@ -191,7 +193,8 @@ void SubmitWaiting() {
             return;
         }
         request->result = ResultOfErrno(-answer);
-        AddCompleted(request);
+        manager->completed.push_back(request);
+        TellCompleted();
     }
 }
 
@@ -225,27 +228,35 @@ void Watch(void*) {
         const int count = library.getEvents(manager->context, 1, kMaxCollected, events, &timeout);
         VERIFY(count >= 0 || count == -EINTR);
 
-        const ExclLockScope scope(manager->lock.get());
+        ExclLockScope scope(manager->lock.get());
+        const size_t completedBefore = manager->completed.size();
         for (int i = 0; i < count; i++) {
             auto* const request = reinterpret_cast<Request*>(events[i].data);
             RemoveInFlight(request);
             if (IsFinished(request, events[i].res)) {
-                AddCompleted(request);
+                manager->completed.push_back(request);
             } else {
                 manager->waiting.push_front(request);
             }
         }
-        SubmitWaiting();
+        const bool tell = manager->completed.size() > completedBefore;
+        if (!manager->waiting.empty()) {
+            SubmitWaiting();
+        }
         retry = !manager->waiting.empty();
+        scope.Release();
+        if (tell) {
+            TellCompleted();
+        }
     }
 }
 
-// Runs what is completed by now; what comes meanwhile has its turn in the next pass.
+// Completions that lead to more requests don't hold up the loop.
 void RunCompletions(void*) {
     // First, since a completion that comes from here on signals again.
     (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
     const ExclLockScope scope(manager->lock.get());
-    for (size_t left = manager->completed.size(); left > 0; left--) {
+    for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
         RunCompletion([](const Request*) { return true; });
     }
     if (!manager->completed.empty()) {
