@@ -1,6 +1,8 @@
-// A request's way: waiting -> in flight, in the kernel -> completed, collected by the watcher
-// thread -> its completion runs. One that the kernel has moved in part only goes around again with
-// the rest.
+// A request's way: waiting -> in flight, in the kernel -> completed, its answer collected -> its
+// completion runs. One that the kernel has moved in part only goes around again with the rest.
+//
+// The kernel signals the poll loop's event itself, which spares a request the way through another
+// thread. The watcher thread collects for threads that wait and while the poll loop is busy.
 #include "lib/aioManagers/aioLinux.h"
 
 #include <dlfcn.h>
@@ -179,6 +181,9 @@ void SubmitWaiting() {
             .aio_buf = reinterpret_cast<uintptr_t>(request->data + request->moved),
             .aio_nbytes = io.size - request->moved,
             .aio_offset = static_cast<int64_t>(io.offset + request->moved),
+            .aio_flags = IOCB_FLAG_RESFD,
+            .aio_resfd = static_cast<uint32_t>(
+                MXUser_GetEventWaitHandle(manager->completionsAvailable.get())),
         };
         iocb* control = &request->control;
         const int answer = library.submit(manager->context, 1, &control);
@@ -219,33 +224,41 @@ bool RunCompletion(Condition matches) {
 
 // ---- The watcher thread and the poll loop -------------------------------------------------------
 
+// Takes up to kMaxCollected answers from the kernel. True when there were any.
+bool Collect(long min, long timeoutNs) {
+    io_event events[kMaxCollected];
+    timespec timeout = {0, timeoutNs};
+    const int count = library.getEvents(manager->context, min, kMaxCollected, events, &timeout);
+    VERIFY(count >= 0 || count == -EINTR);
+    if (count <= 0) {
+        return false;
+    }
+    const ExclLockScope scope(manager->lock.get());
+    for (int i = 0; i < count; i++) {
+        auto* const request = reinterpret_cast<Request*>(events[i].data);
+        RemoveInFlight(request);
+        if (IsFinished(request, events[i].res)) {
+            manager->completed.push_back(request);
+        } else {
+            manager->waiting.push_front(request);
+        }
+    }
+    return true;
+}
+
 void Watch(void*) {
     VThread_SetSchedPriority(ConfigDB_GetInt32(-10, "aioMgr.threadPriority"));
     bool retry = false;
     while (!manager->stop) {
-        io_event events[kMaxCollected];
-        timespec timeout = {0, retry ? kRetryNs : kCollectNs};
-        const int count = library.getEvents(manager->context, 1, kMaxCollected, events, &timeout);
-        VERIFY(count >= 0 || count == -EINTR);
-
-        ExclLockScope scope(manager->lock.get());
-        const size_t completedBefore = manager->completed.size();
-        for (int i = 0; i < count; i++) {
-            auto* const request = reinterpret_cast<Request*>(events[i].data);
-            RemoveInFlight(request);
-            if (IsFinished(request, events[i].res)) {
-                manager->completed.push_back(request);
-            } else {
-                manager->waiting.push_front(request);
+        const bool collected = Collect(1, retry ? kRetryNs : kCollectNs);
+        {
+            const ExclLockScope scope(manager->lock.get());
+            if (!manager->waiting.empty()) {
+                SubmitWaiting();
             }
+            retry = !manager->waiting.empty();
         }
-        const bool tell = manager->completed.size() > completedBefore;
-        if (!manager->waiting.empty()) {
-            SubmitWaiting();
-        }
-        retry = !manager->waiting.empty();
-        scope.Release();
-        if (tell) {
+        if (collected) {
             TellCompleted();
         }
     }
@@ -255,6 +268,9 @@ void Watch(void*) {
 void RunCompletions(void*) {
     // First, since a completion that comes from here on signals again.
     (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
+    if (Collect(0, 0)) {
+        MXUser_BroadcastCondVar(manager->progress.get());
+    }
     const ExclLockScope scope(manager->lock.get());
     for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
         RunCompletion([](const Request*) { return true; });
