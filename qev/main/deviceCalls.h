@@ -59,6 +59,19 @@ void Disk_CloseAll();
 // Adapters count 0 to 3 for scsi0 to scsi3.
 int Disk_GetMaxTargetsOnAdapter(int adapter);
 
+enum StorageControllerKind : int {
+    STORAGE_CONTROLLER_IDE = 1,
+    STORAGE_CONTROLLER_BUSLOGIC = 2,
+    STORAGE_CONTROLLER_LSILOGIC = 3,
+    STORAGE_CONTROLLER_PVSCSI = 4,
+    STORAGE_CONTROLLER_AHCI = 5,
+    STORAGE_CONTROLLER_NVME = 6,
+    STORAGE_CONTROLLER_UNKNOWN = 9999,
+};
+// The configured kind of scsi0 to scsi3 and sata0 to sata3, present or not. Any thread.
+int SCSI_GetControllerKind(unsigned adapter);
+int SATA_GetControllerKind(unsigned adapter);
+
 // Hot-plug of what hangs on an adapter. Both call `done` (may be null) once and take the settings.
 void Disk_HotAdd(bool ide, const char* prefix, unsigned bus, unsigned unit, DictionaryPtr settings,
                  bool clean, HotPlugDoneFn done, void* data);

@@ -32,6 +32,8 @@ PENDING void Backdoor_RegisterCommand(int, const char*, BackdoorHandler, void*, 
 
 PENDING void Disk_CloseAll() {}
 PENDING int Disk_GetMaxTargetsOnAdapter(int) { return 0; }
+PENDING int SCSI_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_UNKNOWN; }
+PENDING int SATA_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_UNKNOWN; }
 static void RefuseHotPlug(HotPlugDoneFn done, void* data) {
     if (done != nullptr) {
         done(data, HOTPLUG_FAILED, {});

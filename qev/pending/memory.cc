@@ -8,7 +8,6 @@
 #include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/physMem.h"
-#include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vprobe.h"
 
 PENDING uint32_t MainMem_GetSizeMB() {
@@ -25,7 +24,6 @@ PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 PENDING MXUserRecLock* physMemLock = nullptr;
 PENDING bool MemServices_Request(MemServicesKind, uint32_t, bool) { return false; }
 PENDING void BusMem_LogBalloon() {}
-PENDING uint64_t VCPUProgress_GetCycles(int) { return 0; }
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;
 PENDING void VProbe_FireStatic4(VProbeStatic, uint64_t, uint64_t, uint64_t, uint64_t) {}

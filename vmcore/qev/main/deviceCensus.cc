@@ -1,0 +1,77 @@
+#include "vmcore/qev/main/deviceCensus.h"
+
+#include <strings.h>
+
+#include <atomic>
+#include <string>
+
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "qev/main/deviceCalls.h"
+
+namespace {
+
+bool IsPresent(const char* prefix, unsigned number) {
+    return ConfigDB_GetBool(false, "%s%u.present", prefix, number);
+}
+
+template <typename Test>
+uint32_t Count(const char* prefix, unsigned limit, const Test& test) {
+    uint32_t count = 0;
+    for (unsigned number = 0; number < limit; number++) {
+        count += IsPresent(prefix, number) && test(number);
+    }
+    return count;
+}
+
+uint32_t Count(const char* prefix, unsigned limit) {
+    return Count(prefix, limit, [](unsigned) { return true; });
+}
+
+void CountNetworkAdapters(DeviceCensus* census) {
+    const struct {
+        const char* kind;
+        uint32_t* count;
+    } kKinds[] = {
+        {"vorivi3", &census->vorivi3}, {"zorud", &census->zorud}, {"vlance", &census->vlance},
+        {"qevnet", &census->vlance},   {"e1000", &census->e1000}, {"e1000e", &census->e1000},
+    };
+    for (unsigned number = 0; number < 10; number++) {
+        if (!IsPresent("ethernet", number)) {
+            continue;
+        }
+        const std::string kind = *ConfigDB_GetString("vlance", "ethernet%u.virtualDev", number);
+        bool known = false;
+        for (const auto& row : kKinds) {
+            if (strcasecmp(kind.c_str(), row.kind) == 0) {
+                ++*row.count;
+                known = true;
+            }
+        }
+        static std::atomic<bool> logged = false;
+        if (!known && !logged.exchange(true)) {
+            Log("%s: unknown adapter: %s\n", "Net_GetNumAdapters", kind.c_str());
+        }
+    }
+    census->vorivi3 += census->zorud;
+}
+
+}  // namespace
+
+DeviceCensus Net_GetNumAdapters() {
+    const auto countSCSI = [](int kind) {
+        return Count("scsi", 4, [=](unsigned i) { return SCSI_GetControllerKind(i) == kind; });
+    };
+    DeviceCensus census = {
+        .pvscsi = countSCSI(STORAGE_CONTROLLER_PVSCSI),
+        .lsiLogic = countSCSI(STORAGE_CONTROLLER_LSILOGIC),
+        .pciPassthru = Count("pciPassthru", 16),
+        .ahci =
+            Count("sata", 4,
+                  [](unsigned i) { return SATA_GetControllerKind(i) == STORAGE_CONTROLLER_AHCI; }),
+        .nvme = Count("nvme", 4),
+        .qat = Count("qat", 4),
+    };
+    CountNetworkAdapters(&census);
+    return census;
+}
