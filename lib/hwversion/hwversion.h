@@ -42,6 +42,11 @@ enum class HWVersionDeviceStatus : int32_t {
     OutOfPCISlots = 3,
 };
 
+struct HWVersionSetting {
+    std::string key;
+    std::optional<std::string> value;  // untyped text; nothing: the key is removed
+};
+
 struct HWVersionDevice {
     std::string key;  // the setting to turn off: "scsi1.present"
     HWVersionDeviceStatus status;
@@ -54,15 +59,11 @@ struct HWVersionDevice {
 // default.
 std::vector<HWVersionDevice> HWVersion_GetUnsupportedDevices(Dictionary* dict, uint32_t current,
                                                              uint32_t target, int32_t productMask);
+std::vector<HWVersionSetting> HWVersion_GetDisablingSettings(const HWVersionDevice& device);
 void HWVersion_DisableUnsupportedDevices(Dictionary* dict,
                                          const std::vector<HWVersionDevice>& devices);
 
 // --- Devices that come with another version ---
-
-struct HWVersionSetting {
-    std::string key;
-    std::optional<std::string> value;  // untyped text; nothing: the key is removed
-};
 
 struct HWVersionChange {
     std::string description;  // "pciBridge0"

@@ -61,29 +61,6 @@ PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
 
 PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }
 
-// The features that are asked for so far.
-PENDING bool HWVersionQEV_ConfigGetBool(const std::string& option) {
-    static constexpr struct {
-        const char* option;
-        int32_t firstVersion;
-    } kOptions[] = {
-        {"pci.persistentSlots", 6},     {"uhci.pciSlot", 7},
-        {"cpuid.supportsMulticore", 7}, {"chipset.supportsHotplug", 7},
-        {"svga.notAlwaysPresent", 8},   {"numa.available", 8},
-        {"virtualHW.atLeast14", 14},    {"virtualHW.atLeast15", 15},
-        {"virtualHW.atLeast16", 16},
-    };
-    if (!ConfigDB_NotSet("%s", option.c_str())) {
-        return ConfigDB_GetBool(false, "%s", option.c_str());
-    }
-    for (const auto& row : kOptions) {
-        if (option == row.option) {
-            return ConfigDB_GetInt32(1, "virtualHW.version") >= row.firstVersion;
-        }
-    }
-    return false;
-}
-
 PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
 }

@@ -1,7 +1,6 @@
 // Guest memory and what the memory scheduler asks of it: there is none, and nobody looks at what is
 // published.
 #include "lib/config/configDB.h"
-#include "qev/main/hwversionQEV.h"
 #include "qev/main/memoryCalls.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/busMem.h"
@@ -14,7 +13,6 @@ PENDING uint32_t MainMem_GetSizeMB() {
     return static_cast<uint32_t>(ConfigDB_GetInt32(32, "memsize"));
 }
 PENDING std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string&, uint32_t) { return {}; }
-PENDING uint32_t HWVersionQEV_GetMaxMemoryMB() { return 8372224; }
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
 PENDING void CrashDetector_Put(bool) {}
