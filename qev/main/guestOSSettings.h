@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <string>
 
+#include "lib/hwversion/guestOS.h"
+
 // The configured value, else the default for the guest system; 0 for a key without one. Any thread.
 int32_t GuestOS_ConfigGetInt32(const std::string& key);
 
-// The id of the machine's guest system: 0x5001 to 0x505e, 0xffffffff when unknown. Any thread.
-uint32_t GuestOS_GetId();
+// The machine's guest system, GUEST_OS_UNKNOWN without one. Any thread.
+GuestOSId GuestOS_GetId();

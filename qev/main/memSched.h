@@ -56,8 +56,8 @@ struct MemSchedInfo {
     uint32_t balloonDebugZeroFrequency;
     uint64_t balloonLimit;  // the monitor's: the guest's own, 0 for none
     uint64_t balloonMaxDebugTarget;
-    uint64_t minGuestSize;  // the scheduler's: below it the balloon doesn't press the guest
-    uint8_t reserved80[4];
+    uint64_t minGuestSize;     // the scheduler's: below it the balloon doesn't press the guest
+    uint32_t servicesPending;  // atomic; 1: the monitor is to fetch work (memServices.h)
     uint8_t forceSmallPages;
     uint8_t reserved85[43];
     uint8_t touchedPct;

@@ -65,4 +65,4 @@ PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
 }
 
-PENDING uint32_t GuestOS_GetId() { return UINT32_MAX; }
+PENDING GuestOSId GuestOS_GetId() { return GUEST_OS_UNKNOWN; }

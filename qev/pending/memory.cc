@@ -5,7 +5,7 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/hvCaps.h"
-#include "vmcore/qev/main/memServices.h"
+#include "vmcore/qev/main/memRelease.h"
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vprobe.h"
 
@@ -20,7 +20,8 @@ PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 
 PENDING MXUserRecLock* physMemLock = nullptr;
-PENDING bool MemServices_Request(MemServicesKind, uint32_t, bool) { return false; }
+PENDING uint32_t MemRelease_PickPages(PhysMemPageRef*, uint32_t, bool) { return 0; }
+PENDING void MemRelease_ReleasePages(PhysMemPageRef*, uint32_t) {}
 PENDING void BusMem_LogBalloon() {}
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;

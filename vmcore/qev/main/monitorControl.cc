@@ -4,14 +4,13 @@
 
 #include <strings.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <iterator>
-#include <span>
 #include <string>
 
 #include "lib/config/configDB.h"
+#include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
 #include "lib/misc/checksum.h"
 #include "lib/misc/hostinfo.h"
@@ -80,64 +79,44 @@ void Assign(MonitorControlFlag flag, bool on) {
 
 // ---- Rules for guest systems -------------------------------------------------------------------
 
-struct GuestRange {  // of guest system ids, both inclusive
-    uint32_t first;
-    uint32_t last;
-};
-constexpr GuestRange kAnyGuest[] = {{0, UINT32_MAX}};
-constexpr GuestRange kWindows[] = {{0x5003, 0x5019}};
-constexpr GuestRange kWindows9x[] = {{0x5003, 0x5005}};
-constexpr GuestRange kWindows95And98[] = {{0x5003, 0x5004}};
-constexpr GuestRange kWindowsNT[] = {{0x5006, 0x5019}};
-constexpr GuestRange kWindows2000[] = {{0x5007, 0x5007}};
-constexpr GuestRange kWindows8And10[] = {{0x5013, 0x5018}};
-constexpr GuestRange kWindows10[] = {{0x5016, 0x5018}};
-constexpr GuestRange kLinux[] = {
-    {0x501d, 0x5026}, {0x5029, 0x502d}, {0x504c, 0x504c}, {0x5051, 0x505e}};
-constexpr GuestRange kLinux64[] = {{0x501e, 0x501e}, {0x5020, 0x5020}, {0x5022, 0x5022},
-                                   {0x5024, 0x5024}, {0x5026, 0x5026}, {0x502b, 0x502b},
-                                   {0x502d, 0x502d}, {0x5051, 0x5051}, {0x5053, 0x5053},
-                                   {0x5055, 0x5057}, {0x5059, 0x5059}, {0x505b, 0x505e}};
-constexpr GuestRange kUbuntu32[] = {{0x5029, 0x5029}};
-constexpr GuestRange kSolaris[] = {{0x5034, 0x5039}};
-constexpr GuestRange kZULkernel4[] = {{0x504c, 0x504c}};
-constexpr GuestRange kZULkernel5[] = {{0x504d, 0x504d}};
-constexpr GuestRange kHypervisorsAndOther64[] = {{0x5028, 0x5028}, {0x504c, 0x5050}};
+bool IsAny(GuestOSId) { return true; }
+bool IsWin95Or98(GuestOSId id) { return GuestOS_IsOneOf(id, {GUEST_OS_WIN95, GUEST_OS_WIN98}); }
+bool IsUbuntu32(GuestOSId id) { return id == GUEST_OS_UBUNTU; }
+bool IsOther64(GuestOSId id) { return id == GUEST_OS_OTHER_64; }
 
 // In this order: later rules override earlier ones.
 constexpr struct {
     MonitorControlFlag flag;
     bool on;
-    std::span<const GuestRange> guests;
+    bool (*isFor)(GuestOSId guest);
 } kRules[] = {
-    {MONITOR_CONTROL_DIRTY_ON_UNLOCK, false, kAnyGuest},
-    {MONITOR_CONTROL_SLOWLOOP, true, kWindows95And98},
-    {MONITOR_CONTROL_HALT_DESCHED, true, kAnyGuest},
-    {MONITOR_CONTROL_LOG_VMSAMPLE, false, kAnyGuest},
-    {MONITOR_CONTROL_ENABLE_BIOS_REBOOT_WORKAROUND, true, kUbuntu32},
-    {MONITOR_CONTROL_ENABLE_ZEROMDA_IRQLATCH, true, kLinux},
-    {MONITOR_CONTROL_ENABLE_IRQSPACING, true, kWindows9x},
-    {MONITOR_CONTROL_STARTUP_DELAY, true, kSolaris},
-    {MONITOR_CONTROL_STARTUP_INTERLOCK, true, kWindowsNT},
-    {MONITOR_CONTROL_VIRTUAL_RDTSC, true, kAnyGuest},
-    {MONITOR_CONTROL_ENABLE_PMATCH_W2KIDLE, true, kWindows2000},
-    {MONITOR_CONTROL_ENABLE_PMATCH_W2KVGA, true, kWindows2000},
-    {MONITOR_CONTROL_ENABLE_E1000_IMS_WORKAROUND, true, kWindows},
-    {MONITOR_CONTROL_ENABLE_CLEAR_IRR_ON_SOFT_DISABLE, true, kLinux64},
-    {MONITOR_CONTROL_ENABLE_SOFT_RESET_CLEAR_TSC, true, kLinux64},
-    {MONITOR_CONTROL_ENABLE_SOFT_RESET_CLEAR_TSC, true, kWindows8And10},
-    {MONITOR_CONTROL_RESTRICT_BACKDOOR, true, kZULkernel4},
-    {MONITOR_CONTROL_RESTRICT_BACKDOOR, false, kZULkernel5},
-    {MONITOR_CONTROL_DISABLE_VPMC_MSR_GP, true, kHypervisorsAndOther64},
-    {MONITOR_CONTROL_DISABLE_VPMC_MSR_GP, true, kWindows10},
+    {MONITOR_CONTROL_DIRTY_ON_UNLOCK, false, IsAny},
+    {MONITOR_CONTROL_SLOWLOOP, true, IsWin95Or98},
+    {MONITOR_CONTROL_HALT_DESCHED, true, IsAny},
+    {MONITOR_CONTROL_LOG_VMSAMPLE, false, IsAny},
+    {MONITOR_CONTROL_ENABLE_BIOS_REBOOT_WORKAROUND, true, IsUbuntu32},
+    {MONITOR_CONTROL_ENABLE_ZEROMDA_IRQLATCH, true, GuestOS_IsLinux},
+    {MONITOR_CONTROL_ENABLE_IRQSPACING, true, GuestOS_IsWin9x},
+    {MONITOR_CONTROL_STARTUP_DELAY, true, GuestOS_IsSolaris},
+    {MONITOR_CONTROL_STARTUP_INTERLOCK, true, GuestOS_IsWinNT},
+    {MONITOR_CONTROL_VIRTUAL_RDTSC, true, IsAny},
+    {MONITOR_CONTROL_ENABLE_PMATCH_W2KIDLE, true, GuestOS_IsWin2000},
+    {MONITOR_CONTROL_ENABLE_PMATCH_W2KVGA, true, GuestOS_IsWin2000},
+    {MONITOR_CONTROL_ENABLE_E1000_IMS_WORKAROUND, true, GuestOS_IsWindows},
+    {MONITOR_CONTROL_ENABLE_CLEAR_IRR_ON_SOFT_DISABLE, true, GuestOS_IsLinux64},
+    {MONITOR_CONTROL_ENABLE_SOFT_RESET_CLEAR_TSC, true, GuestOS_IsLinux64},
+    {MONITOR_CONTROL_ENABLE_SOFT_RESET_CLEAR_TSC, true, GuestOS_IsWin8OrHigher},
+    {MONITOR_CONTROL_RESTRICT_BACKDOOR, true, GuestOS_IsZULkernel4},
+    {MONITOR_CONTROL_RESTRICT_BACKDOOR, false, GuestOS_IsZULkernel5},
+    {MONITOR_CONTROL_DISABLE_VPMC_MSR_GP, true, GuestOS_IsZULkernel},
+    {MONITOR_CONTROL_DISABLE_VPMC_MSR_GP, true, IsOther64},
+    {MONITOR_CONTROL_DISABLE_VPMC_MSR_GP, true, GuestOS_IsWin10OrHigher},
 };
 
 void ApplyGuestRules() {
-    const uint32_t guest = GuestOS_GetId();
+    const GuestOSId guest = GuestOS_GetId();
     for (const auto& rule : kRules) {
-        if (std::ranges::any_of(rule.guests, [=](const GuestRange& range) {
-                return range.first <= guest && guest <= range.last;
-            })) {
+        if (rule.isFor(guest)) {
             Assign(rule.flag, rule.on);
         }
     }

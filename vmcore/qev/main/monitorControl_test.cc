@@ -33,7 +33,7 @@ std::vector<MonitorActionMsg> posted;
 
 }  // namespace
 
-uint32_t GuestOS_GetId() { return guest; }
+GuestOSId GuestOS_GetId() { return static_cast<GuestOSId>(guest); }
 bool IOPL_InHypervisor() { return true; }
 void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) { posted.push_back(msg); }
 bool MonitorAction_RaiseOnAll(uint32_t action) {
