@@ -108,7 +108,7 @@ void Cnx_SetJypaService(CnxConnectParams* params, const std::string& service);
 // With a session's ticket (may be null) instead of a login.
 void Cnx_SetProxyService(CnxConnectParams* params, const std::string& service, const char* ticket);
 void Cnx_SetGreetingOnly(CnxConnectParams* params);
-// Starts this host's daemon and says nothing to it. `target` is kept with the parameters.
+// Starts this host's daemon and says nothing to it, not even the target.
 void Cnx_SetLocalTicketTarget(CnxConnectParams* params, const std::string& target);
 
 // What a client sends first on the TLS session behind a daemon; empty before a connect.

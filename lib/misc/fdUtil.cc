@@ -48,7 +48,7 @@ bool Fully(int fd, short event, size_t length, size_t* done, int timeoutMs, Step
         if (result > 0) {
             moved += static_cast<size_t>(result);
         } else if (result == 0) {
-            errno = ECONNRESET;  // the end, too early
+            errno = 0;
             break;
         } else if (errno != EINTR && errno != EAGAIN) {
             break;

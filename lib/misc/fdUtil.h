@@ -1,7 +1,8 @@
 // Reading and writing descriptors within a time.
 //
 // The time is the caller's for the whole call, by the monotonic clock; signals don't extend it. The
-// descriptor may block or not. False leaves the reason in errno: ETIMEDOUT when the time ran out.
+// descriptor may block or not. False leaves the reason in errno: ETIMEDOUT when the time ran out, 0
+// at the end of the stream.
 #pragma once
 
 #include <cstddef>

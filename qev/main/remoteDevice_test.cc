@@ -121,6 +121,7 @@ int handedOver = -1;
 
 }  // namespace
 
+bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
 bool Cnx_Accept(CnxConnection*, CnxConnection* client) {
     char byte;

@@ -1,0 +1,340 @@
+// Local sockets, and the descriptors that are passed over them.
+#include "lib/connect/cnxUnix.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <cstring>
+
+#include "lib/connect/cnxInt.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/fdUtil.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/misc/id.h"
+#include "lib/misc/posix.h"
+#include "lib/productState/productState.h"
+#include "lib/string/str.h"
+#include "lib/unicode/unicode.h"
+
+namespace {
+
+constexpr size_t kMaxPeerInfo = 1792;
+constexpr int kSendTimeoutMs = 20'000;
+// A client has its answer ready when it connects. Until it comes the poll loop stands still.
+constexpr int kReceiveTimeoutMs = 5'000;
+
+// Products whose sockets belong to root.
+constexpr uint32_t kProductsOfRoot = 0x2;
+
+// False when the path has no form that fits.
+bool MakeAddress(const std::string& path, sockaddr_un* address) {
+    *address = {.sun_family = AF_UNIX};
+    return Unicode_CopyBytes(address->sun_path, path, sizeof address->sun_path, nullptr,
+                             UnicodeEncoding::Local);
+}
+
+// ---- Receiving -------------------------------------------------------------------------------
+
+// What arrives with a message has an owner at once, whatever it is.
+Descriptor ReceiveDescriptor(int socketFd) {
+    char byte;
+    iovec data = {&byte, 1};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];  // which may hold a second descriptor
+    msghdr message = {};
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    ssize_t received = -1;
+    if (FdUtil_WaitReadable(socketFd, kReceiveTimeoutMs)) {
+        do {
+            received = recvmsg(socketFd, &message, MSG_CMSG_CLOEXEC);
+        } while (received < 0 && errno == EINTR);
+    }
+    if (received < 0) {
+        Warning("CnxAcceptConnection: Could not receive fd on %d: recvmsg failed: %s\n", socketFd,
+                Err_LastErrnoString());
+        return {};
+    }
+    const cmsghdr* header = CMSG_FIRSTHDR(&message);
+    if (received == 0) {
+        return {};  // somebody wanted to know whether we are there
+    }
+    if (header == nullptr) {
+        Warning("CnxAcceptConnection: Could not receive fd on %d: control message is NULL\n",
+                socketFd);
+        return {};
+    }
+    Descriptor passed[2];
+    if (header->cmsg_level == SOL_SOCKET && header->cmsg_type == SCM_RIGHTS) {
+        for (size_t i = 0; i < 2 && header->cmsg_len >= CMSG_LEN((i + 1) * sizeof(int)); i++) {
+            int fd;
+            memcpy(&fd, CMSG_DATA(header) + i * sizeof fd, sizeof fd);
+            passed[i].Reset(fd);
+        }
+    }
+    if (!passed[0] || passed[1]) {
+        Warning(
+            "CnxAcceptConnection: Could not receive fd on %d: bad control message (len %zu, "
+            "expected %zu, level %d, expected %d, type %d, expected %d)\n",
+            socketFd, header->cmsg_len, CMSG_LEN(sizeof(int)), header->cmsg_level, SOL_SOCKET,
+            header->cmsg_type, SCM_RIGHTS);
+        return {};
+    }
+    return std::move(passed[0]);
+}
+
+bool ReceivePeerInfo(int socketFd, CnxConnection* connection) {
+    char info[kMaxPeerInfo + 1];
+    size_t length;
+    if (FdUtil_ReadFully(socketFd, info, sizeof info, &length, kReceiveTimeoutMs) || errno != 0) {
+        Warning("Failed to read cnx handshake data: %s\n",
+                length == sizeof info ? "too long" : Err_LastErrnoString());
+        return false;
+    }
+    return CnxParsePeerInfo(connection, {info, length});
+}
+
+// The directory keeps others away from the socket; what the daemon says about a client is believed,
+// so it's checked here as well.
+bool IsTrusted(int socketFd) {
+    ucred peer;
+    socklen_t size = sizeof peer;
+    if (getsockopt(socketFd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+        (peer.uid == 0 || peer.uid == getuid() || peer.uid == geteuid())) {
+        return true;
+    }
+    Warning("CnxAcceptConnection: Refused a connection of another user on %d\n", socketFd);
+    return false;
+}
+
+bool CnxAcceptConnection(CnxConnection* listener, CnxConnection* connection) {
+    const Descriptor socket(
+        accept4(listener->waitFd.Get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (!socket) {
+        Warning("CnxAcceptConnection: Could not accept connection on %d: %s\n",
+                listener->waitFd.Get(), Err_LastErrnoString());
+        return false;
+    }
+    if (connection == nullptr || !IsTrusted(socket.Get())) {
+        return false;
+    }
+    const int32_t pid = getpid();
+    send(socket.Get(), &pid, sizeof pid, MSG_NOSIGNAL);  // a failure shows in what follows
+    Descriptor peer = ReceiveDescriptor(socket.Get());
+    if (!peer || !ReceivePeerInfo(socket.Get(), connection)) {
+        return false;
+    }
+    if (!FdUtil_SetNonBlocking(peer.Get())) {
+        Warning("Could not make %d non-blocking: %s\n", peer.Get(), Err_LastErrnoString());
+        return false;
+    }
+    const int on = 1;
+    if (setsockopt(peer.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0) {
+        Log("CnxAcceptConnection: Cnx posix unable to set socket option to keepalive: %s\n",
+            Err_LastErrnoString());
+    }
+    connection->peerFd = std::move(peer);
+    return true;
+}
+
+// ---- Sending ---------------------------------------------------------------------------------
+
+bool SendDescriptor(int socketFd, int fd) {
+    char byte = 0;
+    iovec data = {&byte, 1};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof fd)] = {};
+    msghdr message = {};
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    cmsghdr* header = CMSG_FIRSTHDR(&message);
+    header->cmsg_level = SOL_SOCKET;
+    header->cmsg_type = SCM_RIGHTS;
+    header->cmsg_len = CMSG_LEN(sizeof fd);
+    memcpy(CMSG_DATA(header), &fd, sizeof fd);
+    ssize_t sent;
+    do {
+        sent = sendmsg(socketFd, &message, MSG_NOSIGNAL);
+    } while (sent < 0 && errno == EINTR);
+    return sent == 1;
+}
+
+}  // namespace
+
+// ---- Listeners -------------------------------------------------------------------------------
+
+bool CnxSetUpListener(const std::string& socketFile, CnxConnection* connection) {
+    const std::string path = CnxProcessDir() + "/" + socketFile;
+    const bool asRoot = ProductState_IsProduct(kProductsOfRoot);
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket) {
+        Warning("Cannot create UNIX socket: %s\n", Err_LastErrnoString());
+        return false;
+    }
+    const Descriptor directory = asRoot ? CnxOpenProcessDir(CnxProcessDir()) : Descriptor();
+    sockaddr_un address;
+    if (!MakeAddress(asRoot ? CnxPathIn(directory, socketFile) : path, &address)) {
+        Warning("%s: socket name - too long or encoding problem\n", __func__);
+        return false;
+    }
+    const uid_t previous = asRoot ? Id_RaiseToRoot() : kIdNone;
+    const int bound =
+        bind(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    Id_RestoreEuid(previous);
+    if (bound != 0) {
+        Warning("Cannot bind UNIX socket to %s: %s\n", path.c_str(), Err_LastErrnoString());
+        return false;
+    }
+    if (listen(socket.Get(), 32) != 0) {
+        Warning("Cannot listen on socket %s: %s.\n", path.c_str(), Err_LastErrnoString());
+        return false;
+    }
+    connection->waitFd = std::move(socket);
+    connection->acceptFn = CnxAcceptConnection;
+    return true;
+}
+
+bool CnxUnixRemoveListener(const std::string& socketFile) {
+    const RootScope root;
+    if (const Descriptor directory = CnxOpenProcessDir(CnxProcessDir())) {
+        Posix_Unlink(CnxPathIn(directory, socketFile));
+    }
+    return true;
+}
+
+bool CnxParsePeerInfo(CnxConnection* connection, std::string_view info) {
+    std::string strings[6];
+    for (std::string& string : strings) {
+        const size_t end = std::min(info.find('\0'), info.size());
+        string = info.substr(0, end);
+        info.remove_prefix(std::min(end + 1, info.size()));
+    }
+    if (strings[0].empty() || strings[1].empty()) {
+        Log("Cnx: No username or IP address received from peer.\n");
+        return false;
+    }
+    connection->peerUser = std::move(strings[0]);
+    connection->peerAddress = std::move(strings[1]);
+    connection->isSSL = strings[2] == "SSL";
+    connection->isProxy = strings[3] == "PROXY";
+    connection->peerAux = std::move(strings[4]);
+    connection->peerExtra = std::move(strings[5]);
+    return true;
+}
+
+bool CnxUnix_PassFD(int socketFd, int fd, const CnxPeerInfo& info) {
+    const std::optional<std::string> user = Hostinfo_GetUser();
+    if (!user) {
+        Log("%s: Failed to get username\n", __func__);
+        return false;
+    }
+    std::string block;
+    for (const std::string& text :
+         {*user, info.address, std::string(info.isSSL ? "SSL" : ""),
+          std::string(info.isProxy ? "PROXY" : ""), info.aux, info.extra}) {
+        block.append(text.c_str()).push_back('\0');
+    }
+    if (block.size() > kMaxPeerInfo) {
+        Log("%s: The connection data are too long\n", __func__);
+        return false;
+    }
+    if (!FdUtil_WaitWritable(socketFd, kSendTimeoutMs)) {
+        Log("Error waiting to sendmsg() on virtual machine socket.\n");
+        return false;
+    }
+    if (!SendDescriptor(socketFd, fd)) {
+        Log("sendmsg() on virtual machine socket: %s\n", Err_LastErrnoString());
+        return false;
+    }
+    if (!FdUtil_WriteFully(socketFd, block.data(), block.size(), nullptr, kSendTimeoutMs)) {
+        const int error = errno;
+        Log("Failed to send connection data over virtual machine socket.  Error %d: %s\n", error,
+            Err_ErrnoToString(error));
+        return false;
+    }
+    return true;
+}
+
+// ---- Connecting ------------------------------------------------------------------------------
+
+Descriptor CnxConnectIn(const std::string& processDir, const std::string& socketFile) {
+    const Descriptor directory = CnxOpenProcessDir(processDir);
+    if (!directory) {
+        return {};
+    }
+    // Its own descriptor, since connect would follow a link.
+    const Descriptor file(
+        Posix_Open(CnxPathIn(directory, socketFile), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!file) {
+        return {};
+    }
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    Str_Sprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d", file.Get());
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket ||
+        connect(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+        return {};
+    }
+    return socket;
+}
+
+int CnxUnix_ConnectSocket(const std::string& configPath, const std::string& socketName,
+                          int variant) {
+    if (socketName.find('/') != socketName.npos) {
+        Log("%s: invalid socket name: %s\n", __func__, socketName.c_str());
+        return -2;
+    }
+    const std::string link = CnxUnix_HashCfg(configPath, variant);
+    if (configPath.empty() || link.empty()) {
+        return -2;
+    }
+    const std::optional<std::string> target = Posix_ReadLink(link);
+    if (!target) {
+        Log_Level(LOG_LEVEL_VERBOSE, "%s: readlink %s: %s\n", __func__, link.c_str(),
+                  Err_LastErrnoString());
+        return -1;
+    }
+    Descriptor socket = CnxConnectIn(*target, socketName);
+    if (!socket) {
+        const int error = errno;
+        const std::string path = *target + "/" + socketName;
+        if (error == ENOENT) {
+            Log_Level(LOG_LEVEL_VERBOSE, "%s: connect to %s: File not found\n", __func__,
+                      path.c_str());
+        } else {
+            Log_Level(Hostinfo_OSIsZULkernel() ? LOG_LEVEL_VERBOSE : LOG_LEVEL_INFO,
+                      "%s: error connecting: %s, %s\n", __func__, path.c_str(),
+                      Err_ErrnoToString(error));
+        }
+        return -1;
+    }
+    return socket.Take();
+}
+
+int CnxUnix_ConnectToPath(const std::string& configPath, const std::string& socketName, int variant,
+                          int timeoutSeconds) {
+    Descriptor socket(CnxUnix_ConnectSocket(configPath, socketName, variant));
+    int32_t pid;
+    if (!socket ||
+        !FdUtil_ReadFully(socket.Get(), &pid, sizeof pid, nullptr, timeoutSeconds * 1000)) {
+        Log("%s: Failed to connect to path %s.\n", __func__, configPath.c_str());
+        return -2;
+    }
+    Log("%s: Connected to %s, remote end sent pid: %d\n", __func__, configPath.c_str(), pid);
+    return socket.Take();
+}
+
+bool CnxUnix_SocketPair(int* first, int* second) {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, ends) != 0) {
+        *first = *second = -1;
+        return false;
+    }
+    *first = ends[0];
+    *second = ends[1];
+    return true;
+}
