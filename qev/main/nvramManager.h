@@ -1,0 +1,89 @@
+// The NVRAM file: the named memories of a machine's platform that outlive its power cycles (CMOS
+// RAM, firmware variables, the TPM's storage).
+//
+// All integers are little-endian:
+//
+//     offset  length
+//     0       4       0x4E56524D
+//     4       4       version: 1
+//     8               entries, back to back, to the end of the file
+//
+//     entry   length
+//     0       8       name, filled with NULs; a NUL and "FREESPC" for unused space
+//     8       4       length of the data
+//     12              data
+//
+// An entry that changes its length moves: its new copy gets its name when the data is complete, and
+// only then the old copy becomes unused. Of two copies that a dead process has left the first
+// counts. An entry of unchanged length is written in place.
+//
+// Names have up to 8 bytes; what is longer is cut. A manager has no lock: one thread at a time uses
+// it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "lib/encFile/encFile.h"
+
+class CfgView;
+
+inline constexpr int64_t NVRAM_MAX_FILE_SIZE = 10 << 20;
+
+enum class NvramMode : int {
+    Persistent = 0,
+    NonPersistent = 1,  // the file is only read
+};
+
+struct NvramManager;
+void Nvrammgr_Close(NvramManager* manager);
+template <>
+struct std::default_delete<NvramManager> {
+    void operator()(NvramManager* manager) const { Nvrammgr_Close(manager); }
+};
+
+// The key of the machine's files whenever the file is opened; empty for a plain file.
+using NvramGetKeyFn = std::shared_ptr<const CryptoKey> (*)();
+
+// What goes wrong is mostly the file's failure. Besides:
+//   NotFound                 no entry of that name
+//   NVRAM_READ_ONLY          a change in non-persistent mode
+//   BadVersion               not an NVRAM file, or one of another version
+inline constexpr auto NVRAM_READ_ONLY = static_cast<EncFileResult>(FIO_NO_PERMISSION);
+
+// Opens the file, or creates it with the default entries. A file that can only be read makes the
+// manager non-persistent. One that can't be used is kept under a numbered name ("vm-1.nvram") and
+// replaced. `config` ("nvram_default") must outlive the manager.
+EncFileResult Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
+                            CfgView* config, std::unique_ptr<NvramManager>* manager);
+
+// Of a shorter entry the rest of the buffer is zeros.
+EncFileResult Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name,
+                                 std::span<uint8_t> buffer);
+// After a failure the file holds the entry as it was or as it should be, whole, unless both have
+// the same length.
+EncFileResult Nvrammgr_WriteEntry(NvramManager* manager, std::string_view name,
+                                  std::span<const uint8_t> data);
+EncFileResult Nvrammgr_DeleteEntry(NvramManager* manager, std::string_view name);
+EncFileResult Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint32_t* size);
+
+// Writes the default entries: those of the file that "nvram_default" names, or the built-in ones.
+// Other entries stay.
+EncFileResult Nvrammgr_CreateDefault(NvramManager* manager);
+
+// While the machine's files may be somebody else's (a checkpoint, a migration). The next access to
+// an entry, or Reopen, opens the file again; its entries must be the same then.
+enum class NvramHandle { Keep, Close };
+void Nvrammgr_MarkClosed(NvramManager* manager, NvramHandle handle);
+EncFileResult NvmanReopen(NvramManager* manager);
+bool Nvrammgr_IsClosed(const NvramManager* manager);
+
+const std::string& Nvrammgr_GetPath(const NvramManager* manager);
+NvramMode Nvrammgr_GetMode(const NvramManager* manager);
+void Nvrammgr_SetMode(NvramManager* manager, NvramMode mode);
+
+// Whether the file has a size that a manager would take.
+bool Nvrammgr_IsFileValid(const std::string& path);
