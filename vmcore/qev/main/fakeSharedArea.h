@@ -1,18 +1,15 @@
 // For tests: a shared area without a monitor's image. Included by one source of a test program.
 //
 // Variables come into being, zeroed, when they are first looked up, each on cache lines of its own
-// or, from a page on, on pages. A lookup with another size fails the test. Reservations only record
-// what was asked for. PowerOn is needed for what goes through the tables of pointers
+// and, where it fits, within a page. A lookup with another size fails the test. Reservations only
+// record what was asked for. PowerOn is needed for what goes through the tables of pointers
 // (vcpuRegisters.h, too) and to start afresh.
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
-#include <algorithm>
-#include <cstdlib>
-#include <cstring>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <tuple>
@@ -26,12 +23,15 @@
 
 namespace fakeSharedArea {
 
+inline constexpr size_t kLength = 256 << 20;  // of addresses; pages come when they are touched
+
 struct Variable {
-    std::unique_ptr<void, decltype(&free)> memory;
+    void* address;
     size_t size;
 };
 inline std::mutex mutex;
 inline std::map<std::tuple<int, int, std::string>, Variable> variables;
+inline size_t used = 0;
 inline std::vector<VCPUTimes*> times;
 inline std::vector<VCPULapic*> lapics;
 inline std::vector<VCPUContext*> contexts;
@@ -50,6 +50,22 @@ inline void PowerOff() {
     vcpuContextPtrs = nullptr;
     variables.clear();
     reservations.clear();
+    if (sharedAreaBase != nullptr) {
+        munmap(std::exchange(sharedAreaBase, nullptr), kLength);
+    }
+    used = 0;
+}
+
+inline void* Allocate(size_t size) {
+    if (sharedAreaBase == nullptr) {
+        sharedAreaBase = mmap(nullptr, kLength, PROT_READ | PROT_WRITE,
+                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    }
+    const size_t alignment = used % 4096 + size > 4096 ? 4096 : 64;
+    used = (used + alignment - 1) / alignment * alignment;
+    void* address = static_cast<char*>(sharedAreaBase) + used;
+    used += size;
+    return address;
 }
 
 inline void PowerOn(int numVCPUs) {
@@ -75,18 +91,20 @@ void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_
     std::lock_guard guard(mutex);
     auto found = variables.find({which, copy, name});
     if (found == variables.end()) {
-        const size_t alignment = size >= 4096 ? 4096 : 64;
-        const size_t bytes = (size + alignment - 1) / alignment * alignment;
-        void* memory = aligned_alloc(alignment, std::max(bytes, alignment));
-        memset(memory, 0, bytes);
         found =
-            variables.emplace(std::tuple(which, copy, name), Variable{{memory, free}, size}).first;
+            variables.emplace(std::tuple(which, copy, name), Variable{Allocate(size), size}).first;
     }
     EXPECT_EQ(found->second.size, size) << name;
     if (offset != nullptr) {
-        *offset = 0;
+        *offset = 0;  // each is a copy of its own
     }
-    return found->second.memory.get();
+    return found->second.address;
+}
+SharedAreaRef SharedArea_GetRef(const void* address) {
+    return address == nullptr
+               ? 0
+               : static_cast<SharedAreaRef>(static_cast<const char*>(address) -
+                                            static_cast<char*>(sharedAreaBase) + 4096);
 }
 void* SharedArea_GetPerVM(const char* name, size_t size) {
     return SharedArea_Lookup(SHARED_PER_VM_QEV, 0, name, size, nullptr);

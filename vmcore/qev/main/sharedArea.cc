@@ -231,6 +231,7 @@ bool PowerOn() {
     AppendReservations(image->reservationOffset);
     IndexNames();
     SplitSubAreas();
+    VERIFY(AreaLength() <= UINT32_MAX - kPageSize);  // references have 32 bits
     // Locked by SharedAreaLate, when the host's nodes for the machine's memory are chosen.
     sharedAreaBase =
         Mem_Map(kOvhdMemSharedArea, AreaLength(), nullptr, MEM_SHARED | MEM_KEEP | MEM_NO_DUMP);
@@ -315,6 +316,16 @@ void* SharedArea_GetInterVCPU(int vcpu, const char* name, size_t size) {
 
 void* SharedArea_GetPerVCPU(int vcpu, const char* name, size_t size) {
     return SharedArea_Lookup(SHARED_PER_VCPU_QEV, vcpu, name, size, nullptr);
+}
+
+SharedAreaRef SharedArea_GetRef(const void* address) {
+    if (address == nullptr) {
+        return 0;
+    }
+    const auto offset = static_cast<uint64_t>(static_cast<const char*>(address) -
+                                              static_cast<char*>(sharedAreaBase));
+    VERIFY(offset < AreaLength());
+    return static_cast<SharedAreaRef>(offset + kPageSize);
 }
 
 void* SharedArea_ClassBase(SharedAreaClass which, int copy) {

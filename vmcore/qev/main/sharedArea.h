@@ -8,9 +8,6 @@
 // Lookups may be made on any thread and take no lock. Who may change a variable is its owner's
 // business. Everything else here belongs to the main thread.
 //
-// Records of the area refer to one another by offset: an address inside the area is stored as the
-// address minus sharedAreaBase plus 4096, and 0 means none.
-//
 // Tests use fakeSharedArea.h.
 #pragma once
 
@@ -65,11 +62,27 @@ Record* SharedArea_GetPerVCPU(int vcpu, const char* name) {
 void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_t size,
                         uint32_t* offset);
 
+extern void* sharedAreaBase;  // null while there is no area
+
 // One for each virtual CPU: the variables "vcpuTimes", "lapic" and "__VC". Null while there is no
 // area.
 extern VCPUTimes** vcpuTimesPtrs;
 extern VCPULapic** lapicPtrs;
 extern VCPUContext** vcpuContextPtrs;
+
+// ---- References --------------------------------------------------------------------------------
+//
+// Records of the area refer to one another by offset, so that the monitor can follow them.
+
+using SharedAreaRef = uint32_t;  // the offset from the area's start plus 4096; 0: none
+
+// `address` lies in the area or is null.
+SharedAreaRef SharedArea_GetRef(const void* address);
+template <typename Record>
+Record* SharedArea_FromRef(SharedAreaRef ref) {
+    return ref == 0 ? nullptr
+                    : reinterpret_cast<Record*>(static_cast<char*>(sharedAreaBase) + ref - 4096);
+}
 
 // ---- Reservations ------------------------------------------------------------------------------
 //
@@ -91,7 +104,6 @@ void SharedArea_LayoutReservations();
 // sharedQevSubLength bytes); class 3, N of class 4 (together sharedNonQevSubLength bytes); N of
 // class 5; N of class 2. Copies are whole pages.
 
-extern void* sharedAreaBase;  // null while there is no area
 extern uint64_t sharedQevSubLength;
 extern uint64_t sharedNonQevSubLength;
 

@@ -176,6 +176,12 @@ TEST_F(SharedArea, VariablesLieWhereTheMonitorExpectsThem) {
         }
         EXPECT_EQ(placed, (decltype(placed){{"page", 0}, {"smaller", 4096}, {"small", 4160}}));
 
+        void* small = SharedArea_GetPerVM("small", 10);
+        EXPECT_EQ(SharedArea_GetRef(small), 3 * kPage + 64);
+        EXPECT_EQ(SharedArea_FromRef<void>(SharedArea_GetRef(small)), small);
+        EXPECT_EQ(SharedArea_GetRef(nullptr), 0u);
+        EXPECT_EQ(SharedArea_FromRef<void>(0), nullptr);
+
         EXPECT_STREQ(static_cast<char*>(SharedArea_GetPerVCPU(1, "vcpuThreadName", 16)), "vcpu-1");
         EXPECT_EQ(*SharedArea_GetPerVCPU<int32_t>(1, "curVcpuid"), 1);
         EXPECT_EQ(SharedArea_GetPerVCPU<VCPUSet>(1, "curVcpuidSet")->words[0], 2u);
