@@ -17,6 +17,7 @@ void Migrate_FailEarlyPowerOn();
 // The power-on is complete: does what a migration has put off until then.
 void Migrate_CleanupIfDeferred();
 
+bool Migrate_InProgress();  // the machine is being moved, here or away
 bool Migrate_IsSource();
 bool Migrate_IsDestination();
 enum MigrationType : int {

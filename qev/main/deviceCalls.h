@@ -83,6 +83,12 @@ void VUsb_HotRemoveDevice(const std::string& name, HotPlugDoneFn done, void* dat
 bool VUsb_IsDeviceName(const std::string& name);
 bool VUsb_IsPresent();  // the machine has the first USB controller
 
+enum UsbgAutoConnectEvent : int {
+    USBG_DIALOG_CLOSED = 102,
+    USBG_DIALOG_OPENED = 103,  // new devices of the host wait until the user has answered
+};
+void Usbg_NotifyAutoConnectEvent(int event);  // any thread
+
 // Messages of a remote USB device's client: 0, or an error for the client.
 int RemoteUSB_HandleDescription(Device* device, uint32_t argument, std::span<const uint8_t> data);
 int RemoteUSB_HandleReconnect(Device* device, uint32_t argument, std::span<const uint8_t> data);

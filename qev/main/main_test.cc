@@ -34,7 +34,8 @@ class Process {
         WriteMachine("newer.qev", "virtualHW.version = \"99\"\n");
         std::filesystem::create_directory(directory_.Path("tmp"));
         const std::string command = "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " +
-                                    setup + " exec " + launcher + " " QEV_BINARY " " + arguments +
+                                    setup + " exec " + launcher +
+                                    " " QEV_BINARY " -s gui.shellMsg=TRUE " + arguments +
                                     " < /dev/null > out 2> err";
         const char* argv[] = {"sh", "-c", command.c_str(), nullptr};
         EXPECT_EQ(

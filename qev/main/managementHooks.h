@@ -10,8 +10,10 @@
 
 #include "lib/misc/secret.h"
 
+enum class MsgSeverity : int;
 struct MiscOptsFields;
 struct MsgList;
+struct UUIDQEVFields;
 
 // --- Changes of the application's state (qev/main/appState.h), on the thread that makes them ---
 
@@ -73,6 +75,52 @@ bool ConfigParams_Put(const ConfigParamsFields& fields);
 
 // Publishes the fields of the MiscOpts module (qev/main/miscOpts.h).
 bool MiscOpts_Put(const MiscOptsFields& fields);
+
+// --- Messages (qev/main/vui.h). Any thread. ---
+
+unsigned ZoradTransport_ServerNumClients();  // connected clients of the control server
+// False when the process was started as one of several instances for the same user interface.
+bool QEVVmdb_IsInstanceZero();
+// Runs the poll loop of nested waits once; with `wait` for up to a second when nothing is due.
+void QEVVmdb_PumpPoll(bool wait);
+
+enum class VUIDialogType : int { Post = 0, Hint = 1, Question = 2 };
+// Show a dialog. `detail` is the post's severity, the hint's type or the question's default button;
+// the question's buttons end with a null.
+void QEVVmdb_DialogQueue(VUIDialogType type, int detail, const MsgList& messages,
+                         const char* const* buttons, int id);
+void Zorad_MessageQueue(VUIDialogType type, int detail, const MsgList& messages,
+                        const char* const* buttons, int id);
+// The dialog has been answered elsewhere.
+void QEVVmdb_DialogReply(int id, int answer);
+void Zorad_MessageDismiss(int id, int answer);
+// Every message that is posted, shown or not.
+void Zorad_MsgPostHook(MsgSeverity severity, const MsgList& messages);
+// Count the dialogs and, with `blocking`, those that somebody waits for.
+void VMAutomation_OpenUIDialog(bool blocking);
+void VMAutomation_CloseUIDialog(bool blocking);
+
+// Progress, as for the callbacks of lib/user/msg.h. True when the user has cancelled.
+bool QEVVmdb_Progress(const char* id, const std::string& text, int percent, bool cancellable);
+// The path that stands for the operation in the other two calls; empty when it can't be shown.
+std::optional<std::string> QEVVmdb_LazyProgressStart(const char* id, const std::string& text,
+                                                     bool cancellable);
+bool QEVVmdb_LazyProgress(const std::string& path, const char* id, const std::string& text,
+                          bool cancellable, int percent);
+void QEVVmdb_LazyProgressEnd(const std::string& path);
+
+void QEVVmdb_AddStatusMessage(const std::string& text, int id);  // or replaces it
+void QEVVmdb_RemoveStatusMessage(int id);
+void QEVVmdb_SetToolsVersionStatus(bool installable, int status);
+
+// --- Statistics and identity ---
+
+bool QEVVmdb_UpdateMStat(const std::string& group, const std::string& name,
+                         const std::string& value);
+bool QEVVmdb_SetUUIDLocation(const std::string& uuid);
+bool QEVVmdb_SetUUIDBios(const std::string& uuid);
+// Publishes the fields of the UUIDQEV module (qev/main/uuidQEV.h).
+bool UUIDQEV_Put(const UUIDQEVFields& fields);
 
 // --- Guest variables ---
 

@@ -34,7 +34,7 @@ struct PathOr {
 };
 using Default = std::variant<Nothing, bool, int32_t, const char*, PathOr, const CfgEnumEntry*>;
 
-// Published in this order.
+// Published in this order. The keys that encrypt the machine's files aren't among them.
 const struct {
     const char* key;
     Default defaultValue;
@@ -45,9 +45,7 @@ const struct {
     {"printers.updateIntervalSecs", 60},
     {"virtualHW.version", 1},
     {"qev.hotRemoveWait", kHotRemoveWaitSeconds},
-    {"ancestorDataFileKeys", Nothing()},
     {"cryptoState", Nothing()},
-    {"dataFileKey", Nothing()},
     {"deploymentPlatform", "windows"},
     {"fileSearchPath", "."},
     {"priority.grabbed", Nothing()},

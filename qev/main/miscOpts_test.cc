@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -75,6 +76,12 @@ TEST_F(MiscOptsTest, Fields) {
     EXPECT_EQ(Get("nvram"), MiscOptsValue());
     std::ofstream(directory_.Path("nvram")) << "x";
     EXPECT_EQ(Get("nvram"), MiscOptsValue(directory_.Path("nvram")));
+}
+
+TEST_F(MiscOptsTest, KeepsTheDataKeys) {
+    for (const auto& [name, value] : MiscOpts_GetFields().settings) {
+        EXPECT_EQ(std::ranges::count(kConfigDBDataKeys, name), 0) << name;
+    }
 }
 
 TEST_F(MiscOptsTest, NamesTheKeyServer) {

@@ -124,6 +124,8 @@ class RunLoopTest : public LogTest {
             script = newScript;
             VThread_Init("qev");
             ConfigDB_InitDictionaries(ConfigManagedVM::No);
+            ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.shellMsg=TRUE",
+                                   ConfigReplace::No);
             PollQEV_Install();
             AIOMgr_Init();
             Require(ModuleTable_Init() && ConfigDB_Load(machine_));

@@ -1,7 +1,41 @@
 // The user interface behind the message layer: management clients that are connected.
+//
+// The process has no windows of its own. Messages become dialogs that every client sees and any
+// client may answer; whoever asks waits for the answer while the poll loop keeps serving the
+// clients. Where nobody is connected, messages go to the log and questions take their default
+// answer. "gui.shellMsg" leaves messages to the terminal instead.
+//
+// Any thread may call, unless a call says otherwise.
 #pragma once
+
+#include <string>
 
 // Nobody is there to see a message or, with `dialog`, to answer one.
 bool VUINoConnection(bool dialog);
+
+enum class VUIReplySource {
+    Client,   // a client of the control server, which has noted the answer itself
+    Process,  // anything else: the control server is told
+};
+// Answers a dialog: whoever waits for it gets the index of a button. The clients are told even when
+// nobody waits; false then.
+bool VUIDialogReply(int id, int answer, VUIReplySource source);
+
+// --- Status messages: lines that clients show as long as something lasts. Main thread. ---
+
+// `message` is a message string (lib/user/msg.h). Returns the number for the other two calls. Only
+// 20 can be replaced and removed; further ones stay with the clients.
+int VUI_AddStatusMessage(const char* message, ...) __attribute__((format(printf, 1, 2)));
+void VUI_ReplaceStatusMessage(int id, const char* message, ...)
+    __attribute__((format(printf, 2, 3)));
+void VUI_RemoveStatusMessage(int id);
+
+// --- What clients see and ask ---
+
+// Connects or disconnects a device of the running machine. Main thread.
+void VUIConnectDevice(const std::string& name, bool connect);
 // Publishes the machine's configuration again.
 void VUIPublishConfig();
+// Publishes whether the guest's tools are current (a version status of the tools module) and
+// whether they can be installed, unless "tools.statusMsgs.disable" is set.
+void QEV_PublishToolsVersionStatus(bool installable, int status);

@@ -50,6 +50,7 @@ PENDING void FSR_SaveArgs(int, char* const*) {}
 PENDING void FSR_DestinationDone() {}
 PENDING void Migrate_FailEarlyPowerOn() {}
 PENDING void Migrate_CleanupIfDeferred() {}
+PENDING bool Migrate_InProgress() { return false; }
 PENDING bool Migrate_IsSource() { return false; }
 PENDING bool Migrate_IsDestination() { return false; }
 PENDING int Migrate_GetMigrationType() { return MIGRATION_NONE; }

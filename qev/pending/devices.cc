@@ -55,6 +55,7 @@ PENDING void VUsb_HotRemoveDevice(const std::string&, HotPlugDoneFn done, void* 
 }
 PENDING bool VUsb_IsDeviceName(const std::string&) { return false; }
 PENDING bool VUsb_IsPresent() { return ConfigDB_GetBool(false, "usb.present"); }
+PENDING void Usbg_NotifyAutoConnectEvent(int) {}
 PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}

@@ -1,6 +1,7 @@
 // Management clients: nobody listens. Guest variables are settings of this run.
 #include "qev/main/managementHooks.h"
 
+#include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
 #include "qev/main/configDB.h"
 #include "qev/pending/pending.h"
@@ -39,3 +40,34 @@ PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING void VMAutomation_ReportEvent(int) {}
 PENDING void VMAutomation_ReportResetPowerOn() {}
+
+PENDING unsigned ZoradTransport_ServerNumClients() { return 0; }
+PENDING bool QEVVmdb_IsInstanceZero() { return true; }
+PENDING void QEVVmdb_PumpPoll(bool wait) {
+    Poll_LoopTimeout(false, nullptr, PollClassPump, wait ? 1'000'000 : 0);
+}
+PENDING void QEVVmdb_DialogQueue(VUIDialogType, int, const MsgList&, const char* const*, int) {}
+PENDING void Zorad_MessageQueue(VUIDialogType, int, const MsgList&, const char* const*, int) {}
+PENDING void QEVVmdb_DialogReply(int, int) {}
+PENDING void Zorad_MessageDismiss(int, int) {}
+PENDING void Zorad_MsgPostHook(MsgSeverity, const MsgList&) {}
+PENDING void VMAutomation_OpenUIDialog(bool) {}
+PENDING void VMAutomation_CloseUIDialog(bool) {}
+PENDING bool QEVVmdb_Progress(const char*, const std::string&, int, bool) { return false; }
+PENDING std::optional<std::string> QEVVmdb_LazyProgressStart(const char*, const std::string&,
+                                                             bool) {
+    return {};
+}
+PENDING bool QEVVmdb_LazyProgress(const std::string&, const char*, const std::string&, bool, int) {
+    return false;
+}
+PENDING void QEVVmdb_LazyProgressEnd(const std::string&) {}
+PENDING void QEVVmdb_AddStatusMessage(const std::string&, int) {}
+PENDING void QEVVmdb_RemoveStatusMessage(int) {}
+PENDING void QEVVmdb_SetToolsVersionStatus(bool, int) {}
+PENDING bool QEVVmdb_UpdateMStat(const std::string&, const std::string&, const std::string&) {
+    return true;
+}
+PENDING bool QEVVmdb_SetUUIDLocation(const std::string&) { return true; }
+PENDING bool QEVVmdb_SetUUIDBios(const std::string&) { return true; }
+PENDING bool UUIDQEV_Put(const UUIDQEVFields&) { return true; }

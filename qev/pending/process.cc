@@ -1,12 +1,7 @@
 // Neighbours of the start-up and the power cycle within the process.
 #include "lib/policy/oqe.h"
-#include "qev/main/managementHooks.h"
 #include "qev/main/upgrade.h"
-#include "qev/main/vui.h"
 #include "qev/pending/pending.h"
-
-PENDING bool VUINoConnection(bool) { return QEVVmdb_GetNumConnections("ui") == 0; }
-PENDING void VUIPublishConfig() { QEVVmdb_LoadConfig(); }
 
 PENDING bool Upgrade_IsPending() { return false; }
 

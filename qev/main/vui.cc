@@ -1,0 +1,384 @@
+#include "qev/main/vui.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/hostinfo.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/main/appState.h"
+#include "qev/main/device.h"
+#include "qev/main/deviceCalls.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/monitorLoop.h"
+
+namespace {
+
+constexpr size_t kMaxDialogs = 20;
+constexpr size_t kMaxStatusMessages = 20;
+constexpr uint32_t kVuiRank = 0xff000000;
+
+// ---- Dialogs that somebody waits for ------------------------------------------------------------
+
+struct Dialog {
+    VUIDialogType type;
+    int id;
+    int answer;  // until there is one: the default
+    bool pending = true;
+};
+
+// Guards the dialogs and the next id; never held during a call to clients.
+MXUserExclLock* VuiLock() {
+    static MXUserExclLock* lock = nullptr;
+    return MXUser_GetOrCreateExclLock(&lock, "vuiLock", kVuiRank);
+}
+std::vector<Dialog*> dialogs;  // on the stacks of those who wait
+int nextDialogId = 0;
+
+int TakeDialogId() {
+    const ExclLockScope lock(VuiLock());
+    return nextDialogId++;
+}
+
+std::vector<Dialog> CopyDialogs() {
+    const ExclLockScope lock(VuiLock());
+    std::vector<Dialog> copies;
+    for (const Dialog* dialog : dialogs) {
+        copies.push_back(*dialog);
+    }
+    return copies;
+}
+
+bool AddDialog(Dialog* dialog) {
+    const ExclLockScope lock(VuiLock());
+    if (dialogs.size() == kMaxDialogs) {
+        return false;
+    }
+    dialog->id = nextDialogId++;
+    dialogs.push_back(dialog);
+    return true;
+}
+
+// True when none is left.
+bool RemoveAnsweredDialogs() {
+    const ExclLockScope lock(VuiLock());
+    std::erase_if(dialogs, [](const Dialog* dialog) { return !dialog->pending; });
+    return dialogs.empty();
+}
+
+void ShowDialog(VUIDialogType type, int detail, const MsgList& messages, const char* const* buttons,
+                int id) {
+    QEVVmdb_DialogQueue(type, detail, messages, buttons, id);
+    Zorad_MessageQueue(type, detail, messages, buttons, id);
+}
+
+// How long dialogs wait for an answer before they take their default.
+class Timeouts {
+  public:
+    Timeouts() {
+        const bool hasClients = ZoradTransport_ServerNumClients() != 0;
+        enabled_ =
+            ConfigDB_NotSet("vui.timeout") ? hasClients : ConfigDB_GetBool(false, "vui.timeout");
+        postUs_ = ConfigDB_GetInt64(kDefaultUs, "vui.timeoutUS.post");
+        hintUs_ = ConfigDB_GetInt64(kDefaultUs, "vui.timeoutUS.hint");
+        questionUs_ = hasClients ? postUs_ : ConfigDB_GetInt64(kNever, "vui.timeoutUS.question");
+    }
+    bool IsOver(VUIDialogType type) const {
+        const int64_t timeoutUs = type == VUIDialogType::Post   ? postUs_
+                                  : type == VUIDialogType::Hint ? hintUs_
+                                                                : questionUs_;
+        const uint64_t elapsedUs = (Hostinfo_MonotonicTimeNS() - startNs_) / 1000;
+        return enabled_ && static_cast<uint64_t>(timeoutUs) < elapsedUs;
+    }
+
+  private:
+    static constexpr int64_t kDefaultUs = 240'000'000;
+    static constexpr int64_t kNever = -1;
+
+    const uint64_t startNs_ = Hostinfo_MonotonicTimeNS();
+    bool enabled_;
+    int64_t postUs_;
+    int64_t hintUs_;
+    int64_t questionUs_;
+};
+
+void AnswerOverdueDialogs(const Timeouts& timeouts) {
+    for (const Dialog& dialog : CopyDialogs()) {
+        if (dialog.pending && timeouts.IsOver(dialog.type)) {
+            Log("Timing out dialog %d\n", dialog.id);
+            VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        }
+    }
+}
+
+void CancelDialogsWithoutClients() {
+    if (!VUINoConnection(false)) {
+        return;
+    }
+    Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
+    for (const Dialog& dialog : CopyDialogs()) {
+        if (dialog.pending) {
+            VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
+        }
+    }
+}
+
+// Shows a dialog and waits for its answer. A callback that runs meanwhile may do the same: each
+// returns when no dialog is left, so that the user's answers take effect together.
+int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
+                     const char* const* buttons, int defaultAnswer) {
+    Dialog dialog = {.type = type, .id = 0, .answer = defaultAnswer};
+    if (!AddDialog(&dialog)) {
+        Warning("Too many concurrent dialogs.\n");
+        return defaultAnswer;
+    }
+    VMAutomation_OpenUIDialog(true);
+    ShowDialog(type, detail, messages, buttons, dialog.id);
+    const Timeouts timeouts;
+    Usbg_NotifyAutoConnectEvent(USBG_DIALOG_OPENED);
+    do {
+        QEVVmdb_PumpPoll(true);
+        AnswerOverdueDialogs(timeouts);
+        CancelDialogsWithoutClients();
+    } while (!RemoveAnsweredDialogs());
+    Usbg_NotifyAutoConnectEvent(USBG_DIALOG_CLOSED);
+    VMAutomation_CloseUIDialog(true);
+    return dialog.answer;
+}
+
+// ---- Callbacks of the message layer -------------------------------------------------------------
+
+// The guest stands while the user reads.
+class GuestPause {
+  public:
+    GuestPause() {
+        if (paused_) {
+            MonitorLoop_KickVCPUs(true);
+        }
+    }
+    ~GuestPause() {
+        if (paused_) {
+            MonitorLoop_KickVCPUs(false);
+        }
+    }
+    GuestPause(const GuestPause&) = delete;
+    GuestPause& operator=(const GuestPause&) = delete;
+
+  private:
+    const bool paused_ = theCurrentVM != nullptr;
+};
+
+const char* IdOf(const MsgList& messages) {
+    const char* id = MsgList_GetMsgID(messages);
+    return id == nullptr ? "" : id;
+}
+
+void PostList(MsgSeverity severity, const MsgList& messages) {
+    const GuestPause pause;
+    const int detail = static_cast<int>(severity);
+    if (VUINoConnection(true)) {
+        Warning("POST(no connection): %s\n%s\n", IdOf(messages),
+                MsgList_ToString(messages).c_str());
+        ShowDialog(VUIDialogType::Post, detail, messages, nullptr, TakeDialogId());
+    } else {
+        VUIDialogDequeue(VUIDialogType::Post, detail, messages, nullptr, 0);
+    }
+}
+
+unsigned QuestionList(const char* const* buttons, unsigned defaultButton, const MsgList& messages) {
+    const GuestPause pause;
+    if (VUINoConnection(true)) {
+        Warning("Question without a remote UI: %s\n", IdOf(messages));
+    }
+    const int answer = static_cast<int>(defaultButton);
+    return static_cast<unsigned>(
+        VUIDialogDequeue(VUIDialogType::Question, answer, messages, buttons, answer));
+}
+
+MsgHintAnswer HintList(MsgHintType type, const MsgList& messages) {
+    const GuestPause pause;
+    const int detail = static_cast<int>(type);
+    constexpr int kNotShown = static_cast<int>(MsgHintAnswer::NotShown);
+    int answer = kNotShown;
+    if (type != MsgHintType::Ok || !VUINoConnection(true)) {
+        answer = VUIDialogDequeue(VUIDialogType::Hint, detail, messages, nullptr, kNotShown);
+    } else {
+        Warning("HINT(no connection): %s\n", IdOf(messages));
+        ShowDialog(VUIDialogType::Hint, detail, messages, nullptr, TakeDialogId());
+    }
+    return answer < 0 || answer > kNotShown ? MsgHintAnswer::NotShown
+                                            : static_cast<MsgHintAnswer>(answer);
+}
+
+bool LogIfCancelled(bool cancelled) {
+    if (cancelled) {
+        Log("Progress operation canceled.\n");
+    }
+    return cancelled;
+}
+
+bool ShowProgress(const MsgList* message, int percent, bool cancellable) {
+    constexpr int kBegin = -1;
+    constexpr int kEnd = 101;
+    std::string text = "none";
+    if (message != nullptr && MsgList_HasMsg(*message)) {
+        text = MsgList_MessageToString(message->messages.front());
+        text.erase(text.find_last_not_of('\n') + 1);
+    }
+    if (percent != kBegin && percent != kEnd && VUINoConnection(false)) {
+        Log("Progress (no connection) %d%% (%s)\n", percent, text.c_str());
+        return false;
+    }
+    Log("Progress %d%% (%s)\n", percent, text.c_str());
+    return LogIfCancelled(QEVVmdb_Progress(
+        message == nullptr ? nullptr : MsgList_GetMsgID(*message),
+        message == nullptr ? std::string() : Msg_ListToString(*message), percent, cancellable));
+}
+
+bool ProgressList(const MsgList* message, int percent, bool cancellable) {
+    VMAutomation_OpenUIDialog(false);
+    const bool cancelled = ShowProgress(message, percent, cancellable);
+    VMAutomation_CloseUIDialog(false);
+    return cancelled;
+}
+
+// The handle of a lasting operation is its path.
+void* LazyProgressStart(const char* id, const std::string& text, bool cancellable) {
+    auto path = QEVVmdb_LazyProgressStart(id, text, cancellable);
+    return path ? new std::string(*std::move(path)) : nullptr;
+}
+
+bool LazyProgress(void* handle, const char* id, const std::string& text, bool cancellable,
+                  int percent) {
+    return !VUINoConnection(false) &&
+           LogIfCancelled(QEVVmdb_LazyProgress(*static_cast<std::string*>(handle), id, text,
+                                               cancellable, percent));
+}
+
+bool LazyProgressEnd(void* handle) {
+    const std::unique_ptr<std::string> path(static_cast<std::string*>(handle));
+    QEVVmdb_LazyProgressEnd(*path);
+    return false;
+}
+
+void PurgeDialogs() {
+    for (const Dialog& dialog : CopyDialogs()) {
+        if (dialog.pending) {
+            Log("VUI purging dialog %d\n", dialog.id);
+            VUIDialogReply(dialog.id, 0, VUIReplySource::Client);
+        }
+    }
+}
+
+bool VUI_Init() {
+    if (!ConfigDB_GetBool(false, "gui.shellMsg") &&
+        !ConfigDB_GetBool(false, "qev.jol.processMsgPost")) {
+        MsgCallbacks callbacks = Msg_GetCallbacks();
+        callbacks.post = nullptr;
+        callbacks.question = nullptr;
+        callbacks.progress = nullptr;
+        callbacks.hint = nullptr;
+        callbacks.lazyProgressStart = LazyProgressStart;
+        callbacks.lazyProgress = LazyProgress;
+        callbacks.lazyProgressEnd = LazyProgressEnd;
+        callbacks.postList = PostList;
+        callbacks.questionList = QuestionList;
+        callbacks.progressList = ProgressList;
+        callbacks.hintList = HintList;
+        callbacks.panicHook = PurgeDialogs;
+        callbacks.postHook = Zorad_MsgPostHook;
+        Msg_SetCallbacks(callbacks);
+    }
+    // Clients that outlive a process tell its dialogs from those of the next one.
+    constexpr uint64_t kTenthOfSecondNs = 100'000'000;
+    const ExclLockScope lock(VuiLock());
+    nextDialogId = static_cast<int>(Hostinfo_MonotonicTimeNS() / kTenthOfSecondNs & 0x3fffffff);
+    return true;
+}
+
+// ---- Status messages ----------------------------------------------------------------------------
+
+std::vector<int> statusMessages;  // those that can be replaced and removed; main thread
+int nextStatusMessageId = 0;
+
+}  // namespace
+
+bool VUINoConnection(bool dialog) {
+    return (dialog && !QEVVmdb_IsInstanceZero()) ||
+           (QEVVmdb_GetNumConnections("ui") == 0 && ZoradTransport_ServerNumClients() == 0);
+}
+
+bool VUIDialogReply(int id, int answer, VUIReplySource source) {
+    if (source == VUIReplySource::Process) {
+        Zorad_MessageDismiss(id, answer);
+    }
+    QEVVmdb_DialogReply(id, answer);
+    {
+        const ExclLockScope lock(VuiLock());
+        const auto found = std::ranges::find(dialogs, id, &Dialog::id);
+        if (found == dialogs.end()) {
+            return false;
+        }
+        (*found)->answer = answer;
+        (*found)->pending = false;
+    }
+    Poll_NotifyChange(PollMaskPump);  // whoever waits may do so on another thread
+    return true;
+}
+
+int VUI_AddStatusMessage(const char* message, ...) {
+    va_list arguments;
+    va_start(arguments, message);
+    const std::string text = Msg_VFormatLocalized(message, arguments);
+    va_end(arguments);
+    const int id = nextStatusMessageId++;
+    if (statusMessages.size() == kMaxStatusMessages) {
+        Warning("VUI: Status message list overflow.\n");
+    } else {
+        statusMessages.push_back(id);
+    }
+    QEVVmdb_AddStatusMessage(text, id);
+    return id;
+}
+
+void VUI_ReplaceStatusMessage(int id, const char* message, ...) {
+    va_list arguments;
+    va_start(arguments, message);
+    const std::string text = Msg_VFormatLocalized(message, arguments);
+    va_end(arguments);
+    if (std::ranges::find(statusMessages, id) == statusMessages.end()) {
+        Warning("VUI: Replacing non-existent status message %d\n", id);
+    }
+    QEVVmdb_AddStatusMessage(text, id);
+}
+
+void VUI_RemoveStatusMessage(int id) {
+    if (std::erase(statusMessages, id) == 0) {
+        Warning("VUI: Removing non-existent status message %d\n", id);
+    } else {
+        QEVVmdb_RemoveStatusMessage(id);
+    }
+}
+
+void VUIConnectDevice(const std::string& name, bool connect) {
+    if (AppState_Get(AppStateVariable::Power) == APPSTATE_POWERED_ON) {
+        Device_ConnectByName(name, connect);
+    } else {
+        Warning("Connect/disconnect requested ignored for powered off virtual machine.\n");
+    }
+}
+
+void VUIPublishConfig() { QEVVmdb_LoadConfig(); }
+
+void QEV_PublishToolsVersionStatus(bool installable, int status) {
+    if (!ConfigDB_GetBool(false, "tools.statusMsgs.disable")) {
+        QEVVmdb_SetToolsVersionStatus(installable, status);
+    }
+}
+
+INIT_ROW(11, "VUI", VUI_Init, nullptr);

@@ -1,0 +1,198 @@
+#include "qev/main/vui.h"
+
+#include <deque>
+#include <functional>
+
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/main/appState.h"
+#include "qev/main/machineTest.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/pollQEV.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+extern "C" const ModuleInitEntry initRow11;
+
+namespace {
+
+// The clients: what they see, and what they do whenever the process looks for it.
+unsigned connections = 0;
+unsigned controlClients = 0;
+std::vector<std::string> seen;
+std::deque<std::function<void()>> actions;
+int lastDialog = 0;
+int openDialogs = 0;
+
+class VUITest : public machineTest::Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        PollQEV_Install();
+        connections = 1;
+        ASSERT_TRUE(initRow11.init());
+    }
+    void TearDown() override {
+        EXPECT_THAT(actions, IsEmpty());
+        EXPECT_EQ(openDialogs, 0);
+        connections = controlClients = 0;
+        seen.clear();
+        Poll_Exit();
+        Machine::TearDown();
+    }
+    static std::vector<std::string> TakeSeen() { return std::exchange(seen, {}); }
+    static unsigned Ask() {
+        return MsgQuestion(Msg_YesNoButtons, 1, "@&!*@*@(msg.test.ask)Really?\n");
+    }
+    static void Reply(int id, int answer) {
+        EXPECT_TRUE(VUIDialogReply(id, answer, VUIReplySource::Client));
+    }
+};
+
+}  // namespace
+
+unsigned QEVVmdb_GetNumConnections(const char*) { return connections; }
+unsigned ZoradTransport_ServerNumClients() { return controlClients; }
+void QEVVmdb_PumpPoll(bool) {
+    if (!actions.empty()) {
+        const auto action = std::move(actions.front());
+        actions.pop_front();
+        action();
+    }
+}
+void QEVVmdb_DialogQueue(VUIDialogType type, int detail, const MsgList& messages,
+                         const char* const*, int id) {
+    seen.push_back(std::to_string(static_cast<int>(type)) + " " + std::to_string(detail) + " " +
+                   MsgList_GetMsgID(messages));
+    lastDialog = id;
+}
+void Zorad_MessageDismiss(int, int answer) { seen.push_back("dismiss " + std::to_string(answer)); }
+void VMAutomation_OpenUIDialog(bool) { openDialogs++; }
+void VMAutomation_CloseUIDialog(bool) { openDialogs--; }
+bool QEVVmdb_Progress(const char*, const std::string& text, int percent, bool cancellable) {
+    seen.push_back(std::to_string(percent) + " " + text);
+    return cancellable;
+}
+void QEVVmdb_AddStatusMessage(const std::string& text, int id) {
+    seen.push_back(std::to_string(id) + " " + text);
+}
+void QEVVmdb_RemoveStatusMessage(int id) { seen.push_back("remove " + std::to_string(id)); }
+
+namespace {
+
+TEST_F(VUITest, WaitsForTheClientsAnswer) {
+    actions = {[] {}, [] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(Ask(), 0u);
+    EXPECT_THAT(TakeSeen(), ElementsAre("2 1 msg.test.ask"));
+
+    actions = {[] { Reply(lastDialog, 1); }};
+    EXPECT_EQ(Msg_Hint(MsgHintType::OkCancel, "@&!*@*@(msg.test.hint)Mind this.\n"),
+              MsgHintAnswer::Cancel);
+    actions = {[] { Reply(lastDialog, 0); }};
+    Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
+    EXPECT_THAT(TakeSeen(), ElementsAre("1 1 msg.test.hint", "0 3 msg.test.post"));
+    EXPECT_FALSE(VUIDialogReply(lastDialog, 0, VUIReplySource::Client));
+}
+
+TEST_F(VUITest, WithoutClientsOnlyTheLogKnows) {
+    connections = 0;
+    Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.test.post)Too late.\n");
+    EXPECT_EQ(Msg_Hint(MsgHintType::Ok, "@&!*@*@(msg.test.hint)Mind this.\n"),
+              MsgHintAnswer::NotShown);
+    EXPECT_EQ(Ask(), 1u);
+    const std::string log = TakeLog();
+    EXPECT_THAT(log, HasSubstr("POST(no connection): msg.test.post\n"));
+    EXPECT_THAT(log, HasSubstr("HINT(no connection): msg.test.hint\n"));
+    EXPECT_THAT(log, HasSubstr("Question without a remote UI: msg.test.ask\n"));
+    // Clients that come later find them all.
+    EXPECT_THAT(TakeSeen(), ElementsAre("0 3 msg.test.post", "1 0 msg.test.hint",
+                                        "2 1 msg.test.ask", "dismiss 1"));
+}
+
+TEST_F(VUITest, TheLastClientLeaves) {
+    actions = {[] {}, [] { connections = 0; }};
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_THAT(TakeLog(), HasSubstr("VUIDialogDequeue: found 0 vmdb ui connections; canceling"));
+}
+
+TEST_F(VUITest, TimeoutsTakeTheDefaultAnswer) {
+    Configure("vui.timeout = TRUE\nvui.timeoutUS.question = 0\n");
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_THAT(TakeLog(), HasSubstr("Timing out dialog "));
+
+    // Clients of the control server bring time-outs with them; questions then wait like posts.
+    Configure("vui.timeoutUS.post = 0\n");
+    actions = {[] { Reply(lastDialog, 0); }};
+    EXPECT_EQ(Ask(), 0u);
+    controlClients = 1;
+    EXPECT_EQ(Ask(), 1u);
+}
+
+TEST_F(VUITest, NestedDialogsReturnTogether) {
+    std::vector<int> ids;
+    std::vector<unsigned> answers;
+    const auto nest = [&] {
+        ids.push_back(lastDialog);
+        answers.push_back(Ask());
+    };
+    // The innermost is answered first, then the outermost.
+    actions = {nest, nest, [&] { Reply(lastDialog, 0); }, [&] { Reply(ids[0], 1); },
+               [&] {
+                   EXPECT_THAT(answers, IsEmpty());
+                   Reply(ids[1], 0);
+               }};
+    EXPECT_EQ(Ask(), 1u);
+    EXPECT_THAT(answers, ElementsAre(0u, 0u));
+}
+
+TEST_F(VUITest, RefusesTheTwentyFirstDialog) {
+    std::vector<int> open;
+    const std::function<void()> deeper = [&] {
+        open.push_back(lastDialog);
+        if (open.size() < 20) {
+            actions.push_back(deeper);
+            EXPECT_EQ(Ask(), 0u);
+            return;
+        }
+        TakeLog();
+        EXPECT_EQ(Ask(), 1u);
+        EXPECT_THAT(TakeLog(), HasSubstr("Too many concurrent dialogs.\n"));
+        for (int id : open) {
+            Reply(id, 0);
+        }
+    };
+    actions = {deeper};
+    EXPECT_EQ(Ask(), 0u);
+}
+
+TEST_F(VUITest, Progress) {
+    constexpr char kMessage[] = "@&!*@*@(msg.test.copy)Copying %s\n";
+    EXPECT_TRUE(Msg_Progress(50, true, kMessage, "a.disk"));
+    connections = 0;
+    EXPECT_FALSE(Msg_Progress(60, true, kMessage, "a.disk"));
+    EXPECT_FALSE(Msg_Progress(101, false, kMessage, "a.disk"));
+    EXPECT_THAT(TakeSeen(), ElementsAre("50 Copying a.disk\n", "101 Copying a.disk\n"));
+    const std::string log = TakeLog();
+    EXPECT_THAT(log, HasSubstr("Progress 50% (Copying a.disk)\nProgress operation canceled.\n"));
+    EXPECT_THAT(log, HasSubstr("Progress (no connection) 60% (Copying a.disk)\n"));
+}
+
+TEST_F(VUITest, StatusMessages) {
+    constexpr char kMessage[] = "@&!*@*@(msg.test.status)%d disks left";
+    const int first = VUI_AddStatusMessage(kMessage, 3);
+    for (int i = 1; i <= 20; i++) {
+        EXPECT_EQ(VUI_AddStatusMessage(kMessage, i), first + i);
+    }
+    EXPECT_THAT(TakeLog(), HasSubstr("VUI: Status message list overflow.\n"));
+    TakeSeen();
+    VUI_ReplaceStatusMessage(first, kMessage, 2);
+    VUI_RemoveStatusMessage(first);
+    EXPECT_EQ(TakeLog(), "");
+    VUI_RemoveStatusMessage(first + 20);
+    EXPECT_THAT(TakeLog(), HasSubstr("VUI: Removing non-existent status message "));
+    const std::string id = std::to_string(first);
+    EXPECT_THAT(TakeSeen(), ElementsAre(id + " 2 disks left", "remove " + id));
+}
+
+}  // namespace
