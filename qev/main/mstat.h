@@ -32,6 +32,7 @@ struct MStatOptions {
     uint32_t flags = 0;
     const char* units = "";
     uint64_t limit = 0;  // shown to clients
+    uint64_t value = 0;  // until a sample is published
     uint32_t dataPoints = 1;
     uint32_t intervalSeconds = 0;  // 0: not sampled
     std::span<const MStatFunction> functions = MStat_DefaultFunctions;
