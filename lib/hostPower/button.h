@@ -11,9 +11,9 @@ enum class ButtonEvent : int {
     Sleep = 1,
     Power = 2,
     Lid = 3,  // opened or closed
-    VideoNext = 4,
-    VideoPrevious = 5,
-    VideoSwitch = 7,
+    BrightnessUp = 4,
+    BrightnessDown = 5,
+    SwitchDisplay = 7,
 };
 
 void Button_Init();  // the first of the calls below does it

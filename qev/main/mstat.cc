@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cinttypes>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -197,11 +196,10 @@ std::string FunctionNames(const Stat& stat) {
 }
 
 std::string Describe(const Stat& stat) {
-    return Str_AsprintfOrPanic("units%c%s%callocation%c%s%climit%c%" PRIu64
-                               "%cdatapoints%c%u%cinterval%c%u%cfunctions%c",
-                               ':', stat.options.units, ':', ':', "-", ':', ':', stat.options.limit,
-                               ':', ':', stat.options.dataPoints, ':', ':',
-                               stat.options.intervalSeconds, ':', ':') +
+    return Str_AsprintfOrPanic(
+               "units:%s:allocation:-:limit:%lu:datapoints:%u:interval:%u:functions:",
+               stat.options.units, stat.options.limit, stat.options.dataPoints,
+               stat.options.intervalSeconds) +
            FunctionNames(stat);
 }
 

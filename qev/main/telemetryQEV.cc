@@ -18,7 +18,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cinttypes>
 #include <memory>
 
 #include "lib/config/configDB.h"
@@ -108,10 +107,11 @@ std::string FormatRun(const Telemetry& run, const char* event) {
     const uint64_t uptime = (Hostinfo_MonotonicTimeNS() - run.powerOnNs) / 1'000'000'000;
     const auto guest = ConfigDB_GetString(nullptr, "guestOS");
     const auto vmId = UUID_SpacedToRFC4122(ConfigDB_GetString("", "uuid.location").value_or(""));
-    return Str_AsprintfOrPanic(" <CINST id=\"%s\" type=\"vm\" rev=\"100\"\n    uptime=\"%" PRIu64
-                               "\" start=\"%04u-%02u-%02uT%02u:%02u:%02u\">\n",
-                               run.runId.c_str(), uptime, start.year, start.month, start.day,
-                               start.hour, start.minute, start.second) +
+    return Str_AsprintfOrPanic(
+               " <CINST id=\"%s\" type=\"vm\" rev=\"100\"\n    uptime=\"%lu\" "
+               "start=\"%04u-%02u-%02uT%02u:%02u:%02u\">\n",
+               run.runId.c_str(), uptime, start.year, start.month, start.day, start.hour,
+               start.minute, start.second) +
            Str_AsprintfOrPanic(
                "  <CONFIG>\n   <DINFO name=\"vmid\" val=\"%s\"/>\n   <DINFO name=\"osid\" "
                "tot=\"%u\"/>\n   <DINFO name=\"nvcpus\" tot=\"%u\"/>\n   <DINFO name=\"memsize\" "
@@ -123,7 +123,7 @@ std::string FormatRun(const Telemetry& run, const char* event) {
 }
 
 std::string FormatNumber(const char* name, uint64_t value) {
-    return value == 0 ? "" : Str_AsprintfOrPanic(" %s=\"%" PRIu64 "\"", name, value);
+    return value == 0 ? "" : Str_AsprintfOrPanic(" %s=\"%lu\"", name, value);
 }
 std::string FormatNumber(const char* name, double value) {
     return value == 0 ? "" : Str_AsprintfOrPanic(" %s=\"%lf\"", name, value);
@@ -240,7 +240,7 @@ bool TelemetryQEV_PowerOn() {
         .writers = {WriteCPUID},
         .update = "",
         .lock = std::unique_ptr<MXUserExclLock>(
-            MXUser_CreateExclLock("telemetryInProgressLock", 0xff000000)),
+            MXUser_CreateExclLock("telemetryInProgressLock", 0xf0000000)),
     });
     return interval == 0 || Poll_Callback(PollMaskMain, kTimerFlags, HourHasPassed, nullptr,
                                           PollRTime, kHourUs, nullptr) == PollSuccess;

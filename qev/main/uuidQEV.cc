@@ -34,12 +34,12 @@ UUIDQEVAction GetAction() {
     return static_cast<UUIDQEVAction>(CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
 }
 
-// A UUID of the configuration; one that can't be read counts as none.
-std::optional<UUID> ReadUUID(const char* key) {
+// A UUID of the configuration; one that can't be read is logged and counts as none.
+std::optional<UUID> ReadUUID(const char* key, const char* invalid) {
     const std::string text = ConfigDB_GetString("", "%s", key).value_or("");
     const auto uuid = UUID_ParseSpaced(text);
     if (!uuid && !text.empty()) {
-        Log("UUID: Invalid %s setting '%s'.\n", key, text.c_str());
+        Log(invalid, text.c_str());
     }
     return uuid;
 }
@@ -101,8 +101,9 @@ void WriteLocation(const UUID& uuid) {
 
 // False when the user doesn't want to go on.
 bool UpdateIdentity(const UUID& location) {
-    const auto bios = ReadUUID(kBiosKey);
-    const auto storedLocation = ReadUUID(kLocationKey);
+    const auto bios = ReadUUID(kBiosKey, "UUID: Invalid uuid.bios setting '%s'.\n");
+    const auto storedLocation =
+        ReadUUID(kLocationKey, "UUID: Invalid uuid.location setting '%s'.\n");
     bool newBios = !bios;
     if (bios) {
         biosUUID = *bios;
