@@ -59,6 +59,10 @@ TEST(DictionaryCrypt, SealsAndUnlocks) {
         EXPECT_FALSE(Dictionary_Unlock(locked.get(), nullptr, ring, &messages));
         EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.unlock.noKey");
     }
+    KeySafe keySafe;
+    EXPECT_EQ(Dictionary_GetKeySafe(locked.get()), nullptr);
+    ASSERT_TRUE(Dictionary_CloneKeySafe(locked.get(), &keySafe));
+    EXPECT_EQ(KeySafe_Unlock(nullptr, &keySafe, &kUsers), KeySafeError::Success);
     ASSERT_TRUE(Dictionary_Unlock(locked.get(), nullptr, &kUsers, nullptr));
     EXPECT_EQ(Dictionary_GetInt32(locked.get(), 0, "memsize"), 512);
     EXPECT_EQ(Dictionary_GetStringEncrypted(locked.get(), nullptr, "password"), "s3cret");
