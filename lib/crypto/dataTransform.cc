@@ -87,7 +87,7 @@ struct StreamStage : DataTransform {
 struct RawFileWriter : StreamStage {
     bool CanWrite() const override { return true; }
     bool Write(DataTransformEnd end, std::span<const uint8_t> data, MsgList* messages) override {
-        if (fwrite(data.data(), 1, data.size(), stream.get()) != data.size()) {
+        if (!data.empty() && fwrite(data.data(), 1, data.size(), stream.get()) != data.size()) {
             return AppendIOError(messages);
         }
         // The last bytes may be those that the disk has no room for.

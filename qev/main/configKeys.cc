@@ -96,8 +96,11 @@ std::optional<KeySafe> ConfigDB_GetConfigKeySafe() {
 }
 
 std::optional<ConfigKeyServerKey> ConfigDB_GetKeyServerKey() {
-    const KeySafe keySafe = ConfigDB_GetConfigKeySafe().value_or(KeySafe());
-    for (const KeyLocator& member : keySafe.locator.members) {
+    const std::optional<KeySafe> keySafe = ConfigDB_GetConfigKeySafe();
+    if (!keySafe) {
+        return std::nullopt;
+    }
+    for (const KeyLocator& member : keySafe->locator.members) {
         if (LockerType(member) == KeyLocatorType::FQID) {
             const auto& pair = std::get<KeyLocator::Pair>(member.data);
             const auto& name = std::get<KeyLocator::FQID>(pair.locker->data);
