@@ -288,7 +288,11 @@ SSL_CTX* SSL_NewDefaultContext() {
     return NewContext();
 }
 
-void SSL_FreeContext(SSL_CTX* context) { SSL_CTX_freeFn(context); }
+void SSL_FreeContext(SSL_CTX* context) {
+    if (context != nullptr) {  // whose owner may never have loaded the library
+        SSL_CTX_freeFn(context);
+    }
+}
 
 bool SSL_LoadVerifyLocations(SSL_CTX* context, const char* file, const char* directory) {
     return SSL_CTX_load_verify_locationsFn(context ? context : SSL_DefaultContext(), file,
