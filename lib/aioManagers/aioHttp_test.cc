@@ -46,7 +46,7 @@ class AIOHttp : public testing::Test {
     }
     void RunUntil(size_t results) {
         while (results_.size() < results) {
-            Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 10'000);
         }
     }
 
