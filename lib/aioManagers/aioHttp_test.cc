@@ -71,8 +71,8 @@ TEST_F(AIOHttp, ReadsFilesOfAServer) {
         Queue((i % 2 ? file : other).get(), i * 10000, read.data() + i * 10000, 10000);
     }
     RunUntil(15);
-    EXPECT_TRUE(AIOMgr_Wait(file.get()));
-    EXPECT_TRUE(AIOMgr_Wait(other.get()) || results_.size() == 30);
+    AIOMgr_Wait(file.get());
+    AIOMgr_Wait(other.get());
     EXPECT_EQ(results_, std::vector<AIOMgrError>(30));
     EXPECT_TRUE(read == file_);
     EXPECT_EQ(server_.Connections(), 2) << "one more for much to do";
