@@ -5,7 +5,6 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/hvCaps.h"
-#include "vmcore/qev/main/memRelease.h"
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vprobe.h"
 
@@ -20,8 +19,13 @@ PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 
 PENDING MXUserRecLock* physMemLock = nullptr;
-PENDING uint32_t MemRelease_PickPages(PhysMemPageRef*, uint32_t, bool) { return 0; }
-PENDING void MemRelease_ReleasePages(PhysMemPageRef*, uint32_t) {}
+PENDING PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t, uint32_t) {
+    // In use, so that nobody does anything with it.
+    static PhysMemPageEntry entry = {.count = 1};
+    return &entry;
+}
+PENDING int32_t PhysMem_UnlockPage(uint64_t) { return -2; }
+PENDING PhysMemPageRef* busmemBalloonPageList = nullptr;
 PENDING void BusMem_LogBalloon() {}
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;

@@ -18,5 +18,12 @@ struct PhysMemPageEntry {
 static_assert(sizeof(PhysMemPageEntry) == 8);
 
 enum PhysMemPageFlags : uint8_t {
-    PHYSMEM_PAGE_RELEASED = 0x04,  // counted as released by the memory scheduler
+    PHYSMEM_PAGE_RELEASED = 0x04,   // counted as released by the memory scheduler
+    PHYSMEM_PAGE_BALLOONED = 0x40,  // the guest's balloon holds it
 };
+
+// The entry of a page of a region; nothing is checked.
+PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t region, uint32_t page);
+// Gives the machine page of a guest page back to the host; -1 on success. The region's number
+// stands in the upper half of `bpn`, the page's in the lower.
+int32_t PhysMem_UnlockPage(uint64_t bpn);
