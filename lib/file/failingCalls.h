@@ -32,6 +32,7 @@ struct FailingCallsState {
     const char* alsoFirst = nullptr;  // the first call of this name fails too
     size_t pieceSize = 0;             // most bytes that a transfer moves; 0 for any number
     bool interrupt = false;           // every other transfer fails with EINTR
+    bool crash = false;               // the call ends the process (status 99) in place of failing
     std::string failed;               // the call that did
 };
 inline thread_local FailingCallsState failingCalls;
@@ -73,6 +74,9 @@ inline bool FailingCalls_Fails(const char* name) {
     const bool counts = failingCalls.only == nullptr || std::string_view(failingCalls.only) == name;
     if (!counts || failingCalls.countdown == 0 || --failingCalls.countdown != 0) {
         return false;
+    }
+    if (failingCalls.crash) {
+        _exit(99);
     }
     failingCalls.failed = name;
     errno = failingCalls.error;

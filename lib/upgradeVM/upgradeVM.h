@@ -6,8 +6,8 @@
 // failures are logged.
 //
 // An upgrade can be interrupted at any moment, by a failure or a crash, and leaves a machine that
-// starts: its file holds the old configuration or the new one, or a step between the two with all
-// its disks in place.
+// starts: its file holds the old configuration or the new one, and files that only the old one
+// names are deleted after that.
 #pragma once
 
 #include <cstdint>
@@ -29,9 +29,9 @@ enum class UpgradeVMCheck {
                                           UpgradeVMCheck extent, MsgList* messages);
 
 // Rewrites the configuration for the hardware version and for the version of the configuration file
-// (7 or 8), for one product (AdapterProducts of lib/adapterTable/adapterTable.h). Writes the file
-// on the way where files of the machine change with it; the caller writes the dictionary in the
-// end. False, with the dictionary of no use, when that failed or an argument is invalid.
+// (7 or 8), for one product (AdapterProducts of lib/adapterTable/adapterTable.h). The caller writes
+// the dictionary; where other files of the machine change too, this call does so first. False, with
+// the dictionary of no use and the file as it was, when that failed or an argument is invalid.
 [[nodiscard]] bool UpgradeVM_UpgradeConfig(const std::string& configPath, Dictionary* dict,
                                            uint32_t targetVersion, int32_t configVersion,
                                            int32_t product);
@@ -42,7 +42,7 @@ void UpgradeVM_AddRemoveDevice(Dictionary* dict, uint32_t currentVersion, uint32
 // Rewrites disks of old formats, and their redo logs, in the current one. Tries them all; false
 // when one failed.
 [[nodiscard]] bool UpgradeVM_MigrateDisks(const std::string& configPath, Dictionary* dict,
-                                          const KeySafeUserRing* ring, MsgList* messages);
+                                          MsgList* messages);
 // Notes the version in every disk. Returns the first DiskLibError, or 0.
 [[nodiscard]] uint32_t UpgradeVM_SetDisksHWVersion(const std::string& configPath, Dictionary* dict,
                                                    const KeySafeUserRing* ring, uint32_t version);

@@ -1,9 +1,12 @@
-// Disks can't be opened, and nobody knows a machine's files.
+// Disks can't be opened, and nobody knows a machine's files and undo points.
 #include "lib/disklib/diskLib.h"
 #include "lib/snapshot/snapshot.h"
+#include "lib/undopoint/undopoint.h"
 #include "qev/pending/pending.h"
 
 namespace {
+
+constexpr DiskLibError kUnsupportedFeature = 57;
 
 SnapshotError NoFiles(std::vector<std::string>* paths) {
     paths->clear();
@@ -16,11 +19,31 @@ PENDING const char* DiskLib_Err2String(DiskLibError) { return "Unknown error"; }
 PENDING DiskLibError DiskLib_OpenWithInfo(const std::string&, uint32_t, const KeySafeUserRing*,
                                           DiskLibHandle** handle, DiskLibInfo*) {
     LOG_PENDING_ONCE();
-    constexpr DiskLibError kUnsupportedFeature = 57;
+    *handle = nullptr;
+    return kUnsupportedFeature;
+}
+PENDING DiskLibError DiskLib_Open(const std::string&, uint32_t, const KeySafeUserRing*,
+                                  DiskLibHandle** handle) {
+    LOG_PENDING_ONCE();
     *handle = nullptr;
     return kUnsupportedFeature;
 }
 PENDING DiskLibError DiskLib_Close(DiskLibHandle*) { return 0; }
+PENDING DiskLibError DiskLib_DBGetStrict(DiskLibHandle*, const std::string&,
+                                         std::optional<std::string>* value) {
+    value->reset();
+    return kUnsupportedFeature;
+}
+PENDING DiskLibError DiskLib_DBSet(DiskLibHandle*, const std::string&, const std::string&) {
+    return kUnsupportedFeature;
+}
+PENDING DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle*, uint64_t*) {
+    return kUnsupportedFeature;
+}
+PENDING DiskLibError DiskLib_Migrate(const std::string&, const KeySafeUserRing*) {
+    LOG_PENDING_ONCE();
+    return kUnsupportedFeature;
+}
 
 PENDING const char* Snapshot_Err2String(SnapshotError) { return "Not supported"; }
 PENDING SnapshotError Snapshot_GetSuspendFiles(const std::string&, KeyLocatorState*,
@@ -48,4 +71,18 @@ PENDING SnapshotError Snapshot_GetFilesForSnapshot(const std::string&, KeyLocato
                                                    const KeySafeUserRing*, int32_t,
                                                    std::vector<std::string>* paths) {
     return NoFiles(paths);
+}
+
+PENDING std::unique_ptr<UndopointInfo> Undopoint_Init(const std::string&, Dictionary*) {
+    LOG_PENDING_ONCE();
+    return std::make_unique<UndopointInfo>();
+}
+PENDING UndopointFileNames Undopoint_GetFileNames(const UndopointInfo&) { return {}; }
+PENDING std::optional<UndopointDisk> UndopointGetDataFileKey(const UndopointInfo&,
+                                                             const std::string&) {
+    return {};
+}
+PENDING bool Undopoint_MigrateLegacy(const std::string&, Dictionary*) {
+    LOG_PENDING_ONCE();
+    return false;
 }
