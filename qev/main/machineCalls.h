@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 // --- Screens and input ---
 
@@ -20,6 +21,10 @@ bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also w
 
 void Tools_PostPowerOn();      // the guest runs; with the VM lock held
 int Tools_GetRunningStatus();  // 0: not running
+bool Tools_IsoImageExists();   // there are tools to install for the guest system
+// False when the application ("toolbox") has never told its status. `leftCleanly` says that it
+// ended in good order, when the status is 0.
+bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftCleanly);
 
 enum ToolsStateChange : int {
     TOOLS_HALT = 1,

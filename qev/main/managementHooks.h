@@ -13,7 +13,9 @@
 enum class MsgSeverity : int;
 struct MiscOptsFields;
 struct MsgList;
+struct UpgradeFields;
 struct UUIDQEVFields;
+struct ZoradClass;
 
 // --- Changes of the application's state (qev/main/appState.h), on the thread that makes them ---
 
@@ -121,6 +123,10 @@ bool QEVVmdb_SetUUIDLocation(const std::string& uuid);
 bool QEVVmdb_SetUUIDBios(const std::string& uuid);
 // Publishes the fields of the UUIDQEV module (qev/main/uuidQEV.h).
 bool UUIDQEV_Put(const UUIDQEVFields& fields);
+
+// Publishes the fields of the Upgrade module (qev/main/upgrade.h).
+bool Upgrade_Put(const UpgradeFields& fields);
+const ZoradClass* Upgrade_GetZoradClass();  // its management interface; null: none
 
 // --- Guest variables ---
 

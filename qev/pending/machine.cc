@@ -12,6 +12,8 @@ PENDING void Disk_PostPowerOn() {}
 PENDING bool Disk_AttachDEZAFilter() { return true; }
 PENDING void Tools_PostPowerOn() {}
 PENDING int Tools_GetRunningStatus() { return 0; }
+PENDING bool Tools_IsoImageExists() { return false; }
+PENDING bool Tools_GetAppStatus(const std::string&, int*, bool*) { return false; }
 PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
                                                    void (*)(void*), void*) {
     LOG_PENDING_ONCE();

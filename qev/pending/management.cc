@@ -38,6 +38,8 @@ PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
                    "platform.");
 }
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
+PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
+PENDING const ZoradClass* Upgrade_GetZoradClass() { return nullptr; }
 PENDING void VMAutomation_ReportEvent(int) {}
 PENDING void VMAutomation_ReportResetPowerOn() {}
 
