@@ -3,7 +3,6 @@
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
-#include "lib/keyLocator/keySafe.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
@@ -136,27 +135,6 @@ MiscOptsValue Read(const std::string& key, const Default& defaultValue) {
     return value ? MiscOptsValue(*value) : MiscOptsValue();
 }
 
-// The key server, and its name for the key, that open the encrypted configuration.
-std::optional<KeyLocator::FQID> FindKeyServerKey() {
-    if (!ConfigDB_IsDictionaryEncrypted()) {
-        return {};
-    }
-    const DictionaryPtr config = ConfigDB_CloneConfig();
-    KeySafe safe;
-    if (config == nullptr || !Dictionary_CloneKeySafe(config.get(), &safe)) {
-        return {};
-    }
-    for (const KeyLocator& user : safe.locator.members) {
-        const auto* pair = std::get_if<KeyLocator::Pair>(&user.data);
-        const auto* key =
-            pair == nullptr ? nullptr : std::get_if<KeyLocator::FQID>(&pair->locker->data);
-        if (key != nullptr) {
-            return *key;
-        }
-    }
-    return {};
-}
-
 // --- Changing ---
 
 void Save() {
@@ -200,7 +178,7 @@ MiscOptsFields MiscOpts_GetFields() {
             fields.readmeFiles.push_back(*std::move(name));
         }
     }
-    if (auto key = FindKeyServerKey()) {
+    if (auto key = ConfigDB_GetKeyServerKey()) {
         fields.keyServerId = std::move(key->server);
         fields.keyId = std::move(key->key);
     }
