@@ -3,12 +3,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "lib/misc/secret.h"
+#include "lib/vmdb/vmdb.h"
 
 enum class MsgSeverity : int;
 struct MiscOptsFields;
@@ -38,6 +40,10 @@ unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; 
 // KeyLocator_ExportCache. Blocks for up to "qev.keylocator.timeout.ms" (60,000) milliseconds. Empty
 // when it doesn't answer.
 std::optional<SecretText> QEVVmdb_GetKeyLocatorCache();
+// A new context at the root of the machine's state in the tree database (lib/vmdb/vmdb.h), and the
+// path of that root. Null on failure.
+std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx();
+std::string QEVVmdb_GetVmPath();
 // Publishes where the log is.
 bool QEVVmdb_SetLogFileName(const std::string& path);
 // The process ends because it couldn't start the machine. Waits for a client that asks for the
