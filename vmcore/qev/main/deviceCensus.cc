@@ -11,21 +11,18 @@
 
 namespace {
 
-bool IsPresent(const char* prefix, unsigned number) {
-    return ConfigDB_GetBool(false, "%s%u.present", prefix, number);
-}
-
+// Devices below `limit` that are present, by the format of the key that says so.
 template <typename Test>
-uint32_t Count(const char* prefix, unsigned limit, const Test& test) {
+uint32_t Count(const char* presentKey, unsigned limit, const Test& test) {
     uint32_t count = 0;
     for (unsigned number = 0; number < limit; number++) {
-        count += IsPresent(prefix, number) && test(number);
+        count += ConfigDB_GetBool(false, presentKey, number) && test(number);
     }
     return count;
 }
 
-uint32_t Count(const char* prefix, unsigned limit) {
-    return Count(prefix, limit, [](unsigned) { return true; });
+uint32_t Count(const char* presentKey, unsigned limit) {
+    return Count(presentKey, limit, [](unsigned) { return true; });
 }
 
 void CountNetworkAdapters(DeviceCensus* census) {
@@ -36,11 +33,11 @@ void CountNetworkAdapters(DeviceCensus* census) {
         {"vorivi3", &census->vorivi3}, {"zorud", &census->zorud}, {"vlance", &census->vlance},
         {"qevnet", &census->vlance},   {"e1000", &census->e1000}, {"e1000e", &census->e1000},
     };
-    for (unsigned number = 0; number < 10; number++) {
-        if (!IsPresent("ethernet", number)) {
+    for (int number = 0; number < 10; number++) {
+        if (!ConfigDB_GetBool(false, "ethernet%d.present", number)) {
             continue;
         }
-        const std::string kind = *ConfigDB_GetString("vlance", "ethernet%u.virtualDev", number);
+        const std::string kind = *ConfigDB_GetString("vlance", "ethernet%d.virtualDev", number);
         bool known = false;
         for (const auto& row : kKinds) {
             if (strcasecmp(kind.c_str(), row.kind) == 0) {
@@ -60,17 +57,18 @@ void CountNetworkAdapters(DeviceCensus* census) {
 
 DeviceCensus Net_GetNumAdapters() {
     const auto countSCSI = [](int kind) {
-        return Count("scsi", 4, [=](unsigned i) { return SCSI_GetControllerKind(i) == kind; });
+        return Count("scsi%u.present", 4,
+                     [=](unsigned i) { return SCSI_GetControllerKind(i) == kind; });
     };
     DeviceCensus census = {
         .pvscsi = countSCSI(STORAGE_CONTROLLER_PVSCSI),
         .lsiLogic = countSCSI(STORAGE_CONTROLLER_LSILOGIC),
-        .pciPassthru = Count("pciPassthru", 16),
+        .pciPassthru = Count("pciPassthru%u.present", 16),
         .ahci =
-            Count("sata", 4,
+            Count("sata%u.present", 4,
                   [](unsigned i) { return SATA_GetControllerKind(i) == STORAGE_CONTROLLER_AHCI; }),
-        .nvme = Count("nvme", 4),
-        .qat = Count("qat", 4),
+        .nvme = Count("nvme%u.present", 4),
+        .qat = Count("qat%u.present", 4),
     };
     CountNetworkAdapters(&census);
     return census;

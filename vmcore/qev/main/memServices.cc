@@ -94,7 +94,7 @@ uint32_t RequestedKinds(const MemServices& owner) {
     return kinds;
 }
 
-void ServeGetWork(UserCallBlock* block) {
+void MemServices_GetWork(UserCallBlock* block) {
     auto* work = block->As<MemServicesWork>();
     MemServices* owner = services;
     Slot* slot;
@@ -139,15 +139,15 @@ void ServeGetWork(UserCallBlock* block) {
         Kick();
     }
 }
-USER_CALL(368, UserCallVMLock::Free, ServeGetWork);
+USER_CALL(368, UserCallVMLock::Free, MemServices_GetWork);
 
-void ServeWorkDone(UserCallBlock* block) {
+void MemServices_WorkDone(UserCallBlock* block) {
     const auto* work = block->As<MemServicesWork>();
     VERIFY(work->kind < kKinds && kCallbacks[work->kind].done != nullptr &&
            work->count <= kBatchPages);
     kCallbacks[work->kind].done(services.load()->slots[work->kind].list, work->count);
 }
-USER_CALL(369, UserCallVMLock::Free, ServeWorkDone);
+USER_CALL(369, UserCallVMLock::Free, MemServices_WorkDone);
 
 }  // namespace
 

@@ -6,8 +6,8 @@
 // list; the monitor holds it while it makes the calls that move messages.
 //
 // Nobody is left waiting: a virtual CPU that goes to sleep, or into the guest, says so first and
-// looks at its actions afterwards, and whoever raises an action does it the other way round. Atomic
-// changes on both sides keep that order.
+// looks at its actions afterwards, and whoever raises an action does it the other way round. The
+// sequentially consistent order of these changes makes one of the two see the other.
 #include "vmcore/qev/main/monitorAction.h"
 
 #include <algorithm>
@@ -202,7 +202,6 @@ void WakeUp(int vcpu) {
 
 void GetAttention(int vcpu, uint32_t attention) {
     if ((attention & MONITOR_ATTENTION_KICK) != 0) {
-        std::atomic_thread_fence(std::memory_order_seq_cst);
         VMMon_SendIPI(vcpu);
     }
     if ((attention & MONITOR_ATTENTION_WAKE) != 0) {
@@ -224,7 +223,6 @@ class AttentionList {
         }
     }
     void Get() const {
-        std::atomic_thread_fence(std::memory_order_seq_cst);
         if (kickCount_ == 1) {
             VMMon_SendIPI(lastKicked_);
         } else if (kickCount_ > 1) {
@@ -407,7 +405,6 @@ void ServeWait(UserCallBlock* block) {
     const uint64_t deadline = DeadlineAfter(arguments->timeoutUs);
     std::atomic<uint8_t>& waiting = Record(vcpu).shared->waiting;
     waiting = 1;
-    std::atomic_thread_fence(std::memory_order_seq_cst);
     WaitForAction(vcpu, arguments->actionClass, deadline);
     waiting = 0;
 }

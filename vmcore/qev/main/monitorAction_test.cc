@@ -237,6 +237,43 @@ TEST_F(MonitorAction, AWaitEndsForItsReasons) {
     EXPECT_EQ(Shared(0).pending[0], 0u);
 }
 
+TEST_F(MonitorAction, NothingIsLostBetweenThreads) {
+    constexpr uint32_t kPosters = 3;
+    constexpr uint32_t kMessages = 2000;
+    std::thread monitor([&] {
+        constexpr uint64_t kMessagesBit = uint64_t{1} << MONITOR_ACTION_MESSAGES;
+        MonitorActionShared& shared = Shared(1);
+        QEV_SetCurrentVCPU(1);
+        uint32_t next[kPosters] = {};
+        for (uint32_t received = 0; received < kPosters * kMessages;) {
+            *block_.As<int32_t>() = 7;
+            userCall365.handler(&block_);
+            shared.pending[0] &= ~kMessagesBit;
+            MX_Lock(&shared.ringLock);
+            do {
+                for (; shared.count != 0; received++) {
+                    const uint32_t number = Consume(1);
+                    EXPECT_EQ(number % kMessages, next[number / kMessages]++);
+                }
+                userCall303.handler(&block_);
+            } while (shared.count != 0);
+            MX_Unlock(&shared.ringLock);
+        }
+    });
+    std::vector<std::thread> posters;
+    for (uint32_t poster = 0; poster < kPosters; poster++) {
+        posters.emplace_back([=] {
+            for (uint32_t i = 0; i < kMessages; i++) {
+                MonitorAction_EnqueueMsg(Numbered(poster * kMessages + i), 1);
+            }
+        });
+    }
+    for (std::thread& poster : posters) {
+        poster.join();
+    }
+    monitor.join();
+}
+
 TEST_F(MonitorAction, RestrictionStopsAllButTheAllowed) {
     *SharedArea_GetPerVM<uint8_t>("monActionAddRestricted") = 1;
     EXPECT_TRUE(MonitorAction_IsAddRestricted());
