@@ -194,7 +194,7 @@ class Converter {
 
 }  // namespace
 
-const CFType* CFDictionary_Get(const CFType* type, std::string_view key) {
+const CFType* CFDictionaryGetValue(const CFType* type, std::string_view key) {
     const CFDictionary* dictionary = CFType_Get<CFDictionary>(type);
     if (dictionary == nullptr) {
         return nullptr;

@@ -27,13 +27,13 @@ struct CFType {
 // The value as a type of the variant, or null when it is of another type. Null is accepted, so that
 // a path through a tree is checked once, at its end:
 //
-//     const auto* blocks = CFType_Get<CFArray>(CFDictionary_Get(&list, "blkx"));
+//     const auto* blocks = CFType_Get<CFArray>(CFDictionaryGetValue(&list, "blkx"));
 template <typename T>
 const T* CFType_Get(const CFType* type) {
     return type == nullptr ? nullptr : std::get_if<T>(&type->value);
 }
 // The value under the key; null when there is none, or `type` is no dictionary.
-const CFType* CFDictionary_Get(const CFType* type, std::string_view key);
+const CFType* CFDictionaryGetValue(const CFType* type, std::string_view key);
 
 // The value in the document's "plist" element. Nothing when the document or one of its values is
 // invalid: `error` (may be null) then says why, in English, if the text isn't XML or there is no

@@ -145,10 +145,10 @@ TEST(PropertyList, ReadsWhatAnotherImplementationWrites) {
 
     const std::optional<CFType> list = CFPropertyListCreateFromXMLData(xml.str(), nullptr);
     ASSERT_TRUE(list);
-    const CFType* fork = CFDictionary_Get(&*list, "resource-fork");
-    EXPECT_EQ(Show(CFDictionary_Get(fork, "blkx")),
+    const CFType* fork = CFDictionaryGetValue(&*list, "resource-fork");
+    EXPECT_EQ(Show(CFDictionaryGetValue(fork, "blkx")),
               "[ { Attributes=\"0x0050\" Data=data mish ID=\"-1\" Open=false Ratio=real 0.5 "
               "Size=4096 When=date 286862706 } ]");
-    EXPECT_EQ(CFDictionary_Get(CFDictionary_Get(fork, "absent"), "blkx"), nullptr);
+    EXPECT_EQ(CFDictionaryGetValue(CFDictionaryGetValue(fork, "absent"), "blkx"), nullptr);
     EXPECT_EQ(CFType_Get<CFArray>(fork), nullptr);
 }

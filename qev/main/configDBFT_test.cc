@@ -5,7 +5,6 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/ftConfig/ftConfig.h"
 #include "lib/misc/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -54,14 +53,6 @@ bool Checkpoint_Block(CheckpointState*, const char* name, int, int, void* buffer
     } else {
         memcpy(buffer, savedText.data(), static_cast<size_t>(length));
     }
-    return true;
-}
-
-bool FT_SyncConfigDicts(FTDiskNames, FTUniqueNames, Dictionary* primary, const std::string&,
-                        const std::string&, Dictionary* backup, const std::string&,
-                        const std::string&) {
-    Dictionary_UnsetByPrefix(backup, "");
-    Dictionary_CopySet(primary, backup);
     return true;
 }
 
