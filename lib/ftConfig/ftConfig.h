@@ -100,8 +100,8 @@ std::optional<std::string> FT_GetMetadataPath(CfgView* config, const std::string
 // the directory. 0, or -1 with the reason in the log; the backup's file is untouched then.
 [[nodiscard]] int SyncCfgFiles(const std::string& directory, const std::string& primaryPath);
 
-enum class FTDiskNames { Keep, Sync };  // Sync: the backup's disks keep their own file names
-enum class FTUniqueNames { No, Yes };   // Yes: give the backup names where both have the same
+enum class FTDiskNames { Copied, Own };  // Own: the backup's disks keep their own files
+enum class FTUniqueNames { No, Yes };    // Yes: give the backup names where both have the same
 
 // The same for dictionaries. The backup stays encrypted as it is. The base names tell the files of
 // the two apart. False on failure, which is logged; the backup's dictionary is then of no use.

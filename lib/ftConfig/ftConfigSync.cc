@@ -121,7 +121,7 @@ std::vector<std::string> OwnNames(FTDiskNames diskNames, Dictionary* primary, Di
             own.push_back(row.key);
         }
     }
-    if (diskNames == FTDiskNames::Sync) {
+    if (diskNames == FTDiskNames::Own) {
         for (const std::string& name : SetNames(backup)) {
             if (IsDiskFileName(backup, name)) {
                 own.push_back(name);
@@ -306,10 +306,10 @@ bool SyncFiles(const std::string& primaryPath, std::string* backupPath) {
         Log("uuid.ft mismatch between primary and backup, aborting\n");
         return false;
     }
-    const bool ownDisks = config->GetBool(false, "ftcpt.enabled");
-    if (!FT_SyncConfigDicts(ownDisks ? FTDiskNames::Sync : FTDiskNames::Keep, FTUniqueNames::Yes,
-                            primary.get(), *primaryName, primaryPath, backup.get(), *backupName,
-                            *backupPath)) {
+    const bool hasOwnDisks = config->GetBool(false, "ftcpt.enabled");
+    if (!FT_SyncConfigDicts(hasOwnDisks ? FTDiskNames::Own : FTDiskNames::Copied,
+                            FTUniqueNames::Yes, primary.get(), *primaryName, primaryPath,
+                            backup.get(), *backupName, *backupPath)) {
         Log("%s: Error syncing configs\n", "SyncCfgFiles");
         return false;
     }
@@ -349,7 +349,7 @@ bool FT_SyncConfigDicts(FTDiskNames diskNames, FTUniqueNames uniqueNames, Dictio
     if (!CopyEntries(diskNames, primary, backup)) {
         return false;
     }
-    if (diskNames == FTDiskNames::Sync && uniqueNames == FTUniqueNames::No) {
+    if (diskNames == FTDiskNames::Own && uniqueNames == FTUniqueNames::No) {
         Log("%s: skipping unique filename pass\n", __func__);
         return true;
     }

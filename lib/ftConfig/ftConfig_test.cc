@@ -161,7 +161,7 @@ TEST(FTConfig, KeepsWhatIsTheBackupsOwn) {
         "checkpoint.vmState = b\nnvme0:0.fileName = b\nide1:0.fileName = b.iso\n"
         "ide1:0.deviceType = cdrom-image\n";
     DictionaryPtr backup = Dict(backupText);
-    ASSERT_TRUE(sync(FTDiskNames::Sync, primary.get(), backup.get()));
+    ASSERT_TRUE(sync(FTDiskNames::Own, primary.get(), backup.get()));
     const struct {
         const char* key;
         const char* value;
@@ -184,7 +184,7 @@ TEST(FTConfig, KeepsWhatIsTheBackupsOwn) {
     EXPECT_THAT(text, HasSubstr("# of the backup\n"));
 
     backup = Dict(backupText);
-    ASSERT_TRUE(sync(FTDiskNames::Keep, primary.get(), backup.get()));
+    ASSERT_TRUE(sync(FTDiskNames::Copied, primary.get(), backup.get()));
     EXPECT_EQ(Get(backup.get(), "nvme0:0.fileName"), "p");
 }
 
@@ -196,7 +196,7 @@ TEST(FTConfig, LeavesTheBackupEncrypted) {
     const DictionaryPtr backup = Dict("log.fileName = b\nnvram = b\nuuid.location = b\n");
     ASSERT_TRUE(Dictionary_Rekey(backup.get(), &ring));
     const auto sync = [&primary](Dictionary* dict) {
-        return FT_SyncConfigDicts(FTDiskNames::Keep, FTUniqueNames::Yes, primary.get(), "a", "/a",
+        return FT_SyncConfigDicts(FTDiskNames::Copied, FTUniqueNames::Yes, primary.get(), "a", "/a",
                                   dict, "b", "/b");
     };
     ASSERT_TRUE(sync(backup.get()));
@@ -233,13 +233,13 @@ TEST(FTConfig, NamesTheBackupsFilesApart) {
         const std::string name = "log.fileName = \"";
         const DictionaryPtr primary = Dict("nvram = n\n" + name + test.primary + "\"\n");
         const DictionaryPtr backup = Dict("nvram = n\n" + name + test.backup + "\"\n");
-        ASSERT_TRUE(FT_SyncConfigDicts(FTDiskNames::Keep, FTUniqueNames::Yes, primary.get(),
+        ASSERT_TRUE(FT_SyncConfigDicts(FTDiskNames::Copied, FTUniqueNames::Yes, primary.get(),
                                        test.primaryBase, "/p/vm.qev", backup.get(), test.backupBase,
                                        "/b/vm.qev"));
         EXPECT_EQ(Get(backup.get(), "log.fileName"), test.expected) << "row " << &test - kCases;
     }
     const DictionaryPtr incomplete = Dict("nvram = n\n");
-    EXPECT_FALSE(FT_SyncConfigDicts(FTDiskNames::Keep, FTUniqueNames::Yes, incomplete.get(), "a",
+    EXPECT_FALSE(FT_SyncConfigDicts(FTDiskNames::Copied, FTUniqueNames::Yes, incomplete.get(), "a",
                                     "/a", Dict("").get(), "b", "/b"));
 }
 

@@ -61,7 +61,7 @@ bool TakeOver(const std::string& text) {
     const std::string path = ConfigDB_GetConfigFilePath().value_or("");
     const std::string name = ConfigDB_GetConfigFileName().value_or("");
     if (config == nullptr ||
-        !FT_SyncConfigDicts(FTDiskNames::Sync, FTUniqueNames::No, received.get(), name, path,
+        !FT_SyncConfigDicts(FTDiskNames::Own, FTUniqueNames::No, received.get(), name, path,
                             config.get(), name, path)) {
         Log_Level(LOG_LEVEL_ERROR, "Error syncing dictionaries\n");
         return false;
