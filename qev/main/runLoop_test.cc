@@ -117,7 +117,8 @@ class RunLoopTest : public LogTest {
   protected:
     // Runs a process with the machine's file and returns its exit status.
     int Run(const Script& newScript, const std::string& settings) {
-        std::ofstream(machine_) << "config.version = \"8\"\nqev.allowNested = \"TRUE\"\n"
+        std::ofstream(machine_) << "config.version = \"8\"\nvirtualHW.version = \"16\"\n"
+                                   "qev.allowNested = \"TRUE\"\n"
                                 << settings;
         return TestProcess_Run(directory_.Path("stderr"), [&] {
             StartFile();
