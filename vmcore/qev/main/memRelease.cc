@@ -16,11 +16,9 @@
 
 namespace {
 
-constexpr uint8_t kMainMemory = 1;  // region
 constexpr uint32_t kPagesPerMB = 256;
 constexpr uint32_t kPagesBetweenBreaks = 4096;
 constexpr uint32_t kBalloonListPages = 4096 / sizeof(PhysMemPageRef);
-constexpr int32_t kPageDone = -1;
 constexpr int32_t kPageRefused = -2;
 
 uint32_t earlyExitLimit = 3000;  // pages
@@ -44,8 +42,6 @@ bool MayRelease(const PhysMemPageEntry& entry) {
            (entry.flags & (PHYSMEM_PAGE_BALLOONED | PHYSMEM_PAGE_RELEASED)) == 0;
 }
 
-uint64_t BPNOf(const PhysMemPageRef& ref) { return uint64_t{ref.region} << 32 | ref.page; }
-
 // Fills a list as pages are looked at.
 struct Picker {
     PhysMemPageRef* list;
@@ -54,29 +50,29 @@ struct Picker {
 
     bool IsFull() const { return picked == count; }
     void Look(uint32_t page) {
-        if (MayRelease(*PhysMem_GetPageEntry(kMainMemory, page))) {
-            list[picked++] = {.page = page, .region = kMainMemory};
+        if (MayRelease(*PhysMem_GetPageEntry(kPhysMemMainMemory, page))) {
+            list[picked++] = {.page = page, .region = kPhysMemMainMemory};
         }
     }
 };
 
 // ---- Balloon -----------------------------------------------------------------------------------
 
-// Both answer kPageDone, or why the page stays as it is.
+// Both answer kPhysMemPageDone, or why the page stays as it is.
 int32_t Balloon(const PhysMemPageRef& ref, PhysMemPageEntry* entry) {
     if ((entry->flags & PHYSMEM_PAGE_BALLOONED) != 0 || entry->count != 0) {
         return kPageRefused;
     }
     if (HasMachinePage(*entry)) {
-        const int32_t unlocked = PhysMem_UnlockPage(BPNOf(ref));
-        if (unlocked != kPageDone) {
+        const int32_t unlocked = PhysMem_UnlockPage(PhysMem_BPN(ref.region, ref.page));
+        if (unlocked != kPhysMemPageDone) {
             return unlocked;
         }
     } else {
         MemSchedPageRestored(entry);
     }
     entry->flags |= PHYSMEM_PAGE_BALLOONED;
-    return kPageDone;
+    return kPhysMemPageDone;
 }
 
 int32_t Reclaim(const PhysMemPageRef&, PhysMemPageEntry* entry) {
@@ -84,7 +80,7 @@ int32_t Reclaim(const PhysMemPageRef&, PhysMemPageEntry* entry) {
         return kPageRefused;
     }
     entry->flags &= static_cast<uint8_t>(~PHYSMEM_PAGE_BALLOONED);
-    return kPageDone;
+    return kPhysMemPageDone;
 }
 
 // The block holds the number of entries of the balloon's list.
@@ -95,7 +91,7 @@ void ForBalloonList(UserCallBlock* block,
     for (uint32_t i = 0; i < count; i++) {
         PhysMemPageRef& ref = busmemBalloonPageList[i];
         if (ref.result == 0 &&
-            change(ref, PhysMem_GetPageEntry(ref.region, ref.page)) != kPageDone) {
+            change(ref, PhysMem_GetPageEntry(ref.region, ref.page)) != kPhysMemPageDone) {
             ref.result = 1;
         }
     }
@@ -155,7 +151,7 @@ void MemRelease_ReleasePages(PhysMemPageRef* list, uint32_t count) {
                 list[i].result = 1;
                 continue;
             }
-            PhysMem_UnlockPage(BPNOf(list[i]));
+            PhysMem_UnlockPage(PhysMem_BPN(list[i].region, list[i].page));
             MemSchedPageReleased(entry);
         }
     }
