@@ -1,5 +1,6 @@
 #include "qev/main/upgrade.h"
 
+#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/upgradeVM/upgradeVM.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -72,6 +73,17 @@ bool Tools_GetAppStatus(const std::string&, int* status, bool* leftCleanly) {
     *status = toolsHaveLeft ? 0 : 1;
     *leftCleanly = toolsHaveLeft;
     return true;
+}
+KeyLocatorState* ConfigDB_GetKeyLocator() {
+    static KeyLocatorState* state =
+        KeyLocator_Init(
+            [](void*, const KeyLocator& locator, SecretText* words) {
+                *words = SecretText("open");
+                return KeyLocator_GetType(locator) == KeyLocatorType::Phrase;
+            },
+            nullptr)
+            .release();
+    return state;
 }
 bool QEVRequestReset() { return ++resets > 0; }
 bool UpgradeVM_CheckUpgrade(const std::string&, Dictionary* dict, uint32_t, const KeySafeUserRing*,
@@ -153,6 +165,32 @@ TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
         EXPECT_EQ(SavedConfig().find("virtualHW.version = \"16\"") != std::string::npos,
                   row.version == 16);
     }
+}
+
+TEST_F(Upgrade, KeepsAnEncryptedMachineEncrypted) {
+    KeySafeUserRing users;
+    ASSERT_EQ(KeySafeUserRing_AddPassphrase(&users, "open", "AES-128", nullptr),
+              KeySafeError::Success);
+    const DictionaryPtr dict = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &users));
+    VMEncryptorKey key;
+    ASSERT_EQ(VMEncryptor_CreateDataFileKey(nullptr, &key, nullptr), VMEncryptorError::Success);
+    ASSERT_EQ(VMEncryptor_SetDataFileKey(dict.get(), VMDataFileKey::Current, key),
+              VMEncryptorError::Success);
+    Dictionary_SetInt32(dict.get(), 10, "virtualHW.version");
+    Dictionary_SetString(dict.get(), "secret", "annotation");
+    std::string text;
+    ASSERT_TRUE(Dictionary_WriteToBuffer(dict.get(), DictionaryEncrypt::Yes, &text));
+    Configure(text);
+    ASSERT_EQ(Version(), 10);
+
+    bool cancelled;
+    EXPECT_TRUE(Upgrade_DoUpgrade(UPGRADE_CHECK_TOOLS, 0, &cancelled, nullptr));
+    EXPECT_EQ(Version(), 16);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "annotation"), "secret");
+    EXPECT_TRUE(ConfigDB_IsDictionaryEncrypted());
+    EXPECT_THAT(SavedConfig(), HasSubstr("encryption.data"));
+    EXPECT_THAT(SavedConfig(), Not(HasSubstr("secret")));
 }
 
 TEST_F(Upgrade, RunsTheScheduleAtItsMoment) {
