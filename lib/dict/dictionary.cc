@@ -589,8 +589,9 @@ int Dictionary_Iterate(const Dictionary* dict, const DictionaryVisitor& visitor,
 }
 
 bool Dictionary_IsSecretName(std::string_view name) {
-    for (const char* secret : {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey",
-                               "annotation", "RemoteDisplay.vnc.password"}) {
+    for (const char* secret :
+         {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey", "annotation",
+          "RemoteDisplay.vnc.password", "oqe.tools.creds.password"}) {
         if (EqualNoCase(name, secret)) {
             return true;
         }

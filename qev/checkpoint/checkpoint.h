@@ -104,10 +104,15 @@ void Checkpoint_ClearRestrictedAdd();
 [[nodiscard]] bool Checkpoint_SuspendResume(CheckpointDoneFn done, void* data);
 
 enum CheckpointSuspendFlags : uint32_t {
-    CHECKPOINT_SUSPEND_FAST = 0x2,  // another process takes the machine over
+    CHECKPOINT_SUSPEND_FAST = 0x2,           // another process takes the machine over
+    CHECKPOINT_SUSPEND_NOT_CANCELLABLE = 4,  // by the user
 };
 // Starts a suspend. `done` (may be null) gets 0 on success, else a suspend error.
 void Checkpoint_Suspend(uint32_t flags, void (*done)(void* data, int error), void* data);
+// `progress` is called while the state is saved; false cancels the suspend.
+using CheckpointProgressFn = bool (*)(void* data, uint64_t doneBytes, uint64_t totalBytes);
+void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* progressData,
+                          void (*done)(void* data, int error), void* data);
 
 // The file of a suspended state that the machine is to resume from.
 struct CheckpointSuspendedState {

@@ -19,6 +19,10 @@ PENDING void Checkpoint_Suspend(uint32_t, void (*done)(void*, int), void* data) 
         done(data, 1);
     }
 }
+PENDING void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*,
+                                  void (*done)(void*, int), void* data) {
+    Checkpoint_Suspend(flags, done, data);
+}
 PENDING std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState() { return {}; }
 PENDING bool Checkpoint_TakeStunRequest() { return false; }
 PENDING void Checkpoint_FinishLazy(bool, bool) {}

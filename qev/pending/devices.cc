@@ -5,7 +5,6 @@
 #include "qev/main/deviceCalls.h"
 #include "qev/main/guestOSSettings.h"
 #include "qev/main/hwversionQEV.h"
-#include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
 
 PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
@@ -59,8 +58,6 @@ PENDING void Usbg_NotifyAutoConnectEvent(int) {}
 PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
-
-PENDING bool PolicyQEV_IsDeviceAllowed(const std::string&) { return true; }
 
 PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());

@@ -4,6 +4,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
 #include "qev/main/configDB.h"
+#include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
 
 PENDING void ZoradControl_AppStateChanged(int, int, int) {}
@@ -73,3 +74,4 @@ PENDING bool QEVVmdb_UpdateMStat(const std::string&, const std::string&, const s
 PENDING bool QEVVmdb_SetUUIDLocation(const std::string&) { return true; }
 PENDING bool QEVVmdb_SetUUIDBios(const std::string&) { return true; }
 PENDING bool UUIDQEV_Put(const UUIDQEVFields&) { return true; }
+PENDING const ZoradClass* PolicyState_GetZoradClass() { return nullptr; }
