@@ -56,8 +56,8 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vmmonUser.h"
+#include "vmcore/loader/executableSections.h"
 #include "vmcore/qev/main/monitorLoop.h"
-#include "vmcore/qev/main/vmLoader.h"
 
 namespace {
 
@@ -213,12 +213,12 @@ bool ShowLocationUUID(const std::string& configPath) {
 }
 
 bool ExtractResource(const std::string& name) {
-    std::string contents;
-    if (!VMLoader_LoadSection(name, &contents)) {
+    const std::optional<std::string> contents = VMLoader_LoadSection(name);
+    if (!contents) {
         TellFailure("Failed to extract resource %s\n", name.c_str());
         return false;
     }
-    return fwrite(contents.data(), 1, contents.size(), stdout) == contents.size() &&
+    return fwrite(contents->data(), 1, contents->size(), stdout) == contents->size() &&
            fflush(stdout) == 0;
 }
 

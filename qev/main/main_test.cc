@@ -70,6 +70,7 @@ TEST(Main, CommandLines) {
         {"-v", "", 0, "", "Zorvan Calvex 1.0.0 build-00001 Release"},
         {"-h idle.qev", "", 0, "56 4d", ""},
         {"-h", "", 1, "", ""},
+        {"-e nvram", "", 0, "MRVN", ""},
         {"-e nothing", "", 1, "", "Failed to extract resource nothing\n"},
         {"", "", 237, "", "No args to initialize the QEV VMDB instance\n"},
         {"-G", "", 1, "", "Cannot start zorvan-qev.\n-3 Failed to parse command line options.\n"},

@@ -6,7 +6,6 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/crossPage.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/vmLoader.h"
 
 PENDING bool MonitorLoop_StartVCPU0() {
     Msg_AppendFormatted(
@@ -23,11 +22,6 @@ PENDING bool MonitorLoop_IsPaused() { return false; }
 PENDING void MonitorLoop_KickVCPUs(bool) {}
 PENDING void CptVmcore_SetMode(int) {}
 PENDING void CoreDump_RotateOld() {}
-
-PENDING bool VMLoader_LoadSection(const std::string&, std::string*) {
-    LOG_PENDING_ONCE();
-    return false;
-}
 
 PENDING VMCrossPage* Monitor_GetCrossPage(int) { return nullptr; }
 PENDING uint32_t SCB_GetHandle(const char*) { return 0; }
