@@ -3,7 +3,9 @@
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <signal.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 
 #include <fstream>
 #include <thread>
@@ -12,6 +14,7 @@
 #include "lib/connect/cnxInt.h"
 #include "lib/log/capturedLog.h"
 #include "lib/misc/posix.h"
+#include "lib/misc/process.h"
 #include "lib/ssl/sslTest.h"
 
 using testing::HasSubstr;
@@ -397,6 +400,31 @@ TEST_F(Clients, GoThroughProxies) {
     Cnx_SetHTTPSTunnelPort(behindServer.get(), server.port);
     EXPECT_EQ(Connect(behindServer.get()), CNX_OK);
     EXPECT_EQ(server.Heard(), "CONNECT localhost:902 HTTP/1.1||hi|");
+}
+
+TEST_F(Clients, GoThroughTinyproxy) {
+    TestDirectory directory;
+    // The proxy wants a number: one that was free a moment ago.
+    const unsigned port = Daemon({}).port;
+    std::ofstream(directory.Path("conf")) << "Listen 127.0.0.1\nTimeout 60\nPort " << port << "\n";
+    pid_t proxy;
+    if (Process_Spawn({"/usr/bin/tinyproxy", "-d", "-c", directory.Path("conf")}, {}, &proxy) !=
+        0) {
+        GTEST_SKIP() << "no tinyproxy";
+    }
+    Daemon daemon({kGreeting});
+    const auto params = Params(daemon.port);
+    Cnx_SetGreetingOnly(params.get());
+    Cnx_SetProxy(params.get(), "127.0.0.1", port, nullptr);
+    CnxError error;
+    do {
+        error = Connect(params.get());
+    } while (errorText_ == "Could not establish a connection to the proxy." &&
+             waitpid(proxy, nullptr, WNOHANG) == 0);
+    EXPECT_EQ(error, CNX_OK) << errorText_;
+    EXPECT_EQ(daemon.Heard(), "hi|");
+    kill(proxy, SIGTERM);
+    waitpid(proxy, nullptr, 0);
 }
 
 TEST_F(Clients, StartTheDaemonOfThisHost) {
