@@ -1,12 +1,93 @@
-// The guest's processor: only its place in a socket.
+// The processors: the host's first one as it is, which is also the guest's.
 #include "vmcore/qev/main/cpuid.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 
 #include "lib/config/configDB.h"
 #include "qev/main/hwversionQEV.h"
 #include "qev/main/vm.h"
+#include "qev/main/vmmonUser.h"
 #include "qev/pending/pending.h"
+
+namespace {
+
+constexpr struct {
+    uint32_t leaf;
+    uint32_t subleaves;  // 0: the subleaf doesn't count
+} kLeaves[] = {{0x0, 0},        {0x1, 0},        {0x4, 7},        {0x5, 0},        {0x6, 0},
+               {0x7, 1},        {0xa, 0},        {0xb, 2},        {0xd, 10},       {0x12, 4},
+               {0x14, 2},       {0x15, 0},       {0x16, 0},       {0x80000000, 0}, {0x80000001, 0},
+               {0x80000002, 0}, {0x80000003, 0}, {0x80000004, 0}, {0x80000005, 0}, {0x80000006, 0},
+               {0x80000007, 0}, {0x80000008, 0}, {0x8000000a, 0}};
+
+bool Ask(uint32_t leaf, uint32_t subleaf, CPUIDRegs* regs) {
+    alignas(8) std::byte bytes[sizeof(CPUIDGetRequest) + sizeof(CPUIDGetRequest::CPU)] = {};
+    auto* request = reinterpret_cast<CPUIDGetRequest*>(bytes);
+    request->leaf = leaf;
+    request->subleaf = subleaf;
+    request->numCPUs = 1;
+    if (!VMMon_GetAllCPUID(request) || request->numCPUs == 0) {
+        return false;
+    }
+    const CPUIDGetRequest::CPU& cpu = request->cpus[0];
+    *regs = {cpu.eax, cpu.ebx, cpu.ecx, cpu.edx};
+    return true;
+}
+
+CPUIDVendor VendorOf(const CPUIDRegs& regs) {
+    char name[12];
+    memcpy(name, &regs.ebx, 4);
+    memcpy(name + 4, &regs.edx, 4);
+    memcpy(name + 8, &regs.ecx, 4);
+    const std::string_view vendor(name, sizeof name);
+    return vendor == "GenuineIntel"   ? CPUID_VENDOR_INTEL
+           : vendor == "AuthenticAMD" ? CPUID_VENDOR_AMD
+           : vendor == "HygonGenuine" ? CPUID_VENDOR_HYGON
+                                      : CPUID_VENDOR_UNKNOWN;
+}
+
+CPUIDSet ReadHost() {
+    CPUIDSet set = {};
+    uint32_t last = 0;  // of the range of leaves
+    for (const auto& [leaf, subleaves] : kLeaves) {
+        for (uint32_t subleaf = 0; subleaf < std::max(subleaves, 1u); subleaf++) {
+            CPUIDRegs regs;
+            if (((leaf & 0x7fffffff) != 0 && leaf > last) || !Ask(leaf, subleaf, &regs)) {
+                break;
+            }
+            if ((leaf & 0x7fffffff) == 0) {
+                last = regs.eax;
+            }
+            if (leaf == 0) {
+                set.vendor = VendorOf(regs);
+            }
+            set.leaves.push_back({leaf, subleaf, regs});
+        }
+    }
+    return set;
+}
+
+}  // namespace
+
+PENDING const CPUIDSet* CPUID_GetHost() {
+    static const CPUIDSet set = ReadHost();
+    return &set;
+}
+
+PENDING const CPUIDSet* CPUID_GetGuest() { return CPUID_GetHost(); }
+
+PENDING const CPUIDLeaf* CPUID_FindLeaf(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf) {
+    const auto* listed = std::ranges::find(kLeaves, leaf, [](const auto& row) { return row.leaf; });
+    const bool anySubleaf = listed == std::end(kLeaves) || listed->subleaves == 0;
+    for (const CPUIDLeaf& record : set->leaves) {
+        if (record.leaf == leaf && (anySubleaf || record.subleaf == subleaf)) {
+            return &record;
+        }
+    }
+    return nullptr;
+}
 
 PENDING int CPUID_GetCoresPerSocket(bool) {
     const int cores =

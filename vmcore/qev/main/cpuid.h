@@ -1,5 +1,43 @@
-// The processor that the guest sees.
+// The processors of the host and of the guest, as the instruction CPUID describes them.
 #pragma once
+
+#include <cstdint>
+#include <vector>
+
+enum CPUIDVendor : int {
+    CPUID_VENDOR_UNKNOWN = 0,
+    CPUID_VENDOR_INTEL = 2,
+    CPUID_VENDOR_AMD = 3,
+    CPUID_VENDOR_CYRIX = 4,
+    CPUID_VENDOR_CENTAUR = 5,
+    CPUID_VENDOR_HYGON = 6,
+};
+
+struct CPUIDRegs {
+    uint32_t eax;
+    uint32_t ebx;
+    uint32_t ecx;
+    uint32_t edx;
+};
+
+struct CPUIDLeaf {
+    uint32_t leaf;
+    uint32_t subleaf;
+    CPUIDRegs regs;
+};
+
+// Leaves in ascending order.
+struct CPUIDSet {
+    std::vector<CPUIDLeaf> leaves;
+    CPUIDVendor vendor;
+};
+
+// Valid as long as the process. Main thread; any thread once the machine has powered on.
+const CPUIDSet* CPUID_GetHost();  // what all processors of the host have in common
+const CPUIDSet* CPUID_GetGuest();
+
+// Null when the set lacks the leaf. The subleaf only counts for leaves that have several.
+const CPUIDLeaf* CPUID_FindLeaf(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf);
 
 // How many virtual CPUs share a socket: decided by the first caller after the machine's virtual
 // CPUs are counted, from the configuration. 0 when that can't be, with a message to the user; with
