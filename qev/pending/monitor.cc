@@ -5,7 +5,6 @@
 #include "lib/user/msg.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/crossPage.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
 
 PENDING bool MonitorLoop_StartVCPU0() {
     Msg_AppendFormatted(
@@ -24,5 +23,3 @@ PENDING void CptVmcore_SetMode(int) {}
 PENDING void CoreDump_RotateOld() {}
 
 PENDING VMCrossPage* Monitor_GetCrossPage(int) { return nullptr; }
-PENDING uint32_t SCB_GetHandle(const char*) { return 0; }
-PENDING uint64_t SCB_GetCallback(uint32_t) { return 0; }

@@ -7,6 +7,7 @@
 
 #include "qev/main/vm.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {
@@ -24,6 +25,20 @@ constexpr Shared kShared[] = {
 #undef SHARED
 };
 
+// As the section ".scb" holds them.
+struct Callback {
+    char name[80];
+    uint64_t address;
+    uint64_t reserved;
+};
+constexpr Callback kCallbacks[] = {
+#define SHARED(which, name, size)
+#define CALLBACK(name) {name, 0, 0},
+#include "monitor/interface.inc"
+#undef CALLBACK
+#undef SHARED
+};
+
 constexpr uint32_t RoundUp(uint64_t value, uint32_t alignment) {
     return static_cast<uint32_t>((value + alignment - 1) / alignment * alignment);
 }
@@ -36,7 +51,11 @@ struct Image : VMLoaderImage {
 
 PENDING const VMLoaderImage* VMLoader_GetImage() {
     static Image image;
+    if (SharedArea_ReservedSize() != 0) {
+        return &image;  // built for this power-on
+    }
     image = {};
+    IOSpace_ReserveShared();
     uint32_t ends[kSharedAreaClasses] = {};
     for (int which = 0; which < kSharedAreaClasses; which++) {
         const std::string section = SharedArea_ClassSectionName(which);
@@ -65,11 +84,16 @@ PENDING const VMLoaderImage* VMLoader_GetImage() {
     for (int which = 0; which < kSharedAreaClasses; which++) {
         image.sections.push_back({SharedArea_ClassSectionName(which), ends[which]});
     }
+    image.sections.push_back({".scb", sizeof kCallbacks});
     return &image;
 }
 
 PENDING size_t VMLoader_LoadImageSection(const VMLoaderImage* image, size_t section,
                                          void* destination) {
+    if (image->sections[section].name == ".scb") {
+        memcpy(destination, kCallbacks, sizeof kCallbacks);
+        return sizeof kCallbacks;
+    }
     const auto& table = static_cast<const Image*>(image)->tables[section];
     std::ranges::copy(table, static_cast<SharedAreaVarDesc*>(destination));
     return table.size() * sizeof(SharedAreaVarDesc);

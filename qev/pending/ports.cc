@@ -1,32 +1,21 @@
-// I/O ports, interrupts and machine checks: nothing is registered, and nothing is raised.
+// Interrupts and machine checks: nothing is raised.
 #include <cstring>
 
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/intrSource.h"
 #include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/physMemHandle.h"
+#include "vmcore/qev/main/platformCalls.h"
 #include "vmcore/qev/main/st.h"
 #include "vmcore/qev/main/vmce.h"
 #include "vmmon/requests.h"
 
-PENDING void IOSpace_RegisterPort(const IOSpacePort&, IOSpaceHandler, void*) { LOG_PENDING_ONCE(); }
-PENDING void IOSpace_RegisterPortMonLock(const IOSpacePort&, MXRecLock*, IOSpaceHandler, void*) {}
-PENDING void IOSpace_RegisterPortSCB(const IOSpacePort&, uint32_t, const void*) {}
-PENDING void IOSpace_RegisterPortRangeSCB(const IOSpacePort&, uint32_t, uint32_t, const void*) {}
-PENDING void IOSpace_UnregisterPorts(uint16_t, uint32_t, uint32_t) {}
-PENDING uint32_t IOSpace_NewOwnerId() {
-    static uint32_t next = 2;
-    return __atomic_fetch_add(&next, 1, __ATOMIC_RELAXED);
+PENDING uint8_t* PhysMem_GetRegion(uint32_t, uint64_t, uint64_t, uint32_t, PhysMemHandle*) {
+    return PhysMem_ErrorAddress(PHYSMEM_ERROR_HOLE);
 }
-PENDING IOSpaceSharedPort* IOSpace_AllocSharedPort(uint16_t, uint32_t, uint32_t) {
-    static IOSpaceSharedPort slot;
-    return &slot;
-}
-PENDING void IOSpace_FreeSharedPort(IOSpaceSharedPort*) {}
-PENDING void IOSpace_RegisterSharedPort(IOSpaceSharedPort*, const IOSpacePort&, IOSpaceHandler,
-                                        void*) {}
-PENDING void IOSpace_UnregisterSharedPort(uint16_t, IOSpaceSharedPort*, uint32_t) {}
-PENDING size_t IOSpaceSharedSize() { return 0; }
-PENDING void IOSpace_ReserveShared() {}
+
+PENDING bool Chipset_SRPEnabled() { return false; }
+PENDING void VCPUHotPlug_SetSMITargets(const VCPUSet&) {}
 
 PENDING void Intr_InitLine(uint32_t* level) { *level = 0; }
 PENDING bool Intr_SetLevel(uint32_t, uint32_t* level, bool asserted) {

@@ -2,13 +2,15 @@
 //
 // Variables come into being, zeroed, when they are first looked up, each on cache lines of its own
 // and, where it fits, within a page. A lookup with another size fails the test. Reservations only
-// record what was asked for. PowerOn is needed for what goes through the tables of pointers
-// (vcpuRegisters.h, too) and to start afresh.
+// record what was asked for. Functions of the monitor (sharedCallbacks.h) exist, too: their
+// addresses are places in fakeSharedArea::callbacks. PowerOn is needed for what goes through the
+// tables of pointers (vcpuRegisters.h, too) and to start afresh.
 #pragma once
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <string>
@@ -17,6 +19,7 @@
 #include <vector>
 
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
 #include "vmcore/qev/main/vcpuTimes.h"
@@ -41,6 +44,8 @@ struct Reservation {
     uint32_t alignment;
 };
 inline std::map<std::string, Reservation> reservations;
+
+inline std::vector<std::string> callbacks;  // names, by handle
 
 // Every pointer into the area ends.
 inline void PowerOff() {
@@ -121,3 +126,13 @@ void SharedArea_ReserveAligned(const std::string& name, uint32_t size, uint32_t 
 void SharedArea_Reserve(const std::string& name, uint32_t size) {
     SharedArea_ReserveAligned(name, size, 64);
 }
+uint32_t SCB_GetHandle(const char* name) {
+    using fakeSharedArea::callbacks;
+    std::lock_guard guard(fakeSharedArea::mutex);
+    auto found = std::ranges::find(callbacks, name);
+    if (found == callbacks.end()) {
+        found = callbacks.insert(found, name);
+    }
+    return static_cast<uint32_t>(found - callbacks.begin());
+}
+uint64_t SCB_GetCallback(uint32_t handle) { return handle; }

@@ -64,9 +64,14 @@ struct IOSpaceShared {
 };
 static_assert(offsetof(IOSpaceShared, live) == 24 && offsetof(IOSpaceShared, sorted) == 32 &&
               offsetof(IOSpaceShared, slots) == 34 && offsetof(IOSpaceShared, ranges) == 970 &&
-              offsetof(IOSpaceShared, changes) == 1356 && offsetof(IOSpaceShared, entries) == 1360);
+              offsetof(IOSpaceShared, changes) == 1356 &&
+              offsetof(IOSpaceShared, entries) == 1360 && sizeof(IOSpaceShared) == 21264);
 
 extern IOSpaceShared* theIOSpace;
+
+// Who serves a port, looked up as fast as the table allows; false when nobody does. For the
+// monitor, on any thread.
+[[nodiscard]] bool IOSpace_Find(uint16_t port, IOSpaceEntry* entry);
 
 // Memory of the process, at addresses that are good until the machine powers off.
 struct IOSpaceUserCallback {
