@@ -1,0 +1,12 @@
+// Core dumps of the monitor: its memory and registers, in the machine's working directory.
+#pragma once
+
+#include <string>
+
+enum class CoreDumpRegisters : int { Current = 0, Saved = 1 };
+
+// Any thread; during a panic the virtual CPUs may still run. True when a dump was written; its path
+// goes to `path`, which may be null.
+bool CoreDump(std::string* path, CoreDumpRegisters registers, bool panic);
+// Puts earlier dumps aside. Main thread.
+void CoreDump_RotateOld();

@@ -1,0 +1,23 @@
+// The virtual CPUs in checkpoints: registers, memory types, model-specific registers, local APICs
+// and what else belongs to a processor, in the groups "cpuid" and "cpu".
+//
+// The monitor writes the state of its virtual CPUs into the shared area when they stop for a
+// checkpoint, and takes it from there when they go on. Here it is moved between the shared area and
+// the checkpoint.
+//
+// Main thread, from the power-on of "Monitor" to its power-off, unless said otherwise.
+#pragma once
+
+struct CheckpointState;
+
+void CptVCPU_RegisterGroups();
+void CptVCPU_UnregisterGroups();
+
+// Asks the monitor for a step of a checkpoint: a CheckpointMode other than the two of restoring,
+// which end the process. Any thread; doesn't wait. The monitor tells what it has reached with a
+// user call.
+void CptVCPU_RequestState(int mode);
+
+// Whether the checkpoint holds arrays as blocks. Older machines' checkpoints have an item for each
+// element. Modules use it for arrays of their own.
+bool CptVCPU_IsBlockForm(const CheckpointState* state);
