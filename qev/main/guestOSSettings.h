@@ -8,6 +8,7 @@
 
 // The configured value, else the default for the guest system; 0 for a key without one. Any thread.
 int32_t GuestOS_ConfigGetInt32(const std::string& key);
+bool GuestOS_ConfigGetBool(const std::string& key);
 
 // The machine's guest system, GUEST_OS_UNKNOWN without one. Any thread.
 GuestOSId GuestOS_GetId();

@@ -63,4 +63,8 @@ PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
     return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
 }
 
+PENDING bool GuestOS_ConfigGetBool(const std::string& key) {
+    return ConfigDB_GetBool(key == "apic.xapic.enable" || key == "mce.enable", "%s", key.c_str());
+}
+
 PENDING GuestOSId GuestOS_GetId() { return GUEST_OS_UNKNOWN; }
