@@ -17,8 +17,8 @@ struct PatchSetSection {
     uint64_t address;
 };
 
-// Changes `target` as the list at the start of `patches` says. Both come from this program: a list
-// that reaches outside of them ends the process. Main thread, once the processor's features are
+// Changes `target` as `patches`, the section of a patch set, says. Both come from this program: a
+// set that reaches outside of them ends the process. Main thread, once the processor's features are
 // known.
 void PatchSet_Apply(const PatchSetSection& target, const PatchSetSection& patches,
                     PatchSetMode mode);

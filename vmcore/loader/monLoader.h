@@ -77,7 +77,11 @@ struct MonLoaderFailure {
     int vcpu;
 };
 
-// `header` is the section, at least a header long. Entries count the pages done. `failure` (may be
+// The entries of the section ".monLoaderHeader", as far as they are whole. They count the pages
+// done.
+std::span<MonLoaderEntry> MonLoader_GetEntries(std::span<std::byte> header);
+
+// `header` is that section. `failure` (may be
 // null) tells where a failure happened.
 [[nodiscard]] MonLoaderStatus MonLoader_Run(std::span<std::byte> header, int numVCPUs,
                                             MonLoaderFailure* failure);

@@ -1,0 +1,34 @@
+// The choices that only the host's processor and the machine's switches decide.
+#include "vmcore/loader/monitorModules.h"
+#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/vmce.h"
+
+namespace {
+
+bool HostHasVT() {
+    const CPUIDLeaf* features = CPUID_FindLeaf(CPUID_GetHost(), 1, 0);
+    return features != nullptr && (features->regs.ecx >> 5 & 1) != 0;
+}
+
+bool HasProbes() { return MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_VPROBES); }
+
+// Every monitor serves the I/O ports, and needs their table.
+const char* ChooseVmm() {
+    IOSpace_ReserveShared();
+    return "vmm";
+}
+const char* ChooseVprobe() { return HasProbes() ? "vprobe-vprobe" : "vprobe-none"; }
+const char* ChooseHV() { return HostHasVT() ? "hv-vt" : "hv-svm"; }
+const char* ChooseGphys() { return HostHasVT() ? "gphys-ept" : "gphys-npt"; }
+const char* ChooseCallstack() { return HasProbes() ? "callstack-callstack" : "callstack-none"; }
+
+}  // namespace
+
+MONITOR_MODULE_CHOOSER(vmm, ChooseVmm);
+MONITOR_MODULE_CHOOSER(vprobe, ChooseVprobe);
+MONITOR_MODULE_CHOOSER(hv, ChooseHV);
+MONITOR_MODULE_CHOOSER(gphys, ChooseGphys);
+MONITOR_MODULE_CHOOSER(callstack, ChooseCallstack);
+MONITOR_MODULE_CHOOSER(vmce, VMCE_SelectModule);
