@@ -58,14 +58,14 @@ bool IsVersionSupported(int32_t version) {
     return version >= POLICY_MIN_VERSION && version <= POLICY_MAX_VERSION;
 }
 
-// Empty for a value that can't be read; `absent` for one that isn't there.
+// Empty for a value that can't be read; `absent` for one that isn't there or is the empty text.
 std::optional<std::string> Get(const PolicyContext* context, const std::string& path,
                                const char* absent) {
     std::optional<std::string> value;
     if (context == nullptr || Vmdb_AllocGet(context->vmdb.get(), path, &value) < 0) {
         return std::nullopt;
     }
-    return value.value_or(absent);
+    return value && !value->empty() ? *std::move(value) : absent;
 }
 
 std::optional<bool> GetBool(const PolicyContext* context, const std::string& path, bool absent) {

@@ -70,7 +70,8 @@ TEST_F(Policy, RefusesVersionsThatItDoesNotKnow) {
         {"6", PolicyError::Success, PolicyError::Success, ""},
         {"11", PolicyError::Success, PolicyError::Success, ""},
         {"12", PolicyError::Version, PolicyError::Version, "policies are too new"},
-        {"", PolicyError::IO, PolicyError::NoVersion, ""},
+        {"", PolicyError::Version, PolicyError::NoVersion, "policies are too old"},
+        {"eight", PolicyError::IO, PolicyError::NoVersion, ""},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.version);
@@ -114,6 +115,7 @@ TEST_F(Policy, AnswersFromThePolicy) {
     EXPECT_FALSE(Policy_IsCopyPasteAllowed(context_.get()));
     Open(kPolicy +
          "policySet.ghi.allowCopyPaste = yes\n"
+         "policySet.ghi.allowDragDrop = \"\"\n"
          "policySet.policyServer.useServer = TRUE\n"
          "policySet.devices._floppy0.allow = FALSE\n");
     EXPECT_TRUE(Policy_IsRestrictedVM(context_.get()));

@@ -111,7 +111,7 @@ bool Nvman_PowerOn() {
 
 // The machine goes on without its file: what it holds stays as it is now.
 bool ReportChange(EncFileResult result) {
-    if (result != EncFileResult::Success && result != NVRAM_READ_ONLY) {
+    if (result != EncFileResult::Success && Nvman_GetMode() == NvramMode::Persistent) {
         Nvrammgr_SetMode(nvmanDefaultManager, NvramMode::NonPersistent);
         Msg_AppendString(EncFile_MsgError(result));
         Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.nvram.write)NVRAM: write failed.\n");

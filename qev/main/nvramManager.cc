@@ -14,6 +14,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/littleEndian.h"
+#include "lib/misc/secret.h"
 
 // A zlib stream (nvramDefault.S).
 extern "C" const uint8_t nvramDefault[];
@@ -149,6 +150,8 @@ struct NvramManager {
     Result WriteAt(int64_t offset, std::span<const uint8_t> bytes);
     Result WriteHeader(int64_t offset, std::string_view name, int64_t length);
     Result Sync();
+    Result WriteThenName(int64_t offset, std::span<const uint8_t> bytes, const Entry& entry,
+                         std::string_view name);
     Result WriteInto(std::map<int64_t, FreeSpace>::iterator place, std::string_view name,
                      std::span<const uint8_t> data);
     Result Append(std::string_view name, std::span<const uint8_t> data);
@@ -169,6 +172,7 @@ Result NvramManager::Load() {
     if (size < 0) {
         return Result::Error;
     }
+    bool damaged = size > NVRAM_MAX_FILE_SIZE;
     while (end + kHeaderSize <= size && end <= NVRAM_MAX_FILE_SIZE) {
         uint8_t header[kHeaderSize];
         const Result result = ReadAt(file.get(), end, header);
@@ -180,11 +184,7 @@ Result NvramManager::Load() {
         if (entry.End() > size) {
             // A process that dies while it appends leaves unused space. Anything else is damage,
             // and there may be good entries behind it.
-            const std::string copy = path + ".damaged";
-            if (name != kFree && writable && File_Copy(path, copy, FileOverwrite::No)) {
-                Log("NVRAMMGR: '%s' is damaged, kept a copy as '%s'.\n", path.c_str(),
-                    copy.c_str());
-            }
+            damaged = name != kFree;
             break;
         }
         if (name == kFree || !entries.emplace(name, entry).second) {
@@ -193,6 +193,10 @@ Result NvramManager::Load() {
         end = entry.End();
     }
     truncatePending = end != size;
+    const std::string copy = path + ".damaged";
+    if (damaged && truncatePending && writable && File_Copy(path, copy, FileOverwrite::No)) {
+        Log("NVRAMMGR: '%s' is damaged, kept a copy as '%s'.\n", path.c_str(), copy.c_str());
+    }
     CutFreeEnd();
     return Result::Success;
 }
@@ -283,25 +287,29 @@ Result NvramManager::Free(const Entry& entry) {
     return FlushPending();
 }
 
+// The entry's space stays unused until everything in it is in the file.
+Result NvramManager::WriteThenName(int64_t offset, std::span<const uint8_t> bytes,
+                                   const Entry& entry, std::string_view name) {
+    Result result = WriteAt(offset, bytes);
+    if (result == Result::Success) {
+        result = WriteHeader(entry.offset, name, entry.length);
+    }
+    return result == Result::Success ? Sync() : result;
+}
+
 Result NvramManager::WriteInto(std::map<int64_t, FreeSpace>::iterator place, std::string_view name,
                                std::span<const uint8_t> data) {
     const int64_t offset = place->first;
     const int64_t spaceEnd = place->second.end;
     const Entry entry{offset, static_cast<uint32_t>(data.size())};
-    std::vector<uint8_t> bytes(data.begin(), data.end());
+    SecretBytes bytes(data.begin(), data.end());
     if (entry.End() != spaceEnd) {
         const auto rest = static_cast<uint32_t>(spaceEnd - entry.End() - kHeaderSize);
         const std::vector<uint8_t> header = EncodeHeader(kFree, rest);
         bytes.insert(bytes.end(), header.begin(), header.end());
     }
     place->second.stale = true;  // should this fail
-    Result result = WriteAt(offset + kHeaderSize, bytes);
-    if (result == Result::Success) {
-        result = WriteHeader(offset, name, entry.length);
-    }
-    if (result == Result::Success) {
-        result = Sync();
-    }
+    const Result result = WriteThenName(offset + kHeaderSize, bytes, entry, name);
     if (result == Result::Success) {
         freeSpaces.erase(place);
         if (entry.End() != spaceEnd) {
@@ -316,16 +324,11 @@ Result NvramManager::Append(std::string_view name, std::span<const uint8_t> data
     if (entry.End() > NVRAM_MAX_FILE_SIZE) {  // nobody would read what follows it
         return static_cast<Result>(FIO_FILE_TOO_BIG);
     }
-    std::vector<uint8_t> bytes = EncodeHeader(kFree, entry.length);
+    const std::vector<uint8_t> header = EncodeHeader(kFree, entry.length);
+    SecretBytes bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), data.begin(), data.end());
     truncatePending = true;  // should this fail
-    Result result = WriteAt(end, bytes);
-    if (result == Result::Success) {
-        result = WriteHeader(end, name, entry.length);
-    }
-    if (result == Result::Success) {
-        result = Sync();
-    }
+    const Result result = WriteThenName(end, bytes, entry, name);
     if (result == Result::Success) {
         end = entry.End();
         truncatePending = false;

@@ -180,6 +180,7 @@ TEST_F(NvramTest, PutsDamagedFilesRight) {
         {Entry("A", "1") + Free(9).substr(0, 15), "A:1", false},
         {Entry("A", "1") + "short", "A:1", false},
         {Entry("A", "1") + Entry("B", "234").substr(0, 14), "A:1", true},
+        {Entry("A", std::string(NVRAM_MAX_FILE_SIZE, 'a')) + Entry("B", "2"), "A:10485760", true},
         {Entry("A", "1") + "B\0\0\0\0\0\0\0\xff\xff\xff\xff"s + Entry("C", "3"), "A:1", true},
     };
     for (const auto& row : cases) {
