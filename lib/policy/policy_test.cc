@@ -11,13 +11,12 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/testDirectory.h"
 #include "lib/policy/oqe.h"
-#include "qev/main/managementHooks.h"
+#include "lib/vmdb/vmdb.h"
 
 namespace {
 
 using testing::HasSubstr;
 
-const std::string kRoot = QEVVmdb_GetVmPath() + "/mvm/policyState/val/";
 const std::string kPolicy =
     "header.support.version = 8\n"
     "header.support.restrictedVM = TRUE\n"
@@ -42,7 +41,9 @@ class Policy : public testing::Test {
         ASSERT_TRUE(Dictionary_LoadFromBuffer(dict.get(), text, DictionaryKeep::Nothing));
         ASSERT_TRUE(ring == nullptr || Dictionary_Rekey(dict.get(), ring));
         ASSERT_TRUE(Dictionary_Write(dict.get(), file_));
-        ASSERT_EQ(Policy_CreateState(QEVVmdb_AllocCtx().get(), kRoot, config_, ring, &context_),
+        std::unique_ptr<VmdbCtx> vmdb;
+        ASSERT_EQ(Vmdb_AllocCtx(&vmdb), VMDB_SUCCESS);
+        ASSERT_EQ(Policy_CreateState(vmdb.get(), "/policy/", config_, ring, &context_),
                   PolicyError::Success);
         result_ = Policy_InitPolicies(context_.get(), &message_);
     }

@@ -29,6 +29,8 @@ struct std::default_delete<VmdbCtx> {
     void operator()(VmdbCtx* context) const { Vmdb_FreeCtx(context); }
 };
 
+// At the root of the process's own tree.
+VmdbError Vmdb_AllocCtx(std::unique_ptr<VmdbCtx>* context);
 // With the same current path, user and dispatch.
 VmdbError Vmdb_CloneCtx(const VmdbCtx* context, std::unique_ptr<VmdbCtx>* clone);
 VmdbError Vmdb_SetCurrentPath(VmdbCtx* context, const std::string& path);

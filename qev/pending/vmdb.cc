@@ -85,6 +85,10 @@ PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
     return std::unique_ptr<VmdbCtx>(new VmdbCtx{QEVVmdb_GetVmPath() + "/"});
 }
 
+PENDING VmdbError Vmdb_AllocCtx(std::unique_ptr<VmdbCtx>* context) {
+    context->reset(new VmdbCtx{"/"});
+    return VMDB_SUCCESS;
+}
 PENDING void Vmdb_FreeCtx(VmdbCtx* context) { delete context; }
 PENDING VmdbError Vmdb_CloneCtx(const VmdbCtx* context, std::unique_ptr<VmdbCtx>* clone) {
     clone->reset(new VmdbCtx(*context));
