@@ -5,6 +5,7 @@
 #include <sys/utsname.h>
 
 #include <cerrno>
+#include <ctime>
 #include <tuple>
 
 #include "lib/config/configDB.h"
@@ -210,6 +211,16 @@ int Host_SetClockRate(unsigned rate) {
         hintShown = ShowTimerHint(error) != MsgHintAnswer::NotShown;
     }
     return 0;
+}
+
+bool Host_HasHighResClock() {
+    timespec resolution;
+    if (clock_getres(CLOCK_REALTIME, &resolution) != 0) {
+        const int error = errno;
+        Warning("Failed to get realtime clock resolution: %s\n", Err_ErrnoToString(error));
+        return false;
+    }
+    return resolution.tv_sec == 0 && resolution.tv_nsec == 1;
 }
 
 void Host_LogUname() {

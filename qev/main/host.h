@@ -40,6 +40,8 @@ const HostNumaOps* Host_LoadLibnuma();
 // Asks for a faster host timer. When the host refuses, the user is told once why the guest's clock
 // may suffer, and the answer is 0; else the request's result.
 int Host_SetClockRate(unsigned rate);
+// Whether its clock counts nanoseconds. Any thread.
+bool Host_HasHighResClock();
 
 void Host_LogUname();
 // Logs the change. False, with errno, when the directory can't be entered.

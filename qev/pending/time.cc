@@ -1,16 +1,6 @@
-// The machine's time: it stands still.
+// The time tracker: the machine's time stands still.
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/timeTracker.h"
-#include "vmcore/qev/main/vmTime.h"
-#include "vmcore/qev/main/vtDelay.h"
-
-PENDING int64_t VmTime_ReadVirtualTime() { return 0; }
-PENDING uint64_t Stats_GetTickPeriodCycles() { return 0; }
-
-PENDING void VTDelay_Add(VTDelayCallback, void*, uint32_t, int, MXUserRecLock*, VTDelayNotify) {
-    LOG_PENDING_ONCE();
-}
-PENDING bool VTDelay_Remove(VTDelayCallback, void*, int) { return false; }
 
 PENDING TimeTrackerShared* ttpriv;
 PENDING uint64_t* ttApparentHz;
