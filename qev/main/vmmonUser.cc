@@ -18,7 +18,7 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/main/vmciUser.h"
-#include "vmcore/decoder/decoder.h"
+#include "vmcore/decoder/patchDecoder.h"
 #include "vmmon/device.h"
 
 const VMMonDeviceOps* vmmonDevice = &vmmonDeviceKVM;
@@ -134,7 +134,7 @@ bool OpenDevice() {
 
 bool VMMon_Init() {
     if (OpenDevice()) {
-        Decoder_LoadOpcodePatchSet();
+        PatchSet_ApplyToDecoder();
         return true;
     }
     if (deviceFd >= 0) {

@@ -1,6 +1,5 @@
-// The instruction decoder: nothing is decoded.
-#include "vmcore/decoder/decoder.h"
-
+// The instruction decoder: there are no tables yet.
 #include "qev/pending/pending.h"
+#include "vmcore/decoder/patchDecoder.h"
 
-PENDING void Decoder_LoadOpcodePatchSet() { LOG_PENDING_ONCE(); }
+PENDING void PatchSet_ApplyToDecoder() { LOG_PENDING_ONCE(); }

@@ -3,6 +3,9 @@
 
 #include "qev/pending/pending.h"
 
+PENDING bool MonitorPT_EnsurePageTable(int, uint64_t) { return false; }
+PENDING void* Monitor_GetRootPage(int) { return nullptr; }
+
 PENDING bool MonLoaderCallout_Init() {
     LOG_PENDING_ONCE();
     return false;

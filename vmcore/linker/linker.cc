@@ -367,8 +367,7 @@ class Relocator {
             const SymbolRecord& symbol = *object.symbols[index];
             if (index != 0 && !symbol.defined && ELF64_ST_BIND(symbol.info) != STB_WEAK &&
                 undefined_.insert(&symbol).second) {
-                Log("Linker: Use of undefined symbol: %.*s\n", static_cast<int>(symbol.name.size()),
-                    symbol.name.data());
+                Log("Linker: Use of undefined symbol: %s\n", std::string(symbol.name).c_str());
             }
             Apply(entry, symbol, input.address, bytes);
         }

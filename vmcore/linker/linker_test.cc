@@ -160,12 +160,9 @@ bytes:  .skip   5000
     EXPECT_THAT(headers, testing::Not(HasSubstr("arning")));
     EXPECT_THAT(headers, HasSubstr("FUNC    GLOBAL DEFAULT"));
     EXPECT_THAT(RunTool("objdump -d " + linked), HasSubstr("<function>:"));
-    if (access("/usr/bin/gdb", X_OK) == 0) {
-        char answer[100];
-        snprintf(answer, sizeof answer, "\"function\" is at 0x%lx", Address("function"));
-        EXPECT_THAT(RunTool("gdb -nx -batch -ex 'info address function' " + linked),
-                    HasSubstr(answer));
-    }
+    char answer[100];
+    snprintf(answer, sizeof answer, "\"function\" is at 0x%lx", Address("function"));
+    EXPECT_THAT(RunTool("gdb -nx -batch -ex 'info address function' " + linked), HasSubstr(answer));
 }
 
 TEST_F(Linker, PlacesSectionsAndDefinesWhatModulesAskFor) {

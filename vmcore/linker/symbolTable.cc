@@ -4,6 +4,7 @@
 #include <elf.h>
 
 #include <algorithm>
+#include <string>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -41,8 +42,8 @@ const SymbolRecord* SymbolTable_Add(SymbolTable* table, const SymbolDefinition& 
                 }
             } else if (symbol.defined) {
                 if (!IsWeak(record->info)) {
-                    Log("duplicate definitions found for %.*s in %s and %s\n",
-                        static_cast<int>(symbol.name.size()), symbol.name.data(),
+                    Log("duplicate definitions found for %s in %s and %s\n",
+                        std::string(symbol.name).c_str(),
                         record->object ? record->object->name.c_str() : "the linker",
                         object->name.c_str());
                     NOT_IMPLEMENTED();

@@ -3,6 +3,7 @@
 #include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/timeTracker.h"
 #include "vmcore/qev/main/vmce.h"
 
 namespace {
@@ -14,8 +15,9 @@ bool HostHasVT() {
 
 bool HasProbes() { return MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_VPROBES); }
 
-// Every monitor serves the I/O ports, and needs their table.
+// Every monitor serves timers and I/O ports, and needs their tables.
 const char* ChooseVmm() {
+    TimeTracker_ReserveShared();
     IOSpace_ReserveShared();
     return "vmm";
 }

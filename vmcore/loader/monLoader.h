@@ -86,6 +86,12 @@ std::span<MonLoaderEntry> MonLoader_GetEntries(std::span<std::byte> header);
 [[nodiscard]] MonLoaderStatus MonLoader_Run(std::span<std::byte> header, int numVCPUs,
                                             MonLoaderFailure* failure);
 
+// ---- What the loader needs of the monitor's page tables ----
+
+// Makes the page table that covers the page, unless there is one. True when it made one.
+bool MonitorPT_EnsurePageTable(int vcpu, uint64_t page);
+void* Monitor_GetRootPage(int vcpu);
+
 // ---- Callouts, which vmcore/qev/main/monLoaderCallouts.cc serves ----
 
 bool MonLoaderCallout_Init();     // false: failed

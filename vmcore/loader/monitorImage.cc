@@ -299,10 +299,11 @@ const SymbolTable* VMLoader_GetSymbols() {
 }
 
 uint32_t VMLoader_CountPages(VMLoaderPages which) {
-    const VMLoaderImage* image = VMLoader_GetImage();
+    if (VMLoader_GetImage() == nullptr) {
+        return 0;
+    }
     uint64_t pages = 0;
-    for (const VMLoaderSection& section :
-         image ? image->sections : std::vector<VMLoaderSection>()) {
+    for (const VMLoaderSection& section : theImage->sections) {
         if (!section.mapped || IsSharedVariables(section.name) ||
             (which == VMLoaderPages::CodeAndData &&
              !IsOneOf(section.name, {".text", ".rodata", ".data", ".bss"}))) {

@@ -143,7 +143,7 @@ TEST_F(MonitorImage, DescribesItself) {
     EXPECT_EQ(image->highest % 4096, 0u);
     const uint64_t data = VMLoader_CountPages(VMLoaderPages::CodeAndData);
     EXPECT_EQ(data, (text->size + 4095) / 4096 + 1);
-    // Each of three virtual CPUs has a page of assertions.
+    // The others are tables for the process, or shared.
     EXPECT_EQ(VMLoader_CountPages(VMLoaderPages::All), data);
     const std::string list = VMLoader_ModuleList();
     EXPECT_THAT(list,
