@@ -14,7 +14,8 @@ namespace {
 std::map<std::string, std::string> settings;
 
 std::string Setting(const char* format, va_list arguments) {
-    return settings[Str_VasprintfOrPanic(format, arguments)];
+    const auto found = settings.find(Str_VasprintfOrPanic(format, arguments));
+    return found == settings.end() ? "" : found->second;
 }
 
 }  // namespace

@@ -59,6 +59,7 @@ struct Server {
     bool isHTTPS;
     std::string options;  // how the server is verified
     // Guarded by the manager's lock:
+    uint32_t handles = 0;
     std::vector<LinePtr> lines;  // never empty
     bool failed = false;
     bool mayAddLine = true;
@@ -86,9 +87,9 @@ struct Manager {
     const std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("aioHttpMgrLock", 0xfefffffe)};
     const std::unique_ptr<MXUserCondVar> progress{MXUser_CreateCondVarExclLock(lock.get())};
     // Guarded by the lock:
-    std::vector<std::weak_ptr<Server>> servers;
-    std::vector<Request*> requests;  // from Queue to the end of the completion
-    std::deque<Request*> answered;   // of them, whose answers nobody has looked at yet
+    std::vector<std::shared_ptr<Server>> servers;  // with open handles
+    std::vector<Request*> requests;                // from Queue to the end of the completion
+    std::deque<Request*> answered;  // of them, whose answers nobody has looked at yet
     bool deliveryScheduled = false;
     uint64_t lastNumber = 0;
 };
@@ -178,9 +179,10 @@ void Answered(void* data, uint64_t, HttpError error) {
 
 void Send(Request* request) {
     const LinePtr line = ChooseLine(*request->file.server, request->file.url);
+    LinePtr before;  // closes outside the lock, which its callbacks take
     {
         const ExclLockScope scope(Lock());
-        request->line = line;
+        before = std::exchange(request->line, line);
         line->bytesInFlight += request->io.size;
     }
     const KeptRequest& io = request->io;
@@ -285,13 +287,13 @@ HttpError AskNow(HttpFile& file, Ask ask) {
 
 // ---- The manager's calls ------------------------------------------------------------------------
 
-// The server of the list that is the same; the manager's lock is held.
+// Takes a handle's place at the server that is the same. The manager's lock is held.
 std::shared_ptr<Server> FindServer(const Server& wanted) {
-    for (const auto& known : manager->servers) {
-        const std::shared_ptr<Server> server = known.lock();
-        if (server != nullptr && server->port == wanted.port && server->isHTTPS == wanted.isHTTPS &&
+    for (const std::shared_ptr<Server>& server : manager->servers) {
+        if (server->port == wanted.port && server->isHTTPS == wanted.isHTTPS &&
             server->options == wanted.options && server->host.size() == wanted.host.size() &&
             StrUtil_StartsWithNoCase(server->host, wanted.host)) {
+            server->handles++;
             return server;
         }
     }
@@ -327,7 +329,7 @@ AIOMgrError Open(const std::string& url, uint32_t, FileIOAction, AIOHandle** han
         server = FindServer(*created);  // another thread may have been faster
         if (server == nullptr) {
             server = created;
-            std::erase_if(manager->servers, [](const auto& known) { return known.expired(); });
+            server->handles = 1;
             manager->servers.push_back(server);
         }
     }
@@ -379,8 +381,10 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t>) {
 AIOMgrError Close(AIOHandle* handle) {
     Wait(handle, {});
     const std::unique_ptr<HttpFile> file(static_cast<HttpFile*>(handle));
-    if (file->server.use_count() == 1) {
+    const ExclLockScope scope(Lock());
+    if (--file->server->handles == 0) {  // the server ends with `file`, after the lock
         Log("AIOHTTP:Closing ServerHandle for '%s'\n", file->server->host.c_str());
+        std::erase(manager->servers, file->server);
     }
     return AIOMGR_SUCCESS;
 }

@@ -171,8 +171,6 @@ void SubmitWaiting() {
         Request* const request = waiting.front();
         waiting.pop_front();
         manager->inFlight.push_back(request);
-        MXUser_ReleaseExclLock(manager->lock.get());
-
         const KeptRequest& io = request->io;
         request->control = {
             .aio_data = reinterpret_cast<uintptr_t>(request),
@@ -186,8 +184,8 @@ void SubmitWaiting() {
                 MXUser_GetEventWaitHandle(manager->completionsAvailable.get())),
         };
         iocb* control = &request->control;
+        MXUser_ReleaseExclLock(manager->lock.get());
         const int answer = library.submit(manager->context, 1, &control);
-
         MXUser_AcquireExclLock(manager->lock.get());
         if (answer == 1) {
             continue;  // the request may be gone already

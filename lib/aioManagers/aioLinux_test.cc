@@ -22,7 +22,7 @@ struct Kernel {
 int (*realSubmit)(aio_context_t, long, iocb**);
 int (*realGetEvents)(aio_context_t, long, long, io_event*, timespec*);
 
-int Submit(aio_context_t context, long count, iocb** controls) {
+[[maybe_unused]] int Submit(aio_context_t context, long count, iocb** controls) {
     if (kernel.refusals > 0) {
         kernel.refusals--;
         return kernel.refusal;
@@ -34,7 +34,8 @@ int Submit(aio_context_t context, long count, iocb** controls) {
     return realSubmit(context, count, controls);
 }
 
-int GetEvents(aio_context_t context, long min, long max, io_event* events, timespec* timeout) {
+[[maybe_unused]] int GetEvents(aio_context_t context, long min, long max, io_event* events,
+                               timespec* timeout) {
     const int count = realGetEvents(context, min, max, events, timeout);
     for (int i = 0; i < count && kernel.failures > 0; i++, kernel.failures--) {
         events[i].res = -EIO;
@@ -43,13 +44,15 @@ int GetEvents(aio_context_t context, long min, long max, io_event* events, times
 }
 
 template <typename F>
-void* Replace(void* found, F** real, F* replacement) {
+[[maybe_unused]] void* Replace(void* found, F** real, F* replacement) {
     *real = reinterpret_cast<F*>(found);
     return reinterpret_cast<void*>(replacement);
 }
 
 }  // namespace
 
+// The sanitizers look functions up before this could run.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 extern "C" void* dlsym(void* handle, const char* name) noexcept {
     static const auto real =
         reinterpret_cast<decltype(&dlsym)>(dlvsym(RTLD_NEXT, "dlsym", "GLIBC_2.34"));
@@ -66,6 +69,7 @@ extern "C" void* dlsym(void* handle, const char* name) noexcept {
            : call == "io_getevents" ? Replace(found, &realGetEvents, GetEvents)
                                     : found;
 }
+#endif
 
 namespace {
 
@@ -78,8 +82,8 @@ class AIOLinux : public ManagerTest {
         kernel.missing = nullptr;
     }
     void SetUp() override {
-        if (file_ == nullptr) {
-            GTEST_SKIP() << "no direct I/O here";
+        if (file_ == nullptr || realSubmit == nullptr) {
+            GTEST_SKIP() << "no direct I/O here, or no place between manager and kernel";
         }
     }
     // Completed through the kernel.

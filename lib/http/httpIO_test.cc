@@ -131,7 +131,7 @@ TEST_F(HttpIO, JudgesAnswers) {
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
-        bool broken = true;
+        std::atomic<bool> broken = true;
         Open([&](int, const std::string& request) {
             return broken ? row.answer : HttpTestServer::Range(kFile, request);
         });
@@ -164,7 +164,7 @@ TEST_F(HttpIO, TriesAgainOnNewConnections) {
     }
 
     // One that never answers, for the first request and the one behind it.
-    int requests = 0;
+    std::atomic<int> requests = 0;
     results_.clear();
     Open([&](int, const std::string&) { return requests++, ""; }, 3);
     Queue(0, read.data(), 10);
