@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <mutex>
 #include <thread>
 
 #include "lib/aioManagers/managerTest.h"
@@ -11,9 +12,16 @@
 
 namespace {
 
+std::mutex settingsLock;
 std::map<std::string, std::string> settings;
 
+void Set(std::map<std::string, std::string> keys) {
+    const std::lock_guard scope(settingsLock);
+    settings = std::move(keys);
+}
+
 std::string Setting(const char* format, va_list arguments) {
+    const std::lock_guard scope(settingsLock);
     const auto found = settings.find(Str_VasprintfOrPanic(format, arguments));
     return found == settings.end() ? "" : found->second;
 }
@@ -45,7 +53,7 @@ class AIOGeneric : public ManagerTest {
     AIOGeneric() : file_(Open("Generic", FIO_DIRECT)) {}
     ~AIOGeneric() override {
         failingCalls = {};
-        settings.clear();
+        Set({});
     }
     void SetUp() override {
         if (file_ == nullptr) {
@@ -185,7 +193,7 @@ TEST_F(AIOGeneric, ChoosesItsThreadsByTheDisks) {
         {{{"aiomgr.numThreads", "5"}}, "AIOGNRC: numThreads=5\n"},
     };
     for (const auto& row : rows) {
-        settings = row.keys;
+        Set(row.keys);
         capturedLog.clear();
         EXPECT_TRUE(AIOGeneric_Init());
         EXPECT_EQ(capturedLog, row.line);

@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <deque>
+#include <list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -64,9 +65,10 @@ struct Request {
     iocb control = {};
 };
 
-// A completion that is running.
+// A completion that is running, after which the request is gone.
 struct Running {
-    const Request* request;
+    const LinuxFile* file;
+    uint32_t id;
     VThreadID thread;
 };
 
@@ -87,7 +89,7 @@ struct Manager {
     std::deque<Request*> waiting;    // oldest first
     std::vector<Request*> inFlight;  // in any order
     std::deque<Request*> completed;  // as they were collected
-    std::vector<Running> running;
+    std::list<Running> running;
 };
 std::unique_ptr<Manager> manager;  // null while it isn't started
 
@@ -211,11 +213,13 @@ bool RunCompletion(Condition matches) {
     }
     Request* const request = *found;
     completed.erase(found);
-    manager->running.push_back({request, VThread_CurID()});
+    auto& running = manager->running;
+    const auto own =
+        running.insert(running.end(), {&request->file, request->io.id, VThread_CurID()});
     MXUser_ReleaseExclLock(manager->lock.get());
     Complete(request);
     MXUser_AcquireExclLock(manager->lock.get());
-    std::erase_if(manager->running, [=](const Running& r) { return r.request == request; });
+    running.erase(own);
     MXUser_BroadcastCondVar(manager->progress.get());
     return true;
 }
@@ -305,10 +309,11 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     if (manager == nullptr) {
         return false;
     }
-    const auto matches = [&](const Request* request) {
-        return &request->file == handle &&
-               (ids.empty() || std::find(ids.begin(), ids.end(), request->io.id) != ids.end());
+    const auto isWanted = [&](const LinuxFile* file, uint32_t id) {
+        return file == handle &&
+               (ids.empty() || std::find(ids.begin(), ids.end(), id) != ids.end());
     };
+    const auto matches = [&](const Request* r) { return isWanted(&r->file, r->io.id); };
     const VThreadID self = VThread_CurID();
     const ExclLockScope scope(manager->lock.get());
     const auto& running = manager->running;
@@ -318,8 +323,9 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     const auto isUnderWay = [&] {
         return std::any_of(manager->inFlight.begin(), manager->inFlight.end(), matches) ||
                std::any_of(manager->waiting.begin(), manager->waiting.end(), matches) ||
-               (!inCompletion && std::any_of(running.begin(), running.end(),
-                                             [&](const Running& r) { return matches(r.request); }));
+               (!inCompletion && std::any_of(running.begin(), running.end(), [&](const Running& r) {
+                   return isWanted(r.file, r.id);
+               }));
     };
     bool waited = false;
     while (true) {
