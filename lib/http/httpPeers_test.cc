@@ -56,6 +56,7 @@ class HttpPeers : public testing::Test {
     HttpPeers() {
         unsetenv("http_proxy");
         unsetenv("https_proxy");
+        signal(SIGPIPE, SIG_IGN);  // as in every process with sockets
         PollDefault_Init();
         EXPECT_TRUE(HttpIO_Init());
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -20,6 +21,7 @@ class HttpTestServer {
     using AnswerFn = std::function<std::string(int connection, const std::string& request)>;
 
     explicit HttpTestServer(AnswerFn answer) : answer_(std::move(answer)) {
+        signal(SIGPIPE, SIG_IGN);  // as in every process with sockets
         sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
         socklen_t length = sizeof address;
         if (bind(listener_, reinterpret_cast<sockaddr*>(&address), length) != 0 ||
@@ -105,7 +107,10 @@ class HttpTestServer {
             }
             text.erase(0, end + 4);
             if (answer.empty()) {
-                shutdown(fd, SHUT_RDWR);
+                // What else comes is read, or the client might lose the answers before.
+                shutdown(fd, SHUT_WR);
+                while (read(fd, buffer, sizeof buffer) > 0) {
+                }
                 return;
             }
             for (size_t sent = 0; sent < answer.size();) {
