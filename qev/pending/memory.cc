@@ -1,11 +1,8 @@
-// Guest memory and what the memory scheduler asks of it: there is none, and nobody looks at what is
-// published.
+// What the memory scheduler asks of guests and clients: nobody looks at what is published.
 #include "lib/config/configDB.h"
 #include "qev/main/memoryCalls.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/hvCaps.h"
-#include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vprobe.h"
 
 PENDING uint32_t MainMem_GetSizeMB() {
@@ -19,16 +16,6 @@ PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
 PENDING void CrashDetector_Put(bool) {}
 PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
-
-PENDING MXUserRecLock* physMemLock = nullptr;
-PENDING PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t, uint32_t) {
-    // In use, so that nobody does anything with it.
-    static PhysMemPageEntry entry = {.count = 1};
-    return &entry;
-}
-PENDING int32_t PhysMem_UnlockPage(uint64_t) { return -2; }
-PENDING PhysMemPageRef* busmemBalloonPageList = nullptr;
-PENDING void BusMem_LogBalloon() {}
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;
 PENDING void VProbe_FireStatic4(VProbeStatic, uint64_t, uint64_t, uint64_t, uint64_t) {}

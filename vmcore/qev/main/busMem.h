@@ -18,8 +18,6 @@ extern uint8_t* busmemTraceBitmap;
 // PHYSMEM_REGION_ALLOCATE; for the calls of physMem.h that make regions. Returns its number, or
 // kPhysMemNoRegion with a line in the log.
 uint32_t BusMem_CreateRegion(uint64_t numPages, uint32_t flags, const char* name, int category);
-// For the power-off of "PhysMem": frees what BusMem_CreateRegion made for all regions.
-void BusMemFreeRegions();
 
 // Tells the monitor that the process has changed the pages' contents. Any thread.
 void BusMem_NotifyPages(uint64_t bpn, uint64_t numPages, bool flag);

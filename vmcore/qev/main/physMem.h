@@ -163,8 +163,8 @@ extern PhysMemRegionOps physMemRegionsQEV[kPhysMemRegions];  // written while th
 inline constexpr int32_t kPhysMemAllVCPUs = -1;
 
 enum PhysMemPriority : uint32_t {  // 0 to 255
-    PHYSMEM_PRIORITY_ROM_SHADOW = 2,
-    PHYSMEM_PRIORITY_MAIN_MEMORY = 4,
+    PHYSMEM_PRIORITY_MAIN_MEMORY = 2,
+    PHYSMEM_PRIORITY_HOLE = 4,  // of kPhysMemBusError, in main memory
     PHYSMEM_PRIORITY_DEVICE = 5,
     PHYSMEM_PRIORITY_VCPU_ONLY = 12,  // seen by virtual CPUs, not by devices
 };

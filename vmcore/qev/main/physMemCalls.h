@@ -6,6 +6,8 @@
 // The highest page number of the guest's main memory. Any thread.
 uint64_t MainMem_GetTopPage();
 
+extern uint64_t pmemSize;  // bytes of the guest's persistent memory
+
 // The screen's thread, which uses guest memory, runs. Any thread.
 bool SVGA_IsThreadAlive();
 // Lets it finish what it does there. With no lock held.

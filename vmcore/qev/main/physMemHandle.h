@@ -204,9 +204,8 @@ void PhysMem_RegisterThread();
 void PhysMem_UnregisterThread();
 
 // The monitor takes all of these, by rising rank, before it changes memory that devices may be
-// using. Registrations end with the machine; `destroy` has the lock destroyed then. Main thread,
-// while the machine powers on.
+// using. Registrations end with the machine; with `destroy` the lock ends then, too. Any thread.
 void PhysMem_RegisterDeviceLock(MXUserRecLock* lock, bool destroy);
 // For locks of another kind; the functions get `lock`, which may be null.
-void PhysMemRegisterLockOps(void (*acquire)(void* lock), void (*release)(void* lock),
-                            bool (*isHeld)(void* lock), void* lock, uint32_t rank);
+void PhysMemRegisterLockOps(void (*acquire)(void* lock), void (*release)(void* lock), void* lock,
+                            uint32_t rank);

@@ -122,6 +122,20 @@ enum PhysMemPageReport : uint32_t {
     PHYSMEM_REPORT_ZERO = 0x200,
 };
 
+inline uint32_t PhysMemReportOf(const PhysMemPageEntry& entry) {
+    uint32_t report = 0;
+    if ((entry.flags & PHYSMEM_PAGE_LOCKED) != 0) {
+        report |= PHYSMEM_REPORT_LOCKED;
+    }
+    if ((entry.flags & PHYSMEM_PAGE_WRITTEN) != 0) {
+        report |= PHYSMEM_REPORT_WRITTEN;
+    }
+    if ((entry.flags & PHYSMEM_PAGE_ZERO) != 0) {
+        report |= PHYSMEM_REPORT_ZERO;
+    }
+    return report;
+}
+
 struct PhysMemRequest {
     PhysMemRequestType type;
     uint8_t reserved12[12];

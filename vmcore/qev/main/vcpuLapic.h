@@ -8,6 +8,9 @@
 struct VCPULapic {
     uint8_t reserved0[68];
     uint32_t regionIndex;  // of the memory region "LocalApic"; 0: none yet
-    uint8_t reserved72[320];
+    uint8_t reserved72[22];
+    uint8_t x2apic;  // it is in x2APIC mode
+    uint8_t reserved95[297];
 };
-static_assert(offsetof(VCPULapic, regionIndex) == 68 && sizeof(VCPULapic) == 392);
+static_assert(offsetof(VCPULapic, regionIndex) == 68 && offsetof(VCPULapic, x2apic) == 94 &&
+              sizeof(VCPULapic) == 392);

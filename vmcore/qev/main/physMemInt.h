@@ -1,0 +1,90 @@
+// Between the sources of guest memory.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "vmcore/qev/main/physMemHandle.h"
+#include "vmcore/qev/main/physMemShared.h"
+
+inline constexpr uint32_t kPhysMemGartRegion = kPhysMemRegions;  // in mappings: the aperture
+inline constexpr uint64_t kPhysMemLastGPPN = 0xFFFFFFFF;         // that tables tell apart
+inline constexpr uint64_t kPhysMemNoMPN = 0x3FFFFFFFFF;
+
+// ---- Mappings: physMem.cc ----------------------------------------------------------------------
+
+struct PhysMemMapping {
+    uint32_t region;
+    int32_t vcpu;    // the one that sees it; kPhysMemAllVCPUs
+    uint64_t base;   // the page in the region is the GPPN less this, modulo 2^64
+    uint64_t first;  // GPPNs
+    uint64_t last;
+    uint32_t key;  // the greatest is seen
+    bool inUse;
+    bool isPrivate;  // to virtual CPUs
+
+    uint32_t Priority() const { return (key - 1) >> 24; }
+    bool Contains(uint64_t gppn) const { return first <= gppn && gppn <= last; }
+};
+
+// All guarded by "physMemLock".
+struct PhysMemMappings {
+    std::vector<PhysMemMapping> slots;
+    uint32_t highWater;                 // slots from here on have never been used
+    std::vector<int32_t> privateSlots;  // of each virtual CPU; -1: none
+};
+extern PhysMemMappings physMemMappings;
+
+// ---- Tables: physMemLookup.cc ------------------------------------------------------------------
+
+// For the power-on and power-off of "PhysMem".
+void PhysMemLookup_PowerOn();
+void PhysMemLookup_PowerOff();
+
+// With "physMemLock" held:
+void PhysMemBuildGlobalLookups();            // and those of all virtual CPUs
+void PhysMemBuildVCPULookups(int32_t vcpu);  // kPhysMemAllVCPUs: all of them
+
+// Changes which pages are protected; false when nothing has changed.
+[[nodiscard]] bool PhysMemProtectPages(uint64_t firstBPN, uint64_t numPages, bool add);
+void PhysMemFillGart(std::span<const uint64_t> bpns);
+
+// A page of the tables as the monitor fetches them; zeros behind their end.
+void PhysMemCopyGlobalTable(uint64_t page, uint8_t* destination);
+void PhysMemCopyGart(uint64_t page, uint8_t* destination);
+
+// What a guest-physical page shows.
+struct PhysMemRunInfo {
+    uint64_t first;  // GPPNs of the run
+    uint64_t last;
+    uint32_t flags;
+    uint64_t delta;
+};
+// On any thread, with or without the lock.
+const PhysMemRunInfo& PhysMemFindRun(uint64_t gppn);
+// The BPN of a page in a run that is no hole; kPhysMemNoBPN for an empty slot of the aperture.
+uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn);
+
+// Maps a range that lies in one run. The record's access tells what is wanted; the rest of it is
+// filled. Returns the address, which is the record's too, or an error.
+uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record);
+// The same for a range that lies inside a region.
+uint8_t* PhysMemRegionMap(uint32_t region, uint64_t offset, uint64_t length,
+                          PhysMemMapRecord* record);
+
+// ---- Handles: physMemHandle.cc -----------------------------------------------------------------
+
+void PhysMemHandle_PowerOn();
+void PhysMemHandle_PowerOff();  // destroys the registered locks that ask for it
+
+// How many bytes from `address` on a device reaches as one piece; 0: refused. `*access` is told
+// when the IOMMU has translated.
+uint64_t PhysMemTranslateDMA(uint64_t address, uint64_t* translated, uint64_t length,
+                             uint32_t* access, uint32_t requester);
+
+// All registered locks, by rising rank.
+void PhysMemAcquireDeviceLocks();
+void PhysMemReleaseDeviceLocks();
+
+extern uint8_t* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions
