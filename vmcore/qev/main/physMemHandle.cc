@@ -47,6 +47,7 @@ constexpr uint32_t kMaxDummyBuffers = 10;
 constexpr uint32_t kTracedWrite = 33;    // the monitor's name for writes of the process
 constexpr uint64_t kNoDMA = UINT64_MAX;  // context of a handle that no device asked for
 constexpr int32_t kPoolSize = 256;
+constexpr uint64_t kAlwaysAllowed = 16 << 20;  // bytes that the guest may ask for at once
 
 // What stands in for pages without memory. Writes to the second are never read.
 alignas(kPhysMemPageSize) uint8_t readDummy[kPhysMemPageSize];
@@ -107,8 +108,11 @@ uint8_t* Lookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
     return PhysMemLookup(address, length, record);
 }
 
+// A range longer than all memory has pages that aren't there, for each of which a handle would need
+// memory of the host.
 bool IsAllowed(uint64_t address, uint64_t length, uint32_t access) {
     return length != 0 &&
+           (length <= kAlwaysAllowed || length >> kPhysMemPageShift <= PhysMem_TotalRAMPages()) &&
            ((access & PHYSMEM_ANY_RANGE) != 0 || PhysMem_IsValidRange(address, length));
 }
 
@@ -270,10 +274,7 @@ bool FindMainMemory(std::span<const uint64_t> gppns, const std::vector<uint64_t>
     const RecLockScope scope(physMemLock);
     for (size_t i = 0; i < gppns.size(); i++) {
         const PhysMemRunInfo& run = PhysMemFindRun(translated[i]);
-        const bool isRefused =
-            (run.flags & PHYSMEM_RUN_HOLE) != 0 ||
-            ((run.flags & PHYSMEM_RUN_PROTECTED) != 0 && (access & PHYSMEM_WRITE) != 0);
-        const uint64_t bpn = isRefused ? 0 : PhysMemRunBPN(run, translated[i]);
+        const uint64_t bpn = PhysMemIsRefused(run, access) ? 0 : PhysMemRunBPN(run, translated[i]);
         if (bpn >> 32 != kPhysMemMainMemory ||
             (bpn & UINT32_MAX) >= thePhysMem->regions[kPhysMemMainMemory].numPages) {
             return false;
@@ -465,7 +466,7 @@ bool PhysMem_GetMainMem(uint64_t address, uint64_t length, uint32_t access, Phys
     const RecLockScope scope((access & PHYSMEM_UNDER_LOCK) != 0 ? physMemLock : nullptr);
     const uint64_t gppn = GPPNOf(address);
     const PhysMemRunInfo& run = PhysMemFindRun(gppn);
-    if ((run.flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0 ||
+    if (PhysMemIsRefused(run, access) || (run.flags & PHYSMEM_RUN_GART) != 0 ||
         (gppn + run.delta) >> 32 != kPhysMemMainMemory || GPPNOf(address + length - 1) > run.last) {
         return false;
     }

@@ -93,8 +93,8 @@ struct PhysMemHandle {
 
 void PhysMem_Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
                  PhysMemHandle* handle);
-// False, with a zeroed handle that needs no release, for an empty range and for one that doesn't
-// end within guest-physical memory.
+// False, with a zeroed handle that needs no release, for an empty range, for one that doesn't end
+// within guest-physical memory and for one that is longer than all memory of the machine.
 [[nodiscard]] bool PhysMem_GetChecked(uint64_t address, uint64_t length, uint32_t access,
                                       uint32_t requester, PhysMemHandle* handle);
 void PhysMem_Release(PhysMemHandle* handle);

@@ -5,35 +5,53 @@
 
 #include <cstring>
 
-#include "vmcore/qev/main/guestMemoryTest.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/physMemInt.h"
 
 namespace {
 
+constexpr uint64_t kPages = 1024;
 constexpr uint64_t kAddress = 0x10040;
 
-struct Machine : guestMemoryTest::GuestMemory {
-    Machine() { SetUp(); }
-    ~Machine() override { TearDown(); }
-    void TestBody() override {}
-};
-
+uint8_t memory[kPages * kPhysMemPageSize];
 uint8_t buffer[4096];
 
+uint8_t* Map(const PhysMemMapRecord& record, void* data) {
+    return static_cast<uint8_t*>(data) + record.extent.firstPage * kPhysMemPageSize;
+}
+
+// A machine with main memory, and nothing behind it.
+void SetUp() {
+    static VM vm;
+    static PhysMemShared shared;
+    theCurrentVM = &vm;
+    thePhysMem = &shared;
+    shared.topGPPN = kPages;
+    shared.regions[kPhysMemMainMemory].numPages = kPages;
+    physMemRegionsQEV[kPhysMemMainMemory].functions.map = Map;
+    physMemRegionsQEV[kPhysMemMainMemory].data = memory;
+    const auto mapping = [](uint32_t region, uint64_t last, uint32_t key) {
+        return PhysMemMapping{region, kPhysMemAllVCPUs, 0, 0, last, key, true, false};
+    };
+    physMemMappings.slots = {mapping(kPhysMemBusError, kPhysMemLastGPPN, 1),
+                             mapping(kPhysMemMainMemory, kPages - 1, 2 << 24 | 1)};
+    physMemMappings.highWater = 2;
+    PhysMemBuildGlobalLookups();
+}
+
 void Memcpy(benchmark::State& state) {
-    const Machine machine;
     const auto length = static_cast<size_t>(state.range(0));
-    const auto* memory =
-        static_cast<const uint8_t*>(physMemRegionsQEV[kPhysMemMainMemory].data) + kAddress;
+    const uint8_t* source = memory + kAddress;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(memory);
-        memcpy(buffer, memory, length);
+        benchmark::DoNotOptimize(source);
+        memcpy(buffer, source, length);
         benchmark::ClobberMemory();
     }
 }
 BENCHMARK(Memcpy)->Arg(64)->Arg(4096);
 
 void Read(benchmark::State& state) {
-    const Machine machine;
+    SetUp();
     const auto length = static_cast<size_t>(state.range(0));
     for (auto _ : state) {
         PhysMem_Read(kAddress, buffer, length, 0, 5);
@@ -43,7 +61,7 @@ void Read(benchmark::State& state) {
 BENCHMARK(Read)->Arg(64)->Arg(4096);
 
 void Write(benchmark::State& state) {
-    const Machine machine;
+    SetUp();
     const auto length = static_cast<size_t>(state.range(0));
     for (auto _ : state) {
         PhysMem_Write(kAddress, buffer, length, 0, 5);

@@ -120,6 +120,7 @@ TEST_F(PhysMemHandles, ChecksWhatTheGuestAsksFor) {
     EXPECT_EQ(handle.numPages, 0u);
     PhysMem_Release(&handle);  // does no harm
     EXPECT_FALSE(PhysMem_GetChecked(16, UINT64_MAX, PHYSMEM_READ, 0, &handle));
+    EXPECT_FALSE(PhysMem_GetChecked(0, uint64_t{1} << 35, PHYSMEM_READ, 0, &handle));
     ASSERT_TRUE(PhysMem_GetChecked(16, 16, PHYSMEM_READ, 0, &handle));
     EXPECT_TRUE(handle.IsMemory());
     PhysMem_Release(&handle);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "vmcore/qev/main/physMemHandle.h"
@@ -61,6 +62,11 @@ struct PhysMemRunInfo {
     uint32_t flags;
     uint64_t delta;
 };
+// Nothing is there for an access of that kind.
+inline bool PhysMemIsRefused(const PhysMemRunInfo& run, uint32_t access) {
+    return (run.flags & PHYSMEM_RUN_HOLE) != 0 ||
+           ((run.flags & PHYSMEM_RUN_PROTECTED) != 0 && (access & PHYSMEM_WRITE) != 0);
+}
 // On any thread, with or without the lock.
 const PhysMemRunInfo& PhysMemFindRun(uint64_t gppn);
 // The BPN of a page in a run that is no hole; kPhysMemNoBPN for an empty slot of the aperture.

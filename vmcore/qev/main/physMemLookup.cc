@@ -507,10 +507,7 @@ uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* reco
     const uint64_t gppn = address >> kPhysMemPageShift;
     const uint64_t offset = address % kPhysMemPageSize;
     const PhysMemRunInfo run = PhysMemFindRun(gppn);
-    const bool isRefused =
-        (run.flags & PHYSMEM_RUN_HOLE) != 0 ||
-        ((run.flags & PHYSMEM_RUN_PROTECTED) != 0 && (record->access & PHYSMEM_WRITE) != 0);
-    if (isRefused) [[unlikely]] {
+    if (PhysMemIsRefused(run, record->access)) [[unlikely]] {
         return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_HOLE);
     }
     const uint64_t lastInPiece = (run.flags & PHYSMEM_RUN_GART) != 0 ? gppn : run.last;
