@@ -4,15 +4,10 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/intrSource.h"
 #include "vmcore/qev/main/ioSpace.h"
-#include "vmcore/qev/main/physMemHandle.h"
 #include "vmcore/qev/main/platformCalls.h"
 #include "vmcore/qev/main/st.h"
 #include "vmcore/qev/main/vmce.h"
 #include "vmmon/requests.h"
-
-PENDING uint8_t* PhysMem_GetRegion(uint32_t, uint64_t, uint64_t, uint32_t, PhysMemHandle*) {
-    return PhysMem_ErrorAddress(PHYSMEM_ERROR_HOLE);
-}
 
 PENDING bool Chipset_SRPEnabled() { return false; }
 PENDING void VCPUHotPlug_SetSMITargets(const VCPUSet&) {}

@@ -20,6 +20,7 @@
 #include "qev/main/ovhdMem.h"
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
+#include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
@@ -40,6 +41,7 @@ namespace {
 constexpr int kTraceCategory = 45;
 constexpr int kPagesCategory = 51;
 constexpr int kBalloonListCategory = 55;
+constexpr uint16_t kBalloonPort = 0x5670;
 constexpr uint32_t kFirstLowIndex = 2;
 constexpr uint32_t kFirstIndex = 67;
 constexpr uint64_t kPagesPerMB = 256;
@@ -144,6 +146,11 @@ bool SetUpBalloon() {
     info->balloonDecayPeriod =
         static_cast<uint32_t>(ConfigDB_GetInt32(43200, "sched.mem.balloon.decayperiod"));
     info->balloonS1Wakeup = ConfigDB_GetBool(true, "sched.mem.balloon.s1.wakeup");
+    IOSpace_RegisterPortSCB({.port = kBalloonPort,
+                             .name = "Zorvan Balloon Backdoor Port",
+                             .owner = kIOSpacePlatform,
+                             .flags = IOSPACE_NO_VM_LOCK},
+                            SCB_GetHandle("BusMemBalloonBackdoorPort"), nullptr);
     return true;
 }
 
