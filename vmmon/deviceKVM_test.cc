@@ -118,6 +118,7 @@ class DeviceKVM : public testing::Test {
         VThread_Init("test");
         PollDefault_Init();
         Sig_Init();
+        VMMonGuest_SetMonitor(nullptr);
         Open(KVMKind::None);
     }
     void TearDown() override {

@@ -121,6 +121,8 @@ struct CheckpointSuspendedState {
 };
 std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState();
 
+// The monitor has reached the mode that was asked for.
+void Checkpoint_ProcessMode(CheckpointMode mode);
 // True, once, after the layer has asked for the virtual CPUs to stop: the main loop passes that on.
 bool Checkpoint_TakeStunRequest();
 // The virtual CPUs have stopped for good: completes what a lazy save or restore has left.

@@ -15,6 +15,8 @@ void MKS_SetOutputGPUCaps();   // the screens' start-up then prints what the hos
 // --- Disks ---
 
 void Disk_PostPowerOn();       // the guest runs; with the VM lock held
+void Disk_CheckMBR();          // the guest boots from a disk; virtual CPU's thread, VM lock held
+bool Disk_LastIOWasMBR();      // the last access of any disk was to its boot record. Any thread.
 bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also where there is none
 
 // --- Guest tools ---

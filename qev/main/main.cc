@@ -57,7 +57,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vmmonUser.h"
 #include "vmcore/loader/executableSections.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/qev/main/coreDump.h"
 
 namespace {
 

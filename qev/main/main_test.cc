@@ -83,8 +83,6 @@ TEST(Main, CommandLines) {
         {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
         {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},
         {"idle.qev", "exec 0<&- 1>&- 2>&-;", 0, "", ""},
-        {"-x on.qev", "", 1, "", "no monitor yet"},
-        {"-x -s qev.buildType=x on.qev", "", 1, "", "Module 'BuildType' power on failed.\n"},
     };
     std::vector<std::unique_ptr<Process>> processes;
     for (const auto& row : cases) {
@@ -96,6 +94,17 @@ TEST(Main, CommandLines) {
         EXPECT_THAT(processes[i]->Read("out"), HasSubstr(cases[i].out));
         EXPECT_THAT(processes[i]->Read("err"), HasSubstr(cases[i].err));
     }
+}
+
+TEST(Main, SaysThatTheHostCantRunGuests) {
+    if (access("/dev/kvm", F_OK) == 0) {
+        GTEST_SKIP() << "it can";
+    }
+    const Process process("-x on.qev");
+    EXPECT_EQ(process.Wait(), 1);
+    const std::string error = process.Read("err");
+    EXPECT_THAT(error, HasSubstr("Hardware virtualization is not available: cannot open /dev/kvm"));
+    EXPECT_THAT(error, HasSubstr("Module 'MonitorLoop' power on failed.\n"));
 }
 
 TEST(Main, RefusesWhoCantBecomeRoot) {
@@ -116,9 +125,10 @@ TEST(Main, KeepsSecretsOutOfTheLog) {
 }
 
 TEST(Main, RedirectsItsStreams) {
-    const Process process("-x -s qev.stderr=errors -s qev.stdin=absent/file on.qev");
+    const Process process(
+        "-x -s qev.stderr=errors -s qev.stdin=absent/file -s qev.buildType=x on.qev");
     EXPECT_EQ(process.Wait(), 1);
-    EXPECT_THAT(process.Read("errors"), HasSubstr("no monitor yet"));
+    EXPECT_THAT(process.Read("errors"), HasSubstr("power on failed"));
     const std::string log = process.Read("zorvan.log");
     EXPECT_THAT(log, HasSubstr("Redirected stderr to errors."));
     EXPECT_THAT(log, HasSubstr("Error redirecting stdin to absent/file: (2)"));

@@ -66,6 +66,9 @@ enum VMAutomationEvent : int {
     VMAUTOMATION_EVENT_POWERED_ON = 0,
 };
 void VMAutomation_ReportEvent(int event);
+// The guest has halted for good. True when a client wanted the machine to power off then, which has
+// been requested. On a virtual CPU's thread with the VM lock held.
+bool VMAutomation_HandleCLIHLTEvent();
 void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on again
 
 // --- The configuration ---

@@ -90,7 +90,7 @@ bool QEVRequestPowerOff() {
         case VM_POWERING_ON:
             QEVExit(1);
         case VM_RUNNING:
-            MonitorLoop_KickVCPUs(true);
+            MonitorLoop_Pause(true);
             SetRunState(VM_POWER_OFF_REQUESTED);
             break;
         case VM_STOPPED:

@@ -256,14 +256,11 @@ void ServeUntilVCPUsStop() {
     }
 }
 
-// False when no virtual CPU starts.
-bool RunMachine() {
+void RunMachine() {
     VM* vm = theCurrentVM;
     vm->runState = VM_RUNNING;
     qevState.startPaused = false;
-    if (!MonitorLoop_StartVCPU0()) {
-        return false;
-    }
+    MonitorLoop_StartVCPU0();
     const bool boosted = !ConfigDB_GetBool(false, "qev.noPriorityBoost") &&
                          VThread_SetSchedPriority(kBoostedPriority);
     ServeUntilVCPUsStop();
@@ -274,7 +271,6 @@ bool RunMachine() {
     Checkpoint_FinishLazy(false, !IsRestart(vm->runState));
     SVGA_StopThread();
     MKSThread_Stop();
-    return true;
 }
 
 // Returns the state that the machine was in.
@@ -316,11 +312,8 @@ void QEV_Run() {
             AnnouncePoweredOff();
             QEVExit(1);
         }
-        if (theCurrentVM->runState != VM_NO_START && !RunMachine()) {
-            Msg_Post(MsgSeverity::Error);
-            theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
-            PowerOff();
-            QEVExit(1);
+        if (theCurrentVM->runState != VM_NO_START) {
+            RunMachine();
         }
         const VMRunState state = PowerOff();
         afterReset = state == VM_RESET_REQUESTED;

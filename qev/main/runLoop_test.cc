@@ -66,17 +66,19 @@ bool LastPowerOn() {
 }
 void LastPowerOff(Device*) { Event("last off"); }
 void OnlyPowerOff(Device*) { Event("off"); }
+bool NoMachine() { return true; }
 
 void AfterStart(void*) { script.started(); }
 
 }  // namespace
 
 // Rows that show the order. The real modules' rows take the second place in a test.
+POWERON_ROW(23, "MonitorLoop", NoMachine, nullptr);  // also on hosts that could run one
 POWERON_ROW(42, "MACFilter", nullptr, OnlyPowerOff);
 POWERON_ROW(164, "ZoradSample", LatePowerOn, nullptr);
 POWERON_ROW(166, "DnD", LastPowerOn, LastPowerOff);
 
-bool MonitorLoop_StartVCPU0() {
+void MonitorLoop_StartVCPU0() {
     cycles++;
     Event("run");
     vcpuRuns = true;
@@ -86,8 +88,8 @@ bool MonitorLoop_StartVCPU0() {
         vcpuRuns = false;
         QEV_WakeMainLoop();
     });
-    return Poll_Callback(PollMaskMain, 0, AfterStart, nullptr, PollRTime, 0, nullptr) ==
-           PollSuccess;
+    EXPECT_EQ(Poll_Callback(PollMaskMain, 0, AfterStart, nullptr, PollRTime, 0, nullptr),
+              PollSuccess);
 }
 bool MonitorLoop_VCPUsRunning() { return vcpuRuns; }
 void MonitorLoop_StopVCPUs() {

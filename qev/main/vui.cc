@@ -158,12 +158,12 @@ class GuestPause {
   public:
     GuestPause() {
         if (paused_) {
-            MonitorLoop_KickVCPUs(true);
+            MonitorLoop_Pause(true);
         }
     }
     ~GuestPause() {
         if (paused_) {
-            MonitorLoop_KickVCPUs(false);
+            MonitorLoop_Pause(false);
         }
     }
     GuestPause(const GuestPause&) = delete;

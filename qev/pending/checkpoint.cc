@@ -24,6 +24,7 @@ PENDING void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*,
     Checkpoint_Suspend(flags, done, data);
 }
 PENDING std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState() { return {}; }
+PENDING void Checkpoint_ProcessMode(CheckpointMode) {}
 PENDING bool Checkpoint_TakeStunRequest() { return false; }
 PENDING void Checkpoint_FinishLazy(bool, bool) {}
 PENDING bool Checkpoint_ResetNeedsPowerCycle() { return false; }

@@ -42,6 +42,7 @@ PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
 PENDING const ZoradClass* Upgrade_GetZoradClass() { return nullptr; }
 PENDING void VMAutomation_ReportEvent(int) {}
+PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }
 PENDING void VMAutomation_ReportResetPowerOn() {}
 
 PENDING unsigned ZoradTransport_ServerNumClients() { return 0; }

@@ -3,6 +3,5 @@
 
 #include "qev/pending/pending.h"
 
-PENDING void MonitorLoop_DumpCore(bool) {}
 PENDING void MKS_PanicReleaseGrab() {}
 PENDING void PCIPlugin_PanicAll() {}

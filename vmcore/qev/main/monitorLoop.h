@@ -1,25 +1,35 @@
-// The threads that run the machine's virtual CPUs, and how the main thread directs them.
+// The threads that run the machine's virtual CPUs, and how the process directs them.
+//
+// A thread enters the monitor again and again and comes back for its user calls (userCalls.h),
+// until the monitor ends it. The machine exists in the layer over the host's virtualization from
+// the power-on of "MonitorLoop" to its power-off.
 //
 // Main thread, unless said otherwise.
 #pragma once
 
-// Starts the thread of the first virtual CPU, which starts the others. False when it can't; why is
-// pending for the user.
-[[nodiscard]] bool MonitorLoop_StartVCPU0();
+struct UserCallBlock;
+
+// Starts the thread of the first virtual CPU, whose monitor has the others started. A thread that
+// the host refuses ends the process.
+void MonitorLoop_StartVCPU0();
 // A thread still runs. The last one to end wakes the main loop (QEV_WakeMainLoop). Any thread.
 bool MonitorLoop_VCPUsRunning();
 // Lets the threads come to their end. With the VM lock held.
 void MonitorLoop_StopVCPUs();
 void MonitorLoop_DestroyVCPUThreads();  // waits for their end
 
-// Stops the virtual CPUs between a call with true and one with false; counted. Any thread.
+// Keeps the virtual CPUs out of guest code from a call with true to one with false; counted. Does
+// nothing without virtual CPUs. Any thread.
 void MonitorLoop_Pause(bool pause);
-bool MonitorLoop_IsPaused();  // they have stopped for it. Any thread.
-// The same, as a request to leave guest code at once.
-void MonitorLoop_KickVCPUs(bool kick);
+bool MonitorLoop_IsPauseRequested();  // any thread
+bool MonitorLoop_IsPaused();          // they have stopped for it. Any thread.
+
+// Whether a panic writes the monitor's core dump (MonitorLoop_DumpCore, qev/main/panicCalls.h). Any
+// thread.
+void MonitorLoop_SetCoreDumpOnPanic(bool on);
+
+// Serves a call of the monitor, on its virtual CPU's thread.
+void MonitorLoop_DispatchUserCall(UserCallBlock* block, int number);
 
 // Tells the monitor about a checkpoint's step: a value of CheckpointMode. With the VM lock held.
 void CptVmcore_SetMode(int mode);
-
-// Puts earlier core dumps of the monitor aside, in the current directory.
-void CoreDump_RotateOld();

@@ -10,6 +10,9 @@ extern std::atomic<uint32_t> vprobeExecMask;
 
 // By number among the probes with a name.
 enum VProbeStatic : int {
+    VPROBE_USER_CALL = 90,
+    VPROBE_USER_CALL_LOCKED = 91,
+    VPROBE_USER_CALL_DONE = 92,  // the number of the call
     VPROBE_OVHDMEM_ALLOC_PAGES = 94,
     VPROBE_OVHDMEM_FREE_PAGES = 95,
 };
