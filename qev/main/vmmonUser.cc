@@ -456,6 +456,14 @@ bool VMMon_GetAllMSRs(MSRQuery* query) {
     return Request(IOCTL_QEV86_GET_ALL_MSRS, &cell) == 0;
 }
 
+uint64_t VMMon_GetMSR(uint32_t msr) {
+    alignas(MSRQuery) std::byte bytes[sizeof(MSRQuery) + sizeof(MSRQuery::CPU)] = {};
+    auto* const query = reinterpret_cast<MSRQuery*>(bytes);
+    query->msr = msr;
+    query->numCPUs = 1;
+    return VMMon_GetAllMSRs(query) ? query->cpus[0].value : 0;
+}
+
 bool VMMon_GetAllCPUID(CPUIDGetRequest* request) {
     VMMonCell cell = {AddressOf(request)};
     return Request(IOCTL_QEV86_GET_ALL_CPUID, &cell) == 0;

@@ -108,6 +108,8 @@ bool VMMon_ProbeAPIC(uint32_t flags);       // VMMonProbeAPICFlags
 [[nodiscard]] bool VMMon_GetUnavailablePerfCtrs(VMMonPerfCtrs* counters);
 // One register, or one leaf of CPUID, of every processor.
 [[nodiscard]] bool VMMon_GetAllMSRs(MSRQuery* query);
+// Of the first processor; 0 for a register that the layer doesn't tell.
+uint64_t VMMon_GetMSR(uint32_t msr);
 [[nodiscard]] bool VMMon_GetAllCPUID(CPUIDGetRequest* request);
 
 // ---- Clocks; see qev/main/ptsc.h ----

@@ -2,7 +2,6 @@
 #include "vmcore/qev/main/userCalls.h"
 
 #include <atomic>
-#include <cstddef>
 #include <iterator>
 
 #include "lib/lock/userLock.h"
@@ -82,11 +81,7 @@ void ReadHostMSR(UserCallBlock* block) {
         uint64_t value;  // at 8; out
     };
     auto* const arguments = block->As<Arguments>();
-    alignas(MSRQuery) std::byte bytes[sizeof(MSRQuery) + sizeof(MSRQuery::CPU)] = {};
-    auto* const query = reinterpret_cast<MSRQuery*>(bytes);
-    query->msr = arguments->msr;
-    query->numCPUs = 1;
-    arguments->value = VMMon_GetAllMSRs(query) ? query->cpus[0].value : 0;
+    arguments->value = VMMon_GetMSR(arguments->msr);
 }
 USER_CALL(308, UserCallVMLock::Free, ReadHostMSR);
 
