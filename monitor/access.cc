@@ -1,0 +1,143 @@
+// What the guest does to ports and device registers, one element at a time. Whatever nobody serves
+// reads as all ones.
+#include <cstring>
+
+#include "lib/lock/userLock.h"
+#include "monitor/vcpu.h"
+#include "qev/main/vm.h"
+#include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/ioSpaceShared.h"
+#include "vmcore/qev/main/physMemShared.h"
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedCallbacks.h"
+
+namespace {
+
+constexpr int kUserPortCall = 327;
+constexpr int kPhysMemCall = 362;
+constexpr uint32_t kFirstUserMMIO = 4096;  // of a region's callback value
+constexpr uint32_t kVMLockRank = 1000;
+
+constexpr char kServedByProcess[] = "PhysMemIOUserCallback";  // what serves such a region
+
+// ---- Ports -------------------------------------------------------------------------------------
+
+// The port's lock and the VM lock, the one of the lower rank first.
+class PortLocks {
+  public:
+    explicit PortLocks(const IOSpaceEntry& entry)
+        : lock_(SharedArea_FromRef<MXRecLock>(entry.lock)),
+          vmLock_((entry.flags & IOSPACE_VM_LOCK) != 0 && (entry.flags & IOSPACE_NO_VM_LOCK) == 0
+                      ? theCurrentVM->vmLock
+                      : nullptr) {
+        const bool lockFirst = lock_ != nullptr && lock_->lock.rank < kVMLockRank;
+        if (lockFirst) {
+            MX_LockRec(lock_);
+        }
+        if (vmLock_ != nullptr) {
+            MXUser_AcquireRecLock(vmLock_);
+        }
+        if (lock_ != nullptr && !lockFirst) {
+            MX_LockRec(lock_);
+        }
+    }
+    ~PortLocks() {
+        if (lock_ != nullptr) {
+            MX_UnlockRec(lock_);
+        }
+        if (vmLock_ != nullptr) {
+            MXUser_ReleaseRecLock(vmLock_);
+        }
+    }
+    PortLocks(const PortLocks&) = delete;
+    PortLocks& operator=(const PortLocks&) = delete;
+
+  private:
+    MXRecLock* const lock_;
+    MXUserRecLock* const vmLock_;
+};
+
+// What the guest writes is kept for the monitor's own answers, too.
+void StoreWrite(const IOSpaceEntry& entry, uint32_t value, uint32_t size) {
+    if ((entry.flags & IOSPACE_STORE_WRITES) == 0 || entry.sharedValue == 0) {
+        return;
+    }
+    if ((entry.flags & IOSPACE_ENTRY_SLOT) != 0) {
+        SharedArea_FromRef<IOSpaceSharedPort>(entry.sharedValue)->value = value;
+    } else {
+        memcpy(SharedArea_FromRef<uint8_t>(entry.sharedValue), &value, size);
+    }
+}
+
+void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8_t* data) {
+    IOSpaceEntry entry;
+    if (!IOSpace_Find(port, &entry) || (entry.flags & IOSPACE_ENTRY_USER) == 0) {
+        if (!out) {
+            memset(data, 0xFF, size);
+        }
+        return;
+    }
+    uint32_t value = UINT32_MAX;
+    if (out) {
+        value = 0;
+        memcpy(&value, data, size);
+    }
+    const PortLocks locks(entry);
+    if (out) {
+        StoreWrite(entry, value, size);
+    }
+    auto* const request = Monitor_NewArguments<IOSpaceUserRequest>(vcpu);
+    request->portOrValue = port;
+    request->handler = entry.handler;
+    request->count = 1;
+    request->size = size;
+    request->direction = out ? IOSPACE_OUT : IOSPACE_IN;
+    request->offsetOrValue = value;
+    Monitor_Call(vcpu, kUserPortCall);
+    if (!out) {
+        memcpy(data, &request->portOrValue, size);
+    }
+}
+
+// ---- Registers in memory -----------------------------------------------------------------------
+
+bool IsServedByProcess(const PhysMemRegion& region) {
+    return (region.flags & PHYSMEM_REGION_MMIO) != 0 && region.callbackValue >= kFirstUserMMIO &&
+           region.callback == SCB_GetCallback(SCB_GetHandle(kServedByProcess));
+}
+
+}  // namespace
+
+void MonitorAccess_ServePort(MonitorVCPU* vcpu) {
+    kvm_run* const run = vcpu->run;
+    const auto io = run->io;  // handlers may make KVM reuse the record
+    uint8_t* data = reinterpret_cast<uint8_t*>(run) + io.data_offset;
+    for (uint32_t i = 0; i < io.count; i++, data += io.size) {
+        AccessPort(vcpu, io.port, io.size, io.direction == KVM_EXIT_IO_OUT, data);
+    }
+}
+
+void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu) {
+    auto& access = vcpu->run->mmio;
+    const bool write = access.is_write != 0;
+    const MonitorMemoryPlace place = MonitorMemory_Find(access.phys_addr);
+    const PhysMemRegion* const region =
+        place.region == 0 ? nullptr : &thePhysMem->regions[place.region];
+    if (region == nullptr || !IsServedByProcess(*region)) {
+        if (!write) {
+            memset(access.data, 0xFF, sizeof access.data);
+        }
+        return;  // a write to memory that is protected, or to nothing
+    }
+    auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
+    request->type = PHYSMEM_REQUEST_USER_MMIO;
+    request->mmio.busAddress = uint64_t{place.region} << 44 | place.offset;
+    request->mmio.index = region->callbackValue - kFirstUserMMIO;
+    request->mmio.size = access.len;
+    request->mmio.direction = write ? 0 : PHYSMEM_DIRECTION_READ;
+    memcpy(request->mmio.data, access.data, access.len);
+    Monitor_Call(vcpu, kPhysMemCall);
+    if (!write) {
+        memcpy(access.data, request->mmio.data, access.len);
+    }
+}

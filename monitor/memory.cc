@@ -1,0 +1,156 @@
+// The process keeps the guest's memory map as a table of runs (vmcore/qev/main/physMemShared.h).
+// Each run of memory becomes one of KVM's slots, or several where its pages don't follow one
+// another in the process. What has no slot leaves guest code when it is accessed.
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/panic/panic.h"
+#include "monitor/vcpu.h"
+#include "vmcore/qev/main/physMemShared.h"
+
+namespace {
+
+constexpr int kPhysMemCall = 362;
+constexpr uint64_t kTablePieces = 3;
+
+std::vector<PhysMemRun> runs;                    // in order
+std::vector<kvm_userspace_memory_region> slots;  // by number; of size 0 when unused
+
+bool IsSame(const kvm_userspace_memory_region& a, const kvm_userspace_memory_region& b) {
+    return a.guest_phys_addr == b.guest_phys_addr && a.memory_size == b.memory_size &&
+           a.userspace_addr == b.userspace_addr && a.flags == b.flags;
+}
+
+void FetchTable(MonitorVCPU* vcpu) {
+    const auto table = std::make_unique<PhysMemGlobalTable>();
+    auto* const bytes = reinterpret_cast<uint8_t*>(table.get());
+    for (uint64_t piece = 0; piece < kTablePieces; piece++) {
+        auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
+        request->type = PHYSMEM_REQUEST_FETCH_TABLE;
+        request->tablePage = piece;
+        Monitor_Call(vcpu, kPhysMemCall);
+        const size_t start = piece * sizeof request->table;
+        memcpy(bytes + start, request->table,
+               std::min(sizeof request->table, sizeof *table - start));
+    }
+    VERIFY(table->count <= std::size(table->runs));
+    runs.assign(table->runs, table->runs + table->count);
+}
+
+// The address of a page in the process; 0 when the region can't bring it.
+uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
+    auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
+    request->type = PHYSMEM_REQUEST_LOCK_PAGE;
+    request->access = writable ? uint32_t{PHYSMEM_LOCK_FOR_WRITING} : 0;
+    request->bpn = bpn;
+    Monitor_Call(vcpu, kPhysMemCall);
+    return request->result == -1 ? request->mpn << kPhysMemPageShift : 0;
+}
+
+// The slots of a run that begins at guest page `first`.
+void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
+              std::vector<kvm_userspace_memory_region>* wanted) {
+    const uint64_t firstBPN = first + run.delta;
+    if ((run.flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
+        return;
+    }
+    const PhysMemRegion& region = thePhysMem->regions[firstBPN >> 32];
+    const uint32_t flags = region.flags;
+    // Pages that only a function of the monitor could find are left out, too.
+    if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0 || region.pageLocker != 0) {
+        return;
+    }
+    const bool writable = (run.flags & PHYSMEM_RUN_PROTECTED) == 0;
+    const uint64_t numPages = run.last - first + 1;
+    // Only regions with functions of their own may scatter their pages.
+    const bool scattered =
+        (flags & PHYSMEM_REGION_CUSTOM) != 0 && (flags & PHYSMEM_REGION_MAIN_MEMORY) == 0;
+    for (uint64_t page = 0; page < numPages; page += scattered ? 1 : numPages) {
+        const uint64_t address = LocatePage(vcpu, firstBPN + page, writable);
+        const uint64_t guestAddress = (first + page) << kPhysMemPageShift;
+        if (address == 0) {
+            Log("%s: no memory for the guest's pages at %#lx.\n", "MonitorMemory", guestAddress);
+            continue;
+        }
+        const uint64_t bytes = (scattered ? 1 : numPages) << kPhysMemPageShift;
+        if (page != 0 && !wanted->empty()) {
+            kvm_userspace_memory_region& last = wanted->back();
+            if (last.userspace_addr + last.memory_size == address &&
+                last.guest_phys_addr + last.memory_size == guestAddress) {
+                last.memory_size += bytes;
+                continue;
+            }
+        }
+        wanted->push_back({.slot = 0,
+                           .flags = writable ? 0u : uint32_t{KVM_MEM_READONLY},
+                           .guest_phys_addr = guestAddress,
+                           .memory_size = bytes,
+                           .userspace_addr = address});
+    }
+}
+
+void Set(const MonitorVCPU& vcpu, kvm_userspace_memory_region slot) {
+    if (ioctl(vcpu.guest->vm.Get(), KVM_SET_USER_MEMORY_REGION, &slot) != 0) {
+        const int error = errno;
+        Panic("Cannot map guest memory at %#llx: %s\n", slot.guest_phys_addr,
+              Err_ErrnoToString(error));
+    }
+}
+
+// Slots that stay aren't touched: KVM forgets all it knows of one that changes.
+void Apply(const MonitorVCPU& vcpu, std::vector<kvm_userspace_memory_region> wanted) {
+    for (kvm_userspace_memory_region& slot : slots) {
+        const auto same = std::ranges::find_if(
+            wanted, [&](const kvm_userspace_memory_region& other) { return IsSame(slot, other); });
+        if (same != wanted.end()) {
+            wanted.erase(same);
+        } else if (slot.memory_size != 0) {
+            slot.memory_size = 0;
+            Set(vcpu, slot);
+        }
+    }
+    for (kvm_userspace_memory_region& slot : wanted) {
+        auto place = std::ranges::find(slots, 0u, &kvm_userspace_memory_region::memory_size);
+        if (place == slots.end()) {
+            slots.emplace_back();
+            place = slots.end() - 1;
+        }
+        slot.slot = static_cast<uint32_t>(place - slots.begin());
+        *place = slot;
+        Set(vcpu, slot);
+    }
+}
+
+}  // namespace
+
+MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
+    const uint64_t gppn = address >> kPhysMemPageShift;
+    const auto run = std::ranges::lower_bound(runs, gppn, {}, &PhysMemRun::last);
+    if (run == runs.end() || (run->flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
+        return {};
+    }
+    const uint64_t bpn = gppn + run->delta;
+    return {static_cast<uint32_t>(bpn >> 32),
+            (bpn & UINT32_MAX) << kPhysMemPageShift | (address & (kPhysMemPageSize - 1))};
+}
+
+void MonitorMemory_Load(MonitorVCPU* vcpu) {
+    FetchTable(vcpu);
+    std::vector<kvm_userspace_memory_region> wanted;
+    uint64_t first = 0;
+    for (const PhysMemRun& run : std::vector(runs)) {
+        AddSlots(vcpu, first, run, &wanted);
+        first = run.last + 1;
+    }
+    Apply(*vcpu, std::move(wanted));
+}
+
+void MonitorMemory_Forget() {
+    runs.clear();
+    slots.clear();
+}

@@ -1,0 +1,555 @@
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/panic/panic.h"
+#include "monitor/hostParameters.h"
+#include "monitor/vcpu.h"
+#include "qev/main/ptsc.h"
+#include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/physMemShared.h"
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/vcpuContext.h"
+#include "vmcore/qev/main/vcpuTimes.h"
+
+namespace {
+
+enum Call : int {
+    CALL_NOTHING = 301,
+    CALL_REFILL_MESSAGES = 303,
+    CALL_END_THREAD = 305,
+    CALL_HALTED = 312,
+    CALL_TRIPLE_FAULT = 314,
+    CALL_PANIC_EXIT = 321,
+    CALL_LOG = 322,
+    CALL_START_OTHERS = 324,
+    CALL_STARTED = 325,
+    CALL_COMPACT_PORTS = 328,
+    CALL_ST_CALLBACK = 360,
+    CALL_PHYSMEM = 362,
+    CALL_WAIT = 365,
+    CALL_RECORD_FAILURE = 379,
+};
+
+constexpr int kClassWhilePaused = 7;    // of the actions that are served then
+constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
+constexpr uint32_t kQuietTicks = 1000;  // milliseconds
+
+// ---- The machine -------------------------------------------------------------------------------
+
+// Guest code runs while the gate is open. Whoever changes what all virtual CPUs use closes it and
+// waits until they are outside.
+class Gate {
+  public:
+    void Enter() {
+        for (;;) {
+            inside_++;
+            if (!closed_) {
+                return;
+            }
+            Leave();
+            closed_.wait(true);
+        }
+    }
+    void Leave() {
+        if (--inside_ == 0) {
+            inside_.notify_all();
+        }
+    }
+    template <typename Kick>
+    void Close(const Kick& kick) {
+        changes_.lock();
+        closed_ = true;
+        kick();
+        for (int now = inside_; now != 0; now = inside_) {
+            inside_.wait(now);
+        }
+    }
+    void Open() {
+        closed_ = false;
+        closed_.notify_all();
+        changes_.unlock();
+    }
+
+  private:
+    std::mutex changes_;
+    std::atomic<bool> closed_ = false;
+    std::atomic<int> inside_ = 0;
+};
+
+struct Machine {
+    explicit Machine(VMMonGuest* guest);
+
+    std::vector<std::unique_ptr<MonitorVCPU>> vcpus;
+    Gate gate;
+    uint64_t memoryGeneration = 0;  // guarded by the gate
+    std::atomic<int> running;       // virtual CPUs that haven't ended
+    std::atomic<int> paused = 0;
+    std::atomic<bool> haltReported = false;
+
+    std::atomic<int32_t>* const pauseCount;
+    std::atomic<uint8_t>* const monPaused;
+    std::atomic<uint8_t>* const exiting;
+    std::atomic<uint32_t>* const panicState;
+
+    uint64_t clock;  // the pseudo-TSC up to which time has been counted
+};
+
+// From the first entry of virtual CPU 0 to the last virtual CPU's end. The clock thread looks at it
+// with the lock held.
+std::mutex machineLock;
+std::unique_ptr<Machine> machine;
+
+Machine::Machine(VMMonGuest* guest)
+    : running(static_cast<int>(guest->vcpus.size())),
+      pauseCount(SharedArea_GetPerVM<std::atomic<int32_t>>("pauseCount")),
+      monPaused(SharedArea_GetPerVM<std::atomic<uint8_t>>("monPaused")),
+      exiting(SharedArea_GetPerVM<std::atomic<uint8_t>>("monVCPUsExiting")),
+      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
+      clock(PTSC_Get()) {
+    for (size_t i = 0; i < guest->vcpus.size(); i++) {
+        vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
+    }
+}
+
+// Has the others look at what has changed.
+void GetAttentionOfOthers(const MonitorVCPU& self, uint32_t action) {
+    for (const auto& vcpu : machine->vcpus) {
+        if (vcpu.get() != &self) {
+            MonitorAction_Raise(action, vcpu->index);
+        }
+    }
+}
+
+// ---- Failures ----------------------------------------------------------------------------------
+
+// Doesn't return.
+void Fail(MonitorVCPU* vcpu, const std::string& reason) {
+    Log("vcpu-%d: %s\n", vcpu->index, reason.c_str());
+    Monitor_NewArguments<uint64_t>(vcpu);  // no check of the monitor's image
+    Monitor_Call(vcpu, CALL_RECORD_FAILURE);
+    Monitor_Call(vcpu, CALL_PANIC_EXIT);
+}
+
+template <typename Record>
+void Ask(MonitorVCPU* vcpu, unsigned long request, Record* record, const char* name) {
+    if (ioctl(vcpu->fd, request, record) < 0) {
+        const int error = errno;
+        Fail(vcpu, std::string(name) + ": " + Err_ErrnoToString(error));
+    }
+}
+#define ASK(vcpu, request, record) Ask(vcpu, request, record, #request)
+
+// ---- Reset -------------------------------------------------------------------------------------
+
+void KeepResetState(MonitorVCPU* vcpu) {
+    MonitorResetState& state = vcpu->resetState;
+    ASK(vcpu, KVM_GET_REGS, &state.regs);
+    ASK(vcpu, KVM_GET_SREGS, &state.sregs);
+    ASK(vcpu, KVM_GET_FPU, &state.fpu);
+    ASK(vcpu, KVM_GET_VCPU_EVENTS, &state.events);
+    ASK(vcpu, KVM_GET_DEBUGREGS, &state.debugRegs);
+    ASK(vcpu, KVM_GET_LAPIC, &state.lapic);
+    ASK(vcpu, KVM_GET_MP_STATE, &state.mpState);
+}
+
+void Reset(MonitorVCPU* vcpu) {
+    MonitorRegisters_FinishAccess(vcpu);
+    MonitorResetState& state = vcpu->resetState;
+    ASK(vcpu, KVM_SET_SREGS, &state.sregs);
+    ASK(vcpu, KVM_SET_REGS, &state.regs);
+    ASK(vcpu, KVM_SET_FPU, &state.fpu);
+    ASK(vcpu, KVM_SET_DEBUGREGS, &state.debugRegs);
+    ASK(vcpu, KVM_SET_LAPIC, &state.lapic);
+    ASK(vcpu, KVM_SET_VCPU_EVENTS, &state.events);
+    ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
+    vcpu->registersShared = false;
+    vcpu->run->kvm_dirty_regs = 0;
+    vcpu->halted = false;
+}
+
+void ResetAll(const MonitorVCPU& self) {
+    for (const auto& vcpu : machine->vcpus) {
+        if (vcpu.get() != &self) {
+            MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_RESET, uint32_t{0}),
+                                     vcpu->index);
+        }
+    }
+}
+
+// ---- The guest's processor ---------------------------------------------------------------------
+
+constexpr uint32_t kMaxLeaves = 256;
+
+// What the machine's processor has, as far as KVM can give it.
+void SetCPUID(MonitorVCPU* vcpu) {
+    const auto bytes = std::make_unique<uint64_t[]>(
+        (sizeof(kvm_cpuid2) + kMaxLeaves * sizeof(kvm_cpuid_entry2)) / sizeof(uint64_t) + 1);
+    auto* const list = reinterpret_cast<kvm_cpuid2*>(bytes.get());
+    list->nent = kMaxLeaves;
+    if (ioctl(vcpu->guest->kvm.Get(), KVM_GET_SUPPORTED_CPUID, list) < 0) {
+        const int error = errno;
+        Fail(vcpu, std::string("KVM_GET_SUPPORTED_CPUID: ") + Err_ErrnoToString(error));
+    }
+    constexpr uint32_t kVMX = 1u << 5;
+    constexpr uint32_t kSVM = 1u << 2;
+    const auto number = static_cast<uint32_t>(vcpu->index);
+    uint32_t kept = 0;
+    for (uint32_t i = 0; i < list->nent; i++) {
+        kvm_cpuid_entry2 entry = list->entries[i];
+        const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetGuest(), entry.function, entry.index);
+        switch (entry.function) {
+            case 1:
+                entry.ecx &= ~kVMX;
+                entry.ebx = (entry.ebx & 0xFFFFFF) | number << 24;
+                [[fallthrough]];
+            case 7:
+            case 0x80000001:
+                if (leaf != nullptr) {
+                    entry.ecx &= leaf->regs.ecx;
+                    entry.edx &= leaf->regs.edx;
+                    entry.ebx &= entry.function == 7 ? leaf->regs.ebx : UINT32_MAX;
+                }
+                entry.ecx &= entry.function == 0x80000001 ? ~kSVM : UINT32_MAX;
+                break;
+            case 0xB:
+            case 0x1F:
+                entry.edx = number;
+                break;
+            default:
+                break;
+        }
+        list->entries[kept++] = entry;
+    }
+    list->nent = kept;
+    ASK(vcpu, KVM_SET_CPUID2, list);
+}
+
+// ---- Messages ----------------------------------------------------------------------------------
+
+void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
+    const auto request = [&](PhysMemRequestType type) {
+        Monitor_NewArguments<PhysMemRequest>(vcpu)->type = type;
+        Monitor_Call(vcpu, CALL_PHYSMEM);
+    };
+    machine->gate.Close([&] {
+        for (const auto& other : machine->vcpus) {
+            if (other.get() != vcpu) {
+                VMMonGuest_Kick(static_cast<uint32_t>(other->index));
+            }
+        }
+    });
+    // Every virtual CPU gets the message; the first one does the work.
+    if (generation == 0 || generation > machine->memoryGeneration) {
+        machine->memoryGeneration = std::max(generation, machine->memoryGeneration);
+        if (generation != 0) {
+            request(PHYSMEM_REQUEST_ACQUIRE_LOCKS);
+            request(PHYSMEM_REQUEST_REBUILD);
+        }
+        MonitorMemory_Load(vcpu);
+        if (generation != 0) {
+            request(PHYSMEM_REQUEST_RELEASE_LOCKS);
+        }
+    }
+    machine->gate.Open();
+}
+
+void LogDropped(const char* what, uint32_t number) {
+    static std::atomic<uint64_t> logged[2][2];
+    std::atomic<uint64_t>& word = logged[what[0] == 'a'][number / 64 % 2];
+    const uint64_t bit = uint64_t{1} << number % 64;
+    if ((word.fetch_or(bit) & bit) == 0) {
+        Log("The monitor doesn't serve %s %u.\n", what, number);
+    }
+}
+
+void RunSTCallback(MonitorVCPU* vcpu, const ChannelMsg& msg) {
+    struct Arguments {
+        uint8_t reserved8[16];
+        uint8_t payload[32];
+        uint8_t index;
+    };
+    auto* const arguments = Monitor_NewArguments<Arguments>(vcpu);
+    memcpy(arguments->payload, msg.payload, sizeof arguments->payload);
+    arguments->index = static_cast<uint8_t>(msg.channel);
+    Monitor_Call(vcpu, CALL_ST_CALLBACK);
+}
+
+void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
+    switch (msg.Kind()) {
+        case MONITOR_MSG_RESET:
+            if (msg.As<uint32_t>() != 0) {
+                ResetAll(*vcpu);
+            }
+            Reset(vcpu);
+            break;
+        case MONITOR_MSG_MEMORY_MAP:
+            TakeMemoryMap(vcpu, msg.As<uint64_t>());
+            break;
+        case MONITOR_MSG_ST_CALLBACK:
+            RunSTCallback(vcpu, msg.As<ChannelMsg>());
+            break;
+        case MONITOR_MSG_IO_SPACE:
+            Monitor_Call(vcpu, CALL_COMPACT_PORTS);
+            break;
+        default:
+            LogDropped("messages of kind", msg.Kind());
+    }
+}
+
+// In order; the handlers run without the ring's lock.
+void ServeMessages(MonitorVCPU* vcpu) {
+    MonitorActionShared* const actions = vcpu->actions;
+    for (;;) {
+        MX_Lock(&actions->ringLock);
+        if (actions->count == 0 && actions->overflowCount != 0) {
+            Monitor_Call(vcpu, CALL_REFILL_MESSAGES);
+        }
+        if (actions->count == 0) {
+            MX_Unlock(&actions->ringLock);
+            return;
+        }
+        const MonitorActionMsg msg = actions->ring[actions->head];
+        actions->head = (actions->head + 1) % kMonitorActionRingSlots;
+        actions->count--;
+        MX_Unlock(&actions->ringLock);
+        ServeMessage(vcpu, msg);
+    }
+}
+
+// ---- Actions -----------------------------------------------------------------------------------
+
+// False when the virtual CPU is to end.
+bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
+    switch (action) {
+        case MONITOR_ACTION_EXIT:
+            if (machine->exiting->exchange(1) == 0) {
+                GetAttentionOfOthers(*vcpu, MONITOR_ACTION_EXIT);
+            }
+            return false;
+        case MONITOR_ACTION_MESSAGES:
+            ServeMessages(vcpu);
+            break;
+        case MONITOR_ACTION_PAUSE:
+            GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
+            break;
+        case MONITOR_ACTION_NOP:
+        case MONITOR_ACTION_CONTROL_FLAGS:  // read where they matter
+            break;
+        default:
+            LogDropped("action", action);
+    }
+    return true;
+}
+
+bool ServeActions(MonitorVCPU* vcpu) {
+    while (vcpu->actions->anyPending.exchange(0) != 0) {
+        for (uint32_t word = 0; word < 2; word++) {
+            for (uint64_t bits = vcpu->actions->pending[word].exchange(0); bits != 0;
+                 bits &= bits - 1) {
+                const uint32_t bit = static_cast<uint32_t>(__builtin_ctzll(bits));
+                if (!ServeAction(vcpu, word * 64 + bit)) {
+                    return false;
+                }
+            }
+        }
+    }
+    return true;
+}
+
+// True when the virtual CPU has waited: it looks at its actions again.
+bool WaitWhilePaused(MonitorVCPU* vcpu) {
+    if (*machine->pauseCount <= 0) {
+        if (std::exchange(vcpu->paused, false)) {
+            machine->paused--;
+            *machine->monPaused = 0;
+        }
+        return false;
+    }
+    if (!std::exchange(vcpu->paused, true) && ++machine->paused == machine->running) {
+        *machine->monPaused = 1;
+    }
+    struct Arguments {
+        int32_t actionClass;
+        uint64_t timeoutUs;
+    };
+    Monitor_NewArguments<Arguments>(vcpu)->actionClass = kClassWhilePaused;
+    Monitor_Call(vcpu, CALL_WAIT);
+    return true;
+}
+
+// ---- Guest code --------------------------------------------------------------------------------
+
+// A halted processor without interrupts stays so; those that were never started don't count.
+bool IsStuck(MonitorVCPU* vcpu) {
+    kvm_mp_state state = {};
+    ASK(vcpu, KVM_GET_MP_STATE, &state);
+    return state.mp_state == KVM_MP_STATE_UNINITIALIZED ||
+           (state.mp_state == KVM_MP_STATE_HALTED && vcpu->run->if_flag == 0);
+}
+
+void LookForHalt(MonitorVCPU* vcpu) {
+    vcpu->halted = IsStuck(vcpu);
+    if (!vcpu->halted) {
+        machine->haltReported = false;
+    } else if (std::ranges::all_of(machine->vcpus,
+                                   [](const auto& other) { return other->halted.load(); }) &&
+               !machine->haltReported.exchange(true)) {
+        Monitor_Call(vcpu, CALL_HALTED);
+    }
+}
+
+void ServeShutdown(MonitorVCPU* vcpu) {
+    Monitor_NewArguments<uint64_t>(vcpu);
+    Monitor_Call(vcpu, CALL_TRIPLE_FAULT);
+    ResetAll(*vcpu);
+    Reset(vcpu);
+}
+
+void ServeExit(MonitorVCPU* vcpu) {
+    const kvm_run& run = *vcpu->run;
+    switch (run.exit_reason) {
+        case KVM_EXIT_IO:
+            MonitorAccess_ServePort(vcpu);
+            break;
+        case KVM_EXIT_MMIO:
+            MonitorAccess_ServeMMIO(vcpu);
+            break;
+        case KVM_EXIT_SHUTDOWN:
+            ServeShutdown(vcpu);
+            break;
+        case KVM_EXIT_INTERNAL_ERROR:
+            Fail(vcpu, "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
+            break;
+        case KVM_EXIT_FAIL_ENTRY:
+            Fail(vcpu, "KVM can't enter the guest: reason " +
+                           std::to_string(run.fail_entry.hardware_entry_failure_reason));
+            break;
+        default:
+            Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
+    }
+}
+
+// Runs guest code until something is to be done. A kick that came before the actions were looked at
+// is forgotten; one that comes later keeps KVM from entering.
+void RunGuestCode(MonitorVCPU* vcpu) {
+    MonitorRegisters_TakeBack(vcpu);
+    machine->gate.Enter();
+    __atomic_store_n(&vcpu->run->immediate_exit, 0, __ATOMIC_SEQ_CST);
+    *vcpu->runningInVMM = 1;
+    int result = -1;
+    int error = EINTR;
+    if (vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
+        vcpu->quietTicks = 0;
+        result = ioctl(vcpu->fd, KVM_RUN, 0);
+        error = errno;
+        vcpu->hasRegisters = true;
+    }
+    *vcpu->runningInVMM = 0;
+    machine->gate.Leave();
+    if (*machine->panicState == kPanicLeave) {
+        Monitor_Call(vcpu, CALL_NOTHING);  // the process keeps the thread
+    }
+    if (result >= 0) {
+        vcpu->halted = false;
+        ServeExit(vcpu);
+    } else if (error == EINTR || error == EAGAIN) {
+        if (vcpu->quietTicks >= kQuietTicks) {
+            LookForHalt(vcpu);
+        }
+    } else {
+        Fail(vcpu, std::string("KVM_RUN: ") + Err_ErrnoToString(error));
+    }
+}
+
+void RunMonitor(void* data) {
+    auto* const vcpu = static_cast<MonitorVCPU*>(data);
+    vcpu->actions->kickMode = MONITOR_KICK_ALWAYS;
+    SetCPUID(vcpu);
+    KeepResetState(vcpu);
+    MonitorRegisters_Init(vcpu);
+    if (vcpu->index == 0) {
+        TakeMemoryMap(vcpu, 0);
+        Monitor_Call(vcpu, CALL_START_OTHERS);
+        Monitor_Call(vcpu, CALL_STARTED);
+    }
+    while (ServeActions(vcpu)) {
+        if (!WaitWhilePaused(vcpu)) {
+            RunGuestCode(vcpu);
+        }
+    }
+    vcpu->ended = true;
+    Monitor_Call(vcpu, CALL_END_THREAD);
+}
+
+// ---- What the layer calls ----------------------------------------------------------------------
+
+int RunVCPU(VMMonGuest* guest, int index) {
+    if (index == 0 && machine == nullptr) {
+        auto created = std::make_unique<Machine>(guest);
+        const std::lock_guard lock(machineLock);
+        machine = std::move(created);
+    }
+    MonitorVCPU& vcpu = *machine->vcpus[static_cast<size_t>(index)];
+    vcpu.fiber.Resume();
+    const int call = vcpu.call;
+    if (vcpu.ended && --machine->running == 0) {
+        const std::lock_guard lock(machineLock);
+        machine.reset();
+        MonitorMemory_Forget();
+    }
+    return call;
+}
+
+void Tick(VMMonGuest*) {
+    const std::lock_guard lock(machineLock);
+    if (machine == nullptr) {
+        return;
+    }
+    const uint64_t now = PTSC_Get();
+    const uint64_t passed = now - std::exchange(machine->clock, now);
+    const bool stands = *machine->monPaused != 0;
+    for (const auto& vcpu : machine->vcpus) {
+        if (!stands) {
+            uint64_t& progress = vcpuTimesPtrs[vcpu->index]->progress;
+            __atomic_store_n(&progress, progress + passed, __ATOMIC_RELAXED);
+        }
+        if (++vcpu->quietTicks == kQuietTicks) {
+            VMMonGuest_Kick(static_cast<uint32_t>(vcpu->index));
+        }
+    }
+}
+
+constexpr VMMonMonitor kMonitor = {
+    .hostParameters = kMonitorHostParameters,
+    .runVCPU = RunVCPU,
+    .tick = Tick,
+};
+[[maybe_unused]] const bool registered = (VMMonGuest_SetMonitor(&kMonitor), true);
+
+}  // namespace
+
+MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
+    : guest(vmmonGuest),
+      index(number),
+      fd(vmmonGuest->vcpus[static_cast<size_t>(number)]->fd.Get()),
+      run(vmmonGuest->vcpus[static_cast<size_t>(number)]->run),
+      actions(SharedArea_GetInterVCPU<MonitorActionShared>(number, "monitorActionShared")),
+      runningInVMM(SharedArea_GetInterVCPU<std::atomic<uint8_t>>(number, "runningInVMM")),
+      registers(SharedArea_GetPerVCPU<VCPUContext>(number, "__VC")),
+      block(SharedArea_GetPerVCPU<UserCallBlock>(number, "userRpcBlock")),
+      fiber(RunMonitor, this) {}
+
+void Monitor_Call(MonitorVCPU* vcpu, int number) {
+    MonitorRegisters_Share(vcpu);
+    vcpu->call = number;
+    vcpu->fiber.Suspend();
+}

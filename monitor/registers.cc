@@ -1,0 +1,102 @@
+#include <cstring>
+
+#include "monitor/vcpu.h"
+#include "vmcore/qev/main/vcpuContext.h"
+
+namespace {
+
+constexpr uint64_t kAllRegisters = KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
+constexpr uint64_t kLongModeActive = 1 << 10;  // of EFER
+
+// KVM's fields, in the order in which instructions number the registers.
+constexpr __u64 kvm_regs::*kGeneral[] = {
+    &kvm_regs::rax, &kvm_regs::rcx, &kvm_regs::rdx, &kvm_regs::rbx, &kvm_regs::rsp, &kvm_regs::rbp,
+    &kvm_regs::rsi, &kvm_regs::rdi, &kvm_regs::r8,  &kvm_regs::r9,  &kvm_regs::r10, &kvm_regs::r11,
+    &kvm_regs::r12, &kvm_regs::r13, &kvm_regs::r14, &kvm_regs::r15};
+constexpr kvm_segment kvm_sregs::*kSegments[] = {&kvm_sregs::es,  &kvm_sregs::cs, &kvm_sregs::ss,
+                                                 &kvm_sregs::ds,  &kvm_sregs::fs, &kvm_sregs::gs,
+                                                 &kvm_sregs::ldt, &kvm_sregs::tr};
+
+// As in a descriptor.
+uint16_t RightsOf(const kvm_segment& segment) {
+    return static_cast<uint16_t>(segment.type | segment.s << 4 | segment.dpl << 5 |
+                                 segment.present << 7 | segment.avl << 12 | segment.l << 13 |
+                                 segment.db << 14 | segment.g << 15);
+}
+
+VCPUDescriptorTable TableOf(const kvm_dtable& table) { return {table.limit, table.base}; }
+
+// A read of a port or register ends, with its result, when KVM is entered again.
+bool IsUnfinishedRead(const kvm_run& run) {
+    return (run.exit_reason == KVM_EXIT_IO && run.io.direction == KVM_EXIT_IO_IN) ||
+           (run.exit_reason == KVM_EXIT_MMIO && run.mmio.is_write == 0);
+}
+
+}  // namespace
+
+void MonitorRegisters_Init(MonitorVCPU* vcpu) { vcpu->run->kvm_valid_regs = kAllRegisters; }
+
+void MonitorRegisters_Share(MonitorVCPU* vcpu) {
+    if (!vcpu->hasRegisters || vcpu->registersShared) {
+        return;
+    }
+    vcpu->registersShared = true;
+    const kvm_regs& regs = vcpu->run->s.regs.regs;
+    const kvm_sregs& sregs = vcpu->run->s.regs.sregs;
+    VCPUContext* const context = vcpu->registers;
+    for (size_t i = 0; i < std::size(kGeneral); i++) {
+        context->generalRegisters[i] = regs.*kGeneral[i];
+    }
+    memcpy(vcpu->sharedValues, context->generalRegisters, sizeof vcpu->sharedValues);
+    context->instructionPointer = regs.rip;
+    context->systemFlags = static_cast<uint32_t>(regs.rflags) & kVCPUSystemFlags;
+    context->arithmeticFlags = static_cast<uint32_t>(regs.rflags) & kVCPUArithmeticFlags;
+    for (size_t i = 0; i < std::size(kSegments); i++) {
+        const kvm_segment& segment = sregs.*kSegments[i];
+        context->selectors[i] = segment.selector;
+        context->segments[i].base = segment.base;
+        context->segments[i].limit = segment.limit;
+        context->segments[i].rights = RightsOf(segment);
+    }
+    context->gdtr = TableOf(sregs.gdt);
+    context->idtr = TableOf(sregs.idt);
+    context->cr0 = static_cast<uint32_t>(sregs.cr0);
+    context->cr2 = sregs.cr2;
+    context->cr3 = sregs.cr3;
+    context->cr4 = static_cast<uint32_t>(sregs.cr4);
+    context->cr8 = static_cast<uint32_t>(sregs.cr8);
+    context->efer = sregs.efer;
+    context->privilegeLevel = sregs.ss.dpl;
+    context->codeSize = (sregs.efer & kLongModeActive) != 0 && sregs.cs.l != 0 ? 8
+                        : sregs.cs.db != 0                                     ? 4
+                                                                               : 2;
+}
+
+void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu) {
+    if (IsUnfinishedRead(*vcpu->run)) {
+        __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
+        ioctl(vcpu->fd, KVM_RUN, 0);
+        vcpu->run->exit_reason = KVM_EXIT_INTR;
+    }
+}
+
+void MonitorRegisters_TakeBack(MonitorVCPU* vcpu) {
+    if (!vcpu->registersShared) {
+        return;
+    }
+    vcpu->registersShared = false;
+    const uint64_t* const values = vcpu->registers->generalRegisters;
+    if (memcmp(values, vcpu->sharedValues, sizeof vcpu->sharedValues) == 0) {
+        return;
+    }
+    kvm_run* const run = vcpu->run;
+    // What IN has read stands in RAX, whatever the handler has put there.
+    const size_t first = run->exit_reason == KVM_EXIT_IO && IsUnfinishedRead(*run) ? 1 : 0;
+    MonitorRegisters_FinishAccess(vcpu);
+    for (size_t i = first; i < std::size(kGeneral); i++) {
+        if (values[i] != vcpu->sharedValues[i]) {
+            run->s.regs.regs.*kGeneral[i] = values[i];
+        }
+    }
+    run->kvm_dirty_regs = KVM_SYNC_X86_REGS;
+}

@@ -1,0 +1,102 @@
+// The monitor: runs the guest on KVM and serves what leaves guest code.
+//
+//     monitor.cc    registration, the machine, the loop of a virtual CPU, actions and messages
+//     registers.cc  the registers that the process sees ("__VC")
+//     memory.cc     the guest's memory map, as KVM's memory slots
+//     access.cc     accesses to ports and registers of devices
+//     fiber.h       the stack on which a virtual CPU's monitor runs
+//
+// Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
+// user call: Monitor_Call returns when the process has served it, on the same thread. It may hold
+// shared locks (vmcore/lock/mxLock.h) meanwhile, but none while guest code runs.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+#include <vector>
+
+#include "monitor/fiber.h"
+#include "vmcore/qev/main/userCalls.h"
+#include "vmmon/guest.h"
+#include "vmmon/kvm.h"
+
+struct MonitorActionShared;
+struct VCPUContext;
+
+// What a virtual CPU goes back to when it is reset.
+struct MonitorResetState {
+    kvm_regs regs;
+    kvm_sregs sregs;
+    kvm_fpu fpu;
+    kvm_vcpu_events events;
+    kvm_debugregs debugRegs;
+    kvm_lapic_state lapic;
+    kvm_mp_state mpState;
+};
+
+struct MonitorVCPU {
+    MonitorVCPU(VMMonGuest* vmmonGuest, int number);
+
+    VMMonGuest* const guest;
+    const int index;
+    const int fd;
+    kvm_run* const run;
+
+    // Shared with the process.
+    MonitorActionShared* const actions;
+    std::atomic<uint8_t>* const runningInVMM;
+    VCPUContext* const registers;
+    UserCallBlock* const block;
+
+    Fiber fiber;
+    int call = 0;        // what the process is asked for
+    bool ended = false;  // `call` is the last one
+
+    bool hasRegisters = false;     // KVM's have been in the run record
+    bool registersShared = false;  // and in `registers`, since the last exit
+    uint64_t sharedValues[16];     // the general ones, as the process got them
+
+    bool paused = false;
+    std::atomic<bool> halted = false;      // with interrupts off, when last looked at
+    std::atomic<uint32_t> quietTicks = 0;  // of the clock, since guest code was entered
+    MonitorResetState resetState = {};
+};
+
+// Has the process serve a call, whose arguments stand in the block.
+void Monitor_Call(MonitorVCPU* vcpu, int number);
+template <typename Arguments>
+Arguments* Monitor_NewArguments(MonitorVCPU* vcpu) {
+    Arguments* const arguments = vcpu->block->As<Arguments>();
+    memset(static_cast<void*>(arguments), 0, sizeof *arguments);
+    return arguments;
+}
+
+// ---- registers.cc ------------------------------------------------------------------------------
+
+void MonitorRegisters_Init(MonitorVCPU* vcpu);  // before guest code is first entered
+// Shows the process the registers, once for each exit. Nothing before the first one.
+void MonitorRegisters_Share(MonitorVCPU* vcpu);
+// Takes over what the process has changed, before guest code goes on. The exit has been served: its
+// result stands in the run record.
+void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);
+// Has KVM complete a read that the guest waits for: it would otherwise do so later, over registers
+// that have been set meanwhile.
+void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu);
+
+// ---- memory.cc ---------------------------------------------------------------------------------
+
+struct MonitorMemoryPlace {
+    uint32_t region;  // of vmcore/qev/main/physMem.h; 0: nothing is there
+    uint64_t offset;  // in bytes
+};
+// Where guest-physical addresses lead. On the thread of any virtual CPU, outside of changes.
+MonitorMemoryPlace MonitorMemory_Find(uint64_t address);
+// Takes over the process's map. No virtual CPU runs guest code.
+void MonitorMemory_Load(MonitorVCPU* vcpu);
+void MonitorMemory_Forget();  // the machine has gone
+
+// ---- access.cc ---------------------------------------------------------------------------------
+
+void MonitorAccess_ServePort(MonitorVCPU* vcpu);
+void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu);
