@@ -7,6 +7,7 @@
 
 #include <dlfcn.h>
 #include <linux/aio_abi.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -38,6 +39,7 @@ constexpr size_t kMaxInFlight = 200;
 constexpr long kMaxCollected = 10;        // by one call
 constexpr long kCollectNs = 100'000'000;  // how soon the watcher sees that it is to stop
 constexpr long kRetryNs = 1'000'000;      // while requests wait for the kernel to take them
+constexpr uint64_t kWakeUp = 0;           // in place of a request
 constexpr int kMaxPerPass = 64;           // completions that run before the poll loop looks around
 constexpr uint32_t kPollFlags = PollFlagPeriodic | PollFlagRead;
 
@@ -237,6 +239,9 @@ bool Collect(long min, long timeoutNs) {
     }
     const ExclLockScope scope(manager->lock.get());
     for (int i = 0; i < count; i++) {
+        if (events[i].data == kWakeUp) {
+            continue;
+        }
         auto* const request = reinterpret_cast<Request*>(events[i].data);
         RemoveInFlight(request);
         if (IsFinished(request, events[i].res)) {
@@ -408,10 +413,24 @@ AIOMgrError Sync(AIOHandle* handle) {
 
 // ---- Start and end ------------------------------------------------------------------------------
 
+// By a request that is answered at once. A kernel that knows none of this kind (before 4.18) leaves
+// the watcher to its timeout.
+void WakeWatcher() {
+    MXUser_SignalEvent(manager->completionsAvailable.get());
+    iocb control = {.aio_data = kWakeUp,
+                    .aio_lio_opcode = IOCB_CMD_POLL,
+                    .aio_fildes = static_cast<uint32_t>(
+                        MXUser_GetEventWaitHandle(manager->completionsAvailable.get())),
+                    .aio_buf = POLLIN};
+    iocb* request = &control;
+    library.submit(manager->context, 1, &request);
+}
+
 // Also of a start that failed on its way.
 void TearDown() {
     if (manager->watcher != 0) {
         manager->stop = true;
+        WakeWatcher();
         VThread_DestroyThread(manager->watcher);
     }
     if (manager->polling) {
