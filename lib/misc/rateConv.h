@@ -29,6 +29,12 @@ inline uint64_t RateConv_Convert(const RateConv_Ratio& ratio, uint64_t count) {
     return static_cast<uint64_t>(static_cast<unsigned __int128>(count) * ratio.multiplier >>
                                  ratio.shift);
 }
+// Rounded to the nearest; the others round down.
+inline uint64_t RateConv_ConvertNearest(const RateConv_Ratio& ratio, uint64_t count) {
+    const auto half = ratio.shift == 0 ? 0 : static_cast<unsigned __int128>(1) << (ratio.shift - 1);
+    return static_cast<uint64_t>(
+        (static_cast<unsigned __int128>(count) * ratio.multiplier + half) >> ratio.shift);
+}
 inline uint64_t RateConv_Convert(const RateConv_Params& params, uint64_t count) {
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, count) +
            static_cast<uint64_t>(params.addend);

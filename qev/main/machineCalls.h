@@ -28,6 +28,10 @@ bool Tools_IsoImageExists();   // there are tools to install for the guest syste
 // ended in good order, when the status is 0.
 bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftCleanly);
 
+// Has the guest's tools set its clock to the host's time, backwards too if that is asked for. Does
+// nothing where the configuration forbids it.
+void Tools_TimeSynchronize(bool backward);
+
 enum ToolsStateChange : int {
     TOOLS_HALT = 1,
     TOOLS_REBOOT = 2,

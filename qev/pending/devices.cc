@@ -60,7 +60,22 @@ PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
 
 PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
-    return ConfigDB_GetInt32(key == "ethernet0.preferPci0" ? 1 : 0, "%s", key.c_str());
+    constexpr struct {
+        std::string_view key;
+        int32_t value;
+    } kDefaults[] = {
+        {"ethernet0.preferPci0", 1},
+        {"timeTracker.minATIncrement", 1},
+        {"timeTracker.globalProgressMaxAllowanceMS", 1000},
+        {"timeTracker.globalProgressToAllowanceNS", 1'000'000},
+    };
+    int32_t value = 0;
+    for (const auto& row : kDefaults) {
+        if (row.key == key) {
+            value = row.value;
+        }
+    }
+    return ConfigDB_GetInt32(value, "%s", key.c_str());
 }
 
 PENDING bool GuestOS_ConfigGetBool(const std::string& key) {

@@ -16,6 +16,7 @@ PENDING void Tools_PostPowerOn() {}
 PENDING int Tools_GetRunningStatus() { return 0; }
 PENDING bool Tools_IsoImageExists() { return false; }
 PENDING bool Tools_GetAppStatus(const std::string&, int*, bool*) { return false; }
+PENDING void Tools_TimeSynchronize(bool) { LOG_PENDING_ONCE(); }
 PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
                                                    void (*)(void*), void*) {
     LOG_PENDING_ONCE();

@@ -24,3 +24,5 @@ PENDING bool HV_HostSupported() { return false; }
 PENDING bool HV_HostEnabled() { return false; }
 PENDING bool HV_HostHWMMUCapable() { return false; }
 PENDING const char* HV_DiagnoseHost() { return ""; }
+PENDING bool HV_TSCScalingUsable(uint64_t, uint64_t) { return false; }
+PENDING uint32_t HV_MaskTSCRatio(uint32_t fraction, uint32_t) { return fraction; }
