@@ -149,6 +149,12 @@ constexpr PhysMemRegionFns kMemoryFns = {
     .unmap = nullptr,
     .lockPage = PhysMemRAMPageLock,
 };
+void UseMemory(uint32_t region, void* memory) {
+    PhysMemRegionOps& ops = physMemRegionsQEV[region];
+    ops.functions = kMemoryFns;
+    ops.data = memory;
+    ops.readable = static_cast<const uint8_t*>(memory);
+}
 constexpr PhysMemRegionFns kMMIOFns = {
     .map = nullptr,
     .unmap = nullptr,
@@ -507,8 +513,7 @@ uint32_t PhysMem_CreateMemRegion(uint64_t numPages, uint32_t flags, const char* 
     const uint32_t region =
         BusMem_CreateRegion(numPages, flags | PHYSMEM_REGION_RAM, name, category);
     if (region != kPhysMemNoRegion) {
-        physMemRegionsQEV[region].functions = kMemoryFns;
-        physMemRegionsQEV[region].data = memory;
+        UseMemory(region, memory);
     }
     return region;
 }
@@ -518,7 +523,7 @@ uint32_t PhysMem_CreateBackedRegion(uint64_t numPages, uint32_t flags, const cha
     const uint32_t region = BusMem_CreateRegion(
         numPages, flags | PHYSMEM_REGION_RAM | PHYSMEM_REGION_ALLOCATE, name, category);
     if (region != kPhysMemNoRegion) {
-        physMemRegionsQEV[region].functions = kMemoryFns;
+        UseMemory(region, physMemRegionsQEV[region].data);
     }
     return region;
 }

@@ -47,6 +47,7 @@ constexpr uint32_t kMaxDummyBuffers = 10;
 constexpr uint32_t kTracedWrite = 33;    // the monitor's name for writes of the process
 constexpr uint64_t kNoDMA = UINT64_MAX;  // context of a handle that no device asked for
 constexpr int32_t kPoolSize = 256;
+constexpr auto kFound = PhysMemError{};
 constexpr uint64_t kAlwaysAllowed = 16 << 20;  // bytes that the guest may ask for at once
 
 // What stands in for pages without memory. Writes to the second are never read.
@@ -103,9 +104,79 @@ void BeginDMA(PhysMemHandle* handle, uint32_t access, uint32_t requester) {
 
 // ---- Mapping -----------------------------------------------------------------------------------
 
-uint8_t* Lookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
-    const RecLockScope scope((record->access & PHYSMEM_UNDER_LOCK) != 0 ? physMemLock : nullptr);
+struct Place {
+    uint64_t region;
+    uint64_t offset;
+};
+
+// Where a guest-physical range lies that one run shows. kFound, or why it doesn't.
+inline PhysMemError FindPlace(uint64_t address, uint64_t length, uint32_t access, Place* place) {
+    const uint64_t gppn = GPPNOf(address);
+    const PhysMemRunInfo& run = PhysMemFindRun(gppn);
+    if (PhysMemIsRefused(run, access)) [[unlikely]] {
+        return PHYSMEM_ERROR_HOLE;
+    }
+    const uint64_t lastInPiece = (run.flags & PHYSMEM_RUN_GART) != 0 ? gppn : run.last;
+    // Neither side overflows: GPPNs have at most 52 bits.
+    if (length > ((lastInPiece - gppn + 1) << kPhysMemPageShift) - OffsetOf(address)) [[unlikely]] {
+        return PHYSMEM_ERROR_SPLIT;
+    }
+    const uint64_t bpn = PhysMemRunBPN(run, gppn);
+    *place = {bpn >> 32, (bpn & UINT32_MAX) << kPhysMemPageShift | OffsetOf(address)};
+    // A mapping, or a slot of the aperture, may reach beyond its region.
+    const bool isInside = place->region < kPhysMemRegions &&
+                          place->offset + length <= thePhysMem->regions[place->region].numPages
+                                                        << kPhysMemPageShift;
+    return isInside ? kFound : PHYSMEM_ERROR_HOLE;
+}
+
+// Maps a range that lies inside a region. Returns the address, which is the record's too, or an
+// error.
+uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
+                          PhysMemMapRecord* record) {
+    const PhysMemRegionOps& ops = physMemRegionsQEV[region];
+    const uint64_t inPage = offset % kPhysMemPageSize;
+    record->region = static_cast<uint32_t>(region);
+    record->numExtents = 1;
+    record->extent.firstPage = offset >> kPhysMemPageShift;
+    record->extent.numPages = (inPage + length + kPhysMemPageSize - 1) >> kPhysMemPageShift;
+    if (ops.functions.map == nullptr) [[unlikely]] {
+        return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_MMIO);
+    }
+    uint8_t* const address = ops.functions.map(*record, ops.data);
+    return record->address = PhysMem_IsError(address) ? address : address + inPage;
+}
+
+// The same for a guest-physical range. The record's access tells what is wanted.
+uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
+    Place place;
+    const PhysMemError error = FindPlace(address, length, record->access, &place);
+    return error == kFound ? PhysMemRegionMap(place.region, place.offset, length, record)
+                           : record->address = PhysMem_ErrorAddress(error);
+}
+
+// The short way for most reads: the range's address in a region that can be read without being
+// mapped. Null for all others.
+inline const uint8_t* FindReadable(uint64_t address, uint64_t length, uint32_t access) {
+    Place place;
+    if (*physMemDmaExtEnabled != 0 || viommuOps.beginDMA != nullptr ||
+        (access & PHYSMEM_UNDER_LOCK) != 0 ||
+        FindPlace(address, length, PHYSMEM_READ, &place) != kFound) {
+        return nullptr;
+    }
+    const uint8_t* const readable = physMemRegionsQEV[place.region].readable;
+    return readable != nullptr ? readable + place.offset : nullptr;
+}
+
+[[gnu::noinline]] uint8_t* LookupUnderLock(uint64_t address, uint64_t length,
+                                           PhysMemMapRecord* record) {
+    const RecLockScope scope(physMemLock);
     return PhysMemLookup(address, length, record);
+}
+
+uint8_t* Lookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
+    return (record->access & PHYSMEM_UNDER_LOCK) != 0 ? LookupUnderLock(address, length, record)
+                                                      : PhysMemLookup(address, length, record);
 }
 
 // A range longer than all memory has pages that aren't there, for each of which a handle would need
@@ -196,9 +267,6 @@ bool IsTraced(uint64_t offset, const PhysMemExtent& extent) {
 }
 
 void PhysMemNotifyTracedWrites(const PhysMemMapRecord& record) {
-    if ((record.access & PHYSMEM_WRITE) == 0 || busmemTraceBitmap == nullptr) {
-        return;
-    }
     const uint64_t offset = thePhysMem->regions[record.region].traceOffset;
     for (const PhysMemExtent& extent : record.Extents()) {
         if (IsTraced(offset, extent)) {
@@ -215,6 +283,12 @@ void PhysMemNotifyTracedWrites(const PhysMemMapRecord& record) {
     }
 }
 
+void NotifyWrites(const PhysMemMapRecord& record) {
+    if ((record.access & PHYSMEM_WRITE) != 0 && busmemTraceBitmap != nullptr) {
+        PhysMemNotifyTracedWrites(record);
+    }
+}
+
 void UnmapRecord(const PhysMemMapRecord& record) {
     const PhysMemRegionOps& ops = physMemRegionsQEV[record.region];
     if (ops.functions.unmap != nullptr) {
@@ -223,6 +297,75 @@ void UnmapRecord(const PhysMemMapRecord& record) {
     if (record.numExtents > 1) {
         delete[] record.extents;
     }
+}
+
+// ---- Handles -----------------------------------------------------------------------------------
+//
+// Here, so that they become part of PhysMem_Read and PhysMem_Write.
+
+inline void Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
+                PhysMemHandle* handle) {
+    handle->length = length;
+    BeginDMA(handle, access, requester);
+    uint64_t translated;
+    handle->record.access = access;
+    if (PhysMemTranslateDMA(address, &translated, length, &handle->record.access, requester) ==
+        length) [[likely]] {
+        uint8_t* const data = Lookup(translated, length, &handle->record);
+        if (!PhysMem_IsError(data)) [[likely]] {
+            SetContiguous(handle, data, OffsetOf(translated));
+            return;
+        }
+    }
+    if (length <= kPhysMemPageSize - OffsetOf(address)) {
+        PhysMemSetupDummyPage(address, length, access, handle);
+    } else {
+        MapByPages(address, length, access, requester, handle);
+    }
+}
+
+inline void EndDMA(PhysMemHandle* handle) {
+    if (viommuOps.endDMA != nullptr && handle->dmaContext != kNoDMA) {
+        viommuOps.endDMA(&handle->dmaContext);
+    }
+}
+
+inline void UnmapContiguous(PhysMemHandle* handle) {
+    if (handle->IsMemory()) [[likely]] {
+        UnmapRecord(handle->record);
+    } else if (handle->data != readDummy && handle->data != writeDummy) {
+        free(handle->data);
+        OvhdMem_FreePages(kDummyCategory, 1);
+    }
+}
+
+void UnmapPages(PhysMemHandle* handle) {
+    for (uint32_t page = 0; page < handle->numPages; page++) {
+        const PhysMemMapRecord& record = handle->records[page];
+        if (!PhysMem_IsError(record.address)) {
+            NotifyWrites(record);
+            UnmapRecord(record);
+        }
+    }
+    if (handle->numPages != 0) {
+        free(handle->records);
+    }
+}
+
+inline void Unmap(PhysMemHandle* handle) {
+    if (handle->numPages == 1) [[likely]] {
+        if (handle->IsMemory()) [[likely]] {
+            NotifyWrites(handle->record);
+        }
+        UnmapContiguous(handle);
+    } else {
+        UnmapPages(handle);
+    }
+}
+
+inline void Release(PhysMemHandle* handle) {
+    EndDMA(handle);
+    Unmap(handle);
 }
 
 // ---- Contents ----------------------------------------------------------------------------------
@@ -305,13 +448,8 @@ void PhysMemHandle_PowerOff() {
     physMemDmaExtEnabled = &noDmaExt;
 }
 
-uint64_t PhysMemTranslateDMA(uint64_t address, uint64_t* translated, uint64_t length,
-                             uint32_t* access, uint32_t requester) {
-    *translated = address;
-    if (*physMemDmaExtEnabled == 0 || requester == PHYSMEM_REQUESTER_CPU ||
-        requester == PHYSMEM_REQUESTER_DIRECT) [[likely]] {
-        return length;
-    }
+uint64_t PhysMemTranslateByIOMMU(uint64_t address, uint64_t* translated, uint64_t length,
+                                 uint32_t* access, uint32_t requester) {
     if (IsBehindIOMMU(requester)) {
         *access |= PHYSMEM_TRANSLATED;
         length = viommuOps.translateDMA(address, translated, length, *access, requester);
@@ -333,23 +471,7 @@ void PhysMem_SetDmaExt(bool set, uint8_t extensions) {
 
 void PhysMem_Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
                  PhysMemHandle* handle) {
-    handle->length = length;
-    BeginDMA(handle, access, requester);
-    uint64_t translated;
-    handle->record.access = access;
-    if (PhysMemTranslateDMA(address, &translated, length, &handle->record.access, requester) ==
-        length) [[likely]] {
-        uint8_t* const data = Lookup(translated, length, &handle->record);
-        if (!PhysMem_IsError(data)) [[likely]] {
-            SetContiguous(handle, data, OffsetOf(translated));
-            return;
-        }
-    }
-    if (length <= kPhysMemPageSize - OffsetOf(address)) {
-        PhysMemSetupDummyPage(address, length, access, handle);
-    } else {
-        MapByPages(address, length, access, requester, handle);
-    }
+    Get(address, length, access, requester, handle);
 }
 
 bool PhysMem_GetChecked(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
@@ -362,47 +484,17 @@ bool PhysMem_GetChecked(uint64_t address, uint64_t length, uint32_t access, uint
     return true;
 }
 
-void PhysMem_Release(PhysMemHandle* handle) {
-    PhysMemHandle_EndDMA(handle);
-    PhysMemHandle_Unmap(handle);
-}
+void PhysMem_Release(PhysMemHandle* handle) { Release(handle); }
 
-void PhysMemHandle_EndDMA(PhysMemHandle* handle) {
-    if (viommuOps.endDMA != nullptr && handle->dmaContext != kNoDMA) {
-        viommuOps.endDMA(&handle->dmaContext);
-    }
-}
+void PhysMemHandle_EndDMA(PhysMemHandle* handle) { EndDMA(handle); }
 
-void PhysMemHandle_Unmap(PhysMemHandle* handle) {
-    if (handle->numPages == 1) [[likely]] {
-        PhysMemHandle_NotifyWrites(handle);
-        PhysMemHandle_UnmapNoNotify(handle);
-        return;
-    }
-    for (uint32_t page = 0; page < handle->numPages; page++) {
-        const PhysMemMapRecord& record = handle->records[page];
-        if (!PhysMem_IsError(record.address)) {
-            PhysMemNotifyTracedWrites(record);
-            UnmapRecord(record);
-        }
-    }
-    if (handle->numPages != 0) {
-        free(handle->records);
-    }
-}
+void PhysMemHandle_Unmap(PhysMemHandle* handle) { Unmap(handle); }
 
-void PhysMemHandle_UnmapNoNotify(PhysMemHandle* handle) {
-    if (handle->IsMemory()) [[likely]] {
-        UnmapRecord(handle->record);
-    } else if (handle->data != readDummy && handle->data != writeDummy) {
-        free(handle->data);
-        OvhdMem_FreePages(kDummyCategory, 1);
-    }
-}
+void PhysMemHandle_UnmapNoNotify(PhysMemHandle* handle) { UnmapContiguous(handle); }
 
 void PhysMemHandle_NotifyWrites(PhysMemHandle* handle) {
     if (handle->IsMemory()) {
-        PhysMemNotifyTracedWrites(handle->record);
+        NotifyWrites(handle->record);
     }
 }
 
@@ -550,17 +642,21 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
 
 void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t access,
                   uint32_t requester) {
+    if (const uint8_t* readable = FindReadable(address, length, access)) [[likely]] {
+        memcpy(destination, readable, length);
+        return;
+    }
     if (length == 0) {
         return;
     }
     PhysMemHandle handle;
-    PhysMem_Get(address, length, access | PHYSMEM_READ, requester, &handle);
+    Get(address, length, access | PHYSMEM_READ, requester, &handle);
     if (handle.numPages == 1) [[likely]] {
         memcpy(destination, handle.data, length);
     } else {
         PhysMemHandle_CopyOut(&handle, 0, length, destination);
     }
-    PhysMem_Release(&handle);
+    Release(&handle);
 }
 
 void PhysMem_Write(uint64_t address, const void* source, uint64_t length, uint32_t access,
@@ -569,13 +665,13 @@ void PhysMem_Write(uint64_t address, const void* source, uint64_t length, uint32
         return;
     }
     PhysMemHandle handle;
-    PhysMem_Get(address, length, access | PHYSMEM_WRITE, requester, &handle);
+    Get(address, length, access | PHYSMEM_WRITE, requester, &handle);
     if (handle.numPages == 1) [[likely]] {
         memcpy(handle.data, source, length);
     } else {
         PhysMemHandle_CopyIn(&handle, 0, length, source);
     }
-    PhysMem_Release(&handle);
+    Release(&handle);
 }
 
 void PhysMem_Zero(uint64_t address, uint64_t length, uint32_t requester) {
@@ -583,13 +679,13 @@ void PhysMem_Zero(uint64_t address, uint64_t length, uint32_t requester) {
         return;
     }
     PhysMemHandle handle;
-    PhysMem_Get(address, length, PHYSMEM_WRITE, requester, &handle);
+    Get(address, length, PHYSMEM_WRITE, requester, &handle);
     ForEachPiece(handle, 0, length, [](uint8_t* piece, size_t size) {
         if (!PhysMem_IsError(piece)) {
             memset(piece, 0, size);
         }
     });
-    PhysMem_Release(&handle);
+    Release(&handle);
 }
 
 void PhysMemHandle_CopyOut(const PhysMemHandle* handle, uint64_t offset, uint64_t length,

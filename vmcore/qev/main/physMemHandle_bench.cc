@@ -30,6 +30,7 @@ void SetUp() {
     shared.regions[kPhysMemMainMemory].numPages = kPages;
     physMemRegionsQEV[kPhysMemMainMemory].functions.map = Map;
     physMemRegionsQEV[kPhysMemMainMemory].data = memory;
+    physMemRegionsQEV[kPhysMemMainMemory].readable = memory;
     const auto mapping = [](uint32_t region, uint64_t last, uint32_t key) {
         return PhysMemMapping{region, kPhysMemAllVCPUs, 0, 0, last, key, true, false};
     };

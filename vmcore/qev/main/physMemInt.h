@@ -1,6 +1,7 @@
 // Between the sources of guest memory.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -61,36 +62,59 @@ struct PhysMemRunInfo {
     uint64_t last;
     uint32_t flags;
     uint64_t delta;
+    uint64_t generation;  // of the table that said so
 };
+// Counts the global tables; from 1 on.
+extern std::atomic<uint64_t> physMemGeneration;
+// The run that the thread found last.
+extern constinit thread_local PhysMemRunInfo physMemFoundRun [[gnu::tls_model("initial-exec")]];
+void PhysMemSearchRun(uint64_t gppn, PhysMemRunInfo* found);
+
+// On any thread, with or without the lock. Every access to guest memory comes through here.
+inline const PhysMemRunInfo& PhysMemFindRun(uint64_t gppn) {
+    PhysMemRunInfo& run = physMemFoundRun;
+    if (run.generation != physMemGeneration.load(std::memory_order_acquire) ||
+        gppn - run.first > run.last - run.first) [[unlikely]] {
+        PhysMemSearchRun(gppn, &run);
+    }
+    return run;
+}
+
 // Nothing is there for an access of that kind.
 inline bool PhysMemIsRefused(const PhysMemRunInfo& run, uint32_t access) {
     return (run.flags & PHYSMEM_RUN_HOLE) != 0 ||
            ((run.flags & PHYSMEM_RUN_PROTECTED) != 0 && (access & PHYSMEM_WRITE) != 0);
 }
-// On any thread, with or without the lock.
-const PhysMemRunInfo& PhysMemFindRun(uint64_t gppn);
-// The BPN of a page in a run that is no hole; kPhysMemNoBPN for an empty slot of the aperture.
-uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn);
 
-// Maps a range that lies in one run. The record's access tells what is wanted; the rest of it is
-// filled. Returns the address, which is the record's too, or an error.
-uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record);
-// The same for a range that lies inside a region.
-uint8_t* PhysMemRegionMap(uint32_t region, uint64_t offset, uint64_t length,
-                          PhysMemMapRecord* record);
+// The BPN in a slot of the aperture; kPhysMemNoBPN for an empty one.
+uint64_t PhysMemGartBPN(uint64_t slot);
+// The BPN of a page in a run that is no hole.
+inline uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn) {
+    return (run.flags & PHYSMEM_RUN_GART) != 0 ? PhysMemGartBPN(gppn - run.delta)
+                                               : gppn + run.delta;
+}
 
 // ---- Handles: physMemHandle.cc -----------------------------------------------------------------
 
 void PhysMemHandle_PowerOn();
 void PhysMemHandle_PowerOff();  // destroys the registered locks that ask for it
 
+extern uint8_t* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions
+
 // How many bytes from `address` on a device reaches as one piece; 0: refused. `*access` is told
 // when the IOMMU has translated.
-uint64_t PhysMemTranslateDMA(uint64_t address, uint64_t* translated, uint64_t length,
-                             uint32_t* access, uint32_t requester);
+uint64_t PhysMemTranslateByIOMMU(uint64_t address, uint64_t* translated, uint64_t length,
+                                 uint32_t* access, uint32_t requester);
+inline uint64_t PhysMemTranslateDMA(uint64_t address, uint64_t* translated, uint64_t length,
+                                    uint32_t* access, uint32_t requester) {
+    *translated = address;
+    if (*physMemDmaExtEnabled == 0 || requester == PHYSMEM_REQUESTER_CPU ||
+        requester == PHYSMEM_REQUESTER_DIRECT) [[likely]] {
+        return length;
+    }
+    return PhysMemTranslateByIOMMU(address, translated, length, access, requester);
+}
 
 // All registered locks, by rising rank.
 void PhysMemAcquireDeviceLocks();
 void PhysMemReleaseDeviceLocks();
-
-extern uint8_t* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions

@@ -20,6 +20,9 @@
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/qev/main/physMem"
 
+std::atomic<uint64_t> physMemGeneration = 1;
+constinit thread_local PhysMemRunInfo physMemFoundRun = {};  // no table has generation 0
+
 namespace {
 
 constexpr uint32_t kHole = PHYSMEM_RUN_HOLE | PHYSMEM_RUN_PROTECTED;
@@ -38,16 +41,9 @@ constexpr size_t kProtectedRanges = 64;
 // Guarded by "physMemLock", but for what the top of this file says of tables.
 struct {
     PhysMemGlobalTable tables[2];
-    std::atomic<uint64_t> generation = 1;
     std::atomic<uint64_t> gart[kPhysMemGartSlots];  // BPNs
     ProtectedRange protectedRanges[kProtectedRanges];
 } physMemQEV;
-
-struct CachedRun : PhysMemRunInfo {
-    uint64_t generation;
-};
-// No table has generation 0.
-constinit thread_local CachedRun cachedRun [[gnu::tls_model("initial-exec")]] = {};
 
 // ---- Which mapping is seen ---------------------------------------------------------------------
 
@@ -196,11 +192,11 @@ Word Load(const Word* word) {
 }
 
 PhysMemGlobalTable& CurrentTable() {
-    return physMemQEV.tables[physMemQEV.generation.load(std::memory_order_relaxed) % 2];
+    return physMemQEV.tables[physMemGeneration.load(std::memory_order_relaxed) % 2];
 }
 
 void Publish(const PhysMemGlobalTable& built) {
-    const uint64_t next = physMemQEV.generation.load(std::memory_order_relaxed) + 1;
+    const uint64_t next = physMemGeneration.load(std::memory_order_relaxed) + 1;
     PhysMemGlobalTable& table = physMemQEV.tables[next % 2];
     table.before = built.before;
     table.anyPrivate = built.anyPrivate;
@@ -210,12 +206,12 @@ void Publish(const PhysMemGlobalTable& built) {
         Store(&table.runs[i].delta, built.runs[i].delta);
     }
     Store(&table.count, built.count);
-    physMemQEV.generation.store(next, std::memory_order_release);
+    physMemGeneration.store(next, std::memory_order_release);
 }
 
 // False when the table has changed meanwhile.
-bool FindRun(uint64_t gppn, CachedRun* found) {
-    found->generation = physMemQEV.generation.load(std::memory_order_acquire);
+bool FindRun(uint64_t gppn, PhysMemRunInfo* found) {
+    found->generation = physMemGeneration.load(std::memory_order_acquire);
     const PhysMemGlobalTable& table = physMemQEV.tables[found->generation % 2];
     const uint32_t count = std::min<uint32_t>(Load(&table.count), kGlobalRuns);
     uint32_t low = 0;
@@ -237,7 +233,7 @@ bool FindRun(uint64_t gppn, CachedRun* found) {
         found->flags = Load(&table.runs[low].flags);
         found->delta = Load(&table.runs[low].delta);
     }
-    return physMemQEV.generation.load(std::memory_order_relaxed) == found->generation;
+    return physMemGeneration.load(std::memory_order_relaxed) == found->generation;
 }
 
 // ---- Tables of virtual CPUs --------------------------------------------------------------------
@@ -484,60 +480,12 @@ void PhysMemCopyGart(uint64_t page, uint8_t* destination) {
     }
 }
 
-const PhysMemRunInfo& PhysMemFindRun(uint64_t gppn) {
-    CachedRun& cached = cachedRun;
-    if (cached.generation != physMemQEV.generation.load(std::memory_order_acquire) ||
-        gppn - cached.first > cached.last - cached.first) [[unlikely]] {
-        while (!FindRun(gppn, &cached)) {
-        }
+void PhysMemSearchRun(uint64_t gppn, PhysMemRunInfo* found) {
+    while (!FindRun(gppn, found)) {
     }
-    return cached;
 }
 
-uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn) {
-    if ((run.flags & PHYSMEM_RUN_GART) == 0) {
-        return gppn + run.delta;
-    }
-    const uint64_t slot = gppn - run.delta;
+uint64_t PhysMemGartBPN(uint64_t slot) {
     return slot < kPhysMemGartSlots ? physMemQEV.gart[slot].load(std::memory_order_relaxed)
                                     : kPhysMemNoBPN;
-}
-
-uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
-    const uint64_t gppn = address >> kPhysMemPageShift;
-    const uint64_t offset = address % kPhysMemPageSize;
-    const PhysMemRunInfo run = PhysMemFindRun(gppn);
-    if (PhysMemIsRefused(run, record->access)) [[unlikely]] {
-        return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_HOLE);
-    }
-    const uint64_t lastInPiece = (run.flags & PHYSMEM_RUN_GART) != 0 ? gppn : run.last;
-    // Neither side overflows: GPPNs have at most 52 bits.
-    if (length > ((lastInPiece - gppn + 1) << kPhysMemPageShift) - offset) [[unlikely]] {
-        return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_SPLIT);
-    }
-    const uint64_t bpn = PhysMemRunBPN(run, gppn);
-    const uint64_t region = bpn >> 32;
-    const uint64_t start = (bpn & UINT32_MAX) << kPhysMemPageShift | offset;
-    // A mapping, or a slot of the aperture, may reach beyond its region.
-    if (region >= kPhysMemRegions || start + length > thePhysMem->regions[region].numPages
-                                                          << kPhysMemPageShift) [[unlikely]] {
-        return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_HOLE);
-    }
-    return PhysMemRegionMap(static_cast<uint32_t>(region), start, length, record);
-}
-
-uint8_t* PhysMemRegionMap(uint32_t region, uint64_t offset, uint64_t length,
-                          PhysMemMapRecord* record) {
-    const PhysMemRegionOps& ops = physMemRegionsQEV[region];
-    const uint64_t firstPage = offset >> kPhysMemPageShift;
-    const uint64_t inPage = offset % kPhysMemPageSize;
-    record->region = region;
-    record->numExtents = 1;
-    record->extent.firstPage = firstPage;
-    record->extent.numPages = (inPage + length + kPhysMemPageSize - 1) >> kPhysMemPageShift;
-    if (ops.functions.map == nullptr) [[unlikely]] {
-        return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_MMIO);
-    }
-    uint8_t* const address = ops.functions.map(*record, ops.data);
-    return record->address = PhysMem_IsError(address) ? address : address + inPage;
 }
