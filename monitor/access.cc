@@ -18,8 +18,6 @@ constexpr int kPhysMemCall = 362;
 constexpr uint32_t kFirstUserMMIO = 4096;  // of a region's callback value
 constexpr uint32_t kVMLockRank = 1000;
 
-constexpr char kServedByProcess[] = "PhysMemIOUserCallback";  // what serves such a region
-
 // ---- Ports -------------------------------------------------------------------------------------
 
 // The port's lock and the VM lock, the one of the lower rank first.
@@ -103,7 +101,7 @@ void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8
 
 bool IsServedByProcess(const PhysMemRegion& region) {
     return (region.flags & PHYSMEM_REGION_MMIO) != 0 && region.callbackValue >= kFirstUserMMIO &&
-           region.callback == SCB_GetCallback(SCB_GetHandle(kServedByProcess));
+           region.callback == SCB_GetCallback(SCB_GetHandle("PhysMemIOUserCallback"));
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ enum Call : int {
     CALL_LOG = 322,
     CALL_START_OTHERS = 324,
     CALL_STARTED = 325,
+    CALL_WAKE_MAIN_LOOP = 329,
     CALL_COMPACT_PORTS = 328,
     CALL_ST_CALLBACK = 360,
     CALL_PHYSMEM = 362,
@@ -101,6 +102,7 @@ struct Machine {
     std::atomic<uint32_t>* const panicState;
 
     uint64_t clock;  // the pseudo-TSC up to which time has been counted
+    std::atomic<bool> pollDue = false;
 };
 
 // From the first entry of virtual CPU 0 to the last virtual CPU's end. The clock thread looks at it
@@ -297,6 +299,8 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_ST_CALLBACK:
             RunSTCallback(vcpu, msg.As<ChannelMsg>());
             break;
+        case MONITOR_MSG_POLL_DEADLINE:  // the clock looks at it
+            break;
         case MONITOR_MSG_IO_SPACE:
             Monitor_Call(vcpu, CALL_COMPACT_PORTS);
             break;
@@ -447,7 +451,8 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     *vcpu->runningInVMM = 1;
     int result = -1;
     int error = EINTR;
-    if (vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
+    const bool mainLoopWaits = vcpu->index == 0 && machine->pollDue.exchange(false);
+    if (!mainLoopWaits && vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
         vcpu->quietTicks = 0;
         result = ioctl(vcpu->fd, KVM_RUN, 0);
         error = errno;
@@ -457,6 +462,9 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     machine->gate.Leave();
     if (*machine->panicState == kPanicLeave) {
         Monitor_Call(vcpu, CALL_NOTHING);  // the process keeps the thread
+    }
+    if (mainLoopWaits) {
+        Monitor_Call(vcpu, CALL_WAKE_MAIN_LOOP);
     }
     if (result >= 0) {
         vcpu->halted = false;
@@ -509,6 +517,15 @@ int RunVCPU(VMMonGuest* guest, int index) {
     return call;
 }
 
+// True once for a deadline.
+bool IsPollDue() {
+    VCPUTimes& times = *vcpuTimesPtrs[0];
+    uint64_t due = __atomic_load_n(&times.pollDeadline, __ATOMIC_RELAXED);
+    return due != 0 && times.progressBase + times.progress >= due &&
+           __atomic_compare_exchange_n(&times.pollDeadline, &due, uint64_t{INT64_MAX}, false,
+                                       __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+}
+
 void Tick(VMMonGuest*) {
     const std::lock_guard lock(machineLock);
     if (machine == nullptr) {
@@ -517,6 +534,10 @@ void Tick(VMMonGuest*) {
     const uint64_t now = PTSC_Get();
     const uint64_t passed = now - std::exchange(machine->clock, now);
     const bool stands = *machine->monPaused != 0;
+    if (IsPollDue()) {
+        machine->pollDue = true;
+        VMMonGuest_Kick(0);
+    }
     for (const auto& vcpu : machine->vcpus) {
         if (!stands) {
             uint64_t& progress = vcpuTimesPtrs[vcpu->index]->progress;

@@ -3,10 +3,11 @@
 
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/coreDump.h"
-#include "vmcore/qev/main/crossPage.h"
+#include "vmcore/qev/main/cptVcpu.h"
 
 PENDING void CptVmcore_SetMode(int) {}
 PENDING bool CoreDump(std::string*, CoreDumpRegisters, bool) { return false; }
 PENDING void CoreDump_RotateOld() {}
 
-PENDING VMCrossPage* Monitor_GetCrossPage(int) { return nullptr; }
+PENDING void CptVCPU_RegisterGroups() {}
+PENDING void CptVCPU_UnregisterGroups() {}

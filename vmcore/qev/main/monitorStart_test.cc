@@ -1,0 +1,134 @@
+// The monitor's start with the program's own image and the real layer, which needs no KVM for it.
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/main/machineTest.h"
+#include "qev/main/numVCPUs.h"
+#include "qev/main/pollQEV.h"
+#include "qev/main/ptsc.h"
+#include "qev/main/qev.h"
+#include "qev/main/vmmonUser.h"
+#include "vmcore/loader/monitorImage.h"
+#include "vmcore/qev/main/monitorPageTables.h"
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/timeTracker.h"
+#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/qev/main/vcpuTimes.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+extern "C" {
+extern const ModulePowerOnEntry powerOnRow7;    // "Mem"
+extern const ModulePowerOnEntry powerOnRow14;   // "VMLoader"
+extern const ModulePowerOnEntry powerOnRow21;   // "SharedArea"
+extern const ModulePowerOnEntry powerOnRow31;   // "SharedAreaLate"
+extern const ModulePowerOnEntry powerOnRow33;   // "SCBUser"
+extern const ModulePowerOnEntry powerOnRow36;   // "Mutex"
+extern const ModulePowerOnEntry powerOnRow37;   // "MonitorAction"
+extern const ModulePowerOnEntry powerOnRow56;   // "Monitor"
+extern const ModulePowerOnEntry powerOnRow140;  // "MonitorLate"
+extern const UserCallEntry userCall323;         // keeps a page out of dumps
+extern const UserCallEntry userCall388;         // frees the shared page tables
+}
+
+namespace {
+PollDeadlineWatcher watcher;
+}
+void PollQEV_SetVirtualTimeWatcher(PollDeadlineWatcher newWatcher) { watcher = newWatcher; }
+
+namespace {
+
+class MonitorStart : public machineTest::Machine {
+  protected:
+    void PowerOn(int numVCPUs, const std::string& settings = "") {
+        Configure(settings);
+        theCurrentVM->numVCPUs = numVCPUs;
+        vcpuSetFull = {{(uint64_t{1} << numVCPUs) - 1}};
+        ptscInfo = {.hz = 1'000'000'000, .khz = 1'000'000, .mhz = 1000, .usToTicks = {2001, 1}};
+        for (const ModulePowerOnEntry* row :
+             {&powerOnRow7, &powerOnRow14, &powerOnRow21, &powerOnRow31, &powerOnRow33,
+              &powerOnRow33, &powerOnRow36, &powerOnRow37, &powerOnRow56, &powerOnRow140}) {
+            ASSERT_TRUE(row->powerOn()) << row->name << ": " << Msg_TakeText();
+        }
+    }
+    void TearDown() override {
+        powerOnRow37.powerOff(nullptr);
+        VMLoader_Release();
+        Machine::TearDown();
+    }
+
+    static std::string Read(int vcpu, uint64_t address, size_t length) {
+        const auto first = static_cast<uint32_t>(address / 4096 - kMonitorFirstPage);
+        const auto end =
+            static_cast<uint32_t>((address + length + 4095) / 4096 - kMonitorFirstPage);
+        std::vector<std::byte> pages((end - first) * 4096);
+        Monitor_ReadPages(vcpu, first, end, pages.data());
+        return {reinterpret_cast<char*>(pages.data()) + address % 4096, length};
+    }
+};
+
+TEST_F(MonitorStart, MapsTheImageForEveryVirtualCPU) {
+    PowerOn(2);
+    for (const char* name : {".text", ".rodata"}) {
+        const std::optional<VMLoaderBytes> section = VMLoader_ReadLinkedSection(name);
+        ASSERT_TRUE(section && !section->bytes.empty()) << name;
+        for (int vcpu = 0; vcpu < 2; vcpu++) {
+            EXPECT_EQ(Read(vcpu, section->address, section->bytes.size()), section->bytes) << name;
+        }
+    }
+    // The tables that the monitor sees of itself: that of the first slot, and the first pages.
+    EXPECT_EQ(MonitorPT_LookupMPN(1, kMonitorTablesPage - kMonitorFirstPage),
+              theMonitor->vcpus[1].tables[0] == nullptr
+                  ? kMonitorNoMPN
+                  : VMMon_LookUpMPN(theMonitor->vcpus[1].tables[0]));
+    EXPECT_EQ(theMonitor->vcpus[1].tablesTaken, kMonitorTablesPerVCPU);
+    const VMCrossPage& cross = *theMonitor->vcpus[1].crossPage;
+    const uint64_t entry = *SharedArea_GetPerVM<uint64_t>("vmmCodeEntry");
+    const std::string frame = Read(1, cross.monitorStackPointer, 16);
+    EXPECT_EQ(memcmp(frame.data(), &entry, 8), 0);
+    EXPECT_EQ(frame.substr(8), std::string("\xC8\x0F\0\0\0\0\0\0", 8));
+
+    // What isn't to be dumped reads as ones.
+    UserCallBlock block = {};
+    *block.As<uint32_t>() = static_cast<uint32_t>(entry / 4096 - kMonitorFirstPage);
+    QEV_SetCurrentVCPU(1);
+    userCall323.handler(&block);
+    QEV_SetCurrentVCPU(-1);
+    EXPECT_EQ(Read(1, entry, 4), "\xFF\xFF\xFF\xFF");
+    EXPECT_NE(Read(0, entry, 4), "\xFF\xFF\xFF\xFF");
+    userCall388.handler(&block);
+    userCall388.handler(&block);
+    EXPECT_EQ(theMonitor->sharedTables, nullptr);
+}
+
+TEST_F(MonitorStart, PublishesOptions) {
+    PowerOn(2,
+            "monitor.useMwait = \"5\"\nmonitor.crossCallSpinUS = \"0\"\n"
+            "monitor.usecHostedVSMPMaxSkew = \"3\"\nmonitor.idleLoopSpinUS = \"7\"\n");
+    EXPECT_EQ(*SharedArea_GetPerVM<uint32_t>("monActionVmmC1State"), 3u);
+    EXPECT_EQ(*SharedArea_GetPerVM<int64_t>("crossCallSpinMax"), INT64_MAX);
+    EXPECT_EQ(*SharedArea_GetPerVM<int64_t>("hostedVSMPMaxSkew"), 3002);  // 3001.5, rounded
+    EXPECT_THAT(TakeLog(), HasSubstr("MonitorPickVmmC1State: invalid monitor.useMwait value"));
+    const auto* const idleLoop = static_cast<uint32_t*>(SharedArea_GetPerVM("idleLoopShared", 36));
+    EXPECT_EQ(idleLoop[0], 7004u);
+    EXPECT_EQ(idleLoop[8] & 0xFF, 0u) << "set explicitly: not dynamic";
+}
+
+TEST_F(MonitorStart, PassesThePollLoopsDeadlineOn) {
+    PowerOn(1);
+    EXPECT_EQ(*SharedArea_GetPerVM<int64_t>("hostedVSMPMaxSkew"), 0);
+    ttApparentMHz = 1000;
+    ASSERT_NE(watcher, nullptr);
+    watcher(5);
+    EXPECT_EQ(vcpuTimesPtrs[0]->pollDeadline, 5000u);
+    watcher(0);
+    EXPECT_EQ(vcpuTimesPtrs[0]->pollDeadline, uint64_t{INT64_MAX});
+}
+
+}  // namespace
