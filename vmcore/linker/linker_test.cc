@@ -156,6 +156,15 @@ bytes:  .skip   5000
         EXPECT_EQ(Load(name), bytes) << name;
     }
 
+    capturedLog.clear();
+    Linker_DumpSymbols(link_.get());
+    EXPECT_THAT(capturedLog,
+                HasSubstr("MONITOR_VA                     global  notype  ABS          "
+                          "0xfffffffffd400000 0\n"));
+    EXPECT_THAT(capturedLog,
+                HasSubstr("weak                           weak    notype  UNDEF        "
+                          "0 0\n"));
+
     const std::string headers = RunTool("readelf -SsW " + linked);
     EXPECT_THAT(headers, testing::Not(HasSubstr("arning")));
     EXPECT_THAT(headers, HasSubstr("FUNC    GLOBAL DEFAULT"));

@@ -1,6 +1,7 @@
-// The choices that only the host's processor and the machine's switches decide.
+// The choices of the modules that every monitor has.
 #include "vmcore/loader/monitorModules.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/guestIntegrity.h"
 #include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/timeTracker.h"
@@ -25,6 +26,7 @@ const char* ChooseVprobe() { return HasProbes() ? "vprobe-vprobe" : "vprobe-none
 const char* ChooseHV() { return HostHasVT() ? "hv-vt" : "hv-svm"; }
 const char* ChooseGphys() { return HostHasVT() ? "gphys-ept" : "gphys-npt"; }
 const char* ChooseCallstack() { return HasProbes() ? "callstack-callstack" : "callstack-none"; }
+const char* ChooseGI() { return GI_IsEnabled() ? "gi-gi" : "gi-none"; }
 
 }  // namespace
 
@@ -34,3 +36,4 @@ MONITOR_MODULE_CHOOSER(hv, ChooseHV);
 MONITOR_MODULE_CHOOSER(gphys, ChooseGphys);
 MONITOR_MODULE_CHOOSER(callstack, ChooseCallstack);
 MONITOR_MODULE_CHOOSER(vmce, VMCE_SelectModule);
+MONITOR_MODULE_CHOOSER(gi, ChooseGI);
