@@ -1,5 +1,6 @@
 // The client with a server and a proxy that others wrote: nginx and tinyproxy. What isn't installed
-// is skipped.
+// is skipped. Debian's nginx-light starts a server of its own, so that it is nobody's duty to have
+// it.
 #include <arpa/inet.h>
 #include <signal.h>
 #include <sys/stat.h>
