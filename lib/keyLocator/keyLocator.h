@@ -125,6 +125,11 @@ KeyLocatorError KeyLocator_CreateLinkToFQID(const std::string& server, const std
 KeyLocatorError KeyLocator_CreatePair(const KeyLocator& locker, const CryptoKey* key,
                                       std::span<const uint8_t> data, KeyLocator* pair);
 
+// The cipher of the passphrases that open an encrypted configuration file. CryptoFailed when there
+// is no passphrase or they disagree, Unknown when the file can't be read or isn't encrypted.
+KeyLocatorError KeyLocator_ExtractCipherFromConfigFile(const std::string& path,
+                                                       std::string* cipherName);
+
 // ---- Text ------------------------------------------------------------------------------------
 //
 // One line; see keyLocatorText.cc. The text of a RawKey is its key, hardly hidden: handle it as a
