@@ -9,6 +9,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/panic/panic.h"
+#include "monitor/clock.h"
 #include "monitor/hostParameters.h"
 #include "monitor/vcpu.h"
 #include "qev/main/ptsc.h"
@@ -100,8 +101,6 @@ struct Machine {
     std::atomic<uint8_t>* const monPaused;
     std::atomic<uint8_t>* const exiting;
     std::atomic<uint32_t>* const panicState;
-
-    uint64_t clock;  // the pseudo-TSC up to which time has been counted
     std::atomic<bool> pollDue = false;
 };
 
@@ -115,8 +114,8 @@ Machine::Machine(VMMonGuest* guest)
       pauseCount(SharedArea_GetPerVM<std::atomic<int32_t>>("pauseCount")),
       monPaused(SharedArea_GetPerVM<std::atomic<uint8_t>>("monPaused")),
       exiting(SharedArea_GetPerVM<std::atomic<uint8_t>>("monVCPUsExiting")),
-      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
-      clock(PTSC_Get()) {
+      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")) {
+    MonitorClock_Advance(PTSC_Get(), true);  // the guest's time starts now
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
     }
@@ -531,18 +530,14 @@ void Tick(VMMonGuest*) {
     if (machine == nullptr) {
         return;
     }
-    const uint64_t now = PTSC_Get();
-    const uint64_t passed = now - std::exchange(machine->clock, now);
-    const bool stands = *machine->monPaused != 0;
+    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), *machine->monPaused != 0);
     if (IsPollDue()) {
         machine->pollDue = true;
         VMMonGuest_Kick(0);
     }
     for (const auto& vcpu : machine->vcpus) {
-        if (!stands) {
-            uint64_t& progress = vcpuTimesPtrs[vcpu->index]->progress;
-            __atomic_store_n(&progress, progress + passed, __ATOMIC_RELAXED);
-        }
+        uint64_t& progress = vcpuTimesPtrs[vcpu->index]->progress;
+        __atomic_store_n(&progress, progress + passed, __ATOMIC_RELAXED);
         if (++vcpu->quietTicks == kQuietTicks) {
             VMMonGuest_Kick(static_cast<uint32_t>(vcpu->index));
         }

@@ -364,6 +364,7 @@ bool Restore(const Clock& clock) {
                 clock.apparentHz, clock.apicBusHz, clock.busMultiplier);
         return false;
     }
+    RecLockScope scope(timeTrackerLock);  // the monitor's clock runs on
     ttpriv->apparentTime = clock.apparentTime;
     ttpriv->lastPTSC = PTSC_Get();
     *ttApparentHz = hz;

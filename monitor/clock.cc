@@ -1,0 +1,22 @@
+#include "monitor/clock.h"
+
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/timeTrackerShared.h"
+
+uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
+    auto* const tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
+    MX_LockRec(&tracker->lock);
+    const uint64_t target = RateConv_Convert(tracker->hostToGuest, ptsc);
+    // Rounding, or a count that was taken earlier, doesn't turn the clock back.
+    const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
+    uint64_t gained = 0;
+    if (stands) {
+        tracker->hostToGuest.addend -= behind;
+    } else if (behind > 0) {
+        gained = static_cast<uint64_t>(behind);
+        __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
+    }
+    tracker->lastPTSC = ptsc;
+    MX_UnlockRec(&tracker->lock);
+    return gained;
+}

@@ -1,0 +1,10 @@
+// The guest's clock, which the process's time tracker has set up (vmcore/qev/main/timeTracker.h).
+// The hardware lets the guest run in time, so that there is nothing to catch up: apparent time is
+// the host's, but for the time that the machine stands.
+#pragma once
+
+#include <cstdint>
+
+// Brings apparent time up to a count of the pseudo-TSC and returns the apparent cycles that it
+// gained. A machine that stands gains none, now or later. Any thread; takes the tracker's lock.
+uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands);
