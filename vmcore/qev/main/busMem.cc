@@ -394,7 +394,7 @@ uint32_t BusMem_CreateRegion(uint64_t numPages, uint32_t flags, const char* name
         .callback = 0,
         .callbackValue = 0,
         .reserved28 = 0,
-        .pageLocker = SCB_GetCallback(SCB_GetHandle("PlatformDefaultPageLocker")),
+        .pageLocker = 0,
         .reserved40 = {},
         .traceOffset = 0,
         .lockerValue = 0,

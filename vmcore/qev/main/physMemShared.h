@@ -17,7 +17,8 @@ struct PhysMemRegion {
     uint64_t callback;  // of registers: a function of the monitor
     uint32_t callbackValue;
     uint32_t reserved28;
-    uint64_t pageLocker;  // a function of the monitor that finds the pages
+    // A function of the monitor that finds the pages. 0: PHYSMEM_REQUEST_LOCK_PAGE does.
+    uint64_t pageLocker;
     uint8_t reserved40[24];
     uint64_t traceOffset;  // of its first byte in busmemTraceBitmap
     uint64_t lockerValue;
