@@ -74,6 +74,7 @@ class GuestMemory : public machineTest::Machine {
     }
     void StopMachine() {
         powerOnRow32.powerOff(nullptr);
+        DevicesPowerOffAll();  // some have locks of the layer below
         MXUser_DestroyRecLock(std::exchange(theCurrentVM->vmLock, nullptr));
         MX_Teardown();
     }
