@@ -15,6 +15,7 @@
 #include "qev/main/ptsc.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
@@ -295,6 +296,16 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_MEMORY_MAP:
             TakeMemoryMap(vcpu, msg.As<uint64_t>());
             break;
+        case MONITOR_MSG_CPU_SIGNAL:
+            MonitorInterrupts_Signal(*vcpu, msg.As<IntrSignalMsg>());
+            break;
+        case MONITOR_MSG_MSI:
+        case MONITOR_MSG_MSI_SPECIAL:
+            MonitorInterrupts_SendMSI(*vcpu, msg.As<IntrMSIMsg>());
+            break;
+        case MONITOR_MSG_PCI_ROUTE:
+            MonitorInterrupts_UpdateRoute(*vcpu, msg.As<IntrRouteMsg>());
+            break;
         case MONITOR_MSG_ST_CALLBACK:
             RunSTCallback(vcpu, msg.As<ChannelMsg>());
             break;
@@ -340,6 +351,9 @@ bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
             return false;
         case MONITOR_ACTION_MESSAGES:
             ServeMessages(vcpu);
+            break;
+        case MONITOR_ACTION_INTR:
+            MonitorInterrupts_UpdateLines(*vcpu);
             break;
         case MONITOR_ACTION_PAUSE:
             GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
@@ -501,6 +515,7 @@ void RunMonitor(void* data) {
 
 int RunVCPU(VMMonGuest* guest, int index) {
     if (index == 0 && machine == nullptr) {
+        MonitorInterrupts_Init(*guest);
         auto created = std::make_unique<Machine>(guest);
         const std::lock_guard lock(machineLock);
         machine = std::move(created);

@@ -58,6 +58,7 @@ std::vector<std::pair<int, kvm_run*>> vcpus;  // by number
 std::function<int(int vcpu, kvm_run* run)> runGuest;
 std::vector<kvm_userspace_memory_region> slots;
 std::atomic<uint32_t> mpState;
+std::vector<std::pair<uint32_t, uint32_t>> levels;  // of KVM's interrupt inputs, as they were set
 
 int NewFile(off_t length) {
     const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
@@ -86,6 +87,11 @@ int PlayKVM(int fd, unsigned long request, void* argument) {
         case KVM_GET_MP_STATE:
             static_cast<kvm_mp_state*>(argument)->mp_state = mpState;
             return 0;
+        case KVM_IRQ_LINE: {
+            const auto& level = *static_cast<kvm_irq_level*>(argument);
+            levels.emplace_back(level.irq, level.level);
+            return 0;
+        }
         case KVM_SET_USER_MEMORY_REGION:
             slots.push_back(*static_cast<kvm_userspace_memory_region*>(argument));
             return 0;
@@ -231,6 +237,7 @@ class Monitor : public testing::Test {
         powerOffs = 0;
         written.clear();
         slots.clear();
+        levels.clear();
         capturedLog.clear();
     }
     void TearDown() override {
@@ -316,6 +323,41 @@ TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
             std::this_thread::yield();
         }
     }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
+TEST_F(Monitor, PassesInterruptLinesOn) {
+    PowerOn(1);
+    auto* const counts = static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128));
+    auto* const routes = static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32));
+    auto* const actions = SharedArea_GetInterVCPU<MonitorActionShared>(0, "monitorActionShared");
+    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    memset(routes, 255, 32);
+    routes[5] = 5;
+    routes[17] = 5;  // a PCI line that shares the input
+    std::atomic<int> rounds = 0;
+    runGuest = [&](int, kvm_run* run) {
+        rounds++;
+        return Idle(run);
+    };
+    const auto change = [&](uint32_t line, uint32_t count) {
+        counts[line] = count;
+        actions->lineChanges |= 1u << line;
+        rounds = 0;
+        MonitorAction_Raise(MONITOR_ACTION_INTR, 0);
+        while (rounds == 0) {
+            std::this_thread::yield();
+        }
+    };
+    MonitorLoop_StartVCPU0();
+    change(17, 1);
+    change(5, 2);
+    change(17, 0);
+    change(5, 0);
+    using testing::Pair;
+    EXPECT_THAT(levels, ElementsAre(Pair(17, 1), Pair(37, 1), Pair(5, 1), Pair(37, 1), Pair(17, 0),
+                                    Pair(37, 1), Pair(5, 0), Pair(37, 0)));
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }

@@ -4,6 +4,7 @@
 //     registers.cc  the registers that the process sees ("__VC")
 //     memory.cc     the guest's memory map, as KVM's memory slots
 //     access.cc     accesses to ports and registers of devices
+//     interrupts.cc interrupt lines and messages
 //     fiber.h       the stack on which a virtual CPU's monitor runs
 //
 // Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
@@ -21,6 +22,9 @@
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
 
+struct IntrMSIMsg;
+struct IntrRouteMsg;
+struct IntrSignalMsg;
 struct MonitorActionShared;
 struct VCPUContext;
 
@@ -100,3 +104,13 @@ void MonitorMemory_Forget();  // the machine has gone
 
 void MonitorAccess_ServePort(MonitorVCPU* vcpu);
 void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu);
+
+// ---- interrupts.cc -----------------------------------------------------------------------------
+
+// Before the first virtual CPU runs. Ends the process when KVM refuses.
+void MonitorInterrupts_Init(const VMMonGuest& guest);
+// Passes on what the virtual CPU's action record says of lines.
+void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu);
+void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg);
+void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg);
+void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg);  // NMI or SMI

@@ -117,6 +117,10 @@ void PowerOff(Device*) {
 }
 POWERON_ROW(51, "MonitorLog", PowerOn, PowerOff);
 
+bool Start() { return true; }
+void End() {}
+INIT_ROW(22, "MonitorLog", Start, End);
+
 // ---- The end -----------------------------------------------------------------------------------
 
 // The message on one line.

@@ -1,0 +1,156 @@
+// The interrupt controllers are KVM's. The process counts who asserts a line and says which lines
+// have changed; here their levels reach KVM's inputs:
+//
+//     1 to 23    pins of the I/O APIC, by line
+//     32 + n     inputs of the 8259s, each on while some line that is routed there is asserted
+//
+// KVM's own timer drives input 0, which is pin 2 of the I/O APIC; 2 joins the two 8259s.
+#include <cerrno>
+#include <cstring>
+#include <memory>
+
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/panic/panic.h"
+#include "monitor/vcpu.h"
+#include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/intrShared.h"
+#include "vmcore/qev/main/monitorActionShared.h"
+#include "vmcore/qev/main/sharedArea.h"
+
+namespace {
+
+constexpr uint32_t kPins = 24;
+constexpr uint32_t kPICInputs = 16;
+constexpr uint32_t kFirstPICInput = 32;
+constexpr uint32_t kTimerPin = 2;
+constexpr uint32_t kCascade = 2;
+
+struct Lines {
+    uint32_t counts[32];
+};
+struct Routes {
+    uint8_t inputs[32];
+};
+
+// Guarded by `lock`, which is held until KVM has the levels, so that the last one counts.
+struct Shared {
+    const Lines* lines;
+    const Routes* routes;
+    MXLock* lock;
+};
+Shared shared;
+
+void SetInput(const MonitorVCPU& vcpu, uint32_t input, bool on) {
+    kvm_irq_level level = {.level = on};
+    level.irq = input;
+    ioctl(vcpu.guest->vm.Get(), KVM_IRQ_LINE, &level);
+}
+
+bool IsPICInputOn(uint32_t input) {
+    for (uint32_t line = 0; line < kPins; line++) {
+        if (shared.routes->inputs[line] == input && shared.lines->counts[line] != 0) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void SetPICInput(const MonitorVCPU& vcpu, uint32_t input, bool on) {
+    if (input < kPICInputs && input != 0 && input != kCascade) {
+        SetInput(vcpu, kFirstPICInput + input, on);
+    }
+}
+
+void UpdateLine(const MonitorVCPU& vcpu, uint32_t line) {
+    if (line == 0 || line >= kPins) {
+        return;
+    }
+    SetInput(vcpu, line, shared.lines->counts[line] != 0);
+    const uint32_t input = shared.routes->inputs[line];
+    SetPICInput(vcpu, input, IsPICInputOn(input));
+}
+
+void PulseLine(const MonitorVCPU& vcpu, uint32_t line) {
+    if (line == 0 || line >= kPins) {
+        return;
+    }
+    for (const bool on : {true, false}) {
+        SetInput(vcpu, line, on);
+        SetPICInput(vcpu, shared.routes->inputs[line], on);
+    }
+    UpdateLine(vcpu, line);
+}
+
+template <typename Visitor>
+void ForEachBit(uint32_t bits, const Visitor& visit) {
+    for (; bits != 0; bits &= bits - 1) {
+        visit(static_cast<uint32_t>(__builtin_ctz(bits)));
+    }
+}
+
+}  // namespace
+
+void MonitorInterrupts_Init(const VMMonGuest& guest) {
+    shared = {.lines = SharedArea_GetPerVM<Lines>("irqRefCounts"),
+              .routes = SharedArea_GetPerVM<Routes>("IRQToPICLine"),
+              .lock = SharedArea_GetPerVM<MXLock>("intrLock")};
+    constexpr size_t kBytes =
+        sizeof(kvm_irq_routing) + (kPins + kPICInputs) * sizeof(kvm_irq_routing_entry);
+    const auto bytes = std::make_unique<uint64_t[]>(kBytes / sizeof(uint64_t) + 1);
+    auto* const table = reinterpret_cast<kvm_irq_routing*>(bytes.get());
+    const auto add = [&](uint32_t input, uint32_t chip, uint32_t pin) {
+        kvm_irq_routing_entry& entry = table->entries[table->nr++];
+        entry.gsi = input;
+        entry.type = KVM_IRQ_ROUTING_IRQCHIP;
+        entry.u.irqchip.irqchip = chip;
+        entry.u.irqchip.pin = pin;
+    };
+    add(0, KVM_IRQCHIP_PIC_MASTER, 0);
+    add(0, KVM_IRQCHIP_IOAPIC, kTimerPin);
+    for (uint32_t pin = 1; pin < kPins; pin++) {
+        if (pin != kTimerPin) {
+            add(pin, KVM_IRQCHIP_IOAPIC, pin);
+        }
+    }
+    for (uint32_t input = 1; input < kPICInputs; input++) {
+        if (input != kCascade) {
+            add(kFirstPICInput + input, input < 8 ? KVM_IRQCHIP_PIC_MASTER : KVM_IRQCHIP_PIC_SLAVE,
+                input % 8);
+        }
+    }
+    if (ioctl(guest.vm.Get(), KVM_SET_GSI_ROUTING, table) != 0) {
+        const int error = errno;
+        Panic("Cannot route interrupts: %s\n", Err_ErrnoToString(error));
+    }
+}
+
+void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
+    MX_Lock(shared.lock);
+    const uint32_t edges = vcpu.actions->lineEdges.exchange(0);
+    const uint32_t changes = vcpu.actions->lineChanges.exchange(0);
+    ForEachBit(changes, [&](uint32_t line) { UpdateLine(vcpu, line); });
+    ForEachBit(edges, [&](uint32_t line) { PulseLine(vcpu, line); });
+    MX_Unlock(shared.lock);
+}
+
+void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg) {
+    MX_Lock(shared.lock);
+    SetPICInput(vcpu, msg.input, IsPICInputOn(msg.input));
+    MX_Unlock(shared.lock);
+}
+
+void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {
+    kvm_msi msi = {.address_lo = msg.destination, .data = msg.data};
+    ioctl(vcpu.guest->vm.Get(), KVM_SIGNAL_MSI, &msi);
+}
+
+void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg) {
+    const bool nmi = msg.signal == INTR_SIGNAL_NMI;
+    if (ioctl(vcpu.fd, nmi ? KVM_NMI : KVM_SMI, 0) != 0) {
+        const int error = errno;
+        static uint32_t logged;
+        LogThrottled(&logged, "vcpu-%d: no %s: %s\n", vcpu.index, nmi ? "NMI" : "SMI",
+                     Err_ErrnoToString(error));
+    }
+}
