@@ -2,6 +2,7 @@
 #include "vmcore/qev/main/cpuid.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstring>
 
@@ -95,4 +96,13 @@ PENDING int CPUID_GetCoresPerSocket(bool) {
             ? std::min(ConfigDB_GetInt32(1, "cpuid.coresPerSocket"), theCurrentVM->numVCPUs)
             : 1;
     return cores >= 1 && cores <= 64 && theCurrentVM->numVCPUs % cores == 0 ? cores : 1;
+}
+
+PENDING uint32_t CPUID_VCPUToAPICID(int vcpu) {
+    const int cores = CPUID_GetCoresPerSocket(true);
+    if (cores == 1) {
+        return static_cast<uint32_t>(vcpu) * 2;
+    }
+    const int coreBits = std::bit_width(static_cast<unsigned>(cores - 1));
+    return static_cast<uint32_t>(vcpu % cores | (vcpu / cores) << coreBits);
 }

@@ -43,3 +43,5 @@ const CPUIDLeaf* CPUID_FindLeaf(const CPUIDSet* set, uint32_t leaf, uint32_t sub
 // CPUs are counted, from the configuration. 0 when that can't be, with a message to the user; with
 // `quiet` 1 stands in for it. Main thread.
 int CPUID_GetCoresPerSocket(bool quiet);
+// The number by which interrupts reach a virtual CPU where it follows the topology.
+uint32_t CPUID_VCPUToAPICID(int vcpu);

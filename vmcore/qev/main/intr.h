@@ -44,6 +44,19 @@ VCPUSet Intr_FilterVCPUSet(const VCPUSet& vcpus);
 
 uint32_t Intr_VCPUToApicId(int vcpu);
 
+// ---- Hints -------------------------------------------------------------------------------------
+//
+// Whoever delivers an interrupt on the monitor's behalf must know when the guest sends it
+// elsewhere.
+
+inline constexpr int kIntrFirstVectorHint = 128;  // to 255
+
+// `function` is called with the slot's number when the target of its interrupt has changed; any
+// thread, without a lock. Each slot has one at most.
+using IntrHintFn = void (*)(void* data, int slot);
+void Intr_RegisterHintCallbacks(int firstSlot, int count, IntrHintFn function, void* data);
+void Intr_UnregisterHintCallbacks(int firstSlot, int count);
+
 // ---- APIC timers -------------------------------------------------------------------------------
 
 TimeTrackerClient* Intr_GetApicTimerClient(int vcpu);

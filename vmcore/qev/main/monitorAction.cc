@@ -302,22 +302,12 @@ MonitorActionMsg BuildChannelMsg(int channel, uint16_t argument, const void* pay
 
 // ---- Waiting in the process --------------------------------------------------------------------
 
-// Rounded half up.
-uint64_t ConvertRounded(const RateConv_Ratio& ratio, uint64_t count) {
-    if (ratio.shift == 0) {
-        return RateConv_Convert(ratio, count);
-    }
-    const RateConv_Ratio twice = {ratio.multiplier, ratio.shift - 1};
-    const uint64_t halves = RateConv_Convert(twice, count);
-    return halves / 2 + halves % 2;
-}
-
 uint64_t DeadlineAfter(uint64_t timeoutUs) {
     if (timeoutUs == 0) {
         return UINT64_MAX;
     }
     const uint64_t now = PTSC_Get();
-    const uint64_t ticks = ConvertRounded(ptscInfo.usToTicks, timeoutUs);
+    const uint64_t ticks = RateConv_ConvertNearest(ptscInfo.usToTicks, timeoutUs);
     return ticks < UINT64_MAX - now ? now + ticks : UINT64_MAX;
 }
 
@@ -348,7 +338,7 @@ void WaitForAction(int vcpu, int actionClass, uint64_t deadline) {
             }
             const uint64_t left = std::min(timer, deadline) - now;
             if (left <= ptscInfo.hz) {
-                waitUs = static_cast<int64_t>(ConvertRounded(ptscInfo.ticksToUs, left));
+                waitUs = static_cast<int64_t>(RateConv_ConvertNearest(ptscInfo.ticksToUs, left));
             }
         }
         static_cast<void>(MX_TimedWaitEvent(&shared->wakeUp, waitUs));

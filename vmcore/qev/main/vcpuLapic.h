@@ -8,7 +8,9 @@
 struct VCPULapic {
     uint8_t reserved0[68];
     uint32_t regionIndex;  // of the memory region "LocalApic"; 0: none yet
-    uint8_t reserved72[22];
+    uint32_t blocksSMI;    // takes none; the monitor's
+    uint32_t apicIdLimit;  // virtual CPU 0's: all ids are below; the monitor's
+    uint8_t reserved80[14];
     uint8_t x2apic;  // it is in x2APIC mode
     uint8_t reserved95[297];
 };
