@@ -13,10 +13,72 @@
 #include <sanitizer/tsan_interface.h>
 #endif
 
+// Keeps what a called function must preserve on the current stack, notes that stack's top in
+// `*from`, and goes on where `to` was left.
+extern "C" void FiberSwitch(void** from, void* to);
+// Where a new fiber begins: calls %r13 with %r12. Backtraces end here.
+extern "C" void FiberEntry();
+
+asm(R"(
+        .pushsection .text
+        .globl  FiberSwitch
+        .type   FiberSwitch, @function
+FiberSwitch:
+        pushq   %rbp
+        pushq   %rbx
+        pushq   %r12
+        pushq   %r13
+        pushq   %r14
+        pushq   %r15
+        subq    $8, %rsp
+        stmxcsr (%rsp)
+        fnstcw  4(%rsp)
+        movq    %rsp, (%rdi)
+        movq    %rsi, %rsp
+        ldmxcsr (%rsp)
+        fldcw   4(%rsp)
+        addq    $8, %rsp
+        popq    %r15
+        popq    %r14
+        popq    %r13
+        popq    %r12
+        popq    %rbx
+        popq    %rbp
+        ret
+        .size   FiberSwitch, . - FiberSwitch
+
+        .globl  FiberEntry
+        .type   FiberEntry, @function
+FiberEntry:
+        .cfi_startproc
+        .cfi_undefined rip
+        movq    %r12, %rdi
+        call    *%r13
+        ud2
+        .cfi_endproc
+        .size   FiberEntry, . - FiberEntry
+        .popsection
+)");
+
 namespace {
 
 constexpr size_t kStackBytes = 256 << 10;
 constexpr size_t kGuardBytes = 4096;
+
+// What FiberSwitch leaves on a stack, from its top on.
+struct SavedState {
+    uint32_t mxcsr;
+    uint16_t x87Control;
+    uint16_t unused;
+    uint64_t r15;
+    uint64_t r14;
+    uint64_t r13;
+    uint64_t r12;
+    uint64_t rbx;
+    uint64_t rbp;
+    void (*returnTo)();
+};
+static_assert(sizeof(SavedState) == 64);
 
 }  // namespace
 
@@ -26,13 +88,13 @@ Fiber::Fiber(void (*run)(void*), void* data) : run_(run), data_(data) {
     VERIFY_ALLOCATED(memory != MAP_FAILED);
     VERIFY(mprotect(memory, kGuardBytes, PROT_NONE) == 0);
     stack_ = static_cast<char*>(memory) + kGuardBytes;
-    getcontext(&fiber_);
-    fiber_.uc_stack.ss_sp = stack_;
-    fiber_.uc_stack.ss_size = kStackBytes;
-    fiber_.uc_link = nullptr;
-    const auto self = reinterpret_cast<uintptr_t>(this);
-    makecontext(&fiber_, reinterpret_cast<void (*)()>(Start), 2, static_cast<unsigned>(self >> 32),
-                static_cast<unsigned>(self));
+    auto* const state = reinterpret_cast<SavedState*>(stack_ + kStackBytes) - 1;
+    *state = {.mxcsr = 0x1F80,  // as every thread begins
+              .x87Control = 0x37F,
+              .r13 = reinterpret_cast<uint64_t>(Start),
+              .r12 = reinterpret_cast<uint64_t>(this),
+              .returnTo = FiberEntry};
+    fiberTop_ = state;
 #ifdef __SANITIZE_THREAD__
     fiberState_ = __tsan_create_fiber(0);
 #endif
@@ -51,8 +113,7 @@ void Fiber::Arrive() {
 #endif
 }
 
-void Fiber::Start(unsigned high, unsigned low) {
-    auto* const self = reinterpret_cast<Fiber*>(uintptr_t{high} << 32 | low);
+void Fiber::Start(Fiber* self) {
     self->Arrive();
     self->run_(self->data_);
     NOT_REACHED();
@@ -66,7 +127,7 @@ void Fiber::Resume() {
     threadState_ = __tsan_get_current_fiber();
     __tsan_switch_to_fiber(fiberState_, 0);
 #endif
-    swapcontext(&thread_, &fiber_);
+    FiberSwitch(&threadTop_, fiberTop_);
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_finish_switch_fiber(threadFakeStack_, nullptr, nullptr);
 #endif
@@ -79,6 +140,6 @@ void Fiber::Suspend() {
 #ifdef __SANITIZE_THREAD__
     __tsan_switch_to_fiber(threadState_, 0);
 #endif
-    swapcontext(&fiber_, &thread_);
+    FiberSwitch(&fiberTop_, threadTop_);
     Arrive();
 }

@@ -1,9 +1,8 @@
 // A second stack for a thread: code that hands control back in the middle and goes on later.
 //
 // The thread resumes the fiber, which runs until it suspends itself. Both ends stay on one thread.
+// A switch costs no system call; the signal mask is the thread's on both stacks.
 #pragma once
-
-#include <ucontext.h>
 
 #include <cstddef>
 
@@ -20,14 +19,15 @@ class Fiber {
     void Suspend();  // from the fiber
 
   private:
-    static void Start(unsigned high, unsigned low);
+    static void Start(Fiber* self);
     void Arrive();  // on the fiber's stack
 
     void (*run_)(void*);
     void* data_;
     char* stack_;  // behind a page that catches overflows
-    ucontext_t thread_;
-    ucontext_t fiber_;
+    // The stacks as they stand, while the other one is in use.
+    void* threadTop_ = nullptr;
+    void* fiberTop_;
     // What the sanitizers know of the two stacks.
     void* threadFakeStack_ = nullptr;
     void* fiberFakeStack_ = nullptr;

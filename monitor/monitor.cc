@@ -63,7 +63,7 @@ class Gate {
         }
     }
     void Leave() {
-        if (--inside_ == 0) {
+        if (--inside_ == 0 && closed_) {  // waking costs a system call
             inside_.notify_all();
         }
     }
