@@ -1,6 +1,7 @@
 // The example machine from its power-on to its end, all modules being the real ones. Only KVM is
 // played, with a processor that knows the instructions of the example's guest and fetches them from
-// the memory that KVM was given.
+// the memory that KVM was given. Where the host has KVM, the machine runs there, too.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -30,6 +31,8 @@ using testing::Contains;
 using testing::HasSubstr;
 
 namespace {
+
+bool useHostKVM = false;
 
 constexpr size_t kData = 4096;  // of a port access, in the run record
 
@@ -188,12 +191,12 @@ int PlayKVM(off_t file, unsigned long request, void* argument) {
 
 }  // namespace
 
-int File_OpenPrivileged(const std::string& path, int) {
+int File_OpenPrivileged(const std::string& path, int flags) {
     if (path != "/dev/kvm") {
         errno = EACCES;
         return -1;
     }
-    return NewFile(SYSTEM);
+    return useHostKVM ? open(path.c_str(), flags) : NewFile(SYSTEM);
 }
 
 extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
@@ -210,9 +213,12 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
 
 namespace {
 
-class WholeMachine : public LogTest {};
+class WholeMachine : public LogTest {
+  protected:
+    void Run();
+};
 
-TEST_F(WholeMachine, WritesALineAndEnds) {
+void WholeMachine::Run() {
     for (const char* name : {"hello.qev", "hello.rom"}) {
         std::filesystem::copy_file(std::string(QEV_SOURCE_DIR "/examples/") + name,
                                    directory_.Path(name));
@@ -238,6 +244,17 @@ TEST_F(WholeMachine, WritesALineAndEnds) {
     EXPECT_EQ(status, 0) << errors;
     EXPECT_THAT(Lines(), Contains(HasSubstr("Guest: Hello from the virtual machine.")));
     EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at")));
+}
+
+TEST_F(WholeMachine, WritesALineAndEnds) { Run(); }
+
+TEST_F(WholeMachine, RunsOnTheHostsKVM) {
+    if (access("/dev/kvm", R_OK | W_OK) != 0) {
+        GTEST_SKIP() << "no KVM";
+    }
+    useHostKVM = true;
+    Run();
+    useHostKVM = false;
 }
 
 }  // namespace
