@@ -12,7 +12,6 @@
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/physMemShared.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
 
 namespace {
 
@@ -63,9 +62,7 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
     const PhysMemRegion& region = thePhysMem->regions[firstBPN >> 32];
     const uint32_t flags = region.flags;
     // Pages that only a function of the monitor could find are left out, too.
-    if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0 ||
-        (region.pageLocker != 0 &&
-         region.pageLocker != SCB_GetCallback(SCB_GetHandle("PlatformDefaultPageLocker")))) {
+    if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0 || region.pageLocker != 0) {
         return;
     }
     const bool writable = (run.flags & PHYSMEM_RUN_PROTECTED) == 0;
