@@ -141,7 +141,15 @@ void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& 
 }
 
 void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {
-    kvm_msi msi = {.address_lo = msg.destination, .data = msg.data};
+    constexpr uint32_t kWindow = 0xFEE00000;
+    constexpr uint32_t kLogicalAddress = 0x4;
+    constexpr uint32_t kLogicalData = 0x800;
+    const uint32_t id = msg.native != 0 ? msg.destination >> 24 : msg.destination;
+    kvm_msi msi = {};
+    msi.address_lo =
+        kWindow | (id & 0xFF) << 12 | ((msg.data & kLogicalData) != 0 ? kLogicalAddress : 0);
+    msi.address_hi = id & ~0xFFu;
+    msi.data = msg.data & ~kLogicalData;
     ioctl(vcpu.guest->vm.Get(), KVM_SIGNAL_MSI, &msi);
 }
 

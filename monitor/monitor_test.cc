@@ -13,6 +13,7 @@
 #include <functional>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "lib/config/configDB.h"
@@ -28,6 +29,7 @@
 #include "qev/main/vmmonUser.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
+#include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorLoop.h"
@@ -59,6 +61,7 @@ std::function<int(int vcpu, kvm_run* run)> runGuest;
 std::vector<kvm_userspace_memory_region> slots;
 std::atomic<uint32_t> mpState;
 std::vector<std::pair<uint32_t, uint32_t>> levels;  // of KVM's interrupt inputs, as they were set
+std::vector<std::tuple<uint32_t, uint32_t, uint32_t>> msis;  // both halves of the address, and data
 
 int NewFile(off_t length) {
     const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
@@ -90,6 +93,11 @@ int PlayKVM(int fd, unsigned long request, void* argument) {
         case KVM_IRQ_LINE: {
             const auto& level = *static_cast<kvm_irq_level*>(argument);
             levels.emplace_back(level.irq, level.level);
+            return 0;
+        }
+        case KVM_SIGNAL_MSI: {
+            const auto& msi = *static_cast<kvm_msi*>(argument);
+            msis.emplace_back(msi.address_lo, msi.address_hi, msi.data);
             return 0;
         }
         case KVM_SET_USER_MEMORY_REGION:
@@ -358,6 +366,28 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
     using testing::Pair;
     EXPECT_THAT(levels, ElementsAre(Pair(17, 1), Pair(37, 1), Pair(5, 1), Pair(37, 1), Pair(17, 0),
                                     Pair(37, 1), Pair(5, 0), Pair(37, 0)));
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
+TEST_F(Monitor, SendsMessagesToTheirProcessors) {
+    PowerOn(1);
+    for (const IntrMSIMsg& msg : {IntrMSIMsg{0x05000000, 0x41, 1}, IntrMSIMsg{0x03000000, 0x941, 1},
+                                  IntrMSIMsg{0x105, 0x41, 0}}) {
+        MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_MSI, msg), 0);
+    }
+    std::atomic<int> rounds = 0;
+    runGuest = [&](int, kvm_run* run) {
+        rounds++;
+        return Idle(run);
+    };
+    MonitorLoop_StartVCPU0();
+    while (rounds == 0) {
+        std::this_thread::yield();
+    }
+    using testing::FieldsAre;
+    EXPECT_THAT(msis, ElementsAre(FieldsAre(0xFEE05000, 0, 0x41), FieldsAre(0xFEE03004, 0, 0x141),
+                                  FieldsAre(0xFEE05000, 0x100, 0x41)));
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }

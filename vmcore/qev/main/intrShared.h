@@ -81,10 +81,10 @@ static_assert(offsetof(IntrVCPUHints, targets) == 256 && sizeof(IntrVCPUHints) =
 inline constexpr uint8_t kIntrLineHint = 24;
 
 // Bodies of messages to the monitor.
-struct IntrMSIMsg {  // MONITOR_MSG_MSI and MONITOR_MSG_MSI_SPECIAL
-    uint32_t destination;
-    uint32_t data;
-    uint8_t native;  // not remapped
+struct IntrMSIMsg {        // MONITOR_MSG_MSI and MONITOR_MSG_MSI_SPECIAL
+    uint32_t destination;  // an APIC's id or a logical one; in bits 24 to 31 when native
+    uint32_t data;         // as the guest gave it; bit 11: the destination is logical
+    uint8_t native;        // not remapped
 };
 struct IntrSignalMsg {  // MONITOR_MSG_CPU_SIGNAL
     uint32_t signal;    // IntrSignal
