@@ -51,8 +51,7 @@ bool BreaksVBS() {
 constexpr uint8_t kHypercallCode[] = {0xb8, 0x02, 0x00, 0x00, 0x00, 0xc3};
 
 bool MakeHypercallPage() {
-    uint64_t mpn;
-    void* const page = MemAllocLockedPage(kOvhdCategory, &mpn, 0);
+    void* const page = Mem_Map(kOvhdCategory, kPhysMemPageSize, nullptr, 0);
     if (page == nullptr) {
         return false;
     }
@@ -97,33 +96,34 @@ bool PowerOn() {
 bool MoveMachineState(CheckpointState* state) {
     bool ok = true;
     const auto move = [&](const char* item, uint64_t* value) {
-        return Checkpoint_Uint64(state, item, 0, -1, value);
+        ok &= Checkpoint_Uint64(state, item, 0, -1, value);
     };
-    ok &= move("hyvMsrGuestOSId", SharedArea_GetPerVM<uint64_t>("hyvMsrGuestOSId"));
-    ok &= move("hyvMsrHypercall", SharedArea_GetPerVM<uint64_t>("hyvMsrHypercall"));
-    ok &= move("hyvMsrRefTsc", SharedArea_GetPerVM<uint64_t>("hyvMsrRefTsc"));
+    move("hyvMsrGuestOSId", SharedArea_GetPerVM<uint64_t>("hyvMsrGuestOSId"));
+    move("hyvMsrHypercall", SharedArea_GetPerVM<uint64_t>("hyvMsrHypercall"));
+    move("hyvMsrRefTsc", SharedArea_GetPerVM<uint64_t>("hyvMsrRefTsc"));
     if (!ok) {
         return false;
     }
     // Older checkpoints don't have the clock: the guest finds a new one.
     auto* const params = SharedArea_GetPerVM<TimeRefCountParams>("hyvTimeRefCntParams");
-    move("hyvTimeRefCnt", SharedArea_GetPerVM<uint64_t>("hyvTimeRefCntLast"));
-    Checkpoint_Uint32(state, "hyvTimeRefCntParams:sequence", 0, -1, &params->sequence);
-    move("hyvTimeRefCntParams:scale", &params->scale);
-    Checkpoint_Int64(state, "hyvTimeRefCntParams:offset", 0, -1, &params->offset);
+    Checkpoint_Uint64(state, "hyvTimeRefCnt", -1, -1,
+                      SharedArea_GetPerVM<uint64_t>("hyvTimeRefCntLast"));
+    Checkpoint_Uint32(state, "hyvTimeRefCntParams:sequence", -1, -1, &params->sequence);
+    Checkpoint_Uint64(state, "hyvTimeRefCntParams:scale", -1, -1, &params->scale);
+    Checkpoint_Int64(state, "hyvTimeRefCntParams:offset", -1, -1, &params->offset);
     return true;
 }
 
 bool MoveAssistPage(CheckpointState* state, int vcpu) {
-    constexpr size_t kPageSize = 4096;
     uint64_t* const msr = SharedArea_GetPerVCPU<uint64_t>(vcpu, "hyvMsrVpAssistPage");
     if (!Checkpoint_Uint64(state, "hyvMsrVpAssistPage", vcpu, -1, msr)) {
         return false;
     }
     const bool enabled = (*msr & 1) != 0;
-    return !enabled || Checkpoint_Block(state, "hyvVpAssistSave", vcpu, -1,
-                                        SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPageSize),
-                                        kPageSize, -1);
+    return !enabled ||
+           Checkpoint_Block(state, "hyvVpAssistSave", vcpu, -1,
+                            SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPhysMemPageSize),
+                            kPhysMemPageSize, -1);
 }
 
 }  // namespace
