@@ -1,4 +1,4 @@
-// The processors: the host's first one as it is, which is also the guest's.
+// The processors: the host's first one as it is, which is also the guest's, but for virtualization.
 #include "vmcore/qev/main/cpuid.h"
 
 #include <algorithm>
@@ -7,10 +7,13 @@
 #include <cstring>
 
 #include "lib/config/configDB.h"
+#include "lib/misc/hostinfo.h"
 #include "qev/main/hwversionQEV.h"
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/featureCompat.h"
+#include "vmcore/qev/main/msr.h"
 
 namespace {
 
@@ -77,7 +80,66 @@ PENDING const CPUIDSet* CPUID_GetHost() {
     return &set;
 }
 
-PENDING const CPUIDSet* CPUID_GetGuest() { return CPUID_GetHost(); }
+PENDING const CPUIDSet* CPUID_GetGuest() {
+    static const CPUIDSet set = [] {
+        CPUIDSet guest = *CPUID_GetHost();
+        for (CPUIDLeaf& record : guest.leaves) {  // no virtual machines within the guest
+            if (record.leaf == 1) {
+                record.regs.ecx &= ~(1u << 5);
+            } else if (record.leaf == 0x80000001) {
+                record.regs.ecx &= ~(1u << 2);
+            }
+        }
+        return guest;
+    }();
+    return &set;
+}
+
+PENDING int CPUID_GetHostMaxPhysAddrBits() {
+    const CPUIDLeaf* leaf = CPUID_FindLeaf(CPUID_GetHost(), 0x80000008, 0);
+    return leaf == nullptr ? 36 : static_cast<int>(leaf->regs.eax & 0xff);
+}
+
+PENDING uint64_t CPUID_GetMinMicrocode() {
+    constexpr uint32_t kMicrocode = 0x8b;
+    std::vector<uint64_t> values(Hostinfo_NumProcessors());
+    return MSR_ReadAllCPUs(kMicrocode, values) ? *std::ranges::min_element(values) : 0;
+}
+
+PENDING bool MSR_ReadAllCPUs(uint32_t msr, std::span<uint64_t> values) {
+    std::vector<std::byte> bytes(sizeof(MSRQuery) + values.size() * sizeof(MSRQuery::CPU));
+    auto* query = reinterpret_cast<MSRQuery*>(bytes.data());
+    query->msr = msr;
+    query->numCPUs = static_cast<uint32_t>(values.size());
+    if (!VMMon_GetAllMSRs(query) || query->numCPUs != values.size()) {
+        return false;
+    }
+    for (size_t cpu = 0; cpu < values.size(); cpu++) {
+        values[cpu] = query->cpus[cpu].value;
+    }
+    return true;
+}
+
+PENDING const MSRCache* MSR_GetHostCache() {
+    static const MSRCache cache = [] {
+        const auto vt = MSRCache_GetVTList();
+        std::vector<uint32_t> msrs(vt.begin(), vt.end());
+        msrs.insert(msrs.end(), {kMSRVMCR, kMSRPlatformInfo});
+        MSRCache host = MSRCache_Create(Hostinfo_NumProcessors(), msrs);
+        MSRCache_Populate(&host, MSR_ReadAllCPUs);
+        return host;
+    }();
+    return &cache;
+}
+PENDING uint64_t MSR_GetHost(uint32_t msr) { return MSRCache_Get(MSR_GetHostCache(), msr, 0); }
+
+// The guest sees none of the host's.
+PENDING const MSRCache* MSR_GetGuestMSRs() {
+    static const MSRCache cache = MSRCache_Create(1, MSRCache_GetVTList());
+    return &cache;
+}
+PENDING uint64_t MSR_GetGuest(uint32_t msr) { return MSRCache_Get(MSR_GetGuestMSRs(), msr, 0); }
+PENDING void MSR_RestoreVVTMSRs() {}
 
 PENDING const CPUIDLeaf* CPUID_FindLeaf(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf) {
     const auto* listed = std::ranges::find(kLeaves, leaf, [](const auto& row) { return row.leaf; });
@@ -105,4 +167,8 @@ PENDING uint32_t CPUID_VCPUToAPICID(int vcpu) {
     }
     const int coreBits = std::bit_width(static_cast<unsigned>(cores - 1));
     return static_cast<uint32_t>(vcpu % cores | (vcpu / cores) << coreBits);
+}
+
+PENDING uint64_t FeatureCompat_MaskCounters(uint64_t counters, FeatureCompatSet) {
+    return counters;  // no masks
 }

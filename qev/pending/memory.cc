@@ -2,7 +2,6 @@
 #include "lib/config/configDB.h"
 #include "qev/main/memoryCalls.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/vprobe.h"
 
 PENDING uint32_t MainMem_GetSizeMB() {
@@ -19,10 +18,3 @@ PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;
 PENDING void VProbe_FireStatic4(VProbeStatic, uint64_t, uint64_t, uint64_t, uint64_t) {}
-
-PENDING bool HV_HostSupported() { return false; }
-PENDING bool HV_HostEnabled() { return false; }
-PENDING bool HV_HostHWMMUCapable() { return false; }
-PENDING const char* HV_DiagnoseHost() { return ""; }
-PENDING bool HV_TSCScalingUsable(uint64_t, uint64_t) { return false; }
-PENDING uint32_t HV_MaskTSCRatio(uint32_t fraction, uint32_t) { return fraction; }

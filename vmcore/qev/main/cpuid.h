@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+struct MSRCache;
+
 enum CPUIDVendor : int {
     CPUID_VENDOR_UNKNOWN = 0,
     CPUID_VENDOR_INTEL = 2,
@@ -38,6 +40,23 @@ const CPUIDSet* CPUID_GetGuest();
 
 // Null when the set lacks the leaf. The subleaf only counts for leaves that have several.
 const CPUIDLeaf* CPUID_FindLeaf(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf);
+// All bits are clear when the set lacks the leaf.
+inline CPUIDRegs CPUID_GetRegs(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf = 0) {
+    const CPUIDLeaf* found = CPUID_FindLeaf(set, leaf, subleaf);
+    return found == nullptr ? CPUIDRegs{} : found->regs;
+}
+
+// What a processor offers for running virtual machines, by its CPUID and the registers of
+// MSR_GetHostCache (vmcore/qev/main/msr.h). Each needs what the one before it needs.
+bool CPUID_IsHVEnabled(const CPUIDSet* set, const MSRCache* msrs);  // by the firmware
+bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs);
+bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs);  // nested page tables
+
+// The widest physical address that a processor of the host has, in bits.
+int CPUID_GetHostMaxPhysAddrBits();
+// The lowest of all processors, as IA32_BIOS_SIGN_ID holds it: Intel's revisions are the upper
+// half. 0 when unknown.
+uint64_t CPUID_GetMinMicrocode();
 
 // How many virtual CPUs share a socket: decided by the first caller after the machine's virtual
 // CPUs are counted, from the configuration. 0 when that can't be, with a message to the user; with

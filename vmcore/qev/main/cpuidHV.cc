@@ -1,0 +1,61 @@
+// Whether a processor can run virtual machines.
+#include "lib/config/preference.h"
+#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/msr.h"
+
+namespace {
+
+bool HasVTx(const CPUIDSet* set) { return (CPUID_GetRegs(set, 1).ecx >> 5 & 1) != 0; }
+bool HasSVM(const CPUIDSet* set) { return (CPUID_GetRegs(set, 0x80000001).ecx >> 2 & 1) != 0; }
+
+bool AllBits(uint64_t value, uint64_t bits) { return (value & bits) == bits; }
+
+}  // namespace
+
+bool CPUID_IsHVEnabled(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!HasVTx(set) && !HasSVM(set)) {
+        return false;
+    }
+    if (Preference_GetBool(false, "hv.assumeEnabled")) {
+        return true;
+    }
+    return HasVTx(set) ? AllBits(MSRCache_Get(msrs, kMSRFeatureControl, 0), 0x5)
+                       : (MSRCache_Get(msrs, kMSRVMCR, 0) & 0x10) == 0;
+}
+
+bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!CPUID_IsHVEnabled(set, msrs)) {
+        return false;
+    }
+    if (!HasVTx(set)) {
+        const uint32_t version = CPUID_GetRegs(set, 1).eax;
+        return set->vendor == CPUID_VENDOR_HYGON ||
+               (set->vendor == CPUID_VENDOR_AMD && (version >> 8 & 0xf) == 0xf &&
+                (version >> 20 & 0xff) != 0);
+    }
+    const auto allowed = [&](uint32_t msr) { return MSRCache_Get(msrs, msr, 0) >> 32; };
+    const uint64_t basic = MSRCache_Get(msrs, kMSRVMXBasic, 0);
+    constexpr uint64_t kWriteBack = 6;
+    return (basic >> 55 & 1) != 0 && (basic >> 50 & 0xf) == kWriteBack &&
+           AllBits(allowed(kMSRVMXTruePinBased), 0x1f) &&
+           AllBits(allowed(kMSRVMXTruePrimary), 0x25b9fffe) &&
+           AllBits(allowed(kMSRVMXTrueEntry), 0x13ff) && AllBits(allowed(kMSRVMXTrueExit), 0x3efff);
+}
+
+bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!CPUID_IsHVCapable(set, msrs)) {
+        return false;
+    }
+    if (!HasVTx(set)) {
+        return (CPUID_GetRegs(set, 0x8000000a).edx & 1) != 0;
+    }
+    // Page walks of four levels, write-back tables, large pages and a way to invalidate; CR3 and
+    // INVLPG without exits; EFER loaded on entry and on exit.
+    const uint64_t ept = MSRCache_Get(msrs, kMSRVMXEPTCaps, 0);
+    constexpr uint64_t kRequired = 1 << 6 | 1 << 14 | 1 << 16 | 1 << 20;
+    constexpr uint64_t kInvalidate = 1 << 25 | 1 << 26;
+    return AllBits(ept, kRequired) && (ept & kInvalidate) != 0 &&
+           (MSRCache_Get(msrs, kMSRVMXTruePrimary, 0) & 0x18200) == 0 &&
+           MSR_Allows(MSRCache_Get(msrs, kMSRVMXEntryControls, 0), 15) &&
+           MSR_Allows(MSRCache_Get(msrs, kMSRVMXExitControls, 0), 21);
+}
