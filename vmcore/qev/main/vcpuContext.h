@@ -50,6 +50,22 @@ struct [[gnu::packed]] VCPUDescriptorTable {
 };
 static_assert(sizeof(VCPUDescriptorTable) == 10);
 
+// VCPUContext::blockedSignals and pendingSignals
+enum VCPUSignals : uint16_t {
+    VCPU_SIGNAL_ALL = 0x1,  // blocks everything for one instruction
+    VCPU_SIGNAL_NMI = 0x2,
+    VCPU_SIGNAL_SMI = 0x4,
+    VCPU_SIGNAL_INIT = 0x8,
+    VCPU_SIGNAL_INTR = 0x10,
+    VCPU_SIGNAL_VIRTUAL_INTR = 0x20,  // the next three are for a guest of the guest's own
+    VCPU_SIGNAL_VIRTUAL_NMI = 0x40,
+    VCPU_SIGNAL_VIRTUAL_TPR = 0x80,
+    VCPU_SIGNAL_MONITOR_TRAP = 0x100,
+};
+
+// VCPUContext::holdOff…: an event of this kind waits until the next instruction is through.
+enum VCPUHoldOff : uint8_t { VCPU_HOLDOFF_ACTIVE = 0x2, VCPU_HOLDOFF_CHECK = 0x4 };
+
 struct VCPUContext {
     uint8_t reserved0;
     uint8_t coresPerSocket;
@@ -82,19 +98,71 @@ struct VCPUContext {
     uint32_t smbase;
     uint32_t reserved6108;
     uint64_t pdptes[4];
-    uint8_t reserved6144[192];
+    uint64_t perfCounters[11];  // eight general ones, then three fixed ones
+    uint64_t perfEventSelects[8];
+    uint64_t perfGlobalControl;
+    uint64_t perfGlobalStatus;
+    uint64_t perfFixedControl;
+    uint64_t debugControl;
+    uint64_t reserved6328;
     uint64_t efer;
-    uint8_t reserved6344[392];
-    uint8_t nestedGuest;  // bit 0: runs a guest of its own
+    uint64_t kernelGSBase;
+    uint64_t mtrrCapabilities;
+    uint64_t mtrrDefaultType;
+    uint64_t mtrrFixed[11];  // 64K_00000, 16K_80000, 16K_A0000, 4K_C0000 to 4K_F8000
+    uint64_t mtrrBases[8];
+    uint64_t mtrrMasks[8];
+    uint64_t sysenterCS;
+    uint64_t sysenterESP;
+    uint64_t sysenterEIP;
+    uint64_t syscallMSRs[4];  // STAR, LSTAR, CSTAR, SFMASK
+    uint64_t tscAux;
+    uint64_t tscDeadline;
+    uint64_t boundsConfig;
+    uint64_t xcr0;
+    uint64_t miscMSR0;
+    uint64_t vmCR;
+    uint64_t pat;
+    uint64_t specControl;
+    uint64_t decodeConfig;
+    uint64_t integrityDR7;  // DR7 before the guest-integrity mode
+    uint64_t rootPage;      // of the page tables in use: its GPPN
+    uint8_t reserved6728[8];
+    uint8_t nestedGuest;  // bit 0: runs a guest of its own; bit 1: could, in VMX operation
     uint8_t inSMM;
-    uint8_t reserved6738[9];
+    uint8_t resumeBlocksNMI;  // NMIs stay blocked behind RSM
+    uint8_t holdOffInterrupts;
+    uint8_t holdOffNMI;
+    uint8_t holdOffSMI;
+    uint8_t pagingMode;        // 2: the four PDPTEs aren't in use
+    uint8_t nestedInterrupts;  // the guest of the guest decides about interrupts
+    uint8_t restrictsBackdoor;
+    uint8_t inIntegrityMode;
+    uint8_t smiInIntegrityMode;
     uint8_t haltState;  // 1: halted
     uint32_t privilegeLevel;
-    uint8_t reserved6752[4];
-    uint8_t codeSize;  // bytes: 2, 4, or 8 in 64-bit code
-    uint8_t reserved6757[9];
-    uint16_t pendingSignals;  // bit 2: SMI
-    uint8_t reserved6768[232];
+    uint16_t fpuCS;  // of the last x87 instruction and its operand
+    uint16_t fpuDS;
+    uint8_t codeSize;        // bytes: 2, 4, or 8 in 64-bit code
+    uint8_t smiNestedState;  // nestedGuest when an SMI came
+    uint8_t fpuErrorFlags;
+    uint8_t reserved6759;
+    uint16_t nestedASID;
+    uint8_t reserved6762[2];
+    uint16_t blockedSignals;  // VCPUSignals
+    uint16_t pendingSignals;
+    uint16_t sysenterSelector;
+    uint16_t syscallSelector;
+    uint16_t sysretSelector;
+    uint8_t reserved6774[58];
+    uint64_t currentVMCS;  // guest-physical; all ones: none
+    // What the guest asked for its own guest. Bit 1 of word 0 (VT-x) or 1 (AMD-V) gives that one
+    // the decision about interrupts.
+    uint32_t nestedControl[28];
+    int64_t nestedTSCOffset;
+    uint64_t nestedEventAddress;
+    uint64_t nestedPageTable;
+    uint8_t reserved6976[24];
 };
 static_assert(offsetof(VCPUContext, segmentState) == 4);
 static_assert(offsetof(VCPUContext, systemFlags) == 8);
@@ -112,10 +180,14 @@ static_assert(offsetof(VCPUContext, gdtr) == 6080);
 static_assert(offsetof(VCPUContext, idtr) == 6092);
 static_assert(offsetof(VCPUContext, smbase) == 6104);
 static_assert(offsetof(VCPUContext, pdptes) == 6112);
+static_assert(offsetof(VCPUContext, perfCounters) == 6144);
 static_assert(offsetof(VCPUContext, efer) == 6336);
+static_assert(offsetof(VCPUContext, kernelGSBase) == 6344);
 static_assert(offsetof(VCPUContext, nestedGuest) == 6736);
 static_assert(offsetof(VCPUContext, haltState) == 6747);
 static_assert(offsetof(VCPUContext, privilegeLevel) == 6748);
 static_assert(offsetof(VCPUContext, codeSize) == 6756);
 static_assert(offsetof(VCPUContext, pendingSignals) == 6766);
+static_assert(offsetof(VCPUContext, currentVMCS) == 6832);
+static_assert(offsetof(VCPUContext, nestedPageTable) == 6968);
 static_assert(sizeof(VCPUContext) == 7000);
