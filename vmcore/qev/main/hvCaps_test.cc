@@ -29,6 +29,7 @@
 #include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/msr.h"
 
 using testing::HasSubstr;
@@ -439,6 +440,11 @@ uint64_t VMMon_LookUpMPN(const void* address) {
         }
     }
     return 0;
+}
+std::byte* MonitorPT_MapRange(int, uint64_t firstPage, uint64_t, MonitorAccess, MonitorCode,
+                              std::byte* address) {
+    EXPECT_EQ(firstPage, 0xfffffffffd237u);
+    return address;
 }
 bool VMMon_GetHVStatus(uint8_t*, uint8_t*) { return false; }
 void OvhdMem_SetPagesReserved(int, uint32_t) {}

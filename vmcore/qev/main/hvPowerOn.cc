@@ -3,12 +3,10 @@
 #include <cstring>
 #include <iterator>
 #include <string_view>
-#include <vector>
 
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -260,22 +258,6 @@ bool CreateVCPUPages() {
 
 // ---- HV ----------------------------------------------------------------------------------------
 
-// What every processor of the host says of its immunity to side channels.
-uint64_t ArchCapabilities() {
-    if (!Bit(CPUID_GetRegs(CPUID_GetHost(), 7).edx, 29)) {
-        return 0;
-    }
-    std::vector<uint64_t> values(Hostinfo_NumProcessors());
-    if (!MSR_ReadAllCPUs(kMSRArchCapabilities, values)) {
-        return 0;
-    }
-    uint64_t all = ~uint64_t{0};
-    for (const uint64_t value : values) {
-        all &= value;
-    }
-    return all;
-}
-
 // The guest could read what the host left in the L1 data cache.
 bool NeedsL1DFlush() {
     if (Preference_GetBool(false, "hv.disableL1dFlush") || !OffersL1DFlush(CPUID_GetHost())) {
@@ -283,7 +265,9 @@ bool NeedsL1DFlush() {
     }
     constexpr uint64_t kNotNeeded = 1 << 3;
     constexpr uint64_t kImmune = 1 << 0 | 1 << 5;  // to Meltdown, and to sampling of buffers
-    const uint64_t capabilities = ArchCapabilities();
+    // Every processor must be immune.
+    const bool tells = Bit(CPUID_GetRegs(CPUID_GetHost(), 7).edx, 29);
+    const uint64_t capabilities = tells ? MSR_GetCommonBits(kMSRArchCapabilities) : 0;
     return (capabilities & kNotNeeded) == 0 && !AllBits(capabilities, kImmune);
 }
 

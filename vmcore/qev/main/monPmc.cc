@@ -6,7 +6,6 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "qev/main/qev.h"
@@ -29,19 +28,6 @@ std::vector<MonPmcRegs*> monitorRegs;
 std::vector<MonPmcRegs*> hostRegs;
 
 bool Bit(uint64_t word, int bit) { return (word >> bit & 1) != 0; }
-
-// IA32_PERF_CAPABILITIES, as far as all processors agree.
-uint64_t HostCapabilities(const CPUIDSet* host) {
-    std::vector<uint64_t> values(std::max(Hostinfo_NumProcessors(), 1));
-    if (!Bit(CPUID_GetRegs(host, 1).ecx, 15) || !MSR_ReadAllCPUs(kMSRPerfCapabilities, values)) {
-        return 0;
-    }
-    uint64_t all = ~uint64_t{0};
-    for (const uint64_t value : values) {
-        all &= value;
-    }
-    return all;
-}
 
 // Processors whose counters may count on for a while after they are stopped.
 bool NeedsDrain(uint32_t version) {
@@ -117,7 +103,8 @@ bool PowerOn() {
     const CPUIDSet* host = CPUID_GetHost();
     const bool intel = host->vendor == CPUID_VENDOR_INTEL;
     const PMCCounterCounts counts = PMC_GetCounterCounts(host);
-    const uint64_t capabilities = HostCapabilities(host);
+    const uint64_t capabilities =
+        Bit(CPUID_GetRegs(host, 1).ecx, 15) ? MSR_GetCommonBits(kMSRPerfCapabilities) : 0;
 
     MonPmcConfig& config = *SharedArea_GetPerVM<MonPmcConfig>("monPmcConfig");
     config.numGeneral = static_cast<uint8_t>(std::min(counts.general, kMonPmcMaxGeneral));

@@ -33,9 +33,11 @@
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cptVcpu.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/monitorPageTables.h"
+#include "vmcore/qev/main/msr.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTracker.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -451,6 +453,7 @@ bool Monitor_PowerOn() {
     CptVCPU_RegisterGroups();
     PublishOptions();
     PollQEV_SetVirtualTimeWatcher(Monitor_PollDeadline);
+    HV_LogCapabilities("Host", CPUID_GetHost(), MSR_GetHostCache());
     constexpr uint32_t kFlags = BACKDOOR_VM_LOCK | BACKDOOR_ANY_PRIVILEGE;
     Backdoor_RegisterCommand(1, "getMhzDisable", GetMHz, nullptr, theMonitor->lock, kFlags);
     Backdoor_RegisterCommand(68, "getVCPUInfoDisable", GetVCPUInfo, nullptr, theMonitor->lock,

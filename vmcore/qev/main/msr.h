@@ -40,6 +40,8 @@ const MSRCache* MSR_GetHostCache();
 uint64_t MSR_GetHost(uint32_t msr);  // of the first processor; 0 for others
 // Any register, with a value for each processor of the host. False when it can't be read.
 [[nodiscard]] bool MSR_ReadAllCPUs(uint32_t msr, std::span<uint64_t> values);
+// The bits that are set on every processor; none when the register can't be read.
+uint64_t MSR_GetCommonBits(uint32_t msr);
 
 // What the guest sees, from the power-on of "MSR" on: the VT list, kMSRPlatformInfo and
 // kMSRArchCapabilities. One row.
