@@ -154,6 +154,9 @@ bool Checkpoint_Uint64(CheckpointState* state, const char* name, int index1, int
                        uint64_t* value);
 bool Checkpoint_Double(CheckpointState* state, const char* name, int index1, int index2,
                        double* value);
+// The number of a guest page; takes 32 bits where the machine has no more of them ("mmu.pa44").
+bool Checkpoint_PPN(CheckpointState* state, const char* name, int index1, int index2,
+                    uint64_t* page);
 
 // An absent string is not written and answers false; a restored one is valid UTF-8.
 bool Checkpoint_String(CheckpointState* state, const char* name, int index1, int index2,

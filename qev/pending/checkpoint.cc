@@ -79,6 +79,7 @@ PENDING_ITEM(Uint32, uint32_t)
 PENDING_ITEM(Int64, int64_t)
 PENDING_ITEM(Uint64, uint64_t)
 PENDING_ITEM(Double, double)
+PENDING_ITEM(PPN, uint64_t)
 PENDING_ITEM(String, std::optional<std::string>)
 
 PENDING bool Checkpoint_Block(CheckpointState*, const char*, int, int, void*, int64_t, int32_t) {

@@ -1,0 +1,15 @@
+// Features of the processor with a state of their own: the guest has none of them.
+#include "vmcore/qev/main/cptVcpuCalls.h"
+
+#include "qev/pending/pending.h"
+#include "vmcore/qev/main/vmce.h"
+
+PENDING bool CPUID_Checkpoint(CheckpointState*) { return true; }
+PENDING bool CPUID_SaveNeeded(void*) { return true; }
+PENDING bool CPUID_CheckCoresPerSocket(int) { return true; }
+PENDING void CPUID_SetExtApicSpace(bool) {}
+PENDING void MSR_RecomputeVVTPolicy() {}
+PENDING bool HV_CheckVVTMSRs() { return true; }
+PENDING bool VPMC_Checkpoint(CheckpointState*) { return true; }
+PENDING bool MonPT_CheckpointGuestPT(CheckpointState*, int) { return true; }
+PENDING bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }

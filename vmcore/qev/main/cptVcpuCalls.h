@@ -1,0 +1,29 @@
+// What the checkpoint of the virtual CPUs asks of the modules that know the processor's features.
+// They define these calls. All run on the main thread. Those that move state return false, with a
+// message for the user, when it can't be restored.
+#pragma once
+
+#include <cstdint>
+
+struct CheckpointState;
+
+// ---- The processor that the guest sees ----
+
+[[nodiscard]] bool CPUID_Checkpoint(CheckpointState* state);
+bool CPUID_SaveNeeded(void* data);
+// False when another virtual CPU was restored with another number.
+[[nodiscard]] bool CPUID_CheckCoresPerSocket(int cores);
+// Whether the guest sees AMD's further registers of the local APICs.
+void CPUID_SetExtApicSpace(bool on);
+
+// ---- Virtualization within the guest ----
+
+// Takes "vvtMSRs" over from a checkpoint, as far as this host can provide them.
+void MSR_RecomputeVVTPolicy();
+[[nodiscard]] bool HV_CheckVVTMSRs();  // it can provide what the checkpoint needs
+
+// ---- Per feature ----
+
+[[nodiscard]] bool VPMC_Checkpoint(CheckpointState* state);  // performance counters
+[[nodiscard]] bool MonPT_CheckpointGuestPT(CheckpointState* state, int vcpu);
+[[nodiscard]] bool HyperV_CheckpointVCPU(CheckpointState* state, int vcpu);
