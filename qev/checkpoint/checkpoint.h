@@ -103,7 +103,12 @@ void Checkpoint_ClearRestrictedAdd();
 // False when that couldn't start; when it is under way already nothing more happens.
 [[nodiscard]] bool Checkpoint_SuspendResume(CheckpointDoneFn done, void* data);
 
+// Suspend errors, as far as callers treat them differently.
+inline constexpr int kSuspendDisabled = 3;           // by the machine's configuration
+const char* Checkpoint_SuspendErrorText(int error);  // in English
+
 enum CheckpointSuspendFlags : uint32_t {
+    CHECKPOINT_SUSPEND_QUIET = 0x1,
     CHECKPOINT_SUSPEND_FAST = 0x2,           // another process takes the machine over
     CHECKPOINT_SUSPEND_NOT_CANCELLABLE = 4,  // by the user
 };

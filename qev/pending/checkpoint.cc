@@ -23,6 +23,7 @@ PENDING void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*,
                                   void (*done)(void*, int), void* data) {
     Checkpoint_Suspend(flags, done, data);
 }
+PENDING const char* Checkpoint_SuspendErrorText(int) { return "Unknown error"; }
 PENDING std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState() { return {}; }
 PENDING void Checkpoint_ProcessMode(CheckpointMode) {}
 PENDING bool Checkpoint_TakeStunRequest() { return false; }

@@ -358,6 +358,7 @@ int CheckpointGeneral(Items& items, VCPUContext* context) {
             "number of cores per socket and cannot be restored.");
         return kFailed;
     }
+    context->coresPerSocket = cores;
     return kDone;
 }
 

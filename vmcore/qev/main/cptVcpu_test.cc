@@ -84,7 +84,7 @@ void Fill(VCPUContext* context, VCPULapic* lapic, uint8_t* apic) {
     };
     context->coresPerSocket = 1;
     context->systemFlags = 0x200;
-    context->arithmeticFlags = 0x845;
+    context->arithmeticFlags = 0x847;
     context->instructionPointer = 0xffffffff80001234;
     fill(context->generalRegisters);
     fill(context->selectors);

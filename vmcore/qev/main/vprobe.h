@@ -15,7 +15,12 @@ enum VProbeStatic : int {
     VPROBE_USER_CALL_DONE = 92,  // the number of the call
     VPROBE_OVHDMEM_ALLOC_PAGES = 94,
     VPROBE_OVHDMEM_FREE_PAGES = 95,
+    VPROBE_GI_MESSAGE_QUEUED = 96,
+    VPROBE_GI_MESSAGE_SENT = 97,
+    VPROBE_GI_MESSAGE_DROPPED = 98,
 };
 
+void VProbe_FireStatic2(VProbeStatic probe, uint64_t first, uint64_t second);
+void VProbe_FireStatic3(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third);
 void VProbe_FireStatic4(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third,
                         uint64_t fourth);
