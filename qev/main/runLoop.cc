@@ -28,6 +28,7 @@
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "vmcore/qev/main/cptVcpu.h"
 #include "vmcore/qev/main/monitorLoop.h"
 
 VM* theCurrentVM = nullptr;
@@ -242,7 +243,7 @@ void ServeUntilVCPUsStop() {
     while (MonitorLoop_VCPUsRunning()) {
         if (Checkpoint_TakeStunRequest()) {
             const RecLockScope lock(vm->vmLock);
-            CptVmcore_SetMode(CHECKPOINT_MODE_STUNNING);
+            CptVCPU_RequestState(CHECKPOINT_MODE_STUNNING);
         }
         if (!IsStopRequested(vm->runState)) {
             stopping = false;

@@ -11,5 +11,4 @@ PENDING void CPUID_SetExtApicSpace(bool) {}
 PENDING void MSR_RecomputeVVTPolicy() {}
 PENDING bool HV_CheckVVTMSRs() { return true; }
 PENDING bool VPMC_Checkpoint(CheckpointState*) { return true; }
-PENDING bool MonPT_CheckpointGuestPT(CheckpointState*, int) { return true; }
 PENDING bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }

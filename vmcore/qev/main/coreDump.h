@@ -1,6 +1,7 @@
 // Core dumps of the monitor: its memory and registers, in the machine's working directory.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 enum class CoreDumpRegisters : int { Current = 0, Saved = 1 };
@@ -10,3 +11,7 @@ enum class CoreDumpRegisters : int { Current = 0, Saved = 1 };
 bool CoreDump(std::string* path, CoreDumpRegisters registers, bool panic);
 // Puts earlier dumps aside. Main thread.
 void CoreDump_RotateOld();
+
+// What the image of the monitor says about its memory, for people who debug the dump. Copied into
+// it.
+extern uint8_t coreDumpSection[128];

@@ -29,6 +29,7 @@
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/monitorPt.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
@@ -858,7 +859,8 @@ constexpr int (*kSteps[])(Items& items, VCPUContext* context) = {
     CheckpointFPU,
     CheckpointApic,
     [](Items& items, VCPUContext*) {
-        return Result(MonPT_CheckpointGuestPT(items.state, items.vcpu), kFailed);
+        MonPT_CheckpointGuestPT(items.state, items.vcpu);
+        return kDone;
     },
     [](Items& items, VCPUContext*) {
         return Result(HyperV_CheckpointVCPU(items.state, items.vcpu), kFailed);

@@ -25,5 +25,4 @@ void MSR_RecomputeVVTPolicy();
 // ---- Per feature ----
 
 [[nodiscard]] bool VPMC_Checkpoint(CheckpointState* state);  // performance counters
-[[nodiscard]] bool MonPT_CheckpointGuestPT(CheckpointState* state, int vcpu);
 [[nodiscard]] bool HyperV_CheckpointVCPU(CheckpointState* state, int vcpu);

@@ -30,6 +30,3 @@ void MonitorLoop_SetCoreDumpOnPanic(bool on);
 
 // Serves a call of the monitor, on its virtual CPU's thread.
 void MonitorLoop_DispatchUserCall(UserCallBlock* block, int number);
-
-// Tells the monitor about a checkpoint's step: a value of CheckpointMode. With the VM lock held.
-void CptVmcore_SetMode(int mode);

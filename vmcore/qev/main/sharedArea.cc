@@ -24,6 +24,7 @@
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
 #include "vmcore/qev/main/vcpuTimes.h"
+#include "vmcore/qev/main/vtState.h"
 #include "vmmon/requests.h"
 
 #undef VERIFY_SOURCE
@@ -163,19 +164,6 @@ void IndexNames() {
         }
     }
 }
-
-// The monitor's slots for the host's control structures of a virtual CPU.
-struct VTState {
-    struct Slot {
-        uint64_t machineAddress;  // all ones: none
-        uint8_t flag;
-    };
-    Slot slots[3];
-    uint32_t current;
-    uint8_t flag;
-};
-static_assert(offsetof(VTState, current) == 48 && offsetof(VTState, flag) == 52 &&
-              sizeof(VTState) == 56);
 
 void InitVCPU(int vcpu) {
     char* threadName = static_cast<char*>(SharedArea_GetPerVCPU(vcpu, "vcpuThreadName", 16));

@@ -1,0 +1,6 @@
+// What core dumps tell about the guest: it has reported nothing.
+#include "vmcore/qev/main/coreDumpCalls.h"
+
+#include "qev/pending/pending.h"
+
+PENDING uint64_t Backdoor_GetLastGuestValue() { return 0; }
