@@ -51,7 +51,7 @@ class SecretText {
     void push_back(char c) { append({&c, 1}); }
     void append(std::string_view text) {  // not a part of this one
         const size_t before = size();
-        resize(before + text.size());
+        chars_.resize(before + text.size() + 1);  // adds NULs
         text.copy(chars_.data() + before, text.size());
     }
 
