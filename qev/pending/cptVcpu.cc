@@ -9,6 +9,3 @@ PENDING bool CPUID_SaveNeeded(void*) { return true; }
 PENDING bool CPUID_CheckCoresPerSocket(int) { return true; }
 PENDING void CPUID_SetExtApicSpace(bool) {}
 PENDING void MSR_RecomputeVVTPolicy() {}
-PENDING bool HV_CheckVVTMSRs() { return true; }
-PENDING bool VPMC_Checkpoint(CheckpointState*) { return true; }
-PENDING bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }

@@ -7,8 +7,6 @@
 
 struct CheckpointState;
 
-// ---- The processor that the guest sees ----
-
 [[nodiscard]] bool CPUID_Checkpoint(CheckpointState* state);
 bool CPUID_SaveNeeded(void* data);
 // False when another virtual CPU was restored with another number.
@@ -16,13 +14,5 @@ bool CPUID_SaveNeeded(void* data);
 // Whether the guest sees AMD's further registers of the local APICs.
 void CPUID_SetExtApicSpace(bool on);
 
-// ---- Virtualization within the guest ----
-
 // Takes "vvtMSRs" over from a checkpoint, as far as this host can provide them.
 void MSR_RecomputeVVTPolicy();
-[[nodiscard]] bool HV_CheckVVTMSRs();  // it can provide what the checkpoint needs
-
-// ---- Per feature ----
-
-[[nodiscard]] bool VPMC_Checkpoint(CheckpointState* state);  // performance counters
-[[nodiscard]] bool HyperV_CheckpointVCPU(CheckpointState* state, int vcpu);

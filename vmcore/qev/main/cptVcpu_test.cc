@@ -12,6 +12,9 @@
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
+#include "vmcore/qev/main/hvCaps.h"
+#include "vmcore/qev/main/hyperV.h"
+#include "vmcore/qev/main/perfCounters.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmmon/requests.h"
 
@@ -27,6 +30,10 @@ bool HWVersionQEV_ConfigGetBool(const std::string& option) {
     return option == "virtualHW.atLeast9" && blockForm;
 }
 uint32_t Chipset_GetVersion() { return chipset; }
+// Features with tests of their own.
+bool HV_CheckVVTMSRs() { return true; }
+bool VPMC_Checkpoint(CheckpointState*) { return true; }
+bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }
 
 namespace {
 
