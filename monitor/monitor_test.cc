@@ -193,6 +193,7 @@ void QEV_WakeMainLoop() {
 }
 bool QEVRequestPowerOff() {
     powerOffs++;
+    theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
     MonitorLoop_StopVCPUs();
     return true;
 }
@@ -303,6 +304,25 @@ TEST_F(Monitor, ServesPortsUntilTheGuestHalts) {
     EXPECT_EQ(written, "OK, o");
     EXPECT_THAT(seen, ElementsAre(0x12345678, UINT32_MAX));
     EXPECT_EQ(powerOffs, 1);
+}
+
+TEST_F(Monitor, EndsAMachineThatOnlyCrashes) {
+    PowerOn(1);
+    std::atomic<int> crashes = 0;
+    runGuest = [&](int, kvm_run* run) {
+        if (run->immediate_exit != 0) {
+            errno = EINTR;
+            return -1;
+        }
+        crashes++;
+        run->exit_reason = KVM_EXIT_SHUTDOWN;
+        return 0;
+    };
+    MonitorLoop_StartVCPU0();
+    WaitForEnd();
+    EXPECT_GE(powerOffs, 1);
+    EXPECT_GE(crashes, 3);  // it gets some chances
+    EXPECT_LT(crashes, 100);
 }
 
 TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {

@@ -9,6 +9,7 @@
 #include "lib/config/configDB.h"
 #include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
+#include "lib/misc/hostinfo.h"
 #include "lib/misc/url.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -34,7 +35,25 @@ constexpr uint32_t kProductWithoutWindow =
 constexpr uint32_t kMisconfiguredDevicesPage = 46;
 constexpr uint32_t kLeaf1AVX = 1u << 28;  // ECX
 
-bool PowerOnEvents() { return true; }
+// A guest that crashes as soon as it has restarted would do so for ever when nobody answers the
+// question, or when it isn't asked. The VM lock guards the counting.
+constexpr int kMaxQuickFaults = 10;
+constexpr uint64_t kQuickNS = 1'000'000'000;  // from one to the next
+int quickFaults = 0;
+uint64_t lastFault = 0;
+
+bool CrashesForEver() {
+    const uint64_t now = Hostinfo_MonotonicTimeNS();
+    quickFaults = now - lastFault < kQuickNS ? quickFaults + 1 : 0;
+    lastFault = now;
+    return quickFaults >= kMaxQuickFaults;
+}
+
+bool PowerOnEvents() {
+    quickFaults = 0;
+    lastFault = 0;
+    return true;
+}
 POWERON_ROW(58, "MonitorEvent", PowerOnEvents, nullptr);
 
 CPUIDRegs GuestLeaf1() {
@@ -101,7 +120,18 @@ USER_CALL(313, UserCallVMLock::Held, HandleDebugRequest);
 
 // The virtual CPU is reset when this returns.
 void HandleTripleFault(UserCallBlock* block) {
+    if (theCurrentVM->runState == VM_POWER_OFF_REQUESTED) {
+        return;  // the guest runs on for a moment
+    }
     Log("Triple fault.\n");
+    if (CrashesForEver()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.monitorEvent.tripleFaultLoop)The virtual machine is powered off, because "
+            "it crashed again each time it was restarted.\n");
+        Msg_Post(MsgSeverity::Error);
+        QEVRequestPowerOff();
+        return;
+    }
     if (ConfigDB_GetBool(false, "gui.silentRebootOnOsCrash")) {
         return;
     }
