@@ -11,7 +11,6 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
-#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -20,7 +19,6 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/deviceCalls.h"
 #include "qev/main/hwversionQEV.h"
-#include "qev/main/mem.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cptVcpuCalls.h"
 #include "vmcore/qev/main/cpuid.h"
@@ -31,6 +29,7 @@
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/monitorPt.h"
 #include "vmcore/qev/main/perfCounters.h"
 #include "vmcore/qev/main/sharedArea.h"
@@ -53,12 +52,9 @@ constexpr int kDone = CHECKPOINT_DONE;
 constexpr uint32_t kVVTMSRs = 18;  // 0x480 to 0x491
 constexpr uint64_t kNoMWaitPage = 0xffffffff;
 constexpr uint64_t kNoVMCS = UINT64_MAX;
-constexpr int kCachedVMCSCategory = 91;  // of overhead memory
 constexpr uint32_t kFPULine = 13;
 
 bool blockFormByHardware = false;
-// A guest hypervisor's VMCS as its processor caches it, by virtual CPU; made when first needed.
-std::vector<void*> cachedVMCSs;
 
 // ---- Items -------------------------------------------------------------------------------------
 
@@ -428,10 +424,7 @@ int CheckpointNested(Items& items, VCPUContext* context) {
     items.Field<uint8_t>("smiHVInfo", &context->smiNestedState);
 
     if ((context->nestedGuest & 2) != 0 && context->currentVMCS != kNoVMCS) {
-        void*& page = cachedVMCSs[items.vcpu];
-        if (page == nullptr) {
-            page = Mem_Map(kCachedVMCSCategory, 4096, nullptr, MEM_LOCK);
-        }
+        void* const page = Monitor_GetVCPUExtraPage(items.vcpu);
         if (page == nullptr) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.checkpoint.noMem)Insufficient memory to restore checkpoint.");
@@ -946,7 +939,6 @@ constexpr CheckpointGroupOps kCPUGroup = {
 
 void CptVCPU_RegisterGroups() {
     blockFormByHardware = HWVersionQEV_ConfigGetBool("virtualHW.atLeast9");
-    cachedVMCSs.assign(static_cast<size_t>(theCurrentVM->numVCPUs), nullptr);
     Checkpoint_RegisterGroup("cpuid", kCPUIDGroup, nullptr, nullptr);
     Checkpoint_RegisterGroup("cpu", kCPUGroup, nullptr, nullptr);
 }
@@ -954,12 +946,6 @@ void CptVCPU_RegisterGroups() {
 void CptVCPU_UnregisterGroups() {
     Checkpoint_UnregisterGroup("cpuid");
     Checkpoint_UnregisterGroup("cpu");
-    for (void* page : cachedVMCSs) {
-        if (page != nullptr) {
-            Mem_Unmap(page);
-        }
-    }
-    cachedVMCSs.clear();
 }
 
 void CptVCPU_RequestState(int mode) {

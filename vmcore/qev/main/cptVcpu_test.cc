@@ -14,6 +14,7 @@
 #include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/hyperV.h"
+#include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/perfCounters.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmmon/requests.h"
@@ -22,6 +23,7 @@ namespace {
 CPUIDSet processor;
 bool blockForm;
 uint32_t chipset;
+uint8_t extraPage[4096];
 }  // namespace
 
 const CPUIDSet* CPUID_GetHost() { return &processor; }
@@ -30,6 +32,7 @@ bool HWVersionQEV_ConfigGetBool(const std::string& option) {
     return option == "virtualHW.atLeast9" && blockForm;
 }
 uint32_t Chipset_GetVersion() { return chipset; }
+void* Monitor_GetVCPUExtraPage(int) { return extraPage; }
 // Features with tests of their own.
 bool HV_CheckVVTMSRs() { return true; }
 bool VPMC_Checkpoint(CheckpointState*) { return true; }
@@ -257,6 +260,16 @@ TEST_F(CptVCPU, MakesUnusableSegmentsLoadable) {
     EXPECT_EQ(vcpuContextPtrs[0]->segments[VCPU_ES].rights, 0xc013);
     EXPECT_EQ(vcpuContextPtrs[0]->segments[VCPU_ES].limit, UINT32_MAX);
     EXPECT_EQ(vcpuContextPtrs[0]->segments[VCPU_ES].base, 0);
+}
+
+TEST_F(CptVCPU, KeepsTheVMCSThatTheMonitorCaches) {
+    vcpuContextPtrs[0]->nestedGuest = 2;
+    vcpuContextPtrs[0]->currentVMCS = 0x8000;
+    extraPage[4095] = 0x77;
+    Save();
+    extraPage[4095] = 0;
+    ASSERT_EQ(Restore(), CHECKPOINT_DONE);
+    EXPECT_EQ(extraPage[4095], 0x77);
 }
 
 TEST_F(CptVCPU, DisablesLocalApicsThatTheCheckpointLacks) {
