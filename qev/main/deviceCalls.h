@@ -52,6 +52,9 @@ enum BackdoorCmdFlags : uint32_t {
 using BackdoorHandler = uint32_t (*)(void* data);
 void Backdoor_RegisterCommand(int command, const char* isolation, BackdoorHandler handler,
                               void* data, MXUserRecLock* lock, uint32_t flags);
+// The calling virtual CPU has asked something that firmware asks while it starts. Nothing happens
+// unless it runs firmware: in real mode, with CS 0xF000.
+void Backdoor_NoteFirmwareCall();
 
 // --- Disks, USB and network ---
 

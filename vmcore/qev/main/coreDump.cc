@@ -330,7 +330,7 @@ bool WriteVCPU(CoreDumpFile* file, const Layout& layout, int vcpu) {
         return LogError(2061);
     }
     MonitorRegisterBlock registers;
-    VMMon_GetMonitorContext(vcpu, &registers);
+    Monitor_GetVCPUContext(vcpu, &registers);
     return WriteNotes(file, &registers) && file->WriteZerosUntil(start + layout.HeadBytes()) &&
            WriteMonitorPages(file, vcpu) && file->Write(layout.build.data(), layout.build.size()) &&
            file->WriteZerosUntil(start + layout.VCPUBytes());

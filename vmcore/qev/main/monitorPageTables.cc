@@ -25,6 +25,7 @@
 #define VERIFY_SOURCE "vmcore/qev/main/monPt_user"
 
 Monitor* theMonitor = nullptr;
+uint64_t crossGDTMPN = kMonitorNoMPN;
 
 namespace {
 
@@ -42,6 +43,7 @@ constexpr uint32_t kCrossGDTVersion = 6039;
 constexpr uint64_t kCrossFeatureXSAVE = 0x40000;
 constexpr uint32_t kHostHasXSAVE = 1u << 26;  // of leaf 1's ECX
 constexpr int kOvhdMemNestedPage = 91;
+constexpr uint64_t kLongestInstruction = 15;
 
 MonitorVCPUPages& Pages(int vcpu) {
     VERIFY(static_cast<size_t>(vcpu) < theMonitor->vcpus.size());
@@ -153,6 +155,7 @@ bool IntroduceToLayer() {
             ProductState_GetName(), code);
         return false;
     }
+    crossGDTMPN = record->mpn;
     OvhdMem_AllocPages(kOvhdMemMonWired, record->numPages);
     return true;
 }
@@ -294,7 +297,6 @@ void* Monitor_GetVCPUExtraPage(int vcpu) {
     void*& page = Pages(vcpu).extraPage;
     if (page == nullptr) {
         page = Mem_Map(kOvhdMemNestedPage, kMonitorPageSize, nullptr, MEM_LOCK);
-        VERIFY_ALLOCATED(page);
     }
     return page;
 }
@@ -333,4 +335,63 @@ void Monitor_ReadPages(int vcpu, uint32_t first, uint32_t end, std::byte* buffer
     for (uint32_t page = first; page < end; page++, buffer += kMonitorPageSize) {
         static_cast<void>(ReadPage(vcpu, page, buffer));
     }
+}
+
+bool MonitorMem_Prepare(uint64_t address) {
+    MonitorWindow& window = theMonitor->window;
+    const uint64_t page = address / kMonitorPageSize;
+    if (page < kMonitorFirstPage) {
+        return false;
+    }
+    const auto index = static_cast<uint32_t>(page - kMonitorFirstPage);
+    if (window.numPages == 0 || window.firstPage != page) {
+        window.numPages = 0;
+        if (!ReadPage(0, index, window.bytes.data())) {
+            return false;
+        }
+        window.firstPage = page;
+        window.numPages = 1;
+    }
+    const bool crosses = address % kMonitorPageSize + kLongestInstruction > kMonitorPageSize;
+    if (crosses && index + 1 < kMonitorPages) {
+        window.numPages = 1;
+        if (!ReadPage(0, index + 1, window.bytes.data() + kMonitorPageSize)) {
+            return false;
+        }
+        window.numPages = 2;
+    }
+    return true;
+}
+
+int MonitorMem_Copy(uint64_t address, size_t length, void* destination) {
+    constexpr int kCopied = -1;
+    constexpr int kPageFault = 14;
+    const MonitorWindow& window = theMonitor->window;
+    const uint64_t offset = address - window.firstPage * kMonitorPageSize;
+    const uint64_t size = window.numPages * kMonitorPageSize;
+    if (offset > size || length > size - offset) {
+        return kPageFault;
+    }
+    memcpy(destination, window.bytes.data() + offset, length);
+    return kCopied;
+}
+
+void MonitorMem_Done() {}  // the pages stay for the next instruction
+
+uint64_t Monitor_MakeSegmentDescriptor(uint32_t base, uint32_t limit, uint32_t type) {
+    constexpr uint64_t kNotSystem = uint64_t{1} << 44;
+    constexpr uint64_t kSegmentPresent = uint64_t{1} << 47;
+    constexpr uint64_t k32Bit = uint64_t{1} << 54;
+    constexpr uint64_t kCountsPages = uint64_t{1} << 55;
+    constexpr uint32_t kMostBytes = 0xFFFFF;
+    uint64_t flags = kSegmentPresent | k32Bit | uint64_t{type & 0xF} << 40;
+    if (type == 2 || type == 10) {
+        flags |= kNotSystem;
+    }
+    if (limit > kMostBytes) {
+        flags |= kCountsPages;
+        limit /= kMonitorPageSize;
+    }
+    return flags | (limit & 0xFFFF) | uint64_t{limit >> 16} << 48 |
+           uint64_t{base & 0xFFFFFF} << 16 | uint64_t{base >> 24} << 56;
 }

@@ -59,6 +59,13 @@ struct MonitorVCPUPages {
     std::bitset<kMonitorPages> noDump;  // left out of core dumps
 };
 
+// The page that MonitorMem_Prepare read last, and the one behind it when that was needed.
+struct MonitorWindow {
+    uint64_t firstPage = 0;
+    uint32_t numPages = 0;  // 0: nothing has been read
+    std::array<std::byte, 2 * kMonitorPageSize> bytes;
+};
+
 struct Monitor : Device {
     Monitor(const DeviceOps* ops, int numVCPUs);
 
@@ -75,9 +82,13 @@ struct Monitor : Device {
     uint32_t otherPages = 0;
     std::string moduleList;
     std::string bootloader;
+    MonitorWindow window;
 };
 // From the power-on of "Monitor" to its power-off. Any thread.
 extern Monitor* theMonitor;
+
+// The machine page of the descriptor table with which processors enter and leave the monitor.
+extern uint64_t crossGDTMPN;
 
 enum class MonitorAccess : int { Writable, ReadOnly };
 enum class MonitorCode : int { No, Yes };
@@ -102,7 +113,9 @@ void MonitorPT_FillLate();  // page tables for what the monitor maps later
 // Where the virtual CPU's monitor begins: virtual CPU 0 with the image's first code, others at
 // `entry`.
 void Monitor_SetStackFrame(int vcpu, uint64_t entry);
-void* Monitor_GetVCPUExtraPage(int vcpu);  // a page, made when it is first asked for
+// The VMCS of a guest's own hypervisor, as its processor would cache it: a page that is made when
+// it is first asked for. Null without memory.
+void* Monitor_GetVCPUExtraPage(int vcpu);
 void Monitor_PublishEntry(uint64_t address);
 
 // ---- Reading back. Any thread. -----------------------------------------------------------------
@@ -114,3 +127,19 @@ uint64_t MonitorPT_LookupMPN(int vcpu, uint32_t page);
 using MonitorPageWriter = bool (*)(void* data, const void* page);
 void Monitor_DumpPages(int vcpu, uint32_t count, MonitorPageWriter write, void* data);
 void Monitor_ReadPages(int vcpu, uint32_t first, uint32_t end, std::byte* buffer);
+
+// The instruction decoder's view of virtual CPU 0's monitor. One thread at a time.
+//
+// Reads what an instruction at `address` can cover, unless its page was the last to be read. False
+// when that fails.
+[[nodiscard]] bool MonitorMem_Prepare(uint64_t address);
+// From what was read; -1, or the page fault's vector for a range beyond it.
+int MonitorMem_Copy(uint64_t address, size_t length, void* destination);
+void MonitorMem_Done();
+
+// ---- Descriptors. Any thread. ------------------------------------------------------------------
+
+// A 32-bit segment of privilege level 0. `limit` is its last byte; one that the descriptor can't
+// count in bytes is rounded up to the end of its page. Types 2 and 10, data and code, are the
+// guest's to use; all others are the system's.
+uint64_t Monitor_MakeSegmentDescriptor(uint32_t base, uint32_t limit, uint32_t type);

@@ -222,6 +222,10 @@ std::string Monitor_FormatAssert(uint64_t address) {
     }
 }
 
+uint64_t Monitor_GetVCPUContext(int vcpu, MonitorRegisterBlock* registers) {
+    return VMMon_GetMonitorContext(vcpu, registers);
+}
+
 bool Monitor_IsQuickExit() {
     return *monPanicNoCore != 0 && ConfigDB_GetBool(true, "allowPanicNoCore");
 }

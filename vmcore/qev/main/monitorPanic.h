@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+struct MonitorRegisterBlock;
+
 // Runs a virtual CPU on the calling thread until its monitor ends that. Failures of the monitor end
 // the process.
 void Monitor_RunVCPU(int vcpu);
@@ -17,6 +19,10 @@ std::string Monitor_FormatAssert(uint64_t address);
 // comes here with a recorded failure reports it and ends the process; the others never return.
 // Returns only to a virtual CPU that has been here before.
 void Monitor_PanicExit();
+
+// The registers with which a virtual CPU left the monitor, and the last of them; zeros when they
+// can't be had, which is logged. Any thread.
+uint64_t Monitor_GetVCPUContext(int vcpu, MonitorRegisterBlock* registers);
 
 // The failure was asked for: no core dumps.
 bool Monitor_IsQuickExit();

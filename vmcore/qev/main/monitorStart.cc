@@ -16,6 +16,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device.h"
@@ -31,6 +32,7 @@
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
 #include "vmcore/loader/monitorImage.h"
+#include "vmcore/qev/main/coreDump.h"
 #include "vmcore/qev/main/cptVcpu.h"
 #include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/hvCaps.h"
@@ -38,6 +40,7 @@
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/msr.h"
+#include "vmcore/qev/main/physMemHandle.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTracker.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -248,22 +251,31 @@ void PublishOptions() {
 
 // ---- Calls of the guest and of the poll loop ---------------------------------------------------
 
-uint32_t GetMHz(void*) { return ptscInfo.mhz; }
+uint32_t GetMHz(void*) {
+    Backdoor_NoteFirmwareCall();
+    return ptscInfo.mhz;
+}
 
 uint32_t GetVCPUInfo(void*) {
-    constexpr uint32_t kX2APIC = 1u << 21;  // of leaf 1's ECX
+    constexpr uint32_t kX2APIC = 1u << 21;       // of leaf 1's ECX
+    constexpr uint32_t kEffectivePAT = 1u << 3;  // the monitor's to set
     const bool x2APIC = HWVersionQEV_ConfigGetBool("apic.x2apic.legacy") &&
                         (Leaf(CPUID_GetGuest(), 1).ecx & kX2APIC) != 0;
-    return 2 | (x2APIC ? 8 : 0);
+    const uint32_t capabilities = *SharedArea_GetPerVM<uint32_t>("hvCapabilities");
+    return 2 | (x2APIC ? 8 : 0) | ((capabilities & kEffectivePAT) != 0 ? 16 : 0);
 }
 
 // The monitor wakes the main loop when virtual time gets there.
 void Monitor_PollDeadline(int64_t dueUs) {
-    int64_t due = kNever;
-    if (dueUs != 0 && !__builtin_mul_overflow(dueUs, int64_t{ttApparentMHz}, &due)) {
+    int64_t due;
+    if (dueUs == 0 || __builtin_mul_overflow(dueUs, int64_t{ttApparentMHz}, &due)) {
+        due = kNever;
+    }
+    // Before the message, which makes the monitor look.
+    __atomic_store_n(&vcpuTimesPtrs[0]->pollDeadline, static_cast<uint64_t>(due), __ATOMIC_RELEASE);
+    if (due != kNever) {
         MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_POLL_DEADLINE), 0);
     }
-    __atomic_store_n(&vcpuTimesPtrs[0]->pollDeadline, static_cast<uint64_t>(due), __ATOMIC_RELAXED);
 }
 
 void WakeMainLoop(UserCallBlock*) { Poll_NotifyChange(PollMaskMain); }
@@ -360,14 +372,28 @@ bool LoadSection(const VMLoaderImage& image, size_t index, std::byte** cursor) {
     return true;
 }
 
+bool FailCorrupted() {
+    Msg_AppendAndPost(MsgSeverity::Error,
+                      "@&!*@*@(msg.moninit.read.vmmaddr)Could not read monitor binary (%s).\n",
+                      "Possible file corruption");
+    return false;
+}
+
+// Not every image has one.
+bool LoadCoreDumpSection(const VMLoaderImage& image) {
+    memset(coreDumpSection, 0, sizeof coreDumpSection);
+    const auto section = std::ranges::find(image.sections, ".vmmaddr", &VMLoaderSection::name);
+    const auto index = static_cast<size_t>(section - image.sections.begin());
+    return section == image.sections.end() ||
+           (section->size == sizeof coreDumpSection &&
+            VMLoader_LoadImageSection(&image, index, coreDumpSection) == sizeof coreDumpSection);
+}
+
 bool MapImageMemory() {
     theMonitor->codeAndDataPages = VMLoader_CountPages(VMLoaderPages::CodeAndData);
     theMonitor->otherPages = VMLoader_CountPages(VMLoaderPages::All) - theMonitor->codeAndDataPages;
     if (theMonitor->codeAndDataPages == 0) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.moninit.read.vmmaddr)Could not read monitor binary (%s).\n",
-                          "Possible file corruption");
-        return false;
+        return FailCorrupted();
     }
     theMonitor->codeAndData = MapPages(kOvhdMemCodeAndData, theMonitor->codeAndDataPages);
     theMonitor->otherSections = theMonitor->otherPages == 0
@@ -411,6 +437,10 @@ bool LoadImage() {
             return FailInitMemory();
         }
     }
+    if (!LoadCoreDumpSection(*image)) {
+        FailCorrupted();
+        return FailInitMemory();
+    }
     for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {
         Monitor_SetStackFrame(vcpu, image->entry);
     }
@@ -419,7 +449,9 @@ bool LoadImage() {
 }
 
 bool LoadBootstrap() {
-    theMonitor->bootloader = "<bootloader> " + std::string(kVMLoaderBlobName) + " 0xffffffffff000";
+    constexpr unsigned long kEntryPage = 0xffffffffff000;
+    theMonitor->bootloader =
+        Str_AsprintfOrPanic("<bootloader> %s %#lx", kVMLoaderBlobName, kEntryPage);
     if (!Monitor_LoadBootstrap()) {
         Warning("Failed to process VMM bootstrap blob\n");
         return FailInitMemory();
@@ -474,11 +506,30 @@ POWERON_ROW(56, "Monitor", Monitor_PowerOn, nullptr);
 
 // ---- Restoring ---------------------------------------------------------------------------------
 
-// What the guest uses must be there on this host, too.
-int32_t CheckRestoredFeatures(CheckpointState*, void*) {
-    if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING) {
-        return CHECKPOINT_DONE;
+// Checkpoints don't always hold the VMCS that a guest's own hypervisor works on; the guest's memory
+// does.
+bool RestoreVMCS(int vcpu) {
+    constexpr uint8_t kInVMXOperation = 2;
+    const VCPUContext& context = *vcpuContextPtrs[vcpu];
+    if ((context.nestedGuest & kInVMXOperation) == 0 || context.currentVMCS == UINT64_MAX) {
+        return true;
     }
+    void* const page = Monitor_GetVCPUExtraPage(vcpu);
+    if (page == nullptr) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.noMem)Insufficient memory to restore checkpoint.");
+        return false;
+    }
+    uint32_t revision;
+    memcpy(&revision, page, sizeof revision);
+    if (revision == 0) {
+        PhysMem_Read(context.currentVMCS, page, kMonitorPageSize, 0, PHYSMEM_REQUESTER_CPU);
+    }
+    return true;
+}
+
+// What the guest uses must be there on this host, too.
+bool CheckRestoredFeatures() {
     uint64_t efer = 0;
     uint32_t cr4 = 0;
     for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {
@@ -492,28 +543,38 @@ int32_t CheckRestoredFeatures(CheckpointState*, void*) {
             "@&!*@*@(msg.checkpoint.efercheck.nxFeatureCheck)The virtual machine you are "
             "attempting to restore is using the NX/ED CPU feature, but your host does not support "
             "it.\n");
-        return CHECKPOINT_FAILED;
+        return false;
     }
     if ((efer & 1 << 14) != 0 && (extended.edx & 1u << 25) == 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.efercheck.ffxsrFeatureCheck)The virtual machine you are "
             "attempting to restore is using the FFXSR CPU feature, but your host does not support "
             "it.\n");
-        return CHECKPOINT_FAILED;
+        return false;
     }
     if ((cr4 & 1 << 18) != 0 && (basic.ecx & 1u << 26) == 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.cr4check.xsaveFeatureCheck)The virtual machine you are "
             "attempting to restore is using the XSAVE CPU feature, but your host does not support "
             "it.\n");
-        return CHECKPOINT_FAILED;
+        return false;
     }
-    return CHECKPOINT_DONE;
+    return true;
+}
+
+int32_t FinishRestore(CheckpointState*, void*) {
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING) {
+        return CHECKPOINT_DONE;
+    }
+    bool ok = CheckRestoredFeatures();
+    for (int vcpu = 0; ok && vcpu < theCurrentVM->numVCPUs; vcpu++) {
+        ok = RestoreVMCS(vcpu);
+    }
+    return ok ? CHECKPOINT_DONE : CHECKPOINT_FAILED;
 }
 
 bool PowerOnLate() {
-    Checkpoint_RegisterGroup("monitorLate", {.checkpoint = CheckRestoredFeatures}, nullptr,
-                             nullptr);
+    Checkpoint_RegisterGroup("monitorLate", {.checkpoint = FinishRestore}, nullptr, nullptr);
     MonitorPT_FillLate();
     return true;
 }

@@ -2,11 +2,14 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "lib/moduleTable/moduleRows.h"
+#include "qev/checkpoint/fakeCheckpoint.h"
+#include "qev/main/deviceCalls.h"
 #include "qev/main/machineTest.h"
 #include "qev/main/numVCPUs.h"
 #include "qev/main/pollQEV.h"
@@ -14,10 +17,13 @@
 #include "qev/main/qev.h"
 #include "qev/main/vmmonUser.h"
 #include "vmcore/loader/monitorImage.h"
+#include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/monitorPageTables.h"
+#include "vmcore/qev/main/physMemHandle.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTracker.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 
 using testing::HasSubstr;
@@ -39,6 +45,18 @@ extern const UserCallEntry userCall388;         // frees the shared page tables
 
 namespace {
 PollDeadlineWatcher watcher;
+std::map<int, BackdoorHandler> backdoor;
+CPUIDSet guest;
+std::vector<uint64_t> guestReads;  // addresses
+}  // namespace
+const CPUIDSet* CPUID_GetGuest() { return &guest; }
+void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler, void*,
+                              MXUserRecLock*, uint32_t) {
+    backdoor[command] = handler;
+}
+void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t, uint32_t) {
+    guestReads.push_back(address);
+    memset(destination, 0x5A, length);
 }
 void PollQEV_SetVirtualTimeWatcher(PollDeadlineWatcher newWatcher) { watcher = newWatcher; }
 
@@ -129,6 +147,62 @@ TEST_F(MonitorStart, PassesThePollLoopsDeadlineOn) {
     EXPECT_EQ(vcpuTimesPtrs[0]->pollDeadline, 5000u);
     watcher(0);
     EXPECT_EQ(vcpuTimesPtrs[0]->pollDeadline, uint64_t{INT64_MAX});
+}
+
+TEST_F(MonitorStart, ReadsWhatAnInstructionCanCover) {
+    PowerOn(1);
+    for (int i = 0; i < 2 * 4096; i++) {
+        theMonitor->vcpus[0].stack[i] = static_cast<std::byte>(i / 4096 * 100 + i % 100);
+    }
+    const uint64_t end = (kMonitorStackPage + 1) * 4096;
+    uint8_t bytes[15];
+    ASSERT_TRUE(MonitorMem_Prepare(end - 20));
+    EXPECT_EQ(MonitorMem_Copy(end - 20, sizeof bytes, bytes), -1);
+    EXPECT_EQ(bytes[0], 4076 % 100);
+    EXPECT_EQ(MonitorMem_Copy(end - 10, sizeof bytes, bytes), 14) << "not read";
+    ASSERT_TRUE(MonitorMem_Prepare(end - 10));
+    EXPECT_EQ(MonitorMem_Copy(end - 10, sizeof bytes, bytes), -1);
+    EXPECT_EQ(bytes[9], 4095 % 100);
+    EXPECT_EQ(bytes[10], 100 + 4096 % 100);
+    EXPECT_EQ(MonitorMem_Copy(end - 4097, 1, bytes), 14);
+
+    EXPECT_TRUE(MonitorMem_Prepare(UINT64_MAX)) << "nothing follows the last page";
+    EXPECT_EQ(MonitorMem_Copy(UINT64_MAX, 1, bytes), -1);
+    EXPECT_FALSE(MonitorMem_Prepare(kMonitorFirstPage * 4096 - 1));
+}
+
+TEST_F(MonitorStart, TellsTheGuestOfItsProcessors) {
+    PowerOn(1);
+    EXPECT_EQ(backdoor.at(1)(nullptr), 1000u);
+    EXPECT_EQ(backdoor.at(68)(nullptr), 2u);
+    *SharedArea_GetPerVM<uint32_t>("hvCapabilities") = 1 << 3;
+    EXPECT_EQ(backdoor.at(68)(nullptr), 18u);
+}
+
+TEST_F(MonitorStart, RestoresWhatTheGuestsOwnHypervisorWorksOn) {
+    PowerOn(2);
+    const auto restore = [] {
+        return fakeCheckpoint::Run("monitorLate", CHECKPOINT_MODE_RESTORING);
+    };
+    vcpuContextPtrs[0]->currentVMCS = 0x7000;  // not in VMX operation
+    vcpuContextPtrs[1]->currentVMCS = 0x8000;
+    vcpuContextPtrs[1]->nestedGuest = 2;
+    vcpuContextPtrs[1]->efer = 1 << 11;
+    EXPECT_EQ(restore(), CHECKPOINT_FAILED);
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("NX/ED"));
+    EXPECT_THAT(guestReads, testing::IsEmpty());
+
+    vcpuContextPtrs[1]->efer = 0;
+    EXPECT_EQ(restore(), CHECKPOINT_DONE);
+    EXPECT_EQ(*static_cast<uint8_t*>(Monitor_GetVCPUExtraPage(1)), 0x5A);
+    EXPECT_EQ(restore(), CHECKPOINT_DONE);  // it is there now
+    EXPECT_THAT(guestReads, testing::ElementsAre(0x8000));
+}
+
+TEST(SegmentDescriptor, CountsBytesOrPages) {
+    EXPECT_EQ(Monitor_MakeSegmentDescriptor(0x12345678, UINT32_MAX, 10), 0x12CF9A345678FFFFu);
+    EXPECT_EQ(Monitor_MakeSegmentDescriptor(0, 0xFFFFF, 2), 0x004F92000000FFFFu);
+    EXPECT_EQ(Monitor_MakeSegmentDescriptor(0, 0x100000, 9), 0x00C0890000000100u);
 }
 
 }  // namespace
