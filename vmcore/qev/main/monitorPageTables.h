@@ -140,6 +140,6 @@ void MonitorMem_Done();
 // ---- Descriptors. Any thread. ------------------------------------------------------------------
 
 // A 32-bit segment of privilege level 0. `limit` is its last byte; one that the descriptor can't
-// count in bytes is rounded up to the end of its page. Types 2 and 10, data and code, are the
-// guest's to use; all others are the system's.
+// count in bytes is rounded up to the end of its page. Types 2 and 10 make a data and a code
+// segment, all others the system's own.
 uint64_t Monitor_MakeSegmentDescriptor(uint32_t base, uint32_t limit, uint32_t type);

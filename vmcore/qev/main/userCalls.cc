@@ -13,8 +13,8 @@
 #include "qev/main/machineCalls.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "qev/main/vmmonUser.h"
 #include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/qev/main/msr.h"
 #include "vmcore/qev/main/vprobe.h"
 
 // clang-format off
@@ -81,7 +81,7 @@ void ReadHostMSR(UserCallBlock* block) {
         uint64_t value;  // at 8; out
     };
     auto* const arguments = block->As<Arguments>();
-    arguments->value = VMMon_GetMSR(arguments->msr);
+    arguments->value = MSR_GetHost(arguments->msr);
 }
 USER_CALL(308, UserCallVMLock::Free, ReadHostMSR);
 
