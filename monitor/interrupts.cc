@@ -134,6 +134,27 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
     MX_Unlock(shared.lock);
 }
 
+MonitorInterruptLevels MonitorInterrupts_GetLevels() {
+    MonitorInterruptLevels levels = {};
+    MX_Lock(shared.lock);
+    for (uint32_t line = 1; line < kPins; line++) {
+        const bool on = shared.lines->counts[line] != 0;
+        const uint32_t input = shared.routes->inputs[line];
+        levels.pins |= uint32_t{on} << line;
+        levels.inputs |= input < kPICInputs ? uint32_t{on} << input : 0;
+    }
+    MX_Unlock(shared.lock);
+    return levels;
+}
+
+void MonitorInterrupts_SetAllLines(const MonitorVCPU& vcpu) {
+    MX_Lock(shared.lock);
+    for (uint32_t line = 1; line < kPins; line++) {
+        UpdateLine(vcpu, line);
+    }
+    MX_Unlock(shared.lock);
+}
+
 void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg) {
     MX_Lock(shared.lock);
     SetPICInput(vcpu, msg.input, IsPICInputOn(msg.input));

@@ -18,8 +18,11 @@ namespace {
 constexpr int kPhysMemCall = 362;
 constexpr uint64_t kTablePieces = 3;
 
-std::vector<PhysMemRun> runs;                    // in order
-std::vector<kvm_userspace_memory_region> slots;  // by number; of size 0 when unused
+std::vector<PhysMemRun> runs;  // in order
+struct Slot : kvm_userspace_memory_region {
+    uint64_t firstBPN;
+};
+std::vector<Slot> slots;  // by number; of size 0 when unused
 
 bool IsSame(const kvm_userspace_memory_region& a, const kvm_userspace_memory_region& b) {
     return a.guest_phys_addr == b.guest_phys_addr && a.memory_size == b.memory_size &&
@@ -53,8 +56,7 @@ uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
 }
 
 // The slots of a run that begins at guest page `first`.
-void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
-              std::vector<kvm_userspace_memory_region>* wanted) {
+void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vector<Slot>* wanted) {
     const uint64_t firstBPN = first + run.delta;
     if ((run.flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
         return;
@@ -79,18 +81,40 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run,
         }
         const uint64_t bytes = (scattered ? 1 : numPages) << kPhysMemPageShift;
         if (page != 0 && !wanted->empty()) {
-            kvm_userspace_memory_region& last = wanted->back();
+            Slot& last = wanted->back();
             if (last.userspace_addr + last.memory_size == address &&
                 last.guest_phys_addr + last.memory_size == guestAddress) {
                 last.memory_size += bytes;
                 continue;
             }
         }
-        wanted->push_back({.slot = 0,
-                           .flags = writable ? 0u : uint32_t{KVM_MEM_READONLY},
-                           .guest_phys_addr = guestAddress,
-                           .memory_size = bytes,
-                           .userspace_addr = address});
+        wanted->push_back(
+            {{.slot = 0,
+              .flags = writable ? uint32_t{KVM_MEM_LOG_DIRTY_PAGES} : uint32_t{KVM_MEM_READONLY},
+              .guest_phys_addr = guestAddress,
+              .memory_size = bytes,
+              .userspace_addr = address},
+             firstBPN + page});
+    }
+}
+
+// Pages that the guest has written since the last report. A page that the process doesn't know of
+// is saved as zeros.
+void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
+    if (slot.memory_size == 0 || (slot.flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
+        return;
+    }
+    const uint64_t numPages = slot.memory_size >> kPhysMemPageShift;
+    std::vector<uint64_t> written((numPages + 63) / 64);
+    kvm_dirty_log log = {};
+    log.slot = slot.slot;
+    log.dirty_bitmap = written.data();
+    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_GET_DIRTY_LOG, &log, "KVM_GET_DIRTY_LOG");
+    for (uint64_t word = 0; word < written.size(); word++) {
+        for (uint64_t bits = written[word]; bits != 0; bits &= bits - 1) {
+            const uint64_t page = word * 64 + static_cast<uint64_t>(__builtin_ctzll(bits));
+            LocatePage(vcpu, slot.firstBPN + page, true);
+        }
     }
 }
 
@@ -103,18 +127,23 @@ void Set(const MonitorVCPU& vcpu, kvm_userspace_memory_region slot) {
 }
 
 // Slots that stay aren't touched: KVM forgets all it knows of one that changes.
-void Apply(const MonitorVCPU& vcpu, std::vector<kvm_userspace_memory_region> wanted) {
-    for (kvm_userspace_memory_region& slot : slots) {
-        const auto same = std::ranges::find_if(
-            wanted, [&](const kvm_userspace_memory_region& other) { return IsSame(slot, other); });
+void Apply(MonitorVCPU* vcpu, std::vector<Slot> wanted) {
+    for (Slot& slot : slots) {
+        const auto same =
+            std::ranges::find_if(wanted, [&](const Slot& other) { return IsSame(slot, other); });
         if (same != wanted.end()) {
             wanted.erase(same);
         } else if (slot.memory_size != 0) {
+            // Other regions may have gone already, and nobody saves them.
+            if ((thePhysMem->regions[slot.firstBPN >> 32].flags & PHYSMEM_REGION_MAIN_MEMORY) !=
+                0) {
+                ReportWritten(vcpu, slot);
+            }
             slot.memory_size = 0;
-            Set(vcpu, slot);
+            Set(*vcpu, slot);
         }
     }
-    for (kvm_userspace_memory_region& slot : wanted) {
+    for (Slot& slot : wanted) {
         auto place = std::ranges::find(slots, 0u, &kvm_userspace_memory_region::memory_size);
         if (place == slots.end()) {
             slots.emplace_back();
@@ -122,7 +151,7 @@ void Apply(const MonitorVCPU& vcpu, std::vector<kvm_userspace_memory_region> wan
         }
         slot.slot = static_cast<uint32_t>(place - slots.begin());
         *place = slot;
-        Set(vcpu, slot);
+        Set(*vcpu, slot);
     }
 }
 
@@ -141,13 +170,19 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
 
 void MonitorMemory_Load(MonitorVCPU* vcpu) {
     FetchTable(vcpu);
-    std::vector<kvm_userspace_memory_region> wanted;
+    std::vector<Slot> wanted;
     uint64_t first = 0;
     for (const PhysMemRun& run : std::vector(runs)) {
         AddSlots(vcpu, first, run, &wanted);
         first = run.last + 1;
     }
-    Apply(*vcpu, std::move(wanted));
+    Apply(vcpu, std::move(wanted));
+}
+
+void MonitorMemory_ReportWritten(MonitorVCPU* vcpu) {
+    for (const Slot& slot : slots) {
+        ReportWritten(vcpu, slot);
+    }
 }
 
 void MonitorMemory_Forget() {

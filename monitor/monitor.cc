@@ -12,6 +12,7 @@
 #include "monitor/clock.h"
 #include "monitor/hostParameters.h"
 #include "monitor/vcpu.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/ptsc.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpuid.h"
@@ -36,6 +37,7 @@ enum Call : int {
     CALL_STARTED = 325,
     CALL_WAKE_MAIN_LOOP = 329,
     CALL_COMPACT_PORTS = 328,
+    CALL_CHECKPOINT_MODE = 333,
     CALL_ST_CALLBACK = 360,
     CALL_PHYSMEM = 362,
     CALL_WAIT = 365,
@@ -96,12 +98,16 @@ struct Machine {
     uint64_t memoryGeneration = 0;  // guarded by the gate
     std::atomic<int> running;       // virtual CPUs that haven't ended
     std::atomic<int> paused = 0;
+    std::atomic<int> stunned = 0;
     std::atomic<bool> haltReported = false;
 
     std::atomic<int32_t>* const pauseCount;
     std::atomic<uint8_t>* const monPaused;
     std::atomic<uint8_t>* const exiting;
     std::atomic<uint32_t>* const panicState;
+    // A CheckpointMode each: what the process wants, and what has been reached.
+    std::atomic<uint32_t>* const requestedMode;
+    std::atomic<uint32_t>* const currentMode;
     std::atomic<bool> pollDue = false;
 };
 
@@ -115,7 +121,9 @@ Machine::Machine(VMMonGuest* guest)
       pauseCount(SharedArea_GetPerVM<std::atomic<int32_t>>("pauseCount")),
       monPaused(SharedArea_GetPerVM<std::atomic<uint8_t>>("monPaused")),
       exiting(SharedArea_GetPerVM<std::atomic<uint8_t>>("monVCPUsExiting")),
-      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")) {
+      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
+      requestedMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState")),
+      currentMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("curCptState")) {
     MonitorClock_Advance(PTSC_Get(), true);  // the guest's time starts now
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
@@ -131,48 +139,29 @@ void GetAttentionOfOthers(const MonitorVCPU& self, uint32_t action) {
     }
 }
 
-// ---- Failures ----------------------------------------------------------------------------------
-
-// Doesn't return.
-void Fail(MonitorVCPU* vcpu, const std::string& reason) {
-    Log("vcpu-%d: %s\n", vcpu->index, reason.c_str());
-    Monitor_NewArguments<uint64_t>(vcpu);  // no check of the monitor's image
-    Monitor_Call(vcpu, CALL_RECORD_FAILURE);
-    Monitor_Call(vcpu, CALL_PANIC_EXIT);
-}
-
-template <typename Record>
-void Ask(MonitorVCPU* vcpu, unsigned long request, Record* record, const char* name) {
-    if (ioctl(vcpu->fd, request, record) < 0) {
-        const int error = errno;
-        Fail(vcpu, std::string(name) + ": " + Err_ErrnoToString(error));
-    }
-}
-#define ASK(vcpu, request, record) Ask(vcpu, request, record, #request)
-
 // ---- Reset -------------------------------------------------------------------------------------
 
 void KeepResetState(MonitorVCPU* vcpu) {
     MonitorResetState& state = vcpu->resetState;
-    ASK(vcpu, KVM_GET_REGS, &state.regs);
-    ASK(vcpu, KVM_GET_SREGS, &state.sregs);
-    ASK(vcpu, KVM_GET_FPU, &state.fpu);
-    ASK(vcpu, KVM_GET_VCPU_EVENTS, &state.events);
-    ASK(vcpu, KVM_GET_DEBUGREGS, &state.debugRegs);
-    ASK(vcpu, KVM_GET_LAPIC, &state.lapic);
-    ASK(vcpu, KVM_GET_MP_STATE, &state.mpState);
+    MONITOR_ASK(vcpu, KVM_GET_REGS, &state.regs);
+    MONITOR_ASK(vcpu, KVM_GET_SREGS, &state.sregs);
+    MONITOR_ASK(vcpu, KVM_GET_FPU, &state.fpu);
+    MONITOR_ASK(vcpu, KVM_GET_VCPU_EVENTS, &state.events);
+    MONITOR_ASK(vcpu, KVM_GET_DEBUGREGS, &state.debugRegs);
+    MONITOR_ASK(vcpu, KVM_GET_LAPIC, &state.lapic);
+    MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &state.mpState);
 }
 
 void Reset(MonitorVCPU* vcpu) {
     MonitorRegisters_FinishAccess(vcpu);
     MonitorResetState& state = vcpu->resetState;
-    ASK(vcpu, KVM_SET_SREGS, &state.sregs);
-    ASK(vcpu, KVM_SET_REGS, &state.regs);
-    ASK(vcpu, KVM_SET_FPU, &state.fpu);
-    ASK(vcpu, KVM_SET_DEBUGREGS, &state.debugRegs);
-    ASK(vcpu, KVM_SET_LAPIC, &state.lapic);
-    ASK(vcpu, KVM_SET_VCPU_EVENTS, &state.events);
-    ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
+    MONITOR_ASK(vcpu, KVM_SET_SREGS, &state.sregs);
+    MONITOR_ASK(vcpu, KVM_SET_REGS, &state.regs);
+    MONITOR_ASK(vcpu, KVM_SET_FPU, &state.fpu);
+    MONITOR_ASK(vcpu, KVM_SET_DEBUGREGS, &state.debugRegs);
+    MONITOR_ASK(vcpu, KVM_SET_LAPIC, &state.lapic);
+    MONITOR_ASK(vcpu, KVM_SET_VCPU_EVENTS, &state.events);
+    MONITOR_ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
     vcpu->registersShared = false;
     vcpu->run->kvm_dirty_regs = 0;
     vcpu->halted = false;
@@ -199,7 +188,7 @@ void SetCPUID(MonitorVCPU* vcpu) {
     list->nent = kMaxLeaves;
     if (ioctl(vcpu->guest->kvm.Get(), KVM_GET_SUPPORTED_CPUID, list) < 0) {
         const int error = errno;
-        Fail(vcpu, std::string("KVM_GET_SUPPORTED_CPUID: ") + Err_ErrnoToString(error));
+        Monitor_Fail(vcpu, std::string("KVM_GET_SUPPORTED_CPUID: ") + Err_ErrnoToString(error));
     }
     constexpr uint32_t kVMX = 1u << 5;
     constexpr uint32_t kSVM = 1u << 2;
@@ -232,7 +221,92 @@ void SetCPUID(MonitorVCPU* vcpu) {
         list->entries[kept++] = entry;
     }
     list->nent = kept;
-    ASK(vcpu, KVM_SET_CPUID2, list);
+    MONITOR_ASK(vcpu, KVM_SET_CPUID2, list);
+}
+
+// ---- Checkpoints -------------------------------------------------------------------------------
+//
+// Every virtual CPU saves its state and stands. The last one to do so has virtual CPU 0 follow the
+// modes that the process asks for, until that is "idle".
+
+void ServeExit(MonitorVCPU* vcpu);
+
+// The state in KVM is only whole when it has completed what the guest's last exit was for.
+void FinishExits(MonitorVCPU* vcpu) {
+    for (;;) {
+        MonitorRegisters_TakeBack(vcpu);
+        __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
+        const int result = ioctl(vcpu->fd, KVM_RUN, 0);
+        vcpu->hasRegisters = true;
+        if (result < 0) {
+            vcpu->run->exit_reason = KVM_EXIT_INTR;
+            return;
+        }
+        ServeExit(vcpu);  // the rest of an access that KVM has split
+    }
+}
+
+void Stand(MonitorVCPU* vcpu) {
+    vcpu->stunned = true;
+    if (++machine->stunned == machine->running) {
+        MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
+    }
+}
+
+// A repeated message may come late, when the machine runs again.
+void Stun(MonitorVCPU* vcpu) {
+    if (!vcpu->stunned && *machine->requestedMode != CHECKPOINT_MODE_IDLE) {
+        FinishExits(vcpu);
+        MonitorCheckpoint_SaveVCPU(vcpu);
+        Stand(vcpu);
+    }
+}
+
+void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
+    *Monitor_NewArguments<uint32_t>(vcpu) = mode;
+    Monitor_Call(vcpu, CALL_CHECKPOINT_MODE);
+}
+
+void GoOn(MonitorVCPU* vcpu) {
+    *machine->currentMode = CHECKPOINT_MODE_IDLE;
+    machine->stunned = 0;
+    for (const auto& other : machine->vcpus) {
+        other->stunned = false;
+    }
+    GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
+    // Those that still stood have ignored the message of another stun.
+    if (*machine->requestedMode == CHECKPOINT_MODE_STUNNING) {
+        MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHECKPOINT));
+    }
+}
+
+// On virtual CPU 0.
+void FollowCheckpoint(MonitorVCPU* vcpu) {
+    if (machine->stunned != machine->running) {
+        return;
+    }
+    if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {
+        MonitorCheckpoint_LoadMachine(vcpu);
+        ReportMode(vcpu, CHECKPOINT_MODE_RESTORING);
+        *machine->requestedMode = CHECKPOINT_MODE_IDLE;  // before the process asks for more
+        ReportMode(vcpu, CHECKPOINT_MODE_RESTORE_SYNC);
+        GoOn(vcpu);
+        return;
+    }
+    const uint32_t mode = *machine->requestedMode;
+    if (mode == *machine->currentMode) {
+        return;
+    }
+    if (mode == CHECKPOINT_MODE_IDLE) {
+        GoOn(vcpu);
+        return;
+    }
+    if (mode == CHECKPOINT_MODE_STUNNING) {
+        MonitorCheckpoint_SaveMachine(vcpu, machine->vcpus);
+        MonitorMemory_ReportWritten(vcpu);
+    }
+    *machine->currentMode = mode;
+    ReportMode(vcpu, mode);
 }
 
 // ---- Messages ----------------------------------------------------------------------------------
@@ -292,6 +366,9 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
                 ResetAll(*vcpu);
             }
             Reset(vcpu);
+            break;
+        case MONITOR_MSG_CHECKPOINT:
+            Stun(vcpu);
             break;
         case MONITOR_MSG_MEMORY_MAP:
             TakeMemoryMap(vcpu, msg.As<uint64_t>());
@@ -355,6 +432,9 @@ bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
         case MONITOR_ACTION_INTR:
             MonitorInterrupts_UpdateLines(*vcpu);
             break;
+        case MONITOR_ACTION_MACHINE_CHECK:
+            MonitorMachineCheck_Serve(vcpu);
+            break;
         case MONITOR_ACTION_PAUSE:
             GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
             break;
@@ -382,12 +462,27 @@ bool ServeActions(MonitorVCPU* vcpu) {
     return true;
 }
 
+// KVM's timer has gone on while the machine's time stood. Setting its state makes KVM forget the
+// interrupts that it would catch up on.
+void DropMissedTicks(const MonitorVCPU& vcpu) {
+    kvm_pit_state2 state = {};
+    if (ioctl(vcpu.guest->vm.Get(), KVM_GET_PIT2, &state) == 0) {
+        ioctl(vcpu.guest->vm.Get(), KVM_SET_PIT2, &state);
+    }
+}
+
 // True when the virtual CPU has waited: it looks at its actions again.
 bool WaitWhilePaused(MonitorVCPU* vcpu) {
-    if (*machine->pauseCount <= 0) {
+    if (vcpu->index == 0 && vcpu->stunned) {
+        FollowCheckpoint(vcpu);
+    }
+    if (*machine->pauseCount <= 0 && !vcpu->stunned) {
         if (std::exchange(vcpu->paused, false)) {
             machine->paused--;
             *machine->monPaused = 0;
+            if (vcpu->index == 0) {
+                DropMissedTicks(*vcpu);
+            }
         }
         return false;
     }
@@ -408,8 +503,9 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
 // A halted processor without interrupts stays so; those that were never started don't count.
 bool IsStuck(MonitorVCPU* vcpu) {
     kvm_mp_state state = {};
-    ASK(vcpu, KVM_GET_MP_STATE, &state);
+    MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &state);
     return state.mp_state == KVM_MP_STATE_UNINITIALIZED ||
+           state.mp_state == KVM_MP_STATE_INIT_RECEIVED ||
            (state.mp_state == KVM_MP_STATE_HALTED && vcpu->run->if_flag == 0);
 }
 
@@ -444,14 +540,15 @@ void ServeExit(MonitorVCPU* vcpu) {
             ServeShutdown(vcpu);
             break;
         case KVM_EXIT_INTERNAL_ERROR:
-            Fail(vcpu, "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
+            Monitor_Fail(vcpu,
+                         "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
             break;
         case KVM_EXIT_FAIL_ENTRY:
-            Fail(vcpu, "KVM can't enter the guest: reason " +
-                           std::to_string(run.fail_entry.hardware_entry_failure_reason));
+            Monitor_Fail(vcpu, "KVM can't enter the guest: reason " +
+                                   std::to_string(run.fail_entry.hardware_entry_failure_reason));
             break;
         default:
-            Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
+            Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
     }
 }
 
@@ -487,7 +584,7 @@ void RunGuestCode(MonitorVCPU* vcpu) {
             LookForHalt(vcpu);
         }
     } else {
-        Fail(vcpu, std::string("KVM_RUN: ") + Err_ErrnoToString(error));
+        Monitor_Fail(vcpu, std::string("KVM_RUN: ") + Err_ErrnoToString(error));
     }
 }
 
@@ -495,10 +592,17 @@ void RunMonitor(void* data) {
     auto* const vcpu = static_cast<MonitorVCPU*>(data);
     vcpu->actions->kickMode = MONITOR_KICK_ALWAYS;
     SetCPUID(vcpu);
+    MonitorMachineCheck_Init(*vcpu);
     KeepResetState(vcpu);
     MonitorRegisters_Init(vcpu);
     if (vcpu->index == 0) {
         TakeMemoryMap(vcpu, 0);
+    }
+    if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
+        MonitorCheckpoint_LoadVCPU(vcpu);
+        Stand(vcpu);
+    }
+    if (vcpu->index == 0) {
         Monitor_Call(vcpu, CALL_START_OTHERS);
         Monitor_Call(vcpu, CALL_STARTED);
     }
@@ -578,6 +682,13 @@ MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
       registers(SharedArea_GetPerVCPU<VCPUContext>(number, "__VC")),
       block(SharedArea_GetPerVCPU<UserCallBlock>(number, "userRpcBlock")),
       fiber(RunMonitor, this) {}
+
+void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
+    Log("vcpu-%d: %s\n", vcpu->index, reason.c_str());
+    Monitor_NewArguments<uint64_t>(vcpu);  // no check of the monitor's image
+    Monitor_Call(vcpu, CALL_RECORD_FAILURE);
+    Monitor_Call(vcpu, CALL_PANIC_EXIT);
+}
 
 void Monitor_Call(MonitorVCPU* vcpu, int number) {
     MonitorRegisters_Share(vcpu);

@@ -6,11 +6,13 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <string>
 #include <thread>
 #include <tuple>
@@ -21,6 +23,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/thread/vthread.h"
 #include "monitor/hostParameters.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device.h"
 #include "qev/main/numVCPUs.h"
 #include "qev/main/ptsc.h"
@@ -28,6 +31,7 @@
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/cptVcpu.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/ioSpace.h"
@@ -35,7 +39,10 @@
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "vmcore/qev/main/vcpuContext.h"
+#include "vmcore/qev/main/vcpuLapic.h"
 #include "vmcore/qev/main/vcpuRegisters.h"
+#include "vmcore/qev/main/vmceShared.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
 
@@ -45,6 +52,7 @@ extern "C" {
 extern const ModulePowerOnEntry powerOnRow23;  // "MonitorLoop"
 extern const ModulePowerOnEntry powerOnRow37;  // "MonitorAction"
 extern const ModulePowerOnEntry powerOnRow51;  // "MonitorLog"
+extern const ModulePowerOnEntry powerOnRow58;  // "MonitorEvent"
 extern const ModulePowerOnEntry powerOnRow60;  // "IOSpace"
 extern const ModulePowerOnEntry powerOnRow61;  // "MonitorLoopLate"
 }
@@ -63,6 +71,8 @@ std::atomic<uint32_t> mpState;
 std::vector<std::pair<uint32_t, uint32_t>> levels;  // of KVM's interrupt inputs, as they were set
 std::vector<std::tuple<uint32_t, uint32_t, uint32_t>> msis;  // both halves of the address, and data
 
+std::map<unsigned long, std::function<void(int vcpu, void* argument)>> answers;  // by request
+
 int NewFile(off_t length) {
     const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
     EXPECT_EQ(ftruncate(fd, length), 0);
@@ -77,6 +87,11 @@ int AddVCPU() {
 }
 
 int PlayKVM(int fd, unsigned long request, void* argument) {
+    if (const auto answer = answers.find(request); answer != answers.end()) {
+        const auto vcpu = std::ranges::find(vcpus, fd, &std::pair<int, kvm_run*>::first);
+        answer->second(static_cast<int>(vcpu - vcpus.begin()), argument);
+        return 0;
+    }
     switch (request) {
         case KVM_GET_VCPU_MMAP_SIZE:
             return kRunBytes;
@@ -143,6 +158,7 @@ std::atomic<int> powerOffs;
 std::string written;
 const std::vector<PhysMemRun>* memoryRuns;
 PhysMemShared physMem;
+std::vector<uint64_t> writtenPages;
 
 // Stands for the process's map of guest memory.
 void ServePhysMem(UserCallBlock* block) {
@@ -157,8 +173,11 @@ void ServePhysMem(UserCallBlock* block) {
                std::min<size_t>(4096, sizeof table - start));
     } else if (request->type == PHYSMEM_REQUEST_LOCK_PAGE) {
         request->mpn = 0x1000000 + request->bpn;
+        writtenPages.push_back(request->bpn);
     }
 }
+
+std::function<void(int mode)> reachedMode;
 
 }  // namespace
 
@@ -171,6 +190,8 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
 }
 
 USER_CALL(362, UserCallVMLock::Free, ServePhysMem);
+void ServeMode(UserCallBlock* block) { reachedMode(*block->As<int32_t>()); }
+USER_CALL(333, UserCallVMLock::Held, ServeMode);
 PhysMemShared* thePhysMem = &physMem;
 
 int VMMon_CreateVM(std::string_view, int numVCPUs) {
@@ -198,7 +219,8 @@ bool QEVRequestPowerOff() {
     return true;
 }
 bool ConfigDB_GetBool(bool defaultValue, const char* key, ...) {
-    return strcmp(key, "gui.exitOnCLIHLT") == 0 || defaultValue;
+    return strcmp(key, "gui.exitOnCLIHLT") == 0 || strcmp(key, "gui.silentRebootOnOsCrash") == 0 ||
+           defaultValue;
 }
 
 namespace {
@@ -229,6 +251,7 @@ class Monitor : public testing::Test {
         ASSERT_TRUE(powerOnRow23.powerOn());
         ASSERT_TRUE(powerOnRow37.powerOn());
         ASSERT_TRUE(powerOnRow51.powerOn());
+        ASSERT_TRUE(powerOnRow58.powerOn());
         ASSERT_TRUE(powerOnRow60.powerOn());
         ASSERT_TRUE(powerOnRow61.powerOn());
         IOSpace_RegisterPort({.port = 0xE9, .name = "test", .owner = kIOSpacePlatform}, ServePort,
@@ -247,7 +270,10 @@ class Monitor : public testing::Test {
         written.clear();
         slots.clear();
         levels.clear();
+        msis.clear();
+        writtenPages.clear();
         capturedLog.clear();
+        answers.clear();
     }
     void TearDown() override {
         powerOnRow37.powerOff(nullptr);
@@ -328,6 +354,8 @@ TEST_F(Monitor, EndsAMachineThatOnlyCrashes) {
 TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
     PowerOn(3);
     std::atomic<int> rounds[3] = {};
+    std::atomic<int> timerSets = 0;
+    answers[KVM_SET_PIT2] = [&](int, void*) { timerSets++; };
     runGuest = [&](int vcpu, kvm_run* run) {
         rounds[vcpu]++;
         return Idle(run);
@@ -353,6 +381,7 @@ TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
     }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
+    EXPECT_EQ(timerSets, 20);  // what it would catch up on is dropped
 }
 
 TEST_F(Monitor, PassesInterruptLinesOn) {
@@ -448,6 +477,169 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
     ASSERT_EQ(slots.size(), 1u);
     EXPECT_EQ(slots[0].slot, 1u);
     EXPECT_EQ(slots[0].memory_size, 0u);
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
+TEST_F(Monitor, StandsForACheckpoint) {
+    runs_ = {{.last = 0x9F, .flags = 1, .delta = uint64_t{1} << 32},
+             {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
+    PowerOn(2);
+    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    std::atomic<int> rounds[2] = {};
+    runGuest = [&](int vcpu, kvm_run* run) {
+        run->s.regs.regs.rdi = static_cast<uint64_t>(0x100 + vcpu);
+        rounds[vcpu]++;
+        return Idle(run);
+    };
+    // An interrupt is on its way to virtual CPU 1.
+    constexpr uint32_t kVector = 0x51;
+    constexpr uint32_t kPlace = kVector / 32 * 16 + kVector / 8 % 4;
+    answers[KVM_GET_VCPU_EVENTS] = [](int vcpu, void* argument) {
+        auto* const events = static_cast<kvm_vcpu_events*>(argument);
+        events->interrupt.injected = vcpu == 1;
+        events->interrupt.nr = kVector;
+    };
+    answers[KVM_GET_LAPIC] = [](int vcpu, void* argument) {
+        static_cast<kvm_lapic_state*>(argument)->regs[0x100 + kPlace] = vcpu == 1 ? 2 : 0;
+    };
+    answers[KVM_GET_DIRTY_LOG] = [](int, void* argument) {
+        static_cast<uint64_t*>(static_cast<kvm_dirty_log*>(argument)->dirty_bitmap)[1] = 4;
+    };
+    std::vector<int> modes;
+    std::atomic<int> ends = 0;
+    reachedMode = [&](int mode) {
+        modes.push_back(mode);
+        switch (mode) {
+            case CHECKPOINT_MODE_SAVING:
+                for (std::atomic<int>& round : rounds) {
+                    round = 0;
+                }
+                CptVCPU_RequestState(CHECKPOINT_MODE_CONTINUE_SYNC);
+                break;
+            case CHECKPOINT_MODE_CONTINUE_SYNC:
+                EXPECT_EQ(rounds[0] + rounds[1], 0);
+                CptVCPU_RequestState(CHECKPOINT_MODE_IDLE);
+                ends++;
+                break;
+            default:
+                CptVCPU_RequestState(mode + 1);
+        }
+    };
+    const auto waitForGuest = [&] {
+        while (rounds[0] == 0 || rounds[1] == 0) {
+            std::this_thread::yield();
+        }
+    };
+    MonitorLoop_StartVCPU0();
+    for (int i = 1; i <= 20; i++) {
+        waitForGuest();
+        CptVCPU_RequestState(CHECKPOINT_MODE_STUNNING);
+        while (ends != i) {
+            std::this_thread::yield();
+        }
+    }
+    waitForGuest();
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    ASSERT_EQ(modes.size(), 80u);
+    modes.resize(4);
+    EXPECT_THAT(modes, ElementsAre(1, 2, 3, 6));
+    EXPECT_EQ(vcpuContextPtrs[1]->generalRegisters[VCPU_RDI], 0x101u);
+    const auto& registers = *SharedArea_GetInterVCPU<uint8_t[kApicPageSize]>(1, "apicRegisters");
+    EXPECT_EQ(registers[0x100 + kPlace], 0);
+    EXPECT_EQ(registers[0x200 + kPlace], 2);
+    EXPECT_EQ(lapicPtrs[1]->highestIRRV, kVector);
+    EXPECT_THAT(writtenPages, testing::Contains((uint64_t{1} << 32) + 66));
+}
+
+TEST_F(Monitor, GoesOnFromACheckpoint) {
+    PowerOn(2);
+    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128))[9] = 1;
+    static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32))[9] = 9;
+    *SharedArea_GetPerVM<uint32_t>("curCptState") = CHECKPOINT_MODE_RESTORING;
+    *SharedArea_GetPerVM<uint32_t>("requestedCptState") = CHECKPOINT_MODE_RESTORING;
+    vcpuContextPtrs[1]->instructionPointer = 0x7C00;
+    vcpuContextPtrs[1]->segments[VCPU_CS] = {.base = 0x70000, .limit = 0xFFFF, .rights = 0x9B};
+    vcpuContextPtrs[1]->haltState = 1;
+    std::atomic<uint64_t> place = 0;
+    std::atomic<uint64_t> codeBase = 0;
+    std::atomic<uint32_t> state = 0;
+    std::atomic<uint8_t> edges = 0;
+    answers[KVM_SET_REGS] = [&](int vcpu, void* argument) {
+        place = vcpu == 1 ? static_cast<kvm_regs*>(argument)->rip : place.load();
+    };
+    answers[KVM_SET_SREGS] = [&](int vcpu, void* argument) {
+        codeBase = vcpu == 1 ? static_cast<kvm_sregs*>(argument)->cs.base : codeBase.load();
+    };
+    answers[KVM_SET_MP_STATE] = [&](int vcpu, void* argument) {
+        state = vcpu == 1 ? static_cast<kvm_mp_state*>(argument)->mp_state : state.load();
+    };
+    answers[KVM_SET_IRQCHIP] = [&](int, void* argument) {
+        const auto* const chip = static_cast<kvm_irqchip*>(argument);
+        edges = chip->chip_id == KVM_IRQCHIP_PIC_SLAVE ? chip->chip.pic.last_irr : edges.load();
+    };
+    std::vector<int> modes;
+    reachedMode = [&](int mode) { modes.push_back(mode); };
+    std::atomic<int> rounds = 0;
+    runGuest = [&](int, kvm_run* run) {
+        rounds++;
+        return Idle(run);
+    };
+    MonitorLoop_StartVCPU0();
+    while (rounds < 2) {
+        std::this_thread::yield();
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    EXPECT_THAT(modes, ElementsAre(4, 5));
+    EXPECT_EQ(place, 0x7C00u);
+    EXPECT_EQ(codeBase, 0x70000u);
+    EXPECT_EQ(state, uint32_t{KVM_MP_STATE_HALTED});
+    EXPECT_EQ(edges, 2);  // the line was on before
+    EXPECT_THAT(levels, testing::IsSupersetOf({testing::Pair(9u, 1u), testing::Pair(41u, 1u)}));
+}
+
+TEST_F(Monitor, InjectsMachineChecks) {
+    PowerOn(1);
+    auto* const state = SharedArea_GetPerVCPU<VMCEShared>(0, "vmce");
+    MX_InitLock(&SharedArea_GetPerVM<VMCEMachineShared>("vmceShared")->lock, 2000);
+    state->mcgCap = 0x108;
+    const uint64_t uncorrected = uint64_t{0xA} << 60;
+    const uint64_t corrected = uint64_t{8} << 60;
+    std::vector<std::pair<uint8_t, uint64_t>> checks;  // bank and status
+    answers[KVM_X86_SET_MCE] = [&](int, void* argument) {
+        const auto* const check = static_cast<kvm_x86_mce*>(argument);
+        checks.emplace_back(check->bank, check->status);
+    };
+    std::atomic<int> rounds = 0;
+    std::atomic<bool> takesChecks = false;
+    runGuest = [&](int, kvm_run* run) {
+        run->s.regs.sregs.cr4 = takesChecks ? 0x40 : 0;
+        rounds++;
+        return Idle(run);
+    };
+    const auto waitForGuest = [&] {
+        rounds = 0;
+        MonitorAction_Raise(MONITOR_ACTION_MACHINE_CHECK, 0);
+        while (rounds == 0) {
+            std::this_thread::yield();
+        }
+    };
+    MonitorLoop_StartVCPU0();
+    waitForGuest();
+    for (const bool takes : {false, true}) {
+        takesChecks = takes;
+        waitForGuest();
+        state->queue[0] = {.status = uncorrected, .bank = 3};
+        state->queue[1] = {.status = corrected, .bank = 4};
+        state->queueCount = 2;
+        waitForGuest();
+    }
+    EXPECT_THAT(checks, ElementsAre(testing::Pair(4, corrected), testing::Pair(3, uncorrected),
+                                    testing::Pair(4, corrected)));
+    EXPECT_EQ(state->queueCount, 0u);
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }

@@ -26,6 +26,33 @@ uint16_t RightsOf(const kvm_segment& segment) {
 
 VCPUDescriptorTable TableOf(const kvm_dtable& table) { return {table.limit, table.base}; }
 
+kvm_segment SegmentOf(uint32_t selector, const VCPUSegmentCache& cache) {
+    const auto bits = [&](int first, int mask) {
+        return static_cast<uint8_t>(cache.rights >> first & mask);
+    };
+    kvm_segment segment = {};
+    segment.base = cache.base;
+    segment.limit = cache.limit;
+    segment.selector = static_cast<uint16_t>(selector);
+    segment.type = bits(0, 15);
+    segment.s = bits(4, 1);
+    segment.dpl = bits(5, 3);
+    segment.present = bits(7, 1);
+    segment.avl = bits(12, 1);
+    segment.l = bits(13, 1);
+    segment.db = bits(14, 1);
+    segment.g = bits(15, 1);
+    segment.unusable = segment.present == 0;
+    return segment;
+}
+
+kvm_dtable TableOf(const VCPUDescriptorTable& table) {
+    kvm_dtable result = {};
+    result.base = table.base;
+    result.limit = table.limit;
+    return result;
+}
+
 // A read of a port or register ends, with its result, when KVM is entered again.
 bool IsUnfinishedRead(const kvm_run& run) {
     return (run.exit_reason == KVM_EXIT_IO && run.io.direction == KVM_EXIT_IO_IN) ||
@@ -78,6 +105,33 @@ void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu) {
         ioctl(vcpu->fd, KVM_RUN, 0);
         vcpu->run->exit_reason = KVM_EXIT_INTR;
     }
+}
+
+void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase) {
+    const VCPUContext& context = *vcpu->registers;
+    kvm_regs regs = {};
+    for (size_t i = 0; i < std::size(kGeneral); i++) {
+        regs.*kGeneral[i] = context.generalRegisters[i];
+    }
+    regs.rip = context.instructionPointer;
+    regs.rflags = (context.systemFlags & kVCPUSystemFlags) |
+                  (context.arithmeticFlags & kVCPUArithmeticFlags) | 2;
+    kvm_sregs sregs = {};
+    for (size_t i = 0; i < std::size(kSegments); i++) {
+        sregs.*kSegments[i] = SegmentOf(context.selectors[i], context.segments[i]);
+    }
+    sregs.ss.dpl = context.privilegeLevel & 3;
+    sregs.gdt = TableOf(context.gdtr);
+    sregs.idt = TableOf(context.idtr);
+    sregs.cr0 = context.cr0;
+    sregs.cr2 = context.cr2;
+    sregs.cr3 = context.cr3;
+    sregs.cr4 = context.cr4;
+    sregs.cr8 = context.cr8;
+    sregs.efer = context.efer;
+    sregs.apic_base = apicBase;
+    MONITOR_ASK(vcpu, KVM_SET_SREGS, &sregs);
+    MONITOR_ASK(vcpu, KVM_SET_REGS, &regs);
 }
 
 void MonitorRegisters_TakeBack(MonitorVCPU* vcpu) {

@@ -5,6 +5,8 @@
 //     memory.cc     the guest's memory map, as KVM's memory slots
 //     access.cc     accesses to ports and registers of devices
 //     interrupts.cc interrupt lines and messages
+//     machineCheck.cc the machine checks that the process has for the guest
+//     checkpoint.cc the state of a stopped machine
 //     fiber.h       the stack on which a virtual CPU's monitor runs
 //
 // Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
@@ -15,8 +17,11 @@
 #include <atomic>
 #include <cstdint>
 #include <cstring>
+#include <memory>
+#include <string>
 #include <vector>
 
+#include "lib/misc/err.h"
 #include "monitor/fiber.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmmon/guest.h"
@@ -62,6 +67,10 @@ struct MonitorVCPU {
     uint64_t sharedValues[16];     // the general ones, as the process got them
 
     bool paused = false;
+    // For a checkpoint: its state is saved, and it stands until the machine goes on.
+    std::atomic<bool> stunned = false;
+    int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
+    uint64_t tscAhead = 0;                 // of the pseudo-TSC
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // of the clock, since guest code was entered
     MonitorResetState resetState = {};
@@ -76,6 +85,19 @@ Arguments* Monitor_NewArguments(MonitorVCPU* vcpu) {
     return arguments;
 }
 
+// Ends the machine. Doesn't return.
+void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason);
+// A request that KVM has no reason to refuse.
+template <typename Record>
+void MonitorAsk(MonitorVCPU* vcpu, int fd, unsigned long request, Record* record,
+                const char* name) {
+    if (ioctl(fd, request, record) < 0) {
+        const int error = errno;
+        Monitor_Fail(vcpu, std::string(name) + ": " + Err_ErrnoToString(error));
+    }
+}
+#define MONITOR_ASK(vcpu, request, record) MonitorAsk(vcpu, (vcpu)->fd, request, record, #request)
+
 // ---- registers.cc ------------------------------------------------------------------------------
 
 void MonitorRegisters_Init(MonitorVCPU* vcpu);  // before guest code is first entered
@@ -87,6 +109,8 @@ void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);
 // Has KVM complete a read that the guest waits for: it would otherwise do so later, over registers
 // that have been set meanwhile.
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu);
+// Gives KVM all registers that the process sees: those of a restored machine.
+void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase);
 
 // ---- memory.cc ---------------------------------------------------------------------------------
 
@@ -99,6 +123,8 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address);
 // Takes over the process's map. No virtual CPU runs guest code.
 void MonitorMemory_Load(MonitorVCPU* vcpu);
 void MonitorMemory_Forget();  // the machine has gone
+// Tells the process which pages the guest has written. No virtual CPU runs guest code.
+void MonitorMemory_ReportWritten(MonitorVCPU* vcpu);
 
 // ---- access.cc ---------------------------------------------------------------------------------
 
@@ -114,3 +140,27 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu);
 void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg);
 void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg);
 void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg);  // NMI or SMI
+// What the process's counts say: a bit for each pin of the I/O APIC and each input of the 8259s.
+struct MonitorInterruptLevels {
+    uint32_t pins;
+    uint32_t inputs;
+};
+MonitorInterruptLevels MonitorInterrupts_GetLevels();
+void MonitorInterrupts_SetAllLines(const MonitorVCPU& vcpu);  // KVM has forgotten them
+
+// ---- machineCheck.cc ---------------------------------------------------------------------------
+
+// Before guest code is first entered.
+void MonitorMachineCheck_Init(const MonitorVCPU& vcpu);
+// Injects what the process has queued.
+void MonitorMachineCheck_Serve(MonitorVCPU* vcpu);
+
+// ---- checkpoint.cc -----------------------------------------------------------------------------
+
+// A virtual CPU's own state, on its thread. KVM has no access of it to complete.
+void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu);
+void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu);
+// The interrupt controllers and the clocks. All virtual CPUs have saved, or loaded, their state.
+void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
+                                   const std::vector<std::unique_ptr<MonitorVCPU>>& vcpus);
+void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu);
