@@ -46,7 +46,8 @@ struct Request {
 
 bool registered;
 WorkerGroup* group;  // null while the manager isn't started
-BlockPool requests;
+// Also serves files that are still open after the manager's end.
+BlockPool requests{.blockSize = sizeof(Request)};
 std::unique_ptr<MXUserExclLock> lock;  // guards `files`; null while the manager isn't started
 std::vector<GenericFile*> files;       // open ones
 
@@ -242,7 +243,6 @@ void ForceSyncMode(AIOHandle* handle, bool on) {
 
 bool Start() {
     FileIO_OptionsInit();
-    BlockPool_Init(&requests, sizeof(Request));
     return true;
 }
 

@@ -96,7 +96,8 @@ struct Manager {
 std::unique_ptr<Manager> manager;  // null while it isn't started
 
 bool registered;
-BlockPool requests;
+// Also serves files that are still open after the manager's end.
+BlockPool requests{.blockSize = sizeof(Request)};
 std::vector<LinuxFile*> files;  // open ones, guarded by the manager's lock
 
 // ---- Requests -----------------------------------------------------------------------------------
@@ -442,7 +443,6 @@ void TearDown() {
 
 bool Start() {
     FileIO_OptionsInit();
-    BlockPool_Init(&requests, sizeof(Request));
     auto started = std::make_unique<Manager>();
     const int answer = library.setup(kMaxInFlight, &started->context);
     if (answer < 0) {
