@@ -12,6 +12,7 @@
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/physMemShared.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 namespace {
 
@@ -118,6 +119,37 @@ void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
     }
 }
 
+// Real-mode code reaches 64 KiB above 1 MiB. With address line 20 off, it sees the first 64 KiB
+// there. Those pages always have a slot of their own, so that switching the line changes no other.
+std::vector<Slot> ApplyA20(const std::vector<Slot>& whole, bool on) {
+    constexpr uint64_t kStart = 1 << 20;
+    constexpr uint64_t kLength = 1 << 16;
+    std::vector<Slot> parts;
+    for (const Slot& slot : whole) {
+        const uint64_t first = slot.guest_phys_addr;
+        const auto show = [&](uint64_t from, uint64_t to, uint64_t address) {
+            from = std::max(from, first);
+            to = std::min<uint64_t>(to, first + slot.memory_size);
+            if (from < to) {
+                Slot part = slot;
+                part.guest_phys_addr = address + from;
+                part.memory_size = to - from;
+                part.userspace_addr += from - first;
+                part.firstBPN += (from - first) >> kPhysMemPageShift;
+                parts.push_back(part);
+            }
+        };
+        show(0, kStart, 0);
+        if (on) {
+            show(kStart, kStart + kLength, 0);
+        } else {
+            show(0, kLength, kStart);
+        }
+        show(kStart + kLength, UINT64_MAX, 0);
+    }
+    return parts;
+}
+
 void Set(const MonitorVCPU& vcpu, kvm_userspace_memory_region slot) {
     if (ioctl(vcpu.guest->vm.Get(), KVM_SET_USER_MEMORY_REGION, &slot) != 0) {
         const int error = errno;
@@ -176,7 +208,10 @@ void MonitorMemory_Load(MonitorVCPU* vcpu) {
         AddSlots(vcpu, first, run, &wanted);
         first = run.last + 1;
     }
-    Apply(vcpu, std::move(wanted));
+    auto* const lines = static_cast<std::atomic<uint8_t>*>(SharedArea_GetPerVM("a20Lines", 2));
+    const bool on = lines[0] != 0 || lines[1] != 0;
+    *SharedArea_GetPerVM<uint8_t>("A20_enabled") = on;
+    Apply(vcpu, ApplyA20(wanted, on));
 }
 
 void MonitorMemory_ReportWritten(MonitorVCPU* vcpu) {

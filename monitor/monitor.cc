@@ -370,6 +370,9 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_CHECKPOINT:
             Stun(vcpu);
             break;
+        case MONITOR_MSG_A20:
+            TakeMemoryMap(vcpu, 0);
+            break;
         case MONITOR_MSG_MEMORY_MAP:
             TakeMemoryMap(vcpu, msg.As<uint64_t>());
             break;

@@ -256,6 +256,7 @@ class Monitor : public testing::Test {
         ASSERT_TRUE(powerOnRow61.powerOn());
         IOSpace_RegisterPort({.port = 0xE9, .name = "test", .owner = kIOSpacePlatform}, ServePort,
                              nullptr);
+        *static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2)) = 1;
         vm_.runState = VM_RUNNING;
     }
     static void WaitForEnd() {
@@ -477,6 +478,41 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
     ASSERT_EQ(slots.size(), 1u);
     EXPECT_EQ(slots[0].slot, 1u);
     EXPECT_EQ(slots[0].memory_size, 0u);
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
+TEST_F(Monitor, WrapsAddressesWhileLine20IsOff) {
+    runs_ = {{.last = 0x1FF, .flags = 1, .delta = uint64_t{1} << 32},
+             {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
+    PowerOn(1);
+    std::atomic<int> rounds = 0;
+    runGuest = [&](int, kvm_run* run) {
+        rounds++;
+        return Idle(run);
+    };
+    const auto waitForGuest = [&] {
+        while (rounds == 0) {
+            std::this_thread::yield();
+        }
+    };
+    MonitorLoop_StartVCPU0();
+    waitForGuest();
+    ASSERT_EQ(slots.size(), 3u);
+    const uint64_t memory = slots[0].userspace_addr;
+    EXPECT_EQ(slots[1].userspace_addr, memory + 0x100000);
+    for (const bool on : {false, true}) {
+        slots.clear();
+        rounds = 0;
+        *static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2)) = on;
+        MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_A20), 0);
+        waitForGuest();
+        ASSERT_EQ(slots.size(), 2u);  // one goes, one comes
+        EXPECT_EQ(slots[1].guest_phys_addr, 0x100000u);
+        EXPECT_EQ(slots[1].memory_size, 0x10000u);
+        EXPECT_EQ(slots[1].userspace_addr, memory + (on ? 0x100000 : 0));
+        EXPECT_EQ(*SharedArea_GetPerVM<uint8_t>("A20_enabled"), on);
+    }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }
