@@ -598,16 +598,21 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     *SharedArea_GetPerVM<uint32_t>("requestedCptState") = CHECKPOINT_MODE_RESTORING;
     vcpuContextPtrs[1]->instructionPointer = 0x7C00;
     vcpuContextPtrs[1]->segments[VCPU_CS] = {.base = 0x70000, .limit = 0xFFFF, .rights = 0x9B};
+    vcpuContextPtrs[1]->segments[VCPU_SS].rights = 0xF3;  // of an application
     vcpuContextPtrs[1]->haltState = 1;
     std::atomic<uint64_t> place = 0;
     std::atomic<uint64_t> codeBase = 0;
+    std::atomic<uint8_t> privilegeLevel = 0;
     std::atomic<uint32_t> state = 0;
     std::atomic<uint8_t> edges = 0;
     answers[KVM_SET_REGS] = [&](int vcpu, void* argument) {
         place = vcpu == 1 ? static_cast<kvm_regs*>(argument)->rip : place.load();
     };
     answers[KVM_SET_SREGS] = [&](int vcpu, void* argument) {
-        codeBase = vcpu == 1 ? static_cast<kvm_sregs*>(argument)->cs.base : codeBase.load();
+        if (vcpu == 1) {
+            codeBase = static_cast<kvm_sregs*>(argument)->cs.base;
+            privilegeLevel = static_cast<kvm_sregs*>(argument)->ss.dpl;
+        }
     };
     answers[KVM_SET_MP_STATE] = [&](int vcpu, void* argument) {
         state = vcpu == 1 ? static_cast<kvm_mp_state*>(argument)->mp_state : state.load();
@@ -632,6 +637,7 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     EXPECT_THAT(modes, ElementsAre(4, 5));
     EXPECT_EQ(place, 0x7C00u);
     EXPECT_EQ(codeBase, 0x70000u);
+    EXPECT_EQ(privilegeLevel, 3);
     EXPECT_EQ(state, uint32_t{KVM_MP_STATE_HALTED});
     EXPECT_EQ(edges, 2);  // the line was on before
     EXPECT_THAT(levels, testing::IsSupersetOf({testing::Pair(9u, 1u), testing::Pair(41u, 1u)}));

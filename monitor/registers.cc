@@ -120,7 +120,6 @@ void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase) {
     for (size_t i = 0; i < std::size(kSegments); i++) {
         sregs.*kSegments[i] = SegmentOf(context.selectors[i], context.segments[i]);
     }
-    sregs.ss.dpl = context.privilegeLevel & 3;
     sregs.gdt = TableOf(context.gdtr);
     sregs.idt = TableOf(context.idtr);
     sregs.cr0 = context.cr0;
