@@ -33,6 +33,7 @@ using testing::HasSubstr;
 namespace {
 
 bool useHostKVM = false;
+bool guestOnlyCrashes = false;
 
 constexpr size_t kData = 4096;  // of a port access, in the run record
 
@@ -128,6 +129,10 @@ struct Processor {
 } processor;
 
 int RunGuest() {
+    if (guestOnlyCrashes) {
+        run->exit_reason = KVM_EXIT_SHUTDOWN;
+        return 0;
+    }
     if (!processor.Run()) {
         Log("unknown instruction before %#lx\n", processor.codeBase + processor.ip);
         for (const auto& [number, slot] : slots) {
@@ -216,6 +221,7 @@ namespace {
 class WholeMachine : public LogTest {
   protected:
     void Run();
+    void RunExample();
 };
 
 void WholeMachine::Run() {
@@ -229,6 +235,8 @@ void WholeMachine::Run() {
         VThread_Init("qev");
         ConfigDB_InitDictionaries(ConfigManagedVM::No);
         ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.shellMsg=TRUE", ConfigReplace::No);
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.silentRebootOnOsCrash=TRUE",
+                               ConfigReplace::No);
         PollQEV_Install();
         AIOMgr_Init();
         if (!ModuleTable_Init() || !ConfigDB_Load(directory_.Path("hello.qev"))) {
@@ -242,18 +250,29 @@ void WholeMachine::Run() {
         errors += line + "\n";
     }
     EXPECT_EQ(status, 0) << errors;
+}
+
+void WholeMachine::RunExample() {
+    Run();
     EXPECT_THAT(Lines(), Contains(HasSubstr("Guest: Hello from the virtual machine.")));
     EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at")));
 }
 
-TEST_F(WholeMachine, WritesALineAndEnds) { Run(); }
+TEST_F(WholeMachine, WritesALineAndEnds) { RunExample(); }
+
+TEST_F(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
+    guestOnlyCrashes = true;
+    Run();
+    guestOnlyCrashes = false;
+    EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
+}
 
 TEST_F(WholeMachine, RunsOnTheHostsKVM) {
     if (access("/dev/kvm", R_OK | W_OK) != 0) {
         GTEST_SKIP() << "no KVM";
     }
     useHostKVM = true;
-    Run();
+    RunExample();
     useHostKVM = false;
 }
 
