@@ -38,10 +38,6 @@ namespace {
 constexpr PollClassMask kCompletionClasses = PollMaskMain | PollMaskPaused;
 constexpr uint32_t kCompletionFlags = PollFlagPeriodic | PollFlagRead;
 
-struct Thread {
-    VThreadID id = 0;
-};
-
 // What a wait is for. Each item of the library's queues is looked at with these.
 struct Filter {
     const WorkerGroup* group = nullptr;
@@ -76,7 +72,7 @@ struct Library {
     // Guarded by `lock`:
     size_t threadLimit = 96;
     size_t threadBudget = 0;  // the sum of the quotas, as far as the limit allows
-    std::list<Thread> threads;
+    std::vector<VThreadID> threads;
     std::vector<WorkerGroup*> groups;
     std::list<WorkItem> active;
     std::list<WorkItem> completed;  // work done, completion not run yet; oldest first
@@ -162,10 +158,9 @@ bool RunCompletion(Condition matches) {
     return true;
 }
 
-void RunWorker(void* data) {
+void RunWorker(void*) {
     VThread_SetCurNameWithTid("worker");
     Lock();
-    static_cast<Thread*>(data)->id = VThread_CurID();
     while (true) {
         if (RunPending({}, true)) {
             continue;
@@ -179,12 +174,12 @@ void RunWorker(void* data) {
 }
 
 bool CreateThread() {
-    Thread& thread = library->threads.emplace_back();
-    if (library->create(RunWorker, &thread, &thread.id)) {
-        return true;
+    VThreadID id = 0;
+    if (!library->create(RunWorker, nullptr, &id)) {
+        return false;
     }
-    library->threads.pop_back();
-    return false;
+    library->threads.push_back(id);
+    return true;
 }
 
 // True when a group has work that it may run at once and no thread is free for it. The budget is
@@ -291,8 +286,8 @@ void Worker_Exit() {
     library->exiting = true;
     MXUser_BroadcastCondVar(library->workAvailable.get());
     Unlock();
-    for (const Thread& thread : library->threads) {
-        library->reap(thread.id);
+    for (const VThreadID thread : library->threads) {
+        library->reap(thread);
     }
     StopPolling();
     Log("WORKER: asyncOps=%d maxActiveOps=%d maxPending=%d maxCompleted=%d\n",
@@ -365,8 +360,7 @@ bool Worker_WaitItem(WorkItem* item) { return Wait({.item = item}); }
 bool Worker_IsWorkerThread(VThreadID id) {
     Lock();
     const auto& threads = library->threads;
-    const bool found =
-        std::any_of(threads.begin(), threads.end(), [=](const Thread& t) { return t.id == id; });
+    const bool found = std::find(threads.begin(), threads.end(), id) != threads.end();
     Unlock();
     return found;
 }
