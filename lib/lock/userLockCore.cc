@@ -94,14 +94,15 @@ MXUserHeader::MXUserHeader(LockKind kind, const char* name, const char* kindPref
       name(NameOrAddress(name, kindPrefix, creator)),
       rank(rank),
       serialNumber(AllocSerialNumber()),
-      dumpFunc(dump) {
+      dumpFunc(dump),
+      listing(listing) {
     if (listing == Listed) {
         AddToList(this);
     }
 }
 
 MXUserHeader::~MXUserHeader() {
-    if (next != nullptr) {
+    if (listing == Listed) {
         RemoveFromList(this);
     }
     lockCount.fetch_sub(1, std::memory_order_relaxed);

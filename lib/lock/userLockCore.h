@@ -39,9 +39,10 @@ struct MXUserHeader {
     uint32_t signature;
     const std::string name;
     const uint32_t rank;
-    const uint32_t serialNumber;   // in order of creation
-    const DumpFn dumpFunc;         // logs the whole lock
-    MXUserHeader* next = nullptr;  // on the list; null when unlisted
+    const uint32_t serialNumber;  // in order of creation
+    const DumpFn dumpFunc;        // logs the whole lock
+    const Listing listing;
+    MXUserHeader* next = nullptr;  // on the list, guarded by its mutex; null when unlisted
     MXUserHeader* prev = nullptr;
 };
 
