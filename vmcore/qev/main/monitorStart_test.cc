@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/fakeCheckpoint.h"
 #include "qev/main/deviceCalls.h"
@@ -77,6 +78,8 @@ class MonitorStart : public machineTest::Machine {
     }
     void TearDown() override {
         powerOnRow37.powerOff(nullptr);
+        MXUser_AcquireRecLock(theCurrentVM->vmLock);
+        powerOnRow36.powerOff(nullptr);
         VMLoader_Release();
         Machine::TearDown();
     }
