@@ -9,6 +9,7 @@
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
+#include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 #include "vmcore/qev/main/vmceShared.h"
 
@@ -88,7 +89,7 @@ VMCEShared* MachineCheckOf(const MonitorVCPU& vcpu) {
 
 // The guest's TSC at the machine's virtual time 0. All virtual CPUs go by the clock of the first,
 // which stands now, so that they stay in step.
-uint64_t VirtualTime() { return vcpuTimesPtrs[0]->progressBase + vcpuTimesPtrs[0]->progress; }
+uint64_t VirtualTime() { return VCPUProgress_GetCycles(0); }
 
 // ---- Local APIC --------------------------------------------------------------------------------
 

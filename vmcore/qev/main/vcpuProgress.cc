@@ -19,7 +19,8 @@ bool PowerOn() {
 
 uint64_t VCPUProgress_GetCycles(int vcpu) {
     const VCPUTimes& times = *vcpuTimesPtrs[vcpu];
-    return times.progressBase + times.progress;
+    // The machine's clock goes on meanwhile, on a thread of its own.
+    return times.progressBase + __atomic_load_n(&times.progress, __ATOMIC_RELAXED);
 }
 
 uint64_t VCPUProgress_GetCurrentCycles() { return VCPUProgress_GetCycles(QEV_GetCurrentVCPU()); }
