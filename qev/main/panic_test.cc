@@ -55,7 +55,7 @@ class PanicTest : public LogTest {
 [[noreturn]] void Fail(void*) { Panic("VERIFY %s:%d\n", "some/file", 7); }
 
 int* volatile nowhere = nullptr;
-void Crash(void*) { *nowhere = 0; }
+__attribute__((no_sanitize("undefined"))) void Crash(void*) { *nowhere = 0; }
 
 int UseUpStack(volatile char* previous) {
     volatile char block[4096];
