@@ -32,6 +32,9 @@ struct Mount {
 // What is mounted at this very path. Later mounts hide earlier ones.
 std::optional<Mount> FindMount(const std::string& path) {
     FILE* table = Posix_Setmntent("/etc/mtab", "r");
+    if (table == nullptr) {  // absent from the smallest installations
+        table = Posix_Setmntent("/proc/self/mounts", "r");
+    }
     if (table == nullptr) {
         return std::nullopt;
     }
