@@ -1,0 +1,638 @@
+#include <poll.h>
+#include <pthread.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include <x86intrin.h>
+
+#include "lib/log/log.h"
+#include "monitor/playedProcessor.h"
+
+namespace {
+
+constexpr uint32_t kPage = 4096;
+constexpr size_t kRunBytes = 2 * kPage;
+constexpr size_t kPortData = kPage;  // in the run record
+constexpr int kSlice = 1000;         // instructions between looks at signals and timers
+
+int Fail(int error) {
+    errno = error;
+    return -1;
+}
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+struct Slot : kvm_userspace_memory_region {
+    std::vector<uint64_t> written;  // a bit for each page, when it is logged
+
+    bool Holds(uint64_t address) const {
+        return address >= guest_phys_addr && address - guest_phys_addr < memory_size;
+    }
+    void* At(uint64_t address) const {
+        return reinterpret_cast<void*>(userspace_addr + address - guest_phys_addr);
+    }
+    void NoteWrite(uint64_t address) {
+        if ((flags & KVM_MEM_LOG_DIRTY_PAGES) != 0) {
+            const uint64_t page = (address - guest_phys_addr) / kPage;
+            __atomic_fetch_or(&written[page / 64], uint64_t{1} << page % 64, __ATOMIC_RELAXED);
+        }
+    }
+};
+
+class Memory {
+  public:
+    int Set(const kvm_userspace_memory_region& wanted);
+    int GetLog(const kvm_dirty_log& log);
+    Slot* Find(uint64_t address) {
+        const auto found =
+            std::ranges::find_if(slots_, [&](const Slot& slot) { return slot.Holds(address); });
+        return found == slots_.end() ? nullptr : &*found;
+    }
+
+    std::shared_mutex lock;  // held by virtual CPUs while they execute
+
+  private:
+    std::vector<Slot> slots_;
+};
+
+int Memory::Set(const kvm_userspace_memory_region& wanted) {
+    const std::lock_guard guard(lock);
+    const auto old = std::ranges::find(slots_, wanted.slot, &Slot::slot);
+    if (wanted.memory_size == 0) {
+        if (old == slots_.end()) {
+            return Fail(EINVAL);
+        }
+        slots_.erase(old);
+        return 0;
+    }
+    if ((wanted.guest_phys_addr | wanted.memory_size | wanted.userspace_addr) % kPage != 0 ||
+        (old != slots_.end() && old->memory_size != wanted.memory_size)) {
+        return Fail(EINVAL);
+    }
+    for (const Slot& other : slots_) {
+        if (other.slot != wanted.slot &&
+            other.guest_phys_addr < wanted.guest_phys_addr + wanted.memory_size &&
+            wanted.guest_phys_addr < other.guest_phys_addr + other.memory_size) {
+            return Fail(EEXIST);
+        }
+    }
+    Slot& slot = old == slots_.end() ? slots_.emplace_back() : *old;
+    static_cast<kvm_userspace_memory_region&>(slot) = wanted;
+    slot.written.assign(wanted.memory_size / kPage / 64 + 1, 0);
+    return 0;
+}
+
+int Memory::GetLog(const kvm_dirty_log& log) {
+    const std::lock_guard guard(lock);
+    const auto slot = std::ranges::find(slots_, log.slot, &Slot::slot);
+    if (slot == slots_.end() || (slot->flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
+        return Fail(ENOENT);
+    }
+    const uint64_t words = (slot->memory_size / kPage + 63) / 64;
+    std::copy_n(slot->written.begin(), words, static_cast<uint64_t*>(log.dirty_bitmap));
+    std::ranges::fill(slot->written, 0);
+    return 0;
+}
+
+// Natural sizes are accessed whole, as other processors expect.
+template <typename Function>
+auto WithType(uint32_t size, const Function& function) {
+    return size == 1   ? function(uint8_t{})
+           : size == 2 ? function(uint16_t{})
+                       : function(uint32_t{});
+}
+
+// ---- Virtual CPUs ------------------------------------------------------------------------------
+
+// Thrown by an instruction that has to leave guest code: the run record says what for.
+struct Leave {};
+
+struct Machine;
+
+class VCPU : public PlayedBus {
+  public:
+    VCPU(Machine* machine, uint32_t index, int fd);
+
+    int Run();
+    int Request(unsigned long request, void* argument);
+
+  private:
+    // ---- What the guest reaches ----
+    uint32_t Read(uint32_t address, uint32_t size) override;
+    void Write(uint32_t address, uint32_t size, uint32_t value) override;
+    bool Replace(uint32_t address, uint32_t size, uint32_t expected, uint32_t value) override;
+    uint32_t In(uint16_t port, uint32_t size, uint32_t wanted) override;
+    void Out(uint16_t port, uint32_t size, uint32_t value, bool isString) override;
+    uint64_t ReadTSC() override { return __rdtsc() + tscOffset_; }
+    bool ReadMSR(uint32_t number, uint64_t* value) override;
+    bool WriteMSR(uint32_t number, uint64_t value) override;
+    void CPUID(uint32_t* registers) override;
+
+    // ---- Running ----
+    // 0 when guest code is to be left for what the run record says, or a negative error number.
+    int Enter();
+    // Nothing while guest code can go on.
+    std::optional<int> Step();
+    std::optional<int> ExecuteSlice();
+    std::optional<int> LeaveForWrites();
+    void TakeAnswer();
+    int Wait();
+    bool IsSignalled() const;
+    void SetRegisters(const kvm_regs& regs);
+
+    Machine& machine_;
+    const uint32_t index_;
+    kvm_run* const run_;
+    const int wake_;
+    PlayedProcessor processor_;
+    std::atomic<uint32_t> mpState_;
+    sigset_t signals_;  // blocked by the caller
+    uint64_t tscOffset_ = 0;
+    std::map<uint32_t, uint64_t> msrs_;
+    std::vector<kvm_cpuid_entry2> leaves_;
+    std::map<unsigned, std::string> records_;  // state that is only kept
+
+    // An access that guest code was left for. The instruction is executed again with the answer.
+    enum class Unfinished { Nothing, PortRead, PortWrite, MemoryRead } unfinished_ = {};
+    bool registersSet_ = false;         // meanwhile
+    std::deque<uint32_t> portAnswers_;  // elements
+    bool portWritten_ = false;
+    std::vector<uint32_t> memoryAnswers_;  // to the reads of one instruction
+    size_t answersUsed_ = 0;
+
+    struct MemoryWrite {
+        uint32_t address;
+        uint32_t size;
+        uint32_t value;
+    };
+    std::deque<MemoryWrite> memoryWrites_;  // of an instruction that is done
+    bool leavesForString_ = false;
+};
+
+struct Machine {
+    Memory memory;
+    std::vector<std::unique_ptr<VCPU>> vcpus;
+};
+
+VCPU::VCPU(Machine* machine, uint32_t index, int fd)
+    : machine_(*machine),
+      index_(index),
+      run_(static_cast<kvm_run*>(
+          mmap(nullptr, kRunBytes, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0))),
+      wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      mpState_(index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {}
+
+// ---- Memory and registers in memory ----
+
+uint32_t VCPU::Read(uint32_t address, uint32_t size) {
+    if (const Slot* const slot = machine_.memory.Find(address)) {
+        return WithType(size, [&]<typename T>(T) -> uint32_t {
+            return __atomic_load_n(static_cast<T*>(slot->At(address)), __ATOMIC_ACQUIRE);
+        });
+    }
+    if (answersUsed_ < memoryAnswers_.size()) {
+        return memoryAnswers_[answersUsed_++];
+    }
+    run_->exit_reason = KVM_EXIT_MMIO;
+    run_->mmio = {.phys_addr = address, .len = size, .is_write = 0};
+    unfinished_ = Unfinished::MemoryRead;
+    throw Leave{};
+}
+
+void VCPU::Write(uint32_t address, uint32_t size, uint32_t value) {
+    Slot* const slot = machine_.memory.Find(address);
+    if (slot == nullptr || (slot->flags & KVM_MEM_READONLY) != 0) {
+        memoryWrites_.push_back({address, size, value});
+        return;
+    }
+    slot->NoteWrite(address);
+    WithType(size, [&]<typename T>(T) {
+        __atomic_store_n(static_cast<T*>(slot->At(address)), static_cast<T>(value),
+                         __ATOMIC_RELEASE);
+    });
+}
+
+bool VCPU::Replace(uint32_t address, uint32_t size, uint32_t expected, uint32_t value) {
+    Slot* const slot = machine_.memory.Find(address);
+    if (slot == nullptr || (slot->flags & KVM_MEM_READONLY) != 0) {
+        Write(address, size, value);
+        return true;
+    }
+    slot->NoteWrite(address);
+    return WithType(size, [&]<typename T>(T) {
+        T old = static_cast<T>(expected);
+        return __atomic_compare_exchange_n(static_cast<T*>(slot->At(address)), &old,
+                                           static_cast<T>(value), false, __ATOMIC_SEQ_CST,
+                                           __ATOMIC_SEQ_CST);
+    });
+}
+
+// ---- Ports ----
+
+uint32_t VCPU::In(uint16_t port, uint32_t size, uint32_t wanted) {
+    if (!portAnswers_.empty()) {
+        const uint32_t answer = portAnswers_.front();
+        portAnswers_.pop_front();
+        return answer;
+    }
+    run_->exit_reason = KVM_EXIT_IO;
+    run_->io = {.direction = KVM_EXIT_IO_IN,
+                .size = static_cast<uint8_t>(size),
+                .port = port,
+                .count = std::min(wanted, kPage / size),
+                .data_offset = kPortData};
+    unfinished_ = Unfinished::PortRead;
+    throw Leave{};
+}
+
+void VCPU::Out(uint16_t port, uint32_t size, uint32_t value, bool isString) {
+    if (std::exchange(portWritten_, false)) {
+        return;
+    }
+    run_->exit_reason = KVM_EXIT_IO;
+    run_->io = {.direction = KVM_EXIT_IO_OUT,
+                .size = static_cast<uint8_t>(size),
+                .port = port,
+                .count = 1,
+                .data_offset = kPortData};
+    memcpy(reinterpret_cast<char*>(run_) + kPortData, &value, size);
+    if (isString) {  // KVM has done the instruction then
+        leavesForString_ = true;
+        return;
+    }
+    unfinished_ = Unfinished::PortWrite;
+    throw Leave{};
+}
+
+// ---- The rest of the processor ----
+
+bool VCPU::ReadMSR(uint32_t number, uint64_t* value) {
+    constexpr uint32_t kTSC = 0x10;
+    constexpr uint32_t kApicBase = 0x1B;
+    *value = number == kTSC        ? ReadTSC()
+             : number == kApicBase ? processor_.sregs.apic_base
+                                   : msrs_[number];
+    return true;
+}
+
+bool VCPU::WriteMSR(uint32_t number, uint64_t value) {
+    constexpr uint32_t kTSC = 0x10;
+    if (number == kTSC) {
+        tscOffset_ = value - __rdtsc();
+    }
+    msrs_[number] = value;
+    return true;
+}
+
+void VCPU::CPUID(uint32_t* registers) {
+    const auto leaf = std::ranges::find_if(leaves_, [&](const kvm_cpuid_entry2& entry) {
+        return entry.function == registers[0] &&
+               ((entry.flags & KVM_CPUID_FLAG_SIGNIFCANT_INDEX) == 0 ||
+                entry.index == registers[2]);
+    });
+    const kvm_cpuid_entry2 entry = leaf == leaves_.end() ? kvm_cpuid_entry2{} : *leaf;
+    registers[0] = entry.eax;
+    registers[1] = entry.ebx;
+    registers[2] = entry.ecx;
+    registers[3] = entry.edx;
+}
+
+// ---- Running -----------------------------------------------------------------------------------
+
+// A signal that the caller doesn't block.
+bool VCPU::IsSignalled() const {
+    sigset_t pending;
+    sigpending(&pending);
+    for (int signal = 1; signal < NSIG; signal++) {
+        if (sigismember(&pending, signal) == 1 && sigismember(&signals_, signal) == 0) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// Until something has happened.
+int VCPU::Wait() {
+    pollfd wake = {.fd = wake_, .events = POLLIN};
+    if (ppoll(&wake, 1, nullptr, &signals_) < 0) {
+        run_->exit_reason = KVM_EXIT_INTR;
+        return -EINTR;
+    }
+    uint64_t count;
+    return read(wake_, &count, sizeof count) < 0 ? -errno : 0;
+}
+
+// What the process has answered stands in the run record.
+void VCPU::TakeAnswer() {
+    const char* const data = reinterpret_cast<char*>(run_) + kPortData;
+    uint32_t value = 0;
+    switch (unfinished_) {
+        case Unfinished::PortRead:
+            for (uint32_t i = 0; i < run_->io.count; i++) {
+                memcpy(&value, data + i * run_->io.size, run_->io.size);
+                portAnswers_.push_back(value);
+            }
+            break;
+        case Unfinished::PortWrite:
+            portWritten_ = true;
+            break;
+        case Unfinished::MemoryRead:
+            memcpy(&value, run_->mmio.data, run_->mmio.len);
+            memoryAnswers_.push_back(value);
+            break;
+        case Unfinished::Nothing:
+            break;
+    }
+    unfinished_ = Unfinished::Nothing;
+}
+
+std::optional<int> VCPU::LeaveForWrites() {
+    if (memoryWrites_.empty()) {
+        return std::exchange(leavesForString_, false) ? std::optional(0) : std::nullopt;
+    }
+    const MemoryWrite write = memoryWrites_.front();
+    memoryWrites_.pop_front();
+    run_->exit_reason = KVM_EXIT_MMIO;
+    run_->mmio = {.phys_addr = write.address, .len = write.size, .is_write = 1};
+    memcpy(run_->mmio.data, &write.value, write.size);
+    return 0;
+}
+
+std::optional<int> VCPU::Step() {
+    answersUsed_ = 0;
+    memoryWrites_.clear();
+    const auto place = static_cast<uint32_t>(processor_.sregs.cs.base + processor_.regs.rip);
+    PlayedStep result;
+    try {
+        result = processor_.Step(this);
+    } catch (const Leave&) {
+        return 0;
+    }
+    memoryAnswers_.clear();
+    switch (result) {
+        case PlayedStep::Done:
+            return LeaveForWrites();
+        case PlayedStep::Shutdown:
+            run_->exit_reason = KVM_EXIT_SHUTDOWN;
+            return 0;
+        case PlayedStep::Unknown:
+            break;
+    }
+    std::string code;
+    for (uint32_t i = 0; i < 8; i++) {
+        const Slot* const slot = machine_.memory.Find(place + i);
+        char byte[4];
+        snprintf(byte, sizeof byte, " %02x",
+                 slot == nullptr ? 0xFF : *static_cast<uint8_t*>(slot->At(place + i)));
+        code += byte;
+    }
+    Log("vcpu-%u: the played KVM doesn't know the instruction at %#x:%s\n", index_, place,
+        code.c_str());
+    run_->exit_reason = KVM_EXIT_INTERNAL_ERROR;
+    run_->internal.suberror = KVM_INTERNAL_ERROR_EMULATION;
+    run_->internal.ndata = 0;
+    return 0;
+}
+
+std::optional<int> VCPU::ExecuteSlice() {
+    const std::shared_lock guard(machine_.memory.lock);
+    for (int i = 0; i < kSlice && !processor_.halted; i++) {
+        if (const std::optional<int> result = Step()) {
+            return result;
+        }
+    }
+    return {};
+}
+
+int VCPU::Enter() {
+    if (mpState_ == KVM_MP_STATE_UNINITIALIZED) {
+        const int result = run_->immediate_exit != 0 ? -EINTR : Wait();
+        return result != 0 ? result : -EAGAIN;
+    }
+    // What the guest has begun ends first.
+    if (const std::optional<int> result = LeaveForWrites()) {
+        return *result;
+    }
+    if (unfinished_ != Unfinished::Nothing) {
+        TakeAnswer();
+        const kvm_regs set = processor_.regs;
+        const std::shared_lock guard(machine_.memory.lock);
+        do {
+            if (const std::optional<int> result = Step()) {
+                return *result;
+            }
+        } while (!portAnswers_.empty());
+        if (registersSet_) {
+            const uint64_t next = processor_.regs.rip;
+            processor_.regs = set;
+            processor_.regs.rip = next;
+        }
+    }
+    if (__atomic_load_n(&run_->immediate_exit, __ATOMIC_SEQ_CST) != 0) {
+        return -EINTR;
+    }
+    for (;;) {
+        if (IsSignalled()) {
+            run_->exit_reason = KVM_EXIT_INTR;
+            return -EINTR;
+        }
+        if (processor_.halted) {
+            mpState_ = KVM_MP_STATE_HALTED;
+            if (const int result = Wait(); result != 0) {
+                return result;
+            }
+        } else if (const std::optional<int> result = ExecuteSlice()) {
+            return *result;
+        }
+    }
+}
+
+void VCPU::SetRegisters(const kvm_regs& regs) {
+    processor_.regs = regs;
+    registersSet_ = true;
+}
+
+int VCPU::Run() {
+    constexpr uint64_t kKnown = KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
+    if (((run_->kvm_valid_regs | run_->kvm_dirty_regs) & ~kKnown) != 0) {
+        return Fail(EINVAL);
+    }
+    if ((run_->kvm_dirty_regs & KVM_SYNC_X86_REGS) != 0) {
+        SetRegisters(run_->s.regs.regs);
+    }
+    if ((run_->kvm_dirty_regs & KVM_SYNC_X86_SREGS) != 0) {
+        processor_.sregs = run_->s.regs.sregs;
+    }
+    run_->kvm_dirty_regs = 0;
+    // Signals wait until guest code has been left, but for those that say what went wrong here.
+    sigset_t all;
+    sigfillset(&all);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT}) {
+        sigdelset(&all, signal);
+    }
+    pthread_sigmask(SIG_SETMASK, &all, &signals_);
+    const int result = Enter();
+    registersSet_ = false;
+    run_->s.regs.regs = processor_.regs;
+    run_->s.regs.sregs = processor_.sregs;
+    run_->if_flag = (processor_.regs.rflags >> 9 & 1) != 0;
+    run_->cr8 = processor_.sregs.cr8;
+    run_->apic_base = processor_.sregs.apic_base;
+    pthread_sigmask(SIG_SETMASK, &signals_, nullptr);
+    return result < 0 ? Fail(-result) : result;
+}
+
+// ---- Requests ----------------------------------------------------------------------------------
+
+template <typename Record>
+int Give(const Record& record, void* argument) {
+    *static_cast<Record*>(argument) = record;
+    return 0;
+}
+
+int VCPU::Request(unsigned long request, void* argument) {
+    switch (request) {
+        case KVM_RUN:
+            return Run();
+        case KVM_GET_REGS:
+            return Give(processor_.regs, argument);
+        case KVM_SET_REGS:
+            SetRegisters(*static_cast<kvm_regs*>(argument));
+            return 0;
+        case KVM_GET_SREGS:
+            return Give(processor_.sregs, argument);
+        case KVM_SET_SREGS:
+            processor_.sregs = *static_cast<kvm_sregs*>(argument);
+            return 0;
+        case KVM_GET_MP_STATE:
+            return Give(kvm_mp_state{mpState_}, argument);
+        case KVM_SET_MP_STATE:
+            mpState_ = static_cast<kvm_mp_state*>(argument)->mp_state;
+            processor_.halted = mpState_ == KVM_MP_STATE_HALTED;
+            return 0;
+        case KVM_SET_CPUID2: {
+            const auto* const list = static_cast<kvm_cpuid2*>(argument);
+            leaves_.assign(list->entries, list->entries + list->nent);
+            return 0;
+        }
+        case KVM_GET_TSC_KHZ:
+            return 2'000'000;
+        default:
+            return 0;
+    }
+}
+
+int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
+    switch (request) {
+        case KVM_SET_USER_MEMORY_REGION:
+            return machine->memory.Set(*static_cast<kvm_userspace_memory_region*>(argument));
+        case KVM_GET_DIRTY_LOG:
+            return machine->memory.GetLog(*static_cast<kvm_dirty_log*>(argument));
+        default:
+            return 0;
+    }
+}
+
+// ---- Descriptors -------------------------------------------------------------------------------
+
+// Each is a file of its own in memory; machines live until the process ends.
+struct Descriptors {
+    std::mutex lock;
+    std::map<ino_t, Machine*> machines;  // null: the system
+    std::map<ino_t, VCPU*> vcpus;
+};
+Descriptors& GetDescriptors() {
+    static Descriptors& descriptors = *new Descriptors;
+    return descriptors;
+}
+
+ino_t NumberOf(int fd) {
+    struct stat status;
+    return fstat(fd, &status) == 0 ? status.st_ino : 0;
+}
+
+int NewFile(size_t bytes) {
+    const int fd = static_cast<int>(syscall(SYS_memfd_create, "played KVM", MFD_CLOEXEC));
+    return fd < 0 || ftruncate(fd, static_cast<off_t>(bytes)) == 0 ? fd : -1;
+}
+
+int NewMachine(Machine* machine) {
+    Descriptors& descriptors = GetDescriptors();
+    const int fd = NewFile(0);
+    const std::lock_guard guard(descriptors.lock);
+    descriptors.machines[NumberOf(fd)] = machine;
+    return fd;
+}
+
+int NewVCPU(Machine* machine, uint32_t index) {
+    Descriptors& descriptors = GetDescriptors();
+    const int fd = NewFile(kRunBytes);
+    machine->vcpus.push_back(std::make_unique<VCPU>(machine, index, fd));
+    const std::lock_guard guard(descriptors.lock);
+    descriptors.vcpus[NumberOf(fd)] = machine->vcpus.back().get();
+    return fd;
+}
+
+int RequestOfSystem(unsigned long request, void* argument) {
+    switch (request) {
+        case KVM_GET_API_VERSION:
+            return KVM_API_VERSION;
+        case KVM_GET_VCPU_MMAP_SIZE:
+            return kRunBytes;
+        case KVM_GET_SUPPORTED_CPUID:
+            static_cast<kvm_cpuid2*>(argument)->nent = 0;
+            return 0;
+        case KVM_CREATE_VM:
+            return NewMachine(new Machine);
+        default:
+            return Fail(EINVAL);
+    }
+}
+
+}  // namespace
+
+int PlayedKVM_Open() { return NewMachine(nullptr); }
+
+std::optional<int> PlayedKVM_Request(int fd, unsigned long request, void* argument) {
+    if (_IOC_TYPE(request) != KVMIO) {
+        return {};
+    }
+    Descriptors& descriptors = GetDescriptors();
+    std::unique_lock guard(descriptors.lock);
+    const ino_t number = NumberOf(fd);
+    if (const auto vcpu = descriptors.vcpus.find(number); vcpu != descriptors.vcpus.end()) {
+        guard.unlock();
+        return vcpu->second->Request(request, argument);
+    }
+    const auto machine = descriptors.machines.find(number);
+    if (machine == descriptors.machines.end()) {
+        return {};
+    }
+    guard.unlock();
+    if (machine->second == nullptr) {
+        return RequestOfSystem(request, argument);
+    }
+    if (request == KVM_CREATE_VCPU) {
+        return NewVCPU(machine->second,
+                       static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument)));
+    }
+    return RequestOfMachine(machine->second, request, argument);
+}
