@@ -5,6 +5,9 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <mutex>
+#include <shared_mutex>
+#include <utility>
 #include <vector>
 
 #include "lib/log/log.h"
@@ -19,7 +22,9 @@ namespace {
 constexpr int kPhysMemCall = 362;
 constexpr uint64_t kTablePieces = 3;
 
-std::vector<PhysMemRun> runs;  // in order
+// Virtual CPUs that have left guest code look addresses up while another one changes the map.
+std::shared_mutex runsLock;
+std::vector<PhysMemRun> runs;  // in order; changed by one virtual CPU at a time
 struct Slot : kvm_userspace_memory_region {
     uint64_t firstBPN;
 };
@@ -43,7 +48,9 @@ void FetchTable(MonitorVCPU* vcpu) {
                std::min(sizeof request->table, sizeof *table - start));
     }
     VERIFY(table->count <= std::size(table->runs));
-    runs.assign(table->runs, table->runs + table->count);
+    std::vector<PhysMemRun> fetched(table->runs, table->runs + table->count);
+    const std::unique_lock lock(runsLock);
+    runs = std::move(fetched);
 }
 
 // The address of a page in the process; 0 when the region can't bring it.
@@ -191,6 +198,7 @@ void Apply(MonitorVCPU* vcpu, std::vector<Slot> wanted) {
 
 MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
     const uint64_t gppn = address >> kPhysMemPageShift;
+    const std::shared_lock lock(runsLock);
     const auto run = std::ranges::lower_bound(runs, gppn, {}, &PhysMemRun::last);
     if (run == runs.end() || (run->flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
         return {};
@@ -204,7 +212,7 @@ void MonitorMemory_Load(MonitorVCPU* vcpu) {
     FetchTable(vcpu);
     std::vector<Slot> wanted;
     uint64_t first = 0;
-    for (const PhysMemRun& run : std::vector(runs)) {
+    for (const PhysMemRun& run : runs) {
         AddSlots(vcpu, first, run, &wanted);
         first = run.last + 1;
     }

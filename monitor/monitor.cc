@@ -96,7 +96,8 @@ struct Machine {
     std::vector<std::unique_ptr<MonitorVCPU>> vcpus;
     Gate gate;
     uint64_t memoryGeneration = 0;  // guarded by the gate
-    std::atomic<int> running;       // virtual CPUs that haven't ended
+    std::atomic<int> prepared = 0;  // virtual CPUs that can take a start-up interrupt
+    std::atomic<int> running;       // those that haven't ended
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
     std::atomic<bool> haltReported = false;
@@ -555,12 +556,12 @@ void ServeExit(MonitorVCPU* vcpu) {
     }
 }
 
-// Runs guest code until something is to be done. A kick that came before the actions were looked at
-// is forgotten; one that comes later keeps KVM from entering.
+// Runs guest code until something is to be done. A kick that came before the gate and the actions
+// were looked at is forgotten; one that comes later keeps KVM from entering.
 void RunGuestCode(MonitorVCPU* vcpu) {
     MonitorRegisters_TakeBack(vcpu);
-    machine->gate.Enter();
     __atomic_store_n(&vcpu->run->immediate_exit, 0, __ATOMIC_SEQ_CST);
+    machine->gate.Enter();
     *vcpu->runningInVMM = 1;
     int result = -1;
     int error = EINTR;
@@ -591,6 +592,13 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     }
 }
 
+void WaitForOthers() {
+    for (int now = machine->prepared; now != static_cast<int>(machine->vcpus.size());
+         now = machine->prepared) {
+        machine->prepared.wait(now);
+    }
+}
+
 void RunMonitor(void* data) {
     auto* const vcpu = static_cast<MonitorVCPU*>(data);
     vcpu->actions->kickMode = MONITOR_KICK_ALWAYS;
@@ -598,6 +606,8 @@ void RunMonitor(void* data) {
     MonitorMachineCheck_Init(*vcpu);
     KeepResetState(vcpu);
     MonitorRegisters_Init(vcpu);
+    machine->prepared++;
+    machine->prepared.notify_one();
     if (vcpu->index == 0) {
         TakeMemoryMap(vcpu, 0);
     }
@@ -607,6 +617,7 @@ void RunMonitor(void* data) {
     }
     if (vcpu->index == 0) {
         Monitor_Call(vcpu, CALL_START_OTHERS);
+        WaitForOthers();
         Monitor_Call(vcpu, CALL_STARTED);
     }
     while (ServeActions(vcpu)) {

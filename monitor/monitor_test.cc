@@ -171,6 +171,9 @@ void ServePhysMem(UserCallBlock* block) {
         const size_t start = request->tablePage * 4096;
         memcpy(request->table, reinterpret_cast<const char*>(&table) + start,
                std::min<size_t>(4096, sizeof table - start));
+    } else if (request->type == PHYSMEM_REQUEST_USER_MMIO) {
+        const uint64_t answer = request->mmio.busAddress + request->mmio.index;
+        memcpy(request->mmio.data, &answer, request->mmio.size);
     } else if (request->type == PHYSMEM_REQUEST_LOCK_PAGE) {
         request->mpn = 0x1000000 + request->bpn;
         writtenPages.push_back(request->bpn);
@@ -352,6 +355,31 @@ TEST_F(Monitor, EndsAMachineThatOnlyCrashes) {
     EXPECT_LT(crashes, 100);
 }
 
+TEST_F(Monitor, StartsTheGuestWhenAllVirtualCPUsAreReady) {
+    PowerOn(3);
+    std::atomic<int> ready = 0;
+    answers[KVM_GET_MP_STATE] = [&](int vcpu, void* argument) {
+        usleep(vcpu == 1 ? 20'000 : 0);
+        static_cast<kvm_mp_state*>(argument)->mp_state = KVM_MP_STATE_RUNNABLE;
+        ready++;
+    };
+    std::atomic<int> readyAtStart = 0;
+    runGuest = [&](int vcpu, kvm_run* run) {
+        int none = 0;
+        if (vcpu == 0) {
+            readyAtStart.compare_exchange_strong(none, ready);
+        }
+        return Idle(run);
+    };
+    MonitorLoop_StartVCPU0();
+    while (readyAtStart == 0) {
+        std::this_thread::yield();
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    EXPECT_EQ(readyAtStart, 3);
+}
+
 TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
     PowerOn(3);
     std::atomic<int> rounds[3] = {};
@@ -480,6 +508,57 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
     EXPECT_EQ(slots[0].memory_size, 0u);
     MonitorLoop_StopVCPUs();
     WaitForEnd();
+}
+
+TEST_F(Monitor, ServesRegistersWhileTheMapChanges) {
+    // The same registers, behind fewer or more runs.
+    constexpr uint64_t kRegisters = 0x200;  // page
+    std::vector<PhysMemRun> maps[2];
+    for (uint64_t i = 0; i < 500; i++) {
+        maps[1].push_back({.last = i, .flags = PHYSMEM_RUN_HOLE, .delta = 0});
+    }
+    for (std::vector<PhysMemRun>& map : maps) {
+        map.push_back({.last = kRegisters - 1, .flags = PHYSMEM_RUN_HOLE, .delta = 0});
+        map.push_back(
+            {.last = kRegisters + 7, .flags = 2, .delta = (uint64_t{2} << 32) - kRegisters});
+    }
+    physMem.regions[2] = {.flags = PHYSMEM_REGION_MMIO,
+                          .callback = SCB_GetCallback(SCB_GetHandle("PhysMemIOUserCallback")),
+                          .callbackValue = 4096 + 5};
+    runs_ = maps[0];
+    PowerOn(2);
+    std::atomic<int> rounds = 0;
+    std::atomic<int> reads = 0;
+    std::atomic<int> wrong = 0;
+    runGuest = [&](int vcpu, kvm_run* run) {
+        if (vcpu == 0) {
+            rounds++;
+            return Idle(run);
+        }
+        if (__atomic_load_n(&run->immediate_exit, __ATOMIC_SEQ_CST) != 0) {
+            errno = EINTR;
+            return -1;
+        }
+        uint32_t value;
+        memcpy(&value, run->mmio.data, sizeof value);
+        wrong += reads++ > 0 && value != 0x1010 + 5;
+        run->exit_reason = KVM_EXIT_MMIO;
+        run->mmio = {.phys_addr = (kRegisters << 12) + 0x1010, .data = {}, .len = 4, .is_write = 0};
+        return 0;
+    };
+    MonitorLoop_StartVCPU0();
+    for (uint64_t generation = 1; generation <= 50; generation++) {
+        while (rounds == 0 || reads < static_cast<int>(generation) * 3) {
+            std::this_thread::yield();
+        }
+        rounds = 0;
+        memoryRuns = &maps[generation % 2];
+        MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_MEMORY_MAP, generation), 0);
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    EXPECT_EQ(wrong, 0);
+    physMem.regions[2] = {};
 }
 
 TEST_F(Monitor, WrapsAddressesWhileLine20IsOff) {

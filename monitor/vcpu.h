@@ -118,7 +118,7 @@ struct MonitorMemoryPlace {
     uint32_t region;  // of vmcore/qev/main/physMem.h; 0: nothing is there
     uint64_t offset;  // in bytes
 };
-// Where guest-physical addresses lead. On the thread of any virtual CPU, outside of changes.
+// Where guest-physical addresses lead. On the thread of any virtual CPU.
 MonitorMemoryPlace MonitorMemory_Find(uint64_t address);
 // Takes over the process's map. No virtual CPU runs guest code.
 void MonitorMemory_Load(MonitorVCPU* vcpu);

@@ -30,10 +30,12 @@ std::atomic<bool> clockStops;
 
 int KickSignal() { return SIGRTMIN; }
 
-// A signal interrupts KVM only when it has a handler.
+// A signal interrupts KVM only when it has a handler. Other system calls, which the thread may be
+// in by the time the signal arrives, go on.
 void TakeKickSignal() {
     struct sigaction action = {};
     action.sa_handler = [](int) {};
+    action.sa_flags = SA_RESTART;
     sigaction(KickSignal(), &action, nullptr);
 }
 
