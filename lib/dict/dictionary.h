@@ -32,6 +32,7 @@ struct KeySafeUserRing;
 struct MsgList;
 enum class UnicodeEncoding : int32_t;
 struct Dictionary;
+struct FileIODescriptor;
 
 // A name with its hash, made from any text. Who asks several dictionaries for one name makes it
 // once. It borrows the text.
@@ -276,6 +277,10 @@ void Dictionary_Touch(Dictionary* dict, const DictionaryName& name);
 // Keeps what the dictionary holds.
 [[nodiscard]] bool Dictionary_Append(Dictionary* dict, const char* path, MsgList* messages);
 
+// The whole of an open file, whose position is at its start then. A null file only clears.
+[[nodiscard]] bool Dictionary_LoadFromFileIO(Dictionary* dict, const FileIODescriptor* file,
+                                             MsgList* messages);
+
 enum class DictionaryKeep { Nothing, Entries };
 [[nodiscard]] bool Dictionary_LoadFromBuffer(Dictionary* dict, std::string_view text,
                                              DictionaryKeep);
@@ -296,6 +301,11 @@ enum class DictionaryKeep { Nothing, Entries };
 // on.
 [[nodiscard]] bool Dictionary_Write(Dictionary* dict, const std::string& path);
 [[nodiscard]] bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path,
+                                        MsgList* messages);
+
+// The same for a file that the caller has open for writing, and keeps open: the descriptor and its
+// lock stand for the new contents then.
+[[nodiscard]] bool Dictionary_WriteFile(Dictionary* dict, FileIODescriptor* file,
                                         MsgList* messages);
 
 enum class DictionaryEncrypt { No, Yes };
@@ -334,6 +344,11 @@ bool Dictionary_IsEncrypted(const Dictionary* dict);  // locked or unlocked
 [[nodiscard]] bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path,
                                             KeyLocatorState* keyLocator,
                                             const KeySafeUserRing* ring, MsgList* messages);
+[[nodiscard]] bool Dictionary_LoadFromFileIOAndUnlock(Dictionary* dict,
+                                                      const FileIODescriptor* file,
+                                                      KeyLocatorState* keyLocator,
+                                                      const KeySafeUserRing* ring,
+                                                      MsgList* messages);
 
 // Seals the dictionary under a new key for the users of the ring, or makes it plain when the ring
 // is null. What is sealed in a locked dictionary is lost. On failure, and for a ring without users,

@@ -128,6 +128,13 @@ bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path, KeyLocatorStat
            Dictionary_Unlock(dict, keyLocator, ring, messages);
 }
 
+bool Dictionary_LoadFromFileIOAndUnlock(Dictionary* dict, const FileIODescriptor* file,
+                                        KeyLocatorState* keyLocator, const KeySafeUserRing* ring,
+                                        MsgList* messages) {
+    return Dictionary_LoadFromFileIO(dict, file, messages) &&
+           Dictionary_Unlock(dict, keyLocator, ring, messages);
+}
+
 // Both calls leave the dictionary as it was when they fail: secrets that lost their seal would be
 // written in the clear.
 

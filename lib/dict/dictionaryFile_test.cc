@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "lib/dict/dictionary.h"
+#include "lib/file/fileIO.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 
@@ -119,6 +120,11 @@ TEST_F(DictionaryFile, RefusesWhatItCannotRead) {
     messages = {};
     EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), (path_ + "x").c_str(), &messages));
     EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.load.openFailed");
+    // A disk in place of a configuration.
+    ASSERT_EQ(truncate(path_.c_str(), off_t{1} << 42), 0);
+    messages = {};
+    EXPECT_FALSE(Dictionary_LoadUTF8(dict.get(), path_.c_str(), &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.read.readError");
 }
 
 // The first definition of a name counts; the others stay in the file as they are.
@@ -180,6 +186,42 @@ TEST_F(DictionaryFile, ReplacesTheFileWhole) {
         EXPECT_EQ(FilesInDirectory(), 1);
         EXPECT_FALSE(Dictionary_IsModified(dict.get()));
     }
+}
+
+// The caller's descriptor follows its file: it reads what the dictionary has written.
+TEST_F(DictionaryFile, ReadsAndReplacesOpenFiles) {
+    Put("a = 1\n");
+    FileIODescriptor file;
+    ASSERT_EQ(FileIO_Open(&file, path_, FIO_READ | FIO_WRITE, FIO_ACT_OPEN), FIO_SUCCESS);
+    FileIO_Seek(file, 3, FIO_SEEK_BEGIN);
+    const DictionaryPtr dict = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_LoadFromFileIO(dict.get(), &file, nullptr));
+    EXPECT_EQ(FileIO_Seek(file, 0, FIO_SEEK_CURRENT), 0);
+    Dictionary_SetInt32(dict.get(), 2, "a");
+    Put("a = 1\nb = 3\n");
+    for (const Step step : {Step::Sync, Step::Rename, Step::None}) {
+        failingStep = step;
+        EXPECT_EQ(Dictionary_WriteFile(dict.get(), &file, nullptr), step == Step::None);
+        const DictionaryPtr read = Dictionary_Create();
+        ASSERT_TRUE(Dictionary_LoadFromFileIO(read.get(), &file, nullptr));
+        EXPECT_EQ(Dictionary_GetInt32(read.get(), 0, "a"), step == Step::None ? 2 : 1);
+        EXPECT_EQ(Dictionary_GetInt32(read.get(), 0, "b"), 3);
+    }
+    EXPECT_EQ(FilesInDirectory(), 1);
+
+    FileIODescriptor readOnly;
+    ASSERT_EQ(FileIO_Open(&readOnly, path_, FIO_READ, FIO_ACT_OPEN), FIO_SUCCESS);
+    MsgList messages;
+    EXPECT_FALSE(Dictionary_WriteFile(dict.get(), &readOnly, &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.writefile.write");
+
+    int pipeEnds[2];
+    ASSERT_EQ(pipe(pipeEnds), 0);
+    const Descriptor writer(pipeEnds[1]);
+    const FileIODescriptor pipe = FileIO_FromPosixDescriptor(pipeEnds[0], O_RDONLY);
+    messages = {};
+    EXPECT_FALSE(Dictionary_LoadFromFileIO(dict.get(), &pipe, &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.loadFile.seekFailed");
 }
 
 TEST_F(DictionaryFile, KeepsModeAndLinks) {

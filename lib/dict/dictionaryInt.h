@@ -112,7 +112,14 @@ DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view 
 // The names that declare a file's encoding.
 bool DictionaryIsEncodingName(std::string_view name);
 
-enum class DictionaryFileStatus { Ok, OpenFailed, StatFailed, IsDirectory, ReadFailed };
+enum class DictionaryFileStatus {
+    Ok,
+    OpenFailed,
+    SeekFailed,
+    StatFailed,
+    IsDirectory,
+    ReadFailed,
+};
 // The whole file, or standard input for a null path. `error` is an errno.
 DictionaryFileStatus DictionaryReadFile(const char* path, std::string* text, int* error);
 

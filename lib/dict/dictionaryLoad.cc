@@ -14,7 +14,9 @@
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
+#include "lib/file/fileIO.h"
 #include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
 #include "lib/string/strUtil.h"
@@ -22,8 +24,13 @@
 
 namespace {
 
+// Somebody has named a disk or a device instead of a file of settings.
+constexpr off_t kMaxFileSize = off_t{64} << 20;
+
 // More repeated names than this mean that the file isn't what it should be.
 constexpr int kMaxDuplicates = 100;
+
+constexpr const char* kStdinName = "<stdin>";
 
 constexpr const char* kEncodingNames[] = {".encoding", "config.encoding", "preferences.encoding",
                                           "vmlist.encoding", "snapshot.encoding"};
@@ -290,7 +297,7 @@ bool ReadLines(Dictionary* dict, std::string_view text, DictLineEnds ends,
                UnicodeEncoding defaultEncoding, MsgList* messages) {
     dict->lineNumber = 0;
     const bool hadByteOrderMark =
-        ends == DictLineEnds::File && dict->path != "<stdin>" && DictLL_ReadUTF8BOM(&text);
+        ends == DictLineEnds::File && dict->path != kStdinName && DictLL_ReadUTF8BOM(&text);
     int duplicates = 0;
     std::string_view line;
     while (DictLL_ReadLine(&text, ends, &line)) {
@@ -313,21 +320,57 @@ bool ReadLines(Dictionary* dict, std::string_view text, DictLineEnds ends,
     return SetDefaultEncoding(dict, defaultEncoding, hadByteOrderMark, messages) && duplicates == 0;
 }
 
+// Appends everything from the descriptor's position on.
+DictionaryFileStatus ReadRest(int fd, std::string* text, int* error) {
+    struct stat info;
+    if (fstat(fd, &info) != 0) {
+        *error = errno;
+        return DictionaryFileStatus::StatFailed;
+    }
+    if (S_ISDIR(info.st_mode)) {
+        return DictionaryFileStatus::IsDirectory;
+    }
+    if (info.st_size > kMaxFileSize) {
+        *error = EFBIG;
+        return DictionaryFileStatus::ReadFailed;
+    }
+    // One buffer of the file's size, so that no copy of a secret is left where it grew.
+    text->reserve(static_cast<size_t>(std::max<off_t>(info.st_size, 0)) + 1);
+    DictionaryFileStatus status = DictionaryFileStatus::Ok;
+    char block[16384];
+    ssize_t length;
+    while ((length = read(fd, block, sizeof block)) != 0) {
+        if (length > 0) {
+            text->append(block, static_cast<size_t>(length));
+        }
+        const bool isTooLarge = text->size() > kMaxFileSize;  // a device tells no size
+        if (isTooLarge || (length < 0 && errno != EINTR)) {
+            *error = isTooLarge ? EFBIG : errno;
+            status = DictionaryFileStatus::ReadFailed;
+            break;
+        }
+    }
+    explicit_bzero(block, sizeof block);
+    return status;
+}
+
 enum class Clear { No, Yes };
 
-bool LoadFile(Dictionary* dict, const char* path, Clear clear, UnicodeEncoding defaultEncoding,
-              MsgList* messages) {
-    if (path == nullptr) {
-        if (clear == Clear::Yes) {
-            Dictionary_Clear(dict);
-        }
-        return true;
-    }
-    const bool isStdin = strcmp(path, "-") == 0;
-    const std::string shownPath = isStdin ? "<stdin>" : path;
+// What reading a file gave.
+struct FileText {
+    ~FileText() { Dictionary_Wipe(&text); }
+
+    DictionaryFileStatus status = DictionaryFileStatus::Ok;
+    int error = 0;  // an errno
     std::string text;
-    int error = 0;
-    switch (DictionaryReadFile(isStdin ? nullptr : path, &text, &error)) {
+};
+
+// Takes the text of the file into the dictionary, or tells why there is none.
+bool LoadText(Dictionary* dict, const FileText& file, const std::string& shownPath, Clear clear,
+              UnicodeEncoding defaultEncoding, MsgList* messages) {
+    const int error = file.error;
+    const std::string& text = file.text;
+    switch (file.status) {
         case DictionaryFileStatus::Ok:
             break;
         case DictionaryFileStatus::OpenFailed:
@@ -336,6 +379,12 @@ bool LoadFile(Dictionary* dict, const char* path, Clear clear, UnicodeEncoding d
             MsgList_Append(messages,
                            "@&!*@*@(msg.dictionary.load.openFailed)Cannot open file \"%s\": %s.\n",
                            shownPath.c_str(), Err_ErrnoToString(error));
+            return false;
+        case DictionaryFileStatus::SeekFailed:
+            MsgList_Append(
+                messages,
+                "@&!*@*@(msg.dictionary.loadFile.seekFailed)Cannot seek file \"%s\": %s.\n",
+                shownPath.c_str(), Err_ErrnoToString(error));
             return false;
         case DictionaryFileStatus::StatFailed:
             Log("%s: Unable to get information about file \"%s\": %s.\n", "DictionaryLoad",
@@ -356,22 +405,34 @@ bool LoadFile(Dictionary* dict, const char* path, Clear clear, UnicodeEncoding d
                 messages, "@&!*@*@(msg.dictionary.read.readError)File \"%s\" line %d: %s.\n",
                 shownPath.c_str(), static_cast<int>(std::count(text.begin(), text.end(), '\n')) + 1,
                 Err_ErrnoToString(error));
-            Dictionary_Wipe(&text);
             return false;
     }
     if (clear == Clear::Yes) {
         Dictionary_Clear(dict);
         dict->modified = false;
-        if (!isStdin) {
-            DictionaryRememberFile(dict, Posix_RealPath(path).value_or(path), text);
+        if (shownPath != kStdinName) {
+            DictionaryRememberFile(dict, Posix_RealPath(shownPath).value_or(shownPath), text);
         }
     }
     dict->path = shownPath;
     const bool loaded = ReadLines(dict, text, DictLineEnds::File, defaultEncoding, messages);
     dict->path.clear();
     dict->lineNumber = 0;
-    Dictionary_Wipe(&text);
     return loaded;
+}
+
+bool LoadFile(Dictionary* dict, const char* path, Clear clear, UnicodeEncoding defaultEncoding,
+              MsgList* messages) {
+    if (path == nullptr) {
+        if (clear == Clear::Yes) {
+            Dictionary_Clear(dict);
+        }
+        return true;
+    }
+    const bool isStdin = strcmp(path, "-") == 0;
+    FileText file;
+    file.status = DictionaryReadFile(isStdin ? nullptr : path, &file.text, &file.error);
+    return LoadText(dict, file, isStdin ? kStdinName : path, clear, defaultEncoding, messages);
 }
 
 // Runs a load whose messages go to the thread's pending ones.
@@ -400,36 +461,13 @@ bool LoadBuffer(Dictionary* dict, std::string_view text, DictionaryKeep keep,
 }  // namespace
 
 DictionaryFileStatus DictionaryReadFile(const char* path, std::string* text, int* error) {
-    const int fd = path == nullptr ? dup(STDIN_FILENO) : Posix_Open(path, O_RDONLY | O_CLOEXEC);
-    if (fd < 0) {
+    const Descriptor fd(path == nullptr ? dup(STDIN_FILENO)
+                                        : Posix_Open(path, O_RDONLY | O_CLOEXEC));
+    if (!fd) {
         *error = errno;
         return DictionaryFileStatus::OpenFailed;
     }
-    DictionaryFileStatus status = DictionaryFileStatus::Ok;
-    struct stat info;
-    if (fstat(fd, &info) != 0) {
-        *error = errno;
-        status = DictionaryFileStatus::StatFailed;
-    } else if (S_ISDIR(info.st_mode)) {
-        status = DictionaryFileStatus::IsDirectory;
-    } else {
-        // One buffer of the file's size, so that no copy of a secret is left where it grew.
-        text->reserve(static_cast<size_t>(std::max<off_t>(info.st_size, 0)) + 1);
-        char block[16384];
-        ssize_t length;
-        while ((length = read(fd, block, sizeof block)) != 0) {
-            if (length > 0) {
-                text->append(block, static_cast<size_t>(length));
-            } else if (errno != EINTR) {
-                *error = errno;
-                status = DictionaryFileStatus::ReadFailed;
-                break;
-            }
-        }
-        explicit_bzero(block, sizeof block);
-    }
-    close(fd);
-    return status;
+    return ReadRest(fd.Get(), text, error);
 }
 
 bool Dictionary_LoadMsgs(Dictionary* dict, const char* path, MsgList* messages) {
@@ -442,6 +480,23 @@ bool Dictionary_LoadUTF8(Dictionary* dict, const char* path, MsgList* messages) 
 
 bool Dictionary_Append(Dictionary* dict, const char* path, MsgList* messages) {
     return LoadFile(dict, path, Clear::No, Unicode_GetCurrentEncoding(), messages);
+}
+
+bool Dictionary_LoadFromFileIO(Dictionary* dict, const FileIODescriptor* file, MsgList* messages) {
+    if (file == nullptr) {
+        Dictionary_Clear(dict);
+        return true;
+    }
+    FileText read;
+    if (FileIO_Seek(*file, 0, FIO_SEEK_BEGIN) < 0) {
+        read.error = errno;
+        read.status = DictionaryFileStatus::SeekFailed;
+    } else {
+        read.status = ReadRest(file->fd.Get(), &read.text, &read.error);
+        FileIO_Seek(*file, 0, FIO_SEEK_BEGIN);
+    }
+    return LoadText(dict, read, FileIO_GetName(*file), Clear::Yes, Unicode_GetCurrentEncoding(),
+                    messages);
 }
 
 bool Dictionary_Load(Dictionary* dict, const char* path) {

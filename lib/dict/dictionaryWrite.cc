@@ -1,17 +1,21 @@
 // Writing dictionaries: the text that keeps its author's lines, and the file that is replaced
 // whole.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
+#include "lib/file/fileIO.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
 #include "lib/user/msg.h"
@@ -105,6 +109,13 @@ void AppendOpenError(const std::string& path, int error, MsgList* messages) {
     }
 }
 
+void AppendWriteError(const std::string& path, int error, MsgList* messages) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
+                   "configuration file \"%s\": %s.\n",
+                   path.c_str(), Err_ErrnoToString(error));
+}
+
 // A file as it was at one moment; all zero where there was none.
 struct stat StatOrNone(const std::string& path) {
     struct stat info;
@@ -122,9 +133,9 @@ bool IsUntouched(const struct stat& a, const struct stat& b) {
 enum class Replaced { Yes, No, Touched };
 
 // Puts the text in the place of the file that was `old`, unless somebody has touched that since.
-// `target` has no symbolic link at its end.
+// `target` has no symbolic link at its end. `open` may be null; else it gets the new file.
 Replaced ReplaceFile(const std::string& target, const struct stat& old, std::string_view text,
-                     MsgList* messages) {
+                     Descriptor* open, MsgList* messages) {
     const bool exists = old.st_nlink != 0;
     // The directory may allow what the file's own mode forbids.
     if (exists && Posix_EuidAccess(target, W_OK) != 0) {
@@ -141,11 +152,7 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
         return Replaced::No;
     }
     if (!file.Write(text)) {
-        const char* why = Err_LastErrnoString();
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.writefile.write)An error occurred while writing "
-                       "configuration file \"%s\": %s.\n",
-                       target.c_str(), why);
+        AppendWriteError(target, errno, messages);
         return Replaced::No;
     }
     if (exists && !file.Inherit(old)) {
@@ -158,6 +165,11 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
                        "@&!*@*@(msg.dictionary.writefile.sync)An error occurred while syncing "
                        "configuration file \"%s\": %s.\n",
                        target.c_str(), why);
+        return Replaced::No;
+    }
+    Descriptor kept(open == nullptr ? -1 : fcntl(file.Fd(), F_DUPFD_CLOEXEC, 0));
+    if (open != nullptr && !kept) {
+        AppendOpenError(target, errno, messages);
         return Replaced::No;
     }
     if (file.Close() != 0) {
@@ -178,6 +190,9 @@ Replaced ReplaceFile(const std::string& target, const struct stat& old, std::str
                        "writing dictionary file \"%s\": %s.",
                        target.c_str(), why);
         return Replaced::No;
+    }
+    if (open != nullptr) {
+        *open = std::move(kept);
     }
     return Replaced::Yes;
 }
@@ -233,7 +248,9 @@ bool Dictionary_WriteToBuffer(Dictionary* dict, DictionaryEncrypt encrypt, std::
     return written;
 }
 
-bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* messages) {
+namespace {
+
+bool Write(Dictionary* dict, const std::string& path, Descriptor* open, MsgList* messages) {
     // A symbolic link stays; its target is replaced.
     const std::string target = Posix_RealPath(path).value_or(path);
     Replaced replaced = Replaced::Touched;
@@ -247,7 +264,7 @@ bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* me
                            "exporting a dictionary to a buffer.\n");
             return false;
         }
-        replaced = ReplaceFile(target, old, text, messages);
+        replaced = ReplaceFile(target, old, text, open, messages);
     }
     if (replaced == Replaced::Touched) {
         AppendOpenError(target, EBUSY, messages);
@@ -262,6 +279,21 @@ bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* me
     }
     Dictionary_Wipe(&text);
     return replaced == Replaced::Yes;
+}
+
+}  // namespace
+
+bool Dictionary_WriteMsgs(Dictionary* dict, const std::string& path, MsgList* messages) {
+    return Write(dict, path, nullptr, messages);
+}
+
+bool Dictionary_WriteFile(Dictionary* dict, FileIODescriptor* file, MsgList* messages) {
+    const std::string& path = FileIO_GetName(*file);
+    if (path.empty() || (FileIO_GetFlags(*file) & FIO_WRITE) == 0) {
+        AppendWriteError(path, EBADF, messages);
+        return false;
+    }
+    return Write(dict, path, &file->fd, messages);
 }
 
 bool Dictionary_Write(Dictionary* dict, const std::string& path) {

@@ -36,7 +36,7 @@ FileReplacement::~FileReplacement() {
 int FileReplacement::Create(const std::string& target, mode_t mode) {
     do {
         path_ = DirectoryOf(target) + ".qev" + std::to_string(FileRandom32());
-        file_.Reset(Posix_Open(path_, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        file_.Reset(Posix_Open(path_, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
     if (!file_) {
         path_.clear();
