@@ -3,92 +3,19 @@
 #include <algorithm>
 #include <cstring>
 
+#include "monitor/clock.h"
 #include "monitor/vcpu.h"
-#include "qev/main/ptsc.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vcpuTimes.h"
-#include "vmcore/qev/main/vmceShared.h"
 
 namespace {
 
-// ---- Model-specific registers ------------------------------------------------------------------
-
-constexpr uint32_t kTSC = 0x10;
-
-// KVM takes several at once, too, but stops at the first that the host lacks.
-struct OneMSR {
-    uint32_t count;
-    uint32_t reserved;
-    kvm_msr_entry entry;
-};
-
-bool GetMSR(const MonitorVCPU& vcpu, uint32_t number, uint64_t* value) {
-    OneMSR msr = {.count = 1, .reserved = 0, .entry = {.index = number, .reserved = 0, .data = 0}};
-    if (ioctl(vcpu.fd, KVM_GET_MSRS, &msr) != 1) {
-        return false;
-    }
-    *value = msr.entry.data;
-    return true;
-}
-
-void SetMSR(const MonitorVCPU& vcpu, uint32_t number, uint64_t value) {
-    OneMSR msr = {
-        .count = 1, .reserved = 0, .entry = {.index = number, .reserved = 0, .data = value}};
-    ioctl(vcpu.fd, KVM_SET_MSRS, &msr);
-}
-
-// Calls `visit` with the number and the place of each register, in an order in which they can be
-// set. The deadline only holds once the local APIC knows of it.
-template <typename Visitor>
-void ForEachMSR(VCPUContext* context, VMCEShared* machineCheck, const Visitor& visit) {
-    visit(0x174, &context->sysenterCS);
-    visit(0x175, &context->sysenterESP);
-    visit(0x176, &context->sysenterEIP);
-    for (uint32_t i = 0; i < 4; i++) {  // STAR and those that follow
-        visit(0xC0000081 + i, &context->syscallMSRs[i]);
-    }
-    visit(0xC0000102, &context->kernelGSBase);
-    visit(0xC0000103, &context->tscAux);
-    visit(0x277, &context->pat);
-    constexpr uint32_t kFixed[] = {0x250, 0x258, 0x259, 0x268, 0x269, 0x26A,
-                                   0x26B, 0x26C, 0x26D, 0x26E, 0x26F};
-    for (size_t i = 0; i < std::size(kFixed); i++) {
-        visit(kFixed[i], &context->mtrrFixed[i]);
-    }
-    for (uint32_t i = 0; i < std::size(context->mtrrBases); i++) {
-        visit(0x200 + 2 * i, &context->mtrrBases[i]);
-        visit(0x201 + 2 * i, &context->mtrrMasks[i]);
-    }
-    visit(0x2FF, &context->mtrrDefaultType);
-    visit(0x48, &context->specControl);
-    visit(0x1D9, &context->debugControl);
-    visit(0xD90, &context->boundsConfig);
-    const auto banks = std::min<uint32_t>(machineCheck->mcgCap & 0xFF, kVMCEBanks);
-    if (banks != 0) {
-        visit(0x17A, &machineCheck->mcgStatus);
-        visit(0x17B, &machineCheck->mcgCtl);
-    }
-    for (uint32_t i = 0; i < banks; i++) {
-        VMCEShared::Bank& bank = machineCheck->banks[i];
-        visit(0x400 + 4 * i, &bank.ctl);
-        visit(0x401 + 4 * i, &bank.status);
-        visit(0x402 + 4 * i, &bank.addr);
-        visit(0x403 + 4 * i, &bank.misc);
-        visit(0x280 + i, &machineCheck->ctl2[i]);
-    }
-    visit(0x6E0, &context->tscDeadline);
-}
-
-VMCEShared* MachineCheckOf(const MonitorVCPU& vcpu) {
-    return SharedArea_GetPerVCPU<VMCEShared>(vcpu.index, "vmce");
-}
-
-// The guest's TSC at the machine's virtual time 0. All virtual CPUs go by the clock of the first,
-// which stands now, so that they stay in step.
+// The clock that the TSCs are saved by. It is that of the first virtual CPU for all, so that they
+// stay in step, and stands now.
 uint64_t VirtualTime() { return VCPUProgress_GetCycles(0); }
 
 // ---- Local APIC --------------------------------------------------------------------------------
@@ -297,14 +224,13 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &mpState);
     context->haltState = mpState.mp_state == KVM_MP_STATE_HALTED;
     SaveApic(vcpu, events, mpState.mp_state);
-    ForEachMSR(context, MachineCheckOf(*vcpu),
-               [&](uint32_t number, uint64_t* value) { GetMSR(*vcpu, number, value); });
+    MonitorMSRs_Save(*vcpu);
     uint64_t tsc = 0;
-    GetMSR(*vcpu, kTSC, &tsc);
-    vcpu->tscAhead = tsc - PTSC_Get();
+    MonitorMSRs_Get(*vcpu, kMonitorTSC, &tsc);
+    vcpu->tscAhead = tsc - MonitorClock_Count();
 }
 
-void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu) {
+void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
     VCPUContext* const context = vcpu->registers;
     const VCPULapic& lapic = *lapicPtrs[vcpu->index];
     const uint64_t apicBase = lapic.basePage << 12 | (lapic.hardwareEnabled != 0 ? kEnabled : 0) |
@@ -329,11 +255,11 @@ void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu) {
 
     kvm_lapic_state registers = {};
     memcpy(registers.regs, ApicRegistersOf(*vcpu), sizeof registers.regs);
-    SetMSR(*vcpu, kTSC,
-           VirtualTime() + static_cast<uint64_t>(vcpuTimesPtrs[vcpu->index]->tscOffset));
+    const auto offset = static_cast<uint64_t>(vcpuTimesPtrs[vcpu->index]->tscOffset);
+    MonitorMSRs_Set(*vcpu, kMonitorTSC,
+                    VirtualTime() + offset + (MonitorClock_Count() - startCount));
     MONITOR_ASK(vcpu, KVM_SET_LAPIC, &registers);
-    ForEachMSR(context, MachineCheckOf(*vcpu),
-               [&](uint32_t number, const uint64_t* value) { SetMSR(*vcpu, number, *value); });
+    MonitorMSRs_Load(*vcpu);
     kvm_vcpu_events events = EventsOf(*context);
     MONITOR_ASK(vcpu, KVM_SET_VCPU_EVENTS, &events);
     kvm_mp_state mpState = {.mp_state = KVM_MP_STATE_RUNNABLE};
@@ -351,13 +277,14 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
     for (uint32_t i = 0; i < kPICs; i++) {
         SavePIC(GetChip(vcpu, i).chip.pic, &pics[i]);
     }
-    const uint64_t behind = PTSC_Get() - VirtualTime();
+    const uint64_t behind = MonitorClock_Count() - VirtualTime();
     for (const auto& other : vcpus) {
         if (other->unservedVector >= 0) {
             TakeBackPICInterrupt(pics, other->unservedVector);
         }
         vcpuTimesPtrs[other->index]->tscOffset = static_cast<int64_t>(other->tscAhead + behind);
     }
+    MonitorPIT_Save(vcpu);
     const kvm_irqchip chip = GetChip(vcpu, KVM_IRQCHIP_IOAPIC);
     const kvm_ioapic_state& state = chip.chip.ioapic;
     auto* const ioapic = SharedArea_GetPerVM<IOAPICShared>("ioapic");
@@ -389,4 +316,5 @@ void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu) {
     }
     SetChip(vcpu, &chip);
     MonitorInterrupts_SetAllLines(*vcpu);
+    MonitorPIT_Load(vcpu);
 }

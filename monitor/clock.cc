@@ -1,5 +1,6 @@
 #include "monitor/clock.h"
 
+#include "qev/main/ptsc.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTrackerShared.h"
 
@@ -19,4 +20,10 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
     tracker->lastPTSC = ptsc;
     MX_UnlockRec(&tracker->lock);
     return gained;
+}
+
+uint64_t MonitorClock_Count() {
+    // Only the addend changes while there are virtual CPUs.
+    const RateConv_Params& params = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv")->hostToGuest;
+    return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
 }

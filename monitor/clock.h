@@ -8,3 +8,6 @@
 // Brings apparent time up to a count of the pseudo-TSC and returns the apparent cycles that it
 // gained. A machine that stands gains none, now or later. Any thread; takes the tracker's lock.
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands);
+
+// A count that goes on while the machine stands, at the speed of the guest's TSC. Any thread.
+uint64_t MonitorClock_Count();

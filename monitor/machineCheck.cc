@@ -32,13 +32,9 @@ bool TakeEvent(VMCEShared* state, VMCEEvent* event) {
 }
 
 bool IsEnabled(const MonitorVCPU& vcpu, const VMCEEvent& event) {
-    struct {
-        uint32_t count = 1;
-        uint32_t reserved = 0;
-        kvm_msr_entry entry = {};
-    } msr;
-    msr.entry.index = 0x400 + 4 * uint32_t{event.bank};  // the bank's control register
-    return ioctl(vcpu.fd, KVM_GET_MSRS, &msr) == 1 && (msr.entry.data >> event.controlBit & 1) != 0;
+    uint64_t control;  // of the bank
+    return MonitorMSRs_Get(vcpu, 0x400 + 4 * uint32_t{event.bank}, &control) &&
+           (control >> event.controlBit & 1) != 0;
 }
 
 }  // namespace

@@ -101,6 +101,7 @@ struct Machine {
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
     std::atomic<bool> haltReported = false;
+    const uint64_t startCount = MonitorClock_Count();
 
     std::atomic<int32_t>* const pauseCount;
     std::atomic<uint8_t>* const monPaused;
@@ -125,6 +126,8 @@ Machine::Machine(VMMonGuest* guest)
       panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
       requestedMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState")),
       currentMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("curCptState")) {
+    constexpr uint32_t kApicBusHz = 1'000'000'000;  // the timers of KVM's local APICs know no other
+    *SharedArea_GetPerVM<uint32_t>("ttApicBusHz") = kApicBusHz;
     MonitorClock_Advance(PTSC_Get(), true);  // the guest's time starts now
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
@@ -151,6 +154,7 @@ void KeepResetState(MonitorVCPU* vcpu) {
     MONITOR_ASK(vcpu, KVM_GET_DEBUGREGS, &state.debugRegs);
     MONITOR_ASK(vcpu, KVM_GET_LAPIC, &state.lapic);
     MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &state.mpState);
+    MonitorMSRs_Init(vcpu);
 }
 
 void Reset(MonitorVCPU* vcpu) {
@@ -163,6 +167,7 @@ void Reset(MonitorVCPU* vcpu) {
     MONITOR_ASK(vcpu, KVM_SET_LAPIC, &state.lapic);
     MONITOR_ASK(vcpu, KVM_SET_VCPU_EVENTS, &state.events);
     MONITOR_ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
+    MonitorMSRs_Reset(*vcpu);
     vcpu->registersShared = false;
     vcpu->run->kvm_dirty_regs = 0;
     vcpu->halted = false;
@@ -197,6 +202,9 @@ void SetCPUID(MonitorVCPU* vcpu) {
     uint32_t kept = 0;
     for (uint32_t i = 0; i < list->nent; i++) {
         kvm_cpuid_entry2 entry = list->entries[i];
+        if (entry.function >> 28 == 4) {
+            continue;  // KVM's own interface to guests, whose state no checkpoint holds
+        }
         const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetGuest(), entry.function, entry.index);
         switch (entry.function) {
             case 1:
@@ -221,8 +229,29 @@ void SetCPUID(MonitorVCPU* vcpu) {
         }
         list->entries[kept++] = entry;
     }
+    for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
+        if (leaf.leaf >> 28 == 4 && kept < kMaxLeaves) {
+            list->entries[kept++] = {.function = leaf.leaf,
+                                     .eax = leaf.regs.eax,
+                                     .ebx = leaf.regs.ebx,
+                                     .ecx = leaf.regs.ecx,
+                                     .edx = leaf.regs.edx};
+        }
+    }
     list->nent = kept;
     MONITOR_ASK(vcpu, KVM_SET_CPUID2, list);
+}
+
+// The guest's TSC has the machine's frequency where the host can scale, else the host's.
+void SetTSCFrequency(const MonitorVCPU& vcpu) {
+    const uint64_t hz = *SharedArea_GetPerVM<uint64_t>("ttApparentHz");
+    if (hz == ptscInfo.hz) {
+        return;
+    }
+    if (ioctl(vcpu.guest->kvm.Get(), KVM_CHECK_EXTENSION, KVM_CAP_TSC_CONTROL) <= 0 ||
+        ioctl(vcpu.fd, KVM_SET_TSC_KHZ, (hz + 500) / 1000) != 0) {
+        Log("vcpu-%d: the TSC runs at %lu Hz instead of %lu.\n", vcpu.index, ptscInfo.hz, hz);
+    }
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------
@@ -303,6 +332,10 @@ void FollowCheckpoint(MonitorVCPU* vcpu) {
         return;
     }
     if (mode == CHECKPOINT_MODE_STUNNING) {
+        {
+            // A tick that began earlier may still move the clocks.
+            const std::lock_guard lastTick(machineLock);
+        }
         MonitorCheckpoint_SaveMachine(vcpu, machine->vcpus);
         MonitorMemory_ReportWritten(vcpu);
     }
@@ -602,6 +635,7 @@ void WaitForOthers() {
 void RunMonitor(void* data) {
     auto* const vcpu = static_cast<MonitorVCPU*>(data);
     vcpu->actions->kickMode = MONITOR_KICK_ALWAYS;
+    SetTSCFrequency(*vcpu);
     SetCPUID(vcpu);
     MonitorMachineCheck_Init(*vcpu);
     KeepResetState(vcpu);
@@ -612,7 +646,7 @@ void RunMonitor(void* data) {
         TakeMemoryMap(vcpu, 0);
     }
     if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
-        MonitorCheckpoint_LoadVCPU(vcpu);
+        MonitorCheckpoint_LoadVCPU(vcpu, machine->startCount);
         Stand(vcpu);
     }
     if (vcpu->index == 0) {
@@ -649,6 +683,13 @@ int RunVCPU(VMMonGuest* guest, int index) {
     return call;
 }
 
+// Time stands from the moment at which the last virtual CPU does. A restored machine's doesn't
+// begin before all are there.
+bool TimeStands() {
+    return *machine->monPaused != 0 || *machine->currentMode != CHECKPOINT_MODE_IDLE ||
+           machine->stunned == machine->running;
+}
+
 // True once for a deadline.
 bool IsPollDue() {
     VCPUTimes& times = *vcpuTimesPtrs[0];
@@ -663,7 +704,7 @@ void Tick(VMMonGuest*) {
     if (machine == nullptr) {
         return;
     }
-    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), *machine->monPaused != 0);
+    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
     if (IsPollDue()) {
         machine->pollDue = true;
         VMMonGuest_Kick(0);

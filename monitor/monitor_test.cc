@@ -260,6 +260,7 @@ class Monitor : public testing::Test {
         IOSpace_RegisterPort({.port = 0xE9, .name = "test", .owner = kIOSpacePlatform}, ServePort,
                              nullptr);
         *static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2)) = 1;
+        *SharedArea_GetPerVM<uint64_t>("ttApparentHz") = 1'000'000'000;
         vm_.runState = VM_RUNNING;
     }
     static void WaitForEnd() {

@@ -2,11 +2,13 @@
 //
 //     monitor.cc    registration, the machine, the loop of a virtual CPU, actions and messages
 //     registers.cc  the registers that the process sees ("__VC")
+//     msrs.cc       the model-specific registers
 //     memory.cc     the guest's memory map, as KVM's memory slots
 //     access.cc     accesses to ports and registers of devices
 //     interrupts.cc interrupt lines and messages
 //     machineCheck.cc the machine checks that the process has for the guest
 //     checkpoint.cc the state of a stopped machine
+//     pit.cc        that of its interval timer
 //     fiber.h       the stack on which a virtual CPU's monitor runs
 //
 // Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
@@ -44,6 +46,12 @@ struct MonitorResetState {
     kvm_mp_state mpState;
 };
 
+struct MonitorMSR {
+    uint32_t number;
+    bool placed;  // it has a place in the state that the process saves
+    uint64_t value;
+};
+
 struct MonitorVCPU {
     MonitorVCPU(VMMonGuest* vmmonGuest, int number);
 
@@ -70,10 +78,11 @@ struct MonitorVCPU {
     // For a checkpoint: its state is saved, and it stands until the machine goes on.
     std::atomic<bool> stunned = false;
     int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
-    uint64_t tscAhead = 0;                 // of the pseudo-TSC
+    uint64_t tscAhead = 0;                 // of MonitorClock_Count
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // of the clock, since guest code was entered
     MonitorResetState resetState = {};
+    std::vector<MonitorMSR> firstMSRs;  // before guest code was first entered
 };
 
 // Has the process serve a call, whose arguments stand in the block.
@@ -111,6 +120,20 @@ void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu);
 // Gives KVM all registers that the process sees: those of a restored machine.
 void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase);
+
+// ---- msrs.cc -----------------------------------------------------------------------------------
+
+inline constexpr uint32_t kMonitorTSC = 0x10;
+bool MonitorMSRs_Get(const MonitorVCPU& vcpu, uint32_t number, uint64_t* value);
+// Nothing happens to registers that the host lacks.
+void MonitorMSRs_Set(const MonitorVCPU& vcpu, uint32_t number, uint64_t value);
+// Before guest code is first entered, when the processor's features are set.
+void MonitorMSRs_Init(MonitorVCPU* vcpu);
+// Back to what they began with, but for the clocks.
+void MonitorMSRs_Reset(const MonitorVCPU& vcpu);
+// All but the TSC; what KVM keeps with the other registers isn't among them.
+void MonitorMSRs_Save(const MonitorVCPU& vcpu);
+void MonitorMSRs_Load(const MonitorVCPU& vcpu);  // the TSC and the local APIC come first
 
 // ---- memory.cc ---------------------------------------------------------------------------------
 
@@ -159,8 +182,17 @@ void MonitorMachineCheck_Serve(MonitorVCPU* vcpu);
 
 // A virtual CPU's own state, on its thread. KVM has no access of it to complete.
 void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu);
-void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu);
-// The interrupt controllers and the clocks. All virtual CPUs have saved, or loaded, their state.
+// `startCount`: MonitorClock_Count when the machine was put into the process. The TSCs go on from
+// there, whenever their virtual CPUs come.
+void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount);
+// The interrupt controllers, the timer and the clocks. All virtual CPUs have saved, or loaded,
+// their state.
 void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
                                    const std::vector<std::unique_ptr<MonitorVCPU>>& vcpus);
 void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu);
+
+// ---- pit.cc ------------------------------------------------------------------------------------
+
+// Between KVM and the device's state, while the virtual CPUs stand.
+void MonitorPIT_Save(MonitorVCPU* vcpu);
+void MonitorPIT_Load(MonitorVCPU* vcpu);

@@ -35,6 +35,7 @@
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuLapic.h"
+#include "vmcore/qev/main/vcpuOtherMSRs.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 #include "vmcore/qev/main/vmce.h"
@@ -371,7 +372,7 @@ int CheckpointVVTMSRs(Items& items, VCPUContext*) {
     if (HasVTx(CPUID_GetGuest())) {
         using MSRs = uint64_t[kVVTMSRs];
         MSRs& msrs = *SharedArea_GetPerVM<MSRs>("vvtMSRs");
-        uint32_t count = kVVTMSRs;
+        auto count = static_cast<uint32_t>(HV_VVTMSRCount());
         items.Restored("NumVVTMSRs", &count);
         const bool known = count <= kVVTMSRs;
         for (uint32_t i = 0; known && i < count; i++) {
@@ -616,6 +617,27 @@ void CheckpointLockStep(Items& items) {
                       SharedArea_GetPerVM<uint8_t>("interpLockStepHoldOff"));
 }
 
+// What the guest has changed of the registers that the state above has no field for.
+int CheckpointOtherMSRs(Items& items) {
+    auto* msrs = SharedArea_GetPerVCPU<VCPUOtherMSRs>(items.vcpu, "otherMSRs");
+    uint32_t count = items.saving ? msrs->count : 0;
+    items.Restored("NumOtherMSRs", &count);
+    if (count > kVCPUOtherMSRs) {
+        Warning("vcpu-%d: %u further MSRs can't be restored.\n", items.vcpu, count);
+        return kFailed;
+    }
+    if (count != 0) {
+        const bool restored =
+            items.Array("OtherMSRNumbers", msrs->numbers, static_cast<int>(count)) &
+            items.Array("OtherMSRs", msrs->values, static_cast<int>(count));
+        if (!restored && !items.saving) {
+            return kFailed;
+        }
+    }
+    msrs->count = count;
+    return kDone;
+}
+
 int CheckpointControl(Items& items, VCPUContext* context) {
     uint32_t flags = (context->systemFlags & kVCPUSystemFlags) | 2;
     if (items.Restored("EFLAGS", &flags)) {
@@ -664,7 +686,7 @@ int CheckpointControl(Items& items, VCPUContext* context) {
     }
     items.Field<uint64_t>("specCtrl", &context->specControl);
     items.Field<uint64_t>("deCfg", &context->decodeConfig);
-    return machineChecks ? kDone : kFailed;
+    return machineChecks ? CheckpointOtherMSRs(items) : kFailed;
 }
 
 // ---- Floating point and extended state ---------------------------------------------------------

@@ -317,6 +317,10 @@ TEST_F(CptVCPU, RefusesWhatItCannotHold) {
     EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("VT-x/EPT"));
 
     Save();
+    Set("NumOtherMSRs", 0, -1, uint32_t{128});
+    EXPECT_EQ(Restore(), CHECKPOINT_FAILED);
+
+    Save();
     Set("fpu:fxsave", 0, -1, false);
     EXPECT_EQ(Restore(), CHECKPOINT_FAILED);
     EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("FXSAVE"));

@@ -1,0 +1,129 @@
+// The device "Timer": the programmable interval timer, which the monitor runs.
+#include <algorithm>
+#include <type_traits>
+
+#include "devices/pit/pitShared.h"
+#include "lib/config/configDB.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/device.h"
+#include "qev/main/ptsc.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/timeTracker.h"
+
+struct PIT : Device {
+    explicit PIT(const DeviceOps* deviceOps) : Device("Timer", deviceOps) {}
+
+    PITShared* const shared = SharedArea_GetPerVM<PITShared>("pit");
+    SpeakerShared* const speaker = SharedArea_GetPerVM<SpeakerShared>("speaker");
+};
+
+namespace {
+
+constexpr uint32_t kLockRank = 300;
+
+void PowerOff(Device* device) {
+    theCurrentVM->pit = nullptr;
+    Device_DefaultPowerOffWithLock(device);
+}
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .postPowerOn = nullptr,
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+// ---- Checkpoints -------------------------------------------------------------------------------
+
+void MoveFlag(CheckpointState* state, const char* name, int index, uint8_t* flag) {
+    bool value = *flag != 0;
+    Checkpoint_Bool(state, name, index, -1, &value);
+    *flag = value;
+}
+
+void MoveCounter(CheckpointState* state, int i, PITShared::Counter* counter) {
+    Checkpoint_Uint16(state, "counterInput", i, -1, &counter->input);
+    Checkpoint_Uint16(state, "counter", i, -1, &counter->count);
+    Checkpoint_Uint8(state, "status", i, -1, &counter->status);
+    MoveFlag(state, "gate", i, &counter->gate);
+    MoveFlag(state, "flipFlop", i, &counter->flipFlop);
+    MoveFlag(state, "outputLatched", i, &counter->outputLatched);
+    Checkpoint_Uint16(state, "outputLatch", i, -1, &counter->outputLatch);
+    MoveFlag(state, "statusLatched", i, &counter->statusLatched);
+    Checkpoint_Uint8(state, "statusLatch", i, -1, &counter->statusLatch);
+    MoveFlag(state, "out", i, &counter->out);
+    MoveFlag(state, "strobeDone", i, &counter->strobeDone);
+    MoveFlag(state, "awaitingCount", i, &counter->awaitsCount);
+
+    // Older versions want to see the gate here while a counter awaits its count, unless only the
+    // gate starts it.
+    const bool gateStarts = (counter->status >> kPITModeShift & 3) == 1;
+    uint8_t counts = counter->awaitsCount != 0 && !gateStarts ? counter->gate : counter->counts;
+    MoveFlag(state, "doCountdown", i, &counts);
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
+        counter->counts = counts != 0 && counter->awaitsCount == 0;
+        counter->bcd = counter->status & kPITBCD;
+        counter->startedAt = TimeTracker_GetApparentTime();
+    }
+    Checkpoint_Uint64(state, "counterVATS", i, -1, &counter->startedAt);
+}
+
+int32_t Checkpoint(CheckpointState* state, void*) {
+    PIT* const pit = theCurrentVM->pit;
+    constexpr uint32_t kCounters = std::extent_v<decltype(PITShared::counters)>;
+    uint32_t count = kCounters;
+    Checkpoint_Uint32(state, "numtimers", -1, -1, &count);
+    for (uint32_t i = 0; i < std::min(count, kCounters); i++) {
+        MoveCounter(state, static_cast<int>(i), &pit->shared->counters[i]);
+    }
+    Checkpoint_Uint8(state, "data", -1, -1, &pit->speaker->data);
+    MoveFlag(state, "beepOn", -1, &pit->speaker->beepOn);
+    MoveFlag(state, "timer0MaskedIntrs", -1, &pit->shared->masked);
+    return CHECKPOINT_DONE;
+}
+
+constexpr CheckpointGroupOps kCheckpointOps = {
+    .checkpoint = Checkpoint,
+    .sync = nullptr,
+    .finishLazy = nullptr,
+    .abort = nullptr,
+    .saveNeeded = nullptr,
+    .preCheck = nullptr,
+};
+
+bool PowerOn() {
+    auto* const pit = new PIT(&kDeviceOps);
+    PITShared* const shared = pit->shared;
+    const int32_t minProgressUs = ConfigDB_GetInt32(50, "timer.minProgressUsec");
+    pit->lock = MX_CreateBoundRecLock(&shared->lock, kLockRank);
+    for (int i = 0; i < static_cast<int>(std::size(shared->counters)); i++) {
+        const bool runs = i != kSpeakerCounter;  // whose gate is closed at first
+        shared->counters[i] = {.startedAt = TimeTracker_GetApparentTime(),
+                               .number = i,
+                               .input = 0,
+                               .count = 0xFFFF,
+                               .status = 0x64,
+                               .gate = runs,
+                               .out = 1,
+                               .counts = runs};
+    }
+    pit->checkpointOps = &kCheckpointOps;
+    theCurrentVM->pit = pit;
+    Device_Register(pit);
+    const int64_t minProgress =  // one below 0 is refused there
+        minProgressUs < 0 ? minProgressUs
+                          : static_cast<int64_t>(RateConv_ConvertNearest(
+                                ptscInfo.usToTicks, static_cast<uint64_t>(minProgressUs)));
+    TimeTracker_InitClient(&shared->client, "timer0", minProgress, 0);
+    shared->stopCount = static_cast<uint8_t>(ConfigDB_GetInt32(255, "timer.stopCount"));
+    return true;
+}
+
+}  // namespace
+
+POWERON_ROW(112, "Timer", PowerOn, nullptr);
