@@ -2,10 +2,7 @@
 // reads as all ones.
 #include <cstring>
 
-#include "lib/lock/userLock.h"
 #include "monitor/vcpu.h"
-#include "qev/main/vm.h"
-#include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/ioSpaceShared.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
@@ -16,44 +13,8 @@ namespace {
 constexpr int kUserPortCall = 327;
 constexpr int kPhysMemCall = 362;
 constexpr uint32_t kFirstUserMMIO = 4096;  // of a region's callback value
-constexpr uint32_t kVMLockRank = 1000;
 
 // ---- Ports -------------------------------------------------------------------------------------
-
-// The port's lock and the VM lock, the one of the lower rank first.
-class PortLocks {
-  public:
-    explicit PortLocks(const IOSpaceEntry& entry)
-        : lock_(SharedArea_FromRef<MXRecLock>(entry.lock)),
-          vmLock_((entry.flags & IOSPACE_VM_LOCK) != 0 && (entry.flags & IOSPACE_NO_VM_LOCK) == 0
-                      ? theCurrentVM->vmLock
-                      : nullptr) {
-        const bool lockFirst = lock_ != nullptr && lock_->lock.rank < kVMLockRank;
-        if (lockFirst) {
-            MX_LockRec(lock_);
-        }
-        if (vmLock_ != nullptr) {
-            MXUser_AcquireRecLock(vmLock_);
-        }
-        if (lock_ != nullptr && !lockFirst) {
-            MX_LockRec(lock_);
-        }
-    }
-    ~PortLocks() {
-        if (lock_ != nullptr) {
-            MX_UnlockRec(lock_);
-        }
-        if (vmLock_ != nullptr) {
-            MXUser_ReleaseRecLock(vmLock_);
-        }
-    }
-    PortLocks(const PortLocks&) = delete;
-    PortLocks& operator=(const PortLocks&) = delete;
-
-  private:
-    MXRecLock* const lock_;
-    MXUserRecLock* const vmLock_;
-};
 
 // What the guest writes is kept for the monitor's own answers, too.
 void StoreWrite(const IOSpaceEntry& entry, uint32_t value, uint32_t size) {
@@ -68,8 +29,9 @@ void StoreWrite(const IOSpaceEntry& entry, uint32_t value, uint32_t size) {
 }
 
 void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8_t* data) {
-    IOSpaceEntry entry;
-    if (!IOSpace_Find(port, &entry) || (entry.flags & IOSPACE_ENTRY_USER) == 0) {
+    const IOSpaceAccessScope access(port);
+    const IOSpaceEntry* const entry = access.Entry();
+    if (entry == nullptr || (entry->flags & IOSPACE_ENTRY_USER) == 0) {
         if (!out) {
             memset(data, 0xFF, size);
         }
@@ -80,13 +42,12 @@ void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8
         value = 0;
         memcpy(&value, data, size);
     }
-    const PortLocks locks(entry);
     if (out) {
-        StoreWrite(entry, value, size);
+        StoreWrite(*entry, value, size);
     }
     auto* const request = Monitor_NewArguments<IOSpaceUserRequest>(vcpu);
     request->portOrValue = port;
-    request->handler = entry.handler;
+    request->handler = entry->handler;
     request->count = 1;
     request->size = size;
     request->direction = out ? IOSPACE_OUT : IOSPACE_IN;

@@ -4,9 +4,10 @@
 // before it goes on; until then lookups are linear and retired entries keep their places.
 //
 // The monitor looks a port up and calls its handler without the table's lock in between, so the
-// port may be unregistered meanwhile. That is why the callbacks of the process stay where they are
-// until the machine powers off. The same function with the same data has one, however often the
-// guest moves the device.
+// port may be unregistered meanwhile, unless one of the locks that the monitor holds keeps whoever
+// does that out. That is why the callbacks of the process stay where they are until the machine
+// powers off. The same function with the same data has one, however often the guest moves the
+// device.
 #include "vmcore/qev/main/ioSpace.h"
 
 #include <algorithm>
@@ -423,6 +424,50 @@ bool IOSpace_Find(uint16_t port, IOSpaceEntry* entry) {
     }
     *entry = *found;
     return true;
+}
+
+IOSpaceAccessScope::IOSpaceAccessScope(uint16_t port) {
+    for (;;) {
+        const uint32_t changes = theIOSpace->changes;
+        isServed_ = IOSpace_Find(port, &entry_);
+        if (!isServed_) {
+            return;
+        }
+        TakeLocks();
+        if (theIOSpace->changes == changes) {
+            return;
+        }
+        ReleaseLocks();  // whoever had them may have moved the port
+    }
+}
+
+IOSpaceAccessScope::~IOSpaceAccessScope() {
+    if (isServed_) {
+        ReleaseLocks();
+    }
+}
+
+void IOSpaceAccessScope::TakeLocks() {
+    const bool needsVMLock =
+        (entry_.flags & IOSPACE_VM_LOCK) != 0 && (entry_.flags & IOSPACE_NO_VM_LOCK) == 0;
+    first_ = SharedArea_FromRef<MXRecLock>(entry_.lock);
+    second_ = needsVMLock ? MonitorLock(theCurrentVM->vmLock) : nullptr;
+    if (first_ != nullptr && second_ != nullptr && first_->lock.rank > second_->lock.rank) {
+        std::swap(first_, second_);
+    }
+    for (MXRecLock* lock : {first_, second_}) {
+        if (lock != nullptr) {
+            MX_LockRec(lock);
+        }
+    }
+}
+
+void IOSpaceAccessScope::ReleaseLocks() {
+    for (MXRecLock* lock : {first_, second_}) {
+        if (lock != nullptr) {
+            MX_UnlockRec(lock);
+        }
+    }
 }
 
 void IOSpace_RegisterPort(const IOSpacePort& port, IOSpaceHandler handler, void* data) {

@@ -30,7 +30,7 @@ enum IOSpaceDirection : uint32_t {
 
 // Serves `count` elements of `size` (1, 2 or 4) bytes and returns how many it has handled. It is
 // called again with the rest; 0 ends the access. Called on the virtual CPU's thread that makes the
-// access, with the port's lock held.
+// access, with the port's locks held. It may register and unregister ports, its own as well.
 using IOSpaceHandler = uint32_t (*)(void* data, uint16_t port, uint32_t count, uint32_t size,
                                     uint32_t direction, void* buffer);
 
@@ -47,8 +47,10 @@ struct IOSpacePort {
     const char* name;  // for the log
     uint32_t owner;    // who may unregister it: kIOSpacePlatform, or from IOSpace_NewOwnerId
     uint16_t flags = 0;
-    void* sharedValue = nullptr;    // of the shared area
-    MXUserRecLock* lock = nullptr;  // held around accesses where it is shared with the monitor
+    void* sharedValue = nullptr;  // of the shared area
+    // Held around accesses. It must be one that is shared with the monitor (MX_CreateBoundRecLock,
+    // Device_GetDefaultLock); any other is ignored, and the handler takes it itself.
+    MXUserRecLock* lock = nullptr;
 };
 
 void IOSpace_RegisterPort(const IOSpacePort& port, IOSpaceHandler handler, void* data);
@@ -63,14 +65,19 @@ void IOSpace_RegisterPortRangeSCB(const IOSpacePort& first, uint32_t count, uint
                                   const void* data);
 
 // Ports that the owner doesn't have are left alone; those that nobody has are logged.
+//
+// Other virtual CPUs may be about to call the handler. They don't any more if the caller holds the
+// port's lock, or the VM lock where the port has IOSPACE_VM_LOCK: the way to move a device whose
+// handler looks at where its ports are. Without either, `data` must outlast the machine or go while
+// the virtual CPUs stand.
 void IOSpace_UnregisterPorts(uint16_t first, uint32_t count, uint32_t owner);
 
 uint32_t IOSpace_NewOwnerId();  // another one each time
 
 // ---- Shared port slots -------------------------------------------------------------------------
 //
-// A slot lets the monitor answer reads of a port, and keep what is written there, without the
-// process. There are 52; a machine that needs more ends the process.
+// A slot lets the monitor answer reads of a port without the process, and keeps what the guest has
+// written there last. There are 52; a machine that needs more ends the process.
 
 struct [[gnu::packed]] IOSpaceSharedPort {
     uint32_t data;   // the device's, 0 at first
@@ -86,8 +93,8 @@ static_assert(sizeof(IOSpaceSharedPort) == 18 && offsetof(IOSpaceSharedPort, por
 IOSpaceSharedPort* IOSpace_AllocSharedPort(uint16_t kind, uint32_t value, uint32_t mask);
 void IOSpace_FreeSharedPort(IOSpaceSharedPort* slot);
 
-// Serves a port from the slot. The handler gets the accesses that the slot can't answer.
-// `port.sharedValue` is ignored.
+// Serves a port from the slot. The handler gets the accesses that the monitor doesn't answer from
+// there: it must be able to serve all of them. `port.sharedValue` is ignored.
 void IOSpace_RegisterSharedPort(IOSpaceSharedPort* slot, const IOSpacePort& port,
                                 IOSpaceHandler handler, void* data);
 void IOSpace_UnregisterSharedPort(uint16_t port, IOSpaceSharedPort* slot, uint32_t owner);

@@ -2,6 +2,7 @@
 // it holds the lock; only ioSpace.cc changes it.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -59,7 +60,7 @@ struct IOSpaceShared {
     IOSpaceSharedPort slots[kIOSpaceSharedPorts];
     IOSpacePortRange ranges[kIOSpacePortRanges];
     uint8_t padding[2];
-    uint32_t changes;
+    std::atomic<uint32_t> changes;  // counts them
     IOSpaceEntry entries[kIOSpaceEntries];
 };
 static_assert(offsetof(IOSpaceShared, live) == 24 && offsetof(IOSpaceShared, sorted) == 32 &&
@@ -69,9 +70,30 @@ static_assert(offsetof(IOSpaceShared, live) == 24 && offsetof(IOSpaceShared, sor
 
 extern IOSpaceShared* theIOSpace;
 
-// Who serves a port, looked up as fast as the table allows; false when nobody does. For the
-// monitor, on any thread.
+// Who serves a port, looked up as fast as the table allows; false when nobody does. Any thread.
 [[nodiscard]] bool IOSpace_Find(uint16_t port, IOSpaceEntry* entry);
+
+// For the monitor: who serves a port, with what the handler needs held until the end of the scope.
+// That is the port's lock and, where the port asks for it, the VM lock. On the thread of a virtual
+// CPU, with no lock held.
+class IOSpaceAccessScope {
+  public:
+    explicit IOSpaceAccessScope(uint16_t port);
+    ~IOSpaceAccessScope();
+    IOSpaceAccessScope(const IOSpaceAccessScope&) = delete;
+    IOSpaceAccessScope& operator=(const IOSpaceAccessScope&) = delete;
+
+    const IOSpaceEntry* Entry() const { return isServed_ ? &entry_ : nullptr; }
+
+  private:
+    void TakeLocks();
+    void ReleaseLocks();
+
+    bool isServed_;
+    IOSpaceEntry entry_;
+    MXRecLock* first_ = nullptr;  // of the two locks that of the lower rank; either may be null
+    MXRecLock* second_ = nullptr;
+};
 
 // Memory of the process, at addresses that are good until the machine powers off.
 struct IOSpaceUserCallback {

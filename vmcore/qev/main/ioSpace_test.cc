@@ -4,10 +4,13 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <memory>
 #include <numeric>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "lib/lock/userLock.h"
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/device.h"
@@ -180,6 +183,49 @@ TEST_F(IOSpace, TheMonitorHearsOfTheFirstChangeUntilTheTableIsSorted) {
     EXPECT_EQ(messages, 2);
     EXPECT_EQ(theIOSpace->sorted, 1);
     EXPECT_EQ(theIOSpace->length, 2);
+}
+
+// A handler that computes with the place of its ports must not see an access to where they were.
+TEST_F(IOSpace, AnAccessThatWaitedForTheLockFindsThePortsAsTheyAreNow) {
+    auto* lock = SharedArea_GetPerVM<MXRecLock>("testLock");
+    const std::unique_ptr<MXUserRecLock> bound(MX_CreateBoundRecLock(lock, 611));
+    const auto vmLock = std::make_unique<MXRecLock>();
+    const std::unique_ptr<MXUserRecLock> boundVMLock(MX_CreateBoundRecLock(vmLock.get(), 1000));
+    vm_.vmLock = boundVMLock.get();
+    const struct {
+        MXUserRecLock* lock;
+        uint16_t flags;
+        MXRecLock* held;
+    } kCases[] = {{bound.get(), 0, lock}, {nullptr, IOSPACE_VM_LOCK, vmLock.get()}};
+    for (const auto& row : kCases) {
+        const IOSpacePort port = {
+            .port = 0x1000, .name = "test", .owner = 5, .flags = row.flags, .lock = row.lock};
+        for (const bool replaced : {false, true}) {
+            IOSpace_RegisterPort(port, Serve, nullptr);
+            MX_LockRec(row.held);
+            std::thread guest([&] {
+                const IOSpaceAccessScope access(port.port);
+                ASSERT_EQ(access.Entry() != nullptr, replaced);
+                if (replaced) {
+                    EXPECT_TRUE(MX_IsLockedByCurThreadRec(row.held));
+                    const uint64_t handler = access.Entry()->handler;
+                    EXPECT_EQ(reinterpret_cast<IOSpaceUserCallback*>(handler)->handler, ServeOther);
+                }
+            });
+            while (row.held->lock.state != 2) {
+                std::this_thread::yield();
+            }
+            IOSpace_UnregisterPorts(port.port, 1, port.owner);
+            if (replaced) {
+                IOSpace_RegisterPort(port, ServeOther, nullptr);
+            }
+            MX_UnlockRec(row.held);
+            guest.join();
+            EXPECT_EQ(row.held->lock.state, 0);
+        }
+        IOSpace_UnregisterPorts(port.port, 1, port.owner);
+    }
+    vm_.vmLock = nullptr;
 }
 
 TEST_F(IOSpace, AGuestCanMoveADeviceWithoutEnd) {
