@@ -9,6 +9,8 @@
 #include <bit>
 #include <cerrno>
 #include <cstddef>
+#include <mutex>
+#include <unordered_map>
 
 #include "lib/lock/userLock.h"
 #include "lib/misc/err.h"
@@ -48,6 +50,10 @@ static_assert(sizeof(MXState) == 100'120);
 
 // Null while no machine is powered on. Set and cleared while no other thread uses shared locks.
 std::atomic<MXState*> mxState = nullptr;
+
+// The semaphores of the pool by lock: a record that is initialised again has one from before.
+std::mutex slotsLock;
+std::unordered_map<const MXLock*, uint32_t> slots;  // guarded by slotsLock
 
 MXState* State() { return mxState.load(std::memory_order_relaxed); }
 
@@ -132,6 +138,12 @@ uint32_t ClaimSlot(MXState* state) {
     Panic("All %u semaphores of shared locks are in use.\n", kSlots);
 }
 
+void FreeSlot(MXState* state, uint32_t slot) {
+    // Closed first: the next owner puts its own descriptors there.
+    DestroySema(&state->pool[slot]);
+    state->slotsInUse[slot / kSlotsPerWord] &= ~(1u << slot % kSlotsPerWord);
+}
+
 constexpr MXUserMXHooks kHooks = {
     .lockRec = MX_LockRec,
     .unlockRec = MX_UnlockRec,
@@ -148,7 +160,14 @@ constexpr MXUserMXHooks kHooks = {
 void MX_InitLock(MXLock* lock, uint32_t rank) {
     MXState* state = State();
     VERIFY(state != nullptr);
-    lock->semaSlot = ClaimSlot(state);
+    {
+        std::lock_guard guard(slotsLock);
+        const auto [slot, isNew] = slots.try_emplace(lock);
+        if (!isNew) {
+            FreeSlot(state, slot->second);
+        }
+        slot->second = lock->semaSlot = ClaimSlot(state);
+    }
     InitSema(&state->pool[lock->semaSlot]);
     lock->rank = rank;
     lock->state = 0;
@@ -157,9 +176,9 @@ void MX_InitLock(MXLock* lock, uint32_t rank) {
 void MX_DestroyLock(MXLock* lock) {
     MXState* state = State();
     VERIFY(state != nullptr && lock->semaSlot < kSlots);
-    // Closed before the slot is free: the next owner puts its own descriptors there.
-    DestroySema(&state->pool[lock->semaSlot]);
-    state->slotsInUse[lock->semaSlot / kSlotsPerWord] &= ~(1u << lock->semaSlot % kSlotsPerWord);
+    std::lock_guard guard(slotsLock);
+    slots.erase(lock);
+    FreeSlot(state, lock->semaSlot);
 }
 
 namespace {
@@ -296,6 +315,7 @@ void MX_Setup() {
     state->isSetUp = 1;
     state->setupTsc = __rdtsc();
     state->spinCount = processors == -1 || processors > 1 ? kSpins : 0;
+    slots.clear();
     mxState = state;
     MXUser_InstallMXHooks(&kHooks);
 }

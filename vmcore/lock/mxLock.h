@@ -44,7 +44,8 @@ void MX_UnlockRec(MXRecLock* lock);
 bool MX_IsLockedByCurThreadRec(const MXRecLock* lock);
 
 // Initialises the shared record `lock` and returns a new recursive lock that stands for it.
-// Destroying that leaves the record as it is. Needs MX_Setup.
+// Destroying that leaves the record as it is; a device that comes back may initialise it again.
+// Needs MX_Setup.
 MXUserRecLock* MX_CreateBoundRecLock(MXRecLock* lock, uint32_t rank);
 
 // ---- Semaphores and events -------------------------------------------------------------------

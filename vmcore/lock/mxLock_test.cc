@@ -149,6 +149,19 @@ TEST_F(MX, PoolGivesSlotsBackAndEnds) {
     memset(area + kBitmapAt, 0, kAreaSize - kBitmapAt);
 }
 
+// A device that leaves the machine and comes back finds its record as it left it.
+TEST_F(MX, ARecordThatIsInitialisedAgainTakesNoMoreSemaphores) {
+    MXRecLock shared;
+    MXLock other;
+    for (int i = 0; i < 3; i++) {
+        std::unique_ptr<MXUserRecLock> lock(MX_CreateBoundRecLock(&shared, 611));
+        RecLockScope scope(lock.get());
+        MX_InitLock(&other, 0);
+        EXPECT_EQ(shared.lock.semaSlot + other.semaSlot, 1u);
+        MX_DestroyLock(&other);
+    }
+}
+
 TEST_F(MX, EventTakesSignalsAsOne) {
     MXEvent event;
     MX_InitEvent(&event, 0);
