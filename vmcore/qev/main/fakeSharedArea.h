@@ -1,10 +1,10 @@
 // For tests: a shared area without a monitor's image. Included by one source of a test program.
 //
 // Variables come into being, zeroed, when they are first looked up, each on cache lines of its own
-// and, where it fits, within a page. A lookup with another size fails the test. Reservations only
-// record what was asked for. Functions of the monitor (sharedCallbacks.h) exist, too: their
-// addresses are places in fakeSharedArea::callbacks. PowerOn is needed for what goes through the
-// tables of pointers (vcpuRegisters.h, too) and to start afresh.
+// and, where it fits, within a page. A lookup with another size fails the test. Reserved ones have
+// the size and alignment that were asked for. Functions of the monitor (sharedCallbacks.h) exist,
+// too: their addresses are places in fakeSharedArea::callbacks. PowerOn is needed for what goes
+// through the tables of pointers (vcpuRegisters.h, too) and to start afresh.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ inline std::vector<VCPUContext*> contexts;
 
 struct Reservation {
     uint32_t size;
-    uint32_t alignment;
+    uint32_t alignment = 64;
 };
 inline std::map<std::string, Reservation> reservations;
 
@@ -61,12 +61,14 @@ inline void PowerOff() {
     used = 0;
 }
 
-inline void* Allocate(size_t size) {
+inline void* Allocate(size_t size, size_t alignment) {
     if (sharedAreaBase == nullptr) {
         sharedAreaBase = mmap(nullptr, kLength, PROT_READ | PROT_WRITE,
                               MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     }
-    const size_t alignment = used % 4096 + size > 4096 ? 4096 : 64;
+    if (used % 4096 + size > 4096) {
+        alignment = std::max<size_t>(alignment, 4096);
+    }
     used = (used + alignment - 1) / alignment * alignment;
     void* address = static_cast<char*>(sharedAreaBase) + used;
     used += size;
@@ -96,8 +98,14 @@ void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_
     std::lock_guard guard(mutex);
     auto found = variables.find({which, copy, name});
     if (found == variables.end()) {
-        found =
-            variables.emplace(std::tuple(which, copy, name), Variable{Allocate(size), size}).first;
+        const auto reserved = reservations.find(name);
+        const bool isReserved = which == SHARED_PER_VM_QEV && reserved != reservations.end();
+        const Reservation place =
+            isReserved ? reserved->second : Reservation{.size = static_cast<uint32_t>(size)};
+        found = variables
+                    .emplace(std::tuple(which, copy, name),
+                             Variable{Allocate(place.size, place.alignment), place.size})
+                    .first;
     }
     EXPECT_EQ(found->second.size, size) << name;
     if (offset != nullptr) {
@@ -106,10 +114,13 @@ void* SharedArea_Lookup(SharedAreaClass which, int copy, const char* name, size_
     return found->second.address;
 }
 SharedAreaRef SharedArea_GetRef(const void* address) {
-    return address == nullptr
-               ? 0
-               : static_cast<SharedAreaRef>(static_cast<const char*>(address) -
-                                            static_cast<char*>(sharedAreaBase) + 4096);
+    if (address == nullptr) {
+        return 0;
+    }
+    const auto offset =
+        static_cast<size_t>(static_cast<const char*>(address) - static_cast<char*>(sharedAreaBase));
+    EXPECT_LT(offset, fakeSharedArea::kLength) << "no address of the shared area";
+    return static_cast<SharedAreaRef>(offset + 4096);
 }
 void* SharedArea_GetPerVM(const char* name, size_t size) {
     return SharedArea_Lookup(SHARED_PER_VM_QEV, 0, name, size, nullptr);
