@@ -52,7 +52,8 @@ uint32_t Intr_VCPUToApicId(int vcpu);
 inline constexpr int kIntrFirstVectorHint = 128;  // to 255
 
 // `function` is called with the slot's number when the target of its interrupt has changed; any
-// thread, without a lock. Each slot has one at most.
+// thread, without a lock, and possibly once more when it has just been unregistered. Each slot has
+// one at most.
 using IntrHintFn = void (*)(void* data, int slot);
 void Intr_RegisterHintCallbacks(int firstSlot, int count, IntrHintFn function, void* data);
 void Intr_UnregisterHintCallbacks(int firstSlot, int count);

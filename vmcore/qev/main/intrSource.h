@@ -35,7 +35,7 @@ struct IntrSource {
 
 // `line` may be kIntrNoLine. The source is neither asserted nor masked.
 void IntrSource_Init(IntrSource* source, uint32_t line, uint32_t sourceId);
-// Takes the source off its line: when the device goes.
+// Takes the source off its line: when the device goes. Only Init may follow.
 void IntrSource_Detach(IntrSource* source);
 
 // 0 takes the interrupt back, other values assert it. A message is sent for each change to a value

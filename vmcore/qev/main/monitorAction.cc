@@ -126,9 +126,10 @@ constexpr uint16_t kMsgClasses[kMonitorMsgKinds] = {
 
 // ---- Shared with the monitor -------------------------------------------------------------------
 
-// Bit n % 64 of word n / 64 stands for action or message kind n.
+// Bit n % 64 of word n / 64 stands for action or message kind n. Actions are registered while
+// others are raised.
 struct NumberSet {
-    uint64_t words[2];
+    std::atomic<uint64_t> words[2];
 
     bool Has(uint32_t number) const { return (words[number / 64] >> number % 64 & 1) != 0; }
     void Add(uint32_t number) { words[number / 64] |= uint64_t{1} << number % 64; }

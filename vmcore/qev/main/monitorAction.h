@@ -101,10 +101,10 @@ void MonitorAction_ClearAddRestricted();
 bool MonitorAction_IsPending(int vcpu);  // some action is
 
 // Registers the handler of an action, an address in the monitor (SCB_GetCallback) with two words of
-// data. Bit n of `classes` puts the action into class n, of ten.
+// data. Bit n of `classes` puts the action into class n, of ten. With the VM lock held, or while
+// the machine powers on.
 void MonitorAction_RegisterHandler(uint32_t action, uint64_t handler, uint32_t data, uint32_t data2,
                                    uint32_t classes);
-// With the VM lock held, or while the machine powers on.
 // The same for the lowest free number, which is returned; kMonitorActionNone when there is none.
 uint32_t MonitorAction_AllocHandler(uint64_t handler, uint32_t data, uint32_t data2,
                                     uint32_t classes);

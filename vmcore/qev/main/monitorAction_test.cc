@@ -268,6 +268,7 @@ TEST_F(MonitorAction, NothingIsLostBetweenThreads) {
             }
         });
     }
+    EXPECT_EQ(MonitorAction_AllocHandler(0, 0, 0, 1), 46u);  // meanwhile
     for (std::thread& poster : posters) {
         poster.join();
     }

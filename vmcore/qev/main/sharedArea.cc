@@ -340,6 +340,7 @@ void* SharedArea_ClassBase(SharedAreaClass which, int copy) {
             NOT_REACHED();
     }
     if (!HasOneCopy(which)) {
+        VERIFY(copy >= 0 && copy < numVCPUs);
         start += static_cast<uint64_t>(copy) * classes[which].copyLength;
     }
     return static_cast<char*>(sharedAreaBase) + start;

@@ -1,5 +1,6 @@
 #include "vmcore/qev/main/vcpuRegisters.h"
 
+#include "lib/panic/panic.h"
 #include "qev/main/qev.h"
 #include "vmcore/qev/main/sharedArea.h"
 
@@ -9,7 +10,11 @@ constexpr uint32_t kFlagsAlwaysSet = 2;
 constexpr uint32_t kCR0ProtectedMode = 1;
 constexpr uint8_t kCode64 = 8;
 
-VCPUContext& Current() { return *vcpuContextPtrs[QEV_GetCurrentVCPU()]; }
+VCPUContext& Current() {
+    const int vcpu = QEV_GetCurrentVCPU();
+    VERIFY(vcpu >= 0);
+    return *vcpuContextPtrs[vcpu];
+}
 
 }  // namespace
 
