@@ -58,12 +58,10 @@ void FindAndServe(benchmark::State& state) {
     request->size = 1;
     request->direction = IOSPACE_OUT;
     for (auto _ : state) {
-        IOSpaceEntry entry;
-        if (IOSpace_Find(0xE9, &entry)) {
-            request->portOrValue = 0xE9;
-            request->handler = entry.handler;
-            userCall327.handler(&block);
-        }
+        const IOSpaceAccessScope access(0xE9);
+        request->portOrValue = 0xE9;
+        request->handler = access.Entry()->handler;
+        userCall327.handler(&block);
     }
 }
 BENCHMARK(FindAndServe);
