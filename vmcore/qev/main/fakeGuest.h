@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstring>
+#include <utility>
 
 #include "vmcore/qev/main/guestMemoryTest.h"
 #include "vmcore/qev/main/intr.h"
@@ -46,7 +47,7 @@ class Guest : public guestMemoryTest::GuestMemory {
             }
         }
         powerOnRow37.powerOff(nullptr);
-        MXUser_DestroyRecLock(theCurrentVM->defaultDeviceLock);
+        MXUser_DestroyRecLock(std::exchange(theCurrentVM->defaultDeviceLock, nullptr));
         GuestMemory::TearDown();
     }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,12 @@ inline constexpr uint64_t kMemoryPages = 1024;
 inline constexpr int kVCPUs = 2;
 
 inline std::atomic<bool> vcpusRun;
-inline std::vector<MonitorActionMsg> messages;  // posted to virtual CPUs
+inline std::vector<MonitorActionMsg> messages;  // posted to virtual CPUs, by any thread
+inline std::mutex messagesLock;
+inline void Post(const MonitorActionMsg& msg) {
+    std::lock_guard guard(messagesLock);
+    messages.push_back(msg);
+}
 
 class GuestMemory : public machineTest::Machine {
   protected:
@@ -103,9 +109,5 @@ class GuestMemory : public machineTest::Machine {
 }  // namespace guestMemoryTest
 
 bool MonitorLoop_VCPUsRunning() { return guestMemoryTest::vcpusRun; }
-void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) {
-    guestMemoryTest::messages.push_back(msg);
-}
-void MonitorAction_PostMsgToAll(const MonitorActionMsg& msg) {
-    guestMemoryTest::messages.push_back(msg);
-}
+void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) { guestMemoryTest::Post(msg); }
+void MonitorAction_PostMsgToAll(const MonitorActionMsg& msg) { guestMemoryTest::Post(msg); }
