@@ -25,6 +25,7 @@
 #include <chrono>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <thread>
 #include <utility>
@@ -152,6 +153,38 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
     return 0;
 }
 
+// ---- What this process has failed to remove
+// ------------------------------------------------------
+
+// Member files of released locks that couldn't be deleted. Others take them for held as long as
+// this process lives, so whoever of its threads meets one deletes it.
+struct FailedReleases {
+    std::mutex mutex;
+    std::set<std::string> files;
+};
+FailedReleases& failedReleases = *new FailedReleases;
+
+// 0 or an error number, ENOENT when somebody else has deleted the file.
+int DeleteOwnMember(const std::string& path) {
+    const int error = Posix_Unlink(path) == 0 ? 0 : errno;
+    if (error != 0 && error != ENOENT) {
+        const std::lock_guard lock(failedReleases.mutex);
+        failedReleases.files.insert(path);
+    }
+    return error;
+}
+
+bool WasReleased(const std::string& path, const FileLockMember& member, const FileLockMember& own) {
+    const std::lock_guard lock(failedReleases.mutex);
+    return member.executionID == own.executionID && failedReleases.files.contains(path);
+}
+
+// The path becomes that of a new member.
+void ForgetRelease(const std::string& path) {
+    const std::lock_guard lock(failedReleases.mutex);
+    failedReleases.files.erase(path);
+}
+
 // ---- Looking through a lock directory -----------------------------------------------------------
 
 // Who is choosing a number: the names of the entry directories, and for how many milliseconds they
@@ -215,12 +248,14 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         const bool copied = member.executionID == scan.own.executionID &&
                             member.locationChecksum.value_or(*scan.own.locationChecksum) !=
                                 *scan.own.locationChecksum;
-        if (dead || copied) {
+        const bool released = WasReleased(path, member, scan.own);
+        if (dead || copied || released) {
             Log("FILE: %s discarding %s from %s': %s\n", __func__, name.c_str(),
                 scan.directory.c_str(),
                 dead ? Str_AsprintfOrPanic("invalid executionID %s.", member.executionID.c_str())
                            .c_str()
-                     : "lock file has been moved.");
+                : copied ? "lock file has been moved."
+                         : "its lock was released.");
             result = FileLockRemoveLockingFile(path);
         } else {
             result = scan.visit(name, member);
@@ -278,10 +313,11 @@ class Attempt {
     // Leaves nothing behind but a lock that was taken.
     ~Attempt() {
         ErrnoGuard keep;
-        for (const std::string* file : {&entryFile_, &memberFile_}) {
-            if (!file->empty()) {
-                Posix_Unlink(*file);
-            }
+        if (!entryFile_.empty()) {
+            Posix_Unlink(entryFile_);
+        }
+        if (!memberFile_.empty()) {
+            DeleteOwnMember(memberFile_);
         }
         if (!entryDirectory_.empty()) {
             Posix_Rmdir(entryDirectory_);
@@ -407,6 +443,7 @@ int Attempt::FileLockCreateMemberFile() {
         return WarnOfErrno("FILE: %s close of '%s' failed: %s\n", __func__, entryFile);
     }
     memberFile_ = directory_ + "/" + ownName_;
+    ForgetRelease(memberFile_);
     if (Posix_Rename(entryFile, memberFile_) != 0) {
         const int error = errno;
         Warning("FILE: %s FileRename of '%s' to '%s' failed: %s\n", __func__, entryFile.c_str(),
@@ -468,6 +505,9 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
         if (error != 0) {
             return error == ENOENT ? 0 : error;
         }
+        if (WasReleased(path, member, own_)) {
+            return FileLockRemoveLockingFile(path);
+        }
         if (member.machineID == FileLockMachineID() &&
             !FileLockValidExecutionID(member.executionID)) {
             Warning("FILE: %s discarding file '%s'; invalid executionID.\n", __func__,
@@ -502,7 +542,7 @@ int Release(const FileLockToken& token) {
     if (token.memberFile.empty()) {
         return 0;
     }
-    const int error = Posix_Unlink(token.memberFile) == 0 ? 0 : errno;
+    const int error = DeleteOwnMember(token.memberFile);
     std::string directory;
     File_GetPathName(token.memberFile, &directory, nullptr);
     Posix_Rmdir(directory);  // unless others use it

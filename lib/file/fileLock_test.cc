@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "lib/file/failingCalls.h"
 #include "lib/file/fileLockInt.h"
@@ -190,6 +191,31 @@ TEST_F(FileLockTest, LeavesNothingBehindWhateverFails) {
             EXPECT_TRUE(locked || !calls.Failed().empty());
             EXPECT_EQ(std::filesystem::exists(locks_), contended);
         }
+    }
+}
+
+// Nobody can remove the member of a living process but the process itself.
+TEST_F(FileLockTest, IsFreeAfterAReleaseThatFailed) {
+    for (const bool isAwaited : {false, true}) {
+        SCOPED_TRACE(isAwaited);
+        auto token = Lock(FileLockMode::Exclusive);
+        ASSERT_NE(token, nullptr);
+        std::unique_ptr<FileLockToken> next;
+        const auto lockNext = [&] { next = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE); };
+        std::thread waiter;
+        if (isAwaited) {
+            waiter = std::thread(lockNext);
+            while (Members().size() < 2) {
+                std::this_thread::yield();
+            }
+        }
+        int error;
+        failingCalls = {.countdown = 1, .error = EIO, .only = "unlink"};
+        EXPECT_FALSE(FileLock_Unlock(std::move(token), &error, nullptr));
+        EXPECT_EQ(error, EIO);
+        isAwaited ? waiter.join() : lockNext();
+        EXPECT_NE(next, nullptr);
+        EXPECT_EQ(Members().size(), 1u);
     }
 }
 
