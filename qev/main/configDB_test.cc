@@ -3,12 +3,17 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
 
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <thread>
 
 #include "lib/config/preference.h"
+#include "lib/file/fileLock.h"
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
 #include "lib/misc/testDirectory.h"
@@ -94,6 +99,12 @@ class ConfigDB : public testing::Test {
 int Posix_Open(const std::string& path, int flags, mode_t mode) {
     return open(path == "/etc/zorvan/config" ? directory->Path("host").c_str() : path.c_str(),
                 flags, mode);
+}
+
+// Files take a while to be replaced: whoever saves at the same time has a chance to come between.
+int Posix_Rename(const std::string& from, const std::string& to) {
+    usleep(5000);
+    return rename(from.c_str(), to.c_str());
 }
 
 bool ConfigCheck_ValidateEntry(const std::string& key, const std::string&) {
@@ -253,6 +264,13 @@ TEST_F(ConfigDB, RefusesFilesOfOthers) {
     EXPECT_STREQ(MsgList_GetMsgID(Msg_TakeList()), "msg.configdb.open");
 }
 
+TEST_F(ConfigDB, FindsTheFileBehindLinks) {
+    std::filesystem::create_symlink(home_ + "/.zorvan", directory_.Path("link"));
+    Put(home_ + "/vm.qev", "config.version = 8\n");
+    ASSERT_TRUE(ConfigDB_Load(directory_.Path("link/../vm.qev")));
+    EXPECT_EQ(ConfigDB_GetConfigFilePath(), home_ + "/vm.qev");
+}
+
 TEST_F(ConfigDB, WritesOnlyChanges) {
     const std::string text = "config.version = 8\nmemsize=512 # MB\n";
     ASSERT_TRUE(Load(text));
@@ -276,6 +294,49 @@ TEST_F(ConfigDB, WritesOnlyChanges) {
     EXPECT_TRUE(ConfigDB_WriteConfig());
     EXPECT_EQ(Saved(), written);
     EXPECT_THAT(logged, HasSubstr("ConfigDB: Ignoring request to write config file\n"));
+}
+
+TEST_F(ConfigDB, WaitsForOthersThatWrite) {
+    const std::string text = "config.version = 8\n";
+    ASSERT_TRUE(Load(text));
+    ConfigDB_SetString("new", "key");
+    auto others = FileLock_Lock(path_, FileLockMode::Exclusive, 0, nullptr, nullptr);
+    ASSERT_NE(others, nullptr);
+    EXPECT_FALSE(ConfigDB_WriteConfig());
+    EXPECT_EQ(Saved(), text);
+    others.reset();
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_THAT(Saved(), HasSubstr("key = \"new\"\n"));
+    EXPECT_FALSE(std::filesystem::exists(path_ + ".lck"));
+}
+
+// Processes that have loaded the same file save one setting after the other.
+TEST_F(ConfigDB, KeepsWhatOtherProcessesSave) {
+    constexpr int kProcesses = 3;
+    constexpr int kSettings = 4;
+    ASSERT_TRUE(Load("config.version = 8\n"));
+    for (int process = 0; process < kProcesses; process++) {
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            for (int i = 0; i < kSettings; i++) {
+                ConfigDB_SetInt32(i, "process%d.setting%d", process, i);
+                while (!ConfigDB_WriteConfig()) {  // others took too long on a very busy host
+                }
+            }
+            _exit(0);
+        }
+    }
+    for (int process = 0; process < kProcesses; process++) {
+        int status;
+        ASSERT_GT(wait(&status), 0);
+        EXPECT_EQ(status, 0);
+    }
+    ASSERT_TRUE(ConfigDB_Load(path_));
+    for (int process = 0; process < kProcesses; process++) {
+        for (int i = 0; i < kSettings; i++) {
+            EXPECT_EQ(ConfigDB_GetInt32(-1, "process%d.setting%d", process, i), i) << process;
+        }
+    }
 }
 
 // A clone goes back over the file without touching what its author wrote.

@@ -5,6 +5,8 @@
 #include <filesystem>
 
 #include "lib/config/configDB.h"
+#include "lib/file/file.h"
+#include "lib/file/fileLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
@@ -25,6 +27,7 @@ namespace {
 constexpr int32_t kNewestConfigVersion = 8;
 constexpr int32_t kNewestVirtualHW = 16;
 constexpr double kSlowWriteSeconds = 10;
+constexpr uint32_t kFileLockWaitMs = 1000;
 
 Dictionary* Config() { return Dictionaries[static_cast<int>(ConfigLayer::Config)]; }
 
@@ -103,17 +106,32 @@ std::optional<std::string> InterpreterPath() {
     return std::nullopt;
 }
 
+// Whoever saves reads what others have put into the file and replaces it, so processes that save
+// the same machine take turns. Never waited for with "configDBLock", which every query needs.
+std::unique_ptr<FileLockToken> LockFile(const std::string& path, MsgList* messages) {
+    return FileLock_Lock(path, FileLockMode::Exclusive, kFileLockWaitMs, nullptr, messages);
+}
+
 WriteResult WriteFile(const std::optional<std::string>& interpreter) {
+    const std::string path = ConfigDB_GetConfigFilePath().value_or("");
+    MsgList messages;
+    std::unique_ptr<FileLockToken> fileLock;
+    if (!path.empty() && ConfigDB_IsModified()) {
+        fileLock = LockFile(path, &messages);
+        if (fileLock == nullptr) {
+            MsgList_Log(messages);
+            return WriteResult::Failed;
+        }
+    }
     const ExclLockScope lock(ConfigDBLock());
-    const std::string path = ConfigDBGetState().path;
     Dictionary* config = Config();
-    if (path.empty() || config == nullptr || !Dictionary_IsModified(config)) {
+    const bool isLoaded = config != nullptr && ConfigDBGetState().path == path;
+    if (fileLock == nullptr || !isLoaded || !Dictionary_IsModified(config)) {
         Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: No data written - no change detected.\n");
         return WriteResult::Unchanged;
     }
     Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: Updating config file on storage.\n");
     const bool runs = interpreter && Dictionary_AddInterpreterLine(config, *interpreter);
-    MsgList messages;
     if (!Dictionary_WriteMsgs(config, path, &messages)) {
         MsgList_Log(messages);
         return WriteResult::Failed;
@@ -198,11 +216,15 @@ bool ConfigDB_Load(const std::string& path) {
         Warning("Failed to load config\n");
         return false;
     }
+    const std::optional<std::string> fullPath = File_FullPath(path);
+    if (!fullPath) {
+        Warning("Failed to load config\n");
+        return false;
+    }
     {
         const ExclLockScope lock(ConfigDBLock());
         ConfigDBState& state = ConfigDBGetState();
-        std::error_code error;
-        state.path = std::filesystem::absolute(path, error).lexically_normal();
+        state.path = *fullPath;
         state.givenName = path.find('/') == std::string::npos ? path : state.path;
         state.settingLogLevel = Dictionary_GetBool(dict.get(), true, "configdb.audit")
                                     ? LOG_LEVEL_INFO
@@ -306,7 +328,14 @@ DictionaryPtr ConfigDB_CloneConfig() {
 
 bool ConfigDB_ReplaceConfig(Dictionary* dict) {
     const std::string path = ConfigDB_GetConfigFilePath().value_or("");
-    if (path.empty() || !Dictionary_Write(dict, path)) {
+    bool written = false;
+    if (!path.empty()) {
+        MsgList messages;
+        const std::unique_ptr<FileLockToken> fileLock = LockFile(path, &messages);
+        written = fileLock != nullptr && Dictionary_WriteMsgs(dict, path, &messages);
+        Msg_AppendMsgList(messages);
+    }
+    if (!written) {
         Log("ConfigDB: Failed to write dictionary to config file: %s\n", path.c_str());
         return false;
     }
