@@ -259,8 +259,6 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
 // Every virtual CPU saves its state and stands. The last one to do so has virtual CPU 0 follow the
 // modes that the process asks for, until that is "idle".
 
-void ServeExit(MonitorVCPU* vcpu);
-
 // The state in KVM is only whole when it has completed what the guest's last exit was for.
 void FinishExits(MonitorVCPU* vcpu) {
     for (;;) {
@@ -272,7 +270,7 @@ void FinishExits(MonitorVCPU* vcpu) {
             vcpu->run->exit_reason = KVM_EXIT_INTR;
             return;
         }
-        ServeExit(vcpu);  // the rest of an access that KVM has split
+        Monitor_ServeExit(vcpu);  // the rest of an access that KVM has split
     }
 }
 
@@ -564,31 +562,6 @@ void ServeShutdown(MonitorVCPU* vcpu) {
     Reset(vcpu);
 }
 
-void ServeExit(MonitorVCPU* vcpu) {
-    const kvm_run& run = *vcpu->run;
-    switch (run.exit_reason) {
-        case KVM_EXIT_IO:
-            MonitorAccess_ServePort(vcpu);
-            break;
-        case KVM_EXIT_MMIO:
-            MonitorAccess_ServeMMIO(vcpu);
-            break;
-        case KVM_EXIT_SHUTDOWN:
-            ServeShutdown(vcpu);
-            break;
-        case KVM_EXIT_INTERNAL_ERROR:
-            Monitor_Fail(vcpu,
-                         "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
-            break;
-        case KVM_EXIT_FAIL_ENTRY:
-            Monitor_Fail(vcpu, "KVM can't enter the guest: reason " +
-                                   std::to_string(run.fail_entry.hardware_entry_failure_reason));
-            break;
-        default:
-            Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
-    }
-}
-
 // Runs guest code until something is to be done. A kick that came before the gate and the actions
 // were looked at is forgotten; one that comes later keeps KVM from entering.
 void RunGuestCode(MonitorVCPU* vcpu) {
@@ -615,8 +588,9 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     }
     if (result >= 0) {
         vcpu->halted = false;
-        ServeExit(vcpu);
+        Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
+        vcpu->run->exit_reason = KVM_EXIT_INTR;  // KVM may leave the one that has been served
         if (vcpu->quietTicks >= kQuietTicks) {
             LookForHalt(vcpu);
         }
@@ -743,6 +717,31 @@ void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
     Monitor_NewArguments<uint64_t>(vcpu);  // no check of the monitor's image
     Monitor_Call(vcpu, CALL_RECORD_FAILURE);
     Monitor_Call(vcpu, CALL_PANIC_EXIT);
+}
+
+void Monitor_ServeExit(MonitorVCPU* vcpu) {
+    const kvm_run& run = *vcpu->run;
+    switch (run.exit_reason) {
+        case KVM_EXIT_IO:
+            MonitorAccess_ServePort(vcpu);
+            break;
+        case KVM_EXIT_MMIO:
+            MonitorAccess_ServeMMIO(vcpu);
+            break;
+        case KVM_EXIT_SHUTDOWN:
+            ServeShutdown(vcpu);
+            break;
+        case KVM_EXIT_INTERNAL_ERROR:
+            Monitor_Fail(vcpu,
+                         "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
+            break;
+        case KVM_EXIT_FAIL_ENTRY:
+            Monitor_Fail(vcpu, "KVM can't enter the guest: reason " +
+                                   std::to_string(run.fail_entry.hardware_entry_failure_reason));
+            break;
+        default:
+            Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
+    }
 }
 
 void Monitor_Call(MonitorVCPU* vcpu, int number) {

@@ -100,10 +100,13 @@ void MonitorRegisters_Share(MonitorVCPU* vcpu) {
 }
 
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu) {
-    if (IsUnfinishedRead(*vcpu->run)) {
+    while (IsUnfinishedRead(*vcpu->run)) {
         __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
-        ioctl(vcpu->fd, KVM_RUN, 0);
-        vcpu->run->exit_reason = KVM_EXIT_INTR;
+        if (ioctl(vcpu->fd, KVM_RUN, 0) < 0) {
+            vcpu->run->exit_reason = KVM_EXIT_INTR;
+            return;
+        }
+        Monitor_ServeExit(vcpu);  // the instruction goes on: it writes back what it has read
     }
 }
 
@@ -134,12 +137,10 @@ void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase) {
 }
 
 void MonitorRegisters_TakeBack(MonitorVCPU* vcpu) {
-    if (!vcpu->registersShared) {
-        return;
-    }
-    vcpu->registersShared = false;
     const uint64_t* const values = vcpu->registers->generalRegisters;
-    if (memcmp(values, vcpu->sharedValues, sizeof vcpu->sharedValues) == 0) {
+    if (!vcpu->registersShared ||
+        memcmp(values, vcpu->sharedValues, sizeof vcpu->sharedValues) == 0) {
+        vcpu->registersShared = false;
         return;
     }
     kvm_run* const run = vcpu->run;
@@ -152,4 +153,5 @@ void MonitorRegisters_TakeBack(MonitorVCPU* vcpu) {
         }
     }
     run->kvm_dirty_regs = KVM_SYNC_X86_REGS;
+    vcpu->registersShared = false;
 }

@@ -94,6 +94,8 @@ Arguments* Monitor_NewArguments(MonitorVCPU* vcpu) {
     return arguments;
 }
 
+void Monitor_ServeExit(MonitorVCPU* vcpu);  // what KVM has left guest code for
+
 // Ends the machine. Doesn't return.
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason);
 // A request that KVM has no reason to refuse.
