@@ -17,6 +17,7 @@
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,6 +25,7 @@
 #include <x86intrin.h>
 
 #include "lib/log/log.h"
+#include "monitor/playedChips.h"
 #include "monitor/playedProcessor.h"
 
 namespace {
@@ -31,7 +33,8 @@ namespace {
 constexpr uint32_t kPage = 4096;
 constexpr size_t kRunBytes = 2 * kPage;
 constexpr size_t kPortData = kPage;  // in the run record
-constexpr int kSlice = 1000;         // instructions between looks at signals and timers
+constexpr int kTSCkHz = 2'000'000;
+constexpr int kSlice = 1000;  // instructions between looks at signals and timers
 
 int Fail(int error) {
     errno = error;
@@ -150,25 +153,32 @@ class VCPU : public PlayedBus {
     // 0 when guest code is to be left for what the run record says, or a negative error number.
     int Enter();
     // Nothing while guest code can go on.
-    std::optional<int> Step();
+    std::optional<int> Execute();  // an instruction
     std::optional<int> ExecuteSlice();
+    std::optional<int> Finish(PlayedStep result, uint32_t place);
+    std::optional<uint8_t> TakeEvents();
+    void Reset();
+    bool IsRunning() const { return mpState_ == KVM_MP_STATE_RUNNABLE && !processor_.halted; }
     std::optional<int> LeaveForWrites();
     void TakeAnswer();
-    int Wait();
+    bool Complete();
+    int Wait(uint64_t due);
     bool IsSignalled() const;
     void SetRegisters(const kvm_regs& regs);
+    kvm_vcpu_events GetEvents();
+    void SetEvents(const kvm_vcpu_events& events);
 
     Machine& machine_;
     const uint32_t index_;
     kvm_run* const run_;
-    const int wake_;
+    PlayedLapic lapic_;
     PlayedProcessor processor_;
-    std::atomic<uint32_t> mpState_;
+    uint32_t mpState_;  // without KVM_MP_STATE_HALTED, which the processor tells
     sigset_t signals_;  // blocked by the caller
     uint64_t tscOffset_ = 0;
     std::map<uint32_t, uint64_t> msrs_;
     std::vector<kvm_cpuid_entry2> leaves_;
-    std::map<unsigned, std::string> records_;  // state that is only kept
+    std::map<unsigned long, std::string> records_;  // see kKeptRecords
 
     // An access that guest code was left for. The instruction is executed again with the answer.
     enum class Unfinished { Nothing, PortRead, PortWrite, MemoryRead } unfinished_ = {};
@@ -189,6 +199,7 @@ class VCPU : public PlayedBus {
 
 struct Machine {
     Memory memory;
+    PlayedChips chips;
     std::vector<std::unique_ptr<VCPU>> vcpus;
 };
 
@@ -197,8 +208,19 @@ VCPU::VCPU(Machine* machine, uint32_t index, int fd)
       index_(index),
       run_(static_cast<kvm_run*>(
           mmap(nullptr, kRunBytes, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0))),
-      wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      mpState_(index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {}
+      lapic_(index),
+      mpState_(index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {
+    Reset();
+    const std::lock_guard guard(machine_.chips.lock);
+    machine_.chips.lapics.push_back(&lapic_);
+}
+
+void VCPU::Reset() {
+    constexpr uint64_t kApicBase = 0xFEE00800;
+    constexpr uint64_t kIsFirst = 0x100;
+    processor_.Reset();
+    processor_.sregs.apic_base = kApicBase | (index_ == 0 ? kIsFirst : 0);
+}
 
 // ---- Memory and registers in memory ----
 
@@ -207,6 +229,11 @@ uint32_t VCPU::Read(uint32_t address, uint32_t size) {
         return WithType(size, [&]<typename T>(T) -> uint32_t {
             return __atomic_load_n(static_cast<T*>(slot->At(address)), __ATOMIC_ACQUIRE);
         });
+    }
+    uint32_t value = 0;
+    if (const std::lock_guard guard(machine_.chips.lock);
+        machine_.chips.Read(&lapic_, address, &value)) {
+        return value;
     }
     if (answersUsed_ < memoryAnswers_.size()) {
         return memoryAnswers_[answersUsed_++];
@@ -220,7 +247,10 @@ uint32_t VCPU::Read(uint32_t address, uint32_t size) {
 void VCPU::Write(uint32_t address, uint32_t size, uint32_t value) {
     Slot* const slot = machine_.memory.Find(address);
     if (slot == nullptr || (slot->flags & KVM_MEM_READONLY) != 0) {
-        memoryWrites_.push_back({address, size, value});
+        const std::lock_guard guard(machine_.chips.lock);
+        if (!machine_.chips.Write(&lapic_, address, value)) {
+            memoryWrites_.push_back({address, size, value});
+        }
         return;
     }
     slot->NoteWrite(address);
@@ -248,6 +278,10 @@ bool VCPU::Replace(uint32_t address, uint32_t size, uint32_t expected, uint32_t 
 // ---- Ports ----
 
 uint32_t VCPU::In(uint16_t port, uint32_t size, uint32_t wanted) {
+    uint32_t value = 0;
+    if (const std::lock_guard guard(machine_.chips.lock); machine_.chips.In(port, &value)) {
+        return value;
+    }
     if (!portAnswers_.empty()) {
         const uint32_t answer = portAnswers_.front();
         portAnswers_.pop_front();
@@ -265,6 +299,9 @@ uint32_t VCPU::In(uint16_t port, uint32_t size, uint32_t wanted) {
 
 void VCPU::Out(uint16_t port, uint32_t size, uint32_t value, bool isString) {
     if (std::exchange(portWritten_, false)) {
+        return;
+    }
+    if (const std::lock_guard guard(machine_.chips.lock); machine_.chips.Out(port, value)) {
         return;
     }
     run_->exit_reason = KVM_EXIT_IO;
@@ -329,15 +366,51 @@ bool VCPU::IsSignalled() const {
     return false;
 }
 
-// Until something has happened.
-int VCPU::Wait() {
-    pollfd wake = {.fd = wake_, .events = POLLIN};
-    if (ppoll(&wake, 1, nullptr, &signals_) < 0) {
+// Until something has come for the processor or a clock is due.
+int VCPU::Wait(uint64_t due) {
+    constexpr uint64_t kSecond = 1'000'000'000;
+    const uint64_t now = PlayedChips::Now();
+    const uint64_t left = std::min(due - std::min(due, now), kSecond);
+    const timespec timeout = {.tv_sec = static_cast<time_t>(left / kSecond),
+                              .tv_nsec = static_cast<long>(left % kSecond)};
+    pollfd wake = {.fd = lapic_.wake, .events = POLLIN};
+    if (ppoll(&wake, 1, &timeout, &signals_) < 0) {
         run_->exit_reason = KVM_EXIT_INTR;
         return -EINTR;
     }
-    uint64_t count;
-    return read(wake_, &count, sizeof count) < 0 ? -errno : 0;
+    eventfd_t count;
+    eventfd_read(lapic_.wake, &count);
+    return 0;
+}
+
+// Signals of other processors change the state at once. An interrupt that is taken now is returned.
+std::optional<uint8_t> VCPU::TakeEvents() {
+    constexpr uint8_t kNMI = 2;
+    const std::lock_guard guard(machine_.chips.lock);
+    lapic_.news = false;
+    if (std::exchange(lapic_.init, false)) {
+        Reset();
+        mpState_ = index_ == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_INIT_RECEIVED;
+    }
+    const int vector = std::exchange(lapic_.startVector, -1);
+    if (vector >= 0 && mpState_ == KVM_MP_STATE_INIT_RECEIVED) {
+        processor_.sregs.cs.selector = static_cast<uint16_t>(vector << 8);
+        processor_.sregs.cs.base = static_cast<uint32_t>(vector) << 12;
+        processor_.regs.rip = 0;
+        mpState_ = KVM_MP_STATE_RUNNABLE;
+    }
+    std::optional<uint8_t> interrupt;
+    if (mpState_ == KVM_MP_STATE_RUNNABLE) {
+        if (std::exchange(lapic_.nmi, false)) {
+            interrupt = kNMI;
+        } else if (processor_.TakesInterrupts()) {
+            interrupt = machine_.chips.Acknowledge(&lapic_);
+        }
+    }
+    if (machine_.chips.HasInterrupt(&lapic_)) {
+        lapic_.news = true;
+    }
+    return interrupt;
 }
 
 // What the process has answered stands in the run record.
@@ -376,25 +449,15 @@ std::optional<int> VCPU::LeaveForWrites() {
     return 0;
 }
 
-std::optional<int> VCPU::Step() {
-    answersUsed_ = 0;
-    memoryWrites_.clear();
-    const auto place = static_cast<uint32_t>(processor_.sregs.cs.base + processor_.regs.rip);
-    PlayedStep result;
-    try {
-        result = processor_.Step(this);
-    } catch (const Leave&) {
-        return 0;
-    }
+// Whether guest code is to be left after a step that began at `place`.
+std::optional<int> VCPU::Finish(PlayedStep result, uint32_t place) {
     memoryAnswers_.clear();
-    switch (result) {
-        case PlayedStep::Done:
-            return LeaveForWrites();
-        case PlayedStep::Shutdown:
-            run_->exit_reason = KVM_EXIT_SHUTDOWN;
-            return 0;
-        case PlayedStep::Unknown:
-            break;
+    if (result == PlayedStep::Done) {
+        return LeaveForWrites();
+    }
+    if (result == PlayedStep::Shutdown) {
+        run_->exit_reason = KVM_EXIT_SHUTDOWN;
+        return 0;
     }
     std::string code;
     for (uint32_t i = 0; i < 8; i++) {
@@ -404,65 +467,97 @@ std::optional<int> VCPU::Step() {
                  slot == nullptr ? 0xFF : *static_cast<uint8_t*>(slot->At(place + i)));
         code += byte;
     }
-    Log("vcpu-%u: the played KVM doesn't know the instruction at %#x:%s\n", index_, place,
-        code.c_str());
+    Log("vcpu-%u: the played KVM can't execute the code at %#x:%s\n", index_, place, code.c_str());
     run_->exit_reason = KVM_EXIT_INTERNAL_ERROR;
     run_->internal.suberror = KVM_INTERNAL_ERROR_EMULATION;
     run_->internal.ndata = 0;
     return 0;
 }
 
+std::optional<int> VCPU::Execute() {
+    answersUsed_ = 0;
+    memoryWrites_.clear();
+    const auto place = static_cast<uint32_t>(processor_.sregs.cs.base + processor_.regs.rip);
+    try {
+        return Finish(processor_.Step(this), place);
+    } catch (const Leave&) {
+        return 0;
+    }
+}
+
 std::optional<int> VCPU::ExecuteSlice() {
     const std::shared_lock guard(machine_.memory.lock);
-    for (int i = 0; i < kSlice && !processor_.halted; i++) {
-        if (const std::optional<int> result = Step()) {
+    for (int i = 0; i < kSlice; i++) {
+        if (lapic_.news) {
+            if (const std::optional<uint8_t> vector = TakeEvents()) {
+                const auto place = static_cast<uint32_t>(processor_.regs.rip);
+                if (const auto result = Finish(processor_.Interrupt(this, *vector), place)) {
+                    return result;
+                }
+            }
+        }
+        if (!IsRunning()) {
+            break;
+        }
+        if (const std::optional<int> result = Execute()) {
             return result;
         }
     }
     return {};
 }
 
+// What the guest has begun before it was left. False when it is to be left again.
+bool VCPU::Complete() {
+    if (LeaveForWrites()) {
+        return false;
+    }
+    if (unfinished_ == Unfinished::Nothing) {
+        return true;
+    }
+    TakeAnswer();
+    const kvm_regs set = processor_.regs;
+    const std::shared_lock guard(machine_.memory.lock);
+    do {
+        if (Execute()) {
+            return false;
+        }
+    } while (!portAnswers_.empty());
+    if (registersSet_) {
+        const uint64_t next = processor_.regs.rip;
+        processor_.regs = set;
+        processor_.regs.rip = next;
+    }
+    return true;
+}
+
 int VCPU::Enter() {
+    const bool enters = __atomic_load_n(&run_->immediate_exit, __ATOMIC_SEQ_CST) == 0;
     if (mpState_ == KVM_MP_STATE_UNINITIALIZED) {
-        const int result = run_->immediate_exit != 0 ? -EINTR : Wait();
+        const int result = enters ? Wait(UINT64_MAX) : -EINTR;
+        if (result == 0) {
+            TakeEvents();
+        }
         return result != 0 ? result : -EAGAIN;
     }
-    // What the guest has begun ends first.
-    if (const std::optional<int> result = LeaveForWrites()) {
-        return *result;
+    if (!Complete()) {
+        return 0;
     }
-    if (unfinished_ != Unfinished::Nothing) {
-        TakeAnswer();
-        const kvm_regs set = processor_.regs;
-        const std::shared_lock guard(machine_.memory.lock);
-        do {
-            if (const std::optional<int> result = Step()) {
-                return *result;
-            }
-        } while (!portAnswers_.empty());
-        if (registersSet_) {
-            const uint64_t next = processor_.regs.rip;
-            processor_.regs = set;
-            processor_.regs.rip = next;
-        }
-    }
-    if (__atomic_load_n(&run_->immediate_exit, __ATOMIC_SEQ_CST) != 0) {
-        return -EINTR;
-    }
-    for (;;) {
+    while (enters) {
         if (IsSignalled()) {
             run_->exit_reason = KVM_EXIT_INTR;
-            return -EINTR;
+            break;
         }
-        if (processor_.halted) {
-            mpState_ = KVM_MP_STATE_HALTED;
-            if (const int result = Wait(); result != 0) {
-                return result;
-            }
-        } else if (const std::optional<int> result = ExecuteSlice()) {
+        if (const std::optional<int> result = ExecuteSlice()) {
             return *result;
         }
+        std::unique_lock guard(machine_.chips.lock);
+        const uint64_t due = machine_.chips.Advance(PlayedChips::Now());
+        guard.unlock();
+        if (const int result = IsRunning() ? 0 : Wait(due); result != 0) {
+            return result;
+        }
     }
+    return -EINTR;
 }
 
 void VCPU::SetRegisters(const kvm_regs& regs) {
@@ -504,8 +599,35 @@ int VCPU::Run() {
 
 template <typename Record>
 int Give(const Record& record, void* argument) {
-    *static_cast<Record*>(argument) = record;
+    memcpy(argument, &record, sizeof record);
     return 0;
+}
+template <typename Record>
+int Take(const void* argument, Record* record) {
+    memcpy(record, argument, sizeof *record);
+    return 0;
+}
+
+// State that guests here don't touch: what has been set can be got.
+constexpr unsigned long kKeptRecords[][2] = {
+    {KVM_GET_FPU, KVM_SET_FPU},
+    {KVM_GET_XSAVE, KVM_SET_XSAVE},
+    {KVM_GET_XCRS, KVM_SET_XCRS},
+    {KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS},
+};
+
+kvm_vcpu_events VCPU::GetEvents() {
+    const std::lock_guard guard(machine_.chips.lock);
+    kvm_vcpu_events events = {};
+    events.interrupt.shadow = processor_.shadow ? KVM_X86_SHADOW_INT_STI : 0;
+    events.nmi.pending = lapic_.nmi;
+    return events;
+}
+void VCPU::SetEvents(const kvm_vcpu_events& events) {
+    const std::lock_guard guard(machine_.chips.lock);
+    processor_.shadow = events.interrupt.shadow != 0;
+    lapic_.nmi = events.nmi.pending != 0;
+    lapic_.Wake();
 }
 
 int VCPU::Request(unsigned long request, void* argument) {
@@ -520,34 +642,112 @@ int VCPU::Request(unsigned long request, void* argument) {
         case KVM_GET_SREGS:
             return Give(processor_.sregs, argument);
         case KVM_SET_SREGS:
-            processor_.sregs = *static_cast<kvm_sregs*>(argument);
-            return 0;
+            return Take(argument, &processor_.sregs);
         case KVM_GET_MP_STATE:
-            return Give(kvm_mp_state{mpState_}, argument);
+            return Give(kvm_mp_state{processor_.halted ? KVM_MP_STATE_HALTED : mpState_}, argument);
         case KVM_SET_MP_STATE:
             mpState_ = static_cast<kvm_mp_state*>(argument)->mp_state;
             processor_.halted = mpState_ == KVM_MP_STATE_HALTED;
+            mpState_ = processor_.halted ? KVM_MP_STATE_RUNNABLE : mpState_;
             return 0;
+        case KVM_GET_VCPU_EVENTS:
+            return Give(GetEvents(), argument);
+        case KVM_SET_VCPU_EVENTS:
+            SetEvents(*static_cast<kvm_vcpu_events*>(argument));
+            return 0;
+        case KVM_GET_LAPIC:
+        case KVM_SET_LAPIC: {
+            const std::lock_guard guard(machine_.chips.lock);
+            return request == KVM_GET_LAPIC ? Give(lapic_.registers, argument)
+                                            : Take(argument, &lapic_.registers);
+        }
+        case KVM_NMI: {
+            const std::lock_guard guard(machine_.chips.lock);
+            lapic_.nmi = true;
+            lapic_.Wake();
+            return 0;
+        }
+        case KVM_GET_MSRS:
+        case KVM_SET_MSRS: {
+            auto* const list = static_cast<kvm_msrs*>(argument);
+            for (kvm_msr_entry& entry : std::span(list->entries, list->nmsrs)) {
+                uint64_t value = entry.data;
+                request == KVM_GET_MSRS ? ReadMSR(entry.index, &value)
+                                        : WriteMSR(entry.index, value);
+                entry.data = value;
+            }
+            return static_cast<int>(list->nmsrs);
+        }
         case KVM_SET_CPUID2: {
             const auto* const list = static_cast<kvm_cpuid2*>(argument);
             leaves_.assign(list->entries, list->entries + list->nent);
             return 0;
         }
         case KVM_GET_TSC_KHZ:
-            return 2'000'000;
+            return kTSCkHz;
         default:
-            return 0;
+            break;
     }
+    for (const auto& [get, set] : kKeptRecords) {
+        std::string& record = records_[get];
+        record.resize(_IOC_SIZE(get));
+        if (request == get) {
+            memcpy(argument, record.data(), record.size());
+            return 0;
+        }
+        if (request == set) {
+            memcpy(record.data(), argument, record.size());
+            return 0;
+        }
+    }
+    return Fail(ENOTTY);
 }
 
 int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
+    if (request == KVM_SET_USER_MEMORY_REGION) {
+        return machine->memory.Set(*static_cast<kvm_userspace_memory_region*>(argument));
+    }
+    if (request == KVM_GET_DIRTY_LOG) {
+        return machine->memory.GetLog(*static_cast<kvm_dirty_log*>(argument));
+    }
+    PlayedChips& chips = machine->chips;
+    const std::lock_guard guard(chips.lock);
     switch (request) {
-        case KVM_SET_USER_MEMORY_REGION:
-            return machine->memory.Set(*static_cast<kvm_userspace_memory_region*>(argument));
-        case KVM_GET_DIRTY_LOG:
-            return machine->memory.GetLog(*static_cast<kvm_dirty_log*>(argument));
-        default:
+        case KVM_SET_TSS_ADDR:
+        case KVM_SET_IDENTITY_MAP_ADDR:
+        case KVM_CREATE_IRQCHIP:
+        case KVM_CREATE_PIT2:
             return 0;
+        case KVM_SET_GSI_ROUTING:
+            chips.SetRoutes(*static_cast<kvm_irq_routing*>(argument));
+            return 0;
+        case KVM_IRQ_LINE: {
+            const auto& line = *static_cast<kvm_irq_level*>(argument);
+            chips.SetLine(line.irq, line.level != 0);
+            return 0;
+        }
+        case KVM_SIGNAL_MSI: {
+            const auto& msi = *static_cast<kvm_msi*>(argument);
+            chips.SendMessage(msi.address_lo, msi.data);
+            return 1;
+        }
+        case KVM_GET_IRQCHIP:
+        case KVM_SET_IRQCHIP: {
+            auto& chip = *static_cast<kvm_irqchip*>(argument);
+            const bool get = request == KVM_GET_IRQCHIP;
+            if (chip.chip_id == KVM_IRQCHIP_IOAPIC) {
+                return get ? Give(chips.ioapic, &chip.chip) : Take(&chip.chip, &chips.ioapic);
+            }
+            kvm_pic_state& pic = chips.pics[chip.chip_id];
+            return get ? Give(pic, &chip.chip) : Take(&chip.chip, &pic);
+        }
+        case KVM_GET_PIT2:
+            return Give(chips.pit, argument);
+        case KVM_SET_PIT2:
+            chips.SetPIT(*static_cast<kvm_pit_state2*>(argument));
+            return 0;
+        default:
+            return Fail(ENOTTY);
     }
 }
 

@@ -737,9 +737,9 @@ void CompareExchange(I& i) {
 
 void ExchangeAdd(I& i) {
     const uint32_t value = i.To();
-    const uint32_t other = i.From();
-    i.SetTo(i.Add(value, other, false));
+    const uint32_t sum = i.Add(value, i.From(), false);
     i.Write(i.row->from, value);
+    i.SetTo(sum);
 }
 
 void LoadFarPointer(I& i) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -11,18 +12,94 @@
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/log/logTest.h"
 #include "lib/misc/testProcess.h"
+#include "lib/moduleTable/moduleRows.h"
 #include "lib/thread/vthread.h"
 #include "monitor/playedKVM.h"
 #include "qev/main/configDB.h"
 #include "qev/main/configFile.h"
+#include "qev/main/managementHooks.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/intr.h"
+#include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/physMem.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 using testing::Contains;
+using testing::ElementsAre;
 using testing::HasSubstr;
 
+extern "C" const char playedGuest[0x10000];  // playedGuest.S
+
 namespace {
+
+// ---- The device of that guest ------------------------------------------------------------------
+
+constexpr uint32_t kLine = 5;
+uint32_t level;
+
+void AccessRegisters(void*, uint64_t busAddress, uint32_t size, uint32_t direction, void* buffer) {
+    enum Register { GREETING, INTERRUPT = 4, COUNTER = 8 };
+    uint32_t value = 0;
+    memcpy(&value, buffer, size);
+    const bool reads = (direction & PHYSMEM_DIRECTION_READ) != 0;
+    if (reads) {  // what is read comes through, even when the device changes registers meanwhile
+        VC_SetReg32(VCPU_RBP, VC_GetReg32(VCPU_RBP) + 1);
+    }
+    switch (busAddress & kPhysMemBusOffsetMask) {
+        case GREETING:
+            memcpy(buffer, "Here", size);
+            break;
+        case INTERRUPT:
+            Intr_SetLevel(kLine, &level, value != 0);
+            break;
+        case COUNTER:
+            if (reads) {
+                value = 41;
+                memcpy(buffer, &value, size);
+            } else {
+                Log("Device: %u\n", value);
+            }
+            break;
+        default:
+            break;
+    }
+}
+
+uint32_t ReadPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
+                  void* buffer) {
+    static const char* next = "a string";
+    if (direction == IOSPACE_IN) {
+        memcpy(buffer, next, count * size);
+        next += count * size;
+    }
+    return count;
+}
+
+bool AddDevice() {
+    constexpr uint64_t kPage = 0xD0000;
+    Intr_InitLine(&level);
+    IOSpace_RegisterPort({.port = 0x1230, .name = "Device", .owner = kIOSpacePlatform}, ReadPort,
+                         nullptr);
+    const uint32_t region =
+        PhysMem_CreateUserMMIORegion(1, 0, "Device", AccessRegisters, nullptr, nullptr);
+    PhysMem_MapRegion(region, kPage, PHYSMEM_PRIORITY_DEVICE);
+    return true;
+}
+
+}  // namespace
+
+POWERON_ROW(105, "OEMDevice", AddDevice, nullptr);
+
+// A client that ends machines which halt for good. With more than one processor, they would wait
+// for a reset.
+bool VMAutomation_HandleCLIHLTEvent() { return theCurrentVM->numVCPUs > 1 && QEVRequestPowerOff(); }
+
+namespace {
+
+// ---- The machine -------------------------------------------------------------------------------
 
 enum class KVMKind { Played, Hosts };
 
@@ -38,10 +115,15 @@ class WholeMachine : public LogTest, public testing::WithParamInterface<KVMKind>
                                        directory_.Path(name));
         }
     }
-    void Run();
+    void WriteROM(std::string_view image) {
+        std::ofstream(directory_.Path("hello.rom"), std::ios::binary) << image;
+    }
+    void Run(const std::string& settings = "");
+    std::vector<std::string> GuestLines() const;
 };
 
-void WholeMachine::Run() {
+void WholeMachine::Run(const std::string& settings) {
+    std::ofstream(directory_.Path("hello.qev"), std::ios::app) << settings;
     std::filesystem::current_path(directory_.Path());
     const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
         StartFile();
@@ -65,6 +147,17 @@ void WholeMachine::Run() {
     EXPECT_EQ(status, 0) << errors;
 }
 
+std::vector<std::string> WholeMachine::GuestLines() const {
+    constexpr std::string_view kGuest = "Guest: ";
+    std::vector<std::string> result;
+    for (const std::string& line : Lines()) {
+        if (const size_t place = line.find(kGuest); place != std::string::npos) {
+            result.push_back(line.substr(place + kGuest.size()));
+        }
+    }
+    return result;
+}
+
 TEST_P(WholeMachine, WritesALineAndEnds) {
     Run();
     EXPECT_THAT(Lines(), Contains(HasSubstr("Guest: Hello from the virtual machine.")));
@@ -74,11 +167,19 @@ TEST_P(WholeMachine, WritesALineAndEnds) {
 TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     // An interrupt without a table: LIDT CS:[0xFFF8], INT3.
     constexpr std::string_view kCode = "\x2E\x0F\x01\x1E\xF8\xFF\xCC";
-    std::fstream rom(directory_.Path("hello.rom"), std::ios::in | std::ios::out | std::ios::binary);
-    rom.seekp(0xFFF0) << kCode << std::string(16 - kCode.size(), '\0');
-    rom.close();
+    std::string image(0x10000, '\0');
+    image.replace(0xFFF0, kCode.size(), kCode);
+    WriteROM(image);
     Run();
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
+}
+
+TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessors) {
+    WriteROM({playedGuest, sizeof playedGuest});
+    Run("numvcpus = \"2\"\n");
+    EXPECT_THAT(GuestLines(), ElementsAre("32 bits", "Here", "a string", "interrupted", "20 ticks",
+                                          "another processor"));
+    EXPECT_THAT(Lines(), Contains(HasSubstr("Device: 42")));
 }
 
 INSTANTIATE_TEST_SUITE_P(, WholeMachine, testing::Values(KVMKind::Played, KVMKind::Hosts),
