@@ -41,6 +41,17 @@ struct Shared {
 };
 Shared shared;
 
+// Before guest code first ran.
+kvm_irqchip firstChips[3];  // both 8259s and the I/O APIC
+kvm_pit_state2 firstTimer;
+
+void Ask(int vm, unsigned long request, void* record, const char* name) {
+    if (ioctl(vm, request, record) != 0) {
+        const int error = errno;
+        Panic("%s: %s\n", name, Err_ErrnoToString(error));
+    }
+}
+
 void SetInput(const MonitorVCPU& vcpu, uint32_t input, bool on) {
     kvm_irq_level level = {.level = on};
     level.irq = input;
@@ -119,10 +130,22 @@ void MonitorInterrupts_Init(const VMMonGuest& guest) {
                 input % 8);
         }
     }
-    if (ioctl(guest.vm.Get(), KVM_SET_GSI_ROUTING, table) != 0) {
-        const int error = errno;
-        Panic("Cannot route interrupts: %s\n", Err_ErrnoToString(error));
+    const int vm = guest.vm.Get();
+    Ask(vm, KVM_SET_GSI_ROUTING, table, "KVM_SET_GSI_ROUTING");
+    for (uint32_t i = 0; i < std::size(firstChips); i++) {
+        firstChips[i] = {.chip_id = i, .pad = 0, .chip = {}};
+        Ask(vm, KVM_GET_IRQCHIP, &firstChips[i], "KVM_GET_IRQCHIP");
     }
+    Ask(vm, KVM_GET_PIT2, &firstTimer, "KVM_GET_PIT2");
+}
+
+void MonitorInterrupts_Reset(const MonitorVCPU& vcpu) {
+    const int vm = vcpu.guest->vm.Get();
+    for (kvm_irqchip& chip : firstChips) {
+        Ask(vm, KVM_SET_IRQCHIP, &chip, "KVM_SET_IRQCHIP");
+    }
+    Ask(vm, KVM_SET_PIT2, &firstTimer, "KVM_SET_PIT2");
+    MonitorInterrupts_SetAllLines(vcpu);
 }
 
 void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {

@@ -44,7 +44,6 @@ enum Call : int {
     CALL_RECORD_FAILURE = 379,
 };
 
-constexpr int kClassWhilePaused = 7;    // of the actions that are served then
 constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
 constexpr uint32_t kQuietTicks = 1000;  // milliseconds
 
@@ -100,6 +99,7 @@ struct Machine {
     std::atomic<int> running;       // those that haven't ended
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
+    std::atomic<int> resetsDue = 0;  // virtual CPUs, and one for the interrupt controllers
     std::atomic<bool> haltReported = false;
     const uint64_t startCount = MonitorClock_Count();
 
@@ -143,13 +143,30 @@ void GetAttentionOfOthers(const MonitorVCPU& self, uint32_t action) {
     }
 }
 
+// In the process, until there is something that a virtual CPU serves while it stands.
+void WaitForActions(MonitorVCPU* vcpu) {
+    constexpr int32_t kClass = 7;
+    struct Arguments {
+        int32_t actionClass;
+        uint64_t timeoutUs;
+    };
+    Monitor_NewArguments<Arguments>(vcpu)->actionClass = kClass;
+    Monitor_Call(vcpu, CALL_WAIT);
+}
+
 // ---- Reset -------------------------------------------------------------------------------------
+//
+// Each virtual CPU resets itself. When the machine is reset, none goes on before all have done so
+// and the interrupt controllers, too: the first one would start others, which would then forget it.
 
 void KeepResetState(MonitorVCPU* vcpu) {
     MonitorResetState& state = vcpu->resetState;
     MONITOR_ASK(vcpu, KVM_GET_REGS, &state.regs);
     MONITOR_ASK(vcpu, KVM_GET_SREGS, &state.sregs);
-    MONITOR_ASK(vcpu, KVM_GET_FPU, &state.fpu);
+    MONITOR_ASK(vcpu, KVM_GET_XSAVE, &state.extended);
+    if (ioctl(vcpu->fd, KVM_GET_XCRS, &state.xcrs) != 0) {
+        state.xcrs.nr_xcrs = 0;
+    }
     MONITOR_ASK(vcpu, KVM_GET_VCPU_EVENTS, &state.events);
     MONITOR_ASK(vcpu, KVM_GET_DEBUGREGS, &state.debugRegs);
     MONITOR_ASK(vcpu, KVM_GET_LAPIC, &state.lapic);
@@ -162,24 +179,53 @@ void Reset(MonitorVCPU* vcpu) {
     MonitorResetState& state = vcpu->resetState;
     MONITOR_ASK(vcpu, KVM_SET_SREGS, &state.sregs);
     MONITOR_ASK(vcpu, KVM_SET_REGS, &state.regs);
-    MONITOR_ASK(vcpu, KVM_SET_FPU, &state.fpu);
+    if (state.xcrs.nr_xcrs != 0) {
+        MONITOR_ASK(vcpu, KVM_SET_XCRS, &state.xcrs);
+    }
+    MONITOR_ASK(vcpu, KVM_SET_XSAVE, &state.extended);
     MONITOR_ASK(vcpu, KVM_SET_DEBUGREGS, &state.debugRegs);
     MONITOR_ASK(vcpu, KVM_SET_LAPIC, &state.lapic);
     MONITOR_ASK(vcpu, KVM_SET_VCPU_EVENTS, &state.events);
     MONITOR_ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
     MonitorMSRs_Reset(*vcpu);
-    vcpu->registersShared = false;
+    vcpu->run->s.regs.regs = state.regs;
+    vcpu->run->s.regs.sregs = state.sregs;
     vcpu->run->kvm_dirty_regs = 0;
+    vcpu->registersShared = false;
     vcpu->halted = false;
 }
 
 void ResetAll(const MonitorVCPU& self) {
+    int none = 0;
+    if (!machine->resetsDue.compare_exchange_strong(none,
+                                                    static_cast<int>(machine->vcpus.size()) + 1)) {
+        return;  // nobody has gone on since
+    }
     for (const auto& vcpu : machine->vcpus) {
-        if (vcpu.get() != &self) {
-            MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_RESET, uint32_t{0}),
-                                     vcpu->index);
+        vcpu->resetDue = true;
+    }
+    GetAttentionOfOthers(self, MONITOR_ACTION_NOP);
+}
+
+// True when the virtual CPU has waited for others: it looks at its actions again.
+bool FollowReset(MonitorVCPU* vcpu) {
+    if (machine->resetsDue == 0) {
+        return false;
+    }
+    if (vcpu->resetDue.exchange(false)) {
+        Reset(vcpu);
+        if (--machine->resetsDue == 1 && vcpu->index != 0) {
+            MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
         }
     }
+    if (vcpu->index == 0 && machine->resetsDue == 1) {
+        MonitorInterrupts_Reset(*vcpu);
+        machine->resetsDue = 0;
+        GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
+        return false;
+    }
+    WaitForActions(vcpu);
+    return true;
 }
 
 // ---- The guest's processor ---------------------------------------------------------------------
@@ -396,8 +442,9 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_RESET:
             if (msg.As<uint32_t>() != 0) {
                 ResetAll(*vcpu);
+            } else {
+                Reset(vcpu);
             }
-            Reset(vcpu);
             break;
         case MONITOR_MSG_CHECKPOINT:
             Stun(vcpu);
@@ -524,12 +571,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (!std::exchange(vcpu->paused, true) && ++machine->paused == machine->running) {
         *machine->monPaused = 1;
     }
-    struct Arguments {
-        int32_t actionClass;
-        uint64_t timeoutUs;
-    };
-    Monitor_NewArguments<Arguments>(vcpu)->actionClass = kClassWhilePaused;
-    Monitor_Call(vcpu, CALL_WAIT);
+    WaitForActions(vcpu);
     return true;
 }
 
@@ -559,7 +601,6 @@ void ServeShutdown(MonitorVCPU* vcpu) {
     Monitor_NewArguments<uint64_t>(vcpu);
     Monitor_Call(vcpu, CALL_TRIPLE_FAULT);
     ResetAll(*vcpu);
-    Reset(vcpu);
 }
 
 // Runs guest code until something is to be done. A kick that came before the gate and the actions
@@ -629,7 +670,7 @@ void RunMonitor(void* data) {
         Monitor_Call(vcpu, CALL_STARTED);
     }
     while (ServeActions(vcpu)) {
-        if (!WaitWhilePaused(vcpu)) {
+        if (!FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
             RunGuestCode(vcpu);
         }
     }

@@ -381,6 +381,39 @@ TEST_F(Monitor, StartsTheGuestWhenAllVirtualCPUsAreReady) {
     EXPECT_EQ(readyAtStart, 3);
 }
 
+TEST_F(Monitor, GoesOnWhenTheWholeMachineIsReset) {
+    PowerOn(3);
+    std::atomic<int> processors = 0;
+    std::atomic<int> chips = 0;
+    answers[KVM_SET_MP_STATE] = [&](int vcpu, void*) {
+        usleep(vcpu == 1 ? 20'000 : 0);
+        processors++;
+    };
+    answers[KVM_SET_IRQCHIP] = [&](int, void*) { chips++; };
+    std::atomic<int> rounds = 0;
+    std::atomic<int> resets = 0;  // when the first virtual CPU goes on
+    runGuest = [&](int vcpu, kvm_run* run) {
+        if (vcpu == 0) {
+            rounds++;
+            resets = processors + chips;
+        }
+        return Idle(run);
+    };
+    MonitorLoop_StartVCPU0();
+    while (rounds == 0) {
+        std::this_thread::yield();
+    }
+    for (int i = 1; i <= 3; i++) {
+        MonitorAction_RequestReset(true);
+        while (resets == 6 * (i - 1)) {
+            std::this_thread::yield();
+        }
+        EXPECT_EQ(resets, 6 * i);
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
 TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
     PowerOn(3);
     std::atomic<int> rounds[3] = {};

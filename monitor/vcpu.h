@@ -39,7 +39,8 @@ struct VCPUContext;
 struct MonitorResetState {
     kvm_regs regs;
     kvm_sregs sregs;
-    kvm_fpu fpu;
+    kvm_xsave extended;
+    kvm_xcrs xcrs;
     kvm_vcpu_events events;
     kvm_debugregs debugRegs;
     kvm_lapic_state lapic;
@@ -79,6 +80,7 @@ struct MonitorVCPU {
     std::atomic<bool> stunned = false;
     int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
     uint64_t tscAhead = 0;                 // of MonitorClock_Count
+    std::atomic<bool> resetDue = false;    // with the whole machine
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // of the clock, since guest code was entered
     MonitorResetState resetState = {};
@@ -172,6 +174,8 @@ struct MonitorInterruptLevels {
 };
 MonitorInterruptLevels MonitorInterrupts_GetLevels();
 void MonitorInterrupts_SetAllLines(const MonitorVCPU& vcpu);  // KVM has forgotten them
+// The controllers and the timer are as they were first. No virtual CPU runs guest code.
+void MonitorInterrupts_Reset(const MonitorVCPU& vcpu);
 
 // ---- machineCheck.cc ---------------------------------------------------------------------------
 
