@@ -15,7 +15,6 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/ptsc.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/physMemShared.h"
@@ -228,65 +227,7 @@ bool FollowReset(MonitorVCPU* vcpu) {
     return true;
 }
 
-// ---- The guest's processor ---------------------------------------------------------------------
-
-constexpr uint32_t kMaxLeaves = 256;
-
-// What the machine's processor has, as far as KVM can give it.
-void SetCPUID(MonitorVCPU* vcpu) {
-    const auto bytes = std::make_unique<uint64_t[]>(
-        (sizeof(kvm_cpuid2) + kMaxLeaves * sizeof(kvm_cpuid_entry2)) / sizeof(uint64_t) + 1);
-    auto* const list = reinterpret_cast<kvm_cpuid2*>(bytes.get());
-    list->nent = kMaxLeaves;
-    if (ioctl(vcpu->guest->kvm.Get(), KVM_GET_SUPPORTED_CPUID, list) < 0) {
-        const int error = errno;
-        Monitor_Fail(vcpu, std::string("KVM_GET_SUPPORTED_CPUID: ") + Err_ErrnoToString(error));
-    }
-    constexpr uint32_t kVMX = 1u << 5;
-    constexpr uint32_t kSVM = 1u << 2;
-    const auto number = static_cast<uint32_t>(vcpu->index);
-    uint32_t kept = 0;
-    for (uint32_t i = 0; i < list->nent; i++) {
-        kvm_cpuid_entry2 entry = list->entries[i];
-        if (entry.function >> 28 == 4) {
-            continue;  // KVM's own interface to guests, whose state no checkpoint holds
-        }
-        const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetGuest(), entry.function, entry.index);
-        switch (entry.function) {
-            case 1:
-                entry.ecx &= ~kVMX;
-                entry.ebx = (entry.ebx & 0xFFFFFF) | number << 24;
-                [[fallthrough]];
-            case 7:
-            case 0x80000001:
-                if (leaf != nullptr) {
-                    entry.ecx &= leaf->regs.ecx;
-                    entry.edx &= leaf->regs.edx;
-                    entry.ebx &= entry.function == 7 ? leaf->regs.ebx : UINT32_MAX;
-                }
-                entry.ecx &= entry.function == 0x80000001 ? ~kSVM : UINT32_MAX;
-                break;
-            case 0xB:
-            case 0x1F:
-                entry.edx = number;
-                break;
-            default:
-                break;
-        }
-        list->entries[kept++] = entry;
-    }
-    for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
-        if (leaf.leaf >> 28 == 4 && kept < kMaxLeaves) {
-            list->entries[kept++] = {.function = leaf.leaf,
-                                     .eax = leaf.regs.eax,
-                                     .ebx = leaf.regs.ebx,
-                                     .ecx = leaf.regs.ecx,
-                                     .edx = leaf.regs.edx};
-        }
-    }
-    list->nent = kept;
-    MONITOR_ASK(vcpu, KVM_SET_CPUID2, list);
-}
+// ---- Start -------------------------------------------------------------------------------------
 
 // The guest's TSC has the machine's frequency where the host can scale, else the host's.
 void SetTSCFrequency(const MonitorVCPU& vcpu) {
@@ -297,7 +238,9 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
     if (ioctl(vcpu.guest->kvm.Get(), KVM_CHECK_EXTENSION, KVM_CAP_TSC_CONTROL) <= 0 ||
         ioctl(vcpu.fd, KVM_SET_TSC_KHZ, (hz + 500) / 1000) != 0) {
         Log("vcpu-%d: the TSC runs at %lu Hz instead of %lu.\n", vcpu.index, ptscInfo.hz, hz);
+        return;
     }
+    MonitorMSRs_Set(vcpu, kMonitorTSC, 0);  // its offset was made for the speed of the host
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------
@@ -651,7 +594,7 @@ void RunMonitor(void* data) {
     auto* const vcpu = static_cast<MonitorVCPU*>(data);
     vcpu->actions->kickMode = MONITOR_KICK_ALWAYS;
     SetTSCFrequency(*vcpu);
-    SetCPUID(vcpu);
+    MonitorCPUID_Init(vcpu);
     MonitorMachineCheck_Init(*vcpu);
     KeepResetState(vcpu);
     MonitorRegisters_Init(vcpu);

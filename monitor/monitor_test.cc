@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstdarg>
@@ -32,6 +33,7 @@
 #include "qev/main/vmmonUser.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cptVcpu.h"
+#include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/ioSpace.h"
@@ -221,6 +223,8 @@ bool QEVRequestPowerOff() {
     MonitorLoop_StopVCPUs();
     return true;
 }
+CPUIDSet guestCPUID;
+const CPUIDSet* CPUID_GetGuest() { return &guestCPUID; }
 bool ConfigDB_GetBool(bool defaultValue, const char* key, ...) {
     return strcmp(key, "gui.exitOnCLIHLT") == 0 || strcmp(key, "gui.silentRebootOnOsCrash") == 0 ||
            defaultValue;
@@ -279,6 +283,7 @@ class Monitor : public testing::Test {
         writtenPages.clear();
         capturedLog.clear();
         answers.clear();
+        guestCPUID = {};
     }
     void TearDown() override {
         powerOnRow37.powerOff(nullptr);
@@ -412,6 +417,48 @@ TEST_F(Monitor, GoesOnWhenTheWholeMachineIsReset) {
     }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
+}
+
+TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
+    constexpr uint32_t kAll = UINT32_MAX;
+    guestCPUID.leaves = {{0x1, 0, {0x806E9, 0x100800, kAll, kAll}},
+                         {0x7, 0, {9, 0x6, 0, 0}},
+                         {0xB, 1, {4, 8, 0x201, 0}},
+                         {0x12, 0, {kAll, kAll, kAll, kAll}},       // enclaves
+                         {0x40000000, 0, {0x40000010, 'Z', 0, 0}},  // this hypervisor
+                         {0x40000001, 0, {0x31237648, 0, 0, 0}},    // another one's interface
+                         {0x80000002, 0, {'n', 'a', 'm', 'e'}}};
+    answers[KVM_GET_SUPPORTED_CPUID] = [](int, void* argument) {
+        constexpr kvm_cpuid_entry2 kPossible[] = {
+            {.function = 0x1, .eax = 5, .ebx = 0x7000000, .ecx = 0x21, .edx = 0x10},
+            {.function = 0x7, .flags = 1, .eax = 1, .ebx = 0x2000004 | 0x3, .ecx = 1},
+            {.function = 0x12, .flags = 1, .eax = 1},
+            {.function = 0x40000000, .ebx = 'K'},
+            {.function = 0x80000001, .edx = 1},
+        };
+        auto* const list = static_cast<kvm_cpuid2*>(argument);
+        list->nent = std::size(kPossible);
+        std::ranges::copy(kPossible, list->entries);
+    };
+    std::vector<std::array<uint32_t, 6>> leaves;  // of the second virtual CPU
+    answers[KVM_SET_CPUID2] = [&](int vcpu, void* argument) {
+        const auto* const list = static_cast<kvm_cpuid2*>(argument);
+        for (uint32_t i = 0; vcpu == 1 && i < list->nent; i++) {
+            const kvm_cpuid_entry2& entry = list->entries[i];
+            leaves.push_back(
+                {entry.function, entry.flags, entry.eax, entry.ebx, entry.ecx, entry.edx});
+        }
+    };
+    runGuest = [&](int, kvm_run* run) { return Idle(run); };
+    PowerOn(2);
+    MonitorLoop_StartVCPU0();
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    using Leaf = std::array<uint32_t, 6>;
+    EXPECT_THAT(leaves, ElementsAre(Leaf{0x1, 0, 0x806E9, 0x1100800, 0x80000001, 0x10000010},
+                                    Leaf{0x7, 1, 1, 0x2, 0, 0}, Leaf{0xB, 1, 4, 8, 0x201, 1},
+                                    Leaf{0x40000000, 0, 0x40000010, 'Z', 0, 0},
+                                    Leaf{0x80000002, 0, 'n', 'a', 'm', 'e'}));
 }
 
 TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {

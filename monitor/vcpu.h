@@ -1,6 +1,7 @@
 // The monitor: runs the guest on KVM and serves what leaves guest code.
 //
 //     monitor.cc    registration, the machine, the loop of a virtual CPU, actions and messages
+//     cpuid.cc      what the guest's processor says that it is
 //     registers.cc  the registers that the process sees ("__VC")
 //     msrs.cc       the model-specific registers
 //     memory.cc     the guest's memory map, as KVM's memory slots
@@ -110,6 +111,10 @@ void MonitorAsk(MonitorVCPU* vcpu, int fd, unsigned long request, Record* record
     }
 }
 #define MONITOR_ASK(vcpu, request, record) MonitorAsk(vcpu, (vcpu)->fd, request, record, #request)
+
+// ---- cpuid.cc ----------------------------------------------------------------------------------
+
+void MonitorCPUID_Init(MonitorVCPU* vcpu);  // before all else that KVM is told of the processor
 
 // ---- registers.cc ------------------------------------------------------------------------------
 

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "vmmon/kvm.h"
 
 namespace {
@@ -134,20 +136,11 @@ Vendor HostVendor() {
                                                               : Vendor::Other;
 }
 
-// The leaves that KVM can give a guest; empty when it doesn't tell.
 const Answers& KVMSupported(int kvm) {
     static const Answers supported = [kvm] {
-        constexpr uint32_t kMaxEntries = 256;
-        std::vector<char> buffer(sizeof(kvm_cpuid2) + kMaxEntries * sizeof(kvm_cpuid_entry2));
-        auto* const list = reinterpret_cast<kvm_cpuid2*>(buffer.data());
-        list->nent = kMaxEntries;
         Answers answers;
-        if (ioctl(kvm, KVM_GET_SUPPORTED_CPUID, list) == 0) {
-            for (uint32_t i = 0; i < list->nent; i++) {
-                const kvm_cpuid_entry2& entry = list->entries[i];
-                answers[{entry.function, entry.index}] = {entry.eax, entry.ebx, entry.ecx,
-                                                          entry.edx};
-            }
+        for (const kvm_cpuid_entry2& entry : HostCPUs_GetGuestLeaves(kvm)) {
+            answers[{entry.function, entry.index}] = {entry.eax, entry.ebx, entry.ecx, entry.edx};
         }
         return answers;
     }();
@@ -235,7 +228,64 @@ uint64_t GetMSR(int kvm, uint32_t msr) {
     return ioctl(kvm, KVM_GET_MSRS, &query) == 1 ? query.entry.data : 0;
 }
 
+// False when guests don't get the leaf.
+bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
+    constexpr uint32_t kVMX = 1u << 5;  // leaf 1, ECX
+    constexpr uint32_t kSMX = 1u << 6;
+    constexpr uint32_t kTSCDeadline = 1u << 24;
+    constexpr uint32_t kEnclaves = 1u << 2;  // leaf 7, EBX
+    constexpr uint32_t kTrace = 1u << 25;
+    constexpr uint32_t kLaunchControl = 1u << 30;  // ECX
+    constexpr uint32_t kSVM = 1u << 2;             // leaf 0x80000001, ECX
+    constexpr uint32_t kMoreCounters = 1u << 23;
+    switch (entry->function) {
+        case 0x1:
+            entry->ecx &= ~(kVMX | kSMX);
+            // KVM's list lacks it, since it comes with the local APICs.
+            if (ioctl(kvm, KVM_CHECK_EXTENSION, KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
+                entry->ecx |= kTSCDeadline;
+            }
+            return true;
+        case 0x7:
+            if (entry->index == 0) {
+                entry->ebx &= ~(kEnclaves | kTrace);
+                entry->ecx &= ~kLaunchControl;
+            }
+            return true;
+        case 0x80000001:
+            entry->ecx &= ~(kSVM | kMoreCounters);
+            return true;
+        case 0xA:
+        case 0x12:
+        case 0x14:
+        case 0x8000000A:
+            return false;
+        default:
+            return entry->function >> 28 != 4;
+    }
+}
+
 }  // namespace
+
+std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(int kvm) {
+    constexpr uint32_t kMaxEntries = 256;
+    std::vector<char> buffer(sizeof(kvm_cpuid2) + kMaxEntries * sizeof(kvm_cpuid_entry2));
+    auto* const list = reinterpret_cast<kvm_cpuid2*>(buffer.data());
+    list->nent = kMaxEntries;
+    if (ioctl(kvm, KVM_GET_SUPPORTED_CPUID, list) != 0) {
+        const int error = errno;
+        Log("KVM doesn't say what guests can have: %s\n", Err_ErrnoToString(error));
+        return {};
+    }
+    std::vector<kvm_cpuid_entry2> leaves;
+    for (uint32_t i = 0; i < list->nent; i++) {
+        kvm_cpuid_entry2 entry = list->entries[i];
+        if (Restrict(kvm, &entry)) {
+            leaves.push_back(entry);
+        }
+    }
+    return leaves;
+}
 
 void HostCPUs_GetCPUID(int kvm, CPUIDGetRequest* request) {
     const Key key = {request->leaf, request->subleaf};

@@ -24,7 +24,7 @@ constexpr struct {
                {0x7, 1},        {0xa, 0},        {0xb, 2},        {0xd, 10},       {0x12, 4},
                {0x14, 2},       {0x15, 0},       {0x16, 0},       {0x80000000, 0}, {0x80000001, 0},
                {0x80000002, 0}, {0x80000003, 0}, {0x80000004, 0}, {0x80000005, 0}, {0x80000006, 0},
-               {0x80000007, 0}, {0x80000008, 0}, {0x8000000a, 0}};
+               {0x80000007, 0}, {0x80000008, 0}, {0x8000000a, 0}, {0x8000001d, 5}, {0x8000001e, 0}};
 
 bool Ask(uint32_t leaf, uint32_t subleaf, CPUIDRegs* regs) {
     alignas(8) std::byte bytes[sizeof(CPUIDGetRequest) + sizeof(CPUIDGetRequest::CPU)] = {};

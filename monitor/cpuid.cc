@@ -1,0 +1,138 @@
+// The instruction CPUID, as the guest sees it: what the machine is to have
+// (vmcore/qev/main/cpuid.h), as far as KVM can give it.
+#include "vmcore/qev/main/cpuid.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <vector>
+
+#include "monitor/vcpu.h"
+#include "vmmon/hostCPUs.h"
+
+namespace {
+
+constexpr uint32_t kHypervisorLeaf = 0x40000000;
+constexpr uint32_t kClocksLeaf = 0x40000010;
+
+// KVM looks for a subleaf only where it is told that there are several.
+bool HasSubleaves(uint32_t leaf) {
+    constexpr uint32_t kLeaves[] = {0x4,  0x7,  0xB,  0xD,  0xF,  0x10, 0x12,      0x14,
+                                    0x17, 0x18, 0x1D, 0x1E, 0x1F, 0x24, 0x8000001D};
+    return std::ranges::find(kLeaves, leaf) != std::end(kLeaves);
+}
+
+// Leaves that describe the processor: names, caches, topology. KVM has no part in them.
+bool IsDescription(uint32_t leaf) {
+    switch (leaf) {
+        case 0x0:
+        case 0x2:
+        case 0x4:
+        case 0xB:
+        case 0x1F:
+        case kHypervisorLeaf:
+        case kClocksLeaf:
+        case 0x80000000:
+            return true;
+        default:
+            return leaf >= 0x80000002 && leaf <= 0x80000006;
+    }
+}
+
+// Leaves where a bit stands for a feature, which both must have. The rest is KVM's.
+void Restrict(const CPUIDRegs& wanted, kvm_cpuid_entry2* entry) {
+    constexpr uint32_t kHypervisor = 1u << 31;  // of ECX. KVM leaves these two to its user.
+    constexpr uint32_t kThreads = 1u << 28;     // of EDX
+    switch (entry->function) {
+        case 0x1:
+            entry->eax = wanted.eax;
+            entry->ebx = wanted.ebx;
+            entry->ecx = (entry->ecx | kHypervisor) & wanted.ecx;
+            entry->edx = (entry->edx | kThreads) & wanted.edx;
+            break;
+        case 0x7:
+            entry->eax = entry->index == 0 ? entry->eax : entry->eax & wanted.eax;
+            entry->ebx &= wanted.ebx;
+            entry->ecx &= wanted.ecx;
+            entry->edx &= wanted.edx;
+            break;
+        case 0xD:
+            if (entry->index <= 1) {
+                entry->eax &= wanted.eax;
+                entry->ecx = entry->index == 0 ? entry->ecx : entry->ecx & wanted.ecx;
+                entry->edx &= wanted.edx;
+            }
+            break;
+        case 0x80000001:
+            entry->ecx &= wanted.ecx;
+            entry->edx &= wanted.edx;
+            break;
+        case 0x80000007:
+            entry->edx &= wanted.edx;
+            break;
+        case 0x80000008:
+            entry->ebx &= wanted.ebx;
+            break;
+        default:
+            break;
+    }
+}
+
+void SetNumber(uint32_t number, kvm_cpuid_entry2* entry) {
+    switch (entry->function) {
+        case 0x1:
+            entry->ebx = (entry->ebx & 0xFFFFFF) | number << 24;
+            break;
+        case 0xB:
+        case 0x1F:
+            entry->edx = number;
+            break;
+        case 0x8000001E:
+            entry->eax = number;
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace
+
+void MonitorCPUID_Init(MonitorVCPU* vcpu) {
+    const std::vector<kvm_cpuid_entry2> possible = HostCPUs_GetGuestLeaves(vcpu->guest->kvm.Get());
+    std::vector<kvm_cpuid_entry2> entries;
+    for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
+        kvm_cpuid_entry2 entry = {};
+        entry.function = leaf.leaf;
+        entry.index = leaf.subleaf;
+        entry.flags = HasSubleaves(leaf.leaf) ? KVM_CPUID_FLAG_SIGNIFCANT_INDEX : 0;
+        if (IsDescription(leaf.leaf)) {
+            entry.eax = leaf.regs.eax;
+            entry.ebx = leaf.regs.ebx;
+            entry.ecx = leaf.regs.ecx;
+            entry.edx = leaf.regs.edx;
+        } else {
+            const auto same = std::ranges::find_if(possible, [&](const kvm_cpuid_entry2& other) {
+                return other.function == leaf.leaf && other.index == leaf.subleaf;
+            });
+            if (same == possible.end()) {
+                continue;  // reads 0
+            }
+            entry = *same;
+            Restrict(leaf.regs, &entry);
+        }
+        SetNumber(static_cast<uint32_t>(vcpu->index), &entry);
+        entries.push_back(entry);
+    }
+    const auto bytes = std::make_unique<uint64_t[]>(
+        (sizeof(kvm_cpuid2) + entries.size() * sizeof(kvm_cpuid_entry2)) / sizeof(uint64_t) + 1);
+    auto* const list = reinterpret_cast<kvm_cpuid2*>(bytes.get());
+    list->nent = static_cast<uint32_t>(entries.size());
+    std::ranges::copy(entries, list->entries);
+    MONITOR_ASK(vcpu, KVM_SET_CPUID2, list);
+    // KVM's own interface to guests isn't among the leaves, and its registers aren't saved with the
+    // machine. Older kernels serve them all the same.
+    kvm_enable_cap hidden = {};
+    hidden.cap = KVM_CAP_ENFORCE_PV_FEATURE_CPUID;
+    hidden.args[0] = 1;
+    ioctl(vcpu->fd, KVM_ENABLE_CAP, &hidden);
+}
