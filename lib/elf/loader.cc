@@ -4,6 +4,7 @@
 
 #include <elf.h>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -25,9 +26,6 @@
 namespace {
 
 constexpr int kMaxSections = 382;
-// A damaged header doesn't make the process ask for more.
-constexpr uint64_t kMaxNamesBytes = 1 << 24;
-constexpr uint64_t kMaxStoredBytes = 1 << 28;
 
 struct Section {
     Elf64_Shdr header;
@@ -88,8 +86,8 @@ struct LoaderElf {
     // A descriptor, or memory.
     Descriptor file;
     std::span<const std::byte> memory;
-    uint64_t base = 0;           // where the file starts in the descriptor
-    uint64_t size = UINT64_MAX;  // of a file within a section
+    uint64_t base = 0;  // where the file starts in the descriptor
+    uint64_t size = 0;
 
     Elf64_Ehdr header = {};
     LoaderVector<Section> sections;
@@ -188,15 +186,23 @@ bool ReadSections(LoaderElf* elf) {
     elf->sections.reserve(headers.size());
     for (const Header& header : headers) {
         elf->sections.push_back({.header = ConvertSection<Elf64_Shdr>(header), .inFile = true});
+        const Elf64_Shdr& section = elf->sections.back().header;
+        // From here on a size is one that memory can be asked for.
+        if (section.sh_type != SHT_NOBITS &&
+            (section.sh_offset > elf->size || section.sh_size > elf->size - section.sh_offset)) {
+            Warning("%s: Section %zu ends behind the file\n", kPrefix, elf->sections.size() - 1);
+            LogState(*elf, count, 0);
+            return false;
+        }
     }
     return true;
 }
 
 bool ReadNames(LoaderElf* elf) {
     const Elf64_Shdr& section = elf->At(elf->header.e_shstrndx).header;
-    elf->names.resize(std::min(section.sh_size, kMaxNamesBytes));
+    elf->names.resize(section.sh_type == SHT_NOBITS ? 0 : section.sh_size);
     const ssize_t count = ReadAt(*elf, section.sh_offset, elf->names.data(), elf->names.size());
-    if (count < 0 || static_cast<uint64_t>(count) != section.sh_size) {
+    if (count != static_cast<ssize_t>(elf->names.size())) {
         Warning(count < 0 ? "%s: Could not reads strings\n" : "%s: Read too few strings\n",
                 kPrefix);
         return false;
@@ -233,6 +239,8 @@ void Loader_CloseElf(LoaderElf* elf) { delete elf; }
 LoaderElfPtr Loader_OpenElfFd(int fd) {
     LoaderElfPtr elf(new LoaderElf);
     elf->file.Reset(fd);
+    struct stat status;
+    elf->size = fstat(fd, &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
     return ParseOrClose(std::move(elf));
 }
 
@@ -258,17 +266,14 @@ LoaderElfPtr Loader_OpenElfMemory(std::span<const std::byte> file) {
 }
 
 LoaderElfPtr Loader_OpenElfSection(const LoaderElf* elf, int section) {
-    if (!elf->file) {
+    const Section& outer = elf->At(section);
+    if (!elf->file || !outer.inFile || outer.header.sh_type == SHT_NOBITS) {
         return Loader_OpenElfMemory(Loader_GetSectionData(elf, section));
-    }
-    const Elf64_Shdr& header = elf->At(section).header;
-    if (header.sh_offset > elf->size || header.sh_size > elf->size - header.sh_offset) {
-        return nullptr;
     }
     LoaderElfPtr inner(new LoaderElf);
     inner->file.Reset(fcntl(elf->file.Get(), F_DUPFD_CLOEXEC, 0));
-    inner->base = elf->base + header.sh_offset;
-    inner->size = header.sh_size;
+    inner->base = elf->base + outer.header.sh_offset;
+    inner->size = outer.header.sh_size;
     return inner->file ? ParseOrClose(std::move(inner)) : nullptr;
 }
 
@@ -320,8 +325,7 @@ std::span<const std::byte> Loader_GetSectionData(const LoaderElf* elf, int secti
     if (!found.inFile) {
         return {static_cast<const std::byte*>(found.contents), found.contents ? header.sh_size : 0};
     }
-    if (elf->file || header.sh_type == SHT_NOBITS || header.sh_offset > elf->memory.size() ||
-        header.sh_size > elf->memory.size() - header.sh_offset) {
+    if (elf->file || header.sh_type == SHT_NOBITS) {
         return {};
     }
     return elf->memory.subspan(header.sh_offset, header.sh_size);
@@ -359,9 +363,8 @@ ssize_t Loader_LoadSection(const LoaderElf* elf, int section, bool inflate,
     if (!inflate) {
         return Loader_ReadSectionRaw(elf, section, destination);
     }
-    LoaderVector<std::byte> stored(std::min(header.sh_size, kMaxStoredBytes));
-    if (stored.size() != header.sh_size ||
-        Loader_ReadSectionRaw(elf, section, stored) != static_cast<ssize_t>(stored.size())) {
+    LoaderVector<std::byte> stored(header.sh_size);
+    if (Loader_ReadSectionRaw(elf, section, stored) != static_cast<ssize_t>(stored.size())) {
         Warning("Could not read compressed data.\n");
         return -1;
     }
@@ -378,10 +381,12 @@ ssize_t Loader_LoadSection(const LoaderElf* elf, int section, bool inflate,
 
 namespace {
 
+// New contents may need more room than the old ones had: they find a place behind the others.
 void SetContents(Section* section, std::span<const std::byte> data) {
     section->owned.assign(data.begin(), data.end());
     section->contents = section->owned.data();
     section->header.sh_size = data.size();
+    section->header.sh_offset = 0;
     section->inFile = false;
 }
 
@@ -488,18 +493,14 @@ void WriteElf(LoaderElf* elf, const Destination& destination) {
     }
 }
 
-// The names changed: they are written anew, behind the other sections.
 void UpdateNamesSection(LoaderElf* elf) {
-    Section& section = elf->sections[elf->header.e_shstrndx];
-    SetContents(&section, std::as_bytes(std::span(elf->names)));
-    section.header.sh_offset = 0;
+    SetContents(&elf->sections.at(elf->header.e_shstrndx), std::as_bytes(std::span(elf->names)));
 }
 
 }  // namespace
 
 LoaderElfPtr Loader_NewElf(bool is64) {
     LoaderElfPtr elf(new LoaderElf);
-    elf->size = 0;
     Elf64_Ehdr& header = elf->header;
     memcpy(header.e_ident, ELFMAG, SELFMAG);
     header.e_ident[EI_CLASS] = is64 ? ELFCLASS64 : ELFCLASS32;

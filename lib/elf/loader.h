@@ -20,7 +20,7 @@ struct LoaderElfCloser {
 };
 using LoaderElfPtr = std::unique_ptr<LoaderElf, LoaderElfCloser>;
 
-// ---- Opening: null when it's no such file ----
+// ---- Opening: null when it's no such file, or not all of its sections are there ----
 
 LoaderElfPtr Loader_OpenElfFd(int fd);  // takes the descriptor, also when it fails
 LoaderElfPtr Loader_OpenElfFilename(const std::string& path);

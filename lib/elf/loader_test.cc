@@ -125,6 +125,14 @@ TEST(Loader, RefusesDamagedFiles) {
         EXPECT_EQ(Loader_OpenElfMemory(Bytes(file)) == nullptr, row.message != nullptr) << row.what;
         EXPECT_THAT(capturedLog, HasSubstr(row.message ? row.message : "")) << row.what;
     }
+    std::string file = whole;
+    uint64_t headers;
+    memcpy(&headers, &file[offsetof(Elf64_Ehdr, e_shoff)], sizeof headers);
+    file[headers + 2 * sizeof(Elf64_Shdr) + offsetof(Elf64_Shdr, sh_size) + 7] = 1;
+    capturedLog.clear();
+    EXPECT_EQ(Loader_OpenElfMemory(Bytes(file)), nullptr);
+    EXPECT_THAT(capturedLog, HasSubstr("LoaderOpenElf: Section 2 ends behind the file\n"));
+    EXPECT_EQ(Loader_OpenElfFd(-1), nullptr);
     // Wherever the file ends, its sections are whole or missing.
     for (size_t length = 0; length < 600; length++) {
         const LoaderElfPtr elf = Loader_OpenElfMemory(Bytes(whole).first(length));
@@ -135,6 +143,20 @@ TEST(Loader, RefusesDamagedFiles) {
     capturedLog.clear();
     EXPECT_EQ(Loader_OpenElfFilename("/nonexistent/file"), nullptr);
     EXPECT_EQ(capturedLog, "Loader_OpenElfFilename: Could not open /nonexistent/file (2)\n");
+}
+
+TEST(Loader, MakesRoomForNewContents) {
+    const std::string file = File{{{"first", "abc"}, {"second", "def"}}}.Write();
+    const LoaderElfPtr elf = Loader_OpenElfMemory(Bytes(file));
+    ASSERT_TRUE(elf);
+    Loader_SetSectionData(elf.get(), Loader_FindSection(elf.get(), "first"),
+                          Bytes(std::string(100, 'x')));
+    std::string written(1 << 16, '\0');
+    Loader_WriteElfMemory(elf.get(), std::as_writable_bytes(std::span(written)));
+    const LoaderElfPtr read = Loader_OpenElfMemory(Bytes(written));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(Load(read.get(), "first", false, 200), std::string(100, 'x'));
+    EXPECT_EQ(Load(read.get(), "second", false, 200), "def");
 }
 
 TEST(Loader, HasAtMost382Sections) {
