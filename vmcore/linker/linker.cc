@@ -21,7 +21,11 @@
 namespace {
 
 constexpr uint64_t kPageSize = 4096;
+constexpr uint64_t kMaxSectionBytes = 64 << 20;  // what the monitor's address space has
 constexpr char kPathObject[] = "<MonSrcFile>";
+// Sections whose names begin so stand for the source files of assertions. Whoever refers to one
+// gets the place of the file's name in the list behind the symbol __vmm_pathnames_start.
+constexpr std::string_view kPathSectionPrefix = ".assert_pathname_";
 
 uint64_t RoundUp(uint64_t value, uint64_t alignment) {
     return alignment <= 1 ? value : (value + alignment - 1) / alignment * alignment;
@@ -84,7 +88,7 @@ void AddInputSections(LinkerObject* object) {
     const LoaderElf* elf = object->elf.get();
     for (int index = 0; index < Loader_GetNumSections(elf); index++) {
         const uint64_t alignment = Loader_GetSectionAlign(elf, index);
-        VERIFY(alignment <= UINT32_MAX);
+        VERIFY(alignment <= UINT32_MAX && Loader_GetSectionSize(elf, index) <= kMaxSectionBytes);
         object->sections.push_back(
             {.name = Loader_GetSectionName(elf, index),
              .object = object,
@@ -100,6 +104,7 @@ void AddInputSections(LinkerObject* object) {
 }
 
 LoaderVector<std::byte> LoadElfSection(const LoaderElf* elf, int section) {
+    VERIFY(Loader_GetSectionType(elf, section) != SHT_NOBITS);
     LoaderVector<std::byte> bytes(Loader_GetSectionSize(elf, section));
     VERIFY(Loader_LoadSection(elf, section, false, bytes) == static_cast<ssize_t>(bytes.size()));
     return bytes;
@@ -205,10 +210,11 @@ void AddPaths(LinkerContext* link) {
     VERIFY(section->size <= UINT16_MAX);
 }
 
+// Sections that name source files have gone into the list of files.
 bool IsMerged(const LinkerInputSection& section) {
-    return section.size != 0 && section.type != SHT_NULL && section.type != SHT_RELA &&
-           section.type != SHT_REL && section.name != ".symtab" && section.name != ".strtab" &&
-           section.name != ".shstrtab";
+    return section.size != 0 && !IsPathSection(section.name) && section.type != SHT_NULL &&
+           section.type != SHT_RELA && section.type != SHT_REL && section.name != ".symtab" &&
+           section.name != ".strtab" && section.name != ".shstrtab";
 }
 
 void Merge(LinkerContext* link) {
@@ -261,9 +267,9 @@ size_t RegionOf(std::string_view section) {
 }
 
 void PlaceInputs(LinkerOutputSection* output) {
-    // Alignments count from the start of a page.
-    VERIFY(kPageSize % std::max(output->alignment, 1u) == 0);
     for (LinkerInputSection* input : output->inputs) {
+        // Alignments count from the start of a page.
+        VERIFY(kPageSize % std::max(input->alignment, 1u) == 0);
         const bool hasCopies =
             input->name == ".shared_per_vm_qev" || input->name == ".shared_per_vm" ||
             input->name == ".shared_inter_vcpu" || input->name == ".shared_inter_vcpu_qev";
@@ -283,9 +289,6 @@ void Place(LinkerContext* link) {
         region.next = start->value;
     }
     for (LinkerOutputSection& output : link->sections) {
-        if (IsPathSection(output.name)) {
-            continue;
-        }
         if (!IsPlaced(output)) {
             PlaceInputs(&output);
             continue;

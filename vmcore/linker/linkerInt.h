@@ -57,10 +57,6 @@ struct LinkerContext {
     LoaderNameMap<uint32_t> paths;
 };
 
-// Sections whose names begin so stand for the source files of assertions. Whoever refers to one
-// gets the place of the file's name in the list behind the symbol __vmm_pathnames_start.
-inline constexpr std::string_view kPathSectionPrefix = ".assert_pathname_";
-
 struct SymbolDefinition {
     std::string_view name;
     uint64_t value;

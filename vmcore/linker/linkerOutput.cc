@@ -42,7 +42,7 @@ struct ElfSymbols {
     uint32_t numLocal = 1;
 };
 
-// `indexes` gives the section of the file for each section of the output, 0 for none.
+// `indexes` gives the section of the file for each section of the output.
 ElfSymbols CollectSymbols(const LinkerContext& link, const std::vector<uint16_t>& indexes) {
     ElfSymbols symbols;
     for (const bool local : {true, false}) {
@@ -59,7 +59,7 @@ ElfSymbols CollectSymbols(const LinkerContext& link, const std::vector<uint16_t>
                 .st_size = record.size};
             if (record.defined && record.section) {
                 for (size_t output = 0; output < link.sections.size(); output++) {
-                    if (indexes[output] && link.sections[output].name == record.section->name) {
+                    if (link.sections[output].name == record.section->name) {
                         symbol.st_shndx = indexes[output];
                     }
                 }
@@ -103,10 +103,6 @@ void Linker_WriteElf(LinkerContext* link, int fd) {
     std::vector<uint16_t> indexes;
     for (int section = 0; section < Linker_GetNumSections(link); section++) {
         const LinkerOutputSection& output = link->sections[static_cast<size_t>(section)];
-        if (output.name.starts_with(kPathSectionPrefix)) {
-            indexes.push_back(0);
-            continue;
-        }
         const uint32_t type = output.inputs.front()->type;
         contents.push_back(type == SHT_NOBITS ? std::vector<std::byte>()
                                               : LoadWhole(link, section));

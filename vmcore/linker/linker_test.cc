@@ -250,6 +250,7 @@ start:  .ascii  ")" +
     Linker_Layout(link_.get());
 
     EXPECT_EQ(Load(".rodata").substr(8), std::string("main/a.c\0main/b.c\0x.c\0", 22));
+    EXPECT_EQ(Linker_FindOutputSection(link_.get(), ".assert_pathname_vmm/x.c"), -1);
     const std::string info = Load(".assert_info");
     uint32_t words[4];
     memcpy(words, info.data(), sizeof words);
@@ -293,13 +294,21 @@ TEST_F(LinkerDeathTest, EndsOnBrokenModules) {
         const char* what;
         const char* first;
         const char* second;
+        const char* message;
     } kCases[] = {
-        {"two definitions", ".globl twice\ntwice: .byte 0", ".globl twice\ntwice: .byte 0"},
-        {"undefined symbol", ".quad nowhere", ""},
-        {"a weak reference beside a strong one", ".quad nowhere", ".weak nowhere\n.quad nowhere"},
-        {"32 bits unsigned", ".long Monitor_Init + 0x7fffffff", ".long Monitor_Init"},
-        {"common symbol", ".comm shared, 8", ""},
-        {"other flags", ".section .x, \"a\"\n.byte 0", ".section .x, \"aw\"\n.byte 0"},
+        {"two definitions", ".globl twice\ntwice: .byte 0", ".globl twice\ntwice: .byte 0",
+         "NOT_IMPLEMENTED vmcore/linker/symbolTable"},
+        {"undefined symbol", ".quad nowhere", "", "NOT_IMPLEMENTED vmcore/linker/linker"},
+        {"a weak reference beside a strong one", ".quad nowhere", ".weak nowhere\n.quad nowhere",
+         "NOT_IMPLEMENTED vmcore/linker/linker"},
+        {"32 bits unsigned", ".long Monitor_Init + 0x7fffffff", ".long Monitor_Init",
+         "VERIFY vmcore/linker/linker"},
+        {"common symbol", ".comm shared, 8", "", "VERIFY vmcore/linker/linker"},
+        {"more than the monitor has room for",
+         ".section .x, \"aw\", @nobits\n.skip 0xffffffff\n.skip 0xffffffff", "",
+         "VERIFY vmcore/linker/linker"},
+        {"other flags", ".section .x, \"a\"\n.byte 0", ".section .x, \"aw\"\n.byte 0",
+         "VERIFY vmcore/linker/linker"},
     };
     for (const auto& row : kCases) {
         EXPECT_DEATH(
@@ -309,7 +318,7 @@ TEST_F(LinkerDeathTest, EndsOnBrokenModules) {
                 Linker_Layout(link_.get());
                 Load(".data");
             },
-            "")
+            row.message)
             << row.what;
     }
 }
