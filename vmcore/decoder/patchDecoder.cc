@@ -19,6 +19,7 @@
 
 #include "lib/panic/panic.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/msr.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/decoder/patchDecoder"
@@ -197,9 +198,11 @@ bool Holds(uint16_t number) {
         case kNotIntel:
             return !IsIntel();
         case kInvVPID:
+            return (MSR_GetGuest(kMSRVMXEPTCaps) >> 32 & 1) != 0;
         case kInvEPT:
+            return (MSR_GetGuest(kMSRVMXEPTCaps) >> 20 & 1) != 0;
         case kVMFunctions:
-            return false;  // guests aren't offered virtualization of their own
+            return MSR_Allows(MSR_GetGuest(kMSRVMXSecondary), 13);
     }
     const auto* row = std::ranges::find(kConditions, number, &Condition::number);
     if (row == std::end(kConditions)) {

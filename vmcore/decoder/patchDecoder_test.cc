@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/msr.h"
 
 namespace {
 
@@ -19,6 +20,9 @@ CPUIDSet guest;
 
 const CPUIDSet* CPUID_GetHost() { return &host; }
 const CPUIDSet* CPUID_GetGuest() { return &guest; }
+uint64_t MSR_GetGuest(uint32_t msr) {
+    return msr == kMSRVMXEPTCaps ? uint64_t{1} << 20 : uint64_t{1} << 45;
+}
 
 namespace {
 
@@ -117,7 +121,9 @@ TEST(PatchSet, KnowsTheProcessors) {
         {"AVX-512CD", 57, true, {{{7, 0, {.ebx = 1 << 28 | 1 << 16}}}}},
         {"XSAVEOPT of the guest", 35, true, {}, {{{0xd, 1, {.eax = 1}}}}},
         {"MONITOR of the host only", 12, false, {{{1, 0, {.ecx = 8}}}}},
-        {"nested virtualization", 23, false, {}},
+        {"INVVPID of the guest", 22, false, {}},
+        {"INVEPT of the guest", 23, true, {}},
+        {"VM functions of the guest", 49, true, {}},
     };
     for (const auto& row : kCases) {
         host = row.host;

@@ -81,8 +81,7 @@ struct MonLoaderFailure {
 // done.
 std::span<MonLoaderEntry> MonLoader_GetEntries(std::span<std::byte> header);
 
-// `header` is that section. `failure` (may be
-// null) tells where a failure happened.
+// `header` is that section. `failure` (may be null) tells where a failure happened.
 [[nodiscard]] MonLoaderStatus MonLoader_Run(std::span<std::byte> header, int numVCPUs,
                                             MonLoaderFailure* failure);
 
