@@ -297,6 +297,12 @@ void GoOn(MonitorVCPU* vcpu) {
     }
 }
 
+// A machine may have more virtual CPUs than its checkpoint: those begin as new ones do.
+bool IsInCheckpoint(const MonitorVCPU& vcpu) {
+    const auto& reached = *SharedArea_GetPerVM<VCPUSet>("cptVCPUs");
+    return (reached.words[vcpu.index / 64] >> vcpu.index % 64 & 1) != 0;
+}
+
 // On virtual CPU 0.
 void FollowCheckpoint(MonitorVCPU* vcpu) {
     if (machine->stunned != machine->running) {
@@ -604,7 +610,9 @@ void RunMonitor(void* data) {
         TakeMemoryMap(vcpu, 0);
     }
     if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
-        MonitorCheckpoint_LoadVCPU(vcpu, machine->startCount);
+        if (IsInCheckpoint(*vcpu)) {
+            MonitorCheckpoint_LoadVCPU(vcpu, machine->startCount);
+        }
         Stand(vcpu);
     }
     if (vcpu->index == 0) {

@@ -750,7 +750,8 @@ TEST_F(Monitor, StandsForACheckpoint) {
 }
 
 TEST_F(Monitor, GoesOnFromACheckpoint) {
-    PowerOn(2);
+    PowerOn(3);  // one more than the checkpoint has
+    *SharedArea_GetPerVM<VCPUSet>("cptVCPUs") = {{0x3}};
     MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
     static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128))[9] = 1;
     static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32))[9] = 9;
@@ -760,12 +761,14 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     vcpuContextPtrs[1]->segments[VCPU_CS] = {.base = 0x70000, .limit = 0xFFFF, .rights = 0x9B};
     vcpuContextPtrs[1]->segments[VCPU_SS].rights = 0xF3;  // of an application
     vcpuContextPtrs[1]->haltState = 1;
+    std::atomic<uint32_t> loaded = 0;
     std::atomic<uint64_t> place = 0;
     std::atomic<uint64_t> codeBase = 0;
     std::atomic<uint8_t> privilegeLevel = 0;
     std::atomic<uint32_t> state = 0;
     std::atomic<uint8_t> edges = 0;
     answers[KVM_SET_REGS] = [&](int vcpu, void* argument) {
+        loaded |= 1u << vcpu;
         place = vcpu == 1 ? static_cast<kvm_regs*>(argument)->rip : place.load();
     };
     answers[KVM_SET_SREGS] = [&](int vcpu, void* argument) {
@@ -789,12 +792,13 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
         return Idle(run);
     };
     MonitorLoop_StartVCPU0();
-    while (rounds < 2) {
+    while (rounds < 3) {
         std::this_thread::yield();
     }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
     EXPECT_THAT(modes, ElementsAre(4, 5));
+    EXPECT_EQ(loaded, 3u);
     EXPECT_EQ(place, 0x7C00u);
     EXPECT_EQ(codeBase, 0x70000u);
     EXPECT_EQ(privilegeLevel, 3);

@@ -23,13 +23,8 @@ namespace {
 
 constexpr uint32_t kLockRank = 300;
 
-void PowerOff(Device* device) {
-    theCurrentVM->pit = nullptr;
-    Device_DefaultPowerOffWithLock(device);
-}
-
 constexpr DeviceOps kDeviceOps = {
-    .powerOff = PowerOff,
+    .powerOff = Device_DefaultPowerOffWithLock,
     .postPowerOn = nullptr,
     .reset = nullptr,
     .hotRemoveEarly = nullptr,

@@ -50,7 +50,6 @@ TEST(PIT, RestoresCheckpointsOfAllVersions) {
     EXPECT_EQ(counters[2].bcd, 1);
 
     DevicesPowerOffAll();
-    EXPECT_EQ(vm.pit, nullptr);
     MX_Teardown();
     theCurrentVM = nullptr;
 }

@@ -1,0 +1,231 @@
+// A guest that doesn't notice that its machine was saved, and that it was powered off and restored
+// in between. All modules are the real ones; the test keeps the checkpoint in memory.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "lib/aiomgr/aioMgr.h"
+#include "lib/log/logTest.h"
+#include "lib/misc/testProcess.h"
+#include "lib/thread/vthread.h"
+#include "monitor/playedKVM.h"
+#include "qev/checkpoint/fakeCheckpoint.h"
+#include "qev/checkpoint/migrate.h"
+#include "qev/main/configDB.h"
+#include "qev/main/configFile.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/pollQEV.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/cptVcpu.h"
+#include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/physMemHandle.h"
+#include "vmcore/qev/main/sharedArea.h"
+
+namespace {
+
+// ---- The checkpoint ----------------------------------------------------------------------------
+
+struct Group {
+    std::string name;
+    std::map<fakeCheckpoint::Key, std::vector<uint8_t>> items;
+};
+std::vector<Group> groups;
+std::string memory(640 << 10, '\0');
+
+void SaveGroups() {
+    groups.clear();
+    for (const auto& [name, group] : fakeCheckpoint::groups) {
+        if (group.first.checkpoint != nullptr) {
+            fakeCheckpoint::items.clear();
+            if (fakeCheckpoint::Run(name.c_str(), CHECKPOINT_MODE_SAVING) != CHECKPOINT_DONE) {
+                Log("The group %s isn't saved.\n", name.c_str());
+                _exit(97);
+            }
+            groups.push_back({name, fakeCheckpoint::items});
+        }
+    }
+    PhysMem_Read(0, memory.data(), memory.size(), 0, 0);
+    Log("Letter |\n");
+}
+
+void RestoreGroups() {
+    PhysMem_Write(0, memory.data(), memory.size(), 0, 0);
+    for (const Group& group : groups) {
+        fakeCheckpoint::items = group.items;
+        if (fakeCheckpoint::Run(group.name.c_str(), CHECKPOINT_MODE_RESTORING) != CHECKPOINT_DONE) {
+            Log("The group %s isn't restored.\n", group.name.c_str());
+            _exit(96);
+        }
+    }
+}
+
+void Sync() {
+    for (const auto& [name, group] : fakeCheckpoint::groups) {
+        if (group.first.sync != nullptr) {
+            group.first.sync(nullptr, group.second);
+        }
+    }
+}
+
+// ---- The steps ---------------------------------------------------------------------------------
+
+// What the guest asks for. The main loop comes to it later.
+std::atomic<bool> wantsStun = false;
+std::atomic<bool> wantsPowerCycle = false;
+bool powersOnFromCheckpoint = false;
+
+constexpr uint16_t kPort = 0xEB;
+
+uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void* buffer) {
+    const char letter = *static_cast<char*>(buffer);
+    Log("Letter %c\n", letter);
+    if (letter == 'H' || letter == 'P') {
+        wantsPowerCycle = letter == 'P';
+        wantsStun = true;
+        QEV_WakeMainLoop();
+        const auto* const requested =
+            SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState");
+        while (*requested != CHECKPOINT_MODE_STUNNING) {  // the guest would be done before
+            std::this_thread::yield();
+        }
+    }
+    return count;
+}
+
+}  // namespace
+
+bool Checkpoint_TakeStunRequest() {
+    if (!wantsStun.exchange(false)) {
+        return false;
+    }
+    fakeCheckpoint::mode = CHECKPOINT_MODE_STUNNING;
+    QEV_StopVCPUs(true, "stun");
+    return true;
+}
+
+void Checkpoint_ProcessMode(CheckpointMode mode) {
+    fakeCheckpoint::mode = mode;
+    switch (mode) {
+        case CHECKPOINT_MODE_STUNNING:
+            Sync();
+            CptVCPU_RequestState(CHECKPOINT_MODE_STUNNED);
+            break;
+        case CHECKPOINT_MODE_STUNNED:
+            CptVCPU_RequestState(CHECKPOINT_MODE_SAVING);
+            break;
+        case CHECKPOINT_MODE_SAVING:
+            SaveGroups();
+            if (wantsPowerCycle) {
+                powersOnFromCheckpoint = true;
+                fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+                theCurrentVM->runState = VM_RESET_REQUESTED;
+                QEV_WakeMainLoop();
+            } else {
+                CptVCPU_RequestState(CHECKPOINT_MODE_CONTINUE_SYNC);
+            }
+            break;
+        case CHECKPOINT_MODE_CONTINUE_SYNC:
+            Sync();
+            fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+            CptVCPU_RequestState(CHECKPOINT_MODE_IDLE);
+            QEV_StopVCPUs(false, "stun");
+            break;
+        case CHECKPOINT_MODE_RESTORING:
+            fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORE_SYNC;
+            Sync();
+            break;
+        case CHECKPOINT_MODE_RESTORE_SYNC:
+            fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+            QEV_StopVCPUs(false, "restore");
+            break;
+        case CHECKPOINT_MODE_IDLE:
+            break;
+    }
+}
+
+// The machine has powered on, and doesn't run yet.
+void FSR_DestinationDone() {
+    if (theCurrentVM->runState != VM_POWERING_ON) {
+        return;
+    }
+    IOSpace_RegisterPort({.port = kPort, .name = "test", .owner = kIOSpacePlatform}, ServePort,
+                         nullptr);
+    if (std::exchange(powersOnFromCheckpoint, false)) {
+        RestoreGroups();
+        QEV_StopVCPUs(true, "restore");
+    }
+}
+
+namespace {
+
+// Tells the letters from A to Z and then halts. It counts them in BL and in memory, and ends early
+// when the two differ.
+constexpr char kCode[] =
+    "\x31\xC0"          //        xor  ax, ax
+    "\x8E\xD8"          //        mov  ds, ax
+    "\xB3\x41"          //        mov  bl, 'A'
+    "\x88\x1E\x00\x05"  //        mov  [0x500], bl
+    "\xA0\x00\x05"      // next:  mov  al, [0x500]
+    "\xE6\xEB"          //        out  0xEB, al
+    "\xFE\xC3"          //        inc  bl
+    "\xFE\x06\x00\x05"  //        inc  byte [0x500]
+    "\x38\x1E\x00\x05"  //        cmp  [0x500], bl
+    "\x75\x05"          //        jne  end
+    "\x80\xFB\x5B"      //        cmp  bl, 'Z' + 1
+    "\x75\xEA"          //        jne  next
+    "\xFA\xF4";         // end:   cli; hlt
+
+class Resume : public LogTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(Resume, GuestGoesOnWhereItWas) {
+    playedKVM::useHostKVM = GetParam();
+    if (playedKVM::useHostKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
+        GTEST_SKIP() << "no KVM";
+    }
+    for (const char* name : {"hello.qev", "hello.rom"}) {
+        std::filesystem::copy_file(std::string(QEV_SOURCE_DIR "/examples/") + name,
+                                   directory_.Path(name));
+    }
+    std::fstream(directory_.Path("hello.rom"), std::ios::in | std::ios::out | std::ios::binary)
+        .write(kCode, sizeof kCode - 1);
+    std::filesystem::current_path(directory_.Path());
+    const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
+        StartFile();
+        VThread_Init("qev");
+        fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+        ConfigDB_InitDictionaries(ConfigManagedVM::No);
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.shellMsg=TRUE", ConfigReplace::No);
+        PollQEV_Install();
+        AIOMgr_Init();
+        if (!ModuleTable_Init() || !ConfigDB_Load(directory_.Path("hello.qev"))) {
+            _exit(98);
+        }
+        QEVRequestPowerOn();
+        QEV_Run();
+    });
+    EXPECT_EQ(status, 0);
+    std::string letters;
+    for (const std::string& line : Lines()) {
+        if (line.find("Letter ") != std::string::npos) {
+            letters += line.back();
+        }
+    }
+    ASSERT_FALSE(letters.empty());
+    EXPECT_NE(letters.back(), '|');
+    EXPECT_EQ(std::erase(letters, '|'), 2u);
+    EXPECT_EQ(letters, "ABCDEFGHIJKLMNOPQRSTUVWXYZ");
+}
+
+INSTANTIATE_TEST_SUITE_P(, Resume, testing::Bool(),
+                         [](const auto& info) { return info.param ? "HostsKVM" : "PlayedKVM"; });
+
+}  // namespace
