@@ -1,6 +1,8 @@
-// The guest's main memory as one piece from address 0 on.
+// The guest's main memory: from address 0 on, and what doesn't fit below the devices' addresses,
+// from 3 GiB on, follows at 4 GiB.
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstddef>
 
 #include "lib/moduleTable/moduleRows.h"
@@ -13,7 +15,19 @@
 #include "vmcore/qev/main/physMemHandle.h"
 #include "vmcore/qev/main/sharedArea.h"
 
-PENDING uint64_t MainMem_GetTopPage() { return uint64_t{MainMem_GetSizeMB()} * 256 - 1; }
+namespace {
+
+constexpr uint64_t kHoleStart = 0xC0000;  // GPPNs
+constexpr uint64_t kHoleEnd = 0x100000;
+
+uint64_t NumPages() { return uint64_t{MainMem_GetSizeMB()} * 256; }
+
+}  // namespace
+
+PENDING uint64_t MainMem_GetTopPage() {
+    const uint64_t numPages = NumPages();
+    return numPages - 1 + (numPages > kHoleStart ? kHoleEnd - kHoleStart : 0);
+}
 PENDING bool SVGA_IsThreadAlive() { return false; }
 PENDING void SVGA_SyncPhysMem() {}
 PENDING uint32_t TXT_GetProtectedRange() { return 0; }
@@ -80,7 +94,7 @@ void Unmap(const PhysMemMapRecord& record, void*) {
 }
 
 bool MainMem_PowerOn() {
-    const uint64_t numPages = MainMem_GetTopPage() + 1;
+    const uint64_t numPages = NumPages();
     void* const memory = Mem_Map(kOvhdMemMainMem, numPages * kPhysMemPageSize, nullptr, MEM_SHARED);
     if (memory == nullptr ||
         PhysMem_CreateMemRegion(numPages, PHYSMEM_REGION_NO_VM_LOCK | PHYSMEM_REGION_MAIN_MEMORY,
@@ -90,14 +104,23 @@ bool MainMem_PowerOn() {
     }
     physMemRegionsQEV[kPhysMemMainMemory].functions.map = Map;
     physMemRegionsQEV[kPhysMemMainMemory].functions.unmap = Unmap;
-    *SharedArea_GetPerVM<MainMemShared>("mainMem") = {
-        .lastAddress = numPages * kPhysMemPageSize - 1,
+    auto* const shared = SharedArea_GetPerVM<MainMemShared>("mainMem");
+    *shared = {
+        .lastAddress = (MainMem_GetTopPage() + 1) * kPhysMemPageSize - 1,
         .numPages = numPages,
         .region = kPhysMemMainMemory,
         .numHoles = 0,
         .holes = {{UINT64_MAX, 0}, {UINT64_MAX, 0}},
     };
-    PhysMem_MapRegion(kPhysMemMainMemory, 0, PHYSMEM_PRIORITY_MAIN_MEMORY);
+    const uint64_t low = std::min(numPages, kHoleStart);
+    PhysMem_MapRegionRange(kPhysMemMainMemory, 0, kPhysMemAllVCPUs, 0, low,
+                           PHYSMEM_PRIORITY_MAIN_MEMORY);
+    if (numPages > low) {
+        shared->numHoles = 1;
+        shared->holes[0] = {kHoleStart, kHoleEnd - kHoleStart};
+        PhysMem_MapRegionRange(kPhysMemMainMemory, kHoleEnd, kPhysMemAllVCPUs, low, numPages - low,
+                               PHYSMEM_PRIORITY_MAIN_MEMORY);
+    }
     return true;
 }
 

@@ -338,6 +338,15 @@ TEST_F(PhysMem, RangesEndWithTheGuestsAddresses) {
     EXPECT_FALSE(PhysMem_ArePagesValid(gppns, 3));
 }
 
+TEST_F(PhysMem, MemoryGoesOnAboveTheDevicesAddresses) {
+    PowerOffMemory();
+    Configure("virtualHW.version = 16\nmemsize = 4096\n");
+    PowerOn();
+    EXPECT_THAT(FetchTable(),
+                ElementsAre(Seen{0xBFFFF, 0, kMain}, Seen{0xFFFFF, kHole, 0},
+                            Seen{0x13FFFF, 0, kMain + 0xC0000}, Seen{0xFFFFFFFF, kHole, 0}));
+}
+
 TEST_F(PhysMem, RefusesAddressesThatAreTooWide) {
     PowerOffMemory();
     Configure("memsize = 4\nmonitor.phys_bits = 44\n");
