@@ -356,11 +356,9 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
         if (generation != 0) {
             request(PHYSMEM_REQUEST_ACQUIRE_LOCKS);
             request(PHYSMEM_REQUEST_REBUILD);
-        }
-        MonitorMemory_Load(vcpu);
-        if (generation != 0) {
             request(PHYSMEM_REQUEST_RELEASE_LOCKS);
         }
+        MonitorMemory_Load(vcpu);  // without the locks: it may wait for the host's memory
     }
     machine->gate.Open();
 }

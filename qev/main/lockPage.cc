@@ -38,8 +38,16 @@ bool AskToRetry() {
 
 }  // namespace
 
+bool QEV_WaitForHostMemory(int refusals) {
+    if (refusals > kQuietAttempts && !AskToRetry()) {
+        return false;
+    }
+    Util_SleepUsec(1'000'000);
+    return true;
+}
+
 int QEV_LockPage(const void* page, bool newRequest, uint64_t* machinePage) {
-    for (int attempt = 1;; attempt++) {
+    for (int refusals = 1;; refusals++) {
         const int status =
             newRequest ? VMMon_LockPageNew(page, machinePage) : VMMon_LockPage(page, machinePage);
         if (status == VMMON_LOCKED) {
@@ -49,9 +57,8 @@ int QEV_LockPage(const void* page, bool newRequest, uint64_t* machinePage) {
             Log("%s: failed addr = %p, return = %d\n", __func__, page, status);
             Panic("Failed to lock memory.\n");
         }
-        if (attempt > kQuietAttempts && !AskToRetry()) {
+        if (!QEV_WaitForHostMemory(refusals)) {
             return status;
         }
-        Util_SleepUsec(1'000'000);
     }
 }

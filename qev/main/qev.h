@@ -122,3 +122,7 @@ void QEVSetMKSFlag(bool on);
 // number. Tries again every second while the host is short of memory and asks the user from the
 // sixth time on; the host's error (-10009 to -10001) when he gives up. Any thread; blocks.
 [[nodiscard]] int QEV_LockPage(const void* page, bool newRequest, uint64_t* machinePage);
+// Its patience, for callers that lock pages themselves: waits after the host has refused for the
+// `refusals`th time in a row. False when the user gives up. The caller holds no lock that the main
+// thread may need.
+[[nodiscard]] bool QEV_WaitForHostMemory(int refusals);

@@ -102,24 +102,19 @@ uint8_t* MapMemory(const PhysMemMapRecord& record, void* data) {
     return static_cast<uint8_t*>(data) + (record.extent.firstPage << kPhysMemPageShift);
 }
 
-int32_t LockRAMPage(uint8_t* address, uint32_t flags, uint64_t* mpn) {
-    static_cast<void>(*static_cast<volatile uint8_t*>(address));  // so that there is a page to lock
-    const bool tryOnce = (flags & PHYSMEM_LOCK_PAGE_TRY_ONCE) != 0;
-    const int status = tryOnce ? VMMon_LockPage(address, mpn) : QEV_LockPage(address, false, mpn);
+int32_t LockRAMPage(uint8_t* address, uint64_t* mpn) {
+    const int status = VMMon_LockPage(address, mpn);
     if (status == VMMON_LOCKED) {
         return kPhysMemPageDone;
     }
     VERIFY(status <= VMMON_LOCK_REFUSED_FIRST && status >= VMMON_LOCK_REFUSED_LAST);
-    if (!tryOnce) {
-        Panic("Failed to lock page for guest RAM!\n");
-    }
     return kPhysMemPageNoMemory;
 }
 
 int32_t PhysMemRAMPageLock(bool unlock, uint64_t page, uint32_t flags, uint64_t* mpn, void* data) {
     uint8_t* const address = static_cast<uint8_t*>(data) + (page << kPhysMemPageShift);
     if (!unlock) {
-        return LockRAMPage(address, flags, mpn);
+        return LockRAMPage(address, mpn);
     }
     if ((flags & PHYSMEM_LOCK_PAGE_WRITTEN) != 0) {
         // The monitor has written it behind the host's back: this tells the host.
@@ -174,11 +169,6 @@ bool IsCharged(uint32_t region) {
 
 uint32_t RegionOf(uint64_t bpn) { return static_cast<uint32_t>(bpn >> 32); }
 uint32_t PageOf(uint64_t bpn) { return static_cast<uint32_t>(bpn); }
-
-bool IsPage(uint64_t bpn) {
-    return RegionOf(bpn) < kPhysMemRegions &&
-           PageOf(bpn) < thePhysMem->regions[RegionOf(bpn)].numPages;
-}
 
 // ---- Mappings ----------------------------------------------------------------------------------
 
@@ -260,15 +250,15 @@ void DropGart() {
 
 // ---- Requests of the monitor -------------------------------------------------------------------
 
-// Gives the page a machine page if it has none.
-int32_t EnsureLocked(uint64_t bpn, uint32_t access, PhysMemPageEntry* entry) {
+// Gives the page a machine page if it has none. With "physMemLock" held.
+int32_t EnsureLocked(uint64_t bpn, PhysMemPageEntry* entry) {
     if (MPNOf(*entry) != kPhysMemNoMPN) {
         return kPhysMemPageDone;
     }
     const PhysMemRegionOps& ops = physMemRegionsQEV[RegionOf(bpn)];
     VERIFY(ops.functions.lockPage != nullptr);
     uint64_t mpn = kPhysMemNoMPN;
-    const int32_t status = ops.functions.lockPage(false, PageOf(bpn), access, &mpn, ops.data);
+    const int32_t status = ops.functions.lockPage(false, PageOf(bpn), 0, &mpn, ops.data);
     if (status != kPhysMemPageDone) {
         MemServices_Request(MEM_SERVICES_RELEASE, kReclaimPages, true);
         return status;
@@ -282,14 +272,12 @@ int32_t EnsureLocked(uint64_t bpn, uint32_t access, PhysMemPageEntry* entry) {
     return kPhysMemPageDone;
 }
 
-void ServeLockPage(PhysMemRequest* request) {
-    VERIFY(IsPage(request->bpn));
+void TryToLockPage(PhysMemRequest* request) {
     const RecLockScope scope(physMemLock);
     PhysMemPageEntry* entry = PhysMem_GetPageEntry(RegionOf(request->bpn), PageOf(request->bpn));
     if ((request->access & PHYSMEM_LOCK_QUERY) == 0) {
-        const int32_t status = EnsureLocked(request->bpn, request->access, entry);
-        if (status != kPhysMemPageDone) {
-            request->result = status;
+        request->result = EnsureLocked(request->bpn, entry);
+        if (request->result != kPhysMemPageDone) {
             return;
         }
         entry->flags |= PHYSMEM_PAGE_LOCKED;
@@ -299,6 +287,21 @@ void ServeLockPage(PhysMemRequest* request) {
     }
     request->mpn = MPNOf(*entry);
     request->pageFlags = PhysMemReportOf(*entry);
+}
+
+// Waits without "physMemLock": the main thread needs it, and the user's answer comes through there.
+void ServeLockPage(PhysMemRequest* request) {
+    VERIFY(PhysMem_IsPage(request->bpn));
+    const bool tryOnce = (request->access & PHYSMEM_LOCK_TRY_ONCE) != 0;
+    for (int refusals = 1;; refusals++) {
+        TryToLockPage(request);
+        if (request->result != kPhysMemPageNoMemory || tryOnce) {
+            return;
+        }
+        if (!QEV_WaitForHostMemory(refusals)) {
+            Panic("Failed to lock page for guest RAM!\n");
+        }
+    }
 }
 
 // Locks up to rank 999 are taken before the VM lock (rank 1000), others after it.
@@ -569,7 +572,7 @@ uint32_t PhysMem_CreateSCBLockerRegion(uint64_t numPages, uint32_t flags, const 
 }
 
 int32_t PhysMem_UnlockPage(uint64_t bpn) {
-    VERIFY(IsPage(bpn));
+    VERIFY(PhysMem_IsPage(bpn));
     const RecLockScope scope(physMemLock);
     PhysMemPageEntry* entry = PhysMem_GetPageEntry(RegionOf(bpn), PageOf(bpn));
     const PhysMemRegionOps& ops = physMemRegionsQEV[RegionOf(bpn)];

@@ -85,13 +85,14 @@ struct PhysMemRegionFns {
     uint8_t* (*map)(const PhysMemMapRecord& record, void* data);
     // Ends what `map` did, whose answer is the record's address. Null: nothing to do.
     void (*unmap)(const PhysMemMapRecord& record, void* data);
-    // Locks a page for the monitor, or unlocks it; -1 on success. With "physMemLock" held. Null for
-    // regions whose pages the monitor finds by itself.
+    // Locks a page for the monitor, or unlocks it: kPhysMemPageDone, kPhysMemPageNoMemory when the
+    // host can't spare a page now, or another reason of the region's. With "physMemLock" held, so
+    // it neither waits for memory nor asks the user. Null for regions whose pages the monitor finds
+    // by itself.
     int32_t (*lockPage)(bool unlock, uint64_t page, uint32_t flags, uint64_t* mpn, void* data);
 };
 enum PhysMemLockPageFlags : uint32_t {
-    PHYSMEM_LOCK_PAGE_WRITTEN = 0x1,    // to unlock: the page may have been written
-    PHYSMEM_LOCK_PAGE_TRY_ONCE = 0x10,  // to lock: -5 instead of asking the user for more memory
+    PHYSMEM_LOCK_PAGE_WRITTEN = 0x1,  // to unlock: the page may have been written
 };
 inline constexpr int32_t kPhysMemPageDone = -1;
 inline constexpr int32_t kPhysMemPageNoMemory = -5;
@@ -210,7 +211,7 @@ uint64_t PhysMem_GPPNToBPN(uint64_t gppn, uint32_t access, uint32_t requester);
 
 // The entry of a page of a region; nothing is checked. Entries change under "physMemLock" only.
 PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t region, uint32_t page);
-// Gives the machine page of a guest page back to the host; -1 on success.
+// Gives the machine page of a guest page, which must have one, back to the host; -1 on success.
 int32_t PhysMem_UnlockPage(uint64_t bpn);
 
 // What stands between devices and guest memory; device accesses are translated while any is set.

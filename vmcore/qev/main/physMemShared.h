@@ -48,6 +48,12 @@ static_assert(offsetof(PhysMemShared, topAddress) == 19776 &&
               offsetof(PhysMemShared, gartDisabled) == 19800 && sizeof(PhysMemShared) == 19808);
 extern PhysMemShared* thePhysMem;  // null while the machine is off
 
+// Whether a BPN names a page of a region.
+inline bool PhysMem_IsPage(uint64_t bpn) {
+    const uint64_t region = bpn >> 32;
+    return region < kPhysMemRegions && (bpn & UINT32_MAX) < thePhysMem->regions[region].numPages;
+}
+
 // ---- Tables ------------------------------------------------------------------------------------
 //
 // A table covers all GPPNs in runs, in order. The BPN of a page is the GPPN plus the run's delta.

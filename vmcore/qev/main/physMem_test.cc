@@ -253,6 +253,29 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
     EXPECT_EQ(PhysMem_GetPageEntry(1, 7)->count, 2);
 }
 
+int waits;
+
+TEST_F(PhysMem, WaitsForTheHostsMemoryWithoutTheLock) {
+    constexpr PhysMemRegionFns kFns = {
+        .map = nullptr,
+        .unmap = nullptr,
+        .lockPage =
+            [](bool, uint64_t, uint32_t, uint64_t* mpn, void*) {
+                *mpn = 42;
+                return waits < 2 ? kPhysMemPageNoMemory : kPhysMemPageDone;
+            },
+    };
+    const uint32_t region = PhysMem_CreateCustomRegion(1, 0, "Scarce", kFns, nullptr, 59);
+    PhysMemRequest request = {};
+    request.bpn = PhysMem_BPN(region, 0);
+    request.access = PHYSMEM_LOCK_TRY_ONCE;
+    EXPECT_EQ(Request(PHYSMEM_REQUEST_LOCK_PAGE, request).result, kPhysMemPageNoMemory);
+    EXPECT_EQ(waits, 0);
+    request.access = 0;
+    EXPECT_EQ(Request(PHYSMEM_REQUEST_LOCK_PAGE, request).mpn, 42u);
+    EXPECT_EQ(waits, 2);
+}
+
 struct Registers {
     MXUserRecLock* lock;
     bool bothHeld;
@@ -392,3 +415,9 @@ TEST_F(PhysMem, MayBeReadWhileItChanges) {
 }
 
 }  // namespace
+
+bool QEV_WaitForHostMemory(int refusals) {
+    EXPECT_EQ(refusals, ++waits);
+    EXPECT_FALSE(MXUser_IsCurThreadHoldingRecLock(physMemLock));
+    return true;
+}
