@@ -10,7 +10,7 @@
 #include "qev/main/memSched.h"
 #include "qev/main/memoryCalls.h"
 #include "vmcore/qev/main/busMem.h"
-#include "vmcore/qev/main/physMem.h"
+#include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmmon/requests.h"
 
@@ -83,7 +83,8 @@ int32_t Reclaim(const PhysMemPageRef&, PhysMemPageEntry* entry) {
     return kPhysMemPageDone;
 }
 
-// The block holds the number of entries of the balloon's list.
+// The block holds the number of entries of the balloon's list. Which pages they name is the guest's
+// choice.
 void ForBalloonList(UserCallBlock* block,
                     int32_t (*change)(const PhysMemPageRef&, PhysMemPageEntry*)) {
     const uint32_t count = std::min(*block->As<uint32_t>(), kBalloonListPages);
@@ -91,7 +92,8 @@ void ForBalloonList(UserCallBlock* block,
     for (uint32_t i = 0; i < count; i++) {
         PhysMemPageRef& ref = busmemBalloonPageList[i];
         if (ref.result == 0 &&
-            change(ref, PhysMem_GetPageEntry(ref.region, ref.page)) != kPhysMemPageDone) {
+            (!PhysMem_IsPage(PhysMem_BPN(ref.region, ref.page)) ||
+             change(ref, PhysMem_GetPageEntry(ref.region, ref.page)) != kPhysMemPageDone)) {
             ref.result = 1;
         }
     }

@@ -9,7 +9,7 @@
 #include "qev/main/memSched.h"
 #include "qev/main/memoryCalls.h"
 #include "vmcore/qev/main/busMem.h"
-#include "vmcore/qev/main/physMem.h"
+#include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::ElementsAre;
@@ -106,6 +106,9 @@ TEST_F(MemRelease, ReleasesEachPageOnce) {
 }
 
 TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
+    PhysMemShared shared = {};
+    shared.regions[kPhysMemMainMemory].numPages = kPages;
+    thePhysMem = &shared;
     UserCallBlock block = {};
     busmemBalloonPageList = list_;
     for (uint32_t i = 0; i < 4; i++) {
@@ -114,12 +117,14 @@ TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
     list_[1].result = 1;  // not to be touched
     SetMPN(&entries[2], 0x3fffffffff);
     entries[3].count = 1;
-    *block.As<uint32_t>() = 4;
+    list_[4] = {.page = kPages, .region = 1};  // there is none
+    *block.As<uint32_t>() = 5;
     const auto results = [&] {
         return std::vector({list_[0].result, list_[1].result, list_[2].result, list_[3].result});
     };
     userCall366.handler(&block);
     EXPECT_THAT(results(), ElementsAre(0, 1, 0, 1));
+    EXPECT_EQ(list_[4].result, 1);
     EXPECT_THAT(unlocked, ElementsAre(uint64_t{1} << 32));
     EXPECT_EQ(entries[0].flags, 0x40);
     EXPECT_EQ(entries[2].flags, 0x40);
@@ -131,6 +136,7 @@ TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
     EXPECT_EQ(entries[0].flags, 0);
     EXPECT_EQ(entries[2].flags, 0x40);
     EXPECT_THAT(results(), ElementsAre(0, 1, 1, 1));
+    thePhysMem = nullptr;
 }
 
 }  // namespace
