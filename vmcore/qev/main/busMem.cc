@@ -34,7 +34,7 @@
 #define VERIFY_SOURCE "vmcore/qev/main/busmem_user"
 
 PhysMemPageRef* busmemBalloonPageList = nullptr;
-uint8_t* busmemTraceBitmap = nullptr;
+std::atomic<uint8_t*> busmemTraceBitmap = nullptr;
 
 namespace {
 
@@ -116,8 +116,8 @@ bool BusMem_PowerOn() {
 }
 
 void BusMem_PowerOff(Device*) {
-    if (busmemTraceBitmap != nullptr) {
-        Mem_Unmap(std::exchange(busmemTraceBitmap, nullptr));
+    if (uint8_t* bitmap = busmemTraceBitmap.exchange(nullptr)) {
+        Mem_Unmap(bitmap);
     }
 }
 
@@ -230,18 +230,22 @@ void SetUpSampling() {
     Checkpoint_RegisterGroup("BusMemSample", kSampleOps, sample, nullptr);
 }
 
+// The balloon's list goes with the machine's other locked memory.
+void BusMemServices_PowerOff(Device*) {
+    Checkpoint_UnregisterGroup("BusMemSample");
+    busmemBalloonPageList = nullptr;
+}
+
 bool BusMemServices_PowerOn() {
     if (!SetUpBalloon()) {
         return false;
     }
     SetUpSampling();
-    return MemServices_Init();
-}
-
-// The balloon's list goes with the machine's other locked memory.
-void BusMemServices_PowerOff(Device*) {
-    Checkpoint_UnregisterGroup("BusMemSample");
-    busmemBalloonPageList = nullptr;
+    if (!MemServices_Init()) {
+        BusMemServices_PowerOff(nullptr);
+        return false;
+    }
+    return true;
 }
 
 void BusMemSampleSetUpStats() {
@@ -308,10 +312,8 @@ bool BusMemLate_PowerOn() {
 // ---- User calls --------------------------------------------------------------------------------
 
 PhysMemPageEntry* EntryOf(uint64_t bpn) {
-    const uint64_t region = bpn >> 32;
-    const auto page = static_cast<uint32_t>(bpn);
-    VERIFY(region < kPhysMemRegions && page < thePhysMem->regions[region].numPages);
-    return PhysMem_GetPageEntry(static_cast<uint32_t>(region), page);
+    VERIFY(PhysMem_IsPage(bpn));
+    return PhysMem_GetPageEntry(static_cast<uint32_t>(bpn >> 32), static_cast<uint32_t>(bpn));
 }
 
 void BusMemAdjustPageCounter(UserCallBlock* block) {

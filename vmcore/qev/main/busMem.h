@@ -2,6 +2,7 @@
 // hear about, and what guest memory and the memory scheduler share.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 struct PhysMemPageRef;
@@ -12,7 +13,7 @@ extern PhysMemPageRef* busmemBalloonPageList;
 
 // A bit for each page of every region, region by region from a byte on that its shared record
 // tells: the monitor wants to hear when the process writes the page. Null until all regions exist.
-extern uint8_t* busmemTraceBitmap;
+extern std::atomic<uint8_t*> busmemTraceBitmap;
 
 // Makes the record and the page entries of a region, with memory of its own for
 // PHYSMEM_REGION_ALLOCATE; for the calls of physMem.h that make regions. Returns its number, or

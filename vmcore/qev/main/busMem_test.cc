@@ -5,6 +5,7 @@
 #include "qev/main/ovhdMem.h"
 #include "vmcore/qev/main/guestMemoryTest.h"
 #include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/memServices.h"
 
 using machineTest::logged;
 using testing::HasSubstr;
@@ -19,6 +20,9 @@ void IOSpace_RegisterPortSCB(const IOSpacePort& port, uint32_t, const void*) {
     EXPECT_EQ(port.port, 0x5670);
 }
 void MemSchedSampleNow() {}
+
+static bool hasServices = true;
+bool MemServices_Init() { return hasServices; }
 
 namespace {
 
@@ -44,7 +48,7 @@ TEST_F(BusMem, EveryRegionHasItsBitsInTheTraceBitmap) {
     EXPECT_EQ(regions[second].traceOffset, regions[first].traceOffset + 2);
     EXPECT_EQ(*SharedArea_GetPerVM<uint64_t>("traceBitmapNumPages"), 1u);
     EXPECT_EQ(*SharedArea_GetPerVM<uint64_t>("traceBitmapUserVPN"),
-              reinterpret_cast<uintptr_t>(busmemTraceBitmap) / 4096);
+              reinterpret_cast<uintptr_t>(busmemTraceBitmap.load()) / 4096);
     // Of 1,039 pages: the entries take two pages, and one for each other region.
     EXPECT_EQ(OvhdMem_GetPagesReserved(1), 2u);
     EXPECT_EQ(OvhdMem_GetPagesReserved(51), 5u);
@@ -75,6 +79,9 @@ TEST_F(BusMem, TellsWhatTheGuestUsesUntilThereAreSamples) {
         EXPECT_EQ(memschedInfo->samplePeriodS, row.periodS);
         powerOnRow62.powerOff(nullptr);
     }
+    hasServices = false;
+    EXPECT_FALSE(powerOnRow62.powerOn());
+    EXPECT_EQ(busmemBalloonPageList, nullptr);
     BusMem_LogBalloon();
     EXPECT_THAT(logged, HasSubstr("MemSched: Balloon enabled 1 guestType 0 maxSize 0\n"));
 }

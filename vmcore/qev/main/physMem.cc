@@ -475,7 +475,7 @@ bool PowerOn() {
     physMemLock = MX_CreateBoundRecLock(SharedArea_GetPerVM<MXRecLock>("physMemLock"), kLockRank);
     thePhysMem = SharedArea_GetPerVM<PhysMemShared>("thePhysMem");
     physMemPASize = SharedArea_GetPerVM<uint32_t>("physMemPASize");
-    physMemDmaExtEnabled = SharedArea_GetPerVM<uint8_t>("physMemDmaExtEnabled");
+    physMemDmaExtEnabled = SharedArea_GetPerVM<std::atomic<uint8_t>>("physMemDmaExtEnabled");
     PhysMemLookup_PowerOn();
     PhysMemHandle_PowerOn();
     PhysMem_RegisterDeviceLock(physMemLock, false);

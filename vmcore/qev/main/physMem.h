@@ -121,7 +121,8 @@ uint32_t PhysMem_CreateBackedRegion(uint64_t numPages, uint32_t flags, const cha
 // which may be null, holds what the monitor maps behind them: locked pages.
 uint32_t PhysMem_CreateMMIORegion(uint64_t numPages, uint32_t flags, const char* name,
                                   uint32_t callback, uint32_t value, void* memory);
-// Registers that the process serves. `lock` may be null.
+// Registers that the process serves. `lock` is taken around `callback` and may be null; the monitor
+// takes it for changes of the memory map only if it is registered, too (physMemHandle.h).
 uint32_t PhysMem_CreateUserMMIORegion(uint64_t numPages, uint32_t flags, const char* name,
                                       PhysMemUserMMIOFn callback, MXUserRecLock* lock, void* data);
 uint32_t PhysMem_CreateCustomRegion(uint64_t numPages, uint32_t flags, const char* name,
@@ -173,7 +174,8 @@ enum PhysMemPriority : uint32_t {  // 0 to 255
     PHYSMEM_PRIORITY_VCPU_ONLY = 12,  // seen by virtual CPUs, not by devices
 };
 
-// Both return the mapping's number for PhysMem_UnmapRegion.
+// Both return the mapping's number for PhysMem_UnmapRegion, which is never 0. The guest may have
+// chosen the place: where no addresses are, nothing is seen.
 uint32_t PhysMem_MapRegion(uint32_t region, uint64_t firstGPPN, uint32_t priority);
 // Part of a region, for one virtual CPU or for all.
 uint32_t PhysMem_MapRegionRange(uint32_t region, uint64_t firstGPPN, int32_t vcpu,

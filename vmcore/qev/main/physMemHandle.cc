@@ -24,8 +24,8 @@
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/qev/main/physMem"
 
-static uint8_t noDmaExt = 0;
-uint8_t* physMemDmaExtEnabled = &noDmaExt;
+static std::atomic<uint8_t> noDmaExt = 0;
+std::atomic<uint8_t>* physMemDmaExtEnabled = &noDmaExt;
 
 VIOMMUOps viommuOps = {
     .translateDMA = nullptr,
@@ -123,8 +123,9 @@ inline PhysMemError FindPlace(uint64_t address, uint64_t length, uint32_t access
     }
     const uint64_t bpn = PhysMemRunBPN(run, gppn);
     *place = {bpn >> 32, (bpn & UINT32_MAX) << kPhysMemPageShift | OffsetOf(address)};
-    // A mapping, or a slot of the aperture, may reach beyond its region.
-    const bool isInside = place->region < kPhysMemRegions &&
+    // A mapping may reach beyond its region. A slot of the aperture may name any page, also that of
+    // ones, which nobody writes.
+    const bool isInside = place->region != kPhysMemBusError && place->region < kPhysMemRegions &&
                           place->offset + length <= thePhysMem->regions[place->region].numPages
                                                         << kPhysMemPageShift;
     return isInside ? kFound : PHYSMEM_ERROR_HOLE;
@@ -147,10 +148,19 @@ uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
     return record->address = PhysMem_IsError(address) ? address : address + inPage;
 }
 
-// The same for a guest-physical range. The record's access tells what is wanted.
+[[gnu::noinline]] PhysMemError FindPlaceUnderLock(uint64_t address, uint64_t length,
+                                                  uint32_t access, Place* place) {
+    const RecLockScope scope(physMemLock);
+    return FindPlace(address, length, access, place);
+}
+
+// The same for a guest-physical range. The record's access tells what is wanted. The region is
+// asked without the lock: it may wait for threads that need it.
 uint8_t* PhysMemLookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
     Place place;
-    const PhysMemError error = FindPlace(address, length, record->access, &place);
+    const PhysMemError error = (record->access & PHYSMEM_UNDER_LOCK) != 0
+                                   ? FindPlaceUnderLock(address, length, record->access, &place)
+                                   : FindPlace(address, length, record->access, &place);
     return error == kFound ? PhysMemRegionMap(place.region, place.offset, length, record)
                            : record->address = PhysMem_ErrorAddress(error);
 }
@@ -166,17 +176,6 @@ inline const uint8_t* FindReadable(uint64_t address, uint64_t length, uint32_t a
     }
     const uint8_t* const readable = physMemRegionsQEV[place.region].readable;
     return readable != nullptr ? readable + place.offset : nullptr;
-}
-
-[[gnu::noinline]] uint8_t* LookupUnderLock(uint64_t address, uint64_t length,
-                                           PhysMemMapRecord* record) {
-    const RecLockScope scope(physMemLock);
-    return PhysMemLookup(address, length, record);
-}
-
-uint8_t* Lookup(uint64_t address, uint64_t length, PhysMemMapRecord* record) {
-    return (record->access & PHYSMEM_UNDER_LOCK) != 0 ? LookupUnderLock(address, length, record)
-                                                      : PhysMemLookup(address, length, record);
 }
 
 // A range longer than all memory has pages that aren't there, for each of which a handle would need
@@ -237,7 +236,7 @@ void MapByPages(uint64_t address, uint64_t length, uint32_t access, uint32_t req
         record.access = access;
         uint64_t translated;
         if (PhysMemTranslateDMA(address, &translated, piece, &record.access, requester) == piece) {
-            Lookup(translated, piece, &record);
+            PhysMemLookup(translated, piece, &record);
         } else {
             LogFault(address, piece, access);
             record.address = PhysMem_ErrorAddress(PHYSMEM_ERROR_FAULT);
@@ -250,11 +249,10 @@ void MapByPages(uint64_t address, uint64_t length, uint32_t access, uint32_t req
 
 // ---- Unmapping ---------------------------------------------------------------------------------
 
-bool IsTraced(uint64_t offset, const PhysMemExtent& extent) {
+bool IsTraced(const uint8_t* bits, const PhysMemExtent& extent) {
     const uint64_t end = extent.firstPage + extent.numPages;
     for (uint64_t page = extent.firstPage; page < end;) {
-        const uint8_t byte =
-            __atomic_load_n(busmemTraceBitmap + offset + page / 8, __ATOMIC_RELAXED);
+        const uint8_t byte = __atomic_load_n(bits + page / 8, __ATOMIC_RELAXED);
         if (byte == 0) {
             page = (page / 8 + 1) * 8;
         } else if ((byte >> page % 8 & 1) != 0) {
@@ -266,10 +264,10 @@ bool IsTraced(uint64_t offset, const PhysMemExtent& extent) {
     return false;
 }
 
-void PhysMemNotifyTracedWrites(const PhysMemMapRecord& record) {
-    const uint64_t offset = thePhysMem->regions[record.region].traceOffset;
+void PhysMemNotifyTracedWrites(const uint8_t* bitmap, const PhysMemMapRecord& record) {
+    const uint8_t* const bits = bitmap + thePhysMem->regions[record.region].traceOffset;
     for (const PhysMemExtent& extent : record.Extents()) {
-        if (IsTraced(offset, extent)) {
+        if (IsTraced(bits, extent)) {
             struct {
                 uint64_t busAddress;
                 uint64_t length;
@@ -284,8 +282,9 @@ void PhysMemNotifyTracedWrites(const PhysMemMapRecord& record) {
 }
 
 void NotifyWrites(const PhysMemMapRecord& record) {
-    if ((record.access & PHYSMEM_WRITE) != 0 && busmemTraceBitmap != nullptr) {
-        PhysMemNotifyTracedWrites(record);
+    const uint8_t* const bitmap = busmemTraceBitmap;
+    if ((record.access & PHYSMEM_WRITE) != 0 && bitmap != nullptr) {
+        PhysMemNotifyTracedWrites(bitmap, record);
     }
 }
 
@@ -294,7 +293,7 @@ void UnmapRecord(const PhysMemMapRecord& record) {
     if (ops.functions.unmap != nullptr) {
         ops.functions.unmap(record, ops.data);
     }
-    if (record.numExtents > 1) {
+    if (record.numExtents != 1) {
         delete[] record.extents;
     }
 }
@@ -309,15 +308,19 @@ inline void Get(uint64_t address, uint64_t length, uint32_t access, uint32_t req
     BeginDMA(handle, access, requester);
     uint64_t translated;
     handle->record.access = access;
-    if (PhysMemTranslateDMA(address, &translated, length, &handle->record.access, requester) ==
-        length) [[likely]] {
-        uint8_t* const data = Lookup(translated, length, &handle->record);
+    const bool isAllowed = PhysMemTranslateDMA(address, &translated, length, &handle->record.access,
+                                               requester) == length;
+    if (isAllowed) [[likely]] {
+        uint8_t* const data = PhysMemLookup(translated, length, &handle->record);
         if (!PhysMem_IsError(data)) [[likely]] {
             SetContiguous(handle, data, OffsetOf(translated));
             return;
         }
     }
     if (length <= kPhysMemPageSize - OffsetOf(address)) {
+        if (!isAllowed) {
+            LogFault(address, length, access);
+        }
         PhysMemSetupDummyPage(address, length, access, handle);
     } else {
         MapByPages(address, length, access, requester, handle);
@@ -462,8 +465,11 @@ uint64_t PhysMemTranslateByIOMMU(uint64_t address, uint64_t* translated, uint64_
 
 void PhysMem_SetDmaExt(bool set, uint8_t extensions) {
     const RecLockScope scope(physMemLock);
-    *physMemDmaExtEnabled = static_cast<uint8_t>(set ? *physMemDmaExtEnabled | extensions
-                                                     : *physMemDmaExtEnabled & ~extensions);
+    if (set) {
+        *physMemDmaExtEnabled |= extensions;
+    } else {
+        *physMemDmaExtEnabled &= static_cast<uint8_t>(~extensions);
+    }
 }
 
 // ---- Handles
@@ -541,6 +547,7 @@ void PhysMem_ReleaseList(PhysMemPooledHandle** chain) {
 
 uint8_t* PhysMem_GetRegion(uint32_t region, uint64_t offset, uint64_t length, uint32_t access,
                            PhysMemHandle* handle) {
+    VERIFY(region < kPhysMemRegions);
     const uint64_t size = thePhysMem->regions[region].numPages << kPhysMemPageShift;
     VERIFY(offset <= size && length <= size - offset);
     handle->length = length;
@@ -555,7 +562,7 @@ bool PhysMem_GetMainMem(uint64_t address, uint64_t length, uint32_t access, Phys
     if (!PhysMem_IsValidRange(address, length)) {
         return false;
     }
-    const RecLockScope scope((access & PHYSMEM_UNDER_LOCK) != 0 ? physMemLock : nullptr);
+    RecLockScope scope((access & PHYSMEM_UNDER_LOCK) != 0 ? physMemLock : nullptr);
     const uint64_t gppn = GPPNOf(address);
     const PhysMemRunInfo& run = PhysMemFindRun(gppn);
     if (PhysMemIsRefused(run, access) || (run.flags & PHYSMEM_RUN_GART) != 0 ||
@@ -563,6 +570,7 @@ bool PhysMem_GetMainMem(uint64_t address, uint64_t length, uint32_t access, Phys
         return false;
     }
     const uint64_t start = ((gppn + run.delta) & UINT32_MAX) << kPhysMemPageShift;
+    scope.Release();
     return !PhysMem_IsError(
         PhysMem_GetRegion(kPhysMemMainMemory, start + OffsetOf(address), length, access, handle));
 }

@@ -12,12 +12,20 @@
 // No guest address makes an access fail. Memory that isn't there, registers of devices, protected
 // pages and pages that the IOMMU refuses read as all ones, and writes to them are dropped.
 //
-// Lengths that the guest chose go through PhysMem_GetChecked: PhysMem_Get allocates by them.
+// Lengths that the guest chose go through PhysMem_GetChecked or PhysMem_GetPooledChecked: all other
+// calls allocate by them, or take as long. The guest's processors run meanwhile and may change what
+// was just checked: copy a descriptor, then check and use the copy.
 //
-// On any thread that is registered (PhysMem_RegisterThread), without locks, while other threads
-// change the memory map. The addresses of a handle are good until its release, which must come
-// before the access that it serves ends. A handle is released exactly once by the thread that
-// filled it and may then be filled again; it may be copied.
+// Threads: any that is registered (PhysMem_RegisterThread). Callers may hold locks of ranks below
+// 1999, and need none: the memory map may change at any time. A handle goes on showing what it
+// showed when it was filled, and its addresses are good until its release, at the latest when the
+// device powers off. Work that no change may interrupt is done under a lock that the device has
+// registered (PhysMem_RegisterDeviceLock): the monitor holds all of these when it changes the map
+// of a running machine.
+//
+// A handle is released exactly once, on any thread, and may then be filled again; it may be copied.
+// The monitor hears of what was written when the handle is released, or earlier by
+// PhysMemHandle_NotifyWrites.
 #pragma once
 
 #include <sys/uio.h>
@@ -35,7 +43,7 @@ enum PhysMemAccess : uint32_t {
     PHYSMEM_READ = 0x1,
     PHYSMEM_WRITE = 0x2,
     PHYSMEM_READ_WRITE = 0x3,
-    PHYSMEM_UNDER_LOCK = 0x40,   // look the address up under "physMemLock"
+    PHYSMEM_UNDER_LOCK = 0x40,   // first wait for a change of the map that is being made
     PHYSMEM_TRANSLATED = 0x800,  // set in a record: the IOMMU has translated the access
     PHYSMEM_ANY_RANGE = 0x2000,  // PhysMem_GetChecked: also beyond the end of guest memory
 };
@@ -134,7 +142,7 @@ uint8_t* PhysMem_GetRegion(uint32_t region, uint64_t offset, uint64_t length, ui
 void PhysMemHandle_EndDMA(PhysMemHandle* handle);
 void PhysMemHandle_Unmap(PhysMemHandle* handle);
 // For handles whose `data` reaches everything: the second half without telling the monitor what was
-// written, and only that.
+// written; and telling it, while the handle stays as it is.
 void PhysMemHandle_UnmapNoNotify(PhysMemHandle* handle);
 void PhysMemHandle_NotifyWrites(PhysMemHandle* handle);
 
@@ -198,13 +206,15 @@ inline uint64_t PhysMemCursor_Read64(PhysMemCursor* cursor) {
 
 // ---- Threads and locks -------------------------------------------------------------------------
 
-// Every thread that uses guest memory registers when it starts and unregisters before it ends; the
-// main thread is registered.
+// Every thread that uses guest memory registers when it starts and unregisters when it has done so
+// for the last time, before the machine's devices are gone. The main thread and those of virtual
+// CPUs are registered.
 void PhysMem_RegisterThread();
 void PhysMem_UnregisterThread();
 
 // The monitor takes all of these, by rising rank, before it changes memory that devices may be
-// using. Registrations end with the machine; with `destroy` the lock ends then, too. Any thread.
+// using. Registrations end when the machine powers off, and the lock must live until then, also
+// when its device is removed earlier; with `destroy` it is destroyed there. Any thread.
 void PhysMem_RegisterDeviceLock(MXUserRecLock* lock, bool destroy);
 // For locks of another kind; the functions get `lock`, which may be null.
 void PhysMemRegisterLockOps(void (*acquire)(void* lock), void (*release)(void* lock), void* lock,

@@ -6,6 +6,7 @@
 #include <map>
 #include <numeric>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "qev/main/ovhdMem.h"
@@ -150,7 +151,9 @@ TEST_F(PhysMemHandles, TheIOMMUTranslatesDevices) {
     EXPECT_EQ(Read(0x801 * kPage, 3 * kPage, kDevice),
               Memory(8 * kPage, kPage) + Memory(3 * kPage, kPage) + Ones(kPage));
     EXPECT_THAT(logged, HasSubstr("PhysMemHandleDmarFault: pa=0x803000 len=0x1000 flags=0x1\n"));
+    logged.clear();
     EXPECT_EQ(Read(0x803 * kPage, 4, kDevice), Ones(4));
+    EXPECT_THAT(logged, HasSubstr("PhysMemHandleDmarFault: pa=0x803000 len=0x4 flags=0x1\n"));
     EXPECT_EQ(Read(7 * kPage, 4, PHYSMEM_REQUESTER_CPU), Memory(7 * kPage, 4));
     EXPECT_EQ(PhysMem_GPPNToBPN(0x802, 0, kDevice), PhysMem_BPN(1, 3));
     EXPECT_EQ(PhysMem_GPPNToBPN(0x803, 0, kDevice), kPhysMemNoBPN);
@@ -271,6 +274,71 @@ TEST_F(PhysMemHandles, TellsTheMonitorWhatItTraces) {
     EXPECT_EQ(traced.busAddress, uint64_t{1} << 44 | 8 * kPage);
     EXPECT_EQ(traced.length, 2 * kPage);
     EXPECT_EQ(traced.kind, 33u);
+}
+
+// What devices read is whole, and what they write arrives, while the monitor and the main thread
+// change all that a lookup depends on.
+TEST_F(PhysMemHandles, ServesDevicesWhileEverythingChanges) {
+    viommuOps.translateDMA = [](uint64_t address, uint64_t* translated, uint64_t length, uint32_t,
+                                uint32_t) {
+        *translated = address;
+        return length;
+    };
+    const uint32_t rom = PhysMem_CreateBackedRegion(2, 0, "Rom", 59);
+    memset(physMemRegionsQEV[rom].data, 'r', 2 * kPage);
+    MXUserRecLock* const deviceLock = MXUser_CreateRecLock("device", 500);
+    PhysMem_RegisterDeviceLock(deviceLock, true);
+    const std::vector<uint8_t> bitmap(200, 0xFF);  // the monitor traces all
+
+    constexpr uint64_t kMoving = 0x100 * kPage;     // memory or ROM
+    constexpr uint64_t kAperture = 0x1000 * kPage;  // memory or nothing
+    const std::string memory = Memory(kMoving + kPage - 8, 16);
+    std::atomic<int> working = 3;
+    const auto work = [&](uint64_t device) {
+        PhysMem_RegisterThread();
+        const uint64_t pages[] = {0x200 + device, 0x300 + device};  // the device's own
+        for (int i = 0; i < 1000; i++) {
+            const std::string moving = Read(kMoving + kPage - 8, 16, kDevice);
+            EXPECT_TRUE(moving.substr(0, 8) == memory.substr(0, 8) ||
+                        moving.substr(0, 8) == std::string(8, 'r'));
+            EXPECT_TRUE(moving.substr(8) == memory.substr(8) ||
+                        moving.substr(8) == std::string(8, 'r'));
+            const std::string shown = Read(kAperture, 8, kDevice);
+            EXPECT_TRUE(shown == Memory(5 * kPage, 8) || shown == Ones(8));
+
+            const RecLockScope scope(deviceLock);
+            PhysMemHandle handle;
+            ASSERT_TRUE(PhysMem_MapGuestPages(pages, 2, PHYSMEM_WRITE, kDevice, nullptr, &handle));
+            memcpy(handle.data + kPage, &i, sizeof i);
+            PhysMem_Release(&handle);
+            PhysMemPooledHandle* chain = nullptr;
+            const PhysMemHandle* own =
+                PhysMem_GetPooledChecked(pages[1] * kPage, 4, PHYSMEM_READ, kDevice, &chain);
+            EXPECT_EQ(memcmp(own->data, &i, sizeof i), 0);
+            PhysMem_ReleaseList(&chain);
+        }
+        PhysMem_UnregisterThread();
+        working--;
+    };
+    std::thread devices[] = {std::thread(work, 0), std::thread(work, 1), std::thread(work, 2)};
+    const uint64_t bpns[] = {PhysMem_BPN(kPhysMemMainMemory, 5)};
+    while (working != 0) {
+        guestMemoryTest::vcpusRun = !guestMemoryTest::vcpusRun;
+        busmemTraceBitmap = const_cast<uint8_t*>(bitmap.data());
+        const uint32_t mapping = PhysMem_MapRegion(rom, 0x100, PHYSMEM_PRIORITY_DEVICE);
+        PhysMem_SetGart(0x1000, bpns, 0, PHYSMEM_PRIORITY_DEVICE);
+        TakeOverMap();
+        PhysMem_SetDmaExt(true, PHYSMEM_DMA_PROTECTED);
+        PhysMem_UnmapRegion(mapping);
+        PhysMem_RemoveGart();
+        TakeOverMap();
+        PhysMem_SetDmaExt(false, PHYSMEM_DMA_PROTECTED);
+    }
+    for (std::thread& device : devices) {
+        device.join();
+    }
+    busmemTraceBitmap = nullptr;
+    EXPECT_GT(guestMemoryTest::messages.size(), 1000u);
 }
 
 std::vector<int> lockOrder;

@@ -99,7 +99,7 @@ inline uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn) {
 void PhysMemHandle_PowerOn();
 void PhysMemHandle_PowerOff();  // destroys the registered locks that ask for it
 
-extern uint8_t* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions
+extern std::atomic<uint8_t>* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions
 
 // How many bytes from `address` on a device reaches as one piece; 0: refused. `*access` is told
 // when the IOMMU has translated.

@@ -169,17 +169,19 @@ TEST_F(PhysMem, VirtualCPUsSeePagesOfTheirOwn) {
 }
 
 TEST_F(PhysMem, TheApertureGivesWayToDMARemapping) {
-    const uint64_t bpns[] = {kMain + 5, kMain + 3};
+    const uint64_t bpns[] = {kMain + 5, kMain + 3, PhysMem_BPN(kPhysMemBusError, 0)};
     PhysMem_Write(5 * kPage, "five", 4, 0, PHYSMEM_REQUESTER_CPU);
     PhysMem_Write(3 * kPage, "three", 5, 0, PHYSMEM_REQUESTER_CPU);
     PhysMem_SetGart(0x1000, bpns, 0, PHYSMEM_PRIORITY_DEVICE);
     EXPECT_EQ(ReadByte(0x1000 * kPage), 'f');
     EXPECT_EQ(ReadByte(0x1001 * kPage), 't');
     EXPECT_EQ(PhysMem_GPPNToBPN(0x1001, 0, PHYSMEM_REQUESTER_CPU), kMain + 3);
+    PhysMem_Write(0x1002 * kPage, "none", 4, 0, PHYSMEM_REQUESTER_CPU);
+    EXPECT_EQ(ReadByte(0x1002 * kPage), 0xFF) << "a hole stays one";
     EXPECT_TRUE(thePhysMem->gartInUse && thePhysMem->gartChangedPublished);
 
     const uint8_t* table = Request(PHYSMEM_REQUEST_FETCH_GART).table;
-    const uint8_t start[] = {5, 0, 0, 0, 1, 3, 0, 0, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    const uint8_t start[] = {5, 0, 0, 0, 1, 3, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0xFF, 0xFF, 0xFF};
     EXPECT_EQ(memcmp(table, start, sizeof start), 0);
 
     PhysMem_SetDmaExt(true, PHYSMEM_DMA_REMAPPING);

@@ -20,8 +20,9 @@ struct VIOMMUOps {
     bool (*remapMSI)(IntrSource* source, uint64_t* address, uint32_t* data, bool reportFaults);
     // Whether the function may send an MSI that isn't remapped. Never null.
     bool (*allowsCompatibilityMSI)(uint32_t requester);
-    // Around each access of a device to guest memory, so that the IOMMU can wait for it; `context`
-    // is the access's own. Both may be null.
+    // Around each access of a device to guest memory, so that the IOMMU can wait for it. The value
+    // that `beginDMA` leaves in `context` comes back to `endDMA`, perhaps at another address and on
+    // another thread. Both may be null.
     void (*beginDMA)(uint64_t* context, uint64_t length, uint32_t access, uint32_t requester);
     void (*endDMA)(uint64_t* context);
     // The function's requester id changes. May be null.
