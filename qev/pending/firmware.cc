@@ -25,7 +25,7 @@ constexpr size_t kSizeUnit = 64 << 10;
 constexpr size_t kMaxSize = 8 << 20;
 constexpr uint16_t kTextPort = 0xE9;
 
-std::string line;
+std::string line;  // guarded by the VM lock
 
 uint32_t WriteText(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
                    void* buffer) {
@@ -33,12 +33,13 @@ uint32_t WriteText(void*, uint16_t, uint32_t count, uint32_t size, uint32_t dire
         const auto* const text = static_cast<const char*>(buffer);
         for (uint32_t i = 0; i < count; i++) {
             const char c = text[i * size];
-            if (c != '\n' && line.size() < 256) {
-                line += c;
-                continue;
+            if (c == '\n' || line.size() == 256) {
+                Log("Guest: %s\n", line.c_str());
+                line.clear();
             }
-            Log("Guest: %s\n", line.c_str());
-            line.clear();
+            if (c != '\n') {
+                line += c;
+            }
         }
     }
     return count;
@@ -74,8 +75,9 @@ bool MapROM(const std::string& image) {
 
 bool PowerOnFirmware() {
     line.clear();
-    IOSpace_RegisterPort({.port = kTextPort, .name = "Text", .owner = kIOSpacePlatform}, WriteText,
-                         nullptr);
+    IOSpace_RegisterPort(
+        {.port = kTextPort, .name = "Text", .owner = kIOSpacePlatform, .flags = IOSPACE_VM_LOCK},
+        WriteText, nullptr);
     const std::string path = ConfigDB_GetPathName(nullptr, "bios440.filename").value_or("");
     if (path.empty()) {
         Log("The machine has no firmware: \"bios440.filename\" isn't set.\n");
