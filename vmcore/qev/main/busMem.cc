@@ -344,8 +344,7 @@ void BusMemQueryPages(UserCallBlock* block) {
     const RecLockScope scope(physMemLock);
     for (uint64_t i = 0; i < arguments->count; i++) {
         const PhysMemPageEntry* entry = EntryOf(arguments->bpns[i]);
-        arguments->mpns[i] = 0;
-        memcpy(&arguments->mpns[i], entry->mpn, sizeof entry->mpn);
+        arguments->mpns[i] = entry->GetMPN();
         arguments->flags[i] = static_cast<uint8_t>(
             kKnown | (PhysMemReportOf(*entry) & (PHYSMEM_REPORT_LOCKED | PHYSMEM_REPORT_WRITTEN)));
     }
@@ -427,8 +426,7 @@ void BusMem_NotifyPages(uint64_t bpn, uint64_t numPages, bool flag) {
                              MonitorAction_TargetVCPU());
 }
 
-// ---- Preallocation
-// -------------------------------------------------------------------------------
+// ---- Preallocation -----------------------------------------------------------------------------
 
 bool BusMem_PreallocDisabled() { return memschedInfo->preallocate == 0; }
 

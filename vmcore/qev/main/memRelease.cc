@@ -1,22 +1,18 @@
 #include "vmcore/qev/main/memRelease.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/random.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/memSched.h"
-#include "qev/main/memoryCalls.h"
 #include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/userCalls.h"
-#include "vmmon/requests.h"
 
 namespace {
 
-constexpr uint32_t kPagesPerMB = 256;
 constexpr uint32_t kPagesBetweenBreaks = 4096;
 constexpr uint32_t kBalloonListPages = 4096 / sizeof(PhysMemPageRef);
 constexpr int32_t kPageRefused = -2;
@@ -31,11 +27,7 @@ uint32_t RandomPage(uint32_t numPages) {
     return static_cast<uint32_t>(randomState) % numPages;
 }
 
-bool HasMachinePage(const PhysMemPageEntry& entry) {
-    uint64_t mpn = 0;
-    memcpy(&mpn, entry.mpn, sizeof entry.mpn);
-    return mpn != kVMMonNoMPN;
-}
+bool HasMachinePage(const PhysMemPageEntry& entry) { return entry.GetMPN() != kPhysMemNoMPN; }
 
 bool MayRelease(const PhysMemPageEntry& entry) {
     return HasMachinePage(entry) && entry.count == 0 &&
@@ -114,7 +106,7 @@ bool MemRelease_PowerOn() {
 }  // namespace
 
 uint32_t MemRelease_PickPages(PhysMemPageRef* list, uint32_t count, bool limited) {
-    const uint32_t numPages = MainMem_GetSizeMB() * kPagesPerMB;
+    const auto numPages = static_cast<uint32_t>(thePhysMem->regions[kPhysMemMainMemory].numPages);
     Picker picker = {list, count};
     if (numPages == 0) {
         return 0;

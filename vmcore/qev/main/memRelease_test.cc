@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "qev/main/memSched.h"
-#include "qev/main/memoryCalls.h"
 #include "vmcore/qev/main/busMem.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -21,18 +20,15 @@ extern const UserCallEntry userCall367;  // and gives them back
 
 namespace {
 
-constexpr uint32_t kPages = 32 * 256;
+constexpr uint32_t kPages = 8192;
 
 std::vector<PhysMemPageEntry> entries;
 std::vector<uint64_t> unlocked;
 uint32_t looked;
 int followUps;
 
-void SetMPN(PhysMemPageEntry* entry, uint64_t mpn) { memcpy(entry->mpn, &mpn, sizeof entry->mpn); }
-
 }  // namespace
 
-uint32_t MainMem_GetSizeMB() { return kPages / 256; }
 PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t region, uint32_t page) {
     EXPECT_EQ(region, 1u);
     looked++;
@@ -40,7 +36,7 @@ PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t region, uint32_t page) {
 }
 int32_t PhysMem_UnlockPage(uint64_t bpn) {
     unlocked.push_back(bpn);
-    SetMPN(&entries.at(static_cast<uint32_t>(bpn)), 0x3fffffffff);
+    entries.at(static_cast<uint32_t>(bpn)).SetMPN(kPhysMemNoMPN);
     return -1;
 }
 void MemSchedLowStateRelease() { followUps++; }
@@ -54,7 +50,10 @@ class MemRelease : public testing::Test {
         unlocked.clear();
         looked = 0;
         followUps = 0;
+        shared_.regions[kPhysMemMainMemory].numPages = kPages;
+        thePhysMem = &shared_;
     }
+    void TearDown() override { thePhysMem = nullptr; }
 
     static void SetFlags(uint8_t flags) {
         for (PhysMemPageEntry& entry : entries) {
@@ -62,6 +61,7 @@ class MemRelease : public testing::Test {
         }
     }
 
+    PhysMemShared shared_ = {};
     PhysMemPageRef list_[512] = {};
 };
 
@@ -83,7 +83,7 @@ TEST_F(MemRelease, PicksOnlyWhatMayGo) {
     entries[7].flags = 0;
     entries[7].count = 1;
     entries[8].flags = 0;
-    SetMPN(&entries[8], 0x3fffffffff);
+    entries[8].SetMPN(kPhysMemNoMPN);
     entries[9].flags = 0x04;
     const uint32_t picked = MemRelease_PickPages(list_, 100, false);
     std::set<uint32_t> pages;
@@ -106,16 +106,13 @@ TEST_F(MemRelease, ReleasesEachPageOnce) {
 }
 
 TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
-    PhysMemShared shared = {};
-    shared.regions[kPhysMemMainMemory].numPages = kPages;
-    thePhysMem = &shared;
     UserCallBlock block = {};
     busmemBalloonPageList = list_;
     for (uint32_t i = 0; i < 4; i++) {
         list_[i] = {.page = i, .region = 1};
     }
     list_[1].result = 1;  // not to be touched
-    SetMPN(&entries[2], 0x3fffffffff);
+    entries[2].SetMPN(kPhysMemNoMPN);
     entries[3].count = 1;
     list_[4] = {.page = kPages, .region = 1};  // there is none
     *block.As<uint32_t>() = 5;
@@ -136,7 +133,6 @@ TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
     EXPECT_EQ(entries[0].flags, 0);
     EXPECT_EQ(entries[2].flags, 0x40);
     EXPECT_THAT(results(), ElementsAre(0, 1, 1, 1));
-    thePhysMem = nullptr;
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ bool MemServices_Request(MemServicesKind kind, uint32_t pages, bool forced);
 [[nodiscard]] bool MemServices_Init();
 
 // The record of user calls 368, which gives the monitor a batch to release, and 369, with which it
-// reports that batch done.
+// reports that batch done. There is one list for all batches: the monitor reports one before it
+// fetches the next, whichever virtual CPUs do so.
 struct MemServicesWork {
     uint32_t pendingKinds;  // in and out: bit n for kind n; 0 starts afresh
     uint32_t kind;          // out of 368, in for 369

@@ -156,13 +156,6 @@ constexpr PhysMemRegionFns kMMIOFns = {
     .lockPage = FindMMIOPage,
 };
 
-uint64_t MPNOf(const PhysMemPageEntry& entry) {
-    uint64_t mpn = 0;
-    memcpy(&mpn, entry.mpn, sizeof entry.mpn);
-    return mpn;
-}
-void SetMPN(PhysMemPageEntry* entry, uint64_t mpn) { memcpy(entry->mpn, &mpn, sizeof entry->mpn); }
-
 bool IsCharged(uint32_t region) {
     return (thePhysMem->regions[region].flags & PHYSMEM_REGION_UNCHARGED) == 0;
 }
@@ -252,7 +245,7 @@ void DropGart() {
 
 // Gives the page a machine page if it has none. With "physMemLock" held.
 int32_t EnsureLocked(uint64_t bpn, PhysMemPageEntry* entry) {
-    if (MPNOf(*entry) != kPhysMemNoMPN) {
+    if (entry->GetMPN() != kPhysMemNoMPN) {
         return kPhysMemPageDone;
     }
     const PhysMemRegionOps& ops = physMemRegionsQEV[RegionOf(bpn)];
@@ -267,7 +260,7 @@ int32_t EnsureLocked(uint64_t bpn, PhysMemPageEntry* entry) {
         OvhdMem_AllocPages(ops.category, 1);
     }
     MemSched_PagesAllocated(1);
-    SetMPN(entry, mpn);
+    entry->SetMPN(mpn);
     MemSchedPageRestored(entry);
     return kPhysMemPageDone;
 }
@@ -285,7 +278,7 @@ void TryToLockPage(PhysMemRequest* request) {
             entry->flags |= PHYSMEM_PAGE_WRITTEN;
         }
     }
-    request->mpn = MPNOf(*entry);
+    request->mpn = entry->GetMPN();
     request->pageFlags = PhysMemReportOf(*entry);
 }
 
@@ -390,8 +383,7 @@ void PhysMemMonitorRequest(UserCallBlock* block) {
 }
 USER_CALL(362, UserCallVMLock::Free, PhysMemMonitorRequest);
 
-// ---- Power
-// ---------------------------------------------------------------------------------------
+// ---- Power -------------------------------------------------------------------------------------
 
 uint32_t PhysMemConfiguredPhysBits() {
     auto width = static_cast<uint32_t>(ConfigDB_GetInt32(0, "monitor.phys_bits"));
@@ -454,9 +446,6 @@ bool CreateBusError() {
 }
 
 void PowerOff(Device*) {
-    for (uint32_t slot = 1; slot < physMemMappings.highWater; slot++) {
-        physMemMappings.slots[slot].inUse = false;
-    }
     PhysMemLookup_PowerOff();
     PhysMem_UnregisterThread();
     PhysMemHandle_PowerOff();
@@ -497,8 +486,7 @@ bool PowerOn() {
 
 }  // namespace
 
-// ---- Regions
-// -------------------------------------------------------------------------------------
+// ---- Regions -----------------------------------------------------------------------------------
 
 uint32_t PhysMem_CreateCustomRegion(uint64_t numPages, uint32_t flags, const char* name,
                                     const PhysMemRegionFns& functions, void* data, int category) {
@@ -579,20 +567,19 @@ int32_t PhysMem_UnlockPage(uint64_t bpn) {
     VERIFY(ops.functions.lockPage != nullptr);
     const bool written = (entry->flags & PHYSMEM_PAGE_WRITTEN) != 0 ||
                          MonitorControl_IsSet(MONITOR_CONTROL_DIRTY_ON_UNLOCK);
-    uint64_t mpn = MPNOf(*entry);
+    uint64_t mpn = entry->GetMPN();
     const bool hadPage = mpn != kPhysMemNoMPN;
     const int32_t status = ops.functions.lockPage(
         true, PageOf(bpn), written ? uint32_t{PHYSMEM_LOCK_PAGE_WRITTEN} : 0, &mpn, ops.data);
     entry->flags &= static_cast<uint8_t>(~(PHYSMEM_PAGE_WRITTEN | PHYSMEM_PAGE_LOCKED));
-    SetMPN(entry, kPhysMemNoMPN);
+    entry->SetMPN(kPhysMemNoMPN);
     if (hadPage && IsCharged(RegionOf(bpn))) {
         OvhdMem_FreePages(ops.category, 1);
     }
     return status;
 }
 
-// ---- Mappings
-// ------------------------------------------------------------------------------------
+// ---- Mappings ----------------------------------------------------------------------------------
 
 uint32_t PhysMem_MapRegion(uint32_t region, uint64_t firstGPPN, uint32_t priority) {
     VERIFY(region < kPhysMemRegions);
@@ -646,8 +633,7 @@ void PhysMem_Rebuild() {
     PhysMemRequestRebuild(kPhysMemAllVCPUs);
 }
 
-// ---- Questions
-// -----------------------------------------------------------------------------------
+// ---- Questions ---------------------------------------------------------------------------------
 
 bool PhysMem_IsValidRange(uint64_t address, uint64_t length) {
     const uint64_t top = thePhysMem->topAddress;
@@ -692,6 +678,9 @@ uint64_t PhysMem_TotalPages() { return SumOfPages(0); }
 uint64_t PhysMem_TotalRAMPages() { return SumOfPages(PHYSMEM_REGION_MMIO); }
 
 uint64_t PhysMem_GPPNToBPN(uint64_t gppn, uint32_t access, uint32_t requester) {
+    if (!PhysMemIsAddressable(gppn)) {
+        return 0;
+    }
     uint64_t address;
     if (PhysMemTranslateDMA(gppn << kPhysMemPageShift, &address, 1, &access, requester) == 0) {
         return kPhysMemNoBPN;

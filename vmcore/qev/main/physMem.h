@@ -19,6 +19,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
 struct MXUserRecLock;
@@ -131,11 +132,20 @@ uint32_t PhysMem_CreateCustomRegion(uint64_t numPages, uint32_t flags, const cha
 uint32_t PhysMem_CreateSCBLockerRegion(uint64_t numPages, uint32_t flags, const char* name,
                                        uint32_t callback, uint64_t value);
 
+inline constexpr uint64_t kPhysMemNoMPN = 0x3FFFFFFFFF;
+
 // One for each page of a region; shared with the monitor.
 struct PhysMemPageEntry {
-    uint8_t mpn[5];  // little-endian; 0x3fffffffff: no machine page
+    uint8_t mpn[5];  // little-endian
     uint8_t flags;   // PhysMemPageFlags
     uint16_t count;  // the monitor's
+
+    uint64_t GetMPN() const {  // kPhysMemNoMPN: no machine page
+        uint64_t value = 0;
+        memcpy(&value, mpn, sizeof mpn);
+        return value;
+    }
+    void SetMPN(uint64_t value) { memcpy(mpn, &value, sizeof mpn); }
 };
 static_assert(sizeof(PhysMemPageEntry) == 8);
 

@@ -472,8 +472,7 @@ void PhysMem_SetDmaExt(bool set, uint8_t extensions) {
     }
 }
 
-// ---- Handles
-// -------------------------------------------------------------------------------------
+// ---- Handles -----------------------------------------------------------------------------------
 
 void PhysMem_Get(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
                  PhysMemHandle* handle) {
@@ -587,8 +586,9 @@ bool PhysMem_MapGuestPages(const uint64_t* gppns, size_t count, uint32_t access,
     std::vector<uint64_t> translated(count);
     for (size_t i = 0; i < count && !*fault; i++) {
         const uint64_t address = gppns[i] << kPhysMemPageShift;
-        uint64_t target;
-        if (PhysMemTranslateDMA(address, &target, kPhysMemPageSize, &handle->record.access,
+        uint64_t target = 0;
+        if (!PhysMemIsAddressable(gppns[i]) ||
+            PhysMemTranslateDMA(address, &target, kPhysMemPageSize, &handle->record.access,
                                 requester) != kPhysMemPageSize) {
             LogFault(address, kPhysMemPageSize, access);
             *fault = true;
@@ -645,8 +645,7 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
     return true;
 }
 
-// ---- Contents
-// ------------------------------------------------------------------------------------
+// ---- Contents ----------------------------------------------------------------------------------
 
 void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t access,
                   uint32_t requester) {
@@ -741,8 +740,7 @@ uint8_t* PhysMemHandle_AddressAt(const PhysMemHandle* handle, uint64_t offset) {
     return address;
 }
 
-// ---- Cursors
-// -------------------------------------------------------------------------------------
+// ---- Cursors -----------------------------------------------------------------------------------
 
 // Sets the piece in which the remaining bytes begin.
 static void FindPiece(PhysMemCursor* cursor) {
@@ -786,8 +784,7 @@ void PhysMemCursor_Read(PhysMemCursor* cursor, uint32_t length, void* destinatio
     }
 }
 
-// ---- Threads and locks
-// ---------------------------------------------------------------------------
+// ---- Threads and locks -------------------------------------------------------------------------
 
 void PhysMem_RegisterThread() {
     registrations++;

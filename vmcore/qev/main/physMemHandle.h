@@ -95,7 +95,7 @@ struct PhysMemHandle {
     };
     uint64_t dmaContext;  // the IOMMU's
 
-    // False when `data` is a dummy: nothing there is guest memory.
+    // `data` reaches guest memory; false for a dummy and for more pages.
     bool IsMemory() const { return numPages == 1 && !PhysMem_IsError(record.address); }
 };
 

@@ -193,6 +193,10 @@ TEST_F(PhysMemHandles, MapsPagesOneBehindTheOther) {
     EXPECT_TRUE(fault);
     translations.erase(12);
     EXPECT_FALSE(PhysMem_MapGuestPages(gppns, 4, PHYSMEM_READ, kDevice, nullptr, &handle));
+
+    const uint64_t beyondAddresses = uint64_t{1} << 52 | 10;
+    EXPECT_FALSE(PhysMem_MapGuestPages(&beyondAddresses, 1, PHYSMEM_READ, 0, nullptr, &handle));
+    EXPECT_EQ(PhysMem_GPPNToBPN(beyondAddresses, 0, 0), 0u);
 }
 
 TEST_F(PhysMemHandles, PooledHandlesGoOnBeyondThePool) {

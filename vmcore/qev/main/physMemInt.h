@@ -12,7 +12,6 @@
 
 inline constexpr uint32_t kPhysMemGartRegion = kPhysMemRegions;  // in mappings: the aperture
 inline constexpr uint64_t kPhysMemLastGPPN = 0xFFFFFFFF;         // that tables tell apart
-inline constexpr uint64_t kPhysMemNoMPN = 0x3FFFFFFFFF;
 
 // ---- Mappings: physMem.cc ----------------------------------------------------------------------
 
@@ -55,6 +54,9 @@ void PhysMemFillGart(std::span<const uint64_t> bpns);
 // A page of the tables as the monitor fetches them; zeros behind their end.
 void PhysMemCopyGlobalTable(uint64_t page, uint8_t* destination);
 void PhysMemCopyGart(uint64_t page, uint8_t* destination);
+
+// GPPNs that the guest chose may have more bits than those of addresses.
+constexpr bool PhysMemIsAddressable(uint64_t gppn) { return gppn >> (64 - kPhysMemPageShift) == 0; }
 
 // What a guest-physical page shows.
 struct PhysMemRunInfo {
