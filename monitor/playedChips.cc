@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -109,6 +110,20 @@ bool PlayedLapic::TakesPICs() { return (At(LINT0) & (kMasked | 0x700)) == EXTERN
 
 // A count takes a nanosecond, or up to 128 with the divider.
 uint32_t PlayedLapic::TimerShift() { return ((At(DIVIDER) & 3) + (At(DIVIDER) >> 1 & 4) + 1) % 8; }
+uint32_t PlayedLapic::TimerCount() {
+    const uint64_t now = PlayedChips::Now();
+    return static_cast<uint32_t>((std::max(timerDue, now) - now) >> TimerShift());
+}
+kvm_lapic_state PlayedLapic::Save() {
+    At(CURRENT_COUNT) = TimerCount();
+    return std::bit_cast<kvm_lapic_state>(registers);
+}
+void PlayedLapic::Load(const kvm_lapic_state& state) {
+    memcpy(registers, state.regs, sizeof registers);
+    const uint64_t left = uint64_t{At(CURRENT_COUNT)} << TimerShift();
+    timerDue = left == 0 ? 0 : PlayedChips::Now() + left;
+    Wake();
+}
 uint64_t PlayedLapic::Period() { return uint64_t{At(INITIAL_COUNT)} << TimerShift(); }
 
 bool PlayedChips::Read(PlayedLapic* lapic, uint32_t address, uint32_t* value) {
@@ -116,9 +131,7 @@ bool PlayedChips::Read(PlayedLapic* lapic, uint32_t address, uint32_t* value) {
         const uint32_t reg = address - kLapicAddress;
         *value = lapic->At(reg);
         if (reg == CURRENT_COUNT) {
-            const uint64_t now = Now();
-            const uint64_t left = std::max(lapic->timerDue, now) - now;
-            *value = static_cast<uint32_t>(left >> lapic->TimerShift());
+            *value = lapic->TimerCount();
         }
         return true;
     }

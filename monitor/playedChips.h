@@ -26,6 +26,9 @@ class PlayedLapic {
     int FindInterrupt();  // vector that the processor would take now; -1: none
     uint32_t TimerShift();
     uint64_t Period();
+    uint32_t TimerCount();
+    kvm_lapic_state Save();
+    void Load(const kvm_lapic_state& state);
     bool TakesPICs();
 
     uint32_t registers[KVM_APIC_REG_SIZE / sizeof(uint32_t)] = {};

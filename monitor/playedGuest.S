@@ -1,7 +1,8 @@
 // A guest for tests: 64 KiB of firmware that says on port 0xE9 what it has come across.
 //
 // In 32-bit protected mode, it uses registers and a port of a device that the test brings, its
-// interrupt, the timer and another processor. Then both halt for good.
+// interrupt, the timer and another processor. Then it crashes, which starts it again; the second
+// time, both processors halt for good.
 //
 //     0xD0000000  the device: the test's readings come from here
 //     0x1230      its port of 16 bits
@@ -20,6 +21,7 @@
 #define TICKS 0x3000
 #define ARRIVED 0x3004  // other processors
 #define SERVED 0x3008  // interrupts of the device
+#define CRASHES 0x300C
 #define STACK 0x8000
 
         .section .rodata.playedGuest, "a"
@@ -53,6 +55,9 @@ protected:
         shr     $24, %ebx
         jnz     another
         mov     $STACK, %esp
+        movl    $0, TICKS
+        movl    $0, ARRIVED
+        movl    $0, SERVED
         mov     $AT(hello), %esi
         call    print
 
@@ -128,12 +133,16 @@ protected:
         mov     $AT(accompanied), %esi
         call    print
         cli
-        hlt
+        cmpl    $0, CRASHES
+        jne     halt
+        incl    CRASHES
+        lidt    AT(noTable)
+        int3
 
 another:
         lock incl ARRIVED
-        cli
-        hlt
+halt:   hlt
+        jmp     halt
 
 // ---- Helpers ----
 
@@ -175,6 +184,9 @@ served: push    %eax
         pop     %eax
         iret
 
+noTable:
+        .word   0
+        .long   0
 interruptTable:
         .word   0x7FF
         .long   INTERRUPTS

@@ -655,11 +655,14 @@ int VCPU::Request(unsigned long request, void* argument) {
         case KVM_SET_VCPU_EVENTS:
             SetEvents(*static_cast<kvm_vcpu_events*>(argument));
             return 0;
-        case KVM_GET_LAPIC:
+        case KVM_GET_LAPIC: {
+            const std::lock_guard guard(machine_.chips.lock);
+            return Give(lapic_.Save(), argument);
+        }
         case KVM_SET_LAPIC: {
             const std::lock_guard guard(machine_.chips.lock);
-            return request == KVM_GET_LAPIC ? Give(lapic_.registers, argument)
-                                            : Take(argument, &lapic_.registers);
+            lapic_.Load(*static_cast<kvm_lapic_state*>(argument));
+            return 0;
         }
         case KVM_NMI: {
             const std::lock_guard guard(machine_.chips.lock);

@@ -28,7 +28,6 @@
 #include "vmcore/qev/main/vcpuRegisters.h"
 
 using testing::Contains;
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 extern "C" const char playedGuest[0x10000];  // playedGuest.S
@@ -70,10 +69,11 @@ void AccessRegisters(void*, uint64_t busAddress, uint32_t size, uint32_t directi
 
 uint32_t ReadPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
                   void* buffer) {
-    static const char* next = "a string";
+    constexpr std::string_view kText = "a string";
+    static size_t place;
     if (direction == IOSPACE_IN) {
-        memcpy(buffer, next, count * size);
-        next += count * size;
+        memcpy(buffer, &kText[place], count * size);
+        place = (place + count * size) % kText.size();
     }
     return count;
 }
@@ -174,11 +174,14 @@ TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
 }
 
-TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessors) {
+TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     WriteROM({playedGuest, sizeof playedGuest});
     Run("numvcpus = \"2\"\n");
-    EXPECT_THAT(GuestLines(), ElementsAre("32 bits", "Here", "a string", "interrupted", "20 ticks",
-                                          "another processor"));
+    const std::vector<std::string> once = {"32 bits",     "Here",     "a string",
+                                           "interrupted", "20 ticks", "another processor"};
+    std::vector<std::string> twice = once;
+    twice.insert(twice.end(), once.begin(), once.end());
+    EXPECT_EQ(GuestLines(), twice);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Device: 42")));
 }
 
