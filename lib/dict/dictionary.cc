@@ -14,6 +14,7 @@
 #include <cstring>
 
 #include "lib/dict/dictionaryInt.h"
+#include "lib/dict/dictll.h"
 #include "lib/dict/formattedName.h"
 #include "lib/log/log.h"
 #include "lib/misc/errnoGuard.h"
@@ -227,7 +228,9 @@ bool ParseTyped(const std::string& text, Type type, const DictionaryName& name,
 // --- Entries ---
 
 DictionaryValue ValueOf(const DictionaryEntry& entry) {
-    return {entry.type, entry.hasText ? std::optional<std::string>(entry.text.Get()) : std::nullopt,
+    return {entry.type,
+            IsText(entry.type) && entry.hasText ? std::optional<std::string>(entry.text.Get())
+                                                : std::nullopt,
             entry.number, entry.real};
 }
 
@@ -235,6 +238,17 @@ void Store(DictionaryEntry* entry, const DictionaryValue& value) {
     entry->type = value.type;
     entry->hasText = IsText(value.type) && value.text.has_value();
     entry->text.Set(entry->hasText ? std::string_view(*value.text) : std::string_view());
+    entry->number = value.number;
+    entry->real = value.real;
+}
+
+// Gives an entry the type that somebody has asked for. The file goes on to say what it said.
+void Convert(DictionaryEntry* entry, const DictionaryValue& value) {
+    if (IsText(value.type)) {
+        Store(entry, value);
+        return;
+    }
+    entry->type = value.type;
     entry->number = value.number;
     entry->real = value.real;
 }
@@ -286,7 +300,7 @@ DictionaryEntry* FindInSection(const Dictionary* dict, CfgSection section,
 void Remove(Dictionary* dict, DictionaryEntry* entry) {
     if (!entry->isDefault) {
         dict->modified = true;
-        dict->removed.emplace_back(entry->name.Get());
+        DictionaryRememberRemoval(dict, entry->name.Get());
     }
     DictionaryRemoveEntry(dict, entry);
 }
@@ -368,7 +382,9 @@ void DictionaryAddLine(Dictionary* dict, std::string_view text, DictionaryEntry*
     }
 }
 
-std::string DictionaryFileText(const DictionaryEntry& entry) { return EntryText(entry, 9); }
+std::string DictionaryFileText(const DictionaryEntry& entry) {
+    return entry.hasText ? entry.text.Get() : EntryText(entry, 9);
+}
 
 // Up to the capacity: an earlier, longer text may have stood there.
 void Dictionary_Wipe(std::string* text) {
@@ -393,6 +409,8 @@ void Dictionary_Clear(Dictionary* dict) {
     dict->encoding = UnicodeEncoding::Unknown;
     dict->seal.reset();
     dict->currentEncrypted = false;
+    dict->seenPath.clear();
+    dict->removed.clear();
 }
 
 DictionaryPtr Dictionary_Clone(Dictionary* dict) {
@@ -407,14 +425,17 @@ DictionaryPtr Dictionary_Clone(Dictionary* dict) {
     clone->seenHash = dict->seenHash;
     clone->removed = dict->removed;
     for (const DictionaryEntry& entry : dict->entries) {
-        if (!entry.isDefault) {
-            DictionaryEntry* copy = DictionaryAddEntry(clone.get(), entry.name.Get());
-            Store(copy, ValueOf(entry));
-            copy->changed = entry.changed;
-            copy->encrypted = entry.encrypted;
-            copy->inFileOnly = entry.inFileOnly;
-            copy->inMemoryOnly = entry.inMemoryOnly;
+        if (entry.isDefault && !entry.hasLine) {
+            continue;
         }
+        DictionaryEntry* copy = DictionaryAddEntry(clone.get(), entry.name.Get());
+        Store(copy, ValueOf(entry));
+        copy->hasText = entry.hasText;
+        copy->text.Set(entry.text.Get());
+        copy->changed = entry.changed;
+        copy->encrypted = entry.encrypted;
+        copy->inFileOnly = entry.inFileOnly || entry.isDefault;
+        copy->inMemoryOnly = entry.inMemoryOnly;
     }
     for (const DictionaryLine& line : dict->lines) {
         DictionaryAddLine(clone.get(), line.text.Get(),
@@ -458,7 +479,8 @@ DictionaryValue DictionaryGetEx(Dictionary* dict, const DictionaryValue& default
     DictionaryEntry* entry = FindInSection(dict, section, name);
     if (entry == nullptr) {
         // A name that another section or the file holds can't get a second entry.
-        if (IsWorthRecording(defaultValue) && DictionaryFindAny(dict, name) == nullptr) {
+        if (IsWorthRecording(defaultValue) && DictionaryFindAny(dict, name) == nullptr &&
+            DictLL_IsName(name.text)) {
             entry = DictionaryAddEntry(dict, name);
             entry->isDefault = true;
             entry->encrypted = WantsEncrypted(dict, section);
@@ -470,11 +492,11 @@ DictionaryValue DictionaryGetEx(Dictionary* dict, const DictionaryValue& default
         return ValueOf(*entry);
     }
     DictionaryValue value;
-    if (!ParseTyped(EntryText(*entry, 9), type, name, defaultValue, &value, messages)) {
+    if (!ParseTyped(DictionaryFileText(*entry), type, name, defaultValue, &value, messages)) {
         value = defaultValue;
     }
     if (entry->type == Type::Text) {
-        Store(entry, value);
+        Convert(entry, value);
     }
     return value;
 }
@@ -589,15 +611,17 @@ int Dictionary_Iterate(const Dictionary* dict, const DictionaryVisitor& visitor,
 }
 
 bool Dictionary_IsSecretName(std::string_view name) {
-    for (const char* secret :
-         {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey", "annotation",
-          "RemoteDisplay.vnc.password", "oqe.tools.creds.password"}) {
+    const auto endsWith = [name](std::string_view end) {
+        return name.size() >= end.size() && EqualNoCase(name.substr(name.size() - end.size()), end);
+    };
+    for (const char* secret : {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey",
+                               "annotation", "authd.scramblingKey", "encryption.obfuscationKey"}) {
         if (EqualNoCase(name, secret)) {
             return true;
         }
     }
-    return StrUtil_StartsWithNoCase(name, "guestinfo.") ||
-           (name.size() >= 5 && EqualNoCase(name.substr(name.size() - 4), ".key"));
+    return StrUtil_StartsWithNoCase(name, "guestinfo.") || endsWith("password") ||
+           (name.size() >= 5 && endsWith(".key"));
 }
 
 void Dictionary_Log(const Dictionary* dict) {
@@ -642,6 +666,16 @@ bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection 
     const bool encrypted = WantsEncrypted(dict, section);
     DictionaryEntry* entry = DictionaryFindAny(dict, name);
     if (entry == nullptr) {
+        if (!DictLL_IsName(name.text)) {
+            const std::string shown = Unicode_EscapeBuffer(
+                name.text.data(), static_cast<ptrdiff_t>(name.text.size()), UnicodeEncoding::Ascii);
+            Log("%s: refusing the name \"%s\".\n", __func__, shown.c_str());
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.dictionary.badName)\"%s\" can't be the name of a "
+                           "variable.\n",
+                           shown.c_str());
+            return false;
+        }
         entry = DictionaryAddEntry(dict, name);
         entry->encrypted = encrypted;
         entry->changed = true;
@@ -651,7 +685,7 @@ bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection 
     }
 
     // The file's line of that name, which a person has added, is taken over.
-    const bool isNew = entry->inFileOnly;
+    const bool isNew = entry->inFileOnly || (entry->isDefault && entry->hasLine);
     if (isNew) {
         entry->inFileOnly = false;
         entry->changed = true;
@@ -666,9 +700,9 @@ bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection 
                                   &converted, messages)
                            ? converted
                            : ValueOf(*entry);
-            } else if (ParseTyped(EntryText(*entry, 9), value.type, name, value, &converted,
+            } else if (ParseTyped(DictionaryFileText(*entry), value.type, name, value, &converted,
                                   nullptr)) {
-                Store(entry, converted);
+                Convert(entry, converted);
             } else {
                 entry->changed = true;
             }

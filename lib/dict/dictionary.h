@@ -207,6 +207,8 @@ bool Dictionary_IsSecretName(std::string_view name);
 // Sets a value, which creates the entry when it is absent (the result is then true). Over a typed
 // entry, untyped text is read as that type; text that doesn't parse changes nothing, with a
 // message. A value equal to the stored one changes nothing. Naming the other section moves it.
+// A name that no file could hold is refused with a message: one that is empty, begins with a full
+// stop, or has white space, line ends, "#", "=" or other than US-ASCII in it.
 bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection,
                      const DictionaryName& name, MsgList* messages);
 bool Dictionary_Set(Dictionary* dict, const DictionaryValue& value, CfgSection,
@@ -337,8 +339,8 @@ bool Dictionary_ChangeEncoding(Dictionary* dict, UnicodeEncoding encoding);
 
 bool Dictionary_IsEncrypted(const Dictionary* dict);  // locked or unlocked
 
-// True also when there is nothing to unlock. The locator state and the ring may be null. After a
-// failure the dictionary is of no use.
+// True also when there is nothing to unlock. The locator state and the ring may be null. On failure
+// the dictionary stays locked.
 [[nodiscard]] bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* keyLocator,
                                      const KeySafeUserRing* ring, MsgList* messages);
 [[nodiscard]] bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path,

@@ -25,7 +25,9 @@ bool ReadCurrentSection(Dictionary* dict, bool* encrypted) {
 
 void AssignSections(Dictionary* dict, bool encrypted) {
     for (DictionaryEntry& entry : dict->entries) {
-        entry.encrypted = encrypted && !entry.inFileOnly;
+        const bool sealed = encrypted && !entry.inFileOnly;
+        entry.changed |= entry.encrypted != sealed && !entry.isDefault;
+        entry.encrypted = sealed;
     }
     DictionaryEntry* section = DictionaryFind(dict, kDictionarySectionKey);
     if (section != nullptr) {
@@ -33,11 +35,24 @@ void AssignSections(Dictionary* dict, bool encrypted) {
     }
 }
 
-void RemoveEntry(Dictionary* dict, const char* name) {
-    DictionaryEntry* entry = DictionaryFindAny(dict, name);
-    if (entry != nullptr) {
-        DictionaryRemoveEntry(dict, entry);
+// The file's sealed section goes with the next write: its contents are in the dictionary, or given
+// up.
+void DropSealedSection(Dictionary* dict) {
+    for (const char* name : {kDictionaryKeySafeKey, kDictionaryDataKey}) {
+        DictionaryEntry* entry = DictionaryFindAny(dict, name);
+        if (entry != nullptr) {
+            DictionaryRemoveEntry(dict, entry);
+        }
+        DictionaryRememberRemoval(dict, name);
     }
+}
+
+// Null makes the dictionary plain. Its entries stay.
+void ReplaceSeal(Dictionary* dict, std::unique_ptr<DictionarySeal> seal, bool sectionEncrypted) {
+    DropSealedSection(dict);
+    dict->seal = std::move(seal);
+    dict->currentEncrypted = sectionEncrypted;
+    AssignSections(dict, sectionEncrypted);
 }
 
 // Takes the lines of the sealed section into the dictionary.
@@ -72,12 +87,6 @@ bool AddSealedLines(Dictionary* dict, std::string_view text, MsgList* messages) 
 
 }  // namespace
 
-void DictionaryClearEncryption(Dictionary* dict) {
-    dict->seal.reset();
-    dict->currentEncrypted = false;
-    AssignSections(dict, false);
-}
-
 bool Dictionary_IsEncrypted(const Dictionary* dict) {
     return dict->seal != nullptr || Dictionary_IsDefined(dict, kDictionaryKeySafeKey);
 }
@@ -106,20 +115,30 @@ bool Dictionary_Unlock(Dictionary* dict, KeyLocatorState* keyLocator, const KeyS
             &lines, messages)) {
         return false;
     }
-    RemoveEntry(dict, kDictionaryKeySafeKey);
-    RemoveEntry(dict, kDictionaryDataKey);
-    if (!AddSealedLines(dict, Secret_AsText(lines), messages)) {
-        return false;
-    }
     // A file whose sealed section is missing is encrypted all the same: what is set from now on may
     // be secret.
     dict->seal = std::move(seal);
-    if (!ReadCurrentSection(dict, &dict->currentEncrypted)) {
-        DictionaryClearEncryption(dict);
+    const size_t entriesBefore = dict->entries.size();
+    const size_t linesBefore = dict->lines.size();
+    bool unlocked = AddSealedLines(dict, Secret_AsText(lines), messages);
+    if (unlocked && !ReadCurrentSection(dict, &dict->currentEncrypted)) {
         AppendCorrupted(messages);
-        return false;
+        unlocked = false;
     }
-    return true;
+    if (unlocked) {
+        DropSealedSection(dict);
+        return true;
+    }
+    // Locked again, so that nothing of the section can get into a file in the clear.
+    while (dict->entries.size() > entriesBefore) {
+        DictionaryRemoveEntry(dict, &dict->entries.back());
+    }
+    while (dict->lines.size() > linesBefore) {
+        dict->lines.pop_back();
+    }
+    dict->seal.reset();
+    dict->currentEncrypted = false;
+    return false;
 }
 
 bool Dictionary_LoadAndUnlock(Dictionary* dict, const char* path, KeyLocatorState* keyLocator,
@@ -156,13 +175,9 @@ bool Dictionary_Rekey(Dictionary* dict, const KeySafeUserRing* ring) {
     }
     if (!Dictionary_NotSet(dict, kDictionaryKeySafeKey)) {
         Warning("%s: called on a locked, encrypted dictionary.\n", __func__);
-        RemoveEntry(dict, kDictionaryKeySafeKey);
-        RemoveEntry(dict, kDictionaryDataKey);
     }
-    dict->seal = std::move(seal);
-    dict->currentEncrypted = sectionEncrypted;
+    ReplaceSeal(dict, std::move(seal), sectionEncrypted);
     dict->modified = true;
-    AssignSections(dict, sectionEncrypted);
     return true;
 }
 
@@ -171,9 +186,9 @@ bool Dictionary_CopyEncryption(Dictionary* dict, const Dictionary* from) {
     if (from->seal != nullptr && !ReadCurrentSection(dict, &sectionEncrypted)) {
         return false;
     }
-    dict->seal = from->seal == nullptr ? nullptr : std::make_unique<DictionarySeal>(*from->seal);
-    dict->currentEncrypted = sectionEncrypted;
-    AssignSections(dict, sectionEncrypted);
+    ReplaceSeal(dict,
+                from->seal == nullptr ? nullptr : std::make_unique<DictionarySeal>(*from->seal),
+                sectionEncrypted);
     return true;
 }
 

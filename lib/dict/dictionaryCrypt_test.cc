@@ -1,8 +1,11 @@
 // Encrypted dictionaries.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionarySeal.h"
+#include "lib/misc/testDirectory.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 
@@ -93,6 +96,35 @@ TEST(DictionaryCrypt, SealsAndUnlocks) {
     EXPECT_EQ(Written(locked.get()).find("encryption."), std::string::npos);
 }
 
+// Queries convert values in memory. The sealed text goes on to say what it said.
+TEST(DictionaryCrypt, KeepsTheWordsOfSealedValues) {
+    const std::string lines = "a = \"0x10\"\nb = \"yes\"\nc = \"lots\"\nd = \"0.12345678901234\"\n";
+    const DictionaryPtr dict = Parse(lines);
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &kUsers));
+    EXPECT_EQ(Dictionary_GetInt32(dict.get(), 0, "a"), 16);
+    EXPECT_TRUE(Dictionary_GetBool(dict.get(), false, "b"));
+    EXPECT_EQ(Dictionary_GetInt32(dict.get(), 5, "c"), 5);
+    EXPECT_EQ(Dictionary_GetDouble(dict.get(), 0, "d"), 0.12345678901234);
+    EXPECT_EQ(Unsealed(dict.get()), ".encoding = \"UTF-8\"\n" + lines);
+    EXPECT_EQ(Unsealed(Dictionary_Clone(dict.get()).get()), ".encoding = \"UTF-8\"\n" + lines);
+}
+
+// A file that was edited while it became plain doesn't get its old sealed section back.
+TEST(DictionaryCrypt, LeavesNoSealedSectionBehind) {
+    const TestDirectory directory;
+    const std::string path = directory.Path("vm.qev");
+    const DictionaryPtr dict = Parse("a = 1\n");
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &kUsers));
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path, nullptr));
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), nullptr));
+    std::ofstream(path, std::ios::app) << "b = 2\n";
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path, nullptr));
+    const DictionaryPtr read = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_LoadUTF8(read.get(), path.c_str(), nullptr));
+    EXPECT_FALSE(Dictionary_IsEncrypted(read.get()));
+    EXPECT_EQ(Unsealed(read.get()), ".encoding = \"UTF-8\"\nb = 2\na = \"1\"\n");
+}
+
 // Somebody has cut the sealed section out of the file: new secrets are sealed all the same.
 TEST(DictionaryCrypt, StaysEncryptedWithoutData) {
     const DictionaryPtr source = Parse("");
@@ -139,6 +171,8 @@ TEST(DictionaryCrypt, RefusesWhatDoesNotFit) {
         MsgList messages;
         EXPECT_FALSE(Dictionary_Unlock(dict.get(), nullptr, &kUsers, &messages));
         EXPECT_STREQ(MsgList_GetMsgID(messages), row.message);
+        // Still locked: written back, the file says what it said.
+        EXPECT_EQ(Written(dict.get()), Written(Parse(row.text).get()));
     }
     EXPECT_TRUE(Dictionary_Unlock(Parse("a = 1\n").get(), nullptr, nullptr, nullptr));
 }

@@ -272,6 +272,33 @@ TEST_F(DictionaryFile, KeepsEditsOfOthers) {
     EXPECT_EQ(Get(), expected);
 }
 
+// A person has added a setting of which the program knows only its own default.
+TEST_F(DictionaryFile, WritesEverySettingOnce) {
+    Put("a = 1\n");
+    const DictionaryPtr dict = Load();
+    Dictionary_GetInt32(dict.get(), 9, "b");
+    Put("a = 1\nb = 2\n");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    const DictionaryPtr clone = Dictionary_Clone(dict.get());
+    for (Dictionary* writer : {clone.get(), dict.get()}) {
+        Dictionary_SetInt32(writer, 9, "b");
+        ASSERT_TRUE(Dictionary_WriteMsgs(writer, path_, nullptr));
+        EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = 1\nb = \"9\"\n");
+    }
+}
+
+// A cleared dictionary knows no file, and replaces it whatever others have put there.
+TEST_F(DictionaryFile, StartsAfreshWhenCleared) {
+    Put("a = 1\n");
+    const DictionaryPtr dict = Load();
+    Dictionary_Clear(dict.get());
+    Put("a = 1\nb = 2\n");
+    Dictionary_SetInt32(dict.get(), 3, "c");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Dictionary_GetInt32(Load().get(), 0, "c"), 3);
+    EXPECT_FALSE(Dictionary_IsDefined(Load().get(), "a"));
+}
+
 TEST_F(DictionaryFile, KeepsEditsMadeWhileItWrites) {
     Put("a = 1\n");
     const DictionaryPtr dict = Load();

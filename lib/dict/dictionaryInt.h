@@ -40,7 +40,8 @@ struct DictionaryEntry {
     const uint32_t hash;
     DictionaryEntry* nextInBucket = nullptr;
 
-    // The value: as DictionaryValue.
+    // The value: as DictionaryValue. Of a number that was read from text, that text stays, since it
+    // is what the file goes on to say.
     DictionaryValueType type = DictionaryValueType::Text;
     bool hasText = false;
     DictionaryText text;
@@ -79,7 +80,7 @@ struct Dictionary {
     // another text there merges it (dictionaryMerge.cc).
     std::string seenPath;
     size_t seenHash = 0;
-    std::list<std::string> removed;  // names that the file still has
+    std::vector<std::string> removed;  // names that the file may still have
 
     // While a file is read, for messages.
     std::string path;
@@ -124,10 +125,7 @@ enum class DictionaryFileStatus {
 DictionaryFileStatus DictionaryReadFile(const char* path, std::string* text, int* error);
 
 void DictionaryRememberFile(Dictionary* dict, const std::string& path, std::string_view text);
+// The file's line of that name, if there is one, goes with the next write.
+void DictionaryRememberRemoval(Dictionary* dict, std::string_view name);
 // Takes over the lines that somebody has changed in the file, if it isn't the text last seen there.
 void DictionaryMergeFile(Dictionary* dict, const std::string& path);
-
-// --- Encryption ---
-
-// Back to a plain dictionary that keeps its entries.
-void DictionaryClearEncryption(Dictionary* dict);

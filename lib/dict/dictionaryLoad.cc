@@ -220,34 +220,9 @@ std::string LoggableLine(std::string_view line) {
     return Dictionary_IsSecretName(name) ? std::string(name) + " <not printed>" : Printable(line);
 }
 
-}  // namespace
-
-bool DictionaryIsEncodingName(std::string_view name) {
-    return std::any_of(std::begin(kEncodingNames), std::end(kEncodingNames), [name](auto known) {
-        return name.size() == std::string_view(known).size() &&
-               StrUtil_StartsWithNoCase(name, known);
-    });
-}
-
-DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view line,
-                                             DictionaryEntry** added, MsgList* messages) {
-    if (added != nullptr) {
-        *added = nullptr;
-    }
-    dict->lineNumber++;
-    std::string name;
-    std::string value;
-    if (!DictLL_UnmarshalLine(line, &name, &value)) {
-        if (DictLL_IsBlankOrComment(line)) {
-            DictionaryAddLine(dict, line, nullptr);
-            return DictionaryLineResult::Recorded;
-        }
-        Log("%s: syntax error with line, \"%s\".\n", "DictionaryParseReadLine",
-            LoggableLine(line).c_str());
-        AppendSyntaxError(dict, messages);
-        return DictionaryLineResult::Error;
-    }
-
+DictionaryLineResult TakePair(Dictionary* dict, std::string_view line, const std::string& name,
+                              const std::string& value, DictionaryEntry** added,
+                              MsgList* messages) {
     if (DictionaryIsEncodingName(name)) {
         const UnicodeEncoding encoding = UnicodeIANALookup(value);
         if (encoding == UnicodeEncoding::Unknown) {
@@ -283,12 +258,44 @@ DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view 
     DictionaryEntry* entry = DictionaryAddEntry(dict, name);
     entry->hasText = true;
     StoreDecoded(entry, value, decode ? dict->encoding : UnicodeEncoding::Utf8);
-    Dictionary_Wipe(&value);
     DictionaryAddLine(dict, line, entry);
     if (added != nullptr) {
         *added = entry;
     }
     return DictionaryLineResult::Recorded;
+}
+
+}  // namespace
+
+bool DictionaryIsEncodingName(std::string_view name) {
+    return std::any_of(std::begin(kEncodingNames), std::end(kEncodingNames), [name](auto known) {
+        return name.size() == std::string_view(known).size() &&
+               StrUtil_StartsWithNoCase(name, known);
+    });
+}
+
+DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view line,
+                                             DictionaryEntry** added, MsgList* messages) {
+    if (added != nullptr) {
+        *added = nullptr;
+    }
+    dict->lineNumber++;
+    std::string name;
+    std::string value;
+    if (!DictLL_UnmarshalLine(line, &name, &value)) {
+        if (DictLL_IsBlankOrComment(line)) {
+            DictionaryAddLine(dict, line, nullptr);
+            return DictionaryLineResult::Recorded;
+        }
+        Log("%s: syntax error with line, \"%s\".\n", "DictionaryParseReadLine",
+            LoggableLine(line).c_str());
+        AppendSyntaxError(dict, messages);
+        return DictionaryLineResult::Error;
+    }
+
+    const DictionaryLineResult result = TakePair(dict, line, name, value, added, messages);
+    Dictionary_Wipe(&value);
+    return result;
 }
 
 namespace {

@@ -87,6 +87,12 @@ void DictionaryRememberFile(Dictionary* dict, const std::string& path, std::stri
     dict->removed.clear();
 }
 
+void DictionaryRememberRemoval(Dictionary* dict, std::string_view name) {
+    if (!dict->seenPath.empty() && !WasRemoved(dict, name)) {
+        dict->removed.emplace_back(name);
+    }
+}
+
 void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
     std::string text;
     if (dict->seenPath != path || !ReadEditedText(dict, path, &text)) {

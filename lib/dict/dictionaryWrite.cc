@@ -28,15 +28,11 @@ constexpr int kMaxAttempts = 10;
 
 // --- The text ---
 
-bool IsText(const DictionaryEntry& entry) {
-    return entry.type == DictionaryValueType::Text || entry.type == DictionaryValueType::String;
-}
-
 // Appends the entry's line as the program writes it. False when its value has no form in the
 // encoding.
 bool AppendEntry(const DictionaryEntry& entry, UnicodeEncoding encoding, std::string* out) {
     std::string value = DictionaryFileText(entry);
-    if (encoding != UnicodeEncoding::Utf8 && IsText(entry)) {
+    if (encoding != UnicodeEncoding::Utf8 && entry.hasText) {
         std::optional<std::string> bytes = Unicode_GetAllocBytes(value, encoding);
         Dictionary_Wipe(&value);
         if (!bytes) {
@@ -49,9 +45,23 @@ bool AppendEntry(const DictionaryEntry& entry, UnicodeEncoding encoding, std::st
     return true;
 }
 
+// Room for all that the dictionary says, so that no copy of a secret is left where a text grew.
+size_t SizeLimit(const Dictionary* dict) {
+    size_t size = 64;
+    for (const DictionaryLine& line : dict->lines) {
+        size += line.text.Get().size() + 1;
+    }
+    for (const DictionaryEntry& entry : dict->entries) {
+        size += entry.name.Get().size() + 3 * entry.text.Get().size() + 64;
+    }
+    return size;
+}
+
 // Everything in the dictionary's encoding; the sealed section apart. The entry that has no form in
 // it, or null.
 const DictionaryEntry* Serialise(Dictionary* dict, std::string* plain, std::string* sealed) {
+    plain->reserve(SizeLimit(dict));
+    sealed->reserve(dict->seal == nullptr ? 0 : plain->capacity());
     auto line = dict->lines.begin();
     for (; line != dict->lines.end() && line->text.Get().starts_with('#'); ++line) {
         plain->append(line->text.Get()).push_back('\n');
@@ -322,18 +332,23 @@ bool Dictionary_ChangeEncoding(Dictionary* dict, UnicodeEncoding encoding) {
     // Lines hold bytes in the old encoding, and may say something else than the entry: they are
     // converted from their own text.
     for (DictionaryLine& line : dict->lines) {
+        std::string text = Recode(line.text, old, encoding);
         std::string name;
         std::string value;
-        if (line.entry == nullptr || !DictLL_UnmarshalLine(line.text.Get(), &name, &value)) {
-            line.text.Set(Recode(line.text, old, encoding));
-            continue;
+        std::string recodedValue;
+        if (line.entry != nullptr && DictLL_UnmarshalLine(line.text.Get(), &name, &value) &&
+            DictLL_UnmarshalLine(text, &name, &recodedValue)) {
+            Recode(value, old, encoding).swap(value);
+            if (recodedValue != value) {  // escapes stand for bytes in the old encoding
+                Dictionary_Wipe(&text);
+                DictLL_MarshalLine(name, value, &text);
+                text.pop_back();
+            }
         }
-        std::string text;
-        DictLL_MarshalLine(name, Recode(value, old, encoding), &text);
-        text.pop_back();
         line.text.Set(text);
-        Dictionary_Wipe(&value);
         Dictionary_Wipe(&text);
+        Dictionary_Wipe(&value);
+        Dictionary_Wipe(&recodedValue);
     }
     return true;
 }

@@ -171,6 +171,37 @@ TEST(Dictionary, ReadsTextInTheTypeOfItsName) {
     EXPECT_EQ(Dictionary_GetAsString(dict.get(), "n"), "32");
 }
 
+// Each of them would leave a file that can't be loaded, or that says something else.
+TEST(Dictionary, RefusesNamesThatNoFileCanHold) {
+    const DictionaryPtr dict = Dictionary_Create();
+    for (const char* name : {"", "a b", "a\tb", "a\nb", "a\rb", "a#b", "\xC3\xA9", ".encoding"}) {
+        SCOPED_TRACE(name);
+        MsgList messages;
+        EXPECT_FALSE(
+            Dictionary_SetFromString(dict.get(), std::string(name) + "=evil = 1", &messages));
+        EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.badName");
+        EXPECT_EQ(Dictionary_GetInt32(dict.get(), 5, "%s", name), 5);
+        Dictionary_Touch(dict.get(), name);
+    }
+    EXPECT_EQ(Written(dict.get()), ".encoding = \"UTF-8\"\n");
+}
+
+// A value that the file's encoding lacks brings the whole file to UTF-8.
+TEST(Dictionary, ConvertsLinesWithTheirComments) {
+    const DictionaryPtr dict = Parse(
+        ".encoding = \"windows-1252\"\n# caf\xE9\na = 1  # one\nb=\"\xE9\"   # \xE9\n"
+        "c = \"|E9\"\n");
+    EXPECT_EQ(Dictionary_GetString(dict.get(), nullptr, "c"), "\u00E9");
+    Dictionary_SetString(dict.get(), "\u00FC", "d");
+    EXPECT_EQ(Written(dict.get()),
+              "# caf\xE9\n.encoding = \"windows-1252\"\na = 1  # one\nb=\"\xE9\"   # \xE9\n"
+              "c = \"|E9\"\nd = \"\xFC\"\n");
+    Dictionary_SetString(dict.get(), "\u4E2D", "d");
+    EXPECT_EQ(Written(dict.get()),
+              "# caf\u00E9\n.encoding = \"UTF-8\"\na = 1  # one\nb=\"\u00E9\"   # \u00E9\n"
+              "c = \"\u00E9\"\nd = \"\u4E2D\"\n");
+}
+
 TEST(Dictionary, AddsOnlyNewNames) {
     const DictionaryPtr dict = Dictionary_Create();
     EXPECT_TRUE(Dictionary_AddFromString(dict.get(), "a=1=2", nullptr));
@@ -201,7 +232,8 @@ TEST(Dictionary, ChoosesWords) {
 TEST(Dictionary, KnowsSecretNames) {
     for (const char* name :
          {"dataFileKey", "ANCESTORdataFileKeys", "oldNewDataFileKey", "annotation",
-          "guestinfo.password", "RemoteDisplay.vnc.key", "remotedisplay.vnc.password"}) {
+          "guestinfo.password", "RemoteDisplay.vnc.key", "remotedisplay.vnc.password",
+          "keySafe.exportPassword", "encryption.obfuscationKey"}) {
         EXPECT_TRUE(Dictionary_IsSecretName(name)) << name;
     }
     for (const char* name : {"memsize", ".key", "monkey", "guestOS", "annotation2"}) {

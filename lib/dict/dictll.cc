@@ -1,5 +1,8 @@
 #include "lib/dict/dictll.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "lib/misc/escape.h"
 
 namespace {
@@ -34,6 +37,12 @@ std::string_view TakeRun(std::string_view* text, Class isMember) {
 }
 
 }  // namespace
+
+bool DictLL_IsName(std::string_view text) {
+    return !text.empty() && text[0] != '.' && std::all_of(text.begin(), text.end(), [](char c) {
+        return IsNameByte(c) && c != '\n' && c != '\r' && (c & 0x80) == 0;
+    });
+}
 
 bool DictLL_UnmarshalLine(std::string_view line, std::string* name, std::string* value) {
     name->clear();
@@ -73,7 +82,9 @@ bool DictLL_IsBlankOrComment(std::string_view line) {
 }
 
 void DictLL_MarshalLine(std::string_view name, std::string_view value, std::string* out) {
-    out->append(name).append(" = \"").append(Escape_Encode('|', kEscaped, value)).append("\"\n");
+    std::string escaped = Escape_Encode('|', kEscaped, value);
+    out->append(name).append(" = \"").append(escaped).append("\"\n");
+    explicit_bzero(escaped.data(), escaped.size());
 }
 
 bool DictLL_ReadUTF8BOM(std::string_view* text) {

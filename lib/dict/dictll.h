@@ -13,6 +13,10 @@
 #include <string>
 #include <string_view>
 
+// True for a name that a file can hold and give back: US-ASCII, and no full stop in front, which
+// marks the file's own declarations.
+bool DictLL_IsName(std::string_view text);
+
 // Splits a line (without its end) into name and value, the value unescaped. False when the line
 // isn't a pair; both outputs are then empty.
 [[nodiscard]] bool DictLL_UnmarshalLine(std::string_view line, std::string* name,
