@@ -3,10 +3,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <list>
 
 #include "lib/file/file.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
@@ -36,7 +38,12 @@ struct MemRegion {
 // Between power-on and power-off. Main thread.
 Descriptor backingFile;
 int64_t backingSize = 0;  // the sum of what was mapped: nothing is given back in the middle
-std::list<MemRegion> regions;
+
+std::list<MemRegion> regions;  // guarded by the lock below
+MXUserExclLock* ListLock() {
+    static MXUserExclLock* lock;
+    return MXUser_GetOrCreateExclLock(&lock, "memRegionsLock", 0xff000002);
+}
 
 char* PageOf(const MemRegion& region, size_t page) {
     return static_cast<char*>(region.address) + page * kPageSize;
@@ -127,6 +134,7 @@ void* AddRegion(const MemRegion& region) {
     Sig_SetCoreDumpRegion(
         (region.flags & MEM_NO_DUMP) != 0 ? SigCoreRegion::Exclude : SigCoreRegion::Include,
         region.address, region.size);
+    const ExclLockScope lock(ListLock());
     regions.push_front(region);
     return region.address;
 }
@@ -138,6 +146,9 @@ void FreeRegion(const MemRegion& region) {
         return;
     }
     UnlockPages(region, region.size / kPageSize);  // whoever has locked them
+    if ((region.flags & MEM_LOCK) != 0) {
+        OvhdMem_FreePages(region.category, static_cast<uint32_t>(region.size / kPageSize));
+    }
     UnmapFile(region);
 }
 
@@ -158,12 +169,16 @@ bool CreateBackingFile() {
 // frees it with the last of them.
 void Mem_PowerOff(Device* device) {
     backingFile.Reset();
-    for (const MemRegion& region : regions) {
+    std::list<MemRegion> all;
+    {
+        const ExclLockScope lock(ListLock());
+        all.swap(regions);
+    }
+    for (const MemRegion& region : all) {
         if ((region.flags & MEM_KEEP) == 0) {
             FreeRegion(region);
         }
     }
-    regions.clear();
     Device_DefaultPowerOff(device);
 }
 
@@ -203,14 +218,19 @@ void* Mem_MapFromFile(int category, size_t size, void* address, uint32_t flags, 
 }
 
 void Mem_Unmap(void* address) {
-    for (auto region = regions.begin(); region != regions.end(); ++region) {
-        if (region->address == address) {
-            FreeRegion(*region);
-            regions.erase(region);
-            return;
+    std::list<MemRegion> found;
+    {
+        const ExclLockScope lock(ListLock());
+        const auto region = std::ranges::find(regions, address, &MemRegion::address);
+        if (region != regions.end()) {
+            found.splice(found.begin(), regions, region);
         }
     }
-    Log("%s: no region starts at %p\n", __func__, address);
+    if (found.empty()) {
+        Log("%s: no region starts at %p\n", __func__, address);
+        return;
+    }
+    FreeRegion(found.front());
 }
 
 void* MemAllocLockedPage(int category, uint64_t* mpn, uint32_t flags) {

@@ -2,7 +2,7 @@
 //
 // A region is a window of one nameless file, which grows with every region, or a run of pages that
 // the layer over the host's virtualization gives out. Regions exist between the power-on and the
-// power-off of "Mem"; they are made and freed on the main thread.
+// power-off of "Mem". They are made on the main thread; any thread may free one.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ enum MemFlags : uint32_t {
 };
 
 // Maps zeroed memory; `address` is a hint, or null. `category` is charged with the locked pages
-// (qev/main/ovhdMem.h). Null on failure, with a message pending.
+// (qev/main/ovhdMem.h) until the region is unmapped. Null on failure, with a message pending.
 void* Mem_Map(int category, size_t size, void* address, uint32_t flags);
 // The same from a file of the caller's, which may be closed afterwards.
 void* Mem_MapFromFile(int category, size_t size, void* address, uint32_t flags, int fd,

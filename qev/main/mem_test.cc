@@ -92,6 +92,13 @@ TEST_F(Mem, LocksAllPagesOrNone) {
     EXPECT_EQ(charged[4], 0);
     EXPECT_EQ(FileSize(), 4096);
     EXPECT_EQ(VMMon_NextLockedMPN(mpn), kVMMonNoMPN);
+
+    locksLeft = 2;
+    ASSERT_NE(Mem_Map(5, 2 * 4096, nullptr, MEM_LOCK), nullptr);
+    Mem_Unmap(page);
+    EXPECT_EQ(charged[3], 0);
+    DevicesPowerOffAll();
+    EXPECT_EQ(charged[5], 0);
 }
 
 TEST_F(Mem, LeavesRegionsThatOutliveThePowerOff) {
