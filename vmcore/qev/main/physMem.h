@@ -48,7 +48,7 @@ enum PhysMemRegionFlags : uint32_t {
     PHYSMEM_REGION_NO_VM_LOCK = 0x1,  // its user callbacks run without the VM lock
     PHYSMEM_REGION_RAM = 0x10,
     PHYSMEM_REGION_MMIO = 0x20,
-    PHYSMEM_REGION_MONITOR_40 = 0x40,  // the monitor's, as are those without another meaning
+    PHYSMEM_REGION_MONITOR_40 = 0x40,  // the guest reads what lies behind registers by itself
     PHYSMEM_REGION_ALLOCATE = 0x80,
     PHYSMEM_REGION_IN_USE = 0x100,
     PHYSMEM_REGION_PER_VCPU = 0x200,  // a page for each virtual CPU, which alone sees its mapping
@@ -59,7 +59,7 @@ enum PhysMemRegionFlags : uint32_t {
     PHYSMEM_REGION_LOW_INDEX = 0x4000,  // takes one of the 64 low numbers
     PHYSMEM_REGION_EPC = 0x8000,
     PHYSMEM_REGION_SPECIAL = 0xE000,
-    PHYSMEM_REGION_MONITOR_10000 = 0x10000,
+    PHYSMEM_REGION_MONITOR_10000 = 0x10000,  // the monitor's, as are the others
     PHYSMEM_REGION_MONITOR_20000 = 0x20000,
     PHYSMEM_REGION_MONITOR_40000 = 0x40000,
 };
@@ -100,8 +100,9 @@ inline constexpr int32_t kPhysMemPageNoMemory = -5;
 
 // An access to registers that no part of the monitor serves. The offset within the region stands in
 // the lower 44 bits of `busAddress`, the region's number above them. Reads (`direction` has bit 0)
-// fill `size` bytes of the buffer, writes find them there. On a virtual CPU's thread, with the
-// region's lock and, unless the region refuses it, the VM lock held.
+// fill `size` bytes of the buffer, writes find them there; what the guest did at once may come in
+// pieces of any size. On a virtual CPU's thread, with the region's lock and, unless the region
+// refuses it, the VM lock held.
 using PhysMemUserMMIOFn = void (*)(void* data, uint64_t busAddress, uint32_t size,
                                    uint32_t direction, void* buffer);
 inline constexpr uint64_t kPhysMemBusOffsetMask = 0xFFFFFFFFFFF;

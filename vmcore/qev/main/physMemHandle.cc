@@ -227,6 +227,7 @@ void MapByPages(uint64_t address, uint64_t length, uint32_t access, uint32_t req
     handle->offset = OffsetOf(address);
     handle->numPages = static_cast<uint32_t>(numPages);
     handle->data = nullptr;
+    static_assert(sizeof(PhysMemMapRecord) + sizeof(uint8_t*) == 64);  // as the header says
     handle->records = static_cast<PhysMemMapRecord*>(
         Util_MallocOrPanic(numPages * (sizeof(PhysMemMapRecord) + sizeof(uint8_t*))));
     handle->pages = reinterpret_cast<uint8_t**>(handle->records + numPages);

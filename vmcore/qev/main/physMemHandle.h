@@ -6,15 +6,17 @@
 //     if (!PhysMem_GetChecked(address, guestLength, PHYSMEM_WRITE, requester, &handle)) {
 //         ... the guest gave a range beyond its memory, or an empty one
 //     }
-//     ... handle.data, or PhysMemHandle_CopyIn and its like
+//     ... PhysMemHandle_CopyIn and its like, or handle.data where handle.numPages is 1
 //     PhysMem_Release(&handle);
 //
 // No guest address makes an access fail. Memory that isn't there, registers of devices, protected
 // pages and pages that the IOMMU refuses read as all ones, and writes to them are dropped.
 //
 // Lengths that the guest chose go through PhysMem_GetChecked or PhysMem_GetPooledChecked: all other
-// calls allocate by them, or take as long. The guest's processors run meanwhile and may change what
-// was just checked: copy a descriptor, then check and use the copy.
+// calls allocate by them, or take as long. A range that isn't in one piece costs the host 64 bytes
+// a page until its release, so a device also limits what one request maps altogether. The guest's
+// processors run meanwhile and may change what was just checked: copy a descriptor, then check and
+// use the copy.
 //
 // Threads: any that is registered (PhysMem_RegisterThread). Callers may hold locks of ranks below
 // 1999, and need none: the memory map may change at any time. A handle goes on showing what it
