@@ -769,7 +769,9 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     std::atomic<uint8_t> edges = 0;
     answers[KVM_SET_REGS] = [&](int vcpu, void* argument) {
         loaded |= 1u << vcpu;
-        place = vcpu == 1 ? static_cast<kvm_regs*>(argument)->rip : place.load();
+        if (vcpu == 1) {
+            place = static_cast<kvm_regs*>(argument)->rip;
+        }
     };
     answers[KVM_SET_SREGS] = [&](int vcpu, void* argument) {
         if (vcpu == 1) {
@@ -778,7 +780,9 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
         }
     };
     answers[KVM_SET_MP_STATE] = [&](int vcpu, void* argument) {
-        state = vcpu == 1 ? static_cast<kvm_mp_state*>(argument)->mp_state : state.load();
+        if (vcpu == 1) {
+            state = static_cast<kvm_mp_state*>(argument)->mp_state;
+        }
     };
     answers[KVM_SET_IRQCHIP] = [&](int, void* argument) {
         const auto* const chip = static_cast<kvm_irqchip*>(argument);

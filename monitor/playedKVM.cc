@@ -182,6 +182,7 @@ class VCPU : public PlayedBus {
 
     // An access that guest code was left for. The instruction is executed again with the answer.
     enum class Unfinished { Nothing, PortRead, PortWrite, MemoryRead } unfinished_ = {};
+    uint64_t unfinishedPlace_ = 0;      // instruction pointer; if it changes, nothing is completed
     bool registersSet_ = false;         // meanwhile
     std::deque<uint32_t> portAnswers_;  // elements
     bool portWritten_ = false;
@@ -481,6 +482,7 @@ std::optional<int> VCPU::Execute() {
     try {
         return Finish(processor_.Step(this), place);
     } catch (const Leave&) {
+        unfinishedPlace_ = processor_.regs.rip;
         return 0;
     }
 }
@@ -511,7 +513,9 @@ bool VCPU::Complete() {
     if (LeaveForWrites()) {
         return false;
     }
-    if (unfinished_ == Unfinished::Nothing) {
+    if (unfinished_ == Unfinished::Nothing || processor_.regs.rip != unfinishedPlace_) {
+        unfinished_ = Unfinished::Nothing;
+        memoryAnswers_.clear();
         return true;
     }
     TakeAnswer();

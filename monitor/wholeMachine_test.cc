@@ -9,17 +9,12 @@
 #include <string>
 #include <vector>
 
-#include "lib/aiomgr/aioMgr.h"
 #include "lib/log/logTest.h"
 #include "lib/misc/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "lib/thread/vthread.h"
 #include "monitor/playedKVM.h"
-#include "qev/main/configDB.h"
-#include "qev/main/configFile.h"
+#include "monitor/wholeMachine.h"
 #include "qev/main/managementHooks.h"
-#include "qev/main/moduleTable.h"
-#include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/intr.h"
@@ -110,35 +105,27 @@ class WholeMachine : public LogTest, public testing::WithParamInterface<KVMKind>
         if (playedKVM::useHostKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
             GTEST_SKIP() << "no KVM";
         }
-        for (const char* name : {"hello.qev", "hello.rom"}) {
-            std::filesystem::copy_file(std::string(QEV_SOURCE_DIR "/examples/") + name,
-                                       directory_.Path(name));
+    }
+    void Run(const std::string& path);
+    void RunExample(const std::string& name) {
+        for (const char* extension : {".qev", ".rom"}) {
+            std::filesystem::copy_file(QEV_SOURCE_DIR "/examples/" + name + extension,
+                                       directory_.Path(name + extension));
         }
+        Run(directory_.Path(name + ".qev"));
     }
-    void WriteROM(std::string_view image) {
-        std::ofstream(directory_.Path("hello.rom"), std::ios::binary) << image;
+    void RunFirmware(std::string_view image, int numVCPUs) {
+        std::ofstream(directory_.Path("test.rom"), std::ios::binary) << image;
+        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", numVCPUs);
+        Run(directory_.Path("test.qev"));
     }
-    void Run(const std::string& settings = "");
     std::vector<std::string> GuestLines() const;
 };
 
-void WholeMachine::Run(const std::string& settings) {
-    std::ofstream(directory_.Path("hello.qev"), std::ios::app) << settings;
-    std::filesystem::current_path(directory_.Path());
+void WholeMachine::Run(const std::string& path) {
     const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
         StartFile();
-        VThread_Init("qev");
-        ConfigDB_InitDictionaries(ConfigManagedVM::No);
-        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.shellMsg=TRUE", ConfigReplace::No);
-        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.silentRebootOnOsCrash=TRUE",
-                               ConfigReplace::No);
-        PollQEV_Install();
-        AIOMgr_Init();
-        if (!ModuleTable_Init() || !ConfigDB_Load(directory_.Path("hello.qev"))) {
-            _exit(98);
-        }
-        QEVRequestPowerOn();
-        QEV_Run();
+        WholeMachine_Run(path);
     });
     std::string errors;
     for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
@@ -158,25 +145,30 @@ std::vector<std::string> WholeMachine::GuestLines() const {
     return result;
 }
 
-TEST_P(WholeMachine, WritesALineAndEnds) {
-    Run();
-    EXPECT_THAT(Lines(), Contains(HasSubstr("Guest: Hello from the virtual machine.")));
-    EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at")));
+TEST_P(WholeMachine, RunsTheExamples) {
+    const struct {
+        const char* name;
+        std::vector<std::string> lines;
+    } kExamples[] = {{"hello", {"Hello from the virtual machine."}},
+                     {"countdown", {"3", "2", "1"}}};
+    for (const auto& [name, lines] : kExamples) {
+        RunExample(name);
+        EXPECT_EQ(GuestLines(), lines) << name;
+        EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at"))) << name;
+        std::filesystem::remove(path_);
+    }
 }
 
 TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     // An interrupt without a table: LIDT CS:[0xFFF8], INT3.
     constexpr std::string_view kCode = "\x2E\x0F\x01\x1E\xF8\xFF\xCC";
     std::string image(0x10000, '\0');
-    image.replace(0xFFF0, kCode.size(), kCode);
-    WriteROM(image);
-    Run();
+    RunFirmware(image.replace(0xFFF0, kCode.size(), kCode), 1);
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
 }
 
 TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
-    WriteROM({playedGuest, sizeof playedGuest});
-    Run("numvcpus = \"2\"\n");
+    RunFirmware({playedGuest, sizeof playedGuest}, 2);
     const std::vector<std::string> once = {"32 bits",     "Here",     "a string",
                                            "interrupted", "20 ticks", "another processor"};
     std::vector<std::string> twice = once;
