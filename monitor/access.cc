@@ -6,7 +6,6 @@
 #include "vmcore/qev/main/ioSpaceShared.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
 
 namespace {
 
@@ -60,9 +59,9 @@ void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8
 
 // ---- Registers in memory -----------------------------------------------------------------------
 
-bool IsServedByProcess(const PhysMemRegion& region) {
+bool IsServedByProcess(const MonitorVCPU& vcpu, const PhysMemRegion& region) {
     return (region.flags & PHYSMEM_REGION_MMIO) != 0 && region.callbackValue >= kFirstUserMMIO &&
-           region.callback == SCB_GetCallback(SCB_GetHandle("PhysMemIOUserCallback"));
+           region.callback == vcpu.processCallback;
 }
 
 }  // namespace
@@ -82,7 +81,7 @@ void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu) {
     const MonitorMemoryPlace place = MonitorMemory_Find(access.phys_addr);
     const PhysMemRegion* const region =
         place.region == 0 ? nullptr : &thePhysMem->regions[place.region];
-    if (region == nullptr || !IsServedByProcess(*region)) {
+    if (region == nullptr || !IsServedByProcess(*vcpu, *region)) {
         if (!write) {
             memset(access.data, 0xFF, sizeof access.data);
         }

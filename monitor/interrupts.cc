@@ -5,6 +5,7 @@
 //     32 + n     inputs of the 8259s, each on while some line that is routed there is asserted
 //
 // KVM's own timer drives input 0, which is pin 2 of the I/O APIC; 2 joins the two 8259s.
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -188,6 +189,12 @@ void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {
     constexpr uint32_t kWindow = 0xFEE00000;
     constexpr uint32_t kLogicalAddress = 0x4;
     constexpr uint32_t kLogicalData = 0x800;
+    constexpr uint32_t kDeliveryMode = 0x700;
+    constexpr uint32_t kSMI = 0x200;
+    if ((msg.data & kDeliveryMode) == kSMI) {
+        MonitorInterrupts_Signal(vcpu, {.signal = INTR_SIGNAL_SMI, .reserved = 0, .sender = -1});
+        return;
+    }
     const uint32_t id = msg.native != 0 ? msg.destination >> 24 : msg.destination;
     kvm_msi msi = {};
     msi.address_lo =
@@ -198,11 +205,18 @@ void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {
 }
 
 void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg) {
-    const bool nmi = msg.signal == INTR_SIGNAL_NMI;
-    if (ioctl(vcpu.fd, nmi ? KVM_NMI : KVM_SMI, 0) != 0) {
+    if (msg.signal != INTR_SIGNAL_NMI) {
+        // In its management mode KVM sees another address space, where there is no memory: the
+        // guest would not come back from there.
+        static std::atomic<bool> logged = false;
+        if (!logged.exchange(true)) {
+            Log("vcpu-%d: SMIs are dropped.\n", vcpu.index);
+        }
+        return;
+    }
+    if (ioctl(vcpu.fd, KVM_NMI, 0) != 0) {
         const int error = errno;
         static uint32_t logged;
-        LogThrottled(&logged, "vcpu-%d: no %s: %s\n", vcpu.index, nmi ? "NMI" : "SMI",
-                     Err_ErrnoToString(error));
+        LogThrottled(&logged, "vcpu-%d: no NMI: %s\n", vcpu.index, Err_ErrnoToString(error));
     }
 }

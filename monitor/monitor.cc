@@ -19,6 +19,7 @@
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 
@@ -93,9 +94,9 @@ struct Machine {
 
     std::vector<std::unique_ptr<MonitorVCPU>> vcpus;
     Gate gate;
-    uint64_t memoryGeneration = 0;  // guarded by the gate
-    std::atomic<int> prepared = 0;  // virtual CPUs that can take a start-up interrupt
-    std::atomic<int> running;       // those that haven't ended
+    std::atomic<uint64_t> memoryGeneration = 0;  // changes while the gate is closed
+    std::atomic<int> prepared = 0;               // virtual CPUs that can take a start-up interrupt
+    std::atomic<int> running;                    // those that haven't ended
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
     std::atomic<int> resetsDue = 0;  // virtual CPUs, and one for the interrupt controllers
@@ -130,6 +131,23 @@ Machine::Machine(VMMonGuest* guest)
     MonitorClock_Advance(PTSC_Get(), true);  // the guest's time starts now
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
+    }
+}
+
+// ---- Time --------------------------------------------------------------------------------------
+
+// Time stands from the moment at which the last virtual CPU does. A restored machine's doesn't
+// begin before all are there.
+bool TimeStands() {
+    return *machine->monPaused != 0 || *machine->currentMode != CHECKPOINT_MODE_IDLE ||
+           machine->stunned == machine->running;
+}
+
+// Every millisecond, and when the process may look at the clocks for the guest.
+void AdvanceTime() {
+    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
+    for (const auto& vcpu : machine->vcpus) {
+        __atomic_fetch_add(&vcpuTimesPtrs[vcpu->index]->progress, passed, __ATOMIC_RELAXED);
     }
 }
 
@@ -338,7 +356,12 @@ void FollowCheckpoint(MonitorVCPU* vcpu) {
 
 // ---- Messages ----------------------------------------------------------------------------------
 
+// Every virtual CPU gets the message of a new generation; the first one does the work. A generation
+// of 0 stands for a change within the present one.
 void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
+    if (generation != 0 && generation <= machine->memoryGeneration) {
+        return;
+    }
     const auto request = [&](PhysMemRequestType type) {
         Monitor_NewArguments<PhysMemRequest>(vcpu)->type = type;
         Monitor_Call(vcpu, CALL_PHYSMEM);
@@ -350,9 +373,8 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
             }
         }
     });
-    // Every virtual CPU gets the message; the first one does the work.
     if (generation == 0 || generation > machine->memoryGeneration) {
-        machine->memoryGeneration = std::max(generation, machine->memoryGeneration);
+        machine->memoryGeneration = std::max(generation, machine->memoryGeneration.load());
         if (generation != 0) {
             request(PHYSMEM_REQUEST_ACQUIRE_LOCKS);
             request(PHYSMEM_REQUEST_REBUILD);
@@ -373,14 +395,9 @@ void LogDropped(const char* what, uint32_t number) {
 }
 
 void RunSTCallback(MonitorVCPU* vcpu, const ChannelMsg& msg) {
-    struct Arguments {
-        uint8_t reserved8[16];
-        uint8_t payload[32];
-        uint8_t index;
-    };
-    auto* const arguments = Monitor_NewArguments<Arguments>(vcpu);
-    memcpy(arguments->payload, msg.payload, sizeof arguments->payload);
-    arguments->index = static_cast<uint8_t>(msg.channel);
+    auto* const request = Monitor_NewArguments<STRequest>(vcpu);
+    memcpy(request->payload, msg.payload, sizeof request->payload);
+    request->index = static_cast<uint8_t>(msg.channel);
     Monitor_Call(vcpu, CALL_ST_CALLBACK);
 }
 
@@ -576,6 +593,7 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     }
     if (result >= 0) {
         vcpu->halted = false;
+        AdvanceTime();
         Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
         vcpu->run->exit_reason = KVM_EXIT_INTR;  // KVM may leave the one that has been served
@@ -647,13 +665,6 @@ int RunVCPU(VMMonGuest* guest, int index) {
     return call;
 }
 
-// Time stands from the moment at which the last virtual CPU does. A restored machine's doesn't
-// begin before all are there.
-bool TimeStands() {
-    return *machine->monPaused != 0 || *machine->currentMode != CHECKPOINT_MODE_IDLE ||
-           machine->stunned == machine->running;
-}
-
 // True once for a deadline.
 bool IsPollDue() {
     VCPUTimes& times = *vcpuTimesPtrs[0];
@@ -668,14 +679,12 @@ void Tick(VMMonGuest*) {
     if (machine == nullptr) {
         return;
     }
-    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
+    AdvanceTime();
     if (IsPollDue()) {
         machine->pollDue = true;
         VMMonGuest_Kick(0);
     }
     for (const auto& vcpu : machine->vcpus) {
-        uint64_t& progress = vcpuTimesPtrs[vcpu->index]->progress;
-        __atomic_store_n(&progress, progress + passed, __ATOMIC_RELAXED);
         if (++vcpu->quietTicks == kQuietTicks) {
             VMMonGuest_Kick(static_cast<uint32_t>(vcpu->index));
         }
@@ -700,6 +709,7 @@ MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
       runningInVMM(SharedArea_GetInterVCPU<std::atomic<uint8_t>>(number, "runningInVMM")),
       registers(SharedArea_GetPerVCPU<VCPUContext>(number, "__VC")),
       block(SharedArea_GetPerVCPU<UserCallBlock>(number, "userRpcBlock")),
+      processCallback(SCB_GetCallback(SCB_GetHandle("PhysMemIOUserCallback"))),
       fiber(RunMonitor, this) {}
 
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {

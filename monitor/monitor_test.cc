@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdarg>
 #include <cstring>
 #include <functional>
@@ -97,6 +98,8 @@ int PlayKVM(int fd, unsigned long request, void* argument) {
     switch (request) {
         case KVM_GET_VCPU_MMAP_SIZE:
             return kRunBytes;
+        case KVM_CHECK_EXTENSION:
+            return INT_MAX;
         case KVM_CREATE_VM:
             return NewFile(1);
         case KVM_CREATE_VCPU:
@@ -455,7 +458,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     MonitorLoop_StopVCPUs();
     WaitForEnd();
     using Leaf = std::array<uint32_t, 6>;
-    EXPECT_THAT(leaves, ElementsAre(Leaf{0x1, 0, 0x806E9, 0x1100800, 0x80000001, 0x10000010},
+    EXPECT_THAT(leaves, ElementsAre(Leaf{0x1, 0, 0x806E9, 0x1100800, 0x81000001, 0x10000010},
                                     Leaf{0x7, 1, 1, 0x2, 0, 0}, Leaf{0xB, 1, 4, 8, 0x201, 1},
                                     Leaf{0x40000000, 0, 0x40000010, 'Z', 0, 0},
                                     Leaf{0x80000002, 0, 'n', 'a', 'm', 'e'}));
@@ -531,8 +534,9 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
 
 TEST_F(Monitor, SendsMessagesToTheirProcessors) {
     PowerOn(1);
+    constexpr IntrMSIMsg kSMI = {0x05000000, 0x200, 1};  // the guest has no memory for it
     for (const IntrMSIMsg& msg : {IntrMSIMsg{0x05000000, 0x41, 1}, IntrMSIMsg{0x03000000, 0x941, 1},
-                                  IntrMSIMsg{0x105, 0x41, 0}}) {
+                                  IntrMSIMsg{0x105, 0x41, 0}, kSMI}) {
         MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_MSI, msg), 0);
     }
     std::atomic<int> rounds = 0;

@@ -804,6 +804,12 @@ int RequestOfSystem(unsigned long request, void* argument) {
             return KVM_API_VERSION;
         case KVM_GET_VCPU_MMAP_SIZE:
             return kRunBytes;
+        case KVM_CHECK_EXTENSION: {
+            const auto capability = reinterpret_cast<intptr_t>(argument);
+            return capability == KVM_CAP_TSC_CONTROL || capability == KVM_CAP_TSC_DEADLINE_TIMER
+                       ? 0
+                       : KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
+        }
         case KVM_GET_SUPPORTED_CPUID:
             static_cast<kvm_cpuid2*>(argument)->nent = 0;
             return 0;

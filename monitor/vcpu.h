@@ -68,6 +68,8 @@ struct MonitorVCPU {
     VCPUContext* const registers;
     UserCallBlock* const block;
 
+    const uint64_t processCallback;  // of regions whose registers the process serves
+
     Fiber fiber;
     int call = 0;        // what the process is asked for
     bool ended = false;  // `call` is the last one
@@ -171,7 +173,7 @@ void MonitorInterrupts_Init(const VMMonGuest& guest);
 void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu);
 void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg);
 void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg);
-void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg);  // NMI or SMI
+void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg);
 // What the process's counts say: a bit for each pin of the I/O APIC and each input of the 8259s.
 struct MonitorInterruptLevels {
     uint32_t pins;

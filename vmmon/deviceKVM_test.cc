@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdarg>
 #include <cstring>
@@ -42,6 +43,7 @@ constexpr size_t kPage = 4096;
 enum PlayedFile : off_t { SYSTEM = 1, MACHINE = 2, VCPU = 2 * kPage };
 std::vector<unsigned long> calls;  // everything asked of a machine or virtual CPU, in order
 unsigned long refusedCall;         // fails with ENOMEM
+int lackedCapability;
 
 int NewFile(PlayedFile kind) {
     const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
@@ -56,6 +58,8 @@ int PlayKVM(off_t file, unsigned long request, void* argument) {
                 return KVM_API_VERSION;
             case KVM_GET_VCPU_MMAP_SIZE:
                 return VCPU;
+            case KVM_CHECK_EXTENSION:
+                return reinterpret_cast<intptr_t>(argument) == lackedCapability ? 1 : INT_MAX;
             case KVM_GET_SUPPORTED_CPUID: {
                 auto* const list = static_cast<kvm_cpuid2*>(argument);
                 list->nent = 1;
@@ -111,6 +115,7 @@ class DeviceKVM : public testing::Test {
         kvmKind = kind;
         calls.clear();
         refusedCall = 0;
+        lackedCapability = 0;
         fd_ = vmmonDeviceKVM.open("/dev/vmmon");
         ASSERT_GE(fd_, 0);
     }
@@ -348,6 +353,9 @@ TEST_F(DeviceKVM, MakesTheMachineOrLeavesNothing) {
     EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
     EXPECT_EQ(Create(0), -1);
     EXPECT_EQ(Create(2049), -1);
+    lackedCapability = KVM_CAP_SYNC_REGS;  // has general registers only
+    EXPECT_EQ(Create(1), -1);
+    EXPECT_EQ(errno, EOPNOTSUPP);
 }
 
 std::atomic<int> ticks;

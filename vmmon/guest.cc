@@ -11,6 +11,7 @@
 #include <csignal>
 #include <ctime>
 
+#include "lib/log/log.h"
 #include "lib/thread/vthread.h"
 #include "vmmon/kvm.h"
 
@@ -39,6 +40,40 @@ void TakeKickSignal() {
     sigaction(KickSignal(), &action, nullptr);
 }
 
+// What the layer and its monitor use without asking. Values are numbers or sets of bits.
+bool HasAllCapabilities(int kvm) {
+    constexpr struct {
+        int capability;
+        int needed;
+        const char* name;
+    } kCapabilities[] = {
+        {KVM_CAP_PIT2, 1, "an interval timer"},
+        {KVM_CAP_IRQ_ROUTING, 1, "interrupt routes"},
+        {KVM_CAP_SIGNAL_MSI, 1, "message-signalled interrupts"},
+        {KVM_CAP_READONLY_MEM, 1, "read-only memory"},
+        {KVM_CAP_XSAVE, 1, "extended processor state"},
+        {KVM_CAP_IMMEDIATE_EXIT, 1, "immediate exits"},
+        {KVM_CAP_SYNC_REGS, KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS, "shared registers"},
+    };
+    for (const auto& [capability, needed, name] : kCapabilities) {
+        const int value = ioctl(kvm, KVM_CHECK_EXTENSION, capability);
+        if (value < 0 || (value & needed) != needed) {
+            Log("The host's KVM lacks %s.\n", name);
+            errno = EOPNOTSUPP;
+            return false;
+        }
+    }
+    return true;
+}
+
+// Interrupts reach more than 255 processors only by the wide numbers of x2APIC.
+bool SetWideNumbers(int vm) {
+    kvm_enable_cap wide = {};
+    wide.cap = KVM_CAP_X2APIC_API;
+    wide.args[0] = KVM_X2APIC_API_USE_32BIT_IDS | KVM_X2APIC_API_DISABLE_BROADCAST_QUIRK;
+    return ioctl(vm, KVM_ENABLE_CAP, &wide) == 0;
+}
+
 bool AddVCPU(int kvm, VMMonGuest* machine) {
     auto vcpu = std::make_unique<VMMonVCPU>();
     vcpu->fd.Reset(ioctl(machine->vm.Get(), KVM_CREATE_VCPU, machine->vcpus.size()));
@@ -59,6 +94,9 @@ bool AddVCPU(int kvm, VMMonGuest* machine) {
 
 // The order is KVM's: what all virtual CPUs share comes before the first of them.
 bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
+    if (!HasAllCapabilities(kvm)) {
+        return false;
+    }
     machine->kvm.Reset(fcntl(kvm, F_DUPFD_CLOEXEC, 0));
     machine->vm.Reset(machine->kvm ? KVM_CreateVM(kvm) : -1);
     const int vm = machine->vm.Get();
@@ -66,7 +104,8 @@ bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
     kvm_pit_config pit = {.flags = KVM_PIT_SPEAKER_DUMMY};  // with port 0x61
     if (vm < 0 || ioctl(vm, KVM_SET_TSS_ADDR, kTSSAddress) < 0 ||
         ioctl(vm, KVM_SET_IDENTITY_MAP_ADDR, &identityMap) < 0 ||
-        ioctl(vm, KVM_CREATE_IRQCHIP, 0) < 0 || ioctl(vm, KVM_CREATE_PIT2, &pit) < 0) {
+        ioctl(vm, KVM_CREATE_IRQCHIP, 0) < 0 || ioctl(vm, KVM_CREATE_PIT2, &pit) < 0 ||
+        (numVCPUs > 255 && !SetWideNumbers(vm))) {
         return false;
     }
     while (machine->vcpus.size() < numVCPUs) {

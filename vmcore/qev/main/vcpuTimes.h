@@ -17,7 +17,7 @@ struct VCPUTimes {
     uint8_t reserved92;  // cleared by the time tracker
     uint8_t countsProgress;
     uint8_t reserved94[2];
-    uint64_t pollDeadline;  // virtual CPU 0's: cycles until the poll loop has something to do
+    uint64_t pollDeadline;  // virtual CPU 0's: when the poll loop has something to do
 };
 static_assert(offsetof(VCPUTimes, tscOffset) == 48 && offsetof(VCPUTimes, apparentTime) == 64 &&
               offsetof(VCPUTimes, reserved92) == 92 && offsetof(VCPUTimes, pollDeadline) == 96 &&
