@@ -6,6 +6,7 @@
 #include "qev/main/configDB.h"
 #include "qev/main/policyQEV.h"
 #include "qev/pending/pending.h"
+#include "vmcore/qev/main/monitorFields.h"
 
 PENDING void ZoradControl_AppStateChanged(int, int, int) {}
 PENDING void VMAutomation_ReportPowerOpFinished(int, int, bool, int) {}
@@ -76,3 +77,4 @@ PENDING bool QEVVmdb_SetUUIDLocation(const std::string&) { return true; }
 PENDING bool QEVVmdb_SetUUIDBios(const std::string&) { return true; }
 PENDING bool UUIDQEV_Put(const UUIDQEVFields&) { return true; }
 PENDING const ZoradClass* PolicyState_GetZoradClass() { return nullptr; }
+PENDING const ZoradClass* Monitor_GetZoradClass() { return nullptr; }

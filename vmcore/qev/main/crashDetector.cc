@@ -8,6 +8,7 @@
 #include "lib/string/str.h"
 #include "qev/main/device.h"
 #include "qev/main/memoryCalls.h"
+#include "vmcore/qev/main/userCalls.h"
 
 namespace {
 
@@ -36,6 +37,16 @@ bool PowerOn() {
     CrashDetector_Put(false);
     return true;
 }
+
+void ReportSyntheticMSR(UserCallBlock* block) {
+    struct Arguments {
+        uint32_t msr;
+        uint64_t value;  // at 8
+    };
+    const auto* const arguments = block->As<Arguments>();
+    CrashDetector_ReportSyntheticMSR(arguments->msr, arguments->value);
+}
+USER_CALL(363, UserCallVMLock::Free, ReportSyntheticMSR);
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
 
 #include "lib/log/capturedLog.h"
@@ -9,8 +10,10 @@
 #include "qev/main/device.h"
 #include "qev/main/memoryCalls.h"
 #include "qev/main/vm.h"
+#include "vmcore/qev/main/userCalls.h"
 
 extern "C" const ModulePowerOnEntry powerOnRow176;  // "CrashDetector"
+extern "C" const UserCallEntry userCall363;         // the guest wrote a crash register
 
 namespace {
 std::string published;
@@ -35,7 +38,10 @@ TEST(CrashDetector, PublishesCrashesOfTheRunningMachine) {
     theCurrentVM = nullptr;
 
     capturedLog.clear();
-    CrashDetector_ReportSyntheticMSR(0x40000100, 0xfeed);
+    UserCallBlock block = {};
+    const uint64_t arguments[] = {0x40000100, 0xfeed};
+    memcpy(block.arguments, arguments, sizeof arguments);
+    userCall363.handler(&block);
     EXPECT_EQ(capturedLog, "WinBSOD: Synthetic MSR[0x40000100] 0xfeed\n");
 }
 

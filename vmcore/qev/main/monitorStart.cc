@@ -31,6 +31,7 @@
 #include "qev/main/ptsc.h"
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
+#include "qev/main/zoradClass.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/coreDump.h"
 #include "vmcore/qev/main/cptVcpu.h"
@@ -38,6 +39,7 @@
 #include "vmcore/qev/main/hvCaps.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/msr.h"
 #include "vmcore/qev/main/physMemHandle.h"
@@ -478,7 +480,17 @@ constexpr DeviceOps kOps = {
     .remoteData = nullptr,
 };
 
+void RegisterSettings() {
+    auto* const device = new Device("Monitor", &Device_DefaultOps);
+    device->zoradClass = Monitor_GetZoradClass();
+    Device_Register(device);
+    if (device->zoradClass != nullptr) {
+        device->zoradClass->refresh(device);
+    }
+}
+
 bool Monitor_PowerOn() {
+    RegisterSettings();
     theMonitor = new Monitor(&kOps, theCurrentVM->numVCPUs);
     theMonitor->lock = Device_GetDefaultLock();
     Device_Register(theMonitor);

@@ -17,8 +17,10 @@
 #include "qev/main/ptsc.h"
 #include "qev/main/qev.h"
 #include "qev/main/vmmonUser.h"
+#include "qev/main/zoradClass.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/physMemHandle.h"
 #include "vmcore/qev/main/sharedArea.h"
@@ -58,6 +60,18 @@ void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler,
 void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t, uint32_t) {
     guestReads.push_back(address);
     memset(destination, 0x5A, length);
+}
+std::optional<MonitorFields> published;
+const ZoradClass* Monitor_GetZoradClass() {
+    static constexpr ZoradClass kClass = {
+        .name = "Monitor",
+        .attach = [](Device*) {},
+        .detach = [](Device*) {},
+        .vmdbDispatch = nullptr,
+        .transportDispatch = nullptr,
+        .refresh = [](Device*) { published = Monitor_GetFields(); },
+    };
+    return &kClass;
 }
 void PollQEV_SetVirtualTimeWatcher(PollDeadlineWatcher newWatcher) { watcher = newWatcher; }
 
@@ -139,6 +153,15 @@ TEST_F(MonitorStart, PublishesOptions) {
     const auto* const idleLoop = static_cast<uint32_t*>(SharedArea_GetPerVM("idleLoopShared", 36));
     EXPECT_EQ(idleLoop[0], 7004u);
     EXPECT_EQ(idleLoop[8] & 0xFF, 0u) << "set explicitly: not dynamic";
+}
+
+TEST_F(MonitorStart, ShowsClientsItsSettings) {
+    PowerOn(1, "monitor.virtual_mmu = \"software\"\nvvtd.enable = \"TRUE\"\n");
+    ASSERT_TRUE(published);
+    EXPECT_EQ(published->virtualMMU, MonitorAssist::Software);
+    EXPECT_EQ(published->virtualExecution, MonitorAssist::Automatic);
+    EXPECT_TRUE(published->virtualVTd);
+    EXPECT_FALSE(published->windowsVBS);
 }
 
 TEST_F(MonitorStart, PassesThePollLoopsDeadlineOn) {
