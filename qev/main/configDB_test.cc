@@ -140,7 +140,10 @@ TEST_F(ConfigDB, KeepsTheFirstDefault) {
 }
 
 TEST_F(ConfigDB, HoldsTheProgramsDefaults) {
+    ConfigDB_SetFromString(ConfigLayer::User, "scsi3:254.present=maybe", ConfigReplace::Yes);
     ASSERT_TRUE(initRow9.init());
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.dictionary.notBoolean"));
+    EXPECT_EQ(ConfigDB_GetString("disk", "scsi3:254.deviceType"), "disk");
     EXPECT_EQ(ConfigDB_GetString("cdrom", "ide%d:%d.deviceType", 0, 0), "disk");
     EXPECT_THAT(logged, HasSubstr("default config(ide0:0.deviceType)=cdrom ignored, != disk\n"));
     logged.clear();

@@ -5,46 +5,40 @@
 // texts aren't recorded, but what the files of the host say for these keys is converted here.
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "lib/string/str.h"
+#include "lib/string/strUtil.h"
 #include "qev/main/configDB.h"
 
 namespace {
 
 struct Default {
-    const char* keyFormat;  // with the numbers of the bus and the unit, where there are any
+    const char* key;  // below the device's name, where the table is one of devices
     DictionaryValueType type;
     int32_t number;    // Bool and Int32
     const char* text;  // String
 };
 
-constexpr Default Bool(const char* keyFormat, bool value) {
-    return {keyFormat, DictionaryValueType::Bool, value, nullptr};
+constexpr Default Bool(const char* key, bool value) {
+    return {key, DictionaryValueType::Bool, value, nullptr};
 }
-constexpr Default Int32(const char* keyFormat, int32_t value) {
-    return {keyFormat, DictionaryValueType::Int32, value, nullptr};
+constexpr Default Int32(const char* key, int32_t value) {
+    return {key, DictionaryValueType::Int32, value, nullptr};
 }
-constexpr Default String(const char* keyFormat, const char* value) {
-    return {keyFormat, DictionaryValueType::String, 0, value};
+constexpr Default String(const char* key, const char* value) {
+    return {key, DictionaryValueType::String, 0, value};
 }
 
-constexpr Default kIdeUnit[] = {
-    Bool("ide%d:%d.present", false),
-    String("ide%d:%d.deviceType", "disk"),
-    String("ide%d:%d.fileName", nullptr),
-    Bool("ide%d:%d.autodetect", false),
+constexpr Default kDisk[] = {
+    Bool(".present", false),
+    String(".deviceType", "disk"),
+    String(".fileName", nullptr),
+    Bool(".autodetect", false),
 };
 
 constexpr Default kScsiController[] = {
-    Bool("scsi%d.present", false),
-};
-
-constexpr Default kScsiUnit[] = {
-    Bool("scsi%d:%d.present", false),
-    String("scsi%d:%d.deviceType", "disk"),
-    String("scsi%d:%d.fileName", nullptr),
-    Bool("scsi%d:%d.autodetect", false),
+    Bool(".present", false),
 };
 
 constexpr Default kFloppies[] = {
@@ -55,18 +49,20 @@ constexpr Default kFloppies[] = {
 };
 
 constexpr Default kEthernet[] = {
-    Bool("ethernet%d.present", false),
-    String("ethernet%d.connectionType", "bridged"),
-    String("ethernet%d.vnet", ""),
+    Bool(".present", false),
+    String(".connectionType", "bridged"),
+    String(".vnet", ""),
 };
 
-constexpr Default kPorts[] = {
-    Bool("parallel%d.present", false),       Bool("parallel%d.devicePresent", false),
-    String("parallel%d.fileType", "device"), String("parallel%d.fileName", ""),
-    Bool("parallel%d.bidirectional", true),  Bool("parallel%d.startConnected", true),
-    Bool("parallel%d.autodetect", false),    Bool("serial%d.present", false),
-    String("serial%d.fileType", "device"),   String("serial%d.fileName", ""),
-    Bool("serial%d.startConnected", true),   Bool("serial%d.autodetect", false),
+constexpr Default kParallelPort[] = {
+    Bool(".present", false),    Bool(".devicePresent", false), String(".fileType", "device"),
+    String(".fileName", ""),    Bool(".bidirectional", true),  Bool(".startConnected", true),
+    Bool(".autodetect", false),
+};
+
+constexpr Default kSerialPort[] = {
+    Bool(".present", false),       String(".fileType", "device"), String(".fileName", ""),
+    Bool(".startConnected", true), Bool(".autodetect", false),
 };
 
 constexpr Default kOthers[] = {
@@ -82,36 +78,59 @@ constexpr Default kOthers[] = {
     String("redologdir", nullptr),
 };
 
-void Register(std::span<const Default> defaults, int bus = 0, int unit = 0) {
-    for (const Default& row : defaults) {
-        char key[64];
-        Str_Sprintf(key, sizeof key, row.keyFormat, bus, unit);
-        DictionaryValue value = DictionaryValue::String(row.text);
-        value.type = row.type;
-        value.number = row.number;
-        ConfigDB_Get(value, ConfigLayer::Code, key);
+void Register(const Default& row, const std::string& device) {
+    DictionaryValue value = DictionaryValue::String(row.text);
+    value.type = row.type;
+    value.number = row.number;
+    ConfigDB_Get(value, ConfigLayer::Code, device + row.key);
+}
+
+void Register(std::span<const Default> rows, const std::string& device = "") {
+    for (const Default& row : rows) {
+        Register(row, device);
+    }
+}
+
+void Register(std::span<const Default> rows, const char* device, int count) {
+    for (int number = 0; number < count; number++) {
+        Register(rows, device + std::to_string(number));
+    }
+}
+
+bool IsAnyKeySet(std::string_view prefix) {
+    bool isSet = false;
+    ConfigDB_IterateLayers([&](const std::string& name, const auto&, const auto&, int) {
+        isSet = StrUtil_StartsWithNoCase(name, prefix);
+        return !isSet;
+    });
+    return isSet;
+}
+
+// Most of the thousand disks that there may be have no settings. Then only what is recorded counts.
+void RegisterScsiDisks() {
+    const bool isAnySet = IsAnyKeySet("scsi");
+    for (int controller = 0; controller < 4; controller++) {
+        const std::string bus = "scsi" + std::to_string(controller) + ":";
+        for (int target = 0; target < 255; target++) {
+            const std::string device = bus + std::to_string(target);
+            for (const Default& row : kDisk) {
+                if (isAnySet || row.text != nullptr) {
+                    Register(row, device);
+                }
+            }
+        }
     }
 }
 
 bool Defaults_Init() {
-    for (int bus = 0; bus < 2; bus++) {
-        for (int unit = 0; unit < 2; unit++) {
-            Register(kIdeUnit, bus, unit);
-        }
-    }
-    for (int controller = 0; controller < 4; controller++) {
-        Register(kScsiController, controller);
-        for (int target = 0; target < 255; target++) {
-            Register(kScsiUnit, controller, target);
-        }
-    }
+    Register(kDisk, "ide0:", 2);
+    Register(kDisk, "ide1:", 2);
+    Register(kScsiController, "scsi", 4);
+    RegisterScsiDisks();
     Register(kFloppies);
-    for (int adapter = 0; adapter < 10; adapter++) {
-        Register(kEthernet, adapter);
-    }
-    for (int port = 0; port < 4; port++) {
-        Register(kPorts, port);
-    }
+    Register(kEthernet, "ethernet", 10);
+    Register(kParallelPort, "parallel", 4);
+    Register(kSerialPort, "serial", 4);
     Register(kOthers);
     return true;
 }
