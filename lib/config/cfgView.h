@@ -2,8 +2,8 @@
 //
 // A module that takes a CfgView works the same on the layered configuration, on a single
 // dictionary, and on either of them below a key prefix ("serial0."). Keys are plain text, not
-// formats. Views have no lock of their own: the layered view is thread-safe, the others belong to
-// one thread at a time.
+// formats. Any thread may use the layered view, one thread at a time that of a dictionary; below a
+// prefix the parent decides.
 #pragma once
 
 #include <cstdint>

@@ -41,9 +41,10 @@ void LoadLayer(ConfigLayer layer, const std::string& file) {
     }
     DictionaryPtr dict = Dictionary_Create();
     const std::optional<std::string> path = Util_ExpandString(file);
-    if (!path || !Dictionary_Load(dict.get(), path->c_str()) ||
-        !Dictionary_Unlock(dict.get(), ConfigDB_GetKeyLocator(), nullptr, nullptr)) {
-        Msg_Reset(true);
+    MsgList messages;
+    if (!path || !Dictionary_LoadAndUnlock(dict.get(), path->c_str(), ConfigDB_GetKeyLocator(),
+                                           nullptr, &messages)) {
+        MsgList_Log(messages);
         Log("ConfigDB: Failed to load %s\n", file.c_str());
     }
     ConfigDBSetLayer(layer, std::move(dict), path.value_or(file));
@@ -111,6 +112,11 @@ int SettingLogLevel() {
     return ConfigDBGetState().settingLogLevel;
 }
 
+void LogUnset(const DictionaryName& key) {
+    Log_Level(SettingLogLevel(), "ConfigDB: Unsetting \"%s\"\n", std::string(key.text).c_str());
+    ConfigDBFT_MarkStale();
+}
+
 // What the layers say together; later ones replace earlier values.
 DictionaryPtr CopyLayers(std::initializer_list<ConfigLayer> layers) {
     DictionaryPtr copy = Dictionary_Create();
@@ -126,6 +132,26 @@ DictionaryPtr CopyLayers(std::initializer_list<ConfigLayer> layers) {
 // The effective configuration.
 constexpr std::initializer_list<ConfigLayer> kEffective = {
     ConfigLayer::Config, ConfigLayer::Staging, ConfigLayer::NonPersistent};
+
+// ConfigDB_SetAny without the rules, with the lock held. True when the machine's file layer has
+// changed.
+bool SetWhereItBelongs(const std::string& value, const std::string& key, MsgList* messages) {
+    Dictionary* config = Layer(ConfigLayer::Config);
+    Dictionary* nonPersistent = Layer(ConfigLayer::NonPersistent);
+    const DictionaryName name(key);
+    const DictionaryValue text = DictionaryValue::Text(value.c_str());
+    const bool inRun = nonPersistent != nullptr && !Dictionary_NotSet(nonPersistent, name);
+    bool inFile = config != nullptr && !Dictionary_NotSet(config, name);
+    const bool toRun = inRun || (!inFile && key.starts_with("guestinfo."));
+    inFile |= config != nullptr && !toRun;
+    if (inFile) {
+        DictionarySetEx(config, text, ConfigDBSectionOf(key), name, messages);
+    }
+    if (toRun && nonPersistent != nullptr) {
+        DictionarySetEx(nonPersistent, text, CfgSection::Current, name, messages);
+    }
+    return inFile;
+}
 
 uint64_t GetBitmask(uint64_t defaultMask, const std::string& key, unsigned limit) {
     const std::string text =
@@ -376,9 +402,8 @@ int ConfigDB_CompareConfigVersion(int32_t version) {
 
 void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value) {
     const int level = SettingLogLevel();
-    const bool encrypted = ConfigDB_IsDictionaryEncrypted();
     const std::string name(key.text);
-    if (encrypted || Dictionary_IsSecretName(key.text)) {
+    if (ConfigDB_IsEncrypted() || Dictionary_IsSecretName(key.text)) {
         Log_Level(level, "ConfigDB: Setting %s = <not printed>\n", name.c_str());
     } else {
         switch (value.type) {
@@ -409,11 +434,6 @@ void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value)
     ConfigDBFT_MarkStale();
 }
 
-void ConfigDBLogUnset(const DictionaryName& key) {
-    Log_Level(SettingLogLevel(), "ConfigDB: Unsetting \"%s\"\n", std::string(key.text).c_str());
-    ConfigDBFT_MarkStale();
-}
-
 void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const DictionaryName& key,
                   CfgSection section) {
     const std::string name(key.text);
@@ -428,6 +448,7 @@ void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const Diction
     }
     MsgList messages;
     bool fixed = false;
+    bool isInFile = false;  // rather than staged
     {
         const ExclLockScope lock(ConfigDBLock());
         Dictionary* global = Layer(ConfigLayer::Global);
@@ -435,6 +456,7 @@ void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const Diction
         Dictionary* dict = DefaultLayer(layer);
         if (!fixed && dict != nullptr) {
             DictionarySetEx(dict, value, section, key, &messages);
+            isInFile = dict == Layer(ConfigLayer::Config);
         }
     }
     if (fixed) {
@@ -443,7 +465,7 @@ void ConfigDB_Set(const DictionaryValue& value, ConfigLayer layer, const Diction
                           name.c_str());
         return;
     }
-    if (layer == ConfigLayer::Config) {
+    if (isInFile) {
         ConfigDBLogSetting(key, value);
     }
     Post(MsgSeverity::Warning, messages);
@@ -495,24 +517,6 @@ bool ConfigDB_SetAnyEx(ConfigLayer layer, const std::string& value, const std::s
     return true;
 }
 
-bool ConfigDBSetAnyNoLock(const std::string& value, const std::string& key, MsgList* messages) {
-    Dictionary* config = Layer(ConfigLayer::Config);
-    Dictionary* nonPersistent = Layer(ConfigLayer::NonPersistent);
-    const DictionaryName name(key);
-    const DictionaryValue text = DictionaryValue::Text(value.c_str());
-    const bool inRun = nonPersistent != nullptr && !Dictionary_NotSet(nonPersistent, name);
-    bool inFile = config != nullptr && !Dictionary_NotSet(config, name);
-    const bool toRun = inRun || (!inFile && key.starts_with("guestinfo."));
-    inFile |= config != nullptr && !toRun;
-    if (inFile) {
-        DictionarySetEx(config, text, ConfigDBSectionOf(key), name, messages);
-    }
-    if (toRun && nonPersistent != nullptr) {
-        DictionarySetEx(nonPersistent, text, CfgSection::Current, name, messages);
-    }
-    return inFile;
-}
-
 bool ConfigDB_SetAny(const std::string& value, const std::string& key) {
     if (!RulesAllow("ConfigDBSetAnyNoLock", key, value)) {
         Msg_Post(MsgSeverity::Warning);
@@ -522,7 +526,7 @@ bool ConfigDB_SetAny(const std::string& value, const std::string& key) {
     bool changedFile;
     {
         const ExclLockScope lock(ConfigDBLock());
-        changedFile = ConfigDBSetAnyNoLock(value, key, &messages);
+        changedFile = SetWhereItBelongs(value, key, &messages);
     }
     if (changedFile) {
         ConfigDBLogSetting(key, DictionaryValue::Text(value.c_str()));
@@ -547,7 +551,7 @@ bool ConfigDB_Unset(const char* keyFormat, ...) {
         }
     }
     if (held) {
-        ConfigDBLogUnset(key.Get());
+        LogUnset(key.Get());
     }
     return held;
 }
@@ -581,7 +585,7 @@ bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const DictionaryName& key) {
         held = Layer(layer) != nullptr && Dictionary_Unset(Layer(layer), key);
     }
     if (held && layer == ConfigLayer::Config) {
-        ConfigDBLogUnset(key);
+        LogUnset(key);
     }
     return held;
 }
@@ -651,9 +655,11 @@ int ConfigDB_Iterate(const DictionaryVisitor& visitor) {
 }
 
 int ConfigDB_IterateDictionary(const DictionaryVisitor& visitor, ConfigLayer layer) {
-    return Dictionary_Iterate(
-        CopyLayers({ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer}).get(), visitor,
-        false);
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        layer = ConfigDBIsStagingThread() ? ConfigLayer::Staging : layer;
+    }
+    return Dictionary_Iterate(CopyLayers({layer}).get(), visitor, false);
 }
 
 void ConfigDB_IterateLayers(const ConfigLayerVisitor& visitor) {

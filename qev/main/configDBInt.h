@@ -38,6 +38,7 @@ struct ConfigDBState {
     // The machine's file, see configFile.cc. Empty while none is loaded.
     std::string path;
     std::string givenName;
+    bool mustBecomeExecutable = false;  // the layer has got a "#!" line that isn't written yet
     ConfigDBKeys keys;
 };
 ConfigDBState& ConfigDBGetState();
@@ -53,11 +54,6 @@ void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& 
 
 // Logs a change of the machine's file layer. Called without the lock.
 void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value);
-void ConfigDBLogUnset(const DictionaryName& key);
 
 // The section of an encrypted configuration that a key of a client's choice belongs to.
 CfgSection ConfigDBSectionOf(const std::string& key);
-
-// ConfigDB_SetAny with the lock held. The messages are the caller's to show. True when the
-// machine's file layer has changed: the caller logs it once the lock is released.
-bool ConfigDBSetAnyNoLock(const std::string& value, const std::string& key, MsgList* messages);

@@ -41,6 +41,7 @@ TestDirectory* directory;
 std::string logged;
 std::vector<std::string> posted;
 std::string refusedKey;
+std::string unwritable;  // the next attempt to replace this file fails
 
 void Put(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
 
@@ -104,6 +105,11 @@ int Posix_Open(const std::string& path, int flags, mode_t mode) {
 // Files take a while to be replaced: whoever saves at the same time has a chance to come between.
 int Posix_Rename(const std::string& from, const std::string& to) {
     usleep(5000);
+    if (to == unwritable) {
+        unwritable.clear();
+        errno = EIO;
+        return -1;
+    }
     return rename(from.c_str(), to.c_str());
 }
 
@@ -117,7 +123,7 @@ bool ConfigCheck_ValidateEntry(const std::string& key, const std::string&) {
 TEST_F(ConfigDB, AsksLayerAfterLayer) {
     EXPECT_EQ(ConfigDB_GetString(nullptr, "layer"), "user");
     EXPECT_EQ(ConfigDB_GetInt32(0, "site"), 1);
-    EXPECT_TRUE(ConfigDB_Unset("layer") == false);
+    EXPECT_FALSE(ConfigDB_Unset("layer"));
     EXPECT_EQ(ConfigDB_GetString(nullptr, "layer"), std::nullopt);
     ConfigDB_SetString("file", "user");
     EXPECT_EQ(ConfigDB_GetString(nullptr, "USER"), "file");
@@ -209,7 +215,9 @@ TEST_F(ConfigDB, SetsAnyKeyWhereItStands) {
 TEST_F(ConfigDB, StagesTheChangesOfOneThread) {
     ConfigDB_SetInt32(1, "a");
     ConfigDB_BeginStaging();
+    logged.clear();
     ConfigDB_SetInt32(2, "a");
+    EXPECT_EQ(logged, "");
     std::thread([] {
         EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
         ConfigDB_SetInt32(3, "b");
@@ -287,6 +295,7 @@ TEST_F(ConfigDB, WritesOnlyChanges) {
 
     // The program in the first line is the host's, whatever the machine's file says.
     ConfigDB_SetString("/tmp/evil", "zorvan.fullpath");
+    unwritable = path_;
     EXPECT_TRUE(ConfigDB_WriteConfig());
     const std::string written =
         "#!/opt/qev\n.encoding = \"UTF-8\"\n" + text + "zorvan.fullpath = \"/tmp/evil\"\n";
@@ -388,7 +397,9 @@ TEST_F(ConfigDB, KeepsDataKeysFromClients) {
     EXPECT_THAT(fields.values, ElementsAre(std::pair("config.version", "8")));
     EXPECT_THAT(fields.volatileValues,
                 ElementsAre(std::pair("config.version", "8"), std::pair("run", "1")));
+    logged.clear();
     EXPECT_TRUE(ConfigDBZoradSetEntry("a", "1"));
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting a = <not printed>\n"));
     EXPECT_THAT(Saved(), HasSubstr("a = \"1\"\n"));
     EXPECT_TRUE(ConfigDBZoradSetEntry("a", nullptr));
     EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));

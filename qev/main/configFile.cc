@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/file/fileLock.h"
+#include "lib/hwversion/hwversion.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/posix.h"
@@ -25,7 +27,6 @@
 namespace {
 
 constexpr int32_t kNewestConfigVersion = 8;
-constexpr int32_t kNewestVirtualHW = 16;
 constexpr double kSlowWriteSeconds = 10;
 constexpr uint32_t kFileLockWaitMs = 1000;
 
@@ -38,8 +39,9 @@ bool IsFromTheFuture(Dictionary* dict) {
     if (Dictionary_GetInt32(dict, 1, "config.version") > kNewestConfigVersion) {
         return true;
     }
+    const auto version = static_cast<uint32_t>(Dictionary_GetInt32(dict, 1, "virtualHW.version"));
     return Dictionary_NotSet(dict, "virtualHW.future")
-               ? Dictionary_GetInt32(dict, 1, "virtualHW.version") > kNewestVirtualHW
+               ? HWVersion_IsSupported(version, ADAPTER_PRODUCT_HOSTED, "virtualHW.future")
                : Dictionary_GetBool(dict, false, "virtualHW.future");
 }
 
@@ -131,12 +133,14 @@ WriteResult WriteFile(const std::optional<std::string>& interpreter) {
         return WriteResult::Unchanged;
     }
     Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: Updating config file on storage.\n");
-    const bool runs = interpreter && Dictionary_AddInterpreterLine(config, *interpreter);
+    ConfigDBState& state = ConfigDBGetState();
+    state.mustBecomeExecutable |=
+        interpreter && Dictionary_AddInterpreterLine(config, *interpreter);
     if (!Dictionary_WriteMsgs(config, path, &messages)) {
         MsgList_Log(messages);
         return WriteResult::Failed;
     }
-    if (runs) {
+    if (std::exchange(state.mustBecomeExecutable, false)) {
         Dictionary_MakeExecutable(path);
     }
     return WriteResult::Written;
@@ -226,6 +230,7 @@ bool ConfigDB_Load(const std::string& path) {
         ConfigDBState& state = ConfigDBGetState();
         state.path = *fullPath;
         state.givenName = path.find('/') == std::string::npos ? path : state.path;
+        state.mustBecomeExecutable = false;
         state.settingLogLevel = Dictionary_GetBool(dict.get(), true, "configdb.audit")
                                     ? LOG_LEVEL_INFO
                                     : LOG_LEVEL_VERBOSE;

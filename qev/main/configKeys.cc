@@ -13,11 +13,6 @@ namespace {
 
 Dictionary* Config() { return Dictionaries[static_cast<int>(ConfigLayer::Config)]; }
 
-ConfigDBKeys GetKeys() {
-    const ExclLockScope lock(ConfigDBLock());
-    return ConfigDBGetState().keys;
-}
-
 KeyLocatorType LockerType(const KeyLocator& member) {
     const auto* pair = std::get_if<KeyLocator::Pair>(&member.data);
     return pair == nullptr ? KeyLocatorType::Null : KeyLocator_GetType(*pair->locker);
@@ -66,14 +61,17 @@ bool ConfigDBReadKeys(Dictionary* dict, ConfigDBKeys* keys) {
            (keys->dataFileKey != nullptr || !Dictionary_IsEncrypted(dict));
 }
 
-bool ConfigDB_IsEncrypted() { return GetKeys().dataFileKey != nullptr; }
+bool ConfigDB_IsEncrypted() { return ConfigDB_GetDataFileKey() != nullptr; }
 
 bool ConfigDB_IsDictionaryEncrypted() {
     const ExclLockScope lock(ConfigDBLock());
     return Config() != nullptr && Dictionary_IsEncrypted(Config());
 }
 
-std::shared_ptr<const CryptoKey> ConfigDB_GetDataFileKey() { return GetKeys().dataFileKey; }
+std::shared_ptr<const CryptoKey> ConfigDB_GetDataFileKey() {
+    const ExclLockScope lock(ConfigDBLock());
+    return ConfigDBGetState().keys.dataFileKey;
+}
 
 std::optional<KeySafeUserRing> ConfigDB_GetKeySafeCopy() {
     const std::shared_ptr<const CryptoKey> key = ConfigDB_GetDataFileKey();
@@ -84,8 +82,15 @@ std::optional<KeySafeUserRing> ConfigDB_GetKeySafeCopy() {
     return ring;
 }
 
-std::optional<KeySafeUserRing> ConfigDB_GetAncestorKeyRing() { return GetKeys().ancestors; }
-std::optional<KeySafeUserRing> ConfigDB_GetAllKeysRing() { return GetKeys().all; }
+std::optional<KeySafeUserRing> ConfigDB_GetAncestorKeyRing() {
+    const ExclLockScope lock(ConfigDBLock());
+    return ConfigDBGetState().keys.ancestors;
+}
+
+std::optional<KeySafeUserRing> ConfigDB_GetAllKeysRing() {
+    const ExclLockScope lock(ConfigDBLock());
+    return ConfigDBGetState().keys.all;
+}
 
 std::optional<KeySafe> ConfigDB_GetConfigKeySafe() {
     KeySafe keySafe;
