@@ -10,7 +10,7 @@
 #include <cerrno>
 #include <cstddef>
 #include <mutex>
-#include <unordered_map>
+#include <unordered_set>
 
 #include "lib/lock/userLock.h"
 #include "lib/misc/err.h"
@@ -51,9 +51,10 @@ static_assert(sizeof(MXState) == 100'120);
 // Null while no machine is powered on. Set and cleared while no other thread uses shared locks.
 std::atomic<MXState*> mxState = nullptr;
 
-// The semaphores of the pool by lock: a record that is initialised again has one from before.
-std::mutex slotsLock;
-std::unordered_map<const MXLock*, uint32_t> slots;  // guarded by slotsLock
+// Records that are locks already. They stay so when a device that is given up and comes back asks
+// for its lock again: the monitor may hold it.
+std::mutex boundLocksMutex;
+std::unordered_set<const MXLock*> boundLocks;  // guarded by boundLocksMutex
 
 MXState* State() { return mxState.load(std::memory_order_relaxed); }
 
@@ -138,12 +139,6 @@ uint32_t ClaimSlot(MXState* state) {
     Panic("All %u semaphores of shared locks are in use.\n", kSlots);
 }
 
-void FreeSlot(MXState* state, uint32_t slot) {
-    // Closed first: the next owner puts its own descriptors there.
-    DestroySema(&state->pool[slot]);
-    state->slotsInUse[slot / kSlotsPerWord] &= ~(1u << slot % kSlotsPerWord);
-}
-
 constexpr MXUserMXHooks kHooks = {
     .lockRec = MX_LockRec,
     .unlockRec = MX_UnlockRec,
@@ -160,14 +155,7 @@ constexpr MXUserMXHooks kHooks = {
 void MX_InitLock(MXLock* lock, uint32_t rank) {
     MXState* state = State();
     VERIFY(state != nullptr);
-    {
-        std::lock_guard guard(slotsLock);
-        const auto [slot, isNew] = slots.try_emplace(lock);
-        if (!isNew) {
-            FreeSlot(state, slot->second);
-        }
-        slot->second = lock->semaSlot = ClaimSlot(state);
-    }
+    lock->semaSlot = ClaimSlot(state);
     InitSema(&state->pool[lock->semaSlot]);
     lock->rank = rank;
     lock->state = 0;
@@ -176,9 +164,13 @@ void MX_InitLock(MXLock* lock, uint32_t rank) {
 void MX_DestroyLock(MXLock* lock) {
     MXState* state = State();
     VERIFY(state != nullptr && lock->semaSlot < kSlots);
-    std::lock_guard guard(slotsLock);
-    slots.erase(lock);
-    FreeSlot(state, lock->semaSlot);
+    {
+        const std::lock_guard guard(boundLocksMutex);
+        boundLocks.erase(lock);
+    }
+    // Closed before the slot is free: the next owner puts its own descriptors there.
+    DestroySema(&state->pool[lock->semaSlot]);
+    state->slotsInUse[lock->semaSlot / kSlotsPerWord] &= ~(1u << lock->semaSlot % kSlotsPerWord);
 }
 
 namespace {
@@ -254,9 +246,14 @@ bool MX_IsLockedByCurThreadRec(const MXRecLock* lock) {
 }
 
 MXUserRecLock* MX_CreateBoundRecLock(MXRecLock* lock, uint32_t rank) {
-    MX_InitLock(&lock->lock, rank);
-    lock->owner = 0;
-    lock->recursionCount = 0;
+    {
+        const std::lock_guard guard(boundLocksMutex);
+        if (boundLocks.insert(&lock->lock).second) {
+            MX_InitLock(&lock->lock, rank);
+            lock->owner = 0;
+            lock->recursionCount = 0;
+        }
+    }
     MXUserRecLock* bound = MXUser_BindMXRecLock(lock, rank);
     VERIFY(bound != nullptr);
     return bound;
@@ -315,7 +312,7 @@ void MX_Setup() {
     state->isSetUp = 1;
     state->setupTsc = __rdtsc();
     state->spinCount = processors == -1 || processors > 1 ? kSpins : 0;
-    slots.clear();
+    boundLocks.clear();
     mxState = state;
     MXUser_InstallMXHooks(&kHooks);
 }

@@ -43,9 +43,9 @@ void MX_UnlockRec(MXRecLock* lock);
 [[nodiscard]] bool MX_TryLockRec(MXRecLock* lock);  // never blocks
 bool MX_IsLockedByCurThreadRec(const MXRecLock* lock);
 
-// Initialises the shared record `lock` and returns a new recursive lock that stands for it.
-// Destroying that leaves the record as it is; a device that comes back may initialise it again.
-// Needs MX_Setup.
+// Makes the shared record `lock` a lock, unless it is one already, and returns a new recursive lock
+// that stands for it. Destroying that leaves the record as it is, for a device that comes back.
+// Needs MX_Setup. `rank` is the place among the locks of devices: see qev/main/device.h.
 MXUserRecLock* MX_CreateBoundRecLock(MXRecLock* lock, uint32_t rank);
 
 // ---- Semaphores and events -------------------------------------------------------------------

@@ -149,17 +149,22 @@ TEST_F(MX, PoolGivesSlotsBackAndEnds) {
     memset(area + kBitmapAt, 0, kAreaSize - kBitmapAt);
 }
 
-// A device that leaves the machine and comes back finds its record as it left it.
-TEST_F(MX, ARecordThatIsInitialisedAgainTakesNoMoreSemaphores) {
+// A device that leaves the machine and comes back finds its lock as it was.
+TEST_F(MX, ARecordStaysTheLockThatItIs) {
     MXRecLock shared;
+    std::unique_ptr<MXUserRecLock> before(MX_CreateBoundRecLock(&shared, 611));
+    RecLockScope scope(before.get());
+    const std::unique_ptr<MXUserRecLock> after(MX_CreateBoundRecLock(&shared, 611));
+    EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(after.get()));
     MXLock other;
-    for (int i = 0; i < 3; i++) {
-        std::unique_ptr<MXUserRecLock> lock(MX_CreateBoundRecLock(&shared, 611));
-        RecLockScope scope(lock.get());
-        MX_InitLock(&other, 0);
-        EXPECT_EQ(shared.lock.semaSlot + other.semaSlot, 1u);
-        MX_DestroyLock(&other);
-    }
+    MX_InitLock(&other, 0);
+    EXPECT_EQ(other.semaSlot, 1u);
+    scope.Release();
+    before.reset();
+
+    MX_DestroyLock(&shared.lock);
+    const std::unique_ptr<MXUserRecLock> anew(MX_CreateBoundRecLock(&shared, 612));
+    EXPECT_EQ(shared.lock.rank, 612u);
 }
 
 TEST_F(MX, EventTakesSignalsAsOne) {

@@ -28,7 +28,7 @@ void Intr_InitLine(uint32_t* level);  // not asserted
 // True when the level has changed.
 bool Intr_SetLevel(uint32_t line, uint32_t* level, bool asserted);
 void Intr_Lower(uint32_t line, uint32_t* level);  // nothing while the machine is stopped
-void Intr_PostEdge(uint32_t line);
+void Intr_PostEdge(uint32_t line);                // a pulse
 // Saves the level, or restores it and asserts the line again. `item` is the name of its item.
 void Intr_CheckpointLine(CheckpointState* state, uint32_t line, const char* item, uint32_t* level);
 

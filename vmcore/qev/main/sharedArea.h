@@ -86,8 +86,9 @@ Record* SharedArea_FromRef(SharedAreaRef ref) {
 
 // ---- Reservations ------------------------------------------------------------------------------
 //
-// Made while the monitor's image is loaded, from the functions that choose its modules. The
-// variable belongs to SHARED_PER_VM_QEV. Names have at most 39 characters.
+// Made while the monitor's image is loaded, from the functions that choose its modules: room for
+// all devices of a kind, also those that may come later. The variable belongs to SHARED_PER_VM_QEV.
+// Names have at most 39 characters.
 
 void SharedArea_Reserve(const std::string& name, uint32_t size);  // aligned to 64 bytes
 // `alignment` is a power of two; 4096 gives a page of its own to registers that guests map.
