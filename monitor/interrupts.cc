@@ -39,6 +39,7 @@ struct Shared {
     const Lines* lines;
     const Routes* routes;
     MXLock* lock;
+    uint64_t raised;  // inputs that KVM was last told to be on
 };
 Shared shared;
 
@@ -57,11 +58,15 @@ void SetInput(const MonitorVCPU& vcpu, uint32_t input, bool on) {
     kvm_irq_level level = {.level = on};
     level.irq = input;
     ioctl(vcpu.guest->vm.Get(), KVM_IRQ_LINE, &level);
+    const uint64_t bit = uint64_t{1} << input;
+    shared.raised = on ? shared.raised | bit : shared.raised & ~bit;
 }
 
-bool IsPICInputOn(uint32_t input) {
+// `except` is a line that doesn't count.
+bool IsPICInputOn(uint32_t input, uint32_t except = kPins) {
     for (uint32_t line = 0; line < kPins; line++) {
-        if (shared.routes->inputs[line] == input && shared.lines->counts[line] != 0) {
+        if (line != except && shared.routes->inputs[line] == input &&
+            shared.lines->counts[line] != 0) {
             return true;
         }
     }
@@ -81,6 +86,18 @@ void UpdateLine(const MonitorVCPU& vcpu, uint32_t line) {
     SetInput(vcpu, line, shared.lines->counts[line] != 0);
     const uint32_t input = shared.routes->inputs[line];
     SetPICInput(vcpu, input, IsPICInputOn(input));
+}
+
+// A line that has changed, is on, and already was for KVM has been off in between. An input that
+// waits for an edge must see that, or the guest never hears of the second interrupt.
+void ShowFall(const MonitorVCPU& vcpu, uint32_t line) {
+    if (shared.lines->counts[line] != 0 && (shared.raised >> line & 1) != 0) {
+        SetInput(vcpu, line, false);
+        const uint32_t input = shared.routes->inputs[line];
+        if (!IsPICInputOn(input, line)) {
+            SetPICInput(vcpu, input, false);
+        }
+    }
 }
 
 void PulseLine(const MonitorVCPU& vcpu, uint32_t line) {
@@ -106,7 +123,8 @@ void ForEachBit(uint32_t bits, const Visitor& visit) {
 void MonitorInterrupts_Init(const VMMonGuest& guest) {
     shared = {.lines = SharedArea_GetPerVM<Lines>("irqRefCounts"),
               .routes = SharedArea_GetPerVM<Routes>("IRQToPICLine"),
-              .lock = SharedArea_GetPerVM<MXLock>("intrLock")};
+              .lock = SharedArea_GetPerVM<MXLock>("intrLock"),
+              .raised = 0};
     constexpr size_t kBytes =
         sizeof(kvm_irq_routing) + (kPins + kPICInputs) * sizeof(kvm_irq_routing_entry);
     const auto bytes = std::make_unique<uint64_t[]>(kBytes / sizeof(uint64_t) + 1);
@@ -153,7 +171,10 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
     MX_Lock(shared.lock);
     const uint32_t edges = vcpu.actions->lineEdges.exchange(0);
     const uint32_t changes = vcpu.actions->lineChanges.exchange(0);
-    ForEachBit(changes, [&](uint32_t line) { UpdateLine(vcpu, line); });
+    ForEachBit(changes, [&](uint32_t line) {
+        ShowFall(vcpu, line);
+        UpdateLine(vcpu, line);
+    });
     ForEachBit(edges, [&](uint32_t line) { PulseLine(vcpu, line); });
     MX_Unlock(shared.lock);
 }

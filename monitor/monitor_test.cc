@@ -521,13 +521,23 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
         }
     };
     MonitorLoop_StartVCPU0();
-    change(17, 1);
-    change(5, 2);
-    change(17, 0);
-    change(5, 0);
-    using testing::Pair;
-    EXPECT_THAT(levels, ElementsAre(Pair(17, 1), Pair(37, 1), Pair(5, 1), Pair(37, 1), Pair(17, 0),
-                                    Pair(37, 1), Pair(5, 0), Pair(37, 0)));
+    const struct {
+        uint32_t line;
+        uint32_t count;
+        std::vector<std::pair<uint32_t, uint32_t>> levels;
+    } kSteps[] = {
+        {17, 1, {{17, 1}, {37, 1}}},
+        {17, 1, {{17, 0}, {37, 0}, {17, 1}, {37, 1}}},  // it was off in between
+        {5, 2, {{5, 1}, {37, 1}}},
+        {5, 2, {{5, 0}, {5, 1}, {37, 1}}},  // but the input wasn't
+        {17, 0, {{17, 0}, {37, 1}}},
+        {5, 0, {{5, 0}, {37, 0}}},
+    };
+    for (const auto& step : kSteps) {
+        levels.clear();
+        change(step.line, step.count);
+        EXPECT_EQ(levels, step.levels) << &step - kSteps;
+    }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
 }

@@ -25,7 +25,8 @@ inline constexpr uint32_t kIntrNoLine = 255;  // accepted everywhere: only the l
 inline constexpr uint8_t kIntrNoPICInput = 255;
 
 void Intr_InitLine(uint32_t* level);  // not asserted
-// True when the level has changed.
+// True when the level has changed. An assertion that is taken back before the monitor has looked
+// goes unnoticed: pulses go through Intr_PostEdge.
 bool Intr_SetLevel(uint32_t line, uint32_t* level, bool asserted);
 void Intr_Lower(uint32_t line, uint32_t* level);  // nothing while the machine is stopped
 void Intr_PostEdge(uint32_t line);                // a pulse
