@@ -582,6 +582,9 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         result = ioctl(vcpu->fd, KVM_RUN, 0);
         error = errno;
         vcpu->hasRegisters = true;
+        if (result < 0) {  // KVM may leave the reason that has been served
+            vcpu->run->exit_reason = KVM_EXIT_INTR;
+        }
     }
     *vcpu->runningInVMM = 0;
     machine->gate.Leave();
@@ -596,7 +599,6 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         AdvanceTime();
         Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
-        vcpu->run->exit_reason = KVM_EXIT_INTR;  // KVM may leave the one that has been served
         if (vcpu->quietTicks >= kQuietTicks) {
             LookForHalt(vcpu);
         }

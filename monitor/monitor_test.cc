@@ -422,6 +422,35 @@ TEST_F(Monitor, GoesOnWhenTheWholeMachineIsReset) {
     WaitForEnd();
 }
 
+TEST_F(Monitor, CompletesReadsBeforeAReset) {
+    PowerOn(1);
+    bool reads = false;  // KVM has still to take the answer
+    std::atomic<int> resets = 0;
+    std::atomic<int> late = 0;
+    answers[KVM_SET_REGS] = [&](int, void*) {
+        late += reads;
+        resets++;
+    };
+    runGuest = [&](int, kvm_run* run) {
+        reads = run->immediate_exit == 0;
+        if (!reads) {
+            errno = EINTR;
+            return -1;
+        }
+        return AccessPort(run, false, 0x1234, 1, "x");
+    };
+    MonitorLoop_StartVCPU0();
+    while (resets < 2000) {
+        for (int i = 0; i < 100; i++) {  // mostly when the virtual CPU is about to go on
+            MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
+        }
+        MonitorAction_RequestReset(false);
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    EXPECT_EQ(late, 0);
+}
+
 TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     constexpr uint32_t kAll = UINT32_MAX;
     guestCPUID.leaves = {{0x1, 0, {0x806E9, 0x100800, kAll, kAll}},
