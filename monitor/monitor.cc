@@ -676,6 +676,14 @@ bool IsPollDue() {
                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }
 
+// Only out of guest code: system calls of the process's handlers are left alone. A virtual CPU that
+// is about to enter looks once more at what it would be kicked for.
+void KickFromGuestCode(const MonitorVCPU& vcpu) {
+    if (*vcpu.runningInVMM != 0) {
+        VMMonGuest_Kick(static_cast<uint32_t>(vcpu.index));
+    }
+}
+
 void Tick(VMMonGuest*) {
     const std::lock_guard lock(machineLock);
     if (machine == nullptr) {
@@ -684,11 +692,11 @@ void Tick(VMMonGuest*) {
     AdvanceTime();
     if (IsPollDue()) {
         machine->pollDue = true;
-        VMMonGuest_Kick(0);
+        KickFromGuestCode(*machine->vcpus[0]);
     }
     for (const auto& vcpu : machine->vcpus) {
         if (++vcpu->quietTicks == kQuietTicks) {
-            VMMonGuest_Kick(static_cast<uint32_t>(vcpu->index));
+            KickFromGuestCode(*vcpu);
         }
     }
 }
