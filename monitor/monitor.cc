@@ -21,6 +21,7 @@
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vcpuContext.h"
+#include "vmcore/qev/main/vcpuProgress.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 
 namespace {
@@ -671,7 +672,7 @@ int RunVCPU(VMMonGuest* guest, int index) {
 bool IsPollDue() {
     VCPUTimes& times = *vcpuTimesPtrs[0];
     uint64_t due = __atomic_load_n(&times.pollDeadline, __ATOMIC_RELAXED);
-    return due != 0 && times.progressBase + times.progress >= due &&
+    return due != 0 && VCPUProgress_GetCycles(0) >= due &&
            __atomic_compare_exchange_n(&times.pollDeadline, &due, uint64_t{INT64_MAX}, false,
                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }
