@@ -14,12 +14,16 @@
 #include "lib/misc/err.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
+#include "qev/main/memSched.h"
+#include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {
 
 constexpr int kPhysMemCall = 362;
+constexpr int kGetWorkCall = 368;
+constexpr int kWorkDoneCall = 369;
 constexpr uint64_t kTablePieces = 3;
 
 // Virtual CPUs that have left guest code look addresses up while another one changes the map.
@@ -225,6 +229,26 @@ void MonitorMemory_Load(MonitorVCPU* vcpu) {
 void MonitorMemory_ReportWritten(MonitorVCPU* vcpu) {
     for (const Slot& slot : slots) {
         ReportWritten(vcpu, slot);
+    }
+}
+
+// The process does the work: KVM sees guest memory through the process's own mapping, and brings a
+// page back when the guest uses it again.
+void MonitorMemory_ReleasePages(MonitorVCPU* vcpu) {
+    const std::atomic_ref pending(
+        SharedArea_GetPerVM<MemSchedInfo>("memschedInfo")->servicesPending);
+    // All batches use the same list. Who serves them takes over what is asked for meanwhile.
+    static std::atomic<bool> serving = false;
+    while (pending != 0 && !serving.exchange(true)) {
+        pending = 0;
+        const auto* const work = Monitor_NewArguments<MemServicesWork>(vcpu);
+        do {
+            Monitor_Call(vcpu, kGetWorkCall);
+            if (work->count != 0) {
+                Monitor_Call(vcpu, kWorkDoneCall);
+            }
+        } while (work->pendingKinds != 0);
+        serving = false;
     }
 }
 

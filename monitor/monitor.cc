@@ -482,6 +482,9 @@ bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
         case MONITOR_ACTION_MACHINE_CHECK:
             MonitorMachineCheck_Serve(vcpu);
             break;
+        case MONITOR_ACTION_RELEASE_REQUESTS:
+            MonitorMemory_ReleasePages(vcpu);
+            break;
         case MONITOR_ACTION_PAUSE:
             GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
             break;

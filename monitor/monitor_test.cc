@@ -27,6 +27,7 @@
 #include "monitor/hostParameters.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device.h"
+#include "qev/main/memSched.h"
 #include "qev/main/numVCPUs.h"
 #include "qev/main/ptsc.h"
 #include "qev/main/qev.h"
@@ -38,6 +39,7 @@
 #include "vmcore/qev/main/fakeSharedArea.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/physMemShared.h"
@@ -186,6 +188,8 @@ void ServePhysMem(UserCallBlock* block) {
 }
 
 std::function<void(int mode)> reachedMode;
+std::function<void(MemServicesWork* work)> getWork;
+std::function<void(const MemServicesWork& work)> finishWork;
 
 }  // namespace
 
@@ -200,6 +204,10 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
 USER_CALL(362, UserCallVMLock::Free, ServePhysMem);
 void ServeMode(UserCallBlock* block) { reachedMode(*block->As<int32_t>()); }
 USER_CALL(333, UserCallVMLock::Held, ServeMode);
+void ServeGetWork(UserCallBlock* block) { getWork(block->As<MemServicesWork>()); }
+USER_CALL(368, UserCallVMLock::Free, ServeGetWork);
+void ServeWorkDone(UserCallBlock* block) { finishWork(*block->As<MemServicesWork>()); }
+USER_CALL(369, UserCallVMLock::Free, ServeWorkDone);
 PhysMemShared* thePhysMem = &physMem;
 
 int VMMon_CreateVM(std::string_view, int numVCPUs) {
@@ -718,6 +726,40 @@ TEST_F(Monitor, WrapsAddressesWhileLine20IsOff) {
     }
     MonitorLoop_StopVCPUs();
     WaitForEnd();
+}
+
+TEST_F(Monitor, ReleasesPagesBatchByBatch) {
+    PowerOn(3);
+    std::atomic_ref pending(SharedArea_GetPerVM<MemSchedInfo>("memschedInfo")->servicesPending);
+    std::atomic<int> requested = 0;  // pages
+    std::atomic<int> released = 0;
+    std::atomic<bool> listInUse = false;
+    getWork = [&](MemServicesWork* work) {
+        EXPECT_FALSE(listInUse);
+        work->count = static_cast<uint32_t>(std::min(requested.load(), 5));
+        work->pendingKinds = work->count == 0 ? 0 : 2;
+        requested -= static_cast<int>(work->count);
+        listInUse = work->count != 0;
+        std::this_thread::yield();
+    };
+    finishWork = [&](const MemServicesWork& work) {
+        EXPECT_TRUE(listInUse.exchange(false));
+        released += static_cast<int>(work.count);
+    };
+    runGuest = [](int, kvm_run* run) { return Idle(run); };
+    MonitorLoop_StartVCPU0();
+    for (int i = 1; i <= 200; i++) {
+        requested += 12;
+        if (pending.exchange(1) == 0) {
+            MonitorAction_RaiseOnAll(MONITOR_ACTION_RELEASE_REQUESTS);
+        }
+        while (i % 10 == 0 && released != 12 * i) {
+            std::this_thread::yield();
+        }
+    }
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+    EXPECT_EQ(released, 2400);
 }
 
 TEST_F(Monitor, StandsForACheckpoint) {

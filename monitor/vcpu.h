@@ -159,6 +159,8 @@ void MonitorMemory_Load(MonitorVCPU* vcpu);
 void MonitorMemory_Forget();  // the machine has gone
 // Tells the process which pages the guest has written. No virtual CPU runs guest code.
 void MonitorMemory_ReportWritten(MonitorVCPU* vcpu);
+// Has the process give pages back to the host, as many as it has asked to be called for.
+void MonitorMemory_ReleasePages(MonitorVCPU* vcpu);
 
 // ---- access.cc ---------------------------------------------------------------------------------
 
