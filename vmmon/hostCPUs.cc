@@ -232,6 +232,7 @@ uint64_t GetMSR(int kvm, uint32_t msr) {
 bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
     constexpr uint32_t kVMX = 1u << 5;  // leaf 1, ECX
     constexpr uint32_t kSMX = 1u << 6;
+    constexpr uint32_t kCounterRegister = 1u << 15;  // what counters can do
     constexpr uint32_t kTSCDeadline = 1u << 24;
     constexpr uint32_t kEnclaves = 1u << 2;  // leaf 7, EBX
     constexpr uint32_t kTrace = 1u << 25;
@@ -240,7 +241,7 @@ bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
     constexpr uint32_t kMoreCounters = 1u << 23;
     switch (entry->function) {
         case 0x1:
-            entry->ecx &= ~(kVMX | kSMX);
+            entry->ecx &= ~(kVMX | kSMX | kCounterRegister);
             // KVM's list lacks it, since it comes with the local APICs.
             if (ioctl(kvm, KVM_CHECK_EXTENSION, KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
                 entry->ecx |= kTSCDeadline;
