@@ -126,6 +126,9 @@ void FlushScheduled(void*) {
 }
 
 GIRequestStatus QueueMessage(const GIRequest& request) {
+    if (request.length == 0) {
+        return GI_REQUEST_ACCEPTED;  // connections can't send it
+    }
     if (numPending >= kMaxPending) {
         LogDropped(request.payload, request.length, "The GI message queue is full");
         return GI_REQUEST_QUEUE_FULL;

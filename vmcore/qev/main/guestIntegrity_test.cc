@@ -42,7 +42,7 @@ struct AsyncSocket {
 };
 AsyncSocketError AsyncSocket_Send(AsyncSocket* asock, const void* buffer, int length,
                                   AsyncSocketSendFn done, void* clientData) {
-    if (asock->refuses) {
+    if (asock->refuses || length == 0) {
         return ASOCKERR_NOTCONNECTED;
     }
     const std::string text(static_cast<const char*>(buffer), static_cast<size_t>(length));
@@ -167,6 +167,16 @@ TEST_F(GuestIntegrity, ServesOneConsumerAtATime) {
     GI_AcceptConnection(&third);
     EXPECT_FALSE(third.closed);
     EXPECT_TRUE(third.buffers.empty());
+}
+
+TEST_F(GuestIntegrity, SendsNothingForAnEmptyMessage) {
+    AsyncSocket& consumer = sockets_.emplace_back();
+    GI_AcceptConnection(&consumer);
+    EXPECT_EQ(Request(0, ""), GI_REQUEST_ACCEPTED);
+    EXPECT_EQ(Request(0, "next"), GI_REQUEST_ACCEPTED);
+    RunTimers();
+    EXPECT_FALSE(consumer.closed);
+    EXPECT_THAT(Texts(consumer), ElementsAre("next"));
 }
 
 TEST_F(GuestIntegrity, TellsWhatPowerOffLoses) {
