@@ -1,33 +1,31 @@
 // Whether a processor can run virtual machines.
 #include "lib/config/preference.h"
 #include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/hvCapsInt.h"
 #include "vmcore/qev/main/msr.h"
 
 namespace {
-
-bool HasVTx(const CPUIDSet* set) { return (CPUID_GetRegs(set, 1).ecx >> 5 & 1) != 0; }
-bool HasSVM(const CPUIDSet* set) { return (CPUID_GetRegs(set, 0x80000001).ecx >> 2 & 1) != 0; }
 
 bool AllBits(uint64_t value, uint64_t bits) { return (value & bits) == bits; }
 
 }  // namespace
 
 bool CPUID_IsHVEnabled(const CPUIDSet* set, const MSRCache* msrs) {
-    if (!HasVTx(set) && !HasSVM(set)) {
+    if (!HV_HasVTx(set) && !HV_HasSVM(set)) {
         return false;
     }
     if (Preference_GetBool(false, "hv.assumeEnabled")) {
         return true;
     }
-    return HasVTx(set) ? AllBits(MSRCache_Get(msrs, kMSRFeatureControl, 0), 0x5)
-                       : (MSRCache_Get(msrs, kMSRVMCR, 0) & 0x10) == 0;
+    return HV_HasVTx(set) ? AllBits(MSRCache_Get(msrs, kMSRFeatureControl, 0), 0x5)
+                          : (MSRCache_Get(msrs, kMSRVMCR, 0) & 0x10) == 0;
 }
 
 bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
     if (!CPUID_IsHVEnabled(set, msrs)) {
         return false;
     }
-    if (!HasVTx(set)) {
+    if (!HV_HasVTx(set)) {
         const uint32_t version = CPUID_GetRegs(set, 1).eax;
         return set->vendor == CPUID_VENDOR_HYGON ||
                (set->vendor == CPUID_VENDOR_AMD && (version >> 8 & 0xf) == 0xf &&
@@ -46,7 +44,7 @@ bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs) {
     if (!CPUID_IsHVCapable(set, msrs)) {
         return false;
     }
-    if (!HasVTx(set)) {
+    if (!HV_HasVTx(set)) {
         return (CPUID_GetRegs(set, 0x8000000a).edx & 1) != 0;
     }
     // Page walks of four levels, write-back tables, large pages and a way to invalidate; CR3 and
