@@ -182,16 +182,18 @@ bool PlayedChips::Write(PlayedLapic* lapic, uint32_t address, uint32_t value) {
     return true;
 }
 
-void PlayedChips::Deliver(uint32_t destination, bool isLogical, uint32_t mode, uint8_t vector,
+bool PlayedChips::Deliver(uint32_t destination, bool isLogical, uint32_t mode, uint8_t vector,
                           bool isLevel) {
     constexpr uint32_t kAll = 0xFF;
+    bool delivered = false;
     for (PlayedLapic* const lapic : lapics) {
         const bool meant = isLogical ? (lapic->At(LOGICAL_ID) >> 24 & destination) != 0
                                      : destination == kAll || lapic->At(ID) >> 24 == destination;
-        if (meant && lapic->Accept(mode, vector, isLevel) && mode == LOWEST_PRIORITY) {
-            return;
+        if (meant && !(delivered && mode == LOWEST_PRIORITY)) {
+            delivered = lapic->Accept(mode, vector, isLevel) || delivered;
         }
     }
+    return delivered;
 }
 
 void PlayedChips::SendIPI(PlayedLapic* lapic) {
@@ -215,9 +217,9 @@ void PlayedChips::SendIPI(PlayedLapic* lapic) {
     }
 }
 
-void PlayedChips::SendMessage(uint64_t address, uint32_t data) {
-    Deliver(address >> 12 & 0xFF, (address & 4) != 0, data >> 8 & 7, static_cast<uint8_t>(data),
-            (data & 0x8000) != 0);
+bool PlayedChips::SendMessage(uint64_t address, uint32_t data) {
+    return Deliver(address >> 12 & 0xFF, (address & 4) != 0, data >> 8 & 7,
+                   static_cast<uint8_t>(data), (data & 0x8000) != 0);
 }
 
 // ---- The I/O APIC ------------------------------------------------------------------------------
@@ -237,8 +239,9 @@ void PlayedChips::ServePin(uint32_t pin) {
     if ((ioapic.irr >> pin & 1) == 0 || entry.mask != 0 || (isLevel && entry.remote_irr != 0)) {
         return;
     }
-    entry.remote_irr = isLevel;
-    Deliver(entry.dest_id, entry.dest_mode != 0, entry.delivery_mode, entry.vector, isLevel);
+    const bool delivered =
+        Deliver(entry.dest_id, entry.dest_mode != 0, entry.delivery_mode, entry.vector, isLevel);
+    entry.remote_irr = delivered && isLevel;
 }
 
 void PlayedChips::EndAPICInterrupt(uint8_t vector) {

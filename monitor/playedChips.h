@@ -54,7 +54,7 @@ class PlayedChips {
 
     void SetRoutes(const kvm_irq_routing& table);
     void SetLine(uint32_t line, bool on);
-    void SendMessage(uint64_t address, uint32_t data);
+    bool SendMessage(uint64_t address, uint32_t data);
 
     // An interrupt that the processor takes now; nothing when there is none.
     std::optional<uint8_t> Acknowledge(PlayedLapic* lapic);
@@ -82,7 +82,7 @@ class PlayedChips {
     void SetPin(uint32_t pin, bool on);
     void ServePin(uint32_t pin);
     void EndAPICInterrupt(uint8_t vector);
-    void Deliver(uint32_t destination, bool isLogical, uint32_t mode, uint8_t vector, bool isLevel);
+    bool Deliver(uint32_t destination, bool isLogical, uint32_t mode, uint8_t vector, bool isLevel);
     void SendIPI(PlayedLapic* lapic);
 
     void WritePIT(uint32_t channel, uint8_t value);

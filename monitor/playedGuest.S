@@ -1,16 +1,23 @@
 // A guest for tests: 64 KiB of firmware that says on port 0xE9 what it has come across.
 //
 // In 32-bit protected mode, it uses registers and a port of a device that the test brings, its
-// interrupt, the timer and another processor. Then it crashes, which starts it again; the second
+// interrupts, the timer and another processor. Then it crashes, which starts it again; the second
 // time, both processors halt for good.
 //
-//     0xD0000000  the device: the test's readings come from here
-//     0x1230      its port of 16 bits
-//     5           its interrupt, which it raises when its second register is written
+// The device has a port of 16 bits, which reads as a text, and registers of 32:
+//
+//     0   reads as a text of four letters
+//     4   1 raises interrupt line 5, 0 lowers it
+//     8   a number that can be read and written
+//     12  sends a message with this data to the local APIC
+//     16  raises an NMI when it is written
+//     20  1 has its memory seen in the next page; 0 takes it away
 #define DEVICE 0xD0000000
+#define DEVICE_MEMORY 0xD0001000
 #define DEVICE_PORT 0x1230
 #define TEXT_PORT 0xE9
 #define LAPIC 0xFEE00000
+#define IOAPIC 0xFEC00000
 
 // The last 128 KiB of firmware are seen below 1 MiB, too.
 #define AT(label) ((label) - playedGuest + 0xF0000)
@@ -20,8 +27,9 @@
 #define BUFFER 0x2000
 #define TICKS 0x3000
 #define ARRIVED 0x3004  // other processors
-#define SERVED 0x3008  // interrupts of the device
-#define CRASHES 0x300C
+#define SERVED 0x3008  // an interrupt of the device
+#define ENDS 0x300C
+#define CRASHES 0x3010
 #define STACK 0x8000
 
         .section .rodata.playedGuest, "a"
@@ -57,7 +65,7 @@ protected:
         mov     $STACK, %esp
         movl    $0, TICKS
         movl    $0, ARRIVED
-        movl    $0, SERVED
+        movl    $0, ENDS
         mov     $AT(hello), %esi
         call    print
 
@@ -79,12 +87,16 @@ protected:
         rep outsb
 
 // ---- Interrupts ----
-        mov     $0x20, %eax
-        mov     $AT(tick), %ebx
-        call    setInterrupt
-        mov     $0x25, %eax
-        mov     $AT(deviceInterrupt), %ebx
-        call    setInterrupt
+        mov     $AT(handlers), %esi
+1:      lodsl                       // interrupt
+        lea     INTERRUPTS(, %eax, 8), %edi
+        lodsl                       // code
+        mov     %eax, 4(%edi)
+        movw    $0x8E00, 4(%edi)    // an interrupt gate
+        mov     %ax, (%edi)
+        movw    $8, 2(%edi)         // in segment 8
+        cmp     $AT(handlersEnd), %esi
+        jne     1b
         lidt    AT(interruptTable)
         mov     $0x11, %al          // both 8259s: vectors from 0x20 and 0x28 on
         out     %al, $0x20
@@ -112,11 +124,29 @@ protected:
         out     %al, $0x40
         sti
 
-        movl    $1, DEVICE + 4
-1:      cmpl    $0, SERVED
-        je      1b
-        mov     $AT(interrupted), %esi
-        call    print
+        mov     $AT(line), %esi
+        mov     $DEVICE + 4, %edi
+        mov     $1, %eax
+        call    interrupt
+        mov     $AT(nmi), %esi
+        mov     $DEVICE + 16, %edi
+        call    interrupt
+        movl    $0x1FF, LAPIC + 0xF0  // on
+        mov     $AT(message), %esi
+        mov     $DEVICE + 12, %edi
+        mov     $0x41, %eax
+        call    interrupt
+        mov     $~0x01, %al         // the line goes through the I/O APIC from now on
+        out     %al, $0x21
+        movl    $0x1B, IOAPIC
+        movl    $0, IOAPIC + 0x10
+        movl    $0x1A, IOAPIC
+        movl    $0x8045, IOAPIC + 0x10
+        mov     $AT(pin), %esi
+        mov     $DEVICE + 4, %edi
+        mov     $1, %eax
+        call    interrupt
+
         mov     $20, %ecx
         call    wait
         mov     $AT(ticked), %esi
@@ -132,6 +162,19 @@ protected:
         je      1b
         mov     $AT(accompanied), %esi
         call    print
+
+// ---- Memory that comes and goes, while both processors run ----
+        mov     $50, %ecx
+1:      movl    $1, DEVICE + 20
+2:      cmpl    $-1, DEVICE_MEMORY
+        je      2b
+        movl    $0, DEVICE + 20
+3:      cmpl    $-1, DEVICE_MEMORY
+        jne     3b
+        loop    1b
+        mov     $AT(remapped), %esi
+        call    print
+        incl    ENDS
         cli
         cmpl    $0, CRASHES
         jne     halt
@@ -141,6 +184,8 @@ protected:
 
 another:
         lock incl ARRIVED
+1:      cmpl    $0, ENDS
+        je      1b
 halt:   hlt
         jmp     halt
 
@@ -163,26 +208,36 @@ wait:   add     TICKS, %ecx
         jl      1b
         ret
 
-// Has the code at EBX serve interrupt EAX.
-setInterrupt:
-        lea     INTERRUPTS(, %eax, 8), %edi
-        mov     %bx, (%edi)
-        movw    $8, 2(%edi)
-        movw    $0x8E00, 4(%edi)
-        shr     $16, %ebx
-        mov     %bx, 6(%edi)
-        ret
+// Writes EAX to the device's register EDI, waits for the interrupt and writes the text at ESI.
+interrupt:
+        movl    $0, SERVED
+        mov     %eax, (%edi)
+1:      cmpl    $0, SERVED
+        je      1b
+        jmp     print
 
-tick:   incl    TICKS
-        jmp     served
-deviceInterrupt:
+onTick: incl    TICKS
+        jmp     2f
+onLine: movl    $0, DEVICE + 4
         incl    SERVED
-        movl    $0, DEVICE + 4      // lowers the line
-served: push    %eax
+2:      push    %eax
         mov     $0x20, %al
         out     %al, $0x20
         pop     %eax
         iret
+onPin:  movl    $0, DEVICE + 4
+onMessage:
+        movl    $0, LAPIC + 0xB0
+onNMI:  incl    SERVED
+        iret
+
+handlers:
+        .long   0x02, AT(onNMI)
+        .long   0x20, AT(onTick)
+        .long   0x25, AT(onLine)
+        .long   0x41, AT(onMessage)
+        .long   0x45, AT(onPin)
+handlersEnd:
 
 noTable:
         .word   0
@@ -192,11 +247,16 @@ interruptTable:
         .long   INTERRUPTS
 
 hello:  .asciz  "32 bits\n"
-interrupted:
-        .asciz  "interrupted\n"
+line:   .asciz  "a line\n"
+nmi:    .asciz  "an NMI\n"
+message:
+        .asciz  "a message\n"
+pin:    .asciz  "a pin\n"
 ticked: .asciz  "20 ticks\n"
 accompanied:
         .asciz  "another processor\n"
+remapped:
+        .asciz  "memory came and went\n"
 
 // Where the first processor begins, 16 bytes before the end of the address space.
         .org    0xFFF0

@@ -735,8 +735,7 @@ int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
         }
         case KVM_SIGNAL_MSI: {
             const auto& msi = *static_cast<kvm_msi*>(argument);
-            chips.SendMessage(msi.address_lo, msi.data);
-            return 1;
+            return chips.SendMessage(msi.address_lo, msi.data) ? 1 : 0;
         }
         case KVM_GET_IRQCHIP:
         case KVM_SET_IRQCHIP: {

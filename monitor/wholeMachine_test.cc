@@ -15,9 +15,11 @@
 #include "monitor/playedKVM.h"
 #include "monitor/wholeMachine.h"
 #include "qev/main/managementHooks.h"
+#include "qev/main/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/intr.h"
+#include "vmcore/qev/main/intrSource.h"
 #include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/vcpuRegisters.h"
@@ -31,11 +33,14 @@ namespace {
 
 // ---- The device of that guest ------------------------------------------------------------------
 
+constexpr uint64_t kPage = 0xD0000;
 constexpr uint32_t kLine = 5;
 uint32_t level;
+uint32_t memoryRegion;
+uint32_t mapping;  // of it
 
 void AccessRegisters(void*, uint64_t busAddress, uint32_t size, uint32_t direction, void* buffer) {
-    enum Register { GREETING, INTERRUPT = 4, COUNTER = 8 };
+    enum Register { TEXT, LINE = 4, NUMBER = 8, MESSAGE = 12, NMI = 16, MEMORY = 20 };
     uint32_t value = 0;
     memcpy(&value, buffer, size);
     const bool reads = (direction & PHYSMEM_DIRECTION_READ) != 0;
@@ -43,18 +48,35 @@ void AccessRegisters(void*, uint64_t busAddress, uint32_t size, uint32_t directi
         VC_SetReg32(VCPU_RBP, VC_GetReg32(VCPU_RBP) + 1);
     }
     switch (busAddress & kPhysMemBusOffsetMask) {
-        case GREETING:
+        case TEXT:
             memcpy(buffer, "Here", size);
             break;
-        case INTERRUPT:
+        case LINE:
             Intr_SetLevel(kLine, &level, value != 0);
             break;
-        case COUNTER:
+        case NUMBER:
             if (reads) {
                 value = 41;
                 memcpy(buffer, &value, size);
             } else {
                 Log("Device: %u\n", value);
+            }
+            break;
+        case MESSAGE: {
+            IntrSource source;
+            IntrSource_Init(&source, kIntrNoLine, 0);
+            IntrSource_SetMSI(&source, 0xFEE00000, value, false);
+            IntrSource_Set(&source, 1);
+            break;
+        }
+        case NMI:
+            Intr_SendNMI(0);
+            break;
+        case MEMORY:
+            if (value != 0) {
+                mapping = PhysMem_MapRegion(memoryRegion, kPage + 1, PHYSMEM_PRIORITY_DEVICE);
+            } else {
+                PhysMem_UnmapRegion(mapping);
             }
             break;
         default:
@@ -74,13 +96,13 @@ uint32_t ReadPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direc
 }
 
 bool AddDevice() {
-    constexpr uint64_t kPage = 0xD0000;
     Intr_InitLine(&level);
     IOSpace_RegisterPort({.port = 0x1230, .name = "Device", .owner = kIOSpacePlatform}, ReadPort,
                          nullptr);
     const uint32_t region =
         PhysMem_CreateUserMMIORegion(1, 0, "Device", AccessRegisters, nullptr, nullptr);
     PhysMem_MapRegion(region, kPage, PHYSMEM_PRIORITY_DEVICE);
+    memoryRegion = PhysMem_CreateBackedRegion(1, 0, "Device memory", kOvhdMemMainMem);
     return true;
 }
 
@@ -169,8 +191,16 @@ TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
 
 TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     RunFirmware({playedGuest, sizeof playedGuest}, 2);
-    const std::vector<std::string> once = {"32 bits",     "Here",     "a string",
-                                           "interrupted", "20 ticks", "another processor"};
+    const std::vector<std::string> once = {"32 bits",
+                                           "Here",
+                                           "a string",
+                                           "a line",
+                                           "an NMI",
+                                           "a message",
+                                           "a pin",
+                                           "20 ticks",
+                                           "another processor",
+                                           "memory came and went"};
     std::vector<std::string> twice = once;
     twice.insert(twice.end(), once.begin(), once.end());
     EXPECT_EQ(GuestLines(), twice);
