@@ -126,30 +126,28 @@ void PlayedLapic::Load(const kvm_lapic_state& state) {
 }
 uint64_t PlayedLapic::Period() { return uint64_t{At(INITIAL_COUNT)} << TimerShift(); }
 
+uint32_t PlayedChips::ReadIOAPIC() const {
+    const uint32_t reg = ioapic.ioregsel;
+    const uint32_t pin = (reg - 0x10) / 2;
+    if (pin < KVM_IOAPIC_NUM_PINS) {
+        return static_cast<uint32_t>(ioapic.redirtbl[pin].bits >> 32 * (reg % 2));
+    }
+    constexpr uint32_t kVersion = 0x11;
+    return reg == 0 ? ioapic.id << 24 : reg == 1 ? (KVM_IOAPIC_NUM_PINS - 1) << 16 | kVersion : 0;
+}
+
 bool PlayedChips::Read(PlayedLapic* lapic, uint32_t address, uint32_t* value) {
-    if (address - kLapicAddress < KVM_APIC_REG_SIZE) {
-        const uint32_t reg = address - kLapicAddress;
-        *value = lapic->At(reg);
-        if (reg == CURRENT_COUNT) {
-            *value = lapic->TimerCount();
-        }
-        return true;
-    }
-    if (address == kIOAPICAddress) {
+    const uint32_t reg = address - kLapicAddress;
+    if (reg < KVM_APIC_REG_SIZE) {
+        *value = reg == CURRENT_COUNT ? lapic->TimerCount() : lapic->At(reg);
+    } else if (address == kIOAPICAddress) {
         *value = ioapic.ioregsel;
-        return true;
+    } else if (address == kIOAPICAddress + 0x10) {
+        *value = ReadIOAPIC();
+    } else {
+        return false;
     }
-    if (address == kIOAPICAddress + 0x10) {
-        const uint32_t entry = (ioapic.ioregsel - 0x10) / 2;
-        *value =
-            ioapic.ioregsel == 0   ? ioapic.id << 24
-            : ioapic.ioregsel == 1 ? (KVM_IOAPIC_NUM_PINS - 1) << 16 | 0x11
-            : entry < KVM_IOAPIC_NUM_PINS
-                ? static_cast<uint32_t>(ioapic.redirtbl[entry].bits >> 32 * (ioapic.ioregsel % 2))
-                : 0;
-        return true;
-    }
-    return false;
+    return true;
 }
 
 bool PlayedChips::Write(PlayedLapic* lapic, uint32_t address, uint32_t value) {
@@ -308,6 +306,7 @@ void PlayedChips::WritePIC(kvm_pic_state* pic, bool data, uint8_t value) {
     if (!data && (value & 0x10) != 0) {
         *pic = {.last_irr = pic->last_irr, .init_state = 1, .elcr = pic->elcr};
         pic->init4 = value & 1;
+        tickServed_ = true;  // what was requested is forgotten
     } else if (!data && (value & 0x08) != 0) {
         pic->read_reg_select = (value & 2) != 0 ? value & 1 : pic->read_reg_select;
     } else if (!data) {  // the end of the named interrupt, or of the one that is served

@@ -79,6 +79,7 @@ class PlayedChips {
     void WritePIC(kvm_pic_state* pic, bool data, uint8_t value);
     void EndPICInterrupt(kvm_pic_state* pic, int input);
 
+    uint32_t ReadIOAPIC() const;
     void SetPin(uint32_t pin, bool on);
     void ServePin(uint32_t pin);
     void EndAPICInterrupt(uint8_t vector);
