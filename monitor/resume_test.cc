@@ -212,7 +212,11 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
         QEVRequestPowerOn();
         QEV_Run();
     });
-    EXPECT_EQ(status, 0);
+    std::string errors;
+    for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
+        errors += line + "\n";
+    }
+    EXPECT_EQ(status, 0) << errors;
     std::string letters;
     for (const std::string& line : Lines()) {
         if (line.find("Letter ") != std::string::npos) {

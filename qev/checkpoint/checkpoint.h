@@ -4,7 +4,8 @@
 // serves both directions: it moves its fields with the item calls below, which write while the
 // machine is being saved and read while it is being restored.
 //
-// Everything here runs on the main thread, between power-on and power-off.
+// Everything here runs on the main thread, between power-on and power-off, unless it says
+// otherwise.
 #pragma once
 
 #include <cstdint>
@@ -61,7 +62,7 @@ void Checkpoint_RegisterGroup(const std::string& name, const CheckpointGroupOps&
                               Device* device);
 void Checkpoint_UnregisterGroup(const std::string& name);
 
-// The mode of the machine's checkpoint record; idle when no machine exists.
+// The mode of the machine's checkpoint record; idle when no machine exists. Any thread.
 CheckpointMode Checkpoint_GetMode();
 // True while a group that the checkpoint file doesn't hold is asked to set its defaults.
 bool Checkpoint_IsGroupMissing(const CheckpointState* state);

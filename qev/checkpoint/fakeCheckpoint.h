@@ -3,6 +3,7 @@
 // Values are kept with their width; restoring one with another width finds nothing.
 #pragma once
 
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <string>
@@ -16,7 +17,7 @@ namespace fakeCheckpoint {
 using Key = std::tuple<std::string, int, int>;
 inline std::map<Key, std::vector<uint8_t>> items;
 inline std::map<std::string, std::pair<CheckpointGroupOps, void*>> groups;
-inline CheckpointMode mode = CHECKPOINT_MODE_SAVING;
+inline std::atomic<CheckpointMode> mode = CHECKPOINT_MODE_SAVING;  // virtual CPUs look at it, too
 inline CheckpointOperation operation = CHECKPOINT_OPERATION_SUSPEND;
 
 inline bool Move(const char* name, int index1, int index2, void* value, size_t size) {
