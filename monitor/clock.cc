@@ -4,6 +4,14 @@
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTrackerShared.h"
 
+void MonitorClock_Start() {
+    constexpr uint32_t kApicBusHz = 1'000'000'000;  // the timers of KVM's local APICs know no other
+    *SharedArea_GetPerVM<uint32_t>("ttApicBusHz") = kApicBusHz;
+    // Nobody measures for how long virtual CPUs wait for a processor.
+    SharedArea_GetPerVM<TimeTrackerShared>("ttpriv")->stealClock = 0;
+    MonitorClock_Advance(PTSC_Get(), true);
+}
+
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
     auto* const tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
     MX_LockRec(&tracker->lock);

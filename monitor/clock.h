@@ -5,6 +5,10 @@
 
 #include <cstdint>
 
+// The machine's time begins, or goes on, now. What the guest can ask the process about its clocks
+// is made true. Before the first virtual CPU runs.
+void MonitorClock_Start();
+
 // Brings apparent time up to a count of the pseudo-TSC and returns the apparent cycles that it
 // gained. A machine that stands gains none, now or later. Any thread; takes the tracker's lock.
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands);

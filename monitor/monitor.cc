@@ -127,9 +127,7 @@ Machine::Machine(VMMonGuest* guest)
       panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
       requestedMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState")),
       currentMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("curCptState")) {
-    constexpr uint32_t kApicBusHz = 1'000'000'000;  // the timers of KVM's local APICs know no other
-    *SharedArea_GetPerVM<uint32_t>("ttApicBusHz") = kApicBusHz;
-    MonitorClock_Advance(PTSC_Get(), true);  // the guest's time starts now
+    MonitorClock_Start();
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
     }
