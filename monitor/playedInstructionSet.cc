@@ -458,20 +458,18 @@ void IncreaseOrGo(I& i) {
 
 // ---- Strings ----
 
-// Handles one element and, when the instruction is repeated, has it executed again.
-template <typename Element>
-void DoString(I& i, const Element& element) {
-    if (i.repeat != Repeat::NO) {
-        const uint32_t count = i.Get(CX, i.addressSize);
-        if (count == 0) {
-            return;
-        }
-        i.Set(CX, i.addressSize, count - 1);
+// False when a repeated instruction is done. Else it is to handle one element: the processor will
+// execute it again.
+bool TakeElement(I& i) {
+    if (i.repeat == Repeat::NO) {
+        return true;
     }
-    const bool compares = element();
-    if (i.repeat != Repeat::NO && (!compares || i.Is(ZF) == (i.repeat == Repeat::WHILE_EQUAL))) {
+    const uint32_t count = i.Get(CX, i.addressSize);
+    if (count != 0) {
+        i.Set(CX, i.addressSize, count - 1);
         i.p.regs.rip = i.start;
     }
+    return count != 0;
 }
 
 uint32_t Advance(I& i, int number) {
@@ -488,22 +486,30 @@ void WriteDestination(I& i, uint32_t value) {
 }
 
 void MoveString(I& i) {
-    DoString(i, [&] { return WriteDestination(i, ReadSource(i)), false; });
+    if (TakeElement(i)) {
+        WriteDestination(i, ReadSource(i));
+    }
 }
 void StoreString(I& i) {
-    DoString(i, [&] { return WriteDestination(i, i.From()), false; });
+    if (TakeElement(i)) {
+        WriteDestination(i, i.From());
+    }
 }
 void LoadString(I& i) {
-    DoString(i, [&] { return i.SetTo(ReadSource(i)), false; });
+    if (TakeElement(i)) {
+        i.SetTo(ReadSource(i));
+    }
 }
-void CompareStrings(I& i) {
-    DoString(i, [&] {
-        const uint32_t source = ReadSource(i);
-        return i.Subtract(source, ReadDestination(i), false), true;
-    });
-}
-void ScanString(I& i) {
-    DoString(i, [&] { return i.Subtract(i.From(), ReadDestination(i), false), true; });
+// CMPS and SCAS, whose repetition also ends by what they find.
+void CompareString(I& i) {
+    const uint64_t next = i.p.regs.rip;
+    if (TakeElement(i)) {
+        const uint32_t value = i.row->from == NONE ? ReadSource(i) : i.From();
+        i.Subtract(value, ReadDestination(i), false);
+        if (i.repeat != Repeat::NO && i.Is(ZF) != (i.repeat == Repeat::WHILE_EQUAL)) {
+            i.p.regs.rip = next;
+        }
+    }
 }
 
 // ---- Ports ----
@@ -515,15 +521,14 @@ void Out(I& i) {
 }
 void InString(I& i) {
     const uint32_t wanted = i.repeat == Repeat::NO ? 1 : i.Get(CX, i.addressSize);
-    DoString(i, [&] {
-        const uint32_t value = i.bus.In(static_cast<uint16_t>(i.From()), i.size, wanted);
-        return WriteDestination(i, value), false;
-    });
+    if (TakeElement(i)) {
+        WriteDestination(i, i.bus.In(static_cast<uint16_t>(i.From()), i.size, wanted));
+    }
 }
 void OutString(I& i) {
-    DoString(i, [&] {
-        return i.bus.Out(static_cast<uint16_t>(i.To()), i.size, ReadSource(i), true), false;
-    });
+    if (TakeElement(i)) {
+        i.bus.Out(static_cast<uint16_t>(i.To()), i.size, ReadSource(i), true);
+    }
 }
 
 // ---- The system ----
@@ -658,11 +663,11 @@ constexpr Row kRows[] = {
     {0xA0, 0xA1, BIT0, ACC, OFFSET, Move},
     {0xA2, 0xA3, BIT0, OFFSET, ACC, Move},
     {0xA4, 0xA5, BIT0, NONE, NONE, MoveString},
-    {0xA6, 0xA7, BIT0, NONE, NONE, CompareStrings},
+    {0xA6, 0xA7, BIT0, NONE, NONE, CompareString},
     {0xA8, 0xA9, BIT0, ACC, IMM, Test},
     {0xAA, 0xAB, BIT0, NONE, ACC, StoreString},
     {0xAC, 0xAD, BIT0, ACC, NONE, LoadString},
-    {0xAE, 0xAF, BIT0, NONE, ACC, ScanString},
+    {0xAE, 0xAF, BIT0, NONE, ACC, CompareString},
     {0xB0, 0xB7, BYTE, LOW, IMM, Move},
     {0xB8, 0xBF, FULL, LOW, IMM, Move},
     {0xC0, 0xC1, BIT0, RM, IMM8, Shift},
