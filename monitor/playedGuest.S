@@ -69,6 +69,15 @@ protected:
         mov     $AT(hello), %esi
         call    print
 
+        xor     %eax, %eax
+        cpuid                       // the processor's maker
+        mov     %ebx, BUFFER
+        mov     %edx, BUFFER + 4
+        mov     %ecx, BUFFER + 8
+        movl    $0x0A, BUFFER + 12
+        mov     $BUFFER, %esi
+        call    print
+
 // ---- The device ----
         mov     DEVICE, %eax        // a text of four bytes
         mov     %eax, BUFFER
@@ -162,6 +171,8 @@ protected:
         je      1b
         mov     $AT(accompanied), %esi
         call    print
+        mov     $BUFFER, %esi
+        call    print
 
 // ---- Memory that comes and goes, while both processors run ----
         mov     $50, %ecx
@@ -183,6 +194,11 @@ protected:
         int3
 
 another:
+        mov     $1, %eax
+        cpuid
+        shr     $24, %ebx           // its number
+        add     $0x0A00 + '0', %ebx
+        mov     %ebx, BUFFER
         lock incl ARRIVED
 1:      cmpl    $0, ENDS
         je      1b
@@ -254,7 +270,7 @@ message:
 pin:    .asciz  "a pin\n"
 ticked: .asciz  "20 ticks\n"
 accompanied:
-        .asciz  "another processor\n"
+        .asciz  "processor "
 remapped:
         .asciz  "memory came and went\n"
 

@@ -22,6 +22,7 @@
 #include <utility>
 #include <vector>
 
+#include <cpuid.h>
 #include <x86intrin.h>
 
 #include "lib/log/log.h"
@@ -797,6 +798,30 @@ int NewVCPU(Machine* machine, uint32_t index) {
     return fd;
 }
 
+// What the host's processor has, as if KVM supported it all.
+int GetSupportedCPUID(kvm_cpuid2* list) {
+    constexpr struct {
+        uint32_t leaf;
+        uint32_t subleaves;
+    } kLeaves[] = {{0x0, 1},        {0x1, 1},        {0x2, 1},       {0x4, 4},
+                   {0x7, 1},        {0xB, 2},        {0xD, 2},       {0x80000000, 1},
+                   {0x80000001, 1}, {0x80000007, 1}, {0x80000008, 1}};
+    uint32_t count = 0;
+    for (const auto& [leaf, subleaves] : kLeaves) {
+        for (uint32_t subleaf = 0; subleaf < subleaves; subleaf++) {
+            if (count == list->nent) {
+                return Fail(E2BIG);
+            }
+            kvm_cpuid_entry2& entry = list->entries[count++];
+            entry = {.function = leaf, .index = subleaf};
+            entry.flags = subleaves > 1 || leaf == 0x7 ? KVM_CPUID_FLAG_SIGNIFCANT_INDEX : 0;
+            __cpuid_count(leaf, subleaf, entry.eax, entry.ebx, entry.ecx, entry.edx);
+        }
+    }
+    list->nent = count;
+    return 0;
+}
+
 int RequestOfSystem(unsigned long request, void* argument) {
     switch (request) {
         case KVM_GET_API_VERSION:
@@ -810,8 +835,7 @@ int RequestOfSystem(unsigned long request, void* argument) {
                        : KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
         }
         case KVM_GET_SUPPORTED_CPUID:
-            static_cast<kvm_cpuid2*>(argument)->nent = 0;
-            return 0;
+            return GetSupportedCPUID(static_cast<kvm_cpuid2*>(argument));
         case KVM_CREATE_VM:
             return NewMachine(new Machine);
         default:

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <cpuid.h>
+
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -189,9 +191,17 @@ TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
 }
 
+std::string HostsVendor() {
+    uint32_t unused;
+    uint32_t text[3];
+    __cpuid(0, unused, text[0], text[2], text[1]);
+    return std::string(reinterpret_cast<char*>(text), sizeof text);
+}
+
 TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     RunFirmware({playedGuest, sizeof playedGuest}, 2);
     const std::vector<std::string> once = {"32 bits",
+                                           HostsVendor(),
                                            "Here",
                                            "a string",
                                            "a line",
@@ -199,7 +209,7 @@ TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
                                            "a message",
                                            "a pin",
                                            "20 ticks",
-                                           "another processor",
+                                           "processor 1",
                                            "memory came and went"};
     std::vector<std::string> twice = once;
     twice.insert(twice.end(), once.begin(), once.end());
