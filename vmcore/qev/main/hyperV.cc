@@ -80,6 +80,9 @@ bool MakeRefTscPage() {
 }
 
 bool PowerOn() {
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING) {
+        version = HyperV_ComputeVersion();  // the settings may have changed since the last start
+    }
     const int32_t decided = HyperV_GetVersion();
     *SharedArea_GetPerVM<int32_t>("hyvVersion") = decided;
     if (decided < kHyperVPages) {
@@ -173,10 +176,11 @@ bool HyperV_CheckpointVCPU(CheckpointState* state, int vcpu) {
             ProductState_GetName());
         return false;
     }
-    if (vcpu == 0 && version >= kHyperVPages && !MoveMachineState(state)) {
+    const int32_t decided = HyperV_GetVersion();  // older checkpoints bring it later
+    if (vcpu == 0 && decided >= kHyperVPages && !MoveMachineState(state)) {
         return false;
     }
-    return version < kAssistPages || MoveAssistPage(state, vcpu);
+    return decided < kAssistPages || MoveAssistPage(state, vcpu);
 }
 
 POWERON_ROW(152, "HyperV", PowerOn, nullptr);

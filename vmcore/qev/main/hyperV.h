@@ -15,7 +15,7 @@ inline constexpr int32_t kHyperVPages = 2;
 
 // What the configuration says: kHyperVNone, or 0 to 4.
 int32_t HyperV_ComputeVersion();
-// What the guest has: decided when it is first asked for, and kept with the machine.
+// What the guest has: decided at each power-on, from its checkpoint if there is one.
 int32_t HyperV_GetVersion();
 
 // For the checkpoint of the guest's CPUID. The version of older checkpoints, which hold none, is

@@ -185,6 +185,17 @@ TEST_F(HyperV, ProvidesPages) {
     EXPECT_EQ(*SharedArea_GetPerVM<int32_t>("hyvVersion"), -1);
 }
 
+TEST_F(HyperV, FollowsTheSettingsAtEachPowerOn) {
+    mode = CHECKPOINT_MODE_IDLE;
+    for (const int32_t expected : {4, 3, 2, 1, 0, -1}) {
+        pagesUsed = 0;
+        ASSERT_TRUE(powerOnRow152.powerOn());
+        EXPECT_EQ(*SharedArea_GetPerVM<int32_t>("hyvVersion"), expected);
+        EXPECT_EQ(HyperV_GetVersion(), expected);
+        hardware.erase("hypervisor.cpuid.v" + std::to_string(expected));
+    }
+}
+
 TEST_F(HyperV, SavesWhatTheGuestSees) {
     Decide();
     const auto assist = [](int vcpu) {
