@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cerrno>
 #include <climits>
@@ -467,9 +468,7 @@ bool WriteDump(CoreDumpFile* file, const Layout& layout) {
     return WriteAddressSpace(file, layout) && WriteMachineMemory(file, layout) && file->Close();
 }
 
-}  // namespace
-
-bool CoreDump(std::string* path, CoreDumpRegisters, bool panic) {
+bool DumpAll(std::string* path, bool panic) {
     int numVCPUs = 0;
     for (const uint64_t word : vcpuSetFull.words) {
         numVCPUs += std::popcount(word);
@@ -489,6 +488,20 @@ bool CoreDump(std::string* path, CoreDumpRegisters, bool panic) {
         *path = file->Path();
     }
     return true;
+}
+
+}  // namespace
+
+bool CoreDump(std::string* path, CoreDumpRegisters, bool panic) {
+    // The files have fixed names, and another thread may fail meanwhile.
+    static std::atomic<bool> writing = false;
+    if (writing.exchange(true)) {
+        Log("CoreDump: one is being written.\n");
+        return false;
+    }
+    const bool written = DumpAll(path, panic);
+    writing = false;
+    return written;
 }
 
 void CoreDump_RotateOld() {

@@ -31,6 +31,7 @@ namespace {
 using Page = std::array<uint64_t, 512>;
 std::map<uint64_t, Page> machine;  // locked pages, by number
 uint64_t vanishing;                // unlocked after the first walk through all pages
+bool failsAgain;                   // the process, while it writes a dump
 
 constexpr DeviceOps deviceOps = {};
 CPUIDSet processor = {.leaves = {}, .vendor = CPUID_VENDOR_AMD};
@@ -61,6 +62,9 @@ uint64_t VMMon_GetMonitorContext(int vcpu, MonitorRegisterBlock* block) {
     return 0;
 }
 void Monitor_DumpPages(int, uint32_t count, MonitorPageWriter write, void* data) {
+    if (failsAgain) {
+        EXPECT_FALSE(CoreDump(nullptr, CoreDumpRegisters::Current, true));
+    }
     Page ones;
     ones.fill(UINT64_MAX);
     for (uint32_t page = 0; page < count; page++) {
@@ -183,6 +187,13 @@ TEST_F(CoreDumps, KeepTheirSizeWhenAPageVanishes) {
     ASSERT_TRUE(CoreDump(nullptr, CoreDumpRegisters::Current, false)) << capturedLog;
     EXPECT_THAT(capturedLog, HasSubstr("Coredump encountered underflow 600:599 \n"));
     ProgramHeaders("vmmcores");
+}
+
+TEST_F(CoreDumps, StayWholeWhenMoreFails) {
+    failsAgain = true;
+    EXPECT_TRUE(CoreDump(nullptr, CoreDumpRegisters::Current, false)) << capturedLog;
+    failsAgain = false;
+    EXPECT_EQ(ProgramHeaders("vmmcores").size(), 4);
 }
 
 TEST_F(CoreDumps, HoldTheGuestAfterAPanicThatItCaused) {
