@@ -51,18 +51,16 @@ constexpr uint32_t kQuietTicks = 1000;  // milliseconds
 // ---- The machine -------------------------------------------------------------------------------
 
 // Guest code runs while the gate is open. Whoever changes what all virtual CPUs use closes it and
-// waits until they are outside.
+// waits until they are outside; afterwards it gets their attention.
 class Gate {
   public:
-    void Enter() {
-        for (;;) {
-            inside_++;
-            if (!closed_) {
-                return;
-            }
-            Leave();
-            closed_.wait(true);
+    [[nodiscard]] bool Enter() {  // false while it is closed
+        inside_++;
+        if (!closed_) {
+            return true;
         }
+        Leave();
+        return false;
     }
     void Leave() {
         if (--inside_ == 0 && closed_) {  // waking costs a system call
@@ -80,7 +78,6 @@ class Gate {
     }
     void Open() {
         closed_ = false;
-        closed_.notify_all();
         changes_.unlock();
     }
 
@@ -382,6 +379,7 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
         MonitorMemory_Load(vcpu);  // without the locks: it may wait for the host's memory
     }
     machine->gate.Open();
+    GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
 }
 
 void LogDropped(const char* what, uint32_t number) {
@@ -574,7 +572,10 @@ void ServeShutdown(MonitorVCPU* vcpu) {
 void RunGuestCode(MonitorVCPU* vcpu) {
     MonitorRegisters_TakeBack(vcpu);
     __atomic_store_n(&vcpu->run->immediate_exit, 0, __ATOMIC_SEQ_CST);
-    machine->gate.Enter();
+    if (!machine->gate.Enter()) {
+        WaitForActions(vcpu);
+        return;
+    }
     *vcpu->runningInVMM = 1;
     int result = -1;
     int error = EINTR;
@@ -609,11 +610,14 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     }
 }
 
-void WaitForOthers() {
-    for (int now = machine->prepared; now != static_cast<int>(machine->vcpus.size());
-         now = machine->prepared) {
-        machine->prepared.wait(now);
+// The guest begins on virtual CPU 0, which starts the others with interrupts. True when it has
+// waited for them: it looks at its actions again.
+bool WaitForOthers(MonitorVCPU* vcpu) {
+    if (vcpu->index != 0 || machine->prepared == static_cast<int>(machine->vcpus.size())) {
+        return false;
     }
+    WaitForActions(vcpu);
+    return true;
 }
 
 void RunMonitor(void* data) {
@@ -624,8 +628,9 @@ void RunMonitor(void* data) {
     MonitorMachineCheck_Init(*vcpu);
     KeepResetState(vcpu);
     MonitorRegisters_Init(vcpu);
-    machine->prepared++;
-    machine->prepared.notify_one();
+    if (++machine->prepared == static_cast<int>(machine->vcpus.size())) {
+        MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
+    }
     if (vcpu->index == 0) {
         TakeMemoryMap(vcpu, 0);
     }
@@ -637,11 +642,10 @@ void RunMonitor(void* data) {
     }
     if (vcpu->index == 0) {
         Monitor_Call(vcpu, CALL_START_OTHERS);
-        WaitForOthers();
         Monitor_Call(vcpu, CALL_STARTED);
     }
     while (ServeActions(vcpu)) {
-        if (!FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
+        if (!WaitForOthers(vcpu) && !FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
             RunGuestCode(vcpu);
         }
     }

@@ -22,6 +22,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/thread/vthread.h"
 #include "monitor/hostParameters.h"
@@ -91,10 +92,17 @@ int AddVCPU() {
     return fd;
 }
 
+std::pair<unsigned long, int> refused;  // a request for a virtual CPU
+
 int PlayKVM(int fd, unsigned long request, void* argument) {
+    const auto found = std::ranges::find(vcpus, fd, &std::pair<int, kvm_run*>::first);
+    const int vcpu = static_cast<int>(found - vcpus.begin());
+    if (refused == std::pair(request, vcpu)) {
+        errno = EINVAL;
+        return -1;
+    }
     if (const auto answer = answers.find(request); answer != answers.end()) {
-        const auto vcpu = std::ranges::find(vcpus, fd, &std::pair<int, kvm_run*>::first);
-        answer->second(static_cast<int>(vcpu - vcpus.begin()), argument);
+        answer->second(vcpu, argument);
         return 0;
     }
     switch (request) {
@@ -126,13 +134,7 @@ int PlayKVM(int fd, unsigned long request, void* argument) {
             slots.push_back(*static_cast<kvm_userspace_memory_region*>(argument));
             return 0;
         case KVM_RUN:
-            for (size_t i = 0; i < vcpus.size(); i++) {
-                if (vcpus[i].first == fd) {
-                    return runGuest(static_cast<int>(i), vcpus[i].second);
-                }
-            }
-            ADD_FAILURE();
-            return -1;
+            return runGuest(vcpu, found->second);
         default:
             return 0;
     }
@@ -395,6 +397,18 @@ TEST_F(Monitor, StartsTheGuestWhenAllVirtualCPUsAreReady) {
     MonitorLoop_StopVCPUs();
     WaitForEnd();
     EXPECT_EQ(readyAtStart, 3);
+}
+
+TEST_F(Monitor, EndsTheProcessWhenKVMRefusesAProcessor) {
+    const int status = TestProcess_Run("/dev/null", [&] {
+        refused = {KVM_SET_CPUID2, 1};  // the first one waits for it
+        PowerOn(2);
+        runGuest = [](int, kvm_run* run) { return Idle(run); };
+        MonitorLoop_StartVCPU0();
+        WaitForEnd();
+    });
+    EXPECT_EQ(status, 255);
+    PowerOn(1);  // for the end of the test
 }
 
 TEST_F(Monitor, GoesOnWhenTheWholeMachineIsReset) {
