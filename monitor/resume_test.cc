@@ -1,28 +1,18 @@
 // A guest that doesn't notice that its machine was saved, and that it was powered off and restored
 // in between. All modules are the real ones; the test keeps the checkpoint in memory.
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <filesystem>
-#include <fstream>
 #include <map>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
-#include "lib/aiomgr/aioMgr.h"
-#include "lib/log/logTest.h"
-#include "lib/misc/testProcess.h"
-#include "lib/thread/vthread.h"
-#include "monitor/playedKVM.h"
+#include "monitor/wholeMachineTest.h"
 #include "qev/checkpoint/fakeCheckpoint.h"
 #include "qev/checkpoint/migrate.h"
-#include "qev/main/configDB.h"
-#include "qev/main/configFile.h"
-#include "qev/main/moduleTable.h"
-#include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cptVcpu.h"
@@ -170,58 +160,32 @@ namespace {
 // Tells the letters from A to Z and then halts. It counts them in BL and in memory, and ends early
 // when the two differ.
 constexpr char kCode[] =
-    "\x31\xC0"          //        xor  ax, ax
-    "\x8E\xD8"          //        mov  ds, ax
-    "\xB3\x41"          //        mov  bl, 'A'
-    "\x88\x1E\x00\x05"  //        mov  [0x500], bl
-    "\xA0\x00\x05"      // next:  mov  al, [0x500]
-    "\xE6\xEB"          //        out  0xEB, al
-    "\xFE\xC3"          //        inc  bl
-    "\xFE\x06\x00\x05"  //        inc  byte [0x500]
-    "\x38\x1E\x00\x05"  //        cmp  [0x500], bl
-    "\x75\x05"          //        jne  end
-    "\x80\xFB\x5B"      //        cmp  bl, 'Z' + 1
-    "\x75\xEA"          //        jne  next
-    "\xFA\xF4";         // end:   cli; hlt
+    "\x31\xC0"                                     //        xor  ax, ax
+    "\x8E\xD8"                                     //        mov  ds, ax
+    "\xB3\x41"                                     //        mov  bl, 'A'
+    "\x88\x1E\x00\x05"                             //        mov  [0x500], bl
+    "\xA0\x00\x05"                                 // next:  mov  al, [0x500]
+    "\xE6\xEB"                                     //        out  0xEB, al
+    "\xFE\xC3"                                     //        inc  bl
+    "\xFE\x06\x00\x05"                             //        inc  byte [0x500]
+    "\x38\x1E\x00\x05"                             //        cmp  [0x500], bl
+    "\x75\x05"                                     //        jne  end
+    "\x80\xFB\x5B"                                 //        cmp  bl, 'Z' + 1
+    "\x75\xEA"                                     //        jne  next
+    "\xFA\xF4";                                    // end:   cli; hlt
+constexpr char kStart[] = "\xEA\x00\x00\x00\xF0";  // jmp 0xF000:0
 
-class Resume : public LogTest, public testing::WithParamInterface<bool> {};
+class Resume : public WholeMachineTest {};
 
 TEST_P(Resume, GuestGoesOnWhereItWas) {
-    playedKVM::useHostKVM = GetParam();
-    if (playedKVM::useHostKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
-        GTEST_SKIP() << "no KVM";
-    }
-    for (const char* name : {"hello.qev", "hello.rom"}) {
-        std::filesystem::copy_file(std::string(QEV_SOURCE_DIR "/examples/") + name,
-                                   directory_.Path(name));
-    }
-    std::fstream(directory_.Path("hello.rom"), std::ios::in | std::ios::out | std::ios::binary)
-        .write(kCode, sizeof kCode - 1);
-    std::filesystem::current_path(directory_.Path());
-    const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
-        StartFile();
-        VThread_Init("qev");
-        fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
-        ConfigDB_InitDictionaries(ConfigManagedVM::No);
-        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "gui.shellMsg=TRUE", ConfigReplace::No);
-        PollQEV_Install();
-        AIOMgr_Init();
-        if (!ModuleTable_Init() || !ConfigDB_Load(directory_.Path("hello.qev"))) {
-            _exit(98);
-        }
-        QEVRequestPowerOn();
-        QEV_Run();
-    });
-    std::string errors;
-    for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
-        errors += line + "\n";
-    }
-    EXPECT_EQ(status, 0) << errors;
+    fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+    std::string image(0x10000, '\0');
+    image.replace(0, sizeof kCode - 1, kCode, sizeof kCode - 1);
+    image.replace(0xFFF0, sizeof kStart - 1, kStart, sizeof kStart - 1);
+    RunFirmware(image, 1);
     std::string letters;
-    for (const std::string& line : Lines()) {
-        if (line.find("Letter ") != std::string::npos) {
-            letters += line.back();
-        }
+    for (const std::string& letter : LinesWith("Letter ")) {
+        letters += letter;
     }
     ASSERT_FALSE(letters.empty());
     EXPECT_NE(letters.back(), '|');
@@ -229,7 +193,6 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
     EXPECT_EQ(letters, "ABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }
 
-INSTANTIATE_TEST_SUITE_P(, Resume, testing::Bool(),
-                         [](const auto& info) { return info.param ? "HostsKVM" : "PlayedKVM"; });
+INSTANTIATE_TEST_SUITE_P(, Resume, testing::Bool(), WholeMachineTest::NameOf);
 
 }  // namespace

@@ -1,21 +1,16 @@
 // Machines from their power-on to their end, all modules being the real ones. Only KVM is played.
 // Where the host has one, they run there, too.
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <cpuid.h>
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
-#include "lib/log/logTest.h"
-#include "lib/misc/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "monitor/playedKVM.h"
-#include "monitor/wholeMachine.h"
+#include "monitor/wholeMachineTest.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/ovhdMem.h"
 #include "qev/main/qev.h"
@@ -120,17 +115,8 @@ namespace {
 
 // ---- The machine -------------------------------------------------------------------------------
 
-enum class KVMKind { Played, Hosts };
-
-class WholeMachine : public LogTest, public testing::WithParamInterface<KVMKind> {
+class WholeMachine : public WholeMachineTest {
   protected:
-    void SetUp() override {
-        playedKVM::useHostKVM = GetParam() == KVMKind::Hosts;
-        if (playedKVM::useHostKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
-            GTEST_SKIP() << "no KVM";
-        }
-    }
-    void Run(const std::string& path);
     void RunExample(const std::string& name) {
         for (const char* extension : {".qev", ".rom"}) {
             std::filesystem::copy_file(QEV_SOURCE_DIR "/examples/" + name + extension,
@@ -138,36 +124,7 @@ class WholeMachine : public LogTest, public testing::WithParamInterface<KVMKind>
         }
         Run(directory_.Path(name + ".qev"));
     }
-    void RunFirmware(std::string_view image, int numVCPUs) {
-        std::ofstream(directory_.Path("test.rom"), std::ios::binary) << image;
-        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", numVCPUs);
-        Run(directory_.Path("test.qev"));
-    }
-    std::vector<std::string> GuestLines() const;
 };
-
-void WholeMachine::Run(const std::string& path) {
-    const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
-        StartFile();
-        WholeMachine_Run(path);
-    });
-    std::string errors;
-    for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
-        errors += line + "\n";
-    }
-    EXPECT_EQ(status, 0) << errors;
-}
-
-std::vector<std::string> WholeMachine::GuestLines() const {
-    constexpr std::string_view kGuest = "Guest: ";
-    std::vector<std::string> result;
-    for (const std::string& line : Lines()) {
-        if (const size_t place = line.find(kGuest); place != std::string::npos) {
-            result.push_back(line.substr(place + kGuest.size()));
-        }
-    }
-    return result;
-}
 
 TEST_P(WholeMachine, RunsTheExamples) {
     const struct {
@@ -214,12 +171,9 @@ TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     std::vector<std::string> twice = once;
     twice.insert(twice.end(), once.begin(), once.end());
     EXPECT_EQ(GuestLines(), twice);
-    EXPECT_THAT(Lines(), Contains(HasSubstr("Device: 42")));
+    EXPECT_EQ(LinesWith("Device: "), std::vector<std::string>(2, "42"));
 }
 
-INSTANTIATE_TEST_SUITE_P(, WholeMachine, testing::Values(KVMKind::Played, KVMKind::Hosts),
-                         [](const auto& info) {
-                             return info.param == KVMKind::Played ? "PlayedKVM" : "HostsKVM";
-                         });
+INSTANTIATE_TEST_SUITE_P(, WholeMachine, testing::Bool(), WholeMachineTest::NameOf);
 
 }  // namespace
