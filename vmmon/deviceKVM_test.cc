@@ -12,7 +12,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <climits>
 #include <csignal>
 #include <cstdarg>
 #include <cstring>
@@ -45,6 +44,20 @@ std::vector<unsigned long> calls;  // everything asked of a machine or virtual C
 unsigned long refusedCall;         // fails with ENOMEM
 int lackedCapability;
 
+// As the kernel answers: some values are numbers, others sets of bits.
+int CheckExtension(int capability) {
+    switch (capability) {
+        case KVM_CAP_IRQ_ROUTING:
+            return 4096;
+        case KVM_CAP_SYNC_REGS:
+            return capability == lackedCapability
+                       ? KVM_SYNC_X86_REGS
+                       : KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS | KVM_SYNC_X86_EVENTS;
+        default:
+            return capability != lackedCapability;
+    }
+}
+
 int NewFile(PlayedFile kind) {
     const int fd = static_cast<int>(syscall(SYS_memfd_create, "kvm", MFD_CLOEXEC));
     EXPECT_EQ(ftruncate(fd, kind), 0);
@@ -59,7 +72,7 @@ int PlayKVM(off_t file, unsigned long request, void* argument) {
             case KVM_GET_VCPU_MMAP_SIZE:
                 return VCPU;
             case KVM_CHECK_EXTENSION:
-                return reinterpret_cast<intptr_t>(argument) == lackedCapability ? 1 : INT_MAX;
+                return CheckExtension(static_cast<int>(reinterpret_cast<intptr_t>(argument)));
             case KVM_GET_SUPPORTED_CPUID: {
                 auto* const list = static_cast<kvm_cpuid2*>(argument);
                 list->nent = 1;
@@ -353,9 +366,11 @@ TEST_F(DeviceKVM, MakesTheMachineOrLeavesNothing) {
     EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
     EXPECT_EQ(Create(0), -1);
     EXPECT_EQ(Create(2049), -1);
-    lackedCapability = KVM_CAP_SYNC_REGS;  // has general registers only
-    EXPECT_EQ(Create(1), -1);
-    EXPECT_EQ(errno, EOPNOTSUPP);
+    for (const int capability : {KVM_CAP_SYNC_REGS, KVM_CAP_PIT2}) {
+        lackedCapability = capability;
+        EXPECT_EQ(Create(1), -1);
+        EXPECT_EQ(errno, EOPNOTSUPP);
+    }
 }
 
 std::atomic<int> ticks;

@@ -40,24 +40,24 @@ void TakeKickSignal() {
     sigaction(KickSignal(), &action, nullptr);
 }
 
-// What the layer and its monitor use without asking. Values are numbers or sets of bits.
+// What the layer and its monitor use without asking.
 bool HasAllCapabilities(int kvm) {
     constexpr struct {
         int capability;
-        int needed;
         const char* name;
+        int bits = 0;  // that its value must have; any other value is a number
     } kCapabilities[] = {
-        {KVM_CAP_PIT2, 1, "an interval timer"},
-        {KVM_CAP_IRQ_ROUTING, 1, "interrupt routes"},
-        {KVM_CAP_SIGNAL_MSI, 1, "message-signalled interrupts"},
-        {KVM_CAP_READONLY_MEM, 1, "read-only memory"},
-        {KVM_CAP_XSAVE, 1, "extended processor state"},
-        {KVM_CAP_IMMEDIATE_EXIT, 1, "immediate exits"},
-        {KVM_CAP_SYNC_REGS, KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS, "shared registers"},
+        {KVM_CAP_PIT2, "an interval timer"},
+        {KVM_CAP_IRQ_ROUTING, "interrupt routes"},
+        {KVM_CAP_SIGNAL_MSI, "message-signalled interrupts"},
+        {KVM_CAP_READONLY_MEM, "read-only memory"},
+        {KVM_CAP_XSAVE, "extended processor state"},
+        {KVM_CAP_IMMEDIATE_EXIT, "immediate exits"},
+        {KVM_CAP_SYNC_REGS, "shared registers", KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS},
     };
-    for (const auto& [capability, needed, name] : kCapabilities) {
+    for (const auto& [capability, name, bits] : kCapabilities) {
         const int value = ioctl(kvm, KVM_CHECK_EXTENSION, capability);
-        if (value < 0 || (value & needed) != needed) {
+        if (value <= 0 || (value & bits) != bits) {
             Log("The host's KVM lacks %s.\n", name);
             errno = EOPNOTSUPP;
             return false;
