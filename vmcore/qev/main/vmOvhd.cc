@@ -3,12 +3,9 @@
 
 #include <strings.h>
 
-#include <algorithm>
-#include <cstring>
 #include <map>
 #include <memory>
 #include <optional>
-#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -18,9 +15,10 @@
 #include "lib/user/msg.h"
 #include "qev/main/iopl.h"
 #include "qev/main/ovhdModel.h"
-#include "qev/main/vmmonUser.h"
 #include "vmcore/loader/executableSections.h"
 #include "vmcore/qev/main/hvCaps.h"
+#include "vmcore/qev/main/hvCapsInt.h"
+#include "vmcore/qev/main/msr.h"
 
 namespace {
 
@@ -95,66 +93,31 @@ const SchemeHostOps kHostOps = {
 
 // ---- Facts about the host ----
 
-// A request for the first processor: what the model asks is the same on all.
-template <typename Request>
-struct ForOne {
-    alignas(8) std::byte bytes[sizeof(Request) + sizeof(typename Request::CPU)] = {};
-
-    Request* operator->() { return reinterpret_cast<Request*>(bytes); }
-    Request* Get() { return reinterpret_cast<Request*>(bytes); }
-};
-
-CPUIDGetRequest::CPU AskCPUID(uint32_t leaf) {
-    ForOne<CPUIDGetRequest> request;
-    request->leaf = leaf;
-    request->numCPUs = 1;
-    return VMMon_GetAllCPUID(request.Get()) ? request->cpus[0] : CPUIDGetRequest::CPU{};
-}
-
-// All zeros for a leaf that the processor doesn't have.
-CPUIDGetRequest::CPU HostCPUID(uint32_t leaf) {
-    return AskCPUID(leaf & 0x80000000).eax >= leaf ? AskCPUID(leaf) : CPUIDGetRequest::CPU{};
-}
-
-uint64_t HostMSR(uint32_t msr) {
-    ForOne<MSRQuery> query;
-    query->msr = msr;
-    query->numCPUs = 1;
-    return VMMon_GetAllMSRs(query.Get()) ? query->cpus[0].value : 0;
-}
-
 bool Bit(uint64_t word, int bit) { return (word >> bit & 1) != 0; }
 
 std::map<std::string, std::string> CollectHostParameters() {
-    constexpr uint32_t kFeatureControl = 0x3a;
-    constexpr uint32_t kVMXSecondaryControls = 0x48b;  // those that may be set: the upper half
-
-    const CPUIDGetRequest::CPU vendor = HostCPUID(0);
-    const uint32_t vendorWords[] = {vendor.ebx, vendor.edx, vendor.ecx};
-    const bool isIntel = memcmp(vendorWords, "GenuineIntel", sizeof vendorWords) == 0;
-    const CPUIDGetRequest::CPU features = HostCPUID(1);
-    const CPUIDGetRequest::CPU moreFeatures = HostCPUID(7);
-    const bool hasVMX = Bit(features.ecx, 5);
-    const bool hasSVM = Bit(HostCPUID(0x80000001).ecx, 2);
-    const uint64_t secondaryControls = hasVMX ? HostMSR(kVMXSecondaryControls) >> 32 : 0;
-    const uint32_t traceFeatures = HostCPUID(0x14).ecx;
-    const auto canSGX = [] {
-        const uint64_t control = HostMSR(kFeatureControl);
-        return Bit(HostCPUID(0x12).eax, 0) && Bit(control, 0) && Bit(control, 18);
-    };
+    const CPUIDSet* const host = CPUID_GetHost();
+    const bool isIntel = host->vendor == CPUID_VENDOR_INTEL;
+    const CPUIDRegs features = CPUID_GetRegs(host, 1);
+    const CPUIDRegs moreFeatures = CPUID_GetRegs(host, 7);
+    const uint32_t traceFeatures = CPUID_GetRegs(host, 0x14).ecx;
+    const uint64_t secondary = HV_HasVTx(host) ? MSR_GetHost(kMSRVMXSecondary) : 0;
+    const uint64_t control = MSR_GetHost(kMSRFeatureControl);
+    const bool canSGX =
+        Bit(CPUID_GetRegs(host, 0x12).eax, 0) && Bit(control, 0) && Bit(control, 18);
     const auto flag = [](bool value) { return value ? "true" : "false"; };
     return {
         {"hwmmu-capable", flag(HV_HostHWMMUCapable())},
         {"hv-supported", flag(HV_HostSupported())},
         {"hv-enabled", flag(HV_HostEnabled())},
-        {"hv-capable", flag(hasVMX || hasSVM)},
+        {"hv-capable", flag(HV_HasVTx(host) || HV_HasSVM(host))},
         {"in-any-vm", flag(IOPL_InHypervisor())},
-        {"rvi-capable", flag(hasSVM && Bit(HostCPUID(0x8000000a).edx, 0))},
-        {"ept-capable", flag(Bit(secondaryControls, 1))},
-        {"svm-capable", flag(hasSVM)},
+        {"rvi-capable", flag(HV_HasSVM(host) && Bit(CPUID_GetRegs(host, 0x8000000a).edx, 0))},
+        {"ept-capable", flag(MSR_Allows(secondary, 1))},
+        {"svm-capable", flag(HV_HasSVM(host))},
         {"effective-model",
          std::to_string((features.eax >> 16 & 15) * 16 + (features.eax >> 4 & 15))},
-        {"phys-bits", std::to_string(HostCPUID(0x80000008).eax & 255)},
+        {"phys-bits", std::to_string(CPUID_GetRegs(host, 0x80000008).eax & 255)},
         {"product-name", ProductState_GetName()},
         {"windows-host", flag(false)},
         {"osx-host", flag(false)},
@@ -162,8 +125,8 @@ std::map<std::string, std::string> CollectHostParameters() {
         {"hv-incapable-msg", HV_DiagnoseHost()},
         {"pt-capable", flag(isIntel && Bit(moreFeatures.ebx, 25) && Bit(traceFeatures, 0) &&
                             Bit(traceFeatures, 1))},
-        {"sgx-capable", flag(isIntel && Bit(moreFeatures.ebx, 2) && canSGX())},
-        {"mbx-capable", flag(isIntel && Bit(secondaryControls, 22))},
+        {"sgx-capable", flag(isIntel && Bit(moreFeatures.ebx, 2) && canSGX)},
+        {"mbx-capable", flag(isIntel && MSR_Allows(secondary, 22))},
     };
 }
 
