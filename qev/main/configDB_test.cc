@@ -146,10 +146,7 @@ TEST_F(ConfigDB, KeepsTheFirstDefault) {
 }
 
 TEST_F(ConfigDB, HoldsTheProgramsDefaults) {
-    ConfigDB_SetFromString(ConfigLayer::User, "scsi3:254.present=maybe", ConfigReplace::Yes);
     ASSERT_TRUE(initRow9.init());
-    EXPECT_THAT(TakePosted(), ElementsAre("msg.dictionary.notBoolean"));
-    EXPECT_EQ(ConfigDB_GetString("disk", "scsi3:254.deviceType"), "disk");
     EXPECT_EQ(ConfigDB_GetString("cdrom", "ide%d:%d.deviceType", 0, 0), "disk");
     EXPECT_THAT(logged, HasSubstr("default config(ide0:0.deviceType)=cdrom ignored, != disk\n"));
     logged.clear();
@@ -159,6 +156,37 @@ TEST_F(ConfigDB, HoldsTheProgramsDefaults) {
     EXPECT_EQ(logged, "");
     EXPECT_EQ(ConfigDB_GetInt32(64, "memsize"), 32);
     EXPECT_THAT(logged, HasSubstr("default config(memsize)=64 ignored, != 32\n"));
+}
+
+// Whether they are recorded at once, because some SCSI disk has a setting, or when they are asked
+// for.
+TEST_F(ConfigDB, HoldsTheDefaultsOfScsiDisks) {
+    for (const bool isAnySet : {false, true}) {
+        SCOPED_TRACE(isAnySet);
+        ConfigDB_Exit();
+        ConfigDB_InitDictionaries(ConfigManagedVM::No);
+        if (isAnySet) {
+            ConfigDB_SetFromString(ConfigLayer::User, "scsi3:7.present=maybe", ConfigReplace::Yes);
+        }
+        ASSERT_TRUE(initRow9.init());
+        EXPECT_EQ(TakePosted().size(), isAnySet);
+        ConfigDB_Unset("SCSI0:1.devicetype");
+        ConfigDB_UnsetByPrefix("scsi2:");
+        const struct {
+            const char* key;
+            const char* type;
+        } rows[] = {
+            {"scsi0:0.deviceType", "disk"},    {"SCSI3:254.devicetype", "disk"},
+            {"scsi0:1.deviceType", "cdrom"},   {"scsi2:254.deviceType", "cdrom"},
+            {"scsi3:255.deviceType", "cdrom"}, {"scsi4:0.deviceType", "cdrom"},
+            {"scsi0:02.deviceType", "cdrom"},  {"scsi0:2.deviceTypes", "cdrom"},
+        };
+        for (const auto& row : rows) {
+            EXPECT_EQ(ConfigDB_GetString("cdrom", "%s", row.key), row.type) << row.key;
+        }
+        EXPECT_TRUE(ConfigDB_IsDefinedInDictionary(ConfigLayer::Code, "scsi0:3.deviceType"));
+        EXPECT_TRUE(ConfigDB_NotSet("scsi0:3.deviceType"));
+    }
 }
 
 TEST_F(ConfigDB, RefusesChanges) {
