@@ -41,10 +41,10 @@ uint32_t Instruction::Fetch(uint32_t bytes) {
     return value;
 }
 
-void Instruction::Push(uint32_t value, uint32_t bytes) {
+void Instruction::Push(uint32_t value) {
     const uint32_t stackSize = SegmentAt(SS).db != 0 ? 4 : 2;
-    const uint32_t top = (Get(SP) - bytes) & Mask(stackSize);
-    WriteLinear(Linear(SS, top, bytes), bytes, value);
+    const uint32_t top = (Get(SP) - size) & Mask(stackSize);
+    WriteLinear(Linear(SS, top, size), size, value);
     Set(SP, stackSize, top);
 }
 

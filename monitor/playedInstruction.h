@@ -21,7 +21,6 @@ enum Flag : uint32_t {
     RF = 0x10000,
     VM = 0x20000,
 };
-constexpr uint32_t kArithmeticFlags = CF | PF | AF | ZF | SF | OF;
 constexpr uint32_t kChangeableFlags = 0x247FD5;  // by POPF and IRET
 
 // Registers in the order in which instructions number them.
@@ -133,8 +132,7 @@ class Instruction {
         return ReadLinear(Linear(segment, offset, bytes), bytes);
     }
     uint32_t Fetch(uint32_t bytes);
-    void Push(uint32_t value) { Push(value, size); }
-    void Push(uint32_t value, uint32_t bytes);
+    void Push(uint32_t value);
     uint32_t Pop();
 
     // ---- Operands ----

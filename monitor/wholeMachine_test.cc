@@ -4,11 +4,13 @@
 
 #include <cpuid.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <string>
 #include <vector>
 
+#include "lib/misc/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/wholeMachineTest.h"
 #include "qev/main/managementHooks.h"
@@ -172,6 +174,20 @@ TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     twice.insert(twice.end(), once.begin(), once.end());
     EXPECT_EQ(GuestLines(), twice);
     EXPECT_EQ(LinesWith("Device: "), std::vector<std::string>(2, "42"));
+}
+
+// As their sources say that it is done.
+TEST(Examples, FirmwareIsMadeFromItsSource) {
+    const TestDirectory directory;
+    const std::string object = directory.Path("o");
+    const std::string made = directory.Path("rom");
+    for (const std::string name : {"hello", "countdown"}) {
+        const std::string example = QEV_SOURCE_DIR "/examples/" + name;
+        const std::string command = "as --32 " + example + ".S -o " + object +
+                                    " && ld -m elf_i386 -Ttext=0 --oformat=binary " + object +
+                                    " -o " + made + " && cmp " + made + " " + example + ".rom";
+        EXPECT_EQ(system(command.c_str()), 0) << command;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, WholeMachine, testing::Bool(), WholeMachineTest::NameOf);
