@@ -297,6 +297,24 @@ DictionaryEntry* FindInSection(const Dictionary* dict, CfgSection section,
     return entry;
 }
 
+// One bad name or value would keep the whole file from being loaded again.
+bool CanStandInFile(const Dictionary* dict, const DictionaryName& name,
+                    const DictionaryValue& value, MsgList* messages) {
+    if (!DictLL_IsName(name.text)) {
+        const std::string shown = Unicode_EscapeBuffer(
+            name.text.data(), static_cast<ptrdiff_t>(name.text.size()), UnicodeEncoding::Ascii);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.badName)\"%s\" can't be the name of a variable.\n",
+                       shown.c_str());
+        return false;
+    }
+    if (value.text && !Unicode_IsValidUTF8String(*value.text)) {
+        DictionaryAppendBadInput(dict, name.text, *value.text, UnicodeEncoding::Utf8, messages);
+        return false;
+    }
+    return true;
+}
+
 void Remove(Dictionary* dict, DictionaryEntry* entry) {
     if (!entry->isDefault) {
         dict->modified = true;
@@ -424,6 +442,7 @@ DictionaryPtr Dictionary_Clone(Dictionary* dict) {
     clone->seenPath = dict->seenPath;
     clone->seenHash = dict->seenHash;
     clone->removed = dict->removed;
+    clone->defaultEncoding = dict->defaultEncoding;
     for (const DictionaryEntry& entry : dict->entries) {
         if (entry.isDefault && !entry.hasLine) {
             continue;
@@ -663,19 +682,15 @@ void Dictionary_Log(const Dictionary* dict) {
 bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection section,
                      const DictionaryName& name, MsgList* messages) {
     CheckType(value.type);
+    MsgList refusal;
+    if (!CanStandInFile(dict, name, value, &refusal)) {
+        MsgList_Log(refusal);
+        MsgList_AppendList(messages, std::move(refusal));
+        return false;
+    }
     const bool encrypted = WantsEncrypted(dict, section);
     DictionaryEntry* entry = DictionaryFindAny(dict, name);
     if (entry == nullptr) {
-        if (!DictLL_IsName(name.text)) {
-            const std::string shown = Unicode_EscapeBuffer(
-                name.text.data(), static_cast<ptrdiff_t>(name.text.size()), UnicodeEncoding::Ascii);
-            Log("%s: refusing the name \"%s\".\n", __func__, shown.c_str());
-            MsgList_Append(messages,
-                           "@&!*@*@(msg.dictionary.badName)\"%s\" can't be the name of a "
-                           "variable.\n",
-                           shown.c_str());
-            return false;
-        }
         entry = DictionaryAddEntry(dict, name);
         entry->encrypted = encrypted;
         entry->changed = true;

@@ -207,8 +207,10 @@ bool Dictionary_IsSecretName(std::string_view name);
 // Sets a value, which creates the entry when it is absent (the result is then true). Over a typed
 // entry, untyped text is read as that type; text that doesn't parse changes nothing, with a
 // message. A value equal to the stored one changes nothing. Naming the other section moves it.
-// A name that no file could hold is refused with a message: one that is empty, begins with a full
-// stop, or has white space, line ends, "#", "=" or other than US-ASCII in it.
+//
+// What no file could hold changes nothing, with a message: a text that isn't UTF-8, and a name that
+// is empty, begins with a full stop, or has white space, line ends, "#", "=" or other than
+// US-ASCII.
 bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection,
                      const DictionaryName& name, MsgList* messages);
 bool Dictionary_Set(Dictionary* dict, const DictionaryValue& value, CfgSection,

@@ -272,6 +272,16 @@ TEST_F(DictionaryFile, KeepsEditsOfOthers) {
     EXPECT_EQ(Get(), expected);
 }
 
+// The editor has saved the file in another encoding, without a word about it.
+TEST_F(DictionaryFile, ReadsEditsInTheirOwnEncoding) {
+    Put(".encoding = \"windows-1252\"\na = \"\xE9\"\n");
+    const DictionaryPtr dict = Load();
+    Dictionary_SetString(dict.get(), "\u00FC", "b");
+    Put("a = \"\u00E8\"\n");
+    ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
+    EXPECT_EQ(Get(), ".encoding = \"UTF-8\"\na = \"\u00E8\"\nb = \"\u00FC\"\n");
+}
+
 // A person has added a setting of which the program knows only its own default.
 TEST_F(DictionaryFile, WritesEverySettingOnce) {
     Put("a = 1\n");

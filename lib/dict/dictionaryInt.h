@@ -81,6 +81,8 @@ struct Dictionary {
     std::string seenPath;
     size_t seenHash = 0;
     std::vector<std::string> removed;  // names that the file may still have
+    // How a file is read that doesn't declare its encoding.
+    UnicodeEncoding defaultEncoding = UnicodeEncoding::Local;
 
     // While a file is read, for messages.
     std::string path;
@@ -110,6 +112,9 @@ enum class DictionaryLineResult { Recorded, Duplicate, Error };
 // Takes one line of a file into the dictionary. `added` (may be null) gets its new entry.
 DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view line,
                                              DictionaryEntry** added, MsgList* messages);
+// The value isn't text in the encoding.
+void DictionaryAppendBadInput(const Dictionary* dict, std::string_view name, std::string_view value,
+                              UnicodeEncoding encoding, MsgList* messages);
 // The names that declare a file's encoding.
 bool DictionaryIsEncodingName(std::string_view name);
 

@@ -116,32 +116,6 @@ void AppendHasEncoding(const Dictionary* dict, MsgList* messages) {
     }
 }
 
-void AppendBadInput(const Dictionary* dict, std::string_view name, std::string_view value,
-                    UnicodeEncoding encoding, MsgList* messages) {
-    const std::string shownName = Printable(name);
-    const std::string shownValue =
-        Dictionary_IsSecretName(name) ? "<not printed>" : Printable(value);
-    const char* encodingName = Unicode_EncodingEnumToName(encoding);
-    if (dict->path.empty()) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.badEncodedInputNoFile)Value \"%s\" for variable "
-                       "\"%s\" is not valid in encoding \"%s\".\n",
-                       shownValue.c_str(), shownName.c_str(), encodingName);
-    } else if (dict->lineNumber < 1) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.dictionary.badEncodedInputNoLine)File \"%s\": Value \"%s\" for "
-                       "variable \"%s\" is not valid in encoding \"%s\".\n",
-                       dict->path.c_str(), shownValue.c_str(), shownName.c_str(), encodingName);
-    } else {
-        MsgList_Append(
-            messages,
-            "@&!*@*@(msg.dictionary.badEncodedInput)File \"%s\" line %d: Value \"%s\" for "
-            "variable \"%s\" is not valid in encoding \"%s\".\n",
-            dict->path.c_str(), dict->lineNumber, shownValue.c_str(), shownName.c_str(),
-            encodingName);
-    }
-}
-
 void AppendBadDefaultEncoding(const Dictionary* dict, MsgList* messages) {
     if (dict->path.empty()) {
         MsgList_Append(messages,
@@ -184,7 +158,7 @@ bool SetEncoding(Dictionary* dict, UnicodeEncoding encoding, MsgList* messages) 
     }
     for (const DictionaryEntry& entry : dict->entries) {
         if (entry.hasText && !IsValidIn(entry.text.Get(), encoding)) {
-            AppendBadInput(dict, entry.name.Get(), entry.text.Get(), encoding, messages);
+            DictionaryAppendBadInput(dict, entry.name.Get(), entry.text.Get(), encoding, messages);
             return false;
         }
     }
@@ -252,7 +226,7 @@ DictionaryLineResult TakePair(Dictionary* dict, std::string_view line, const std
     }
     const bool decode = dict->encoding != UnicodeEncoding::Unknown;
     if (decode && !IsValidIn(value, dict->encoding)) {
-        AppendBadInput(dict, name, value, dict->encoding, messages);
+        DictionaryAppendBadInput(dict, name, value, dict->encoding, messages);
         return DictionaryLineResult::Error;
     }
     DictionaryEntry* entry = DictionaryAddEntry(dict, name);
@@ -266,6 +240,32 @@ DictionaryLineResult TakePair(Dictionary* dict, std::string_view line, const std
 }
 
 }  // namespace
+
+void DictionaryAppendBadInput(const Dictionary* dict, std::string_view name, std::string_view value,
+                              UnicodeEncoding encoding, MsgList* messages) {
+    const std::string shownName = Printable(name);
+    const std::string shownValue =
+        Dictionary_IsSecretName(name) ? "<not printed>" : Printable(value);
+    const char* encodingName = Unicode_EncodingEnumToName(encoding);
+    if (dict->path.empty()) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.badEncodedInputNoFile)Value \"%s\" for variable "
+                       "\"%s\" is not valid in encoding \"%s\".\n",
+                       shownValue.c_str(), shownName.c_str(), encodingName);
+    } else if (dict->lineNumber < 1) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.badEncodedInputNoLine)File \"%s\": Value \"%s\" for "
+                       "variable \"%s\" is not valid in encoding \"%s\".\n",
+                       dict->path.c_str(), shownValue.c_str(), shownName.c_str(), encodingName);
+    } else {
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.dictionary.badEncodedInput)File \"%s\" line %d: Value \"%s\" for "
+            "variable \"%s\" is not valid in encoding \"%s\".\n",
+            dict->path.c_str(), dict->lineNumber, shownValue.c_str(), shownName.c_str(),
+            encodingName);
+    }
+}
 
 bool DictionaryIsEncodingName(std::string_view name) {
     return std::any_of(std::begin(kEncodingNames), std::end(kEncodingNames), [name](auto known) {
@@ -417,6 +417,7 @@ bool LoadText(Dictionary* dict, const FileText& file, const std::string& shownPa
     if (clear == Clear::Yes) {
         Dictionary_Clear(dict);
         dict->modified = false;
+        dict->defaultEncoding = defaultEncoding;
         if (shownPath != kStdinName) {
             DictionaryRememberFile(dict, Posix_RealPath(shownPath).value_or(shownPath), text);
         }

@@ -106,7 +106,8 @@ void DictionaryMergeFile(Dictionary* dict, const std::string& path) {
         entry.hasLine = false;
     }
     std::string_view rest = text;
-    DictLL_ReadUTF8BOM(&rest);
+    dict->encoding = DictLL_ReadUTF8BOM(&rest) ? UnicodeEncoding::Utf8
+                                               : Unicode_ResolveEncoding(dict->defaultEncoding);
     std::string_view line;
     while (DictLL_ReadLine(&rest, DictLineEnds::File, &line)) {
         TakeLine(dict, line);

@@ -32,13 +32,18 @@ constexpr int kMaxAttempts = 10;
 // encoding.
 bool AppendEntry(const DictionaryEntry& entry, UnicodeEncoding encoding, std::string* out) {
     std::string value = DictionaryFileText(entry);
-    if (encoding != UnicodeEncoding::Utf8 && entry.hasText) {
-        std::optional<std::string> bytes = Unicode_GetAllocBytes(value, encoding);
-        Dictionary_Wipe(&value);
-        if (!bytes) {
+    if (encoding != UnicodeEncoding::Utf8) {
+        std::string bytes = Unicode_GetAllocBytes(value, encoding).value_or("");
+        // Some encodings have one byte for two characters, as Shift_JIS for backslash and yen.
+        std::string back =
+            Unicode_AllocWithLength(bytes.data(), static_cast<ptrdiff_t>(bytes.size()), encoding);
+        const bool isSame = back == value;
+        Dictionary_Wipe(&back);
+        value.swap(bytes);
+        Dictionary_Wipe(&bytes);
+        if (!isSame) {
             return false;
         }
-        value = *std::move(bytes);
     }
     DictLL_MarshalLine(entry.name.Get(), value, out);
     Dictionary_Wipe(&value);

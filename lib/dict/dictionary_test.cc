@@ -172,7 +172,7 @@ TEST(Dictionary, ReadsTextInTheTypeOfItsName) {
 }
 
 // Each of them would leave a file that can't be loaded, or that says something else.
-TEST(Dictionary, RefusesNamesThatNoFileCanHold) {
+TEST(Dictionary, RefusesWhatNoFileCanHold) {
     const DictionaryPtr dict = Dictionary_Create();
     for (const char* name : {"", "a b", "a\tb", "a\nb", "a\rb", "a#b", "\xC3\xA9", ".encoding"}) {
         SCOPED_TRACE(name);
@@ -183,6 +183,9 @@ TEST(Dictionary, RefusesNamesThatNoFileCanHold) {
         EXPECT_EQ(Dictionary_GetInt32(dict.get(), 5, "%s", name), 5);
         Dictionary_Touch(dict.get(), name);
     }
+    MsgList messages;
+    EXPECT_FALSE(Dictionary_SetFromString(dict.get(), "a=\xE9", &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.badEncodedInputNoFile");
     EXPECT_EQ(Written(dict.get()), ".encoding = \"UTF-8\"\n");
 }
 
@@ -200,6 +203,18 @@ TEST(Dictionary, ConvertsLinesWithTheirComments) {
     EXPECT_EQ(Written(dict.get()),
               "# caf\u00E9\n.encoding = \"UTF-8\"\na = 1  # one\nb=\"\u00E9\"   # \u00E9\n"
               "c = \"\u00E9\"\nd = \"\u4E2D\"\n");
+}
+
+TEST(Dictionary, ReadsBackWhatItWritesInEveryEncoding) {
+    for (const std::string encoding : {"windows-1252", "Shift_JIS", "UTF-16"}) {
+        SCOPED_TRACE(encoding);
+        const DictionaryPtr dict = Parse(".encoding = \"" + encoding + "\"\n");
+        Dictionary_SetString(dict.get(), "C:\\x", "path");
+        Dictionary_SetInt32(dict.get(), 12, "number");
+        const DictionaryPtr read = Parse(Written(dict.get()));
+        EXPECT_EQ(Dictionary_GetString(read.get(), nullptr, "path"), "C:\\x");
+        EXPECT_EQ(Dictionary_GetInt32(read.get(), 0, "number"), 12);
+    }
 }
 
 TEST(Dictionary, AddsOnlyNewNames) {
