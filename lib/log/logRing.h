@@ -6,9 +6,11 @@
 // A ring has no lock of its own and allocates nothing.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <type_traits>
 
 // What is known of a piece of text when it is logged; from it each output makes its own prefix.
 struct LogLineRecord {
@@ -25,6 +27,13 @@ struct LogLineRecord {
 class LogRing {
   public:
     static constexpr uint32_t kSize = 65536;
+
+    // Leaves the memory of the text untouched; most rings never hold any. Constants must have it.
+    constexpr LogRing() {
+        if (std::is_constant_evaluated()) {
+            std::fill_n(bytes_, kSize, '\0');
+        }
+    }
 
     // Adds a piece, dropping the oldest lines that stand in its way. Text that can't fit at all is
     // ignored.
@@ -50,5 +59,5 @@ class LogRing {
     uint32_t read_ = 0;  // offset of the oldest piece
     uint32_t used_ = 0;  // bytes in use from there on, around the end
     uint32_t count_ = 0;
-    char bytes_[kSize] = {};
+    char bytes_[kSize];
 };

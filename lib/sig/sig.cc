@@ -8,8 +8,8 @@
 
 #include <atomic>
 #include <cerrno>
-#include <deque>
 #include <forward_list>
+#include <list>
 #include <memory>
 
 #include "lib/config/configDB.h"
@@ -48,7 +48,7 @@ struct Signal {
     struct sigaction previous = {};  // as found by Sig_Init
     // Guarded by `lock`, for deferred signals:
     bool busy = false;  // its callback has begun and hasn't called Sig_Continue
-    std::deque<siginfo_t> held;
+    std::list<siginfo_t> held;
 };
 
 Signal signals[kSignals];

@@ -38,12 +38,13 @@ struct ProtectedRange {
 constexpr ProtectedRange kFree = {UINT64_MAX, UINT64_MAX};
 constexpr size_t kProtectedRanges = 64;
 
-// Guarded by "physMemLock", but for what the top of this file says of tables.
-struct {
+// Guarded by "physMemLock", but for what the top of this file says of tables. A constructor would
+// touch all of its memory in every process.
+constinit struct {
     PhysMemGlobalTable tables[2];
     std::atomic<uint64_t> gart[kPhysMemGartSlots];  // BPNs
     ProtectedRange protectedRanges[kProtectedRanges];
-} physMemQEV;
+} physMemQEV = {};
 
 // ---- Which mapping is seen ---------------------------------------------------------------------
 
