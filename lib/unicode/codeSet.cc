@@ -12,9 +12,6 @@
 #include <locale.h>
 #include <strings.h>
 #include <sys/stat.h>
-#include <unicode/putil.h>
-#include <unicode/ucnv.h>
-#include <unicode/ucnv_err.h>
 
 #include <algorithm>
 #include <atomic>
@@ -28,6 +25,7 @@
 
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
+#include "lib/unicode/icu.h"
 #include "lib/unicode/unicodeConvert.h"
 
 namespace {
@@ -44,12 +42,15 @@ bool IsUtf8(const char* name) {
 
 // ICU
 
-using IcuConverter = std::unique_ptr<UConverter, decltype(&ucnv_close)>;
+struct IcuClose {
+    void operator()(UConverter* converter) const { ICU_Get()->ucnv_close(converter); }
+};
+using IcuConverter = std::unique_ptr<UConverter, IcuClose>;
 
 IcuConverter OpenIcu(const char* name) {
     UErrorCode status = U_ZERO_ERROR;
-    UConverter* converter = ucnv_open(name, &status);
-    return {U_SUCCESS(status) ? converter : nullptr, ucnv_close};
+    UConverter* converter = ICU_Get()->ucnv_open(name, &status);
+    return IcuConverter(U_SUCCESS(status) ? converter : nullptr);
 }
 
 std::optional<std::string> ConvertWithIcu(const char* sourceName, std::string_view bytes,
@@ -59,18 +60,19 @@ std::optional<std::string> ConvertWithIcu(const char* sourceName, std::string_vi
     if (!source || !target) {
         return std::nullopt;
     }
-    UConverterToUCallback onInvalid = UCNV_TO_U_CALLBACK_STOP;
-    UConverterFromUCallback onUnmappable = UCNV_FROM_U_CALLBACK_STOP;
+    const ICUFunctions& icu = *ICU_Get();
+    UConverterToUCallback onInvalid = icu.UCNV_TO_U_CALLBACK_STOP;
+    UConverterFromUCallback onUnmappable = icu.UCNV_FROM_U_CALLBACK_STOP;
     if (errors == CodeSetErrors::Substitute) {
-        onInvalid = UCNV_TO_U_CALLBACK_SUBSTITUTE;
-        onUnmappable = UCNV_FROM_U_CALLBACK_SUBSTITUTE;
+        onInvalid = icu.UCNV_TO_U_CALLBACK_SUBSTITUTE;
+        onUnmappable = icu.UCNV_FROM_U_CALLBACK_SUBSTITUTE;
     } else if (errors == CodeSetErrors::Skip) {
-        onInvalid = UCNV_TO_U_CALLBACK_SKIP;
-        onUnmappable = UCNV_FROM_U_CALLBACK_SKIP;
+        onInvalid = icu.UCNV_TO_U_CALLBACK_SKIP;
+        onUnmappable = icu.UCNV_FROM_U_CALLBACK_SKIP;
     }
     UErrorCode status = U_ZERO_ERROR;
-    ucnv_setToUCallBack(source.get(), onInvalid, nullptr, nullptr, nullptr, &status);
-    ucnv_setFromUCallBack(target.get(), onUnmappable, nullptr, nullptr, nullptr, &status);
+    icu.ucnv_setToUCallBack(source.get(), onInvalid, nullptr, nullptr, nullptr, &status);
+    icu.ucnv_setFromUCallBack(target.get(), onUnmappable, nullptr, nullptr, nullptr, &status);
     if (U_FAILURE(status)) {
         return std::nullopt;
     }
@@ -84,9 +86,9 @@ std::optional<std::string> ConvertWithIcu(const char* sourceName, std::string_vi
         char chunk[4096];
         char* end = chunk;
         status = U_ZERO_ERROR;
-        ucnv_convertEx(target.get(), source.get(), &end, chunk + sizeof chunk, &next,
-                       bytes.data() + bytes.size(), pivot, &pivotSource, &pivotTarget,
-                       pivot + std::size(pivot), false, true, &status);
+        icu.ucnv_convertEx(target.get(), source.get(), &end, chunk + sizeof chunk, &next,
+                           bytes.data() + bytes.size(), pivot, &pivotSource, &pivotTarget,
+                           pivot + std::size(pivot), false, true, &status);
         converted.append(chunk, end - chunk);
     } while (status == U_BUFFER_OVERFLOW_ERROR);
     if (U_FAILURE(status)) {
@@ -289,7 +291,7 @@ void CodeSet_Init(const char* dataDirectory) {
         icuUnavailable = true;
         return;
     }
-    u_setDataDirectory(path.c_str());
+    ICU_Get()->u_setDataDirectory(path.c_str());
     icuUnavailable = false;
 }
 
@@ -353,15 +355,16 @@ bool CodeSet_IsValidBuffer(std::string_view bytes, const char* name) {
     if (icuUnavailable) {
         return ConvertWithIconv(name, bytes, "UTF-8", CodeSetErrors::Stop).has_value();
     }
+    const ICUFunctions& icu = *ICU_Get();
     IcuConverter converter = OpenIcu(name);
     VERIFY(converter != nullptr);
     UErrorCode status = U_ZERO_ERROR;
-    ucnv_setToUCallBack(converter.get(), UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr,
-                        &status);
+    icu.ucnv_setToUCallBack(converter.get(), icu.UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr,
+                            &status);
     VERIFY(U_SUCCESS(status));
     // Without room for the result, valid text ends in an overflow.
-    ucnv_toUChars(converter.get(), nullptr, 0, bytes.data(), static_cast<int32_t>(bytes.size()),
-                  &status);
+    icu.ucnv_toUChars(converter.get(), nullptr, 0, bytes.data(), static_cast<int32_t>(bytes.size()),
+                      &status);
     return U_SUCCESS(status) || status == U_BUFFER_OVERFLOW_ERROR;
 }
 

@@ -3,8 +3,6 @@
 // The latter work on arrays of code points, where positions are indices.
 #include "lib/unicode/unicode.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -14,6 +12,7 @@
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "lib/unicode/codeSet.h"
+#include "lib/unicode/icu.h"
 #include "lib/unicode/unicodeConvert.h"
 
 namespace {
@@ -91,8 +90,12 @@ ptrdiff_t Find(const char* operation, Occurrence which, std::string_view text, p
 }
 
 char32_t FoldCase(char32_t value) {
+    if (value < 0x80) {
+        return value >= 'A' && value <= 'Z' ? value - 'A' + 'a' : value;
+    }
     // Only the characters of the first plane have their cases folded.
-    return value > 0xFFFF ? value : u_foldCase(static_cast<UChar32>(value), U_FOLD_CASE_DEFAULT);
+    return value > 0xFFFF ? value
+                          : ICU_Get()->u_foldCase(static_cast<UChar32>(value), U_FOLD_CASE_DEFAULT);
 }
 
 }  // namespace
