@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/dict/dictionary.h"
 #include "lib/log/log.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
@@ -402,12 +403,14 @@ bool ConfigRules_Validate(const ConfigRules* rules, const char* vmName, const ch
         if (!Applies(rule, vmName, key)) {
             continue;
         }
+        const char* shown =
+            key != nullptr && Dictionary_IsSecretName(key) ? "<not printed>" : value;
         if (FirstThatHolds(rule.rejected, value) != nullptr) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.configrules.validate.failed.reject)Invalid value "
                 "\"%s\" for configuration key \"%s\".  The value was rejected by "
                 "rule \"%s\".\n",
-                value, key != nullptr ? key : "", rule.name.c_str());
+                shown, key != nullptr ? key : "", rule.name.c_str());
             return false;
         }
         if (!rule.accepted.empty() && FirstThatHolds(rule.accepted, value) == nullptr) {
@@ -415,7 +418,7 @@ bool ConfigRules_Validate(const ConfigRules* rules, const char* vmName, const ch
                 "@&!*@*@(msg.configrules.validate.failed.accept)Invalid value "
                 "\"%s\" for configuration key \"%s\".  The value was not accepted "
                 "by rule \"%s\".\n",
-                value, key != nullptr ? key : "", rule.name.c_str());
+                shown, key != nullptr ? key : "", rule.name.c_str());
             return false;
         }
     }

@@ -78,6 +78,12 @@ TEST(ConfigRules, RejectsBeforeItAccepts) {
     EXPECT_EQ(ConfigRules_GetRuleIds(rules.get(), {}), 0);
 }
 
+TEST(ConfigRules, ShowsNoSecrets) {
+    const ConfigRulesPtr rules = Rule("key regex \"\"\nreject match \"s3cret\"");
+    EXPECT_FALSE(ConfigRules_Validate(rules.get(), nullptr, "dataFileKey", "s3cret"));
+    EXPECT_EQ(MsgList_ToString(Msg_TakeList()).find("s3cret"), std::string::npos);
+}
+
 TEST(ConfigRules, RefusesBrokenFiles) {
     for (const char* text : {
              "rule r\n{\n}\n",

@@ -261,6 +261,13 @@ bool Equal(const DictionaryEntry& entry, const DictionaryValue& value) {
     return value.type == Type::Double ? entry.real == value.real : entry.number == value.number;
 }
 
+// The file has something for a number that isn't one: queries go on with their default.
+bool HasBrokenNumber(const DictionaryEntry& entry) {
+    DictionaryValue parsed;
+    return !IsText(entry.type) && entry.hasText &&
+           !ParseTyped(entry.text, entry.type, entry.name.Get(), parsed, &parsed, nullptr);
+}
+
 // Defaults that are what a caller gets anyway aren't worth an entry.
 bool IsWorthRecording(const DictionaryValue& value) {
     switch (value.type) {
@@ -711,10 +718,10 @@ bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection 
         if (entry->type != value.type) {
             DictionaryValue converted;
             if (value.type == Type::Text) {
-                next = ParseTyped(value.text.value_or(""), entry->type, name, ValueOf(*entry),
-                                  &converted, messages)
-                           ? converted
-                           : ValueOf(*entry);
+                if (!ParseTyped(value.text.value_or(""), entry->type, name, ValueOf(*entry), &next,
+                                messages)) {
+                    return false;
+                }
             } else if (ParseTyped(DictionaryFileText(*entry), value.type, name, value, &converted,
                                   nullptr)) {
                 Convert(entry, converted);
@@ -722,7 +729,7 @@ bool DictionarySetEx(Dictionary* dict, const DictionaryValue& value, CfgSection 
                 entry->changed = true;
             }
         }
-        if (entry->changed || !Equal(*entry, next)) {
+        if (entry->changed || !Equal(*entry, next) || HasBrokenNumber(*entry)) {
             entry->changed = true;
             Store(entry, next);
         }

@@ -146,6 +146,8 @@ TEST(Dictionary, TellsChangesFromRepetitions) {
         {"null for empty", [](Dictionary* d) { Dictionary_SetString(d, nullptr, "e"); }, false},
         {"other number", [](Dictionary* d) { Dictionary_SetInt32(d, 2, "a"); }, true},
         {"text that doesn't convert", [](Dictionary* d) { Dictionary_SetInt32(d, 0, "t"); }, true},
+        {"default for such a text",
+         [](Dictionary* d) { Dictionary_SetInt32(d, Dictionary_GetInt32(d, 5, "t"), "t"); }, true},
         {"nothing there", [](Dictionary* d) { Dictionary_Unset(d, "x"); }, false},
         {"removed", [](Dictionary* d) { Dictionary_Unset(d, "a"); }, true},
         {"by prefix", [](Dictionary* d) { Dictionary_UnsetByPrefix(d, "A"); }, true},
