@@ -12,7 +12,7 @@
 // nobody is choosing any more, it waits for every member with a smaller number and a conflicting
 // lock to leave. Members of dead processes are removed by whoever meets them; a D whose owner died
 // while choosing goes after eight seconds, together with its files, so that an owner who was only
-// asleep finds out and fails.
+// asleep finds out and starts again.
 //
 // Functions that log carry the module's prefix: their names begin the lines.
 #include "lib/file/fileLock.h"
@@ -124,9 +124,12 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
         }
         return error;
     }
+    // Another host may delete the file while it is open here, for which NFS has its own error.
     const int64_t size = FileIO_GetSize(file);
     if (size < 0) {
-        return WarnOfErrno("FILE: %s file size failure on '%s': %s\n", __func__, path);
+        return errno == ESTALE
+                   ? ENOENT
+                   : WarnOfErrno("FILE: %s file size failure on '%s': %s\n", __func__, path);
     }
     if (size != kFileLockMemberSize) {
         Warning("FILE: %s file '%s': size %lu, required size %zd\n", __func__, path.c_str(),
@@ -143,7 +146,9 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
                     static_cast<ssize_t>(length), static_cast<ssize_t>(sizeof text));
             return EIO;
         default:
-            return WarnOfErrno("FILE: %s read failure on '%s': %s\n", __func__, path);
+            return errno == ESTALE
+                       ? ENOENT
+                       : WarnOfErrno("FILE: %s read failure on '%s': %s\n", __func__, path);
     }
     const std::optional<FileLockMember> parsed = FileLockParseMember({text, sizeof text});
     if (!parsed) {
@@ -153,36 +158,68 @@ int FileLockMemberValues(const std::string& path, FileLockMember* member) {
     return 0;
 }
 
-// ---- What this process has failed to remove
-// ------------------------------------------------------
+// ---- The members of this process ----------------------------------------------------------------
 
-// Member files of released locks that couldn't be deleted. Others take them for held as long as
-// this process lives, so whoever of its threads meets one deletes it.
-struct FailedReleases {
-    std::mutex mutex;
-    std::set<std::string> files;
+// Others respect them as long as the process lives, so it has to know itself which of them count.
+enum class OwnMember {
+    Counts,    // holds a lock or waits for it
+    Released,  // couldn't be deleted; whoever of the process's threads meets it does so
 };
-FailedReleases& failedReleases = *new FailedReleases;
+struct OwnMembers {
+    std::mutex mutex;
+    std::map<std::string, OwnMember> files;  // by path
+};
+OwnMembers& ownMembers = *new OwnMembers;
+
+void AddOwnMember(const std::string& path) {
+    const std::lock_guard lock(ownMembers.mutex);
+    ownMembers.files[path] = OwnMember::Counts;
+}
 
 // 0 or an error number, ENOENT when somebody else has deleted the file.
 int DeleteOwnMember(const std::string& path) {
+    {
+        const std::lock_guard lock(ownMembers.mutex);
+        ownMembers.files.erase(path);
+    }
     const int error = Posix_Unlink(path) == 0 ? 0 : errno;
     if (error != 0 && error != ENOENT) {
-        const std::lock_guard lock(failedReleases.mutex);
-        failedReleases.files.insert(path);
+        const std::lock_guard lock(ownMembers.mutex);
+        ownMembers.files[path] = OwnMember::Released;
     }
     return error;
 }
 
-bool WasReleased(const std::string& path, const FileLockMember& member, const FileLockMember& own) {
-    const std::lock_guard lock(failedReleases.mutex);
-    return member.executionID == own.executionID && failedReleases.files.contains(path);
+bool IsOfThisProcess(const FileLockMember& member, const FileLockMember& own) {
+    return member.machineID == own.machineID && member.executionID == own.executionID;
 }
 
-// The path becomes that of a new member.
-void ForgetRelease(const std::string& path) {
-    const std::lock_guard lock(failedReleases.mutex);
-    failedReleases.files.erase(path);
+bool WasReleased(const std::string& path, const FileLockMember& member, const FileLockMember& own) {
+    const std::lock_guard lock(ownMembers.mutex);
+    const auto found = ownMembers.files.find(path);
+    return IsOfThisProcess(member, own) && found != ownMembers.files.end() &&
+           found->second == OwnMember::Released;
+}
+
+// Whether a member of this process that was written for another path has come here with a copied or
+// renamed directory. Else the directory has two paths, by a bind mount, and the member counts.
+bool WasMoved(const std::string& path, const FileLockMember& member, const FileLockMember& own) {
+    if (!IsOfThisProcess(member, own) ||
+        member.locationChecksum.value_or(*own.locationChecksum) == *own.locationChecksum) {
+        return false;
+    }
+    const std::string_view name = std::string_view(path).substr(path.rfind('/'));
+    std::vector<std::string> sameNames;
+    {
+        const std::lock_guard lock(ownMembers.mutex);
+        for (const auto& [file, state] : ownMembers.files) {
+            if (state == OwnMember::Counts && file.ends_with(name)) {
+                sameNames.push_back(file);
+            }
+        }
+    }
+    return std::ranges::none_of(
+        sameNames, [&](const std::string& file) { return File_IsSameFile(file, path); });
 }
 
 // ---- Looking through a lock directory -----------------------------------------------------------
@@ -213,6 +250,9 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
     }
     Choosing present;
     for (const std::string& name : *names) {
+        if (name.starts_with(".nfs")) {
+            continue;  // a deleted member that somebody on this host is still reading
+        }
         if (!IsEntryName(name)) {
             Log("FILE: %s discarding %s from %s'; invalid file name.\n", __func__, name.c_str(),
                 scan.directory.c_str());
@@ -244,18 +284,15 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
         }
         const bool dead = member.machineID == FileLockMachineID() &&
                           !FileLockValidExecutionID(member.executionID);
-        // Somebody has copied the directory, this process's lock on the original included.
-        const bool copied = member.executionID == scan.own.executionID &&
-                            member.locationChecksum.value_or(*scan.own.locationChecksum) !=
-                                *scan.own.locationChecksum;
+        const bool moved = WasMoved(path, member, scan.own);
         const bool released = WasReleased(path, member, scan.own);
-        if (dead || copied || released) {
+        if (dead || moved || released) {
             Log("FILE: %s discarding %s from %s': %s\n", __func__, name.c_str(),
                 scan.directory.c_str(),
                 dead ? Str_AsprintfOrPanic("invalid executionID %s.", member.executionID.c_str())
                            .c_str()
-                : copied ? "lock file has been moved."
-                         : "its lock was released.");
+                : moved ? "lock file has been moved."
+                        : "its lock was released.");
             result = FileLockRemoveLockingFile(path);
         } else {
             result = scan.visit(name, member);
@@ -303,8 +340,8 @@ int FileLockScanner(const Scan& scan) {
 
 class Attempt {
   public:
-    Attempt(const std::string& directory, FileLockMode mode, uint32_t maxWaitMs)
-        : directory_(directory), maxWaitMs_(maxWaitMs) {
+    Attempt(const std::string& directory, FileLockMode mode, uint32_t maxWaitMs, uint64_t startMs)
+        : directory_(directory), maxWaitMs_(maxWaitMs), startMs_(startMs) {
         own_.machineID = FileLockMachineID();
         own_.executionID = FileLockProcessSignature(getpid()).value_or("");
         own_.exclusive = mode == FileLockMode::Exclusive;
@@ -334,6 +371,14 @@ class Attempt {
     int FileLockCreateMemberFile();
     int FileLockWaitForMembers();
 
+    // After a failed step: whether others have removed the entries of this attempt, as they do when
+    // its process stalls for long while it is choosing a number.
+    bool WasTakenForDead() const {
+        struct stat status;
+        return !entryDirectory_.empty() && Posix_Lstat(entryDirectory_, &status) != 0 &&
+               errno == ENOENT;
+    }
+
     std::string TakeMemberFile() {
         entered_ = false;
         return std::exchange(memberFile_, {});
@@ -347,7 +392,7 @@ class Attempt {
 
     const std::string directory_;
     const uint32_t maxWaitMs_;
-    const uint64_t startMs_ = NowMs();
+    const uint64_t startMs_;  // of the first attempt
     FileLockMember own_;
     std::string ownName_;  // of the member file
     // What exists on the disk, or may.
@@ -390,6 +435,7 @@ int Attempt::EnsureLockDirectory() {
 }
 
 int Attempt::FileLockCreateEntryDirectory() {
+    const uint64_t firstTryMs = NowMs();
     do {
         if (const int error = EnsureLockDirectory()) {
             return error;
@@ -411,7 +457,7 @@ int Attempt::FileLockCreateEntryDirectory() {
         } else if (errno != EEXIST && errno != ENOENT) {  // another's name; no lock directory now
             return WarnOfErrno("FILE: %s creation failure on '%s': %s\n", __func__, entryDirectory);
         }
-    } while (NowMs() - startMs_ <= kMaxChoosingMs);
+    } while (NowMs() - firstTryMs <= kMaxChoosingMs);
     Warning("FILE: %s lack of progress on '%s'\n", __func__, directory_.c_str());
     return EBUSY;
 }
@@ -433,6 +479,9 @@ int Attempt::FileLockCreateMemberFile() {
     if (const int error = FileLockScanDirectory(scan, nullptr)) {
         return error;
     }
+    if (largest == UINT32_MAX) {
+        return EOVERFLOW;  // by a damaged member: there is no place behind it
+    }
     own_.number = largest + 1;
 
     const std::string text = FileLockFormatMember(own_);
@@ -443,7 +492,7 @@ int Attempt::FileLockCreateMemberFile() {
         return WarnOfErrno("FILE: %s close of '%s' failed: %s\n", __func__, entryFile);
     }
     memberFile_ = directory_ + "/" + ownName_;
-    ForgetRelease(memberFile_);
+    AddOwnMember(memberFile_);
     if (Posix_Rename(entryFile, memberFile_) != 0) {
         const int error = errno;
         Warning("FILE: %s FileRename of '%s' to '%s' failed: %s\n", __func__, entryFile.c_str(),
@@ -456,7 +505,7 @@ int Attempt::FileLockCreateMemberFile() {
 
 int Attempt::FileLockWaitForMembers() {
     if (Posix_Rmdir(entryDirectory_) != 0) {
-        return errno;  // somebody took this process for dead
+        return errno;
     }
     entryDirectory_.clear();
     return FileLockScanner(
@@ -522,20 +571,28 @@ std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path
                                                          const std::string& directory,
                                                          FileLockMode mode, uint32_t maxWaitMs,
                                                          int* error) {
-    Attempt attempt(directory, mode, maxWaitMs);
-    *error = attempt.FileLockCreateEntryDirectory();
-    if (mode == FileLockMode::Shared && (*error == EACCES || *error == EROFS)) {
-        Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", __func__, "S", path.c_str());
-        *error = 0;
-        return std::make_unique<FileLockToken>();
+    const uint64_t startMs = NowMs();
+    for (;;) {
+        Attempt attempt(directory, mode, maxWaitMs, startMs);
+        *error = attempt.FileLockCreateEntryDirectory();
+        if (mode == FileLockMode::Shared && (*error == EACCES || *error == EROFS)) {
+            Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", __func__, "S", path.c_str());
+            *error = 0;
+            return std::make_unique<FileLockToken>();
+        }
+        if (*error == 0) {
+            *error = attempt.FileLockCreateMemberFile();
+        }
+        if (*error == 0) {
+            *error = attempt.FileLockWaitForMembers();
+        }
+        if (*error == 0) {
+            return std::make_unique<FileLockToken>(attempt.TakeMemberFile());
+        }
+        if (!attempt.WasTakenForDead()) {
+            return nullptr;
+        }
     }
-    if (*error == 0) {
-        *error = attempt.FileLockCreateMemberFile();
-    }
-    if (*error == 0) {
-        *error = attempt.FileLockWaitForMembers();
-    }
-    return *error == 0 ? std::make_unique<FileLockToken>(attempt.TakeMemberFile()) : nullptr;
 }
 
 int Release(const FileLockToken& token) {
@@ -568,8 +625,11 @@ bool Finish(int error, int* errorOut, MsgList* messages) {
 // then.
 int RemoveMembers(const std::string& directory,
                   const std::function<int(const FileLockMember&, bool* isStale)>& judge) {
-    for (const std::string& name :
-         File_ListDirectory(directory).value_or(std::vector<std::string>())) {
+    const std::optional<std::vector<std::string>> names = File_ListDirectory(directory);
+    if (!names) {
+        return errno == ENOENT ? 0 : errno;
+    }
+    for (const std::string& name : *names) {
         if (!IsEntryName(name) || name[0] != 'M') {
             continue;
         }

@@ -113,6 +113,8 @@ TEST_F(FileLockTest, JudgesMembers) {
         {host_ + " " + self_ + " 1 X 5 lc=1", 512, false},  // copied with its directory
         {"uuid=4711 " + dead + " 1 X 5 lc=1", 512, true},
         {"AAAAAAAAAAAAAAAA " + dead + " 1 X 5 lc=1", 512, true},           // another host
+        {"AAAAAAAAAAAAAAAA " + self_ + " 1 X 5 lc=1", 512, true},          // with the same process
+        {"AAAAAAAAAAAAAAAA " + dead + " 4294967295 X 5", 512, true},       // the last place
         {host_ + " " + bare + " 1 X " + started + " other=x", 512, true},  // the older form
         {host_ + " " + bare + " 1 X 1 other=x", 512, false},
         {host_ + " " + self_ + " 1 Y 5", 512, false},
@@ -130,6 +132,49 @@ TEST_F(FileLockTest, JudgesMembers) {
         EXPECT_EQ(Members(), row.holds ? Texts{"M00007.lck"} : Texts{});
         std::filesystem::remove_all(locks_);
     }
+}
+
+// Two paths that resolve to different names, as bind mounts do. A hard link plays them.
+TEST_F(FileLockTest, RespectsItsOwnLockBehindABindMount) {
+    const auto held = Lock(FileLockMode::Exclusive);
+    ASSERT_NE(held, nullptr);
+    const std::string name = Members().at(0);
+    std::filesystem::create_directories(directory_.Path("bound/disk.lck"));
+    const std::string bound = directory_.Path("bound/disk");
+    std::filesystem::create_hard_link(locks_ + "/" + name, bound + ".lck/" + name);
+    EXPECT_EQ(FileLock_Lock(bound, FileLockMode::Exclusive, 0, &error_, nullptr), nullptr);
+    EXPECT_EQ(error_, EAGAIN);
+    EXPECT_TRUE(std::filesystem::exists(bound + ".lck/" + name));
+}
+
+// A member that is a pipe stops the process while it chooses its number.
+TEST_F(FileLockTest, StartsAgainWhenTakenForDead) {
+    std::filesystem::create_directory(locks_);
+    const std::string pipe = locks_ + "/M00007.lck";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::unique_ptr<FileLockToken> token;
+    std::thread locker([&] { token = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE); });
+    while (Members().size() < 3) {
+        std::this_thread::yield();
+    }
+    for (const std::string& name : Members()) {
+        if (name != "M00007.lck") {
+            std::filesystem::remove(locks_ + "/" + name);
+        }
+    }
+    std::ofstream(pipe.c_str());  // goes on
+    locker.join();
+    EXPECT_NE(token, nullptr) << error_;
+    EXPECT_EQ(Members().size(), 1u);
+}
+
+// Others on this host and elsewhere delete members that are being read here.
+TEST_F(FileLockTest, MembersDisappearOnNfs) {
+    PutMember("M00007.lck", "AAAAAAAAAAAAAAAA 1-1(x) 1 S 5");
+    std::filesystem::create_directory(locks_ + "/.nfs0001");  // can't be unlinked either
+    failingCalls = {.countdown = 1, .error = ESTALE, .only = "fstat"};
+    EXPECT_NE(Lock(FileLockMode::Shared), nullptr) << error_;
+    EXPECT_EQ(failingCalls.failed, "fstat");
 }
 
 TEST_F(FileLockTest, WaitsForWhoeverIsAheadAlone) {
@@ -234,6 +279,26 @@ TEST_F(FileLockTest, PurgeRemovesWhatHostsHaveLeft) {
     EXPECT_EQ(error_, EBUSY);
 }
 
+// Whoever comes next gets the lock at once, or after the time for the choice of a number.
+TEST_F(FileLockTest, SurvivesACrashAtAnyStep) {
+    bool crashed = true;
+    for (int call = 1; crashed; call++) {
+        SCOPED_TRACE(call);
+        const pid_t child = fork();
+        if (child == 0) {
+            failingCalls = {.countdown = call, .crash = true};
+            Lock(FileLockMode::Exclusive).reset();
+            _exit(0);
+        }
+        int status;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        crashed = WEXITSTATUS(status) == 99;
+        EXPECT_EQ(crashed, status != 0);
+        EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
+        EXPECT_FALSE(std::filesystem::exists(locks_));
+    }
+}
+
 // Processes add to a number in a file, each step of it on its own.
 TEST_F(FileLockTest, ProcessesTakeTurns) {
     constexpr int kProcesses = 4;
@@ -244,9 +309,9 @@ TEST_F(FileLockTest, ProcessesTakeTurns) {
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             sleepDivisor = 50;
             for (int step = 0; step < kSteps; step++) {
-                std::unique_ptr<FileLockToken> token;
-                while (token == nullptr) {  // taken for dead on a very busy host
-                    token = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE);
+                const auto token = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE);
+                if (token == nullptr) {
+                    _exit(1);
                 }
                 int number = -1;
                 std::ifstream(path_) >> number;
