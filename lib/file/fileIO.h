@@ -21,6 +21,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 
 #include "lib/file/fileLock.h"
 #include "lib/misc/descriptor.h"
@@ -77,6 +78,16 @@ enum FileIOSeekOrigin : int {
 // An open file, or none. Letting go of it closes the file and then releases its lock; only
 // FileIO_Close tells whether the host had a write failure left to report.
 struct FileIODescriptor {
+    FileIODescriptor() = default;
+    FileIODescriptor(FileIODescriptor&&) = default;
+    FileIODescriptor& operator=(FileIODescriptor&& other) noexcept {
+        fd = std::move(other.fd);  // closes the file
+        lockToken = std::move(other.lockToken);
+        flags = other.flags;
+        fileName = std::move(other.fileName);
+        return *this;
+    }
+
     std::unique_ptr<FileLockToken> lockToken;  // held from open to close
     Descriptor fd;
     uint32_t flags = 0;    // FileIOFlags
@@ -137,8 +148,10 @@ void FileIO_OptionsInit();
 // Page-aligned buffers of 1 MiB that stay warm for direct I/O. Any thread, under "alignedPoolLock".
 // Null when `size` is larger, 30 are in use, or the pool isn't set up.
 void* FileIOAligned_PoolMalloc(size_t size);
-bool FileIOAligned_PoolFree(void* buffer);  // false when it isn't a buffer of the pool
-void FileIOAligned_PoolExit();              // frees all; no other thread may be in a call
+// False when it isn't a buffer of the pool, or isn't any more: whoever has it frees it then.
+bool FileIOAligned_PoolFree(void* buffer);
+// Frees what isn't lent and gives up the rest. No other thread may be in a call.
+void FileIOAligned_PoolExit();
 
 int64_t FileIO_Seek(const FileIODescriptor& file, int64_t offset,
                     FileIOSeekOrigin origin);  // the new position or -1

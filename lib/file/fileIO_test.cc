@@ -97,7 +97,9 @@ TEST_F(FileIOTest, ReadersShareALockAndWritersDoNot) {
     EXPECT_EQ(errno, EAGAIN);
     EXPECT_GE(skippedNs, 3'400'000'000u);
     EXPECT_EQ(Get("disk"), "text");
-    reader = {};  // lets go of file and lock
+    failingCalls = {.countdown = 1, .error = EIO};
+    reader = {};  // lets go of the file, then of the lock
+    EXPECT_EQ(failingCalls.failed, "close");
     EXPECT_EQ(FileIO_Close(&reader2), FIO_SUCCESS);
     EXPECT_EQ(FileIO_Open(&writer, path, FIO_WRITE | FIO_LOCKFILE, FIO_ACT_OPEN), FIO_SUCCESS);
 }

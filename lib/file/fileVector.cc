@@ -122,8 +122,8 @@ class BounceBuffer {
         }
     }
     ~BounceBuffer() {
-        if (pooled_ != nullptr) {
-            FileIOAligned_PoolFree(pooled_);
+        if (pooled_ != nullptr && !FileIOAligned_PoolFree(pooled_)) {
+            free(pooled_);
         }
     }
     BounceBuffer(const BounceBuffer&) = delete;
@@ -353,7 +353,7 @@ void FileIOAligned_PoolExit() {
             Log("%s: %d busy buffers!  Proceeding with trepidation.\n", __func__,
                 static_cast<int>(pool.busy));
         }
-        for (size_t i = 0; i < pool.allocated; i++) {
+        for (size_t i = pool.busy; i < pool.allocated; i++) {
             free(pool.buffers[i].memory);
         }
         pool = {};

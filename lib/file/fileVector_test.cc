@@ -1,6 +1,7 @@
 // Memory lists and offsets: every byte arrives in its place, however the host splits the work.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <numeric>
 #include <set>
 
@@ -179,10 +180,14 @@ TEST(FileIOAligned, PoolLendsThirtyBuffers) {
     EXPECT_TRUE(FileIOAligned_PoolFree(middle));
     EXPECT_FALSE(FileIOAligned_PoolFree(middle));
     EXPECT_EQ(FileIOAligned_PoolMalloc(1), middle);  // still warm
+    buffers.erase(middle);
     for (void* buffer : buffers) {
         EXPECT_TRUE(FileIOAligned_PoolFree(buffer));
     }
     FileIOAligned_PoolExit();
+    memset(middle, 1, 1 << 20);  // its user's now
+    EXPECT_FALSE(FileIOAligned_PoolFree(middle));
+    free(middle);
     EXPECT_EQ(FileIOAligned_PoolMalloc(1), nullptr);
 }
 
