@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <memory>
 
 #include "lib/file/fileInt.h"
 #include "lib/log/log.h"
+#include "lib/misc/allocate.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
@@ -175,11 +177,18 @@ int File_GetData(const std::string& path, FileData* data) {
 // ---- Deletion and renaming ----------------------------------------------------------------------
 
 int File_Delete(const std::string& path, FileLinks links) {
-    std::optional<std::string> target;
-    if (links == FileLinks::Follow) {
-        target = Posix_RealPath(path);  // none when the link leads nowhere
+    const LocalName name(path);
+    if (!name) {
+        return errno;
     }
-    return Posix_Unlink(target.value_or(path)) == 0 ? 0 : errno;
+    HeapPtr<char> target;
+    if (links == FileLinks::Follow) {
+        target.reset(realpath(name.Get(), nullptr));
+        if (target == nullptr && errno != ENOENT && errno != ELOOP) {
+            return errno;
+        }
+    }
+    return unlink(target != nullptr ? target.get() : name.Get()) == 0 ? 0 : errno;
 }
 
 int File_Unlink(const std::string& path) {

@@ -200,10 +200,13 @@ bool CopyDirectory(const std::string& source, const std::string& destination,
     return true;
 }
 
-// Everything that was written to the file system of `path`.
-bool SyncFileSystem(const std::string& path) {
-    const Descriptor fd(Posix_Open(path, O_RDONLY | O_CLOEXEC));
-    return fd && syncfs(fd.Get()) == 0;
+// Also sees the copy through to the disk.
+bool CopyTreeToDisk(const std::string& source, const std::string& destination,
+                    FileOverwrite overwrite) {
+    // Open all the time: the host reports the write errors since then.
+    const Descriptor fd(Posix_Open(destination, O_RDONLY | O_CLOEXEC));
+    return fd && File_CopyTree(source, destination, overwrite, FileLinks::NoFollow) &&
+           syncfs(fd.Get()) == 0;
 }
 
 // Makes sure that the destination of a moved directory is there and has space. `created` tells
@@ -323,8 +326,7 @@ bool File_MoveTree(const std::string& source, const std::string& destination,
     }
     bool created = false;
     bool moved = PrepareMove(source, destination, &created);
-    if (moved && (!File_CopyTree(source, destination, overwrite, FileLinks::NoFollow) ||
-                  !SyncFileSystem(destination))) {
+    if (moved && !CopyTreeToDisk(source, destination, overwrite)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.File.MoveTree.copyFailed)Could not rename and failed to copy source "
             "directory '%s'.\n\n",

@@ -56,11 +56,13 @@ bool FileReplacement::Write(std::string_view text) {
     return true;
 }
 
-// Only root can give a file away; a group that we aren't in can't be kept either. Changing the
-// owner clears bits of the mode, which therefore comes last.
+// Only root can give a file away; a group that we aren't in can't be kept either. In a user
+// namespace that doesn't know the owner or the group, the error is EINVAL. Changing the owner
+// clears bits of the mode, which therefore comes last.
 bool FileReplacement::Inherit(const struct stat& other) {
     return (fchown(Fd(), other.st_uid, other.st_gid) == 0 ||
-            fchown(Fd(), static_cast<uid_t>(-1), other.st_gid) == 0 || errno == EPERM) &&
+            fchown(Fd(), static_cast<uid_t>(-1), other.st_gid) == 0 || errno == EPERM ||
+            errno == EINVAL) &&
            fchmod(Fd(), other.st_mode & 07777) == 0;
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <climits>
 
 #include "lib/file/file.h"
 #include "lib/log/log.h"
@@ -77,7 +78,7 @@ std::optional<std::string> RotateByRenumber(const std::string& path, int keep) {
         const char* end = name.data() + name.size();
         if (name.starts_with(prefix)) {
             const auto parsed = std::from_chars(name.data() + prefix.size(), end, number);
-            if (parsed.ec == std::errc() && number >= 0 &&
+            if (parsed.ec == std::errc() && number >= 0 && number < INT_MAX &&
                 std::string_view(parsed.ptr, end) == parts.extension) {
                 numbers.push_back(number);
             }

@@ -15,6 +15,7 @@ constexpr uint64_t kMaxFileSize = 0x400000000000;  // 64 TiB
 constexpr uint64_t kAlwaysPossibleSize = 0x80000000;
 constexpr int kMaxBindMounts = 10;
 
+// Blocks are counted in units of f_frsize; f_bsize is only the best size for transfers.
 bool StatFileSystem(std::string* path, FileMissing missing, struct statfs* fileSystem) {
     while (Posix_Statfs(*path, fileSystem) != 0) {
         if (errno != ENOENT || missing == FileMissing::Fail || File_ToParentDirectory(path)) {
@@ -87,7 +88,7 @@ int64_t File_GetFreeSpace(const std::string& path, FileMissing missing) {
         Warning("%s: Couldn't statfs %s\n", __func__, full->c_str());
         return -1;
     }
-    return static_cast<int64_t>(fileSystem.f_bavail) * fileSystem.f_bsize;
+    return static_cast<int64_t>(fileSystem.f_bavail) * fileSystem.f_frsize;
 }
 
 int64_t File_GetCapacity(const std::string& path) {
@@ -100,7 +101,7 @@ int64_t File_GetCapacity(const std::string& path) {
         Warning("FILE: %s: Couldn't statfs\n", __func__);
         return -1;
     }
-    return static_cast<int64_t>(fileSystem.f_blocks) * fileSystem.f_bsize;
+    return static_cast<int64_t>(fileSystem.f_blocks) * fileSystem.f_frsize;
 }
 
 std::optional<std::string> File_GetBlockDevice(const std::string& path) {

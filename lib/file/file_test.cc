@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 
 #include <filesystem>
 #include <fstream>
@@ -22,11 +23,14 @@ using Texts = std::vector<std::string>;
 
 // The mount table that the host shows; empty for its own.
 std::string mounts;
+// The file system of every path; without a size the real one.
+struct statfs blockSizes;
 
 class FileTest : public testing::Test {
   protected:
     ~FileTest() override {
         mounts.clear();
+        blockSizes = {};
         Msg_Reset(false);
     }
 
@@ -81,6 +85,10 @@ TEST_F(FileTest, DeletesWhatLinksLeadTo) {
     EXPECT_EQ(File_UnlinkNoFollow(Path("link")), 0);
     EXPECT_EQ(Tree(), (Texts{"file=", "real"}));
     EXPECT_EQ(File_Delete("a\xFF", FileLinks::Follow), EINVAL);
+    // Where nothing can be deleted the link stays, too.
+    std::filesystem::create_symlink("file/below", Path("link"));
+    EXPECT_EQ(File_Delete(Path("link"), FileLinks::Follow), ENOTDIR);
+    EXPECT_TRUE(File_IsSymbolicLink(Path("link")));
 }
 
 TEST_F(FileTest, DeletesTreesButNothingOutside) {
@@ -158,6 +166,18 @@ TEST_F(FileTest, CopyKeepsOldAndNewWhateverFails) {
             }
             EXPECT_EQ(Tree().size(), copied || replaces ? 3u : 2u);
         }
+    }
+}
+
+// Other users' files, on a host that lets nobody give files away.
+TEST_F(FileTest, CopyReplacesFilesWhoseOwnerCannotBeKept) {
+    for (const int error : {EPERM, EINVAL}) {
+        Put("new", "new");
+        Put("old", "old");
+        failingCalls = {.countdown = 1, .error = error, .only = "fchown", .alsoFirst = "fchown"};
+        EXPECT_TRUE(File_Copy(Path("new"), Path("old"), FileOverwrite::Yes)) << Msg_TakeText();
+        EXPECT_EQ(failingCalls.failed, "fchown");
+        EXPECT_EQ(Get("old"), "new");
     }
 }
 
@@ -315,6 +335,13 @@ TEST_F(FileTest, BlockDevices) {
     EXPECT_EQ(File_GetBlockDevice(top + "/loop/file"), std::nullopt);
 }
 
+// As network file systems have them.
+TEST_F(FileTest, SpaceIsCountedInFragments) {
+    blockSizes = {.f_bsize = 131072, .f_blocks = 1000, .f_bavail = 100, .f_frsize = 512};
+    EXPECT_EQ(File_GetFreeSpace(Path(""), FileMissing::Fail), 51200);
+    EXPECT_EQ(File_GetCapacity(Path("")), 512000);
+}
+
 TEST_F(FileTest, FileSystems) {
     EXPECT_FALSE(File_IsRemote(Path("")));
     EXPECT_TRUE(File_IsRemote(Path("missing")));
@@ -334,4 +361,9 @@ TEST_F(FileTest, FileSystems) {
 
 extern "C" FILE* setmntent(const char* path, const char* mode) noexcept {
     return mounts.empty() ? fopen(path, mode) : fmemopen(mounts.data(), mounts.size(), mode);
+}
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
+    REAL_CALL(statfs);
+    *status = blockSizes;
+    return blockSizes.f_bsize != 0 ? 0 : real(path, status);
 }
