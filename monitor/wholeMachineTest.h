@@ -40,7 +40,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
 
     // Returns when the machine has ended. A module of the test can claim a row of the power-on
     // table that is free.
-    void Run(const std::string& config) {
+    void Run(const std::string& config, int expectedStatus = 0) {
         const int status = TestProcess_Run(directory_.Path("stderr"), [&] {
             StartFile();
             WholeMachine_Run(config);
@@ -49,7 +49,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
         for (const std::string& line : LogTest_ReadLines(directory_.Path("stderr"))) {
             errors += line + "\n";
         }
-        EXPECT_EQ(status, 0) << errors;
+        EXPECT_EQ(status, expectedStatus) << errors;
     }
     // The same with firmware of 64 KiB, whose last 16 bytes are executed first.
     void RunFirmware(std::string_view image, int numVCPUs) {

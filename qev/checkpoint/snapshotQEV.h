@@ -8,6 +8,7 @@
 // 0 or a snapshot error. The machine is powered off.
 [[nodiscard]] int SnapshotQEV_Revert(uint32_t uid);
 
+// Both also on a virtual CPU's thread that holds the VM lock.
 bool SnapshotQEV_IsConsolidating();
 // Asks a running consolidation of the disks to stop. False when it can't: the machine must then
 // stay as it is.

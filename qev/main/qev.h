@@ -43,7 +43,7 @@ extern std::atomic<bool> enableIdleExit;
 
 void QEVRequestPowerOn();
 // Ends the process when there is no machine. False, with a message to the user, while the machine's
-// disks are cleaned up.
+// disks are cleaned up. Also on a virtual CPU's thread that holds the VM lock.
 bool QEVRequestPowerOff();
 // Resets the devices and virtual CPUs, or powers the machine off and on where that doesn't suffice.
 // False when the machine isn't running, or, with a message to the user, while its disks are

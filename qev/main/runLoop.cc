@@ -2,6 +2,7 @@
 #include "qev/main/qev.h"
 
 #include <string>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -280,7 +281,8 @@ VMRunState PowerOff() {
     const VMRunState state = vm->runState.exchange(VM_STOPPED);
     vm->restartPending = IsRestart(state);
     DestroyVM();
-    if (!IsRestart(state) && !powerCycleWishes.skipCleanShutdown) {
+    const bool skipCleanShutdown = std::exchange(powerCycleWishes.skipCleanShutdown, false);
+    if (!IsRestart(state) && !skipCleanShutdown) {
         WriteCleanShutdown(true);
     }
     AnnouncePoweredOff();

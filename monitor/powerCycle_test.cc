@@ -1,0 +1,84 @@
+// Power-ons that are cancelled and those that follow a reset, with all modules.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "lib/log/log.h"
+#include "lib/poll/poll.h"
+#include "monitor/wholeMachineTest.h"
+#include "qev/main/managementHooks.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/qev.h"
+
+namespace {
+
+size_t cancelledRow = SIZE_MAX;
+int resetsLeft = 0;
+
+// Those of the process itself are there before the first power-on.
+void LogThreads(const char* when) {
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    Log("%s: %td threads\n", when, std::distance(begin(threads), end(threads)));
+}
+
+}  // namespace
+
+bool Zorad_SetPowerOnProgress(uint64_t row, uint64_t) {
+    if (row == 0) {
+        LogThreads("Before");
+    }
+    return row == cancelledRow;
+}
+void VMAutomation_ReportPowerOpFinished(int, int, bool ok, int) {
+    if (!ok) {
+        LogThreads("After");
+    }
+}
+bool VMAutomation_HandleCLIHLTEvent() {
+    const auto request = [](void*) { resetsLeft-- > 0 ? QEVRequestReset() : QEVRequestPowerOff(); };
+    return Poll_Callback(PollMaskMain, 0, request, nullptr, PollRTime, 0, nullptr) == PollSuccess;
+}
+
+namespace {
+
+class PowerCycle : public WholeMachineTest {
+  protected:
+    // The guest halts at once.
+    void RunMachine(const std::string& settings, int expectedStatus) {
+        const std::string config = directory_.Path("test.qev");
+        std::string image(0x10000, '\0');
+        image.replace(0xFFF0, 2, "\xFA\xF4");  // CLI, HLT
+        std::ofstream(directory_.Path("test.rom"), std::ios::binary) << image;
+        WholeMachine_WriteConfig(config, "test.rom", 1);
+        std::ofstream(config, std::ios::app) << settings;
+        std::filesystem::remove(path_);
+        Run(config, expectedStatus);
+    }
+};
+
+TEST_P(PowerCycle, CanBeCancelledAfterAnyModule) {
+    const auto rows = ModuleTable_PowerOnRows();
+    for (size_t row = 0; row < rows.size(); row++) {
+        if (rows[row] == nullptr) {
+            continue;
+        }
+        SCOPED_TRACE(testing::Message() << "row " << row << ", " << rows[row]->name);
+        cancelledRow = row;
+        RunMachine("", 1);
+        EXPECT_EQ(LinesWith("After: "), LinesWith("Before: "));
+    }
+    cancelledRow = SIZE_MAX;
+}
+
+TEST_P(PowerCycle, IsRepeatedByAReset) {
+    resetsLeft = 1;
+    RunMachine("qev.reset.powerOff = \"TRUE\"\n", 0);
+    const std::vector<std::string> threads = LinesWith("Before: ");
+    EXPECT_EQ(threads, std::vector<std::string>(2, threads.at(0)));
+}
+
+INSTANTIATE_TEST_SUITE_P(, PowerCycle, testing::Bool(), WholeMachineTest::NameOf);
+
+}  // namespace
