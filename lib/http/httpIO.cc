@@ -147,6 +147,10 @@ struct HttpIOConnection {
 
     std::deque<RequestPtr> pending;
     size_t sent = 0;  // of them, on this socket
+    // The server has answered on this socket and kept it open. Until then one request is sent at a
+    // time: a server that closes with requests unread resets the connection, and the answer that it
+    // has just sent can be lost with it.
+    bool keptOpen = false;
     HttpAnswer answer;
     std::deque<RequestPtr> completed;  // whose callbacks haven't run yet
     uint8_t buffer[65536];
@@ -245,6 +249,10 @@ void Dispatch(Connection* c) {
 
 void CloseSocket(Connection* c);
 
+bool MaySend(const Connection* c) {
+    return c->sent < c->pending.size() && (c->keptOpen || c->sent == 0);
+}
+
 // The connection is of no use any more. The oldest request pays for it with one of its retries.
 void Break(Connection* c, HttpError reason) {
     CloseSocket(c);
@@ -288,6 +296,7 @@ void TakeData(Connection* c, const uint8_t* data, size_t length) {
             CloseSocket(c);
             return;
         }
+        c->keptOpen = true;
     }
 }
 
@@ -329,6 +338,7 @@ void CloseSocket(Connection* c) {
     }
     c->sent = 0;
     c->answer = {};
+    c->keptOpen = false;
 }
 
 // ---- Connecting; blocks -------------------------------------------------------------------------
@@ -442,7 +452,7 @@ void Reconnect(void* data) {
 }
 
 bool SendLater(Connection* c) {
-    while (c->sent < c->pending.size()) {
+    while (MaySend(c)) {
         // The text lives until the socket has written it, which an early answer can precede.
         auto* const request = new RequestPtr(c->pending[c->sent]);
         const std::string& text = (*request)->text;
@@ -486,7 +496,7 @@ void ServeLater(Connection* c) {
 }
 
 bool SendNow(Connection* c) {
-    while (c->sent < c->pending.size()) {
+    while (MaySend(c)) {
         const Request& request = *c->pending[c->sent];
         if (AsyncSocket_SendBlocking(c->socket, request.text.data(),
                                      static_cast<int>(request.text.size()), nullptr,

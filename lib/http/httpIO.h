@@ -1,10 +1,10 @@
 // Connections to web servers that stay open for many requests.
 //
-// Asynchronous reads are sent at once, one behind the other, and answered in their order: each
-// calls back in the poll loop (main class), or inside Drain. All other requests block until they
-// are answered; what was asked before is answered first, and calls back later. A connection that
-// breaks is made again, up to `numRetries` times for a request, and what has no answer yet is sent
-// again: servers may see a request more than once.
+// Asynchronous reads don't wait for each other's answers, unless the server closes after each one.
+// They are answered in their order: each calls back in the poll loop (main class), or inside Drain.
+// All other requests block until they are answered; what was asked before is answered first, and
+// calls back later. A connection that breaks is made again, up to `numRetries` times for a request,
+// and what has no answer yet is sent again: servers may see a request more than once.
 //
 // A connection reaches one server, directly or through the proxy of HttpUtil_GetProxy; in plain
 // HTTP a proxy reaches every server. Redirections aren't followed and answers in chunks not

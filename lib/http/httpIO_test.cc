@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "lib/http/httpTestServer.h"
 #include "lib/pollDefault/pollDefault.h"
 
@@ -171,6 +173,26 @@ TEST_F(HttpIO, TriesAgainOnNewConnections) {
     RunUntil(1);
     EXPECT_EQ(results_.back(), (Result{0, HTTP_IO}));
     EXPECT_EQ(requests, 4) << "sent once, and three times again";
+}
+
+// What a closing server hasn't read makes the system reset the connection, often before the client
+// has the whole answer.
+TEST_F(HttpIO, SendsNothingBehindARequestThatMayBeTheLast) {
+    std::vector<int> requests(20);
+    Open([&](int connection, const std::string& request) {
+        requests.at(static_cast<size_t>(connection))++;
+        std::string answer = HttpTestServer::Range(kFile, request);
+        return answer.insert(answer.find("\r\n") + 2, "Connection: close\r\n");
+    });
+    std::string read(100000, '\0');
+    for (size_t i = 0; i < 10; i++) {
+        Queue(i * 10000, read.data() + i * 10000, 10000);
+    }
+    RunUntil(5);
+    EXPECT_TRUE(HttpIO_Drain(connection_));
+    EXPECT_TRUE(read == kFile.substr(0, 100000));
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), 1), 10);
+    EXPECT_EQ(std::count(requests.begin(), requests.end(), 0), 10);
 }
 
 TEST_F(HttpIO, GivesUpSilentServers) {
