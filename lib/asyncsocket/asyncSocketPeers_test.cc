@@ -9,6 +9,7 @@
 #include "lib/asyncsocket/asyncSocketTest.h"
 #include "lib/asyncsocket/asyncWebSocket.h"
 #include "lib/misc/descriptor.h"
+#include "lib/misc/testPort.h"
 #include "lib/ssl/sslTest.h"
 
 namespace {
@@ -211,24 +212,21 @@ TEST_P(AsyncSocketPeers, ThroughAProxy) {
     if (!Runs("tinyproxy -v")) {
         GTEST_SKIP() << "no tinyproxy";
     }
-    // The proxy wants a number: one that was free a moment ago.
-    AsyncSocket* probe =
-        AsyncSocket_Listen("127.0.0.1", 0, SocketOwner::Connected, nullptr, nullptr, nullptr);
-    const auto port = static_cast<unsigned>(AsyncSocket_GetPort(probe));
-    AsyncSocket_Close(probe);
+    const TestPort port;
     TestDirectory directory;
-    std::ofstream(directory.Path("conf")) << "Listen 127.0.0.1\nTimeout 60\nPort " << port << "\n";
+    std::ofstream(directory.Path("conf"))
+        << "Listen 127.0.0.1\nTimeout 60\nPort " << port.Number() << "\n";
     Child proxy("tinyproxy -d -c " + directory.Path("conf"));
     Child server(Script("server"));
     const std::string url = "ws://127.0.0.1:" + std::to_string(atoi(server.ReadLine().c_str()));
     RunUntil([&] {  // until it listens
         AsyncSocket* asock = AsyncSocket_Connect(
-            "127.0.0.1", port, [](AsyncSocket*, void*) {}, nullptr, nullptr, nullptr);
+            "127.0.0.1", port.Number(), [](AsyncSocket*, void*) {}, nullptr, nullptr, nullptr);
         const bool up = AsyncSocket_WaitForConnection(asock, 1000) == ASOCKERR_SUCCESS;
         AsyncSocket_Close(asock);
         return up;
     });
-    Exchange(url, ("http://127.0.0.1:" + std::to_string(port)).c_str());
+    Exchange(url, ("http://127.0.0.1:" + std::to_string(port.Number())).c_str());
 }
 
 TEST_F(AsyncSocketTest, CurlUnderstandsRefusals) {

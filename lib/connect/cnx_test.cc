@@ -15,6 +15,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/process.h"
+#include "lib/misc/testPort.h"
 #include "lib/ssl/sslTest.h"
 
 using testing::HasSubstr;
@@ -404,9 +405,9 @@ TEST_F(Clients, GoThroughProxies) {
 
 TEST_F(Clients, GoThroughTinyproxy) {
     TestDirectory directory;
-    // The proxy wants a number: one that was free a moment ago.
-    const unsigned port = Daemon({}).port;
-    std::ofstream(directory.Path("conf")) << "Listen 127.0.0.1\nTimeout 60\nPort " << port << "\n";
+    const TestPort port;
+    std::ofstream(directory.Path("conf"))
+        << "Listen 127.0.0.1\nTimeout 60\nPort " << port.Number() << "\n";
     pid_t proxy;
     if (Process_Spawn({"/usr/bin/tinyproxy", "-d", "-c", directory.Path("conf")}, {}, &proxy) !=
         0) {
@@ -415,7 +416,7 @@ TEST_F(Clients, GoThroughTinyproxy) {
     Daemon daemon({kGreeting});
     const auto params = Params(daemon.port);
     Cnx_SetGreetingOnly(params.get());
-    Cnx_SetProxy(params.get(), "127.0.0.1", port, nullptr);
+    Cnx_SetProxy(params.get(), "127.0.0.1", port.Number(), nullptr);
     CnxError error;
     do {
         error = Connect(params.get());

@@ -8,6 +8,7 @@
 
 #include "lib/http/httpIO.h"
 #include "lib/misc/descriptor.h"
+#include "lib/misc/testPort.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/ssl/sslTest.h"
 
@@ -172,11 +173,11 @@ TEST_F(HttpPeers, ReadThroughAProxy) {
     if (system("tinyproxy -v >/dev/null 2>&1") != 0) {
         GTEST_SKIP() << "no tinyproxy";
     }
-    const int port = Listener().port;  // it wants a number: one that was free a moment ago
+    const TestPort port;
     std::ofstream(directory_.Path("proxy"))
-        << "Listen 127.0.0.1\nTimeout 60\nLogLevel Critical\nPort " << port << "\n";
+        << "Listen 127.0.0.1\nTimeout 60\nLogLevel Critical\nPort " << port.Number() << "\n";
     const Child proxy({"tinyproxy", "-d", "-c", directory_.Path("proxy")});
-    const std::string url = "http://127.0.0.1:" + std::to_string(port);
+    const std::string url = "http://127.0.0.1:" + std::to_string(port.Number());
     HttpIOConnection* connection = nullptr;
     while (HttpIO_Open(url, 1, 10'000, nullptr, {}, &connection) != HTTP_SUCCESS) {
         usleep(1000);  // until it listens
