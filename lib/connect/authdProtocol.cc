@@ -280,6 +280,17 @@ bool CnxAuthdProtoReadLine(CnxConnection* connection, size_t maxBytes, uint64_t 
                            std::string* line) {
     line->clear();
     SSLSock* sock = connection->authdSock.get();
+    const auto readingFailed = [connection] {
+        return CnxDisconnect(
+            connection, CNX_LOST,
+            Str_AsprintfOrPanic("Error reading from zorvan-authd socket. Reason: %s",
+                                Err_LastErrnoString()));
+    };
+    // A peer that always has something more to say is never waited for.
+    if (Hostinfo_MonotonicTimeNS() > deadlineNs) {
+        errno = ETIMEDOUT;
+        return readingFailed();
+    }
     // Byte by byte, since what follows the last line isn't ours.
     for (;;) {
         char byte;
@@ -292,10 +303,7 @@ bool CnxAuthdProtoReadLine(CnxConnection* connection, size_t maxBytes, uint64_t 
             return CnxDisconnect(connection, CNX_LOST, "Connection terminated by server");
         }
         if (received < 0) {
-            return CnxDisconnect(
-                connection, CNX_LOST,
-                Str_AsprintfOrPanic("Error reading from zorvan-authd socket. Reason: %s",
-                                    Err_LastErrnoString()));
+            return readingFailed();
         }
         if (byte == '\n') {
             break;

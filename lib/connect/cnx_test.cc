@@ -324,6 +324,23 @@ TEST_F(Clients, GiveUpOnASilentDaemon) {
     EXPECT_THAT(errorText_, HasSubstr("Connection timed out"));
 }
 
+TEST_F(Clients, GiveUpOnADaemonThatNeverEnds) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const Descriptor daemon(ends[1]);
+    CnxConnection connection;
+    connection.waitFd.Reset(ends[0]);
+    connection.authdSock.reset(SSL_SockNew(ends[0], false));
+    std::thread talk([&] {
+        while (send(daemon.Get(), "220-and\r\n", 9, MSG_NOSIGNAL) == 9) {
+        }
+    });
+    std::string reply;
+    EXPECT_EQ(CnxAuthdProtoReadResponse(&connection, 50, &reply), 0);
+    EXPECT_THAT(connection.errorText, HasSubstr("Connection timed out"));
+    talk.join();
+}
+
 TEST_F(Clients, VerifyDaemonAndService) {
     SSLVerifyParam verify;
     verify.trustedCerts = {authority->Pem("ca")};

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t kMaxHead = 4095;
+constexpr int kMaxInterims = 100;
 constexpr std::string_view kHeadEnd = "\r\n\r\n";
 // The body of an error is read so that the connection can go on; past this a new one is cheaper.
 constexpr uint64_t kMaxDiscarded = 65536;
@@ -72,7 +73,7 @@ HttpAnswer::State HttpAnswer::ReadHead(const HttpQuestion& question) {
     }
     if (status_ < 200) {
         head_.clear();
-        return State::Head;
+        return ++interims_ > kMaxInterims ? State::Corrupt : State::Head;
     }
     const bool changes =
         question.method == HttpMethod::Put || question.method == HttpMethod::Delete;

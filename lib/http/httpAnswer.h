@@ -42,6 +42,7 @@ class HttpAnswer {
 
     State state_ = State::Head;
     std::string head_;  // status line and header lines, with the blank line
+    int interims_ = 0;
     int status_ = 0;
     bool success_ = false;
     bool stored_ = false;  // the body goes to the buffer

@@ -19,6 +19,14 @@ std::string TestFile() {
 }
 const std::string kFile = TestFile();
 
+std::string Repeated(std::string_view text, int times) {
+    std::string repeated;
+    while (times-- > 0) {
+        repeated += text;
+    }
+    return repeated;
+}
+
 class HttpIO : public testing::Test {
   public:
     HttpIO() {
@@ -109,6 +117,8 @@ TEST_F(HttpIO, JudgesAnswers) {
     } rows[] = {
         {"a range", "HTTP/1.1 206 OK\r\n" + good, "data"},
         {"an interim answer", "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 206 OK\r\n" + good, "data"},
+        {"nothing but interim answers", Repeated("HTTP/1.1 100 Continue\r\n\r\n", 200),
+         "Corrupt server response on connection"},
         {"another range",
          "HTTP/1.1 206 OK\r\nContent-Length: 4\r\nContent-Range: bytes 9-12/99\r\n\r\ndata",
          "Corrupt server response on connection"},
