@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <deque>
 #include <memory>
 #include <utility>
@@ -572,7 +573,7 @@ RequestPtr MakeRequest(Connection* c, const std::string& url, HttpQuestion quest
                                        .offset = question.offset,
                                        .count = question.count,
                                        .body = body});
-    if (!text) {
+    if (!text || text->size() > INT_MAX) {  // a socket takes no more at once
         return nullptr;
     }
     question.id = ++lastRequestId;
@@ -593,6 +594,9 @@ HttpError Ask(Connection* c, const std::string& url, const HttpQuestion& questio
     const RequestPtr request = MakeRequest(c, url, question, body);
     if (request == nullptr) {
         return HTTP_INVALID;
+    }
+    if (body) {
+        AnswerPending(c);  // a server that is still sending answers may not read a long body
     }
     c->pending.push_back(request);
     AnswerPending(c);

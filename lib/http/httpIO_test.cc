@@ -252,6 +252,22 @@ TEST_F(HttpIO, PutsAndDeletes) {
     EXPECT_EQ(server_->Connections(), 1);
 }
 
+// More than the sockets hold in both directions.
+TEST_F(HttpIO, SendsABodyWhenTheServerListens) {
+    Open([](int, const std::string& request) {
+        return request.starts_with("PUT") ? "HTTP/1.1 204 Done\r\n\r\n"
+                                          : HttpTestServer::Range(kFile, request);
+    });
+    std::string read(kFile.size(), '\0');
+    for (size_t i = 0; i < 50; i++) {
+        Queue(0, read.data(), read.size());
+    }
+    const std::string body(12'000'000, 'x');
+    EXPECT_EQ(HttpIO_Put(connection_, server_->Url(), body.data(), body.size(), nullptr, nullptr),
+              HTTP_SUCCESS);
+    EXPECT_EQ(server_->Connections(), 1);
+}
+
 TEST_F(HttpIO, CallbacksMayCloseTheConnection) {
     Open([](int, const std::string& request) { return HttpTestServer::Range(kFile, request); });
     char buffer[20];
