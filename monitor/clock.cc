@@ -4,16 +4,22 @@
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/timeTrackerShared.h"
 
+namespace {
+
+TimeTrackerShared* tracker;  // of the machine: looked up once, since every exit advances the clock
+
+}  // namespace
+
 void MonitorClock_Start() {
+    tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
     constexpr uint32_t kApicBusHz = 1'000'000'000;  // the timers of KVM's local APICs know no other
     *SharedArea_GetPerVM<uint32_t>("ttApicBusHz") = kApicBusHz;
     // Nobody measures for how long virtual CPUs wait for a processor.
-    SharedArea_GetPerVM<TimeTrackerShared>("ttpriv")->stealClock = 0;
+    tracker->stealClock = 0;
     MonitorClock_Advance(PTSC_Get(), true);
 }
 
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
-    auto* const tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
     MX_LockRec(&tracker->lock);
     const uint64_t target = RateConv_Convert(tracker->hostToGuest, ptsc);
     // Rounding, or a count that was taken earlier, doesn't turn the clock back.

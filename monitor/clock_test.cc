@@ -12,6 +12,7 @@ TEST(MonitorClock, StandsWithTheMachine) {
     MX_Setup();
     auto* const tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
     MX_InitLock(&tracker->lock.lock, 1998);
+    MonitorClock_Start();
     ASSERT_TRUE(RateConv_ComputeParams(1'000'000, 500, 2'000'000, 7000, &tracker->hostToGuest));
     tracker->apparentTime = 7000;
 
