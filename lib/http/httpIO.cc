@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <climits>
 #include <deque>
 #include <memory>
 #include <utility>
@@ -22,6 +21,7 @@
 namespace {
 
 constexpr int kSendTimeoutMs = 4000;
+constexpr size_t kSendPiece = 65536;
 constexpr int kMaxRetries = 4;
 
 std::atomic<bool> ready;
@@ -499,11 +499,15 @@ void ServeLater(Connection* c) {
 bool SendNow(Connection* c) {
     while (MaySend(c)) {
         const Request& request = *c->pending[c->sent];
-        if (AsyncSocket_SendBlocking(c->socket, request.text.data(),
-                                     static_cast<int>(request.text.size()), nullptr,
-                                     kSendTimeoutMs) != ASOCKERR_SUCCESS) {
-            Log("HTTPIO: Failed to send ioId = %lu in http sync mode.\n", request.question.id);
-            return false;
+        const std::string& text = request.text;
+        // Each piece has its own time: a long body may take any.
+        for (size_t i = 0; i < text.size(); i += kSendPiece) {
+            const size_t length = std::min(kSendPiece, text.size() - i);
+            if (AsyncSocket_SendBlocking(c->socket, text.data() + i, static_cast<int>(length),
+                                         nullptr, kSendTimeoutMs) != ASOCKERR_SUCCESS) {
+                Log("HTTPIO: Failed to send ioId = %lu in http sync mode.\n", request.question.id);
+                return false;
+            }
         }
         c->sent++;
     }
@@ -573,7 +577,7 @@ RequestPtr MakeRequest(Connection* c, const std::string& url, HttpQuestion quest
                                        .offset = question.offset,
                                        .count = question.count,
                                        .body = body});
-    if (!text || text->size() > INT_MAX) {  // a socket takes no more at once
+    if (!text) {
         return nullptr;
     }
     question.id = ++lastRequestId;

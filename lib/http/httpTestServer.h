@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <list>
@@ -93,7 +94,9 @@ class HttpTestServer {
         char buffer[4096];
         while (true) {
             size_t end;
-            while ((end = text.find("\r\n\r\n")) == text.npos) {
+            size_t searched = 0;
+            while ((end = text.find("\r\n\r\n", searched)) == text.npos) {
+                searched = text.size() - std::min<size_t>(text.size(), 3);
                 const ssize_t got = read(fd, buffer, sizeof buffer);
                 if (got <= 0) {
                     return;
