@@ -11,8 +11,9 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
-#include <cstring>
+#include <thread>
 
 #include "lib/file/fileIO.h"
 #include "lib/file/fileLock.h"
@@ -64,6 +65,16 @@ bool IsOwnerAlive(const std::string& path, const char* line) {
     return kill(pid, 0) == 0 || errno != ESRCH;
 }
 
+// Returns what read(2) does. Some programs create the file first and write into it then.
+ssize_t ReadLine(int fd, char* line) {
+    const ssize_t length = read(fd, line, kMaxLine);
+    if (length != 0) {
+        return length;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return read(fd, line, kMaxLine);
+}
+
 enum class Existing { InUse, Removed, Error };
 
 // Removes the lock file of a dead owner. Errors leave errno.
@@ -86,7 +97,7 @@ Existing ExamineExisting(const std::string& path) {
         return Existing::Removed;  // by somebody else, meanwhile
     }
     char line[kMaxLine + 1] = "";
-    if (read(fd.Get(), line, kMaxLine) < 0) {
+    if (ReadLine(fd.Get(), line) < 0) {
         Warning("FILE: Failed to read line from lock file %s (%s).\n", path.c_str(),
                 Err_LastErrnoString());
     } else if (IsOwnerAlive(path, line)) {

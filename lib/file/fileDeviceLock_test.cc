@@ -11,11 +11,15 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "lib/file/fileLock.h"
 #include "lib/file/fileLockInt.h"
 
 namespace {
+
+// What others do while the test's thread sleeps.
+std::function<void()> whileAsleep;
 
 class FileDeviceLockTest : public testing::Test {
   protected:
@@ -73,6 +77,13 @@ TEST_F(FileDeviceLockTest, RespectsLiveOwnersOfAllPrograms) {
         EXPECT_EQ(FileLock_AcquireDeviceLock(name_), row.result);
         unlink(path_.c_str());
     }
+}
+
+TEST_F(FileDeviceLockTest, GivesOtherProgramsTimeToWrite) {
+    std::ofstream file(path_);
+    whileAsleep = [&] { file << getpid() << std::endl; };
+    EXPECT_EQ(FileLock_AcquireDeviceLock(name_), FileDeviceLock::InUse);
+    whileAsleep = nullptr;
 }
 
 // A terminal program on a device of ours. What it prints can be read from `Output`.
@@ -136,3 +147,10 @@ TEST_F(FileDeviceLockTest, SharesWithMinicom) {
 }
 
 }  // namespace
+
+extern "C" int nanosleep(const timespec*, timespec*) {
+    if (whileAsleep) {
+        whileAsleep();
+    }
+    return 0;
+}
