@@ -105,7 +105,7 @@ HttpError OpenLine(const std::string& url, LinePtr* line) {
     const HttpError error =
         HttpIO_Open(url, kRetries, kTimeoutMs, opened->lock.get(), {}, &opened->http);
     if (error != HTTP_SUCCESS) {
-        Log("AIOHTTP: Failed to connect for url '%s' : %s (%d).\n", url.c_str(),
+        Log("AIOHTTP: Failed to connect for url '%s' : %s (%d).\n", HttpUtil_HideLogin(url).c_str(),
             Http_Err2String(error), int{error});
         return error;
     }
@@ -303,7 +303,7 @@ std::shared_ptr<Server> FindServer(const Server& wanted) {
 AIOMgrError Open(const std::string& url, uint32_t, FileIOAction, AIOHandle** handle) {
     const auto parsed = HttpUtil_ParseHTTPURL(url);
     if (!parsed) {
-        Log("AIOHTTP: Failed to parse url '%s'.\n", url.c_str());
+        Log("AIOHTTP: Failed to parse url '%s'.\n", HttpUtil_HideLogin(url).c_str());
         return ErrorOfHttp(HTTP_INVALID);
     }
     const auto created =

@@ -628,7 +628,7 @@ HttpError AskForBody(Connection* c, const std::string& url, HttpMethod method, v
 
 HttpError LogSizeFailure(const std::string& url, HttpError result) {
     if (result != HTTP_SUCCESS) {
-        Log("HTTPIO: Failed to get file size of url '%s'\n", url.c_str());
+        Log("HTTPIO: Failed to get file size of url '%s'\n", HttpUtil_HideLogin(url).c_str());
     }
     return result;
 }
@@ -656,7 +656,7 @@ HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXU
     }
     auto target = ParseTarget(url);
     if (!target) {
-        Log("HTTPIO: Invalid url '%s'.\n", url.c_str());
+        Log("HTTPIO: Invalid url '%s'.\n", HttpUtil_HideLogin(url).c_str());
         return HTTP_INVALID;
     }
     auto* const c = new Connection;
@@ -731,7 +731,8 @@ HttpError HttpIO_Read(HttpIOConnection* c, const std::string& url, uint64_t offs
     if (done == nullptr) {
         const HttpError result = Ask(c, url, question, nullptr);
         if (result != HTTP_SUCCESS) {
-            Log("HTTPIO: Read failed '%s' off = %lu n = %lu\n", url.c_str(), offset, count);
+            Log("HTTPIO: Read failed '%s' off = %lu n = %lu\n", HttpUtil_HideLogin(url).c_str(),
+                offset, count);
         }
         return result;
     }

@@ -210,6 +210,17 @@ const char* HttpUtil_DefaultPort(std::string_view scheme) {
     return found == std::end(kPorts) ? nullptr : found->second;
 }
 
+std::string HttpUtil_HideLogin(std::string_view url) {
+    const size_t scheme = url.find(kSchemeEnd);
+    const bool hasScheme = scheme < url.find_first_of("/?#");
+    const size_t begin = hasScheme ? scheme + kSchemeEnd.size() : 0;
+    const std::string_view rest = url.substr(begin);
+    const size_t at = rest.substr(0, rest.find_first_of("/?#")).rfind('@');
+    return at == rest.npos
+               ? std::string(url)
+               : std::string(url.substr(0, begin)) + "..." + std::string(rest.substr(at));
+}
+
 std::string HttpUtil_BuildURL(std::string_view scheme, std::string_view host, uint16_t port,
                               const char* path) {
     std::string url = HttpUtil_Escape(scheme, false) + "://" + HttpUtil_Escape(host, false);
@@ -316,7 +327,7 @@ std::optional<HttpProxy> HttpUtil_GetProxy(bool isHTTPS) {
     }
     const auto proxy = HttpUtil_ParseHTTPURL(*url);
     if (!proxy || proxy->path != "/" || proxy->host.empty()) {
-        Log("HTTP: Invalid HTTP proxy URL '%s'.\n", url->c_str());
+        Log("HTTP: Invalid HTTP proxy URL '%s'.\n", HttpUtil_HideLogin(*url).c_str());
         return {};
     }
     return HttpProxy{proxy->host, proxy->port};
@@ -325,7 +336,7 @@ std::optional<HttpProxy> HttpUtil_GetProxy(bool isHTTPS) {
 std::optional<HttpConnectTarget> HttpUtil_GetConnectTarget(std::string_view url) {
     const auto parsed = HttpUtil_ParseHTTPURL(url);
     if (!parsed) {
-        Log("HTTP: Invalid URL '%s'.\n", std::string(url).c_str());
+        Log("HTTP: Invalid URL '%s'.\n", HttpUtil_HideLogin(url).c_str());
         return {};
     }
     HttpConnectTarget target = {.connectHost = parsed->host,

@@ -52,6 +52,9 @@ std::string HttpUtil_NormalizeURL(std::string_view url);
 // Null for schemes other than ftp, ssh, telnet, http and https.
 const char* HttpUtil_DefaultPort(std::string_view scheme);
 
+// For the log: without user and password.
+std::string HttpUtil_HideLogin(std::string_view url);
+
 // Port 0 and a null path stand for none. The parts are escaped.
 std::string HttpUtil_BuildURL(std::string_view scheme, std::string_view host, uint16_t port,
                               const char* path);

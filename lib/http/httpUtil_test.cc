@@ -100,6 +100,17 @@ TEST(HttpUtil, ParsesURLs) {
     EXPECT_EQ(HttpUtil_BuildURL("http", "h", 0, nullptr), "http://h/");
 }
 
+TEST(HttpUtil, HidesLogins) {
+    for (const auto& [url, shown] : {
+             std::pair{"http://ann:pass@word@h/a@b", "http://...@h/a@b"},
+             {"ann:pass@h?u=http://x", "...@h?u=http://x"},
+             {"http://h/a@b", "http://h/a@b"},
+             {"h", "h"},
+         }) {
+        EXPECT_EQ(HttpUtil_HideLogin(url), shown);
+    }
+}
+
 TEST(HttpUtil, BuildsRequests) {
     const HttpURI uri = HttpURI_Parse("http://example.org:81/disk?v=1#secret");
     EXPECT_EQ(*HttpUtil_BuildRequest(uri, {.offset = 1024, .count = 512}),
