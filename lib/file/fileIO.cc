@@ -406,9 +406,13 @@ FileIOResult FileIO_AtomicTempFile(const FileIODescriptor& file, FileIODescripto
             FileIO_ErrorEnglish(result), int{result}, errno);
         return result;
     }
-    // A new owner clears bits of the mode, which therefore comes last.
+    // A new owner clears bits of the mode, which therefore comes last. In a user namespace that
+    // doesn't know the group, the host refuses to set even the one that the file has.
+    struct stat own;
+    const bool isOwners = fstat(created.fd.Get(), &own) == 0 && own.st_uid == status.st_uid &&
+                          own.st_gid == status.st_gid;
     bool ready = false;
-    if (fchown(created.fd.Get(), status.st_uid, status.st_gid) != 0) {
+    if (!isOwners && fchown(created.fd.Get(), status.st_uid, status.st_gid) != 0) {
         Log("%s: Failed to chown temporary file, errno: %d\n", __func__, errno);
     } else if (fchmod(created.fd.Get(), mode) != 0) {
         Log("%s: Failed to chmod temporary file, errno: %d\n", __func__, errno);

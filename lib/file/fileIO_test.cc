@@ -217,6 +217,17 @@ TEST_F(FileIOTest, ReplacesAFileWholeWhateverFails) {
     }
 }
 
+// As a user namespace answers for groups that it doesn't know.
+TEST_F(FileIOTest, ReplacesAFileWhoseGroupCannotBeSet) {
+    Put("a", "old");
+    FileIODescriptor file;
+    FileIODescriptor temporary;
+    ASSERT_EQ(FileIO_Open(&file, directory_.Path("a"), FIO_READ, FIO_ACT_OPEN), FIO_SUCCESS);
+    failingCalls = {.countdown = 1, .error = EINVAL, .only = "fchown"};
+    EXPECT_EQ(FileIO_AtomicTempFile(file, &temporary), FIO_SUCCESS);
+    failingCalls = {};
+}
+
 TEST(FileIO, Messages) {
     EXPECT_STREQ(FileIO_MsgError(FIO_NOT_FOUND),
                  "@&!*@*@(msg.fileio.notfound)Could not find the file");

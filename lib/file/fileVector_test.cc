@@ -45,6 +45,7 @@ class FileVectorTest : public testing::Test {
 };
 
 TEST_F(FileVectorTest, MovesEveryByteToItsPlace) {
+    constexpr int64_t kOffset = (int64_t{5} << 32) + 5;
     const std::vector<size_t> lists[] = {
         {1000},
         {0, 512, 0, 0, 488, 0},
@@ -67,28 +68,28 @@ TEST_F(FileVectorTest, MovesEveryByteToItsPlace) {
             const std::vector<iovec> target = Split(&read, sizes);
             for (const bool positional : {true, false}) {
                 ASSERT_TRUE(FileIO_Truncate(file_, 0));
-                ASSERT_EQ(FileIO_Seek(file_, 5, FIO_SEEK_BEGIN), 5);
+                ASSERT_EQ(FileIO_Seek(file_, kOffset, FIO_SEEK_BEGIN), kOffset);
                 failingCalls = {.pieceSize = pieceSize, .interrupt = pieceSize != 0};
                 size_t moved;
-                EXPECT_EQ(positional ? FileIO_Pwritev(file_, source, 5, size, &moved)
+                EXPECT_EQ(positional ? FileIO_Pwritev(file_, source, kOffset, size, &moved)
                                      : FileIO_Writev(file_, source, size, &moved),
                           FIO_SUCCESS);
                 EXPECT_EQ(moved, size);
-                EXPECT_EQ(FileIO_GetSize(file_), static_cast<int64_t>(size) + 5);
+                EXPECT_EQ(FileIO_GetSize(file_), static_cast<int64_t>(size) + kOffset);
                 EXPECT_EQ(FileIO_Seek(file_, 0, FIO_SEEK_CURRENT),
-                          positional ? 5 : static_cast<int64_t>(size) + 5);
+                          positional ? kOffset : static_cast<int64_t>(size) + kOffset);
 
-                ASSERT_EQ(FileIO_Seek(file_, 5, FIO_SEEK_BEGIN), 5);
+                ASSERT_EQ(FileIO_Seek(file_, kOffset, FIO_SEEK_BEGIN), kOffset);
                 read.assign(size, '\0');
-                EXPECT_EQ(positional ? FileIO_Preadv(file_, target, 5, size, &moved)
+                EXPECT_EQ(positional ? FileIO_Preadv(file_, target, kOffset, size, &moved)
                                      : FileIO_Readv(file_, target, size, &moved),
                           FIO_SUCCESS);
                 EXPECT_TRUE(read == text);
 
                 // One byte more than there is.
                 read.assign(size, '\0');
-                ASSERT_EQ(FileIO_Seek(file_, 6, FIO_SEEK_BEGIN), 6);
-                EXPECT_EQ(positional ? FileIO_Preadv(file_, target, 6, size, &moved)
+                ASSERT_EQ(FileIO_Seek(file_, kOffset + 1, FIO_SEEK_BEGIN), kOffset + 1);
+                EXPECT_EQ(positional ? FileIO_Preadv(file_, target, kOffset + 1, size, &moved)
                                      : FileIO_Readv(file_, target, size, &moved),
                           FIO_EOF);
                 EXPECT_EQ(moved, size - 1);
