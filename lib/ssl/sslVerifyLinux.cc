@@ -40,39 +40,89 @@ X509_CRL* FetchList(const char* url, uint64_t deadlineNS) {
     return list;
 }
 
-// The first list that one of the distribution points gives.
-X509_CRL* FindList(CRL_DIST_POINTS* points, uint64_t deadlineNS) {
-    auto pointStack = reinterpret_cast<OPENSSL_STACK*>(points);
-    for (int i = 0; i < sk_numFn(pointStack); i++) {
-        const DIST_POINT_NAME* name =
-            static_cast<DIST_POINT*>(sk_valueFn(pointStack, i))->distpoint;
-        if (name == nullptr || name->type != 0) {  // 0: full names
-            continue;
-        }
-        auto nameStack = reinterpret_cast<OPENSSL_STACK*>(name->name.fullname);
-        for (int j = 0; j < sk_numFn(nameStack); j++) {
-            int kind;
-            auto value = static_cast<ASN1_STRING*>(GENERAL_NAME_get0_valueFn(
-                static_cast<GENERAL_NAME*>(sk_valueFn(nameStack, j)), &kind));
-            if (kind != GEN_URI) {
-                continue;
-            }
-            std::string url(reinterpret_cast<char*>(ASN1_STRING_dataFn(value)),
-                            ASN1_STRING_lengthFn(value));
-            if (strncasecmp(url.c_str(), "http://", 7) != 0) {
-                Warning("SSLVerifyLinux: Illegal CRL Distribution Point URL: %s\n", url.c_str());
-                continue;
-            }
-            if (X509_CRL* list = FetchList(url.c_str(), deadlineNS)) {
-                return list;
-            }
+// Whether `matches` is true for one of the full names.
+template <typename Matches>
+bool AnyName(const DIST_POINT_NAME* point, Matches matches) {
+    if (point == nullptr || point->type != 0) {  // 0: full names
+        return false;
+    }
+    auto names = reinterpret_cast<OPENSSL_STACK*>(point->name.fullname);
+    for (int i = 0; i < sk_numFn(names); i++) {
+        if (matches(static_cast<GENERAL_NAME*>(sk_valueFn(names, i)))) {
+            return true;
         }
     }
-    return nullptr;
+    return false;
 }
 
-// The key of whoever issued the list: a trusted certificate, else one of the chain.
+template <typename Matches>
+bool AnyName(CRL_DIST_POINTS* points, Matches matches) {
+    auto stack = reinterpret_cast<OPENSSL_STACK*>(points);
+    for (int i = 0; i < sk_numFn(stack); i++) {
+        if (AnyName(static_cast<DIST_POINT*>(sk_valueFn(stack, i))->distpoint, matches)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The first list that one of the distribution points gives.
+X509_CRL* FindList(CRL_DIST_POINTS* points, uint64_t deadlineNS) {
+    X509_CRL* list = nullptr;
+    AnyName(points, [&](GENERAL_NAME* name) {
+        int kind;
+        auto value = static_cast<ASN1_STRING*>(GENERAL_NAME_get0_valueFn(name, &kind));
+        if (kind != GEN_URI) {
+            return false;
+        }
+        std::string url(reinterpret_cast<char*>(ASN1_STRING_dataFn(value)),
+                        ASN1_STRING_lengthFn(value));
+        if (strncasecmp(url.c_str(), "http://", 7) != 0) {
+            Warning("SSLVerifyLinux: Illegal CRL Distribution Point URL: %s\n", url.c_str());
+            return false;
+        }
+        list = FetchList(url.c_str(), deadlineNS);
+        return list != nullptr;
+    });
+    return list;
+}
+
+// Whether a certificate that the list doesn't name is valid. The list may also be another issuer's
+// (as are the lists that one issuer publishes for another), be for some certificates only, or tell
+// only what changed since an earlier one.
+bool Covers(const X509_CRL* list, X509* certificate, CRL_DIST_POINTS* points) {
+    if (X509_NAME_cmpFn(X509_CRL_get_issuerFn(list), X509_get_issuer_nameFn(certificate)) != 0 ||
+        X509_CRL_get_ext_by_NIDFn(list, NID_delta_crl, -1) >= 0) {
+        return false;
+    }
+    int found;
+    auto scope = static_cast<ISSUING_DIST_POINT*>(
+        X509_CRL_get_ext_d2iFn(list, NID_issuing_distribution_point, &found, nullptr));
+    if (scope == nullptr) {
+        return found == -1;
+    }
+    const bool isCA = X509_check_caFn(certificate) > 0;
+    const bool covers =
+        (isCA ? scope->onlyuser : scope->onlyCA) <= 0 && scope->onlyattr <= 0 &&
+        scope->onlysomereasons == nullptr &&
+        (scope->distpoint == nullptr || AnyName(scope->distpoint, [&](GENERAL_NAME* own) {
+             return AnyName(points,
+                            [&](GENERAL_NAME* name) { return GENERAL_NAME_cmpFn(own, name) == 0; });
+         }));
+    ISSUING_DIST_POINT_freeFn(scope);
+    return covers;
+}
+
+// The key of whoever issued the list: a certificate above the current one in the chain, else a
+// trusted one. Those below may be of the peer's own making.
 EVP_PKEY* IssuerKey(X509_STORE_CTX* storeContext, const X509_NAME* issuer) {
+    auto chain = reinterpret_cast<OPENSSL_STACK*>(X509_STORE_CTX_get_chainFn(storeContext));
+    for (int i = X509_STORE_CTX_get_error_depthFn(storeContext) + 1; i < sk_numFn(chain); i++) {
+        auto certificate = static_cast<X509*>(sk_valueFn(chain, i));
+        if (X509_NAME_cmpFn(X509_get_subject_nameFn(certificate), issuer) == 0) {
+            return X509_get_pubkeyFn(certificate);
+        }
+    }
     X509_OBJECT* object = X509_OBJECT_newFn();
     VERIFY_ALLOCATED(object);
     EVP_PKEY* key = nullptr;
@@ -80,17 +130,7 @@ EVP_PKEY* IssuerKey(X509_STORE_CTX* storeContext, const X509_NAME* issuer) {
         key = X509_get_pubkeyFn(X509_OBJECT_get0_X509Fn(object));
     }
     X509_OBJECT_freeFn(object);
-    if (key != nullptr) {
-        return key;
-    }
-    auto chain = reinterpret_cast<OPENSSL_STACK*>(X509_STORE_CTX_get_chainFn(storeContext));
-    for (int i = 0; i < sk_numFn(chain); i++) {
-        auto certificate = static_cast<X509*>(sk_valueFn(chain, i));
-        if (X509_NAME_cmpFn(X509_get_subject_nameFn(certificate), issuer) == 0) {
-            return X509_get_pubkeyFn(certificate);
-        }
-    }
-    return nullptr;
+    return key;
 }
 
 bool VerifyList(X509_STORE_CTX* storeContext, X509_CRL* list) {
@@ -111,6 +151,7 @@ bool CheckCertificate(X509_STORE_CTX* storeContext, const SSLVerifyParam& verify
     X509_CRL* list = points != nullptr ? FindList(points, deadlineNS) : nullptr;
     bool mustHaveList =
         verify.crlRequired || (points != nullptr && verify.crlMode == SSLCRLMode::Strict);
+    bool covers = list != nullptr && Covers(list, certificate, points);
     CRL_DIST_POINTS_freeFn(points);
     ERR_clear_errorFn();  // of lists that couldn't be had
     if (list == nullptr) {
@@ -118,11 +159,14 @@ bool CheckCertificate(X509_STORE_CTX* storeContext, const SSLVerifyParam& verify
     }
 
     bool passed = VerifyList(storeContext, list);
-    // Anybody on the way can answer with an old list. It still tells what was revoked then.
-    const ASN1_TIME* nextUpdate = X509_CRL_get0_nextUpdateFn(list);
-    if (passed && mustHaveList && nextUpdate != nullptr &&
-        X509_cmp_current_timeFn(nextUpdate) < 0) {
-        passed = SSLReportStoreError(storeContext, X509_V_ERR_CRL_HAS_EXPIRED);
+    // Anybody on the way can answer with another list or an old one. What it revokes still counts.
+    if (passed && mustHaveList) {
+        const ASN1_TIME* nextUpdate = X509_CRL_get0_nextUpdateFn(list);
+        if (!covers) {
+            passed = SSLReportStoreError(storeContext, X509_V_ERR_UNABLE_TO_GET_CRL);
+        } else if (nextUpdate != nullptr && X509_cmp_current_timeFn(nextUpdate) < 0) {
+            passed = SSLReportStoreError(storeContext, X509_V_ERR_CRL_HAS_EXPIRED);
+        }
     }
     passed =
         passed && X509_STORE_CTX_get_cert_crlFn(storeContext)(storeContext, list, certificate) > 0;

@@ -67,11 +67,14 @@ class ListServer {
 };
 
 // A list of the authority `ca` that revokes `serials`. `validity`: options of openssl ca.
+// `extension`: a line of its configuration.
 std::string MakeList(const TestAuthority& authority, const std::string& ca,
-                     const std::vector<std::string>& serials, const std::string& validity) {
+                     const std::vector<std::string>& serials, const std::string& validity,
+                     const std::string& extension = "") {
     std::ofstream(authority.Path("ca.conf"))
         << "[ca]\ndefault_ca=own\n[own]\ndefault_md=sha256\ndatabase=" << authority.Path("index")
-        << "\n";
+        << "\n"
+        << (extension.empty() ? "" : "crl_extensions=list\n[list]\n" + extension + "\n");
     std::ofstream index(authority.Path("index"));
     for (const std::string& serial : serials) {
         index << "R\t491231235959Z\t200101000000Z\t" << serial << "\tunknown\t/CN=x\n";
@@ -93,7 +96,8 @@ TEST(SSLVerifyLinuxTest, AsksTheListsThatCertificatesName) {
     authority.Sign("none", "/CN=host.test", "");
     authority.Sign("secure", "/CN=host.test",
                    "-addext crlDistributionPoints=URI:https://127.0.0.1:1/x");
-    for (std::string name : {"good", "revoked", "missing", "forged", "old", "old-revoked"}) {
+    for (const char* name : {"good", "revoked", "missing", "forged", "old", "old-revoked", "scoped",
+                             "part", "authorities", "delta", "foreign", "own"}) {
         authority.Sign(name, "/CN=host.test",
                        "-addext crlDistributionPoints=URI:" + server.Url(name) +
                            ",URI:" + server.Url("second"));
@@ -116,6 +120,19 @@ TEST(SSLVerifyLinuxTest, AsksTheListsThatCertificatesName) {
     server.files["old"] = MakeList(authority, "ca", {}, past);
     server.files["old-revoked"] = MakeList(authority, "ca", {serial("old-revoked")}, past);
     EXPECT_GT(server.files["revoked"].size(), 100'000u);
+    const std::string scope = "issuingDistributionPoint=critical,";
+    server.files["scoped"] = MakeList(authority, "ca", {}, "-crldays 1",
+                                      scope + "onlyuser:TRUE,fullname:URI:" + server.Url("scoped"));
+    server.files["part"] =
+        MakeList(authority, "ca", {}, "-crldays 1", scope + "fullname:URI:" + server.Url("other"));
+    server.files["authorities"] =
+        MakeList(authority, "ca", {}, "-crldays 1", scope + "onlyCA:TRUE");
+    server.files["delta"] =
+        MakeList(authority, "ca", {}, "-crldays 1", "2.5.29.27=critical,DER:020101");
+    authority.Make("stranger", "/CN=Another authority", "-addext basicConstraints=CA:TRUE");
+    server.files["foreign"] = MakeList(authority, "stranger", {}, "-crldays 1");
+    server.files["own"] = MakeList(authority, "own", {}, "-crldays 1");
+    std::ofstream(authority.Path("ca.crt"), std::ios::app) << authority.Pem("stranger");
 
     using Mode = SSLCRLMode;
     struct {
@@ -139,6 +156,14 @@ TEST(SSLVerifyLinuxTest, AsksTheListsThatCertificatesName) {
         {"old", Mode::Lenient, false, 1, 0},
         {"old", Mode::Strict, false, 1, SSL_PROBLEM_LEAF_TIME},
         {"old-revoked", Mode::Lenient, false, 1, SSL_PROBLEM_LEAF_REVOKED},
+        // Genuine lists that say nothing about the certificate.
+        {"scoped", Mode::Strict, false, 1, 0},
+        {"part", Mode::Strict, false, 1, SSL_PROBLEM_LEAF_CRL},
+        {"authorities", Mode::Strict, false, 1, SSL_PROBLEM_LEAF_CRL},
+        {"delta", Mode::Strict, false, 1, SSL_PROBLEM_LEAF_CRL},
+        {"foreign", Mode::Lenient, false, 1, 0},
+        {"foreign", Mode::Strict, false, 1, SSL_PROBLEM_LEAF_CRL},
+        {"own", Mode::Lenient, false, 1, SSL_PROBLEM_LEAF_CRL},  // signed by the peer itself
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(testing::Message()
