@@ -92,7 +92,11 @@ class ImageHash {
     ImageHash(const AuthenticodeImage* image, const CryptoHash* hash)
         : image_(image), state_(CryptoHash_Begin(hash)) {}
 
+    // A part of no size may begin anywhere, as sections without data do.
     void Add(uint64_t begin, uint64_t size) {
+        if (size == 0) {
+            return;
+        }
         if (size > image_->size || begin > image_->size - size) {
             state_.reset();
         }
@@ -332,7 +336,12 @@ bool VerifyAgainst(PKCS7* signature, std::span<const uint8_t> content,
         // The certificate needn't be a root, and dates don't count.
         X509_STORE_set_flagsFn(store, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_NO_CHECK_TIME);
         X509_STORE_set_purposeFn(store, X509_PURPOSE_ANY);
-        verified = PKCS7_verifyFn(signature, nullptr, store, stream, nullptr, PKCS7_BINARY) == 1;
+        // PKCS7_verify leaks memory when a digest algorithm is unknown, which the guest could
+        // repeat.
+        BIO* digests = PKCS7_dataInitFn(signature, nullptr);
+        verified = digests != nullptr &&
+                   PKCS7_verifyFn(signature, nullptr, store, stream, nullptr, PKCS7_BINARY) == 1;
+        BIO_free_allFn(digests);
     }
     BIO_freeFn(stream);
     X509_STORE_freeFn(store);

@@ -103,6 +103,7 @@ TEST(AuthenticodeTest, RefusesWhatIsNoImage) {
         {TestImage::kPe + 7, 0xFF, 1576, true, false},           // more sections than bytes
         {TestImage::kPe + 24 + 240 + 17, 4, 1576, true, false},  // sections that overlap
         {TestImage::kPe + 24 + 240 + 43, 0, 1576, true, true},
+        {TestImage::kPe + 24 + 240 + 22, 1, 1576, true, false},  // a section beyond the end
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(testing::Message() << row.offset << " " << int(row.value) << " " << row.size);
@@ -116,6 +117,13 @@ TEST(AuthenticodeTest, RefusesWhatIsNoImage) {
                       Authenticode_HashImage(image.get(), &SHA1HashParameters).has_value());
         }
     }
+}
+
+TEST(AuthenticodeTest, SkipsSectionsWithoutData) {
+    Bytes bytes = TestImage().Build();
+    const uint32_t sizeAndOffset[] = {0, 0xFFFFFFFF};
+    memcpy(&bytes[TestImage::kPe + 24 + 240 + 16], sizeAndOffset, sizeof sizeAndOffset);
+    EXPECT_TRUE(Hash(bytes));
 }
 
 TEST(AuthenticodeTest, LeavesChecksumAndCertificateTableOut) {
@@ -200,29 +208,6 @@ TEST(AuthenticodeTest, WalksTheCertificateTable) {
     }
 }
 
-// Signs the certificate anew, as one that expired long ago.
-void Expire(const TestAuthority& authority, const std::string& name) {
-    auto open = [&](const std::string& file) {
-        return BIO_new_fileFn(authority.Path(file).c_str(), "r+");
-    };
-    BIO* keyFile = open("ca.key");
-    BIO* file = open(name + ".crt");
-    EVP_PKEY* key = PEM_read_bio_PrivateKeyFn(keyFile, nullptr, nullptr, nullptr);
-    X509* certificate = PEM_read_bio_X509Fn(file, nullptr, nullptr, nullptr);
-    ASN1_TIME* year2001 = ASN1_TIME_setFn(nullptr, 1'000'000'000);
-    X509_set_notBeforeFn(certificate, year2001);
-    X509_set_notAfterFn(certificate, year2001);
-    EXPECT_LT(0, X509_signFn(certificate, key, EVP_sha256Fn()));
-    BIO_freeFn(file);
-    file = BIO_new_fileFn(authority.Path(name + ".crt").c_str(), "w");
-    EXPECT_EQ(1, PEM_write_bio_X509Fn(file, certificate));
-    ASN1_TIME_freeFn(year2001);
-    X509_freeFn(certificate);
-    EVP_PKEY_freeFn(key);
-    BIO_freeFn(file);
-    BIO_freeFn(keyFile);
-}
-
 TEST(AuthenticodeTest, VerifiesSignedImages) {
     SSL_Init(nullptr, nullptr, nullptr);
     TestAuthority authority;
@@ -230,7 +215,7 @@ TEST(AuthenticodeTest, VerifiesSignedImages) {
     authority.Sign("other", "/CN=Signer", "-addext extendedKeyUsage=codeSigning");
     authority.Make("impostor", "/CN=Test authority", "-addext basicConstraints=CA:TRUE");
     authority.Sign("old", "/CN=Old signer", "-addext extendedKeyUsage=codeSigning");
-    Expire(authority, "old");
+    authority.Expire("old");
     auto der = [&](const std::string& name) {
         Shell("openssl x509 -outform DER -in " + authority.Path(name + ".crt") + " -out " +
               authority.Path("der"));
@@ -277,6 +262,9 @@ TEST(AuthenticodeTest, VerifiesSignedImages) {
         Bytes wrongDigest = *digest;
         wrongDigest[0]++;
         EXPECT_FALSE(Authenticode_VerifySignature(signature, std::nullopt, wrongDigest));
+        Bytes unknownAlgorithm = signature;
+        unknownAlgorithm[36] ^= 0x40;
+        EXPECT_FALSE(Authenticode_VerifySignature(unknownAlgorithm, der(row.signer), *digest));
         signature[3 + signature[2] * 256 + signature[3]]++;  // its last byte, before the padding
         EXPECT_FALSE(Authenticode_VerifySignature(signature, der(row.signer), *digest));
         signature.resize(100);

@@ -55,6 +55,29 @@ class TestAuthority {
                  " -addext basicConstraints=CA:FALSE " + options);
     }
 
+    // Signs the certificate anew, as one that expired long ago.
+    void Expire(const std::string& name) {
+        auto open = [&](const std::string& file, const char* mode) {
+            return BIO_new_fileFn(Path(file).c_str(), mode);
+        };
+        BIO* keyFile = open("ca.key", "r");
+        BIO* file = open(name + ".crt", "r");
+        EVP_PKEY* key = PEM_read_bio_PrivateKeyFn(keyFile, nullptr, nullptr, nullptr);
+        X509* certificate = PEM_read_bio_X509Fn(file, nullptr, nullptr, nullptr);
+        ASN1_TIME* year2001 = ASN1_TIME_setFn(nullptr, 1'000'000'000);
+        X509_set_notBeforeFn(certificate, year2001);
+        X509_set_notAfterFn(certificate, year2001);
+        EXPECT_LT(0, X509_signFn(certificate, key, EVP_sha256Fn()));
+        BIO_freeFn(file);
+        file = open(name + ".crt", "w");
+        EXPECT_EQ(1, PEM_write_bio_X509Fn(file, certificate));
+        ASN1_TIME_freeFn(year2001);
+        X509_freeFn(certificate);
+        EVP_PKEY_freeFn(key);
+        BIO_freeFn(file);
+        BIO_freeFn(keyFile);
+    }
+
     std::string Path(const std::string& name) const { return directory_.Path(name); }
     std::string Pem(const std::string& name) const { return ReadFile(Path(name + ".crt")); }
     std::string Thumbprint(const std::string& name, const std::string& digest = "sha256") const {
