@@ -221,7 +221,8 @@ ssize_t SSL_SockRecvMsg(SSLSock* sock, void* buffer, size_t size, int* passedFd)
         return SSL_SockRead(sock, buffer, static_cast<int>(std::min<size_t>(size, INT_MAX)));
     }
     iovec data = {buffer, size};
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
+    // Without the padding, which would have room for a second descriptor that nobody closes.
+    alignas(cmsghdr) char control[CMSG_LEN(sizeof(int))];
     msghdr message = {};
     message.msg_iov = &data;
     message.msg_iovlen = 1;

@@ -65,8 +65,9 @@ TEST_F(SSLSockTest, PassesPlainDataAndDescriptors) {
     EXPECT_EQ(3, SSL_SockRecvMsg(pair.server, buffer, sizeof buffer, &passed));
     EXPECT_EQ(-1, passed);
 
-    TestDirectory directory;
-    int sent = open(directory.Path().c_str(), O_RDONLY);
+    // Two descriptors, of which only the first has a taker.
+    int sent[2];
+    ASSERT_EQ(0, pipe2(sent, O_NONBLOCK));
     char control[CMSG_SPACE(sizeof sent)] = {};
     iovec data = {buffer, 1};
     msghdr message = {};
@@ -76,11 +77,14 @@ TEST_F(SSLSockTest, PassesPlainDataAndDescriptors) {
     message.msg_controllen = sizeof control;
     cmsghdr* header = CMSG_FIRSTHDR(&message);
     *header = {CMSG_LEN(sizeof sent), SOL_SOCKET, SCM_RIGHTS};
-    memcpy(CMSG_DATA(header), &sent, sizeof sent);
+    memcpy(CMSG_DATA(header), sent, sizeof sent);
     EXPECT_EQ(1, sendmsg(SSL_SockGetFd(pair.client), &message, 0));
     EXPECT_EQ(1, SSL_SockRecvMsg(pair.server, buffer, sizeof buffer, &passed));
-    EXPECT_TRUE(passed >= 0 && passed != sent && close(passed) == 0);
-    close(sent);
+    close(sent[0]);
+    close(sent[1]);
+    char byte;
+    EXPECT_EQ(0, read(passed, &byte, 1));  // nobody holds the writing end
+    EXPECT_EQ(0, close(passed));
 
     pair.CloseClient();
     EXPECT_EQ(0, SSL_SockRead(pair.server, buffer, sizeof buffer));
