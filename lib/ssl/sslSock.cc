@@ -258,6 +258,20 @@ bool SSL_SockWantsRead(const SSLSock* sock) { return SSL_SockWant(sock) == SSL_R
 
 // ---- Clients ---------------------------------------------------------------------------------
 
+namespace {
+
+// Ciphers without certificates, where the preferences allow them, never ask the verification.
+bool LacksCertificate(SSL* session) {
+    if ((SSL_get_verify_modeFn(session) & SSL_VERIFY_PEER) == 0) {
+        return false;
+    }
+    X509* certificate = SSL_get_peer_certificateFn(session);
+    X509_freeFn(certificate);
+    return certificate == nullptr;
+}
+
+}  // namespace
+
 bool SSL_SetupConnect(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context) {
     if (!MakeSession(sock, context ? context : SSL_DefaultContext(),
                      SSL_set_connect_stateFn.function, "Error creating sslCnx from ctx\n")) {
@@ -273,6 +287,10 @@ int SSL_TryCompleteConnect(SSLSock* sock) {
     ERR_clear_errorFn();
     int result = SSL_connectFn(sock->session);
     sock->lastError = SSLGetError(sock, result);
+    if (sock->lastError == SSL_SOCK_OK && LacksCertificate(sock->session)) {
+        Warning("SSL: Could not get the peer certificate\n");
+        sock->lastError = SSL_SOCK_PROTOCOL;
+    }
     if (sock->lastError == SSL_SOCK_OK) {
         sock->encrypted = true;
         SSLDetachVerify(sock->session);

@@ -158,6 +158,17 @@ TEST_F(SSLSockTest, StaysFailedAfterAFailedHandshake) {
     EXPECT_FALSE(SSL_CompleteAccept(pair.client));
 }
 
+// Whoever stands between could speak without a certificate, and the verification would never run.
+TEST_F(SSLSockTest, RefusesServersWithoutCertificate) {
+    SSL_CTX* context = SSL_NewDefaultContext();
+    EXPECT_EQ(1, SSL_CTX_set_cipher_listFn(context, "AECDH-AES128-SHA:@SECLEVEL=0"));
+    SSLVerifyParam verify = Trusted();
+    EXPECT_FALSE(TestPair().Connect(&verify, context, context));
+    EXPECT_EQ(SSLVerifyStatus::None, verify.status);
+    EXPECT_TRUE(TestPair().Connect(nullptr, context, context));
+    SSL_FreeContext(context);
+}
+
 TEST_F(SSLSockTest, CompletesHandshakesAtOnce) {
     TestPair pair(0);  // blocking descriptors
     std::thread server([&] {
