@@ -331,8 +331,9 @@ void SetValidationState(X509_STORE* store, ValidationState* state) {
     VERIFY(X509_STORE_set_ex_dataFn(store, SSLValidationStateIndex(), state) == 1);
 }
 
-// Collects the problems of the chain and asks the user about all of them at its end. Error 21 is
-// the last one that the library reports for a chain whose issuer is missing.
+// Collects the problems of the chain and asks the user about all of them once the library is
+// through with the peer's own certificate, the last. Only violated name constraints come later:
+// they are refused.
 int SSL_ValidateCertCb(int ok, X509_STORE_CTX* storeContext) {
     ValidationState* state = ValidationStateOf(storeContext);
     if (state == nullptr) {
@@ -341,17 +342,14 @@ int SSL_ValidateCertCb(int ok, X509_STORE_CTX* storeContext) {
     VERIFY((X509_VERIFY_PARAM_get_flagsFn(X509_STORE_CTX_get0_paramFn(storeContext)) &
             X509_V_FLAG_POLICY_CHECK) == 0);
     bool isLeaf = X509_STORE_CTX_get_error_depthFn(storeContext) == 0;
-    if (ok) {
-        if (!isLeaf) {
-            return ok;
-        }
-    } else {
+    if (!ok) {
         int error = X509_STORE_CTX_get_errorFn(storeContext);
         state->problems |= SSLCertErrorToProblem(error, isLeaf ? Position::Leaf : Position::Chain);
         X509_STORE_CTX_set_errorFn(storeContext, X509_V_OK);
-        if (error != X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE) {
-            return 1;
-        }
+        return 1;
+    }
+    if (!isLeaf) {
+        return 1;
     }
     int answer =
         state->validate(storeContext, X509_STORE_CTX_get0_certFn(storeContext), state->userData);

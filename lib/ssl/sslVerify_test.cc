@@ -13,6 +13,8 @@ class SSLVerifyTest : public testing::Test {
                         "-addext subjectAltName=DNS:alt.test,DNS:*.wild.test,IP:10.1.2.3,IP:::1");
         authority->Sign("client", "/CN=host.test", "-addext extendedKeyUsage=clientAuth");
         authority->Make("self", "/CN=host.test", "");
+        authority->Sign("old", "/CN=host.test", "");
+        authority->Expire("old");
     }
     static void TearDownTestSuite() { delete authority; }
 
@@ -193,6 +195,8 @@ TEST_F(SSLVerifyTest, AsksTheUserOnce) {
         {"named", both.c_str(), "10.1.2.3", "", 0},
         {"named", cut.c_str(), "host.test", "", SSL_PROBLEM_INTERNAL},
         {"named", "", "host.test", "", SSL_PROBLEM_LEAF_ISSUER},
+        {"old", nullptr, "host.test", "",
+         SSL_PROBLEM_LEAF_ISSUER | SSL_PROBLEM_LEAF_SIGNATURE | SSL_PROBLEM_LEAF_TIME},
         {"self", nullptr, "other.test", "", SSL_PROBLEM_SELF_SIGNED | SSL_PROBLEM_HOST_NAME},
         {"self", nullptr, "other.test", authority->Thumbprint("self"), 0},
         {"client", both.c_str(), "host.test", "", SSL_PROBLEM_USAGE},
