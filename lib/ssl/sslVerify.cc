@@ -274,8 +274,6 @@ void Prepare(X509_STORE_CTX* storeContext, SSLVerifyParam* verify) {
     VERIFY(thumbprint);
     verify->actualThumbprint = *thumbprint;
     verify->selfSigned = IsSelfSigned(leaf);
-    verify->problemText.clear();
-    verify->problems = 0;
 
     verify->checks = PREPARED | CHAIN_OK;
     if (!verify->hostName.empty()) {
@@ -483,7 +481,15 @@ SSLVerifyParam* SSLVerifyParamOf(X509_STORE_CTX* storeContext) {
 }
 
 void SSLAttachVerify(SSL* session, SSLVerifyParam* verify) {
+    // What an earlier attempt found.
+    verify->actualThumbprint.clear();
+    verify->chainTrusted = false;
+    verify->status = SSLVerifyStatus::None;
+    verify->selfSigned = false;
+    verify->problemText.clear();
+    verify->problems = 0;
     verify->checks = 0;
+
     X509_STORE* store = SSL_CTX_get_cert_storeFn(SSL_get_SSL_CTXFn(session));
     if (verify->trustedCerts) {
         // The session's own: the context and its other connections keep theirs.

@@ -82,7 +82,7 @@ struct SSLVerifyParam {
     std::string hostName;    // the host name or address that was meant; empty matches nobody
     std::string thumbprint;  // of the expected certificate, which is accepted whatever is wrong
                              // with it; empty for none
-    // PEM certificates that replace those which the context trusts, for its later connections too.
+    // PEM certificates that this connection trusts instead of those of the context.
     std::optional<std::vector<std::string>> trustedCerts;
     // Fetch revocation lists. "ssl.crl.required" and "ssl.crl.mode" override the two below.
     bool checkRevocation = false;

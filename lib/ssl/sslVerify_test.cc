@@ -130,6 +130,20 @@ TEST_F(SSLVerifyTest, ExplainsProblems) {
         verify.problemText);
 }
 
+TEST_F(SSLVerifyTest, ForgetsEarlierAttempts) {
+    SSLVerifyParam verify;
+    verify.hostName = "host.test";
+    verify.trustedCerts = {authority->Pem("ca")};
+    EXPECT_TRUE(Connect("named", &verify));
+    SSL_CTX* clients = SSL_NewDefaultContext();
+    SSL_CTX* servers = SSL_NewDefaultContext();  // has no certificate and ends the handshake
+    EXPECT_FALSE(TestPair().Connect(&verify, clients, servers));
+    EXPECT_EQ(SSLVerifyStatus::None, verify.status);
+    EXPECT_EQ("", verify.actualThumbprint);
+    SSL_FreeContext(clients);
+    SSL_FreeContext(servers);
+}
+
 // What one connection trusts must not leak into the others.
 TEST_F(SSLVerifyTest, KeepsTrustedCertificatesToOneConnection) {
     SSL_CTX* context = SSL_NewDefaultContext();
