@@ -10,30 +10,36 @@
 #include "lib/poll/poll.h"
 #include "monitor/wholeMachineTest.h"
 #include "qev/main/managementHooks.h"
+#include "qev/main/ovhdMem.h"
 #include "qev/main/qev.h"
+#include "vmmon/lockedPages.h"
 
 namespace {
 
 size_t cancelledRow = SIZE_MAX;
 int resetsLeft = 0;
 
-// Those of the process itself are there before the first power-on.
-void LogThreads(const char* when) {
+// What a machine leaves behind shows in the difference: the process itself has some threads, too.
+void LogResources(const char* when) {
     const std::filesystem::directory_iterator threads("/proc/self/task");
-    Log("%s: %td threads\n", when, std::distance(begin(threads), end(threads)));
+    uint32_t charged = 0;
+    OvhdMem_ForEachCategory(
+        UINT32_MAX, [&](int, const OvhdMemCategory& category) { charged += category.used; });
+    Log("%s: %td threads, %u pages charged, %u locked\n", when,
+        std::distance(begin(threads), end(threads)), charged, LockedPages_Count());
 }
 
 }  // namespace
 
 bool Zorad_SetPowerOnProgress(uint64_t row, uint64_t) {
     if (row == 0) {
-        LogThreads("Before");
+        LogResources("Before");
     }
     return row == cancelledRow;
 }
 void VMAutomation_ReportPowerOpFinished(int, int, bool ok, int) {
     if (!ok) {
-        LogThreads("After");
+        LogResources("After");
     }
 }
 bool VMAutomation_HandleCLIHLTEvent() {
@@ -72,8 +78,8 @@ TEST_P(PowerCycle, CanBeCancelledAfterAnyModule) {
 TEST_P(PowerCycle, IsRepeatedByAReset) {
     resetsLeft = 1;
     RunMachine("qev.reset.powerOff = \"TRUE\"\n", 0);
-    const std::vector<std::string> threads = LinesWith("Before: ");
-    EXPECT_EQ(threads, std::vector<std::string>(2, threads.at(0)));
+    const std::vector<std::string> resources = LinesWith("Before: ");
+    EXPECT_EQ(resources, std::vector<std::string>(2, resources.at(0)));
 }
 
 INSTANTIATE_TEST_SUITE_P(, PowerCycle, testing::Bool(), WholeMachineTest::NameOf);

@@ -156,7 +156,8 @@ bool IntroduceToLayer() {
         return false;
     }
     crossGDTMPN = record->mpn;
-    OvhdMem_AllocPages(kOvhdMemMonWired, record->numPages);
+    theMonitor->layerPages = record->numPages;
+    OvhdMem_AllocPages(kOvhdMemMonWired, theMonitor->layerPages);
     return true;
 }
 

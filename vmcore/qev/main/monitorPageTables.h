@@ -80,6 +80,7 @@ struct Monitor : Device {
     std::byte* otherSections = nullptr;
     uint32_t codeAndDataPages = 0;
     uint32_t otherPages = 0;
+    uint32_t layerPages = 0;  // of the layer's own, charged until the power-off
     std::string moduleList;
     std::string bootloader;
     MonitorWindow window;

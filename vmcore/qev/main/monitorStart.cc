@@ -466,6 +466,7 @@ bool LoadBootstrap() {
 void Monitor_PowerOff(Device* device) {
     PollQEV_SetVirtualTimeWatcher(nullptr);
     CptVCPU_UnregisterGroups();
+    OvhdMem_FreePages(kOvhdMemMonWired, theMonitor->layerPages);
     theMonitor = nullptr;
     Device_DefaultPowerOff(device);
 }

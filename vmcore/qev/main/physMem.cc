@@ -160,6 +160,19 @@ bool IsCharged(uint32_t region) {
     return (thePhysMem->regions[region].flags & PHYSMEM_REGION_UNCHARGED) == 0;
 }
 
+void Charge(uint32_t region) {
+    if (IsCharged(region)) {
+        physMemRegionsQEV[region].numCharged++;
+        OvhdMem_AllocPages(physMemRegionsQEV[region].category, 1);
+    }
+}
+void Discharge(uint32_t region) {
+    if (IsCharged(region)) {
+        physMemRegionsQEV[region].numCharged--;
+        OvhdMem_FreePages(physMemRegionsQEV[region].category, 1);
+    }
+}
+
 uint32_t RegionOf(uint64_t bpn) { return static_cast<uint32_t>(bpn >> 32); }
 uint32_t PageOf(uint64_t bpn) { return static_cast<uint32_t>(bpn); }
 
@@ -256,9 +269,7 @@ int32_t EnsureLocked(uint64_t bpn, PhysMemPageEntry* entry) {
         MemServices_Request(MEM_SERVICES_RELEASE, kReclaimPages, true);
         return status;
     }
-    if (IsCharged(RegionOf(bpn))) {
-        OvhdMem_AllocPages(ops.category, 1);
-    }
+    Charge(RegionOf(bpn));
     MemSched_PagesAllocated(1);
     entry->SetMPN(mpn);
     MemSchedPageRestored(entry);
@@ -445,7 +456,11 @@ bool CreateBusError() {
     return true;
 }
 
+// The pages that are still locked go with the memory that they belong to.
 void PowerOff(Device*) {
+    for (PhysMemRegionOps& ops : physMemRegionsQEV) {
+        OvhdMem_FreePages(ops.category, std::exchange(ops.numCharged, 0));
+    }
     PhysMemLookup_PowerOff();
     PhysMem_UnregisterThread();
     PhysMemHandle_PowerOff();
@@ -573,8 +588,8 @@ int32_t PhysMem_UnlockPage(uint64_t bpn) {
         true, PageOf(bpn), written ? uint32_t{PHYSMEM_LOCK_PAGE_WRITTEN} : 0, &mpn, ops.data);
     entry->flags &= static_cast<uint8_t>(~(PHYSMEM_PAGE_WRITTEN | PHYSMEM_PAGE_LOCKED));
     entry->SetMPN(kPhysMemNoMPN);
-    if (hadPage && IsCharged(RegionOf(bpn))) {
-        OvhdMem_FreePages(ops.category, 1);
+    if (hadPage) {
+        Discharge(RegionOf(bpn));
     }
     return status;
 }

@@ -168,8 +168,10 @@ struct PhysMemRegionOps {
     const uint8_t* readable;
     PhysMemPageEntry* pages;
     int32_t category;
+    uint32_t numCharged = 0;  // pages, to the category; guarded by "physMemLock"
 };
-extern PhysMemRegionOps physMemRegionsQEV[kPhysMemRegions];  // written while the machine powers on
+// Written while the machine powers on, but for what is charged.
+extern PhysMemRegionOps physMemRegionsQEV[kPhysMemRegions];
 
 // ---- Mappings ----------------------------------------------------------------------------------
 //
