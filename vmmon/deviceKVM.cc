@@ -134,7 +134,7 @@ long AllocPages(const VMMonAllocPages* record) {
 
 // The machine's place in the host's memory, in pages.
 struct Memory {
-    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("vmmonMemory", 0xff000000)};
+    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("vmmonMemory", 0xff000003)};
     // Guarded by `lock`:
     uint32_t configLimit = UINT32_MAX;
     uint32_t minMemPct = 0;

@@ -29,7 +29,7 @@ struct Mapping {
 };
 
 struct State {
-    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("vmmonPages", 0xff000000)};
+    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("vmmonPages", 0xff000004)};
     // Guarded by `lock`:
     std::map<uint64_t, Block> blocks;  // by page number / kPagesPerBlock; none is empty
     uint32_t count = 0;

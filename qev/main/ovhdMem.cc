@@ -62,6 +62,9 @@ struct {
 } live = {own.categories, own.used, own.reserved, own.maxUsed, own.maxReserved};
 
 bool admitted;  // reservations are known
+// By group: changes that the layer has refused. It is asked again with the next one, or its sums
+// would fall behind for good.
+uint32_t refusedChanges[kGroups];
 bool limitsExceeded;
 uint32_t numWarnings[kOvhdMemCategories];
 
@@ -149,20 +152,12 @@ void Free(OvhdMemCategory* category, uint32_t pages) {
     live.used[GroupOf(category->kind)] -= pages;
 }
 
-void Readmit(OvhdMemKind kind, int32_t change) {
-    switch (GroupOf(kind)) {
-        case Paged:
-            VMMon_Readmit(change, 0, 0);
-            break;
-        case Nonpaged:
-            VMMon_Readmit(0, change, 0);
-            break;
-        case Anonymous:
-            VMMon_Readmit(0, 0, change);
-            break;
-        case Excluded:
-            VMMon_Readmit(0, 0, 0);
-            break;
+void Readmit(Group group, uint32_t change) {
+    refusedChanges[group] += change;
+    const auto pages = static_cast<int32_t>(refusedChanges[group]);
+    if (VMMon_Readmit(group == Paged ? pages : 0, group == Nonpaged ? pages : 0,
+                      group == Anonymous ? pages : 0)) {
+        refusedChanges[group] = 0;
     }
 }
 
@@ -329,13 +324,14 @@ bool PowerOn() {
 }
 
 bool PowerOnLate() {
+    const int32_t logPeriodS = std::max(0, ConfigDB_GetInt32(0, "overheadmem.logperiod"));
     {
         const RecLockScope scope(OvhdMemLock());
-        samples.logPeriodS = std::max(0, ConfigDB_GetInt32(0, "overheadmem.logperiod"));
+        samples.logPeriodS = logPeriodS;
         LogReport(Report::AtPowerOn);
     }
     OvhdMemPublish();
-    if (samples.logPeriodS != 0) {
+    if (logPeriodS != 0) {
         Poll_CallbackRTime(Sample, nullptr, kSamplePeriodS * 1'000'000, true, nullptr);
     }
     OvhdMemSizeCheckStart();
@@ -405,10 +401,11 @@ uint32_t OvhdMem_GetPagesReserved(int category) {
 void OvhdMem_SetPagesReserved(int category, uint32_t pages) {
     const RecLockScope scope(OvhdMemLock());
     if (OvhdMemCategory* record = Find(category)) {
+        const Group group = GroupOf(record->kind);
         const uint32_t change = pages - record->reserved;
         record->reserved = pages;
-        live.reserved[GroupOf(record->kind)] += change;
-        Readmit(record->kind, static_cast<int32_t>(change));
+        live.reserved[group] += change;
+        Readmit(group, change);
     }
 }
 
@@ -425,6 +422,7 @@ void OvhdMem_SetInitialReservation(int category, OvhdMemKind kind, uint32_t page
         record->maxReserved = pages;
         Recount();
         admitted = true;
+        std::fill(std::begin(refusedChanges), std::end(refusedChanges), 0);
         CheckLimits(category, *record);
     }
 }

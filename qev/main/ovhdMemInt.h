@@ -4,7 +4,8 @@
 #include "lib/lock/userLock.h"
 #include "qev/main/ovhdMem.h"
 
-// "OvhdMem": recursive, taken last.
+// "OvhdMem": recursive. Only the log and the layer over the host's virtualization take locks of
+// theirs after it.
 MXUserRecLock* OvhdMemLock();
 
 // Publishes the pages last reported and the devices' settings.

@@ -34,6 +34,7 @@ struct {
     uint32_t maxReserved[4];
 } shared;
 std::string readmitted;
+bool readmits;
 OverheadMemFields published;
 PollCallbackFn timer;
 
@@ -45,6 +46,7 @@ class OvhdMemTest : public testing::Test {
         memset(&shared, 0xee, sizeof shared);
         EXPECT_TRUE(powerOnRow25.powerOn());
         readmitted.clear();
+        readmits = true;
         capturedLog.clear();
     }
     ~OvhdMemTest() override {
@@ -72,7 +74,7 @@ void* SharedArea_GetPerVM(const char* name, size_t size) {
 
 bool VMMon_Readmit(int32_t paged, int32_t nonpaged, int32_t anonymous) {
     readmitted += Str_AsprintfOrPanic("%d,%d,%d ", paged, nonpaged, anonymous);
-    return true;
+    return readmits;
 }
 
 bool OverheadMem_Put(const OverheadMemFields& fields) {
@@ -127,6 +129,18 @@ TEST_F(OvhdMemTest, CountsByCategoryAndGroup) {
     EXPECT_EQ(most.nonpaged, 50u);
     EXPECT_EQ(most.anonymous, 100u);
     EXPECT_EQ(OvhdMem_Totals(OvhdMemReservation::Current).nonpaged, 20u);
+}
+
+TEST_F(OvhdMemTest, AsksAgainForWhatWasRefused) {
+    OvhdMem_SetInitialReservation(0, OvhdMemKind::Monitor, 100);
+    OvhdMem_SetInitialReservation(44, OvhdMemKind::ProcessLocked, 50);
+    readmits = false;
+    OvhdMem_SetPagesReserved(0, 140);
+    readmits = true;
+    OvhdMem_SetPagesReserved(44, 60);
+    OvhdMem_SetPagesReserved(0, 90);
+    OvhdMem_SetPagesReserved(0, 91);
+    EXPECT_EQ(readmitted, "0,0,40 0,10,0 0,0,-10 0,0,1 ");
 }
 
 TEST_F(OvhdMemTest, WarnsAboveTheReservation) {
