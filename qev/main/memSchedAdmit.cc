@@ -23,6 +23,11 @@ constexpr uint32_t kGuestStepPages = 1024;  // sizes are suggested in steps of 4
 constexpr int kMaxWaits = 7;
 constexpr uint32_t kProductWithoutAdvice = 4;
 
+// As many as can be told in 32 bits: 16 TB less a page.
+uint32_t ToPages(uint32_t megabytes) {
+    return static_cast<uint32_t>(std::min(uint64_t{megabytes} * kPagesPerMB, uint64_t{UINT32_MAX}));
+}
+
 bool AskAboutLimit(const char* message, int limitMB, uint32_t boundMB) {
     const std::string ok = Msg_LocalizeButtonLabel(Msg_OKCancelButtons[0]);
     const std::string cancel = Msg_LocalizeButtonLabel(Msg_OKCancelButtons[1]);
@@ -70,9 +75,8 @@ VMMonMemInfo MakeRequest(uint32_t guestPages) {
     vm.anonymous = totals.anonymous;
     vm.shares = guestPages;
     vm.memorySize = guestPages;
-    vm.perVMOverhead = static_cast<uint32_t>(std::max(
-                           0, ConfigDB_GetInt32(32, "sched.mem.hosted.perVMOverheadMBs"))) *
-                       kPagesPerMB;
+    vm.perVMOverhead = ToPages(static_cast<uint32_t>(
+        std::max(0, ConfigDB_GetInt32(32, "sched.mem.hosted.perVMOverheadMBs"))));
     Log("%s pg %d np %d anon %d mem %d\n", kPrefix, vm.paged, vm.nonpaged, vm.anonymous,
         vm.memorySize);
     return info;
@@ -171,27 +175,33 @@ void AppendAdvice(uint32_t guestMB, uint32_t allVMsMB, bool onlyVM) {
     }
 }
 
-void ExplainRefusal(uint32_t guestPages, const VMMonMemInfo& info, const MemDefaults& host) {
-    const VMMonMemInfoVM& vm = info.vms[0];
-    const uint32_t limit = std::min(info.configLockedLimit, info.dynamicLockedLimit);
-    const uint64_t needed = uint64_t{vm.perVMOverhead} * info.numVMs + vm.min + info.minAlloc;
-    const uint64_t neededMB = (needed + kPagesPerMB - 1) / kPagesPerMB;
-    const bool moreHelps = needed <= limit && neededMB <= host.maxReservedMB;
-    const uint32_t guestMB =
-        Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING ? 0 : LargestGuestMB(guestPages, info);
+void AppendNotEnoughMemory() {
     Msg_AppendFormatted(
         "@&!*@*@(msg.memsched.preNotEnoughMem)Not enough physical memory is available to power on "
         "this virtual machine with its configured settings.\n");
+}
+
+void AppendWhatWouldFit(uint32_t guestPages, const VMMonMemInfo& info, const MemDefaults& host) {
+    const VMMonMemInfoVM& vm = info.vms[0];
+    const uint64_t needed = uint64_t{vm.perVMOverhead} * info.numVMs + vm.min + info.minAlloc;
+    const uint64_t neededMB = (needed + kPagesPerMB - 1) / kPagesPerMB;
+    // The configured limit is what the user can raise; the host has to have the memory.
+    const bool moreHelps = needed <= info.dynamicLockedLimit && neededMB <= host.maxReservedMB;
+    const uint32_t guestMB =
+        Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING ? 0 : LargestGuestMB(guestPages, info);
     if (ProductState_GetProduct() != kProductWithoutAdvice) {
         AppendAdvice(guestMB, moreHelps ? static_cast<uint32_t>(neededMB) : 0, info.numVMs < 2);
     }
-    if (info.hostLockedLimit <= limit) {
+    if (info.hostLockedLimit <= std::min(info.configLockedLimit, info.dynamicLockedLimit)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.memsched.hostUnderDuress)It is possible that native applications and/or "
             "services have locked down memory which could be preventing the virtual machine from "
             "launching. Shutting down unnecessary applications or services may free enough memory "
             "to launch this virtual machine.\n");
     }
+}
+
+void PostRefusal() {
     Msg_AppendAndPost(
         MsgSeverity::Error,
         "@&!*@*@(msg.memsched.postNotEnoughMem)If you were able to power on this virtual machine "
@@ -217,7 +227,7 @@ bool MemSchedAdmit(uint32_t guestPages, VMMonMemInfo* info) {
     if (!limitMB) {
         return false;
     }
-    VMMon_SetLockedPageLimit(*limitMB * kPagesPerMB);
+    VMMon_SetLockedPageLimit(ToPages(*limitMB));
 
     *info = MakeRequest(guestPages);
     const bool admitted = VMMon_Admit(info);
@@ -228,9 +238,13 @@ bool MemSchedAdmit(uint32_t guestPages, VMMonMemInfo* info) {
         info->configLockedLimit, info->dynamicLockedLimit);
     Log("%s minmempct %d minalloc %d admitted %d\n", kPrefix, info->minMemPct, info->minAlloc,
         admitted);
-    if (!admitted) {
-        ExplainRefusal(guestPages, *info, host);
-        return false;
+    if (admitted && WaitForMemory(vm.anonymous + vm.nonpaged, info)) {
+        return true;
     }
-    return WaitForMemory(vm.anonymous + vm.nonpaged, info);
+    AppendNotEnoughMemory();
+    if (!admitted) {
+        AppendWhatWouldFit(guestPages, *info, host);
+    }
+    PostRefusal();
+    return false;
 }

@@ -181,7 +181,7 @@ TEST_F(MemSchedTest, ExplainsWhyTheMachineDoesNotFit) {
     admits = false;
     static const struct {
         uint32_t maxLockedPages;
-        uint32_t configLimit;
+        uint32_t hostLimit;
         uint32_t numVMs;
         const char* advice;
         const char* text;
@@ -197,7 +197,7 @@ TEST_F(MemSchedTest, ExplainsWhyTheMachineDoesNotFit) {
     };
     for (const auto& c : kCases) {
         host.maxLockedPages = c.maxLockedPages;
-        host.configLockedLimit = c.configLimit;
+        host.dynamicLockedLimit = c.hostLimit;
         host.numVMs = c.numVMs;
         posted.clear();
         capturedLog.clear();
@@ -206,6 +206,13 @@ TEST_F(MemSchedTest, ExplainsWhyTheMachineDoesNotFit) {
                                         "msg.memsched.postNotEnoughMem"));
         EXPECT_THAT(capturedLog, HasSubstr(c.text));
     }
+    // More than the user allows, but not more than the host has.
+    host.dynamicLockedLimit = 600'000;
+    host.configLockedLimit = host.maxLockedPages = 100'000;
+    host.numVMs = 1;
+    posted.clear();
+    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_THAT(posted, testing::Contains("msg.memsched.notEnoughMem"));
     host.hostLockedLimit = 100;
     posted.clear();
     EXPECT_FALSE(powerOnRow29.powerOn());
@@ -226,6 +233,10 @@ TEST_F(MemSchedTest, AsksAboutUnusualLimits) {
     EXPECT_FALSE(powerOnRow29.powerOn());
     EXPECT_THAT(posted,
                 ElementsAre("msg.monitorInit.mem.minLocked", "msg.monitorInit.mem.maxlocked"));
+    preferences["prefqev.allVMMemoryLimit"] = 16 << 20;  // 2^32 pages
+    answer = 0;
+    EXPECT_TRUE(powerOnRow29.powerOn());
+    EXPECT_EQ(lockedLimit, UINT32_MAX);
 }
 
 TEST_F(MemSchedTest, WaitsForMemoryThatOthersGiveBack) {
@@ -238,6 +249,8 @@ TEST_F(MemSchedTest, WaitsForMemoryThatOthersGiveBack) {
     sleeps = 0;
     EXPECT_FALSE(powerOnRow29.powerOn());
     EXPECT_EQ(sleeps, 7);
+    EXPECT_THAT(posted,
+                ElementsAre("msg.memsched.preNotEnoughMem", "msg.memsched.postNotEnoughMem"));
     OvhdMem_SetInitialReservation(0, OvhdMemKind::Monitor, 0);
 }
 
