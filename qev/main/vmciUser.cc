@@ -83,6 +83,7 @@ struct NotifySignalRecord {
 };
 
 int deviceFd = -1;
+uint32_t deviceContextId = 0;  // while it is open
 uint32_t driverVersion = 0;
 
 int OpenHostDevice(const char* node) { return File_OpenPrivileged(node, O_RDWR | O_CLOEXEC); }
@@ -167,6 +168,7 @@ const VMMonDeviceOps* vmciDevice = &kHostDevice;
 
 int VMMon_VMCIInit(uint32_t* contextId, uint32_t flags) {
     if (deviceFd >= 0) {
+        *contextId = deviceContextId;
         return deviceFd;
     }
     int fd;
@@ -185,6 +187,7 @@ int VMMon_VMCIInit(uint32_t* contextId, uint32_t flags) {
         return -1;
     }
     deviceFd = fd;
+    deviceContextId = *contextId;
     return fd;
 }
 

@@ -20,7 +20,7 @@ enum VMCIResult : int32_t {
 
 // Opens the driver and makes the machine's context; `*contextId` becomes the one that the driver
 // chose. Returns the driver's descriptor, which stays this module's, or -1 with a message pending.
-// Does nothing when the driver is open. Main thread.
+// The context stays for the process's later machines, which get its number. Main thread.
 int VMMon_VMCIInit(uint32_t* contextId, uint32_t flags);
 // Main thread, when no other thread uses the driver.
 void VMMon_VMCIExit();

@@ -236,6 +236,7 @@ TEST_F(VMMonUser, TakesDriversForQueuesByTheirVersion) {
         return 0;
     };
     EXPECT_EQ(init(), Result(105, {}));
+    EXPECT_EQ(init(), Result(105, {}));  // the next machine
     EXPECT_EQ(VMCINotify(1, true), VMCI_FAILED);
     answers[kNotify] = [](void* record) -> long {
         const auto* const halves = static_cast<uint16_t*>(record) + 4;
