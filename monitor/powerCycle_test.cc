@@ -19,14 +19,28 @@ namespace {
 size_t cancelledRow = SIZE_MAX;
 int resetsLeft = 0;
 
-// What a machine leaves behind shows in the difference: the process itself has some threads, too.
+// Without those that belong to the process, or to a sanitizer.
+size_t CountModuleThreads() {
+    size_t count = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        std::getline(std::ifstream(thread.path() / "comm"), name);
+        count += name.starts_with("qev-");
+    }
+    return count;
+}
+
+// What a machine leaves behind shows in the difference.
 void LogResources(const char* when) {
-    const std::filesystem::directory_iterator threads("/proc/self/task");
+    // A thread that has ended may be listed for a moment.
+    for (int i = 0; i < 5'000 && CountModuleThreads() != 0; i++) {
+        usleep(1'000);
+    }
     uint32_t charged = 0;
     OvhdMem_ForEachCategory(
         UINT32_MAX, [&](int, const OvhdMemCategory& category) { charged += category.used; });
-    Log("%s: %td threads, %u pages charged, %u locked\n", when,
-        std::distance(begin(threads), end(threads)), charged, LockedPages_Count());
+    Log("%s: %zu threads, %u pages charged, %u locked\n", when, CountModuleThreads(), charged,
+        LockedPages_Count());
 }
 
 }  // namespace
