@@ -171,17 +171,19 @@ AsyncSocketError SendCloseFrame(AsyncWebSocket* ws, uint16_t status) {
 
 // ---- Receiving -------------------------------------------------------------------------------
 
+// What came and isn't used yet: where, and how much.
+uint8_t* Unused(AsyncWebSocket* ws) { return ws->encodedBuf.data() + ws->encodedPos; }
 size_t Held(const AsyncWebSocket* ws) { return ws->encodedLen - ws->encodedPos; }
 
 // Reports an error after which the stream of frames makes no sense.
 void FailReceive(AsyncWebSocket* ws, AsyncSocketError error) {
-    ws->recvFailed = true;
+    ws->recvError = error;
     WebSocketReportError(ws, error);
 }
 
 // Takes the header of the next frame. False when it hasn't come whole, or is refused.
 bool TakeHeader(AsyncWebSocket* ws) {
-    const uint8_t* const header = &ws->encodedBuf[ws->encodedPos];
+    const uint8_t* const header = Unused(ws);
     if (Held(ws) < 2) {
         return false;
     }
@@ -218,8 +220,7 @@ bool TakeHeader(AsyncWebSocket* ws) {
 }
 
 void TakePayload(AsyncWebSocket* ws, void* to, size_t length) {
-    ApplyMask(static_cast<uint8_t*>(to), &ws->encodedBuf[ws->encodedPos], length, ws->maskKey,
-              ws->maskPos);
+    ApplyMask(static_cast<uint8_t*>(to), Unused(ws), length, ws->maskKey, ws->maskPos);
     ws->encodedPos += length;
     ws->frameRemaining -= length;
     ws->maskPos = (ws->maskPos + length) % 4;
@@ -259,6 +260,7 @@ void ReceiveClose(AsyncWebSocket* ws, const uint8_t* payload, size_t length) {
             reply = ws->closeStatus;
         }
     }
+    ws->recvError = ASOCKERR_REMOTE_DISCONNECT;  // so that a failing reply isn't reported as well
     const AsyncSocketError result = SendCloseFrame(ws, reply);
     if (result != ASOCKERR_SUCCESS) {
         AsyncSocketLog(ws, LOG_LEVEL_INFO, "Could not send websocket close frame reply: %s\n",
@@ -315,11 +317,11 @@ void InnerReceived(void*, int length, AsyncSocket*, void* webSocket) {
 // stream, and errors, must not overtake that.
 void ReceiveMore(AsyncWebSocket* ws) {
     const bool dataWaits = ws->inFrame && !IsControl(ws->opcode) && Held(ws) > 0;
-    if (dataWaits || ws->recvStopped || ws->recvFailed) {
+    if (dataWaits || ws->recvStopped || ws->recvError != ASOCKERR_SUCCESS) {
         AsyncSocket_CancelRecvEx(ws->inner, nullptr, nullptr, nullptr, true);
         return;
     }
-    memmove(ws->encodedBuf.data(), &ws->encodedBuf[ws->encodedPos], Held(ws));
+    memmove(ws->encodedBuf.data(), Unused(ws), Held(ws));
     ws->encodedLen = Held(ws);
     ws->encodedPos = 0;
     const AsyncSocketError result = AsyncSocket_RecvPartial(
@@ -336,9 +338,12 @@ AsyncSocketError Recv(AsyncSocket* asock, void* buffer, int length, bool fireOnP
     if (ws->state != AsyncSocketConnected) {
         return ASOCKERR_CLOSED;
     }
+    if (ws->recvError != ASOCKERR_SUCCESS) {
+        return ws->recvError;
+    }
     const AsyncSocketError result =
         AsyncSocketSetRecvBuf(ws, buffer, length, fireOnPartial, recvFn, clientData);
-    if (result == ASOCKERR_SUCCESS && !ws->recvFailed) {
+    if (result == ASOCKERR_SUCCESS) {
         ws->recvStopped = false;
         WebSocketDecode(ws);
     }
@@ -361,6 +366,9 @@ AsyncSocketError Close(AsyncSocket* asock) {
     if (ws->state == AsyncSocketClosed) {
         return ASOCKERR_CLOSED;
     }
+    // The owner hears of no failure any more.
+    AsyncSocket_SetErrorFn(
+        ws->inner, [](AsyncSocketError, AsyncSocket*, void*) {}, nullptr);
     if (ws->closeStatus == 0 && ws->state == AsyncSocketConnected) {
         const AsyncSocketError result = SendCloseFrame(ws, CloseNormal);
         if (result != ASOCKERR_SUCCESS) {
@@ -488,7 +496,7 @@ void WebSocketInnerErrorFn(AsyncSocketError error, AsyncSocket*, void* webSocket
     AsyncSocketReference keep(ws);
     if (!ws->isClient && ws->state == AsyncSocketConnecting) {
         AsyncSocket_Close(ws);
-    } else {
+    } else if (ws->recvError == ASOCKERR_SUCCESS) {  // else the owner knows that it is over
         WebSocketReportError(ws, error);
     }
 }
@@ -500,7 +508,7 @@ void WebSocketDecode(AsyncWebSocket* ws) {
     AsyncSocketReference keep(ws);
     ws->decoding = true;
     bool progress = true;
-    while (progress && ws->state == AsyncSocketConnected && !ws->recvFailed) {
+    while (progress && ws->state == AsyncSocketConnected && ws->recvError == ASOCKERR_SUCCESS) {
         progress = !ws->inFrame            ? TakeHeader(ws)
                    : IsControl(ws->opcode) ? TakeControlFrame(ws)
                                            : DeliverData(ws);

@@ -27,7 +27,8 @@ struct AsyncWebSocket : AsyncSocket {
     size_t encodedPos = 0;
     bool decoding = false;
     bool recvStopped = false;  // the owner cancelled its receive
-    bool recvFailed = false;   // the peer has closed, or sends something else than frames
+    // Not success once the peer has closed or has sent something else than frames.
+    AsyncSocketError recvError = ASOCKERR_SUCCESS;
 
     // The frame whose header was taken.
     bool inFrame = false;

@@ -190,6 +190,33 @@ TEST_F(AsyncWebSocketTest, EndsOnCloseAndOnBrokenFrames) {
     }
 }
 
+TEST_F(AsyncWebSocketTest, TellsTheEndOnce) {
+    Listen();
+    const std::string unread = "unread";
+    for (bool lowLatency : {false, true}) {
+        for (bool announced : {true, false}) {
+            SCOPED_TRACE(std::string(lowLatency ? "at once" : "later") +
+                         (announced ? ", after a close frame" : ""));
+            Upgrade();
+            AsyncSocket_SetSendLowLatencyMode(server_.asock, lowLatency);
+            EXPECT_EQ(ASOCKERR_SUCCESS, server_.Send(unread));
+            RunPasses();
+            if (announced) {
+                Write("\x88\x02\x03\xEE");
+            }
+            peer_.Reset();  // answers everything with a reset
+            if (announced) {
+                RunPasses();
+                EXPECT_EQ(ASOCKERR_REMOTE_DISCONNECT, server_.RecvPartial());
+                RunPasses();
+            }
+            server_.Close();
+            EXPECT_EQ(announced ? Lengths{ASOCKERR_REMOTE_DISCONNECT} : Lengths{},
+                      std::exchange(server_.errors, {}));
+        }
+    }
+}
+
 TEST_F(AsyncWebSocketTest, TalksToItself) {
     Listen({"first", "second"});
     SocketOwner client;
