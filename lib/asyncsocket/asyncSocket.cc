@@ -134,7 +134,8 @@ bool AsyncSocketDispatchRecv(AsyncSocket* asock, AsyncSocketError* result) {
     if (asock->recvFn == nullptr && asock->recvLen == 0) {  // cancelled
         return true;
     }
-    if (asock->recvPos > 0) {  // nothing new was posted
+    // Nothing new was posted. (What was may have got its first bytes already: a callback can wait.)
+    if (asock->recvBuf == nullptr && asock->recvPos > 0) {
         asock->recvBuf = buffer;
         asock->recvPos = 0;
     }

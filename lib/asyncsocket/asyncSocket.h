@@ -189,11 +189,12 @@ enum class AsyncSocketSide : int { Write = 0, Read = 1 };
 
 // ---- TLS -------------------------------------------------------------------------------------
 //
-// Once a socket; afterwards all data is encrypted. A null context is the default one
-// (lib/ssl/ssl.h). `verify` decides about the server and must live until the handshake is over;
-// null verifies nobody.
+// Once a socket; afterwards all data is encrypted, also what was queued before. Refused while a
+// queued buffer is half written. A null context is the default one (lib/ssl/ssl.h). `verify`
+// decides about the server and must live until the handshake is over; null verifies nobody.
 
-// Calls back when the handshake is over, perhaps at once.
+// On success the callback tells the outcome, perhaps before the call returns; after an error it
+// never runs.
 [[nodiscard]] AsyncSocketError AsyncSocket_StartSslConnect(AsyncSocket* asock,
                                                            SSLVerifyParam* verify, SSL_CTX* context,
                                                            AsyncSocketSslConnectFn connectFn,

@@ -41,10 +41,12 @@ class [[nodiscard]] TakeOver {
     TakeOver(AsyncTCPSocket* sock, int AsyncTCPSocket::*count) : sock_(sock), count_(count) {
         AsyncSocket_AddRef(sock_);
         sock_->*count_ += 1;
-        AsyncTCPSocketRearmOrReport(sock_);
+        (void)AsyncTCPSocketRearm(sock_);  // only removes
     }
     ~TakeOver() {
-        (void)GiveBack();
+        if (!GiveBack()) {
+            AsyncTCPSocketRearmOrReport(sock_);
+        }
         AsyncSocket_Release(sock_);
     }
     TakeOver(const TakeOver&) = delete;
@@ -162,7 +164,10 @@ AsyncSocketError Wait(AsyncTCPSocket* sock, AsyncSocketSide side, const Deadline
         return ASOCKERR_SUCCESS;
     }
     size_t ignored;
-    return PollWork({{{sock, EventsOf(sock, side)}}, {sock}}, deadline, &ignored);
+    const AsyncSocketError result =
+        PollWork({{{sock, EventsOf(sock, side)}}, {sock}}, deadline, &ignored);
+    // The stream belongs to a TLS handshake that began meanwhile.
+    return result == ASOCKERR_SUCCESS && sock->handshakeStep != nullptr ? ASOCKERR_BUSY : result;
 }
 
 // ---- Blocking reads and writes ---------------------------------------------------------------
@@ -278,7 +283,7 @@ AsyncSocketError ReadOneMsg(AsyncTCPSocket* sock, int timeoutMs) {
     if (sock->state == AsyncSocketClosed) {
         return result;
     }
-    if (result != ASOCKERR_SUCCESS && result != ASOCKERR_TIMEOUT) {
+    if (result == ASOCKERR_GENERIC || result == ASOCKERR_REMOTE_DISCONNECT) {
         ForgetRecv(sock);
         return result;
     }
@@ -368,8 +373,12 @@ AsyncSocketError AsyncTCPSocketSendBlocking(AsyncSocket* asock, const void* buff
     }
     TakeOver writes(sock, &AsyncTCPSocket::blockingSends);
     const Deadline deadline(timeoutMs);
-    // What was queued before goes first: half of it may be out already.
-    const AsyncSocketError flushed = FlushWork(sock, deadline);
+    // What was queued before goes first: half of it may be out already. Its callbacks can begin a
+    // TLS handshake.
+    AsyncSocketError flushed = FlushWork(sock, deadline);
+    if (flushed == ASOCKERR_SUCCESS) {
+        flushed = CheckBlocking(sock, buffer, length);
+    }
     if (flushed != ASOCKERR_SUCCESS) {
         return flushed;
     }
@@ -399,12 +408,17 @@ AsyncSocketError AsyncTCPSocketWaitForConnection(AsyncSocket* asock, int timeout
         return ASOCKERR_SUCCESS;
     }
     if (sock->state == AsyncSocketConnecting) {
-        if (sock->connectFailed) {
-            return ASOCKERR_GENERIC;
-        }
         TakeOver connects(sock, &AsyncTCPSocket::waitingForConnection);
-        const AsyncSocketError ready = Wait(sock, AsyncSocketSide::Write, Deadline(timeoutMs));
-        return ready == ASOCKERR_SUCCESS ? AsyncTCPSocketFinishConnect(sock) : ready;
+        const AsyncSocketError ready =
+            sock->connectFailed ? ASOCKERR_SUCCESS
+                                : Wait(sock, AsyncSocketSide::Write, Deadline(timeoutMs));
+        if (sock->state == AsyncSocketConnected) {  // another thread waited too, and was faster
+            return ASOCKERR_SUCCESS;
+        }
+        if (ready != ASOCKERR_SUCCESS) {
+            return ready;
+        }
+        return sock->connectFailed ? ASOCKERR_GENERIC : AsyncTCPSocketFinishConnect(sock);
     }
     if (sock->state != AsyncSocketListening) {
         return ASOCKERR_GENERIC;
@@ -471,6 +485,9 @@ AsyncSocketError AsyncSocket_TCPDrainRecv(AsyncSocket* asock, int timeoutMs) {
     if (sock->state != AsyncSocketConnected) {
         return ASOCKERR_NOTCONNECTED;
     }
+    if (sock->handshakeStep != nullptr) {
+        return ASOCKERR_BUSY;
+    }
     TakeOver reads(sock, &AsyncTCPSocket::blockingRecvs);
     const Deadline deadline(timeoutMs);
     int pauseUs = 100;
@@ -493,6 +510,9 @@ AsyncSocketError AsyncSocket_TCPDrainRecv(AsyncSocket* asock, int timeoutMs) {
             }
             if (result == ASOCKERR_GENERIC) {
                 ForgetRecv(sock);
+                return result;
+            }
+            if (result == ASOCKERR_BUSY) {
                 return result;
             }
         }

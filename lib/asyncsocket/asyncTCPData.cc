@@ -13,6 +13,8 @@
 
 namespace {
 
+bool IsConnected(AsyncTCPSocket* sock) { return sock->state == AsyncSocketConnected; }
+
 // The result of the TLS library in terms of errno. An end of the stream leaves errno alone there,
 // so whatever an earlier call left in it must not count.
 int ErrorOfSession(AsyncTCPSocket* sock, int error, bool* wantsOther, SSLSockError other) {
@@ -61,29 +63,30 @@ void ClosePassedFd(AsyncTCPSocket* sock) { Descriptor(std::exchange(sock->passFd
 
 // ---- TLS -------------------------------------------------------------------------------------
 
-bool MayStartSSL(AsyncTCPSocket* sock) {
+AsyncSocketError CheckStartSSL(AsyncTCPSocket* sock) {
+    if (!IsConnected(sock)) {
+        return ASOCKERR_NOTCONNECTED;
+    }
     if (SSL_SockGetSession(sock->sslSock) != nullptr) {
         AsyncSocketLog(sock, LOG_LEVEL_INFO, "An SSL operation was already initiated.\n");
-        return false;
+        return ASOCKERR_GENERIC;
     }
-    return true;
+    // The rest of a buffer can't be encrypted when its beginning is out in plain.
+    return sock->sendPos == 0 ? ASOCKERR_SUCCESS : ASOCKERR_BUSY;
 }
 
-AsyncSocketError StartHandshake(AsyncTCPSocket* sock, bool ready, int (*step)(SSLSock*),
-                                AsyncSocketSslConnectFn doneFn, void* clientData) {
-    AsyncSocketReference keep(sock);
+// `ready` tells whether the set-up worked.
+void StartHandshake(AsyncTCPSocket* sock, bool ready, int (*step)(SSLSock*),
+                    AsyncSocketSslConnectFn doneFn, void* clientData) {
     if (!ready) {
         doneFn(false, sock, clientData);
-        return ASOCKERR_GENERIC;
+        return;
     }
     sock->handshakeStep = step;
     sock->handshakeFn = doneFn;
     sock->handshakeClientData = clientData;
     AsyncTCPSocketHandshake(sock);
-    return ASOCKERR_SUCCESS;
 }
-
-bool IsConnected(AsyncTCPSocket* sock) { return sock->state == AsyncSocketConnected; }
 
 }  // namespace
 
@@ -98,7 +101,8 @@ int AsyncTCPSocketRead(AsyncTCPSocket* sock, void* buffer, int length, int* erro
     } else {
         got = SSL_SockRead(sock->sslSock, buffer, length);
     }
-    sock->readWantsWrite = false;
+    // What this read took in may be what a write waited for.
+    sock->readWantsWrite = sock->writeWantsRead = false;
     if (got > 0) {
         return static_cast<int>(got);
     }
@@ -112,7 +116,7 @@ int AsyncTCPSocketRead(AsyncTCPSocket* sock, void* buffer, int length, int* erro
 int AsyncTCPSocketWrite(AsyncTCPSocket* sock, const void* data, int length, int* error) {
     errno = 0;
     const ssize_t written = SSL_SockWrite(sock->sslSock, data, length);
-    sock->writeWantsRead = false;
+    sock->readWantsWrite = sock->writeWantsRead = false;
     if (written > 0) {
         return static_cast<int>(written);
     }
@@ -154,16 +158,17 @@ AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock) {
         if (error == 0) {
             AsyncSocketLog(sock, LOG_LEVEL_INFO, "recv detected client closed connection\n");
             result = ASOCKERR_REMOTE_DISCONNECT;
+            sock->recvEnded = true;
         } else if (error != EAGAIN && error != EINTR) {
             sock->genericErrno = error;
             AsyncSocketLog(sock, LOG_LEVEL_INFO, "recv error %d: %s\n", error,
                            Err_ErrnoToString(error));
             result = ASOCKERR_GENERIC;
+            sock->recvEnded = true;
         }
         break;
     } while (want > 0);
     sock->recvLoops--;
-    sock->recvEnded = result == ASOCKERR_REMOTE_DISCONNECT || result == ASOCKERR_GENERIC;
     return result;
 }
 
@@ -173,7 +178,7 @@ void AsyncTCPSocketReceive(AsyncTCPSocket* sock) {
         return;
     }
     const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock);
-    if (sock->recvEnded) {
+    if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
         AsyncSocketHandleError(sock, result);
     }
 }
@@ -271,7 +276,8 @@ AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock) {
     AsyncSocketReference keep(sock);
     sock->sendLoops++;
     AsyncSocketError result = ASOCKERR_SUCCESS;
-    while (!sock->sendQueue.empty() && IsConnected(sock)) {
+    // A callback may begin a TLS handshake, whose end the rest of the queue must wait for.
+    while (!sock->sendQueue.empty() && IsConnected(sock) && sock->handshakeStep == nullptr) {
         const AsyncTCPSocket::QueuedSend send = sock->sendQueue.front();
         int error;
         const int written =
@@ -412,39 +418,34 @@ AsyncSocketError AsyncTCPSocketStartSslConnect(AsyncSocket* asock, SSLVerifyPara
                                                SSL_CTX* context, AsyncSocketSslConnectFn connectFn,
                                                void* clientData) {
     AsyncTCPSocket* sock = TCP(asock);
-    if (!IsConnected(sock)) {
-        return ASOCKERR_NOTCONNECTED;
+    const AsyncSocketError mayStart = CheckStartSSL(sock);
+    if (mayStart == ASOCKERR_SUCCESS) {
+        StartHandshake(sock, SSL_SetupConnect(sock->sslSock, verify, context),
+                       SSL_TryCompleteConnect, connectFn, clientData);
     }
-    if (!MayStartSSL(sock)) {
-        return ASOCKERR_GENERIC;
-    }
-    return StartHandshake(sock, SSL_SetupConnect(sock->sslSock, verify, context),
-                          SSL_TryCompleteConnect, connectFn, clientData);
+    return mayStart;
 }
 
 AsyncSocketError AsyncTCPSocketStartSslAccept(AsyncSocket* asock, SSL_CTX* context,
                                               AsyncSocketSslAcceptFn acceptFn, void* clientData) {
     AsyncTCPSocket* sock = TCP(asock);
-    if (!IsConnected(sock)) {
-        return ASOCKERR_NOTCONNECTED;
+    const AsyncSocketError mayStart = CheckStartSSL(sock);
+    if (mayStart == ASOCKERR_SUCCESS) {
+        StartHandshake(sock, SSL_SetupAccept(sock->sslSock, context), SSL_TryCompleteAccept,
+                       acceptFn, clientData);
     }
-    if (!MayStartSSL(sock)) {
-        return ASOCKERR_GENERIC;
-    }
-    return StartHandshake(sock, SSL_SetupAccept(sock->sslSock, context), SSL_TryCompleteAccept,
-                          acceptFn, clientData);
+    return mayStart;
 }
 
 bool AsyncTCPSocketConnectSSL(AsyncSocket* asock, SSLVerifyParam* verify, SSL_CTX* context) {
     AsyncTCPSocket* sock = TCP(asock);
-    return IsConnected(sock) && MayStartSSL(sock) &&
+    return CheckStartSSL(sock) == ASOCKERR_SUCCESS &&
            SSL_ConnectAndVerifyWithContext(sock->sslSock, verify, context);
 }
 
 bool AsyncTCPSocketAcceptSSL(AsyncSocket* asock, SSL_CTX* context) {
     AsyncTCPSocket* sock = TCP(asock);
-    if (!IsConnected(sock) || !MayStartSSL(sock) ||
-        !SSL_AcceptWithContext(sock->sslSock, context)) {
+    if (CheckStartSSL(sock) != ASOCKERR_SUCCESS || !SSL_AcceptWithContext(sock->sslSock, context)) {
         return false;
     }
     const int last = SSL_SockGetLastError(sock->sslSock);

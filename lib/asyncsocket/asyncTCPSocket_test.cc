@@ -231,6 +231,28 @@ TEST_F(AsyncTCPSocketTest, ReceivesWholeOrPartialLengths) {
     }
 }
 
+// A callback can post the next receive and wait for a part of it, or for the end.
+TEST_F(AsyncTCPSocketTest, WaitsInsideCallbacks) {
+    const auto first = [](void*, int, AsyncSocket*, void* data) {
+        EXPECT_EQ(ASOCKERR_SUCCESS, static_cast<SocketOwner*>(data)->Recv(4));
+        RunPasses();
+    };
+    char byte;
+    Pair pair;
+    pair.Write("x01");
+    EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Recv(pair.owner.asock, &byte, 1, first, &pair.owner));
+    RunPasses();
+    pair.Write("23");
+    RunPasses();
+    EXPECT_EQ("0123", pair.owner.received);
+
+    pair.Write("x");
+    pair.peer.Reset();
+    EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Recv(pair.owner.asock, &byte, 1, first, &pair.owner));
+    RunPasses();
+    EXPECT_EQ(Lengths{ASOCKERR_REMOTE_DISCONNECT}, pair.owner.errors) << "once";
+}
+
 TEST_F(AsyncTCPSocketTest, RefusesReceives) {
     Pair pair;
     char byte;
@@ -303,6 +325,8 @@ TEST_F(AsyncTCPSocketTest, ReturnsUnsentBuffersOnClose) {
     RunPasses();
     EXPECT_EQ(1, AsyncSocket_IsSendBufferFull(pair.owner.asock));
     EXPECT_EQ(ASOCKERR_TIMEOUT, AsyncSocket_Flush(pair.owner.asock, 10));
+    EXPECT_EQ(ASOCKERR_BUSY,
+              AsyncSocket_StartSslAccept(pair.owner.asock, nullptr, nullptr, nullptr));
     pair.owner.Close();
     ASSERT_EQ(2u, pair.owner.sent.size());
     const int written = pair.owner.sent[0];
@@ -608,29 +632,61 @@ TEST_F(AsyncTCPSocketTest, UpgradesToTLS) {
     SSL_FreeContext(serverContext);
 }
 
+// Whatever is queued behind that buffer waits for the end of the handshake.
+TEST_F(AsyncTCPSocketTest, BeginsTLSInASendCallback) {
+    static SSL_CTX* context = SSL_NewDefaultContext();
+    static const std::string secret = "secret";
+    Pair pair;
+    const auto begin = [](const void*, int, AsyncSocket* asock, void* data) {
+        const auto done = [](bool, AsyncSocket*, void*) {};
+        EXPECT_EQ(ASOCKERR_SUCCESS,
+                  AsyncSocket_StartSslConnect(asock, nullptr, context, done, nullptr));
+        EXPECT_EQ(ASOCKERR_SUCCESS, static_cast<SocketOwner*>(data)->Send(secret));
+    };
+    EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Send(pair.owner.asock, "plain", 5, begin, &pair.owner));
+    RunPasses();
+    pair.owner.Close();
+    const std::string got = pair.Read(100'000);
+    EXPECT_EQ("plain\x16\x03", got.substr(0, 7)) << "and the record of a handshake";
+    EXPECT_EQ(std::string::npos, got.find(secret));
+    EXPECT_EQ(Lengths{0}, pair.owner.sent);
+    SSL_FreeContext(context);
+}
+
 // The server's handshake goes on inside its reads and writes.
 TEST_F(AsyncTCPSocketTest, AcceptsTLSWithoutWaiting) {
     TestAuthority authority;
     authority.Sign("server", "/CN=host.test", "");
     SSL_CTX* context = authority.Context("server");
-    Pair pair;
-    EXPECT_TRUE(AsyncSocket_AcceptSSL(pair.owner.asock, context));
-    const std::string answer = "answer";
-    EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.RecvPartial());
-    EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.Send(answer));
-    std::atomic<bool> over = false;
-    std::thread client([&] {
-        SSLSock* sock = SSL_SockNew(pair.peer.Get(), false);
-        EXPECT_TRUE(SSL_Connect(sock));
-        EXPECT_EQ(8, SSL_SockWrite(sock, "question", 8));
-        char buffer[16];
-        EXPECT_EQ(6, SSL_SockRead(sock, buffer, sizeof buffer));
-        SSL_SockClose(sock);
-        over = true;
-    });
-    RunUntil([&] { return over && !pair.owner.received.empty(); });
-    client.join();
-    EXPECT_EQ("question", pair.owner.received);
+    for (bool blocking : {false, true}) {
+        SCOPED_TRACE(blocking);
+        Pair pair;
+        EXPECT_TRUE(AsyncSocket_AcceptSSL(pair.owner.asock, context));
+        const std::string answer = "answer";
+        EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.Send(answer));
+        RunPasses();
+        std::atomic<bool> over = false;
+        std::thread client([&] {
+            SSLSock* sock = SSL_SockNew(pair.peer.Get(), false);
+            EXPECT_TRUE(SSL_Connect(sock));
+            EXPECT_EQ(8, SSL_SockWrite(sock, "question", 8));
+            char buffer[16];
+            EXPECT_EQ(6, SSL_SockRead(sock, buffer, sizeof buffer));
+            SSL_SockClose(sock);
+            over = true;
+        });
+        if (blocking) {
+            pair.owner.received.resize(8);
+            EXPECT_EQ(ASOCKERR_SUCCESS,
+                      AsyncSocket_RecvBlocking(pair.owner.asock, pair.owner.received.data(), 8,
+                                               nullptr, -1));
+        } else {
+            EXPECT_EQ(ASOCKERR_SUCCESS, pair.owner.RecvPartial());
+        }
+        RunUntil([&] { return over && !pair.owner.received.empty(); });
+        client.join();
+        EXPECT_EQ("question", pair.owner.received);
+    }
     SSL_FreeContext(context);
 }
 

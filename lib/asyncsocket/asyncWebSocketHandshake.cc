@@ -276,9 +276,9 @@ void ReachServer(AsyncWebSocket* ws) {
     const AsyncSocketError result =
         AsyncSocket_StartSslConnect(ws->inner, &ws->verifyParams, nullptr, SSLConnected, ws);
     if (result != ASOCKERR_SUCCESS) {
-        // SSLConnected knows already.
         Warning("%s: Failed AsyncSocket_StartSslConnect: error %d\n", "WebSocketClientConnectSSL",
                 result);
+        SSLConnected(false, ws->inner, ws);
     }
 }
 

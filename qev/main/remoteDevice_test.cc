@@ -235,6 +235,7 @@ TEST_F(RemoteClients, ProveThatTheDaemonKnowsThem) {
     const Descriptor other = Arrive("secret");
     Tell(other, "Secret" + Connect("floppy0"));
     EXPECT_EQ(Hear(other), "closed");
+    EXPECT_EQ(Hear(Arrive("secret", true)), "closed") << "the server has no certificate";
     ConfigDB_SetFromString(ConfigLayer::NonPersistent, "remoteDevice.secureHandoff=TRUE",
                            ConfigReplace::Yes);
     EXPECT_EQ(Hear(Arrive("", true)), "closed");
