@@ -63,20 +63,23 @@ void BM_Read(benchmark::State& state) {
 }
 BENCHMARK(BM_Read)->UseRealTime();
 
+// Posts the next receive, as protocols do that read one piece after another.
+void Received(void* buffer, int, AsyncSocket* asock, void* count) {
+    ++*static_cast<int64_t*>(count);
+    if (AsyncSocket_Recv(asock, buffer, kLength, Received, count) != ASOCKERR_SUCCESS) {
+        abort();
+    }
+}
+
 void BM_AsyncSocketRecv(benchmark::State& state) {
     Source source;
     PollDefault_Init();
     std::vector<char> buffer(kLength);
-    int64_t received = 0;
+    int64_t received = -1;  // the first call only posts
     AsyncSocket* asock = AsyncSocket_AttachToFd(source.fd.Take(), nullptr, nullptr);
     AsyncSocket_SetErrorFn(
         asock, [](AsyncSocketError, AsyncSocket*, void*) { abort(); }, nullptr);
-    const AsyncSocketError posted = AsyncSocket_Recv(
-        asock, buffer.data(), kLength,
-        [](void*, int, AsyncSocket*, void* count) { ++*static_cast<int64_t*>(count); }, &received);
-    if (posted != ASOCKERR_SUCCESS) {
-        abort();
-    }
+    Received(buffer.data(), 0, asock, &received);
     int64_t wanted = 0;
     for (auto _ : state) {
         for (wanted++; received < wanted;) {

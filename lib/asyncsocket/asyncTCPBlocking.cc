@@ -259,7 +259,7 @@ AsyncSocketError FlushWork(AsyncTCPSocket* sock, const Deadline& deadline) {
 AsyncSocketError ReadStep(AsyncTCPSocket* sock, const char* name, const Deadline& deadline) {
     const AsyncSocketError ready = Wait(sock, AsyncSocketSide::Read, deadline);
     if (ready == ASOCKERR_SUCCESS) {
-        return sock->state == AsyncSocketConnected ? AsyncTCPSocketFillRecvBuffer(sock)
+        return sock->state == AsyncSocketConnected ? AsyncTCPSocketFillRecvBuffer(sock, 1)
                                                    : ASOCKERR_CLOSED;
     }
     if (ready == ASOCKERR_GENERIC) {

@@ -13,6 +13,10 @@
 
 namespace {
 
+// Reads in one turn of a socket, each of which saves a pass of the poll loop. Other sockets wait
+// meanwhile.
+constexpr int kReadsInARow = 8;
+
 bool IsConnected(AsyncTCPSocket* sock) { return sock->state == AsyncSocketConnected; }
 
 // The result of the TLS library in terms of errno. An end of the stream leaves errno alone there,
@@ -133,7 +137,7 @@ int AsyncTCPSocketWrite(AsyncTCPSocket* sock, const void* data, int length, int*
 
 // ---- Receiving -------------------------------------------------------------------------------
 
-AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock) {
+AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock, int reads) {
     if (sock->recvBuf == nullptr) {
         return ASOCKERR_SUCCESS;
     }
@@ -148,11 +152,18 @@ AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock) {
                                            want, &error);
         if (got > 0) {
             sock->recvPos += got;
+            sock->recvPosted = false;
             if (AsyncSocketDispatchRecv(sock, &result) || !IsConnected(sock) ||
                 sock->recvBuf == nullptr) {
                 break;
             }
-            want = std::min(sock->recvLen - sock->recvPos, SSL_SockPending(sock->sslSock));
+            // Who posts the next receive at once expects more, and a full buffer promises it.
+            const bool goOn = got == want && --reads > 0 && sock->recvPosted && !sock->recvEnded &&
+                              sock->handshakeStep == nullptr;
+            want = sock->recvLen - sock->recvPos;
+            if (!goOn) {
+                want = std::min(want, SSL_SockPending(sock->sslSock));
+            }
             continue;
         }
         if (error == 0) {
@@ -177,7 +188,7 @@ void AsyncTCPSocketReceive(AsyncTCPSocket* sock) {
         sock->blockingRecvs > 0) {
         return;
     }
-    const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock);
+    const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock, kReadsInARow);
     if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
         AsyncSocketHandleError(sock, result);
     }
@@ -209,6 +220,7 @@ AsyncSocketError AsyncTCPSocketRecv(AsyncSocket* asock, void* buffer, int length
         return result;
     }
     sock->recvEnded = false;
+    sock->recvPosted = true;
     if (!AsyncTCPSocketRearm(sock)) {
         AsyncSocketLog(sock, LOG_LEVEL_WARNING, "failed to install recv callback!\n");
         AsyncSocketCancelRecvState(sock, nullptr, nullptr, nullptr);

@@ -66,8 +66,9 @@ struct AsyncTCPSocket : AsyncSocket {
     // Receiving. `recvFn` tells whether a receive is posted.
     int recvLoops = 0;  // read steps that are running, one inside the other, on recvThread
     pthread_t recvThread = {};
-    int blockingRecvs = 0;   // callers that read or serve the posted receive themselves
-    bool recvEnded = false;  // the end of the stream, or an error, was reported for this receive
+    int blockingRecvs = 0;    // callers that read or serve the posted receive themselves
+    bool recvEnded = false;   // the end of the stream, or an error, was reported for this receive
+    bool recvPosted = false;  // by the owner, since the last read
     bool readWantsWrite = false;  // TLS must send before it can go on
     bool passFdExpected = false;
     int passFd = -1;
@@ -107,8 +108,9 @@ AsyncSocketError AsyncTCPSocketAccept(AsyncTCPSocket* listener);  // success als
 
 // ---- asyncTCPData.cc -------------------------------------------------------------------------
 
-// One read for the posted receive, and what of it TLS has decrypted already.
-AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock);
+// One read for the posted receive, and what of it TLS has decrypted already; more reads as long as
+// they fill the buffer and the owner posts new receives.
+AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock, int reads);
 // As much of the queue as the kernel takes.
 AsyncSocketError AsyncTCPSocketWriteBuffers(AsyncTCPSocket* sock);
 // The same two for the poll loop: unless a caller that waits does that itself, and with failures
