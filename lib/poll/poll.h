@@ -95,7 +95,8 @@ void Poll_Loop(bool loop, const PollExitFlag* exitFlag, int pollClass);
 
 // Registers a callback. `lock` may be null; the registration keeps its own reference on it and the
 // callback runs with it held. Descriptors stay the caller's and are closed only after the removal.
-// Only PollDevice registrations can fail.
+// In each class a descriptor has one callback for reading and one for writing: a later registration
+// takes the place of the earlier one for good. Only PollDevice registrations can fail.
 [[nodiscard]] PollStatus Poll_Callback(PollClassMask, uint32_t flags, PollCallbackFn,
                                        void* clientData, PollCallbackType, int64_t info,
                                        MXUserRecLock* lock);
@@ -112,7 +113,9 @@ bool Poll_CallbackRemoveByFunction(PollClassMask, uint32_t flags, PollCallbackFn
 // lock of their own must then expect the virtual machine's lock to be held.
 bool Poll_LockingEnabled();
 
-// Wakes the loops of these classes, so that they see what another thread has changed.
+// Wakes the loops of these classes, so that they see what another thread has changed. A thread that
+// isn't waiting just then doesn't wait in its next pass: who looks at a condition between single
+// passes misses nothing.
 void Poll_NotifyChange(PollClassMask);
 
 // Timers and readable descriptors of the main class that go away at power-off.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <ctime>
 #include <tuple>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/misc/eventfd.h"
@@ -115,10 +116,14 @@ PollImpl PollLoop::Table(void (*init)()) {
 
 void PollLoop::NotifyChange(PollClassMask mask) {
     Lock();
+    Notify(mask);
+    Unlock();
+}
+
+void PollLoop::Notify(PollClassMask mask) {
     // A loop that isn't waiting may be past the callbacks that would see the change.
     ForEachClass(mask, [this](int c) { classes_[c].changes++; });
     Wake(mask);
-    Unlock();
 }
 
 // ---- Registrations ---------------------------------------------------------------------------
@@ -362,7 +367,7 @@ void PollLoop::Loop(bool loop, const PollExitFlag* exitFlag, int pollClass, uint
     Class& k = classes_[pollClass];
     Lock();
     do {
-        const uint64_t changesSeen = k.changes;
+        const uint64_t known = knownChanges_[pollClass];  // a nested loop moves it on
         BeginPass(pollClass);
         if (IsSet(exitFlag)) {
             break;
@@ -376,7 +381,7 @@ void PollLoop::Loop(bool loop, const PollExitFlag* exitFlag, int pollClass, uint
         if (IsSet(exitFlag)) {
             break;
         }
-        Wait(pollClass, k.changes == changesSeen ? timeoutUs : 0);
+        Wait(pollClass, k.changes == known ? timeoutUs : 0);
     } while (loop && !IsSet(exitFlag));
     Unlock();
 }
@@ -418,10 +423,11 @@ void PollLoop::Wait(int pollClass, int64_t timeoutUs) {
         k.busy = false;
         timeoutUs = std::min(timeoutUs, kBusyRetryUs);
         for (size_t i = 0; i < polled.size(); i++) {
-            const auto [reader, writer] = k.slots[i];
-            if ((reader != nullptr && reader->timesBusy > 0) ||
-                (writer != nullptr && writer->timesBusy > 0)) {
-                polled[i].fd = -1;
+            for (Registration* callback : {k.slots[i].reader, k.slots[i].writer}) {
+                // Left out once: its lock may be free by now, while others keep the class busy.
+                if (callback != nullptr && std::exchange(callback->timesBusy, 0) > 0) {
+                    polled[i].fd = -1;
+                }
             }
         }
     } else if (timeoutUs > 0 && !timers_[pollClass].empty()) {
@@ -437,6 +443,7 @@ void PollLoop::Wait(int pollClass, int64_t timeoutUs) {
     int ready = ppoll(polled.data(), polled.size(), &timeout, nullptr);
     Lock();
 
+    knownChanges_[pollClass] = k.changes;
     waiter->waitingFor = 0;
     if (waiter->woken) {
         waiter->woken = false;

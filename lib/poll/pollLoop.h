@@ -158,7 +158,8 @@ class PollLoop {
         return due.callback->state == State::Waiting && due.callback->place == due.place;
     }
 
-    void Wake(PollClassMask mask);
+    void Wake(PollClassMask mask);    // loops that wait
+    void Notify(PollClassMask mask);  // the same, and the next wait of the others ends at once
 
     Registry registry_;
     Queue timers_[32];  // by class, and kVirtualQueue
@@ -179,6 +180,10 @@ class PollLoop {
     void Wait(int pollClass, int64_t timeoutUs);
     void Dispatch(int pollClass, const pollfd& polled, size_t hint, uint64_t wait);
     Waiter* TakeWaiter();
+
+    // How many changes of each class the calling thread knew of when it last returned from a wait.
+    // Whatever came later, even between two calls of the loop, makes its next wait end at once.
+    static inline constinit thread_local uint64_t knownChanges_[kClasses] = {};
 
     const std::unique_ptr<MXUserExclLock> lock_;
     const size_t maxDescriptors_;

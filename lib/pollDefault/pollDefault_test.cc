@@ -74,6 +74,28 @@ TEST_F(PollDefault, KeepsAOneShotWhoseLockIsHeld) {
     close(ready);
 }
 
+TEST_F(PollDefault, GoesBackToADescriptorWhileOtherLocksAreHeld) {
+    std::unique_ptr<MXUserRecLock> otherLock(MXUser_CreateRecLock("other", 0xff000000));
+    int device = 0, never = 0;
+    const int ready = eventfd(1, 0);
+    EXPECT_EQ(Poll_Callback(1, PollFlagRead, Count, &device, PollDevice, ready, lock_.get()),
+              PollSuccess);
+    EXPECT_EQ(Poll_Callback(1, PollFlagPeriodic, Count, &never, PollLoopPass, 0, otherLock.get()),
+              PollSuccess);
+    HeldElsewhere held(otherLock.get());
+    {
+        HeldElsewhere alsoHeld(lock_.get());
+        Pass();
+        Pass();
+    }
+    for (int i = 0; i < 3; i++) {
+        Pass();
+    }
+    EXPECT_EQ(device, 1);
+    EXPECT_EQ(never, 0);
+    close(ready);
+}
+
 TEST_F(PollDefault, RefusesTheDescriptorAfterTheLast) {
     int never = 0;
     // Registered in two classes, of which only one is full.

@@ -91,7 +91,7 @@ bool PollQEV::Run(const Ref& callback, int64_t nowUs, uint64_t wait) {
     }
     taken_.push_back(callback);
     if (callback->id.mask & PollMaskPump) {
-        Wake(PollMaskPump);
+        Notify(PollMaskPump);
     }
     Call(callback, wait);
     std::erase(taken_, callback);
@@ -153,6 +153,8 @@ void PollQEV::AddVirtual(Registration& timer, int64_t delayUs) {
     VERIFY(timer.id.mask == PollMaskMain && !timer.Periodic());
     if (timer.id.type == PollVirtualTime) {
         Enqueue(timer, 1u << kVirtualQueue, VirtualNowUs() + delayUs);
+        // It may be due by the next pass, and the watcher isn't told of a deadline that it knows.
+        classes_[PollClassMain].changes++;
     } else {
         VERIFY(hooks_.remainingUs != nullptr);
         Enqueue(timer, PollMaskMain, NowUs() + delayUs);
@@ -171,7 +173,9 @@ void PollQEV::RunVirtualTimers(int pollClass) {
             continue;
         }
         Run(due.callback, nowUs, kAnyWait);
-        if (due.callback->extra != nullptr && hooks_.update != nullptr) {
+        // Once a timer is removed, `extra` may be gone.
+        if (due.callback->state == State::Started && due.callback->extra != nullptr &&
+            hooks_.update != nullptr) {
             hooks_.update(due.callback->extra, nowUs, virtualNowUs);
         }
     }

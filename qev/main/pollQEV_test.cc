@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <functional>
+#include <random>
 #include <thread>
 
 #include "lib/lock/userLock.h"
@@ -110,11 +111,18 @@ void InstallLocking() {
     powerOnRow129.powerOn();
 }
 
-INSTANTIATE_TEST_SUITE_P(Implementations, Poll,
-                         testing::Values(Implementation{"Default", PollDefault_Init},
-                                         Implementation{"QEV", PollQEV_Install},
-                                         Implementation{"QEVLocking", InstallLocking}),
-                         [](const auto& info) { return info.param.name; });
+constexpr Implementation kDefault = {"Default", PollDefault_Init};
+constexpr Implementation kQEV = {"QEV", PollQEV_Install};
+constexpr Implementation kQEVLocking = {"QEVLocking", InstallLocking};
+constexpr auto kName = [](const auto& info) { return info.param.name; };
+
+INSTANTIATE_TEST_SUITE_P(Implementations, Poll, testing::Values(kDefault, kQEV, kQEVLocking),
+                         kName);
+
+// Where callbacks run under their own locks.
+class PollWithLocks : public Poll {};
+INSTANTIATE_TEST_SUITE_P(Implementations, PollWithLocks, testing::Values(kDefault, kQEVLocking),
+                         kName);
 
 TEST_P(Poll, RunsTimersEarliestFirstAndTheNewestOfEquals) {
     frozenClockNs = 5'000'000'000;
@@ -306,6 +314,75 @@ TEST_P(Poll, SeesWhatOtherThreadsChange) {
     }
 }
 
+TEST_P(Poll, ANotificationBetweenPassesEndsTheNextWait) {
+    const auto waitMs = [](uint32_t timeoutUs) {
+        const auto start = std::chrono::steady_clock::now();
+        Poll_LoopTimeout(false, nullptr, PollClassMain, timeoutUs);
+        return (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1);
+    };
+    Pass();
+    Poll_NotifyChange(PollMaskMain | PollMaskPaused);
+    Pass(PollClassPaused);
+    EXPECT_LT(waitMs(10 * kSecondUs), 9000);
+    EXPECT_GE(waitMs(20'000), 20) << "but only that one";
+}
+
+// Several threads register callbacks on descriptors whose numbers come and go, and free what the
+// callbacks use as soon as they have removed them with their lock held.
+TEST_P(PollWithLocks, RemovedCallbacksNeverRunAgain) {
+    struct Owner {
+        std::unique_ptr<MXUserRecLock> lock{MXUser_CreateRecLock("owner", 1200)};
+        int fd = eventfd(1, EFD_NONBLOCK);
+        int runs = 0;
+        ~Owner() {
+            close(fd);
+            runs = -1;
+        }
+        static void Run(void* self) {
+            auto* const owner = static_cast<Owner*>(self);
+            EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(owner->lock.get()));
+            EXPECT_GE(owner->runs++, 0);
+        }
+    };
+    std::atomic<int> ran = 0;
+    const auto own = [&](unsigned seed) {
+        std::minstd_rand random(seed);
+        for (int round = 0; round < 1000; round++) {
+            auto owner = std::make_unique<Owner>();
+            const PollClassMask mask = 1 + random() % 0x1f;
+            const uint32_t flags = random() % 2 | (random() % 2 ? PollFlagRead : PollFlagWrite) |
+                                   (random() % 2 ? uint32_t{PollFlagNoVMLock} : 0);
+            const auto type = static_cast<PollCallbackType>(PollRTime + random() % 3);
+            const int64_t info = type == PollDevice ? owner->fd : type == PollRTime ? 50 : 0;
+            EXPECT_EQ(
+                Poll_Callback(mask, flags, Owner::Run, owner.get(), type, info, owner->lock.get()),
+                PollSuccess);
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 100));
+            RecLockScope hold(owner->lock.get());
+            const bool removed = Poll_CallbackRemove(mask, flags, Owner::Run, owner.get(), type);
+            EXPECT_EQ(removed, (flags & PollFlagPeriodic) || owner->runs == 0);
+            ran += owner->runs;
+            hold.Release();
+        }
+    };
+    PollExitFlag stop = false;
+    std::thread loops[] = {
+        std::thread([&] { Poll_Loop(true, &stop, PollClassMain); }),
+        std::thread([&] { Poll_Loop(true, &stop, PollClassPump); }),
+        std::thread([&] { Poll_Loop(true, &stop, PollClassMks); }),
+    };
+    std::thread owners[] = {std::thread(own, 1), std::thread(own, 2), std::thread(own, 3)};
+    for (std::thread& thread : owners) {
+        thread.join();
+    }
+    stop = true;
+    Poll_NotifyChange(PollMaskMainThread | PollMaskMks);
+    for (std::thread& loop : loops) {
+        loop.join();
+    }
+    EXPECT_GT(ran, 0);
+}
+
 // Timers and descriptor events from several threads, with loops of several classes: each runs
 // exactly once. QEV_POLL_EVENTS sets the number for longer runs.
 TEST_P(Poll, LosesNothingUnderLoad) {
@@ -454,6 +531,42 @@ TEST_F(PollQEVTest, FollowsVirtualTimeAndTellsItsDeadline) {
     EXPECT_THAT(deadlines, ElementsAre(0, 1500, 1200, 1500, 0));
 }
 
+// The watcher, which knows this deadline already, isn't told again: nobody would wake the loop.
+TEST_F(PollQEVTest, RunsAVirtualTimerThatIsDueAtTheDeadlineThatHasJustPassed) {
+    StartVirtualTime();
+    PollExitFlag done = false;
+    Probe second([&] { done = true; }), tooLate([&] {
+        ADD_FAILURE() << "the loop waited";
+        done = true;
+    });
+    Probe first([&] { PollQEV_AddVTimeTimer(Probe::Run, &second, 0, nullptr); });
+    PollQEV_AddVTimeTimer(Probe::Run, &first, 200, nullptr);
+    Pass();
+    virtualNowUs = 1200;
+    Poll_CallbackRTime(Probe::Run, &tooLate, 5 * kSecondUs, false, nullptr);
+    Poll_LoopTimeout(true, &done, PollClassMain, 60 * kSecondUs);
+}
+
+TEST_F(PollQEVTest, ForgetsTheClockOfATimerThatIsRemovedInItsTurn) {
+    LockingOn();
+    StartVirtualTime();
+    std::unique_ptr<MXUserRecLock> own(MXUser_CreateRecLock("own", 1200));
+    Probe removed;
+    int64_t clock = 1;
+    PollQEV_AddVirtualRealTimeTimer(Probe::Run, &removed, 0, own.get(), &clock);
+    Pass();  // moves it to virtual time
+    virtualNowUs += 1;
+    RecLockScope hold(own.get());
+    std::thread loop([] { Pass(); });
+    // Time to begin to wait for the lock. The result doesn't depend on it.
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(PollQEV_RemoveVirtualRealTimeTimer(Probe::Run, &removed));
+    hold.Release();
+    loop.join();
+    EXPECT_EQ(removed.runs, 0);
+    EXPECT_EQ(clock, 1) << "the update hook got a clock that may be gone";
+}
+
 TEST_F(PollQEVTest, StretchesRealTimeTimersInVirtualTime) {
     StartVirtualTime();
     frozenClockNs = 5'000'000'000;
@@ -543,6 +656,39 @@ TEST_F(PollQEVTest, ANestedWaitRunsWhatAnotherThreadCannot) {
         other.join();
         EXPECT_EQ(awaited.runs, 1);
     }
+}
+
+// The same, but the other thread takes the callback while the main one is busy with another.
+TEST_F(PollQEVTest, ANestedWaitSeesWhatWasTakenDuringAPass) {
+    LockingOn();
+    PollExitFlag done = false, stop = false;
+    std::thread other;
+    Probe awaited([&] { done = true; }), before;
+    Probe busy([&] {
+        EXPECT_EQ(Poll_Callback(PollMaskMks | PollMaskPump, 0, Probe::Run, &awaited, PollRTime, 0,
+                                nullptr),
+                  PollSuccess);
+        EXPECT_EQ(Poll_Callback(PollMaskMks, PollFlagNoVMLock, Probe::Run, &before, PollRTime,
+                                -1000, nullptr),
+                  PollSuccess);
+        other = std::thread([&] { Poll_Loop(true, &stop, PollClassMks); });
+        while (before.runs == 0) {
+            std::this_thread::yield();
+        }
+        // Time to take the awaited one, too. The result doesn't depend on it.
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    });
+    RecLockScope held(vmLock_.get());
+    EXPECT_EQ(Poll_Callback(PollMaskPump, 0, Probe::Run, &busy, PollRTime, 0, nullptr),
+              PollSuccess);
+    const auto start = std::chrono::steady_clock::now();
+    Poll_LoopTimeout(true, &done, PollClassPump, 10 * kSecondUs);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+    held.Release();
+    stop = true;
+    Poll_NotifyChange(PollMaskMks);
+    other.join();
+    EXPECT_EQ(awaited.runs, 1);
 }
 
 // The other thread holds a device lock, which comes before the VM lock, and waits for the latter.
