@@ -105,7 +105,7 @@ int Hostinfo_Execute(const std::string& path, const std::vector<std::string>& ar
     if (!file || !list) {
         return -1;
     }
-    const pid_t child = fork();
+    const pid_t child = Process_Fork();
     if (child == 0) {
         Hostinfo_ResetProcessState(keep);
         execvp(file.Get(), list.Get());
@@ -303,7 +303,7 @@ int Daemonize(const std::string& path, const std::vector<std::string>& arguments
         Warning("%s: Couldn't convert arguments to default encoding.\n", kDaemonize);
         return EINVAL;
     }
-    const pid_t child = fork();
+    const pid_t child = Process_Fork();
     if (child < 0) {
         const int error = errno;
         Warning("%s: Couldn't fork first child, error %u.\n", kDaemonize, error);

@@ -6,6 +6,7 @@
 #include "lib/misc/process.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -28,6 +29,17 @@ int Process_SetCloseOnExec(int descriptor, ProcessInherit inherit) {
 }
 
 int Process_PipeCloExec(int ends[2]) { return pipe2(ends, O_CLOEXEC); }
+
+pid_t Process_Fork() {
+    sigset_t all, previous;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &previous);
+    const pid_t child = fork();
+    if (child != 0) {
+        pthread_sigmask(SIG_SETMASK, &previous, nullptr);
+    }
+    return child;
+}
 
 namespace {
 
@@ -155,7 +167,7 @@ int Process_Spawn(const std::vector<std::string>& arguments, const ProcessSpawnO
         .detached = pid == nullptr,
     };
 
-    const pid_t child = fork();
+    const pid_t child = Process_Fork();
     if (child == 0) {
         Run(program);
         const int error = errno;

@@ -16,6 +16,11 @@ int Process_SetCloseOnExec(int descriptor, ProcessInherit inherit);
 // A pipe whose ends (0 to read, 1 to write) no started program inherits.
 int Process_PipeCloExec(int ends[2]);
 
+// Like fork, but the child begins with every signal blocked: no handler of this process runs in a
+// copy of it, where the locks of other threads are never released. Hostinfo_ResetProcessState
+// removes the handlers and lets the signals through.
+pid_t Process_Fork();
+
 struct ProcessSpawnOptions {
     // The environment as "NAME=value"; null: this process's own.
     const std::vector<std::string>* environment = nullptr;

@@ -3,11 +3,14 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <thread>
 
 #include "lib/misc/descriptor.h"
 #include "lib/misc/hostinfo.h"
@@ -122,6 +125,36 @@ TEST(Process, DetachedProgramsAreNobodysChildren) {
     EXPECT_NE(ReadAll(out.readEnd.Get()), std::to_string(getpid()) + "\n");
     EXPECT_EQ(waitpid(-1, nullptr, 0), -1);
     EXPECT_EQ(errno, ECHILD);
+}
+
+// A handler that logs or locks would hang in the child, and with it the parent.
+TEST(Process, NoHandlerRunsInTheChild) {
+    static auto* const strays = static_cast<std::atomic<int>*>(
+        mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    static pid_t parent;
+    const auto start = [] {
+        parent = getpid();
+        setpgid(0, 0);  // the signals are for this process and its children only
+        struct sigaction action = {};
+        action.sa_handler = [](int) { *strays += getpid() != parent; };
+        action.sa_flags = SA_RESTART;
+        sigaction(SIGWINCH, &action, nullptr);
+        std::thread([] {
+            while (true) {
+                kill(0, SIGWINCH);
+            }
+        }).detach();
+        for (int i = 0; i < 20; i++) {
+            pid_t pid;
+            if (Process_Spawn({"/bin/true"}, {}, &pid) != 0 || waitpid(pid, nullptr, 0) != pid ||
+                Hostinfo_Execute("/bin/true", {"true"}, true, {}) != 0) {
+                _exit(1);
+            }
+        }
+        _exit(0);
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(*strays, 0);
 }
 
 TEST(Process, ReportsWhyNothingStarted) {
