@@ -394,7 +394,9 @@ void Sig_Exit() {
         if (signal.ownKind != SigUntouched) {
             SetAction(number, signal.previous, nullptr);
         }
-        Poll_CallbackRemove(PollMaskMainThread, 0, DeliverHeld, &signal, PollRTime);
+        // One for each Sig_Continue while signals were held.
+        while (Poll_CallbackRemove(PollMaskMainThread, 0, DeliverHeld, &signal, PollRTime)) {
+        }
         signal.busy = false;
         signal.held.clear();
     }

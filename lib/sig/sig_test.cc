@@ -98,6 +98,21 @@ TEST_F(Sig, HoldsADeferredSignalUntilTheLastIsDealtWith) {
     EXPECT_EQ(values.size(), 3u);
 }
 
+TEST_F(Sig, ExitForgetsHeldSignals) {
+    Sig_RegisterCallback(
+        SIGUSR1, SigDeferred, [](int, siginfo_t*, void*, void*) {}, nullptr);
+    for (int i = 0; i < 2; i++) {
+        Raise(SIGUSR1, i);
+        Pass();
+    }
+    Sig_Continue(SIGUSR1);
+    Sig_Continue(SIGUSR1);
+    Sig_Exit();
+    Pass();
+    Pass();
+    Sig_Init();
+}
+
 void Fault() {
     static auto* const page = static_cast<volatile int*>(
         mmap(nullptr, 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
