@@ -135,7 +135,7 @@ std::optional<SSLDERCert> SSL_GetDERCert(X509* certificate);
 // The next handshake on the context calls `validate` once, when all problems of the chain are
 // known. It asks SSL_GetCertErrors what they are and returns 1 to go on, 0 to refuse. It isn't
 // called again: handshakes after that one are judged by the library alone until the callback is set
-// anew.
+// anew. Nobody else may use the context during that handshake.
 
 using SSLValidateCertFn = int (*)(X509_STORE_CTX* storeContext, X509* certificate, void* userData);
 void SSL_SetCertValidationCallback(SSL_CTX* context, SSLValidateCertFn validate, void* userData);
