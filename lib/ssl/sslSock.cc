@@ -228,7 +228,7 @@ ssize_t SSL_SockRecvMsg(SSLSock* sock, void* buffer, size_t size, int* passedFd)
     message.msg_iovlen = 1;
     message.msg_control = control;
     message.msg_controllen = sizeof control;
-    ssize_t received = recvmsg(sock->fd, &message, 0);
+    ssize_t received = recvmsg(sock->fd, &message, MSG_CMSG_CLOEXEC);
     if (received < 0) {
         return received;
     }
