@@ -180,6 +180,7 @@ AsyncSocketError AsyncTCPSocketFillRecvBuffer(AsyncTCPSocket* sock, int reads) {
         break;
     } while (want > 0);
     sock->recvLoops--;
+    sock->recvHeldUp = false;
     return result;
 }
 
@@ -188,6 +189,7 @@ void AsyncTCPSocketReceive(AsyncTCPSocket* sock) {
         sock->blockingRecvs > 0) {
         return;
     }
+    sock->recvHeldUp = sock->recvBuf == nullptr;
     const AsyncSocketError result = AsyncTCPSocketFillRecvBuffer(sock, kReadsInARow);
     if (result != ASOCKERR_SUCCESS && result != ASOCKERR_CLOSED) {
         AsyncSocketHandleError(sock, result);
@@ -221,6 +223,7 @@ AsyncSocketError AsyncTCPSocketRecv(AsyncSocket* asock, void* buffer, int length
     }
     sock->recvEnded = false;
     sock->recvPosted = true;
+    sock->recvHeldUp = false;
     if (!AsyncTCPSocketRearm(sock)) {
         AsyncSocketLog(sock, LOG_LEVEL_WARNING, "failed to install recv callback!\n");
         AsyncSocketCancelRecvState(sock, nullptr, nullptr, nullptr);

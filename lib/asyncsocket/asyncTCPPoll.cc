@@ -11,7 +11,12 @@
 
 namespace {
 
+constexpr int64_t kAcceptRetryUs = 100'000;
+
 constexpr unsigned Bit(AsyncTCPWatch watch) { return 1u << watch; }
+
+// How soon AsyncTCPSoon is.
+int64_t DelayUs(const AsyncTCPSocket* sock) { return sock->acceptFailed ? kAcceptRetryUs : 0; }
 
 // ---- What a socket waits for -----------------------------------------------------------------
 
@@ -21,7 +26,8 @@ unsigned Wanted(const AsyncTCPSocket* sock) {
         wanted |= condition ? Bit(watch) : 0;
     };
     if (sock->state == AsyncSocketListening) {
-        want(AsyncTCPReadable, sock->fd >= 0 && sock->waitingForConnection == 0);
+        want(sock->acceptFailed ? AsyncTCPSoon : AsyncTCPReadable,
+             sock->fd >= 0 && sock->waitingForConnection == 0);
     } else if (sock->state == AsyncSocketConnecting) {
         want(sock->connectedAtOnce ? AsyncTCPSoon : AsyncTCPWritable,
              sock->waitingForConnection == 0 && !sock->connectFailed);
@@ -31,7 +37,8 @@ unsigned Wanted(const AsyncTCPSocket* sock) {
         const bool writes = SSL_SockWantsWrite(sock->sslSock);
         want(writes ? AsyncTCPWritable : AsyncTCPReadable, true);
     } else {
-        const bool reads = sock->recvFn != nullptr && !sock->recvEnded && sock->blockingRecvs == 0;
+        const bool reads = sock->recvFn != nullptr && !sock->recvEnded && !sock->recvHeldUp &&
+                           sock->blockingRecvs == 0;
         const bool writes =
             !sock->sendQueue.empty() && !sock->sendFailed && sock->blockingSends == 0;
         want(AsyncTCPReadable, reads && !sock->readWantsWrite);
@@ -100,7 +107,7 @@ bool AddToLoop(AsyncTCPSocket* sock, AsyncTCPWatch watch) {
     const Registration& r = kRegistrations[watch];
     const AsyncSocketPollParams& poll = sock->pollParams;
     return Poll_Callback(poll.pollClass, r.flags | poll.flags, r.fired, sock, r.type,
-                         r.type == PollDevice ? sock->fd : 0, poll.lock) == PollSuccess;
+                         r.type == PollDevice ? sock->fd : DelayUs(sock), poll.lock) == PollSuccess;
 }
 
 void RemoveFromLoop(AsyncTCPSocket* sock, AsyncTCPWatch watch) {
@@ -186,11 +193,11 @@ bool AddToAdaptor(AsyncTCPSocket* sock, AsyncTCPWatch watch) {
     VmdbPollInterface* poll = sock->pollParams.iPoll;
     const bool delayed = watch == AsyncTCPSoon;
     const int error =
-        delayed ? poll->AddTimerCallback(AdaptorFired, clientData, 0)
+        delayed ? poll->AddTimerCallback(AdaptorFired, clientData, DelayUs(sock))
                 : poll->AddFdCallback(AdaptorKind(watch), AdaptorFired, clientData, sock->fd);
     if (error < 0) {
         Log("SOCKET failed to register callback (%s %d): error %d\n", delayed ? "delay" : "socket",
-            delayed ? 0 : sock->fd, error);
+            delayed ? static_cast<int>(DelayUs(sock)) : sock->fd, error);
         RemoveFromAdaptor(sock, watch);
         return false;
     }

@@ -700,6 +700,7 @@ AsyncSocketError AsyncTCPSocketFinishConnect(AsyncTCPSocket* sock) {
 AsyncSocketError AsyncTCPSocketAccept(AsyncTCPSocket* listener) {
     Address peer;
     peer.length = sizeof peer.storage;
+    listener->acceptFailed = false;
     Descriptor fd(accept4(listener->fd, peer.Raw(), &peer.length, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!fd) {
         const int error = errno;
@@ -712,6 +713,7 @@ AsyncSocketError AsyncTCPSocketAccept(AsyncTCPSocket* listener) {
             return ASOCKERR_SUCCESS;
         }
         listener->genericErrno = error;
+        listener->acceptFailed = true;
         AsyncSocketLog(listener, LOG_LEVEL_WARNING, "accept failed on fd %d, error %d: %s\n",
                        listener->fd, error, Err_ErrnoToString(error));
         return ASOCKERR_ACCEPT;

@@ -23,7 +23,7 @@
 enum AsyncTCPWatch : int {
     AsyncTCPReadable = 0,
     AsyncTCPWritable = 1,
-    AsyncTCPSoon = 2,  // the next pass of the loop: there is something to do already
+    AsyncTCPSoon = 2,  // a timer: there is something to do already
     AsyncTCPWatches = 3,
 };
 
@@ -57,6 +57,7 @@ struct AsyncTCPSocket : AsyncSocket {
     bool connectFailed = false;    // and the kernel has told why, which it does once
     int waitingForConnection = 0;  // callers that wait themselves
     unsigned accepted = 0;         // connections that a listener handed out
+    bool acceptFailed = false;     // the connection still waits, and is tried again a little later
 
     // The step of a TLS handshake while one is going on: no data moves meanwhile.
     int (*handshakeStep)(SSLSock*) = nullptr;
@@ -69,6 +70,8 @@ struct AsyncTCPSocket : AsyncSocket {
     int blockingRecvs = 0;    // callers that read or serve the posted receive themselves
     bool recvEnded = false;   // the end of the stream, or an error, was reported for this receive
     bool recvPosted = false;  // by the owner, since the last read
+    // Data came while the callback of an earlier receive runs a loop of its own: it must wait.
+    bool recvHeldUp = false;
     bool readWantsWrite = false;  // TLS must send before it can go on
     bool passFdExpected = false;
     int passFd = -1;

@@ -21,6 +21,13 @@ int connect(int fd, const sockaddr* address, socklen_t length) {
     return static_cast<int>(syscall(SYS_connect, fd, address, length));
 }
 
+static int acceptError = 0;  // with which accepting fails; 0: it doesn't
+int accept4(int fd, sockaddr* address, socklen_t* length, int flags) {
+    errno = acceptError;
+    return acceptError != 0 ? -1
+                            : static_cast<int>(syscall(SYS_accept4, fd, address, length, flags));
+}
+
 namespace {
 
 using Lengths = std::vector<int>;
@@ -173,6 +180,24 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     AsyncSocket_Close(refused);
 }
 
+// Without descriptors the connection stays where it is. Its listener must not turn in circles.
+TEST_F(AsyncTCPSocketTest, TriesToAcceptAgain) {
+    SocketOwner server, client;
+    SocketOwner listener;
+    listener.Take(
+        AsyncSocket_Listen("127.0.0.1", 0, SocketOwner::Connected, &server, nullptr, nullptr));
+    const auto port = static_cast<unsigned>(AsyncSocket_GetPort(listener.asock));
+    acceptError = EMFILE;
+    client.asock =
+        AsyncSocket_Connect("127.0.0.1", port, SocketOwner::Connected, &client, nullptr, nullptr);
+    RunUntil([&] { return !listener.errors.empty(); });
+    RunPasses(20);
+    EXPECT_EQ(ASOCKERR_ACCEPT, listener.errors[0]);
+    EXPECT_LT(listener.errors.size(), 10u);
+    acceptError = 0;
+    RunUntil([&] { return server.asock != nullptr; });
+}
+
 TEST_F(AsyncTCPSocketTest, AddressesVsock) {
     SocketOwner client;
     client.asock =
@@ -251,6 +276,23 @@ TEST_F(AsyncTCPSocketTest, WaitsInsideCallbacks) {
     EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Recv(pair.owner.asock, &byte, 1, first, &pair.owner));
     RunPasses();
     EXPECT_EQ(Lengths{ASOCKERR_REMOTE_DISCONNECT}, pair.owner.errors) << "once";
+
+    // Data for which no receive is posted yet doesn't keep a loop from sleeping.
+    Pair busy;
+    static std::chrono::steady_clock::duration slept;
+    const auto sleep = [](void*, int, AsyncSocket*, void*) {
+        RunPasses();
+        const auto start = std::chrono::steady_clock::now();
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 20'000);
+        slept = std::chrono::steady_clock::now() - start;
+    };
+    busy.Write("xy");
+    EXPECT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Recv(busy.owner.asock, &byte, 1, sleep, nullptr));
+    RunPasses(1);
+    EXPECT_GE(slept, std::chrono::milliseconds(10));
+    slept = {};
+    RunPasses(2);
+    EXPECT_GE(slept, std::chrono::milliseconds(10)) << "the next byte";
 }
 
 TEST_F(AsyncTCPSocketTest, RefusesReceives) {
