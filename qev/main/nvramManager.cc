@@ -15,6 +15,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/littleEndian.h"
 #include "lib/misc/secret.h"
+#include "lib/user/msg.h"
 
 // A zlib stream (nvramDefault.S).
 extern "C" const uint8_t nvramDefault[];
@@ -135,6 +136,7 @@ struct NvramManager {
     std::map<int64_t, FreeSpace> freeSpaces = {};
     int64_t end = kFileHeaderSize;  // where the last entry ends
     bool truncatePending = false;   // the file goes on behind that
+    bool damaged = false;           // with entries that can't be found, perhaps
 
     Result Open();
     Result Load();
@@ -145,6 +147,7 @@ struct NvramManager {
     Result FlushPending();
 
   private:
+    bool KeepDamaged() const;
     void AddFree(const Entry& entry, bool stale);
     void CutFreeEnd();
     Result WriteAt(int64_t offset, std::span<const uint8_t> bytes);
@@ -168,11 +171,14 @@ Result NvramManager::Open() {
 
 // Finds the entries. Whatever is wrong with them is put right in the file before its next change.
 Result NvramManager::Load() {
+    entries.clear();
+    freeSpaces.clear();
+    end = kFileHeaderSize;
     const int64_t size = EncFile_GetSize(file.get());
     if (size < 0) {
         return Result::Error;
     }
-    bool damaged = size > NVRAM_MAX_FILE_SIZE;
+    damaged = size > NVRAM_MAX_FILE_SIZE;
     while (end + kHeaderSize <= size && end <= NVRAM_MAX_FILE_SIZE) {
         uint8_t header[kHeaderSize];
         const Result result = ReadAt(file.get(), end, header);
@@ -193,12 +199,25 @@ Result NvramManager::Load() {
         end = entry.End();
     }
     truncatePending = end != size;
-    const std::string copy = path + ".damaged";
-    if (damaged && truncatePending && writable && File_Copy(path, copy, FileOverwrite::No)) {
-        Log("NVRAMMGR: '%s' is damaged, kept a copy as '%s'.\n", path.c_str(), copy.c_str());
-    }
+    damaged = damaged && truncatePending;
     CutFreeEnd();
     return Result::Success;
+}
+
+// Copies the file before its first change cuts off what Load couldn't make out.
+bool NvramManager::KeepDamaged() const {
+    const std::string copy = path + ".damaged";
+    if (File_Exists(copy)) {
+        static_cast<void>(File_Rotate(copy, INT_MAX, FileRotation::Renumber));
+    }
+    if (!File_Copy(path, copy, FileOverwrite::No)) {
+        Msg_TakeAndLog();
+        Warning("NVRAMMGR: '%s' is damaged and can't be copied: it stays as it is.\n",
+                path.c_str());
+        return false;
+    }
+    Log("NVRAMMGR: '%s' is damaged, kept a copy as '%s'.\n", path.c_str(), copy.c_str());
+    return true;
 }
 
 Result NvramManager::Create() {
@@ -263,6 +282,10 @@ void NvramManager::CutFreeEnd() {
 // Before a change the file must be as the tables say: what is written into merged free space would
 // else be taken for entries if the process died on the way.
 Result NvramManager::FlushPending() {
+    if (damaged && !KeepDamaged()) {
+        return Result::Error;
+    }
+    damaged = false;
     for (auto& [offset, space] : freeSpaces) {
         if (space.stale) {
             const Result result = WriteHeader(offset, kFree, space.end - offset - kHeaderSize);
@@ -481,8 +504,12 @@ Result NvmanReopen(NvramManager* manager) {
     if (manager->file != nullptr) {
         return Result::Success;
     }
-    const Result result = manager->Open();
+    Result result = manager->Open();
+    if (result == Result::Success) {
+        result = manager->Load();  // another process may have moved the entries
+    }
     if (result != Result::Success) {
+        manager->file.reset();
         Log("NVRAMMGR:  %s: Failed to reopen NVRAM: %s\n", __func__, EncFile_ErrorEnglish(result));
     }
     return result;
@@ -552,6 +579,9 @@ Result Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint3
 }
 
 Result Nvrammgr_CreateDefault(NvramManager* manager) {
+    if (manager->mode == NvramMode::NonPersistent) {
+        return NVRAM_READ_ONLY;
+    }
     const Result result = NvmanReopen(manager);
     return result == Result::Success ? manager->WriteDefaults() : result;
 }

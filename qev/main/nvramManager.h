@@ -56,7 +56,8 @@ inline constexpr auto NVRAM_READ_ONLY = static_cast<EncFileResult>(FIO_NO_PERMIS
 
 // Opens the file, or creates it with the default entries. A file that can only be read makes the
 // manager non-persistent. One that can't be used is kept under a numbered name ("vm-1.nvram") and
-// replaced. `config` ("nvram_default") must outlive the manager.
+// replaced. One that is damaged loses what can't be read, and is copied ("vm.nvram.damaged")
+// before; without the copy every change fails. `config` ("nvram_default") must outlive the manager.
 EncFileResult Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
                             CfgView* config, std::unique_ptr<NvramManager>* manager);
 
@@ -75,7 +76,7 @@ EncFileResult Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name
 EncFileResult Nvrammgr_CreateDefault(NvramManager* manager);
 
 // While the machine's files may be somebody else's (a checkpoint, a migration). The next access to
-// an entry, or Reopen, opens the file again; its entries must be the same then.
+// an entry, or Reopen, opens the file again and looks for its entries.
 enum class NvramHandle { Keep, Close };
 void Nvrammgr_MarkClosed(NvramManager* manager, NvramHandle handle);
 EncFileResult NvmanReopen(NvramManager* manager);

@@ -193,6 +193,39 @@ TEST_F(NvramTest, PutsDamagedFilesRight) {
     }
 }
 
+TEST_F(NvramTest, CutsNothingOffWithoutACopy) {
+    const std::string damaged = kHeader + Entry("A", "1") + "B\0\0\0\0\0\0\0\xff\xff\xff\xff"s;
+    const auto isKept = [&](const std::string& contents) {
+        return std::ranges::any_of(
+            std::filesystem::directory_iterator(std::filesystem::path(path_).parent_path()),
+            [&](const auto& file) { return Load(file.path()) == contents; });
+    };
+    Store(damaged + "first");
+    ASSERT_EQ(Open(), Result::Success);
+    int run = 0;
+    for (FailingCalls calls(ENOSPC); calls.Next();) {
+        const std::string contents = damaged + std::to_string(run++);
+        Store(contents);
+        calls.Run([&] { return Open() == Result::Success && Write("A", "22") == Result::Success; });
+        SCOPED_TRACE(calls.Failed());
+        EXPECT_TRUE(isKept(contents));
+    }
+    EXPECT_TRUE(isKept(damaged + "first"));
+    EXPECT_EQ(Layout(), "free:1 A:2");
+}
+
+// A process that was to take the machine over has moved the entries, and has given it back.
+TEST_F(NvramTest, FindsEntriesThatHaveMovedWhileItWasClosed) {
+    Store(kHeader + Entry("A", "aaaa") + Entry("B", "bb"));
+    ASSERT_EQ(Open(), Result::Success);
+    Nvrammgr_MarkClosed(manager_.get(), NvramHandle::Close);
+    std::ofstream(path_, std::ios::binary) << kHeader + Entry("B", "bbb") + Entry("A", "a");
+    EXPECT_EQ(Read("A"), "a");
+    EXPECT_EQ(Write("A", "new"), Result::Success);
+    EXPECT_EQ(Read("B"), "bbb");
+    EXPECT_EQ(Layout(), "B:3 free:1 A:3");
+}
+
 TEST_F(NvramTest, KeepsAFileThatItCannotUse) {
     const std::string newer = "MRVN\2\0\0\0"s + Entry("EFI_NV", "variables");
     Store(newer);
@@ -246,6 +279,7 @@ TEST_F(NvramTest, OnlyReadsWhenNonPersistent) {
     EXPECT_EQ(std::string(buffer, buffer + 5), "abc\0\0"s);
     EXPECT_EQ(Write("A", "xyz"), NVRAM_READ_ONLY);
     EXPECT_EQ(Nvrammgr_DeleteEntry(manager_.get(), "A"), NVRAM_READ_ONLY);
+    EXPECT_EQ(Nvrammgr_CreateDefault(manager_.get()), NVRAM_READ_ONLY);
     EXPECT_EQ(Load(path_), contents);
 
     // As after a migration that failed.
