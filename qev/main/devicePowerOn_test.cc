@@ -329,6 +329,13 @@ TEST_F(DevicePowerOn, CommitsOrRollsBackBatches) {
         "a", true, [](void*, int result) { status = result; }, nullptr);
     PowerOff();
     EXPECT_EQ(status, HOTPLUG_FAILED);
+
+    // No batch outlives its machine.
+    theCurrentVM = new VM;
+    ASSERT_TRUE(PowerOn());
+    ASSERT_EQ(Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN), HOTPLUG_DONE);
+    Resume();
+    EXPECT_EQ(Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN), HOTPLUG_DONE);
 }
 
 // Another process takes the machine over: it must know the configuration as it is in the end.

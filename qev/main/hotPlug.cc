@@ -200,8 +200,9 @@ void CompleteAfterPowerOn(void*) {
 }
 
 void PowerOff(Device* device) {
+    const bool inBatch = std::exchange(batchMode, HOTPLUG_BATCH_NONE) != HOTPLUG_BATCH_NONE;
     if (!actions.empty()) {
-        if (std::exchange(batchMode, HOTPLUG_BATCH_NONE) != HOTPLUG_BATCH_NONE) {
+        if (inBatch) {
             Complete(HOTPLUG_FAILED,
                      MsgList_Create("@&!*@*@(msg.devices.hotplug.earlyPowerOff)The virtual machine "
                                     "powered off during a hot plug operation."));
