@@ -245,7 +245,10 @@ int Connect(const Connection& connection, std::string_view payload) {
         return REMOTE_NOT_SUPPORTED;
     }
     payload.remove_suffix(payload.empty() ? 0 : 1);  // the end in any case
-    const std::string name(payload.substr(0, payload.find('\0')));
+    std::string name(payload.substr(0, payload.find('\0')));
+    // No device has such a name, and a line of the log ends where we end it.
+    std::ranges::replace_if(
+        name, [](unsigned char byte) { return byte < ' '; }, '?');
     Device* device = Device_Lookup(name);
     Log("REMDEV: Connecting device '%s' '%s'...\n",
         device == nullptr ? "NONE" : device->name.c_str(), name.c_str());

@@ -8,6 +8,7 @@
 
 #include "lib/asyncsocket/asyncSocketTest.h"
 #include "lib/connect/cnx.h"
+#include "lib/log/capturedLog.h"
 #include "lib/misc/descriptor.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
@@ -193,6 +194,8 @@ TEST_F(RemoteClients, HearWhatIsWrong) {
         EXPECT_FALSE(Device_IsConnected(floppy_));
     }
     TakeEvents();
+    Tell(Arrive(), Connect("a\nb"));
+    EXPECT_THAT(capturedLog, testing::HasSubstr("Device 'a?b' does not exist.\n"));
     connectResult = DEVICE_CONNECT_NOT_CONNECTABLE;
     const Descriptor client = Arrive();
     Tell(client, Connect("floppy0"));
