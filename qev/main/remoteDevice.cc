@@ -593,10 +593,17 @@ bool RemoteDevice_Wait(Device* device, int timeoutMs) {
     AsyncSocket* asock = connection->asock;
     AsyncSocket_AddRef(asock);
     const auto connected = [&] { return device->registration->remoteConnection == connection; };
-    const bool ok =
-        AsyncSocket_Flush(asock, timeoutMs) == ASOCKERR_SUCCESS && connected() &&
-        AsyncSocket_DoOneMsg(asock, AsyncSocketSide::Read, timeoutMs) == ASOCKERR_SUCCESS &&
-        connected();
+    AsyncSocketError error = AsyncSocket_Flush(asock, timeoutMs);
+    if (error == ASOCKERR_SUCCESS && connected()) {
+        error = AsyncSocket_DoOneMsg(asock, AsyncSocketSide::Read, timeoutMs);
+        if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT && error != ASOCKERR_BUSY &&
+            connected()) {
+            // The wait has dropped the posted receive, through which the poll loop notices that the
+            // client is gone. The device can't be disconnected here, where it is at work.
+            ReceiveHeader(Hold(connection));
+        }
+    }
+    const bool ok = error == ASOCKERR_SUCCESS && connected();
     AsyncSocket_Release(asock);
     return ok;
 }

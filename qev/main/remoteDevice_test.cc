@@ -212,8 +212,18 @@ TEST_F(RemoteClients, ComeAndGo) {
     EXPECT_THAT(TakeEvents(),
                 ElementsAre("floppy0 on", "msg.remote.connectionerror", "floppy0 off"));
 
-    // The device lets go while it handles a message.
+    // The device waits for the client meanwhile.
     Descriptor client = Arrive();
+    Tell(client, Connect("floppy0"));
+    client.Reset();
+    EXPECT_FALSE(RemoteDevice_Wait(floppy_, 1000));
+    RunPasses();
+    EXPECT_FALSE(Device_IsConnected(floppy_));
+    EXPECT_THAT(TakeEvents(),
+                ElementsAre("floppy0 on", "msg.remote.connectionerror", "floppy0 off"));
+
+    // The device lets go while it handles a message.
+    client = Arrive();
     Tell(client, Connect("floppy0") + Encode(3, 1, "hang up") + Encode(3, 2, "more"));
     EXPECT_EQ(Hear(client), "closed");
     EXPECT_THAT(TakeEvents(), ElementsAre("floppy0 on", "1 hang up", "floppy0 off"));
