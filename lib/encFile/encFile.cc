@@ -280,7 +280,7 @@ struct EncFile {
         Result result = Result::Success;
         if (header.size % header.dataSize != 0) {
             result = Load(blockCount - 1);
-            dirty = result == Result::Success;
+            dirty = dirty || result == Result::Success;
         }
         if (result == Result::Success) {
             result = WriteBack();
@@ -350,6 +350,15 @@ struct EncFile {
         return Result::Success;
     }
 
+    // The blocks behind the new end stay in the file.
+    void Shrink(uint64_t size) {
+        header.size = size;
+        headerDirty = true;
+        SetBlockCount();
+        valid = valid && block < blockCount;
+        ClearTail();
+    }
+
     // ---- Compressed contents ----
 
     Result WriteRecord(const uint8_t* from, size_t length) {
@@ -372,14 +381,20 @@ struct EncFile {
         }
         StoreLittleEndian(&bytes[0], uint64_t{length});
         StoreLittleEndian(&bytes[8], uint64_t{storedLength});
+        const uint64_t start = position;
+        const uint64_t oldSize = header.size;
         size_t moved = 0;
         const Result result = Write(bytes.data(), kRecordHeadSize + storedLength, &moved);
-        if (result == Result::Success) {
-            uncompressedPosition += length;
-            if (uncompressedPosition > header.uncompressedSize) {
-                header.uncompressedSize = uncompressedPosition;
-                headerDirty = true;
-            }
+        if (result != Result::Success) {
+            // Nobody could read past a part of a record.
+            position = start;
+            Shrink(oldSize);
+            return result;
+        }
+        uncompressedPosition += length;
+        if (uncompressedPosition > header.uncompressedSize) {
+            header.uncompressedSize = uncompressedPosition;
+            headerDirty = true;
         }
         return result;
     }
@@ -422,8 +437,10 @@ struct EncFile {
     Result ReadCompressed(uint8_t* to, size_t length, size_t* moved) {
         while (*moved < length) {
             if (recordTaken == record.size()) {
+                const uint64_t start = position;
                 const Result result = ReadRecord();
                 if (result != Result::Success) {
+                    position = start;
                     return result;
                 }
             }
@@ -512,21 +529,13 @@ struct EncFile {
             valid = dirty = true;
             result = WriteBlock();
             headerDirty = result != Result::Success;
+            valid = !headerDirty;  // or reads would fail as long as writes do
         }
         return result;
     }
 };
 
 namespace {
-
-// A new file beside `path`.
-std::optional<std::string> TemporaryPath(const std::string& path) {
-    std::array<uint8_t, 4> bytes;
-    if (CryptoRandom_GetBytes(bytes) != CryptoError::Success) {
-        return std::nullopt;
-    }
-    return path + Str_AsprintfOrPanic(".tmp%08x", LoadLittleEndian<uint32_t>(bytes.data()));
-}
 
 // Into a file that isn't there yet; on failure it isn't there afterwards either.
 Result CopyToNew(const std::string& source, const CryptoKey* sourceKey,
@@ -553,6 +562,29 @@ Result CopyToNew(const std::string& source, const CryptoKey* sourceKey,
     }
     if (result != Result::Success) {
         File_Unlink(destination);
+    }
+    return result;
+}
+
+// A copy that waits beside the destination, of which links are followed, to take its place.
+Result Prepare(const std::string& source, const CryptoKey* sourceKey,
+               const std::string& destination, const CryptoKey* destinationKey,
+               EncFileRekey* copy) {
+    EncFile_RekeyAbort(copy);
+    const std::optional<std::string> path = File_FullPath(destination);
+    if (!path) {
+        return Result::NotFound;
+    }
+    std::array<uint8_t, 4> bytes;
+    if (CryptoRandom_GetBytes(bytes) != CryptoError::Success) {
+        return Result::CryptoFailed;
+    }
+    const std::string temporaryPath =
+        *path + Str_AsprintfOrPanic(".tmp%08x", LoadLittleEndian<uint32_t>(bytes.data()));
+    const Result result = CopyToNew(source, sourceKey, temporaryPath, destinationKey);
+    if (result == Result::Success) {
+        copy->path = *path;
+        copy->temporaryPath = temporaryPath;
     }
     return result;
 }
@@ -743,11 +775,7 @@ bool EncFile_Truncate(EncFile* file, int64_t size) {
         file->Rewind();
     }
     file->header.uncompressedSize = 0;
-    file->header.size = static_cast<uint64_t>(size);
-    file->headerDirty = true;
-    file->SetBlockCount();
-    file->valid = file->valid && file->block < file->blockCount;
-    file->ClearTail();
+    file->Shrink(static_cast<uint64_t>(size));
     return true;
 }
 
@@ -797,16 +825,9 @@ EncFileResult EncFile_CopyFile(const std::string& source, const CryptoKey* sourc
         return CopyToNew(source, sourceKey, destination, destinationKey);
     }
     // What is there stays until the copy is whole.
-    const std::optional<std::string> temporary = TemporaryPath(destination);
-    if (!temporary) {
-        return Result::CryptoFailed;
-    }
-    const Result result = CopyToNew(source, sourceKey, *temporary, destinationKey);
-    if (result == Result::Success && !File_ReplaceFile(destination, *temporary)) {
-        File_Unlink(*temporary);
-        return Result::Error;
-    }
-    return result;
+    EncFileRekey copy;
+    const Result result = Prepare(source, sourceKey, destination, destinationKey, &copy);
+    return result == Result::Success ? EncFile_RekeyCommit(&copy) : result;
 }
 
 // ---- Changing a file's key -------------------------------------------------------------------
@@ -815,21 +836,7 @@ EncFileRekey::~EncFileRekey() { EncFile_RekeyAbort(this); }
 
 EncFileResult EncFile_RekeyBegin(const std::string& path, const CryptoKey* oldKey,
                                  const CryptoKey* newKey, EncFileRekey* rekey) {
-    EncFile_RekeyAbort(rekey);
-    const std::optional<std::string> fullPath = File_FullPath(path);
-    if (!fullPath) {
-        return Result::NotFound;
-    }
-    const std::optional<std::string> temporary = TemporaryPath(*fullPath);
-    if (!temporary) {
-        return Result::CryptoFailed;
-    }
-    const Result result = CopyToNew(*fullPath, oldKey, *temporary, newKey);
-    if (result == Result::Success) {
-        rekey->path = *fullPath;
-        rekey->temporaryPath = *temporary;
-    }
-    return result;
+    return Prepare(path, oldKey, path, newKey, rekey);
 }
 
 EncFileResult EncFile_RekeyCommit(EncFileRekey* rekey) {

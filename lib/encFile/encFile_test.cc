@@ -316,6 +316,50 @@ TEST_F(EncFileTest, StaysUsableAfterFailures) {
     }
 }
 
+// What was written before a failure waits for the next flush.
+TEST_F(EncFileTest, LosesNothingToALaterFailure) {
+    const std::string text = Noise(10000);
+    for (FailingCalls calls(ENOSPC); calls.Next();) {
+        SCOPED_TRACE(calls.Failed());
+        Open file = Reopen(FIO_ACT_CREATE_EMPTY);
+        ASSERT_EQ(WriteText(file, text), Result::Success);
+        EXPECT_EQ(EncFile_Seek(file.get(), 0, FIO_SEEK_BEGIN), 0);
+        ASSERT_EQ(WriteText(file, "new"), Result::Success);
+        const bool grown = calls.Run([&] { return EncFile_Truncate(file.get(), 30000); });
+        EXPECT_EQ(grown, calls.Failed().empty());
+        ASSERT_EQ(EncFile_Close(std::move(file)), Result::Success);
+        std::string expected = "new" + text.substr(3);
+        expected.resize(grown ? 30000 : expected.size());
+        EXPECT_TRUE(Contents(key.get()) == expected);
+    }
+}
+
+TEST_F(EncFileTest, CompressedStreamsGoOnAfterFailures) {
+    const std::string first(5000, 'x');
+    const std::string second = Noise(20000);
+    for (FailingCalls calls(ENOSPC); calls.Next();) {
+        SCOPED_TRACE(calls.Failed());
+        Open file = Reopen(FIO_ACT_CREATE_EMPTY, ENCFILE_COMPRESSED);
+        ASSERT_EQ(WriteText(file, first), Result::Success);
+        if (calls.Run([&] { return WriteText(file, second); }) != Result::Success) {
+            ASSERT_EQ(WriteText(file, second), Result::Success);
+        }
+        ASSERT_EQ(EncFile_Close(std::move(file)), Result::Success);
+        EXPECT_TRUE(Contents(key.get()) == first + second);
+    }
+    for (FailingCalls calls(EIO); calls.Next();) {
+        SCOPED_TRACE(calls.Failed());
+        const Open file = Reopen();
+        std::string text(first.size() + second.size(), '\0');
+        size_t moved = 0;
+        static_cast<void>(calls.Run(
+            [&] { return EncFile_Read(file.get(), text.data(), text.size(), &moved); }));
+        EXPECT_EQ(EncFile_Read(file.get(), text.data() + moved, text.size() - moved),
+                  Result::Success);
+        EXPECT_TRUE(text == first + second);
+    }
+}
+
 // Whatever fails, the path holds the contents under one of the two keys.
 TEST_F(EncFileTest, ChangesKeysOrNothing) {
     const std::string text = Noise(9000);
@@ -362,6 +406,13 @@ TEST_F(EncFileTest, CopiesFiles) {
               Result::BadMAC);
     EXPECT_EQ(Contents(otherKey.get()), "plain text");
     EXPECT_EQ(CountFiles(), 2u);
+
+    const std::string link = directory.Path("link");
+    std::filesystem::create_symlink(path, link);
+    ASSERT_EQ(EncFile_CopyFile(copy, key.get(), link, key.get(), EncFileOverwrite::Yes),
+              Result::Success);
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(Contents(key.get()), "plain text");
 }
 
 }  // namespace
