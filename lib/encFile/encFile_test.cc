@@ -352,8 +352,8 @@ TEST_F(EncFileTest, CompressedStreamsGoOnAfterFailures) {
         const Open file = Reopen();
         std::string text(first.size() + second.size(), '\0');
         size_t moved = 0;
-        static_cast<void>(calls.Run(
-            [&] { return EncFile_Read(file.get(), text.data(), text.size(), &moved); }));
+        static_cast<void>(
+            calls.Run([&] { return EncFile_Read(file.get(), text.data(), text.size(), &moved); }));
         EXPECT_EQ(EncFile_Read(file.get(), text.data() + moved, text.size() - moved),
                   Result::Success);
         EXPECT_TRUE(text == first + second);

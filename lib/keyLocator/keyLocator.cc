@@ -41,11 +41,25 @@ const char* KeyLocator_Err2String(KeyLocatorError error) {
     return code < std::size(kTexts) ? kTexts[code] : "Unknown KeyLocator error.";
 }
 
-// Files of earlier versions were written with the default, so it can't change; hosts may set their
-// own. It keeps keys from the eyes of a passer-by, not from anybody who has the text.
-std::string KeyLocatorExportPassword() {
-    static constexpr char kDefault[] = "{3B9E2A61-5C0D-4F7E-9A28-6D1B0C5E7F43}";
-    return Preference_GetString(kDefault, "keyLocator.exportPassword").value_or(kDefault);
+static std::string OwnPassword(const KeyTextPassword& password) {
+    return Preference_GetString(password.byDefault, password.preference)
+        .value_or(password.byDefault);
+}
+
+CryptoError KeyLocatorWriteKey(const KeyTextPassword& password, const CryptoKey* key,
+                               SecretText* text) {
+    return CryptoKey_Export(key, OwnPassword(password).c_str(), text);
+}
+
+CryptoError KeyLocatorReadKey(const KeyTextPassword& password, std::string_view text,
+                              std::shared_ptr<const CryptoKey>* key) {
+    std::unique_ptr<CryptoKey> read;
+    CryptoError error = CryptoKey_Import(text, OwnPassword(password).c_str(), &read);
+    if (error != CryptoError::Success) {
+        error = CryptoKey_Import(text, password.byDefault, &read);
+    }
+    *key = std::move(read);
+    return error;
 }
 
 KeyLocatorType KeyLocator_GetType(const KeyLocator& locator) {

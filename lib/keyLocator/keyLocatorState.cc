@@ -21,12 +21,20 @@ struct Entry {
 };
 using Entries = std::deque<Entry>;  // newest first
 
+bool Matches(const Entry& entry, std::string_view id) {
+    return entry.id.size() == id.size() && strncasecmp(entry.id.data(), id.data(), id.size()) == 0;
+}
+
 const Entry* Find(const Entries& entries, std::string_view id) {
-    auto found = std::ranges::find_if(entries, [id](const Entry& entry) {
-        return entry.id.size() == id.size() &&
-               strncasecmp(entry.id.data(), id.data(), id.size()) == 0;
-    });
+    auto found = std::ranges::find_if(entries, [id](const Entry& e) { return Matches(e, id); });
     return found == entries.end() ? nullptr : &*found;
+}
+
+void Insert(Entries* entries, std::string_view id, const std::shared_ptr<const CryptoKey>& key) {
+    if (entries->size() == kMaxEntries) {
+        entries->pop_back();
+    }
+    entries->push_front({std::string(id), key});
 }
 
 KeyLocatorError DeriveKey(const KeyLocator::Phrase& phrase, std::string_view passphrase,
@@ -64,10 +72,10 @@ KeyLocatorError ReadEntries(std::string_view text, Entries* entries) {
         const std::string id(
             CryptoDict_Get(dict, Str_AsprintfOrPanic("uniqueId%d", i)).value_or(""));
         SecretBytes keyText;
-        std::unique_ptr<CryptoKey> key;
+        std::shared_ptr<const CryptoKey> key;
         if (CryptoDict_GetBase64(dict, Str_AsprintfOrPanic("expKey%d", i), &keyText) !=
                 CryptoError::Success ||
-            CryptoKey_Import(Secret_AsText(keyText), KeyLocatorExportPassword().c_str(), &key) !=
+            KeyLocatorReadKey(KEY_LOCATOR_PASSWORD, Secret_AsText(keyText), &key) !=
                 CryptoError::Success) {
             return KeyLocatorError::CryptoFailed;
         }
@@ -165,7 +173,13 @@ KeyLocatorError KeyLocator_UnlockPair(KeyLocatorState* state, const KeyLocator::
     }
     const std::string* id = KeyLocator_GetId(*pair.locker);
     if (state != nullptr && cache == KeyLocatorCache::Use && id != nullptr) {
-        static_cast<void>(KeyLocator_AddToCache(state, *id, key));
+        // This key fits. The one in the cache may be that of a mistyped passphrase, with which
+        // somebody might seal what nobody could open again.
+        ExclLockScope lock(state->lock.get());
+        if (state->cacheEnabled) {
+            std::erase_if(state->entries, [id](const Entry& entry) { return Matches(entry, *id); });
+            Insert(&state->entries, *id, key);
+        }
     }
     return KeyLocatorError::Success;
 }
@@ -211,10 +225,7 @@ KeyLocatorError KeyLocator_AddToCache(KeyLocatorState* state, std::string_view i
     if (Find(state->entries, id) != nullptr) {
         return KeyLocatorError::CacheCollision;
     }
-    if (state->entries.size() == kMaxEntries) {
-        state->entries.pop_back();
-    }
-    state->entries.push_front({std::string(id), key});
+    Insert(&state->entries, id, key);
     return KeyLocatorError::Success;
 }
 
@@ -234,7 +245,7 @@ KeyLocatorError KeyLocator_ExportCache(KeyLocatorState* state, SecretText* text)
     }
     for (int i = 0; i < static_cast<int>(entries.size()); i++) {
         SecretText key;
-        if (CryptoKey_Export(entries[i].key.get(), KeyLocatorExportPassword().c_str(), &key) !=
+        if (KeyLocatorWriteKey(KEY_LOCATOR_PASSWORD, entries[i].key.get(), &key) !=
             CryptoError::Success) {
             return KeyLocatorError::CryptoFailed;
         }

@@ -92,7 +92,7 @@ class Writer {
     KeyLocatorError Data(const KeyLocator::Null&) { return Path(std::string_view()); }
     KeyLocatorError Data(const KeyLocator::RawKey& data) {
         SecretText key;
-        if (CryptoKey_Export(data.key.get(), KeyLocatorExportPassword().c_str(), &key) !=
+        if (KeyLocatorWriteKey(KEY_LOCATOR_PASSWORD, data.key.get(), &key) !=
             CryptoError::Success) {
             return KeyLocatorError::CryptoFailed;
         }
@@ -265,12 +265,11 @@ class Reader {
         if (!Element(terminator, &text)) {
             return KeyLocatorError::BadText;
         }
-        std::unique_ptr<CryptoKey> key;
-        if (CryptoKey_Import(text, KeyLocatorExportPassword().c_str(), &key) !=
-            CryptoError::Success) {
+        KeyLocator::RawKey data;
+        if (KeyLocatorReadKey(KEY_LOCATOR_PASSWORD, text, &data.key) != CryptoError::Success) {
             return KeyLocatorError::CryptoFailed;
         }
-        return Store(true, KeyLocator::RawKey{std::move(key)}, locator);
+        return Store(true, data, locator);
     }
     KeyLocatorError Phrase(char terminator, KeyLocator* locator) {
         KeyLocator::Phrase data;

@@ -3,8 +3,19 @@
 #include <algorithm>
 #include <map>
 
+#include "lib/config/preference.h"
 #include "lib/crypto/cryptoDict.h"
 #include "lib/crypto/cryptoTest.h"
+
+namespace {
+std::optional<std::string> exportPassword;  // the host's setting
+}
+
+std::optional<std::string> Preference_GetString(const char* defaultValue, const char* key) {
+    return exportPassword && key == std::string_view("keyLocator.exportPassword") ? exportPassword
+           : defaultValue ? std::optional<std::string>(defaultValue)
+                          : std::nullopt;
+}
 
 namespace {
 
@@ -110,9 +121,17 @@ TEST(KeyLocatorText, NestsOnlySoDeep) {
 TEST(KeyLocatorText, RawKeysRoundTrip) {
     const std::string text = Text(RawKey());
     EXPECT_EQ(text.find("zorvan:key/rawkey/type%3dwrappedData%3a"), 0u);
+    exportPassword = "own";
+    const std::string ownText = Text(RawKey());
+    for (const std::string& readable : {ownText, text}) {
+        KeyLocator read;
+        ASSERT_EQ(KeyLocator_Import(readable, &read), KeyLocatorError::Success);
+        EXPECT_EQ(ToHex(CryptoKey_GetKeyData(std::get<KeyLocator::RawKey>(read.data).key.get())),
+                  kKey);
+    }
+    exportPassword.reset();
     KeyLocator read;
-    ASSERT_EQ(KeyLocator_Import(text, &read), KeyLocatorError::Success);
-    EXPECT_EQ(ToHex(CryptoKey_GetKeyData(std::get<KeyLocator::RawKey>(read.data).key.get())), kKey);
+    EXPECT_EQ(KeyLocator_Import(ownText, &read), KeyLocatorError::CryptoFailed);
 }
 
 // ---- Following -------------------------------------------------------------------------------
@@ -156,6 +175,15 @@ TEST(KeyLocator, UnlocksPairsWithPassphrases) {
         EXPECT_EQ(Secret_AsText(data), "secret");
     }
     EXPECT_EQ(answers.asked, 1);
+
+    // A key that fits takes the place of one that doesn't.
+    const std::string& id = *KeyLocator_GetId(*read.locker);
+    KeyLocator_ClearCache(state.get());
+    ASSERT_EQ(KeyLocator_AddToCache(state.get(), id, Key("AES-128", kKey)),
+              KeyLocatorError::Success);
+    ASSERT_EQ(KeyLocator_UnlockPair(state.get(), read, key, KeyLocatorCache::Use, &data),
+              KeyLocatorError::Success);
+    EXPECT_EQ(KeyLocator_FindInCache(state.get(), id), key);
 }
 
 TEST(KeyLocator, FollowsStepByStep) {

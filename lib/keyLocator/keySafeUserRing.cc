@@ -9,7 +9,6 @@
 //     passdata=BASE64    the encrypted passphrase, if the entry has one,
 //     passhmac=NAME      the keyed hash that authenticates it
 //     passkey=BASE64     and its key, as above
-#include "lib/config/preference.h"
 #include "lib/crypto/cryptoDict.h"
 #include "lib/keyLocator/keyLocatorInt.h"
 #include "lib/keyLocator/keySafe.h"
@@ -18,21 +17,14 @@
 
 namespace {
 
-// Files of earlier versions were written with this one. Hosts may set their own; what was written
-// before stays readable. It keeps keys from the eyes of a passer-by, not from anybody who has the
-// text.
-constexpr char kDefaultPassword[] = "{8C61A7E2-9D15-4e27-BC06-3F9A2D7E1C84}";
-
-std::string ExportPassword() {
-    return Preference_GetString(kDefaultPassword, "keySafe.exportPassword")
-        .value_or(kDefaultPassword);
-}
+constexpr KeyTextPassword kPassword = {"keySafe.exportPassword",
+                                       "{8C61A7E2-9D15-4e27-BC06-3F9A2D7E1C84}"};
 
 // ---- Text ------------------------------------------------------------------------------------
 
 bool SetKey(CryptoDict* dict, std::string_view name, const CryptoKey* key) {
     SecretText text;
-    if (CryptoKey_Export(key, ExportPassword().c_str(), &text) != CryptoError::Success) {
+    if (KeyLocatorWriteKey(kPassword, key, &text) != CryptoError::Success) {
         return false;
     }
     CryptoDict_SetBase64(dict, name, Secret_AsBytes(text));
@@ -40,14 +32,7 @@ bool SetKey(CryptoDict* dict, std::string_view name, const CryptoKey* key) {
 }
 
 bool ReadKey(std::span<const uint8_t> text, std::shared_ptr<const CryptoKey>* key) {
-    std::unique_ptr<CryptoKey> read;
-    const std::string_view keyText = Secret_AsText(text);
-    if (CryptoKey_Import(keyText, ExportPassword().c_str(), &read) != CryptoError::Success &&
-        CryptoKey_Import(keyText, kDefaultPassword, &read) != CryptoError::Success) {
-        return false;
-    }
-    *key = std::move(read);
-    return true;
+    return KeyLocatorReadKey(kPassword, Secret_AsText(text), key) == CryptoError::Success;
 }
 
 bool WriteEntry(const KeySafeUserRing::Entry& entry, KeySafePassphrases passphrases,
