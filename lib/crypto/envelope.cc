@@ -419,9 +419,45 @@ bool CheckKnown(const Envelope& envelope, MsgList* messages) {
     return known;
 }
 
-// Writes the header over the old one. When that fails part-way the old one is put back.
-bool OverwriteHeader(const std::string& path, int64_t offset, std::span<const uint8_t> header,
+// When the write fails part-way the old header is put back.
+bool OverwritePage(const FileIODescriptor& file, uint64_t at, std::span<const uint8_t> header,
+                   MsgList* messages) {
+    SecretBytes oldHeader(header.size());
+    if (FileIO_Pread(file, oldHeader.data(), oldHeader.size(), at) != FIO_SUCCESS) {
+        return AppendIOError(messages);
+    }
+    const auto write = [&](const uint8_t* bytes) {
+        return (FileIO_Pwrite(file, bytes, header.size(), at) == FIO_SUCCESS &&
+                FileIO_Sync(file) == FIO_SUCCESS) ||
+               AppendIOError(messages);
+    };
+    if (write(header.data())) {
+        return true;
+    }
+    static_cast<void>(write(oldHeader.data()));
+    return false;
+}
+
+bool ReplaceWithCopy(FileIODescriptor* file, uint64_t at, std::span<const uint8_t> header,
                      MsgList* messages) {
+    FileIODescriptor copy;
+    if (FileIO_AtomicTempFile(*file, &copy) != FIO_SUCCESS) {
+        return AppendIOError(messages);
+    }
+    if (File_CopyFromFdToFd(*file, copy) &&
+        FileIO_Pwrite(copy, header.data(), header.size(), at) == FIO_SUCCESS &&
+        FileIO_AtomicUpdate(&copy, file)) {
+        return true;
+    }
+    AppendIOError(messages);
+    static_cast<void>(FileIO_CloseAndUnlink(&copy));
+    return false;
+}
+
+// A process that dies can't tear a write of one page. It can tear that of a longer header, and then
+// neither key would open the file: such a file is replaced whole.
+bool ExchangeHeader(const std::string& path, int64_t offset, std::span<const uint8_t> header,
+                    MsgList* messages) {
     FileIODescriptor file;
     if (FileIO_Open(&file, path, FIO_READ | FIO_WRITE, FIO_ACT_OPEN) != FIO_SUCCESS) {
         MsgList_Append(messages, "@&!*@*@(msg.e.cannotOpen)Cannot open envelope file '%s': %s",
@@ -429,19 +465,8 @@ bool OverwriteHeader(const std::string& path, int64_t offset, std::span<const ui
         return false;
     }
     const auto at = static_cast<uint64_t>(offset);
-    SecretBytes oldHeader(header.size());
-    if (FileIO_Pread(file, oldHeader.data(), oldHeader.size(), at) != FIO_SUCCESS) {
-        return AppendIOError(messages);
-    }
-    if (FileIO_Pwrite(file, header.data(), header.size(), at) == FIO_SUCCESS &&
-        FileIO_Sync(file) == FIO_SUCCESS) {
-        return true;
-    }
-    AppendIOError(messages);
-    if (FileIO_Pwrite(file, oldHeader.data(), oldHeader.size(), at) != FIO_SUCCESS) {
-        AppendIOError(messages);
-    }
-    return false;
+    return header.size() <= kAlignment ? OverwritePage(file, at, header, messages)
+                                       : ReplaceWithCopy(&file, at, header, messages);
 }
 
 }  // namespace
@@ -776,7 +801,7 @@ bool Envelope_RecryptInPlace(const std::string& path, int64_t offset, const KeyF
         MsgList_Append(messages, "@&!*@*@(msg.e.cannotInPlace)Unable to recrypt in place.");
         return false;
     }
-    return OverwriteHeader(path, offset, newHeader, messages);
+    return ExchangeHeader(path, offset, newHeader, messages);
 }
 
 bool Envelope_RecryptCoreDumps(const std::string& directory, const std::string& oldKeyInfo,

@@ -1,5 +1,7 @@
 #include "lib/crypto/envelope.h"
 
+#include <sys/wait.h>
+
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -57,8 +59,11 @@ Bytes ReadAll(DataTransform* reader, MsgList* messages) {
 
 const Bytes kData(300000, 'x');
 
-void WriteEnvelope(const std::string& path, const char* fob, EnvelopeWrap wrap) {
+void WriteEnvelope(const std::string& path, const char* fob, EnvelopeWrap wrap,
+                   size_t noteSize = 0) {
     Envelope envelope;
+    ASSERT_TRUE(Envelope_AddAttribute(&envelope, "note", ENVELOPE_ATTR_BINARY, ENVELOPE_MAY_IGNORE,
+                                      Bytes(noteSize), nullptr));
     ASSERT_TRUE(Envelope_SetCompression(&envelope, 6, nullptr));
     ASSERT_TRUE(Envelope_EstablishEncryption(&envelope, wrap, Fob(fob), nullptr));
     const auto writer = Envelope_OpenWriter(path, 0600, envelope, nullptr);
@@ -231,20 +236,38 @@ TEST(Envelope, ChangesKeys) {
     EXPECT_EQ(ReadFile(path), before);
 }
 
-// Whatever fails, the data opens with one of the two keys.
+// Whatever fails, and wherever the process dies, the data opens with one of the two keys. The note
+// moves what belongs to the key across the end of a page.
 TEST(Envelope, ChangesKeysInPlaceOrNothing) {
     const TestDirectory directory;
     const std::string path = directory.Path("file");
-    WriteEnvelope(path, "AES-128", EnvelopeWrap::Yes);
-    const Bytes stored = ReadFile(path);
-    for (FailingCalls calls(EIO); calls.Next();) {
-        WriteFile(path, stored);
-        const bool done = calls.Run([&] {
-            return Envelope_RecryptInPlace(path, 0, Fob("AES-128"), Fob("AES-256"), nullptr);
-        });
-        SCOPED_TRACE(calls.Failed());
-        EXPECT_EQ(Contents(path, 0, done ? "AES-256" : "AES-128"), "data");
-        EXPECT_TRUE(done || !calls.Failed().empty());
+    const auto recrypt = [&path] {
+        return Envelope_RecryptInPlace(path, 0, Fob("AES-128"), Fob("AES-256"), nullptr);
+    };
+    for (const size_t noteSize : {0, 3400}) {
+        WriteEnvelope(path, "AES-128", EnvelopeWrap::Yes, noteSize);
+        const Bytes stored = ReadFile(path);
+        for (FailingCalls calls(EIO); calls.Next();) {
+            WriteFile(path, stored);
+            const bool done = calls.Run(recrypt);
+            SCOPED_TRACE(calls.Failed());
+            EXPECT_EQ(Contents(path, 0, done ? "AES-256" : "AES-128"), "data");
+            EXPECT_TRUE(done || !calls.Failed().empty());
+        }
+        int status = -1;
+        for (int call = 1; status != 0; call++) {
+            WriteFile(path, stored);
+            const pid_t child = fork();
+            if (child == 0) {
+                failingCalls = {.countdown = call, .pieceSize = 4096, .crash = true};
+                _exit(recrypt() ? 0 : 1);
+            }
+            ASSERT_EQ(waitpid(child, &status, 0), child);
+            ASSERT_TRUE(status == 0 || WEXITSTATUS(status) == 99);
+            EXPECT_TRUE(Contents(path, 0, "AES-128") == "data" ||
+                        Contents(path, 0, "AES-256") == "data")
+                << noteSize << " " << call;
+        }
     }
 }
 
