@@ -461,15 +461,18 @@ struct Decryptor : SectorStage {
                    std::span(buffer).subspan(decrypted, filled - decrypted), messages)) {
             return false;
         }
+        if (ended) {
+            return FindEnd(messages);
+        }
         ready = filled - kHeldBack;
-        return !ended || FindEnd(messages);
+        return true;
     }
 
     // Cuts padding and footer off.
     bool FindEnd(MsgList* messages) {
         const uint8_t* last = buffer.data() + filled - CRYPTO_SECTOR_SIZE;
         if (filled == 0 || memcmp(last, kFooterMagic, sizeof kFooterMagic) != 0) {
-            ready = filled;
+            ready = footer == DataTransformFooter::Optional ? filled : 0;
             return footer == DataTransformFooter::Optional || AppendFooterMissing(messages);
         }
         const auto padding = LoadLittleEndian<uint32_t>(last + kPaddingOffset);

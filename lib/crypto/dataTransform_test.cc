@@ -192,6 +192,15 @@ TEST(DataTransform, ChecksTheFooter) {
     MsgList messages;
     ReadAll(DecryptingReader(path, DataTransformFooter::Required), &messages);
     EXPECT_STREQ(Id(messages), "msg.dt.cipher.size.invalid");
+    // Nor does a reader that tries again get what was refused.
+    WriteEncrypted(path, Bytes(1024, 'x'));
+    const auto reader = DecryptingReader(path, DataTransformFooter::Required);
+    Bytes out(1024);
+    int64_t count;
+    EXPECT_FALSE(DataTransform_Read(reader.get(), out, &count, nullptr));
+    static_cast<void>(DataTransform_Read(reader.get(), out, &count, nullptr));
+    EXPECT_LE(count, 0);
+    WriteFile(path, cut);
     EXPECT_EQ(ReadAll(DecryptingReader(path, DataTransformFooter::Optional), nullptr),
               Bytes(512, 'x'));
 }
