@@ -216,8 +216,10 @@ bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
             return false;
         }
     }
+    const Descriptor fd(Posix_Open(newFile, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct stat status;
-    if (Posix_Stat(oldFile, &status) == 0 && Posix_Chmod(newFile, status.st_mode & 07777) != 0) {
+    if (Posix_Stat(oldFile, &status) == 0 &&
+        !(fd ? FileInherit(fd.Get(), status) : Posix_Chmod(newFile, status.st_mode & 07777) == 0)) {
         ErrnoGuard keep;
         Msg_AppendFormatted(
             "@&!*@*@(msg.filePosix.replaceChmodFailed)Failed to duplicate file permissions from "
@@ -226,7 +228,6 @@ bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
         return false;
     }
     // The new contents reach the disk before the old ones lose their name.
-    const Descriptor fd(Posix_Open(newFile, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if ((fd && fsync(fd.Get()) != 0 && errno != EINVAL) || Posix_Rename(newFile, oldFile) != 0) {
         ErrnoGuard keep;
         Msg_AppendFormatted(

@@ -66,7 +66,7 @@ int File_UnlinkIfExists(const std::string& path);  // follows; a missing file is
 int File_UnlinkNoFollow(const std::string& path);
 
 [[nodiscard]] int File_Rename(const std::string& from, const std::string& to);  // 0 or an error
-// Gives `newFile` the permissions and the name of `oldFile`.
+// Gives `newFile` the name of `oldFile`, and its mode, group and owner as far as the user may.
 [[nodiscard]] bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile);
 
 // ---- Directories --------------------------------------------------------------------------------

@@ -35,6 +35,9 @@ FileIOResult FileTransferAll(Move move, size_t length, FileIOResult atZero, size
     return result;
 }
 
+// Gives an open file the mode, group and owner of another, as far as the user may.
+[[nodiscard]] bool FileInherit(int fd, const struct stat& other);
+
 // The sizes in what a call of the stat family returned; either output may be null.
 FileIOResult FileSizesOfStat(int result, const struct stat& status, int64_t* logicalSize,
                              int64_t* allocatedSize);

@@ -59,12 +59,14 @@ bool FileReplacement::Write(std::string_view text) {
 // Only root can give a file away; a group that we aren't in can't be kept either. In a user
 // namespace that doesn't know the owner or the group, the error is EINVAL. Changing the owner
 // clears bits of the mode, which therefore comes last.
-bool FileReplacement::Inherit(const struct stat& other) {
-    return (fchown(Fd(), other.st_uid, other.st_gid) == 0 ||
-            fchown(Fd(), static_cast<uid_t>(-1), other.st_gid) == 0 || errno == EPERM ||
+bool FileInherit(int fd, const struct stat& other) {
+    return (fchown(fd, other.st_uid, other.st_gid) == 0 ||
+            fchown(fd, static_cast<uid_t>(-1), other.st_gid) == 0 || errno == EPERM ||
             errno == EINVAL) &&
-           fchmod(Fd(), other.st_mode & 07777) == 0;
+           fchmod(fd, other.st_mode & 07777) == 0;
 }
+
+bool FileReplacement::Inherit(const struct stat& other) { return FileInherit(Fd(), other); }
 
 int FileReplacement::Close() { return close(file_.Take()); }
 

@@ -273,9 +273,13 @@ TEST_F(FileTest, NothingMovesIntoItself) {
 TEST_F(FileTest, ReplaceFileKeepsPermissions) {
     std::filesystem::permissions(Put("old", "old"), std::filesystem::perms{0640});
     Put("new", "new");
+    const bool isRoot = chown(Path("old").c_str(), 1234, 1235) == 0;
     EXPECT_TRUE(File_ReplaceFile(Path("old"), Path("new")));
     EXPECT_EQ(Tree(), Texts{"old=new"});
     EXPECT_EQ(Mode("old"), 0640u);
+    struct stat status;
+    ASSERT_EQ(stat(Path("old").c_str(), &status), 0);
+    EXPECT_TRUE(!isRoot || (status.st_uid == 1234 && status.st_gid == 1235));
     EXPECT_FALSE(File_ReplaceFile(Path("old"), Path("new")));
     EXPECT_THAT(Msg_TakeText(), HasSubstr("Failed to duplicate file permissions"));
     EXPECT_EQ(Tree(), Texts{"old=new"});
