@@ -480,7 +480,12 @@ struct EncFile {
         SetLayout();
         filePosition = 0;
         headerDirty = true;
-        return Flush();
+        const Result result = Flush();
+        if (result != Result::Success) {
+            // With a part of a header the file could never be opened again.
+            static_cast<void>(FileIO_Truncate(file, 0));
+        }
+        return result;
     }
 
     Result OpenContainer() {

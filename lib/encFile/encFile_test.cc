@@ -316,6 +316,19 @@ TEST_F(EncFileTest, StaysUsableAfterFailures) {
     }
 }
 
+// A part of a header isn't left where the next attempt would find it.
+TEST_F(EncFileTest, CreatesWhatCouldNotBeCreatedBefore) {
+    for (const auto action : {FIO_ACT_OPEN_CREATE, FIO_ACT_CREATE_EMPTY, FIO_ACT_CREATE_NEW}) {
+        failingCalls = {.countdown = 2, .error = ENOSPC, .only = "write", .pieceSize = 1000};
+        Open file;
+        EXPECT_EQ(EncFile_Open(path, FIO_WRITE, action, key.get(), &file),
+                  static_cast<Result>(FIO_DEVICE_FULL));
+        failingCalls = {};
+        EXPECT_EQ(EncFile_Close(Reopen()), Result::Success);
+        std::filesystem::remove(path);
+    }
+}
+
 // What was written before a failure waits for the next flush.
 TEST_F(EncFileTest, LosesNothingToALaterFailure) {
     const std::string text = Noise(10000);
