@@ -66,7 +66,7 @@ struct AsyncSocketVTable {
     AsyncSocketError (*waitForConnection)(AsyncSocket* asock, int timeoutMs);
     AsyncSocketError (*waitForReadMultiple)(AsyncSocket* const* asocks, int count, int timeoutMs,
                                             int* readyIndex);
-    void (*destroy)(AsyncSocket* asock);  // frees the record; without the lock
+    void (*destroy)(AsyncSocket* asock);  // frees the record; perhaps with the lock held
 };
 
 // Guarded by pollParams.lock, but for the fields that never change.

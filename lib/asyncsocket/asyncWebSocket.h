@@ -5,7 +5,8 @@
 // neither the calls that wait nor those for TLS, which the URL or the listener asks for. Each Send
 // is one frame; received frames make one stream of bytes. A receive callback may run before Recv
 // returns, when the data is there already. A peer that closes ends with ASOCKERR_REMOTE_DISCONNECT
-// at the error handler; AsyncSocket_GetWebSocketCloseStatus then tells its reason.
+// at the error handler, with which later receives are refused;
+// AsyncSocket_GetWebSocketCloseStatus then tells its reason.
 //
 // Both sides agree on one of the sub-protocols that they know. An empty list stands for
 // `webSocketDefaultProtocols`.
