@@ -599,7 +599,7 @@ bool RemoteDevice_Wait(Device* device, int timeoutMs) {
         if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT && error != ASOCKERR_BUSY &&
             connected()) {
             // The wait has dropped the posted receive, through which the poll loop notices that the
-            // client is gone. The device can't be disconnected here, where it is at work.
+            // client is gone.
             ReceiveHeader(Hold(connection));
         }
     }
