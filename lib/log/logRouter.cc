@@ -246,7 +246,8 @@ struct ForkHold {
     LogLock log;
     ParkedLock parked;
 };
-std::optional<ForkHold> forkHold;
+// The calling thread's: several may be about to fork, of which the log lock admits one.
+thread_local std::optional<ForkHold> forkHold;
 
 void MakeLock() {
     if (__atomic_load_n(&logLock, __ATOMIC_ACQUIRE) == nullptr) {

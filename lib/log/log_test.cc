@@ -252,4 +252,27 @@ TEST_F(LogTest, ForkedChildrenLog) {
               20);
 }
 
+TEST_F(LogTest, ThreadsForkAtTheSameTime) {
+    ASSERT_NE(StartFile({{"log.throttleBytesPerSec", "0"}}), nullptr);
+    constexpr int kThreads = 4;
+    constexpr int kForks = 100;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < kThreads; thread++) {
+        threads.emplace_back([thread] {
+            for (int i = 0; i < kForks; i++) {
+                const pid_t child = fork();
+                if (child == 0) {
+                    _exit(0);
+                }
+                Log("writer %d line %d of many\n", thread, i);
+                waitpid(child, nullptr, 0);
+            }
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    ExpectWholeAndInOrder(Lines(), kThreads * kForks);
+}
+
 }  // namespace
