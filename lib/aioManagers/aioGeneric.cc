@@ -186,7 +186,6 @@ AIOMgrError Submit(AIOHandle* handle, RunFn run, const AIORequest& io, uint64_t 
 AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction action,
                  AIOHandle** handle) {
     auto file = std::make_unique<GenericFile>();
-    file->accessFlags = accessFlags;
     const FileIOResult status = FileIO_Open(&file->file, path, accessFlags, action);
     if (status != FIO_SUCCESS) {
         const AIOMgrError result = AIOMgr_ErrorFromFileIO(status);

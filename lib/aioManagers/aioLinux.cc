@@ -132,19 +132,23 @@ AIOMgrError ResultOfErrno(int error) {
     return AIOMgr_ErrorFromFileIO(FileIO_ResultFromErrno(error));
 }
 
-// Takes in what the kernel answered. False when the rest of the data is still to be moved.
+// Takes in what the kernel answered. False when data is still to be moved.
 bool IsFinished(Request* request, int64_t answer) {
     const KeptRequest& io = request->io;
-    const AIOMgrError atZero =
-        io.write ? AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL) : AIOMGR_END_OF_FILE;
     if (answer > 0) {
         request->moved += static_cast<uint64_t>(answer);
-        if (request->moved < io.size && IsDirectAligned(request->moved)) {
-            return false;
-        }
-        request->result = request->moved == io.size ? AIOMGR_SUCCESS : atZero;
-    } else if (answer == 0 || (answer == -EINVAL && request->moved > 0 && !io.write)) {
-        request->result = atZero;  // EINVAL: the file ended within a block
+    }
+    const uint64_t moved = request->moved;
+    // EINTR: the kernel can't begin the request again by itself.
+    if (answer == -EINTR || (answer > 0 && moved < io.size && IsDirectAligned(moved))) {
+        return false;
+    }
+    if (answer >= 0 && moved == io.size) {
+        request->result = AIOMGR_SUCCESS;
+    } else if (answer >= 0 || (answer == -EINVAL && moved > 0 && !io.write)) {
+        // EINVAL: the file ended within a block.
+        request->result =
+            io.write ? AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL) : AIOMGR_END_OF_FILE;
     } else {
         request->result = ResultOfErrno(static_cast<int>(-answer));
     }
@@ -261,9 +265,7 @@ void Watch(void*) {
         const bool collected = Collect(1, retry ? kRetryNs : kCollectNs);
         {
             const ExclLockScope scope(manager->lock.get());
-            if (!manager->waiting.empty()) {
-                SubmitWaiting();
-            }
+            SubmitWaiting();
             retry = !manager->waiting.empty();
         }
         if (collected) {
@@ -280,6 +282,7 @@ void RunCompletions(void*) {
         MXUser_BroadcastCondVar(manager->progress.get());
     }
     const ExclLockScope scope(manager->lock.get());
+    SubmitWaiting();  // the watcher, whose answers these were too, may be asleep
     for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
         RunCompletion([](const Request*) { return true; });
     }
@@ -297,7 +300,6 @@ AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction act
     }
     const uint32_t flags = accessFlags | FIO_DIRECT;
     auto file = std::make_unique<LinuxFile>();
-    file->accessFlags = accessFlags;
     const FileIOResult status = FileIO_Open(&file->file, path, flags, action);
     if (status != FIO_SUCCESS) {
         const AIOMgrError result = AIOMgr_ErrorFromFileIO(status);
@@ -468,9 +470,14 @@ void Stop() {
     if (manager == nullptr) {
         return;
     }
-    for (LinuxFile* file : std::vector(files)) {
-        Wait(file, {});
-    }
+    // Again while there was anything: a completion may queue requests on any file.
+    bool waited;
+    do {
+        waited = false;
+        for (LinuxFile* file : std::vector(files)) {
+            waited |= Wait(file, {});
+        }
+    } while (waited);
     Log("AIOLNX: asyncOps=%d syncOps=%d bufferedOps=%d RMWs=%d\n", manager->asyncOperations.load(),
         manager->syncOperations.load(), 0, 0);
     TearDown();

@@ -16,6 +16,7 @@ struct Kernel {
     int refusal = 0;                // with this answer
     size_t pieceSize = 0;           // most bytes that a request moves; 0 for any number
     std::atomic<int> failures = 0;  // so many requests fail after all
+    int failure = -EIO;             // in this way
     const char* missing = nullptr;  // a call that the library lacks
 } kernel;
 
@@ -38,7 +39,7 @@ int (*realGetEvents)(aio_context_t, long, long, io_event*, timespec*);
                                timespec* timeout) {
     const int count = realGetEvents(context, min, max, events, timeout);
     for (int i = 0; i < count && kernel.failures > 0; i++, kernel.failures--) {
-        events[i].res = -EIO;
+        events[i].res = kernel.failure;
     }
     return count;
 }
@@ -78,6 +79,7 @@ class AIOLinux : public ManagerTest {
     AIOLinux() : file_(Open("Linux")) {}
     ~AIOLinux() override {
         kernel.refusals = kernel.failures = 0;
+        kernel.failure = -EIO;
         kernel.pieceSize = 0;
         kernel.missing = nullptr;
     }
@@ -144,6 +146,18 @@ TEST_F(AIOLinux, TriesAgainWhatTheKernelCannotTakeNow) {
         EXPECT_EQ(Transfer(true, data_, 0, 512), AIOMGR_SUCCESS);
         EXPECT_EQ(kernel.refusals, 0);
     }
+    kernel.failure = -EINTR;
+    for (const bool write : {false, true}) {
+        kernel.failures = 2;
+        EXPECT_EQ(Transfer(write, data_, 0, 512), AIOMGR_SUCCESS);
+        EXPECT_EQ(kernel.failures, 0);
+    }
+}
+
+TEST_F(AIOLinux, NothingIsMovedWithSuccess) {
+    for (const bool write : {false, true}) {
+        EXPECT_EQ(Transfer(write, data_, 0, 0), AIOMGR_SUCCESS);
+    }
 }
 
 TEST_F(AIOLinux, RefusesUnalignedRequests) {
@@ -172,6 +186,25 @@ TEST_F(AIOLinux, ServesOpenFilesAfterItsEndAndStartsAgain) {
     EXPECT_EQ(AIOMgr_Close(file_.release()), AIOMGR_SUCCESS);
     EXPECT_TRUE(AIOLinux_Init());
     EXPECT_NE(Open("Linux"), nullptr);
+}
+
+// A completion queues more on a file that the end has looked at before.
+TEST_F(AIOLinux, ItsEndCompletesWhatCompletionsQueue) {
+    struct Next {
+        AIOHandle* file;
+        AIORequest request;
+    };
+    const iovec entry = {data_, 512};
+    Next next = {file_.get(), {{&entry, 1}, true, 0, 512, 2, Completions::Add, &completions_}};
+    const auto queueNext = [](void* data, uint32_t, uint64_t, AIOMgrError) {
+        const Next& next = *static_cast<Next*>(data);
+        EXPECT_EQ(AIOMgr_Queue(next.file, next.request), AIOMGR_PENDING);
+    };
+    const std::unique_ptr<AIOHandle> last = Open("Linux");
+    EXPECT_EQ(AIOMgr_Queue(last.get(), {{&entry, 1}, true, 0, 512, 1, queueNext, &next}),
+              AIOMGR_PENDING);
+    AIOLinux_Exit();
+    EXPECT_EQ(completions_.rows, (std::vector<Completions::Row>{{2, 512, AIOMGR_SUCCESS}}));
 }
 
 TEST_F(AIOLinux, HostsMayLackTheLibrary) {

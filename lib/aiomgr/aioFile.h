@@ -6,7 +6,6 @@
 
 struct AIOFile : AIOHandle {
     FileIODescriptor file;
-    uint32_t accessFlags = 0;  // as the opener gave them
 };
 
 AIOMgrError AIOFile_GetSize(AIOHandle* handle, uint64_t* size);

@@ -186,7 +186,12 @@ AIOMgrError AIOMgr_Close(AIOHandle* handle) {
 // ---- Requests and queries -----------------------------------------------------------------------
 
 AIOMgrError AIOMgr_Queue(AIOHandle* handle, const AIORequest& request) {
-    return handle == nullptr ? AIOMGR_UNSUPPORTED : handle->interface->queue(handle, request);
+    if (handle == nullptr) {
+        return AIOMGR_UNSUPPORTED;
+    }
+    // The file layer ends the process at little more, and guests have a say in the size.
+    return request.size > AIO_MAX_SIZE ? AIOMgr_ErrorFromErrno(EINVAL)
+                                       : handle->interface->queue(handle, request);
 }
 
 AIOMgrError AIOMgr_Ioctl(AIOHandle* handle, uint64_t request, void* argument, uint32_t id,

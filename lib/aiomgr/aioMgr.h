@@ -95,6 +95,8 @@ inline constexpr uint32_t AIO_ROOT_IOCTL = 0x1000;
 using AIOMgrCompletionFn = void (*)(void* clientData, uint32_t id, uint64_t bytes,
                                     AIOMgrError result);
 
+inline constexpr uint64_t AIO_MAX_SIZE = 0x7FFFF000;  // bytes of a request
+
 struct AIORequest {
     // The list is copied; the memory it names stays the caller's and must live until the request is
     // completed.
@@ -126,7 +128,9 @@ struct std::default_delete<AIOHandle> {
 
 // The calls below answer AIOMGR_UNSUPPORTED, or false, for a null handle.
 
-// Without a completion the call blocks and returns the result; with one it returns AIOMGR_PENDING.
+// Without a completion the call blocks and returns the result; with one it returns AIOMGR_PENDING,
+// or at once the error of a request that is refused, whose completion doesn't run. EINVAL above
+// AIO_MAX_SIZE.
 AIOMgrError AIOMgr_Queue(AIOHandle* handle, const AIORequest& request);
 
 // ioctl(2) on the file, as root where it was opened so. The sub-error of a success is what the call

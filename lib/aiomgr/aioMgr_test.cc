@@ -188,6 +188,9 @@ TEST_F(AIOMgr, SimpleIsDoneAtOnce) {
     EXPECT_EQ(AIOMgr_Queue(file.get(), {{&whole, 1}, false, 100, 11}), AIOMGR_SUCCESS);
     EXPECT_STREQ(read, text);
     EXPECT_EQ(AIOMgr_Queue(file.get(), {{&whole, 1}, false, 105, 11}), AIOMGR_END_OF_FILE);
+    whole.iov_len = SIZE_MAX;
+    EXPECT_EQ(AIOMgr_Queue(file.get(), {{&whole, 1}, false, 0, uint64_t{1} << 31}),
+              AIOMgr_ErrorFromErrno(EINVAL));
 
     uint64_t size, allocated;
     EXPECT_EQ(AIOMgr_Truncate(file.get(), 50), AIOMGR_SUCCESS);

@@ -34,7 +34,6 @@ AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction act
                  AIOHandle** handle) {
     counters.opens++;
     auto opened = std::make_unique<AIOFile>();
-    opened->accessFlags = accessFlags;
     const FileIOResult result = FileIO_Open(&opened->file, path, accessFlags, action);
     if (result != FIO_SUCCESS) {
         return AIOMgr_ErrorFromFileIO(result);
