@@ -259,9 +259,12 @@ void ReleaseVM() {
 
 constexpr uint64_t kRefClockHz = 1'000'000'000;  // the host's monotonic clock
 
-// Set at the start of the process, before threads read it.
-RateConv_Params refClockToPTSC = {};
-bool useKernelPTSC = false;
+// Changes on the main thread, before others read the count of the host's clock.
+PTSCParams ptsc = {};
+
+uint64_t ToPTSC(uint64_t ns) {
+    return RateConv_Convert(RateConv_Params{ptsc.multiplier, ptsc.shift, ptsc.addend}, ns);
+}
 
 // Both clocks at one moment: the closest of a few tries, since the thread may lose its processor
 // between the readings.
@@ -306,7 +309,6 @@ long GetkHzEstimate(int kvm) {
 }
 
 long InitPseudoTSC(PTSCParams* params) {
-    useKernelPTSC = params->useKernelPTSC != 0 && params->useTSC == 0;
     params->addend = 0;
     params->tscOffset = 0;
     if (params->initialCount != 0) {
@@ -316,13 +318,22 @@ long InitPseudoTSC(PTSCParams* params) {
         params->addend = static_cast<int64_t>(params->initialCount - converted);
         params->tscOffset = static_cast<int64_t>(params->initialCount - now.tsc);
     }
-    refClockToPTSC = {params->multiplier, params->shift, params->addend};
+    ptsc = *params;
     return 0;
 }
 
+// The TSCs of many hosts begin again when the host has slept. The pseudo-TSC then goes on from the
+// last samples with the host's clock.
 long CheckPseudoTSCRefClock(VMMonPTSCCheck* record) {
     const ClockSample now = SampleClocks();
-    *record = {.tsc = now.tsc, .refClock = now.ns, .useRefClock = useKernelPTSC};
+    if (now.tsc < record->tsc && ptsc.useKernelPTSC == 0) {
+        const uint64_t last = record->tsc + static_cast<uint64_t>(ptsc.tscOffset);
+        ptsc.addend += static_cast<int64_t>(last - ToPTSC(record->refClock));
+        ptsc.useKernelPTSC = 1;
+    }
+    *record = {.tsc = now.tsc,
+               .refClock = now.ns,
+               .useRefClock = ptsc.useKernelPTSC != 0 && ptsc.useTSC == 0};
     return 0;
 }
 
@@ -405,7 +416,7 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
         case IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK:
             return CheckPseudoTSCRefClock(At<VMMonPTSCCheck>(argument));
         case IOCTL_QEV86_GET_PSEUDO_TSC:
-            *At<uint64_t>(argument) = RateConv_Convert(refClockToPTSC, Hostinfo_MonotonicTimeNS());
+            *At<uint64_t>(argument) = ToPTSC(Hostinfo_MonotonicTimeNS());
             return 0;
         case IOCTL_QEV86_SYNC_GET_TSCS:
             return SyncGetTSCs(At<uint64_t>(argument));

@@ -304,6 +304,27 @@ TEST_F(DeviceKVM, CountsTimeFromWhereItIsTold) {
     EXPECT_TRUE(check.useRefClock);
 }
 
+TEST_F(DeviceKVM, GivesUpCountersThatBeginAgain) {
+    PTSCParams params = {.multiplier = 1u << 31, .shift = 32};
+    EXPECT_EQ(Ask(IOCTL_QEV86_INIT_PSEUDO_TSC, &params), 0);
+    VMMonPTSCCheck check = {};
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(Ask(IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK, &check), 0);
+        EXPECT_FALSE(check.useRefClock);
+    }
+    constexpr uint64_t kBeforeSleep = uint64_t{1} << 62;
+    const uint64_t begin = check.refClock;
+    check.tsc = kBeforeSleep;
+    EXPECT_EQ(Ask(IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK, &check), 0);
+    EXPECT_TRUE(check.useRefClock);
+    uint64_t count;
+    EXPECT_EQ(Ask(IOCTL_QEV86_GET_PSEUDO_TSC, &count), 0);
+    EXPECT_GE(count, kBeforeSleep);
+    EXPECT_LE(count, kBeforeSleep + (Hostinfo_MonotonicTimeNS() - begin) / 2 + 1);
+    EXPECT_EQ(Ask(IOCTL_QEV86_CHECK_PSEUDO_TSC_REFCLOCK, &check), 0);
+    EXPECT_TRUE(check.useRefClock);
+}
+
 // A request with room for three processors.
 template <typename Record>
 struct ForThree {

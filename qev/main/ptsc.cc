@@ -149,7 +149,7 @@ bool PTSC_Init(uint64_t tscHz) {
 }
 
 uint64_t PTSC_Get() {
-    if (useRefClock.load(std::memory_order_relaxed)) {
+    if (useRefClock.load(std::memory_order_acquire)) {  // the layer is ready for it
         return VMMon_GetPseudoTSC();
     }
     return __rdtsc() + static_cast<uint64_t>(tscOffset.load(std::memory_order_relaxed));
