@@ -7,6 +7,7 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -14,6 +15,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <thread>
 
@@ -229,6 +231,33 @@ TEST_F(DeviceKVM, RecordsLockedPages) {
         VMMonPageUnlock record = {.mpn = first + page};
         EXPECT_EQ(Ask(IOCTL_QEV86_UNLOCK_PAGE_BY_MPN, &record), 0);
     }
+}
+
+// On file systems with blocks a page has one after its first write.
+TEST_F(DeviceKVM, MakesRoomForLockedPages) {
+    constexpr size_t kPages = 1000;
+    FILE* const file = tmpfile();
+    ASSERT_EQ(ftruncate(fileno(file), kPages * kPage), 0);
+    char* const pages = static_cast<char*>(
+        mmap(nullptr, kPages * kPage, PROT_READ | PROT_WRITE, MAP_SHARED, fileno(file), 0));
+    const auto countFaults = [] {
+        rusage usage;
+        getrusage(RUSAGE_THREAD, &usage);
+        return static_cast<size_t>(usage.ru_minflt);
+    };
+    for (size_t page = 0; page < kPages; page++) {
+        VMMonPageLock record = {.page = reinterpret_cast<uintptr_t>(pages + page * kPage)};
+        EXPECT_EQ(Ask(IOCTL_QEV86_LOCK_PAGE, &record), 0);
+    }
+    const size_t before = countFaults();
+    for (size_t page = 0; page < kPages; page++) {
+        pages[page * kPage] = 1;
+        uint64_t address = reinterpret_cast<uintptr_t>(pages + page * kPage);
+        EXPECT_EQ(Ask(IOCTL_QEV86_UNLOCK_PAGE, &address), 0);
+    }
+    EXPECT_LT(countFaults() - before, kPages / 2);
+    munmap(pages, kPages * kPage);
+    fclose(file);
 }
 
 TEST_F(DeviceKVM, GivesOutPagesUntilTheRelease) {

@@ -74,14 +74,16 @@ void Forget(State* state, uint64_t mpn) {
     }
 }
 
-// Brings the page in. A fault is an answer: the page isn't mapped, or its file has no room for it.
+// Brings the page in, by a write that changes nothing: what was only read may be the one page of
+// zeros that the host has, or a hole in a file on a full disk. A fault is an answer: the page isn't
+// mapped, or there is no room for it.
 bool Touch(uint64_t address) {
     jmp_buf fault;
     if (setjmp(fault) != 0) {
         return false;
     }
     Sig_SetFaultJmpBuf(&fault);
-    static_cast<void>(*reinterpret_cast<const volatile char*>(address));
+    asm volatile("lock orb $0, %0" : "+m"(*reinterpret_cast<char*>(address)));
     Sig_SetFaultJmpBuf(nullptr);
     return true;
 }
