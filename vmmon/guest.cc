@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <cerrno>
 #include <csignal>
@@ -125,6 +126,10 @@ void RunClock(void*) {
         if (next.tv_nsec >= 1'000'000'000) {
             next.tv_nsec -= 1'000'000'000;
             next.tv_sec++;
+            // A process that was stopped overnight has missed millions of ticks: they stay away.
+            timespec now;
+            clock_gettime(CLOCK_MONOTONIC, &now);
+            next.tv_sec = std::max(next.tv_sec, now.tv_sec - 1);
         }
         clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &next, nullptr);
     }
