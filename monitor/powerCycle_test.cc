@@ -94,6 +94,7 @@ TEST_P(PowerCycle, IsRepeatedByAReset) {
     RunMachine("qev.reset.powerOff = \"TRUE\"\n", 0);
     const std::vector<std::string> resources = LinesWith("Before: ");
     EXPECT_EQ(resources, std::vector<std::string>(2, resources.at(0)));
+    EXPECT_THAT(LinesWith("OvhdMemCheckLimits: "), testing::IsEmpty()) << "more than was reserved";
 }
 
 INSTANTIATE_TEST_SUITE_P(, PowerCycle, testing::Bool(), WholeMachineTest::NameOf);

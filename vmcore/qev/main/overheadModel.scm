@@ -614,7 +614,7 @@
     (list 91 vcpus 0)
     (list 92 (when-true vhv vcpus) 0)
     (list 93 (* 8 (+ passthrough functions)) 2)
-    (list 96 (+ 8 (* 17 vcpus)) 0)
+    (list 96 (+ 9 (* 17 vcpus)) 0)
     (list 97 (* 10 vcpus) 0)
     (list 98 1024 0)
     (list 99 512 0)
