@@ -28,7 +28,7 @@ void StoreWrite(const IOSpaceEntry& entry, uint32_t value, uint32_t size) {
 }
 
 void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8_t* data) {
-    const IOSpaceAccessScope access(port);
+    const IOSpaceAccessScope access(port, &vcpu->ports);
     const IOSpaceEntry* const entry = access.Entry();
     if (entry == nullptr || (entry->flags & IOSPACE_ENTRY_USER) == 0) {
         if (!out) {
@@ -40,17 +40,15 @@ void AccessPort(MonitorVCPU* vcpu, uint16_t port, uint32_t size, bool out, uint8
     if (out) {
         value = 0;
         memcpy(&value, data, size);
-    }
-    if (out) {
         StoreWrite(*entry, value, size);
     }
-    auto* const request = Monitor_NewArguments<IOSpaceUserRequest>(vcpu);
-    request->portOrValue = port;
-    request->handler = entry->handler;
-    request->count = 1;
-    request->size = size;
-    request->direction = out ? IOSPACE_OUT : IOSPACE_IN;
-    request->offsetOrValue = value;
+    auto* const request = vcpu->block->As<IOSpaceUserRequest>();
+    *request = {.portOrValue = port,
+                .handler = entry->handler,
+                .count = 1,
+                .size = size,
+                .direction = out ? IOSPACE_OUT : IOSPACE_IN,
+                .offsetOrValue = value};
     Monitor_Call(vcpu, kUserPortCall);
     if (!out) {
         memcpy(data, &request->portOrValue, size);

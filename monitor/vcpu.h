@@ -70,6 +70,7 @@ struct MonitorVCPU {
 
     const uint64_t processCallback;  // of regions whose registers the process serves
 
+    IOSpaceLookups ports;
     Fiber fiber;
     int call = 0;        // what the process is asked for
     bool ended = false;  // `call` is the last one

@@ -77,7 +77,8 @@ class Guest : public guestMemoryTest::GuestMemory {
     }
 
     uint32_t AccessPort(uint16_t port, uint32_t size, uint32_t direction, uint32_t value) {
-        const IOSpaceAccessScope access(port);
+        IOSpaceLookups lookups;
+        const IOSpaceAccessScope access(port, &lookups);
         if (access.Entry() == nullptr || (access.Entry()->flags & IOSPACE_ENTRY_USER) == 0) {
             return Narrow(UINT32_MAX, size);
         }

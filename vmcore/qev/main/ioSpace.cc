@@ -426,10 +426,20 @@ bool IOSpace_Find(uint16_t port, IOSpaceEntry* entry) {
     return true;
 }
 
-IOSpaceAccessScope::IOSpaceAccessScope(uint16_t port) {
+bool IOSpaceLookups::Find(uint16_t port, uint32_t changes, IOSpaceEntry* entry) {
+    Lookup& lookup = lookups_[port % std::size(lookups_)];
+    if (!lookup.isKnown || lookup.port != port || lookup.changes != changes) {
+        lookup = {.isKnown = true, .port = port, .changes = changes};
+        lookup.isServed = IOSpace_Find(port, &lookup.entry);
+    }
+    *entry = lookup.entry;
+    return lookup.isServed;
+}
+
+IOSpaceAccessScope::IOSpaceAccessScope(uint16_t port, IOSpaceLookups* lookups) {
     for (;;) {
         const uint32_t changes = theIOSpace->changes;
-        isServed_ = IOSpace_Find(port, &entry_);
+        isServed_ = lookups->Find(port, changes, &entry_);
         if (!isServed_) {
             return;
         }

@@ -73,12 +73,31 @@ extern IOSpaceShared* theIOSpace;
 // Who serves a port, looked up as fast as the table allows; false when nobody does. Any thread.
 [[nodiscard]] bool IOSpace_Find(uint16_t port, IOSpaceEntry* entry);
 
+// What IOSpace_Find has answered a virtual CPU. Guests use few ports at a time, and the table
+// seldom changes. Of one machine, and used on one thread.
+class IOSpaceLookups {
+  public:
+    // `changes` is the table's count, read before the call.
+    bool Find(uint16_t port, uint32_t changes, IOSpaceEntry* entry);
+
+  private:
+    struct Lookup {
+        bool isKnown;
+        bool isServed;
+        uint16_t port;
+        uint32_t changes;
+        IOSpaceEntry entry;
+    };
+    Lookup lookups_[16] = {};  // by the port's low bits
+};
+
 // For the monitor: who serves a port, with what the handler needs held until the end of the scope.
 // That is the port's lock and, where the port asks for it, the VM lock. On the thread of a virtual
 // CPU, with no lock held.
 class IOSpaceAccessScope {
   public:
-    explicit IOSpaceAccessScope(uint16_t port);
+    // `lookups` are the virtual CPU's.
+    IOSpaceAccessScope(uint16_t port, IOSpaceLookups* lookups);
     ~IOSpaceAccessScope();
     IOSpaceAccessScope(const IOSpaceAccessScope&) = delete;
     IOSpaceAccessScope& operator=(const IOSpaceAccessScope&) = delete;

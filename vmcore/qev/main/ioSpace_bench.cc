@@ -57,8 +57,9 @@ void FindAndServe(benchmark::State& state) {
     request->count = 1;
     request->size = 1;
     request->direction = IOSPACE_OUT;
+    IOSpaceLookups lookups;
     for (auto _ : state) {
-        const IOSpaceAccessScope access(0xE9);
+        const IOSpaceAccessScope access(0xE9, &lookups);
         request->portOrValue = 0xE9;
         request->handler = access.Entry()->handler;
         userCall327.handler(&block);

@@ -200,11 +200,12 @@ TEST_F(IOSpace, AnAccessThatWaitedForTheLockFindsThePortsAsTheyAreNow) {
     for (const auto& row : kCases) {
         const IOSpacePort port = {
             .port = 0x1000, .name = "test", .owner = 5, .flags = row.flags, .lock = row.lock};
+        IOSpaceLookups lookups;
         for (const bool replaced : {false, true}) {
             IOSpace_RegisterPort(port, Serve, nullptr);
             MX_LockRec(row.held);
             std::thread guest([&] {
-                const IOSpaceAccessScope access(port.port);
+                const IOSpaceAccessScope access(port.port, &lookups);
                 ASSERT_EQ(access.Entry() != nullptr, replaced);
                 if (replaced) {
                     EXPECT_TRUE(MX_IsLockedByCurThreadRec(row.held));
