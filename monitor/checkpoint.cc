@@ -68,7 +68,9 @@ void SaveApic(MonitorVCPU* vcpu, const kvm_vcpu_events& events, uint32_t mpState
         vcpu->unservedVector = events.interrupt.nr;
     }
     VCPULapic* const lapic = lapicPtrs[vcpu->index];
-    const uint64_t base = vcpu->run->s.regs.sregs.apic_base;
+    kvm_sregs sregs = {};
+    MONITOR_ASK(vcpu, KVM_GET_SREGS, &sregs);
+    const uint64_t base = sregs.apic_base;
     lapic->basePage = base >> 12;
     lapic->globalEnable = (base & kEnabled) != 0;
     lapic->hardwareEnabled = lapic->globalEnable;
@@ -202,6 +204,7 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     VCPUContext* const context = vcpu->registers;
     vcpu->registersShared = false;
     MonitorRegisters_Share(vcpu);
+    MonitorRegisters_ShareSystem(vcpu);
     kvm_xsave extended = {};
     MONITOR_ASK(vcpu, KVM_GET_XSAVE, &extended);
     static_assert(offsetof(VCPUContext, cr2) - offsetof(VCPUContext, fxsave) >= sizeof extended);

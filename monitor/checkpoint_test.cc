@@ -194,7 +194,6 @@ void FillProcessor(const MonitorVCPU& vcpu) {
     sregs.efer = 0xD01;
     sregs.apic_base = 0xFEE00800 | (vcpu.index == 0 ? 0x100 : 0);
     vcpu.run->s.regs.regs = regs;
-    vcpu.run->s.regs.sregs = sregs;
 
     auto& extended = Find<kvm_xsave>(fd, KVM_GET_XSAVE);
     for (uint32_t i = 0; i < (576 + 256) / 4; i++) {

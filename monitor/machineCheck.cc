@@ -37,6 +37,12 @@ bool IsEnabled(const MonitorVCPU& vcpu, const VMCEEvent& event) {
            (control >> event.controlBit & 1) != 0;
 }
 
+bool TakesMachineChecks(MonitorVCPU* vcpu) {
+    kvm_sregs sregs = {};
+    MONITOR_ASK(vcpu, KVM_GET_SREGS, &sregs);
+    return (sregs.cr4 & kCR4MachineCheck) != 0;
+}
+
 }  // namespace
 
 void MonitorMachineCheck_Init(const MonitorVCPU& vcpu) {
@@ -61,8 +67,7 @@ void MonitorMachineCheck_Serve(MonitorVCPU* vcpu) {
     while (TakeEvent(state, &event)) {
         // A processor whose system doesn't take machine checks shuts down on one: firmware that
         // looks for ports would not survive it.
-        if ((event.status & kUncorrected) != 0 &&
-            (vcpu->run->s.regs.sregs.cr4 & kCR4MachineCheck) == 0) {
+        if ((event.status & kUncorrected) != 0 && !TakesMachineChecks(vcpu)) {
             continue;
         }
         kvm_x86_mce check = {};

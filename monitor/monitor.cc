@@ -14,6 +14,7 @@
 #include "monitor/vcpu.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/ptsc.h"
+#include "qev/main/qev.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -22,6 +23,7 @@
 #include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/vcpuContext.h"
 #include "vmcore/qev/main/vcpuProgress.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 #include "vmcore/qev/main/vcpuTimes.h"
 
 namespace {
@@ -202,7 +204,6 @@ void Reset(MonitorVCPU* vcpu) {
     MONITOR_ASK(vcpu, KVM_SET_MP_STATE, &state.mpState);
     MonitorMSRs_Reset(*vcpu);
     vcpu->run->s.regs.regs = state.regs;
-    vcpu->run->s.regs.sregs = state.sregs;
     vcpu->run->kvm_dirty_regs = 0;
     vcpu->registersShared = false;
     vcpu->halted = false;
@@ -707,12 +708,22 @@ void Tick(VMMonGuest*) {
     }
 }
 
+void FetchSystemRegisters() {
+    if (const int vcpu = QEV_GetCurrentVCPU(); vcpu >= 0 && machine != nullptr) {
+        MonitorRegisters_ShareSystem(machine->vcpus[static_cast<size_t>(vcpu)].get());
+    }
+}
+
 constexpr VMMonMonitor kMonitor = {
     .hostParameters = kMonitorHostParameters,
     .runVCPU = RunVCPU,
     .tick = Tick,
 };
-[[maybe_unused]] const bool registered = (VMMonGuest_SetMonitor(&kMonitor), true);
+[[maybe_unused]] const bool registered = [] {
+    VMMonGuest_SetMonitor(&kMonitor);
+    vcFetchSystemRegisters = FetchSystemRegisters;
+    return true;
+}();
 
 }  // namespace
 

@@ -165,6 +165,7 @@ int AccessPort(kvm_run* run, bool out, uint16_t port, uint8_t size, const std::s
 std::atomic<bool> woken;
 std::atomic<int> powerOffs;
 std::string written;
+std::vector<uint32_t> codeSelectors;  // of the guest, at each element that it wrote or read
 const std::vector<PhysMemRun>* memoryRuns;
 PhysMemShared physMem;
 std::vector<uint64_t> writtenPages;
@@ -247,6 +248,7 @@ namespace {
 
 uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
                    void* buffer) {
+    codeSelectors.push_back(VC_GetSegSelector(VCPU_CS));
     if (direction == IOSPACE_OUT) {
         written.append(static_cast<char*>(buffer), count * size);
     } else {
@@ -290,6 +292,7 @@ class Monitor : public testing::Test {
         woken = false;
         powerOffs = 0;
         written.clear();
+        codeSelectors.clear();
         slots.clear();
         levels.clear();
         msis.clear();
@@ -318,6 +321,9 @@ TEST_F(Monitor, ServesPortsUntilTheGuestHalts) {
     PowerOn(1);
     std::vector<uint32_t> seen;
     int step = 0;
+    answers[KVM_GET_SREGS] = [&](int, void* argument) {
+        static_cast<kvm_sregs*>(argument)->cs.selector = static_cast<uint16_t>(step);
+    };
     runGuest = [&](int, kvm_run* run) {
         uint32_t value;
         memcpy(&value, reinterpret_cast<char*>(run) + kData, sizeof value);
@@ -351,6 +357,7 @@ TEST_F(Monitor, ServesPortsUntilTheGuestHalts) {
     MonitorLoop_StartVCPU0();
     WaitForEnd();
     EXPECT_EQ(written, "OK, o");
+    EXPECT_THAT(codeSelectors, ElementsAre(1, 2, 2, 3));
     EXPECT_THAT(seen, ElementsAre(0x12345678, UINT32_MAX));
     EXPECT_EQ(powerOffs, 1);
 }
@@ -928,8 +935,10 @@ TEST_F(Monitor, InjectsMachineChecks) {
     };
     std::atomic<int> rounds = 0;
     std::atomic<bool> takesChecks = false;
+    answers[KVM_GET_SREGS] = [&](int, void* argument) {
+        static_cast<kvm_sregs*>(argument)->cr4 = takesChecks ? 0x40 : 0;
+    };
     runGuest = [&](int, kvm_run* run) {
-        run->s.regs.sregs.cr4 = takesChecks ? 0x40 : 0;
         rounds++;
         return Idle(run);
     };

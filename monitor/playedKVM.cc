@@ -591,8 +591,12 @@ int VCPU::Run() {
     pthread_sigmask(SIG_SETMASK, &all, &signals_);
     const int result = Enter();
     registersSet_ = false;
-    run_->s.regs.regs = processor_.regs;
-    run_->s.regs.sregs = processor_.sregs;
+    if ((run_->kvm_valid_regs & KVM_SYNC_X86_REGS) != 0) {
+        run_->s.regs.regs = processor_.regs;
+    }
+    if ((run_->kvm_valid_regs & KVM_SYNC_X86_SREGS) != 0) {
+        run_->s.regs.sregs = processor_.sregs;
+    }
     run_->if_flag = (processor_.regs.rflags >> 9 & 1) != 0;
     run_->cr8 = processor_.sregs.cr8;
     run_->apic_base = processor_.sregs.apic_base;

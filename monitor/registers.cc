@@ -1,11 +1,11 @@
 #include <cstring>
 
+#include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/vcpuContext.h"
 
 namespace {
 
-constexpr uint64_t kAllRegisters = KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
 constexpr uint64_t kLongModeActive = 1 << 10;  // of EFER
 
 // KVM's fields, in the order in which instructions number the registers.
@@ -61,16 +61,17 @@ bool IsUnfinishedRead(const kvm_run& run) {
 
 }  // namespace
 
-void MonitorRegisters_Init(MonitorVCPU* vcpu) { vcpu->run->kvm_valid_regs = kAllRegisters; }
+void MonitorRegisters_Init(MonitorVCPU* vcpu) { vcpu->run->kvm_valid_regs = KVM_SYNC_X86_REGS; }
 
 void MonitorRegisters_Share(MonitorVCPU* vcpu) {
     if (!vcpu->hasRegisters || vcpu->registersShared) {
         return;
     }
     vcpu->registersShared = true;
+    vcpu->systemRegistersShared = false;
     const kvm_regs& regs = vcpu->run->s.regs.regs;
-    const kvm_sregs& sregs = vcpu->run->s.regs.sregs;
     VCPUContext* const context = vcpu->registers;
+#pragma GCC unroll 16  // makes plain moves of it
     for (size_t i = 0; i < std::size(kGeneral); i++) {
         context->generalRegisters[i] = regs.*kGeneral[i];
     }
@@ -78,6 +79,16 @@ void MonitorRegisters_Share(MonitorVCPU* vcpu) {
     context->instructionPointer = regs.rip;
     context->systemFlags = static_cast<uint32_t>(regs.rflags) & kVCPUSystemFlags;
     context->arithmeticFlags = static_cast<uint32_t>(regs.rflags) & kVCPUArithmeticFlags;
+}
+
+void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu) {
+    if (!vcpu->registersShared || vcpu->systemRegistersShared) {
+        return;
+    }
+    kvm_sregs sregs = {};
+    VERIFY(ioctl(vcpu->fd, KVM_GET_SREGS, &sregs) == 0);
+    vcpu->systemRegistersShared = true;
+    VCPUContext* const context = vcpu->registers;
     for (size_t i = 0; i < std::size(kSegments); i++) {
         const kvm_segment& segment = sregs.*kSegments[i];
         context->selectors[i] = segment.selector;

@@ -26,6 +26,7 @@
 
 #include "lib/misc/err.h"
 #include "monitor/fiber.h"
+#include "vmcore/qev/main/ioSpaceShared.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
@@ -69,15 +70,16 @@ struct MonitorVCPU {
     UserCallBlock* const block;
 
     const uint64_t processCallback;  // of regions whose registers the process serves
-
     IOSpaceLookups ports;
+
     Fiber fiber;
     int call = 0;        // what the process is asked for
     bool ended = false;  // `call` is the last one
 
     bool hasRegisters = false;     // KVM's have been in the run record
     bool registersShared = false;  // and in `registers`, since the last exit
-    uint64_t sharedValues[16];     // the general ones, as the process got them
+    bool systemRegistersShared = false;
+    uint64_t sharedValues[16];  // the general ones, as the process got them
 
     bool paused = false;
     // For a checkpoint: its state is saved, and it stands until the machine goes on.
@@ -122,8 +124,12 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu);  // before all else that KVM is told 
 // ---- registers.cc ------------------------------------------------------------------------------
 
 void MonitorRegisters_Init(MonitorVCPU* vcpu);  // before guest code is first entered
-// Shows the process the registers, once for each exit. Nothing before the first one.
+// Shows the process the general registers, the instruction pointer and the flags, once for each
+// exit. Nothing before the first one.
 void MonitorRegisters_Share(MonitorVCPU* vcpu);
+// Shows it the others, too: few handlers look at them, and KVM has to read them one by one. The
+// virtual CPU is in a call, or about to make one; on any stack.
+void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu);
 // Takes over what the process has changed, before guest code goes on. The exit has been served: its
 // result stands in the run record.
 void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);

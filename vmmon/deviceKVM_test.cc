@@ -53,7 +53,7 @@ int CheckExtension(int capability) {
             return 4096;
         case KVM_CAP_SYNC_REGS:
             return capability == lackedCapability
-                       ? KVM_SYNC_X86_REGS
+                       ? KVM_SYNC_X86_SREGS
                        : KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS | KVM_SYNC_X86_EVENTS;
         default:
             return capability != lackedCapability;

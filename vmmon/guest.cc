@@ -54,7 +54,7 @@ bool HasAllCapabilities(int kvm) {
         {KVM_CAP_READONLY_MEM, "read-only memory"},
         {KVM_CAP_XSAVE, "extended processor state"},
         {KVM_CAP_IMMEDIATE_EXIT, "immediate exits"},
-        {KVM_CAP_SYNC_REGS, "shared registers", KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS},
+        {KVM_CAP_SYNC_REGS, "shared registers", KVM_SYNC_X86_REGS},
     };
     for (const auto& [capability, name, bits] : kCapabilities) {
         const int value = ioctl(kvm, KVM_CHECK_EXTENSION, capability);

@@ -43,6 +43,7 @@
 #include "vmcore/qev/main/monitorPanic.h"
 #include "vmcore/qev/main/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 uint8_t coreDumpSection[128];
 
@@ -476,6 +477,7 @@ bool DumpAll(std::string* path, bool panic) {
     if (theMonitor == nullptr || numVCPUs == 0) {
         return false;  // there is no monitor
     }
+    vcFetchSystemRegisters();
     if (panic && monGuestDumpOnPanic) {
         Log("%s: dumping state of the VM\n", "CoreDump_Elf");
         CoreDump_WriteGuest(numVCPUs);

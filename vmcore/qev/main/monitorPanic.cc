@@ -30,6 +30,7 @@
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "vmcore/qev/main/vcpuRegisters.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/qev/main/monitor_init"
@@ -236,6 +237,7 @@ void Monitor_PanicExit() {
     if ((leavingVCPUs[vcpu / 64].fetch_or(bit) & bit) != 0) {
         return;
     }
+    vcFetchSystemRegisters();  // for the core dump, which another thread may write
     if (!Advance(PANIC_RECORDED, PANIC_HANDLING)) {
         Log("Exiting vcpu-%d\n", vcpu);
         for (;;) {

@@ -16,14 +16,21 @@ VCPUContext& Current() {
     return *vcpuContextPtrs[vcpu];
 }
 
+const VCPUContext& CurrentWithSystem() {
+    vcFetchSystemRegisters();
+    return Current();
+}
+
 }  // namespace
+
+void (*vcFetchSystemRegisters)() = [] {};
 
 uint32_t VC_GetReg32(int reg) { return static_cast<uint32_t>(Current().generalRegisters[reg]); }
 
 uint64_t VC_GetReg64(int reg) { return Current().generalRegisters[reg]; }
 
 uint64_t VC_GetRegByMode(int reg) {
-    return Current().codeSize == kCode64 ? VC_GetReg64(reg) : VC_GetReg32(reg);
+    return CurrentWithSystem().codeSize == kCode64 ? VC_GetReg64(reg) : VC_GetReg32(reg);
 }
 
 void VC_SetReg32(int reg, uint32_t value) {
@@ -33,7 +40,7 @@ void VC_SetReg32(int reg, uint32_t value) {
 
 void VC_SetReg64(int reg, uint64_t value) { Current().generalRegisters[reg] = value; }
 
-uint32_t VC_GetSegSelector(int segment) { return Current().selectors[segment]; }
+uint32_t VC_GetSegSelector(int segment) { return CurrentWithSystem().selectors[segment]; }
 
 uint64_t VC_GetRIP() { return Current().instructionPointer; }
 
@@ -43,13 +50,13 @@ uint32_t VC_GetEFLAGS() {
            (context.arithmeticFlags & kVCPUArithmeticFlags) | kFlagsAlwaysSet;
 }
 
-const VCPUDescriptorTable* VC_GetGDTR() { return &Current().gdtr; }
-const VCPUDescriptorTable* VC_GetIDTR() { return &Current().idtr; }
+const VCPUDescriptorTable* VC_GetGDTR() { return &CurrentWithSystem().gdtr; }
+const VCPUDescriptorTable* VC_GetIDTR() { return &CurrentWithSystem().idtr; }
 
-bool VC_IsCPL0() { return Current().privilegeLevel == 0; }
+bool VC_IsCPL0() { return CurrentWithSystem().privilegeLevel == 0; }
 
-bool VC_IOPLAllowsIO() { return (VC_GetEFLAGS() >> 12 & 3) >= Current().privilegeLevel; }
+bool VC_IOPLAllowsIO() { return (VC_GetEFLAGS() >> 12 & 3) >= CurrentWithSystem().privilegeLevel; }
 
-bool VC_IsRealMode() { return (Current().cr0 & kCR0ProtectedMode) == 0; }
+bool VC_IsRealMode() { return (CurrentWithSystem().cr0 & kCR0ProtectedMode) == 0; }
 
 bool VC_InNestedGuest() { return (Current().nestedGuest & 1) != 0; }

@@ -10,6 +10,12 @@
 
 #include "vmcore/qev/main/vcpuContext.h"
 
+// Before each of its calls the monitor shows the general registers, the instruction pointer and the
+// flags. The host takes longer to collect the others, so that the monitor, which sets this when the
+// process starts, is asked for them when somebody looks: by the functions below, and by whoever
+// reads "__VC" itself. Does nothing on other threads.
+extern void (*vcFetchSystemRegisters)();
+
 uint32_t VC_GetReg32(int reg);
 uint64_t VC_GetReg64(int reg);
 uint64_t VC_GetRegByMode(int reg);          // all 64 bits in 64-bit code, else the low 32
