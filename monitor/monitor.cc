@@ -52,30 +52,43 @@ constexpr uint32_t kQuietTicks = 1000;  // milliseconds
 
 // ---- The machine -------------------------------------------------------------------------------
 
-// Guest code runs while the gate is open. Whoever changes what all virtual CPUs use closes it and
-// waits until they are outside; afterwards it gets their attention.
+// Only out of guest code: system calls of the process's handlers are left alone. A virtual CPU that
+// is about to enter looks once more at what it would be kicked for.
+void KickFromGuestCode(const MonitorVCPU& vcpu) {
+    if (*vcpu.runningInVMM != 0) {
+        VMMonGuest_Kick(static_cast<uint32_t>(vcpu.index));
+    }
+}
+
+using VCPUs = std::vector<std::unique_ptr<MonitorVCPU>>;
+
+// Guest code runs while the gate is open, and "runningInVMM" says on which virtual CPUs. Whoever
+// changes what all of them use closes it and waits until they are outside; afterwards it gets their
+// attention.
 class Gate {
   public:
-    [[nodiscard]] bool Enter() {  // false while it is closed
-        inside_++;
+    [[nodiscard]] bool Enter(const MonitorVCPU& vcpu) {  // false while it is closed
+        *vcpu.runningInVMM = 1;
         if (!closed_) {
             return true;
         }
-        Leave();
+        Leave(vcpu);
         return false;
     }
-    void Leave() {
-        if (--inside_ == 0 && closed_) {  // waking costs a system call
-            inside_.notify_all();
+    void Leave(const MonitorVCPU& vcpu) {
+        *vcpu.runningInVMM = 0;
+        if (closed_) {  // waking costs a system call
+            vcpu.runningInVMM->notify_all();
         }
     }
-    template <typename Kick>
-    void Close(const Kick& kick) {
+    void Close(const VCPUs& vcpus) {
         changes_.lock();
         closed_ = true;
-        kick();
-        for (int now = inside_; now != 0; now = inside_) {
-            inside_.wait(now);
+        for (const auto& vcpu : vcpus) {
+            KickFromGuestCode(*vcpu);
+        }
+        for (const auto& vcpu : vcpus) {
+            vcpu->runningInVMM->wait(1);
         }
     }
     void Open() {
@@ -86,13 +99,12 @@ class Gate {
   private:
     std::mutex changes_;
     std::atomic<bool> closed_ = false;
-    std::atomic<int> inside_ = 0;
 };
 
 struct Machine {
     explicit Machine(VMMonGuest* guest);
 
-    std::vector<std::unique_ptr<MonitorVCPU>> vcpus;
+    VCPUs vcpus;
     Gate gate;
     std::atomic<uint64_t> memoryGeneration = 0;  // changes while the gate is closed
     std::atomic<int> prepared = 0;               // virtual CPUs that can take a start-up interrupt
@@ -363,13 +375,7 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
         Monitor_NewArguments<PhysMemRequest>(vcpu)->type = type;
         Monitor_Call(vcpu, CALL_PHYSMEM);
     };
-    machine->gate.Close([&] {
-        for (const auto& other : machine->vcpus) {
-            if (other.get() != vcpu) {
-                VMMonGuest_Kick(static_cast<uint32_t>(other->index));
-            }
-        }
-    });
+    machine->gate.Close(machine->vcpus);
     if (generation == 0 || generation > machine->memoryGeneration) {
         machine->memoryGeneration = std::max(generation, machine->memoryGeneration.load());
         if (generation != 0) {
@@ -495,7 +501,8 @@ bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
 }
 
 bool ServeActions(MonitorVCPU* vcpu) {
-    while (vcpu->actions->anyPending.exchange(0) != 0) {
+    while (vcpu->actions->anyPending != 0) {
+        vcpu->actions->anyPending = 0;  // before the actions are looked at
         for (uint32_t word = 0; word < 2; word++) {
             for (uint64_t bits = vcpu->actions->pending[word].exchange(0); bits != 0;
                  bits &= bits - 1) {
@@ -572,17 +579,19 @@ void ServeShutdown(MonitorVCPU* vcpu) {
 // were looked at is forgotten; one that comes later keeps KVM from entering.
 void RunGuestCode(MonitorVCPU* vcpu) {
     MonitorRegisters_TakeBack(vcpu);
-    __atomic_store_n(&vcpu->run->immediate_exit, 0, __ATOMIC_SEQ_CST);
-    if (!machine->gate.Enter()) {
+    __atomic_store_n(&vcpu->run->immediate_exit, 0, __ATOMIC_RELAXED);  // the gate is a barrier
+    if (!machine->gate.Enter(*vcpu)) {
         WaitForActions(vcpu);
         return;
     }
-    *vcpu->runningInVMM = 1;
     int result = -1;
     int error = EINTR;
-    const bool mainLoopWaits = vcpu->index == 0 && machine->pollDue.exchange(false);
+    const bool mainLoopWaits = vcpu->index == 0 && machine->pollDue;
+    if (mainLoopWaits) {
+        machine->pollDue = false;
+    }
     if (!mainLoopWaits && vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
-        vcpu->quietTicks = 0;
+        vcpu->quietTicks.store(0, std::memory_order_relaxed);
         result = ioctl(vcpu->fd, KVM_RUN, 0);
         error = errno;
         vcpu->hasRegisters = true;
@@ -590,8 +599,7 @@ void RunGuestCode(MonitorVCPU* vcpu) {
             vcpu->run->exit_reason = KVM_EXIT_INTR;
         }
     }
-    *vcpu->runningInVMM = 0;
-    machine->gate.Leave();
+    machine->gate.Leave(*vcpu);
     if (*machine->panicState == kPanicLeave) {
         Monitor_Call(vcpu, CALL_NOTHING);  // the process keeps the thread
     }
@@ -599,7 +607,9 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         Monitor_Call(vcpu, CALL_WAKE_MAIN_LOOP);
     }
     if (result >= 0) {
-        vcpu->halted = false;
+        if (vcpu->halted) {
+            vcpu->halted = false;
+        }
         AdvanceTime();
         Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
@@ -681,14 +691,6 @@ bool IsPollDue() {
     return due != 0 && VCPUProgress_GetCycles(0) >= due &&
            __atomic_compare_exchange_n(&times.pollDeadline, &due, uint64_t{INT64_MAX}, false,
                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED);
-}
-
-// Only out of guest code: system calls of the process's handlers are left alone. A virtual CPU that
-// is about to enter looks once more at what it would be kicked for.
-void KickFromGuestCode(const MonitorVCPU& vcpu) {
-    if (*vcpu.runningInVMM != 0) {
-        VMMonGuest_Kick(static_cast<uint32_t>(vcpu.index));
-    }
 }
 
 void Tick(VMMonGuest*) {

@@ -189,9 +189,10 @@ int VMMonGuest_RunVCPU(uint32_t vcpu) {
     }
     thread_local const pid_t self = gettid();
     std::atomic<pid_t>& thread = guest->vcpus[vcpu]->thread;
-    thread = self;
+    // A kick that misses this comes before the monitor looks at what it was for.
+    thread.store(self, std::memory_order_release);
     const int call = monitor->runVCPU(guest.get(), static_cast<int>(vcpu));
-    thread = 0;
+    thread.store(0, std::memory_order_release);
     return call;
 }
 

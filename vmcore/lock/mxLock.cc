@@ -216,9 +216,10 @@ void MX_Unlock(MXLock* lock) {
 // A thread finds its own id in `owner` only while it holds the lock.
 
 void MX_LockRec(MXRecLock* lock) {
-    if (!MX_IsLockedByCurThreadRec(lock)) {
+    const VThreadID self = VThread_CurID();
+    if (lock->owner.load(std::memory_order_relaxed) != self) {
         MX_Lock(&lock->lock);
-        lock->owner.store(VThread_CurID(), std::memory_order_relaxed);
+        lock->owner.store(self, std::memory_order_relaxed);
     }
     lock->recursionCount++;
 }
