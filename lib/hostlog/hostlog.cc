@@ -88,7 +88,11 @@ void ParseField(int line, const std::string& text, HostlogFields* fields) {
             }
             break;
         case 2:
-            fields->migrationId = ParseNumber<uint64_t>(text);
+            // Written as a signed number, whatever its highest bit means.
+            fields->migrationId = ParseNumber<int64_t>(text);
+            if (!fields->migrationId) {
+                fields->migrationId = ParseNumber<uint64_t>(text);
+            }
             break;
         case 3:
             fields->state = FindName<HostlogState>(Hostlog_StateToString, text);

@@ -76,6 +76,15 @@ TEST_F(HostlogTest, FileHoldsEverything) {
     EXPECT_EQ(Text(), text);
 }
 
+TEST_F(HostlogTest, MigrationIdsUseAllBits) {
+    for (const uint64_t id : {uint64_t{INT64_MAX}, uint64_t{1} << 63, UINT64_MAX}) {
+        const auto hostlog = Create();
+        Hostlog_Set(hostlog.get(), {.migrationId = id});
+        ASSERT_TRUE(Hostlog_Flush(hostlog.get()));
+        EXPECT_EQ(Hostlog_Get(Hostlog_Load(path_).get(), false).migrationId, id);
+    }
+}
+
 TEST_F(HostlogTest, MalformedFiles) {
     const std::string header = "uuid\n1\nnone\nto\nskelp\nnfc\n5\n";
     struct {
