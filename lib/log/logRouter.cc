@@ -169,13 +169,14 @@ void WriteTime(LogLineRecord* record) {
         return;
     }
     if (known == 0 || knownSecond != now.tv_sec) {
-        tm local = {};
+        offset = 0;
         if (!VThread_IsInSignalHandler()) {
+            tm local = {};
             localtime_r(&now.tv_sec, &local);
+            offset = static_cast<int>(local.tm_gmtoff / 60);
+            knownOffset.store(static_cast<uint64_t>(now.tv_sec) << 16 | (offset + 32768),
+                              std::memory_order_relaxed);
         }
-        offset = static_cast<int>(local.tm_gmtoff / 60);
-        knownOffset.store(static_cast<uint64_t>(now.tv_sec) << 16 | (offset + 32768),
-                          std::memory_order_relaxed);
     }
     WriteDate(record->date, now.tv_sec + offset * 60);
     WriteOffset(record->offset, offset);
@@ -402,10 +403,14 @@ LogLock::~LogLock() {
     if (entered_) {
         Replay();
     }
+    const uint32_t left = parkedCount.load(std::memory_order_relaxed);
     if (locked_) {
         MXUser_ReleaseRecLock(logLock);
     }
     nesting--;
+    if (entered_ && parkedCount.load(std::memory_order_relaxed) > left) {
+        LogLock again;  // for the lines of a signal that came while the thread was leaving
+    }
 }
 
 LogLockPause::LogLockPause() : held_(Log_IsLockHeld()) {

@@ -1,5 +1,6 @@
 #include "lib/log/log.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -8,6 +9,7 @@
 #include <atomic>
 #include <thread>
 
+#include "lib/lock/userLock.h"
 #include "lib/log/logTest.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/thread/vthread.h"
@@ -226,6 +228,18 @@ TEST_F(LogTest, SignalHandlersMayInterruptLogging) {
     ExpectWholeAndInOrder(Lines(), 2 * kLines + linesOfHandler);
 }
 
+std::atomic<bool> interruptRelease;
+
+TEST_F(LogTest, SignalWhileLeavingTheLogIsWritten) {
+    ASSERT_NE(StartFile(), nullptr);
+    linesOfHandler = 0;
+    const auto previous = signal(SIGUSR1, LoggingHandler);
+    interruptRelease = true;
+    Log("last\n");
+    signal(SIGUSR1, previous);
+    EXPECT_THAT(Lines(), ElementsAre("I125: last", "I125: writer handler line 0 of many"));
+}
+
 TEST_F(LogTest, ForkedChildrenLog) {
     ASSERT_NE(StartFile(), nullptr);
     std::atomic<bool> done = false;
@@ -276,3 +290,13 @@ TEST_F(LogTest, ThreadsForkAtTheSameTime) {
 }
 
 }  // namespace
+
+// Lets a signal come when a thread has just released the log.
+void MXUser_ReleaseRecLock(MXUserRecLock* lock) {
+    static const auto real = reinterpret_cast<decltype(&MXUser_ReleaseRecLock)>(
+        dlsym(RTLD_NEXT, "_Z21MXUser_ReleaseRecLockP13MXUserRecLock"));
+    real(lock);
+    if (interruptRelease.exchange(false)) {
+        raise(SIGUSR1);
+    }
+}
