@@ -17,6 +17,7 @@
 
 #include "lib/config/cfgView.h"
 #include "lib/file/file.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/log/logRouter.h"
 #include "lib/log/logSettings.h"
@@ -28,6 +29,7 @@
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/string/str.h"
+#include "lib/thread/vthread.h"
 #include "lib/unicode/codeSet.h"
 #include "lib/unicode/unicode.h"
 
@@ -88,6 +90,7 @@ class FileOutput : public LogOutput {
     LogPrefix prefix_;
 
     Descriptor file_;
+    int64_t start_ = 0;  // offset of the first line of this process
     int64_t size_ = 0;
     uint64_t discarded_ = 0;  // bytes that couldn't be written since the last report
     bool torn_ = false;       // the file ends within a line whose rest is lost
@@ -164,6 +167,7 @@ bool FileOutput::Open() {
             Posix_Unlink(path_);
             return false;
         }
+        start_ = lseek(file_.Get(), 0, SEEK_END);
         if (!Label()) {
             file_ = {};
             return false;
@@ -229,7 +233,9 @@ bool FileOutput::Label() {
 
 void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
     if (record.lineStart) {
-        if (rotateSize_ > 0 && size_ > rotateSize_) {
+        // Rotating takes the heap, which may be locked in a signal handler and broken in a panic.
+        if (rotateSize_ > 0 && size_ > rotateSize_ && !VThread_IsInSignalHandler() &&
+            !MXUser_IsInPanic()) {
             try {
                 Rotate();
             } catch (const std::bad_alloc&) {
@@ -249,16 +255,24 @@ void FileOutput::Write(const LogLineRecord& record, std::string_view text) {
 // and tries again when as much has been written once more.
 void FileOutput::Rotate() {
     size_ = 0;
-    RotateCopies();
+    // A file that isn't at its path was moved by an attempt that then failed. It is the newest
+    // copy, and moving the copies again would in the end delete it.
+    if (IsOpenFileAt(file_.Get(), path_)) {
+        RotateCopies();
+    }
     Descriptor former = OpenPath();
     if (!former || IsOpenFileAt(file_.Get(), path_)) {
         return;
     }
     std::swap(file_, former);
+    // What the old file has lost is told behind the label.
     const uint64_t discarded = std::exchange(discarded_, 0);
-    if (!Label()) {
+    const bool torn = std::exchange(torn_, false);
+    const bool labelled = Label();
+    discarded_ = discarded;
+    if (!labelled) {
         std::swap(file_, former);
-        discarded_ = discarded;
+        torn_ = torn;
         size_ = 0;
     }
 }
@@ -334,13 +348,13 @@ bool FileOutput::WriteLine(const LogLineRecord& record, std::string_view text) {
 
 // ---- Other files -----------------------------------------------------------------------------
 
-// Copies the lines of the file that this one replaces to its beginning, in place of its label, and
-// deletes that file. It stays when it can't be copied whole.
+// Copies the lines of the file that this one replaces to where its own begin, in place of its
+// label, and deletes that file. It stays when it can't be copied whole.
 void FileOutput::TakeOver(LogOutput* former) {
     auto* old = static_cast<FileOutput*>(former);
     old->DisableThrottling();
-    if (!append_ && ftruncate(file_.Get(), 0) == 0) {
-        size_ = 0;
+    if (!append_ && ftruncate(file_.Get(), start_) == 0) {
+        size_ = start_;
     }
     bool copied = false;
     for (off_t offset = 0; !copied;) {
@@ -361,6 +375,8 @@ void FileOutput::TakeOver(LogOutput* former) {
         offset += length;
         copied = length == 0;
     }
+    discarded_ += old->discarded_;
+    torn_ = torn_ || old->torn_;
     throttle_.SetBytes(size_);
     if (copied && IsOpenFileAt(old->file_.Get(), old->path_)) {
         Posix_Unlink(old->path_);

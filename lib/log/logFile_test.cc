@@ -11,6 +11,7 @@
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/log/logTest.h"
+#include "lib/thread/vthread.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -153,6 +154,40 @@ TEST_F(LogFileTest, RotationUnderLoadLosesNothing) {
     EXPECT_THAT(next, testing::Each(kLines));
 }
 
+// Logs at least so many bytes.
+void Fill(size_t bytes) {
+    const std::string text(1'000, 'x');
+    for (size_t written = 0; written < bytes; written += text.size()) {
+        Log("%s\n", text.c_str());
+    }
+}
+
+TEST_F(LogFileTest, SignalHandlersDoNotRotate) {
+    ASSERT_NE(StartFile({{"log.rotateSize", "100000"}}), nullptr);
+    VThread_SetIsInSignalHandler(true);
+    Fill(150'000);
+    VThread_SetIsInSignalHandler(false);
+    EXPECT_THAT(Files(), ElementsAre("run.log"));
+    Log("after\n");
+    EXPECT_THAT(Files(), ElementsAre("run-0.log", "run.log"));
+}
+
+TEST_F(LogFileTest, KeepsTheFileInUseWhileNoNewOneCanBeOpened) {
+    ASSERT_NE(StartFile({{"log.rotateSize", "100000"}, {"log.keepOld", "1"}}), nullptr);
+    Log("first\n");
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none = {0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    Fill(350'000);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_THAT(Files(), ElementsAre("run-0.log"));
+    EXPECT_THAT(LogTest_ReadLines(directory_.Path("run-0.log")), testing::Contains("I125: first"));
+    Fill(100'000);
+    Log("last\n");
+    EXPECT_EQ(LogTest_ReadLines(path_).back(), "I125: last");
+}
+
 TEST_F(LogFileTest, ThrottlesARunawayWriterUntilThereIsTrouble) {
     ASSERT_NE(StartFile({{"log.throttleThreshold", "2000"}, {"log.noLogAfterThreshold", "TRUE"}}),
               nullptr);
@@ -194,6 +229,25 @@ TEST_F(LogFileTest, TellsWhatAFullDiskHasCost) {
                                      "I125: after", "I125: all is well"));
 }
 
+TEST_F(LogFileTest, TellsInTheNextFileWhatTheFullDiskHasCost) {
+    ASSERT_NE(StartFile({{"log.rotateSize", "100000"}}), nullptr);
+    Fill(90'000);
+    const size_t missing = 99'990 - std::filesystem::file_size(path_);
+    Log("%s\n", std::string(missing - strlen("I125: \n"), 'x').c_str());
+
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full = {100'005, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    Log("within this line\n");  // 23 bytes with the prefix, of which 15 fit
+    setrlimit(RLIMIT_FSIZE, &limit);
+
+    Log("after\n");
+    EXPECT_THAT(Lines(), ElementsAre("A100: >>> Error writing log, 8 bytes discarded. Disk full?",
+                                     "I125: after"));
+}
+
 // ---- From one file to another ----------------------------------------------------------------
 
 TEST_F(LogFileTest, TakesOverTheLinesOfAnEarlierFile) {
@@ -211,6 +265,20 @@ TEST_F(LogFileTest, TakesOverTheLinesOfAnEarlierFile) {
     Log("late\n");
     EXPECT_THAT(Lines(), ElementsAre("I125: early", "I125: late"));
     EXPECT_THAT(Files(), ElementsAre("run.log"));
+}
+
+TEST_F(LogFileTest, TakingOverKeepsWhatCouldNotBeMovedAway) {
+    Write("run.log", "old\n");
+    std::filesystem::create_directory(directory_.Path("run-0.log"));  // in the way of the copy
+    std::filesystem::create_directory(directory_.Path("run-0.log/x"));
+    LogOutput* early = StartFile(directory_.Path("early.log"));
+    ASSERT_NE(early, nullptr);
+    const auto settings = LogTest_Dictionary({{"log.fileName", path_}, {"log.keepOld", "1"}});
+    EXPECT_TRUE(Log_SwapOutput(early, Log_NewFileOutput(nullptr, "file", settings.get(), nullptr),
+                               LogTakeOver::Contents));
+    const std::vector<std::string> lines = LogTest_ReadLines(path_);
+    EXPECT_EQ(lines.front(), "old");
+    EXPECT_THAT(lines[1], StartsWith("I125: Log for "));
 }
 
 TEST_F(LogFileTest, KeepsAnEarlierFileThatCannotBeCopied) {
