@@ -312,6 +312,9 @@ bool MsgFmt_GetArgs(const char* format, va_list arguments, MsgFmt_Args* args, st
 
 namespace {
 
+// Far more than any message needs.
+constexpr int MAX_PADDING = 4096;
+
 // Takes the arguments of one format in turn.
 class Formatter {
   public:
@@ -323,6 +326,11 @@ class Formatter {
         int precision = -1;
         if (!conversion.valid || !GetAmount(conversion.width, &width) ||
             !GetAmount(conversion.precision, &precision)) {
+            return false;
+        }
+        // A format from elsewhere may not fill the memory: only the precision of a text shortens.
+        const bool isText = strchr("sS", conversion.character) != nullptr;
+        if (width > MAX_PADDING || width < -MAX_PADDING || (precision > MAX_PADDING && !isText)) {
             return false;
         }
         if (conversion.position != 0) {

@@ -62,8 +62,8 @@ using MsgFmt_Args = std::vector<MsgFmt_Arg>;
                                   std::string* error);
 
 // Formats `format`, which may come from a catalog, with captured arguments. Empty when it asks for
-// an argument that isn't there or has another type. A String8 that is itself a message string is
-// printed without its id.
+// an argument that isn't there or has another type, or for more than 4,096 characters of padding. A
+// String8 that is itself a message string is printed without its id.
 std::optional<std::string> MsgFmt_Asprintf(const char* format, std::span<const MsgFmt_Arg> args);
 
 // The two halves of a message string. Text without the prefix has no id.

@@ -57,6 +57,10 @@ TEST(MsgFmt, CapturedArgumentsPrintLikeTheirFormat) {
         {"%d %s", Capture("%d %s", 4, "x"), "%2$*1$s", "   x"},
         {"%d", Capture("%d", 4), "%n", nullptr},
         {"%d", Capture("%d", 4), "%99999999999d", nullptr},
+        {"%d", Capture("%d", 4), "%2000000000d", nullptr},
+        {"%d", Capture("%d", 4), "%.2000000000d", nullptr},
+        {"%d %s", Capture("%d %s", -2000000000, "x"), "%*s", nullptr},
+        {"%s", Capture("%s", "x"), "%.2000000000s", "x"},
         {"100%%", Capture("100%%"), "100%%", "100%"},
     };
     for (const auto& row : cases) {
