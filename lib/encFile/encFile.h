@@ -3,6 +3,8 @@
 // With a key a container is opened or created; without one the same calls reach a plain file, and a
 // container is refused. What was written is in the file after EncFile_Flush or EncFile_Close: a
 // process that dies before leaves the blocks written so far, and the size of the last flush.
+// Nothing is synced: when the power fails, a file that has just grown may be left shorter than its
+// header says, and then doesn't open.
 //
 // The file is a sequence of blocks of D + V + M + P bytes (4096 in new files), all integers
 // little-endian:
