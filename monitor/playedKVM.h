@@ -19,12 +19,14 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdarg>
 #include <optional>
 #include <string>
 
 #include "lib/file/fileIO.h"
+#include "vmmon/kvm.h"
 
 int PlayedKVM_Open();  // a descriptor like that of /dev/kvm
 // Nothing for descriptors that aren't the played KVM's.
@@ -32,7 +34,10 @@ std::optional<int> PlayedKVM_Request(int fd, unsigned long request, void* argume
 
 namespace playedKVM {
 inline bool useHostKVM = false;  // the real one, where there is one
-}
+// For benchmarks of what happens outside of KVM: guest code is left again at once, for the reason
+// for which it was left last.
+inline std::atomic<bool> repeatsExits = false;
+}  // namespace playedKVM
 
 int File_OpenPrivileged(const std::string& path, int flags) {
     if (path != "/dev/kvm") {
@@ -47,6 +52,9 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
     va_start(arguments, request);
     void* const argument = va_arg(arguments, void*);
     va_end(arguments);
+    if (request == KVM_RUN && playedKVM::repeatsExits) {
+        return 0;
+    }
     if (const std::optional<int> result = PlayedKVM_Request(fd, request, argument)) {
         return *result;
     }

@@ -1,8 +1,8 @@
 // What a guest's OUT costs when a handler of the process takes it, against a bare loop over KVM
 // with the same guest. The whole machine may take 1.5 times as long.
 //
-// On hosts without /dev/kvm, both run on the played one. Only the difference between them counts
-// there: that is our own share.
+// On hosts without /dev/kvm, both run on the played one, which repeats the guest's first exit and
+// takes no time for it: what is left is our own share.
 #include <benchmark/benchmark.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -47,10 +47,14 @@ class Stopwatch {
 
 void Report(benchmark::State& state, double seconds) {
     state.SetIterationTime(seconds / kAccesses);
-    state.SetLabel(playedKVM::useHostKVM ? "" : "no /dev/kvm: only differences count");
+    state.SetLabel(playedKVM::useHostKVM ? "" : "no /dev/kvm: without its time");
 }
 
-void ChooseKVM() { playedKVM::useHostKVM = access("/dev/kvm", R_OK | W_OK) == 0; }
+void ChooseKVM() {
+    playedKVM::useHostKVM = access("/dev/kvm", R_OK | W_OK) == 0;
+    playedKVM::repeatsExits = false;
+}
+void NoteFirstExit() { playedKVM::repeatsExits = !playedKVM::useHostKVM; }
 
 // ---- The bare loop -----------------------------------------------------------------------------
 
@@ -70,6 +74,8 @@ void BareKVM(benchmark::State& state) {
     const auto runBytes = static_cast<size_t>(ioctl(kvm, KVM_GET_VCPU_MMAP_SIZE, 0));
     auto* const run =
         static_cast<kvm_run*>(mmap(nullptr, runBytes, PROT_READ | PROT_WRITE, MAP_SHARED, vcpu, 0));
+    ioctl(vcpu, KVM_RUN, 0);
+    NoteFirstExit();
     for (auto _ : state) {
         const Stopwatch watch;
         for (int i = 0; i < kAccesses; i++) {
@@ -96,7 +102,9 @@ double* result;  // shared with the machine's process
 uint32_t CountAccess(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void*) {
     static int accesses;
     static Stopwatch watch;
-    if (++accesses == kAccesses) {
+    if (++accesses == 1) {
+        NoteFirstExit();
+    } else if (accesses == kAccesses) {
         *result = watch.Seconds();
         QEVRequestPowerOff();
     }
