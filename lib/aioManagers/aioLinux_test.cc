@@ -84,8 +84,8 @@ class AIOLinux : public ManagerTest {
         kernel.missing = nullptr;
     }
     void SetUp() override {
-        if (file_ == nullptr || realSubmit == nullptr) {
-            GTEST_SKIP() << "no direct I/O here, or no place between manager and kernel";
+        if (file_ == nullptr) {
+            GTEST_SKIP() << "no direct I/O here";
         }
     }
     // Completed through the kernel.
@@ -106,7 +106,17 @@ class AIOLinux : public ManagerTest {
     Sector data_[16] = {};
 };
 
-TEST_F(AIOLinux, ReportsFailedRequests) {
+class AIOLinuxKernel : public AIOLinux {
+  protected:
+    void SetUp() override {
+        AIOLinux::SetUp();
+        if (realSubmit == nullptr) {
+            GTEST_SKIP() << "no place between manager and kernel";
+        }
+    }
+};
+
+TEST_F(AIOLinuxKernel, ReportsFailedRequests) {
     EXPECT_EQ(Transfer(true, data_, 0, 4096), AIOMGR_SUCCESS);
     for (const bool write : {false, true}) {
         kernel.failures = 1;
@@ -121,7 +131,7 @@ TEST_F(AIOLinux, ReportsFailedRequests) {
     EXPECT_EQ(Transfer(true, data_, 0, 4096), AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
 }
 
-TEST_F(AIOLinux, MovesTheRestOfWhatTheKernelMovedInPart) {
+TEST_F(AIOLinuxKernel, MovesTheRestOfWhatTheKernelMovedInPart) {
     for (size_t i = 0; i < sizeof(data_); i++) {
         reinterpret_cast<char*>(data_)[i] = static_cast<char>(i * 7 + i / 512);
     }
@@ -139,7 +149,7 @@ TEST_F(AIOLinux, ReadsEndWithTheFile) {
     EXPECT_EQ(Transfer(false, data_, 8192, 512), AIOMGR_END_OF_FILE);
 }
 
-TEST_F(AIOLinux, TriesAgainWhatTheKernelCannotTakeNow) {
+TEST_F(AIOLinuxKernel, TriesAgainWhatTheKernelCannotTakeNow) {
     for (const int answer : {-EAGAIN, -EINTR}) {
         kernel.refusal = answer;
         kernel.refusals = 3;
@@ -207,7 +217,7 @@ TEST_F(AIOLinux, ItsEndCompletesWhatCompletionsQueue) {
     EXPECT_EQ(completions_.rows, (std::vector<Completions::Row>{{2, 512, AIOMGR_SUCCESS}}));
 }
 
-TEST_F(AIOLinux, HostsMayLackTheLibrary) {
+TEST_F(AIOLinuxKernel, HostsMayLackTheLibrary) {
     file_.reset();
     AIOLinux_Exit();
     kernel.missing = "io_submit";

@@ -5,8 +5,8 @@
 //     if (error != AIOMGR_SUCCESS) { ... AIOMgr_Err2String(error) ... }
 //     error = AIOMgr_Queue(disk, {.entries = entries, .write = false, .offset = 4096, .size = 512,
 //                                 .id = 7, .done = ReadDone, .clientData = device});
-//     // Pending: ReadDone(device, 7, bytes, result) has run or will run. Else `error` is the
-//     result.
+//     // Pending: ReadDone(device, 7, bytes, result) has run or will run. Else `error` tells how
+//     // it went, and ReadDone doesn't run.
 //
 // | manager   | requests run                       | completions run                           |
 // |-----------|------------------------------------|-------------------------------------------|
@@ -140,8 +140,9 @@ AIOMgrError AIOMgr_Ioctl(AIOHandle* handle, uint64_t request, void* argument, ui
 AIOMgrError AIOMgr_IoctlSync(AIOHandle* handle, uint64_t request, void* argument);
 
 // Blocks until the handle's requests with these ids, or all when there are none, are completed. The
-// completions may run on the calling thread. False when there was nothing to wait for. "Generic"
-// always waits for all.
+// completions run on the calling thread or end on another one, so that it must not hold a lock that
+// they take there; so it is for AIOMgr_Close and AIOMgr_ForceSyncMode. False when there was nothing
+// to wait for. "Generic" always waits for all.
 bool AIOMgr_Wait(AIOHandle* handle, std::span<const uint32_t> ids = {});
 
 AIOMgrError AIOMgr_GetSize(AIOHandle* handle, uint64_t* size);
