@@ -175,6 +175,9 @@ bool FileOutput::Open() {
     }
     size_ = lseek(file_.Get(), 0, SEEK_END);
     throttle_.SetBytes(size_);
+    if (rotateSize_ > 0) {
+        HostDescription();  // later labels are written while other threads wait for the log
+    }
     return true;
 }
 
