@@ -591,7 +591,6 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         machine->pollDue = false;
     }
     if (!mainLoopWaits && vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
-        vcpu->quietTicks.store(0, std::memory_order_relaxed);
         result = ioctl(vcpu->fd, KVM_RUN, 0);
         error = errno;
         vcpu->hasRegisters = true;
@@ -610,10 +609,12 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         if (vcpu->halted) {
             vcpu->halted = false;
         }
+        vcpu->quietTicks.store(0, std::memory_order_relaxed);
         AdvanceTime();
         Monitor_ServeExit(vcpu);
     } else if (error == EINTR || error == EAGAIN) {
         if (vcpu->quietTicks >= kQuietTicks) {
+            vcpu->quietTicks = 0;
             LookForHalt(vcpu);
         }
     } else {
@@ -704,7 +705,7 @@ void Tick(VMMonGuest*) {
         KickFromGuestCode(*machine->vcpus[0]);
     }
     for (const auto& vcpu : machine->vcpus) {
-        if (++vcpu->quietTicks == kQuietTicks) {
+        if (++vcpu->quietTicks % kQuietTicks == 0) {
             KickFromGuestCode(*vcpu);
         }
     }

@@ -7,17 +7,20 @@
 
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "monitor/wholeMachineTest.h"
 #include "qev/main/managementHooks.h"
 #include "qev/main/ovhdMem.h"
 #include "qev/main/qev.h"
+#include "qev/main/vmmonUser.h"
 #include "vmmon/lockedPages.h"
 
 namespace {
 
 size_t cancelledRow = SIZE_MAX;
 int resetsLeft = 0;
+int kicksLeft = 0;
 
 // Without those that belong to the process, or to a sanitizer.
 size_t CountModuleThreads() {
@@ -43,11 +46,28 @@ void LogResources(const char* when) {
         LockedPages_Count());
 }
 
+// Until the machine is powered off.
+void KickGuestOften() {
+    constexpr int64_t kPeriodUs = 200'000;
+    const auto kick = [](void*) {
+        VMMon_SendIPI(0);
+        if (--kicksLeft == 0) {
+            Log("Nobody noticed.\n");
+            QEVRequestPowerOff();
+        }
+    };
+    VERIFY(Poll_Callback(PollMaskMain, PollFlagPeriodic | PollFlagRemoveAtPowerOff, kick, nullptr,
+                         PollRTime, kPeriodUs, nullptr) == PollSuccess);
+}
+
 }  // namespace
 
 bool Zorad_SetPowerOnProgress(uint64_t row, uint64_t) {
     if (row == 0) {
         LogResources("Before");
+        if (kicksLeft > 0) {
+            KickGuestOften();
+        }
     }
     return row == cancelledRow;
 }
@@ -95,6 +115,14 @@ TEST_P(PowerCycle, IsRepeatedByAReset) {
     const std::vector<std::string> resources = LinesWith("Before: ");
     EXPECT_EQ(resources, std::vector<std::string>(2, resources.at(0)));
     EXPECT_THAT(LinesWith("OvhdMemCheckLimits: "), testing::IsEmpty()) << "more than was reserved";
+}
+
+// However often the process interrupts the guest for reasons of its own.
+TEST_P(PowerCycle, EndsWhenTheGuestHasHaltedForGood) {
+    kicksLeft = 50;
+    RunMachine("", 0);
+    kicksLeft = 0;
+    EXPECT_THAT(LinesWith("Nobody noticed."), testing::IsEmpty());
 }
 
 INSTANTIATE_TEST_SUITE_P(, PowerCycle, testing::Bool(), WholeMachineTest::NameOf);
