@@ -348,9 +348,9 @@ WorkItem* Worker_Dispatch(WorkerGroup* group, uint64_t tag, WorkerFn work, void*
         Log("WORKER: Failed to create thread. Currently %d threads.\n",
             static_cast<int>(library->threads.size()));
     }
-    // Under the lock: once the item has run, its owner may end the library.
-    MXUser_SignalCondVar(library->workAvailable.get());
     Unlock();
+    // A thread that was woken under the lock would at once wait for it.
+    MXUser_SignalCondVar(library->workAvailable.get());
     return item;
 }
 
