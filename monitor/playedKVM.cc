@@ -28,6 +28,7 @@
 #include "lib/log/log.h"
 #include "monitor/playedChips.h"
 #include "monitor/playedProcessor.h"
+#include "monitor/playedRules.h"
 
 namespace {
 
@@ -80,6 +81,9 @@ class Memory {
 int Memory::Set(const kvm_userspace_memory_region& wanted) {
     const std::lock_guard guard(lock);
     const auto old = std::ranges::find(slots_, wanted.slot, &Slot::slot);
+    if ((wanted.flags & ~uint32_t{KVM_MEM_LOG_DIRTY_PAGES | KVM_MEM_READONLY}) != 0) {
+        return Fail(EINVAL);
+    }
     if (wanted.memory_size == 0) {
         if (old == slots_.end()) {
             return Fail(EINVAL);
@@ -88,8 +92,13 @@ int Memory::Set(const kvm_userspace_memory_region& wanted) {
         return 0;
     }
     if ((wanted.guest_phys_addr | wanted.memory_size | wanted.userspace_addr) % kPage != 0 ||
-        (old != slots_.end() && old->memory_size != wanted.memory_size)) {
+        (old != slots_.end() &&
+         (old->memory_size != wanted.memory_size || old->userspace_addr != wanted.userspace_addr ||
+          ((old->flags ^ wanted.flags) & KVM_MEM_READONLY) != 0))) {
         return Fail(EINVAL);
+    }
+    if (PlayedRules_IsKeptByKVM(wanted.guest_phys_addr, wanted.memory_size)) {
+        return Fail(EEXIST);
     }
     for (const Slot& other : slots_) {
         if (other.slot != wanted.slot &&
@@ -135,10 +144,16 @@ class VCPU : public PlayedBus {
   public:
     VCPU(Machine* machine, uint32_t index, int fd);
 
-    int Run();
+    // Other threads' requests wait while guest code runs.
     int Request(unsigned long request, void* argument);
 
   private:
+    int Run();
+    int Serve(unsigned long request, void* argument);
+    int MoveMSRs(unsigned long request, kvm_msrs* list);
+    int SetCPUID(const kvm_cpuid2& list);
+    uint32_t PhysicalBits() const;
+
     // ---- What the guest reaches ----
     uint32_t Read(uint32_t address, uint32_t size) override;
     void Write(uint32_t address, uint32_t size, uint32_t value) override;
@@ -169,6 +184,7 @@ class VCPU : public PlayedBus {
     kvm_vcpu_events GetEvents();
     void SetEvents(const kvm_vcpu_events& events);
 
+    std::mutex lock_;
     Machine& machine_;
     const uint32_t index_;
     kvm_run* const run_;
@@ -179,7 +195,12 @@ class VCPU : public PlayedBus {
     uint64_t tscOffset_ = 0;
     std::map<uint32_t, uint64_t> msrs_;
     std::vector<kvm_cpuid_entry2> leaves_;
+    bool hasRun_ = false;
     std::map<unsigned long, std::string> records_;  // see kKeptRecords
+    template <typename Record>
+    void Keep(unsigned long request, const Record& record) {
+        records_[request].assign(reinterpret_cast<const char*>(&record), sizeof record);
+    }
 
     // An access that guest code was left for. The instruction is executed again with the answer.
     enum class Unfinished { Nothing, PortRead, PortWrite, MemoryRead } unfinished_ = {};
@@ -200,6 +221,9 @@ class VCPU : public PlayedBus {
 };
 
 struct Machine {
+    const pid_t process = getpid();  // no other one can use it
+    bool hasChips = false;
+    bool hasTimer = false;
     Memory memory;
     PlayedChips chips;
     std::vector<std::unique_ptr<VCPU>> vcpus;
@@ -213,6 +237,9 @@ VCPU::VCPU(Machine* machine, uint32_t index, int fd)
       lapic_(index),
       mpState_(index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {
     Reset();
+    Keep(KVM_GET_XSAVE, kvm_xsave{.region = {0x37F, 0, 0, 0, 0, 0, 0x1F80}});
+    Keep(KVM_GET_XCRS, kvm_xcrs{.nr_xcrs = 1, .flags = 0, .xcrs = {{.value = 1}}});
+    Keep(KVM_GET_DEBUGREGS, kvm_debugregs{.dr6 = 0xFFFF0FF0, .dr7 = 0x400});
     const std::lock_guard guard(machine_.chips.lock);
     machine_.chips.lapics.push_back(&lapic_);
 }
@@ -572,6 +599,7 @@ void VCPU::SetRegisters(const kvm_regs& regs) {
 
 int VCPU::Run() {
     constexpr uint64_t kKnown = KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
+    hasRun_ = true;
     if (((run_->kvm_valid_regs | run_->kvm_dirty_regs) & ~kKnown) != 0) {
         return Fail(EINVAL);
     }
@@ -617,32 +645,82 @@ int Take(const void* argument, Record* record) {
     return 0;
 }
 
+template <typename Record>
+int CheckRecord(const void* record) {
+    return PlayedRules_Check(*static_cast<const Record*>(record));
+}
+
 // State that guests here don't touch: what has been set can be got.
-constexpr unsigned long kKeptRecords[][2] = {
-    {KVM_GET_FPU, KVM_SET_FPU},
-    {KVM_GET_XSAVE, KVM_SET_XSAVE},
-    {KVM_GET_XCRS, KVM_SET_XCRS},
-    {KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS},
+constexpr struct {
+    unsigned long get;
+    unsigned long set;
+    int (*check)(const void* record);
+} kKeptRecords[] = {
+    {KVM_GET_XSAVE, KVM_SET_XSAVE, CheckRecord<kvm_xsave>},
+    {KVM_GET_XCRS, KVM_SET_XCRS, CheckRecord<kvm_xcrs>},
+    {KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS, CheckRecord<kvm_debugregs>},
 };
 
 kvm_vcpu_events VCPU::GetEvents() {
     const std::lock_guard guard(machine_.chips.lock);
     kvm_vcpu_events events = {};
+    events.flags =
+        KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW | KVM_VCPUEVENT_VALID_SMM;
     events.interrupt.shadow = processor_.shadow ? KVM_X86_SHADOW_INT_STI : 0;
     events.nmi.pending = lapic_.nmi;
     return events;
 }
 void VCPU::SetEvents(const kvm_vcpu_events& events) {
     const std::lock_guard guard(machine_.chips.lock);
-    processor_.shadow = events.interrupt.shadow != 0;
-    lapic_.nmi = events.nmi.pending != 0;
+    if ((events.flags & KVM_VCPUEVENT_VALID_SHADOW) != 0) {
+        processor_.shadow = events.interrupt.shadow != 0;
+    }
+    if ((events.flags & KVM_VCPUEVENT_VALID_NMI_PENDING) != 0) {
+        lapic_.nmi = events.nmi.pending != 0;
+    }
     lapic_.Wake();
 }
 
+// Stops at the first that can't be moved, and tells how many have been.
+int VCPU::MoveMSRs(unsigned long request, kvm_msrs* list) {
+    const bool get = request == KVM_GET_MSRS;
+    int moved = 0;
+    for (kvm_msr_entry& entry : std::span(list->entries, list->nmsrs)) {
+        uint64_t value = entry.data;
+        if (get ? !PlayedRules_HasMSR(entry.index) || !ReadMSR(entry.index, &value)
+                : !PlayedRules_CanWriteMSR(entry.index) || !WriteMSR(entry.index, value)) {
+            break;
+        }
+        entry.data = value;
+        moved++;
+    }
+    return moved;
+}
+
+// The processor stays what the guest has seen.
+int VCPU::SetCPUID(const kvm_cpuid2& list) {
+    if (const int error = hasRun_ ? EINVAL : PlayedRules_Check(list); error != 0) {
+        return Fail(error);
+    }
+    leaves_.assign(list.entries, list.entries + list.nent);
+    return 0;
+}
+
+uint32_t VCPU::PhysicalBits() const {
+    constexpr uint32_t kWithoutLeaf = 36;
+    const auto leaf = std::ranges::find(leaves_, 0x80000008, &kvm_cpuid_entry2::function);
+    return leaf == leaves_.end() ? kWithoutLeaf : leaf->eax & 0xFF;
+}
+
 int VCPU::Request(unsigned long request, void* argument) {
+    const std::lock_guard guard(lock_);
+    return machine_.process == getpid() ? Serve(request, argument) : Fail(EIO);
+}
+
+int VCPU::Serve(unsigned long request, void* argument) {
     switch (request) {
         case KVM_RUN:
-            return Run();
+            return argument == nullptr ? Run() : Fail(EINVAL);
         case KVM_GET_REGS:
             return Give(processor_.regs, argument);
         case KVM_SET_REGS:
@@ -650,8 +728,11 @@ int VCPU::Request(unsigned long request, void* argument) {
             return 0;
         case KVM_GET_SREGS:
             return Give(processor_.sregs, argument);
-        case KVM_SET_SREGS:
-            return Take(argument, &processor_.sregs);
+        case KVM_SET_SREGS: {
+            const auto& sregs = *static_cast<kvm_sregs*>(argument);
+            const int error = PlayedRules_Check(sregs, PhysicalBits());
+            return error == 0 ? Take(argument, &processor_.sregs) : Fail(error);
+        }
         case KVM_GET_MP_STATE:
             return Give(kvm_mp_state{processor_.halted ? KVM_MP_STATE_HALTED : mpState_}, argument);
         case KVM_SET_MP_STATE:
@@ -661,9 +742,14 @@ int VCPU::Request(unsigned long request, void* argument) {
             return 0;
         case KVM_GET_VCPU_EVENTS:
             return Give(GetEvents(), argument);
-        case KVM_SET_VCPU_EVENTS:
-            SetEvents(*static_cast<kvm_vcpu_events*>(argument));
+        case KVM_SET_VCPU_EVENTS: {
+            const auto& events = *static_cast<kvm_vcpu_events*>(argument);
+            if (const int error = PlayedRules_Check(events); error != 0) {
+                return Fail(error);
+            }
+            SetEvents(events);
             return 0;
+        }
         case KVM_GET_LAPIC: {
             const std::lock_guard guard(machine_.chips.lock);
             return Give(lapic_.Save(), argument);
@@ -680,42 +766,57 @@ int VCPU::Request(unsigned long request, void* argument) {
             return 0;
         }
         case KVM_GET_MSRS:
-        case KVM_SET_MSRS: {
-            auto* const list = static_cast<kvm_msrs*>(argument);
-            for (kvm_msr_entry& entry : std::span(list->entries, list->nmsrs)) {
-                uint64_t value = entry.data;
-                request == KVM_GET_MSRS ? ReadMSR(entry.index, &value)
-                                        : WriteMSR(entry.index, value);
-                entry.data = value;
-            }
-            return static_cast<int>(list->nmsrs);
-        }
-        case KVM_SET_CPUID2: {
-            const auto* const list = static_cast<kvm_cpuid2*>(argument);
-            leaves_.assign(list->entries, list->entries + list->nent);
-            return 0;
-        }
+        case KVM_SET_MSRS:
+            return MoveMSRs(request, static_cast<kvm_msrs*>(argument));
+        case KVM_SET_CPUID2:
+            return SetCPUID(*static_cast<kvm_cpuid2*>(argument));
         case KVM_GET_TSC_KHZ:
             return kTSCkHz;
         default:
             break;
     }
-    for (const auto& [get, set] : kKeptRecords) {
+    for (const auto& [get, set, check] : kKeptRecords) {
         std::string& record = records_[get];
-        record.resize(_IOC_SIZE(get));
         if (request == get) {
             memcpy(argument, record.data(), record.size());
             return 0;
         }
         if (request == set) {
-            memcpy(record.data(), argument, record.size());
-            return 0;
+            const int error = check(argument);
+            memcpy(record.data(), argument, error == 0 ? record.size() : 0);
+            return error == 0 ? 0 : Fail(error);
         }
     }
     return Fail(ENOTTY);
 }
 
+// What all virtual CPUs share comes before the first of them, and the chips before what needs them.
+int Prepare(Machine* machine, unsigned long request) {
+    const bool hasVCPUs = !machine->vcpus.empty();
+    switch (request) {
+        case KVM_SET_TSS_ADDR:
+            return 0;
+        case KVM_SET_IDENTITY_MAP_ADDR:
+            return hasVCPUs ? Fail(EINVAL) : 0;
+        case KVM_CREATE_IRQCHIP:
+            if (machine->hasChips || hasVCPUs) {
+                return Fail(machine->hasChips ? EEXIST : EINVAL);
+            }
+            machine->hasChips = true;
+            return 0;
+        default:
+            if (machine->hasTimer || !machine->hasChips) {
+                return Fail(machine->hasTimer ? EEXIST : ENOENT);
+            }
+            machine->hasTimer = true;
+            return 0;
+    }
+}
+
 int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
+    if (machine->process != getpid()) {
+        return Fail(EIO);
+    }
     if (request == KVM_SET_USER_MEMORY_REGION) {
         return machine->memory.Set(*static_cast<kvm_userspace_memory_region*>(argument));
     }
@@ -729,10 +830,22 @@ int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
         case KVM_SET_IDENTITY_MAP_ADDR:
         case KVM_CREATE_IRQCHIP:
         case KVM_CREATE_PIT2:
+            return Prepare(machine, request);
+        default:
+            break;
+    }
+    if (!machine->hasChips) {
+        return Fail(ENXIO);
+    }
+    switch (request) {
+        case KVM_SET_GSI_ROUTING: {
+            const auto& table = *static_cast<kvm_irq_routing*>(argument);
+            if (const int error = PlayedRules_Check(table); error != 0) {
+                return Fail(error);
+            }
+            chips.SetRoutes(table);
             return 0;
-        case KVM_SET_GSI_ROUTING:
-            chips.SetRoutes(*static_cast<kvm_irq_routing*>(argument));
-            return 0;
+        }
         case KVM_IRQ_LINE: {
             const auto& line = *static_cast<kvm_irq_level*>(argument);
             chips.SetLine(line.irq, line.level != 0);
@@ -746,6 +859,9 @@ int RequestOfMachine(Machine* machine, unsigned long request, void* argument) {
         case KVM_SET_IRQCHIP: {
             auto& chip = *static_cast<kvm_irqchip*>(argument);
             const bool get = request == KVM_GET_IRQCHIP;
+            if (chip.chip_id > KVM_IRQCHIP_IOAPIC) {
+                return Fail(EINVAL);
+            }
             if (chip.chip_id == KVM_IRQCHIP_IOAPIC) {
                 return get ? Give(chips.ioapic, &chip.chip) : Take(&chip.chip, &chips.ioapic);
             }
@@ -826,18 +942,43 @@ int GetSupportedCPUID(kvm_cpuid2* list) {
     return 0;
 }
 
+int CheckExtension(intptr_t capability) {
+    switch (capability) {
+        case KVM_CAP_TSC_CONTROL:
+        case KVM_CAP_TSC_DEADLINE_TIMER:
+            return 0;
+        case KVM_CAP_SYNC_REGS:
+            return KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS | KVM_SYNC_X86_EVENTS;
+        case KVM_CAP_IRQ_ROUTING:
+            return 4096;
+        default:
+            return 1;
+    }
+}
+
+int ListMSRs(kvm_msr_list* list) {
+    constexpr uint32_t kNumbers[] = {0x10, 0x174, 0x1A0, 0x9E, 0xFE, 0x4B564D01};
+    const uint32_t room = std::exchange(list->nmsrs, std::size(kNumbers));
+    if (room < std::size(kNumbers)) {
+        return Fail(E2BIG);
+    }
+    std::ranges::copy(kNumbers, list->indices);
+    return 0;
+}
+
 int RequestOfSystem(unsigned long request, void* argument) {
+    if (_IOC_SIZE(request) == 0 && request != KVM_CHECK_EXTENSION && argument != nullptr) {
+        return Fail(EINVAL);
+    }
     switch (request) {
         case KVM_GET_API_VERSION:
             return KVM_API_VERSION;
         case KVM_GET_VCPU_MMAP_SIZE:
             return kRunBytes;
-        case KVM_CHECK_EXTENSION: {
-            const auto capability = reinterpret_cast<intptr_t>(argument);
-            return capability == KVM_CAP_TSC_CONTROL || capability == KVM_CAP_TSC_DEADLINE_TIMER
-                       ? 0
-                       : KVM_SYNC_X86_REGS | KVM_SYNC_X86_SREGS;
-        }
+        case KVM_CHECK_EXTENSION:
+            return CheckExtension(reinterpret_cast<intptr_t>(argument));
+        case KVM_GET_MSR_INDEX_LIST:
+            return ListMSRs(static_cast<kvm_msr_list*>(argument));
         case KVM_GET_SUPPORTED_CPUID:
             return GetSupportedCPUID(static_cast<kvm_cpuid2*>(argument));
         case KVM_CREATE_VM:

@@ -8,6 +8,9 @@
 // - REP INS may ask for several elements at once; REP OUTS leaves for each.
 // - A virtual CPU that awaits its start blocks and then leaves with EAGAIN.
 // - Halted virtual CPUs stay inside until an interrupt or a signal comes.
+// - Requests have their order, and records that make no sense are refused (playedRules.h).
+// - Requests for a virtual CPU wait while another thread runs it.
+// - Only the process that has made a machine can use it.
 //
 // What it doesn't know ends in KVM_EXIT_INTERNAL_ERROR and a line in the log.
 //
