@@ -237,7 +237,10 @@ bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
     constexpr uint32_t kEnclaves = 1u << 2;  // leaf 7, EBX
     constexpr uint32_t kTrace = 1u << 25;
     constexpr uint32_t kLaunchControl = 1u << 30;  // ECX
-    constexpr uint32_t kSVM = 1u << 2;             // leaf 0x80000001, ECX
+    // Matrices take more state than KVM_GET_XSAVE brings, and the process must ask for them.
+    constexpr uint32_t kMatrices = 1u << 22 | 1u << 24 | 1u << 25;  // EDX
+    constexpr uint32_t kMatrixState = 3u << 17;                     // leaf 0xD, EAX
+    constexpr uint32_t kSVM = 1u << 2;                              // leaf 0x80000001, ECX
     constexpr uint32_t kMoreCounters = 1u << 23;
     switch (entry->function) {
         case 0x1:
@@ -251,7 +254,11 @@ bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
             if (entry->index == 0) {
                 entry->ebx &= ~(kEnclaves | kTrace);
                 entry->ecx &= ~kLaunchControl;
+                entry->edx &= ~kMatrices;
             }
+            return true;
+        case 0xD:
+            entry->eax &= entry->index == 0 ? ~kMatrixState : ~0u;
             return true;
         case 0x80000001:
             entry->ecx &= ~(kSVM | kMoreCounters);
