@@ -4,11 +4,13 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <utility>
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/panic/panic.h"
+#include "lib/string/str.h"
 #include "monitor/clock.h"
 #include "monitor/hostParameters.h"
 #include "monitor/vcpu.h"
@@ -575,6 +577,18 @@ void ServeShutdown(MonitorVCPU* vcpu) {
     ResetAll(*vcpu);
 }
 
+// With the instruction that KVM can't emulate, if it is that, among the data.
+std::string DescribeInternalError(const kvm_run& run) {
+    std::string text = Str_AsprintfOrPanic("KVM can't go on: suberror %u at %04x:%llx, data",
+                                           run.internal.suberror, run.s.regs.sregs.cs.selector,
+                                           run.s.regs.regs.rip);
+    const size_t count = std::min<size_t>(run.internal.ndata, std::size(run.internal.data));
+    for (const __u64 word : std::span(run.internal.data, count)) {
+        text += Str_AsprintfOrPanic(" %llx", word);
+    }
+    return text;
+}
+
 // Runs guest code until something is to be done. A kick that came before the gate and the actions
 // were looked at is forgotten; one that comes later keeps KVM from entering.
 void RunGuestCode(MonitorVCPU* vcpu) {
@@ -762,12 +776,11 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
             ServeShutdown(vcpu);
             break;
         case KVM_EXIT_INTERNAL_ERROR:
-            Monitor_Fail(vcpu,
-                         "KVM can't go on: suberror " + std::to_string(run.internal.suberror));
+            Monitor_Fail(vcpu, DescribeInternalError(run));
             break;
         case KVM_EXIT_FAIL_ENTRY:
-            Monitor_Fail(vcpu, "KVM can't enter the guest: reason " +
-                                   std::to_string(run.fail_entry.hardware_entry_failure_reason));
+            Monitor_Fail(vcpu, Str_AsprintfOrPanic("KVM can't enter the guest: reason %#llx",
+                                                   run.fail_entry.hardware_entry_failure_reason));
             break;
         default:
             Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));

@@ -13,6 +13,7 @@
 #include <ctime>
 
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "lib/thread/vthread.h"
 #include "vmmon/kvm.h"
 
@@ -67,19 +68,32 @@ bool HasAllCapabilities(int kvm) {
     return true;
 }
 
+// The caller only gets the error number: what it was that KVM refused stands in the log.
+template <typename Argument>
+int Ask(int fd, unsigned long request, Argument argument, const char* name) {
+    const int result = ioctl(fd, request, argument);
+    if (result < 0) {
+        const int error = errno;
+        Log("KVM refuses %s: %s\n", name, Err_ErrnoToString(error));
+        errno = error;
+    }
+    return result;
+}
+#define ASK(fd, request, argument) Ask(fd, request, argument, #request)
+
 // Interrupts reach more than 255 processors only by the wide numbers of x2APIC.
 bool SetWideNumbers(int vm) {
     kvm_enable_cap wide = {};
     wide.cap = KVM_CAP_X2APIC_API;
     wide.args[0] = KVM_X2APIC_API_USE_32BIT_IDS | KVM_X2APIC_API_DISABLE_BROADCAST_QUIRK;
-    return ioctl(vm, KVM_ENABLE_CAP, &wide) == 0;
+    return ASK(vm, KVM_ENABLE_CAP, &wide) == 0;
 }
 
 bool AddVCPU(int kvm, VMMonGuest* machine) {
     auto vcpu = std::make_unique<VMMonVCPU>();
-    vcpu->fd.Reset(ioctl(machine->vm.Get(), KVM_CREATE_VCPU, machine->vcpus.size()));
-    const int runBytes = ioctl(kvm, KVM_GET_VCPU_MMAP_SIZE, 0);
-    if (!vcpu->fd || runBytes < 0) {
+    vcpu->fd.Reset(ASK(machine->vm.Get(), KVM_CREATE_VCPU, machine->vcpus.size()));
+    const int runBytes = vcpu->fd ? ASK(kvm, KVM_GET_VCPU_MMAP_SIZE, 0ul) : -1;
+    if (runBytes < 0) {
         return false;
     }
     void* const run = mmap(nullptr, static_cast<size_t>(runBytes), PROT_READ | PROT_WRITE,
@@ -101,11 +115,17 @@ bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
     machine->kvm.Reset(fcntl(kvm, F_DUPFD_CLOEXEC, 0));
     machine->vm.Reset(machine->kvm ? KVM_CreateVM(kvm) : -1);
     const int vm = machine->vm.Get();
+    if (vm < 0) {
+        const int error = errno;
+        Log("KVM makes no machine: %s\n", Err_ErrnoToString(error));
+        errno = error;
+        return false;
+    }
     uint64_t identityMap = kIdentityMapAddress;
     kvm_pit_config pit = {.flags = KVM_PIT_SPEAKER_DUMMY};  // with port 0x61
-    if (vm < 0 || ioctl(vm, KVM_SET_TSS_ADDR, kTSSAddress) < 0 ||
-        ioctl(vm, KVM_SET_IDENTITY_MAP_ADDR, &identityMap) < 0 ||
-        ioctl(vm, KVM_CREATE_IRQCHIP, 0) < 0 || ioctl(vm, KVM_CREATE_PIT2, &pit) < 0 ||
+    if (ASK(vm, KVM_SET_TSS_ADDR, kTSSAddress) < 0 ||
+        ASK(vm, KVM_SET_IDENTITY_MAP_ADDR, &identityMap) < 0 ||
+        ASK(vm, KVM_CREATE_IRQCHIP, 0ul) < 0 || ASK(vm, KVM_CREATE_PIT2, &pit) < 0 ||
         (numVCPUs > 255 && !SetWideNumbers(vm))) {
         return false;
     }
