@@ -251,7 +251,8 @@ TEST_F(DeviceKVM, MakesRoomForLockedPages) {
     }
     const size_t before = countFaults();
     for (size_t page = 0; page < kPages; page++) {
-        pages[page * kPage] = 1;
+        // Sanitizers don't see it: their notes about it would make faults of their own.
+        asm volatile("movb $1, %0" : "=m"(pages[page * kPage]));
         uint64_t address = reinterpret_cast<uintptr_t>(pages + page * kPage);
         EXPECT_EQ(Ask(IOCTL_QEV86_UNLOCK_PAGE, &address), 0);
     }
