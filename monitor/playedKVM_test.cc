@@ -186,6 +186,53 @@ TEST_P(PlayedKVM, LogsWrittenPages) {
     EXPECT_EQ(getLog(), 0u);
 }
 
+// Changes what KVM has given and gives it back.
+template <typename Record, typename Change>
+bool Takes(int fd, unsigned long get, unsigned long set, const Change& change) {
+    Record record = {};
+    EXPECT_EQ(ioctl(fd, get, &record), 0);
+    EXPECT_EQ(ioctl(fd, set, &record), 0);
+    change(&record);
+    const int result = ioctl(fd, set, &record);
+    EXPECT_TRUE(result == 0 || errno == EINVAL);
+    return result == 0;
+}
+
+TEST_P(PlayedKVM, RefusesStateThatNoProcessorHas) {
+    const int vcpu = vcpu_.Get();
+    const auto takesSregs = [&](const auto& change) {
+        return Takes<kvm_sregs>(vcpu, KVM_GET_SREGS, KVM_SET_SREGS, change);
+    };
+    EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->cs.l = 1; })) << "outside long mode";
+    EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->apic_base |= 1; }));
+    EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->apic_base |= uint64_t{1} << 60; }));
+    EXPECT_FALSE(Takes<kvm_xcrs>(vcpu, KVM_GET_XCRS, KVM_SET_XCRS,
+                                 [](kvm_xcrs* xcrs) { xcrs->xcrs[0].value = 2; }));
+    EXPECT_FALSE(Takes<kvm_xsave>(vcpu, KVM_GET_XSAVE, KVM_SET_XSAVE,
+                                  [](kvm_xsave* state) { state->region[6] = 1 << 20; }));
+    EXPECT_FALSE(Takes<kvm_debugregs>(vcpu, KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS,
+                                      [](kvm_debugregs* state) { state->dr7 = ~0ull; }));
+    EXPECT_FALSE(Takes<kvm_vcpu_events>(vcpu, KVM_GET_VCPU_EVENTS, KVM_SET_VCPU_EVENTS,
+                                        [](kvm_vcpu_events* events) { events->flags = 1u << 31; }));
+}
+
+TEST_P(PlayedKVM, RefusesWhatComesTooLate) {
+    uint64_t identityMap = 0xFEFFC000;
+    EXPECT_EQ(ioctl(vm_.Get(), KVM_SET_IDENTITY_MAP_ADDR, &identityMap), -1);
+    EXPECT_EQ(ioctl(vm_.Get(), KVM_CREATE_IRQCHIP, 0), -1);
+    struct {
+        kvm_cpuid2 list;
+        kvm_cpuid_entry2 widths;
+    } cpuid = {.list = {.nent = 1}, .widths = {.function = 0x80000008, .eax = 40 << 8 | 36}};
+    EXPECT_EQ(ioctl(vcpu_.Get(), KVM_SET_CPUID2, &cpuid), -1) << "linear addresses of 40 bits";
+    cpuid.widths.eax = 48 << 8 | 36;
+    EXPECT_EQ(ioctl(vcpu_.Get(), KVM_SET_CPUID2, &cpuid), 0);
+    Start("\xE6\x99");  // OUT 0x99, AL
+    ASSERT_EQ(ioctl(vcpu_.Get(), KVM_RUN, 0), 0);
+    cpuid.widths.eax = 48 << 8 | 40;
+    EXPECT_EQ(ioctl(vcpu_.Get(), KVM_SET_CPUID2, &cpuid), -1) << "the guest has begun";
+}
+
 INSTANTIATE_TEST_SUITE_P(, PlayedKVM, testing::Bool(),
                          [](const auto& info) { return info.param ? "HostsKVM" : "Itself"; });
 
