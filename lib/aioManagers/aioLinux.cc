@@ -2,7 +2,8 @@
 // completion runs. One that the kernel has moved in part only goes around again with the rest.
 //
 // The kernel signals the poll loop's event itself, which spares a request the way through another
-// thread. The watcher thread collects for threads that wait and while the poll loop is busy.
+// thread. The watcher thread collects only while threads wait for requests, or requests for room in
+// the kernel; otherwise it sleeps, since each answer would wake it too.
 #include "lib/aioManagers/aioLinux.h"
 
 #include <dlfcn.h>
@@ -77,7 +78,6 @@ struct Running {
 struct Manager {
     aio_context_t context = 0;
     VThreadID watcher = 0;
-    std::atomic<bool> stop = false;
     bool polling = false;
     std::atomic<int32_t> asyncOperations = 0;
     std::atomic<int32_t> syncOperations = 0;
@@ -86,8 +86,11 @@ struct Manager {
     const std::unique_ptr<MXUserEvent> completionsAvailable{
         MXUser_CreateEvent("aioLinuxCompletedOps", 0xff000000)};
     const std::unique_ptr<MXUserCondVar> progress{MXUser_CreateCondVarExclLock(lock.get())};
+    const std::unique_ptr<MXUserCondVar> watcherNeeded{MXUser_CreateCondVarExclLock(lock.get())};
 
     // Guarded by the lock:
+    bool stop = false;
+    int waitingThreads = 0;
     std::deque<Request*> waiting;    // oldest first
     std::vector<Request*> inFlight;  // in any order
     std::deque<Request*> completed;  // as they were collected
@@ -202,11 +205,14 @@ void SubmitWaiting() {
         RemoveInFlight(request);
         if (answer == 0 || answer == -EAGAIN || answer == -EINTR) {
             waiting.push_front(request);
-            return;
+            break;
         }
         request->result = ResultOfErrno(-answer);
         manager->completed.push_back(request);
         TellCompleted();
+    }
+    if (!waiting.empty()) {
+        MXUser_SignalCondVar(manager->watcherNeeded.get());
     }
 }
 
@@ -260,15 +266,20 @@ bool Collect(long min, long timeoutNs) {
 
 void Watch(void*) {
     VThread_SetSchedPriority(ConfigDB_GetInt32(-10, "aioMgr.threadPriority"));
-    bool retry = false;
-    while (!manager->stop) {
-        const bool collected = Collect(1, retry ? kRetryNs : kCollectNs);
+    while (true) {
+        bool retry;
         {
             const ExclLockScope scope(manager->lock.get());
             SubmitWaiting();
+            while (!manager->stop && manager->waitingThreads == 0 && manager->waiting.empty()) {
+                MXUser_WaitCondVarExclLock(manager->lock.get(), manager->watcherNeeded.get());
+            }
+            if (manager->stop) {
+                return;
+            }
             retry = !manager->waiting.empty();
         }
-        if (collected) {
+        if (Collect(1, retry ? kRetryNs : kCollectNs)) {
             TellCompleted();
         }
     }
@@ -278,11 +289,11 @@ void Watch(void*) {
 void RunCompletions(void*) {
     // First, since a completion that comes from here on signals again.
     (void)MXUser_TryWaitEvent(manager->completionsAvailable.get());
-    if (Collect(0, 0)) {
+    while (Collect(0, 0)) {  // all: nothing signals again for those that stay
         MXUser_BroadcastCondVar(manager->progress.get());
     }
     const ExclLockScope scope(manager->lock.get());
-    SubmitWaiting();  // the watcher, whose answers these were too, may be asleep
+    SubmitWaiting();
     for (int i = 0; i < kMaxPerPass && !manager->completed.empty(); i++) {
         RunCompletion([](const Request*) { return true; });
     }
@@ -341,7 +352,10 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
             if (!isUnderWay()) {
                 return waited;
             }
+            manager->waitingThreads++;
+            MXUser_SignalCondVar(manager->watcherNeeded.get());
             MXUser_WaitCondVarExclLock(manager->lock.get(), manager->progress.get());
+            manager->waitingThreads--;
         }
         waited = true;
     }
@@ -416,9 +430,14 @@ AIOMgrError Sync(AIOHandle* handle) {
 
 // ---- Start and end ------------------------------------------------------------------------------
 
-// By a request that is answered at once. A kernel that knows none of this kind (before 4.18) leaves
-// the watcher to its timeout.
-void WakeWatcher() {
+// It may be waiting for the kernel, which a request ends that is answered at once. A kernel that
+// knows none of this kind (before 4.18) leaves the watcher to its timeout.
+void StopWatcher() {
+    {
+        const ExclLockScope scope(manager->lock.get());
+        manager->stop = true;
+        MXUser_SignalCondVar(manager->watcherNeeded.get());
+    }
     MXUser_SignalEvent(manager->completionsAvailable.get());
     iocb control = {.aio_data = kWakeUp,
                     .aio_lio_opcode = IOCB_CMD_POLL,
@@ -427,14 +446,13 @@ void WakeWatcher() {
                     .aio_buf = POLLIN};
     iocb* request = &control;
     library.submit(manager->context, 1, &request);
+    VThread_DestroyThread(manager->watcher);
 }
 
 // Also of a start that failed on its way.
 void TearDown() {
     if (manager->watcher != 0) {
-        manager->stop = true;
-        WakeWatcher();
-        VThread_DestroyThread(manager->watcher);
+        StopWatcher();
     }
     if (manager->polling) {
         Poll_CallbackRemove(PollMaskMain, kPollFlags, RunCompletions, nullptr, PollDevice);
