@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdlib>
-#include <span>
 #include <utility>
 
 #include "lib/dict/dictionarySeal.h"
@@ -57,23 +56,14 @@ void EmptyLayer(ConfigLayer layer) {
     }
 }
 
-// The layer as whoever names the key sees it. With the lock held.
-Dictionary* LayerFor(ConfigLayer layer, const DictionaryName& key) {
-    if (layer == ConfigLayer::Code) {
-        ConfigDBRecordDefault(key.text);
-    }
-    return Layer(layer);
-}
-
 // The first layer that holds the key, or null. With the lock held.
 Dictionary* FindLayer(const DictionaryName& key) {
-    for (Dictionary* dict : std::span(Dictionaries).first(static_cast<size_t>(ConfigLayer::Code))) {
+    for (Dictionary* dict : Dictionaries) {
         if (dict != nullptr && Dictionary_IsDefined(dict, key)) {
             return dict;
         }
     }
-    Dictionary* code = LayerFor(ConfigLayer::Code, key);
-    return code != nullptr && Dictionary_IsDefined(code, key) ? code : nullptr;
+    return nullptr;
 }
 
 // Where the default of a key is recorded that no layer holds.
@@ -386,14 +376,13 @@ std::optional<std::string> ConfigDB_GetAsStringInDictionary(ConfigLayer layer,
                                                             const DictionaryName& key,
                                                             CfgSection section) {
     const ExclLockScope lock(ConfigDBLock());
-    Dictionary* dict = LayerFor(layer, key);
+    Dictionary* dict = Layer(layer);
     return dict == nullptr ? std::nullopt : Dictionary_GetAsStringEx(dict, section, key);
 }
 
 bool ConfigDB_IsDefinedInDictionary(ConfigLayer layer, const DictionaryName& key) {
     const ExclLockScope lock(ConfigDBLock());
-    const Dictionary* dict = LayerFor(layer, key);
-    return dict != nullptr && Dictionary_IsDefined(dict, key);
+    return Layer(layer) != nullptr && Dictionary_IsDefined(Layer(layer), key);
 }
 
 uint32_t ConfigDB_GetBitmask32(uint32_t defaultMask, const std::string& key) {
@@ -555,8 +544,7 @@ bool ConfigDB_Unset(const char* keyFormat, ...) {
     bool held = false;
     {
         const ExclLockScope lock(ConfigDBLock());
-        for (int layer = 0; layer < kConfigLayers; layer++) {
-            Dictionary* dict = LayerFor(ConfigLayer{layer}, key.Get());
+        for (Dictionary* dict : Dictionaries) {
             if (dict != nullptr && Dictionary_Unset(dict, key.Get())) {
                 held |= dict == Layer(ConfigLayer::Config);
             }
@@ -576,7 +564,6 @@ bool ConfigDB_UnsetByPrefix(const char* prefixFormat, ...) {
     bool held = false;
     {
         const ExclLockScope lock(ConfigDBLock());
-        ConfigDBForgetDefaults(prefix.Get().text);
         for (Dictionary* dict : Dictionaries) {
             if (dict != nullptr && Dictionary_UnsetByPrefix(dict, prefix.Get().text)) {
                 held |= dict == Layer(ConfigLayer::Config);
@@ -595,8 +582,7 @@ bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const DictionaryName& key) {
     bool held;
     {
         const ExclLockScope lock(ConfigDBLock());
-        Dictionary* dict = LayerFor(layer, key);
-        held = dict != nullptr && Dictionary_Unset(dict, key);
+        held = Layer(layer) != nullptr && Dictionary_Unset(Layer(layer), key);
     }
     if (held && layer == ConfigLayer::Config) {
         LogUnset(key);

@@ -1,11 +1,9 @@
 // The state behind the layered configuration, for configDB.cc and configFile.cc.
 #pragma once
 
-#include <bitset>
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <thread>
 
 #include "lib/dict/dictionary.h"
@@ -32,14 +30,10 @@ struct ConfigDBKeys {
 // False when keys are damaged, or the dictionary is encrypted and has none.
 [[nodiscard]] bool ConfigDBReadKeys(Dictionary* dict, ConfigDBKeys* keys);
 
-inline constexpr int kScsiTargets = 255;
-inline constexpr int kScsiDisks = 4 * kScsiTargets;
-
 struct ConfigDBState {
     bool staging = false;
     std::thread::id stagingThread;
     int settingLogLevel = LOG_LEVEL_INFO;
-    std::bitset<kScsiDisks> unrecordedDisks;  // see ConfigDBRecordDefault
 
     // The machine's file, see configFile.cc. Empty while none is loaded.
     std::string path;
@@ -57,11 +51,6 @@ inline constexpr const char* kConfigDBDataKeys[] = {"dataFileKey", "ancestorData
 
 // Takes the dictionary, with the file that it was read from.
 void ConfigDBSetLayer(ConfigLayer layer, DictionaryPtr dict, const std::string& file);
-
-// The program has defaults for every SCSI disk that there may be. Those are recorded in the Code
-// layer when somebody names their key. Both with the lock held.
-void ConfigDBRecordDefault(std::string_view key);
-void ConfigDBForgetDefaults(std::string_view prefix);  // of the keys that nobody has named yet
 
 // Logs a change of the machine's file layer. Called without the lock.
 void ConfigDBLogSetting(const DictionaryName& key, const DictionaryValue& value);

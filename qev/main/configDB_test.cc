@@ -158,8 +158,7 @@ TEST_F(ConfigDB, HoldsTheProgramsDefaults) {
     EXPECT_THAT(logged, HasSubstr("default config(memsize)=64 ignored, != 32\n"));
 }
 
-// Whether they are recorded at once, because some SCSI disk has a setting, or when they are asked
-// for.
+// Fewer are registered while no SCSI disk has a setting.
 TEST_F(ConfigDB, HoldsTheDefaultsOfScsiDisks) {
     for (const bool isAnySet : {false, true}) {
         SCOPED_TRACE(isAnySet);

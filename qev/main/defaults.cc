@@ -3,7 +3,6 @@
 // They are registered before the machine's file is read, so that every module which asks for one of
 // these keys later works with the same default, whatever it passes itself. Booleans and missing
 // texts aren't recorded, but what the files of the host say for these keys is converted here.
-#include <cstdio>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,7 +10,6 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/configDB.h"
-#include "qev/main/configDBInt.h"
 
 namespace {
 
@@ -32,10 +30,9 @@ constexpr Default String(const char* key, const char* value) {
     return {key, DictionaryValueType::String, 0, value};
 }
 
-constexpr char kDiskType[] = "disk";
 constexpr Default kDisk[] = {
     Bool(".present", false),
-    String(".deviceType", kDiskType),
+    String(".deviceType", "disk"),
     String(".fileName", nullptr),
     Bool(".autodetect", false),
 };
@@ -109,37 +106,20 @@ bool IsAnyKeySet(std::string_view prefix) {
     return isSet;
 }
 
-std::string ScsiDisk(int disk) {
-    return "scsi" + std::to_string(disk / kScsiTargets) + ":" + std::to_string(disk % kScsiTargets);
-}
-
-std::string ScsiDiskType(int disk) { return ScsiDisk(disk) + ".deviceType"; }
-
-// Machines have a few of the thousand disks that there may be. The only default of theirs that is
-// recorded waits for somebody who names its key.
+// Most of the thousand disks that there may be have no settings. Then only what is recorded counts.
 void RegisterScsiDisks() {
-    if (!IsAnyKeySet("scsi")) {
-        const ExclLockScope lock(ConfigDBLock());
-        ConfigDBGetState().unrecordedDisks.set();
-        return;
+    const bool isAnySet = IsAnyKeySet("scsi");
+    for (int controller = 0; controller < 4; controller++) {
+        const std::string bus = "scsi" + std::to_string(controller) + ":";
+        for (int target = 0; target < 255; target++) {
+            const std::string device = bus + std::to_string(target);
+            for (const Default& row : kDisk) {
+                if (isAnySet || row.text != nullptr) {
+                    Register(row, device);
+                }
+            }
+        }
     }
-    for (int disk = 0; disk < kScsiDisks; disk++) {
-        Register(kDisk, ScsiDisk(disk));
-    }
-}
-
-// The disk whose type the key is, or -1.
-int FindScsiDisk(std::string_view key) {
-    unsigned controller = 0;
-    unsigned target = 0;
-    if (!StrUtil_StartsWithNoCase(key, "scsi") ||
-        sscanf(std::string(key.substr(4)).c_str(), "%u:%u", &controller, &target) != 2 ||
-        controller >= kScsiDisks / kScsiTargets || target >= kScsiTargets) {
-        return -1;
-    }
-    const int disk = static_cast<int>(controller * kScsiTargets + target);
-    const std::string name = ScsiDiskType(disk);
-    return name.size() == key.size() && StrUtil_StartsWithNoCase(key, name) ? disk : -1;
 }
 
 bool Defaults_Init() {
@@ -159,28 +139,6 @@ bool Defaults_Init() {
 bool DefaultsLate_Init() { return true; }
 
 }  // namespace
-
-void ConfigDBRecordDefault(std::string_view key) {
-    auto& unrecorded = ConfigDBGetState().unrecordedDisks;
-    const int disk = FindScsiDisk(key);
-    if (disk >= 0 && unrecorded[disk]) {
-        unrecorded.reset(disk);
-        Dictionary_Get(Dictionaries[static_cast<int>(ConfigLayer::Code)],
-                       DictionaryValue::String(kDiskType), ScsiDiskType(disk));
-    }
-}
-
-void ConfigDBForgetDefaults(std::string_view prefix) {
-    if (!StrUtil_StartsWithNoCase("scsi", prefix.substr(0, 4))) {
-        return;
-    }
-    auto& unrecorded = ConfigDBGetState().unrecordedDisks;
-    for (int disk = 0; disk < kScsiDisks; disk++) {
-        if (unrecorded[disk] && StrUtil_StartsWithNoCase(ScsiDiskType(disk), prefix)) {
-            unrecorded.reset(disk);
-        }
-    }
-}
 
 INIT_ROW(9, "Defaults", Defaults_Init, nullptr);
 INIT_ROW(27, "DefaultsLate", DefaultsLate_Init, nullptr);
