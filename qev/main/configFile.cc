@@ -222,6 +222,9 @@ bool ConfigDB_Load(const std::string& path) {
     }
     const std::optional<std::string> fullPath = File_FullPath(path);
     if (!fullPath) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.configCheckFilePath.realpathFailed)Cannot resolve file path %s: %s\n",
+            path.c_str(), Err_LastErrnoString());
         Warning("Failed to load config\n");
         return false;
     }
