@@ -140,7 +140,7 @@ bool UserContinues(const MsgList& warnings) {
                        "the upgrade?") != 0;
 }
 
-enum class Decision { Upgrade, NothingToDo, NotPossible, Cancelled };
+enum class Decision { Upgrade, NotNeeded, NotPossible, Cancelled };
 
 // Without `messages` only the versions are compared: the disks aren't read for an answer that
 // nobody would see.
@@ -149,7 +149,7 @@ Decision UpgradeCheck(int32_t targetVersion, uint32_t flags, MsgList* messages) 
         return Decision::NotPossible;
     }
     if (ConfigDB_GetInt32(1, "virtualHW.version") >= targetVersion) {
-        return Decision::NothingToDo;
+        return Decision::NotNeeded;
     }
     if (messages == nullptr) {
         return Decision::Upgrade;
