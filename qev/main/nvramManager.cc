@@ -515,7 +515,7 @@ Result NvmanReopen(NvramManager* manager) {
     return result;
 }
 
-Result Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name, std::span<uint8_t> buffer) {
+static Result FindEntry(NvramManager* manager, std::string_view name, Entry* entry) {
     const Result result = NvmanReopen(manager);
     if (result != Result::Success) {
         return result;
@@ -524,9 +524,19 @@ Result Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name, std::spa
     if (known == manager->entries.end()) {
         return Result::NotFound;
     }
-    const size_t length = std::min<size_t>(buffer.size(), known->second.length);
+    *entry = known->second;
+    return Result::Success;
+}
+
+Result Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name, std::span<uint8_t> buffer) {
+    Entry entry;
+    const Result result = FindEntry(manager, name, &entry);
+    if (result != Result::Success) {
+        return result;
+    }
+    const size_t length = std::min<size_t>(buffer.size(), entry.length);
     std::fill(buffer.begin() + static_cast<ptrdiff_t>(length), buffer.end(), 0);
-    return ReadAt(manager->file.get(), known->second.offset + kHeaderSize, buffer.first(length));
+    return ReadAt(manager->file.get(), entry.offset + kHeaderSize, buffer.first(length));
 }
 
 static Result LogFailure(const NvramManager* manager, Result result) {
@@ -565,17 +575,10 @@ Result Nvrammgr_DeleteEntry(NvramManager* manager, std::string_view name) {
 }
 
 Result Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint32_t* size) {
-    *size = 0;
-    const Result result = NvmanReopen(manager);
-    if (result != Result::Success) {
-        return result;
-    }
-    const auto known = manager->entries.find(CutName(name));
-    if (known == manager->entries.end()) {
-        return Result::NotFound;
-    }
-    *size = known->second.length;
-    return Result::Success;
+    Entry entry;
+    const Result result = FindEntry(manager, name, &entry);
+    *size = entry.length;
+    return result;
 }
 
 Result Nvrammgr_CreateDefault(NvramManager* manager) {
