@@ -29,6 +29,8 @@ namespace {
 constexpr int64_t kPeriodUs = 60'000'000;
 constexpr int kMaxGuestSetupTries = 10;
 constexpr char kPolicyStatePath[] = "mvm/policyState/val/";
+constexpr char kNoPolicies[] =
+    "@&!*@*@(msg.qev.noPolicies)This virtual machine has been corrupted or tampered with.\n";
 
 std::unique_ptr<PolicyContext> policyContext;  // null for a machine without a policy
 std::unique_ptr<VmdbCtx> vmdb;                 // at the machine's root
@@ -237,9 +239,7 @@ bool LoadPolicy() {
     std::string message;
     if (Policy_InitPolicies(context.get(), &message) != PolicyError::Success) {
         Log("%s: Failed to initialize zorad policy state.\n", __func__);
-        return Refuse(!message.empty() ? message.c_str()
-                                       : "@&!*@*@(msg.qev.noPolicies)This virtual machine has been "
-                                         "corrupted or tampered with.\n");
+        return Refuse(message.empty() ? kNoPolicies : message.c_str());
     }
     policyContext = std::move(context);
     return true;
@@ -290,9 +290,7 @@ bool StartPolicy() {
             return true;
         }
         Log("%s: managed VM has no policy state. Cannot power on.\n", "PolicyQEV_PowerOn");
-        Msg_AppendString(
-            "@&!*@*@(msg.qev.noPolicies)This virtual machine has been corrupted or tampered "
-            "with.\n");
+        Msg_AppendString(kNoPolicies);
         return false;
     }
     if (!LoadPolicy()) {
