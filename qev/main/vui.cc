@@ -45,11 +45,13 @@ int TakeDialogId() {
     return nextDialogId++;
 }
 
-std::vector<Dialog> CopyDialogs() {
+std::vector<Dialog> CopyPendingDialogs() {
     const ExclLockScope lock(VuiLock());
     std::vector<Dialog> copies;
     for (const Dialog* dialog : dialogs) {
-        copies.push_back(*dialog);
+        if (dialog->pending) {
+            copies.push_back(*dialog);
+        }
     }
     return copies;
 }
@@ -108,8 +110,8 @@ class Timeouts {
 };
 
 void AnswerOverdueDialogs(const Timeouts& timeouts) {
-    for (const Dialog& dialog : CopyDialogs()) {
-        if (dialog.pending && timeouts.IsOver(dialog.type)) {
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        if (timeouts.IsOver(dialog.type)) {
             Log("Timing out dialog %d\n", dialog.id);
             VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
         }
@@ -121,10 +123,8 @@ void CancelDialogsWithoutClients() {
         return;
     }
     Log("%s: found 0 vmdb ui connections; canceling dialogs\n", "VUIDialogDequeue");
-    for (const Dialog& dialog : CopyDialogs()) {
-        if (dialog.pending) {
-            VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
-        }
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        VUIDialogReply(dialog.id, dialog.answer, VUIReplySource::Process);
     }
 }
 
@@ -267,11 +267,9 @@ bool LazyProgressEnd(void* handle) {
 }
 
 void PurgeDialogs() {
-    for (const Dialog& dialog : CopyDialogs()) {
-        if (dialog.pending) {
-            Log("VUI purging dialog %d\n", dialog.id);
-            VUIDialogReply(dialog.id, 0, VUIReplySource::Client);
-        }
+    for (const Dialog& dialog : CopyPendingDialogs()) {
+        Log("VUI purging dialog %d\n", dialog.id);
+        VUIDialogReply(dialog.id, 0, VUIReplySource::Client);
     }
 }
 
