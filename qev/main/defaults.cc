@@ -78,16 +78,12 @@ constexpr Default kOthers[] = {
     String("redologdir", nullptr),
 };
 
-void Register(const Default& row, const std::string& device) {
-    DictionaryValue value = DictionaryValue::String(row.text);
-    value.type = row.type;
-    value.number = row.number;
-    ConfigDB_Get(value, ConfigLayer::Code, device + row.key);
-}
-
 void Register(std::span<const Default> rows, const std::string& device = "") {
     for (const Default& row : rows) {
-        Register(row, device);
+        DictionaryValue value = DictionaryValue::String(row.text);
+        value.type = row.type;
+        value.number = row.number;
+        ConfigDB_Get(value, ConfigLayer::Code, device + row.key);
     }
 }
 
