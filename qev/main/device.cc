@@ -165,7 +165,7 @@ void Device_Lock(Device* device) {
     if (device == nullptr || device->lock == nullptr || MXUser_TryAcquireRecLock(device->lock)) {
         return;
     }
-    MXUserRecLock* const vmLock = theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock;
+    MXUserRecLock* const vmLock = VM_GetLock();
     if (!device->lockAfterVMLock && vmLock != nullptr && MXUser_IsCurThreadHoldingRecLock(vmLock)) {
         Device_LockWithVMLockHeld(device->lock);
     } else {

@@ -139,7 +139,7 @@ MiscOptsValue Read(const std::string& key, const Default& defaultValue) {
 
 void Save() {
     {
-        const RecLockScope lock(theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock);
+        const RecLockScope lock(VM_GetLock());
         ConfigDB_WriteConfig();
     }
     MiscOpts_Put(MiscOpts_GetFields());

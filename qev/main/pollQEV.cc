@@ -142,7 +142,7 @@ void PollQEV::Call(const Ref& callback, uint64_t wait) {
 
 void PollQEV::SetLocking(bool on) {
     Lock();
-    vmLock_ = on && theCurrentVM != nullptr ? theCurrentVM->vmLock : nullptr;
+    vmLock_ = on ? VM_GetLock() : nullptr;
     locking_ = on;
     Unlock();
 }

@@ -158,7 +158,7 @@ bool CheckWorkingDirectory() {
 }
 
 void WriteCleanShutdown(bool clean) {
-    const RecLockScope lock(theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock);
+    const RecLockScope lock(VM_GetLock());
     ConfigDB_SetBool(clean, "cleanShutdown");
     if (!clean) {
         ConfigDB_SetBool(false, "softPowerOff");

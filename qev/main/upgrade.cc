@@ -59,10 +59,8 @@ UpgradeWhen UpgradeGetSchedule() {
                : UpgradeWhen::None;
 }
 
-MXUserRecLock* VMLock() { return theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock; }
-
 void WriteConfig() {
-    const RecLockScope lock(VMLock());
+    const RecLockScope lock(VM_GetLock());
     ConfigDB_WriteConfig();
 }
 
@@ -190,7 +188,7 @@ Decision UpgradeCheck(int32_t targetVersion, uint32_t flags, MsgList* messages) 
 
 // Leaves the machine's file as it is unless the whole upgrade succeeds.
 bool UpgradeConfig(int32_t targetVersion) {
-    const RecLockScope lock(VMLock());
+    const RecLockScope lock(VM_GetLock());
     const DictionaryPtr config = ConfigDB_CloneConfig();
     return config != nullptr &&
            UpgradeVM_UpgradeConfig(ConfigDB_GetConfigFilePath().value_or(""), config.get(),

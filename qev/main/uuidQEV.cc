@@ -220,7 +220,7 @@ void UUIDQEV_SetVcUUID(const char* text) {
         return;
     }
     CfgView_SetStringIfNotDefault(ConfigDB_GetCfgView(), nullptr, kVcKey, nullptr, text);
-    const RecLockScope lock(theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock);
+    const RecLockScope lock(VM_GetLock());
     ConfigDB_WriteConfig();
 }
 

@@ -64,3 +64,8 @@ struct VM {
 };
 
 extern VM* theCurrentVM;
+
+// Null without a machine, and before its locks exist.
+inline MXUserRecLock* VM_GetLock() {
+    return theCurrentVM == nullptr ? nullptr : theCurrentVM->vmLock;
+}
