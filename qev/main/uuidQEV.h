@@ -19,7 +19,7 @@ struct MsgList;
 std::optional<UUID> UUIDQEV_GetValidBiosUUID();
 // That of the configuration, "uuid.bios". Empty as well when it isn't a UUID.
 std::optional<UUID> UUIDQEV_GetBiosUUID();
-// This power-on has found that the machine is a copy, and has given it a new UUID.
+// The user has said at this power-on that the machine is a copy.
 bool UUIDQEV_WasCopied();
 
 enum class UUIDQEVAction : int { None = 0, Create = 1, Keep = 2, Ask = 3 };
