@@ -24,6 +24,7 @@
 #include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/guestIntegrity.h"
 #include "vmcore/qev/main/hvCaps.h"
+#include "vmcore/qev/main/hvCapsInt.h"
 #include "vmcore/qev/main/hyperV.h"
 #include "vmcore/qev/main/intr.h"
 #include "vmcore/qev/main/intrShared.h"
@@ -50,7 +51,6 @@ constexpr int kIOError = CHECKPOINT_IO_ERROR;
 constexpr int kFailed = CHECKPOINT_FAILED;
 constexpr int kDone = CHECKPOINT_DONE;
 
-constexpr uint32_t kVVTMSRs = 18;  // 0x480 to 0x491
 constexpr uint64_t kNoMWaitPage = 0xffffffff;
 constexpr uint64_t kNoVMCS = UINT64_MAX;
 constexpr uint32_t kFPULine = 13;
@@ -165,22 +165,16 @@ class Items {
 
 // ---- Features ----------------------------------------------------------------------------------
 
-bool HasFeature(const CPUIDSet* set, uint32_t leaf, uint32_t CPUIDRegs::*word, int bit) {
-    const CPUIDLeaf* found = CPUID_FindLeaf(set, leaf, 0);
-    return found != nullptr && (found->regs.*word >> bit & 1) != 0;
-}
-bool HasVTx(const CPUIDSet* set) { return HasFeature(set, 1, &CPUIDRegs::ecx, 5); }
-bool HasX2Apic(const CPUIDSet* set) { return HasFeature(set, 1, &CPUIDRegs::ecx, 21); }
-bool HasXSAVE(const CPUIDSet* set) { return HasFeature(set, 1, &CPUIDRegs::ecx, 26); }
+bool HasX2Apic(const CPUIDSet* set) { return (CPUID_GetRegs(set, 1).ecx >> 21 & 1) != 0; }
+bool HasXSAVE(const CPUIDSet* set) { return (CPUID_GetRegs(set, 1).ecx >> 26 & 1) != 0; }
 bool HasExtApicSpace(const CPUIDSet* set) {
-    return HasFeature(set, 0x80000001, &CPUIDRegs::ecx, 3);
+    return (CPUID_GetRegs(set, 0x80000001).ecx >> 3 & 1) != 0;
 }
 bool HostIsIntel() { return CPUID_GetHost()->vendor == CPUID_VENDOR_INTEL; }
 
 // The components of the extended state, one bit each.
 uint32_t XSAVEComponents(const CPUIDSet* set) {
-    const CPUIDLeaf* leaf = HasXSAVE(set) ? CPUID_FindLeaf(set, 0xD, 0) : nullptr;
-    return leaf == nullptr ? 0 : leaf->regs.eax;
+    return HasXSAVE(set) ? CPUID_GetRegs(set, 0xD).eax : 0;
 }
 
 // ---- General state -----------------------------------------------------------------------------
@@ -369,12 +363,11 @@ int CheckpointVVTMSRs(Items& items, VCPUContext*) {
     if (items.vcpu != 0) {
         return kDone;
     }
-    if (HasVTx(CPUID_GetGuest())) {
-        using MSRs = uint64_t[kVVTMSRs];
-        MSRs& msrs = *SharedArea_GetPerVM<MSRs>("vvtMSRs");
+    if (HV_HasVTx(CPUID_GetGuest())) {
+        VVTMSRs& msrs = *SharedArea_GetPerVM<VVTMSRs>("vvtMSRs");
         auto count = static_cast<uint32_t>(HV_VVTMSRCount());
         items.Restored("NumVVTMSRs", &count);
-        const bool known = count <= kVVTMSRs;
+        const bool known = count <= std::size(msrs);
         for (uint32_t i = 0; known && i < count; i++) {
             items.Restored("VVTMSR", &msrs[i], static_cast<int>(i));
         }

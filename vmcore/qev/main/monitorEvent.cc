@@ -56,11 +56,6 @@ bool PowerOnEvents() {
 }
 POWERON_ROW(58, "MonitorEvent", PowerOnEvents, nullptr);
 
-CPUIDRegs GuestLeaf1() {
-    const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetGuest(), 1, 0);
-    return leaf == nullptr ? CPUIDRegs{} : leaf->regs;
-}
-
 void ReportMicrocodeUpdate(UserCallBlock* block) {
     struct Arguments {
         int32_t current;
@@ -151,7 +146,7 @@ void HandleTripleFault(UserCallBlock* block) {
             "kernel between incompatible processors. See KB article 1572.");
     } else if (GuestOS_GetId() == GUEST_OS_SOLARIS10_64 &&
                CPUID_GetGuest()->vendor == CPUID_VENDOR_INTEL &&
-               (GuestLeaf1().eax & kFamily) == 0x600) {
+               (CPUID_GetRegs(CPUID_GetGuest(), 1).eax & kFamily) == 0x600) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.monitorEvent.tripleFaultSolaris10)This can also be caused by running an "
             "early release of Solaris 10 x64 on an Intel Core 2 or Core i7 processor. Make sure "
@@ -204,7 +199,8 @@ void HandleNestedHyperV(UserCallBlock*) {
     Log("Hyper-V guest: management OS identified as 0x%08x:0x%08x.\n", edx, eax);
     constexpr uint32_t kVersion = 0x10406;  // 2008 R2 without its first service pack
     constexpr uint32_t kBuild = 0x1001db0;
-    if (edx != kVersion || eax != kBuild || (GuestLeaf1().ecx & kLeaf1AVX) == 0) {
+    if (edx != kVersion || eax != kBuild ||
+        (CPUID_GetRegs(CPUID_GetGuest(), 1).ecx & kLeaf1AVX) == 0) {
         return;
     }
     if (CPUID_GetGuest()->vendor == CPUID_VENDOR_INTEL) {

@@ -98,8 +98,7 @@ bool LoadCrossPages() {
 
 void LinkTables(int vcpu) {
     MonitorVCPUPages& pages = Pages(vcpu);
-    const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetHost(), 1, 0);
-    if (leaf != nullptr && (leaf->regs.ecx & kHostHasXSAVE) != 0) {
+    if ((CPUID_GetRegs(CPUID_GetHost(), 1).ecx & kHostHasXSAVE) != 0) {
         pages.crossPage->features |= kCrossFeatureXSAVE;
     }
     pages.crossPage->rootAddress = VMMon_LookUpMPN(pages.root) << 12;

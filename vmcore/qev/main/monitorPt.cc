@@ -53,18 +53,13 @@ struct GuestPT {
     uint64_t registers[13];
 };
 
-CPUIDRegs Leaf(const CPUIDSet* set, uint32_t leaf, uint32_t subleaf) {
-    const CPUIDLeaf* const found = CPUID_FindLeaf(set, leaf, subleaf);
-    return found == nullptr ? CPUIDRegs{} : found->regs;
-}
-
-bool HasTrace(const CPUIDSet* set) { return (Leaf(set, 7, 0).ebx & kTraceFeature) != 0; }
+bool HasTrace(const CPUIDSet* set) { return (CPUID_GetRegs(set, 7).ebx & kTraceFeature) != 0; }
 
 constexpr uint8_t Bit(uint32_t value, int bit) { return value >> bit & 1; }
 
 void ReadHost(PTConfig* config) {
-    const CPUIDRegs features = Leaf(CPUID_GetHost(), kTraceLeaf, 0);
-    const CPUIDRegs sizes = Leaf(CPUID_GetHost(), kTraceLeaf, 1);
+    const CPUIDRegs features = CPUID_GetRegs(CPUID_GetHost(), kTraceLeaf);
+    const CPUIDRegs sizes = CPUID_GetRegs(CPUID_GetHost(), kTraceLeaf, 1);
     config->supported = 1;
     config->cr3Filtering = Bit(features.ebx, 0);
     config->configurablePSB = Bit(features.ebx, 1);

@@ -74,11 +74,6 @@ int64_t CyclesOf(int64_t us) {
                             : (product >> ratio.shift) + (product >> (ratio.shift - 1) & 1);
 }
 
-CPUIDRegs Leaf(const CPUIDSet* set, uint32_t leaf) {
-    const CPUIDLeaf* const found = CPUID_FindLeaf(set, leaf, 0);
-    return found == nullptr ? CPUIDRegs{} : found->regs;
-}
-
 // ---- Options -----------------------------------------------------------------------------------
 
 // "idleLoopShared": how long a virtual CPU that has nothing to do spins before it gives its
@@ -153,8 +148,8 @@ bool CanUseMwait() {
     constexpr uint32_t kCLFLUSH = 1u << 19;
     constexpr uint32_t kInterruptsBreak = 1u << 1;
     constexpr uint32_t kCacheLine = 64;
-    const CPUIDRegs features = Leaf(CPUID_GetHost(), 1);
-    const CPUIDRegs mwait = Leaf(CPUID_GetHost(), 5);
+    const CPUIDRegs features = CPUID_GetRegs(CPUID_GetHost(), 1);
+    const CPUIDRegs mwait = CPUID_GetRegs(CPUID_GetHost(), 5);
     return (features.ecx & kMonitorMwait) != 0 && (features.edx & kCLFLUSH) != 0 &&
            (mwait.ecx & kInterruptsBreak) != 0 && (mwait.eax & 0xFFFF) <= kCacheLine;
 }
@@ -238,8 +233,8 @@ void PublishOptions() {
     Publish<uint8_t>("gPhysShareNPT", ConfigDB_GetBool(!IOPL_InHypervisor(), "gphys.shareNPT"));
     Publish("crossCallSpinMax", CrossCallSpin());
     constexpr uint32_t kXSAVE = 1u << 26;
-    if ((Leaf(CPUID_GetHost(), 1).ecx & kXSAVE) != 0) {
-        Publish("xcr0Master", uint64_t{Leaf(CPUID_GetHost(), 13).eax & 0x2ff});
+    if ((CPUID_GetRegs(CPUID_GetHost(), 1).ecx & kXSAVE) != 0) {
+        Publish("xcr0Master", uint64_t{CPUID_GetRegs(CPUID_GetHost(), 13).eax & 0x2ff});
     }
     Publish("hostedVSMPMaxSkew", MaxSkew());
     Publish<uint8_t>("disableSMEPVMM", Preference_GetBool(false, "monitor.disable_smep"));
@@ -262,7 +257,7 @@ uint32_t GetVCPUInfo(void*) {
     constexpr uint32_t kX2APIC = 1u << 21;       // of leaf 1's ECX
     constexpr uint32_t kEffectivePAT = 1u << 3;  // the monitor's to set
     const bool x2APIC = HWVersionQEV_ConfigGetBool("apic.x2apic.legacy") &&
-                        (Leaf(CPUID_GetGuest(), 1).ecx & kX2APIC) != 0;
+                        (CPUID_GetRegs(CPUID_GetGuest(), 1).ecx & kX2APIC) != 0;
     const uint32_t capabilities = *SharedArea_GetPerVM<uint32_t>("hvCapabilities");
     return 2 | (x2APIC ? 8 : 0) | ((capabilities & kEffectivePAT) != 0 ? 16 : 0);
 }
@@ -549,8 +544,8 @@ bool CheckRestoredFeatures() {
         efer |= vcpuContextPtrs[vcpu]->efer;
         cr4 |= vcpuContextPtrs[vcpu]->cr4;
     }
-    const CPUIDRegs basic = Leaf(CPUID_GetGuest(), 1);
-    const CPUIDRegs extended = Leaf(CPUID_GetGuest(), 0x80000001);
+    const CPUIDRegs basic = CPUID_GetRegs(CPUID_GetGuest(), 1);
+    const CPUIDRegs extended = CPUID_GetRegs(CPUID_GetGuest(), 0x80000001);
     if ((efer & 1 << 11) != 0 && (extended.edx & 1u << 20) == 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.efercheck.nxFeatureCheck)The virtual machine you are "

@@ -69,8 +69,7 @@ void PowerOff(Device* device) {
 // A guest whose processor has no machine checks gets none.
 void Reset(Device*) {
     constexpr uint32_t kMCA = 1u << 14;  // of leaf 1, EDX
-    const CPUIDLeaf* leaf = CPUID_FindLeaf(CPUID_GetGuest(), 1, 0);
-    if (leaf != nullptr && (leaf->regs.edx & kMCA) != 0) {
+    if ((CPUID_GetRegs(CPUID_GetGuest(), 1).edx & kMCA) != 0) {
         return;
     }
     for (VMCEShared* vcpu : vmce->vcpus) {

@@ -1,22 +1,19 @@
 #include "vmcore/qev/main/winVbs.h"
 
-#include <cstdint>
-
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/main/hwversionQEV.h"
 #include "qev/main/iopl.h"
 #include "qev/main/vmmonUser.h"
-#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/hvCapsInt.h"
 #include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/qev/main/msr.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {
 
-constexpr uint32_t kVMX = 1u << 5;  // of leaf 1's ECX
-constexpr uint32_t kSecondaryControls = 0x48b;
-constexpr uint64_t kMayControlExecution = uint64_t{1} << 54;
+constexpr int kModeBasedExecution = 22;  // of the secondary controls
 
 bool UsesVBS() {
     return HWVersionQEV_ConfigGetBool("windows.vbs.available") &&
@@ -38,15 +35,13 @@ POWERON_ROW(141, "WinVBS", PowerOn, nullptr);
 }  // namespace
 
 bool WinVBS_SimMBXPermitted() {
-    const CPUIDLeaf* const leaf = CPUID_FindLeaf(CPUID_GetHost(), 1, 0);
-    return leaf != nullptr && (leaf->regs.ecx & kVMX) != 0 &&
-           ConfigDB_GetBool(UsesVBS(), "vvt.simMBX.permitted") &&
+    return HV_HostIsVTx() && ConfigDB_GetBool(UsesVBS(), "vvt.simMBX.permitted") &&
            HWVersionQEV_ConfigGetBool("vvt.simMBX.available") &&
            ConfigDB_GetBool(false, "vhv.enable");
 }
 
 bool WinVBS_SimMBXEnabled() {
     return WinVBS_SimMBXPermitted() &&
-           ((VMMon_GetMSR(kSecondaryControls) & kMayControlExecution) == 0 ||
+           (!MSR_Allows(VMMon_GetMSR(kMSRVMXSecondary), kModeBasedExecution) ||
             MonitorControl_IsSet(MONITOR_CONTROL_DISABLE_HW_MBX));
 }
