@@ -46,6 +46,20 @@ inline CPUIDRegs CPUID_GetRegs(const CPUIDSet* set, uint32_t leaf, uint32_t subl
     return found == nullptr ? CPUIDRegs{} : found->regs;
 }
 
+// Which kind of processor it is. The extended fields are counted in.
+struct CPUIDModel {
+    uint32_t family;
+    uint32_t model;
+    uint32_t stepping;
+};
+inline CPUIDModel CPUID_GetModel(const CPUIDSet* set) {
+    const uint32_t version = CPUID_GetRegs(set, 1).eax;
+    const uint32_t family = version >> 8 & 0xf;
+    return {.family = family == 0xf ? family + (version >> 20 & 0xff) : family,
+            .model = (version >> 12 & 0xf0) | (version >> 4 & 0xf),
+            .stepping = version & 0xf};
+}
+
 // What a processor offers for running virtual machines, by its CPUID and the registers of
 // MSR_GetHostCache (vmcore/qev/main/msr.h). Each needs what the one before it needs.
 bool CPUID_IsHVEnabled(const CPUIDSet* set, const MSRCache* msrs);  // by the firmware

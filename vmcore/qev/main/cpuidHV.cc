@@ -26,10 +26,7 @@ bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
         return false;
     }
     if (!HV_HasVTx(set)) {
-        const uint32_t version = CPUID_GetRegs(set, 1).eax;
-        return set->vendor == CPUID_VENDOR_HYGON ||
-               (set->vendor == CPUID_VENDOR_AMD && (version >> 8 & 0xf) == 0xf &&
-                (version >> 20 & 0xff) != 0);
+        return HV_IsSVMProcessorKnown(set);
     }
     const auto allowed = [&](uint32_t msr) { return MSRCache_Get(msrs, msr, 0) >> 32; };
     const uint64_t basic = MSRCache_Get(msrs, kMSRVMXBasic, 0);

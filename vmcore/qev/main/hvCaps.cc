@@ -92,11 +92,7 @@ const char* DiagnoseAMD(const CPUIDSet* host) {
         (CPUID_GetRegs(host, 0x8000000a).eax & 0xff) == 0) {
         return kNoSVM;
     }
-    const uint32_t version = CPUID_GetRegs(host, 1).eax;
-    const bool known = host->vendor == CPUID_VENDOR_HYGON ||
-                       (host->vendor == CPUID_VENDOR_AMD && (version >> 8 & 0xf) == 0xf &&
-                        (version >> 20 & 0xff) != 0);
-    if (!known) {
+    if (!HV_IsSVMProcessorKnown(host)) {
         return kSVMUnsupported;
     }
     return (MSR_GetHost(kMSRVMCR) & 0x10) != 0 ? kSVMDisabled : kSVMConfig;

@@ -11,6 +11,11 @@ inline bool HV_HasSVM(const CPUIDSet* set) {
 }
 inline bool HV_HostIsVTx() { return HV_HasVTx(CPUID_GetHost()); }
 inline bool HV_HostIsSVM() { return !HV_HostIsVTx() && HV_HasSVM(CPUID_GetHost()); }
+// Of a kind whose AMD-V the monitor can use.
+inline bool HV_IsSVMProcessorKnown(const CPUIDSet* set) {
+    return set->vendor == CPUID_VENDOR_HYGON ||
+           (set->vendor == CPUID_VENDOR_AMD && CPUID_GetModel(set).family > 0xf);
+}
 // The guest can run virtual machines of its own.
 inline bool HV_GuestHasHV() { return HV_HasVTx(CPUID_GetGuest()) || HV_HasSVM(CPUID_GetGuest()); }
 

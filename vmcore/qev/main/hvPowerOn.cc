@@ -26,7 +26,6 @@
 namespace {
 
 constexpr uint64_t kPageSize = 4096;
-constexpr uint64_t kNoMPN = 0x3fffffffff;
 
 // Categories of overhead memory.
 constexpr int kShadowTables = 14;  // of a guest's own virtual machines; so are the next two
@@ -53,14 +52,7 @@ bool APICVirtualizationWorks() {
     if (!MSR_Allows(secondary, 8) && !MSR_Allows(secondary, 9)) {
         return false;
     }
-    const CPUIDLeaf* leaf = CPUID_FindLeaf(CPUID_GetHost(), 1, 0);
-    if (leaf == nullptr) {
-        return false;
-    }
-    const uint32_t version = leaf->regs.eax;
-    const uint32_t family = version >> 8 & 0xf;
-    const uint32_t model = (version >> 12 & 0xf0) | (version >> 4 & 0xf);
-    const uint32_t stepping = version & 0xf;
+    const auto [family, model, stepping] = CPUID_GetModel(CPUID_GetHost());
     if (CPUID_GetHost()->vendor != CPUID_VENDOR_INTEL || family != 6 || model != 62) {
         return true;
     }
@@ -277,7 +269,7 @@ bool PowerOn() {
     Shared<uint32_t>("gPhysWSSlopeDown") =
         static_cast<uint32_t>(ConfigDB_GetInt32(64, "gphysws.slopedown"));
     for (const char* name : {"hvIOBitmapMPN", "hvMSRBitmapMPN", "vhvGuestMSRBitmapMPN"}) {
-        Shared<uint64_t>(name) = kNoMPN;
+        Shared<uint64_t>(name) = kMonitorNoMPN;
     }
 
     if (HV_GuestHasHV() && Net_GetNumAdapters().pciPassthru != 0 &&

@@ -210,12 +210,7 @@ void HV_LogMissingFeatures() {
         }
         return;
     }
-    const uint32_t version = CPUID_GetRegs(CPUID_GetHost(), 1).eax;
-    uint32_t family = version >> 8 & 0xf;
-    if (family == 0xf) {
-        family += version >> 20 & 0xff;
-    }
     Log("Family %02xH or greater CPU(s) required for AMD-V support in %s; however, this host has "
         "family %02xH CPU(s).\n",
-        16, ProductState_GetName(), family);
+        16, ProductState_GetName(), CPUID_GetModel(CPUID_GetHost()).family);
 }

@@ -30,10 +30,10 @@ std::vector<MonPmcRegs*> hostRegs;
 bool Bit(uint64_t word, int bit) { return (word >> bit & 1) != 0; }
 
 // Processors whose counters may count on for a while after they are stopped.
-bool NeedsDrain(uint32_t version) {
+bool NeedsDrain(const CPUIDSet* host) {
     constexpr uint32_t kModels[] = {26, 30, 31, 37, 44, 46, 47, 42, 45, 58, 62};
-    const uint32_t model = (version >> 12 & 0xf0) | (version >> 4 & 0xf);
-    return (version >> 8 & 0xf) == 6 && std::ranges::find(kModels, model) != std::end(kModels);
+    const CPUIDModel cpu = CPUID_GetModel(host);
+    return cpu.family == 6 && std::ranges::find(kModels, cpu.model) != std::end(kModels);
 }
 
 MonPmcMSRConf AMDRegisters(const CPUIDSet* host) {
@@ -58,7 +58,7 @@ MonPmcMSRConf IntelRegisters(const CPUIDSet* host, uint64_t capabilities) {
                           .stride = 1,
                           .generalWidth = 40,
                           .writeWidth = 32,
-                          .drainNeeded = NeedsDrain(CPUID_GetRegs(host, 1).eax)};
+                          .drainNeeded = NeedsDrain(host)};
     const CPUIDRegs leaf = CPUID_GetRegs(host, 0xa);
     const uint32_t version = leaf.eax & 0xff;
     if (version != 0) {

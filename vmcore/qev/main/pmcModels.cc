@@ -4,20 +4,6 @@
 
 namespace {
 
-struct Model {
-    uint32_t family;
-    uint32_t model;
-};
-
-Model ModelOf(const CPUIDSet* cpu) {
-    const uint32_t version = CPUID_GetRegs(cpu, 1).eax;
-    uint32_t family = version >> 8 & 0xf;
-    if (family == 0xf) {
-        family += version >> 20 & 0xff;
-    }
-    return {.family = family, .model = (version >> 12 & 0xf0) | (version >> 4 & 0xf)};
-}
-
 constexpr struct {
     CPUIDVendor vendor;
     uint32_t family;
@@ -57,7 +43,7 @@ bool HasAMDCounters(const CPUIDSet* cpu, uint32_t family) {
 }  // namespace
 
 int VPMC_EventClass(const CPUIDSet* cpu) {
-    const auto [family, model] = ModelOf(cpu);
+    const auto [family, model, stepping] = CPUID_GetModel(cpu);
     for (const auto& row : kEventClasses) {
         if (row.vendor == cpu->vendor && row.family == family && model >= row.firstModel &&
             model <= row.lastModel) {
@@ -68,7 +54,7 @@ int VPMC_EventClass(const CPUIDSet* cpu) {
 }
 
 PMCCounterCounts PMC_GetCounterCounts(const CPUIDSet* cpu) {
-    const auto [family, model] = ModelOf(cpu);
+    const auto [family, model, stepping] = CPUID_GetModel(cpu);
     if (cpu->vendor == CPUID_VENDOR_INTEL && family == 6) {
         if (const CPUIDLeaf* leaf = CPUID_FindLeaf(cpu, 0xa, 0); leaf != nullptr) {
             return {.general = leaf->regs.eax >> 8 & 0xff,

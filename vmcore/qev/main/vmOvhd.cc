@@ -98,7 +98,6 @@ bool Bit(uint64_t word, int bit) { return (word >> bit & 1) != 0; }
 std::map<std::string, std::string> CollectHostParameters() {
     const CPUIDSet* const host = CPUID_GetHost();
     const bool isIntel = host->vendor == CPUID_VENDOR_INTEL;
-    const CPUIDRegs features = CPUID_GetRegs(host, 1);
     const CPUIDRegs moreFeatures = CPUID_GetRegs(host, 7);
     const uint32_t traceFeatures = CPUID_GetRegs(host, 0x14).ecx;
     const uint64_t secondary = HV_HasVTx(host) ? MSR_GetHost(kMSRVMXSecondary) : 0;
@@ -115,8 +114,7 @@ std::map<std::string, std::string> CollectHostParameters() {
         {"rvi-capable", flag(HV_HasSVM(host) && Bit(CPUID_GetRegs(host, 0x8000000a).edx, 0))},
         {"ept-capable", flag(MSR_Allows(secondary, 1))},
         {"svm-capable", flag(HV_HasSVM(host))},
-        {"effective-model",
-         std::to_string((features.eax >> 16 & 15) * 16 + (features.eax >> 4 & 15))},
+        {"effective-model", std::to_string(CPUID_GetModel(host).model)},
         {"phys-bits", std::to_string(CPUID_GetRegs(host, 0x80000008).eax & 255)},
         {"product-name", ProductState_GetName()},
         {"windows-host", flag(false)},
