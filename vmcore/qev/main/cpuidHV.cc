@@ -32,9 +32,10 @@ bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
     const uint64_t basic = MSRCache_Get(msrs, kMSRVMXBasic, 0);
     constexpr uint64_t kWriteBack = 6;
     return (basic >> 55 & 1) != 0 && (basic >> 50 & 0xf) == kWriteBack &&
-           AllBits(allowed(kMSRVMXTruePinBased), 0x1f) &&
-           AllBits(allowed(kMSRVMXTruePrimary), 0x25b9fffe) &&
-           AllBits(allowed(kMSRVMXTrueEntry), 0x13ff) && AllBits(allowed(kMSRVMXTrueExit), 0x3efff);
+           AllBits(allowed(kMSRVMXTruePinBased), kRequiredPinBased) &&
+           AllBits(allowed(kMSRVMXTruePrimary), kRequiredPrimary) &&
+           AllBits(allowed(kMSRVMXTrueEntry), kRequiredEntry) &&
+           AllBits(allowed(kMSRVMXTrueExit), kRequiredExit);
 }
 
 bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs) {

@@ -19,6 +19,12 @@ inline bool HV_IsSVMProcessorKnown(const CPUIDSet* set) {
 // The guest can run virtual machines of its own.
 inline bool HV_GuestHasHV() { return HV_HasVTx(CPUID_GetGuest()) || HV_HasSVM(CPUID_GetGuest()); }
 
+// Those of VT-x's controls that the monitor can't do without.
+inline constexpr uint32_t kRequiredPinBased = 0x1f;
+inline constexpr uint32_t kRequiredPrimary = 0x25b9fffe;
+inline constexpr uint32_t kRequiredExit = 0x3efff;
+inline constexpr uint32_t kRequiredEntry = 0x13ff;
+
 inline constexpr uint32_t kFirstVVTMSR = 0x480;
 inline constexpr int kVVTMSRs = 18;
 using VVTMSRs = uint64_t[kVVTMSRs];  // the shared variable "vvtMSRs"

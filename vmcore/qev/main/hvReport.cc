@@ -18,7 +18,7 @@ struct NamedBit {
 // One of VT-x's groups of controls, by the register that tells which may be set.
 struct Controls {
     uint32_t msr;
-    uint32_t required;  // the controls that the monitor can't do without
+    uint32_t required;  // the monitor can't do without them
     const char* title;
     std::span<const NamedBit> bits;
 };
@@ -56,14 +56,14 @@ struct Bits {
 };
 
 constexpr Controls kControls[] = {
-    {kMSRVMXTruePinBased, 0x1f, "True Pin-Based VM-Execution Controls",
+    {kMSRVMXTruePinBased, kRequiredPinBased, "True Pin-Based VM-Execution Controls",
      Bits<Group::PinBased>::kBits},
-    {kMSRVMXTruePrimary, 0x25b9fffe, "True Primary Processor-Based VM-Execution Controls",
+    {kMSRVMXTruePrimary, kRequiredPrimary, "True Primary Processor-Based VM-Execution Controls",
      Bits<Group::Primary>::kBits},
     {kMSRVMXSecondary, 0, "Secondary Processor-Based VM-Execution Controls",
      Bits<Group::Secondary>::kBits},
-    {kMSRVMXTrueExit, 0x3efff, "True VM-Exit Controls", Bits<Group::Exit>::kBits},
-    {kMSRVMXTrueEntry, 0x13ff, "True VM-Entry Controls", Bits<Group::Entry>::kBits},
+    {kMSRVMXTrueExit, kRequiredExit, "True VM-Exit Controls", Bits<Group::Exit>::kBits},
+    {kMSRVMXTrueEntry, kRequiredEntry, "True VM-Entry Controls", Bits<Group::Entry>::kBits},
 };
 
 const char* YesNo(bool value) { return value ? "yes" : "no"; }
