@@ -494,7 +494,7 @@ bool DumpAll(std::string* path, bool panic) {
 
 }  // namespace
 
-bool CoreDump(std::string* path, CoreDumpRegisters, bool panic) {
+bool CoreDump(std::string* path, bool panic) {
     // The files have fixed names, and another thread may fail meanwhile.
     static std::atomic<bool> writing = false;
     if (writing.exchange(true)) {

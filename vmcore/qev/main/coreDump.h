@@ -4,11 +4,9 @@
 #include <cstdint>
 #include <string>
 
-enum class CoreDumpRegisters : int { Current = 0, Saved = 1 };
-
 // Any thread; during a panic the virtual CPUs may still run. True when a dump was written; its path
 // goes to `path`, which may be null. False while another thread writes one.
-bool CoreDump(std::string* path, CoreDumpRegisters registers, bool panic);
+bool CoreDump(std::string* path, bool panic);
 // Puts earlier dumps aside. Main thread.
 void CoreDump_RotateOld();
 

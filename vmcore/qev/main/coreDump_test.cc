@@ -63,7 +63,7 @@ uint64_t VMMon_GetMonitorContext(int vcpu, MonitorRegisterBlock* block) {
 }
 void Monitor_DumpPages(int, uint32_t count, MonitorPageWriter write, void* data) {
     if (failsAgain) {
-        EXPECT_FALSE(CoreDump(nullptr, CoreDumpRegisters::Current, true));
+        EXPECT_FALSE(CoreDump(nullptr, true));
     }
     Page ones;
     ones.fill(UINT64_MAX);
@@ -141,7 +141,7 @@ class CoreDumps : public testing::Test {
 TEST_F(CoreDumps, AreReadByReadelfAndGdb) {
     MapAddressSpace();
     std::string path;
-    ASSERT_TRUE(CoreDump(&path, CoreDumpRegisters::Current, false)) << capturedLog;
+    ASSERT_TRUE(CoreDump(&path, false)) << capturedLog;
     EXPECT_TRUE(std::filesystem::equivalent(path, "vmmcores.gz"));
     struct stat status;
     ASSERT_EQ(stat("vmmcores.gz", &status), 0);
@@ -184,14 +184,14 @@ TEST_F(CoreDumps, AreReadByReadelfAndGdb) {
 
 TEST_F(CoreDumps, KeepTheirSizeWhenAPageVanishes) {
     vanishing = 0x1003;
-    ASSERT_TRUE(CoreDump(nullptr, CoreDumpRegisters::Current, false)) << capturedLog;
+    ASSERT_TRUE(CoreDump(nullptr, false)) << capturedLog;
     EXPECT_THAT(capturedLog, HasSubstr("Coredump encountered underflow 600:599 \n"));
     ProgramHeaders("vmmcores");
 }
 
 TEST_F(CoreDumps, StayWholeWhenMoreFails) {
     failsAgain = true;
-    EXPECT_TRUE(CoreDump(nullptr, CoreDumpRegisters::Current, false)) << capturedLog;
+    EXPECT_TRUE(CoreDump(nullptr, false)) << capturedLog;
     failsAgain = false;
     EXPECT_EQ(ProgramHeaders("vmmcores").size(), 4);
 }
@@ -201,7 +201,7 @@ TEST_F(CoreDumps, HoldTheGuestAfterAPanicThatItCaused) {
     vcpuContextPtrs[0]->nestedPageTable = 0x5566;
     *SharedArea_GetPerVCPU<uint64_t>(0, "svmPhysCurrentVMCB") = 0x1009000;
     monGuestDumpOnPanic = true;
-    EXPECT_TRUE(CoreDump(nullptr, CoreDumpRegisters::Saved, true));
+    EXPECT_TRUE(CoreDump(nullptr, true));
     monGuestDumpOnPanic = false;
     Run("gzip -d debug.guest.gz debug.vmem.gz");
     ASSERT_EQ(std::filesystem::file_size("debug.guest"), 77 + 394 + 4096);
@@ -232,6 +232,6 @@ TEST_F(CoreDumps, RotateOldOnes) {
     EXPECT_FALSE(std::filesystem::exists("vmmcores.gz"));
 }
 
-TEST(CoreDump, NeedsAMonitor) { EXPECT_FALSE(CoreDump(nullptr, CoreDumpRegisters::Saved, true)); }
+TEST(CoreDump, NeedsAMonitor) { EXPECT_FALSE(CoreDump(nullptr, true)); }
 
 }  // namespace

@@ -223,8 +223,7 @@ void MonitorLoop_SetCoreDumpOnPanic(bool on) {
 void MonitorLoop_DumpCore(bool panic) {
     const MonitorLoop* const loop = monitorLoop;
     std::string path;
-    if (loop != nullptr && loop->coreDumpOnPanic &&
-        CoreDump(&path, CoreDumpRegisters::Current, panic)) {
+    if (loop != nullptr && loop->coreDumpOnPanic && CoreDump(&path, panic)) {
         URL_SetParamValue(URLParam::CoreLocation, path.c_str());
     }
 }

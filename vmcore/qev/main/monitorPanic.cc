@@ -135,7 +135,7 @@ std::string TakeMessage() {
 void Report(const std::string& message) {
     Warning("MONITOR PANIC: %s\n", message.c_str());
     Log("Core dump with build %s\n", ProductState_GetBuildNumberString());
-    CoreDump(nullptr, CoreDumpRegisters::Saved, true);
+    CoreDump(nullptr, true);
     Panic_CoreDump();
     if (Disk_LastIOWasMBR()) {
         Warning("Monitor Panic.  Last Disk I/O was to the MBR \n");
@@ -261,7 +261,7 @@ void Monitor_PanicExit() {
     while (numVCPUsInVMM != 0) {
         usleep(kWaitForOthersUs);
     }
-    CoreDump(nullptr, CoreDumpRegisters::Saved, false);
+    CoreDump(nullptr, false);
     Util_ExitImmediately(-1);
 }
 
