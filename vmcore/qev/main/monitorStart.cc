@@ -68,10 +68,8 @@ void Publish(const char* name, Value value) {
 
 // In cycles of the pseudo-TSC, rounded.
 int64_t CyclesOf(int64_t us) {
-    const RateConv_Ratio& ratio = ptscInfo.usToTicks;
-    const int64_t product = us * ratio.multiplier;
-    return ratio.shift == 0 ? product
-                            : (product >> ratio.shift) + (product >> (ratio.shift - 1) & 1);
+    return static_cast<int64_t>(
+        RateConv_ConvertNearest(ptscInfo.usToTicks, static_cast<uint64_t>(us)));
 }
 
 // ---- Options -----------------------------------------------------------------------------------
