@@ -17,6 +17,7 @@
 #include "vmcore/qev/main/physMem.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/qev/main/winVbs.h"
 
 namespace {
 
@@ -41,9 +42,7 @@ bool IsOn(const char* key) { return HWVersionQEV_ConfigGetBool(key) && GuestOS_C
 
 // Some systems fail with security based on virtualization when they find the interface.
 bool BreaksVBS() {
-    return HWVersionQEV_ConfigGetBool("windows.vbs.available") &&
-           ConfigDB_GetBool(false, "windows.vbs.enabled") &&
-           ConfigDB_NotSet("hypervisor.cpuid.v0") &&
+    return WinVBS_IsEnabled() && ConfigDB_NotSet("hypervisor.cpuid.v0") &&
            GuestOS_ConfigGetBool("hypervisor.cpuid.v0.vbsBroken");
 }
 

@@ -15,13 +15,8 @@ namespace {
 
 constexpr int kModeBasedExecution = 22;  // of the secondary controls
 
-bool UsesVBS() {
-    return HWVersionQEV_ConfigGetBool("windows.vbs.available") &&
-           ConfigDB_GetBool(false, "windows.vbs.enabled");
-}
-
 bool PowerOn() {
-    if (UsesVBS() && IOPL_InHypervisor()) {
+    if (WinVBS_IsEnabled() && IOPL_InHypervisor()) {
         Msg_AppendAndPost(
             MsgSeverity::Error,
             "@&!*@*@(msg.vbs.nested)Running a VBS guest nested inside of another VM will result in "
@@ -34,8 +29,13 @@ POWERON_ROW(141, "WinVBS", PowerOn, nullptr);
 
 }  // namespace
 
+bool WinVBS_IsEnabled() {
+    return HWVersionQEV_ConfigGetBool("windows.vbs.available") &&
+           ConfigDB_GetBool(false, "windows.vbs.enabled");
+}
+
 bool WinVBS_SimMBXPermitted() {
-    return HV_HostIsVTx() && ConfigDB_GetBool(UsesVBS(), "vvt.simMBX.permitted") &&
+    return HV_HostIsVTx() && ConfigDB_GetBool(WinVBS_IsEnabled(), "vvt.simMBX.permitted") &&
            HWVersionQEV_ConfigGetBool("vvt.simMBX.available") &&
            ConfigDB_GetBool(false, "vhv.enable");
 }

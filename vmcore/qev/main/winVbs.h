@@ -4,5 +4,6 @@
 // Main thread.
 #pragma once
 
+bool WinVBS_IsEnabled();        // the machine is set up for such a guest
 bool WinVBS_SimMBXPermitted();  // the machine may use the simulation
 bool WinVBS_SimMBXEnabled();    // and needs it on this host
