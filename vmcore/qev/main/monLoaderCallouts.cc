@@ -85,10 +85,12 @@ uint64_t MonLoaderCallout_AllocPage(int vcpu) {
 uint64_t MonLoaderCallout_AllocZeroPage(int) { return kMonLoaderNoMPN; }
 
 bool MonLoaderCallout_GetPTE(uint64_t tableMPN, uint32_t index, int vcpu, uint64_t* entry) {
-    uint64_t table[kEntriesPerTable];
     if (const std::byte* const page = Find(tableMPN, vcpu); page != nullptr) {
-        memcpy(table, page, sizeof table);
-    } else if (!Read(__func__, tableMPN, table)) {
+        memcpy(entry, page + index * sizeof *entry, sizeof *entry);
+        return true;
+    }
+    uint64_t table[kEntriesPerTable];
+    if (!Read(__func__, tableMPN, table)) {
         return false;
     }
     *entry = table[index];
