@@ -60,12 +60,13 @@ uint64_t EntryFor(const void* page, uint64_t flags) { return VMMon_LookUpMPN(pag
 // Makes a page table count, and reachable for the monitor itself.
 void EnterTable(int vcpu, uint32_t slot) {
     MonitorVCPUPages& pages = Pages(vcpu);
-    pages.directory[kFirstDirectoryEntry + slot] =
-        pages.tables[slot] == nullptr ? 0 : EntryFor(pages.tables[slot], kUsedTable);
-    if (pages.tables[slot] != nullptr) {
-        MonitorPT_MapPage(vcpu, kMonitorTablesPage + slot, VMMon_LookUpMPN(pages.tables[slot]),
-                          MonitorAccess::Writable, MonitorCode::Yes);
+    if (pages.tables[slot] == nullptr) {
+        return;
     }
+    const uint64_t mpn = VMMon_LookUpMPN(pages.tables[slot]);
+    pages.directory[kFirstDirectoryEntry + slot] = mpn << 12 | kUsedTable;
+    MonitorPT_MapPage(vcpu, kMonitorTablesPage + slot, mpn, MonitorAccess::Writable,
+                      MonitorCode::Yes);
 }
 
 // ---- Linking -----------------------------------------------------------------------------------
