@@ -279,17 +279,9 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
 
 // The state in KVM is only whole when it has completed what the guest's last exit was for.
 void FinishExits(MonitorVCPU* vcpu) {
-    for (;;) {
+    do {
         MonitorRegisters_TakeBack(vcpu);
-        __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
-        const int result = ioctl(vcpu->fd, KVM_RUN, 0);
-        vcpu->hasRegisters = true;
-        if (result < 0) {
-            vcpu->run->exit_reason = KVM_EXIT_INTR;
-            return;
-        }
-        Monitor_ServeExit(vcpu);  // the rest of an access that KVM has split
-    }
+    } while (MonitorRegisters_FinishExit(vcpu));
 }
 
 void Stand(MonitorVCPU* vcpu) {

@@ -110,14 +110,20 @@ void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu) {
                                                                                : 2;
 }
 
+bool MonitorRegisters_FinishExit(MonitorVCPU* vcpu) {
+    __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
+    const int result = ioctl(vcpu->fd, KVM_RUN, 0);
+    vcpu->hasRegisters = true;
+    if (result < 0) {
+        vcpu->run->exit_reason = KVM_EXIT_INTR;
+        return false;
+    }
+    Monitor_ServeExit(vcpu);
+    return true;
+}
+
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu) {
-    while (IsUnfinishedRead(*vcpu->run)) {
-        __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
-        if (ioctl(vcpu->fd, KVM_RUN, 0) < 0) {
-            vcpu->run->exit_reason = KVM_EXIT_INTR;
-            return;
-        }
-        Monitor_ServeExit(vcpu);  // the instruction goes on: it writes back what it has read
+    while (IsUnfinishedRead(*vcpu->run) && MonitorRegisters_FinishExit(vcpu)) {
     }
 }
 

@@ -133,6 +133,10 @@ void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu);
 // Takes over what the process has changed, before guest code goes on. The exit has been served: its
 // result stands in the run record.
 void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);
+// Has KVM complete what the last exit was for, without entering guest code. True when there was
+// more to serve: the rest of an access that KVM has split, or an instruction that writes back what
+// it has read.
+bool MonitorRegisters_FinishExit(MonitorVCPU* vcpu);
 // Has KVM complete a read that the guest waits for: it would otherwise do so later, over registers
 // that have been set meanwhile.
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu);
