@@ -3,7 +3,6 @@
 #include "vmcore/qev/main/cpuid.h"
 
 #include <algorithm>
-#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -15,13 +14,6 @@ namespace {
 
 constexpr uint32_t kHypervisorLeaf = 0x40000000;
 constexpr uint32_t kClocksLeaf = 0x40000010;
-
-// KVM looks for a subleaf only where it is told that there are several.
-bool HasSubleaves(uint32_t leaf) {
-    constexpr uint32_t kLeaves[] = {0x4,  0x7,  0xB,  0xD,  0xF,  0x10, 0x12,      0x14,
-                                    0x17, 0x18, 0x1D, 0x1E, 0x1F, 0x24, 0x8000001D};
-    return std::ranges::find(kLeaves, leaf) != std::end(kLeaves);
-}
 
 // Leaves that describe the processor: names, caches, topology. KVM has no part in them.
 bool IsDescription(uint32_t leaf) {
@@ -38,6 +30,12 @@ bool IsDescription(uint32_t leaf) {
         default:
             return leaf >= 0x80000002 && leaf <= 0x80000006;
     }
+}
+
+// KVM looks for a subleaf only where it is told that there are several. Of the leaves that it knows
+// itself, it says so.
+bool HasSubleaves(uint32_t description) {
+    return description == 0x4 || description == 0xB || description == 0x1F;
 }
 
 // Leaves where a bit stands for a feature, which both must have. The rest is KVM's.
@@ -109,10 +107,10 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu) {
     std::vector<kvm_cpuid_entry2> entries;
     for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
         kvm_cpuid_entry2 entry = {};
-        entry.function = leaf.leaf;
-        entry.index = leaf.subleaf;
-        entry.flags = HasSubleaves(leaf.leaf) ? KVM_CPUID_FLAG_SIGNIFCANT_INDEX : 0;
         if (IsDescription(leaf.leaf)) {
+            entry.function = leaf.leaf;
+            entry.index = leaf.subleaf;
+            entry.flags = HasSubleaves(leaf.leaf) ? KVM_CPUID_FLAG_SIGNIFCANT_INDEX : 0;
             entry.eax = leaf.regs.eax;
             entry.ebx = leaf.regs.ebx;
             entry.ecx = leaf.regs.ecx;
