@@ -73,9 +73,7 @@ template <typename Argument>
 int Ask(int fd, unsigned long request, Argument argument, const char* name) {
     const int result = ioctl(fd, request, argument);
     if (result < 0) {
-        const int error = errno;
-        Log("KVM refuses %s: %s\n", name, Err_ErrnoToString(error));
-        errno = error;
+        Log("KVM refuses %s: %s\n", name, Err_LastErrnoString());
     }
     return result;
 }
@@ -116,9 +114,7 @@ bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
     machine->vm.Reset(machine->kvm ? KVM_CreateVM(kvm) : -1);
     const int vm = machine->vm.Get();
     if (vm < 0) {
-        const int error = errno;
-        Log("KVM makes no machine: %s\n", Err_ErrnoToString(error));
-        errno = error;
+        Log("KVM makes no machine: %s\n", Err_LastErrnoString());
         return false;
     }
     uint64_t identityMap = kIdentityMapAddress;
