@@ -10,7 +10,6 @@
 namespace {
 
 constexpr int kUserPortCall = 327;
-constexpr int kPhysMemCall = 362;
 constexpr uint32_t kFirstUserMMIO = 4096;  // of a region's callback value
 
 // ---- Ports -------------------------------------------------------------------------------------
@@ -92,7 +91,7 @@ void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu) {
     request->mmio.size = access.len;
     request->mmio.direction = write ? 0 : PHYSMEM_DIRECTION_READ;
     memcpy(request->mmio.data, access.data, access.len);
-    Monitor_Call(vcpu, kPhysMemCall);
+    Monitor_Call(vcpu, kMonitorPhysMemCall);
     if (!write) {
         memcpy(access.data, request->mmio.data, access.len);
     }

@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr int kPhysMemCall = 362;
 constexpr int kGetWorkCall = 368;
 constexpr int kWorkDoneCall = 369;
 constexpr uint64_t kTablePieces = 3;
@@ -46,7 +45,7 @@ void FetchTable(MonitorVCPU* vcpu) {
         auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
         request->type = PHYSMEM_REQUEST_FETCH_TABLE;
         request->tablePage = piece;
-        Monitor_Call(vcpu, kPhysMemCall);
+        Monitor_Call(vcpu, kMonitorPhysMemCall);
         const size_t start = piece * sizeof request->table;
         memcpy(bytes + start, request->table,
                std::min(sizeof request->table, sizeof *table - start));
@@ -63,7 +62,7 @@ uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
     request->type = PHYSMEM_REQUEST_LOCK_PAGE;
     request->access = writable ? uint32_t{PHYSMEM_LOCK_FOR_WRITING} : 0;
     request->bpn = bpn;
-    Monitor_Call(vcpu, kPhysMemCall);
+    Monitor_Call(vcpu, kMonitorPhysMemCall);
     return request->result == -1 ? request->mpn << kPhysMemPageShift : 0;
 }
 

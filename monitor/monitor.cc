@@ -44,7 +44,6 @@ enum Call : int {
     CALL_COMPACT_PORTS = 328,
     CALL_CHECKPOINT_MODE = 333,
     CALL_ST_CALLBACK = 360,
-    CALL_PHYSMEM = 362,
     CALL_WAIT = 365,
     CALL_RECORD_FAILURE = 379,
 };
@@ -367,7 +366,7 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
     }
     const auto request = [&](PhysMemRequestType type) {
         Monitor_NewArguments<PhysMemRequest>(vcpu)->type = type;
-        Monitor_Call(vcpu, CALL_PHYSMEM);
+        Monitor_Call(vcpu, kMonitorPhysMemCall);
     };
     machine->gate.Close(machine->vcpus);
     if (generation == 0 || generation > machine->memoryGeneration) {

@@ -93,6 +93,8 @@ struct MonitorVCPU {
     std::vector<MonitorMSR> firstMSRs;  // before guest code was first entered
 };
 
+inline constexpr int kMonitorPhysMemCall = 362;  // with a PhysMemRequest
+
 // Has the process serve a call, whose arguments stand in the block.
 void Monitor_Call(MonitorVCPU* vcpu, int number);
 template <typename Arguments>
