@@ -9,7 +9,6 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "monitor/clock.h"
 #include "monitor/hostParameters.h"
@@ -37,7 +36,6 @@ enum Call : int {
     CALL_HALTED = 312,
     CALL_TRIPLE_FAULT = 314,
     CALL_PANIC_EXIT = 321,
-    CALL_LOG = 322,
     CALL_START_OTHERS = 324,
     CALL_STARTED = 325,
     CALL_WAKE_MAIN_LOOP = 329,
