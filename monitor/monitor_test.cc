@@ -288,6 +288,18 @@ class Monitor : public testing::Test {
         }
         MonitorLoop_DestroyVCPUThreads();
     }
+    // A guest that does nothing, and counts how often it begins to.
+    void PlayIdleGuest() {
+        runGuest = [this](int, kvm_run* run) {
+            rounds_++;
+            return Idle(run);
+        };
+    }
+    void WaitForGuest() const {
+        while (rounds_ == 0) {
+            std::this_thread::yield();
+        }
+    }
     void SetUp() override {
         woken = false;
         powerOffs = 0;
@@ -313,6 +325,7 @@ class Monitor : public testing::Test {
         vcpus.clear();
     }
 
+    std::atomic<int> rounds_ = 0;
     std::vector<PhysMemRun> runs_;
     VM vm_;
 };
@@ -568,19 +581,13 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
     memset(routes, 255, 32);
     routes[5] = 5;
     routes[17] = 5;  // a PCI line that shares the input
-    std::atomic<int> rounds = 0;
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
+    PlayIdleGuest();
     const auto change = [&](uint32_t line, uint32_t count) {
         counts[line] = count;
         actions->lineChanges |= 1u << line;
-        rounds = 0;
+        rounds_ = 0;
         MonitorAction_Raise(MONITOR_ACTION_INTR, 0);
-        while (rounds == 0) {
-            std::this_thread::yield();
-        }
+        WaitForGuest();
     };
     MonitorLoop_StartVCPU0();
     const struct {
@@ -611,15 +618,9 @@ TEST_F(Monitor, SendsMessagesToTheirProcessors) {
                                   IntrMSIMsg{0x105, 0x41, 0}, kSMI}) {
         MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_MSI, msg), 0);
     }
-    std::atomic<int> rounds = 0;
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
+    PlayIdleGuest();
     MonitorLoop_StartVCPU0();
-    while (rounds == 0) {
-        std::this_thread::yield();
-    }
+    WaitForGuest();
     using testing::FieldsAre;
     EXPECT_THAT(msis, ElementsAre(FieldsAre(0xFEE05000, 0, 0x41), FieldsAre(0xFEE03004, 0, 0x141),
                                   FieldsAre(0xFEE05000, 0x100, 0x41)));
@@ -636,15 +637,9 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
         {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
     physMem.regions[2].flags = PHYSMEM_REGION_MMIO;
     PowerOn(1);
-    std::atomic<int> rounds = 0;
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
+    PlayIdleGuest();
     MonitorLoop_StartVCPU0();
-    while (rounds == 0) {
-        std::this_thread::yield();
-    }
+    WaitForGuest();
     ASSERT_EQ(slots.size(), 2u);
     EXPECT_EQ(slots[0].memory_size, 0xA0000u);
     EXPECT_EQ(slots[0].userspace_addr, (0x1000000 + (uint64_t{1} << 32)) << 12);
@@ -655,11 +650,9 @@ TEST_F(Monitor, MapsMemoryAsTheProcessDoes) {
     // The ROM goes; what stays isn't touched.
     slots.clear();
     runs_[2] = {.last = 0xFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0};
-    rounds = 0;
+    rounds_ = 0;
     MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_MEMORY_MAP, uint64_t{1}));
-    while (rounds == 0) {
-        std::this_thread::yield();
-    }
+    WaitForGuest();
     ASSERT_EQ(slots.size(), 1u);
     EXPECT_EQ(slots[0].slot, 1u);
     EXPECT_EQ(slots[0].memory_size, 0u);
@@ -722,27 +715,18 @@ TEST_F(Monitor, WrapsAddressesWhileLine20IsOff) {
     runs_ = {{.last = 0x1FF, .flags = 1, .delta = uint64_t{1} << 32},
              {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
     PowerOn(1);
-    std::atomic<int> rounds = 0;
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
-    const auto waitForGuest = [&] {
-        while (rounds == 0) {
-            std::this_thread::yield();
-        }
-    };
+    PlayIdleGuest();
     MonitorLoop_StartVCPU0();
-    waitForGuest();
+    WaitForGuest();
     ASSERT_EQ(slots.size(), 3u);
     const uint64_t memory = slots[0].userspace_addr;
     EXPECT_EQ(slots[1].userspace_addr, memory + 0x100000);
     for (const bool on : {false, true}) {
         slots.clear();
-        rounds = 0;
+        rounds_ = 0;
         *static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2)) = on;
         MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_A20), 0);
-        waitForGuest();
+        WaitForGuest();
         ASSERT_EQ(slots.size(), 2u);  // one goes, one comes
         EXPECT_EQ(slots[1].guest_phys_addr, 0x100000u);
         EXPECT_EQ(slots[1].memory_size, 0x10000u);
@@ -900,13 +884,9 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
     };
     std::vector<int> modes;
     reachedMode = [&](int mode) { modes.push_back(mode); };
-    std::atomic<int> rounds = 0;
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
+    PlayIdleGuest();
     MonitorLoop_StartVCPU0();
-    while (rounds < 3) {
+    while (rounds_ < 3) {
         std::this_thread::yield();
     }
     MonitorLoop_StopVCPUs();
@@ -933,31 +913,25 @@ TEST_F(Monitor, InjectsMachineChecks) {
         const auto* const check = static_cast<kvm_x86_mce*>(argument);
         checks.emplace_back(check->bank, check->status);
     };
-    std::atomic<int> rounds = 0;
     std::atomic<bool> takesChecks = false;
     answers[KVM_GET_SREGS] = [&](int, void* argument) {
         static_cast<kvm_sregs*>(argument)->cr4 = takesChecks ? 0x40 : 0;
     };
-    runGuest = [&](int, kvm_run* run) {
-        rounds++;
-        return Idle(run);
-    };
-    const auto waitForGuest = [&] {
-        rounds = 0;
+    PlayIdleGuest();
+    const auto serveChecks = [&] {
+        rounds_ = 0;
         MonitorAction_Raise(MONITOR_ACTION_MACHINE_CHECK, 0);
-        while (rounds == 0) {
-            std::this_thread::yield();
-        }
+        WaitForGuest();
     };
     MonitorLoop_StartVCPU0();
-    waitForGuest();
+    serveChecks();
     for (const bool takes : {false, true}) {
         takesChecks = takes;
-        waitForGuest();
+        serveChecks();
         state->queue[0] = {.status = uncorrected, .bank = 3};
         state->queue[1] = {.status = corrected, .bank = 4};
         state->queueCount = 2;
-        waitForGuest();
+        serveChecks();
     }
     EXPECT_THAT(checks, ElementsAre(testing::Pair(4, corrected), testing::Pair(3, uncorrected),
                                     testing::Pair(4, corrected)));
