@@ -380,11 +380,13 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
     GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
 }
 
-void LogDropped(const char* what, uint32_t number) {
-    static std::atomic<uint64_t> logged[2][2];
-    std::atomic<uint64_t>& word = logged[what[0] == 'a'][number / 64 % 2];
+using LoggedNumbers = std::atomic<uint64_t>[2];  // a bit for each
+LoggedNumbers loggedMessages;
+LoggedNumbers loggedActions;
+
+void LogDropped(const char* what, uint32_t number, LoggedNumbers* logged) {
     const uint64_t bit = uint64_t{1} << number % 64;
-    if ((word.fetch_or(bit) & bit) == 0) {
+    if (((*logged)[number / 64 % 2].fetch_or(bit) & bit) == 0) {
         Log("The monitor doesn't serve %s %u.\n", what, number);
     }
 }
@@ -433,7 +435,7 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
             Monitor_Call(vcpu, CALL_COMPACT_PORTS);
             break;
         default:
-            LogDropped("messages of kind", msg.Kind());
+            LogDropped("messages of kind", msg.Kind(), &loggedMessages);
     }
 }
 
@@ -486,7 +488,7 @@ bool ServeAction(MonitorVCPU* vcpu, uint32_t action) {
         case MONITOR_ACTION_CONTROL_FLAGS:  // read where they matter
             break;
         default:
-            LogDropped("action", action);
+            LogDropped("action", action, &loggedActions);
     }
     return true;
 }
