@@ -569,10 +569,13 @@ void ServeShutdown(MonitorVCPU* vcpu) {
 }
 
 // With the instruction that KVM can't emulate, if it is that, among the data.
-std::string DescribeInternalError(const kvm_run& run) {
-    std::string text = Str_AsprintfOrPanic("KVM can't go on: suberror %u at %04x:%llx, data",
-                                           run.internal.suberror, run.s.regs.sregs.cs.selector,
-                                           run.s.regs.regs.rip);
+std::string DescribeInternalError(const MonitorVCPU& vcpu) {
+    const kvm_run& run = *vcpu.run;
+    kvm_sregs sregs = {};  // not in the run record
+    ioctl(vcpu.fd, KVM_GET_SREGS, &sregs);
+    std::string text =
+        Str_AsprintfOrPanic("KVM can't go on: suberror %u at %04x:%llx, data",
+                            run.internal.suberror, sregs.cs.selector, run.s.regs.regs.rip);
     const size_t count = std::min<size_t>(run.internal.ndata, std::size(run.internal.data));
     for (const __u64 word : std::span(run.internal.data, count)) {
         text += Str_AsprintfOrPanic(" %llx", word);
@@ -767,7 +770,7 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
             ServeShutdown(vcpu);
             break;
         case KVM_EXIT_INTERNAL_ERROR:
-            Monitor_Fail(vcpu, DescribeInternalError(run));
+            Monitor_Fail(vcpu, DescribeInternalError(*vcpu));
             break;
         case KVM_EXIT_FAIL_ENTRY:
             Monitor_Fail(vcpu, Str_AsprintfOrPanic("KVM can't enter the guest: reason %#llx",

@@ -31,8 +31,8 @@ constexpr Default String(const char* key, const char* value) {
 }
 
 constexpr Default kDisk[] = {
+    String(".deviceType", "disk"),  // the only one that is recorded
     Bool(".present", false),
-    String(".deviceType", "disk"),
     String(".fileName", nullptr),
     Bool(".autodetect", false),
 };
@@ -104,17 +104,11 @@ bool IsAnyKeySet(std::string_view prefix) {
 
 // Most of the thousand disks that there may be have no settings. Then only what is recorded counts.
 void RegisterScsiDisks() {
-    const bool isAnySet = IsAnyKeySet("scsi");
+    const std::span<const Default> rows =
+        std::span(kDisk).first(IsAnyKeySet("scsi") ? std::size(kDisk) : 1);
     for (int controller = 0; controller < 4; controller++) {
         const std::string bus = "scsi" + std::to_string(controller) + ":";
-        for (int target = 0; target < 255; target++) {
-            const std::string device = bus + std::to_string(target);
-            for (const Default& row : kDisk) {
-                if (isAnySet || row.text != nullptr) {
-                    Register(row, device);
-                }
-            }
-        }
+        Register(rows, bus.c_str(), 255);
     }
 }
 
