@@ -1,12 +1,13 @@
 #include "monitor/playedChips.h"
 
 #include <sys/eventfd.h>
-#include <time.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <utility>
+
+#include "lib/misc/hostinfo.h"
 
 namespace {
 
@@ -111,7 +112,7 @@ bool PlayedLapic::TakesPICs() { return (At(LINT0) & (kMasked | 0x700)) == EXTERN
 // A count takes a nanosecond, or up to 128 with the divider.
 uint32_t PlayedLapic::TimerShift() { return ((At(DIVIDER) & 3) + (At(DIVIDER) >> 1 & 4) + 1) % 8; }
 uint32_t PlayedLapic::TimerCount() {
-    const uint64_t now = PlayedChips::Now();
+    const uint64_t now = Hostinfo_MonotonicTimeNS();
     return static_cast<uint32_t>((std::max(timerDue, now) - now) >> TimerShift());
 }
 kvm_lapic_state PlayedLapic::Save() {
@@ -121,7 +122,7 @@ kvm_lapic_state PlayedLapic::Save() {
 void PlayedLapic::Load(const kvm_lapic_state& state) {
     memcpy(registers, state.regs, sizeof registers);
     const uint64_t left = uint64_t{At(CURRENT_COUNT)} << TimerShift();
-    timerDue = left == 0 ? 0 : PlayedChips::Now() + left;
+    timerDue = left == 0 ? 0 : Hostinfo_MonotonicTimeNS() + left;
     Wake();
 }
 uint64_t PlayedLapic::Period() { return uint64_t{At(INITIAL_COUNT)} << TimerShift(); }
@@ -174,7 +175,7 @@ bool PlayedChips::Write(PlayedLapic* lapic, uint32_t address, uint32_t value) {
         if (reg == COMMAND) {
             SendIPI(lapic);
         } else if (reg == INITIAL_COUNT) {
-            lapic->timerDue = value == 0 ? 0 : Now() + lapic->Period();
+            lapic->timerDue = value == 0 ? 0 : Hostinfo_MonotonicTimeNS() + lapic->Period();
         }
     }
     return true;
@@ -337,7 +338,8 @@ void PlayedChips::WritePIC(kvm_pic_state* pic, bool data, uint8_t value) {
 
 // Clock ticks since the count was loaded.
 uint64_t PlayedChips::TicksOf(const kvm_pit_channel_state& channel) const {
-    const uint64_t passed = Now() - static_cast<uint64_t>(channel.count_load_time);
+    const uint64_t passed =
+        Hostinfo_MonotonicTimeNS() - static_cast<uint64_t>(channel.count_load_time);
     return passed / kSecond * kPITHz + passed % kSecond * kPITHz / kSecond;
 }
 
@@ -378,7 +380,7 @@ void PlayedChips::WritePIT(uint32_t number, uint8_t value) {
     const uint32_t count = channel.rw_mode == LOW ? value : value << 8 | channel.write_latch;
     channel.write_state = 0;
     channel.count = count == 0 ? 0x10000 : count;
-    channel.count_load_time = static_cast<int64_t>(Now());
+    channel.count_load_time = static_cast<int64_t>(Hostinfo_MonotonicTimeNS());
     if (number == 0) {
         StartTicks();
     }
@@ -395,7 +397,7 @@ uint8_t PlayedChips::ReadPIT(uint32_t number) {
 }
 
 void PlayedChips::StartTicks() {
-    tickDue_ = Now() + pit.channels[0].count * kSecond / kPITHz;
+    tickDue_ = Hostinfo_MonotonicTimeNS() + pit.channels[0].count * kSecond / kPITHz;
     tickServed_ = true;
 }
 
@@ -412,12 +414,6 @@ PlayedChips::PlayedChips() {
     for (auto& entry : ioapic.redirtbl) {
         entry.fields.mask = 1;
     }
-}
-
-uint64_t PlayedChips::Now() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return static_cast<uint64_t>(now.tv_sec) * kSecond + static_cast<uint64_t>(now.tv_nsec);
 }
 
 // A tick that comes before the last one has been served waits for that.

@@ -48,8 +48,7 @@ class PlayedChips {
     std::mutex lock;
     std::vector<PlayedLapic*> lapics;  // the processors', by number
 
-    static uint64_t Now();  // ns
-    // Lets the clocks tick and returns when they are due again.
+    // Lets the clocks tick and returns when they are due again, by Hostinfo_MonotonicTimeNS.
     uint64_t Advance(uint64_t now);
 
     void SetRoutes(const kvm_irq_routing& table);

@@ -26,6 +26,7 @@
 #include <x86intrin.h>
 
 #include "lib/log/log.h"
+#include "lib/misc/hostinfo.h"
 #include "monitor/playedChips.h"
 #include "monitor/playedProcessor.h"
 #include "monitor/playedRules.h"
@@ -398,7 +399,7 @@ bool VCPU::IsSignalled() const {
 // Until something has come for the processor or a clock is due.
 int VCPU::Wait(uint64_t due) {
     constexpr uint64_t kSecond = 1'000'000'000;
-    const uint64_t now = PlayedChips::Now();
+    const uint64_t now = Hostinfo_MonotonicTimeNS();
     const uint64_t left = std::min(due - std::min(due, now), kSecond);
     const timespec timeout = {.tv_sec = static_cast<time_t>(left / kSecond),
                               .tv_nsec = static_cast<long>(left % kSecond)};
@@ -583,7 +584,7 @@ int VCPU::Enter() {
             return *result;
         }
         std::unique_lock guard(machine_.chips.lock);
-        const uint64_t due = machine_.chips.Advance(PlayedChips::Now());
+        const uint64_t due = machine_.chips.Advance(Hostinfo_MonotonicTimeNS());
         guard.unlock();
         if (const int result = IsRunning() ? 0 : Wait(due); result != 0) {
             return result;
