@@ -42,14 +42,14 @@ uint32_t Instruction::Fetch(uint32_t bytes) {
 }
 
 void Instruction::Push(uint32_t value) {
-    const uint32_t stackSize = SegmentAt(SS).db != 0 ? 4 : 2;
+    const uint32_t stackSize = StackSize();
     const uint32_t top = (Get(SP) - size) & Mask(stackSize);
     WriteLinear(Linear(SS, top, size), size, value);
     Set(SP, stackSize, top);
 }
 
 uint32_t Instruction::Pop() {
-    const uint32_t stackSize = SegmentAt(SS).db != 0 ? 4 : 2;
+    const uint32_t stackSize = StackSize();
     const uint32_t value = ReadMemory(SS, Get(SP, stackSize), size);
     Set(SP, stackSize, Get(SP) + size);
     return value;
@@ -189,7 +189,7 @@ uint32_t Instruction::Read(At place) {
         case IMM16:
             return Fetch(2);
         case OFFSET:
-            return ReadMemory(segment >= 0 ? segment : DS, Fetch(addressSize), size);
+            return ReadMemory(DataSegment(), Fetch(addressSize), size);
         case NONE:
             break;
     }
@@ -224,7 +224,7 @@ void Instruction::Write(At place, uint32_t value) {
             Set(AX, size, value);
             break;
         case OFFSET:
-            WriteLinear(Linear(segment >= 0 ? segment : DS, Fetch(addressSize), size), size, value);
+            WriteLinear(Linear(DataSegment(), Fetch(addressSize), size), size, value);
             break;
         default:
             throw Unknown{};

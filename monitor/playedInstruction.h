@@ -117,6 +117,8 @@ class Instruction {
     }
     kvm_segment& SegmentAt(int number) { return p.sregs.*kSegments[number]; }
     void LoadSegment(int number, uint16_t selector);
+    uint32_t StackSize() { return SegmentAt(SS).db != 0 ? 4 : 2; }  // of the stack pointer
+    int DataSegment() const { return segment >= 0 ? segment : DS; }
     bool IsProtected() const { return (p.sregs.cr0 & kProtectedMode) != 0; }
     bool Is(uint32_t flags) const { return (p.regs.rflags & flags) != 0; }
     void SetFlags(uint32_t flags, bool on) {

@@ -126,7 +126,7 @@ void SetIf(I& i) { i.SetTo(i.IsTrue(i.opcode)); }
 void SwapBytes(I& i) { i.SetTo(__builtin_bswap32(i.To())); }
 void Translate(I& i) {
     const uint32_t place = (i.Get(BX) + i.Get(AX, 1)) & I::Mask(i.addressSize);
-    i.SetTo(i.ReadMemory(i.segment >= 0 ? i.segment : DS, place, 1));
+    i.SetTo(i.ReadMemory(i.DataSegment(), place, 1));
 }
 // AL to AX, or AX to EAX.
 void Widen(I& i) {
@@ -322,7 +322,7 @@ void PopAll(I& i) {
 }
 
 void Leave(I& i) {
-    i.Set(SP, i.SegmentAt(SS).db != 0 ? 4 : 2, i.Get(BP));
+    i.Set(SP, i.StackSize(), i.Get(BP));
     i.Set(BP, i.size, i.Pop());
 }
 
@@ -367,7 +367,7 @@ void Call(I& i) {
 void Return(I& i) {
     const uint32_t target = i.Pop();
     const uint32_t dropped = i.row->from == NONE ? 0 : i.From();
-    i.Set(SP, i.SegmentAt(SS).db != 0 ? 4 : 2, i.Get(SP) + dropped);
+    i.Set(SP, i.StackSize(), i.Get(SP) + dropped);
     i.Jump(target);
 }
 void CallFar(I& i, uint16_t selector, uint32_t target) {
@@ -393,7 +393,7 @@ void ReturnFar(I& i) {
     const uint32_t selector = i.Pop();
     const uint32_t dropped = i.row->from == NONE ? 0 : i.From();
     i.JumpFar(static_cast<uint16_t>(selector), target);
-    i.Set(SP, i.SegmentAt(SS).db != 0 ? 4 : 2, i.Get(SP) + dropped);
+    i.Set(SP, i.StackSize(), i.Get(SP) + dropped);
 }
 
 void ReturnFromInterrupt(I& i) {
@@ -477,9 +477,7 @@ uint32_t Advance(I& i, int number) {
     i.Set(number, i.addressSize, i.Is(DF) ? place - i.size : place + i.size);
     return place;
 }
-uint32_t ReadSource(I& i) {
-    return i.ReadMemory(i.segment >= 0 ? i.segment : DS, Advance(i, SI), i.size);
-}
+uint32_t ReadSource(I& i) { return i.ReadMemory(i.DataSegment(), Advance(i, SI), i.size); }
 uint32_t ReadDestination(I& i) { return i.ReadMemory(ES, Advance(i, DI), i.size); }
 void WriteDestination(I& i, uint32_t value) {
     i.WriteLinear(i.Linear(ES, Advance(i, DI), i.size), i.size, value);
