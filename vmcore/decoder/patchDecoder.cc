@@ -160,8 +160,8 @@ constexpr uint16_t kMPX = 53;
 
 bool Has(const Feature& feature) {
     const CPUIDSet* set = feature.of == Of::Host ? CPUID_GetHost() : CPUID_GetGuest();
-    const CPUIDLeaf* leaf = CPUID_FindLeaf(set, feature.leaf, feature.subleaf);
-    return leaf != nullptr && (leaf->regs.*feature.reg >> feature.bit & 1) != 0;
+    const CPUIDRegs regs = CPUID_GetRegs(set, feature.leaf, feature.subleaf);
+    return (regs.*feature.reg >> feature.bit & 1) != 0;
 }
 
 bool IsIntel() { return CPUID_GetHost()->vendor == CPUID_VENDOR_INTEL; }
@@ -173,18 +173,13 @@ bool HasPrefetchW() {
     if (!IsIntel()) {
         return Has({Of::Host, 0x80000001, kEDX, 31}) || Has({Of::Host, 0x80000001, kECX, 8});
     }
-    if (const CPUIDLeaf* leaf = CPUID_FindLeaf(CPUID_GetHost(), 1, 0)) {
-        const uint32_t version = leaf->regs.eax;
-        const uint32_t stepping = version & 0xf;
-        const uint32_t family = version >> 8 & 0xf;
-        const uint32_t model = (version >> 4 & 0xf) | (version >> 12 & 0xf0);
-        const bool extendedFamily = (version >> 20 & 0xff) != 0;
-        if ((family == 15 && (extendedFamily || model > 6 || (model == 6 && stepping != 0))) ||
-            (family == 6 && model > 14)) {
-            return true;
-        }
-    }
-    return Holds(kPopcnt);
+    const uint32_t version = CPUID_GetRegs(CPUID_GetHost(), 1).eax;
+    const uint32_t stepping = version & 0xf;
+    const uint32_t family = version >> 8 & 0xf;
+    const uint32_t model = (version >> 4 & 0xf) | (version >> 12 & 0xf0);
+    const bool extendedFamily = (version >> 20 & 0xff) != 0;
+    return (family == 15 && (extendedFamily || model > 6 || (model == 6 && stepping != 0))) ||
+           (family == 6 && model > 14) || Holds(kPopcnt);
 }
 
 bool Holds(uint16_t number) {

@@ -9,10 +9,7 @@
 
 namespace {
 
-bool HostHasVT() {
-    const CPUIDLeaf* features = CPUID_FindLeaf(CPUID_GetHost(), 1, 0);
-    return features != nullptr && (features->regs.ecx >> 5 & 1) != 0;
-}
+bool HostHasVT() { return (CPUID_GetRegs(CPUID_GetHost(), 1).ecx >> 5 & 1) != 0; }
 
 bool HasProbes() { return MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_VPROBES); }
 
