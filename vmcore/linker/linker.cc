@@ -166,8 +166,8 @@ void AddSymbol(LinkerContext* link, LinkerObject* object, const Elf64_Sym& symbo
 bool IsPathSection(std::string_view name) { return name.starts_with(kPathSectionPrefix); }
 
 LinkerOutputSection* FindOutput(LinkerContext* link, std::string_view name) {
-    const auto found = std::ranges::find(link->sections, name, &LinkerOutputSection::name);
-    return found == link->sections.end() ? nullptr : &*found;
+    const int section = Linker_FindOutputSection(link, name);
+    return section < 0 ? nullptr : &link->sections[static_cast<size_t>(section)];
 }
 
 // Collects the names of the source files, without what all of them begin with, behind the other

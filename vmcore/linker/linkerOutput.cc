@@ -57,12 +57,11 @@ ElfSymbols CollectSymbols(const LinkerContext& link, const std::vector<uint16_t>
                 .st_shndx = record.defined ? uint16_t{SHN_ABS} : uint16_t{SHN_UNDEF},
                 .st_value = SymbolTable_SymbolAddress(record),
                 .st_size = record.size};
-            if (record.defined && record.section) {
-                for (size_t output = 0; output < link.sections.size(); output++) {
-                    if (link.sections[output].name == record.section->name) {
-                        symbol.st_shndx = indexes[output];
-                    }
-                }
+            const int output = record.defined && record.section
+                                   ? Linker_FindOutputSection(&link, record.section->name)
+                                   : -1;
+            if (output >= 0) {
+                symbol.st_shndx = indexes[static_cast<size_t>(output)];
             }
             symbols.names.append(record.name).push_back('\0');
             symbols.records.push_back(symbol);
