@@ -16,7 +16,6 @@
 #include "qev/main/vm.h"
 #include "vmcore/linker/linker.h"
 #include "vmcore/loader/moduleSelection.h"
-#include "vmcore/loader/monitorImageInt.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 
@@ -113,9 +112,18 @@ LoaderElfPtr OpenSection(const LoaderElf* elf, const std::string& name,
     return inner;
 }
 
+// The program's section "vmmblob", opened until VMLoader_Unload. Null when there is none.
+const LoaderElf* GetBlob() {
+    if (!blob) {
+        const LoaderElfPtr program = Loader_OpenElfFd(QEV_OpenOwnExecutable());
+        blob = OpenSection(program.get(), "vmmblob", kVMLoaderBlobName);
+    }
+    return blob.get();
+}
+
 LoaderElfPtr OpenModule(const std::string& module) {
     if (!container) {
-        container = OpenSection(VMLoader_GetBlob(), "vmmmods", "vmmmods");
+        container = OpenSection(GetBlob(), "vmmmods", "vmmmods");
     }
     const std::string name = module + kModuleSuffix;
     LoaderElfPtr elf = OpenSection(container.get(), name, name);
@@ -353,22 +361,14 @@ void VMLoader_Unload() {
 
 // ---- The blob ----------------------------------------------------------------------------------
 
-const LoaderElf* VMLoader_GetBlob() {
-    if (!blob) {
-        const LoaderElfPtr program = Loader_OpenElfFd(QEV_OpenOwnExecutable());
-        blob = OpenSection(program.get(), "vmmblob", kVMLoaderBlobName);
-    }
-    return blob.get();
-}
-
 int64_t VMLoader_FindBlobSection(std::string_view name) {
-    const LoaderElf* elf = VMLoader_GetBlob();
+    const LoaderElf* elf = GetBlob();
     const int section = elf ? Loader_FindSection(elf, name) : -1;
     return section < 0 ? -1 : static_cast<int64_t>(Loader_GetSectionOffset(elf, section));
 }
 
 std::optional<std::string> VMLoader_ReadBlobSection(std::string_view name) {
-    const LoaderElf* elf = VMLoader_GetBlob();
+    const LoaderElf* elf = GetBlob();
     const int section = elf ? Loader_FindSection(elf, name) : -1;
     if (section < 0) {
         return {};
@@ -382,6 +382,6 @@ std::optional<std::string> VMLoader_ReadBlobSection(std::string_view name) {
 }
 
 std::optional<uint64_t> VMLoader_GetBlobEntry() {
-    const LoaderElf* elf = VMLoader_GetBlob();
+    const LoaderElf* elf = GetBlob();
     return elf ? std::optional(Loader_GetEntry(elf)) : std::nullopt;
 }
