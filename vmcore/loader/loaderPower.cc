@@ -1,5 +1,4 @@
 // The loader's heap, from the start of a power-on until the monitor is loaded and patched.
-#include <algorithm>
 #include <cstdlib>
 #include <span>
 #include <utility>
@@ -32,16 +31,12 @@ bool PowerOn() {
 
 void PowerOff(Device*) { VMLoader_Release(); }
 
-const VMLoaderSection* Find(const VMLoaderImage& image, std::string_view name) {
-    const auto found = std::ranges::find(image.sections, name, &VMLoaderSection::name);
-    return found == image.sections.end() ? nullptr : &*found;
-}
-
 // Adapts the monitor's read-only data to the host's processor.
 bool Patch() {
     const VMLoaderImage* image = VMLoader_GetImage();
-    const VMLoaderSection* rodata = image ? Find(*image, ".rodata") : nullptr;
-    if (rodata == nullptr || hostRodata == nullptr || Find(*image, ".patch") == nullptr) {
+    const VMLoaderSection* rodata = image ? VMLoader_FindSection(image, ".rodata") : nullptr;
+    if (rodata == nullptr || hostRodata == nullptr ||
+        VMLoader_FindSection(image, ".patch") == nullptr) {
         return true;
     }
     std::optional<VMLoaderBytes> patches = VMLoader_ReadLinkedSection(".patch");

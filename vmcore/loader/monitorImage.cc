@@ -256,12 +256,6 @@ std::unique_ptr<Image> Build() {
     return image;
 }
 
-const VMLoaderSection* FindSection(std::string_view name) {
-    const auto& sections = theImage->sections;
-    const auto found = std::ranges::find(sections, name, &VMLoaderSection::name);
-    return found == sections.end() ? nullptr : &*found;
-}
-
 }  // namespace
 
 USER_CALL(384, UserCallVMLock::Free, CopyStateToMonitor);
@@ -272,6 +266,11 @@ const VMLoaderImage* VMLoader_GetImage() {
         theImage = Build();
     }
     return theImage.get();
+}
+
+const VMLoaderSection* VMLoader_FindSection(const VMLoaderImage* image, std::string_view name) {
+    const auto found = std::ranges::find(image->sections, name, &VMLoaderSection::name);
+    return found == image->sections.end() ? nullptr : &*found;
 }
 
 size_t VMLoader_LoadImageSection(const VMLoaderImage* image, size_t section, void* destination) {
@@ -341,8 +340,8 @@ std::string VMLoader_ModuleList() {
     if (selection.reservedSize != 0) {
         add(kReservationsObject, selection.reservedSize);
     }
-    const VMLoaderSection* rodata = FindSection(".rodata");
-    const VMLoaderSection* text = FindSection(".text");
+    const VMLoaderSection* rodata = VMLoader_FindSection(theImage.get(), ".rodata");
+    const VMLoaderSection* text = VMLoader_FindSection(theImage.get(), ".text");
     VERIFY(rodata != nullptr && text != nullptr);
     add("{rodataSize}", rodata->size);
     add("{textAddr}", text->address);

@@ -35,6 +35,8 @@ struct VMLoaderImage {
 // Null when the image can't be built; why is in the log. The loader has then asked the modules for
 // their reservations (SharedArea_Reserve) and placed them.
 const VMLoaderImage* VMLoader_GetImage();
+// Null when the image has none of that name.
+const VMLoaderSection* VMLoader_FindSection(const VMLoaderImage* image, std::string_view name);
 
 // Copies a section to `destination`, which has room for it, and returns the bytes written: fewer
 // than the section's size when it is damaged.

@@ -57,11 +57,6 @@ class MonitorImage : public machineTest::Machine {
         VMLoader_Release();
         Machine::TearDown();
     }
-
-    static const VMLoaderSection* Find(const VMLoaderImage* image, const std::string& name) {
-        const auto found = std::ranges::find(image->sections, name, &VMLoaderSection::name);
-        return found == image->sections.end() ? nullptr : &*found;
-    }
 };
 
 TEST_F(MonitorImage, ServesTheMachinesSharedArea) {
@@ -134,11 +129,11 @@ TEST_F(MonitorImage, HasTheCallbacksBehindItsEntry) {
 TEST_F(MonitorImage, DescribesItself) {
     const VMLoaderImage* image = VMLoader_GetImage();
     ASSERT_NE(image, nullptr);
-    const VMLoaderSection* text = Find(image, ".text");
+    const VMLoaderSection* text = VMLoader_FindSection(image, ".text");
     ASSERT_NE(text, nullptr);
     EXPECT_TRUE(text->mapped && text->executable && text->oneCopy && !text->writable);
-    EXPECT_FALSE(Find(image, ".scb")->mapped);
-    EXPECT_FALSE(Find(image, ".shared_per_vcpu")->oneCopy);
+    EXPECT_FALSE(VMLoader_FindSection(image, ".scb")->mapped);
+    EXPECT_FALSE(VMLoader_FindSection(image, ".shared_per_vcpu")->oneCopy);
     EXPECT_EQ(image->lowest, text->address);
     EXPECT_EQ(image->highest % 4096, 0u);
     const uint64_t data = VMLoader_CountPages(VMLoaderPages::CodeAndData);
