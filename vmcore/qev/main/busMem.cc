@@ -1,8 +1,6 @@
 // The pages of regions, and what guest memory and the memory scheduler share.
 #include "vmcore/qev/main/busMem.h"
 
-#include <cpuid.h>
-
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -20,6 +18,7 @@
 #include "qev/main/ovhdMem.h"
 #include "qev/main/vm.h"
 #include "qev/main/vmmonUser.h"
+#include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/ioSpace.h"
 #include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -87,19 +86,13 @@ uint32_t ChooseIndex(std::string_view name, uint32_t flags) {
 
 // AMD's families 0x10, model 2, and 0x14 can't use them for guests.
 bool HostBreaksLargePages() {
-    constexpr uint32_t kAuthenticAMD = 0x68747541;
-    uint32_t eax;
-    uint32_t ebx;
-    uint32_t ecx;
-    uint32_t edx;
-    if (__get_cpuid(0, &eax, &ebx, &ecx, &edx) == 0 || ebx != kAuthenticAMD ||
-        __get_cpuid(1, &eax, &ebx, &ecx, &edx) == 0) {
-        return false;
-    }
-    const uint32_t baseFamily = eax >> 8 & 0xF;
-    const uint32_t family = baseFamily + (eax >> 20 & 0xFF);
-    const uint32_t model = (eax >> 4 & 0xF) | (eax >> 12 & 0xF0);
-    return baseFamily == 0xF && ((family == 0x10 && model == 2) || family == 0x14);
+    const CPUIDSet* host = CPUID_GetHost();
+    const uint32_t version = CPUID_GetRegs(host, 1).eax;
+    const uint32_t baseFamily = version >> 8 & 0xF;
+    const uint32_t family = baseFamily + (version >> 20 & 0xFF);
+    const uint32_t model = (version >> 4 & 0xF) | (version >> 12 & 0xF0);
+    return host->vendor == CPUID_VENDOR_AMD && baseFamily == 0xF &&
+           ((family == 0x10 && model == 2) || family == 0x14);
 }
 
 bool BusMem_PowerOn() {

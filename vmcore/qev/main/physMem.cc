@@ -1,8 +1,6 @@
 // The regions of guest memory, where they are mapped, and what the monitor asks about them.
 #include "vmcore/qev/main/physMem.h"
 
-#include <cpuid.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -25,6 +23,7 @@
 #include "qev/main/vmmonUser.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/busMem.h"
+#include "vmcore/qev/main/cpuid.h"
 #include "vmcore/qev/main/memServices.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
@@ -72,23 +71,11 @@ struct HostWidths {
     uint8_t guestPhysical;  // 0: like `physical`
 };
 HostWidths GetHostWidths() {
-    uint32_t eax;
-    uint32_t ebx;
-    uint32_t ecx;
-    uint32_t edx;
-    if (__get_cpuid(0x80000008, &eax, &ebx, &ecx, &edx) == 0) {
-        return {};
-    }
-    return {static_cast<uint8_t>(eax), static_cast<uint8_t>(eax >> 16)};
+    const uint32_t widths = CPUID_GetRegs(CPUID_GetHost(), 0x80000008).eax;
+    return {static_cast<uint8_t>(widths), static_cast<uint8_t>(widths >> 16)};
 }
 
-bool HostHasSVM() {
-    uint32_t eax;
-    uint32_t ebx;
-    uint32_t ecx;
-    uint32_t edx;
-    return __get_cpuid(0x80000001, &eax, &ebx, &ecx, &edx) != 0 && (ecx & 0x4) != 0;
-}
+bool HostHasSVM() { return (CPUID_GetRegs(CPUID_GetHost(), 0x80000001).ecx & 0x4) != 0; }
 
 uint64_t HostPages() {
     const uint32_t width = GetHostWidths().physical;
