@@ -511,7 +511,7 @@ PhysMemHandle* PhysMem_GetPooled(uint64_t address, uint64_t length, uint32_t acc
         const RecLockScope scope(physMemLock);
         uint64_t index;
         if (BitVector_FindNextBit(freeHandles.get(), 0, true, &index)) {
-            freeHandles->words[index / 32] &= ~(1u << index % 32);
+            BitVector_SetRange(freeHandles.get(), index, 1, false);
             taken = &pool[index];
             taken->poolIndex = static_cast<int32_t>(index);
         } else {
