@@ -34,7 +34,6 @@ constexpr int kStandingBug = 10871;
 constexpr int kMaxVCPUsWithoutXAPIC = 8;
 constexpr uint64_t kIOAPICBase = 0xFEC00000;
 constexpr uint32_t kIOAPICPriority = 254;  // above everything that the guest maps
-constexpr uint16_t kSMIPending = 0x4;      // of VCPUContext::pendingSignals
 
 std::vector<MonitorActionShared*> actions;  // of each virtual CPU
 
@@ -180,8 +179,7 @@ bool PowerOnVersionLate() {
     constexpr uint32_t kTSCDeadline = 1u << 24;  // of leaf 1, ECX
     constexpr uint32_t kX2APICVersion = 0x15;
     constexpr uint32_t kTimerDeadlineMode = 0x40000;
-    const CPUIDLeaf* leaf = CPUID_FindLeaf(CPUID_GetGuest(), 1, 0);
-    const uint32_t features = leaf == nullptr ? 0 : leaf->regs.ecx;
+    const uint32_t features = CPUID_GetRegs(CPUID_GetGuest(), 1).ecx;
     APICVersionState* state = intrMachine.apicVersion;
     if (state->xAPIC != 0 && (features & kX2APIC) != 0) {
         state->version = (state->version & ~0xFFu) | kX2APICVersion;
@@ -324,7 +322,7 @@ void Intr_SendSMI(const VCPUSet& vcpus) {
         }
         if (vcpu == self) {
             // It looks when it goes back to the monitor, before its next instruction.
-            vcpuContextPtrs[vcpu]->pendingSignals |= kSMIPending;
+            vcpuContextPtrs[vcpu]->pendingSignals |= VCPU_SIGNAL_SMI;
         } else {
             MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_CPU_SIGNAL, msg), vcpu);
         }
