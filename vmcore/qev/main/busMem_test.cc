@@ -26,17 +26,7 @@ bool MemServices_Init() { return hasServices; }
 
 namespace {
 
-class BusMem : public guestMemoryTest::GuestMemory {
-  protected:
-    void SetUp() override {
-        GuestMemory::SetUp();
-        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
-    }
-    void TearDown() override {
-        memschedInfo = nullptr;
-        GuestMemory::TearDown();
-    }
-};
+class BusMem : public guestMemoryTest::GuestMemory {};
 
 TEST_F(BusMem, EveryRegionHasItsBitsInTheTraceBitmap) {
     const uint32_t first = PhysMem_CreateBackedRegion(13, 0, "Thirteen", 59);

@@ -11,6 +11,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/thread/vthread.h"
 #include "qev/main/machineTest.h"
+#include "qev/main/memSched.h"
 #include "qev/main/qev.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/fakeSharedArea.h"
@@ -53,6 +54,7 @@ class GuestMemory : public machineTest::Machine {
             PowerOffMemory();
         }
         Machine::TearDown();
+        memschedInfo = nullptr;
         fakeSharedArea::PowerOff();
     }
 
@@ -67,6 +69,7 @@ class GuestMemory : public machineTest::Machine {
         vcpusRun = false;
         qevThreadID = VThread_CurID();
         fakeSharedArea::PowerOn(kVCPUs);
+        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
         theCurrentVM->numVCPUs = kVCPUs;
         MX_Setup();
         theCurrentVM->vmLock = MX_CreateBoundRecLock(&vmLock_, 1000);

@@ -40,15 +40,6 @@ void PrintTo(const Seen& run, std::ostream* out) {
 
 class PhysMem : public guestMemoryTest::GuestMemory {
   protected:
-    void SetUp() override {
-        GuestMemory::SetUp();
-        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
-    }
-    void TearDown() override {
-        memschedInfo = nullptr;
-        GuestMemory::TearDown();
-    }
-
     // The table as the monitor gets it, without the numbers of mappings.
     std::vector<Seen> FetchTable() {
         std::vector<uint8_t> bytes;
