@@ -4,8 +4,6 @@
 // values; what crosses that boundary, up or down, is converted.
 #include "lib/upgradeVM/upgradeVM.h"
 
-#include <strings.h>
-
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/dict/dictionary.h"
 #include "lib/file/file.h"
@@ -29,16 +27,6 @@ struct ConfigVersions {
 
 bool IsPresent(Dictionary* dict, const std::string& name) {
     return Dictionary_GetBool(dict, false, "%s.present", name.c_str());
-}
-
-std::vector<std::string> IDEUnits() { return {"ide0:0", "ide0:1", "ide1:0", "ide1:1"}; }
-
-std::vector<std::string> SCSIUnits(Dictionary* dict, int bus) {
-    std::vector<std::string> units;
-    for (int unit = 0; unit < UpgradeVM_SCSIUnits(dict, bus); unit++) {
-        units.push_back("scsi" + std::to_string(bus) + ":" + std::to_string(unit));
-    }
-    return units;
 }
 
 // --- Between the versions of configuration files ---
@@ -78,7 +66,7 @@ void ConvertDevices(Dictionary* dict, ConfigVersions versions) {
             ReplaceValue(dict, adapter + ".virtualDev", "qevbuslogic", "buslogic");
             ReplaceValue(dict, adapter + ".virtualDev", "qevlsilogic", "lsilogic");
         }
-        for (const std::string& unit : SCSIUnits(dict, bus)) {
+        for (const std::string& unit : UpgradeVM_SCSIUnits(dict, bus)) {
             if (!isPresent && IsPresent(dict, unit)) {
                 Dictionary_SetBool(dict, false, "%s.present", unit.c_str());
             } else if (isPresent && versions.to >= kBoundary) {
@@ -88,7 +76,7 @@ void ConvertDevices(Dictionary* dict, ConfigVersions versions) {
             }
         }
     }
-    for (const std::string& unit : IDEUnits()) {
+    for (const std::string& unit : UpgradeVM_IDEUnits()) {
         if (Dictionary_NotSet(dict, unit + ".present")) {
             continue;
         }
@@ -126,12 +114,7 @@ void ConvertNames(Dictionary* dict, ConfigVersions versions) {
 
 // Host drives had the type of drives that the machine reaches through an image.
 void ConvertCDROMs(Dictionary* dict) {
-    std::vector<std::string> units = IDEUnits();
-    for (int bus = 0; bus < 4; bus++) {
-        const std::vector<std::string> more = SCSIUnits(dict, bus);
-        units.insert(units.end(), more.begin(), more.end());
-    }
-    for (const std::string& unit : units) {
+    for (const std::string& unit : UpgradeVM_AllUnits(dict)) {
         if (IsPresent(dict, unit) &&
             UpgradeVM_HasValue(dict, unit + ".deviceType", "atapi-cdrom") &&
             CDROM_RawVerify(

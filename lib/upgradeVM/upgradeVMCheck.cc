@@ -34,10 +34,7 @@ bool HasClusterDisk(Dictionary* dict) {
 
 bool IsSuspended(const std::string& configPath, Dictionary* dict) {
     const std::string state = Dictionary_GetString(dict, "", "checkpoint.vmState").value_or("");
-    return !state.empty() &&
-           File_Exists(File_IsFullPath(state)
-                           ? state
-                           : File_PathJoin(UpgradeVM_WorkingDirectory(configPath, dict), state));
+    return !state.empty() && File_Exists(UpgradeVM_InWorkingDirectory(configPath, dict, state));
 }
 
 bool HasRunningUndopoint(const UndopointInfo& info) {
@@ -172,11 +169,9 @@ bool UpgradeVM_CheckUpgrade(const std::string& configPath, Dictionary* dict, uin
                        "Microsoft Cluster Service\" guide in the product documentation.\n");
         return false;
     }
-    const std::unique_ptr<UndopointInfo> undopoint = Undopoint_Init(configPath, dict);
+    const std::unique_ptr<UndopointInfo> undopoint =
+        UpgradeVM_InitUndopoint(configPath, dict, messages);
     if (undopoint == nullptr) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.upgrade.initUndopointInfoFailed)Cannot upgrade the virtual "
-                       "machine. Cannot obtain sufficient information.\n");
         return false;
     }
     if (IsSuspended(configPath, dict)) {

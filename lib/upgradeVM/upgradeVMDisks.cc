@@ -115,24 +115,8 @@ DiskLibError SetHWVersion(const std::string& path, const KeySafeUserRing* ring, 
     return error;
 }
 
-}  // namespace
-
-int UpgradeVM_SCSIUnits(Dictionary* dict, int bus) {
-    constexpr int kNarrow = 16;
-    const std::string adapter = "scsi" + std::to_string(bus);
-    return UpgradeVM_HasValue(dict, adapter + ".virtualDev", "pvscsi")
-               ? std::clamp(Dictionary_GetInt32(dict, kNarrow, "%s.maxTargets", adapter.c_str()),
-                            kNarrow, 255)
-               : kNarrow;
-}
-
-std::string UpgradeVM_BesideConfig(const std::string& configPath, const std::string& path) {
-    std::string directory;
-    File_SplitName(configPath, &directory, nullptr);
-    return File_IsFullPath(path) ? path : directory + path;
-}
-
-std::string UpgradeVM_WorkingDirectory(const std::string& configPath, Dictionary* dict) {
+// The directory from which relative names of disks and states start.
+std::string WorkingDirectory(const std::string& configPath, Dictionary* dict) {
     for (const char* key : {"workingDir", "redoLogDir"}) {
         const std::string directory = Dictionary_GetString(dict, "", "%s", key).value_or("");
         const std::string path = UpgradeVM_BesideConfig(configPath, directory);
@@ -143,13 +127,62 @@ std::string UpgradeVM_WorkingDirectory(const std::string& configPath, Dictionary
     return UpgradeVM_BesideConfig(configPath, ".");
 }
 
+}  // namespace
+
+std::vector<std::string> UpgradeVM_IDEUnits() { return {"ide0:0", "ide0:1", "ide1:0", "ide1:1"}; }
+
+std::vector<std::string> UpgradeVM_SCSIUnits(Dictionary* dict, int bus) {
+    constexpr int kNarrow = 16;
+    const std::string adapter = "scsi" + std::to_string(bus);
+    const int count =
+        UpgradeVM_HasValue(dict, adapter + ".virtualDev", "pvscsi")
+            ? std::clamp(Dictionary_GetInt32(dict, kNarrow, "%s.maxTargets", adapter.c_str()),
+                         kNarrow, 255)
+            : kNarrow;
+    std::vector<std::string> units;
+    for (int unit = 0; unit < count; unit++) {
+        units.push_back(adapter + ":" + std::to_string(unit));
+    }
+    return units;
+}
+
+std::vector<std::string> UpgradeVM_AllUnits(Dictionary* dict) {
+    std::vector<std::string> units = UpgradeVM_IDEUnits();
+    for (int bus = 0; bus < 4; bus++) {
+        const std::vector<std::string> more = UpgradeVM_SCSIUnits(dict, bus);
+        units.insert(units.end(), more.begin(), more.end());
+    }
+    return units;
+}
+
+std::unique_ptr<UndopointInfo> UpgradeVM_InitUndopoint(const std::string& configPath,
+                                                       Dictionary* dict, MsgList* messages) {
+    std::unique_ptr<UndopointInfo> info = Undopoint_Init(configPath, dict);
+    if (info == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.upgrade.initUndopointInfoFailed)Cannot upgrade the virtual "
+                       "machine. Cannot obtain sufficient information.\n");
+    }
+    return info;
+}
+
+std::string UpgradeVM_BesideConfig(const std::string& configPath, const std::string& path) {
+    std::string directory;
+    File_SplitName(configPath, &directory, nullptr);
+    return File_IsFullPath(path) ? path : directory + path;
+}
+
+std::string UpgradeVM_InWorkingDirectory(const std::string& configPath, Dictionary* dict,
+                                         const std::string& path) {
+    return path.empty() || File_IsFullPath(path)
+               ? path
+               : File_PathJoin(WorkingDirectory(configPath, dict), path);
+}
+
 std::string UpgradeVM_DiskPath(const std::string& configPath, Dictionary* dict,
                                const std::string& disk) {
-    const std::string name =
-        Dictionary_GetString(dict, "", "%s.fileName", disk.c_str()).value_or("");
-    return name.empty() || File_IsFullPath(name)
-               ? name
-               : File_PathJoin(UpgradeVM_WorkingDirectory(configPath, dict), name);
+    return UpgradeVM_InWorkingDirectory(
+        configPath, dict, Dictionary_GetString(dict, "", "%s.fileName", disk.c_str()).value_or(""));
 }
 
 bool UpgradeVM_HasValue(Dictionary* dict, const std::string& key, const char* value) {
@@ -160,21 +193,11 @@ bool UpgradeVM_HasValue(Dictionary* dict, const std::string& key, const char* va
 bool UpgradeVMForEachDisk(Dictionary* dict, UpgradeVMFailure onFailure,
                           const std::function<bool(const std::string&)>& function) {
     bool isDone = true;
-    const auto visit = [&](const std::string& unit) {
+    for (const std::string& unit : UpgradeVM_AllUnits(dict)) {
         if (IsDisk(dict, unit) && !function(unit)) {
             isDone = false;
-        }
-        return isDone || onFailure == UpgradeVMFailure::Continue;
-    };
-    for (const char* unit : {"ide0:0", "ide0:1", "ide1:0", "ide1:1"}) {
-        if (!visit(unit)) {
-            return false;
-        }
-    }
-    for (int bus = 0; bus < 4; bus++) {
-        for (int unit = 0; unit < UpgradeVM_SCSIUnits(dict, bus); unit++) {
-            if (!visit("scsi" + std::to_string(bus) + ":" + std::to_string(unit))) {
-                return false;
+            if (onFailure == UpgradeVMFailure::Stop) {
+                break;
             }
         }
     }
@@ -182,11 +205,8 @@ bool UpgradeVMForEachDisk(Dictionary* dict, UpgradeVMFailure onFailure,
 }
 
 bool UpgradeVM_MigrateDisks(const std::string& configPath, Dictionary* dict, MsgList* messages) {
-    const std::unique_ptr<UndopointInfo> info = Undopoint_Init(configPath, dict);
+    const std::unique_ptr<UndopointInfo> info = UpgradeVM_InitUndopoint(configPath, dict, messages);
     if (info == nullptr) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.upgrade.initUndopointInfoFailed)Cannot upgrade the virtual "
-                       "machine. Cannot obtain sufficient information.\n");
         return false;
     }
     const bool isDone =
