@@ -12,6 +12,7 @@
 #include "lib/hostPower/acpid.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/posix.h"
+#include "lib/misc/util.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -33,10 +34,9 @@ struct Field {
 std::vector<std::string> ReadLines(const std::string& path) {
     std::vector<std::string> lines;
     const std::unique_ptr<FILE, int (*)(FILE*)> file(Posix_Fopen(path, "re"), fclose);
-    char buffer[4096];  // the largest file of the power-supply class
-    while (file != nullptr && fgets(buffer, sizeof buffer, file.get()) != nullptr) {
-        const std::string_view line = buffer;
-        lines.emplace_back(line.substr(0, line.find('\n')));
+    std::string line;
+    while (file != nullptr && Util_ReadLine(file.get(), &line) == UtilReadLine::Line) {
+        lines.push_back(line);
     }
     return lines;
 }
