@@ -1,7 +1,5 @@
 #include "lib/crypto/envelope.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -15,6 +13,7 @@
 #include "lib/misc/err.h"
 #include "lib/misc/littleEndian.h"
 #include "lib/string/str.h"
+#include "lib/string/strUtil.h"
 #include "lib/unicode/unicodeConvert.h"
 #include "lib/user/msgList.h"
 
@@ -55,10 +54,6 @@ constexpr EnvelopeKnownAttribute kKnown[] = {
     {kKeyHash, ENVELOPE_ATTR_BINARY},    {kIV, ENVELOPE_ATTR_BINARY},
     {kWrappedKey, ENVELOPE_ATTR_BINARY}, {kWrappedKeyHash, ENVELOPE_ATTR_BINARY},
 };
-
-bool SameName(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 bool IsInternal(std::string_view name) { return name.starts_with('_'); }
 
@@ -102,7 +97,7 @@ bool AppendIOError(MsgList* messages) {
 
 const EnvelopeAttribute* Find(const Envelope& envelope, std::string_view name) {
     auto found = std::ranges::find_if(envelope.attributes, [name](const auto& attribute) {
-        return SameName(attribute.name, name);
+        return StrUtil_EqualsNoCase(attribute.name, name);
     });
     return found == envelope.attributes.end() ? nullptr : &*found;
 }
@@ -514,7 +509,7 @@ bool Envelope_CheckMustUnderstand(const Envelope& envelope,
                                   std::span<const EnvelopeKnownAttribute> known) {
     return std::ranges::all_of(envelope.attributes, [known](const auto& attribute) {
         const auto matches = [&attribute](const EnvelopeKnownAttribute& row) {
-            return row.type == attribute.type && SameName(row.name, attribute.name);
+            return row.type == attribute.type && StrUtil_EqualsNoCase(row.name, attribute.name);
         };
         return (attribute.flags & ENVELOPE_MAY_IGNORE) != 0 || IsInternal(attribute.name) ||
                std::ranges::any_of(kKnown, matches) || std::ranges::any_of(known, matches);

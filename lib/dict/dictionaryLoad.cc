@@ -268,10 +268,8 @@ void DictionaryAppendBadInput(const Dictionary* dict, std::string_view name, std
 }
 
 bool DictionaryIsEncodingName(std::string_view name) {
-    return std::any_of(std::begin(kEncodingNames), std::end(kEncodingNames), [name](auto known) {
-        return name.size() == std::string_view(known).size() &&
-               StrUtil_StartsWithNoCase(name, known);
-    });
+    return std::any_of(std::begin(kEncodingNames), std::end(kEncodingNames),
+                       [name](auto known) { return StrUtil_EqualsNoCase(name, known); });
 }
 
 DictionaryLineResult DictionaryParseReadLine(Dictionary* dict, std::string_view line,

@@ -1,6 +1,4 @@
 // Following key locators, and the keys that were found.
-#include <strings.h>
-
 #include <algorithm>
 #include <deque>
 
@@ -10,6 +8,7 @@
 #include "lib/keyLocator/keyLocatorInt.h"
 #include "lib/lock/userLock.h"
 #include "lib/string/str.h"
+#include "lib/string/strUtil.h"
 
 namespace {
 
@@ -21,12 +20,9 @@ struct Entry {
 };
 using Entries = std::deque<Entry>;  // newest first
 
-bool Matches(const Entry& entry, std::string_view id) {
-    return entry.id.size() == id.size() && strncasecmp(entry.id.data(), id.data(), id.size()) == 0;
-}
-
 const Entry* Find(const Entries& entries, std::string_view id) {
-    auto found = std::ranges::find_if(entries, [id](const Entry& e) { return Matches(e, id); });
+    auto found = std::ranges::find_if(
+        entries, [id](const Entry& e) { return StrUtil_EqualsNoCase(e.id, id); });
     return found == entries.end() ? nullptr : &*found;
 }
 
@@ -177,7 +173,8 @@ KeyLocatorError KeyLocator_UnlockPair(KeyLocatorState* state, const KeyLocator::
         // somebody might seal what nobody could open again.
         ExclLockScope lock(state->lock.get());
         if (state->cacheEnabled) {
-            std::erase_if(state->entries, [id](const Entry& entry) { return Matches(entry, *id); });
+            std::erase_if(state->entries,
+                          [id](const Entry& entry) { return StrUtil_EqualsNoCase(entry.id, *id); });
             Insert(&state->entries, *id, key);
         }
     }

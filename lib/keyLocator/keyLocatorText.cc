@@ -15,14 +15,13 @@
 // In the elements in capitals all but letters and digits are "%" and two hex digits. The markers
 // stand for an element without text and for one that is missing. Readers take names and markers in
 // any case.
-#include <strings.h>
-
 #include <charconv>
 
 #include "lib/crypto/percentText.h"
 #include "lib/keyLocator/keyLocator.h"
 #include "lib/keyLocator/keyLocatorInt.h"
 #include "lib/misc/base64.h"
+#include "lib/string/strUtil.h"
 
 namespace {
 
@@ -38,15 +37,11 @@ constexpr std::string_view kRoles[] = {"obfuscation", "adminIdent", "adminRecove
 // A key safe has 3 levels. Each costs the reader a stack frame.
 constexpr int kMaxDepth = 32;
 
-bool SameName(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 // The position in the table, or its size.
 template <size_t size>
 size_t FindName(const std::string_view (&names)[size], std::string_view name) {
     size_t i = 0;
-    while (i < size && !SameName(names[i], name)) {
+    while (i < size && !StrUtil_EqualsNoCase(names[i], name)) {
         i++;
     }
     return i;
@@ -161,9 +156,9 @@ class Reader {
         text_.remove_prefix(std::min(encoded.size() + 1, text_.size()));
         bool valid;
         *element = PercentText_Decode(encoded, &valid);
-        if (SameName(encoded, kMissing)) {
+        if (StrUtil_EqualsNoCase(encoded, kMissing)) {
             element->reset();
-        } else if (SameName(encoded, kEmpty)) {
+        } else if (StrUtil_EqualsNoCase(encoded, kEmpty)) {
             (*element)->clear();
         }
         return valid && !encoded.empty();
@@ -217,8 +212,9 @@ class Reader {
                 if (depth >= kMaxDepth || !Parentheses(terminator, &content)) {
                     return KeyLocatorError::BadText;
                 }
-                return SameName(type, "list") ? Reader(content).List(depth + 1, locator)
-                                              : Reader(content).Pair(depth + 1, locator);
+                return StrUtil_EqualsNoCase(type, "list")
+                           ? Reader(content).List(depth + 1, locator)
+                           : Reader(content).Pair(depth + 1, locator);
             }
         }
         return KeyLocatorError::BadText;
@@ -241,10 +237,10 @@ class Reader {
         }
         *content = text_.substr(1, end - 2);
         text_.remove_prefix(std::min(end + 1, text_.size()));
-        if (SameName(*content, kEmpty)) {
+        if (StrUtil_EqualsNoCase(*content, kEmpty)) {
             *content = {};
         }
-        return !SameName(*content, kMissing);
+        return !StrUtil_EqualsNoCase(*content, kMissing);
     }
 
     static KeyLocatorError Store(bool valid, auto&& data, KeyLocator* locator) {
@@ -282,11 +278,11 @@ class Reader {
         const bool valid = Element('/', &data.id) && Element('/', &data.host) &&
                            Element('/', &data.domain) && Element('/', &port) &&
                            Element('/', &secure) && Element(terminator, &data.path);
-        data.secure = SameName(secure, "TRUE");
+        data.secure = StrUtil_EqualsNoCase(secure, "TRUE");
         const char* end = port.data() + port.size();
         const auto number = std::from_chars(port.data(), end, data.port);
         return Store(valid && number.ec == std::errc() && number.ptr == end &&
-                         (data.secure || SameName(secure, "FALSE")),
+                         (data.secure || StrUtil_EqualsNoCase(secure, "FALSE")),
                      data, locator);
     }
     KeyLocatorError Script(char terminator, KeyLocator* locator) {
@@ -362,7 +358,7 @@ KeyLocatorError KeyLocator_Import(std::string_view text, KeyLocator* locator) {
     *locator = {};
     Reader reader(text);
     std::string scheme;
-    if (!reader.Element('/', &scheme) || !SameName(scheme, kScheme)) {
+    if (!reader.Element('/', &scheme) || !StrUtil_EqualsNoCase(scheme, kScheme)) {
         return KeyLocatorError::BadText;
     }
     KeyLocator read;

@@ -125,6 +125,10 @@ bool StrUtil_StartsWith(std::string_view text, std::string_view prefix) {
     return text.starts_with(prefix);
 }
 
+bool StrUtil_EqualsNoCase(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && StrUtil_StartsWithNoCase(a, b);
+}
+
 bool StrUtil_StartsWithNoCase(std::string_view text, std::string_view prefix) {
     return text.size() >= prefix.size() &&
            strncasecmp(text.data(), prefix.data(), prefix.size()) == 0;

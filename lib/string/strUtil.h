@@ -50,8 +50,10 @@ size_t StrUtil_GetLongestLineLength(std::string_view text);
 
 // Comparisons
 
+// NoCase: ASCII letters
+bool StrUtil_EqualsNoCase(std::string_view a, std::string_view b);
 bool StrUtil_StartsWith(std::string_view text, std::string_view prefix);
-bool StrUtil_StartsWithNoCase(std::string_view text, std::string_view prefix);  // ASCII letters
+bool StrUtil_StartsWithNoCase(std::string_view text, std::string_view prefix);
 bool StrUtil_EndsWith(std::string_view text, std::string_view suffix);
 
 // Without the white space at both ends.

@@ -92,6 +92,8 @@ TEST(StrUtilText, LinesAffixesAndWhiteSpace) {
     EXPECT_FALSE(StrUtil_StartsWith("scsi0:1", "SCSI"));
     EXPECT_TRUE(StrUtil_StartsWithNoCase("scsi0:1", "SCSI"));
     EXPECT_FALSE(StrUtil_StartsWithNoCase("scs", "SCSI"));
+    EXPECT_TRUE(StrUtil_EqualsNoCase("scsi", "SCSI"));
+    EXPECT_FALSE(StrUtil_EqualsNoCase("scsi0:1", "SCSI"));
     EXPECT_TRUE(StrUtil_EndsWith("a.qev", ".qev"));
     EXPECT_FALSE(StrUtil_EndsWith("qev", ".qev"));
 
