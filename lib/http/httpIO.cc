@@ -626,13 +626,6 @@ HttpError AskForBody(Connection* c, const std::string& url, HttpMethod method, v
                count, body);
 }
 
-HttpError LogSizeFailure(const std::string& url, HttpError result) {
-    if (result != HTTP_SUCCESS) {
-        Log("HTTPIO: Failed to get file size of url '%s'\n", HttpUtil_HideLogin(url).c_str());
-    }
-    return result;
-}
-
 }  // namespace
 
 // ---- Calls --------------------------------------------------------------------------------------
@@ -749,7 +742,11 @@ HttpError HttpIO_Read(HttpIOConnection* c, const std::string& url, uint64_t offs
 }
 
 HttpError HttpIO_GetSize(HttpIOConnection* c, const std::string& url, uint64_t* size) {
-    return LogSizeFailure(url, Ask(c, url, {.method = HttpMethod::Head, .size = size}, nullptr));
+    const HttpError result = Ask(c, url, {.method = HttpMethod::Head, .size = size}, nullptr);
+    if (result != HTTP_SUCCESS) {
+        Log("HTTPIO: Failed to get file size of url '%s'\n", HttpUtil_HideLogin(url).c_str());
+    }
+    return result;
 }
 
 HttpError HttpIO_GetDate(HttpIOConnection* c, const std::string& url, std::string* date) {
