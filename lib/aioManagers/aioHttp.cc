@@ -164,6 +164,13 @@ bool MayMove(Server& server, const LinePtr& line, HttpError error) {
 
 void Deliver(void*);
 
+// The manager's lock is held.
+void ScheduleDelivery() {
+    if (!std::exchange(manager->deliveryScheduled, true)) {
+        (void)Poll_Callback(PollMaskMain, 0, Deliver, nullptr, PollRTime, 0, nullptr);
+    }
+}
+
 // The line's lock is held.
 void Answered(void* data, uint64_t, HttpError error) {
     auto* const request = static_cast<Request*>(data);
@@ -172,9 +179,7 @@ void Answered(void* data, uint64_t, HttpError error) {
     request->line->bytesInFlight -= request->io.size;
     manager->answered.push_back(request);
     MXUser_BroadcastCondVar(manager->progress.get());
-    if (!std::exchange(manager->deliveryScheduled, true)) {
-        (void)Poll_Callback(PollMaskMain, 0, Deliver, nullptr, PollRTime, 0, nullptr);
-    }
+    ScheduleDelivery();
 }
 
 void Send(Request* request) {
@@ -262,8 +267,8 @@ void Deliver(void*) {
     }
     DeliverAnswers();
     const ExclLockScope scope(Lock());
-    if (!manager->answered.empty() && !std::exchange(manager->deliveryScheduled, true)) {
-        (void)Poll_Callback(PollMaskMain, 0, Deliver, nullptr, PollRTime, 0, nullptr);
+    if (!manager->answered.empty()) {
+        ScheduleDelivery();
     }
 }
 
