@@ -296,8 +296,7 @@ HttpError AskNow(HttpFile& file, Ask ask) {
 std::shared_ptr<Server> FindServer(const Server& wanted) {
     for (const std::shared_ptr<Server>& server : manager->servers) {
         if (server->port == wanted.port && server->isHTTPS == wanted.isHTTPS &&
-            server->options == wanted.options && server->host.size() == wanted.host.size() &&
-            StrUtil_StartsWithNoCase(server->host, wanted.host)) {
+            server->options == wanted.options && StrUtil_EqualsNoCase(server->host, wanted.host)) {
             server->handles++;
             return server;
         }

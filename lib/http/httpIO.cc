@@ -85,9 +85,8 @@ std::optional<Target> ParseTarget(const std::string& url) {
         Log("HTTPIO: Scheme must be part of URI.\n");
         return {};
     }
-    target.isHTTPS = uri.scheme->size() == 5 && StrUtil_StartsWithNoCase(*uri.scheme, "https");
-    if (!target.isHTTPS &&
-        !(uri.scheme->size() == 4 && StrUtil_StartsWithNoCase(*uri.scheme, "http"))) {
+    target.isHTTPS = StrUtil_EqualsNoCase(*uri.scheme, "https");
+    if (!target.isHTTPS && !StrUtil_EqualsNoCase(*uri.scheme, "http")) {
         Log("HTTPIO: Only http and https are supported.\n");
         return {};
     }
@@ -111,10 +110,6 @@ std::optional<Target> ParseTarget(const std::string& url) {
         return {};
     }
     return target;
-}
-
-bool EqualNoCase(const std::string& a, const std::string& b) {
-    return a.size() == b.size() && StrUtil_StartsWithNoCase(a, b);
 }
 
 }  // namespace
@@ -551,10 +546,10 @@ void AnswerPending(Connection* c) {
 bool Reaches(const Connection* c, const Target& target) {
     const Target& own = c->target;
     const bool anyServer = !c->proxy.host.empty() && !own.isHTTPS && !target.isHTTPS;
-    const bool samePort =
-        own.port && target.port ? EqualNoCase(*own.port, *target.port) : own.port == target.port;
-    if (anyServer ||
-        (own.isHTTPS == target.isHTTPS && EqualNoCase(own.host, target.host) && samePort)) {
+    const bool samePort = own.port && target.port ? StrUtil_EqualsNoCase(*own.port, *target.port)
+                                                  : own.port == target.port;
+    if (anyServer || (own.isHTTPS == target.isHTTPS &&
+                      StrUtil_EqualsNoCase(own.host, target.host) && samePort)) {
         return true;
     }
     Log("HTTPIO: Attempt to use connection %s:%s for accessing %s:%s.\n", own.host.c_str(),

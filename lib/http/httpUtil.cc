@@ -19,10 +19,6 @@ namespace {
 
 constexpr std::string_view kSchemeEnd = "://";
 
-bool EqualNoCase(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && StrUtil_StartsWithNoCase(a, b);
-}
-
 bool IsAlphanumeric(char c) {
     return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
 }
@@ -205,7 +201,7 @@ const char* HttpUtil_DefaultPort(std::string_view scheme) {
         {"ftp", "21"}, {"ssh", "22"}, {"telnet", "23"}, {"http", "80"}, {"https", "443"},
     };
     const auto found = std::find_if(std::begin(kPorts), std::end(kPorts), [&](const auto& row) {
-        return EqualNoCase(scheme, row.first);
+        return StrUtil_EqualsNoCase(scheme, row.first);
     });
     return found == std::end(kPorts) ? nullptr : found->second;
 }
@@ -265,8 +261,8 @@ std::optional<HttpURL> HttpUtil_ParseHTTPURL(std::string_view url) {
     if (!parsed) {
         return {};
     }
-    parsed->isHTTPS = EqualNoCase(parsed->scheme, "https");
-    if (!parsed->isHTTPS && !EqualNoCase(parsed->scheme, "http")) {
+    parsed->isHTTPS = StrUtil_EqualsNoCase(parsed->scheme, "https");
+    if (!parsed->isHTTPS && !StrUtil_EqualsNoCase(parsed->scheme, "http")) {
         return {};
     }
     if (parsed->port == 0) {
