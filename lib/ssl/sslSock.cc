@@ -273,8 +273,11 @@ bool LacksCertificate(SSL* session) {
 }  // namespace
 
 bool SSL_SetupConnect(SSLSock* sock, SSLVerifyParam* verify, SSL_CTX* context) {
-    if (!MakeSession(sock, context ? context : SSL_DefaultContext(),
-                     SSL_set_connect_stateFn.function, "Error creating sslCnx from ctx\n")) {
+    if (context == nullptr) {
+        context = SSL_DefaultContext();  // first: it may load the library with its functions
+    }
+    if (!MakeSession(sock, context, SSL_set_connect_stateFn.function,
+                     "Error creating sslCnx from ctx\n")) {
         return false;
     }
     if (verify != nullptr) {

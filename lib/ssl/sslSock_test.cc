@@ -57,6 +57,13 @@ class SSLSockTest : public testing::Test {
     static inline SSL_CTX* servers;
 };
 
+// In a process of its own, which hasn't used the library yet.
+TEST(SSLSockDeathTest, LoadsTheLibraryForTheFirstClient) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(_exit(SSL_SetupConnect(SSL_SockNew(0, false), nullptr, nullptr) ? 0 : 1),
+                testing::ExitedWithCode(0), "");
+}
+
 TEST_F(SSLSockTest, PassesPlainDataAndDescriptors) {
     TestPair pair;
     char buffer[16];
