@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/ioSpaceShared.h"
-#include "vmcore/qev/main/physMemShared.h"
+#include "vmcore/qev/main/memory/physMemShared.h"
+#include "vmcore/qev/main/ports/ioSpaceShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {

@@ -5,12 +5,12 @@
 
 #include "monitor/clock.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/intrShared.h"
+#include "vmcore/qev/main/cpu/vcpuContext.h"
+#include "vmcore/qev/main/intr/intrShared.h"
+#include "vmcore/qev/main/intr/vcpuLapic.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/vcpuContext.h"
-#include "vmcore/qev/main/vcpuLapic.h"
+#include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/vcpuProgress.h"
-#include "vmcore/qev/main/vcpuTimes.h"
 
 namespace {
 

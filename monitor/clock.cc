@@ -1,8 +1,8 @@
 #include "monitor/clock.h"
 
-#include "qev/main/ptsc.h"
+#include "qev/main/host/ptsc.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/timeTrackerShared.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The instruction CPUID, as the guest sees it: what the machine is to have
-// (vmcore/qev/main/cpuid.h), as far as KVM can give it.
-#include "vmcore/qev/main/cpuid.h"
+// (vmcore/qev/main/cpu/cpuid.h), as far as KVM can give it.
+#include "vmcore/qev/main/cpu/cpuid.h"
 
 #include <algorithm>
 #include <memory>

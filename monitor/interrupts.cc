@@ -15,7 +15,7 @@
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intrShared.h"
+#include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 

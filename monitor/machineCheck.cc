@@ -4,8 +4,8 @@
 #include "lib/log/log.h"
 #include "monitor/vcpu.h"
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/cpu/vmceShared.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/vmceShared.h"
 
 namespace {
 

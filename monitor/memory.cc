@@ -1,6 +1,7 @@
-// The process keeps the guest's memory map as a table of runs (vmcore/qev/main/physMemShared.h).
-// Each run of memory becomes one of KVM's slots, or several where its pages don't follow one
-// another in the process. What has no slot leaves guest code when it is accessed.
+// The process keeps the guest's memory map as a table of runs
+// (vmcore/qev/main/memory/physMemShared.h). Each run of memory becomes one of KVM's slots, or
+// several where its pages don't follow one another in the process. What has no slot leaves guest
+// code when it is accessed.
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -14,9 +15,9 @@
 #include "lib/misc/err.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
-#include "qev/main/memSched.h"
-#include "vmcore/qev/main/memServices.h"
-#include "vmcore/qev/main/physMemShared.h"
+#include "qev/main/memory/memSched.h"
+#include "vmcore/qev/main/memory/memServices.h"
+#include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {

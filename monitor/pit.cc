@@ -2,7 +2,7 @@
 // device has besides follows from its counts and from the time at which they began.
 #include "devices/pit/pitShared.h"
 
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/sharedArea.h"
 

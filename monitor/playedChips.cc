@@ -7,7 +7,7 @@
 #include <cstring>
 #include <utility>
 
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 
 namespace {
 

@@ -26,7 +26,7 @@
 #include <x86intrin.h>
 
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "monitor/playedChips.h"
 #include "monitor/playedProcessor.h"
 #include "monitor/playedRules.h"

@@ -14,12 +14,12 @@
 
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
-#include "lib/misc/testDirectory.h"
-#include "lib/misc/testProcess.h"
+#include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/playedKVM.h"
-#include "monitor/wholeMachine.h"
-#include "vmcore/qev/main/ioSpace.h"
+#include "monitor/testing/wholeMachine.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
 #include "vmmon/kvm.h"
 
 namespace {

@@ -9,11 +9,12 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
-#include "monitor/wholeMachineTest.h"
-#include "qev/main/managementHooks.h"
-#include "qev/main/ovhdMem.h"
+#include "monitor/testing/wholeMachineTest.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/host/vmmonUser.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
-#include "qev/main/vmmonUser.h"
 #include "vmmon/lockedPages.h"
 
 namespace {

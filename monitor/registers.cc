@@ -2,7 +2,7 @@
 
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/vcpuContext.h"
+#include "vmcore/qev/main/cpu/vcpuContext.h"
 
 namespace {
 

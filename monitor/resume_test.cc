@@ -10,14 +10,14 @@
 #include <utility>
 #include <vector>
 
-#include "monitor/wholeMachineTest.h"
-#include "qev/checkpoint/fakeCheckpoint.h"
+#include "monitor/testing/wholeMachineTest.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/testing/fakeCheckpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/cptVcpu.h"
-#include "vmcore/qev/main/ioSpace.h"
-#include "vmcore/qev/main/physMemHandle.h"
+#include "vmcore/qev/main/cpu/cptVcpu.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {

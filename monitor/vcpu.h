@@ -26,7 +26,7 @@
 
 #include "lib/misc/err.h"
 #include "monitor/fiber.h"
-#include "vmcore/qev/main/ioSpaceShared.h"
+#include "vmcore/qev/main/ports/ioSpaceShared.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
@@ -162,7 +162,7 @@ void MonitorMSRs_Load(const MonitorVCPU& vcpu);  // the TSC and the local APIC c
 // ---- memory.cc ---------------------------------------------------------------------------------
 
 struct MonitorMemoryPlace {
-    uint32_t region;  // of vmcore/qev/main/physMem.h; 0: nothing is there
+    uint32_t region;  // of vmcore/qev/main/memory/physMem.h; 0: nothing is there
     uint64_t offset;  // in bytes
 };
 // Where guest-physical addresses lead. On the thread of any virtual CPU.

@@ -10,18 +10,18 @@
 #include <string>
 #include <vector>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "monitor/wholeMachineTest.h"
-#include "qev/main/managementHooks.h"
-#include "qev/main/ovhdMem.h"
+#include "monitor/testing/wholeMachineTest.h"
+#include "qev/calls/automation.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/intr.h"
-#include "vmcore/qev/main/intrSource.h"
-#include "vmcore/qev/main/ioSpace.h"
-#include "vmcore/qev/main/physMem.h"
-#include "vmcore/qev/main/vcpuRegisters.h"
+#include "vmcore/qev/main/cpu/vcpuRegisters.h"
+#include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
 
 using testing::Contains;
 using testing::HasSubstr;

@@ -21,7 +21,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/rateConv.h"
 #include "lib/user/msg.h"
 #include "vmmon/device.h"

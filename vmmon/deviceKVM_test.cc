@@ -20,7 +20,7 @@
 #include <thread>
 
 #include "lib/file/fileIO.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/sig/sig.h"
 #include "lib/thread/vthread.h"

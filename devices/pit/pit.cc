@@ -6,11 +6,11 @@
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/device.h"
-#include "qev/main/ptsc.h"
+#include "qev/main/device/device.h"
+#include "qev/main/host/ptsc.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/timeTracker.h"
+#include "vmcore/qev/main/time/timeTracker.h"
 
 struct PIT : Device {
     explicit PIT(const DeviceOps* deviceOps) : Device("Timer", deviceOps) {}

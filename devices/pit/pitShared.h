@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/timeTrackerShared.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 
 // Of PITShared::Counter::status, as the guest reads it.
 inline constexpr uint8_t kPITBCD = 0x01;

@@ -2,11 +2,11 @@
 
 #include "devices/pit/pitShared.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/checkpoint/fakeCheckpoint.h"
-#include "qev/main/device.h"
+#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/fakeSharedArea.h"
-#include "vmcore/qev/main/timeTracker.h"
+#include "vmcore/qev/main/testing/fakeSharedArea.h"
+#include "vmcore/qev/main/time/timeTracker.h"
 
 extern "C" const ModulePowerOnEntry powerOnRow112;  // "Timer"
 

@@ -1,9 +1,9 @@
 // The adapters that a virtual machine can have: classes, their types and what may hang on them.
 //
 // The table is data for whoever checks, upgrades or powers on a machine's devices: the rules of
-// virtual hardware versions read it, and power-on and hot-plug walk it (qev/main/devicePowerOn.h).
-// It never changes. Rows stand in adapterTable.def; the device modules bring the functions, so a
-// class or type whose module isn't built has none.
+// virtual hardware versions read it, and power-on and hot-plug walk it
+// (qev/main/device/devicePowerOn.h). It never changes. Rows stand in adapterTable.def; the device
+// modules bring the functions, so a class or type whose module isn't built has none.
 //
 // An instance is named by its class alone where there can be only one ("svga"), else by class and
 // number ("scsi3"); its children by instance and number ("scsi3:1").

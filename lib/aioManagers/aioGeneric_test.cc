@@ -5,9 +5,9 @@
 #include <mutex>
 #include <thread>
 
-#include "lib/aioManagers/managerTest.h"
+#include "lib/aioManagers/testing/managerTest.h"
 #include "lib/config/configDB.h"
-#include "lib/file/failingCalls.h"
+#include "lib/file/testing/failingCalls.h"
 #include "lib/log/capturedLog.h"
 
 namespace {

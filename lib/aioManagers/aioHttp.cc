@@ -18,7 +18,7 @@
 #include "lib/http/httpUtil.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
-#include "lib/misc/ioVector.h"
+#include "lib/misc/containers/ioVector.h"
 #include "lib/poll/poll.h"
 #include "lib/string/strUtil.h"
 #include "lib/thread/vthread.h"

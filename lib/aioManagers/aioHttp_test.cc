@@ -4,7 +4,7 @@
 
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/http/httpError.h"
-#include "lib/http/httpTestServer.h"
+#include "lib/http/testing/httpTestServer.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/thread/vthread.h"
 

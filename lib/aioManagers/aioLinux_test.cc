@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "lib/aioManagers/managerTest.h"
+#include "lib/aioManagers/testing/managerTest.h"
 #include "lib/log/capturedLog.h"
 
 namespace {

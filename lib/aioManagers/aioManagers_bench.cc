@@ -16,7 +16,7 @@
 #include "lib/aioManagers/aioLinux.h"
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/misc/descriptor.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/workerLib/workerLib.h"
 

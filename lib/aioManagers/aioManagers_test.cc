@@ -4,7 +4,7 @@
 #include <random>
 #include <thread>
 
-#include "lib/aioManagers/managerTest.h"
+#include "lib/aioManagers/testing/managerTest.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <optional>
 
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 
 namespace {
 

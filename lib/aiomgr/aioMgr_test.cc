@@ -12,7 +12,7 @@
 #include "lib/aiomgr/aioMgrInterface.h"
 #include "lib/file/skippedSleep.h"
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 using testing::HasSubstr;
 

@@ -6,11 +6,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "lib/asyncsocket/asyncSocketTest.h"
 #include "lib/asyncsocket/asyncWebSocket.h"
+#include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/misc/descriptor.h"
-#include "lib/misc/testPort.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/misc/testing/testPort.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 
 #include <thread>
 
-#include "lib/asyncsocket/asyncSocketTest.h"
+#include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/descriptor.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/poll/vmdbPollInterface.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 // What the last connection to a vsock address was given.
 static std::string vsockAddress;

@@ -12,7 +12,7 @@
 
 #include "lib/asyncsocket/asyncWebSocketInt.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/misc/random.h"
 #include "lib/panic/panic.h"
 #include "lib/ssl/ssl.h"

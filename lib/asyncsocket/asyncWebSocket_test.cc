@@ -5,9 +5,9 @@
 
 #include <functional>
 
-#include "lib/asyncsocket/asyncSocketTest.h"
+#include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/misc/descriptor.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

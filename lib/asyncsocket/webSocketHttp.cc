@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
-#include "lib/misc/digest.h"
+#include "lib/misc/encoding/base64.h"
+#include "lib/misc/encoding/digest.h"
 #include "lib/string/str.h"
 #include "lib/string/strUtil.h"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <functional>
 
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

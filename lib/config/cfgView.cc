@@ -1,5 +1,5 @@
 // Views over one dictionary and below a prefix, and what all views share. The view over the layered
-// configuration stands in qev/main/configView.cc.
+// configuration stands in qev/main/config/configView.cc.
 #include "lib/config/cfgView.h"
 
 #include <cstdarg>

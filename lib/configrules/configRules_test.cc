@@ -5,7 +5,7 @@
 #include <fstream>
 #include <vector>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msg.h"
 
 namespace {

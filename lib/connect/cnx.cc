@@ -7,7 +7,7 @@
 
 #include "lib/connect/cnxInt.h"
 #include "lib/log/log.h"
-#include "lib/misc/fdUtil.h"
+#include "lib/misc/host/fdUtil.h"
 #include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"

@@ -6,9 +6,9 @@
 #include "lib/connect/cnxInt.h"
 #include "lib/connect/cnxUnix.h"
 #include "lib/log/log.h"
-#include "lib/misc/digest.h"
+#include "lib/misc/encoding/digest.h"
 #include "lib/misc/err.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/string/str.h"
 

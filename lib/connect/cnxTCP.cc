@@ -11,7 +11,7 @@
 #include "lib/connect/cnxInt.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "lib/misc/fdUtil.h"
+#include "lib/misc/host/fdUtil.h"
 #include "lib/string/str.h"
 
 namespace {

@@ -12,8 +12,8 @@
 
 #include "lib/connect/cnxInt.h"
 #include "lib/log/capturedLog.h"
-#include "lib/misc/hostinfo.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;

@@ -13,10 +13,10 @@
 #include "lib/config/preference.h"
 #include "lib/connect/cnxInt.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/host/process.h"
 #include "lib/misc/posix.h"
-#include "lib/misc/process.h"
-#include "lib/misc/testPort.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/misc/testing/testPort.h"
+#include "lib/ssl/testing/sslTest.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;

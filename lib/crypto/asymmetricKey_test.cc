@@ -2,8 +2,8 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "lib/crypto/cryptoTest.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/crypto/testing/cryptoTest.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

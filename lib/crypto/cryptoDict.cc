@@ -7,7 +7,7 @@
 
 #include "lib/crypto/percentText.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "lib/crypto/cryptoHash.h"
 
 #include "lib/crypto/cryptoRandom.h"
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "lib/crypto/cryptoDataKey.h"
+#include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/err.h"
-#include "lib/misc/littleEndian.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/secret.h"
 #include "lib/user/msgList.h"

@@ -10,8 +10,8 @@
 #include <fstream>
 #include <random>
 
-#include "lib/crypto/cryptoTest.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/crypto/testing/cryptoTest.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msgList.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/des.h>
 
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

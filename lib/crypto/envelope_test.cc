@@ -6,10 +6,10 @@
 #include <fstream>
 #include <numeric>
 
-#include "lib/crypto/cryptoTest.h"
-#include "lib/file/failingCalls.h"
+#include "lib/crypto/testing/cryptoTest.h"
+#include "lib/file/testing/failingCalls.h"
 #include "lib/keyLocator/keySafe.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msgList.h"
 
 // The host's key store, which names keys by their cipher.

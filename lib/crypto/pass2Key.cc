@@ -4,7 +4,7 @@
 #include "lib/crypto/cryptoInt.h"
 #include "lib/crypto/cryptoRandom.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 
 struct CryptoPass2Key {
     const char* name;

@@ -1,8 +1,8 @@
 #include "lib/crypto/passwordWrap.h"
 
 #include "lib/crypto/cryptoDict.h"
-#include "lib/crypto/cryptoTest.h"
 #include "lib/crypto/pass2Key.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

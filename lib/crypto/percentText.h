@@ -1,6 +1,6 @@
 // Secrets in text: some bytes are "%" and two lower-case hex digits.
 //
-// Unlike those of lib/misc/escape.h, these calls leave no copies behind.
+// Unlike those of lib/misc/encoding/escape.h, these calls leave no copies behind.
 #pragma once
 
 #include <string_view>

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "lib/dict/dictionary.h"
 #include "lib/dict/dictionarySeal.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 

@@ -3,7 +3,7 @@
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/user/msgList.h"
 
 std::unique_ptr<DictionarySeal> DictionarySeal_Open(std::string_view keySafeText,

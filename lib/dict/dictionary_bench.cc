@@ -7,7 +7,7 @@
 
 #include <fstream>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/unicode/unicode.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/misc/escape.h"
+#include "lib/misc/encoding/escape.h"
 
 namespace {
 

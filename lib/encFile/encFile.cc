@@ -14,7 +14,7 @@
 #include "lib/encFile/lzBlock.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
-#include "lib/misc/littleEndian.h"
+#include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/secret.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "lib/encFile/lzBlock.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

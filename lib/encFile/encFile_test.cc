@@ -6,9 +6,9 @@
 #include <fstream>
 #include <random>
 
-#include "lib/crypto/cryptoTest.h"
-#include "lib/file/failingCalls.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/crypto/testing/cryptoTest.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

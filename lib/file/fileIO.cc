@@ -16,7 +16,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 

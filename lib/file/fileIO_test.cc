@@ -9,9 +9,9 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/file/failingCalls.h"
 #include "lib/file/skippedSleep.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

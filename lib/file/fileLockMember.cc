@@ -11,8 +11,8 @@
 #include "lib/file/fileIO.h"
 #include "lib/file/fileLockInt.h"
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/encoding/base64.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/string/str.h"
 
 namespace {

@@ -11,10 +11,10 @@
 #include <fstream>
 #include <thread>
 
-#include "lib/file/failingCalls.h"
 #include "lib/file/fileLockInt.h"
 #include "lib/file/skippedSleep.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msgList.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include "lib/file/fileInt.h"
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
+#include "lib/misc/encoding/localText.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/localText.h"
 #include "lib/misc/posix.h"
 #include "lib/user/msg.h"
 

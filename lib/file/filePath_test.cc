@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "lib/file/file.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <map>
 
 #include "lib/file/file.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -22,8 +22,8 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
-#include "lib/misc/hostinfo.h"
-#include "lib/misc/ioVector.h"
+#include "lib/misc/containers/ioVector.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 
 namespace {

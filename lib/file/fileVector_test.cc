@@ -5,9 +5,9 @@
 #include <numeric>
 #include <set>
 
-#include "lib/file/failingCalls.h"
 #include "lib/file/fileIO.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "lib/file/fileIO.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

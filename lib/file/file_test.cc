@@ -10,8 +10,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/file/failingCalls.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/user/msg.h"
 

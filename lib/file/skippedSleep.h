@@ -7,7 +7,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 
 inline std::atomic<uint64_t> skippedNs;
 inline int sleepDivisor = 0;  // 0 skips all of it

@@ -10,7 +10,7 @@
 #include "lib/file/skippedSleep.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

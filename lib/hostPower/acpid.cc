@@ -10,7 +10,7 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
-#include "lib/hostPower/acpidTest.h"
+#include "lib/hostPower/testing/acpidTest.h"
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 using testing::HasSubstr;
 

@@ -9,7 +9,7 @@
 #include <sstream>
 #include <vector>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 using testing::ElementsAre;
 

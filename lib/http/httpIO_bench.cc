@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "lib/http/httpTestServer.h"
+#include "lib/http/testing/httpTestServer.h"
 #include "lib/pollDefault/pollDefault.h"
 #if __has_include(<curl/curl.h>)
 #include <curl/curl.h>

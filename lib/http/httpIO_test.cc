@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "lib/http/httpTestServer.h"
+#include "lib/http/testing/httpTestServer.h"
 #include "lib/pollDefault/pollDefault.h"
 
 namespace {

@@ -8,9 +8,9 @@
 
 #include "lib/http/httpIO.h"
 #include "lib/misc/descriptor.h"
-#include "lib/misc/testPort.h"
+#include "lib/misc/testing/testPort.h"
 #include "lib/pollDefault/pollDefault.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 //
 // A machine declares its version in "virtualHW.version". Everything that depends on it is asked for
 // by the name of an option ("cpu.allow8"), never by comparing versions in place; the options stand
-// in hwversionOptions.def. For the running machine ask qev/main/hwversionQEV.h, which heeds its
-// settings.
+// in hwversionOptions.def. For the running machine ask qev/main/config/hwversionQEV.h, which heeds
+// its settings.
 //
 // Product masks are AdapterProducts; with both, the product whose row stands first in the table
 // decides. Dictionaries hold a machine's configuration and belong to the caller's thread; queries

@@ -1,7 +1,7 @@
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 #include "lib/dict/dictionary.h"
 #include "lib/keyLocator/keySafe.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "lib/crypto/cryptoRandom.h"
 #include "lib/crypto/pass2Key.h"
 #include "lib/keyLocator/keyLocatorInt.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/panic/panic.h"
 #include "lib/unicode/unicodeConvert.h"
 

@@ -20,7 +20,7 @@
 #include "lib/crypto/percentText.h"
 #include "lib/keyLocator/keyLocator.h"
 #include "lib/keyLocator/keyLocatorInt.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/string/strUtil.h"
 
 namespace {

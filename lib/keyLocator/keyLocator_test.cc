@@ -5,7 +5,7 @@
 
 #include "lib/config/preference.h"
 #include "lib/crypto/cryptoDict.h"
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 std::optional<std::string> exportPassword;  // the host's setting

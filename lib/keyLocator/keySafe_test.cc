@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "lib/crypto/cryptoDict.h"
-#include "lib/crypto/cryptoTest.h"
+#include "lib/crypto/testing/cryptoTest.h"
 
 namespace {
 

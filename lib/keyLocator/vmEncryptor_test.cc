@@ -7,7 +7,7 @@
 #include "lib/dict/dictionary.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/encFile/encFile.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/snapshot/snapshot.h"
 
 // A machine's files, by the calls that list them.

@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "lib/misc/eventfd.h"
+#include "lib/misc/host/eventfd.h"
 
 namespace {
 

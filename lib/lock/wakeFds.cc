@@ -5,7 +5,7 @@
 
 #include <cerrno>
 
-#include "lib/misc/eventfd.h"
+#include "lib/misc/host/eventfd.h"
 #include "lib/panic/panic.h"
 
 namespace {

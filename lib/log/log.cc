@@ -9,7 +9,7 @@
 
 #include "lib/log/logRouter.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/util.h"
 #include "lib/string/str.h"
 #include "lib/thread/vthread.h"

@@ -25,7 +25,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/string/str.h"

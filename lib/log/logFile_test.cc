@@ -10,7 +10,7 @@
 
 #include "lib/file/file.h"
 #include "lib/log/log.h"
-#include "lib/log/logTest.h"
+#include "lib/log/testing/logTest.h"
 #include "lib/thread/vthread.h"
 
 using testing::ElementsAre;

@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "lib/log/log.h"
-#include "lib/log/logTest.h"
+#include "lib/log/testing/logTest.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;

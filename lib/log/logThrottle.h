@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 
 class LogThrottle {
   public:

@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "lib/log/log.h"
-#include "lib/log/logTest.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/log/testing/logTest.h"
+#include "lib/misc/host/hostinfo.h"
 
 using testing::ElementsAre;
 

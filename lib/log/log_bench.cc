@@ -8,7 +8,7 @@
 #include "lib/config/cfgView.h"
 #include "lib/log/log.h"
 #include "lib/log/logOutput.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

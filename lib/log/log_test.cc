@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "lib/lock/userLock.h"
-#include "lib/log/logTest.h"
+#include "lib/log/testing/logTest.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/thread/vthread.h"
 

@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
+#include "lib/misc/containers/hashTable.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/hashTable.h"
 #include "lib/string/str.h"
 
 namespace {

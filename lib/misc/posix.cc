@@ -13,8 +13,8 @@
 #include <set>
 #include <string_view>
 
+#include "lib/misc/encoding/localText.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/localText.h"
 #include "lib/string/str.h"
 
 // Files and directories

@@ -84,7 +84,7 @@ int Posix_Unsetenv(const std::string& name);
 int Posix_Putenv(char* assignment);
 
 // Programs. The exec calls return only on failure, with -1. Between fork and exec in a process with
-// threads use Process_Spawn (lib/misc/process.h): these calls allocate.
+// threads use Process_Spawn (lib/misc/host/process.h): these calls allocate.
 int Posix_System(const char* command);
 FILE* Posix_Popen(const std::string& command, const char* mode);  // closed with pclose
 int Posix_Execl(const std::string& path, const char* argument, ...) __attribute__((sentinel));

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "lib/misc/encoding/localText.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/localText.h"
 #include "lib/misc/posix.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
+#include "lib/misc/encoding/escape.h"
 #include "lib/misc/err.h"
-#include "lib/misc/escape.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 #include "lib/panic/panic.h"

@@ -16,7 +16,7 @@
 #include <fstream>
 
 #include "lib/misc/posix.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 

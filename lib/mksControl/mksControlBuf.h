@@ -3,7 +3,7 @@
 // It has no lock of its own: its owner keeps its users apart.
 #pragma once
 
-#include "lib/misc/dynBuf.h"
+#include "lib/misc/containers/dynBuf.h"
 
 #include <cstdint>
 

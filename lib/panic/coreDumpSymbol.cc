@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "lib/misc/hashTable.h"
+#include "lib/misc/containers/hashTable.h"
 #include "lib/string/str.h"
 
 struct CoreDumpSymbolStyle {

@@ -7,7 +7,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "lib/log/logTest.h"
+#include "lib/log/testing/logTest.h"
 #include "lib/panic/backtrace.h"
 #include "lib/panic/coreDumpSymbol.h"
 

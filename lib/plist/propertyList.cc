@@ -14,7 +14,7 @@
 #include <mutex>
 
 #include "lib/log/log.h"
-#include "lib/misc/base64.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/string/strUtil.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 
 namespace {
 

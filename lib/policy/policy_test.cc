@@ -9,7 +9,7 @@
 #include "lib/dict/dictionary.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/policy/oqe.h"
 #include "lib/vmdb/vmdb.h"
 

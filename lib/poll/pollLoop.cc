@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "lib/log/log.h"
-#include "lib/misc/eventfd.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/eventfd.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 
 namespace {

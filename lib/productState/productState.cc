@@ -3,7 +3,7 @@
 #include "lib/productState/productState.h"
 
 #include "lib/log/log.h"
-#include "lib/misc/escape.h"
+#include "lib/misc/encoding/escape.h"
 #include "lib/string/str.h"
 #include "lib/string/strUtil.h"
 

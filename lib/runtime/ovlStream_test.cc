@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/sig/sig.h"
 
 namespace {

@@ -18,7 +18,7 @@
 #include "lib/log/logOutput.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"

@@ -7,8 +7,8 @@
 #include <string>
 
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"

@@ -8,7 +8,7 @@
 
 #include "lib/config/preference.h"
 #include "lib/log/log.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/panic/panic.h"
 #include "lib/ssl/sslInt.h"
 

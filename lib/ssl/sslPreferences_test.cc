@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "lib/config/preference.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 std::optional<std::string> Preference_GetString(const char* defaultValue, const char* key) {
     if (strcmp(key, "tls.protocols") == 0) {

@@ -13,7 +13,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/ssl/sslInt.h"
 

@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <thread>
 
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 // Waiting takes no time while this is set; the clock moves on all the same.
 static std::atomic<bool> skipWaits = false;

@@ -11,7 +11,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "lib/misc/dynBuf.h"
+#include "lib/misc/containers/dynBuf.h"
 #include "lib/panic/panic.h"
 #include "lib/ssl/sslInt.h"
 

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/ssl/sslInt.h"
 

@@ -5,7 +5,7 @@
 #include <map>
 #include <thread>
 
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

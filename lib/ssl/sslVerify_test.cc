@@ -1,6 +1,6 @@
-#include "lib/misc/dynBuf.h"
+#include "lib/misc/containers/dynBuf.h"
 #include "lib/ssl/sslInt.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 

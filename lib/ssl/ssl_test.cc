@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "lib/ssl/sslInt.h"
-#include "lib/ssl/sslTest.h"
+#include "lib/ssl/testing/sslTest.h"
 
 namespace {
 
@@ -99,7 +99,10 @@ TEST(SSLTest, ChoosesDiffieHellmanGroups) {
     Shell("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=x -keyout " + path + " -out " +
           path + ".crt");
     SSL_CTX* context = SSL_NewDefaultContext();
-    SSL_CTX_set_cipher_listFn(context, "DHE-RSA-AES128-GCM-SHA256");
+    if (SSL_CTX_set_cipher_listFn(context, "DHE-RSA-AES128-GCM-SHA256") != 1) {
+        SSL_FreeContext(context);
+        GTEST_SKIP() << "This host's libssl has no DHE ciphers, so no handshake can use a group.";
+    }
     SSL_CTX_use_certificate_fileFn(context, (path + ".crt").c_str(), SSL_FILETYPE_PEM);
     SSL_CTX_use_PrivateKey_fileFn(context, path.c_str(), SSL_FILETYPE_PEM);
     EXPECT_TRUE(TestPair().Connect(nullptr, context, context));

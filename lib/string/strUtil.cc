@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "lib/misc/dynBuf.h"
+#include "lib/misc/containers/dynBuf.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 

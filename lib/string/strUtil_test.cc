@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/misc/dynBuf.h"
+#include "lib/misc/containers/dynBuf.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "lib/file/fileIO.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/panic/panic.h"

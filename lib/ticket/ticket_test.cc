@@ -8,7 +8,7 @@
 #include <fstream>
 
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/ticket/ticketInt.h"
 
 using testing::HasSubstr;

@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "lib/log/log.h"
-#include "lib/misc/escape.h"
+#include "lib/misc/encoding/escape.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "lib/unicode/codeSet.h"

@@ -9,7 +9,7 @@
 #include "lib/file/file.h"
 #include "lib/hwversion/hwversion.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/undopoint/undopoint.h"
 #include "lib/upgradeVM/upgradeVMInt.h"
 

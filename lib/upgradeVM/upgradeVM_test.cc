@@ -10,8 +10,8 @@
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/dict/dictionary.h"
 #include "lib/disklib/diskLib.h"
-#include "lib/file/failingCalls.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/undopoint/undopoint.h"
 #include "lib/user/msgList.h"
 

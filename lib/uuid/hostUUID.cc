@@ -2,9 +2,9 @@
 // made up of what else tells hosts apart.
 #include "lib/file/file.h"
 #include "lib/log/log.h"
-#include "lib/misc/digest.h"
+#include "lib/misc/encoding/digest.h"
 #include "lib/misc/err.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/string/str.h"
 #include "lib/uuid/smbios.h"
 

@@ -1,7 +1,7 @@
 #include "lib/uuid/uuid.h"
 
 #include "lib/log/log.h"
-#include "lib/misc/digest.h"
+#include "lib/misc/encoding/digest.h"
 #include "lib/misc/random.h"
 #include "lib/misc/util.h"
 #include "lib/panic/panic.h"

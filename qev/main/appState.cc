@@ -3,7 +3,9 @@
 #include <atomic>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
 
 namespace {
 

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
 
 extern "C" const ModuleInitEntry initRow10;  // "AppState"
 

@@ -9,9 +9,9 @@
 #include "lib/policy/oqe.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
-#include "qev/main/configDB.h"
-#include "qev/main/machineCalls.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/screen.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/qev.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/log/logTest.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/log/testing/logTest.h"
+#include "lib/misc/testing/testDirectory.h"
 
 using testing::Contains;
 using testing::HasSubstr;

@@ -7,11 +7,11 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/user/msg.h"
 #include "lib/workerLib/workerLib.h"
-#include "qev/main/device.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 
 // The tables refer to their rows weakly: a row that no module claims is null. With QEV_ALL_ROWS

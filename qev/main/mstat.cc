@@ -11,13 +11,13 @@
 #include <vector>
 
 #include "lib/log/log.h"
-#include "lib/misc/littleEndian.h"
+#include "lib/misc/encoding/littleEndian.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
-#include "qev/main/device.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/device/device.h"
 #include "qev/main/mstatInt.h"
 
 namespace {

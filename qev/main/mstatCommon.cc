@@ -2,12 +2,12 @@
 #include <array>
 
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
-#include "lib/misc/littleEndian.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/panic/panic.h"
+#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/managementHooks.h"
 #include "qev/main/mstat.h"
 #include "qev/main/mstatInt.h"
 

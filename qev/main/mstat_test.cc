@@ -3,8 +3,8 @@
 #include <map>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/machineTest.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/testing/machineTest.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

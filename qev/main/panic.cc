@@ -15,7 +15,9 @@
 #include "lib/panic/panicSupport.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
-#include "qev/main/panicCalls.h"
+#include "qev/calls/monitorCore.h"
+#include "qev/calls/pci.h"
+#include "qev/calls/screen.h"
 #include "qev/main/vm.h"
 
 void Panic(const char* format, ...) {

@@ -8,7 +8,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/pollLoop.h"
-#include "qev/main/device.h"
+#include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 
 namespace {

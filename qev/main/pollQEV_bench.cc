@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "lib/lock/userLock.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "qev/main/vm.h"

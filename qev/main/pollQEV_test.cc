@@ -14,7 +14,7 @@
 #include <thread>
 
 #include "lib/lock/userLock.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "qev/main/vm.h"

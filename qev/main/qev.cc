@@ -6,11 +6,11 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
-#include "lib/misc/id.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
-#include "qev/main/machineCalls.h"
+#include "qev/calls/screen.h"
 #include "qev/main/vm.h"
 
 namespace {

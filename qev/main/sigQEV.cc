@@ -6,7 +6,7 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/sig/sig.h"
-#include "qev/main/device.h"
+#include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 

@@ -27,7 +27,7 @@
 #include "lib/hwversion/guestOS.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/timeUtil.h"
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"

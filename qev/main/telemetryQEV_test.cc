@@ -7,7 +7,7 @@
 
 #include "lib/config/preference.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/machineTest.h"
+#include "qev/main/testing/machineTest.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -35,7 +35,7 @@ struct VM {
     // "bigDeviceLock", rank 1101: lent to devices without a lock of their own. Null until then too.
     MXUserRecLock* defaultDeviceLock = nullptr;
 
-    Device* devices = nullptr;  // newest first, see qev/main/device.h
+    Device* devices = nullptr;  // newest first, see qev/main/device/device.h
 
     // Platform devices, each set by the module that creates it.
     struct FlashRam* flashRam = nullptr;

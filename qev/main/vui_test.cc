@@ -4,10 +4,12 @@
 #include <functional>
 
 #include "lib/moduleTable/moduleRows.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
 #include "qev/main/appState.h"
-#include "qev/main/machineTest.h"
-#include "qev/main/managementHooks.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/testing/machineTest.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,5 +1,5 @@
 // What core dumps tell about the guest: it has reported nothing.
-#include "vmcore/qev/main/coreDumpCalls.h"
+#include "qev/calls/backdoor.h"
 
 #include "qev/pending/pending.h"
 

@@ -1,8 +1,8 @@
 // Features of the processor with a state of their own: the guest has none of them.
-#include "vmcore/qev/main/cptVcpuCalls.h"
+#include "qev/calls/cpuid.h"
 
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/vmce.h"
+#include "vmcore/qev/main/cpu/vmce.h"
 
 PENDING bool CPUID_Checkpoint(CheckpointState*) { return true; }
 PENDING bool CPUID_SaveNeeded(void*) { return true; }

@@ -1,5 +1,5 @@
 // The processors: the host's first one as it is, which is also the guest's, but for virtualization.
-#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,13 +7,13 @@
 #include <cstring>
 
 #include "lib/config/configDB.h"
-#include "lib/misc/hostinfo.h"
-#include "qev/main/hwversionQEV.h"
+#include "lib/misc/host/hostinfo.h"
+#include "qev/main/config/hwversionQEV.h"
+#include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
-#include "qev/main/vmmonUser.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/featureCompat.h"
-#include "vmcore/qev/main/msr.h"
+#include "vmcore/qev/main/cpu/featureCompat.h"
+#include "vmcore/qev/main/cpu/msr.h"
 
 namespace {
 

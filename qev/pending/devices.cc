@@ -1,10 +1,17 @@
 // What the device registry and hot-plug ask of the device families, the monitor and the published
 // state: no family is built, and nobody looks at what is published.
 #include "lib/user/msgList.h"
-#include "qev/main/configDB.h"
-#include "qev/main/deviceCalls.h"
-#include "qev/main/guestOSSettings.h"
-#include "qev/main/hwversionQEV.h"
+#include "qev/calls/backdoor.h"
+#include "qev/calls/chipset.h"
+#include "qev/calls/disk.h"
+#include "qev/calls/pci.h"
+#include "qev/calls/screen.h"
+#include "qev/calls/usb.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/guestOSSettings.h"
+#include "qev/main/config/hwversionQEV.h"
 #include "qev/pending/pending.h"
 
 PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}

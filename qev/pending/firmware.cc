@@ -11,10 +11,10 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/main/mem.h"
-#include "qev/main/ovhdMem.h"
-#include "vmcore/qev/main/ioSpace.h"
-#include "vmcore/qev/main/physMem.h"
+#include "qev/main/memory/mem.h"
+#include "qev/main/memory/ovhdMem.h"
+#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
 
 namespace {
 

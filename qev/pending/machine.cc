@@ -1,5 +1,7 @@
 // Devices, screens, disks and guest tools: there are none.
-#include "qev/main/machineCalls.h"
+#include "qev/calls/disk.h"
+#include "qev/calls/screen.h"
+#include "qev/calls/tools.h"
 
 #include "lib/disklib/diskLib.h"
 #include "qev/pending/pending.h"

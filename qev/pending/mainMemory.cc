@@ -7,12 +7,13 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/main/mem.h"
-#include "qev/main/memoryCalls.h"
-#include "qev/main/ovhdMem.h"
+#include "qev/calls/chipset.h"
+#include "qev/calls/mainMem.h"
+#include "qev/calls/screen.h"
+#include "qev/main/memory/mem.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/physMemCalls.h"
-#include "vmcore/qev/main/physMemHandle.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {

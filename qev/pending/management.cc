@@ -1,10 +1,13 @@
 // Management clients: nobody listens. Guest variables are settings of this run.
-#include "qev/main/managementHooks.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/tools.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
 
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
-#include "qev/main/configDB.h"
-#include "qev/main/policyQEV.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/policyQEV.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/monitorFields.h"
 

@@ -1,6 +1,8 @@
 // What the memory scheduler asks of guests and clients: nobody looks at what is published.
 #include "lib/config/configDB.h"
-#include "qev/main/memoryCalls.h"
+#include "qev/calls/mainMem.h"
+#include "qev/calls/tools.h"
+#include "qev/calls/zorad.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/vprobe.h"
 

@@ -1,5 +1,6 @@
 // What Panic asks of modules that aren't built yet: there is nothing to dump, release or call.
-#include "qev/main/panicCalls.h"
+#include "qev/calls/pci.h"
+#include "qev/calls/screen.h"
 
 #include "qev/pending/pending.h"
 

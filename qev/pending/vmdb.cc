@@ -11,7 +11,7 @@
 #include "lib/dict/dictionary.h"
 #include "lib/file/fileLock.h"
 #include "lib/vmdbvmcfg/vmdbVmCfgUtil.h"
-#include "qev/main/managementHooks.h"
+#include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
 
 struct VmdbCtx {

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "vmcore/qev/main/cpuid.h"
-#include "vmcore/qev/main/msr.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/qev/main/cpu/msr.h"
 
 namespace {
 

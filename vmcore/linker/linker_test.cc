@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testDirectory.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/qev/main/sharedArea.h"
 

@@ -1,11 +1,11 @@
 // The choices of the modules that every monitor has.
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpuid.h"
-#include "vmcore/qev/main/guestIntegrity.h"
-#include "vmcore/qev/main/ioSpace.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/qev/main/cpu/guestIntegrity.h"
+#include "vmcore/qev/main/cpu/vmce.h"
 #include "vmcore/qev/main/monitorControl.h"
-#include "vmcore/qev/main/timeTracker.h"
-#include "vmcore/qev/main/vmce.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/qev/main/time/timeTracker.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "lib/log/log.h"
+#include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
-#include "qev/main/vmmonUser.h"
 #include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"

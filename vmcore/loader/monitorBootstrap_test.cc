@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "lib/log/capturedLog.h"
+#include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
-#include "qev/main/vmmonUser.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/sharedArea.h"

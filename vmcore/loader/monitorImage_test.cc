@@ -11,11 +11,11 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/str.h"
 #include "monitor/hostParameters.h"
-#include "qev/main/machineTest.h"
+#include "qev/main/testing/machineTest.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 

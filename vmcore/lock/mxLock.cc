@@ -14,7 +14,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/misc/err.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/thread/vthread.h"
 #include "vmcore/qev/main/sharedArea.h"

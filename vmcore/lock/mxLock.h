@@ -45,7 +45,7 @@ bool MX_IsLockedByCurThreadRec(const MXRecLock* lock);
 
 // Makes the shared record `lock` a lock, unless it is one already, and returns a new recursive lock
 // that stands for it. Destroying that leaves the record as it is, for a device that comes back.
-// Needs MX_Setup. `rank` is the place among the locks of devices: see qev/main/device.h.
+// Needs MX_Setup. `rank` is the place among the locks of devices: see qev/main/device/device.h.
 MXUserRecLock* MX_CreateBoundRecLock(MXRecLock* lock, uint32_t rank);
 
 // ---- Semaphores and events -------------------------------------------------------------------

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "lib/lock/userLock.h"
-#include "lib/misc/eventfd.h"
+#include "lib/misc/host/eventfd.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {

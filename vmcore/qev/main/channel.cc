@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/device.h"
+#include "qev/main/device/device.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 

@@ -7,7 +7,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "qev/main/deviceCalls.h"
+#include "qev/calls/disk.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "qev/main/deviceCalls.h"
-#include "qev/main/machineTest.h"
+#include "qev/calls/disk.h"
+#include "qev/main/testing/machineTest.h"
 
 int SCSI_GetControllerKind(unsigned adapter) { return static_cast<int>(adapter) + 2; }
 int SATA_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_AHCI; }

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "lib/log/log.h"
-#include "qev/main/vmmonUser.h"
+#include "qev/main/host/vmmonUser.h"
 #include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/qev/main/monitorPageTables.h"

@@ -7,15 +7,15 @@
 #include <string>
 #include <vector>
 
-#include "lib/misc/checksum.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/guestOSSettings.h"
-#include "qev/main/iopl.h"
-#include "qev/main/machineTest.h"
+#include "qev/main/config/guestOSSettings.h"
+#include "qev/main/host/iopl.h"
 #include "qev/main/qev.h"
-#include "vmcore/qev/main/fakeSharedArea.h"
+#include "qev/main/testing/machineTest.h"
+#include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/vcpuRegisters.h"
+#include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -24,8 +24,8 @@ void MonitorLoop_Pause(bool pause);
 bool MonitorLoop_IsPauseRequested();  // any thread
 bool MonitorLoop_IsPaused();          // they have stopped for it. Any thread.
 
-// Whether a panic writes the monitor's core dump (MonitorLoop_DumpCore, qev/main/panicCalls.h). Any
-// thread.
+// Whether a panic writes the monitor's core dump (MonitorLoop_DumpCore, qev/calls/monitorCore.h).
+// Any thread.
 void MonitorLoop_SetCoreDumpOnPanic(bool on);
 
 // Serves a call of the monitor, on its virtual CPU's thread.

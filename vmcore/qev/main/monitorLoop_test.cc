@@ -12,20 +12,20 @@
 #include <vector>
 
 #include "lib/log/capturedLog.h"
-#include "lib/misc/testProcess.h"
+#include "lib/misc/testing/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
-#include "qev/main/device.h"
-#include "qev/main/numVCPUs.h"
+#include "qev/main/config/numVCPUs.h"
+#include "qev/main/device/device.h"
+#include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "qev/main/vmmonUser.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monitorImage.h"
-#include "vmcore/qev/main/fakeSharedArea.h"
+#include "vmcore/qev/main/dump/monitorPanic.h"
 #include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/monitorPanic.h"
+#include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::ElementsAre;

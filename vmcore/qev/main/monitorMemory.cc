@@ -3,12 +3,12 @@
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
-#include "qev/main/mem.h"
-#include "qev/main/memSched.h"
-#include "qev/main/ovhdMem.h"
+#include "qev/main/host/vmmonUser.h"
+#include "qev/main/memory/mem.h"
+#include "qev/main/memory/memSched.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
-#include "qev/main/vmmonUser.h"
-#include "vmcore/qev/main/memServices.h"
+#include "vmcore/qev/main/memory/memServices.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/userCalls.h"
 

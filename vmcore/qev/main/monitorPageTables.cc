@@ -12,13 +12,13 @@
 #include "lib/panic/panic.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
-#include "qev/main/mem.h"
-#include "qev/main/ovhdMem.h"
-#include "qev/main/vmmonUser.h"
+#include "qev/main/host/vmmonUser.h"
+#include "qev/main/memory/mem.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
-#include "vmcore/qev/main/cpuid.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/sharedArea.h"
 
 #undef VERIFY_SOURCE

@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "qev/main/device.h"
+#include "qev/main/device/device.h"
 #include "vmcore/qev/main/crossPage.h"
 
 struct VMLoaderSection;

@@ -4,7 +4,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
-#include "vmcore/qev/main/intrShared.h"
+#include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"

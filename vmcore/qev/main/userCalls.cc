@@ -9,12 +9,12 @@
 #include "lib/misc/util.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "qev/calls/disk.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/machineCalls.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/monitorLoop.h"
-#include "vmcore/qev/main/msr.h"
 #include "vmcore/qev/main/vprobe.h"
 
 // clang-format off

@@ -4,7 +4,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/vcpuTimes.h"
+#include "vmcore/qev/main/time/vcpuTimes.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/fakeSharedArea.h"
+#include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 extern "C" const ModulePowerOnEntry powerOnRow36;
 

@@ -1,0 +1,48 @@
+// For tests and benchmarks: a process that runs a machine, with all modules that are built.
+#pragma once
+
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "lib/aiomgr/aioMgr.h"
+#include "lib/thread/vthread.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/moduleTable.h"
+#include "qev/main/pollQEV.h"
+#include "qev/main/qev.h"
+
+// The least that a machine needs whose guest is all firmware. It ends when the guest halts for
+// good.
+inline void WholeMachine_WriteConfig(const std::string& path, const std::string& firmware,
+                                     int numVCPUs) {
+    std::ofstream(path) << ".encoding = \"UTF-8\"\n"
+                           "config.version = \"8\"\n"
+                           "virtualHW.version = \"16\"\n"
+                           "memsize = \"16\"\n"
+                           "gui.exitOnCLIHLT = \"TRUE\"\n"
+                           "qev.allowNested = \"TRUE\"\n"
+                        << "numvcpus = \"" << numVCPUs << "\"\n"
+                        << "bios440.filename = \"" << firmware << "\"\n";
+}
+
+// Runs the machine of a configuration file until it has ended: once in a process of its own
+// (lib/misc/testing/testProcess.h), which has started its log.
+inline void WholeMachine_Run(const std::string& path) {
+    std::filesystem::current_path(std::filesystem::path(path).parent_path());
+    VThread_Init("qev");
+    ConfigDB_InitDictionaries(ConfigManagedVM::No);
+    for (const char* setting : {"gui.shellMsg=TRUE", "gui.silentRebootOnOsCrash=TRUE"}) {
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent, setting, ConfigReplace::No);
+    }
+    PollQEV_Install();
+    AIOMgr_Init();
+    if (!ModuleTable_Init() || !ConfigDB_Load(path)) {
+        _exit(98);
+    }
+    QEVRequestPowerOn();
+    QEV_Run();
+}

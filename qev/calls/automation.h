@@ -1,0 +1,18 @@
+// Calls into the automation server, for the layers below, which can't include the owner's own
+// headers. Main thread, unless said otherwise.
+#pragma once
+
+// Completes the pending power requests that the change answers.
+void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, int error);
+
+enum VMAutomationEvent : int {
+    VMAUTOMATION_EVENT_POWERED_ON = 0,
+};
+void VMAutomation_ReportEvent(int event);
+// The guest has halted for good. True when a client wanted the machine to power off then, which has
+// been requested. On a virtual CPU's thread with the VM lock held.
+bool VMAutomation_HandleCLIHLTEvent();
+void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on again
+// Count the dialogs and, with `blocking`, those that somebody waits for.
+void VMAutomation_OpenUIDialog(bool blocking);
+void VMAutomation_CloseUIDialog(bool blocking);

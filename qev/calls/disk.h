@@ -1,0 +1,34 @@
+// Calls into the disk layer and the storage controllers, for the layers below, which can't include
+// the owner's own headers. Main thread, unless said otherwise.
+#pragma once
+
+#include "lib/dict/dictionary.h"
+#include "qev/main/device/hotPlug.h"
+
+void Disk_CloseAll();
+// Adapters count 0 to 3 for scsi0 to scsi3.
+int Disk_GetMaxTargetsOnAdapter(int adapter);
+
+enum StorageControllerKind : int {
+    STORAGE_CONTROLLER_IDE = 1,
+    STORAGE_CONTROLLER_BUSLOGIC = 2,
+    STORAGE_CONTROLLER_LSILOGIC = 3,
+    STORAGE_CONTROLLER_PVSCSI = 4,
+    STORAGE_CONTROLLER_AHCI = 5,
+    STORAGE_CONTROLLER_NVME = 6,
+    STORAGE_CONTROLLER_UNKNOWN = 9999,
+};
+// The configured kind of scsi0 to scsi3 and sata0 to sata3, present or not. Any thread.
+int SCSI_GetControllerKind(unsigned adapter);
+int SATA_GetControllerKind(unsigned adapter);
+
+// Hot-plug of what hangs on an adapter. Both call `done` (may be null) once and take the settings.
+void Disk_HotAdd(bool ide, const char* prefix, unsigned bus, unsigned unit, DictionaryPtr settings,
+                 bool clean, HotPlugDoneFn done, void* data);
+void Disk_HotRemove(bool ide, const char* prefix, unsigned bus, unsigned unit, HotPlugDoneFn done,
+                    void* data);
+
+void Disk_PostPowerOn();       // the guest runs; with the VM lock held
+void Disk_CheckMBR();          // the guest boots from a disk; virtual CPU's thread, VM lock held
+bool Disk_LastIOWasMBR();      // the last access of any disk was to its boot record. Any thread.
+bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also where there is none

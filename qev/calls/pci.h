@@ -1,0 +1,13 @@
+// Calls into the PCI bus, for the layers below, which can't include the owner's own headers. Main
+// thread, unless said otherwise.
+#pragma once
+
+struct Device;
+
+// Tells the guest that a device was plugged in, or asks it to give the device up. False when the
+// device sits in no slot that can do that.
+[[nodiscard]] bool PCI_SendHotPlugEvent(bool add, Device* device);
+
+// Calls the panic callback of every loaded PCI device plug-in.
+// Panic calls this on any thread, with any lock held: it must neither wait nor fail.
+void PCIPlugin_PanicAll();

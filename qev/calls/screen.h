@@ -1,0 +1,19 @@
+// Calls into the screens and their input, for the layers below, which can't include the owner's own
+// headers. Main thread, unless said otherwise.
+#pragma once
+
+unsigned SWBWindow_GetCount();  // the user interface's views of the machine's screens. Any thread.
+
+void SVGA_StopThread();        // when the virtual CPUs have stopped; waits for the thread's end
+void MKSThread_Stop();         // after that
+void MKSGrab_Hold(bool hold);  // keeps the input grab; nests
+void MKS_SetOutputGPUCaps();   // the screens' start-up then prints what the host's GPU can do
+
+// Gives the keyboard and the mouse back to the host.
+// Panic calls this on any thread, with any lock held: it must neither wait nor fail.
+void MKS_PanicReleaseGrab();
+
+// The screen's thread, which uses guest memory, runs. Any thread.
+bool SVGA_IsThreadAlive();
+// Lets it finish what it does there. With no lock held.
+void SVGA_SyncPhysMem();

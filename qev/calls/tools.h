@@ -1,0 +1,55 @@
+// Calls into the guest's tools and variables, for the layers below, which can't include the owner's
+// own headers. Main thread, unless said otherwise.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+void Tools_PostPowerOn();      // the guest runs; with the VM lock held
+int Tools_GetRunningStatus();  // 0: not running
+bool Tools_IsoImageExists();   // there are tools to install for the guest system
+// False when the application ("toolbox") has never told its status. `leftCleanly` says that it
+// ended in good order, when the status is 0.
+bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftCleanly);
+
+// Has the guest's tools set its clock to the host's time, backwards too if that is asked for. Does
+// nothing where the configuration forbids it.
+void Tools_TimeSynchronize(bool backward);
+
+enum ToolsStateChange : int {
+    TOOLS_HALT = 1,
+    TOOLS_REBOOT = 2,
+    TOOLS_POWER_ON = 3,
+    TOOLS_RESUME = 4,
+    TOOLS_SUSPEND = 5,
+};
+// Asks the guest's tools for a change of state. False when they refuse; `done` (may be null) is
+// called once otherwise.
+bool ToolsRunningStatus_RequestStateChange(ToolsStateChange change, void (*done)(bool ok, void*),
+                                           void (*suspend)(void*), void* data);
+
+// The memory that a guest system needs at least, in a machine of `memoryMB`; empty for a system
+// that isn't known. `name` is that of the setting "guestOS".
+std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string& name, uint32_t memoryMB);
+
+// Commands of the guest's tools, each in a slot of its own. `isolation` names the setting that
+// forbids the command.
+using GuestRpcHandler = bool (*)(void* data, std::string_view arguments, std::string* reply);
+void GuestRpc_RegisterCommand(int slot, const char* isolation, const char* command,
+                              GuestRpcHandler handler, void* data);
+void GuestRpc_UnregisterCommand(int slot);
+inline constexpr int kGuestRpcMemSched = 46;
+inline constexpr int kGuestRpcGetCreds = 48;
+// Queues a copy of the message for the program of the guest's tools that listens on the channel.
+// Null when it couldn't be queued.
+void* GuestRpc_SendTCLOMsg(const char* channel, std::string_view message, uint64_t timeoutUs);
+
+enum GuestVarsFlags : int {
+    GUESTVARS_FROM_GUEST = 1,
+    GUESTVARS_FROM_CONFIG = 2,  // through the host's configuration view
+    GUESTVARS_FROM_CHECKPOINT = 4,
+};
+// Sets a variable ("guestinfo.NAME"). 0 on success.
+int GuestVars_Set(const std::string& key, const std::string& value, int flags);

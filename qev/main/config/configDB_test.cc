@@ -1,0 +1,451 @@
+// The layered configuration on the files of a pretended host.
+#include "qev/main/config/configDB.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "lib/config/preference.h"
+#include "lib/file/fileLock.h"
+#include "lib/log/log.h"
+#include "lib/log/logOutput.h"
+#include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/util.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/unicode/unicode.h"
+#include "lib/user/msg.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/config/configCheck.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/config/configParams.h"
+#include "qev/main/device/device.h"
+#include "qev/main/vm.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+extern "C" const ModuleInitEntry initRow9;         // "Defaults"
+extern "C" const ModulePowerOnEntry powerOnRow15;  // "ConfigQEV"
+extern "C" const ModulePowerOnEntry powerOnRow80;  // "BuildType"
+
+namespace {
+
+TestDirectory* directory;
+std::string logged;
+std::vector<std::string> posted;
+std::string refusedKey;
+std::string unwritable;  // the next attempt to replace this file fails
+
+void Put(const std::string& path, const std::string& text) { std::ofstream(path) << text; }
+
+std::string Get(const std::string& path) {
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+std::vector<std::string> TakePosted() { return std::exchange(posted, {}); }
+
+class ConfigDB : public testing::Test {
+  protected:
+    void SetUp() override {
+        directory = &directory_;
+        std::filesystem::create_directories(directory_.Path("home/.zorvan"));
+        gHomeDirOverride = home_.c_str();
+        Put(directory_.Path("host"), "libdir = \"" + directory_.Path() + "\"\nlayer = host\n" +
+                                         "zorvan.fullpath = /opt/qev\nserial0.fileType = pipe\n");
+        Put(directory_.Path("config"), "layer = site\nsite = 1\n");
+        Put(directory_.Path("settings"), "fixed = global\n");
+        Put(directory_.Path("home/.zorvan/config"), "layer = user\nuser = 1\n");
+        MsgCallbacks callbacks = {};
+        callbacks.postHook = [](MsgSeverity, const MsgList& list) {
+            posted.push_back(MsgList_GetMsgID(list));
+        };
+        callbacks.post = [](MsgSeverity, const char*, const std::string&) {};
+        Msg_SetCallbacks(callbacks);
+        Log_StartCustomOutput([](int, const char* text) { logged += text; }, LOG_LEVEL_VERBOSE);
+        ConfigDB_InitDictionaries(ConfigManagedVM::No);
+        TakePosted();
+        logged.clear();
+    }
+    void TearDown() override {
+        refusedKey.clear();
+        ConfigDB_Exit();
+        Log_Shutdown();
+        gHomeDirOverride = nullptr;
+    }
+
+    // Loads a machine's file.
+    bool Load(const std::string& text) {
+        Put(path_, text);
+        return ConfigDB_Load(path_);
+    }
+    std::string Saved() { return Get(path_); }
+
+    TestDirectory directory_;
+    const std::string home_ = directory_.Path("home");
+    const std::string path_ = directory_.Path("vm.qev");
+};
+
+}  // namespace
+
+// The host's file is a file of this test.
+int Posix_Open(const std::string& path, int flags, mode_t mode) {
+    return open(path == "/etc/zorvan/config" ? directory->Path("host").c_str() : path.c_str(),
+                flags, mode);
+}
+
+// Files take a while to be replaced: whoever saves at the same time has a chance to come between.
+int Posix_Rename(const std::string& from, const std::string& to) {
+    usleep(5000);
+    if (to == unwritable) {
+        unwritable.clear();
+        errno = EIO;
+        return -1;
+    }
+    return rename(from.c_str(), to.c_str());
+}
+
+bool ConfigCheck_ValidateEntry(const std::string& key, const std::string&) {
+    if (key == refusedKey) {
+        Msg_AppendFormatted("@&!*@*@(msg.test.refused)No.\n");
+    }
+    return key != refusedKey;
+}
+
+TEST_F(ConfigDB, AsksLayerAfterLayer) {
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "layer"), "user");
+    EXPECT_EQ(ConfigDB_GetInt32(0, "site"), 1);
+    EXPECT_FALSE(ConfigDB_Unset("layer"));
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "layer"), std::nullopt);
+    ConfigDB_SetString("file", "user");
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "USER"), "file");
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "user=run", ConfigReplace::No);
+    EXPECT_THAT(TakePosted(), ElementsAre());
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "user=late", ConfigReplace::No);
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.dictionary.alreadyDefined.string"));
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "user"), "run");
+    EXPECT_EQ(ConfigDB_GetAsStringInDictionary(ConfigLayer::Config, "user", CfgSection::Current),
+              "file");
+}
+
+TEST_F(ConfigDB, KeepsTheFirstDefault) {
+    EXPECT_EQ(ConfigDB_GetInt32(5, "some%d.key", 1), 5);
+    EXPECT_EQ(ConfigDB_GetInt32(7, "some1.key"), 5);
+    EXPECT_TRUE(ConfigDB_NotSet("some1.key"));
+    EXPECT_FALSE(ConfigDB_GetCfgView()->IsDefined("some1.key"));
+    EXPECT_FALSE(ConfigDB_IsModified());
+    EXPECT_EQ(ConfigDB_GetTriState(-1, "tri"), -1);
+}
+
+TEST_F(ConfigDB, HoldsTheProgramsDefaults) {
+    ASSERT_TRUE(initRow9.init());
+    EXPECT_EQ(ConfigDB_GetString("cdrom", "ide%d:%d.deviceType", 0, 0), "disk");
+    EXPECT_THAT(logged, HasSubstr("default config(ide0:0.deviceType)=cdrom ignored, != disk\n"));
+    logged.clear();
+    EXPECT_EQ(ConfigDB_GetInt32(32, "memsize"), 32);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "ethernet0.vnet"), "");
+    EXPECT_EQ(ConfigDB_GetString("device", "serial0.fileType"), "pipe");
+    EXPECT_EQ(logged, "");
+    EXPECT_EQ(ConfigDB_GetInt32(64, "memsize"), 32);
+    EXPECT_THAT(logged, HasSubstr("default config(memsize)=64 ignored, != 32\n"));
+}
+
+// Fewer are registered while no SCSI disk has a setting.
+TEST_F(ConfigDB, HoldsTheDefaultsOfScsiDisks) {
+    for (const bool isAnySet : {false, true}) {
+        SCOPED_TRACE(isAnySet);
+        ConfigDB_Exit();
+        ConfigDB_InitDictionaries(ConfigManagedVM::No);
+        if (isAnySet) {
+            ConfigDB_SetFromString(ConfigLayer::User, "scsi3:7.present=maybe", ConfigReplace::Yes);
+        }
+        ASSERT_TRUE(initRow9.init());
+        EXPECT_EQ(TakePosted().size(), isAnySet);
+        ConfigDB_Unset("SCSI0:1.devicetype");
+        ConfigDB_UnsetByPrefix("scsi2:");
+        const struct {
+            const char* key;
+            const char* type;
+        } rows[] = {
+            {"scsi0:0.deviceType", "disk"},    {"SCSI3:254.devicetype", "disk"},
+            {"scsi0:1.deviceType", "cdrom"},   {"scsi2:254.deviceType", "cdrom"},
+            {"scsi3:255.deviceType", "cdrom"}, {"scsi4:0.deviceType", "cdrom"},
+            {"scsi0:02.deviceType", "cdrom"},  {"scsi0:2.deviceTypes", "cdrom"},
+        };
+        for (const auto& row : rows) {
+            EXPECT_EQ(ConfigDB_GetString("cdrom", "%s", row.key), row.type) << row.key;
+        }
+        EXPECT_TRUE(ConfigDB_IsDefinedInDictionary(ConfigLayer::Code, "scsi0:3.deviceType"));
+        EXPECT_TRUE(ConfigDB_NotSet("scsi0:3.deviceType"));
+    }
+}
+
+TEST_F(ConfigDB, RefusesChanges) {
+    ConfigDB_SetString("mine", "fixed");
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.config.badset"));
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "fixed"), "global");
+    ConfigDB_Unset("fixed");
+    EXPECT_TRUE(ConfigDB_NotSet("fixed"));
+
+    refusedKey = "bad";
+    ConfigDB_SetString("x", "bad");
+    EXPECT_FALSE(ConfigDB_SetAny("x", "bad"));
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.test.refused", "msg.test.refused"));
+    EXPECT_FALSE(ConfigDB_SetAnyEx(ConfigLayer::Config, "x", "bad"));
+    EXPECT_FALSE(ConfigDBZoradSetEntry("bad", "x"));
+    Msg_Reset(false);
+    EXPECT_TRUE(ConfigDB_NotSet("bad"));
+}
+
+TEST_F(ConfigDB, HidesSecretsFromTheLog) {
+    for (const char* key : {"RemoteDisplay.vnc.password", "RemoteDisplay.vnc.key", "dataFileKey",
+                            "guestinfo.token"}) {
+        ConfigDB_SetString("s3cret", "%s", key);
+    }
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "guestinfo.other=s3cret",
+                           ConfigReplace::Yes);
+    refusedKey = "annotation";
+    ConfigDB_SetString("s3cret", "annotation");
+    ConfigDB_SetDouble(0.25, "open");
+    ConfigDB_Log();
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting dataFileKey = <not printed>\n"));
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting open = \"0.25\"\n"));
+    EXPECT_THAT(logged, HasSubstr("DICT               dataFileKey = <not printed>\n"));
+    EXPECT_THAT(logged, Not(HasSubstr("s3cret")));
+}
+
+TEST_F(ConfigDB, SetsAnyKeyWhereItStands) {
+    const auto where = [](const char* key) {
+        return std::pair(ConfigDB_IsDefinedInDictionary(ConfigLayer::NonPersistent, key),
+                         ConfigDB_IsDefinedInDictionary(ConfigLayer::Config, key));
+    };
+    ConfigDB_SetString("f", "inFile");
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "inRun=r", ConfigReplace::Yes);
+    for (const char* key : {"inFile", "inRun", "new", "guestinfo.new"}) {
+        EXPECT_TRUE(ConfigDB_SetAny("v", key));
+        EXPECT_EQ(ConfigDB_GetString(nullptr, "%s", key), "v");
+    }
+    EXPECT_EQ(where("inFile"), std::pair(false, true));
+    EXPECT_EQ(where("inRun"), std::pair(true, false));
+    EXPECT_EQ(where("new"), std::pair(false, true));
+    EXPECT_EQ(where("guestinfo.new"), std::pair(true, false));
+}
+
+TEST_F(ConfigDB, StagesTheChangesOfOneThread) {
+    ConfigDB_SetInt32(1, "a");
+    ConfigDB_BeginStaging();
+    logged.clear();
+    ConfigDB_SetInt32(2, "a");
+    EXPECT_EQ(logged, "");
+    std::thread([] {
+        EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
+        ConfigDB_SetInt32(3, "b");
+    }).join();
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    const DictionaryPtr staged = ConfigDB_EndStaging();
+    EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "b"), 3);
+
+    refusedKey = "a";
+    ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
+    refusedKey.clear();
+    ConfigDB_MergeStaged(staged.get(), ConfigPersistent::No);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
+    ConfigDB_ClearDictionary(ConfigLayer::Recording);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
+    ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
+}
+
+TEST_F(ConfigDB, ReadsBitmasks) {
+    const struct {
+        const char* text;
+        uint32_t expected;
+    } rows[] = {{"0,2", 5}, {"all", ~0u},       {"default", 9}, {"0,40", 9}, {"", 1},
+                {"1,", 3},  {"0x1f", 1u << 31}, {"1;2", 9},     {"-1", 9},   {"32", 9}};
+    for (const auto& row : rows) {
+        ConfigDB_SetString(row.text, "mask");
+        EXPECT_EQ(ConfigDB_GetBitmask32(9, "mask"), row.expected) << row.text;
+    }
+    ConfigDB_SetString("40", "mask");
+    EXPECT_EQ(ConfigDB_GetBitmask64(9, "mask"), uint64_t{1} << 40);
+}
+
+TEST_F(ConfigDB, RefusesFilesOfOthers) {
+    const struct {
+        const char* text;
+        const char* message;
+    } rows[] = {
+        {"memsize = 1\n", "msg.config.noversion"},
+        {"config.version = 9\n", "msg.config.newerversion2"},
+        {"config.version = 8\nvirtualHW.version = 17\n", "msg.config.newerversion2"},
+        {"config.version = 8\nvirtualHW.future = TRUE\n", "msg.config.newerversion2"},
+        {"config.version\n", "msg.dictionary.read.syntaxError"},
+        {"config.version = 8\nencryption.keySafe = x\n", "msg.dictionary.unlock.keySafe"},
+    };
+    ASSERT_TRUE(Load("config.version = 8\nkept = 1\n"));
+    for (const auto& row : rows) {
+        EXPECT_FALSE(Load(row.text)) << row.text;
+        EXPECT_STREQ(MsgList_GetMsgID(Msg_TakeList()), row.message);
+        EXPECT_EQ(ConfigDB_GetInt32(0, "kept"), 1);
+    }
+    EXPECT_FALSE(ConfigDB_Load(directory_.Path("none")));
+    EXPECT_STREQ(MsgList_GetMsgID(Msg_TakeList()), "msg.configdb.open");
+}
+
+TEST_F(ConfigDB, FindsTheFileBehindLinks) {
+    std::filesystem::create_symlink(home_ + "/.zorvan", directory_.Path("link"));
+    Put(home_ + "/vm.qev", "config.version = 8\n");
+    ASSERT_TRUE(ConfigDB_Load(directory_.Path("link/../vm.qev")));
+    EXPECT_EQ(ConfigDB_GetConfigFilePath(), home_ + "/vm.qev");
+}
+
+TEST_F(ConfigDB, WritesOnlyChanges) {
+    const std::string text = "config.version = 8\nmemsize=512 # MB\n";
+    ASSERT_TRUE(Load(text));
+    EXPECT_EQ(ConfigDB_GetConfigDir(), directory_.Path());
+    EXPECT_EQ(ConfigDB_GetConfigFileName(), "vm.qev");
+    ConfigDB_GetInt32(32, "memsize");
+    ConfigDB_GetInt32(5, "other");
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_EQ(Saved(), text);
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: No data written - no change detected.\n"));
+
+    // The program in the first line is the host's, whatever the machine's file says.
+    ConfigDB_SetString("/tmp/evil", "zorvan.fullpath");
+    unwritable = path_;
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    const std::string written =
+        "#!/opt/qev\n.encoding = \"UTF-8\"\n" + text + "zorvan.fullpath = \"/tmp/evil\"\n";
+    EXPECT_EQ(Saved(), written);
+    EXPECT_EQ(access(path_.c_str(), X_OK), 0);
+
+    ConfigDB_SetBool(true, "config.readOnly");
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_EQ(Saved(), written);
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: Ignoring request to write config file\n"));
+}
+
+TEST_F(ConfigDB, WaitsForOthersThatWrite) {
+    const std::string text = "config.version = 8\n";
+    ASSERT_TRUE(Load(text));
+    ConfigDB_SetString("new", "key");
+    auto others = FileLock_Lock(path_, FileLockMode::Exclusive, 0, nullptr, nullptr);
+    ASSERT_NE(others, nullptr);
+    EXPECT_FALSE(ConfigDB_WriteConfig());
+    EXPECT_EQ(Saved(), text);
+    others.reset();
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_THAT(Saved(), HasSubstr("key = \"new\"\n"));
+    EXPECT_FALSE(std::filesystem::exists(path_ + ".lck"));
+}
+
+// Processes that have loaded the same file save one setting after the other.
+TEST_F(ConfigDB, KeepsWhatOtherProcessesSave) {
+    constexpr int kProcesses = 3;
+    constexpr int kSettings = 4;
+    ASSERT_TRUE(Load("config.version = 8\n"));
+    for (int process = 0; process < kProcesses; process++) {
+        if (fork() == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            for (int i = 0; i < kSettings; i++) {
+                ConfigDB_SetInt32(i, "process%d.setting%d", process, i);
+                while (!ConfigDB_WriteConfig()) {  // others took too long on a very busy host
+                }
+            }
+            _exit(0);
+        }
+    }
+    for (int process = 0; process < kProcesses; process++) {
+        int status;
+        ASSERT_GT(wait(&status), 0);
+        EXPECT_EQ(status, 0);
+    }
+    ASSERT_TRUE(ConfigDB_Load(path_));
+    for (int process = 0; process < kProcesses; process++) {
+        for (int i = 0; i < kSettings; i++) {
+            EXPECT_EQ(ConfigDB_GetInt32(-1, "process%d.setting%d", process, i), i) << process;
+        }
+    }
+}
+
+// A clone goes back over the file without touching what its author wrote.
+TEST_F(ConfigDB, ReplacesTheConfiguration) {
+    ASSERT_TRUE(Load("# mine\nconfig.version = 8\na=1  # one\nb = 2\n"));
+    const DictionaryPtr config = ConfigDB_CloneConfig();
+    Dictionary_SetInt32(config.get(), 3, "b");
+    Dictionary_SetInt32(config.get(), 4, "c");
+    EXPECT_TRUE(ConfigDB_ReplaceConfig(config.get()));
+    EXPECT_EQ(Saved(),
+              "# mine\n.encoding = \"UTF-8\"\nconfig.version = 8\na=1  # one\nb = \"3\"\nc = "
+              "\"4\"\n");
+    EXPECT_EQ(ConfigDB_GetInt32(0, "c"), 4);
+}
+
+// Settings that were left for the moment at which the machine powers on.
+TEST_F(ConfigDB, AppliesPowerOnKeys) {
+    VM vm;
+    theCurrentVM = &vm;
+    ASSERT_TRUE(
+        Load("config.version = 8\nqev.onpoweronkeys = 2000000000\nqev.onpoweron0.key = a\n"
+             "qev.onpoweron0.value = b\nqev.onpoweron1.key = c\nvmi.present = TRUE\n"));
+    EXPECT_TRUE(powerOnRow15.powerOn());
+    EXPECT_EQ(Saved(), "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\na = \"b\"\n");
+    ConfigDB_SetFromString(ConfigLayer::Recording, "x=1", ConfigReplace::Yes);
+    powerOnRow15.powerOff(nullptr);
+    EXPECT_TRUE(ConfigDB_NotSet("x"));
+    DevicesPowerOffAll();
+    theCurrentVM = nullptr;
+}
+
+TEST_F(ConfigDB, KnowsBuildTypes) {
+    EXPECT_TRUE(powerOnRow80.powerOn());
+    ConfigDB_SetString("Debug", "qev.buildType");
+    EXPECT_TRUE(powerOnRow80.powerOn());
+    ConfigDB_SetString("fast", "qev.buildType");
+    EXPECT_FALSE(powerOnRow80.powerOn());
+}
+
+TEST_F(ConfigDB, KeepsDataKeysFromClients) {
+    ASSERT_TRUE(
+        Load("config.version = 8\nancestorDataFileKeys = \"numkeys=0\"\ndataFileKey = "
+             "\"type=key:cipher=AES-128:key=AAAAAAAAAAAAAAAAAAAAAA%3d%3d\"\n"));
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "run=1", ConfigReplace::Yes);
+    const ConfigParamsFields fields = ConfigParams_GetFields();
+    EXPECT_THAT(fields.values, ElementsAre(std::pair("config.version", "8")));
+    EXPECT_THAT(fields.volatileValues,
+                ElementsAre(std::pair("config.version", "8"), std::pair("run", "1")));
+    logged.clear();
+    EXPECT_TRUE(ConfigDBZoradSetEntry("a", "1"));
+    EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting a = <not printed>\n"));
+    EXPECT_THAT(Saved(), HasSubstr("a = \"1\"\n"));
+    EXPECT_TRUE(ConfigDBZoradSetEntry("a", nullptr));
+    EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));
+}
+
+TEST_F(ConfigDB, ReadsPreferences) {
+    EXPECT_EQ(Preference_GetInt32(4, "site"), 4);
+    EXPECT_THAT(logged, HasSubstr("PREF early PreferenceGet(site), using default\n"));
+    Put(directory_.Path("home/.zorvan/preferences"), "layer = preferences\npath = ~/x\n");
+    Preference_Init();
+    EXPECT_EQ(Preference_GetInt32(4, "site"), 1);
+    EXPECT_EQ(Preference_GetString(nullptr, "layer"), "preferences");
+    EXPECT_EQ(Preference_GetPathName(nullptr, "path"), directory_.Path("home/x"));
+    EXPECT_EQ(Preference_GetString(nullptr, "none"), std::nullopt);
+    Preference_Exit();
+
+    std::ofstream(directory_.Path("host"), std::ios::app) << "disableUserPreferences = TRUE\n";
+    Preference_Init();
+    EXPECT_EQ(Preference_GetString(nullptr, "layer"), "host");
+    Preference_Exit();
+}

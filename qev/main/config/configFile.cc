@@ -1,0 +1,354 @@
+#include "qev/main/config/configFile.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <utility>
+
+#include "lib/config/configDB.h"
+#include "lib/file/file.h"
+#include "lib/file/fileLock.h"
+#include "lib/hwversion/hwversion.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/misc/util.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/productState/productState.h"
+#include "lib/string/str.h"
+#include "lib/user/msg.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/appState.h"
+#include "qev/main/config/configDBFT.h"
+#include "qev/main/config/configDBInt.h"
+#include "qev/main/config/configParams.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+constexpr int32_t kNewestConfigVersion = 8;
+constexpr double kSlowWriteSeconds = 10;
+constexpr uint32_t kFileLockWaitMs = 1000;
+
+Dictionary* Config() { return Dictionaries[static_cast<int>(ConfigLayer::Config)]; }
+
+// --- Loading ---
+
+// The file comes from a product that knows more than this one.
+bool IsFromTheFuture(Dictionary* dict) {
+    if (Dictionary_GetInt32(dict, 1, "config.version") > kNewestConfigVersion) {
+        return true;
+    }
+    const auto version = static_cast<uint32_t>(Dictionary_GetInt32(dict, 1, "virtualHW.version"));
+    return Dictionary_NotSet(dict, "virtualHW.future")
+               ? HWVersion_IsSupported(version, ADAPTER_PRODUCT_HOSTED, "virtualHW.future")
+               : Dictionary_GetBool(dict, false, "virtualHW.future");
+}
+
+bool ReadConfig(Dictionary* dict, const std::string& path) {
+    if (Posix_EuidAccess(path, R_OK) != 0) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.configdb.open)An error occurred while opening "
+            "configuration file \"%s\": %s.\n",
+            path.c_str(), Err_LastErrnoString());
+        return false;
+    }
+    MsgList messages;
+    if (!Dictionary_LoadAndUnlock(dict, path.c_str(), ConfigDB_GetKeyLocator(), nullptr,
+                                  &messages)) {
+        Log("ConfigDB: Failed to load %s\n", path.c_str());
+        Msg_AppendMsgList(messages);
+        return false;
+    }
+    if (Dictionary_NotSet(dict, "config.version")) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.config.noversion)Invalid configuration file. The file "
+            "\"%s\" does not contain a version number and might not be a %s "
+            "configuration file.\n",
+            path.c_str(), ProductState_GetName());
+        return false;
+    }
+    if (IsFromTheFuture(dict)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.config.newerversion2)The configuration file \"%s\" was "
+            "created by a %s product that is incompatible with this version of %s "
+            "and cannot be used.\n",
+            path.c_str(), "Zorvan", ProductState_GetName());
+        return false;
+    }
+    return true;
+}
+
+// A machine that runs with a part of its keys would write files that nobody can open again.
+bool ReadKeys(Dictionary* dict, const std::string& path, ConfigDBKeys* keys) {
+    const bool read = ConfigDBReadKeys(dict, keys);
+    if (!read) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.configdb.badKeys)The keys of the virtual machine's files are missing or "
+            "damaged in the configuration file \"%s\".\n",
+            path.c_str());
+    }
+    return read;
+}
+
+// --- Writing ---
+
+enum class WriteResult { Unchanged, Written, Failed };
+
+// The program that a file made executable runs. The machine's own file has no say in it, nor has
+// the user's: others may start the file.
+std::optional<std::string> InterpreterPath() {
+    for (const ConfigLayer layer : {ConfigLayer::Global, ConfigLayer::Host, ConfigLayer::Site}) {
+        const std::optional<std::string> path =
+            ConfigDB_GetAsStringInDictionary(layer, "zorvan.fullpath", CfgSection::Current);
+        if (path) {
+            return Util_ExpandString(*path);
+        }
+    }
+    return std::nullopt;
+}
+
+// Whoever saves reads what others have put into the file and replaces it, so processes that save
+// the same machine take turns. Never waited for with "configDBLock", which every query needs.
+std::unique_ptr<FileLockToken> LockFile(const std::string& path, MsgList* messages) {
+    return FileLock_Lock(path, FileLockMode::Exclusive, kFileLockWaitMs, nullptr, messages);
+}
+
+WriteResult WriteFile(const std::optional<std::string>& interpreter) {
+    const std::string path = ConfigDB_GetConfigFilePath().value_or("");
+    MsgList messages;
+    std::unique_ptr<FileLockToken> fileLock;
+    if (!path.empty() && ConfigDB_IsModified()) {
+        fileLock = LockFile(path, &messages);
+        if (fileLock == nullptr) {
+            MsgList_Log(messages);
+            return WriteResult::Failed;
+        }
+    }
+    const ExclLockScope lock(ConfigDBLock());
+    Dictionary* config = Config();
+    const bool isLoaded = config != nullptr && ConfigDBGetState().path == path;
+    if (fileLock == nullptr || !isLoaded || !Dictionary_IsModified(config)) {
+        Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: No data written - no change detected.\n");
+        return WriteResult::Unchanged;
+    }
+    Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: Updating config file on storage.\n");
+    ConfigDBState& state = ConfigDBGetState();
+    state.mustBecomeExecutable |=
+        interpreter && Dictionary_AddInterpreterLine(config, *interpreter);
+    if (!Dictionary_WriteMsgs(config, path, &messages)) {
+        MsgList_Log(messages);
+        return WriteResult::Failed;
+    }
+    if (std::exchange(state.mustBecomeExecutable, false)) {
+        Dictionary_MakeExecutable(path);
+    }
+    return WriteResult::Written;
+}
+
+// Devices change their settings together with their state, which the VM lock guards.
+void CheckVMLock() {
+    const VM* vm = theCurrentVM;
+    if (vm != nullptr && vm->runState == VM_RUNNING && vm->vmLock != nullptr) {
+        VERIFY(MXUser_IsCurThreadHoldingRecLock(vm->vmLock));
+    }
+}
+
+std::optional<std::string> GetPath(std::string (*choose)(const ConfigDBState&)) {
+    const ExclLockScope lock(ConfigDBLock());
+    const ConfigDBState& state = ConfigDBGetState();
+    return state.path.empty() ? std::nullopt : std::optional<std::string>(choose(state));
+}
+
+void SetVersion(const char* key, int32_t version) {
+    ConfigDB_Set(DictionaryValue::Int32(version), ConfigLayer::Config, key);
+}
+
+// --- The machine powers on ---
+
+// Applies the settings that were left for this moment. True when there were some.
+bool ApplyPowerOnKeys() {
+    const int32_t count = ConfigDB_GetInt32(0, "qev.onpoweronkeys");
+    if (count == 0) {
+        return false;
+    }
+    ConfigDB_UnsetInDictionary(ConfigLayer::Config, "qev.onpoweronkeys");
+    int entries = 0;
+    ConfigDB_IterateDictionary([&entries](const auto&, const auto&, int) { return ++entries > 0; },
+                               ConfigLayer::Config);
+    for (int i = 0; i < std::min(count, entries); i++) {
+        const std::string keyName = Str_AsprintfOrPanic("qev.onpoweron%u.key", i);
+        const std::string valueName = Str_AsprintfOrPanic("qev.onpoweron%u.value", i);
+        const std::optional<std::string> key = ConfigDB_GetString(nullptr, "%s", keyName.c_str());
+        const std::optional<std::string> value =
+            ConfigDB_GetAsStringInDictionary(ConfigLayer::Config, valueName, CfgSection::Current);
+        if (key && value) {
+            Log("Setting key %s to value %s while powering on.\n", key->c_str(),
+                Dictionary_IsSecretName(*key) ? "<not printed>" : value->c_str());
+            ConfigDB_SetAnyEx(ConfigLayer::Config, *value, *key);
+        }
+        ConfigDB_UnsetInDictionary(ConfigLayer::Config, keyName);
+        ConfigDB_UnsetInDictionary(ConfigLayer::Config, valueName);
+    }
+    return true;
+}
+
+bool ConfigQEV_PowerOn() {
+    if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_NO_CHECKPOINT) {
+        const bool hadVmi = ConfigDB_GetBool(false, "vmi.present");
+        const bool applied = ApplyPowerOnKeys();
+        if (hadVmi) {
+            ConfigDB_Unset("vmi.present");
+        }
+        if (applied || hadVmi) {
+            ConfigDB_WriteConfig();
+            QEVVmdb_LoadConfig();
+        }
+    }
+    ConfigParams_Register();
+    return true;
+}
+
+void ConfigQEV_PowerOff(Device*) { ConfigDB_ClearDictionary(ConfigLayer::Recording); }
+
+}  // namespace
+
+bool ConfigDB_Load(const std::string& path) {
+    DictionaryPtr dict = Dictionary_Create();
+    ConfigDBKeys keys;
+    if (!ReadConfig(dict.get(), path) || !ReadKeys(dict.get(), path, &keys)) {
+        Warning("Failed to load config\n");
+        return false;
+    }
+    const std::optional<std::string> fullPath = File_FullPath(path);
+    if (!fullPath) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.configCheckFilePath.realpathFailed)Cannot resolve file path %s: %s\n",
+            path.c_str(), Err_LastErrnoString());
+        Warning("Failed to load config\n");
+        return false;
+    }
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        ConfigDBState& state = ConfigDBGetState();
+        state.path = *fullPath;
+        state.givenName = path.find('/') == std::string::npos ? path : state.path;
+        state.mustBecomeExecutable = false;
+        state.settingLogLevel = Dictionary_GetBool(dict.get(), true, "configdb.audit")
+                                    ? LOG_LEVEL_INFO
+                                    : LOG_LEVEL_VERBOSE;
+        state.keys = std::move(keys);
+        ConfigDBSetLayer(ConfigLayer::Config, std::move(dict), state.path);
+    }
+    ConfigDBFT_MarkStale();
+    return true;
+}
+
+bool ConfigDB_WriteConfig() {
+    CheckVMLock();
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        if (ConfigDBIsStagingThread()) {
+            return true;
+        }
+    }
+    if (ConfigDB_GetBool(false, "config.readOnly")) {
+        Log("ConfigDB: Ignoring request to write config file\n");
+        return true;
+    }
+    const std::optional<std::string> interpreter = InterpreterPath();
+    const auto start = std::chrono::steady_clock::now();
+    WriteResult result = WriteFile(interpreter);
+    if (result == WriteResult::Failed) {
+        result = WriteFile(interpreter);
+    }
+    const double seconds =
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    if (result == WriteResult::Written) {
+        ConfigParams_Refresh();
+    }
+    Log_Level(LOG_LEVEL_VERBOSE, "ConfigDB: VM config file was %s with latest dictionary edits.\n",
+              result == WriteResult::Written ? "updated" : "not updated");
+    const bool succeeded = result != WriteResult::Failed;
+    if (seconds > kSlowWriteSeconds) {
+        Warning("Unusually slow (%f sec) %s write on %s\n", seconds,
+                succeeded ? "successful" : "failed",
+                ConfigDB_GetConfigFilePath().value_or("").c_str());
+    }
+    return succeeded;
+}
+
+bool ConfigDB_IsConfigWritable() {
+    const std::optional<std::string> path = ConfigDB_GetConfigFilePath();
+    return path && Posix_EuidAccess(*path, W_OK) == 0;
+}
+
+bool ConfigDB_IsModified() {
+    const ExclLockScope lock(ConfigDBLock());
+    return Config() != nullptr && Dictionary_IsModified(Config());
+}
+
+bool ConfigDB_HasConfigFile() { return ConfigDB_GetConfigFilePath().has_value(); }
+
+std::optional<std::string> ConfigDB_GetConfigFilePath() {
+    return GetPath([](const ConfigDBState& state) { return state.path; });
+}
+
+std::optional<std::string> ConfigDB_GetConfigFileArg() {
+    return GetPath([](const ConfigDBState& state) { return state.givenName; });
+}
+
+std::optional<std::string> ConfigDB_GetConfigDir() {
+    return GetPath([](const ConfigDBState& state) {
+        return std::filesystem::path(state.path).parent_path().string();
+    });
+}
+
+std::optional<std::string> ConfigDB_GetConfigFileName() {
+    return GetPath([](const ConfigDBState& state) {
+        return std::filesystem::path(state.path).filename().string();
+    });
+}
+
+void ConfigDB_Touch(const std::string& key) {
+    const ExclLockScope lock(ConfigDBLock());
+    if (Config() != nullptr) {
+        Dictionary_Touch(Config(), key);
+    }
+}
+
+void ConfigDB_SetConfigVersion(int32_t version) { SetVersion("config.version", version); }
+void ConfigDB_SetVirtualHWVersion(int32_t version) { SetVersion("virtualHW.version", version); }
+
+DictionaryPtr ConfigDB_CopyConfig() {
+    DictionaryPtr copy = Dictionary_Create();
+    const ExclLockScope lock(ConfigDBLock());
+    if (Config() != nullptr) {
+        Dictionary_CopySet(Config(), copy.get());
+    }
+    return copy;
+}
+
+DictionaryPtr ConfigDB_CloneConfig() {
+    const ExclLockScope lock(ConfigDBLock());
+    return Config() == nullptr ? nullptr : Dictionary_Clone(Config());
+}
+
+bool ConfigDB_ReplaceConfig(Dictionary* dict) {
+    const std::string path = ConfigDB_GetConfigFilePath().value_or("");
+    bool written = false;
+    if (!path.empty()) {
+        MsgList messages;
+        const std::unique_ptr<FileLockToken> fileLock = LockFile(path, &messages);
+        written = fileLock != nullptr && Dictionary_WriteMsgs(dict, path, &messages);
+        Msg_AppendMsgList(messages);
+    }
+    if (!written) {
+        Log("ConfigDB: Failed to write dictionary to config file: %s\n", path.c_str());
+        return false;
+    }
+    return ConfigDB_Load(path);
+}
+
+POWERON_ROW(15, "ConfigQEV", ConfigQEV_PowerOn, ConfigQEV_PowerOff);

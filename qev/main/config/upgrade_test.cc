@@ -1,0 +1,279 @@
+#include "qev/main/config/upgrade.h"
+
+#include "lib/keyLocator/vmEncryptor.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/upgradeVM/upgradeVM.h"
+#include "qev/calls/tools.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/qev.h"
+#include "qev/main/testing/machineTest.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+extern "C" const ModulePowerOnEntry powerOnRow3;   // "Upgrade"
+extern "C" const ModulePowerOnEntry powerOnRow10;  // "UpgradeLate"
+
+namespace {
+
+CheckpointMode mode;
+bool askForTools;
+bool refuse;
+bool toolsHaveLeft;
+int resets;
+unsigned answer;
+
+std::vector<std::string> IdsOf(const MsgList& messages) {
+    std::vector<std::string> ids;
+    for (const MsgList_Message& message : messages.messages) {
+        ids.push_back(message.id);
+    }
+    return ids;
+}
+
+class Upgrade : public machineTest::Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        MsgCallbacks callbacks = Msg_GetCallbacks();
+        callbacks.question = [](std::span<const std::string>, unsigned, const char*,
+                                const std::string&) { return answer; };
+        Msg_SetCallbacks(callbacks);
+        mode = CHECKPOINT_MODE_IDLE;
+        askForTools = refuse = toolsHaveLeft = false;
+        resets = 0;
+    }
+
+    static bool PowerOnMachine() { return powerOnRow3.powerOn() && powerOnRow10.powerOn(); }
+    // As the module table and the device list do it.
+    void PowerOffMachine(bool restart) {
+        theCurrentVM->restartPending = restart;
+        powerOnRow10.powerOff(nullptr);
+        PowerOff();
+        theCurrentVM = new VM;
+    }
+
+    static int32_t Version() { return ConfigDB_GetInt32(0, "virtualHW.version"); }
+};
+
+constexpr char kVersion10[] = "virtualHW.version=10\n";
+constexpr char kSafe[] =
+    "virtualHW.version=10\nvirtualHW.scheduledUpgrade.state=scheduled\n"
+    "virtualHW.scheduledUpgrade.when=safe\n";
+constexpr char kAlways[] =
+    "virtualHW.version=10\nvirtualHW.scheduledUpgrade.state=scheduled\n"
+    "virtualHW.scheduledUpgrade.when=always\nvirtualHW.scheduledUpgrade.version=14\n";
+
+}  // namespace
+
+CheckpointMode Checkpoint_GetMode() { return mode; }
+bool Tools_IsoImageExists() { return true; }
+bool Tools_GetAppStatus(const std::string&, int* status, bool* leftCleanly) {
+    *status = toolsHaveLeft ? 0 : 1;
+    *leftCleanly = toolsHaveLeft;
+    return true;
+}
+KeyLocatorState* ConfigDB_GetKeyLocator() {
+    static KeyLocatorState* state =
+        KeyLocator_Init(
+            [](void*, const KeyLocator& locator, SecretText* words) {
+                *words = SecretText("open");
+                return KeyLocator_GetType(locator) == KeyLocatorType::Phrase;
+            },
+            nullptr)
+            .release();
+    return state;
+}
+bool QEVRequestReset() { return ++resets > 0; }
+bool UpgradeVM_CheckUpgrade(const std::string&, Dictionary* dict, uint32_t, const KeySafeUserRing*,
+                            UpgradeVMCheck, MsgList* messages) {
+    if (refuse) {
+        MsgList_Append(messages, "@&!*@*@(msg.test.refused)No.\n");
+    } else if (askForTools && !Dictionary_GetBool(dict, false, "upgrade.noToolsVersion")) {
+        MsgList_Append(messages, "@&!*@*@(msg.upgradeVM.askToolsUpgrade)Old tools.\n");
+    }
+    return !refuse;
+}
+
+TEST_F(Upgrade, RefusesVersionsThatAreTooOldOrTooNew) {
+    const struct {
+        const char* config;
+        bool expected;
+    } kCases[] = {
+        {"", false},
+        {"virtualHW.version=3", false},
+        {"virtualHW.version=4", true},
+        {"virtualHW.version=16", true},
+    };
+    for (const auto& row : kCases) {
+        Configure(row.config);
+        EXPECT_EQ(powerOnRow3.powerOn(), row.expected) << row.config;
+        EXPECT_EQ(IdsOf(Msg_TakeList()).empty(), row.expected) << row.config;
+    }
+}
+
+TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
+    const struct {
+        const char* what;
+        uint32_t flags;
+        int32_t target;
+        bool refuse;
+        bool askForTools;
+        unsigned answer;
+        bool expected;
+        int32_t version;
+        std::vector<std::string> messages;
+    } kCases[] = {
+        {"newest", UPGRADE_CHECK_TOOLS, 0, false, false, 0, true, 16, {}},
+        {"same version", UPGRADE_CHECK_TOOLS, 10, true, false, 0, true, 10, {}},
+        {"refused",
+         UPGRADE_CHECK_TOOLS,
+         0,
+         true,
+         false,
+         0,
+         false,
+         10,
+         {"msg.upgrade.failed", "msg.upgrade.unsupported", "msg.test.refused"}},
+        {"old tools, user cancels",
+         UPGRADE_CHECK_TOOLS,
+         0,
+         false,
+         true,
+         0,
+         false,
+         10,
+         {"msg.upgrade.failed"}},
+        {"old tools, user continues", UPGRADE_CHECK_TOOLS, 0, false, true, 1, true, 16, {}},
+        {"old tools don't matter", 0, 0, false, true, 0, true, 16, {}},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.what);
+        Configure(kSafe);
+        refuse = row.refuse;
+        askForTools = row.askForTools;
+        answer = row.answer;
+        bool cancelled = true;
+        MsgList messages;
+        EXPECT_EQ(Upgrade_DoUpgrade(row.flags, row.target, &cancelled, &messages), row.expected);
+        EXPECT_EQ(cancelled, row.messages.size() == 1);
+        EXPECT_EQ(IdsOf(messages), row.messages);
+        EXPECT_EQ(Version(), row.version);
+        EXPECT_EQ(Upgrade_GetFields().state,
+                  row.expected ? UpgradeState::None : UpgradeState::Scheduled);
+        EXPECT_EQ(SavedConfig().find("virtualHW.version = \"16\"") != std::string::npos,
+                  row.version == 16);
+    }
+}
+
+TEST_F(Upgrade, KeepsAnEncryptedMachineEncrypted) {
+    KeySafeUserRing users;
+    ASSERT_EQ(KeySafeUserRing_AddPassphrase(&users, "open", "AES-128", nullptr),
+              KeySafeError::Success);
+    const DictionaryPtr dict = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &users));
+    VMEncryptorKey key;
+    ASSERT_EQ(VMEncryptor_CreateDataFileKey(nullptr, &key, nullptr), VMEncryptorError::Success);
+    ASSERT_EQ(VMEncryptor_SetDataFileKey(dict.get(), VMDataFileKey::Current, key),
+              VMEncryptorError::Success);
+    Dictionary_SetInt32(dict.get(), 10, "virtualHW.version");
+    Dictionary_SetString(dict.get(), "secret", "annotation");
+    std::string text;
+    ASSERT_TRUE(Dictionary_WriteToBuffer(dict.get(), DictionaryEncrypt::Yes, &text));
+    Configure(text);
+    ASSERT_EQ(Version(), 10);
+
+    bool cancelled;
+    EXPECT_TRUE(Upgrade_DoUpgrade(UPGRADE_CHECK_TOOLS, 0, &cancelled, nullptr));
+    EXPECT_EQ(Version(), 16);
+    EXPECT_EQ(ConfigDB_GetString(nullptr, "annotation"), "secret");
+    EXPECT_TRUE(ConfigDB_IsDictionaryEncrypted());
+    EXPECT_THAT(SavedConfig(), HasSubstr("encryption.data"));
+    EXPECT_THAT(SavedConfig(), Not(HasSubstr("secret")));
+}
+
+TEST_F(Upgrade, RunsTheScheduleAtItsMoment) {
+    const struct {
+        const char* what;
+        const char* config;
+        bool softPowerOff;
+        bool restart;
+        CheckpointMode mode;
+        int32_t version;
+    } kCases[] = {
+        {"hard power-off", kSafe, false, false, CHECKPOINT_MODE_IDLE, 10},
+        {"soft power-off", kSafe, true, false, CHECKPOINT_MODE_IDLE, 16},
+        {"a reset isn't safe", kSafe, true, true, CHECKPOINT_MODE_IDLE, 10},
+        {"suspended", kSafe, true, false, CHECKPOINT_MODE_SAVING, 10},
+        {"nothing scheduled", kVersion10, true, false, CHECKPOINT_MODE_IDLE, 10},
+        {"a restored machine waits for its power-off", kAlways, false, false,
+         CHECKPOINT_MODE_RESTORING, 10},
+        {"always", kAlways, false, true, CHECKPOINT_MODE_IDLE, 14},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.what);
+        Configure(row.config);
+        mode = row.mode;
+        ASSERT_TRUE(PowerOnMachine());
+        ConfigDB_SetBool(row.softPowerOff, "softPowerOff");
+        PowerOffMachine(row.restart);
+        EXPECT_EQ(Version(), row.version);
+        if (row.version > 10) {
+            EXPECT_EQ(Upgrade_GetFields().state, UpgradeState::Done);
+            EXPECT_EQ(Upgrade_GetFields().when, UpgradeWhen::None);
+            EXPECT_THAT(SavedConfig(), Not(HasSubstr("scheduledUpgrade.when")));
+        }
+    }
+}
+
+TEST_F(Upgrade, KeepsTheReasonOfAFailedSchedule) {
+    Configure(kAlways);
+    askForTools = true;
+    ASSERT_TRUE(PowerOnMachine());
+    const UpgradeFields fields = Upgrade_GetFields();
+    EXPECT_EQ(fields.state, UpgradeState::Failed);
+    EXPECT_EQ(fields.version, 0);
+    EXPECT_THAT(fields.reason, HasSubstr("not running the latest version of Zorvan Tools"));
+    EXPECT_EQ(Version(), 10);
+}
+
+TEST_F(Upgrade, TurnsAGuestsRebootIntoAPowerCycle) {
+    Configure(kSafe);
+    ASSERT_TRUE(PowerOnMachine());
+    EXPECT_TRUE(Upgrade_IsPending());
+    const auto reboot = [] {
+        Upgrade_GuestReboot();
+        RunTimers();
+    };
+    reboot();
+    EXPECT_EQ(resets, 0);  // the guest crashed: its tools didn't leave
+    toolsHaveLeft = true;
+    reboot();
+    EXPECT_EQ(resets, 1);
+    PowerOffMachine(true);
+    EXPECT_EQ(Version(), 16);
+    EXPECT_FALSE(Upgrade_IsPending());
+
+    Configure(kSafe);
+    ASSERT_TRUE(PowerOnMachine());
+    reboot();
+    reboot();  // the power cycle didn't happen
+    EXPECT_EQ(resets, 2);
+    EXPECT_EQ(Upgrade_GetFields().state, UpgradeState::Failed);
+    EXPECT_THAT(Upgrade_GetFields().reason, HasSubstr("could not be initiated"));
+}
+
+TEST_F(Upgrade, TakesASchedule) {
+    Configure(kVersion10);
+    MsgList messages;
+    EXPECT_FALSE(Upgrade_SetScheduledUpgradeVersion(17, &messages));
+    EXPECT_THAT(IdsOf(messages), ElementsAre("msg.upgrade.invalidUpgradeVersion"));
+    EXPECT_TRUE(Upgrade_SetScheduledUpgradeVersion(12, nullptr));
+    EXPECT_TRUE(Upgrade_SetScheduledUpgradeState(UpgradeState::Scheduled));
+    EXPECT_TRUE(Upgrade_SetScheduledUpgradeWhen(UpgradeWhen::Always));
+    EXPECT_THAT(SavedConfig(), HasSubstr("virtualHW.scheduledUpgrade.state = \"scheduled\""));
+    EXPECT_EQ(Upgrade_GetFields().version, 12);
+    EXPECT_TRUE(Upgrade_SetScheduledUpgradeVersion(0, nullptr));
+    EXPECT_THAT(SavedConfig(), Not(HasSubstr("scheduledUpgrade.version")));
+}

@@ -1,0 +1,276 @@
+// Creates the machine's adapters from the adapter table.
+#include "qev/main/device/devicePowerOn.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdarg>
+#include <vector>
+
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/productState/productState.h"
+#include "lib/string/str.h"
+#include "lib/string/strUtil.h"
+#include "lib/user/msg.h"
+#include "qev/calls/chipset.h"
+#include "qev/calls/disk.h"
+#include "qev/calls/usb.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/config/hwversionQEV.h"
+#include "qev/main/device/deviceInt.h"
+#include "qev/main/device/devicePowerOnInt.h"
+
+namespace {
+
+bool IsPresent(const AdapterClass& row, int number) {
+    const std::string_view name = row.name;
+    if (name == "usb") {
+        return VUsb_IsPresent();
+    }
+    if (name == "svga" && HWVersionQEV_ConfigGetBool("svga.notAlwaysPresent")) {
+        return number == 0 && ConfigDB_GetBool(true, "svga.present");
+    }
+    return number < row.fixedCount ||
+           ConfigDB_GetBool(false, "%s.present", AdapterTable_InstanceName(row, number).c_str());
+}
+
+enum class Presence { Present, Absent, All };
+
+// The adapters that the chipset can take, in the order of the table.
+std::vector<AdapterInstance> ListAdapters(Presence presence) {
+    const bool hotPlugChipset = (Chipset_GetVersion() & CHIPSET_HOTPLUG) != 0;
+    std::vector<AdapterInstance> adapters;
+    for (const AdapterClass& row : adapterTable) {
+        for (int number = 0; number < row.maxInstances; number++) {
+            if (presence != Presence::All &&
+                IsPresent(row, number) != (presence == Presence::Present)) {
+                continue;
+            }
+            AdapterInstance adapter = Devices_DescribeAdapter(row, number, nullptr);
+            if ((adapter.flags & ADAPTER_SLOT_PCIE) == 0 || hotPlugChipset) {
+                adapters.push_back(std::move(adapter));
+            }
+        }
+    }
+    return adapters;
+}
+
+// --- Slots ---
+
+// False when an adapter can't have a slot; the user has been told.
+bool AssignSlots() {
+    std::vector<AdapterInstance> adapters = ListAdapters(Presence::Present);
+    std::erase_if(adapters, [](const AdapterInstance& adapter) { return !adapter.NeedsSlot(); });
+    // Those that have one first: nobody else may take it.
+    return std::all_of(adapters.begin(), adapters.end(),
+                       [](const AdapterInstance& adapter) {
+                           return DeviceSlots_Validate(adapter, nullptr, false);
+                       }) &&
+           std::all_of(adapters.begin(), adapters.end(), [](const AdapterInstance& adapter) {
+               return DeviceSlots_Assign(adapter, nullptr, false);
+           });
+}
+
+void RemoveStaleSlots(Presence presence) {
+    for (const AdapterInstance& adapter : ListAdapters(presence)) {
+        if (adapter.NeedsSlot()) {
+            DeviceSlots_Unset(adapter);
+        }
+    }
+    if (DeviceSlots_TakeChanged()) {
+        ConfigDB_WriteConfig();
+        QEVVmdb_LoadConfig();
+    }
+}
+
+// --- Creating ---
+
+bool RefuseType(const AdapterInstance& adapter) {
+    const std::string type = DevicesGetSetting(nullptr, "", "%s.virtualDev", adapter.name.c_str());
+    Warning("Devices: %s is not valid device type for %s.\n", type.c_str(), adapter.name.c_str());
+    Msg_AppendAndPost(MsgSeverity::Error,
+                      "@&!*@*@(msg.devicePowerOn.invalidDT)The device type \"%s\" specified for "
+                      "\"%s\" is not supported by %s %s.\n",
+                      type.c_str(), adapter.name.c_str(), ProductState_GetName(),
+                      ProductState_GetVersion());
+    return false;
+}
+
+bool CreateChildren(const AdapterInstance& adapter, const AdapterFunctions& functions,
+                    Device* device) {
+    const int count = adapter.row->childCount == -1 ? Disk_GetMaxTargetsOnAdapter(adapter.number)
+                                                    : adapter.row->childCount;
+    for (int child = 0; child < count; child++) {
+        const std::string name = adapter.name + ":" + std::to_string(child);
+        Device* childDevice = nullptr;
+        if (ConfigDB_GetBool(false, "%s.present", name.c_str()) &&
+            !functions.createChild(name, child, device, &childDevice)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool Create(const AdapterInstance& adapter) {
+    if (!adapter.row->virtualDevs.empty() && adapter.type == nullptr) {
+        return RefuseType(adapter);
+    }
+    const AdapterFunctions* functions =
+        adapter.type != nullptr ? adapter.type->functions : adapter.row->functions;
+    if (functions == nullptr) {
+        Log("Devices: %s is left out: this build has no %s.\n", adapter.name.c_str(),
+            adapter.type != nullptr ? adapter.type->name : adapter.row->name);
+        return true;
+    }
+    Device* device = nullptr;
+    if (!functions->create(adapter.name, adapter.number, &device)) {
+        return false;
+    }
+    if (device != nullptr) {
+        device->instance = static_cast<uint8_t>(adapter.number);
+        device->adapterClass = adapter.row;
+    }
+    return functions->createChild == nullptr || CreateChildren(adapter, *functions, device);
+}
+
+// Machines without slots of their own get their adapters type by type.
+bool CreateByType() {
+    const std::vector<AdapterInstance> adapters = ListAdapters(Presence::Present);
+    for (const AdapterClass& row : adapterTable) {
+        const auto createAll = [&](const AdapterType* type) {
+            return std::all_of(
+                adapters.begin(), adapters.end(), [&](const AdapterInstance& adapter) {
+                    return adapter.row != &row || adapter.type != type || Create(adapter);
+                });
+        };
+        if (row.virtualDevs.empty()) {
+            if (!createAll(nullptr)) {
+                return false;
+            }
+            continue;
+        }
+        for (const AdapterType& type : row.virtualDevs) {
+            if (!createAll(&type)) {
+                return false;
+            }
+        }
+        for (const AdapterInstance& adapter : adapters) {
+            if (adapter.row == &row && adapter.type == nullptr) {
+                Log("%s: Adapter %s was not created - unknown virtual device type.\n",
+                    "DevicesForEachDeviceHW4", adapter.name.c_str());
+            }
+        }
+    }
+    return true;
+}
+
+bool DevicesForEachDeviceHW4() {
+    HotPlug_PowerOn();
+    for (const AdapterClass& row : adapterTable) {
+        if (row.functions != nullptr && row.functions->init != nullptr && !row.functions->init()) {
+            return false;
+        }
+    }
+    const bool persistent = HWVersionQEV_ConfigGetBool("pci.persistentSlots");
+    DeviceSlots_Init(persistent, (Chipset_GetVersion() & CHIPSET_HOTPLUG) != 0);
+    if (persistent && !AssignSlots()) {
+        return false;
+    }
+    RemoveStaleSlots(persistent ? Presence::Absent : Presence::All);
+    if (!persistent) {
+        return CreateByType();
+    }
+    const std::vector<AdapterInstance> adapters = ListAdapters(Presence::Present);
+    return std::all_of(adapters.begin(), adapters.end(), Create);
+}
+
+}  // namespace
+
+AdapterInstance Devices_DescribeAdapter(const AdapterClass& row, int number, Dictionary* settings) {
+    AdapterInstance adapter{&row, number, AdapterTable_InstanceName(row, number), nullptr,
+                            row.slotFlags};
+    const char* typeName = "none";
+    if (!row.virtualDevs.empty()) {
+        adapter.type =
+            AdapterTable_FindType(row, DevicesGetSetting(settings, row.virtualDevs.front().name,
+                                                         "%s.virtualDev", adapter.name.c_str()));
+    }
+    if (adapter.type != nullptr) {
+        adapter.flags |= adapter.type->flags;
+        typeName = adapter.type->name;
+    }
+    if (std::string_view(row.name) == "usb" && HWVersionQEV_ConfigGetBool("uhci.pciSlot")) {
+        adapter.flags |= ADAPTER_SLOT_PCI;
+    }
+    if ((adapter.flags & ADAPTER_SLOT_PCI) != 0 && (adapter.flags & ADAPTER_SLOT_PCIE) != 0) {
+        Warning("DevicePowerOn: Both PCI and PCIe slots necessary for %s/%s\n", row.name, typeName);
+    }
+    return adapter;
+}
+
+Device* Devices_NextOfClass(const AdapterClass& row, Device* device) {
+    do {
+        device = DeviceList_Next(device);
+    } while (device != nullptr && device->adapterClass != &row);
+    return device;
+}
+
+bool Devices_ParseAdapterName(const std::string& name, const AdapterClass** row, int* instance) {
+    *row = AdapterTable_FindClass(name);
+    *instance = 0;
+    if (*row != nullptr) {
+        return true;
+    }
+    const size_t digits = name.find_last_not_of("0123456789") + 1;
+    if (digits == 0 || digits == name.size() || name[digits - 1] == ':' ||
+        !StrUtil_ParseInt32(instance, name.substr(digits))) {
+        return false;
+    }
+    *row = AdapterTable_FindClass(name.substr(0, digits));
+    return *row != nullptr;
+}
+
+bool Devices_IsInstancePresent(const std::string& className, int instance) {
+    const AdapterClass* row = AdapterTable_FindClass(className);
+    return row != nullptr && instance >= 0 && instance < row->maxInstances &&
+           IsPresent(*row, instance);
+}
+
+void Devices_ApplySettings(const Dictionary* settings) {
+    Dictionary_Iterate(
+        settings,
+        [](const std::string& key, const std::string& text, int) {
+            ConfigDB_SetText(text.c_str(), "%s", key.c_str());
+            return true;
+        },
+        false);
+}
+
+void Devices_UnsetRecorded(const Dictionary* settings) {
+    Dictionary_Iterate(
+        settings,
+        [](const std::string& key, const std::string&, int) {
+            ConfigDB_UnsetInDictionary(ConfigLayer::Recording, key);
+            return true;
+        },
+        false);
+}
+
+std::string DevicesGetSetting(Dictionary* settings, const char* defaultValue, const char* keyFormat,
+                              ...) {
+    char key[1024];
+    va_list arguments;
+    va_start(arguments, keyFormat);
+    Str_Vsnprintf(key, sizeof key, keyFormat, arguments);
+    va_end(arguments);
+    return (settings != nullptr && Dictionary_IsDefined(settings, key)
+                ? Dictionary_GetString(settings, defaultValue, "%s", key)
+                : ConfigDB_GetString(defaultValue, "%s", key))
+        .value_or("");
+}
+
+POWERON_ROW(103, "DevicePowerOn", DevicesForEachDeviceHW4, nullptr);

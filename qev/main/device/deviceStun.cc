@@ -1,0 +1,206 @@
+// What needs the machine to stand still: resetting devices and taking them out.
+#include <strings.h>
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <string_view>
+
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/calls/disk.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/deviceInt.h"
+#include "qev/main/device/zoradClass.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/monitorAction.h"
+
+namespace {
+
+// --- Reset ---
+
+std::atomic<bool> resetting = false;
+
+struct ResetRequest {
+    Device* device;  // null: all
+    DeviceDoneFn done;
+};
+
+void ResetDone(void* data, int result) {
+    const std::unique_ptr<ResetRequest> request(static_cast<ResetRequest*>(data));
+    resetting = false;
+    if (request->done != nullptr) {
+        request->done(result > 0);
+    }
+}
+
+void ResetStunned(void* data, int result) {
+    if (result <= 0) {
+        ResetDone(data, result);
+        return;
+    }
+    const Device* only = static_cast<ResetRequest*>(data)->device;
+    Checkpoint_ClearRestrictedAdd();
+    resetting = true;
+    if (only == nullptr) {
+        Log("DEVICE: Resetting device '%s'.\n", "ALL");
+        MonitorAction_RequestReset(true);
+    }
+    // The one device may have gone since it was asked for.
+    for (Device* device : DeviceList()) {
+        if (only != nullptr && device != only) {
+            continue;
+        }
+        if (only != nullptr) {
+            Log("DEVICE: Resetting device '%s'.\n", device->name.c_str());
+        }
+        if (device->ops->reset != nullptr) {
+            const DeviceLockScope lock(device);
+            device->ops->reset(device);
+        }
+    }
+    Checkpoint_Unstun(ResetDone, data);
+}
+
+// --- Hot removal ---
+
+constexpr int64_t kRemovalRetryUs = 3'000'000;
+
+void MarkForRemoval(bool* proceed, Device* device);
+
+void PrepareRemoval(bool* proceed, Device* device) {
+    device->registration->removalState = DeviceRemoval::Requested;
+    if (device->ops->hotRemoveEarly != nullptr) {
+        device->ops->hotRemoveEarly(MarkForRemoval, proceed, device);
+    }
+}
+
+void MarkForRemoval(bool* proceed, Device* device) {
+    if (!Device_RemovalRequested(device)) {
+        *proceed = true;
+        PrepareRemoval(proceed, device);
+    }
+}
+
+unsigned CountRequestedRemovals() {
+    unsigned count = 0;
+    for (const Device* device : DeviceList()) {
+        count += Device_RemovalRequested(device);
+    }
+    return count;
+}
+
+// The management's records of a class list its adapters.
+void RefreshAdapterClass(const std::string& deviceName) {
+    static constexpr struct {
+        std::string_view prefix;
+        const char* record;
+    } kClasses[] = {
+        {"scsi", "SCSIClass"},
+        {"sata", "SATAClass"},
+        {"ethernet", "EthernetClass"},
+        {"pciBridge", "PCIBridgeClass"},
+    };
+    for (const auto& row : kClasses) {
+        if (strncasecmp(deviceName.c_str(), row.prefix.data(), row.prefix.size()) == 0) {
+            Device* record = Device_Lookup(row.record);
+            if (record != nullptr && record->zoradClass != nullptr) {
+                record->zoradClass->refresh(record);
+            }
+        }
+    }
+}
+
+void RemovalUnstunned(void*, int) {
+    // From the start each time: a power-off may take others along.
+    const auto nextRemoved = [] {
+        Device* device = theCurrentVM->devices;
+        while (device != nullptr && device->registration->removalState != DeviceRemoval::Removed) {
+            device = device->registration->next;
+        }
+        return device;
+    };
+    while (Device* device = nextRemoved()) {
+        Log("Powering off %s\n", device->name.c_str());
+        Device_Remove(device);
+    }
+    const unsigned left = CountRequestedRemovals();
+    if (left != 0) {
+        Log("Hot removal done.  There are still %u devices to be removed.\n", left);
+    } else {
+        Log("Hot removal done.\n");
+    }
+}
+
+void RequestRemovalStun(void*);
+
+void RemovalStunned(void*, int result) {
+    if (result <= 0) {
+        Msg_Reset(true);
+        const unsigned count = CountRequestedRemovals();
+        if (count != 0) {
+            Log("Cannot stun (error %d) to remove %u devices: try again in 3 seconds\n", result,
+                count);
+            Devices_HotPlugNoteChange("pci", false);
+            Poll_CallbackRTime(RequestRemovalStun, nullptr, kRemovalRetryUs, false, nullptr);
+        }
+        return;
+    }
+    Disk_CloseAll();
+    for (Device* device : DeviceList()) {
+        if (!Device_RemovalRequested(device)) {
+            continue;
+        }
+        if (strcasecmp(device->name.c_str(), "usb") == 0 && Device_Lookup("ehci") != nullptr) {
+            // The fast controller needs it for slow devices.
+            device->registration->removalState = DeviceRemoval::Present;
+            continue;
+        }
+        Device_UnregisterCheckpoint(device);
+        ConfigDB_SetBool(false, "%s.present", device->name.c_str());
+        device->registration->removalState = DeviceRemoval::Removed;
+        RefreshAdapterClass(device->name);
+    }
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+    Devices_HotPlugNoteChange("pci", false);
+    Checkpoint_Unstun(RemovalUnstunned, nullptr);
+}
+
+// Takes along everything that has been requested by then.
+void RequestRemovalStun(void*) {
+    if (CountRequestedRemovals() != 0) {
+        CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, 0, RemovalStunned, nullptr);
+    }
+}
+
+}  // namespace
+
+void Devices_Reset(Device* device, DeviceDoneFn done) {
+    // On the main thread, where checkpoints run: the guest asks on its virtual CPU's.
+    Poll_CallbackRTime(
+        [](void* data) {
+            CheckpointStun(CHECKPOINT_OPERATION_RESET, CHECKPOINT_STUN_RETRY, ResetStunned, data);
+        },
+        new ResetRequest{device, done}, 0, false, nullptr);
+}
+
+void Devices_ResetAll(DeviceDoneFn done) { Devices_Reset(nullptr, done); }
+
+bool Devices_IsResetting() { return resetting; }
+
+void Device_HotRemove(Device* device) {
+    if (Device_RemovalRequested(device)) {
+        return;
+    }
+    bool proceed = true;
+    PrepareRemoval(&proceed, device);
+    if (proceed) {
+        Poll_CallbackRemoveRTime(RequestRemovalStun, nullptr, false);
+        Poll_CallbackRTime(RequestRemovalStun, nullptr, 0, false, nullptr);
+    }
+}

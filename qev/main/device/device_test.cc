@@ -1,0 +1,349 @@
+// The device registry on a machine without a guest; the checkpoint layer, the monitor, the
+// published state and the policy are this file's.
+#include "qev/main/device/device.h"
+
+#include <thread>
+
+#include "lib/lock/userLock.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/calls/backdoor.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/policyQEV.h"
+#include "qev/main/testing/machineTest.h"
+#include "vmcore/qev/main/cpu/vcpuRegisters.h"
+#include "vmcore/qev/main/monitorAction.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+extern "C" const ModulePowerOnEntry powerOnRow143;  // "DeviceEarly"
+extern "C" const ModulePowerOnEntry powerOnRow169;  // "Device"
+
+namespace {
+
+std::vector<std::string> events;
+std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }
+
+DeviceConnectResult connectResult;
+CheckpointMode mode;
+bool stunWorks;
+CheckpointGroupOps devicesGroup;
+std::map<std::string, bool> checkpoint;
+BackdoorHandler backdoor[16];
+uint32_t argumentRegister;
+
+void Note(const Device* device, const char* what) { events.push_back(device->name + " " + what); }
+
+constexpr DeviceOps kPlain = {
+    .powerOff =
+        [](Device* device) {
+            Note(device, "off");
+            Device_DefaultPowerOff(device);
+        },
+    .postPowerOn = [](Device* device) { Note(device, "started"); },
+    .reset = [](Device* device) { Note(device, "reset"); },
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+constexpr DeviceOps kConnectable = {
+    .powerOff = kPlain.powerOff,
+    .postPowerOn = nullptr,
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect =
+        [](Device* device, bool on) {
+            Note(device, on ? "connect" : "disconnect");
+            if (connectResult < DEVICE_CONNECT_DONE) {
+                Msg_AppendFormatted("@&!*@*@(msg.test.why)No cable.\n");
+            }
+            return connectResult;
+        },
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+class Devices : public machineTest::Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        connectResult = DEVICE_CONNECT_DONE;
+        mode = CHECKPOINT_MODE_IDLE;
+        stunWorks = true;
+        checkpoint.clear();
+        ASSERT_TRUE(powerOnRow143.powerOn());
+        ASSERT_TRUE(powerOnRow169.powerOn());
+    }
+    void TearDown() override {
+        Machine::TearDown();
+        events.clear();
+    }
+    static Device* Add(const char* name, const DeviceOps* ops) {
+        auto* device = new Device(name, ops);
+        Device_Register(device);
+        return device;
+    }
+    static bool Backdoor(int command, uint32_t argument) {
+        argumentRegister = argument;
+        return backdoor[command](nullptr) != 0;
+    }
+};
+
+}  // namespace
+
+CheckpointMode Checkpoint_GetMode() { return mode; }
+void Checkpoint_RegisterGroup(const std::string& name, const CheckpointGroupOps& ops, void*,
+                              Device*) {
+    if (name == "devices") {
+        devicesGroup = ops;
+    }
+}
+bool Checkpoint_Bool(CheckpointState*, const char* name, int, int, bool* value) {
+    if (mode == CHECKPOINT_MODE_SAVING) {
+        checkpoint[name] = *value;
+        return true;
+    }
+    const auto item = checkpoint.find(name);
+    if (item != checkpoint.end()) {
+        *value = item->second;
+    }
+    return item != checkpoint.end();
+}
+void CheckpointStun(CheckpointOperation operation, uint32_t, CheckpointDoneFn done, void* data) {
+    events.push_back("stun " + std::to_string(operation));
+    done(data, stunWorks);
+}
+void Checkpoint_Unstun(CheckpointDoneFn done, void* data) {
+    events.emplace_back("unstun");
+    done(data, 1);
+}
+void MonitorAction_RequestReset(bool) { events.emplace_back("CPUs reset"); }
+bool PolicyQEV_IsDeviceAllowed(const std::string& name) { return name != "forbidden"; }
+void QEVVmdb_Connect(const std::string& name, const char* client) {
+    events.push_back(name + " published " + (client == nullptr ? "off" : client));
+}
+void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler, void*,
+                              MXUserRecLock*, uint32_t) {
+    backdoor[command] = handler;
+}
+uint32_t VC_GetReg32(int) { return argumentRegister; }
+void VC_SetReg32(int, uint32_t value) { argumentRegister = value; }
+
+TEST_F(Devices, PowersOffNewestFirst) {
+    Add("old", &kPlain);
+    Device* disk = Add("disk", &kPlain);
+    auto* child = new Device("child", &kPlain);
+    Device_RegisterAfter(child, disk);
+    Device* gone = Add("gone", &kPlain);
+    Add("new", &kPlain);
+    EXPECT_EQ(Device_Lookup("DISK"), disk);
+    Device_Remove(gone);
+    EXPECT_EQ(Device_Lookup("gone"), nullptr);
+    PowerOff();
+    EXPECT_THAT(TakeEvents(),
+                ElementsAre("gone off", "new off", "disk off", "child off", "old off"));
+    EXPECT_EQ(Device_Lookup("old"), nullptr);
+}
+
+TEST_F(Devices, ConnectsAsAskedAndReportsFailuresLater) {
+    Device* nic = Add("ethernet0", &kConnectable);
+    Add("plain", &kPlain);
+    EXPECT_EQ(Device_ConnectByName("Ethernet0", true), DEVICE_CONNECT_DONE);
+    EXPECT_TRUE(Device_IsConnected(nic));
+    EXPECT_THAT(TakeEvents(), ElementsAre("ethernet0 connect", "ethernet0 published XXX"));
+
+    const struct {
+        const char* setting;
+        const char* name;
+        bool on;
+        int result;  // of the device; 0: it isn't asked
+        int expected;
+        std::vector<std::string> posted;
+    } cases[] = {
+        {"", "nobody", true, 0, DEVICE_CONNECT_NOT_CONNECTABLE, {}},
+        {"", "plain", true, 0, DEVICE_CONNECT_NOT_CONNECTABLE, {}},
+        {"", "forbidden", true, 0, DEVICE_CONNECT_BLOCKED, {"msg.device.policyBlocked"}},
+        {"ethernet0.clientDevice=TRUE", "ethernet0", true, 0, DEVICE_CONNECT_DONE, {}},
+        {"ethernet0.clientDevice=FALSE",
+         "ethernet0",
+         false,
+         DEVICE_CONNECT_LATER,
+         DEVICE_CONNECT_LATER,
+         {}},
+        {"", "ethernet0", false, 7, 7, {"msg.device.baddisconnect", "msg.test.why"}},
+        {"", "ethernet0", true, 7, 7, {"msg.device.badconnect", "msg.test.why"}},
+    };
+    Add("forbidden", &kConnectable);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(std::string(row.name) + " " + row.setting);
+        if (row.setting[0] != '\0') {
+            ConfigDB_SetFromString(ConfigLayer::Config, row.setting, ConfigReplace::Yes);
+        }
+        connectResult = static_cast<DeviceConnectResult>(row.result);
+        EXPECT_EQ(Device_ConnectByName(row.name, row.on), row.expected);
+        EXPECT_EQ(TakeEvents().size(), row.result != 0);
+        EXPECT_FALSE(Msg_HasPending());
+        EXPECT_THAT(TakePosted(), IsEmpty());
+        RunTimers();
+        std::vector<std::string> posted = TakePosted();
+        std::sort(posted.begin(), posted.end());
+        EXPECT_EQ(posted, row.posted);
+    }
+}
+
+TEST_F(Devices, StartConnectedUnlessToldOtherwise) {
+    Configure("b.startConnected = FALSE\nc.clientDevice = TRUE\n");
+    for (const char* name : {"forbidden", "c", "b", "a"}) {
+        Add(name, &kConnectable);
+    }
+    Device* plain = Add("plain", &kPlain);
+    Devices_PostPowerOn();
+    EXPECT_THAT(TakeEvents(), ElementsAre("plain started", "a connect", "a published XXX"));
+    EXPECT_FALSE(Device_IsConnected(plain));
+
+    mode = CHECKPOINT_MODE_SAVING;
+    EXPECT_TRUE(devicesGroup.saveNeeded(nullptr));
+    EXPECT_EQ(devicesGroup.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
+    EXPECT_FALSE(devicesGroup.saveNeeded(nullptr));
+    EXPECT_TRUE(checkpoint["a.connected"]);
+
+    // Back from a checkpoint: as saved, but clients are gone, and what it lacks starts connected.
+    checkpoint = {{"a.connected", false}, {"b.connected", true}, {"c.connected", true}};
+    Add("late", &kConnectable);
+    mode = CHECKPOINT_MODE_RESTORING;
+    EXPECT_EQ(devicesGroup.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
+    EXPECT_FALSE(Device_IsConnected(Device_Lookup("c")));
+    Devices_PostPowerOn();
+    EXPECT_THAT(TakeEvents(), ElementsAre("plain started", "late connect", "late published XXX",
+                                          "b connect", "b published XXX"));
+
+    connectResult = static_cast<DeviceConnectResult>(7);
+    Device_PostHotAdd(Device_Lookup("b"));
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.test.why", "msg.device.startdisconnected"));
+    EXPECT_FALSE(Device_IsConnected(Device_Lookup("b")));
+}
+
+// The guest reads names in pieces of 4 bytes and connects by number.
+TEST_F(Devices, LetTheGuestConnectThem) {
+    EXPECT_FALSE(Backdoor(11, 0));
+    Configure("secret.allowGuestConnectionControl = FALSE\n");
+    Add("ethernet0", &kConnectable);
+    Add("secret", &kConnectable);
+    Add("plain", &kPlain);
+    Add("a-name-that-fills-more-than-its-32-bytes", &kConnectable);
+    const auto read = [](uint32_t index, uint32_t offset) {
+        return Backdoor(11, index << 16 | offset)
+                   ? std::string(reinterpret_cast<char*>(&argumentRegister), 4)
+                   : "none";
+    };
+    EXPECT_EQ(read(0, 0), "a-na");
+    EXPECT_EQ(read(0, 28), std::string("its\0", 4));
+    EXPECT_EQ(read(1, 0), "ethe");
+    EXPECT_EQ(read(1, 32), std::string("\1\0\0\0", 4));
+    EXPECT_EQ(read(1, 36), std::string(4, '\0'));
+    EXPECT_EQ(read(2, 0), "none");
+    EXPECT_EQ(read(52, 4), "none");
+    EXPECT_EQ(read(1, 37), "none");
+
+    EXPECT_TRUE(Backdoor(12, 1U << 31 | 1));
+    EXPECT_EQ(read(1, 36), std::string("\1\0\0\0", 4));
+    EXPECT_TRUE(Backdoor(12, 1));
+    EXPECT_FALSE(Backdoor(12, 1U << 31 | 2));
+    EXPECT_FALSE(Backdoor(12, 1U << 31 | 52));
+    TakeEvents();
+    ConfigDB_SetBool(false, "ethernet0.allowGuestConnectionControl");
+    EXPECT_FALSE(Backdoor(12, 1U << 31 | 1));
+    EXPECT_THAT(TakeEvents(), IsEmpty());
+    EXPECT_THAT(TakeLog(), HasSubstr("Security checks blocked device 'ethernet0' from attempting "
+                                     "a connect request"));
+}
+
+TEST_F(Devices, ResetWhileTheMachineStands) {
+    Add("a", &kPlain);
+    Device* b = Add("b", &kPlain);
+    static bool ok;
+    Devices_Reset(b, [](bool result) { ok = result && !Devices_IsResetting(); });
+    EXPECT_THAT(TakeEvents(), IsEmpty());
+    RunTimers();
+    EXPECT_TRUE(ok);
+    EXPECT_THAT(TakeEvents(), ElementsAre("stun 15", "b reset", "unstun"));
+    Devices_ResetAll([](bool result) { ok = result; });
+    RunTimers();
+    EXPECT_THAT(TakeEvents(), ElementsAre("stun 15", "CPUs reset", "b reset", "a reset", "unstun"));
+    stunWorks = false;
+    Devices_ResetAll([](bool result) { ok = result; });
+    RunTimers();
+    EXPECT_FALSE(ok);
+}
+
+TEST_F(Devices, LeaveTheRunningMachineTogether) {
+    static DeviceOps parentOps;
+    parentOps = kPlain;
+    parentOps.hotRemoveEarly = [](DeviceHotRemoveMarkFn mark, bool* proceed, Device* device) {
+        Note(device, "asked");
+        *proceed = false;
+        mark(proceed, device);  // requested already: changes nothing
+        if (device->name == "scsi1") {
+            mark(proceed, Device_Lookup("scsi1:0"));
+        }
+    };
+    Configure("scsi1.present = TRUE\nscsi1:0.present = TRUE\nusb.present = TRUE\n");
+    Device* adapter = Add("scsi1", &parentOps);
+    Add("scsi1:0", &kPlain);
+    Device* usb = Add("usb", &kPlain);
+    Device* ehci = Add("ehci", &kPlain);
+    Device* reluctant = Add("reluctant", &parentOps);
+
+    Device_HotRemove(reluctant);
+    EXPECT_THAT(RunTimers(), IsEmpty());
+    TakeEvents();
+
+    stunWorks = false;
+    Device_HotRemove(adapter);
+    Device_HotRemove(adapter);
+    EXPECT_TRUE(Device_RemovalRequested(Device_Lookup("scsi1:0")));
+    EXPECT_THAT(RunTimers(), ElementsAre(0));
+    EXPECT_THAT(TakeLog(), HasSubstr("Cannot stun (error 0) to remove 3 devices"));
+    stunWorks = true;
+    Device_HotRemove(usb);
+    EXPECT_THAT(RunTimers(), ElementsAre(0));
+    EXPECT_THAT(TakeEvents(), ElementsAre("scsi1 asked", "stun 13", "stun 13", "unstun",
+                                          "reluctant off", "scsi1:0 off", "scsi1 off"));
+    EXPECT_EQ(Device_Lookup("scsi1"), nullptr);
+    EXPECT_FALSE(Device_RemovalRequested(usb));
+    EXPECT_THAT(SavedConfig(), HasSubstr("scsi1:0.present = \"FALSE\""));
+
+    // With the fast controller, the slow one may go.
+    Device_HotRemove(usb);
+    Device_HotRemove(ehci);
+    RunTimers();
+    EXPECT_EQ(Device_Lookup("usb"), nullptr);
+}
+
+// A device lock of a low rank is waited for without the VM lock, whatever its depth.
+TEST_F(Devices, GiveUpTheVMLockWhileTheyWait) {
+    MXUserRecLock* vmLock = theCurrentVM->vmLock = MXUser_CreateRecLock("vm", 1000);
+    Device* device = Add("a", &kPlain);
+    device->lock = MXUser_CreateRecLock("device", 10);
+    MXUser_AcquireRecLock(device->lock);
+    std::thread other([&] {
+        MXUser_AcquireRecLock(vmLock);
+        MXUser_AcquireRecLock(vmLock);
+        Device_Lock(device);
+        EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(vmLock));
+        Device_Unlock(device);
+        MXUser_ReleaseRecLock(vmLock);
+        EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(vmLock));
+        MXUser_ReleaseRecLock(vmLock);
+    });
+    // Free only once the other thread waits for the device, if it came first.
+    MXUser_AcquireRecLock(vmLock);
+    MXUser_ReleaseRecLock(device->lock);
+    MXUser_ReleaseRecLock(vmLock);
+    other.join();
+    MXUser_DestroyRecLock(std::exchange(device->lock, nullptr));
+    MXUser_DestroyRecLock(std::exchange(theCurrentVM->vmLock, nullptr));
+}

@@ -1,0 +1,607 @@
+// Hot-plug: checking requests, and carrying out what is queued by suspending the machine.
+#include "qev/main/device/hotPlug.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "lib/config/configDB.h"
+#include "lib/ftConfig/ftConfig.h"
+#include "lib/log/log.h"
+#include "lib/poll/poll.h"
+#include "lib/productState/productState.h"
+#include "lib/user/msg.h"
+#include "qev/calls/chipset.h"
+#include "qev/calls/disk.h"
+#include "qev/calls/pci.h"
+#include "qev/calls/usb.h"
+#include "qev/calls/vmdb.h"
+#include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/snapshotQEV.h"
+#include "qev/main/appState.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/deviceInt.h"
+#include "qev/main/device/devicePowerOnInt.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+constexpr int64_t kSecondUs = 1'000'000;
+constexpr int kRetries = 5;
+constexpr int kSourceFailed = 4;  // how a hand-over says that it can't be tried again
+
+enum class State {
+    Idle,
+    Scheduled,   // waits for further requests, or to try again
+    Suspending,  // suspends and resumes in this process
+    // A hand-over to a new process, which reads the configuration for itself:
+    HandingOver,
+    HandOverOutdated,  // the configuration has changed since it began
+    HandOverSaved,     // the machine's state is on its way
+    HandOverSavedOutdated,
+};
+
+struct Action {
+    std::string name;
+    bool add;
+    HotPlugActionDoneFn done;
+    void* data;
+};
+
+State state = State::Idle;
+int retriesLeft = 0;
+std::vector<Action> actions;  // oldest first. They outlive the machine that is being resumed.
+
+int batchMode = HOTPLUG_BATCH_NONE;
+HotPlugDoneFn batchDone = nullptr;  // of a committed batch
+void* batchData = nullptr;
+
+// --- Carrying out ---
+
+void Append(std::string* names, const std::string& name) {
+    names->append(names->empty() ? "" : ", ").append(name);
+}
+
+void ReportFailure(const std::vector<Action>& failed, MsgList* messages) {
+    std::string adds;
+    std::string removals;
+    for (const Action& action : failed) {
+        Append(action.add ? &adds : &removals, action.name);
+    }
+    if (!adds.empty()) {
+        MsgList_Append(messages, "@&!*@*@(msg.devices.hotadd.failed)Hot-add of '%s' failed.\n",
+                       adds.c_str());
+    }
+    if (!removals.empty()) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devices.hotremove.failed)Hot-remove of '%s' failed.\n",
+                       removals.c_str());
+    }
+    MsgList_Append(messages, "@&!*@*@(msg.devices.hotplug.failed)The hot-plug operation failed.\n");
+}
+
+// Newest first.
+void FinishActions(std::vector<Action> finished, int status, MsgList* messages) {
+    std::reverse(finished.begin(), finished.end());
+    for (const Action& action : finished) {
+        if (action.done != nullptr) {
+            action.done(action.data, status);
+        }
+    }
+    if (status < 0) {
+        ReportFailure(finished, messages);
+    }
+}
+
+void Complete(int status, MsgList messages) {
+    state = State::Idle;
+    FinishActions(std::exchange(actions, {}), status, &messages);
+    if (batchDone != nullptr) {
+        std::exchange(batchDone, nullptr)(batchData, status, messages);
+    } else if (MsgList_HasMsg(messages)) {
+        Msg_PostMsgList(MsgSeverity::Error, messages);
+    }
+}
+
+void Start(void*);
+
+void Schedule(int64_t delayUs) {
+    state = State::Scheduled;
+    Poll_CallbackRemoveRTime(Start, nullptr, false);
+    Poll_CallbackRTime(Start, nullptr, delayUs, false, nullptr);
+}
+
+void Retry(int64_t delayUs, MsgList messages) {
+    if (retriesLeft > 0 && theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED) {
+        retriesLeft--;
+        Schedule(delayUs);
+        return;
+    }
+    Log("Devices: Migration failed.  Aborting hot-plug.\n");
+    Complete(HOTPLUG_FAILED, std::move(messages));
+}
+
+bool LacksDisk(const MsgList& messages) {
+    return std::any_of(
+        messages.messages.begin(), messages.messages.end(), [](const MsgList_Message& message) {
+            return message.id == "msg.disk.noBackEnd" || message.id == "msg.disk.noBackEnd2";
+        });
+}
+
+void HandOverDone(void*, int status, const MsgList& messages) {
+    if (status == 0) {
+        return;
+    }
+    if (status == kSourceFailed) {
+        Log("Devices: Migration failed on source.  Aborting hot-plug.\n");
+        Complete(HOTPLUG_FAILED, messages);
+    } else if (state == State::HandOverOutdated || state == State::HandOverSavedOutdated) {
+        retriesLeft++;  // the change made it fail
+        Retry(5 * kSecondUs, messages);
+    } else if (LacksDisk(messages)) {
+        Complete(HOTPLUG_FAILED, messages);
+    } else {
+        Retry(kSecondUs, messages);
+    }
+}
+
+void SuspendDone(void*, int error) {
+    if (error == 0) {
+        return;  // the resumed machine completes the actions
+    }
+    MsgList messages = Devices_TakeMessages();
+    MsgList_Append(&messages,
+                   "@&!*@*@(msg.devices.hotplug.suspendFailed)The suspend initiated by a hot plug "
+                   "operation has failed. Aborting the hot plug operation.");
+    Complete(HOTPLUG_FAILED, std::move(messages));
+}
+
+bool StartOperation(MsgList* messages) {
+    if (SnapshotQEV_IsConsolidating()) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devices.hotplug.cannotStartCommit)Snapshot consolidate is in "
+                       "progress.");
+        return false;
+    }
+    if (ConfigDB_GetBool(false, "hotplug.fsr")) {
+        state = State::HandingOver;
+        if (FSR_Start(HandOverDone, nullptr)) {
+            return true;
+        }
+    }
+    if (ConfigDB_GetBool(true, "hotplug.suspend")) {
+        state = State::Suspending;
+        if (Checkpoint_SuspendResume(SuspendDone, nullptr)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+void Start(void*) {
+    MsgList messages;
+    if (!StartOperation(&messages)) {
+        Log("HotPlug: Unable to initiate hot-plug operation...\n");
+        MsgList_Append(&messages,
+                       "@&!*@*@(msg.devices.hotplug.cannotStart)Hot plug operation failed to "
+                       "start.");
+        Retry(2 * kSecondUs, std::move(messages));
+    }
+}
+
+// --- The module's device ---
+
+void CompleteAfterPowerOn(void*) {
+    if (!actions.empty()) {
+        Complete(HOTPLUG_DONE, {});
+    }
+}
+
+void PowerOff(Device* device) {
+    const bool inBatch = std::exchange(batchMode, HOTPLUG_BATCH_NONE) != HOTPLUG_BATCH_NONE;
+    if (!actions.empty()) {
+        if (inBatch) {
+            Complete(HOTPLUG_FAILED,
+                     MsgList_Create("@&!*@*@(msg.devices.hotplug.earlyPowerOff)The virtual machine "
+                                    "powered off during a hot plug operation."));
+        } else if (AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER) {
+            Complete(HOTPLUG_DONE, {});
+        }
+    }
+    Device_DefaultPowerOff(device);
+}
+
+// A process that takes the machine over must have read the same configuration.
+int32_t CheckpointHotPlug(CheckpointState* checkpoint, void*) {
+    const CheckpointMode mode = Checkpoint_GetMode();
+    if (Migrate_IsSource() && mode == CHECKPOINT_MODE_SAVING) {
+        if (state == State::HandingOver) {
+            state = State::HandOverSaved;
+        } else if (state == State::HandOverOutdated) {
+            state = State::HandOverSavedOutdated;
+        }
+        bool modified = state != State::Idle && state != State::HandOverSaved;
+        return Checkpoint_Bool(checkpoint, "configModified", -1, -1, &modified) ? CHECKPOINT_DONE
+                                                                                : CHECKPOINT_FAILED;
+    }
+    bool modified = false;
+    if (Migrate_IsDestination() && mode != CHECKPOINT_MODE_SAVING &&
+        Checkpoint_Bool(checkpoint, "configModified", -1, -1, &modified) && modified) {
+        Log("Devices: Aborting migration, hotplug operation occured on  source after destination "
+            "powered on.\n");
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.devices.hotplugDuringMigration)The migration stopped because a hot-plug "
+            "operation occurred while the migration operation was in progress.\n");
+        return CHECKPOINT_FAILED;
+    }
+    return CHECKPOINT_DONE;
+}
+
+constexpr CheckpointGroupOps kCheckpointOps = {
+    .checkpoint = CheckpointHotPlug,
+    .sync = nullptr,
+    .finishLazy = nullptr,
+    .abort = nullptr,
+    .saveNeeded = nullptr,
+    .preCheck = nullptr,
+};
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    // Called on a virtual CPU's thread.
+    .postPowerOn =
+        [](Device*) { Poll_CallbackRTime(CompleteAfterPowerOn, nullptr, 0, false, nullptr); },
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+// --- Requests ---
+
+// Answers one request, with all that it has to say.
+class Request {
+  public:
+    Request(std::string name, bool add, HotPlugDoneFn done, void* data)
+        : name_(std::move(name)), add_(add), done_(done), data_(data) {}
+
+    MsgList* Messages() { return &messages_; }
+
+    void Answer(int status) {
+        if (status != HOTPLUG_DONE) {
+            const char* name = name_.empty() ? "?" : name_.c_str();
+            if (add_) {
+                MsgList_Append(&messages_,
+                               "@&!*@*@(msg.devicePowerOn.hotAddRequest.failed)Device '%s' could "
+                               "not be hot-added.",
+                               name);
+            } else {
+                MsgList_Append(&messages_,
+                               "@&!*@*@(msg.devicePowerOn.hotRemoveRequest.failed)Device '%s' "
+                               "could not be hot removed.",
+                               name);
+            }
+        }
+        if (done_ != nullptr) {
+            done_(data_, status, messages_);
+        } else if (MsgList_HasMsg(messages_)) {
+            Msg_PostMsgList(MsgSeverity::Error, messages_);
+        }
+    }
+
+  private:
+    const std::string name_;
+    const bool add_;
+    const HotPlugDoneFn done_;
+    void* const data_;
+    MsgList messages_;
+};
+
+bool IsIde(const FTConfigDevice& disk) { return strcmp(disk.prefix, "ide") == 0; }
+
+void WriteAndPublishConfig() {
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+}
+
+// The machine goes on without the adapter.
+void HotAddDone(void* data, int status) {
+    const std::unique_ptr<std::string> name(static_cast<std::string*>(data));
+    if (status >= 0) {
+        return;
+    }
+    Log("HotPlug: Hot-add of %s failed.\n", name->c_str());
+    ConfigDB_SetBool(false, "%s.present", name->c_str());
+    const int slot = ConfigDB_GetInt32(-1, "%s.pciSlotNumber", name->c_str());
+    if (slot != -1) {
+        Devices_ReleaseSlot(*name, slot);
+    }
+    WriteAndPublishConfig();
+}
+
+// True when there is nothing left to do, or the adapter has been queued.
+bool HotAddAdapter(const AdapterClass& row, int number, Dictionary* settings, MsgList* messages) {
+    const AdapterInstance adapter = Devices_DescribeAdapter(row, number, settings);
+    const char* name = adapter.name.c_str();
+    int count = 0;
+    for (Device* device = Devices_NextOfClass(row, nullptr); device != nullptr;
+         device = Devices_NextOfClass(row, device)) {
+        if (device->instance == number) {
+            Log("Devices: '%s' is already present.\n", name);
+            return true;
+        }
+        count++;
+    }
+    if (count >= row.maxInstances) {
+        Warning("Devices: Cannot add more than %d %s adapters.\n", row.maxInstances, row.name);
+        return false;
+    }
+    // The resumed machine couldn't power on with such an adapter.
+    if (!row.virtualDevs.empty() && adapter.type == nullptr) {
+        const std::string type = DevicesGetSetting(settings, "", "%s.virtualDev", name);
+        Warning("Devices: %s is not valid device type for %s.\n", type.c_str(), name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.invalidDT)The device type \"%s\" specified for "
+                       "\"%s\" is not supported by %s %s.\n",
+                       type.c_str(), name, ProductState_GetName(), ProductState_GetVersion());
+        return false;
+    }
+    if (adapter.NeedsSlot()) {
+        if (!DeviceSlots_Validate(adapter, settings, true)) {
+            Warning("Devices: Unable to validate PCI slot for hot added device.\n");
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.devicePowerOn.hotAddAdapter.pciInUse)Requested PCI(e) slot "
+                           "is already in use.\n");
+            return false;
+        }
+        if (!DeviceSlots_Assign(adapter, settings, true)) {
+            Warning("Devices: Unable to allocate slot for hot added device.\n");
+            MsgList_Append(messages,
+                           "@&!*@*@(msg.devicePowerOn.hotAddAdapter.pciNotAvailable)No free "
+                           "hot-pluggable PCI(e) slot is available.\n");
+            return false;
+        }
+    }
+    if (settings != nullptr) {
+        Devices_ApplySettings(settings);
+    }
+    ConfigDB_SetBool(true, "%s.present", name);
+    WriteAndPublishConfig();
+    Log("Hot-adding %s\n", name);
+    Devices_QueueHotPlugAction(adapter.name, true, HotAddDone, new std::string(adapter.name));
+    return true;
+}
+
+int HotAdd(const std::string& deviceName, Dictionary* settings, bool clean, MsgList* messages) {
+    const char* name = deviceName.c_str();
+    if (name[0] == '\0') {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddRequest.noName)Hot-add of unspecified "
+                       "device was requested.");
+        return HOTPLUG_NO_NAME;
+    }
+    Log("Requesting hot-add of '%s'\n", name);
+    if ((Chipset_GetVersion() & CHIPSET_DEVICE_HOTPLUG) == 0) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddRequest.disabled.name)Hot-add is disabled "
+                       "for this virtual machine. Cannot add '%s'.",
+                       name);
+        return HOTPLUG_DISABLED;
+    }
+    const AdapterClass* row;
+    int number;
+    const bool known = Devices_ParseAdapterName(deviceName, &row, &number);
+    // As the machine's settings spell it.
+    const std::string adapterName = known ? AdapterTable_InstanceName(*row, number) : deviceName;
+    name = adapterName.c_str();
+    if (known ? Devices_IsInstancePresent(row->name, number)
+              : ConfigDB_GetBool(false, "%s.present", name)) {
+        Warning("Devices: Cannot add %s: device is already present.\n", name);
+        return HOTPLUG_FAILED;
+    }
+    if (!known) {
+        Warning("Devices: Cannot add unknown device %s\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotAddDo.badDevice.name)Unknown device name "
+                       "'%s'.",
+                       name);
+        return HOTPLUG_UNKNOWN_DEVICE;
+    }
+    if (number >= row->maxInstances) {
+        Warning("Devices: Cannot add adapter %s: too many instances\n", name);
+        return HOTPLUG_INVALID;
+    }
+    // Only now that the name is an adapter's: others are prefixes of the machine's own settings.
+    if (clean && !ConfigDB_GetBool(false, "varuru.hotplug.preserve")) {
+        ConfigDB_UnsetByPrefix("sched.%s.", name);
+        ConfigDB_UnsetByPrefix("%s.", name);
+        ConfigDB_WriteConfig();
+    }
+    return HotAddAdapter(*row, number, settings, messages) ? HOTPLUG_DONE : HOTPLUG_FAILED;
+}
+
+Device* FindAdapter(const AdapterClass& row, const std::string& name) {
+    for (Device* device = Devices_NextOfClass(row, nullptr); device != nullptr;
+         device = Devices_NextOfClass(row, device)) {
+        if (strcasecmp(device->name.c_str(), name.c_str()) == 0) {
+            return device;
+        }
+        if (row.maxInstances == 1) {
+            Log("Devices: Adapter %s uses internal name %s.\n", name.c_str(), device->name.c_str());
+            return device;
+        }
+    }
+    Warning("Devices: Cannot find adapter %s.\n", name.c_str());
+    return nullptr;
+}
+
+int HotRemove(const std::string& deviceName, MsgList* messages) {
+    const char* name = deviceName.c_str();
+    if (name[0] == '\0') {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveRequest.noName)Hot remove of "
+                       "unspecified device was requested.");
+        return HOTPLUG_NO_NAME;
+    }
+    Log("Requesting hot-remove of '%s'\n", name);
+    if ((Chipset_GetVersion() & CHIPSET_DEVICE_HOTPLUG) == 0) {
+        Log("Devices: Hot-remove disabled\n");
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveRequest.disabled)Hot-remove is disabled "
+                       "for this virtual machine. Cannot remove '%s'.",
+                       name);
+        return HOTPLUG_DISABLED;
+    }
+    const AdapterClass* row;
+    int number;
+    if (!Devices_ParseAdapterName(deviceName, &row, &number) || number >= row->maxInstances) {
+        Warning("Devices: Cannot remove unknown device %s\n", name);
+        return HOTPLUG_UNKNOWN_DEVICE;
+    }
+    if (number < row->fixedCount) {
+        Warning("Devices: Asked to hotplug unpluggable adapter '%s'!\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveRequest.nonRemovable)Device is not "
+                       "hot-removable.\n");
+        return HOTPLUG_INVALID;
+    }
+    Device* device = FindAdapter(*row, deviceName);
+    if (device == nullptr) {
+        return HOTPLUG_FAILED;
+    }
+    if (!PCI_SendHotPlugEvent(false, device)) {
+        Warning("Devices: PCI Hotplug notification failed for %s.\n", name);
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.devicePowerOn.hotRemoveAdapter.badPCI)Device uses PCI(e) slot "
+                       "without hot-remove capability.\n");
+        return HOTPLUG_FAILED;
+    }
+    return HOTPLUG_DONE;
+}
+
+}  // namespace
+
+void HotPlug_PowerOn() {
+    state = State::Idle;
+    auto* device = new Device("DevicesPowerOn", &kDeviceOps);
+    device->checkpointOps = &kCheckpointOps;
+    Device_Register(device);
+}
+
+void Devices_HotAdd(const std::string& name, DictionaryPtr settings, bool clean, HotPlugDoneFn done,
+                    void* data) {
+    FTConfigDevice disk;
+    if (FTConfig_ParseDeviceName(name, &disk)) {
+        Disk_HotAdd(IsIde(disk), disk.prefix, disk.bus, disk.unit, std::move(settings), clean, done,
+                    data);
+        return;
+    }
+    if (VUsb_IsDeviceName(name)) {
+        VUsb_HotAddDevice(name, std::move(settings), clean, done, data);
+        return;
+    }
+    Request request(name, true, done, data);
+    const int status = HotAdd(name, settings.get(), clean, request.Messages());
+    settings.reset();
+    request.Answer(status);
+}
+
+void Devices_HotRemove(const std::string& name, HotPlugDoneFn done, void* data) {
+    FTConfigDevice disk;
+    if (FTConfig_ParseDeviceName(name, &disk)) {
+        Disk_HotRemove(IsIde(disk), disk.prefix, disk.bus, disk.unit, done, data);
+        return;
+    }
+    if (VUsb_IsDeviceName(name)) {
+        VUsb_HotRemoveDevice(name, done, data);
+        return;
+    }
+    Request request(name, false, done, data);
+    request.Answer(HotRemove(name, request.Messages()));
+}
+
+void Devices_QueueHotPlugAction(const std::string& name, bool add, HotPlugActionDoneFn done,
+                                void* data) {
+    const char* kind = add ? "add" : "removal";
+    Action action{name, add, done, data};
+    if (batchMode != HOTPLUG_BATCH_NONE) {
+        actions.push_back(std::move(action));
+        Log("HotPlug: Queued %s %s.\n", name.c_str(), kind);
+        return;
+    }
+    if (state == State::HandOverSaved || state == State::HandOverSavedOutdated) {
+        // Too late for the process that takes over, which wouldn't know of the change.
+        MsgList messages;
+        FinishActions({std::move(action)}, HOTPLUG_FAILED, &messages);
+        Msg_PostMsgList(MsgSeverity::Error, messages);
+        return;
+    }
+    actions.push_back(std::move(action));
+    retriesLeft = kRetries;
+    if (state == State::Idle || state == State::Scheduled) {
+        Schedule(add ? kSecondUs : 0);  // adds often come together
+    } else if (state == State::HandingOver) {
+        Log("HotPlug: Another hotplug operation is already in progress, will restart operation.\n");
+        state = State::HandOverOutdated;
+    }
+    Log("HotPlug: Scheduled %s %s.\n", name.c_str(), kind);
+}
+
+bool Devices_IsHotAddQueued(const std::string& name) {
+    return std::any_of(actions.begin(), actions.end(), [&](const Action& action) {
+        return action.add && strcasecmp(action.name.c_str(), name.c_str()) == 0;
+    });
+}
+
+void Devices_HotPlugNoteChange(const std::string& name, bool add) {
+    retriesLeft = kRetries;
+    if (state == State::HandingOver) {
+        state = State::HandOverOutdated;
+        Log("HotPlug: Aborting migration due to %s of %s.\n", add ? "hot-add" : "hot-remove",
+            name.c_str());
+    }
+}
+
+int Devices_HotPlugBeginBatch(int mode) {
+    if (mode != HOTPLUG_BATCH_RUN && mode != HOTPLUG_BATCH_KEEP) {
+        return HOTPLUG_INVALID;
+    }
+    if (batchMode != HOTPLUG_BATCH_NONE || state != State::Idle) {
+        return HOTPLUG_BUSY;
+    }
+    batchMode = mode;
+    return HOTPLUG_DONE;
+}
+
+void Devices_HotPlugCommitBatch(bool commit, HotPlugDoneFn done, void* data) {
+    const int mode = std::exchange(batchMode, HOTPLUG_BATCH_NONE);
+    if (mode == HOTPLUG_BATCH_NONE) {
+        done(data, HOTPLUG_NO_BATCH, {});
+    } else if (mode == HOTPLUG_BATCH_KEEP) {
+        done(data, HOTPLUG_NOT_IN_THIS_BATCH, {});
+    } else if (actions.empty()) {
+        done(data, HOTPLUG_DONE, {});
+    } else if (!commit) {
+        Complete(
+            HOTPLUG_ROLLED_BACK,
+            MsgList_Create("@&!*@*@(msg.devices.hotplug.aborted)Hot plug request rolled back."));
+        done(data, HOTPLUG_DONE, {});
+    } else {
+        batchDone = done;
+        batchData = data;
+        retriesLeft = kRetries;
+        state = State::Scheduled;
+        Start(nullptr);
+    }
+}
+
+bool Devices_IsBatchSuspend(const void* data) {
+    return batchDone != nullptr && batchData == data && state == State::Suspending;
+}

@@ -1,0 +1,246 @@
+#include "qev/main/memory/mem.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <bit>
+#include <list>
+
+#include "lib/file/file.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/sig/sig.h"
+#include "lib/user/msg.h"
+#include "qev/main/device/device.h"
+#include "qev/main/host/vmmonUser.h"
+#include "qev/main/memory/ovhdMem.h"
+#include "qev/main/qev.h"
+
+namespace {
+
+constexpr size_t kPageSize = 4096;
+constexpr uint64_t kLowMaxMPN = 0xfffff;
+constexpr uint64_t kAnyMaxMPN = 0x3ffffffffc;
+
+struct MemRegion {
+    int category;
+    void* address;
+    size_t size;  // whole pages
+    uint32_t flags;
+};
+
+// Between power-on and power-off. Main thread.
+Descriptor backingFile;
+int64_t backingSize = 0;  // the sum of what was mapped: nothing is given back in the middle
+
+std::list<MemRegion> regions;  // guarded by the lock below
+MXUserExclLock* ListLock() {
+    static MXUserExclLock* lock;
+    return MXUser_GetOrCreateExclLock(&lock, "memRegionsLock", 0xff000002);
+}
+
+char* PageOf(const MemRegion& region, size_t page) {
+    return static_cast<char*>(region.address) + page * kPageSize;
+}
+
+bool IsContiguous(const MemRegion& region) {
+    return (region.flags & (MEM_CONTIGUOUS | MEM_CONTIGUOUS_LOW)) != 0;
+}
+
+void UnlockPages(const MemRegion& region, size_t numPages) {
+    for (size_t page = 0; page < numPages; page++) {
+        VMMon_UnlockPage(PageOf(region, page));
+    }
+}
+
+bool LockRegion(const MemRegion& region) {
+    for (size_t page = 0; page < region.size / kPageSize; page++) {
+        uint64_t mpn;
+        if (QEV_LockPage(PageOf(region, page), false, &mpn) != VMMON_LOCKED) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.mem.lockFailed.page)Could not lock %lu bytes of memory at %p (page "
+                "%p).\n",
+                region.size, region.address, PageOf(region, page));
+            UnlockPages(region, page);
+            OvhdMem_FreePages(region.category, static_cast<uint32_t>(page));
+            return false;
+        }
+        OvhdMem_AllocPages(region.category, 1);
+    }
+    return true;
+}
+
+void UnmapFile(const MemRegion& region) { VERIFY(munmap(region.address, region.size) == 0); }
+
+bool MapFile(MemRegion* region, int fd, int64_t offset) {
+    const int sharing = (region->flags & MEM_SHARED) != 0 ? MAP_SHARED : MAP_PRIVATE;
+    void* const address =
+        mmap(region->address, region->size, PROT_READ | PROT_WRITE, sharing, fd, offset);
+    if (address == MAP_FAILED) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.memPosix.mmapFileFailed)Could not mmap %lu bytes of memory from file "
+            "offset %ld at %p: %s.\n",
+            region->size, offset, region->address, Err_LastErrnoString());
+        return false;
+    }
+    region->address = address;
+    if ((region->flags & MEM_LOCK) != 0 && !LockRegion(*region)) {
+        UnmapFile(*region);
+        return false;
+    }
+    return true;
+}
+
+bool SetBackingSize(int64_t size) { return ftruncate(backingFile.Get(), size) == 0; }
+
+bool GrowAndMap(MemRegion* region) {
+    const int64_t newSize = backingSize + static_cast<int64_t>(region->size);
+    if (!SetBackingSize(newSize)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.memPosix.ftruncateFailed)Could not allocate %lu bytes of disk space: "
+            "%s.\n",
+            region->size, Err_LastErrnoString());
+        return false;
+    }
+    region->flags |= MEM_SHARED;
+    if (!MapFile(region, backingFile.Get(), backingSize)) {
+        static_cast<void>(SetBackingSize(backingSize));
+        return false;
+    }
+    backingSize = newSize;
+    return true;
+}
+
+bool MapContiguous(MemRegion* region) {
+    const size_t numPages = region->size / kPageSize;
+    region->flags |= MEM_SHARED;
+    region->address =
+        VMMon_AllocContigPages(nullptr, numPages, std::bit_width(numPages - 1),
+                               (region->flags & MEM_CONTIGUOUS_LOW) != 0 ? kLowMaxMPN : kAnyMaxMPN);
+    return region->address != nullptr;
+}
+
+MemRegion NewRegion(int category, size_t size, void* address, uint32_t flags) {
+    return {category, address, (size + kPageSize - 1) / kPageSize * kPageSize, flags};
+}
+
+void* AddRegion(const MemRegion& region) {
+    Sig_SetCoreDumpRegion(
+        (region.flags & MEM_NO_DUMP) != 0 ? SigCoreRegion::Exclude : SigCoreRegion::Include,
+        region.address, region.size);
+    const ExclLockScope lock(ListLock());
+    regions.push_front(region);
+    return region.address;
+}
+
+void FreeRegion(const MemRegion& region) {
+    Sig_SetCoreDumpRegion(SigCoreRegion::Forget, region.address, region.size);
+    if (IsContiguous(region)) {
+        VMMon_FreeContigPages(region.address, region.size / kPageSize);
+        return;
+    }
+    UnlockPages(region, region.size / kPageSize);  // whoever has locked them
+    if ((region.flags & MEM_LOCK) != 0) {
+        OvhdMem_FreePages(region.category, static_cast<uint32_t>(region.size / kPageSize));
+    }
+    UnmapFile(region);
+}
+
+bool CreateBackingFile() {
+    std::string path;
+    backingFile.Reset(File_MakeSafeTemp("ram", &path));
+    if (!backingFile) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.memPosix.makeTempFailed)Cannot make temporary file for mapped memory.\n");
+        return false;
+    }
+    Posix_Unlink(path);
+    backingSize = 0;
+    return true;
+}
+
+// The file keeps its length: regions that stay mapped would lose their pages with it. The host
+// frees it with the last of them.
+void Mem_PowerOff(Device* device) {
+    backingFile.Reset();
+    std::list<MemRegion> all;
+    {
+        const ExclLockScope lock(ListLock());
+        all.swap(regions);
+    }
+    for (const MemRegion& region : all) {
+        if ((region.flags & MEM_KEEP) == 0) {
+            FreeRegion(region);
+        }
+    }
+    Device_DefaultPowerOff(device);
+}
+
+bool Mem_PowerOn() {
+    static constexpr DeviceOps kOps = {
+        .powerOff = Mem_PowerOff,
+        .postPowerOn = nullptr,
+        .reset = nullptr,
+        .hotRemoveEarly = nullptr,
+        .connect = nullptr,
+    };
+    if (!CreateBackingFile()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.mem.powerOnFailed)Failed to initialize mapped memory.\n");
+        return false;
+    }
+    Device_Register(new Device("Mem", &kOps));
+    return true;
+}
+
+}  // namespace
+
+void* Mem_Map(int category, size_t size, void* address, uint32_t flags) {
+    MemRegion region = NewRegion(category, size, address, flags);
+    if (region.size == kPageSize) {
+        region.flags &= ~MEM_CONTIGUOUS;
+    }
+    const bool mapped = IsContiguous(region) ? MapContiguous(&region) : GrowAndMap(&region);
+    return mapped ? AddRegion(region) : nullptr;
+}
+
+void* Mem_MapFromFile(int category, size_t size, void* address, uint32_t flags, int fd,
+                      int64_t offset) {
+    MemRegion region =
+        NewRegion(category, size, address, flags & ~(MEM_CONTIGUOUS | MEM_CONTIGUOUS_LOW));
+    return MapFile(&region, fd, offset) ? AddRegion(region) : nullptr;
+}
+
+void Mem_Unmap(void* address) {
+    std::list<MemRegion> found;
+    {
+        const ExclLockScope lock(ListLock());
+        const auto region = std::ranges::find(regions, address, &MemRegion::address);
+        if (region != regions.end()) {
+            found.splice(found.begin(), regions, region);
+        }
+    }
+    if (found.empty()) {
+        Log("%s: no region starts at %p\n", __func__, address);
+        return;
+    }
+    FreeRegion(found.front());
+}
+
+void* MemAllocLockedPage(int category, uint64_t* mpn, uint32_t flags) {
+    void* const page = Mem_Map(category, kPageSize, nullptr, flags);
+    if (page != nullptr) {
+        *mpn = VMMon_LookUpMPN(page);
+    }
+    return page;
+}
+
+int MemGetBackingFd() { return backingFile.Get(); }
+
+POWERON_ROW(7, "Mem", Mem_PowerOn, nullptr);

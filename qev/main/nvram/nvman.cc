@@ -1,0 +1,201 @@
+#include "qev/main/nvram/nvman.h"
+
+#include <strings.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "lib/config/cfgView.h"
+#include "lib/file/file.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/device.h"
+
+namespace {
+
+NvramManager* nvmanDefaultManager = nullptr;  // the device's
+
+struct NvmanDevice : Device {
+    using Device::Device;
+    std::unique_ptr<NvramManager> manager;
+};
+
+void PowerOff(Device* device) {
+    nvmanDefaultManager = nullptr;
+    Device_DefaultPowerOff(device);
+}
+
+// The file may be copied, or belong to another process, while the machine stands.
+int32_t Sync(CheckpointState* state, void*) {
+    switch (Checkpoint_GetMode()) {
+        case CHECKPOINT_MODE_STUNNING: {
+            const CheckpointOperation operation = Checkpoint_GetOperation(state);
+            const bool staysHere = operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+                                   operation == CHECKPOINT_OPERATION_RESET;
+            Nvrammgr_MarkClosed(nvmanDefaultManager,
+                                staysHere ? NvramHandle::Keep : NvramHandle::Close);
+            return CHECKPOINT_DONE;
+        }
+        case CHECKPOINT_MODE_CONTINUE_SYNC:
+            return NvmanReopen(nvmanDefaultManager) == EncFileResult::Success ? CHECKPOINT_DONE
+                                                                              : CHECKPOINT_FAILED;
+        default:
+            return CHECKPOINT_DONE;
+    }
+}
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .postPowerOn = nullptr,
+    .reset = nullptr,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+constexpr CheckpointGroupOps kCheckpointOps = {
+    .checkpoint = nullptr,
+    .sync = Sync,
+    .finishLazy = nullptr,
+    .abort = nullptr,
+    .saveNeeded = nullptr,
+    .preCheck = nullptr,
+};
+
+std::optional<NvramMode> ReadMode() {
+    const std::string mode = *ConfigDB_GetString("persistent", "nvram.mode");
+    if (strcasecmp(mode.c_str(), "persistent") == 0) {
+        return NvramMode::Persistent;
+    }
+    if (strcasecmp(mode.c_str(), "nonPersistent") == 0) {
+        return NvramMode::NonPersistent;
+    }
+    Msg_AppendFormatted("@&!*@*@(msg.nvram.badMode)Incorrect parameter nvram.mode: \"%s\".\n",
+                        mode.c_str());
+    return std::nullopt;
+}
+
+bool Nvman_PowerOn() {
+    const std::optional<NvramMode> mode = ReadMode();
+    if (!mode) {
+        return false;
+    }
+    std::string path = *ConfigDB_GetString("nvram", "nvram");
+    if (!File_IsFullPath(path)) {
+        path = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), path);
+    }
+    auto device = std::make_unique<NvmanDevice>("NVMAN", &kDeviceOps);
+    const EncFileResult result = Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey,
+                                               ConfigDB_GetCfgView(), &device->manager);
+    if (result != EncFileResult::Success) {
+        if (result == EncFileResult::BadVersion) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.nvram.badVersion)NVRAM: open failed: incorrect version.\n");
+        } else {
+            Msg_AppendFormatted("@&!*@*@(msg.nvram.open)NVRAM file open %s (%s).\n", path.c_str(),
+                                Msg_LocalizeString(EncFile_MsgError(result)).c_str());
+        }
+        return false;
+    }
+    device->checkpointOps = &kCheckpointOps;
+    nvmanDefaultManager = device->manager.get();
+    Device_Register(device.release());
+    return true;
+}
+
+// The machine goes on without its file: what it holds stays as it is now.
+bool ReportChange(EncFileResult result) {
+    if (result != EncFileResult::Success && Nvman_GetMode() == NvramMode::Persistent) {
+        Nvrammgr_SetMode(nvmanDefaultManager, NvramMode::NonPersistent);
+        Msg_AppendString(EncFile_MsgError(result));
+        Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.nvram.write)NVRAM: write failed.\n");
+    }
+    return result == EncFileResult::Success;
+}
+
+}  // namespace
+
+POWERON_ROW(100, "Nvman", Nvman_PowerOn, nullptr);
+
+bool Nvman_ReadEntry(std::string_view name, std::span<uint8_t> buffer, NvmanOnFailure onFailure) {
+    if (nvmanDefaultManager == nullptr) {
+        return false;
+    }
+    if (Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == EncFileResult::Success) {
+        return true;
+    }
+    return onFailure == NvmanOnFailure::ResetToDefaults && Nvman_ResetToDefaults() &&
+           Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == EncFileResult::Success;
+}
+
+bool Nvman_WriteEntry(std::string_view name, std::span<const uint8_t> data) {
+    return nvmanDefaultManager != nullptr &&
+           ReportChange(Nvrammgr_WriteEntry(nvmanDefaultManager, name, data));
+}
+
+bool Nvman_DeleteEntry(std::string_view name) {
+    if (nvmanDefaultManager == nullptr) {
+        return false;
+    }
+    const EncFileResult result = Nvrammgr_DeleteEntry(nvmanDefaultManager, name);
+    return result != EncFileResult::NotFound && ReportChange(result);
+}
+
+bool Nvman_GetEntrySize(std::string_view name, uint32_t* size) {
+    *size = 0;
+    return nvmanDefaultManager != nullptr &&
+           Nvrammgr_GetEntrySize(nvmanDefaultManager, name, size) == EncFileResult::Success;
+}
+
+bool Nvman_ResetToDefaults() {
+    if (nvmanDefaultManager == nullptr) {
+        return false;
+    }
+    if (Nvrammgr_IsClosed(nvmanDefaultManager)) {
+        Warning("NVRAMMGR: Attempt to switch NVRAM to default values during checkpoint.\n");
+        return false;
+    }
+    const EncFileResult result = Nvrammgr_CreateDefault(nvmanDefaultManager);
+    if (result != EncFileResult::Success) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.nvram.wback1)Could not create '%s': %s\n",
+                          Nvrammgr_GetPath(nvmanDefaultManager).c_str(),
+                          Msg_LocalizeString(EncFile_MsgError(result)).c_str());
+    }
+    return result == EncFileResult::Success;
+}
+
+NvramMode Nvman_GetMode() {
+    return nvmanDefaultManager == nullptr ? NvramMode::NonPersistent
+                                          : Nvrammgr_GetMode(nvmanDefaultManager);
+}
+
+void Nvman_SetMode(NvramMode mode) {
+    if (nvmanDefaultManager != nullptr) {
+        Nvrammgr_SetMode(nvmanDefaultManager, mode);
+    }
+}
+
+void Nvman_CloseForMigration() {
+    if (nvmanDefaultManager != nullptr && !Nvrammgr_IsClosed(nvmanDefaultManager)) {
+        Nvrammgr_MarkClosed(nvmanDefaultManager, NvramHandle::Close);
+    }
+}
+
+bool Nvman_FlushAfterFTFailover(const CheckpointState* state, std::string_view name,
+                                std::span<const uint8_t> data) {
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING ||
+        Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+        Nvman_WriteEntry(name, data)) {
+        return true;
+    }
+    Log("NVRAMMGR: %s: nvram flush after FT failover on secondary failed.\n",
+        std::string(name).c_str());
+    return false;
+}

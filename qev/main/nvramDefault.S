@@ -1,7 +1,0 @@
-/* The same file for the NVRAM manager, in memory. */
-        .section .rodata
-        .globl nvramDefault, nvramDefaultEnd
-nvramDefault:
-        .incbin "qev/main/nvramDefault.z"
-nvramDefaultEnd:
-        .section .note.GNU-stack, "", @progbits

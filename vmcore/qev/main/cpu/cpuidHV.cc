@@ -1,0 +1,57 @@
+// Whether a processor can run virtual machines.
+#include "lib/config/preference.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/qev/main/cpu/hvCapsInt.h"
+#include "vmcore/qev/main/cpu/msr.h"
+
+namespace {
+
+bool AllBits(uint64_t value, uint64_t bits) { return (value & bits) == bits; }
+
+}  // namespace
+
+bool CPUID_IsHVEnabled(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!HV_HasVTx(set) && !HV_HasSVM(set)) {
+        return false;
+    }
+    if (Preference_GetBool(false, "hv.assumeEnabled")) {
+        return true;
+    }
+    return HV_HasVTx(set) ? AllBits(MSRCache_Get(msrs, kMSRFeatureControl, 0), 0x5)
+                          : (MSRCache_Get(msrs, kMSRVMCR, 0) & 0x10) == 0;
+}
+
+bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!CPUID_IsHVEnabled(set, msrs)) {
+        return false;
+    }
+    if (!HV_HasVTx(set)) {
+        return HV_IsSVMProcessorKnown(set);
+    }
+    const auto allowed = [&](uint32_t msr) { return MSRCache_Get(msrs, msr, 0) >> 32; };
+    const uint64_t basic = MSRCache_Get(msrs, kMSRVMXBasic, 0);
+    constexpr uint64_t kWriteBack = 6;
+    return (basic >> 55 & 1) != 0 && (basic >> 50 & 0xf) == kWriteBack &&
+           AllBits(allowed(kMSRVMXTruePinBased), kRequiredPinBased) &&
+           AllBits(allowed(kMSRVMXTruePrimary), kRequiredPrimary) &&
+           AllBits(allowed(kMSRVMXTrueEntry), kRequiredEntry) &&
+           AllBits(allowed(kMSRVMXTrueExit), kRequiredExit);
+}
+
+bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs) {
+    if (!CPUID_IsHVCapable(set, msrs)) {
+        return false;
+    }
+    if (!HV_HasVTx(set)) {
+        return (CPUID_GetRegs(set, 0x8000000a).edx & 1) != 0;
+    }
+    // Page walks of four levels, write-back tables, large pages and a way to invalidate; CR3 and
+    // INVLPG without exits; EFER loaded on entry and on exit.
+    const uint64_t ept = MSRCache_Get(msrs, kMSRVMXEPTCaps, 0);
+    constexpr uint64_t kRequired = 1 << 6 | 1 << 14 | 1 << 16 | 1 << 20;
+    constexpr uint64_t kInvalidate = 1 << 25 | 1 << 26;
+    return AllBits(ept, kRequired) && (ept & kInvalidate) != 0 &&
+           (MSRCache_Get(msrs, kMSRVMXTruePrimary, 0) & 0x18200) == 0 &&
+           MSR_Allows(MSRCache_Get(msrs, kMSRVMXEntryControls, 0), 15) &&
+           MSR_Allows(MSRCache_Get(msrs, kMSRVMXExitControls, 0), 21);
+}

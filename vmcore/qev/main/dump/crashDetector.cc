@@ -1,0 +1,69 @@
+// The crashed flag lives with the device of the management interface.
+#include "vmcore/qev/main/dump/crashDetector.h"
+
+#include <atomic>
+
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/string/str.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/device/device.h"
+#include "vmcore/qev/main/userCalls.h"
+
+namespace {
+
+std::atomic<bool> registered;
+
+const DeviceOps kOps = {
+    .powerOff =
+        [](Device* device) {
+            registered = false;
+            Device_DefaultPowerOff(device);
+        },
+    .postPowerOn = nullptr,
+    .reset = [](Device*) { CrashDetector_Put(false); },
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+bool PowerOn() {
+    Device* device = new Device("CrashDetector", &kOps);
+    device->lock = Device_GetDefaultLock();
+    device->zoradClass = CrashDetector_GetZoradClass();
+    Device_Register(device);
+    registered = true;
+    CrashDetector_Put(false);
+    return true;
+}
+
+void ReportSyntheticMSR(UserCallBlock* block) {
+    struct Arguments {
+        uint32_t msr;
+        uint64_t value;  // at 8
+    };
+    const auto* const arguments = block->As<Arguments>();
+    CrashDetector_ReportSyntheticMSR(arguments->msr, arguments->value);
+}
+USER_CALL(363, UserCallVMLock::Free, ReportSyntheticMSR);
+
+}  // namespace
+
+void CrashDetector_SetCrashed() {
+    if (registered) {
+        CrashDetector_Put(true);
+    } else {
+        Log("VM powering off. Crash detected, but ignored.\n");
+    }
+}
+
+void CrashDetector_LogWarning(const std::string& text) { Warning("%s\n", text.c_str()); }
+
+void CrashDetector_ReportSyntheticMSR(uint32_t msr, uint64_t value) {
+    char text[80];
+    Str_Snprintf(text, sizeof text, "WinBSOD: Synthetic MSR[%#x] 0x%lx\n", msr, value);
+    Warning("%s", text);
+}
+
+POWERON_ROW(176, "CrashDetector", PowerOn, nullptr);

@@ -1,0 +1,98 @@
+#include "vmcore/qev/main/memory/a20.h"
+
+#include <atomic>
+
+#include "lib/moduleTable/moduleRows.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/device/device.h"
+#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/sharedArea.h"
+
+namespace {
+
+struct Lines {
+    uint8_t gate;
+    uint8_t fast;  // the monitor's
+    bool operator==(const Lines&) const = default;
+};
+
+void PowerOff(Device* device);
+void Reset(Device*);
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .postPowerOn = nullptr,
+    .reset = Reset,
+    .hotRemoveEarly = nullptr,
+    .connect = nullptr,
+    .connectAux = nullptr,
+    .remoteData = nullptr,
+};
+
+struct A20Device : Device {
+    A20Device() : Device("A20", &kDeviceOps) {}
+
+    Lines* const lines = SharedArea_GetPerVM<Lines>("a20Lines");
+    const std::atomic<uint8_t>* const enabled =
+        SharedArea_GetPerVM<std::atomic<uint8_t>>("A20_enabled");
+    Lines saved = {};  // as the last checkpoint has them
+};
+A20Device* a20 = nullptr;
+
+void PowerOff(Device* device) {
+    a20 = nullptr;
+    Device_DefaultPowerOff(device);
+}
+
+void TellMonitor() {
+    MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_A20), MonitorAction_TargetVCPU());
+}
+
+void Reset(Device*) {
+    constexpr Lines kAfterReset = {.gate = 1, .fast = 0};
+    if (*a20->lines != kAfterReset) {
+        *a20->lines = kAfterReset;
+        TellMonitor();
+    }
+}
+
+int32_t Checkpoint(CheckpointState* state, void*) {
+    a20->saved = *a20->lines;
+    Checkpoint_Uint8(state, "gate", -1, -1, &a20->lines->gate);
+    Checkpoint_Uint8(state, "fast", -1, -1, &a20->lines->fast);
+    return CHECKPOINT_DONE;
+}
+
+bool SaveNeeded(void*) { return *a20->lines != a20->saved; }
+
+constexpr CheckpointGroupOps kCheckpointOps = {
+    .checkpoint = Checkpoint,
+    .sync = nullptr,
+    .finishLazy = nullptr,
+    .abort = nullptr,
+    .saveNeeded = SaveNeeded,
+    .preCheck = nullptr,
+};
+
+bool PowerOn() {
+    a20 = new A20Device;
+    a20->lines->gate = 1;
+    a20->checkpointOps = &kCheckpointOps;
+    a20->lock = Device_GetDefaultLock();
+    Device_Register(a20);
+    return true;
+}
+
+}  // namespace
+
+uint8_t A20_GetGate() { return a20->lines->gate; }
+
+void A20_SetGate(uint8_t value) {
+    if (a20->lines->gate != value) {
+        a20->lines->gate = value;
+        TellMonitor();
+    }
+}
+
+bool A20_IsEnabled() { return *a20->enabled != 0; }
+
+POWERON_ROW(135, "A20", PowerOn, nullptr);

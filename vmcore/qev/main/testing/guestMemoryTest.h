@@ -1,0 +1,116 @@
+// For tests of code that reads and writes guest memory: a machine of 4 MB with the real memory map,
+// and the test in the monitor's place. Included by one source of a test program.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "lib/lock/userLock.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/thread/vthread.h"
+#include "qev/main/memory/memSched.h"
+#include "qev/main/qev.h"
+#include "qev/main/testing/machineTest.h"
+#include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/memory/physMemShared.h"
+#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/qev/main/testing/fakeSharedArea.h"
+#include "vmcore/qev/main/userCalls.h"
+
+extern "C" {
+extern const ModulePowerOnEntry powerOnRow7;   // "Mem"
+extern const ModulePowerOnEntry powerOnRow32;  // "BusMem"
+extern const ModulePowerOnEntry powerOnRow47;  // "PhysMem"
+extern const ModulePowerOnEntry powerOnRow67;  // "MainMem"
+extern const UserCallEntry userCall362;
+}
+
+namespace guestMemoryTest {
+
+inline constexpr uint64_t kMemoryPages = 1024;
+inline constexpr int kVCPUs = 2;
+
+inline std::atomic<bool> vcpusRun;
+inline std::vector<MonitorActionMsg> messages;  // posted to virtual CPUs, by any thread
+inline std::mutex messagesLock;
+inline void Post(const MonitorActionMsg& msg) {
+    std::lock_guard guard(messagesLock);
+    messages.push_back(msg);
+}
+
+class GuestMemory : public machineTest::Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        Configure("memsize = 4\n");
+        PowerOn();
+    }
+    void TearDown() override {
+        if (physMemLock != nullptr) {
+            PowerOffMemory();
+        }
+        Machine::TearDown();
+        memschedInfo = nullptr;
+        fakeSharedArea::PowerOff();
+    }
+
+    void PowerOn() {
+        StartMachine();
+        ASSERT_TRUE(powerOnRow47.powerOn());
+        ASSERT_TRUE(powerOnRow67.powerOn());
+        messages.clear();
+    }
+    // What comes before "PhysMem".
+    void StartMachine() {
+        vcpusRun = false;
+        qevThreadID = VThread_CurID();
+        fakeSharedArea::PowerOn(kVCPUs);
+        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
+        theCurrentVM->numVCPUs = kVCPUs;
+        MX_Setup();
+        theCurrentVM->vmLock = MX_CreateBoundRecLock(&vmLock_, 1000);
+        ASSERT_TRUE(powerOnRow7.powerOn());
+        ASSERT_TRUE(powerOnRow32.powerOn());
+    }
+    void PowerOffMemory() {
+        vcpusRun = false;
+        powerOnRow47.powerOff(nullptr);
+        StopMachine();
+    }
+    void StopMachine() {
+        powerOnRow32.powerOff(nullptr);
+        DevicesPowerOffAll();  // some have locks of the layer below
+        MXUser_DestroyRecLock(std::exchange(theCurrentVM->vmLock, nullptr));
+        MX_Teardown();
+    }
+
+    // The monitor's request, whose record stays until the next.
+    PhysMemRequest& Request(PhysMemRequestType type, const PhysMemRequest& arguments = {}) {
+        auto* request = block_.As<PhysMemRequest>();
+        *request = arguments;
+        request->type = type;
+        userCall362.handler(&block_);
+        return *request;
+    }
+    // What the monitor does after MONITOR_MSG_MEMORY_MAP.
+    void TakeOverMap() {
+        Request(PHYSMEM_REQUEST_ACQUIRE_LOCKS);
+        Request(PHYSMEM_REQUEST_REBUILD);
+        Request(PHYSMEM_REQUEST_RELEASE_LOCKS);
+    }
+
+    UserCallBlock block_ = {};
+
+  private:
+    MXRecLock vmLock_ = {};
+};
+
+}  // namespace guestMemoryTest
+
+bool MonitorLoop_VCPUsRunning() { return guestMemoryTest::vcpusRun; }
+void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) { guestMemoryTest::Post(msg); }
+void MonitorAction_PostMsgToAll(const MonitorActionMsg& msg) { guestMemoryTest::Post(msg); }
