@@ -59,6 +59,12 @@ void FetchTable(MonitorVCPU* vcpu) {
 
 // The address of a page in the process; 0 when the region can't bring it.
 uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
+    if (const PhysMemRegion& region = thePhysMem->regions[bpn >> 32]; region.pageLocker != 0) {
+        const MonitorPageLockerFn find = MonitorHalves_FindPageLocker(region.pageLocker);
+        return find == nullptr
+                   ? 0
+                   : reinterpret_cast<uint64_t>(find(vcpu, region.lockerValue, bpn & UINT32_MAX));
+    }
     auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
     request->type = PHYSMEM_REQUEST_LOCK_PAGE;
     request->access = writable ? uint32_t{PHYSMEM_LOCK_FOR_WRITING} : 0;
@@ -75,8 +81,7 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vec
     }
     const PhysMemRegion& region = thePhysMem->regions[firstBPN >> 32];
     const uint32_t flags = region.flags;
-    // Pages that only a function of the monitor could find are left out, too.
-    if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0 || region.pageLocker != 0) {
+    if ((flags & (PHYSMEM_REGION_MMIO | PHYSMEM_REGION_BUS_ERROR)) != 0) {
         return;
     }
     const bool writable = (run.flags & PHYSMEM_RUN_PROTECTED) == 0;

@@ -23,7 +23,6 @@
 #include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 
@@ -400,6 +399,10 @@ void RunSTCallback(MonitorVCPU* vcpu, const ChannelMsg& msg) {
 
 void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
     switch (msg.Kind()) {
+        case MONITOR_MSG_CHANNEL:
+        case MONITOR_MSG_CHANNEL_FLAGGED:
+            MonitorHalves_ServeChannel(vcpu, msg.As<ChannelMsg>());
+            break;
         case MONITOR_MSG_RESET:
             if (msg.As<uint32_t>() != 0) {
                 ResetAll(*vcpu);
@@ -653,6 +656,7 @@ void RunMonitor(void* data) {
     }
     if (vcpu->index == 0) {
         TakeMemoryMap(vcpu, 0);
+        MonitorHalves_Start(vcpu);
     }
     if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
         if (IsInCheckpoint(*vcpu)) {
@@ -666,6 +670,9 @@ void RunMonitor(void* data) {
     }
     while (ServeActions(vcpu)) {
         if (!WaitForOthers(vcpu) && !FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
+            if (vcpu->index == 0) {
+                MonitorTimer::ExpireDue(vcpu);
+            }
             RunGuestCode(vcpu);
         }
     }
@@ -678,6 +685,7 @@ void RunMonitor(void* data) {
 int RunVCPU(VMMonGuest* guest, int index) {
     if (index == 0 && machine == nullptr) {
         MonitorInterrupts_Init(*guest);
+        MonitorHalves_Bind();
         auto created = std::make_unique<Machine>(guest);
         const std::lock_guard lock(machineLock);
         machine = std::move(created);
@@ -710,6 +718,8 @@ void Tick(VMMonGuest*) {
     AdvanceTime();
     if (IsPollDue()) {
         machine->pollDue = true;
+        KickFromGuestCode(*machine->vcpus[0]);
+    } else if (MonitorTimer::IsAnyDue()) {
         KickFromGuestCode(*machine->vcpus[0]);
     }
     for (const auto& vcpu : machine->vcpus) {
@@ -747,7 +757,6 @@ MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
       runningInVMM(SharedArea_GetInterVCPU<std::atomic<uint8_t>>(number, "runningInVMM")),
       registers(SharedArea_GetPerVCPU<VCPUContext>(number, "__VC")),
       block(SharedArea_GetPerVCPU<UserCallBlock>(number, "userRpcBlock")),
-      processCallback(SCB_GetCallback(SCB_GetHandle("PhysMemIOUserCallback"))),
       fiber(RunMonitor, this) {}
 
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
@@ -780,6 +789,8 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
             Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
     }
 }
+
+UserCallBlock* Monitor_GetCallBlock(MonitorVCPU* vcpu) { return vcpu->block; }
 
 void Monitor_Call(MonitorVCPU* vcpu, int number) {
     MonitorRegisters_Share(vcpu);

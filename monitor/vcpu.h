@@ -6,6 +6,7 @@
 //     msrs.cc       the model-specific registers
 //     memory.cc     the guest's memory map, as KVM's memory slots
 //     access.cc     accesses to ports and registers of devices
+//     devices/      who serves those accesses, and the register halves of devices
 //     interrupts.cc interrupt lines and messages
 //     machineCheck.cc the machine checks that the process has for the guest
 //     checkpoint.cc the state of a stopped machine
@@ -25,6 +26,7 @@
 #include <vector>
 
 #include "lib/misc/err.h"
+#include "monitor/devices/halves.h"
 #include "monitor/fiber.h"
 #include "vmcore/qev/main/ports/ioSpaceShared.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -69,7 +71,6 @@ struct MonitorVCPU {
     VCPUContext* const registers;
     UserCallBlock* const block;
 
-    const uint64_t processCallback;  // of regions whose registers the process serves
     IOSpaceLookups ports;
 
     Fiber fiber;
@@ -94,15 +95,6 @@ struct MonitorVCPU {
 };
 
 inline constexpr int kMonitorPhysMemCall = 362;  // with a PhysMemRequest
-
-// Has the process serve a call, whose arguments stand in the block.
-void Monitor_Call(MonitorVCPU* vcpu, int number);
-template <typename Arguments>
-Arguments* Monitor_NewArguments(MonitorVCPU* vcpu) {
-    Arguments* const arguments = vcpu->block->As<Arguments>();
-    memset(static_cast<void*>(arguments), 0, sizeof *arguments);
-    return arguments;
-}
 
 void Monitor_ServeExit(MonitorVCPU* vcpu);  // what KVM has left guest code for
 

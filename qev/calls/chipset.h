@@ -11,6 +11,7 @@ enum ChipsetVersionFlags : uint32_t {
     CHIPSET_DEVICE_HOTPLUG = 0x2,  // hot-plugging devices is allowed
     CHIPSET_VCPU_HOTADD = 0x4,
     CHIPSET_VCPU_HOTREMOVE = 0x8,
+    CHIPSET_MEMORY_HOTPLUG = 0x10,
 };
 uint32_t Chipset_GetVersion();
 

@@ -29,9 +29,9 @@ constexpr DeviceOps kDeviceOps = {
 
 // Guarded by the VM lock while the machine runs.
 struct ChannelRegistry : Device {
-    ChannelRegistry() : Device("Channel", &kDeviceOps) {}
+    ChannelRegistry() : Device("Channel", &kDeviceOps) { names.reserve(kMaxChannels); }
 
-    std::vector<std::string> names;  // by channel number
+    std::vector<std::string> names;  // by channel number; they never move
     uint32_t* const numChannels = SharedArea_GetPerVM<uint32_t>("numChannels");
 };
 ChannelRegistry* registry = nullptr;
@@ -79,5 +79,7 @@ USER_CALL(326, UserCallVMLock::Held, ServeRegister);
 int Channel_Register(std::string_view name, int payloadSize) {
     return payloadSize > kMaxPayload ? -1 : Register(name);
 }
+
+std::string_view Channel_GetName(int channel) { return registry->names.data()[channel]; }
 
 POWERON_ROW(39, "Channel", PowerOn, nullptr);

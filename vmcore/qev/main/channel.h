@@ -9,3 +9,6 @@
 // messages, is above 256, or when there are 50 channels. With the VM lock held, or while the
 // machine powers on.
 int Channel_Register(std::string_view name, int payloadSize);
+
+// The name that a channel was first registered under. Any thread that has the channel's number.
+std::string_view Channel_GetName(int channel);

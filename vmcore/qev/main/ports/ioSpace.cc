@@ -473,7 +473,7 @@ void IOSpaceAccessScope::TakeLocks() {
 }
 
 void IOSpaceAccessScope::ReleaseLocks() {
-    for (MXRecLock* lock : {first_, second_}) {
+    for (MXRecLock* lock : {std::exchange(first_, nullptr), std::exchange(second_, nullptr)}) {
         if (lock != nullptr) {
             MX_UnlockRec(lock);
         }

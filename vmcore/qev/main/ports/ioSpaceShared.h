@@ -103,10 +103,10 @@ class IOSpaceAccessScope {
     IOSpaceAccessScope& operator=(const IOSpaceAccessScope&) = delete;
 
     const IOSpaceEntry* Entry() const { return isServed_ ? &entry_ : nullptr; }
+    void ReleaseLocks();  // before the end of the scope
 
   private:
     void TakeLocks();
-    void ReleaseLocks();
 
     bool isServed_;
     IOSpaceEntry entry_;
