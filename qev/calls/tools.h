@@ -34,6 +34,13 @@ bool ToolsRunningStatus_RequestStateChange(ToolsStateChange change, void (*done)
 // that isn't known. `name` is that of the setting "guestOS".
 std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string& name, uint32_t memoryMB);
 
+// Whether the configuration forbids the guest what the label stands for ("copy", or "copyDisable").
+// False for a null or empty label; true, with a warning, for an unknown one. Any thread.
+bool GuestIsolation_IsDisabled(const char* label);
+
+uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
+void ToolInstall_Cancel();    // nothing happens when they aren't being installed
+
 // Commands of the guest's tools, each in a slot of its own. `isolation` names the setting that
 // forbids the command.
 using GuestRpcHandler = bool (*)(void* data, std::string_view arguments, std::string* reply);

@@ -76,3 +76,13 @@ bool UUIDQEV_Put(const UUIDQEVFields& fields);
 // Publishes the fields of the Upgrade module (qev/main/config/upgrade.h).
 bool Upgrade_Put(const UpgradeFields& fields);
 const ZoradClass* Upgrade_GetZoradClass();  // its management interface; null: none
+
+// Publishes the fields of the Bios module (devices/misc/firmware/biosConfig.h). Any thread.
+struct BiosFields;
+bool Bios_Put(const BiosFields& fields);
+
+// The management interfaces of the platform's modules; null: none.
+const ZoradClass* Bios_GetZoradClass();
+const ZoradClass* GuestIsolation_GetZoradClass();
+const ZoradClass* Serial_GetZoradClass();
+const ZoradClass* Parallel_GetZoradClass();

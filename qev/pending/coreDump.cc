@@ -3,4 +3,4 @@
 
 #include "qev/pending/pending.h"
 
-PENDING uint64_t Backdoor_GetLastGuestValue() { return 0; }
+PENDING uint64_t Backdoor_GetZulkEntryPoint() { return 0; }

@@ -35,7 +35,7 @@ PENDING uint32_t Chipset_GetVersion() {
 PENDING bool PCI_SendHotPlugEvent(bool, Device*) { return false; }
 PENDING void Backdoor_RegisterCommand(int, const char*, BackdoorHandler, void*, MXUserRecLock*,
                                       uint32_t) {}
-PENDING void Backdoor_NoteFirmwareCall() {}
+PENDING void Backdoor_CheckLegacyFirmwareInit() {}
 
 PENDING void Disk_CloseAll() {}
 PENDING int Disk_GetMaxTargetsOnAdapter(int) { return 0; }

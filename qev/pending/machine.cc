@@ -16,6 +16,8 @@ PENDING bool Disk_LastIOWasMBR() { return false; }
 PENDING bool Disk_AttachDEZAFilter() { return true; }
 PENDING void Tools_PostPowerOn() {}
 PENDING int Tools_GetRunningStatus() { return 0; }
+PENDING uint32_t Tools_GetVersion() { return 0; }
+PENDING void ToolInstall_Cancel() {}
 PENDING bool Tools_IsoImageExists() { return false; }
 PENDING bool Tools_GetAppStatus(const std::string&, int*, bool*) { return false; }
 PENDING void Tools_TimeSynchronize(bool) { LOG_PENDING_ONCE(); }

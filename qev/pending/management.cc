@@ -44,6 +44,11 @@ PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
 }
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
+PENDING bool Bios_Put(const BiosFields&) { return true; }
+PENDING const ZoradClass* Bios_GetZoradClass() { return nullptr; }
+PENDING const ZoradClass* GuestIsolation_GetZoradClass() { return nullptr; }
+PENDING const ZoradClass* Serial_GetZoradClass() { return nullptr; }
+PENDING const ZoradClass* Parallel_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* Upgrade_GetZoradClass() { return nullptr; }
 PENDING void VMAutomation_ReportEvent(int) {}
 PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }

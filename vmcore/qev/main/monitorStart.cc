@@ -247,7 +247,7 @@ void PublishOptions() {
 // ---- Calls of the guest and of the poll loop ---------------------------------------------------
 
 uint32_t GetMHz(void*) {
-    Backdoor_NoteFirmwareCall();
+    Backdoor_CheckLegacyFirmwareInit();
     return ptscInfo.mhz;
 }
 

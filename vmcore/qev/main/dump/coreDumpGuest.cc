@@ -139,7 +139,7 @@ bool WriteVCPUs(CoreDumpFile* file, int numVCPUs) {
         .numVCPUs = static_cast<uint32_t>(numVCPUs),
         .hasMemory = 1,
         .hostVendor = static_cast<uint32_t>(vendor),
-        .lastGuestValue = Backdoor_GetLastGuestValue(),
+        .lastGuestValue = Backdoor_GetZulkEntryPoint(),
         .mainMemory = {},
     };
     memcpy(header.mainMemory, SharedArea_GetPerVM("mainMem", 56), sizeof header.mainMemory);

@@ -630,6 +630,11 @@ void PhysMem_RemoveGart() {
     PhysMemRequestRebuild(kPhysMemAllVCPUs);
 }
 
+void PhysMem_SetReadOnly(uint32_t region, uint64_t firstPage, uint32_t numPages, bool readOnly) {
+    ServeProtect(
+        {.firstBPN = PhysMem_BPN(region, firstPage), .numPages = numPages, .add = readOnly});
+}
+
 void PhysMem_Rebuild() {
     SVGA_SyncPhysMem();
     const RecLockScope scope(physMemLock);

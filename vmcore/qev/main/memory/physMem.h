@@ -202,6 +202,10 @@ uint32_t PhysMem_SetGart(uint64_t firstGPPN, std::span<const uint64_t> bpns, uin
                          uint32_t priority);
 void PhysMem_RemoveGart();
 
+// Protects pages of a region, wherever they are mapped, or makes them writable again. What the
+// guest and its devices write to protected pages is dropped.
+void PhysMem_SetReadOnly(uint32_t region, uint64_t firstPage, uint32_t numPages, bool readOnly);
+
 // Has the tables made anew, after the screen's thread has finished with guest memory.
 void PhysMem_Rebuild();
 

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kBackdoorMagic = 0x51455668;
-
 struct HostTime {
     uint64_t seconds;  // since 1970
     uint32_t us;
