@@ -20,16 +20,13 @@ uint64_t VirtualTime() { return VCPUProgress_GetCycles(0); }
 
 // ---- Local APIC --------------------------------------------------------------------------------
 
-using ApicPage = uint8_t[kApicPageSize];
 constexpr uint32_t kISR = 0x100;  // 256 bits each, 32 to a register, which are 16 bytes apart
 constexpr uint32_t kIRR = 0x200;
 constexpr uint64_t kBootProcessor = 0x100;  // of the APIC's base register
 constexpr uint64_t kX2APIC = 0x400;
 constexpr uint64_t kEnabled = 0x800;
 
-uint8_t* ApicRegistersOf(const MonitorVCPU& vcpu) {
-    return *SharedArea_GetInterVCPU<ApicPage>(vcpu.index, "apicRegisters");
-}
+uint8_t* ApicRegistersOf(const MonitorVCPU& vcpu) { return *kSharedApicRegisters.Get(vcpu.index); }
 
 uint8_t* ByteOf(uint8_t* registers, uint32_t set, uint32_t vector) {
     return &registers[set + vector / 32 * 16 + vector / 8 % 4];
@@ -195,7 +192,6 @@ void SetChip(MonitorVCPU* vcpu, kvm_irqchip* chip) {
     MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_SET_IRQCHIP, chip, "KVM_SET_IRQCHIP");
 }
 
-using PICs = PICShared[kPICs];
 constexpr int kIdShift = 24;  // of the I/O APIC's register
 
 }  // namespace
@@ -276,7 +272,7 @@ void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
 
 void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
                                    const std::vector<std::unique_ptr<MonitorVCPU>>& vcpus) {
-    PICs& pics = *SharedArea_GetPerVM<PICs>("pics");
+    PICs& pics = *kSharedPICs.Get();
     for (uint32_t i = 0; i < kPICs; i++) {
         SavePIC(GetChip(vcpu, i).chip.pic, &pics[i]);
     }
@@ -290,7 +286,7 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
     MonitorPIT_Save(vcpu);
     const kvm_irqchip chip = GetChip(vcpu, KVM_IRQCHIP_IOAPIC);
     const kvm_ioapic_state& state = chip.chip.ioapic;
-    auto* const ioapic = SharedArea_GetPerVM<IOAPICShared>("ioapic");
+    auto* const ioapic = kSharedIOAPIC.Get();
     ioapic->regSelect = static_cast<uint8_t>(state.ioregsel);
     ioapic->id = state.id << kIdShift;
     ioapic->latchedIRQs = state.irr;
@@ -301,14 +297,14 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
 }
 
 void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu) {
-    const PICs& pics = *SharedArea_GetPerVM<PICs>("pics");
+    const PICs& pics = *kSharedPICs.Get();
     const MonitorInterruptLevels levels = MonitorInterrupts_GetLevels();
     for (uint32_t i = 0; i < kPICs; i++) {
         kvm_irqchip chip = GetChip(vcpu, i);
         LoadPIC(pics[i], static_cast<uint8_t>(levels.inputs >> 8 * i), &chip.chip.pic);
         SetChip(vcpu, &chip);
     }
-    const auto& ioapic = *SharedArea_GetPerVM<IOAPICShared>("ioapic");
+    const auto& ioapic = *kSharedIOAPIC.Get();
     kvm_irqchip chip = GetChip(vcpu, KVM_IRQCHIP_IOAPIC);
     kvm_ioapic_state& state = chip.chip.ioapic;
     state.ioregsel = ioapic.regSelect;

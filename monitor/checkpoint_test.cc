@@ -20,6 +20,7 @@
 #include "qev/checkpoint/testing/fakeCheckpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
@@ -27,9 +28,8 @@
 #include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmcore/qev/main/vcpuProgress.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow112;  // "Timer"
 
 namespace {
 
@@ -301,13 +301,13 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
     theCurrentVM = &vm;
     fakeSharedArea::PowerOn(2);
     MX_Setup();
-    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    MX_InitLock(kSharedIntrLock.Get(), 1996);
     ptscInfo.hz = kHz / 2;
-    ttpriv = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
-    ttApparentHz = SharedArea_GetPerVM<uint64_t>("ttApparentHz");
+    ttpriv = kSharedTimeTracker.Get();
+    ttApparentHz = kSharedApparentHz.Get();
     *ttApparentHz = kHz;
     ASSERT_TRUE(RateConv_ComputeParams(ptscInfo.hz, 0, kHz, 0, &ttpriv->hostToGuest));
-    ASSERT_TRUE(powerOnRow112.powerOn());
+    ASSERT_TRUE(PowerOnModule("Timer"));
     CptVCPU_RegisterGroups();
 
     // Stops at a virtual time of 5,000 cycles.

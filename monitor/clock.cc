@@ -11,16 +11,16 @@ TimeTrackerShared* tracker;  // of the machine: looked up once, since every exit
 }  // namespace
 
 void MonitorClock_Start() {
-    tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
+    tracker = kSharedTimeTracker.Get();
     constexpr uint32_t kApicBusHz = 1'000'000'000;  // the timers of KVM's local APICs know no other
-    *SharedArea_GetPerVM<uint32_t>("ttApicBusHz") = kApicBusHz;
+    *kSharedApicBusHz.Get() = kApicBusHz;
     // Nobody measures for how long virtual CPUs wait for a processor.
     tracker->stealClock = 0;
     MonitorClock_Advance(PTSC_Get(), true);
 }
 
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
-    MX_LockRec(&tracker->lock);
+    const MXRecLockScope scope(&tracker->lock);
     const uint64_t target = RateConv_Convert(tracker->hostToGuest, ptsc);
     // Rounding, or a count that was taken earlier, doesn't turn the clock back.
     const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
@@ -32,12 +32,11 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
         __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
     }
     tracker->lastPTSC = ptsc;
-    MX_UnlockRec(&tracker->lock);
     return gained;
 }
 
 uint64_t MonitorClock_Count() {
     // Only the addend changes while there are virtual CPUs.
-    const RateConv_Params& params = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv")->hostToGuest;
+    const RateConv_Params& params = kSharedTimeTracker.Get()->hostToGuest;
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
 }

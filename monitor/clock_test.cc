@@ -10,7 +10,7 @@ namespace {
 TEST(MonitorClock, StandsWithTheMachine) {
     fakeSharedArea::PowerOn(1);
     MX_Setup();
-    auto* const tracker = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
+    auto* const tracker = kSharedTimeTracker.Get();
     MX_InitLock(&tracker->lock.lock, 1998);
     MonitorClock_Start();
     ASSERT_TRUE(RateConv_ComputeParams(1'000'000, 500, 2'000'000, 7000, &tracker->hostToGuest));

@@ -8,6 +8,7 @@
 
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmmon/hostCPUs.h"
 
 namespace {
@@ -71,8 +72,8 @@ void Restrict(const CPUIDRegs& wanted, kvm_cpuid_entry2* entry) {
             break;
         case 0x80000008: {
             // Bits of physical addresses and, above them, of linear ones.
-            const uint32_t physical = std::min({entry->eax & 0xFF, wanted.eax & 0xFF,
-                                                *SharedArea_GetPerVM<uint32_t>("physMemPASize")});
+            const uint32_t physical =
+                std::min({entry->eax & 0xFF, wanted.eax & 0xFF, *kSharedPhysAddressBits.Get()});
             entry->eax = physical | (entry->eax & 0xFF00);
             entry->ebx &= wanted.ebx;
             entry->ecx = wanted.ecx;  // the number of cores

@@ -28,15 +28,17 @@ const std::set<std::string> kCallbacks = {
 
 std::string Sources() {
     std::string text;
-    for (const char* room : {"lib", "vmmon", "vmcore", "monitor", "devices", "qev", "mks"}) {
-        const auto root = std::filesystem::path(QEV_SOURCE_DIR) / room;
+    for (const char* top : {"lib", "vmmon", "vmcore", "monitor", "devices", "qev", "mks"}) {
+        const auto root = std::filesystem::path(QEV_SOURCE_DIR) / top;
         if (!std::filesystem::exists(root)) {
             continue;
         }
         for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
             const std::string name = entry.path().filename();
-            if ((name.ends_with(".cc") || name == "monitorActionTable.inc") &&
-                !name.ends_with("_test.cc") && !name.ends_with("_bench.cc")) {
+            if ((name.ends_with(".cc") || name.ends_with(".h") ||
+                 name == "monitorActionTable.inc") &&
+                entry.path().parent_path().filename() != "testing" && !name.ends_with("_test.cc") &&
+                !name.ends_with("_bench.cc")) {
                 text.append(std::istreambuf_iterator(std::ifstream(entry.path()).rdbuf()), {});
             }
         }
@@ -60,15 +62,16 @@ TEST(MonitorInterface, HoldsAllThatTheProcessLooksUp) {
     ForEach(text, R"re(SharedArea_Reserve(Aligned)?\(\s*"(\w+)")re",
             [&](const std::string&, const std::string& name) { reserved.insert(name); });
     int lookups = 0;
-    ForEach(text, R"re(SharedArea_Get(\w+)(?:<[^()]*>)?\((?:[^"();]*,)?\s*"(\w+)")re",
-            [&](const std::string& kind, const std::string& name) {
-                const char* which = kind == "PerVM"       ? "per_vm_qev "
-                                    : kind == "InterVCPU" ? "inter_vcpu_qev "
-                                                          : "per_vcpu_qev ";
-                EXPECT_TRUE(kShared.contains(which + name) || reserved.contains(name))
-                    << which << name;
-                lookups++;
-            });
+    ForEach(
+        text,
+        R"re(Shared(?:Area_Get)?(Per\w+|InterVCPU)(?:<[^(){]*>)?(?:\s+k\w+\{|\((?:[^"();]*,)?)\s*"(\w+)")re",
+        [&](const std::string& kind, const std::string& name) {
+            const char* which = kind == "PerVM"       ? "per_vm_qev "
+                                : kind == "InterVCPU" ? "inter_vcpu_qev "
+                                                      : "per_vcpu_qev ";
+            EXPECT_TRUE(kShared.contains(which + name) || reserved.contains(name)) << which << name;
+            lookups++;
+        });
     EXPECT_GT(lookups, 20);
     ForEach(text, R"re((SCB_GetHandle\(|MONITOR_ACTION\(\w+,)\s*"(\w+)")re",
             [&](const std::string&, const std::string& name) {

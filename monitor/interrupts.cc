@@ -27,17 +27,10 @@ constexpr uint32_t kFirstPICInput = 32;
 constexpr uint32_t kTimerPin = 2;
 constexpr uint32_t kCascade = 2;
 
-struct Lines {
-    uint32_t counts[32];
-};
-struct Routes {
-    uint8_t inputs[32];
-};
-
 // Guarded by `lock`, which is held until KVM has the levels, so that the last one counts.
 struct Shared {
-    const Lines* lines;
-    const Routes* routes;
+    const IntrLineCounts* lines;
+    const IntrPICRoutes* routes;
     MXLock* lock;
     uint64_t raised;  // inputs that KVM was last told to be on
 };
@@ -121,9 +114,9 @@ void ForEachBit(uint32_t bits, const Visitor& visit) {
 }  // namespace
 
 void MonitorInterrupts_Init(const VMMonGuest& guest) {
-    shared = {.lines = SharedArea_GetPerVM<Lines>("irqRefCounts"),
-              .routes = SharedArea_GetPerVM<Routes>("IRQToPICLine"),
-              .lock = SharedArea_GetPerVM<MXLock>("intrLock"),
+    shared = {.lines = kSharedLineCounts.Get(),
+              .routes = kSharedPICRoutes.Get(),
+              .lock = kSharedIntrLock.Get(),
               .raised = 0};
     constexpr size_t kBytes =
         sizeof(kvm_irq_routing) + (kPins + kPICInputs) * sizeof(kvm_irq_routing_entry);
@@ -168,7 +161,7 @@ void MonitorInterrupts_Reset(const MonitorVCPU& vcpu) {
 }
 
 void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
-    MX_Lock(shared.lock);
+    const MXLockScope scope(shared.lock);
     const uint32_t edges = vcpu.actions->lineEdges.exchange(0);
     const uint32_t changes = vcpu.actions->lineChanges.exchange(0);
     ForEachBit(changes, [&](uint32_t line) {
@@ -176,34 +169,30 @@ void MonitorInterrupts_UpdateLines(const MonitorVCPU& vcpu) {
         UpdateLine(vcpu, line);
     });
     ForEachBit(edges, [&](uint32_t line) { PulseLine(vcpu, line); });
-    MX_Unlock(shared.lock);
 }
 
 MonitorInterruptLevels MonitorInterrupts_GetLevels() {
     MonitorInterruptLevels levels = {};
-    MX_Lock(shared.lock);
+    const MXLockScope scope(shared.lock);
     for (uint32_t line = 1; line < kPins; line++) {
         const bool on = shared.lines->counts[line] != 0;
         const uint32_t input = shared.routes->inputs[line];
         levels.pins |= uint32_t{on} << line;
         levels.inputs |= input < kPICInputs ? uint32_t{on} << input : 0;
     }
-    MX_Unlock(shared.lock);
     return levels;
 }
 
 void MonitorInterrupts_SetAllLines(const MonitorVCPU& vcpu) {
-    MX_Lock(shared.lock);
+    const MXLockScope scope(shared.lock);
     for (uint32_t line = 1; line < kPins; line++) {
         UpdateLine(vcpu, line);
     }
-    MX_Unlock(shared.lock);
 }
 
 void MonitorInterrupts_UpdateRoute(const MonitorVCPU& vcpu, const IntrRouteMsg& msg) {
-    MX_Lock(shared.lock);
+    const MXLockScope scope(shared.lock);
     SetPICInput(vcpu, msg.input, IsPICInputOn(msg.input));
-    MX_Unlock(shared.lock);
 }
 
 void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {

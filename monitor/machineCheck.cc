@@ -14,20 +14,17 @@ constexpr uint64_t kUncorrected = uint64_t{1} << 61;
 constexpr uint64_t kEnabled = uint64_t{1} << 60;
 constexpr uint64_t kCR4MachineCheck = 0x40;
 
-VMCEShared* StateOf(const MonitorVCPU& vcpu) {
-    return SharedArea_GetPerVCPU<VMCEShared>(vcpu.index, "vmce");
-}
+VMCEShared* StateOf(const MonitorVCPU& vcpu) { return kSharedVMCE.Get(vcpu.index); }
 
 bool TakeEvent(VMCEShared* state, VMCEEvent* event) {
-    MXLock* const lock = &SharedArea_GetPerVM<VMCEMachineShared>("vmceShared")->lock;
-    MX_Lock(lock);
+    MXLock* const lock = &kSharedVMCEMachine.Get()->lock;
+    const MXLockScope scope(lock);
     const bool any = state->queueCount != 0;
     if (any) {
         *event = state->queue[0];
         std::copy(state->queue + 1, state->queue + kVMCEQueue, state->queue);
         state->queueCount--;
     }
-    MX_Unlock(lock);
     return any;
 }
 

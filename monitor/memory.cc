@@ -13,17 +13,18 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "qev/main/memory/memSched.h"
 #include "vmcore/qev/main/memory/memServices.h"
 #include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
+#include "vmcore/qev/main/userCalls.h"
 
 namespace {
 
-constexpr int kGetWorkCall = 368;
-constexpr int kWorkDoneCall = 369;
 constexpr uint64_t kTablePieces = 3;
 
 // Virtual CPUs that have left guest code look addresses up while another one changes the map.
@@ -46,7 +47,7 @@ void FetchTable(MonitorVCPU* vcpu) {
         auto* const request = Monitor_NewArguments<PhysMemRequest>(vcpu);
         request->type = PHYSMEM_REQUEST_FETCH_TABLE;
         request->tablePage = piece;
-        Monitor_Call(vcpu, kMonitorPhysMemCall);
+        Monitor_Call(vcpu, USERCALL_PHYS_MEM);
         const size_t start = piece * sizeof request->table;
         memcpy(bytes + start, request->table,
                std::min(sizeof request->table, sizeof *table - start));
@@ -69,8 +70,8 @@ uint64_t LocatePage(MonitorVCPU* vcpu, uint64_t bpn, bool writable) {
     request->type = PHYSMEM_REQUEST_LOCK_PAGE;
     request->access = writable ? uint32_t{PHYSMEM_LOCK_FOR_WRITING} : 0;
     request->bpn = bpn;
-    Monitor_Call(vcpu, kMonitorPhysMemCall);
-    return request->result == -1 ? request->mpn << kPhysMemPageShift : 0;
+    Monitor_Call(vcpu, USERCALL_PHYS_MEM);
+    return request->result == -1 ? request->mpn << kPageShift : 0;
 }
 
 // The slots of a run that begins at guest page `first`.
@@ -91,12 +92,12 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vec
         (flags & PHYSMEM_REGION_CUSTOM) != 0 && (flags & PHYSMEM_REGION_MAIN_MEMORY) == 0;
     for (uint64_t page = 0; page < numPages; page += scattered ? 1 : numPages) {
         const uint64_t address = LocatePage(vcpu, firstBPN + page, writable);
-        const uint64_t guestAddress = (first + page) << kPhysMemPageShift;
+        const uint64_t guestAddress = (first + page) << kPageShift;
         if (address == 0) {
             Log("%s: no memory for the guest's pages at %#lx.\n", "MonitorMemory", guestAddress);
             continue;
         }
-        const uint64_t bytes = (scattered ? 1 : numPages) << kPhysMemPageShift;
+        const uint64_t bytes = (scattered ? 1 : numPages) << kPageShift;
         if (page != 0 && !wanted->empty()) {
             Slot& last = wanted->back();
             if (last.userspace_addr + last.memory_size == address &&
@@ -121,7 +122,7 @@ void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
     if (slot.memory_size == 0 || (slot.flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
         return;
     }
-    const uint64_t numPages = slot.memory_size >> kPhysMemPageShift;
+    const uint64_t numPages = slot.memory_size >> kPageShift;
     std::vector<uint64_t> written((numPages + 63) / 64);
     kvm_dirty_log log = {};
     log.slot = slot.slot;
@@ -151,7 +152,7 @@ std::vector<Slot> ApplyA20(const std::vector<Slot>& whole, bool on) {
                 part.guest_phys_addr = address + from;
                 part.memory_size = to - from;
                 part.userspace_addr += from - first;
-                part.firstBPN += (from - first) >> kPhysMemPageShift;
+                part.firstBPN += (from - first) >> kPageShift;
                 parts.push_back(part);
             }
         };
@@ -206,7 +207,7 @@ void Apply(MonitorVCPU* vcpu, std::vector<Slot> wanted) {
 }  // namespace
 
 MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
-    const uint64_t gppn = address >> kPhysMemPageShift;
+    const uint64_t gppn = address >> kPageShift;
     const std::shared_lock lock(runsLock);
     const auto run = std::ranges::lower_bound(runs, gppn, {}, &PhysMemRun::last);
     if (run == runs.end() || (run->flags & (PHYSMEM_RUN_HOLE | PHYSMEM_RUN_GART)) != 0) {
@@ -214,7 +215,7 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
     }
     const uint64_t bpn = gppn + run->delta;
     return {static_cast<uint32_t>(bpn >> 32),
-            (bpn & UINT32_MAX) << kPhysMemPageShift | (address & (kPhysMemPageSize - 1))};
+            (bpn & UINT32_MAX) << kPageShift | (address & (kPageSize - 1))};
 }
 
 void MonitorMemory_Load(MonitorVCPU* vcpu) {
@@ -227,7 +228,7 @@ void MonitorMemory_Load(MonitorVCPU* vcpu) {
     }
     auto* const lines = static_cast<std::atomic<uint8_t>*>(SharedArea_GetPerVM("a20Lines", 2));
     const bool on = lines[0] != 0 || lines[1] != 0;
-    *SharedArea_GetPerVM<uint8_t>("A20_enabled") = on;
+    *kSharedA20Enabled.Get() = on;
     Apply(vcpu, ApplyA20(wanted, on));
 }
 
@@ -240,17 +241,16 @@ void MonitorMemory_ReportWritten(MonitorVCPU* vcpu) {
 // The process does the work: KVM sees guest memory through the process's own mapping, and brings a
 // page back when the guest uses it again.
 void MonitorMemory_ReleasePages(MonitorVCPU* vcpu) {
-    const std::atomic_ref pending(
-        SharedArea_GetPerVM<MemSchedInfo>("memschedInfo")->servicesPending);
+    const std::atomic_ref pending(kSharedMemSchedInfo.Get()->servicesPending);
     // All batches use the same list. Who serves them takes over what is asked for meanwhile.
     static std::atomic<bool> serving = false;
     while (pending != 0 && !serving.exchange(true)) {
         pending = 0;
         const auto* const work = Monitor_NewArguments<MemServicesWork>(vcpu);
         do {
-            Monitor_Call(vcpu, kGetWorkCall);
+            Monitor_Call(vcpu, USERCALL_GET_MEMORY_WORK);
             if (work->count != 0) {
-                Monitor_Call(vcpu, kWorkDoneCall);
+                Monitor_Call(vcpu, USERCALL_MEMORY_WORK_DONE);
             }
         } while (work->pendingKinds != 0);
         serving = false;

@@ -22,28 +22,16 @@
 #include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
+#include "vmcore/qev/main/userCalls.h"
 #include "vmcore/qev/main/vcpuProgress.h"
+#include "vmmon/requests.h"
 
 namespace {
-
-enum Call : int {
-    CALL_NOTHING = 301,
-    CALL_REFILL_MESSAGES = 303,
-    CALL_END_THREAD = 305,
-    CALL_HALTED = 312,
-    CALL_TRIPLE_FAULT = 314,
-    CALL_PANIC_EXIT = 321,
-    CALL_START_OTHERS = 324,
-    CALL_STARTED = 325,
-    CALL_WAKE_MAIN_LOOP = 329,
-    CALL_COMPACT_PORTS = 328,
-    CALL_CHECKPOINT_MODE = 333,
-    CALL_ST_CALLBACK = 360,
-    CALL_WAIT = 365,
-    CALL_RECORD_FAILURE = 379,
-};
 
 constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
 constexpr uint32_t kQuietTicks = 1000;  // milliseconds
@@ -130,12 +118,12 @@ std::unique_ptr<Machine> machine;
 
 Machine::Machine(VMMonGuest* guest)
     : running(static_cast<int>(guest->vcpus.size())),
-      pauseCount(SharedArea_GetPerVM<std::atomic<int32_t>>("pauseCount")),
-      monPaused(SharedArea_GetPerVM<std::atomic<uint8_t>>("monPaused")),
-      exiting(SharedArea_GetPerVM<std::atomic<uint8_t>>("monVCPUsExiting")),
-      panicState(SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState")),
-      requestedMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState")),
-      currentMode(SharedArea_GetPerVM<std::atomic<uint32_t>>("curCptState")) {
+      pauseCount(kSharedPauseCount.Get()),
+      monPaused(kSharedPaused.Get()),
+      exiting(kSharedVCPUsExiting.Get()),
+      panicState(kSharedPanicState.Get()),
+      requestedMode(kSharedRequestedCptState.Get()),
+      currentMode(kSharedCurCptState.Get()) {
     MonitorClock_Start();
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
@@ -176,7 +164,7 @@ void WaitForActions(MonitorVCPU* vcpu) {
         uint64_t timeoutUs;
     };
     Monitor_NewArguments<Arguments>(vcpu)->actionClass = kClass;
-    Monitor_Call(vcpu, CALL_WAIT);
+    Monitor_Call(vcpu, USERCALL_WAIT);
 }
 
 // ---- Reset -------------------------------------------------------------------------------------
@@ -256,7 +244,7 @@ bool FollowReset(MonitorVCPU* vcpu) {
 
 // The guest's TSC has the machine's frequency where the host can scale, else the host's.
 void SetTSCFrequency(const MonitorVCPU& vcpu) {
-    const uint64_t hz = *SharedArea_GetPerVM<uint64_t>("ttApparentHz");
+    const uint64_t hz = *kSharedApparentHz.Get();
     if (hz == ptscInfo.hz) {
         return;
     }
@@ -298,7 +286,7 @@ void Stun(MonitorVCPU* vcpu) {
 
 void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
     *Monitor_NewArguments<uint32_t>(vcpu) = mode;
-    Monitor_Call(vcpu, CALL_CHECKPOINT_MODE);
+    Monitor_Call(vcpu, USERCALL_CHECKPOINT_MODE);
 }
 
 void GoOn(MonitorVCPU* vcpu) {
@@ -316,7 +304,7 @@ void GoOn(MonitorVCPU* vcpu) {
 
 // A machine may have more virtual CPUs than its checkpoint: those begin as new ones do.
 bool IsInCheckpoint(const MonitorVCPU& vcpu) {
-    const auto& reached = *SharedArea_GetPerVM<VCPUSet>("cptVCPUs");
+    const auto& reached = *kSharedCptVCPUs.Get();
     return (reached.words[vcpu.index / 64] >> vcpu.index % 64 & 1) != 0;
 }
 
@@ -363,7 +351,7 @@ void TakeMemoryMap(MonitorVCPU* vcpu, uint64_t generation) {
     }
     const auto request = [&](PhysMemRequestType type) {
         Monitor_NewArguments<PhysMemRequest>(vcpu)->type = type;
-        Monitor_Call(vcpu, kMonitorPhysMemCall);
+        Monitor_Call(vcpu, USERCALL_PHYS_MEM);
     };
     machine->gate.Close(machine->vcpus);
     if (generation == 0 || generation > machine->memoryGeneration) {
@@ -394,7 +382,7 @@ void RunSTCallback(MonitorVCPU* vcpu, const ChannelMsg& msg) {
     auto* const request = Monitor_NewArguments<STRequest>(vcpu);
     memcpy(request->payload, msg.payload, sizeof request->payload);
     request->index = static_cast<uint8_t>(msg.channel);
-    Monitor_Call(vcpu, CALL_ST_CALLBACK);
+    Monitor_Call(vcpu, USERCALL_ST_CALLBACK);
 }
 
 void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
@@ -435,7 +423,7 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_POLL_DEADLINE:  // the clock looks at it
             break;
         case MONITOR_MSG_IO_SPACE:
-            Monitor_Call(vcpu, CALL_COMPACT_PORTS);
+            Monitor_Call(vcpu, USERCALL_COMPACT_PORTS);
             break;
         default:
             LogDropped("messages of kind", msg.Kind(), &loggedMessages);
@@ -448,7 +436,7 @@ void ServeMessages(MonitorVCPU* vcpu) {
     for (;;) {
         MX_Lock(&actions->ringLock);
         if (actions->count == 0 && actions->overflowCount != 0) {
-            Monitor_Call(vcpu, CALL_REFILL_MESSAGES);
+            Monitor_Call(vcpu, USERCALL_REFILL_MESSAGES);
         }
         if (actions->count == 0) {
             MX_Unlock(&actions->ringLock);
@@ -561,13 +549,13 @@ void LookForHalt(MonitorVCPU* vcpu) {
     } else if (std::ranges::all_of(machine->vcpus,
                                    [](const auto& other) { return other->halted.load(); }) &&
                !machine->haltReported.exchange(true)) {
-        Monitor_Call(vcpu, CALL_HALTED);
+        Monitor_Call(vcpu, USERCALL_HALTED);
     }
 }
 
 void ServeShutdown(MonitorVCPU* vcpu) {
     Monitor_NewArguments<uint64_t>(vcpu);
-    Monitor_Call(vcpu, CALL_TRIPLE_FAULT);
+    Monitor_Call(vcpu, USERCALL_TRIPLE_FAULT);
     ResetAll(*vcpu);
 }
 
@@ -611,10 +599,10 @@ void RunGuestCode(MonitorVCPU* vcpu) {
     }
     machine->gate.Leave(*vcpu);
     if (*machine->panicState == kPanicLeave) {
-        Monitor_Call(vcpu, CALL_NOTHING);  // the process keeps the thread
+        Monitor_Call(vcpu, USERCALL_NOTHING);  // the process keeps the thread
     }
     if (mainLoopWaits) {
-        Monitor_Call(vcpu, CALL_WAKE_MAIN_LOOP);
+        Monitor_Call(vcpu, USERCALL_WAKE_MAIN_LOOP);
     }
     if (result >= 0) {
         if (vcpu->halted) {
@@ -665,8 +653,8 @@ void RunMonitor(void* data) {
         Stand(vcpu);
     }
     if (vcpu->index == 0) {
-        Monitor_Call(vcpu, CALL_START_OTHERS);
-        Monitor_Call(vcpu, CALL_STARTED);
+        Monitor_Call(vcpu, USERCALL_START_OTHERS);
+        Monitor_Call(vcpu, USERCALL_STARTED);
     }
     while (ServeActions(vcpu)) {
         if (!WaitForOthers(vcpu) && !FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
@@ -677,7 +665,7 @@ void RunMonitor(void* data) {
         }
     }
     vcpu->ended = true;
-    Monitor_Call(vcpu, CALL_END_THREAD);
+    Monitor_Call(vcpu, USERCALL_END_THREAD);
 }
 
 // ---- What the layer calls ----------------------------------------------------------------------
@@ -753,17 +741,17 @@ MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
       index(number),
       fd(vmmonGuest->vcpus[static_cast<size_t>(number)]->fd.Get()),
       run(vmmonGuest->vcpus[static_cast<size_t>(number)]->run),
-      actions(SharedArea_GetInterVCPU<MonitorActionShared>(number, "monitorActionShared")),
-      runningInVMM(SharedArea_GetInterVCPU<std::atomic<uint8_t>>(number, "runningInVMM")),
-      registers(SharedArea_GetPerVCPU<VCPUContext>(number, "__VC")),
-      block(SharedArea_GetPerVCPU<UserCallBlock>(number, "userRpcBlock")),
+      actions(kSharedActions.Get(number)),
+      runningInVMM(kSharedRunningInVMM.Get(number)),
+      registers(kSharedContext.Get(number)),
+      block(kSharedUserCallBlock.Get(number)),
       fiber(RunMonitor, this) {}
 
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
     Log("vcpu-%d: %s\n", vcpu->index, reason.c_str());
     Monitor_NewArguments<uint64_t>(vcpu);  // no check of the monitor's image
-    Monitor_Call(vcpu, CALL_RECORD_FAILURE);
-    Monitor_Call(vcpu, CALL_PANIC_EXIT);
+    Monitor_Call(vcpu, USERCALL_RECORD_FAILURE);
+    Monitor_Call(vcpu, USERCALL_PANIC_EXIT);
 }
 
 void Monitor_ServeExit(MonitorVCPU* vcpu) {

@@ -33,6 +33,7 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/memSched.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
@@ -45,23 +46,18 @@
 #include "vmcore/qev/main/memory/memServices.h"
 #include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
+#include "vmmon/requests.h"
 
 using testing::ElementsAre;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow23;  // "MonitorLoop"
-extern const ModulePowerOnEntry powerOnRow37;  // "MonitorAction"
-extern const ModulePowerOnEntry powerOnRow51;  // "MonitorLog"
-extern const ModulePowerOnEntry powerOnRow58;  // "MonitorEvent"
-extern const ModulePowerOnEntry powerOnRow60;  // "IOSpace"
-extern const ModulePowerOnEntry powerOnRow61;  // "MonitorLoopLate"
-}
 
 namespace {
 
@@ -204,13 +200,13 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
     return PlayKVM(fd, request, argument);
 }
 
-USER_CALL(362, UserCallVMLock::Free, ServePhysMem);
+USER_CALL(USERCALL_PHYS_MEM, UserCallVMLock::Free, ServePhysMem);
 void ServeMode(UserCallBlock* block) { reachedMode(*block->As<int32_t>()); }
-USER_CALL(333, UserCallVMLock::Held, ServeMode);
+USER_CALL(USERCALL_CHECKPOINT_MODE, UserCallVMLock::Held, ServeMode);
 void ServeGetWork(UserCallBlock* block) { getWork(block->As<MemServicesWork>()); }
-USER_CALL(368, UserCallVMLock::Free, ServeGetWork);
+USER_CALL(USERCALL_GET_MEMORY_WORK, UserCallVMLock::Free, ServeGetWork);
 void ServeWorkDone(UserCallBlock* block) { finishWork(*block->As<MemServicesWork>()); }
-USER_CALL(369, UserCallVMLock::Free, ServeWorkDone);
+USER_CALL(USERCALL_MEMORY_WORK_DONE, UserCallVMLock::Free, ServeWorkDone);
 PhysMemShared* thePhysMem = &physMem;
 
 int VMMon_CreateVM(std::string_view, int numVCPUs) {
@@ -270,16 +266,16 @@ class Monitor : public testing::Test {
         memoryRuns = &runs_;
         mpState = KVM_MP_STATE_RUNNABLE;
         MX_Setup();
-        ASSERT_TRUE(powerOnRow23.powerOn());
-        ASSERT_TRUE(powerOnRow37.powerOn());
-        ASSERT_TRUE(powerOnRow51.powerOn());
-        ASSERT_TRUE(powerOnRow58.powerOn());
-        ASSERT_TRUE(powerOnRow60.powerOn());
-        ASSERT_TRUE(powerOnRow61.powerOn());
+        ASSERT_TRUE(PowerOnModule("MonitorLoop"));
+        ASSERT_TRUE(PowerOnModule("MonitorAction"));
+        ASSERT_TRUE(PowerOnModule("MonitorLog"));
+        ASSERT_TRUE(PowerOnModule("MonitorEvent"));
+        ASSERT_TRUE(PowerOnModule("IOSpace"));
+        ASSERT_TRUE(PowerOnModule("MonitorLoopLate"));
         IOSpace_RegisterPort({.port = 0xE9, .name = "test", .owner = kIOSpacePlatform}, ServePort,
                              nullptr);
         *static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2)) = 1;
-        *SharedArea_GetPerVM<uint64_t>("ttApparentHz") = 1'000'000'000;
+        *kSharedApparentHz.Get() = 1'000'000'000;
         vm_.runState = VM_RUNNING;
     }
     static void WaitForEnd() {
@@ -314,7 +310,7 @@ class Monitor : public testing::Test {
         guestCPUID = {};
     }
     void TearDown() override {
-        powerOnRow37.powerOff(nullptr);
+        PowerOffModule("MonitorAction");
         DevicesPowerOffAll();
         MX_Teardown();
         fakeSharedArea::PowerOff();
@@ -527,7 +523,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     };
     runGuest = [&](int, kvm_run* run) { return Idle(run); };
     PowerOn(2);
-    *SharedArea_GetPerVM<uint32_t>("physMemPASize") = 43;
+    *kSharedPhysAddressBits.Get() = 43;
     MonitorLoop_StartVCPU0();
     MonitorLoop_StopVCPUs();
     WaitForEnd();
@@ -576,8 +572,8 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
     PowerOn(1);
     auto* const counts = static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128));
     auto* const routes = static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32));
-    auto* const actions = SharedArea_GetInterVCPU<MonitorActionShared>(0, "monitorActionShared");
-    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    auto* const actions = kSharedActions.Get(0);
+    MX_InitLock(kSharedIntrLock.Get(), 1996);
     memset(routes, 255, 32);
     routes[5] = 5;
     routes[17] = 5;  // a PCI line that shares the input
@@ -739,7 +735,7 @@ TEST_F(Monitor, WrapsAddressesWhileLine20IsOff) {
 
 TEST_F(Monitor, ReleasesPagesBatchByBatch) {
     PowerOn(3);
-    std::atomic_ref pending(SharedArea_GetPerVM<MemSchedInfo>("memschedInfo")->servicesPending);
+    std::atomic_ref pending(kSharedMemSchedInfo.Get()->servicesPending);
     std::atomic<int> requested = 0;  // pages
     std::atomic<int> released = 0;
     std::atomic<bool> listInUse = false;
@@ -775,7 +771,7 @@ TEST_F(Monitor, StandsForACheckpoint) {
     runs_ = {{.last = 0x9F, .flags = 1, .delta = uint64_t{1} << 32},
              {.last = 0xFFFFFFFF, .flags = PHYSMEM_RUN_HOLE, .delta = 0}};
     PowerOn(2);
-    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    MX_InitLock(kSharedIntrLock.Get(), 1996);
     std::atomic<int> rounds[2] = {};
     runGuest = [&](int vcpu, kvm_run* run) {
         run->s.regs.regs.rdi = static_cast<uint64_t>(0x100 + vcpu);
@@ -845,8 +841,8 @@ TEST_F(Monitor, StandsForACheckpoint) {
 
 TEST_F(Monitor, GoesOnFromACheckpoint) {
     PowerOn(3);  // one more than the checkpoint has
-    *SharedArea_GetPerVM<VCPUSet>("cptVCPUs") = {{0x3}};
-    MX_InitLock(SharedArea_GetPerVM<MXLock>("intrLock"), 1996);
+    *kSharedCptVCPUs.Get() = {{0x3}};
+    MX_InitLock(kSharedIntrLock.Get(), 1996);
     static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128))[9] = 1;
     static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32))[9] = 9;
     *SharedArea_GetPerVM<uint32_t>("curCptState") = CHECKPOINT_MODE_RESTORING;
@@ -903,8 +899,8 @@ TEST_F(Monitor, GoesOnFromACheckpoint) {
 
 TEST_F(Monitor, InjectsMachineChecks) {
     PowerOn(1);
-    auto* const state = SharedArea_GetPerVCPU<VMCEShared>(0, "vmce");
-    MX_InitLock(&SharedArea_GetPerVM<VMCEMachineShared>("vmceShared")->lock, 2000);
+    auto* const state = kSharedVMCE.Get(0);
+    MX_InitLock(&kSharedVMCEMachine.Get()->lock, 2000);
     state->mcgCap = 0x108;
     const uint64_t uncorrected = uint64_t{0xA} << 60;
     const uint64_t corrected = uint64_t{8} << 60;

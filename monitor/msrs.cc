@@ -53,7 +53,7 @@ void ForEachPlaced(const MonitorVCPU& vcpu, const Visitor& visit) {
     visit(0xD90, &context->boundsConfig);
     visit(0xC0011029, &context->decodeConfig);
     visit(0x9E, &context->smbase);
-    auto* const machineCheck = SharedArea_GetPerVCPU<VMCEShared>(vcpu.index, "vmce");
+    auto* const machineCheck = kSharedVMCE.Get(vcpu.index);
     const auto banks = std::min<uint32_t>(machineCheck->mcgCap & 0xFF, kVMCEBanks);
     if (banks != 0) {
         visit(0x17A, &machineCheck->mcgStatus);
@@ -138,7 +138,7 @@ void MonitorMSRs_Save(const MonitorVCPU& vcpu) {
             *place = static_cast<std::remove_reference_t<decltype(*place)>>(value);
         }
     });
-    auto* const others = SharedArea_GetPerVCPU<VCPUOtherMSRs>(vcpu.index, "otherMSRs");
+    auto* const others = kSharedOtherMSRs.Get(vcpu.index);
     others->count = 0;
     for (const MonitorMSR& msr : vcpu.firstMSRs) {
         uint64_t value;
@@ -155,7 +155,7 @@ void MonitorMSRs_Save(const MonitorVCPU& vcpu) {
 }
 
 void MonitorMSRs_Load(const MonitorVCPU& vcpu) {
-    const auto& others = *SharedArea_GetPerVCPU<VCPUOtherMSRs>(vcpu.index, "otherMSRs");
+    const auto& others = *kSharedOtherMSRs.Get(vcpu.index);
     for (uint32_t i = 0; i < others.count; i++) {
         MonitorMSRs_Set(vcpu, others.numbers[i], others.values[i]);
     }

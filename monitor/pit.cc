@@ -5,6 +5,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 
 namespace {
 
@@ -21,9 +22,9 @@ constexpr int64_t kNsPerSecond = 1'000'000'000;
 // Both clocks as they stand.
 struct Now {
     int64_t hostNs = static_cast<int64_t>(Hostinfo_MonotonicTimeNS());
-    uint64_t apparentHz = *SharedArea_GetPerVM<uint64_t>("ttApparentHz");
-    uint64_t apparentTime = __atomic_load_n(
-        &SharedArea_GetPerVM<TimeTrackerShared>("ttpriv")->apparentTime, __ATOMIC_RELAXED);
+    uint64_t apparentHz = *kSharedApparentHz.Get();
+    uint64_t apparentTime =
+        __atomic_load_n(&kSharedTimeTracker.Get()->apparentTime, __ATOMIC_RELAXED);
 };
 
 void Save(const kvm_pit_channel_state& state, const Now& now, PITShared::Counter* counter) {
@@ -85,7 +86,7 @@ kvm_pit_channel_state StateOf(const PITShared::Counter& counter, const Now& now)
 void MonitorPIT_Save(MonitorVCPU* vcpu) {
     kvm_pit_state2 state = {};
     MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_GET_PIT2, &state, "KVM_GET_PIT2");
-    auto* const pit = SharedArea_GetPerVM<PITShared>("pit");
+    auto* const pit = kSharedPIT.Get();
     const Now now;
     for (size_t i = 0; i < std::size(state.channels); i++) {
         Save(state.channels[i], now, &pit->counters[i]);
@@ -93,15 +94,15 @@ void MonitorPIT_Save(MonitorVCPU* vcpu) {
     pit->masked = (state.flags & KVM_PIT_FLAGS_HPET_LEGACY) != 0;
     const bool gate = state.channels[kSpeakerCounter].gate != 0;
     const bool on = (state.flags & KVM_PIT_FLAGS_SPEAKER_DATA_ON) != 0;
-    *SharedArea_GetPerVM<SpeakerShared>("speaker") = {
+    *kSharedSpeaker.Get() = {
         .data = static_cast<uint8_t>((gate ? kSpeakerGate : 0) | (on ? kSpeakerOn : 0)),
         .beepOn = gate && on};
 }
 
 // Counter 0 begins a new period.
 void MonitorPIT_Load(MonitorVCPU* vcpu) {
-    const auto& pit = *SharedArea_GetPerVM<PITShared>("pit");
-    const auto& speaker = *SharedArea_GetPerVM<SpeakerShared>("speaker");
+    const auto& pit = *kSharedPIT.Get();
+    const auto& speaker = *kSharedSpeaker.Get();
     kvm_pit_state2 state = {};
     const Now now;
     for (size_t i = 0; i < std::size(state.channels); i++) {

@@ -3,10 +3,9 @@
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
+#include "vmcore/qev/main/cpu/x86Bits.h"
 
 namespace {
-
-constexpr uint64_t kLongModeActive = 1 << 10;  // of EFER
 
 // KVM's fields, in the order in which instructions number the registers.
 constexpr __u64 kvm_regs::*kGeneral[] = {
@@ -105,9 +104,9 @@ void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu) {
     context->cr8 = static_cast<uint32_t>(sregs.cr8);
     context->efer = sregs.efer;
     context->privilegeLevel = sregs.ss.dpl;
-    context->codeSize = (sregs.efer & kLongModeActive) != 0 && sregs.cs.l != 0 ? 8
-                        : sregs.cs.db != 0                                     ? 4
-                                                                               : 2;
+    context->codeSize = (sregs.efer & kEferLMA) != 0 && sregs.cs.l != 0 ? 8
+                        : sregs.cs.db != 0                              ? 4
+                                                                        : 2;
 }
 
 bool MonitorRegisters_FinishExit(MonitorVCPU* vcpu) {

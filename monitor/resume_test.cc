@@ -19,6 +19,7 @@
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 
 namespace {
 
@@ -82,8 +83,7 @@ uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void* bu
         wantsPowerCycle = letter == 'P';
         wantsStun = true;
         QEV_WakeMainLoop();
-        const auto* const requested =
-            SharedArea_GetPerVM<std::atomic<uint32_t>>("requestedCptState");
+        const auto* const requested = kSharedRequestedCptState.Get();
         while (*requested != CHECKPOINT_MODE_STUNNING) {  // the guest would be done before
             std::this_thread::yield();
         }

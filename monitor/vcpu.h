@@ -94,8 +94,6 @@ struct MonitorVCPU {
     std::vector<MonitorMSR> firstMSRs;  // before guest code was first entered
 };
 
-inline constexpr int kMonitorPhysMemCall = 362;  // with a PhysMemRequest
-
 void Monitor_ServeExit(MonitorVCPU* vcpu);  // what KVM has left guest code for
 
 // Ends the machine. Doesn't return.

@@ -101,7 +101,7 @@ bool AddDevice() {
     const uint32_t region =
         PhysMem_CreateUserMMIORegion(1, 0, "Device", AccessRegisters, nullptr, nullptr);
     PhysMem_MapRegion(region, kPage, PHYSMEM_PRIORITY_DEVICE);
-    memoryRegion = PhysMem_CreateBackedRegion(1, 0, "Device memory", kOvhdMemMainMem);
+    memoryRegion = PhysMem_CreateBackedRegion(1, 0, "Device memory", OvhdUser_MainMem);
     return true;
 }
 

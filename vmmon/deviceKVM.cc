@@ -22,6 +22,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/page.h"
 #include "lib/misc/rateConv.h"
 #include "lib/user/msg.h"
 #include "vmmon/device.h"

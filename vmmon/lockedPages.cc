@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lib/lock/userLock.h"
+#include "lib/misc/page.h"
 #include "lib/sig/sig.h"
 #include "vmmon/requests.h"
 

@@ -8,8 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
-inline constexpr int kPageShift = 12;
-inline constexpr uint64_t kPageSize = 1 << kPageShift;
+#include "lib/misc/page.h"
 
 // False for a page that isn't mapped or that the host can't provide.
 [[nodiscard]] bool LockedPages_Lock(uint64_t address);

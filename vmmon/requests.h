@@ -9,6 +9,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 inline constexpr uint32_t kVMMonVersion = 361 << 16 | 0;  // major, minor
 inline constexpr int kVMMonMaxVCPUs = 2048;
 inline constexpr uint64_t kVMMonNoMPN = 0x3fffffffff;
@@ -244,3 +246,5 @@ struct [[gnu::packed]] MSRQuery {
     CPU cpus[];
 };
 static_assert(sizeof(MSRQuery) == 8 && sizeof(MSRQuery::CPU) == 24);
+
+inline constexpr SharedPerVM<VCPUSet> kSharedCptVCPUs{"cptVCPUs"};

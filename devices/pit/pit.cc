@@ -15,8 +15,8 @@
 struct PIT : Device {
     explicit PIT(const DeviceOps* deviceOps) : Device("Timer", deviceOps) {}
 
-    PITShared* const shared = SharedArea_GetPerVM<PITShared>("pit");
-    SpeakerShared* const speaker = SharedArea_GetPerVM<SpeakerShared>("speaker");
+    PITShared* const shared = kSharedPIT.Get();
+    SpeakerShared* const speaker = kSharedSpeaker.Get();
 };
 
 namespace {
@@ -25,12 +25,6 @@ constexpr uint32_t kLockRank = 300;
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = Device_DefaultPowerOffWithLock,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 // ---- Checkpoints -------------------------------------------------------------------------------
@@ -84,11 +78,6 @@ int32_t Checkpoint(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = Checkpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 bool PowerOn() {
@@ -110,7 +99,7 @@ bool PowerOn() {
     pit->checkpointOps = &kCheckpointOps;
     theCurrentVM->pit = pit;
     Device_Register(pit);
-    const int64_t minProgress =  // one below 0 is refused there
+    const int64_t minProgress =  // TimeTracker_InitClient rejects negative values
         minProgressUs < 0 ? minProgressUs
                           : static_cast<int64_t>(RateConv_ConvertNearest(
                                 ptscInfo.usToTicks, static_cast<uint64_t>(minProgressUs)));

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTrackerShared.h"
 
 // Of PITShared::Counter::status, as the guest reads it.
@@ -59,3 +60,6 @@ struct SpeakerShared {
     uint8_t beepOn;
 };
 static_assert(sizeof(SpeakerShared) == 2);
+
+inline constexpr SharedPerVM<PITShared> kSharedPIT{"pit"};
+inline constexpr SharedPerVM<SpeakerShared> kSharedSpeaker{"speaker"};

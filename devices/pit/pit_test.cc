@@ -4,11 +4,10 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/testing/fakeCheckpoint.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/time/timeTracker.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow112;  // "Timer"
 
 uint64_t TimeTracker_GetApparentTime() { return 5000; }
 void TimeTracker_InitClient(TimeTrackerClient*, const char*, int64_t, uint64_t) {}
@@ -23,9 +22,9 @@ TEST(PIT, RestoresCheckpointsOfAllVersions) {
     VM vm;
     theCurrentVM = &vm;
     MX_Setup();
-    ASSERT_TRUE(powerOnRow112.powerOn());
+    ASSERT_TRUE(PowerOnModule("Timer"));
     EXPECT_NE(vm.pit, nullptr);
-    PITShared::Counter(&counters)[3] = SharedArea_GetPerVM<PITShared>("pit")->counters;
+    PITShared::Counter(&counters)[3] = kSharedPIT.Get()->counters;
 
     // A counter that waits for its count is saved as counting if its gate is open, unless the gate
     // is what starts it.

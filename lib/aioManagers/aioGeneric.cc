@@ -369,7 +369,6 @@ const AIOMgrInterface gGenericAIOMgrInterface = {
     .getAllocSize = AIOFile_GetAllocSize,
     .setAllocSize = SetAllocSize,
     .getAccessFlags = AIOFile_GetAccessFlags,
-    .getFD = nullptr,
 };
 
 POWERON_ROW(65, "AIOGeneric", AIOGeneric_Init, PowerOff);

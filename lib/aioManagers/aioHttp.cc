@@ -518,11 +518,9 @@ const AIOMgrInterface gHttpAIOMgr = {
     .forceSyncMode = ForceSyncMode,
     .supportsFileSize = [](AIOHandle*, uint64_t) { return true; },
     .getAllocSize = GetAllocSize,
-    .setAllocSize = nullptr,
     .getAccessFlags =
         [](AIOHandle*, uint32_t* flags) {
             *flags = 0;
             return AIOMGR_SUCCESS;
         },
-    .getFD = nullptr,
 };

@@ -579,9 +579,7 @@ const AIOMgrInterface gLinuxAIOMgrInterface = {
     .forceSyncMode = ForceSyncMode,
     .supportsFileSize = AIOFile_SupportsFileSize,
     .getAllocSize = AIOFile_GetAllocSize,
-    .setAllocSize = nullptr,
     .getAccessFlags = AIOFile_GetAccessFlags,
-    .getFD = nullptr,
 };
 
 POWERON_ROW(66, "AIOLinux", AIOLinux_Init, PowerOff);

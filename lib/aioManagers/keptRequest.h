@@ -10,6 +10,7 @@
 #include <span>
 
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 
 // A request with its own copy of the list, which takes no allocation for the usual lengths.
@@ -65,7 +66,6 @@ struct DirectBufferDeleter {
 using DirectBuffer = std::unique_ptr<uint8_t[], DirectBufferDeleter>;
 
 inline DirectBuffer AllocateDirectBuffer(size_t size) {
-    constexpr size_t kPageSize = 4096;
     void* buffer = FileIOAligned_PoolMalloc(size);
     if (buffer == nullptr) {
         buffer = aligned_alloc(kPageSize, (size + kPageSize - 1) / kPageSize * kPageSize);

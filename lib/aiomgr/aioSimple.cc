@@ -100,7 +100,6 @@ const AIOMgrInterface gSimpleAIOMgrInterface = {
     .forceSyncMode = [](AIOHandle*, bool) {},
     .supportsFileSize = AIOFile_SupportsFileSize,
     .getAllocSize = AIOFile_GetAllocSize,
-    .setAllocSize = nullptr,
     .getAccessFlags = AIOFile_GetAccessFlags,
     .getFD = GetFD,
 };

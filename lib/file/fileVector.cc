@@ -24,11 +24,11 @@
 #include "lib/misc/allocate.h"
 #include "lib/misc/containers/ioVector.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 
 namespace {
 
-constexpr size_t kPageSize = 4096;
 constexpr size_t kBufferSize = 1 << 20;
 constexpr size_t kMaxBuffers = 30;
 constexpr uint64_t kIdleNs = 1'000'000'000;

@@ -21,11 +21,11 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/page.h"
 #include "lib/sig/sig.h"
 
 namespace {
 
-constexpr size_t kPageSize = 4096;
 constexpr int kWaitSeconds = 120;
 constexpr int kQuietSeconds = 10;  // before the wait is logged
 

@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
@@ -26,7 +27,6 @@
 
 namespace {
 
-constexpr uint32_t kLeafRank = 0xff000000;
 constexpr size_t kNameSize = 32;  // with the final NUL
 
 // ---- The calling thread ----------------------------------------------------------------------

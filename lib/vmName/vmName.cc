@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "lib/file/file.h"
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/string/str.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr uint32_t kLockRank = 0xff000000;
 constexpr int32_t kMaxIndex = 999999;
 constexpr size_t kMaxDigits = 6;
 constexpr std::string_view kSnapshot = "-Snapshot";
@@ -190,7 +190,7 @@ struct VMNameContext {
         : newBaseName(newBase),
           groupsOfMachine(CountGroups(sourceBase).count),
           created(which == VMNameDisks::Created),
-          lock(MXUser_CreateExclLock("VMRenameLock", kLockRank)) {}
+          lock(MXUser_CreateExclLock("VMRenameLock", kLeafRank)) {}
 
     void AssignDiskIndex(const std::string& path);
     VMNameError LookUpDiskIndex(const std::string& path, int32_t* index);

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kUserPortCall = 327;
-constexpr int kPhysMemCall = 362;
 constexpr uint32_t kFirstUserMMIO = 4096;  // of a region's callback value
 constexpr uint32_t kBusAddressRegionShift = 44;
 
@@ -35,7 +33,7 @@ void AskProcess(MonitorVCPU* vcpu, MonitorMMIOAccess* access) {
     request->mmio.size = access->size;
     request->mmio.direction = access->isWrite ? 0 : PHYSMEM_DIRECTION_READ;
     memcpy(request->mmio.data, &access->value, sizeof access->value);
-    Monitor_Call(vcpu, kPhysMemCall);
+    Monitor_Call(vcpu, USERCALL_PHYS_MEM);
     memcpy(&access->value, request->mmio.data, sizeof access->value);
 }
 MONITOR_MMIO_HANDLER("PhysMemIOUserCallback", AskProcess);
@@ -62,7 +60,7 @@ uint32_t MonitorHalves_AccessPort(MonitorVCPU* vcpu, IOSpaceLookups* lookups, ui
                     .size = size,
                     .direction = isWrite ? IOSPACE_OUT : IOSPACE_IN,
                     .offsetOrValue = value};
-        Monitor_Call(vcpu, kUserPortCall);
+        Monitor_Call(vcpu, USERCALL_PORT_ACCESS);
         return request->portOrValue;
     }
     MonitorPortAccess access = {.port = port,

@@ -18,7 +18,7 @@ MONITOR_START_HANDLER(Start);
 }  // namespace
 
 void MonitorFlash_ServeWrite(MonitorVCPU* vcpu, const MonitorMMIOAccess& access) {
-    const uint64_t page = access.offset >> kPhysMemPageShift;
+    const uint64_t page = access.offset >> kPageShift;
     if (access.region != window.region || page < window.firstPage ||
         page - window.firstPage >= window.numPages) {
         return;

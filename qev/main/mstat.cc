@@ -408,10 +408,6 @@ int32_t MStatStun(CheckpointState*, void*) {
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = MStatCheckpoint,
     .sync = MStatStun,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 // ---- Start and end ------------------------------------------------------------------------------
@@ -424,12 +420,6 @@ void MStat_PowerOff(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = MStat_PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool MStat_PowerOn() {

@@ -5,13 +5,13 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
 extern "C" const ModuleInitEntry initRow15;
-extern "C" const ModulePowerOnEntry powerOnRow68;
 
 namespace {
 
@@ -68,7 +68,7 @@ class MStatTest : public machineTest::Machine {
     void SetUp() override {
         Machine::SetUp();
         mode = CHECKPOINT_MODE_IDLE;
-        ASSERT_TRUE(powerOnRow68.powerOn());
+        ASSERT_TRUE(PowerOnModule("MStat"));
     }
     void TearDown() override {
         Machine::TearDown();
@@ -225,7 +225,7 @@ TEST_F(MStatTest, SurvivesASuspend) {
         PowerOff();
         theCurrentVM = new VM;
         mode = CHECKPOINT_MODE_IDLE;
-        EXPECT_TRUE(powerOnRow68.powerOn());
+        EXPECT_TRUE(PowerOnModule("MStat"));
         CreateCounter(MSTAT_CHECKPOINTED, intervalSeconds);
         TakeLog();
         EXPECT_EQ(Checkpoint(CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);

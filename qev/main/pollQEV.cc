@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr int kPermanentClasses = 5;  // those after them end with the machine
-constexpr uint32_t kLastRankBeforeVMLock = 999;
 
 class PollQEV : public PollLoop {
   public:

@@ -12,11 +12,8 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow129;
-}
 
 namespace {
 
@@ -88,7 +85,7 @@ void BM_DispatchQEVLocking(benchmark::State& state) {
     theCurrentVM = &vm;
     Dispatch(state, [] {
         PollQEV_Install();
-        powerOnRow129.powerOn();
+        PowerOnModule("PollLocking");
     });
 }
 void BM_DispatchDefault(benchmark::State& state) { Dispatch(state, PollDefault_Init); }

@@ -17,6 +17,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
@@ -33,10 +34,6 @@ uint64_t Hostinfo_MonotonicTimeNS() {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     return static_cast<uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(now.tv_nsec);
-}
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow129;
 }
 
 namespace {
@@ -108,7 +105,7 @@ void InstallLocking() {
     vm.vmLock = MXUser_CreateRecLock("userlevelLock", 1000);
     theCurrentVM = &vm;
     PollQEV_Install();
-    powerOnRow129.powerOn();
+    PowerOnModule("PollLocking");
 }
 
 constexpr Implementation kDefault = {"Default", PollDefault_Init};
@@ -482,7 +479,7 @@ class PollQEVTest : public testing::Test {
         deadlines.clear();
     }
     void TearDown() override {
-        powerOnRow129.powerOff(nullptr);
+        PowerOffModule("PollLocking");
         theCurrentVM = nullptr;
         frozenClockNs = 0;
         Poll_Exit();
@@ -490,7 +487,7 @@ class PollQEVTest : public testing::Test {
     void LockingOn() {
         vm_.vmLock = vmLock_.get();
         theCurrentVM = &vm_;
-        EXPECT_TRUE(powerOnRow129.powerOn());
+        EXPECT_TRUE(PowerOnModule("PollLocking"));
     }
     static void StartVirtualTime() {
         EXPECT_TRUE(PollQEV_SetVirtualTimeHooks(

@@ -16,10 +16,6 @@ void SigQEV_PowerOff(Device* device);
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = SigQEV_PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
 };
 
 struct SigDevice : Device {

@@ -8,14 +8,12 @@
 #include "lib/config/preference.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::MatchesRegex;
-
-extern "C" const ModulePowerOnEntry powerOnRow5;
-extern "C" const ModulePowerOnEntry powerOnRow177;
 
 namespace {
 
@@ -76,9 +74,9 @@ class TelemetryTest : public machineTest::Machine {
         return count;
     }
     static void PowerCycle() {
-        ASSERT_TRUE(powerOnRow5.powerOn());
+        ASSERT_TRUE(PowerOnModule("TelemetryQEVOn"));
         TelemetryQEV_RegisterCallback(Write);
-        powerOnRow177.powerOff(nullptr);
+        PowerOffModule("TelemetryQEVOff");
     }
 
     const TestDirectory home_;
@@ -144,7 +142,7 @@ TEST_F(TelemetryTest, WritesAtIntervals) {
     } cases[] = {{"", 24}, {"qev.telemetry.interval = 200\n", 168}};
     for (const auto& row : cases) {
         Configure(row.settings);
-        ASSERT_TRUE(powerOnRow5.powerOn());
+        ASSERT_TRUE(PowerOnModule("TelemetryQEVOn"));
         ASSERT_EQ(machineTest::timers.size(), 1u);
         const machineTest::Timer timer = machineTest::timers[0];
         EXPECT_EQ(timer.delayUs, 3'600'000'000);
@@ -152,30 +150,30 @@ TEST_F(TelemetryTest, WritesAtIntervals) {
             timer.callback(timer.data);
             EXPECT_EQ(Count(Read(), "val=\"Timer\""), static_cast<size_t>(hour / row.hours));
         }
-        powerOnRow177.powerOff(nullptr);
+        PowerOffModule("TelemetryQEVOff");
         EXPECT_THAT(machineTest::timers, IsEmpty());
         std::filesystem::remove(FindFile());
     }
     Configure("qev.telemetry.interval = 0\n");
-    ASSERT_TRUE(powerOnRow5.powerOn());
+    ASSERT_TRUE(PowerOnModule("TelemetryQEVOn"));
     EXPECT_THAT(machineTest::timers, IsEmpty());
-    powerOnRow177.powerOff(nullptr);
+    PowerOffModule("TelemetryQEVOff");
     EXPECT_EQ(Count(Read(), "val=\"Power\""), 1u);
 }
 
 TEST_F(TelemetryTest, Registration) {
-    ASSERT_TRUE(powerOnRow5.powerOn());
+    ASSERT_TRUE(PowerOnModule("TelemetryQEVOn"));
     for (int i = 1; i < 16; i++) {  // the first is the module's own
         EXPECT_TRUE(TelemetryQEV_RegisterCallback(Write));
     }
     EXPECT_FALSE(TelemetryQEV_RegisterCallback(Write));
-    powerOnRow177.powerOff(nullptr);
+    PowerOffModule("TelemetryQEVOff");
 
     std::filesystem::remove(FindFile());
     agreed = false;
-    ASSERT_TRUE(powerOnRow5.powerOn());
+    ASSERT_TRUE(PowerOnModule("TelemetryQEVOn"));
     EXPECT_FALSE(TelemetryQEV_RegisterCallback(Write));
-    powerOnRow177.powerOff(nullptr);
+    PowerOffModule("TelemetryQEVOff");
     EXPECT_EQ(FindFile(), "");
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "lib/config/configDB.h"
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
@@ -23,7 +24,6 @@ namespace {
 
 constexpr size_t kMaxDialogs = 20;
 constexpr size_t kMaxStatusMessages = 20;
-constexpr uint32_t kVuiRank = 0xff000000;
 
 // ---- Dialogs that somebody waits for ------------------------------------------------------------
 
@@ -37,7 +37,7 @@ struct Dialog {
 // Guards the dialogs and the next id; never held during a call to clients.
 MXUserExclLock* VuiLock() {
     static MXUserExclLock* lock = nullptr;
-    return MXUser_GetOrCreateExclLock(&lock, "vuiLock", kVuiRank);
+    return MXUser_GetOrCreateExclLock(&lock, "vuiLock", kLeafRank);
 }
 std::vector<Dialog*> dialogs;  // on the stacks of those who wait
 int nextDialogId = 0;

@@ -9,6 +9,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/main/memory/mem.h"
@@ -55,14 +56,14 @@ std::string ReadImage(const std::string& path) {
 }
 
 bool MapROM(const std::string& image) {
-    const uint64_t numPages = image.size() / kPhysMemPageSize;
-    void* const memory = Mem_Map(kOvhdMemMainMem, image.size(), nullptr, MEM_SHARED);
+    const uint64_t numPages = image.size() / kPageSize;
+    void* const memory = Mem_Map(OvhdUser_MainMem, image.size(), nullptr, MEM_SHARED);
     if (memory == nullptr) {
         return false;
     }
     memcpy(memory, image.data(), image.size());
     const uint32_t region =
-        PhysMem_CreateMemRegion(numPages, 0, "Firmware", memory, kOvhdMemMainMem);
+        PhysMem_CreateMemRegion(numPages, 0, "Firmware", memory, OvhdUser_MainMem);
     if (region == kPhysMemNoRegion) {
         return false;
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstddef>
 
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
@@ -51,7 +52,7 @@ struct MainMemShared {
 static_assert(sizeof(MainMemShared) == 56);
 
 uint8_t* PagesAt(void* memory, uint64_t page) {
-    return static_cast<uint8_t*>(memory) + page * kPhysMemPageSize;
+    return static_cast<uint8_t*>(memory) + page * kPageSize;
 }
 
 uint64_t LengthOf(const PhysMemMapRecord& record) {
@@ -59,7 +60,7 @@ uint64_t LengthOf(const PhysMemMapRecord& record) {
     for (const PhysMemExtent& extent : record.Extents()) {
         pages += extent.numPages;
     }
-    return pages * kPhysMemPageSize;
+    return pages * kPageSize;
 }
 
 // Shows pages that are apart a second time, side by side.
@@ -76,7 +77,7 @@ uint8_t* Map(const PhysMemMapRecord& record, void* memory) {
     }
     auto* next = static_cast<uint8_t*>(start);
     for (const PhysMemExtent& extent : record.Extents()) {
-        const uint64_t size = extent.numPages * kPhysMemPageSize;
+        const uint64_t size = extent.numPages * kPageSize;
         // An old size of 0 leaves a shared mapping where it is and makes another.
         if (mremap(PagesAt(memory, extent.firstPage), 0, size, MREMAP_MAYMOVE | MREMAP_FIXED,
                    next) == MAP_FAILED) {
@@ -96,10 +97,10 @@ void Unmap(const PhysMemMapRecord& record, void*) {
 
 bool MainMem_PowerOn() {
     const uint64_t numPages = NumPages();
-    void* const memory = Mem_Map(kOvhdMemMainMem, numPages * kPhysMemPageSize, nullptr, MEM_SHARED);
+    void* const memory = Mem_Map(OvhdUser_MainMem, numPages * kPageSize, nullptr, MEM_SHARED);
     if (memory == nullptr ||
         PhysMem_CreateMemRegion(numPages, PHYSMEM_REGION_NO_VM_LOCK | PHYSMEM_REGION_MAIN_MEMORY,
-                                "MainMem", memory, kOvhdMemMainMem) != kPhysMemMainMemory) {
+                                "MainMem", memory, OvhdUser_MainMem) != kPhysMemMainMemory) {
         Msg_AppendFormatted("@&!*@*@(msg.mainMem.allocFailed)Failed to allocate main memory.\n");
         return false;
     }
@@ -107,7 +108,7 @@ bool MainMem_PowerOn() {
     physMemRegionsQEV[kPhysMemMainMemory].functions.unmap = Unmap;
     auto* const shared = SharedArea_GetPerVM<MainMemShared>("mainMem");
     *shared = {
-        .lastAddress = (MainMem_GetTopPage() + 1) * kPhysMemPageSize - 1,
+        .lastAddress = (MainMem_GetTopPage() + 1) * kPageSize - 1,
         .numPages = numPages,
         .region = kPhysMemMainMemory,
         .numHoles = 0,

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "vmcore/linker/linkerInt.h"
 #include "vmcore/qev/main/sharedArea.h"
@@ -20,7 +21,6 @@
 
 namespace {
 
-constexpr uint64_t kPageSize = 4096;
 constexpr uint64_t kMaxSectionBytes = 64 << 20;  // what the monitor's address space has
 constexpr char kPathObject[] = "<MonSrcFile>";
 // Sections whose names begin so stand for the source files of assertions. Whoever refers to one

@@ -5,10 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lib/misc/page.h"
+
 namespace {
 
 constexpr int kMaxVCPUs = 2048;
-constexpr uint64_t kPageSize = 4096;
 constexpr uint64_t kMaxPage = uint64_t{1} << 52;
 constexpr uint64_t kMaxMappedPages = uint64_t{1} << 32;
 constexpr uint32_t kMaxTables = 32;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
 #include "vmcore/loader/executableSections.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr uint64_t kPageSize = 4096;
 constexpr uint64_t kPagesPerTable = 512;
 
 // The monitor's file up to the modules, which only the process needs. Empty when it can't be read

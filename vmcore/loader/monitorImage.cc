@@ -10,6 +10,7 @@
 #include "lib/elf/loader.h"
 #include "lib/log/log.h"
 #include "lib/misc/l2Libc.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "qev/main/qev.h"
@@ -24,7 +25,6 @@
 
 namespace {
 
-constexpr uint64_t kPageSize = 4096;
 constexpr char kModuleSuffix[] = ".vmm64";
 
 constexpr char kReservationsObject[] = "{SharedAreaReservations}";
@@ -258,7 +258,7 @@ std::unique_ptr<Image> Build() {
 
 }  // namespace
 
-USER_CALL(384, UserCallVMLock::Free, CopyStateToMonitor);
+USER_CALL(USERCALL_COPY_LOADER_STATE, UserCallVMLock::Free, CopyStateToMonitor);
 
 const VMLoaderImage* VMLoader_GetImage() {
     if (!theImage) {

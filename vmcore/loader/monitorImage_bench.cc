@@ -9,12 +9,8 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/config/configDB.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow14;  // "VMLoader"
-extern const ModulePowerOnEntry powerOnRow21;  // "SharedArea", which forgets what was reserved
-}
 
 namespace {
 
@@ -24,7 +20,7 @@ void LinkAndLoad(benchmark::State& state) {
     vm.numVCPUs = 4;
     theCurrentVM = &vm;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(powerOnRow14.powerOn());
+        benchmark::DoNotOptimize(PowerOnModule("VMLoader"));
         const VMLoaderImage* image = VMLoader_GetImage();
         for (size_t section = 0; section < image->sections.size(); section++) {
             std::vector<std::byte> bytes(image->sections[section].size);
@@ -33,7 +29,7 @@ void LinkAndLoad(benchmark::State& state) {
             }
         }
         VMLoader_Release();
-        powerOnRow21.powerOff(nullptr);
+        PowerOffModule("SharedArea");
     }
     theCurrentVM = nullptr;
     ConfigDB_Exit();

@@ -12,18 +12,13 @@
 #include "lib/string/str.h"
 #include "monitor/hostParameters.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorModules.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow7;    // "Mem"
-extern "C" const ModulePowerOnEntry powerOnRow14;   // "VMLoader"
-extern "C" const ModulePowerOnEntry powerOnRow21;   // "SharedArea"
-extern "C" const ModulePowerOnEntry powerOnRow158;  // "PatchMonitor"
-extern "C" const UserCallEntry userCall384;
 
 namespace {
 
@@ -60,9 +55,9 @@ class MonitorImage : public machineTest::Machine {
 };
 
 TEST_F(MonitorImage, ServesTheMachinesSharedArea) {
-    ASSERT_TRUE(powerOnRow7.powerOn());
-    ASSERT_TRUE(powerOnRow14.powerOn());
-    ASSERT_TRUE(powerOnRow21.powerOn());
+    ASSERT_TRUE(PowerOnModule("Mem"));
+    ASSERT_TRUE(PowerOnModule("VMLoader"));
+    ASSERT_TRUE(PowerOnModule("SharedArea"));
     int variables = 0;
 #define SHARED(which, name, size)                                                  \
     {                                                                              \
@@ -84,9 +79,9 @@ TEST_F(MonitorImage, ServesTheMachinesSharedArea) {
     EXPECT_EQ(first, 0u);
     memset(SharedArea_GetPerVM("ahciShared", 100), 1, 100);
     // The area outlives the loader, whose heap goes.
-    ASSERT_TRUE(powerOnRow158.powerOn());
+    ASSERT_TRUE(PowerOnModule("PatchMonitor"));
     EXPECT_EQ(*SharedArea_GetPerVM<char>("monVCPUsExiting"), 0);
-    powerOnRow21.powerOff(nullptr);
+    PowerOffModule("SharedArea");
 }
 
 TEST_F(MonitorImage, HasTheCallbacksBehindItsEntry) {
@@ -152,7 +147,7 @@ TEST_F(MonitorImage, DescribesItself) {
 
     VMLoader_Release();  // the monitor may still ask what it was made of
     UserCallBlock block = {};
-    userCall384.handler(&block);
+    UserCall_GetEntry(USERCALL_COPY_LOADER_STATE)->handler(&block);
     EXPECT_STREQ(reinterpret_cast<char*>(block.arguments), "vmm");
     EXPECT_STREQ(reinterpret_cast<char*>(block.arguments) + 40, "hv-vt");
     uint32_t numVCPUs;

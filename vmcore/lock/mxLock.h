@@ -43,6 +43,21 @@ void MX_UnlockRec(MXRecLock* lock);
 [[nodiscard]] bool MX_TryLockRec(MXRecLock* lock);  // never blocks
 bool MX_IsLockedByCurThreadRec(const MXRecLock* lock);
 
+// Holds a lock until the end of the scope.
+template <typename Lock, void (*acquire)(Lock*), void (*release)(Lock*)>
+class MXScope {
+  public:
+    explicit MXScope(Lock* lock) : lock_(lock) { acquire(lock_); }
+    ~MXScope() { release(lock_); }
+    MXScope(const MXScope&) = delete;
+    MXScope& operator=(const MXScope&) = delete;
+
+  private:
+    Lock* const lock_;
+};
+using MXLockScope = MXScope<MXLock, MX_Lock, MX_Unlock>;
+using MXRecLockScope = MXScope<MXRecLock, MX_LockRec, MX_UnlockRec>;
+
 // Makes the shared record `lock` a lock, unless it is one already, and returns a new recursive lock
 // that stands for it. Destroying that leaves the record as it is, for a device that comes back.
 // Needs MX_Setup. `rank` is the place among the locks of devices: see qev/main/device/device.h.

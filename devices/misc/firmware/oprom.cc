@@ -95,14 +95,14 @@ size_t RoundSize(size_t size, const std::string& name) {
                 name.c_str(), size, rounded);
         size = rounded;
     }
-    if (size < kPhysMemPageSize) {
+    if (size < kPageSize) {
         Warning("OPROM: %s: Option ROM size must be at least 4KB\n", name.c_str());
     }
-    return std::clamp(size, kPhysMemPageSize, kLargestROM);
+    return std::clamp(size, kPageSize, kLargestROM);
 }
 
 bool CreateRegion(OPROM* rom) {
-    const auto numPages = static_cast<uint32_t>(rom->size / kPhysMemPageSize);
+    const auto numPages = static_cast<uint32_t>(rom->size / kPageSize);
     rom->region = PhysMem_CreateBackedRegion(numPages, 0, rom->name.c_str(), rom->category);
     if (rom->region == kPhysMemNoRegion) {
         return false;
@@ -213,8 +213,7 @@ void OPROM_UpdateMapping(OPROM* rom, uint16_t command, uint32_t romBase) {
     if (rom->mapping == 0 || rom->address != address) {
         Unmap(rom);
         rom->address = address;
-        rom->mapping =
-            PhysMem_MapRegion(rom->region, address >> kPhysMemPageShift, kMappingPriority);
+        rom->mapping = PhysMem_MapRegion(rom->region, address >> kPageShift, kMappingPriority);
     }
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr uint32_t kFirstBuckets = 128;
 constexpr uint32_t kNone = UINT32_MAX;
-constexpr uint32_t kLockRank = 0xff000000;
 
 // How a table sees its strings.
 class Folding {
@@ -79,7 +79,7 @@ struct PStrInternSegment {
 
 struct PStrIntern {
     Folding folding;
-    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("PStrIntern", kLockRank)};
+    std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("PStrIntern", kLeafRank)};
     std::atomic<const PStrInternSegment*> current{};
     // Guarded by the lock. Old segments stay for threads that are still searching them.
     std::vector<std::unique_ptr<PStrInternSegment>> segments{};
@@ -169,7 +169,7 @@ struct StrInternSlot {
 // The lock is held for reading to search and to count references, else for writing.
 struct StrIntern {
     Folding folding;
-    std::unique_ptr<MXUserRWLock> lock{MXUser_CreateRWLock("StrIntern", kLockRank)};
+    std::unique_ptr<MXUserRWLock> lock{MXUser_CreateRWLock("StrIntern", kLeafRank)};
     std::vector<uint32_t> heads{};       // ids by bucket
     std::vector<StrInternSlot> slots{};  // by id, as many as buckets
     uint32_t firstFree = kNone;

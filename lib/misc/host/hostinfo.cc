@@ -22,14 +22,13 @@
 #include "lib/misc/encoding/localText.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/page.h"
 #include "lib/misc/posix.h"
 #include "lib/misc/util.h"
 
 namespace {
 
 using File = std::unique_ptr<FILE, decltype(&fclose)>;
-
-constexpr int kPageShift = 12;
 
 }  // namespace
 

@@ -106,10 +106,10 @@ class Guest : public fakeGuest::Guest {
     uint64_t Register(uint64_t address, uint32_t size, bool isWrite, uint64_t value) {
         DeliverMessages();
         const uint64_t bpn =
-            PhysMem_GPPNToBPN(address >> kPhysMemPageShift, PHYSMEM_READ, PHYSMEM_REQUESTER_CPU);
+            PhysMem_GPPNToBPN(address >> kPageShift, PHYSMEM_READ, PHYSMEM_REQUESTER_CPU);
         MonitorMMIOAccess access = {
             .region = static_cast<uint32_t>(bpn >> 32),
-            .offset = (bpn & UINT32_MAX) << kPhysMemPageShift | address % kPhysMemPageSize,
+            .offset = (bpn & UINT32_MAX) << kPageShift | address % kPageSize,
             .size = size,
             .isWrite = isWrite,
             .value = Narrow(value, size)};

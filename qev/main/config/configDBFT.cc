@@ -111,11 +111,7 @@ int32_t ConfigDBFT_Checkpoint(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = ConfigDBFT_Checkpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
     .saveNeeded = [](void*) { return isStale.load(); },
-    .preCheck = nullptr,
 };
 
 bool ConfigDBFT_PowerOn() {

@@ -11,11 +11,10 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 
 using testing::HasSubstr;
 using testing::Not;
-
-extern "C" const ModulePowerOnEntry powerOnRow144;  // "ConfigDBFT"
 
 namespace {
 
@@ -69,7 +68,7 @@ TEST(ConfigDBFT, CarriesTheConfigurationWithoutItsKeys) {
         return std::string("dataFileKey = \"type=key:cipher=AES-128:key=") + key + "%3d%3d\"\n";
     };
     ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
-    ASSERT_TRUE(powerOnRow144.powerOn());
+    ASSERT_TRUE(PowerOnModule("ConfigDBFT"));
     ASSERT_TRUE(load("config.version = 8\nmemsize = 512\n" + keyLine(kPrimary)));
     EXPECT_TRUE(IsSaveNeeded());
 

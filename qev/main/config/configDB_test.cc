@@ -26,15 +26,14 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configParams.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-extern "C" const ModuleInitEntry initRow9;         // "Defaults"
-extern "C" const ModulePowerOnEntry powerOnRow15;  // "ConfigQEV"
-extern "C" const ModulePowerOnEntry powerOnRow80;  // "BuildType"
+extern "C" const ModuleInitEntry initRow9;  // "Defaults"
 
 namespace {
 
@@ -399,21 +398,21 @@ TEST_F(ConfigDB, AppliesPowerOnKeys) {
     ASSERT_TRUE(
         Load("config.version = 8\nqev.onpoweronkeys = 2000000000\nqev.onpoweron0.key = a\n"
              "qev.onpoweron0.value = b\nqev.onpoweron1.key = c\nvmi.present = TRUE\n"));
-    EXPECT_TRUE(powerOnRow15.powerOn());
+    EXPECT_TRUE(PowerOnModule("ConfigQEV"));
     EXPECT_EQ(Saved(), "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\na = \"b\"\n");
     ConfigDB_SetFromString(ConfigLayer::Recording, "x=1", ConfigReplace::Yes);
-    powerOnRow15.powerOff(nullptr);
+    PowerOffModule("ConfigQEV");
     EXPECT_TRUE(ConfigDB_NotSet("x"));
     DevicesPowerOffAll();
     theCurrentVM = nullptr;
 }
 
 TEST_F(ConfigDB, KnowsBuildTypes) {
-    EXPECT_TRUE(powerOnRow80.powerOn());
+    EXPECT_TRUE(PowerOnModule("BuildType"));
     ConfigDB_SetString("Debug", "qev.buildType");
-    EXPECT_TRUE(powerOnRow80.powerOn());
+    EXPECT_TRUE(PowerOnModule("BuildType"));
     ConfigDB_SetString("fast", "qev.buildType");
-    EXPECT_FALSE(powerOnRow80.powerOn());
+    EXPECT_FALSE(PowerOnModule("BuildType"));
 }
 
 TEST_F(ConfigDB, KeepsDataKeysFromClients) {

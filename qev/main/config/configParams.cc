@@ -25,10 +25,6 @@ void PowerOff(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
 };
 
 // Whoever has these reads the machine's encrypted files.

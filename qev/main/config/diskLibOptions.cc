@@ -8,11 +8,10 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "qev/main/memory/ovhdMem.h"
 
 namespace {
-
-constexpr int64_t kPageSize = 4096;
 
 void Read(const char* key, bool* member) { *member = ConfigDB_GetBool(*member, "%s", key); }
 void Read(const char* key, int32_t* member) { *member = ConfigDB_GetInt32(*member, "%s", key); }
@@ -101,8 +100,8 @@ void MainLoadDiskLibOptions() {
 
 void MainDiskLibMemCallback(int64_t bytes) {
     if (bytes > 0) {
-        OvhdMem_AllocPages(kOvhdMemDiskLib, (bytes + kPageSize - 1) / kPageSize);
+        OvhdMem_AllocPages(OvhdUser_DiskLibMemUsed, (bytes + kPageSize - 1) / kPageSize);
     } else if (bytes < 0) {
-        OvhdMem_FreePages(kOvhdMemDiskLib, (kPageSize - 1 - bytes) / kPageSize);
+        OvhdMem_FreePages(OvhdUser_DiskLibMemUsed, (kPageSize - 1 - bytes) / kPageSize);
     }
 }

@@ -9,6 +9,7 @@
 #include "qev/calls/tools.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vui.h"
 
 using machineTest::Machine;
@@ -41,8 +42,6 @@ void* GuestRpc_SendTCLOMsg(const char*, std::string_view message, uint64_t) {
     return &sent;
 }
 
-extern "C" const ModulePowerOnEntry powerOnRow45;
-
 namespace {
 
 const std::string kPolicy =
@@ -54,14 +53,14 @@ class PolicyQEV : public Machine {
   protected:
     void TearDown() override {
         if (on_) {
-            powerOnRow45.powerOff(nullptr);
+            PowerOffModule("PolicyQEV");
         }
         OQE_Exit();
         Machine::TearDown();
     }
     bool PowerOn(const std::string& config, const std::string& policy) {
         if (on_) {
-            powerOnRow45.powerOff(nullptr);
+            PowerOffModule("PolicyQEV");
             DevicesPowerOffAll();
         }
         timers.clear();
@@ -76,7 +75,7 @@ class PolicyQEV : public Machine {
             std::ofstream(policyPath_) << policy;
         }
         EXPECT_TRUE(OQE_UseVM(path));
-        on_ = powerOnRow45.powerOn();
+        on_ = PowerOnModule("PolicyQEV");
         return on_;
     }
 

@@ -211,12 +211,6 @@ void UpgradePowerOffCb(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = UpgradePowerOffCb,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool Upgrade_PowerOn() {

@@ -7,13 +7,11 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
-
-extern "C" const ModulePowerOnEntry powerOnRow3;   // "Upgrade"
-extern "C" const ModulePowerOnEntry powerOnRow10;  // "UpgradeLate"
 
 namespace {
 
@@ -45,11 +43,13 @@ class Upgrade : public machineTest::Machine {
         resets = 0;
     }
 
-    static bool PowerOnMachine() { return powerOnRow3.powerOn() && powerOnRow10.powerOn(); }
+    static bool PowerOnMachine() {
+        return PowerOnModule("Upgrade") && PowerOnModule("UpgradeLate");
+    }
     // As the module table and the device list do it.
     void PowerOffMachine(bool restart) {
         theCurrentVM->restartPending = restart;
-        powerOnRow10.powerOff(nullptr);
+        PowerOffModule("UpgradeLate");
         PowerOff();
         theCurrentVM = new VM;
     }
@@ -108,7 +108,7 @@ TEST_F(Upgrade, RefusesVersionsThatAreTooOldOrTooNew) {
     };
     for (const auto& row : kCases) {
         Configure(row.config);
-        EXPECT_EQ(powerOnRow3.powerOn(), row.expected) << row.config;
+        EXPECT_EQ(PowerOnModule("Upgrade"), row.expected) << row.config;
         EXPECT_EQ(IdsOf(Msg_TakeList()).empty(), row.expected) << row.config;
     }
 }

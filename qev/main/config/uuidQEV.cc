@@ -143,11 +143,6 @@ int32_t UUIDQEVCheckpoint(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = UUIDQEVCheckpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 void PowerOff(Device* device) {
@@ -159,12 +154,6 @@ void PowerOff(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool UUIDQEV_PowerOn() {

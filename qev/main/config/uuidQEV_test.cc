@@ -4,11 +4,10 @@
 #include "lib/user/msgList.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::HasSubstr;
 using testing::Not;
-
-extern "C" const ModulePowerOnEntry powerOnRow63;
 
 namespace {
 
@@ -59,7 +58,7 @@ class UUIDQEVTest : public machineTest::Machine {
         theCurrentVM = new VM;
         questions = 0;
         Configure("uuid.bios = \"" + bios + "\"\nuuid.location = \"" + location + "\"\n" + more);
-        return powerOnRow63.powerOn();
+        return PowerOnModule("UUIDQEV");
     }
     static std::string Bios() { return UUIDQEVGetFields().bios.value_or("none"); }
 

@@ -5,6 +5,7 @@
 
 #include <utility>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/panic/panic.h"
 #include "qev/calls/vmdb.h"
@@ -14,8 +15,6 @@
 #include "qev/main/vm.h"
 
 namespace {
-
-constexpr uint32_t kVMLockRank = 1000;
 
 // "deviceListLock": held for single steps over the list, never around a call of a device.
 MXUserExclLock* ListLock() {
@@ -132,12 +131,6 @@ void Device_DefaultPowerOffWithLock(Device* device) {
 
 const DeviceOps Device_DefaultOps = {
     .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 void Device_Remove(Device* device) {

@@ -183,11 +183,7 @@ int32_t CheckpointDevices(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kDevicesGroupOps = {
     .checkpoint = CheckpointDevices,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
     .saveNeeded = [](void*) { return devicesChanged.load(); },
-    .preCheck = nullptr,
 };
 
 bool DeviceEarly_PowerOn() {

@@ -10,13 +10,12 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
-
-extern "C" const ModulePowerOnEntry powerOnRow103;  // "DevicePowerOn"
 
 namespace {
 
@@ -61,7 +60,7 @@ class DevicePowerOn : public machineTest::Machine {
         answers.clear();
     }
 
-    static bool PowerOn() { return powerOnRow103.powerOn(); }
+    static bool PowerOn() { return PowerOnModule("DevicePowerOn"); }
     // Suspended and resumed: what is queued is done by the new power-on.
     void Resume() {
         PowerOff();

@@ -10,15 +10,13 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/policyQEV.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/monitorAction.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-extern "C" const ModulePowerOnEntry powerOnRow143;  // "DeviceEarly"
-extern "C" const ModulePowerOnEntry powerOnRow169;  // "Device"
 
 namespace {
 
@@ -43,17 +41,10 @@ constexpr DeviceOps kPlain = {
         },
     .postPowerOn = [](Device* device) { Note(device, "started"); },
     .reset = [](Device* device) { Note(device, "reset"); },
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 constexpr DeviceOps kConnectable = {
     .powerOff = kPlain.powerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
     .connect =
         [](Device* device, bool on) {
             Note(device, on ? "connect" : "disconnect");
@@ -62,8 +53,6 @@ constexpr DeviceOps kConnectable = {
             }
             return connectResult;
         },
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 class Devices : public machineTest::Machine {
@@ -74,8 +63,8 @@ class Devices : public machineTest::Machine {
         mode = CHECKPOINT_MODE_IDLE;
         stunWorks = true;
         checkpoint.clear();
-        ASSERT_TRUE(powerOnRow143.powerOn());
-        ASSERT_TRUE(powerOnRow169.powerOn());
+        ASSERT_TRUE(PowerOnModule("DeviceEarly"));
+        ASSERT_TRUE(PowerOnModule("Device"));
     }
     void TearDown() override {
         Machine::TearDown();

@@ -245,11 +245,6 @@ int32_t CheckpointHotPlug(CheckpointState* checkpoint, void*) {
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = CheckpointHotPlug,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 constexpr DeviceOps kDeviceOps = {
@@ -257,11 +252,6 @@ constexpr DeviceOps kDeviceOps = {
     // Called on a virtual CPU's thread.
     .postPowerOn =
         [](Device*) { Poll_CallbackRTime(CompleteAfterPowerOn, nullptr, 0, false, nullptr); },
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 // --- Requests ---

@@ -5,12 +5,11 @@
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
-
-extern "C" const ModulePowerOnEntry powerOnRow41;  // "LED"
 
 namespace {
 
@@ -22,10 +21,10 @@ class Lights : public machineTest::Machine {
     void SetUp() override {
         Machine::SetUp();
         views = 1;
-        ASSERT_TRUE(powerOnRow41.powerOn());
+        ASSERT_TRUE(PowerOnModule("LED"));
     }
     void TearDown() override {
-        powerOnRow41.powerOff(nullptr);
+        PowerOffModule("LED");
         Machine::TearDown();
     }
     // One interval.
@@ -67,7 +66,7 @@ TEST_F(Lights, ShowWhatHasChanged) {
 
 TEST_F(Lights, WaitForSomebodyToLook) {
     views = 0;
-    ASSERT_TRUE(powerOnRow41.powerOn());
+    ASSERT_TRUE(PowerOnModule("LED"));
     LED* disk = LED_Create("scsi0:0", LED_DISK, 0);
     LED_SetActive(disk, true);
     LED_Refresh();

@@ -16,12 +16,11 @@
 #include "qev/main/device/device.h"
 #include "qev/main/device/remoteDeviceInt.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-extern "C" const ModulePowerOnEntry powerOnRow139;  // "RemoteDevice"
 
 namespace {
 
@@ -31,9 +30,6 @@ DeviceConnectResult connectResult;
 
 constexpr DeviceOps kRemoteOps = {
     .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
     .connect = [](Device*, bool) { return DEVICE_CONNECT_DONE; },
     .connectAux =
         [](Device* device, bool on) {
@@ -81,7 +77,7 @@ class RemoteClients : public AsyncSocketTest {
         Device_Register(new Device("ethernet0", &kLocalOps));
     }
     void TearDown() override {
-        powerOnRow139.powerOff(nullptr);
+        PowerOffModule("RemoteDevice");
         DevicesPowerOffAll();
         delete std::exchange(theCurrentVM, nullptr);
         ConfigDB_Exit();
@@ -270,7 +266,7 @@ TEST_F(RemoteClients, ComeThroughTheDaemonOrThePort) {
         AsyncSocket_Close(probe);
         ConfigDB_SetFromString(ConfigLayer::NonPersistent, "remoteDevice.listener.port=" + port,
                                ConfigReplace::Yes);
-        ASSERT_TRUE(powerOnRow139.powerOn());
+        ASSERT_TRUE(PowerOnModule("RemoteDevice"));
     } while (!TakeEvents().empty());
 
     const auto handOver = [] {

@@ -22,15 +22,14 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-extern "C" const ModuleInitEntry initRow21;        // "Host"
-extern "C" const ModulePowerOnEntry powerOnRow7;   // "Mem"
-extern "C" const ModulePowerOnEntry powerOnRow35;  // "Host"
+extern "C" const ModuleInitEntry initRow21;  // "Host"
 
 namespace {
 
@@ -182,8 +181,8 @@ TEST_F(Host, RefusesOldKernels) {
         messages.clear();
         VM vm;
         theCurrentVM = &vm;
-        ASSERT_TRUE(powerOnRow7.powerOn());
-        EXPECT_EQ(powerOnRow35.powerOn(), row.accepted);
+        ASSERT_TRUE(PowerOnModule("Mem"));
+        EXPECT_EQ(PowerOnModule("Host"), row.accepted);
         EXPECT_EQ(vm.host != nullptr, row.accepted);
         EXPECT_EQ(messages.size(), row.accepted ? 0u : 2u);
         DevicesPowerOffAll();
@@ -194,8 +193,8 @@ TEST_F(Host, RefusesOldKernels) {
 TEST_F(Host, AsksForRoomOnAFullDisk) {
     VM vm;
     theCurrentVM = &vm;
-    ASSERT_TRUE(powerOnRow7.powerOn());
-    ASSERT_TRUE(powerOnRow35.powerOn());
+    ASSERT_TRUE(PowerOnModule("Mem"));
+    ASSERT_TRUE(PowerOnModule("Host"));
     spaceCheck(&vm);
     freeBlocks = {1};
     spaceCheck(&vm);

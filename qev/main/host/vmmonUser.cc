@@ -12,6 +12,7 @@
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/host/id.h"
+#include "lib/misc/page.h"
 #include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -25,7 +26,6 @@ const VMMonDeviceOps* vmmonDevice = &vmmonDeviceKVM;
 
 namespace {
 
-constexpr size_t kPageSize = 4096;
 constexpr uint32_t kCrossGDTVersion = 6039;
 
 // Kinds of a machine page's place, as the offset of a mapping asks for it.

@@ -12,6 +12,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
+#include "lib/misc/page.h"
 #include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -24,7 +25,6 @@
 
 namespace {
 
-constexpr size_t kPageSize = 4096;
 constexpr uint64_t kLowMaxMPN = 0xfffff;
 constexpr uint64_t kAnyMaxMPN = 0x3ffffffffc;
 
@@ -185,10 +185,6 @@ void Mem_PowerOff(Device* device) {
 bool Mem_PowerOn() {
     static constexpr DeviceOps kOps = {
         .powerOff = Mem_PowerOff,
-        .postPowerOn = nullptr,
-        .reset = nullptr,
-        .hotRemoveEarly = nullptr,
-        .connect = nullptr,
     };
     if (!CreateBackingFile()) {
         Msg_AppendAndPost(MsgSeverity::Error,

@@ -446,8 +446,7 @@ bool PowerOn() {
     const uint32_t required = RequiredGuestPages();
     const uint8_t reservedPct =
         ToPercent(ConfigDB_GetInt32(80, "sched.mem.balloon.minGuestReservedPct"));
-    memschedInfo =
-        static_cast<MemSchedInfo*>(SharedArea_GetPerVM("memschedInfo", sizeof(MemSchedInfo)));
+    memschedInfo = kSharedMemSchedInfo.Get();
     memschedInfo->minGuestSize =
         std::min(uint64_t{required} * reservedPct / 100, uint64_t{GuestPages()});
     if (!OvhdMem_PowerOn()) {

@@ -11,6 +11,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 struct PhysMemPageEntry;
 
 // Settings, read when the machine is admitted.
@@ -107,3 +109,5 @@ void MemSchedPageReleased(PhysMemPageEntry* page);
 void MemSchedPageRestored(PhysMemPageEntry* page);
 // In the host's worst state: asks for the next pages, after some were released.
 void MemSchedLowStateRelease();
+
+inline constexpr SharedPerVM<MemSchedInfo> kSharedMemSchedInfo{"memschedInfo"};

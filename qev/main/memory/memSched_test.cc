@@ -21,15 +21,13 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/memSchedInt.h"
 #include "qev/main/memory/ovhdModel.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/memServices.h"
 #include "vmcore/qev/main/memory/physMem.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" const ModulePowerOnEntry powerOnRow29;   // "MemSched"
-extern "C" const ModulePowerOnEntry powerOnRow167;  // "MemSchedLate"
 
 namespace {
 
@@ -167,14 +165,14 @@ TEST_F(MemSchedTest, ReadsItsSettings) {
     };
     for (const auto& c : kCases) {
         ConfigDB_SetAnyEx(ConfigLayer::Config, c.value, c.key);
-        ASSERT_TRUE(powerOnRow29.powerOn());
+        ASSERT_TRUE(PowerOnModule("MemSched"));
         EXPECT_EQ(memschedConfig.*c.field, c.expected) << c.key << " " << c.value;
     }
     EXPECT_THAT(capturedLog, HasSubstr("MemSched: memTrimRate was -1, now 30\n"));
     EXPECT_THAT(capturedLog, HasSubstr("Unknown Guest OS."));
     EXPECT_EQ(lockedLimit, 3584u * 256);
     ConfigDB_SetString("ubuntu", "guestOS");
-    ASSERT_TRUE(powerOnRow29.powerOn());
+    ASSERT_TRUE(PowerOnModule("MemSched"));
     EXPECT_EQ(sharedInfo.minGuestSize, 256u * 256 * 80 / 100);
 }
 
@@ -202,7 +200,7 @@ TEST_F(MemSchedTest, ExplainsWhyTheMachineDoesNotFit) {
         host.numVMs = c.numVMs;
         posted.clear();
         capturedLog.clear();
-        EXPECT_FALSE(powerOnRow29.powerOn());
+        EXPECT_FALSE(PowerOnModule("MemSched"));
         EXPECT_THAT(posted, ElementsAre("msg.memsched.preNotEnoughMem", c.advice,
                                         "msg.memsched.postNotEnoughMem"));
         EXPECT_THAT(capturedLog, HasSubstr(c.text));
@@ -212,31 +210,31 @@ TEST_F(MemSchedTest, ExplainsWhyTheMachineDoesNotFit) {
     host.configLockedLimit = host.maxLockedPages = 100'000;
     host.numVMs = 1;
     posted.clear();
-    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_FALSE(PowerOnModule("MemSched"));
     EXPECT_THAT(posted, testing::Contains("msg.memsched.notEnoughMem"));
     host.hostLockedLimit = 100;
     posted.clear();
-    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_FALSE(PowerOnModule("MemSched"));
     EXPECT_THAT(posted, testing::Contains("msg.memsched.hostUnderDuress"));
     hostDefaults = {};
     posted.clear();
-    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_FALSE(PowerOnModule("MemSched"));
     EXPECT_THAT(posted, ElementsAre("msg.monitorInit.mem.notSupported"));
 }
 
 TEST_F(MemSchedTest, AsksAboutUnusualLimits) {
     preferences = {{"prefqev.useRecommendedLockedMemSize", 0}, {"prefqev.allVMMemoryLimit", 64}};
     answer = 0;
-    EXPECT_TRUE(powerOnRow29.powerOn());
+    EXPECT_TRUE(PowerOnModule("MemSched"));
     EXPECT_EQ(lockedLimit, 64u * 256);
     preferences["prefqev.allVMMemoryLimit"] = 4000;
     answer = 1;
-    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_FALSE(PowerOnModule("MemSched"));
     EXPECT_THAT(posted,
                 ElementsAre("msg.monitorInit.mem.minLocked", "msg.monitorInit.mem.maxlocked"));
     preferences["prefqev.allVMMemoryLimit"] = 16 << 20;  // 2^32 pages
     answer = 0;
-    EXPECT_TRUE(powerOnRow29.powerOn());
+    EXPECT_TRUE(PowerOnModule("MemSched"));
     EXPECT_EQ(lockedLimit, UINT32_MAX);
 }
 
@@ -244,11 +242,11 @@ TEST_F(MemSchedTest, WaitsForMemoryThatOthersGiveBack) {
     OvhdMem_SetInitialReservation(0, OvhdMemKind::Monitor, 1000);
     host.lockedPages = host.maxLockedPages - 999;
     snapshotsUntilFree = 3;
-    EXPECT_TRUE(powerOnRow29.powerOn());
+    EXPECT_TRUE(PowerOnModule("MemSched"));
     EXPECT_EQ(sleeps, 4);
     host.lockedPages = host.maxLockedPages + 1;
     sleeps = 0;
-    EXPECT_FALSE(powerOnRow29.powerOn());
+    EXPECT_FALSE(PowerOnModule("MemSched"));
     EXPECT_EQ(sleeps, 7);
     EXPECT_THAT(posted,
                 ElementsAre("msg.memsched.preNotEnoughMem", "msg.memsched.postNotEnoughMem"));
@@ -256,7 +254,7 @@ TEST_F(MemSchedTest, WaitsForMemoryThatOthersGiveBack) {
 }
 
 TEST_F(MemSchedTest, TakesWhatIsAboveTheTarget) {
-    ASSERT_TRUE(powerOnRow29.powerOn());
+    ASSERT_TRUE(PowerOnModule("MemSched"));
     // All of it fits: the idle part is trimmed slowly.
     host.vms[0].locked = host.lockedPages = 200'000;
     sharedInfo.activePct = 40;
@@ -293,16 +291,16 @@ TEST_F(MemSchedTest, TakesWhatIsAboveTheTarget) {
     EXPECT_THAT(requests, ElementsAre(testing::EndsWith("!")));  // the one that came back
 
     capturedLog.clear();
-    powerOnRow167.powerOff(nullptr);
+    PowerOffModule("MemSchedLate");
     EXPECT_THAT(capturedLog, HasSubstr("MemSched: SWAP HIST [0, 262144]: 3 4 0 0 0 0 0 0 0 0 0 0\n"
                                        "MemSched: SWAP P50 1 P70 1 P90 10 MIN 0 MAX 2999\n"));
 }
 
 TEST_F(MemSchedTest, LooksAgainAfterManyAllocations) {
-    ASSERT_TRUE(powerOnRow29.powerOn());
+    ASSERT_TRUE(PowerOnModule("MemSched"));
     MemSched_PagesAllocated(100'000);  // before the first sample
     ConfigDB_SetInt32(100, "sched.mem.hosted.maxVMTargetPages");
-    ASSERT_TRUE(powerOnRow29.powerOn());
+    ASSERT_TRUE(PowerOnModule("MemSched"));
     MemSchedSampleNow();
     requests.clear();
     host.vms[0].locked = 600;

@@ -14,9 +14,8 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow7;  // "Mem"
 
 namespace {
 
@@ -39,7 +38,7 @@ class Mem : public testing::Test {
         charged.clear();
         locksLeft = 100;
         theCurrentVM = &vm_;
-        ASSERT_TRUE(powerOnRow7.powerOn());
+        ASSERT_TRUE(PowerOnModule("Mem"));
     }
     void TearDown() override {
         DevicesPowerOffAll();
@@ -108,7 +107,7 @@ TEST_F(Mem, LeavesRegionsThatOutliveThePowerOff) {
     DevicesPowerOffAll();
     EXPECT_STREQ(kept, "kept");
     kept[4096] = 1;  // a page that wasn't there yet
-    ASSERT_TRUE(powerOnRow7.powerOn());
+    ASSERT_TRUE(PowerOnModule("Mem"));
     EXPECT_EQ(FileSize(), 0);
 }
 

@@ -175,10 +175,6 @@ void NUMA_PowerOff(Device* device) {
 bool NUMA_PowerOn() {
     static constexpr DeviceOps kOps = {
         .powerOff = NUMA_PowerOff,
-        .postPowerOn = nullptr,
-        .reset = nullptr,
-        .hotRemoveEarly = nullptr,
-        .connect = nullptr,
     };
     const int numVCPUs = theCurrentVM->numVCPUs;
     const bool chooseCores = HWVersionQEV_ConfigGetBool("cpuid.supportsMulticore") &&

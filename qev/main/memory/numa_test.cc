@@ -17,12 +17,10 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;
-
-extern "C" const ModulePowerOnEntry powerOnRow2;   // "NumVCPUs"
-extern "C" const ModulePowerOnEntry powerOnRow30;  // "NUMA"
 
 namespace {
 
@@ -70,7 +68,7 @@ class NUMA : public testing::Test {
     bool PowerOn() {
         DevicesPowerOffAll();
         logged.clear();
-        return powerOnRow2.powerOn() && powerOnRow30.powerOn();
+        return PowerOnModule("NumVCPUs") && PowerOnModule("NUMA");
     }
     static std::vector<int> Nodes(int numVCPUs) {
         std::vector<int> nodes;
@@ -103,7 +101,7 @@ TEST_F(NUMA, CountsTheVirtualCPUs) {
         Configure(row.configuration);
         hostCPUs = row.hostCPUs;
         messages.clear();
-        EXPECT_EQ(powerOnRow2.powerOn(), row.message == nullptr) << row.configuration;
+        EXPECT_EQ(PowerOnModule("NumVCPUs"), row.message == nullptr) << row.configuration;
         if (row.message != nullptr) {
             EXPECT_THAT(messages, ElementsAre(row.message));
             continue;

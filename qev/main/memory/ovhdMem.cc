@@ -36,7 +36,7 @@ constexpr struct {
     int index;
     const char* name;
 } kNames[] = {
-#define OVHDMEM_CATEGORY(index, name) {index, name},
+#define OVHDMEM_CATEGORY(index, name) {index, #name},
 #include "qev/main/memory/ovhdMemCategories.inc"
 #undef OVHDMEM_CATEGORY
 };
@@ -125,7 +125,7 @@ void CheckLimits(int index, const OvhdMemCategory& category) {
     }
     WarningThrottled(&numWarnings[index], "%s: %s %d > %d\n", "OvhdMemCheckLimits", category.name,
                      category.used, category.reserved);
-    if (index != kOvhdMemHeap || category.used > uint64_t{10} * category.reserved) {
+    if (index != OvhdUser_QevHeap || category.used > uint64_t{10} * category.reserved) {
         limitsExceeded = true;
     }
 }
@@ -277,12 +277,6 @@ void PowerOff(Device* device) {
 
 const DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 uint32_t* ShareSums(const char* name) {

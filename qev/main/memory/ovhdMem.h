@@ -19,12 +19,11 @@
 inline constexpr int kOvhdMemCategories = 157;
 inline constexpr int kOvhdMemMonitorCategories = 44;  // the first ones
 
-// The categories that others charge by a name; ovhdMemCategories.inc has them all.
-inline constexpr int kOvhdMemSharedArea = 44;
-inline constexpr int kOvhdMemMainMem = 86;   // the guest's own memory, for the record
-inline constexpr int kOvhdMemMonWired = 96;  // pages that the virtualization layer gave the monitor
-inline constexpr int kOvhdMemDiskLib = 101;  // large tables of the disk library
-inline constexpr int kOvhdMemHeap = 136;
+enum OvhdMemCategoryIndex : int {
+#define OVHDMEM_CATEGORY(index, name) name = index,
+#include "qev/main/memory/ovhdMemCategories.inc"
+#undef OVHDMEM_CATEGORY
+};
 
 // The numbers are those of the overhead model.
 enum class OvhdMemKind : int32_t {

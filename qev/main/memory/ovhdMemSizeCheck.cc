@@ -8,6 +8,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/thread/vthread.h"
@@ -16,7 +17,6 @@
 namespace {
 
 constexpr int64_t kPeriodUs = 20'000'000;
-constexpr uint64_t kPageSize = 4096;
 
 struct Usage {  // pages
     uint64_t text = 0;

@@ -17,13 +17,11 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 
 using testing::HasSubstr;
 using testing::Not;
-
-extern "C" const ModulePowerOnEntry powerOnRow25;   // "OvhdMem"
-extern "C" const ModulePowerOnEntry powerOnRow173;  // "OvhdMemLate"
 
 namespace {
 
@@ -45,7 +43,7 @@ class OvhdMemTest : public testing::Test {
         ConfigDB_InitDictionaries(ConfigManagedVM::No);
         theCurrentVM = &vm_;
         memset(&shared, 0xee, sizeof shared);
-        EXPECT_TRUE(powerOnRow25.powerOn());
+        EXPECT_TRUE(PowerOnModule("OvhdMem"));
         readmitted.clear();
         readmits = true;
         capturedLog.clear();
@@ -148,15 +146,15 @@ TEST_F(OvhdMemTest, WarnsAboveTheReservation) {
     OvhdMem_AllocPages(105, 1000);  // nothing is reserved yet
     EXPECT_EQ(capturedLog, "");
     OvhdMem_FreePages(105, 1000);
-    OvhdMem_SetInitialReservation(kOvhdMemHeap, OvhdMemKind::Heap, 1);
-    OvhdMem_AllocPages(kOvhdMemHeap, 10);
+    OvhdMem_SetInitialReservation(OvhdUser_QevHeap, OvhdMemKind::Heap, 1);
+    OvhdMem_AllocPages(OvhdUser_QevHeap, 10);
     EXPECT_EQ(capturedLog, "OvhdMemCheckLimits: OvhdUser_QevHeap 10 > 1\n");
     EXPECT_FALSE(OvhdMem_LimitsExceeded());
-    OvhdMem_AllocPages(kOvhdMemHeap, 1);
+    OvhdMem_AllocPages(OvhdUser_QevHeap, 1);
     EXPECT_TRUE(OvhdMem_LimitsExceeded());
     // A category that stays above its limit doesn't fill the log.
     for (int i = 0; i < 10'000; i++) {
-        OvhdMem_AllocPages(kOvhdMemHeap, 1);
+        OvhdMem_AllocPages(OvhdUser_QevHeap, 1);
     }
     EXPECT_LT(capturedLog.size(), 20'000u);
 }
@@ -169,7 +167,7 @@ TEST_F(OvhdMemTest, KeepsItsAccountsAcrossPowerCycles) {
     OvhdMem_FreePages(0, 3);
     EXPECT_EQ(OvhdMem_GetPagesUsed(0), 4u);
     EXPECT_EQ(shared.used[0], 0xeeeeeeee);  // gone with the machine
-    EXPECT_TRUE(powerOnRow25.powerOn());
+    EXPECT_TRUE(PowerOnModule("OvhdMem"));
     EXPECT_EQ(OvhdMem_GetPagesUsed(0), 4u);
     EXPECT_EQ(shared.monitorCategories[0].used, 4u);
     EXPECT_EQ(shared.used[0] + shared.used[1] + shared.used[2] + shared.used[3], 9u);
@@ -227,7 +225,7 @@ TEST_F(OvhdMemTest, Reports) {
 TEST_F(OvhdMemTest, ReportsAveragesWhileTheMachineRuns) {
     ConfigDB_SetInt32(8, "overheadmem.logperiod");
     OvhdMem_SetInitialReservation(46, OvhdMemKind::Heap, 512);
-    ASSERT_TRUE(powerOnRow173.powerOn());
+    ASSERT_TRUE(PowerOnModule("OvhdMemLate"));
     EXPECT_THAT(capturedLog, HasSubstr("OvhdMem: Static (Power On) Overheads\n"));
     EXPECT_EQ(published.atPowerOn.paged, 512u);
     capturedLog.clear();
@@ -241,7 +239,7 @@ TEST_F(OvhdMemTest, ReportsAveragesWhileTheMachineRuns) {
         HasSubstr("OvhdMem OvhdUser_KSTATS_vmm                 :     512    512    512 |     "
                   "20     20     15\n"));
     capturedLog.clear();
-    powerOnRow173.powerOff(nullptr);
+    PowerOffModule("OvhdMemLate");
     EXPECT_THAT(capturedLog, HasSubstr("OvhdMem: Final (Power Off) Overheads\n"));
 }
 

@@ -9,10 +9,9 @@
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/config/configDB.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/vmOvhd.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow18;  // "VMOvhd"
 
 namespace {
 
@@ -20,7 +19,7 @@ void Start() {
     static const bool started = [] {
         ConfigDB_InitDictionaries(ConfigManagedVM::No);
         theCurrentVM = new VM;
-        return powerOnRow18.powerOn();
+        return PowerOnModule("VMOvhd");
     }();
     benchmark::DoNotOptimize(started);
 }
@@ -28,7 +27,7 @@ void Start() {
 void LoadModel(benchmark::State& state) {
     Start();
     for (auto _ : state) {
-        benchmark::DoNotOptimize(powerOnRow18.powerOn());
+        benchmark::DoNotOptimize(PowerOnModule("VMOvhd"));
     }
 }
 BENCHMARK(LoadModel)->Unit(benchmark::kMicrosecond);

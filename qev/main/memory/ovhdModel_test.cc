@@ -15,15 +15,12 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/vmOvhd.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 using testing::HasSubstr;
-
-extern "C" const ModulePowerOnEntry powerOnRow18;   // "VMOvhd"
-extern "C" const ModulePowerOnEntry powerOnRow25;   // "OvhdMem"
-extern "C" const ModulePowerOnEntry powerOnRow174;  // "VMOvhdLate"
 
 namespace {
 
@@ -34,11 +31,11 @@ class OvhdModelTest : public testing::Test {
     OvhdModelTest() {
         ConfigDB_InitDictionaries(ConfigManagedVM::No);
         theCurrentVM = &vm_;
-        EXPECT_TRUE(powerOnRow18.powerOn());
-        EXPECT_TRUE(powerOnRow25.powerOn());
+        EXPECT_TRUE(PowerOnModule("VMOvhd"));
+        EXPECT_TRUE(PowerOnModule("OvhdMem"));
     }
     ~OvhdModelTest() override {
-        powerOnRow174.powerOn();
+        PowerOnModule("VMOvhdLate");
         DevicesPowerOffAll();
         theCurrentVM = nullptr;
         ConfigDB_Exit();

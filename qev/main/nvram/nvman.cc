@@ -52,20 +52,9 @@ int32_t Sync(CheckpointState* state, void*) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 constexpr CheckpointGroupOps kCheckpointOps = {
-    .checkpoint = nullptr,
     .sync = Sync,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 std::optional<NvramMode> ReadMode() {

@@ -2,6 +2,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 
 using machineTest::Machine;
 
@@ -13,8 +14,6 @@ CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) { return che
 void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps& ops, void*, Device*) {
     group = &ops;
 }
-
-extern "C" const ModulePowerOnEntry powerOnRow100;
 
 namespace {
 
@@ -40,12 +39,12 @@ class Nvman : public Machine {
 TEST_F(Nvman, KeepsEntriesFromOnePowerCycleToTheNext) {
     EXPECT_FALSE(Write("before"));
     Configure("nvram = vm.nvram\n");
-    ASSERT_TRUE(powerOnRow100.powerOn());
+    ASSERT_TRUE(PowerOnModule("Nvman"));
     EXPECT_TRUE(Write("variables"));
     PowerOff();
     EXPECT_EQ(Read(), "absent");
     theCurrentVM = new VM;
-    ASSERT_TRUE(powerOnRow100.powerOn());
+    ASSERT_TRUE(PowerOnModule("Nvman"));
     EXPECT_EQ(Read(), "variables");
     EXPECT_TRUE(Nvman_DeleteEntry("EFI_NV"));
     EXPECT_FALSE(Nvman_DeleteEntry("EFI_NV"));
@@ -67,14 +66,14 @@ TEST_F(Nvman, RefusesToStartWithoutAFile) {
     };
     for (const auto& row : cases) {
         Configure(row.settings);
-        EXPECT_FALSE(powerOnRow100.powerOn());
+        EXPECT_FALSE(PowerOnModule("Nvman"));
         EXPECT_STREQ(MsgList_GetMsgID(Msg_TakeList()), row.message);
     }
 }
 
 TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
     Configure("nvram = vm.nvram\n");
-    ASSERT_TRUE(powerOnRow100.powerOn());
+    ASSERT_TRUE(PowerOnModule("Nvman"));
     EXPECT_TRUE(Write("old"));
     checkpointMode = CHECKPOINT_MODE_STUNNING;
     checkpointOperation = CHECKPOINT_OPERATION_SNAPSHOT;
@@ -97,7 +96,7 @@ TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
 
 TEST_F(Nvman, WritesWhatAFaultTolerantMachineTakesOver) {
     Configure("nvram = vm.nvram\n");
-    ASSERT_TRUE(powerOnRow100.powerOn());
+    ASSERT_TRUE(PowerOnModule("Nvman"));
     const uint8_t data[] = {'f', 't'};
     checkpointMode = CHECKPOINT_MODE_RESTORING;
     checkpointOperation = CHECKPOINT_OPERATION_SUSPEND;

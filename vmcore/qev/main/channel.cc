@@ -19,12 +19,6 @@ constexpr size_t kNameLength = 23;  // compared
 void PowerOff(Device* device);
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 // Guarded by the VM lock while the machine runs.
@@ -72,7 +66,7 @@ void ServeRegister(UserCallBlock* block) {
     arguments->channel = static_cast<int16_t>(
         Register({arguments->name, strnlen(arguments->name, sizeof arguments->name)}));
 }
-USER_CALL(326, UserCallVMLock::Held, ServeRegister);
+USER_CALL(USERCALL_REGISTER_CHANNEL, UserCallVMLock::Held, ServeRegister);
 
 }  // namespace
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "qev/main/host/vmmonUser.h"
 #include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
@@ -71,12 +72,12 @@ bool MonLoaderCallout_AddPageTableMPN(uint64_t mpn, int vcpu) {
 
 uint64_t MonLoaderCallout_AllocPage(int vcpu) {
     const std::byte* const end =
-        theMonitor->loaderPages + theMonitor->vcpus.size() * kMonitorLoaderPages * kMonitorPageSize;
+        theMonitor->loaderPages + theMonitor->vcpus.size() * kMonitorLoaderPages * kPageSize;
     if (theMonitor->nextLoaderPage == end) {
         return kMonLoaderNoMPN;
     }
     std::byte* const page = theMonitor->nextLoaderPage;
-    theMonitor->nextLoaderPage += kMonitorPageSize;
+    theMonitor->nextLoaderPage += kPageSize;
     const uint64_t mpn = VMMon_LookUpMPN(page);
     pages.at(static_cast<size_t>(vcpu))[mpn] = page;
     return mpn;
@@ -122,18 +123,18 @@ bool MonLoaderCallout_FillPage(uint8_t value, uint64_t mpn, int vcpu) {
     if (page == nullptr) {
         return false;
     }
-    memset(page, value, kMonitorPageSize);
+    memset(page, value, kPageSize);
     return true;
 }
 
 bool MonLoaderCallout_CopyFromBlob(uint64_t offset, uint64_t length, uint64_t mpn, int vcpu) {
     std::byte* const page = Find(mpn, vcpu);
-    if (page == nullptr || length == 0 || length > kMonitorPageSize || offset > image.size() ||
+    if (page == nullptr || length == 0 || length > kPageSize || offset > image.size() ||
         length > image.size() - offset) {
         return false;
     }
     memcpy(page, image.data() + offset, length);
-    memset(page + length, 0, kMonitorPageSize - length);
+    memset(page + length, 0, kPageSize - length);
     return true;
 }
 

@@ -17,7 +17,9 @@
 #include <string>
 #include <vector>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
@@ -28,9 +30,11 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/crossPage.h"
+#include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/userCalls.h"
 
 #undef VERIFY_SOURCE
@@ -38,10 +42,8 @@
 
 namespace {
 
-constexpr uint32_t kRingLockRank = 2000;
 constexpr uint32_t kLongOverflow = 1024;  // messages
 constexpr int64_t kLongestWaitUs = 1'000'000;
-constexpr size_t kPageSize = 4096;
 constexpr size_t kOnOnePage = 88;  // bytes of MonitorActionShared that the monitor maps by page
 constexpr size_t kAlignment = 64;
 
@@ -357,7 +359,7 @@ void ServeOverflowAppend(UserCallBlock* block) {
     const auto* arguments = block->As<Arguments>();
     AppendToOverflow(&Record(arguments->vcpu), arguments->msg);
 }
-USER_CALL(302, UserCallVMLock::Free, ServeOverflowAppend);
+USER_CALL(USERCALL_APPEND_OVERFLOW, UserCallVMLock::Free, ServeOverflowAppend);
 
 // Fills the caller's ring, whose lock the monitor holds.
 void ServeRefill(UserCallBlock*) {
@@ -366,10 +368,10 @@ void ServeRefill(UserCallBlock*) {
         AppendToRing(record.shared, TakeFromOverflow(&record));
     }
 }
-USER_CALL(303, UserCallVMLock::Free, ServeRefill);
+USER_CALL(USERCALL_REFILL_MESSAGES, UserCallVMLock::Free, ServeRefill);
 
 void ServeDump(UserCallBlock* block) { MonitorAction_Dump(*block->As<int32_t>()); }
-USER_CALL(304, UserCallVMLock::Free, ServeDump);
+USER_CALL(USERCALL_DUMP_ACTIONS, UserCallVMLock::Free, ServeDump);
 
 void ServeAllocHandler(UserCallBlock* block) {
     struct Arguments {
@@ -383,7 +385,7 @@ void ServeAllocHandler(UserCallBlock* block) {
     arguments->action = MonitorAction_AllocHandler(arguments->handler, arguments->data,
                                                    arguments->data2, arguments->classes);
 }
-USER_CALL(359, UserCallVMLock::Held, ServeAllocHandler);
+USER_CALL(USERCALL_ALLOC_ACTION, UserCallVMLock::Held, ServeAllocHandler);
 
 void ServeWait(UserCallBlock* block) {
     struct Arguments {
@@ -399,12 +401,12 @@ void ServeWait(UserCallBlock* block) {
     WaitForAction(vcpu, arguments->actionClass, deadline);
     waiting = 0;
 }
-USER_CALL(365, UserCallVMLock::Free, ServeWait);
+USER_CALL(USERCALL_WAIT, UserCallVMLock::Free, ServeWait);
 
 // ---- Power-on and power-off --------------------------------------------------------------------
 
 void InitVCPU(int vcpu) {
-    auto* shared = SharedArea_GetInterVCPU<MonitorActionShared>(vcpu, "monitorActionShared");
+    auto* shared = kSharedActions.Get(vcpu);
     const auto address = reinterpret_cast<uintptr_t>(shared);
     VERIFY(address % kPageSize <= kPageSize - kOnOnePage);
     VERIFY(address % kAlignment == 0);
@@ -414,14 +416,13 @@ void InitVCPU(int vcpu) {
     for (MonitorActionMsg& slot : shared->ring) {
         slot.kindWord = UINT32_MAX;
     }
-    MX_InitLock(&shared->ringLock, kRingLockRank);
+    MX_InitLock(&shared->ringLock, kMonitorLeafRank);
     MX_InitEvent(&shared->wakeUp, 0);
-    vcpus.push_back(
-        {shared, SharedArea_GetInterVCPU<std::atomic<uint8_t>>(vcpu, "runningInVMM"), {}});
+    vcpus.push_back({shared, kSharedRunningInVMM.Get(vcpu), {}});
 }
 
 bool PowerOn() {
-    vcpusExiting = SharedArea_GetPerVM<std::atomic<uint8_t>>("monVCPUsExiting");
+    vcpusExiting = kSharedVCPUsExiting.Get();
     addRestricted = SharedArea_GetPerVM<std::atomic<uint8_t>>("monActionAddRestricted");
     inPoweronSuspend = SharedArea_GetPerVM<std::atomic<uint8_t>>("monActionInPoweronSuspend");
     awokenVCPU = SharedArea_GetPerVM<std::atomic<int32_t>>("monActionAwokenVcpu");

@@ -10,6 +10,7 @@
 #include <type_traits>
 
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 // What a message is about. The monitor's half of the named module receives it.
 enum MonitorMsgKind : uint32_t {
@@ -100,3 +101,5 @@ enum MonitorKickMode : uint8_t {
     MONITOR_KICK_BY_CLASS = 0,  // for actions and messages of class 0
     MONITOR_KICK_ALWAYS = 1,    // any other value: never
 };
+
+inline constexpr SharedInterVCPU<MonitorActionShared> kSharedActions{"monitorActionShared"};

@@ -15,24 +15,17 @@
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/channel.h"
 #include "vmcore/qev/main/crossPage.h"
+#include "vmcore/qev/main/monitorActionShared.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow37;  // "MonitorAction"
-extern const ModulePowerOnEntry powerOnRow39;  // "Channel"
-extern const UserCallEntry userCall302;        // queue for another virtual CPU
-extern const UserCallEntry userCall303;        // refill the ring
-extern const UserCallEntry userCall326;        // register a channel
-extern const UserCallEntry userCall359;        // allocate an action
-extern const UserCallEntry userCall365;        // wait
-}
 
 namespace {
 
@@ -57,25 +50,21 @@ class MonitorAction : public testing::Test {
         theCurrentVM = &vm_;
         vcpuSetFull = {{3}};
         MX_Setup();
-        ASSERT_TRUE(powerOnRow37.powerOn());
+        ASSERT_TRUE(PowerOnModule("MonitorAction"));
         kicked.clear();
         now = 0;
         crossPage.timerDeadline = UINT64_MAX;
         ptscInfo = {.hz = 1'000'000, .usToTicks = {1, 0}, .ticksToUs = {1, 0}};
     }
     void TearDown() override {
-        powerOnRow37.powerOff(nullptr);
+        PowerOffModule("MonitorAction");
         MX_Teardown();
         fakeSharedArea::PowerOff();
         theCurrentVM = nullptr;
     }
 
-    static MonitorActionShared& Shared(int vcpu) {
-        return *SharedArea_GetInterVCPU<MonitorActionShared>(vcpu, "monitorActionShared");
-    }
-    static std::atomic<uint8_t>& Running(int vcpu) {
-        return *SharedArea_GetInterVCPU<std::atomic<uint8_t>>(vcpu, "runningInVMM");
-    }
+    static MonitorActionShared& Shared(int vcpu) { return *kSharedActions.Get(vcpu); }
+    static std::atomic<uint8_t>& Running(int vcpu) { return *kSharedRunningInVMM.Get(vcpu); }
     static uint32_t LongQueues() {
         return *SharedArea_GetPerVM<uint32_t>("monActionLongULAQCount");
     }
@@ -112,7 +101,7 @@ TEST_F(MonitorAction, MessagesKeepTheirOrderBeyondTheRing) {
         int32_t vcpu = 0;
     } queueFor;
     memcpy(block_.arguments, &queueFor, sizeof queueFor);
-    userCall302.handler(&block_);
+    UserCall_GetEntry(USERCALL_APPEND_OVERFLOW)->handler(&block_);
     posted++;
 
     uint32_t expected = 1;
@@ -120,7 +109,7 @@ TEST_F(MonitorAction, MessagesKeepTheirOrderBeyondTheRing) {
         while (Shared(0).count != 0) {
             EXPECT_EQ(Consume(0), expected++);
         }
-        userCall303.handler(&block_);
+        UserCall_GetEntry(USERCALL_REFILL_MESSAGES)->handler(&block_);
     }
     EXPECT_EQ(expected, posted);
 
@@ -132,7 +121,7 @@ TEST_F(MonitorAction, MessagesKeepTheirOrderBeyondTheRing) {
     for (uint32_t left : {1u, 1u, 0u}) {
         EXPECT_EQ(LongQueues(), left);
         Consume(0);
-        userCall303.handler(&block_);
+        UserCall_GetEntry(USERCALL_REFILL_MESSAGES)->handler(&block_);
     }
     EXPECT_EQ(Shared(0).overflowCount, 1022u);
 }
@@ -206,7 +195,7 @@ TEST_F(MonitorAction, AWaitEndsForItsReasons) {
     const auto wait = [&](uint64_t timeoutUs) {
         memcpy(block_.arguments, &kClass, sizeof kClass);
         memcpy(block_.arguments + 8, &timeoutUs, sizeof timeoutUs);
-        userCall365.handler(&block_);
+        UserCall_GetEntry(USERCALL_WAIT)->handler(&block_);
         EXPECT_EQ(Shared(0).waiting, 0);
     };
 
@@ -247,7 +236,7 @@ TEST_F(MonitorAction, NothingIsLostBetweenThreads) {
         uint32_t next[kPosters] = {};
         for (uint32_t received = 0; received < kPosters * kMessages;) {
             *block_.As<int32_t>() = 7;
-            userCall365.handler(&block_);
+            UserCall_GetEntry(USERCALL_WAIT)->handler(&block_);
             shared.pending[0] &= ~kMessagesBit;
             MX_Lock(&shared.ringLock);
             do {
@@ -255,7 +244,7 @@ TEST_F(MonitorAction, NothingIsLostBetweenThreads) {
                     const uint32_t number = Consume(1);
                     EXPECT_EQ(number % kMessages, next[number / kMessages]++);
                 }
-                userCall303.handler(&block_);
+                UserCall_GetEntry(USERCALL_REFILL_MESSAGES)->handler(&block_);
             } while (shared.count != 0);
             MX_Unlock(&shared.ringLock);
         }
@@ -301,7 +290,7 @@ TEST_F(MonitorAction, FreeNumbersAreGivenOutOnce) {
         uint32_t classes = 1;
     } arguments;
     memcpy(block_.arguments, &arguments, sizeof arguments);
-    userCall359.handler(&block_);
+    UserCall_GetEntry(USERCALL_ALLOC_ACTION)->handler(&block_);
     EXPECT_EQ(block_.As<Arguments>()->action, 47u);
     const auto* handlers =
         static_cast<const uint32_t*>(SharedArea_GetPerVM("monIdemActionCB", 2048));
@@ -332,7 +321,7 @@ TEST_F(MonitorAction, WakingFromPoweronSuspendHappensOnce) {
 }
 
 TEST_F(MonitorAction, BothSidesNumberChannelsAlike) {
-    ASSERT_TRUE(powerOnRow39.powerOn());
+    ASSERT_TRUE(PowerOnModule("Channel"));
     EXPECT_EQ(Channel_Register("MMChannel", 4), 0);
     EXPECT_EQ(Channel_Register("MMChannel", 257), -1);
     EXPECT_EQ(Channel_Register("ABCDEFGHIJKLMNOPQRSTUVW-one", 256), 1);
@@ -343,7 +332,7 @@ TEST_F(MonitorAction, BothSidesNumberChannelsAlike) {
     };
     for (const auto& [name, channel] : {std::pair("MMChannel", 0), std::pair("monitor's own", 2)}) {
         strcpy(block_.As<Arguments>()->name, name);
-        userCall326.handler(&block_);
+        UserCall_GetEntry(USERCALL_REGISTER_CHANNEL)->handler(&block_);
         EXPECT_EQ(block_.As<Arguments>()->channel, channel);
     }
     for (int channel = 3; channel < 50; channel++) {

@@ -207,12 +207,6 @@ void Unpublish(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = Unpublish,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool PowerOn() {

@@ -13,17 +13,14 @@
 #include "qev/main/host/iopl.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
+#include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow16;  // "MonitorControlEarly"
-extern const ModulePowerOnEntry powerOnRow55;  // "MonitorControl"
-}
 
 namespace {
 
@@ -54,7 +51,7 @@ class MonitorControl : public machineTest::Machine {
     }
     void TearDown() override {
         PowerOff();
-        powerOnRow16.powerOff(nullptr);
+        PowerOffModule("MonitorControlEarly");
         fakeSharedArea::PowerOff();
         Machine::TearDown();
     }
@@ -99,24 +96,24 @@ TEST_F(MonitorControl, GuestAndConfigurationDecide) {
     for (const auto& row : kCases) {
         guest = row.guest;
         Configure(row.settings);
-        ASSERT_TRUE(powerOnRow16.powerOn());
+        ASSERT_TRUE(PowerOnModule("MonitorControlEarly"));
         EXPECT_EQ(SetFlags(), row.flags) << row.guest << '\n' << row.settings;
         EXPECT_THAT(TakeLog(), testing::Not(HasSubstr("unrecognized")));
-        powerOnRow16.powerOff(nullptr);
+        PowerOffModule("MonitorControlEarly");
         EXPECT_EQ(SetFlags(), "");
     }
     Configure("monitor_control.available63 = \"TRUE\"\n");
-    ASSERT_TRUE(powerOnRow16.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonitorControlEarly"));
     EXPECT_THAT(TakeLog(), HasSubstr("\"vm.qev\" contains an unrecognized monitor control: "
                                      "\"monitor_control.available63\""));
     EXPECT_FALSE(Msg_HasPending());
 }
 
 TEST_F(MonitorControl, TheMonitorSeesChanges) {
-    ASSERT_TRUE(powerOnRow16.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonitorControlEarly"));
     MonitorControl_SetLogVMSample(true);
     EXPECT_THAT(raised, ElementsAre()) << "no monitor yet";
-    ASSERT_TRUE(powerOnRow55.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonitorControl"));
     const auto* shared =
         static_cast<const uint32_t*>(SharedArea_GetPerVM("monitorControlFlags", 16));
     EXPECT_EQ(shared[1], 1u << (52 - 32) | 1u << (56 - 32));
@@ -132,7 +129,7 @@ TEST_F(MonitorControl, TheMonitorSeesChanges) {
 }
 
 TEST_F(MonitorControl, TestsInTheGuestAsk) {
-    ASSERT_TRUE(powerOnRow16.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonitorControlEarly"));
     const uint32_t crc = Util_Crc32("halt_desched", 12) << 16;
     const struct {
         uint32_t command;
@@ -166,7 +163,7 @@ TEST_F(MonitorControl, TestsInTheGuestAsk) {
 }
 
 TEST_F(MonitorControl, RegistersAreTheCallersOwn) {
-    auto* context = SharedArea_GetPerVCPU<VCPUContext>(1, "__VC");
+    auto* context = kSharedContext.Get(1);
     context->generalRegisters[VCPU_RAX] = 0x1122334455667788;
     context->systemFlags = 0x3000 | 0x200 | 0x1;
     context->arithmeticFlags = 0x41 | 0x2000;

@@ -78,7 +78,7 @@ void ReportMicrocodeUpdate(UserCallBlock* block) {
         arguments->current, static_cast<unsigned>(arguments->current), arguments->requested,
         static_cast<unsigned>(arguments->requested), ProductState_GetName());
 }
-USER_CALL(310, UserCallVMLock::Free, ReportMicrocodeUpdate);
+USER_CALL(USERCALL_MICROCODE_UPDATE, UserCallVMLock::Free, ReportMicrocodeUpdate);
 
 // Interrupts are off, too: only a reset gets the guest out of it.
 void HandleHalt(UserCallBlock*) {
@@ -95,7 +95,7 @@ void HandleHalt(UserCallBlock*) {
              "@&!*@*@(msg.monitorevent.halt)The CPU has been disabled by the guest operating "
              "system. Power off or reset the virtual machine.\n");
 }
-USER_CALL(312, UserCallVMLock::Held, HandleHalt);
+USER_CALL(USERCALL_HALTED, UserCallVMLock::Held, HandleHalt);
 
 void HandleDebugRequest(UserCallBlock* block) {
     enum Flags : uint32_t { SUSPEND = 0x1, PANIC = 0x2 };
@@ -111,7 +111,7 @@ void HandleDebugRequest(UserCallBlock* block) {
         MonitorLoop_DumpCore(false);
     }
 }
-USER_CALL(313, UserCallVMLock::Held, HandleDebugRequest);
+USER_CALL(USERCALL_DEBUG_REQUEST, UserCallVMLock::Held, HandleDebugRequest);
 
 // The virtual CPU is reset when this returns.
 void HandleTripleFault(UserCallBlock* block) {
@@ -160,7 +160,7 @@ void HandleTripleFault(UserCallBlock* block) {
         QEVRequestPowerOff();
     }
 }
-USER_CALL(314, UserCallVMLock::Held, HandleTripleFault);
+USER_CALL(USERCALL_TRIPLE_FAULT, UserCallVMLock::Held, HandleTripleFault);
 
 void RequestReset(void*) { QEVRequestReset(); }
 
@@ -186,7 +186,7 @@ void HandleOverlappingDevices(UserCallBlock*) {
     VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, RequestReset, nullptr,
                          PollRTime, 0, nullptr) == PollSuccess);
 }
-USER_CALL(315, UserCallVMLock::Held, HandleOverlappingDevices);
+USER_CALL(USERCALL_OVERLAPPING_DEVICES, UserCallVMLock::Held, HandleOverlappingDevices);
 
 // The guest is a hypervisor that has told its version.
 void HandleNestedHyperV(UserCallBlock*) {
@@ -217,6 +217,6 @@ void HandleNestedHyperV(UserCallBlock*) {
             "2008 R2 Service Pack 1 and an additional CPU-specific hotfix.");
     }
 }
-USER_CALL(318, UserCallVMLock::Held, HandleNestedHyperV);
+USER_CALL(USERCALL_NESTED_HYPERV, UserCallVMLock::Held, HandleNestedHyperV);
 
 }  // namespace

@@ -27,6 +27,7 @@
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/userCalls.h"
 
 namespace {
@@ -62,8 +63,8 @@ void TellMonitor(bool pause) {
 }
 
 bool PowerOnLate() {
-    auto* const paused = SharedArea_GetPerVM<std::atomic<uint8_t>>("monPaused");
-    auto* const count = SharedArea_GetPerVM<std::atomic<int32_t>>("pauseCount");
+    auto* const paused = kSharedPaused.Get();
+    auto* const count = kSharedPauseCount.Get();
     pauseCount = count;
     *count += earlyPauseCount.exchange(0);
     monPaused = paused;
@@ -91,12 +92,6 @@ void PowerOff(Device* device) {
 
 constexpr DeviceOps kOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 MonitorLoop::MonitorLoop(int numVCPUs)
@@ -148,8 +143,7 @@ void RunVCPU(void* data) {
 void MonitorLoop_StartVCPUThread(int vcpu) {
     MonitorLoop* const loop = monitorLoop;
     loop->running++;
-    const auto* const name =
-        static_cast<const char*>(SharedArea_GetPerVCPU(vcpu, "vcpuThreadName", 16));
+    const auto* const name = *kSharedThreadName.Get(vcpu);
     if (!VThread_CreateThread(RunVCPU, reinterpret_cast<void*>(intptr_t{vcpu}), name,
                               &loop->threads[static_cast<size_t>(vcpu)])) {
         loop->running--;
@@ -162,7 +156,7 @@ void StartOtherVCPUs(UserCallBlock*) {
         MonitorLoop_StartVCPUThread(vcpu);
     }
 }
-USER_CALL(324, UserCallVMLock::Free, StartOtherVCPUs);
+USER_CALL(USERCALL_START_OTHERS, UserCallVMLock::Free, StartOtherVCPUs);
 
 void ReportStarted(UserCallBlock*) {
     Devices_PostPowerOn();
@@ -170,7 +164,7 @@ void ReportStarted(UserCallBlock*) {
         QEV_ReportPoweredOn(true);
     }
 }
-USER_CALL(325, UserCallVMLock::Held, ReportStarted);
+USER_CALL(USERCALL_STARTED, UserCallVMLock::Held, ReportStarted);
 
 }  // namespace
 

@@ -20,22 +20,18 @@
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/dump/monitorPanic.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow23;  // "MonitorLoop"
-extern const ModulePowerOnEntry powerOnRow51;  // "MonitorLog"
-extern const ModulePowerOnEntry powerOnRow61;  // "MonitorLoopLate"
-}
 
 namespace {
 
@@ -97,8 +93,8 @@ class MonitorLoop : public testing::Test {
         raised.clear();
         capturedLog.clear();
         woken = false;
-        ASSERT_TRUE(powerOnRow23.powerOn());
-        ASSERT_TRUE(powerOnRow51.powerOn());
+        ASSERT_TRUE(PowerOnModule("MonitorLoop"));
+        ASSERT_TRUE(PowerOnModule("MonitorLog"));
     }
     void TearDown() override {
         if (theCurrentVM != nullptr) {
@@ -126,7 +122,7 @@ TEST_F(MonitorLoop, TellsWhyThereIsNoMachine) {
     Msg_SetCallbacks(callbacks);
     for (const auto& [result, text] : cases) {
         createResult = result;
-        EXPECT_FALSE(powerOnRow23.powerOn());
+        EXPECT_FALSE(PowerOnModule("MonitorLoop"));
         EXPECT_THAT(shown, HasSubstr(text));
         EXPECT_EQ(vm_.id, 0);
     }
@@ -155,7 +151,7 @@ TEST_F(MonitorLoop, CountsPauses) {
     EXPECT_TRUE(MonitorLoop_IsPauseRequested());
     EXPECT_FALSE(MonitorLoop_IsPaused());
     EXPECT_THAT(raised, ElementsAre());
-    ASSERT_TRUE(powerOnRow61.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonitorLoopLate"));
     EXPECT_THAT(raised, ElementsAre(MONITOR_ACTION_PAUSE));
     EXPECT_EQ(PauseCount(), 1);
     EXPECT_TRUE(MonitorLoop_IsPaused());
@@ -172,7 +168,7 @@ TEST_F(MonitorLoop, CountsPauses) {
 
 TEST_F(MonitorLoop, ServesCalls) {
     UserCallBlock block = {};
-    MonitorLoop_DispatchUserCall(&block, 301);
+    MonitorLoop_DispatchUserCall(&block, USERCALL_NOTHING);
     EXPECT_EQ(capturedLog, "");
     MonitorLoop_DispatchUserCall(&block, 389);
     MonitorLoop_DispatchUserCall(&block, 389);
@@ -180,7 +176,7 @@ TEST_F(MonitorLoop, ServesCalls) {
               "MonitorLoop_DispatchUserCall: call 389 of the monitor is not served.\n");
     capturedLog.clear();
     strcpy(reinterpret_cast<char*>(block.arguments), "\x7d%s of the monitor\n");
-    MonitorLoop_DispatchUserCall(&block, 322);
+    MonitorLoop_DispatchUserCall(&block, USERCALL_LOG_LINE);
     EXPECT_EQ(capturedLog, "%s of the monitor\n");
 }
 
@@ -198,17 +194,16 @@ TEST_F(MonitorLoop, AFailureOfTheMonitorEndsTheProcess) {
         return TestProcess_Run("/dev/null", [&] {
             QEV_SetCurrentVCPU(1);
             *SharedArea_GetPerVM<uint8_t>("monPanicNoCore") = quick;
-            UserCallBlock* const block = SharedArea_GetPerVCPU<UserCallBlock>(1, "userRpcBlock");
+            UserCallBlock* const block = kSharedUserCallBlock.Get(1);
             *block->As<uint64_t>() = 0x1000;
-            MonitorLoop_DispatchUserCall(block, 379);
+            MonitorLoop_DispatchUserCall(block, USERCALL_RECORD_FAILURE);
             *block->As<uint64_t>() = 0x2000;  // only the first failure counts
-            MonitorLoop_DispatchUserCall(block, 379);
+            MonitorLoop_DispatchUserCall(block, USERCALL_RECORD_FAILURE);
             const std::string message = static_cast<char*>(SharedArea_GetPerVM("panicMsg", 256));
-            if (message != "vcpu-1:ASSERT b/c:45 bugNr=123" ||
-                *SharedArea_GetPerVM<int32_t>("panicVcpuid") != 1) {
+            if (message != "vcpu-1:ASSERT b/c:45 bugNr=123" || *kSharedPanicVCPU.Get() != 1) {
                 _exit(78);
             }
-            MonitorLoop_DispatchUserCall(block, 321);
+            MonitorLoop_DispatchUserCall(block, USERCALL_PANIC_EXIT);
         });
     };
     EXPECT_EQ(fail(true), 0);

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr int kOvhdMemLoaderPages = 97;
-constexpr int kOvhdMemCodeAndData = 98;
 constexpr uint32_t kReclaimPages = 0xfffff;
 constexpr uint64_t kLastMPN = 0x3ffffffffc;
 
@@ -24,7 +22,7 @@ void KeepOutOfDumps(UserCallBlock* block) {
     VERIFY(page < kMonitorPages);
     theMonitor->vcpus[static_cast<size_t>(QEV_GetCurrentVCPU())].noDump.set(page);
 }
-USER_CALL(323, UserCallVMLock::Free, KeepOutOfDumps);
+USER_CALL(USERCALL_KEEP_OUT_OF_DUMPS, UserCallVMLock::Free, KeepOutOfDumps);
 
 // The monitor has taken over: it has its own copies of what it was started from. Unmapping a region
 // unlocks its pages and settles its account.
@@ -36,10 +34,10 @@ void ReleaseBootPages(UserCallBlock*) {
         }
     }
     theMonitor->nextLoaderPage = nullptr;
-    OvhdMem_SetPagesReserved(kOvhdMemCodeAndData, 0);
-    OvhdMem_SetPagesReserved(kOvhdMemLoaderPages, 0);
+    OvhdMem_SetPagesReserved(OvhdUser_MonNuma, 0);
+    OvhdMem_SetPagesReserved(OvhdUser_MonWiredNuma, 0);
 }
-USER_CALL(330, UserCallVMLock::Held, ReleaseBootPages);
+USER_CALL(USERCALL_RELEASE_BOOT_PAGES, UserCallVMLock::Held, ReleaseBootPages);
 
 void LogMemInfo() {
     VMMonMemInfo info = {.numVMs = kVMMonMaxVMs};
@@ -65,7 +63,7 @@ void AllocatePage(UserCallBlock* block) {
     }
     MemSched_PagesAllocated(1);
 }
-USER_CALL(373, UserCallVMLock::Held, AllocatePage);
+USER_CALL(USERCALL_ALLOCATE_PAGE, UserCallVMLock::Held, AllocatePage);
 
 void FreeSharedTables(UserCallBlock*) {
     if (theMonitor->sharedTables == nullptr) {
@@ -78,6 +76,6 @@ void FreeSharedTables(UserCallBlock*) {
     Mem_Unmap(theMonitor->sharedTables);
     theMonitor->sharedTables = nullptr;
 }
-USER_CALL(388, UserCallVMLock::Free, FreeSharedTables);
+USER_CALL(USERCALL_FREE_SHARED_TABLES, UserCallVMLock::Free, FreeSharedTables);
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
@@ -42,7 +43,6 @@ constexpr uint32_t kCrossVersion = 361 << 16;
 constexpr uint32_t kCrossGDTVersion = 6039;
 constexpr uint64_t kCrossFeatureXSAVE = 0x40000;
 constexpr uint32_t kHostHasXSAVE = 1u << 26;  // of leaf 1's ECX
-constexpr int kOvhdMemNestedPage = 91;
 constexpr uint64_t kLongestInstruction = 15;
 
 MonitorVCPUPages& Pages(int vcpu) {
@@ -157,13 +157,13 @@ bool IntroduceToLayer() {
     }
     crossGDTMPN = record->mpn;
     theMonitor->layerPages = record->numPages;
-    OvhdMem_AllocPages(kOvhdMemMonWired, theMonitor->layerPages);
+    OvhdMem_AllocPages(OvhdUser_MonWired, theMonitor->layerPages);
     return true;
 }
 
 // False when the page can't be read.
 bool ReadPage(int vcpu, uint32_t page, void* buffer) {
-    memset(buffer, 0xFF, kMonitorPageSize);
+    memset(buffer, 0xFF, kPageSize);
     const uint64_t mpn = MonitorPT_LookupMPN(vcpu, page);
     const char* error = nullptr;
     if (mpn == kMonitorNoMPN || VMMon_ReadPage(mpn, buffer, &error)) {
@@ -189,10 +189,10 @@ bool MonitorPT_EnsurePageTable(int vcpu, uint64_t page) {
         VERIFY(pages.tablesTaken < kMonitorTablesPerVCPU);
         const size_t index =
             static_cast<size_t>(vcpu) * kMonitorTablesPerVCPU + pages.tablesTaken++;
-        table = theMonitor->tables + index * kMonitorPageSize;
+        table = theMonitor->tables + index * kPageSize;
     } else {
         VERIFY(theMonitor->sharedTables != nullptr);
-        table = theMonitor->sharedTables + (slot - kMonitorSharedSlot) * kMonitorPageSize;
+        table = theMonitor->sharedTables + (slot - kMonitorSharedSlot) * kPageSize;
     }
     pages.tables[slot] = reinterpret_cast<uint64_t*>(table);
     if (pages.linked) {
@@ -211,7 +211,7 @@ void MonitorPT_MapPage(int vcpu, uint64_t page, uint64_t mpn, MonitorAccess acce
 
 std::byte* MonitorPT_MapRange(int vcpu, uint64_t firstPage, uint64_t count, MonitorAccess access,
                               MonitorCode code, std::byte* address) {
-    for (uint64_t page = 0; page < count; page++, address += kMonitorPageSize) {
+    for (uint64_t page = 0; page < count; page++, address += kPageSize) {
         MonitorPT_MapPage(vcpu, firstPage + page, VMMon_LookUpMPN(address), access, code);
     }
     return address;
@@ -222,12 +222,12 @@ void MonitorPT_MapSection(int vcpu, const VMLoaderSection& section, std::byte* a
         return;
     }
     // A page that another section begins in is that one's.
-    const uint64_t skipped = -section.address % kMonitorPageSize;
-    const uint64_t first = (section.address + skipped) / kMonitorPageSize;
-    const uint64_t last = (section.address + section.size - 1) / kMonitorPageSize;
-    const uint64_t misplaced = reinterpret_cast<uintptr_t>(address) % kMonitorPageSize;
+    const uint64_t skipped = -section.address % kPageSize;
+    const uint64_t first = (section.address + skipped) / kPageSize;
+    const uint64_t last = (section.address + section.size - 1) / kPageSize;
+    const uint64_t misplaced = reinterpret_cast<uintptr_t>(address) % kPageSize;
     if (skipped != 0 && misplaced != 0) {
-        address += kMonitorPageSize - misplaced;
+        address += kPageSize - misplaced;
     }
     if (first <= last) {
         MonitorPT_MapRange(vcpu, first, last - first + 1,
@@ -238,7 +238,7 @@ void MonitorPT_MapSection(int vcpu, const VMLoaderSection& section, std::byte* a
 
 void MonitorPT_InitVCPU(int vcpu, std::byte** next) {
     MonitorVCPUPages& pages = Pages(vcpu);
-    const auto take = [&] { return std::exchange(*next, *next + kMonitorPageSize); };
+    const auto take = [&] { return std::exchange(*next, *next + kPageSize); };
     for (uint64_t** const directory : {&pages.root, &pages.directoryPointers, &pages.directory}) {
         *directory = reinterpret_cast<uint64_t*>(take());
     }
@@ -286,8 +286,8 @@ void Monitor_SetStackFrame(int vcpu, uint64_t entry) {
     MonitorVCPUPages& pages = Pages(vcpu);
     uint64_t frame[2] = {vcpu == 0 ? kFirstCode : entry, kCodeSelector};
     uint64_t& top = pages.crossPage->monitorStackPointer;
-    const uint64_t used = top - kMonitorStackPage * kMonitorPageSize;
-    VERIFY(used >= sizeof frame && used <= kMonitorStackPages * kMonitorPageSize);
+    const uint64_t used = top - kMonitorStackPage * kPageSize;
+    VERIFY(used >= sizeof frame && used <= kMonitorStackPages * kPageSize);
     top -= sizeof frame;
     memcpy(pages.stack + used - sizeof frame, frame, sizeof frame);
 }
@@ -297,7 +297,7 @@ void* Monitor_GetRootPage(int vcpu) { return Pages(vcpu).root; }
 void* Monitor_GetVCPUExtraPage(int vcpu) {
     void*& page = Pages(vcpu).extraPage;
     if (page == nullptr) {
-        page = Mem_Map(kOvhdMemNestedPage, kMonitorPageSize, nullptr, MEM_LOCK);
+        page = Mem_Map(OvhdUser_vhvCachedVMCS, kPageSize, nullptr, MEM_LOCK);
     }
     return page;
 }
@@ -321,7 +321,7 @@ uint64_t MonitorPT_LookupMPN(int vcpu, uint32_t page) {
 }
 
 void Monitor_DumpPages(int vcpu, uint32_t count, MonitorPageWriter write, void* data) {
-    std::byte buffer[kMonitorPageSize];
+    std::byte buffer[kPageSize];
     for (uint32_t page = 0; page < count; page++) {
         static_cast<void>(ReadPage(vcpu, page, buffer));
         if (!write(data, buffer)) {
@@ -333,14 +333,14 @@ void Monitor_DumpPages(int vcpu, uint32_t count, MonitorPageWriter write, void* 
 }
 
 void Monitor_ReadPages(int vcpu, uint32_t first, uint32_t end, std::byte* buffer) {
-    for (uint32_t page = first; page < end; page++, buffer += kMonitorPageSize) {
+    for (uint32_t page = first; page < end; page++, buffer += kPageSize) {
         static_cast<void>(ReadPage(vcpu, page, buffer));
     }
 }
 
 bool MonitorMem_Prepare(uint64_t address) {
     MonitorWindow& window = theMonitor->window;
-    const uint64_t page = address / kMonitorPageSize;
+    const uint64_t page = address / kPageSize;
     if (page < kMonitorFirstPage) {
         return false;
     }
@@ -353,10 +353,10 @@ bool MonitorMem_Prepare(uint64_t address) {
         window.firstPage = page;
         window.numPages = 1;
     }
-    const bool crosses = address % kMonitorPageSize + kLongestInstruction > kMonitorPageSize;
+    const bool crosses = address % kPageSize + kLongestInstruction > kPageSize;
     if (crosses && index + 1 < kMonitorPages) {
         window.numPages = 1;
-        if (!ReadPage(0, index + 1, window.bytes.data() + kMonitorPageSize)) {
+        if (!ReadPage(0, index + 1, window.bytes.data() + kPageSize)) {
             return false;
         }
         window.numPages = 2;
@@ -368,8 +368,8 @@ int MonitorMem_Copy(uint64_t address, size_t length, void* destination) {
     constexpr int kCopied = -1;
     constexpr int kPageFault = 14;
     const MonitorWindow& window = theMonitor->window;
-    const uint64_t offset = address - window.firstPage * kMonitorPageSize;
-    const uint64_t size = window.numPages * kMonitorPageSize;
+    const uint64_t offset = address - window.firstPage * kPageSize;
+    const uint64_t size = window.numPages * kPageSize;
     if (offset > size || length > size - offset) {
         return kPageFault;
     }
@@ -391,7 +391,7 @@ uint64_t Monitor_MakeSegmentDescriptor(uint32_t base, uint32_t limit, uint32_t t
     }
     if (limit > kMostBytes) {
         flags |= kCountsPages;
-        limit /= kMonitorPageSize;
+        limit /= kPageSize;
     }
     return flags | (limit & 0xFFFF) | uint64_t{limit >> 16} << 48 |
            uint64_t{base & 0xFFFFFF} << 16 | uint64_t{base >> 24} << 56;

@@ -15,12 +15,12 @@
 #include <string>
 #include <vector>
 
+#include "lib/misc/page.h"
 #include "qev/main/device/device.h"
 #include "vmcore/qev/main/crossPage.h"
 
 struct VMLoaderSection;
 
-inline constexpr size_t kMonitorPageSize = 4096;
 inline constexpr uint64_t kMonitorFirstPage = 0xfffffffffc000;
 inline constexpr uint32_t kMonitorPages = 16384;
 inline constexpr uint64_t kMonitorNoMPN = 0x3fffffffff;
@@ -63,7 +63,7 @@ struct MonitorVCPUPages {
 struct MonitorWindow {
     uint64_t firstPage = 0;
     uint32_t numPages = 0;  // 0: nothing has been read
-    std::array<std::byte, 2 * kMonitorPageSize> bytes;
+    std::array<std::byte, 2 * kPageSize> bytes;
 };
 
 struct Monitor : Device {

@@ -12,6 +12,7 @@
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/misc/rateConv.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -38,6 +39,7 @@
 #include "vmcore/qev/main/cpu/hvCaps.h"
 #include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
+#include "vmcore/qev/main/cpu/x86Bits.h"
 #include "vmcore/qev/main/dump/coreDump.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -45,6 +47,7 @@
 #include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -53,11 +56,6 @@
 #define VERIFY_SOURCE "vmcore/qev/main/monitor_init"
 
 namespace {
-
-constexpr int kOvhdMemGuestPage = 58;
-constexpr int kOvhdMemLoaderPages = 97;
-constexpr int kOvhdMemCodeAndData = 98;
-constexpr int kOvhdMemOtherSections = 99;
 
 constexpr int64_t kNever = INT64_MAX;
 
@@ -256,7 +254,7 @@ uint32_t GetVCPUInfo(void*) {
     constexpr uint32_t kEffectivePAT = 1u << 3;  // the monitor's to set
     const bool x2APIC = HWVersionQEV_ConfigGetBool("apic.x2apic.legacy") &&
                         (CPUID_GetRegs(CPUID_GetGuest(), 1).ecx & kX2APIC) != 0;
-    const uint32_t capabilities = *SharedArea_GetPerVM<uint32_t>("hvCapabilities");
+    const uint32_t capabilities = *kSharedHVCapabilities.Get();
     return 2 | (x2APIC ? 8 : 0) | ((capabilities & kEffectivePAT) != 0 ? 16 : 0);
 }
 
@@ -274,7 +272,7 @@ void Monitor_PollDeadline(int64_t dueUs) {
 }
 
 void WakeMainLoop(UserCallBlock*) { Poll_NotifyChange(PollMaskMain); }
-USER_CALL(329, UserCallVMLock::Free, WakeMainLoop);
+USER_CALL(USERCALL_WAKE_MAIN_LOOP, UserCallVMLock::Free, WakeMainLoop);
 
 // ---- Memory ------------------------------------------------------------------------------------
 
@@ -287,7 +285,7 @@ bool FailInitMemory() {
 }
 
 std::byte* MapPages(int category, size_t count) {
-    return static_cast<std::byte*>(Mem_Map(category, count * kMonitorPageSize, nullptr, MEM_LOCK));
+    return static_cast<std::byte*>(Mem_Map(category, count * kPageSize, nullptr, MEM_LOCK));
 }
 
 std::byte* MapOrEnd(int category, size_t count) {
@@ -300,16 +298,16 @@ std::byte* MapOrEnd(int category, size_t count) {
 
 void MapStructures() {
     const size_t numVCPUs = theMonitor->vcpus.size();
-    theMonitor->structures = MapOrEnd(kOvhdMemMonWired, numVCPUs * kMonitorStructurePages);
-    theMonitor->tables = MapOrEnd(kOvhdMemMonWired, numVCPUs * kMonitorTablesPerVCPU);
-    theMonitor->sharedTables = MapOrEnd(kOvhdMemMonWired, kMonitorSlots - kMonitorSharedSlot);
-    theMonitor->loaderPages = MapOrEnd(kOvhdMemLoaderPages, numVCPUs * kMonitorLoaderPages);
+    theMonitor->structures = MapOrEnd(OvhdUser_MonWired, numVCPUs * kMonitorStructurePages);
+    theMonitor->tables = MapOrEnd(OvhdUser_MonWired, numVCPUs * kMonitorTablesPerVCPU);
+    theMonitor->sharedTables = MapOrEnd(OvhdUser_MonWired, kMonitorSlots - kMonitorSharedSlot);
+    theMonitor->loaderPages = MapOrEnd(OvhdUser_MonWiredNuma, numVCPUs * kMonitorLoaderPages);
     std::byte* next = theMonitor->structures;
     std::byte* loader = theMonitor->loaderPages;
     for (size_t i = 0; i < numVCPUs; i++) {
         const int vcpu = static_cast<int>(i);
         MonitorVCPUPages& pages = theMonitor->vcpus[i];
-        pages.guestPage = MapOrEnd(kOvhdMemGuestPage, 1);
+        pages.guestPage = MapOrEnd(OvhdUser_LocalApic, 1);
         MonitorPT_InitVCPU(vcpu, &next);
         pages.stack = loader;
         pages.interruptTable = MonitorPT_MapRange(vcpu, kMonitorStackPage, kMonitorStackPages,
@@ -326,18 +324,16 @@ bool IsCodeOrData(const std::string& name) {
     return name == ".text" || name == ".rodata" || name == ".data" || name == ".bss";
 }
 
-size_t RoundUp(size_t size) {
-    return (size + kMonitorPageSize - 1) / kMonitorPageSize * kMonitorPageSize;
-}
+size_t RoundUp(size_t size) { return (size + kPageSize - 1) / kPageSize * kPageSize; }
 
 void MapShared(SharedAreaClass which, const VMLoaderSection& section) {
     const SharedAreaClassInfo info = SharedArea_GetClassInfo(which);
     const uint64_t numPages =
-        std::min<uint64_t>(RoundUp(section.size) / kMonitorPageSize, info.pagesPerCopy);
+        std::min<uint64_t>(RoundUp(section.size) / kPageSize, info.pagesPerCopy);
     for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {
         const int copy = info.numCopies > 1 ? vcpu : 0;
         for (uint32_t page = 0; page < numPages; page++) {
-            MonitorPT_MapPage(vcpu, section.address / kMonitorPageSize + page,
+            MonitorPT_MapPage(vcpu, section.address / kPageSize + page,
                               SharedArea_LookUpMPN(which, copy, page),
                               section.writable ? MonitorAccess::Writable : MonitorAccess::ReadOnly,
                               MonitorCode::No);
@@ -390,10 +386,9 @@ bool MapImageMemory() {
     if (theMonitor->codeAndDataPages == 0) {
         return FailCorrupted();
     }
-    theMonitor->codeAndData = MapPages(kOvhdMemCodeAndData, theMonitor->codeAndDataPages);
-    theMonitor->otherSections = theMonitor->otherPages == 0
-                                    ? nullptr
-                                    : MapPages(kOvhdMemOtherSections, theMonitor->otherPages);
+    theMonitor->codeAndData = MapPages(OvhdUser_MonNuma, theMonitor->codeAndDataPages);
+    theMonitor->otherSections =
+        theMonitor->otherPages == 0 ? nullptr : MapPages(OvhdUser_MonOther, theMonitor->otherPages);
     if (theMonitor->codeAndData == nullptr ||
         (theMonitor->otherPages != 0 && theMonitor->otherSections == nullptr)) {
         Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.msg.noMem)Cannot allocate memory.\n");
@@ -459,19 +454,13 @@ bool LoadBootstrap() {
 void Monitor_PowerOff(Device* device) {
     PollQEV_SetVirtualTimeWatcher(nullptr);
     CptVCPU_UnregisterGroups();
-    OvhdMem_FreePages(kOvhdMemMonWired, theMonitor->layerPages);
+    OvhdMem_FreePages(OvhdUser_MonWired, theMonitor->layerPages);
     theMonitor = nullptr;
     Device_DefaultPowerOff(device);
 }
 
 constexpr DeviceOps kOps = {
     .powerOff = Monitor_PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 void RegisterSettings() {
@@ -529,7 +518,7 @@ bool RestoreVMCS(int vcpu) {
     uint32_t revision;
     memcpy(&revision, page, sizeof revision);
     if (revision == 0) {
-        PhysMem_Read(context.currentVMCS, page, kMonitorPageSize, 0, PHYSMEM_REQUESTER_CPU);
+        PhysMem_Read(context.currentVMCS, page, kPageSize, 0, PHYSMEM_REQUESTER_CPU);
     }
     return true;
 }
@@ -544,14 +533,14 @@ bool CheckRestoredFeatures() {
     }
     const CPUIDRegs basic = CPUID_GetRegs(CPUID_GetGuest(), 1);
     const CPUIDRegs extended = CPUID_GetRegs(CPUID_GetGuest(), 0x80000001);
-    if ((efer & 1 << 11) != 0 && (extended.edx & 1u << 20) == 0) {
+    if ((efer & kEferNXE) != 0 && (extended.edx & kCpuidExtNX) == 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.efercheck.nxFeatureCheck)The virtual machine you are "
             "attempting to restore is using the NX/ED CPU feature, but your host does not support "
             "it.\n");
         return false;
     }
-    if ((efer & 1 << 14) != 0 && (extended.edx & 1u << 25) == 0) {
+    if ((efer & kEferFFXSR) != 0 && (extended.edx & kCpuidExtFFXSR) == 0) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.efercheck.ffxsrFeatureCheck)The virtual machine you are "
             "attempting to restore is using the FFXSR CPU feature, but your host does not support "

@@ -18,6 +18,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
@@ -25,26 +26,13 @@
 #include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::HasSubstr;
 using testing::Not;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow7;    // "Mem"
-extern const ModulePowerOnEntry powerOnRow14;   // "VMLoader"
-extern const ModulePowerOnEntry powerOnRow21;   // "SharedArea"
-extern const ModulePowerOnEntry powerOnRow31;   // "SharedAreaLate"
-extern const ModulePowerOnEntry powerOnRow33;   // "SCBUser"
-extern const ModulePowerOnEntry powerOnRow36;   // "Mutex"
-extern const ModulePowerOnEntry powerOnRow37;   // "MonitorAction"
-extern const ModulePowerOnEntry powerOnRow56;   // "Monitor"
-extern const ModulePowerOnEntry powerOnRow140;  // "MonitorLate"
-extern const UserCallEntry userCall323;         // keeps a page out of dumps
-extern const UserCallEntry userCall388;         // frees the shared page tables
-}
 
 namespace {
 PollDeadlineWatcher watcher;
@@ -67,8 +55,6 @@ const ZoradClass* Monitor_GetZoradClass() {
         .name = "Monitor",
         .attach = [](Device*) {},
         .detach = [](Device*) {},
-        .vmdbDispatch = nullptr,
-        .transportDispatch = nullptr,
         .refresh = [](Device*) { published = Monitor_GetFields(); },
     };
     return &kClass;
@@ -85,15 +71,17 @@ class MonitorStart : public machineTest::Machine {
         vcpuSetFull = {{(uint64_t{1} << numVCPUs) - 1}};
         ptscInfo = {.hz = 1'000'000'000, .khz = 1'000'000, .mhz = 1000, .usToTicks = {2001, 1}};
         for (const ModulePowerOnEntry* row :
-             {&powerOnRow7, &powerOnRow14, &powerOnRow21, &powerOnRow31, &powerOnRow33,
-              &powerOnRow33, &powerOnRow36, &powerOnRow37, &powerOnRow56, &powerOnRow140}) {
+             {&FindModule("Mem"), &FindModule("VMLoader"), &FindModule("SharedArea"),
+              &FindModule("SharedAreaLate"), &FindModule("SCBUser"), &FindModule("SCBUser"),
+              &FindModule("Mutex"), &FindModule("MonitorAction"), &FindModule("Monitor"),
+              &FindModule("MonitorLate")}) {
             ASSERT_TRUE(row->powerOn()) << row->name << ": " << Msg_TakeText();
         }
     }
     void TearDown() override {
-        powerOnRow37.powerOff(nullptr);
+        PowerOffModule("MonitorAction");
         MXUser_AcquireRecLock(theCurrentVM->vmLock);
-        powerOnRow36.powerOff(nullptr);
+        PowerOffModule("Mutex");
         VMLoader_Release();
         Machine::TearDown();
     }
@@ -133,12 +121,12 @@ TEST_F(MonitorStart, MapsTheImageForEveryVirtualCPU) {
     UserCallBlock block = {};
     *block.As<uint32_t>() = static_cast<uint32_t>(entry / 4096 - kMonitorFirstPage);
     QEV_SetCurrentVCPU(1);
-    userCall323.handler(&block);
+    UserCall_GetEntry(USERCALL_KEEP_OUT_OF_DUMPS)->handler(&block);
     QEV_SetCurrentVCPU(-1);
     EXPECT_EQ(Read(1, entry, 4), "\xFF\xFF\xFF\xFF");
     EXPECT_NE(Read(0, entry, 4), "\xFF\xFF\xFF\xFF");
-    userCall388.handler(&block);
-    userCall388.handler(&block);
+    UserCall_GetEntry(USERCALL_FREE_SHARED_TABLES)->handler(&block);
+    UserCall_GetEntry(USERCALL_FREE_SHARED_TABLES)->handler(&block);
     EXPECT_EQ(theMonitor->sharedTables, nullptr);
 }
 
@@ -201,7 +189,7 @@ TEST_F(MonitorStart, TellsTheGuestOfItsProcessors) {
     PowerOn(1);
     EXPECT_EQ(backdoor.at(1)(nullptr), 1000u);
     EXPECT_EQ(backdoor.at(68)(nullptr), 2u);
-    *SharedArea_GetPerVM<uint32_t>("hvCapabilities") = 1 << 3;
+    *kSharedHVCapabilities.Get() = 1 << 3;
     EXPECT_EQ(backdoor.at(68)(nullptr), 18u);
 }
 

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
@@ -24,6 +25,7 @@
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/cpu/vtState.h"
 #include "vmcore/qev/main/intr/vcpuLapic.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmmon/requests.h"
 
@@ -39,7 +41,6 @@ VCPUContext** vcpuContextPtrs = nullptr;
 
 namespace {
 
-constexpr uint64_t kPageSize = 4096;
 constexpr uint32_t kReservationAlignment = 64;
 constexpr size_t kNameSize = sizeof(SharedAreaVarDesc::name);
 
@@ -166,19 +167,19 @@ void IndexNames() {
 }
 
 void InitVCPU(int vcpu) {
-    char* threadName = static_cast<char*>(SharedArea_GetPerVCPU(vcpu, "vcpuThreadName", 16));
+    char* threadName = *kSharedThreadName.Get(vcpu);
     Str_Sprintf(threadName, 16, "vcpu-%d", vcpu);
     *SharedArea_GetPerVCPU<int32_t>(vcpu, "curVcpuid") = vcpu;
     SharedArea_GetPerVCPU<VCPUSet>(vcpu, "curVcpuidSet")->words[vcpu / 64] |= uint64_t{1}
                                                                               << vcpu % 64;
-    auto* vtState = SharedArea_GetPerVCPU<VTState>(vcpu, "vtState");
+    auto* vtState = kSharedVTState.Get(vcpu);
     *vtState = {};
     for (VTState::Slot& slot : vtState->slots) {
         slot.machineAddress = UINT64_MAX;
     }
     times.push_back(SharedArea_GetInterVCPU<VCPUTimes>(vcpu, "vcpuTimes"));
     lapics.push_back(SharedArea_GetInterVCPU<VCPULapic>(vcpu, "lapic"));
-    contexts.push_back(SharedArea_GetPerVCPU<VCPUContext>(vcpu, "__VC"));
+    contexts.push_back(kSharedContext.Get(vcpu));
 }
 
 void Clear() {
@@ -222,7 +223,7 @@ bool PowerOn() {
     VERIFY(AreaLength() <= UINT32_MAX - kPageSize);  // references have 32 bits
     // Locked by SharedAreaLate, when the host's nodes for the machine's memory are chosen.
     sharedAreaBase =
-        Mem_Map(kOvhdMemSharedArea, AreaLength(), nullptr, MEM_SHARED | MEM_KEEP | MEM_NO_DUMP);
+        Mem_Map(OvhdUser_SharedArea, AreaLength(), nullptr, MEM_SHARED | MEM_KEEP | MEM_NO_DUMP);
     if (sharedAreaBase == nullptr) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.sharedArea.noMappedMem)Failed to allocate shared memory.\n");
@@ -241,13 +242,13 @@ bool PowerOn() {
 uint32_t chargedPages = 0;
 
 void PowerOff(Device*) {
-    OvhdMem_FreePages(kOvhdMemSharedArea, std::exchange(chargedPages, 0));
+    OvhdMem_FreePages(OvhdUser_SharedArea, std::exchange(chargedPages, 0));
     Clear();
 }
 
 bool PowerOnLate() {
     const auto pages = static_cast<uint32_t>(AreaLength() / kPageSize);
-    OvhdMem_AllocPages(kOvhdMemSharedArea, pages);
+    OvhdMem_AllocPages(OvhdUser_SharedArea, pages);
     chargedPages = pages;
     for (; lockedPages < pages; lockedPages++) {
         uint64_t mpn;

@@ -8,7 +8,7 @@
 // Lookups may be made on any thread and take no lock. Who may change a variable is its owner's
 // business. Everything else here belongs to the main thread.
 //
-// Tests use fakeSharedArea.h.
+// Tests use testing/fakeSharedArea.h.
 #pragma once
 
 #include <cstddef>
@@ -56,6 +56,29 @@ template <typename Record>
 Record* SharedArea_GetPerVCPU(int vcpu, const char* name) {
     return static_cast<Record*>(SharedArea_GetPerVCPU(vcpu, name, sizeof(Record)));
 }
+
+// A variable that several places use is declared once, with its type, beside that type or in
+// sharedState.h, and found through the declaration:
+//
+//     inline constexpr SharedPerVM<PITShared> kSharedPIT{"pit"};
+//     PITShared* pit = kSharedPIT.Get();
+//
+// Get searches by name: a hot path keeps the pointer.
+template <typename Record>
+struct SharedPerVM {
+    const char* name;
+    Record* Get() const { return SharedArea_GetPerVM<Record>(name); }
+};
+template <typename Record>
+struct SharedInterVCPU {
+    const char* name;
+    Record* Get(int vcpu) const { return SharedArea_GetInterVCPU<Record>(vcpu, name); }
+};
+template <typename Record>
+struct SharedPerVCPU {
+    const char* name;
+    Record* Get(int vcpu) const { return SharedArea_GetPerVCPU<Record>(vcpu, name); }
+};
 
 // A variable of any class. `copy` is the virtual CPU, 0 for the classes with one copy. `*offset`
 // (may be null) gets the variable's place within its copy.

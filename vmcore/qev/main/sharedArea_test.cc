@@ -16,13 +16,10 @@
 #include "qev/main/memory/mem.h"
 #include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow7;   // "Mem"
-extern "C" const ModulePowerOnEntry powerOnRow21;  // "SharedArea"
-extern "C" const ModulePowerOnEntry powerOnRow31;  // "SharedAreaLate"
 
 namespace {
 
@@ -122,12 +119,12 @@ class SharedArea : public testing::Test {
         Msg_SetCallbacks(callbacks);
         vm_.numVCPUs = kVCPUs;
         theCurrentVM = &vm_;
-        ASSERT_TRUE(powerOnRow7.powerOn());
+        ASSERT_TRUE(PowerOnModule("Mem"));
     }
     void TearDown() override {
         EXPECT_EQ(sharedAreaBase, nullptr);
         EXPECT_EQ(vcpuTimesPtrs, nullptr);
-        EXPECT_EQ(charged[kOvhdMemSharedArea], 0);
+        EXPECT_EQ(charged[OvhdUser_SharedArea], 0);
         DevicesPowerOffAll();
         theCurrentVM = nullptr;
         EXPECT_EQ(VMMon_NextLockedMPN(kVMMonNoMPN), kVMMonNoMPN) << "a page is still locked";
@@ -143,7 +140,7 @@ class SharedArea : public testing::Test {
 
 TEST_F(SharedArea, VariablesLieWhereTheMonitorExpectsThem) {
     for (int cycle = 0; cycle < 2; cycle++) {
-        ASSERT_TRUE(powerOnRow21.powerOn());
+        ASSERT_TRUE(PowerOnModule("SharedArea"));
         EXPECT_EQ(sharedQevSubLength, 9 * kPage);
         EXPECT_EQ(sharedNonQevSubLength, 3 * kPage);
 
@@ -199,26 +196,26 @@ TEST_F(SharedArea, VariablesLieWhereTheMonitorExpectsThem) {
                      "Size mismatch for 'misc'.  Wanted 55, found 56");
         EXPECT_DEATH(SharedArea_GetPerVM("nothing", 1), "'nothing'");
 
-        ASSERT_TRUE(powerOnRow31.powerOn());
-        EXPECT_EQ(charged[kOvhdMemSharedArea], 18);
+        ASSERT_TRUE(PowerOnModule("SharedAreaLate"));
+        EXPECT_EQ(charged[OvhdUser_SharedArea], 18);
         EXPECT_EQ(SharedArea_LookUpMPN(SHARED_PER_VCPU_QEV, 1, 1),
                   reinterpret_cast<uint64_t>(sharedAreaBase) / kPage + 17);
-        powerOnRow21.powerOff(nullptr);
+        PowerOffModule("SharedArea");
         placed.clear();
     }
 }
 
 TEST_F(SharedArea, FailuresNameTheirReason) {
     haveImage = false;
-    EXPECT_FALSE(powerOnRow21.powerOn());
+    EXPECT_FALSE(PowerOnModule("SharedArea"));
     haveImage = true;
     missingBytes = 1;
-    EXPECT_FALSE(powerOnRow21.powerOn());
+    EXPECT_FALSE(PowerOnModule("SharedArea"));
     missingBytes = 0;
-    ASSERT_TRUE(powerOnRow21.powerOn());
+    ASSERT_TRUE(PowerOnModule("SharedArea"));
     locksLeft = 3;
-    EXPECT_FALSE(powerOnRow31.powerOn());
-    powerOnRow21.powerOff(nullptr);
+    EXPECT_FALSE(PowerOnModule("SharedAreaLate"));
+    PowerOffModule("SharedArea");
     EXPECT_EQ(posted,
               (std::vector<std::string>{"msg.sharedarea.read.vmmaddr", "msg.sharedarea.loadsection",
                                         "msg.sharedArea.noLockedMem"}));

@@ -7,9 +7,8 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/loader/monitorImage.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow33;  // "SCBUser"
 
 namespace {
 
@@ -43,18 +42,18 @@ TEST(SharedCallbacks, AreFoundByName) {
     AddCallback(longest, 0x1020);
     readable = contents.size();
     image.sections = {{".scb_not", 96}, {".scb", contents.size()}};
-    ASSERT_TRUE(powerOnRow33.powerOn());
+    ASSERT_TRUE(PowerOnModule("SCBUser"));
     EXPECT_EQ(SCB_GetCallback(SCB_GetHandle("Second")), 0x1010u);
     EXPECT_EQ(SCB_GetCallback(SCB_GetHandle((longest + "more").c_str())), 0x1020u);
     EXPECT_DEATH(SCB_GetHandle("Fir"), "SCB_GetHandle: Fir not found.");
-    powerOnRow33.powerOff(nullptr);
+    PowerOffModule("SCBUser");
 
     readable--;
-    EXPECT_FALSE(powerOnRow33.powerOn());
+    EXPECT_FALSE(PowerOnModule("SCBUser"));
     image.sections.pop_back();
-    EXPECT_FALSE(powerOnRow33.powerOn());
+    EXPECT_FALSE(PowerOnModule("SCBUser"));
     loaded = nullptr;
-    EXPECT_FALSE(powerOnRow33.powerOn());
+    EXPECT_FALSE(PowerOnModule("SCBUser"));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "vmcore/qev/main/intr/intrShared.h"
@@ -10,8 +11,6 @@
 #include "vmcore/qev/main/userCalls.h"
 
 namespace {
-
-constexpr uint32_t kLockRank = 999;
 
 STShared* table = nullptr;           // "scStruct", from power-on on
 STCallback callbacks[kSTCallbacks];  // guarded by the table's lock; fixed when the guest runs
@@ -24,12 +23,12 @@ void ServeCallback(UserCallBlock* block) {
     VERIFY(request->index < table->count);
     callbacks[request->index](request->payload);
 }
-USER_CALL(360, UserCallVMLock::Held, ServeCallback);
+USER_CALL(USERCALL_ST_CALLBACK, UserCallVMLock::Held, ServeCallback);
 
 bool PowerOn() {
     table = SharedArea_GetPerVM<STShared>("scStruct");
     table->count = 0;
-    MX_InitLock(&table->lock, kLockRank);
+    MX_InitLock(&table->lock, kLastRankBeforeVMLock);
     ST_RegisterCallback(ServeNone);
     return true;
 }
@@ -38,13 +37,12 @@ POWERON_ROW(38, "ST", PowerOn, nullptr);
 }  // namespace
 
 uint8_t ST_RegisterCallback(STCallback callback) {
-    MX_Lock(&table->lock);
+    const MXLockScope scope(&table->lock);
     VERIFY(table->count < kSTCallbacks);
     const auto index = static_cast<uint8_t>(table->count++);
     callbacks[index] = callback;
     table->entries[index].index = index;
     table->entries[index].inUse = 1;
-    MX_Unlock(&table->lock);
     return index;
 }
 

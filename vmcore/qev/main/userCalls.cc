@@ -2,7 +2,6 @@
 #include "vmcore/qev/main/userCalls.h"
 
 #include <atomic>
-#include <iterator>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -17,30 +16,15 @@
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/vprobe.h"
 
-// clang-format off
-#define TEN(ROW, tens)                                                      \
-    ROW(tens##0) ROW(tens##1) ROW(tens##2) ROW(tens##3) ROW(tens##4)        \
-    ROW(tens##5) ROW(tens##6) ROW(tens##7) ROW(tens##8) ROW(tens##9)
-#define ALL_CALLS(ROW)                                                      \
-    ROW(301) ROW(302) ROW(303) ROW(304) ROW(305) ROW(306) ROW(307) ROW(308) \
-    ROW(309) TEN(ROW, 31) TEN(ROW, 32) TEN(ROW, 33) TEN(ROW, 34)            \
-    TEN(ROW, 35) TEN(ROW, 36) TEN(ROW, 37) TEN(ROW, 38)
-// clang-format on
-
 // Claims, where there are any.
-#define DECLARE(number) extern "C" __attribute__((weak)) const UserCallEntry userCall##number;
-ALL_CALLS(DECLARE)
-#undef DECLARE
+#define USER_CALL_ROW(number, name) \
+    extern "C" __attribute__((weak)) const UserCallEntry claimOf##name;
+#include "vmcore/qev/main/userCalls.def"
+#undef USER_CALL_ROW
 
 namespace {
 
-const UserCallEntry* const kCalls[] = {
-#define CLAIM(number) &userCall##number,
-    ALL_CALLS(CLAIM)
-#undef CLAIM
-};
 constexpr size_t kNumCalls = kLastUserCall - kFirstUserCall + 1;
-static_assert(std::size(kCalls) == kNumCalls);
 
 std::atomic<bool> unservedLogged[kNumCalls];
 
@@ -59,21 +43,22 @@ void Serve(const UserCallEntry& entry, UserCallBlock* block) {
 // ---- Calls -------------------------------------------------------------------------------------
 
 void Nothing(UserCallBlock*) {}
-USER_CALL(301, UserCallVMLock::Free, Nothing);
-USER_CALL(305, UserCallVMLock::Free, Nothing);  // ends the thread: see Monitor_RunVCPU
-USER_CALL(316, UserCallVMLock::Held, Nothing);
-USER_CALL(317, UserCallVMLock::Held, Nothing);
-USER_CALL(319, UserCallVMLock::Free, Nothing);
-USER_CALL(320, UserCallVMLock::Free, Nothing);
+USER_CALL(USERCALL_NOTHING, UserCallVMLock::Free, Nothing);
+USER_CALL(USERCALL_END_THREAD, UserCallVMLock::Free,
+          Nothing);  // ends the thread: see Monitor_RunVCPU
+USER_CALL(USERCALL_IGNORED_LOCKED_A, UserCallVMLock::Held, Nothing);
+USER_CALL(USERCALL_IGNORED_LOCKED_B, UserCallVMLock::Held, Nothing);
+USER_CALL(USERCALL_IGNORED_A, UserCallVMLock::Free, Nothing);
+USER_CALL(USERCALL_IGNORED_B, UserCallVMLock::Free, Nothing);
 
 void ExitUnconditionally(UserCallBlock*) {
     Warning("Received request for unconditional exit.\n");
     Util_ExitImmediately(1);
 }
-USER_CALL(306, UserCallVMLock::Free, ExitUnconditionally);
+USER_CALL(USERCALL_EXIT, UserCallVMLock::Free, ExitUnconditionally);
 
 void RequestSuspend(UserCallBlock*) { QEVRequestSuspend(nullptr, nullptr); }
-USER_CALL(307, UserCallVMLock::Held, RequestSuspend);
+USER_CALL(USERCALL_SUSPEND, UserCallVMLock::Held, RequestSuspend);
 
 void ReadHostMSR(UserCallBlock* block) {
     struct Arguments {
@@ -83,10 +68,10 @@ void ReadHostMSR(UserCallBlock* block) {
     auto* const arguments = block->As<Arguments>();
     arguments->value = MSR_GetHost(arguments->msr);
 }
-USER_CALL(308, UserCallVMLock::Free, ReadHostMSR);
+USER_CALL(USERCALL_READ_HOST_MSR, UserCallVMLock::Free, ReadHostMSR);
 
 void CheckBootRecord(UserCallBlock*) { Disk_CheckMBR(); }
-USER_CALL(311, UserCallVMLock::Held, CheckBootRecord);
+USER_CALL(USERCALL_CHECK_BOOT_RECORD, UserCallVMLock::Held, CheckBootRecord);
 
 // Checkpoints run on the main thread.
 void PassCheckpointMode(void* mode) {
@@ -97,16 +82,28 @@ void ReportCheckpointMode(UserCallBlock* block) {
     VERIFY(Poll_Callback(PollMaskMainThread, 0, PassCheckpointMode, reinterpret_cast<void*>(mode),
                          PollRTime, 0, nullptr) == PollSuccess);
 }
-USER_CALL(333, UserCallVMLock::Held, ReportCheckpointMode);
+USER_CALL(USERCALL_CHECKPOINT_MODE, UserCallVMLock::Held, ReportCheckpointMode);
 
 }  // namespace
+
+const UserCallEntry* UserCall_GetEntry(int number) {
+    switch (number) {
+#define USER_CALL_ROW(number, name) \
+    case name:                      \
+        return &::claimOf##name;
+#include "vmcore/qev/main/userCalls.def"
+#undef USER_CALL_ROW
+        default:
+            return nullptr;
+    }
+}
 
 void MonitorLoop_DispatchUserCall(UserCallBlock* block, int number) {
     VERIFY(number >= kFirstUserCall && number <= kLastUserCall);
     const int row = number - kFirstUserCall;
     FireProbe(VPROBE_USER_CALL);
-    if (kCalls[row] != nullptr) {
-        Serve(*kCalls[row], block);
+    if (const UserCallEntry* const entry = UserCall_GetEntry(number)) {
+        Serve(*entry, block);
     } else if (!unservedLogged[row].exchange(true)) {
         Log("%s: call %d of the monitor is not served.\n", __func__, number);
     }

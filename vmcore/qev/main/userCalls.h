@@ -1,10 +1,10 @@
 // The calls that the monitor makes into the process: user calls 301 to 389.
 //
-// A module serves a call by claiming its number, in its own source at global scope:
+// A module serves a call by claiming its name (userCalls.def), in its own source at global scope:
 //
-//     USER_CALL(326, UserCallVMLock::Held, RegisterChannel);
+//     USER_CALL(USERCALL_REGISTER_CHANNEL, UserCallVMLock::Held, RegisterChannel);
 //
-// A second claim of a number fails the link. Calls that nobody claims are logged once and answered
+// A second claim of a call fails the link. Calls that nobody claims are logged once and answered
 // with an untouched block.
 #pragma once
 
@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
+
+#include "vmcore/qev/main/sharedArea.h"
 
 // A virtual CPU's shared variable "userRpcBlock": the arguments of its call, and the results.
 struct UserCallBlock {
@@ -27,6 +29,7 @@ struct UserCallBlock {
     }
 };
 static_assert(offsetof(UserCallBlock, arguments) == 8 && sizeof(UserCallBlock) == 4232);
+inline constexpr SharedPerVCPU<UserCallBlock> kSharedUserCallBlock{"userRpcBlock"};
 
 // Runs on the thread of the virtual CPU that calls, which stays out of the guest meanwhile.
 using UserCallHandler = void (*)(UserCallBlock* block);
@@ -41,10 +44,19 @@ struct UserCallEntry {
 inline constexpr int kFirstUserCall = 301;
 inline constexpr int kLastUserCall = 389;
 
-#define USER_CALL(number, vmLock, handler)                                  \
-    static_assert((number) >= kFirstUserCall && (number) <= kLastUserCall); \
-    extern "C" {                                                            \
-    extern const UserCallEntry userCall##number;                            \
-    [[gnu::used]] const UserCallEntry userCall##number = {handler, vmLock}; \
-    }                                                                       \
-    static_assert(sizeof ::userCall##number != 0)
+enum UserCallNumber : int {
+#define USER_CALL_ROW(number, name) name = number,
+#include "vmcore/qev/main/userCalls.def"
+#undef USER_CALL_ROW
+};
+
+// The claim of a call; null when there is none.
+const UserCallEntry* UserCall_GetEntry(int number);
+
+#define USER_CALL(name, vmLock, handler)                                 \
+    static_assert(UserCallNumber::name >= kFirstUserCall);               \
+    extern "C" {                                                         \
+    extern const UserCallEntry claimOf##name;                            \
+    [[gnu::used]] const UserCallEntry claimOf##name = {handler, vmLock}; \
+    }                                                                    \
+    static_assert(sizeof ::claimOf##name != 0)

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <utility>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/vm.h"
@@ -11,9 +12,6 @@
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {
-
-constexpr uint32_t kUserlevelLockRank = 1000;
-constexpr uint32_t kBigDeviceLockRank = 1101;
 
 // The shared variable "miscShared".
 struct MiscShared {
@@ -29,9 +27,9 @@ std::atomic<bool> ready = false;
 bool VMLocks_PowerOn() {
     MX_Setup();
     miscShared = SharedArea_GetPerVM<MiscShared>("miscShared");
-    theCurrentVM->vmLock = MX_CreateBoundRecLock(&miscShared->userlevelLock, kUserlevelLockRank);
+    theCurrentVM->vmLock = MX_CreateBoundRecLock(&miscShared->userlevelLock, kVMLockRank);
     theCurrentVM->defaultDeviceLock =
-        MX_CreateBoundRecLock(&miscShared->bigDeviceLock, kBigDeviceLockRank);
+        MX_CreateBoundRecLock(&miscShared->bigDeviceLock, kDefaultDeviceLockRank);
     ready = true;
     return true;
 }

@@ -6,10 +6,9 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow36;
 
 namespace {
 
@@ -18,7 +17,7 @@ TEST(VMLocks, ExistWhileTheMachineIsOn) {
         VM vm;
         theCurrentVM = &vm;
         EXPECT_FALSE(VMLocks_Ready());
-        ASSERT_TRUE(powerOnRow36.powerOn());
+        ASSERT_TRUE(PowerOnModule("Mutex"));
         EXPECT_TRUE(VMLocks_Ready());
         EXPECT_EQ(MXUser_GetRecLockRank(vm.vmLock), 1000u);
         EXPECT_EQ(MXUser_GetRecLockRank(vm.defaultDeviceLock), 1101u);
@@ -29,7 +28,7 @@ TEST(VMLocks, ExistWhileTheMachineIsOn) {
         }).join();
 
         MXUser_AcquireRecLock(vm.vmLock);
-        powerOnRow36.powerOff(nullptr);
+        PowerOffModule("Mutex");
         EXPECT_FALSE(VMLocks_Ready());
         EXPECT_EQ(vm.vmLock, nullptr);
         EXPECT_EQ(vm.defaultDeviceLock, nullptr);

@@ -38,6 +38,7 @@
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmmon/requests.h"
@@ -310,8 +311,8 @@ int CheckpointGeneral(Items& items, VCPUContext* context) {
         context->arithmeticFlags = (context->arithmeticFlags & ~kFlags) | (flags & kFlags);
     }
     if (!items.saving) {
-        *SharedArea_GetPerVM<uint32_t>("curCptState") = CHECKPOINT_MODE_RESTORING;
-        *SharedArea_GetPerVM<uint32_t>("requestedCptState") = CHECKPOINT_MODE_RESTORING;
+        *kSharedCurCptState.Get() = CHECKPOINT_MODE_RESTORING;
+        *kSharedRequestedCptState.Get() = CHECKPOINT_MODE_RESTORING;
     }
 
     // A halted virtual CPU stands behind its HLT; the old item points at it.
@@ -364,7 +365,7 @@ int CheckpointVVTMSRs(Items& items, VCPUContext*) {
         return kDone;
     }
     if (HV_HasVTx(CPUID_GetGuest())) {
-        VVTMSRs& msrs = *SharedArea_GetPerVM<VVTMSRs>("vvtMSRs");
+        VVTMSRs& msrs = *kSharedVVTMSRs.Get();
         auto count = static_cast<uint32_t>(HV_VVTMSRCount());
         items.Restored("NumVVTMSRs", &count);
         const bool known = count <= std::size(msrs);
@@ -612,7 +613,7 @@ void CheckpointLockStep(Items& items) {
 
 // What the guest has changed of the registers that the state above has no field for.
 int CheckpointOtherMSRs(Items& items) {
-    auto* msrs = SharedArea_GetPerVCPU<VCPUOtherMSRs>(items.vcpu, "otherMSRs");
+    auto* msrs = kSharedOtherMSRs.Get(items.vcpu);
     uint32_t count = items.saving ? msrs->count : 0;
     items.Restored("NumOtherMSRs", &count);
     if (count > kVCPUOtherMSRs) {
@@ -744,8 +745,6 @@ int CheckpointFPU(Items& items, VCPUContext* context) {
 // ---- Local APIC --------------------------------------------------------------------------------
 
 constexpr uint64_t kApicBasePage = 0xfee00;
-using ApicPage = uint8_t[kApicPageSize];
-
 void CheckpointExtendedApic(Items& items, VCPULapic* lapic, uint8_t* registers) {
     bool present = lapic->extendedRegisters != 0;
     items.Restored("apic:apicExtRegsPresent", &present);
@@ -777,7 +776,7 @@ void CheckpointExtendedApic(Items& items, VCPULapic* lapic, uint8_t* registers) 
 void RestoreApicVersion(uint8_t* registers) {
     constexpr uint8_t kOld = 0x11, kXAPIC = 0x14, kX2APIC = 0x15;
     const uint8_t version = registers[APIC_VERSION];
-    auto* current = SharedArea_GetPerVM<APICVersionState>("apicVersionState");
+    auto* current = kSharedApicVersion.Get();
     if (version == kOld) {
         current->version = 0x40011;
         current->idMask = 0x0f000000;
@@ -791,7 +790,7 @@ void RestoreApicVersion(uint8_t* registers) {
 
 int CheckpointApic(Items& items, VCPUContext* context) {
     VCPULapic* lapic = lapicPtrs[items.vcpu];
-    uint8_t* registers = *SharedArea_GetInterVCPU<ApicPage>(items.vcpu, "apicRegisters");
+    uint8_t* registers = *kSharedApicRegisters.Get(items.vcpu);
     if (!items.Field<bool>("apic:extINT", &lapic->externalINT) && !items.saving) {
         // From a machine without local APICs.
         lapic->globalEnable = 0;
@@ -917,7 +916,7 @@ int32_t CheckpointCPUs(CheckpointState* state, void*) {
     if (numVCPUs == 0) {
         return kIOError;
     }
-    auto* reached = SharedArea_GetPerVM<VCPUSet>("cptVCPUs");
+    auto* reached = kSharedCptVCPUs.Get();
     *reached = {};
     for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
         const int result = CheckpointVCPU(state, vcpu);
@@ -935,19 +934,10 @@ int32_t CheckpointCPUID(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kCPUIDGroup = {
     .checkpoint = CheckpointCPUID,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
     .saveNeeded = CPUID_SaveNeeded,
-    .preCheck = nullptr,
 };
 constexpr CheckpointGroupOps kCPUGroup = {
     .checkpoint = CheckpointCPUs,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 }  // namespace
@@ -968,8 +958,7 @@ void CptVCPU_RequestState(int mode) {
         (mode > CHECKPOINT_MODE_SAVING && mode != CHECKPOINT_MODE_CONTINUE_SYNC)) {
         NOT_IMPLEMENTED();
     }
-    __atomic_store_n(SharedArea_GetPerVM<uint32_t>("requestedCptState"),
-                     static_cast<uint32_t>(mode), __ATOMIC_RELEASE);
+    kSharedRequestedCptState.Get()->store(static_cast<uint32_t>(mode), std::memory_order_release);
     if (mode == CHECKPOINT_MODE_STUNNING) {
         MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHECKPOINT));
     } else {

@@ -221,7 +221,7 @@ TEST_F(CptVCPU, BringsEveryRegisterBack) {
         EXPECT_EQ(std::vector<uint8_t>(apic, apic + 1024), registers);
         EXPECT_EQ(vcpuTimesPtrs[1]->tscOffset, -77);
         EXPECT_EQ(VCPUProgress_GetCycles(1), 123456);
-        EXPECT_EQ(SharedArea_GetPerVM<VCPUSet>("cptVCPUs")->words[0], 3);
+        EXPECT_EQ(kSharedCptVCPUs.Get()->words[0], 3);
         EXPECT_EQ(fakeCheckpoint::items.contains({"gpregs", 1, -1}), blocks);
         EXPECT_EQ(fakeCheckpoint::items.contains({"eax", 1, -1}), !blocks);
     }
@@ -303,9 +303,9 @@ TEST_F(CptVCPU, ComparesTheNumberOfVirtualCPUs) {
         chipset = row.chipset;
         Save();
         Set("cpu:numVCPUs", -1, -1, row.stored);
-        *SharedArea_GetPerVM<VCPUSet>("cptVCPUs") = {};
+        *kSharedCptVCPUs.Get() = {};
         EXPECT_EQ(Restore(), row.restored == 0 ? CHECKPOINT_IO_ERROR : CHECKPOINT_DONE);
-        EXPECT_EQ(SharedArea_GetPerVM<VCPUSet>("cptVCPUs")->words[0], row.restored);
+        EXPECT_EQ(kSharedCptVCPUs.Get()->words[0], row.restored);
         EXPECT_EQ(Msg_HasPending(), row.restored == 0);
     }
 }

@@ -266,11 +266,6 @@ int32_t CheckpointGI(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kGroup = {
     .checkpoint = CheckpointGI,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 constexpr const char* kGroupName = "GuestIntegrity";
 
@@ -306,7 +301,7 @@ void GI_PowerOff(Device*) {
 }  // namespace
 
 POWERON_ROW(118, "GI", GI_PowerOn, GI_PowerOff);
-USER_CALL(383, UserCallVMLock::Held, GI_RPCHandler);
+USER_CALL(USERCALL_GUEST_INTEGRITY, UserCallVMLock::Held, GI_RPCHandler);
 
 bool GI_IsEnabled() {
     return HWVersionQEV_ConfigGetBool("guestIntegrity.available") &&

@@ -8,17 +8,13 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/guestIntegrityShared.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow118;
-extern const UserCallEntry userCall383;
-}
 
 // A connection whose buffers are sent when the test says so.
 struct AsyncSocket {
@@ -93,13 +89,13 @@ class GuestIntegrity : public machineTest::Machine {
         Configure("guestIntegrity.enable = TRUE\n");
         available = true;
         fakeSharedArea::PowerOn(1);
-        EXPECT_TRUE(powerOnRow118.powerOn());
+        EXPECT_TRUE(PowerOnModule("GI"));
     }
     void TearDown() override {
         PowerOffGI();
         Machine::TearDown();
     }
-    static void PowerOffGI() { powerOnRow118.powerOff(nullptr); }
+    static void PowerOffGI() { PowerOffModule("GI"); }
 
     static uint32_t Request(uint32_t kind, const std::string& text) {
         UserCallBlock block = {};
@@ -108,7 +104,7 @@ class GuestIntegrity : public machineTest::Machine {
         request->status = 77;
         request->length = static_cast<uint16_t>(text.size());
         memcpy(request->payload, text.data(), text.size());
-        userCall383.handler(&block);
+        UserCall_GetEntry(USERCALL_GUEST_INTEGRITY)->handler(&block);
         return request->status;
     }
     static std::vector<std::string> Texts(const AsyncSocket& asock) {

@@ -184,7 +184,7 @@ int HV_VVTMSRCount() {
 }
 
 bool HV_CheckVVTMSRs() {
-    const VVTMSRs& checkpoint = *SharedArea_GetPerVM<VVTMSRs>("vvtMSRs");
+    const VVTMSRs& checkpoint = *kSharedVVTMSRs.Get();
     // This host and the one that the checkpoint comes from, as if they were two processors.
     MSRCache hosts = MSRCache_Create(2, MSRCache_GetVTList());
     for (int i = 0; i < kVVTMSRs; i++) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 inline bool HV_HasVTx(const CPUIDSet* set) { return (CPUID_GetRegs(set, 1).ecx >> 5 & 1) != 0; }
 inline bool HV_HasSVM(const CPUIDSet* set) {
@@ -28,3 +29,5 @@ inline constexpr uint32_t kRequiredEntry = 0x13ff;
 inline constexpr uint32_t kFirstVVTMSR = 0x480;
 inline constexpr int kVVTMSRs = 18;
 using VVTMSRs = uint64_t[kVVTMSRs];  // the shared variable "vvtMSRs"
+
+inline constexpr SharedPerVM<VVTMSRs> kSharedVVTMSRs{"vvtMSRs"};

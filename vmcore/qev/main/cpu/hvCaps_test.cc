@@ -25,20 +25,17 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/mem.h"
 #include "qev/main/memory/ovhdMem.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/qev/main/cpu/hvCapsInt.h"
 #include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/monitorPageTables.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow154;  // "HVEarly"
-extern const ModulePowerOnEntry powerOnRow157;  // "HV"
-extern const ModulePowerOnEntry powerOnRow172;  // "HVLate"
-}
 
 namespace {
 
@@ -128,7 +125,7 @@ class HVCaps : public testing::Test {
         host.host = AMD();
         UseMSRs({});
     }
-    static uint32_t Capabilities() { return *SharedArea_GetPerVM<uint32_t>("hvCapabilities"); }
+    static uint32_t Capabilities() { return *kSharedHVCapabilities.Get(); }
 };
 
 TEST_F(HVCaps, ExplainsWhatTheHostLacks) {
@@ -201,13 +198,13 @@ TEST_F(HVCaps, APICVirtualization) {
         host.host = Intel(row.version);
         UseMSRs({{kMSRVMXSecondary, row.allowed ? uint64_t{0x100} << 32 : 0}});
         host.microcode = uint64_t{row.microcode} << 32;
-        ASSERT_TRUE(powerOnRow154.powerOn());
+        ASSERT_TRUE(PowerOnModule("HVEarly"));
         EXPECT_EQ(host.flags.contains(MONITOR_CONTROL_DISABLE_FLEXPRIORITY), row.disabled)
             << row.version << " " << row.microcode;
     }
     host.flags.clear();
     ConfigDB_SetBool(false, "monitor_control.disable_flexpriority");
-    ASSERT_TRUE(powerOnRow154.powerOn());
+    ASSERT_TRUE(PowerOnModule("HVEarly"));
     EXPECT_TRUE(host.flags.empty());
 }
 
@@ -215,7 +212,7 @@ constexpr int kIOBitmap = 88;
 constexpr int kMSRBitmap = 89;
 
 TEST_F(HVCaps, IntelGuestsUseSomeRegistersDirectly) {
-    ASSERT_TRUE(powerOnRow157.powerOn());
+    ASSERT_TRUE(PowerOnModule("HV"));
     const std::vector<uint8_t>& bitmap = host.memory[kMSRBitmap];
     ASSERT_EQ(bitmap.size(), 4096u);
     const auto exits = [&](size_t offset, uint32_t index) {
@@ -235,7 +232,7 @@ TEST_F(HVCaps, IntelGuestsUseSomeRegistersDirectly) {
 
 TEST_F(HVCaps, AMDGuestsUseSomeRegistersDirectly) {
     UseAMD();
-    ASSERT_TRUE(powerOnRow157.powerOn());
+    ASSERT_TRUE(PowerOnModule("HV"));
     const std::vector<uint8_t>& bitmap = host.memory[kMSRBitmap];
     ASSERT_EQ(bitmap.size(), 8192u);
     const auto bits = [&](size_t region, uint32_t index) {
@@ -251,13 +248,13 @@ TEST_F(HVCaps, AMDGuestsUseSomeRegistersDirectly) {
     EXPECT_NE(*SharedArea_GetPerVCPU<uint64_t>(1, "svmPhysScratchPage"), 0u);
 
     host.failingCategory = kIOBitmap;
-    EXPECT_FALSE(powerOnRow157.powerOn());
+    EXPECT_FALSE(PowerOnModule("HV"));
     EXPECT_THAT(capturedLog,
                 HasSubstr("Power on failed: could not allocate I/O permissions bitmap"));
 }
 
 TEST_F(HVCaps, TellsTheMonitorWhatItMayUse) {
-    ASSERT_TRUE(powerOnRow172.powerOn());
+    ASSERT_TRUE(PowerOnModule("HVLate"));
     // Without: effective PAT, guest physical width (39 bits for a guest's 42), posted interrupts,
     // VMCS shadow, VMSAVE and zero-length injection.
     EXPECT_EQ(Capabilities(), 0x3ffd9f7u);
@@ -265,19 +262,19 @@ TEST_F(HVCaps, TellsTheMonitorWhatItMayUse) {
 
     host.flags = {MONITOR_CONTROL_DISABLE_APICHV, MONITOR_CONTROL_DISABLE_PML};
     const uint32_t all = Capabilities();
-    ASSERT_TRUE(powerOnRow172.powerOn());
+    ASSERT_TRUE(PowerOnModule("HVLate"));
     EXPECT_EQ(all & ~Capabilities(), 1u << 0 | 1u << 1 | 1u << 19);
 
     UseAMD();
     host.flags = {MONITOR_CONTROL_DISABLE_NRIP};
-    ASSERT_TRUE(powerOnRow172.powerOn());
+    ASSERT_TRUE(PowerOnModule("HVLate"));
     EXPECT_EQ(Capabilities(), 1u << 2 | 1u << 4 | 1u << 5 | 1u << 6 | 1u << 7 | 1u << 9 | 1u << 11 |
                                   1u << 14 | 1u << 22);
 }
 
 TEST_F(HVCaps, ChecksWhatACheckpointPromised) {
     using VVTMSRs = uint64_t[18];
-    VVTMSRs& saved = *SharedArea_GetPerVM<VVTMSRs>("vvtMSRs");
+    VVTMSRs& saved = *kSharedVVTMSRs.Get();
     for (int i = 0; i < 18; i++) {
         const auto found = kGoodVTx.find(0x480 + i);
         saved[i] = found == kGoodVTx.end() ? 0 : found->second;

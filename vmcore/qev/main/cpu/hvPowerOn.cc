@@ -7,6 +7,7 @@
 #include "lib/config/configDB.h"
 #include "lib/config/preference.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/calls/mainMem.h"
@@ -22,10 +23,9 @@
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 
 namespace {
-
-constexpr uint64_t kPageSize = 4096;
 
 // Categories of overhead memory.
 constexpr int kShadowTables = 14;  // of a guest's own virtual machines; so are the next two
@@ -295,7 +295,7 @@ bool PowerOn() {
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING) {
         MSR_RestoreVVTMSRs();
     }
-    VVTMSRs& vvtMSRs = Shared<VVTMSRs>("vvtMSRs");
+    VVTMSRs& vvtMSRs = *kSharedVVTMSRs.Get();
     for (int i = 0; i < kVVTMSRs; i++) {
         vvtMSRs[i] = MSR_GetGuest(kFirstVVTMSR + i);
     }
@@ -497,7 +497,7 @@ bool PowerOnLate() {
     if (CPUID_GetHostMaxPhysAddrBits() >= guestWidth) {
         capabilities |= Mask(GUEST_PHYS_WIDTH);
     }
-    Shared<uint32_t>("hvCapabilities") = capabilities;
+    *kSharedHVCapabilities.Get() = capabilities;
 
     Log("Active HV capabilities\n");
     for (size_t bit = 0; bit < std::size(kCapabilityNames); bit++) {

@@ -5,6 +5,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
@@ -12,6 +13,7 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/memory/mem.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/winVbs.h"
 #include "vmcore/qev/main/memory/busMem.h"
@@ -21,7 +23,6 @@
 
 namespace {
 
-constexpr int kOvhdCategory = 84;  // "OvhdUser_HyperV"
 constexpr int32_t kUndecided = -2;
 constexpr int32_t kLastVersion = 4;
 constexpr int32_t kAssistPages = 4;  // the first version with a page for each virtual CPU
@@ -50,12 +51,12 @@ bool BreaksVBS() {
 constexpr uint8_t kHypercallCode[] = {0xb8, 0x02, 0x00, 0x00, 0x00, 0xc3};
 
 bool MakeHypercallPage() {
-    void* const page = Mem_Map(kOvhdCategory, kPhysMemPageSize, nullptr, 0);
+    void* const page = Mem_Map(OvhdUser_HyperV, kPageSize, nullptr, 0);
     if (page == nullptr) {
         return false;
     }
     memcpy(page, kHypercallCode, sizeof kHypercallCode);
-    const uint32_t region = PhysMem_CreateMemRegion(1, 0, "hyvHCall", page, kOvhdCategory);
+    const uint32_t region = PhysMem_CreateMemRegion(1, 0, "hyvHCall", page, OvhdUser_HyperV);
     if (region == kPhysMemNoRegion) {
         return false;
     }
@@ -67,7 +68,7 @@ bool MakeHypercallPage() {
 // The guest reads the page as memory; writes go to the monitor.
 bool MakeRefTscPage() {
     uint64_t* const mpn = SharedArea_GetPerVM<uint64_t>("hyvTscMPN");
-    void* const page = MemAllocLockedPage(kOvhdCategory, mpn, MEM_LOCK);
+    void* const page = MemAllocLockedPage(OvhdUser_HyperV, mpn, MEM_LOCK);
     if (page == nullptr) {
         return false;
     }
@@ -122,10 +123,9 @@ bool MoveAssistPage(CheckpointState* state, int vcpu) {
         return false;
     }
     const bool enabled = (*msr & 1) != 0;
-    return !enabled ||
-           Checkpoint_Block(state, "hyvVpAssistSave", vcpu, -1,
-                            SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPhysMemPageSize),
-                            kPhysMemPageSize, -1);
+    return !enabled || Checkpoint_Block(state, "hyvVpAssistSave", vcpu, -1,
+                                        SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPageSize),
+                                        kPageSize, -1);
 }
 
 }  // namespace

@@ -15,14 +15,13 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/memory/mem.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/busMem.h"
 #include "vmcore/qev/main/memory/physMem.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 
 using testing::ElementsAre;
-
-extern "C" const ModulePowerOnEntry powerOnRow152;  // "HyperV"
 
 namespace {
 
@@ -163,7 +162,7 @@ TEST_F(HyperV, ChoosesTheVersion) {
 TEST_F(HyperV, ProvidesPages) {
     guest.insert("hypervisor.syncRefTsc");
     Decide();
-    ASSERT_TRUE(powerOnRow152.powerOn());
+    ASSERT_TRUE(PowerOnModule("HyperV"));
     EXPECT_THAT(regions, ElementsAre("hyvHCall", "RefTsc"));
     EXPECT_EQ(*SharedArea_GetPerVM<int32_t>("hyvVersion"), 4);
     EXPECT_EQ(*SharedArea_GetPerVM<uint32_t>("hyvHcMem"), 7u);
@@ -174,13 +173,13 @@ TEST_F(HyperV, ProvidesPages) {
 
     vm_.numVCPUs = 1;
     pagesUsed = 0;
-    ASSERT_TRUE(powerOnRow152.powerOn());
+    ASSERT_TRUE(PowerOnModule("HyperV"));
     EXPECT_EQ(*SharedArea_GetPerVM<uint8_t>("hyvSyncRefTsc"), 0);
 
     hardware.clear();
     Decide();
     regions.clear();
-    ASSERT_TRUE(powerOnRow152.powerOn());
+    ASSERT_TRUE(PowerOnModule("HyperV"));
     EXPECT_THAT(regions, ElementsAre());
     EXPECT_EQ(*SharedArea_GetPerVM<int32_t>("hyvVersion"), -1);
 }
@@ -189,7 +188,7 @@ TEST_F(HyperV, FollowsTheSettingsAtEachPowerOn) {
     mode = CHECKPOINT_MODE_IDLE;
     for (const int32_t expected : {4, 3, 2, 1, 0, -1}) {
         pagesUsed = 0;
-        ASSERT_TRUE(powerOnRow152.powerOn());
+        ASSERT_TRUE(PowerOnModule("HyperV"));
         EXPECT_EQ(*SharedArea_GetPerVM<int32_t>("hyvVersion"), expected);
         EXPECT_EQ(HyperV_GetVersion(), expected);
         hardware.erase("hypervisor.cpuid.v" + std::to_string(expected));

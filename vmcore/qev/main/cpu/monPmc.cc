@@ -106,7 +106,7 @@ bool PowerOn() {
     const uint64_t capabilities =
         Bit(CPUID_GetRegs(host, 1).ecx, 15) ? MSR_GetCommonBits(kMSRPerfCapabilities) : 0;
 
-    MonPmcConfig& config = *SharedArea_GetPerVM<MonPmcConfig>("monPmcConfig");
+    MonPmcConfig& config = *kSharedMonPmcConfig.Get();
     config.numGeneral = static_cast<uint8_t>(std::min(counts.general, kMonPmcMaxGeneral));
     config.numFixed = static_cast<uint8_t>(std::min(counts.fixed, kMonPmcMaxFixed));
     config.version = static_cast<uint8_t>(counts.version);
@@ -154,7 +154,7 @@ void MonPmc_CounterRequest(UserCallBlock* block) {
     const auto vcpu = static_cast<size_t>(QEV_GetCurrentVCPU());
     VERIFY(vcpu < monitorRegs.size());
     MonPmcRegs* const images[] = {monitorRegs[vcpu], hostRegs[vcpu]};
-    const MonPmcConfig& config = *SharedArea_GetPerVM<MonPmcConfig>("monPmcConfig");
+    const MonPmcConfig& config = *kSharedMonPmcConfig.Get();
 
     const bool any = request->counter == -1 && request->operation == CounterRequest::ALLOCATE;
     const bool fixed = !any && request->fixed != 0;
@@ -198,6 +198,6 @@ void MonPmc_CounterRequest(UserCallBlock* block) {
     }
     NOT_REACHED();
 }
-USER_CALL(374, UserCallVMLock::Free, MonPmc_CounterRequest);
+USER_CALL(USERCALL_PERF_COUNTER, UserCallVMLock::Free, MonPmc_CounterRequest);
 
 }  // namespace

@@ -99,7 +99,7 @@ void ServeState(UserCallBlock* block) {
     }
     *SharedArea_GetPerVCPU<uint8_t>(QEV_GetCurrentVCPU(), "monPTState") = suspended == 0;
 }
-USER_CALL(385, UserCallVMLock::Free, ServeState);
+USER_CALL(USERCALL_PROCESSOR_TRACE, UserCallVMLock::Free, ServeState);
 
 }  // namespace
 

@@ -12,11 +12,10 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/winVbs.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow160;  // "MonPT"
 
 namespace {
 
@@ -50,7 +49,7 @@ class MonPT : public machineTest::Machine {
         fakeSharedArea::PowerOff();
     }
     static std::string Config() {
-        EXPECT_TRUE(powerOnRow160.powerOn());
+        EXPECT_TRUE(PowerOnModule("MonPT"));
         return std::string(static_cast<char*>(SharedArea_GetPerVM("monPTConfig", 40)), 40);
     }
 };

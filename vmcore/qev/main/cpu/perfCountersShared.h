@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 inline constexpr uint32_t kMonPmcMaxGeneral = 8;
 inline constexpr uint32_t kMonPmcMaxFixed = 3;
 
@@ -74,3 +76,5 @@ struct VPMCShared {
     uint8_t reserved77[3];
 };
 static_assert(offsetof(VPMCShared, fullWidthBase) == 56 && sizeof(VPMCShared) == 80);
+
+inline constexpr SharedPerVM<MonPmcConfig> kSharedMonPmcConfig{"monPmcConfig"};

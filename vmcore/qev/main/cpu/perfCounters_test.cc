@@ -19,6 +19,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/hvCaps.h"
@@ -30,13 +31,6 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow145;  // "MonPmc"
-extern const ModulePowerOnEntry powerOnRow146;  // "VPMC", the host's side
-extern const ModulePowerOnEntry powerOnRow159;  // the guest's
-extern const UserCallEntry userCall374;
-}
 
 namespace {
 
@@ -78,7 +72,7 @@ class PerfCounters : public testing::Test {
         Msg_Reset(false);
     }
     void TearDown() override {
-        powerOnRow145.powerOff(nullptr);
+        PowerOffModule("MonPmc");
         QEV_SetCurrentVCPU(-1);
         fakeSharedArea::PowerOff();
         delete theCurrentVM;
@@ -87,7 +81,7 @@ class PerfCounters : public testing::Test {
         ConfigDB_Exit();
     }
     static bool PowerOn() {
-        return powerOnRow145.powerOn() && powerOnRow146.powerOn() && powerOnRow159.powerOn();
+        return PowerOnModule("MonPmc") && PowerOnModule("VPMC") && PowerOnModule("VPMC", 1);
     }
     static std::vector<std::string> Messages() {
         std::vector<std::string> ids;
@@ -125,7 +119,7 @@ TEST_F(PerfCounters, DescribesTheHostsRegisters) {
     ConfigDB_SetBool(false, "monPmc.gen1.biosUsed");
     ConfigDB_SetBool(true, "monPmc.fix2.biosUsed");
     capturedLog.clear();
-    ASSERT_TRUE(powerOnRow145.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonPmc"));
     EXPECT_EQ(capturedLog,
               "MonPmc: ctrBase 0x4c1 selBase 0x186/1 PGC 1/1 SMM 1 drain 0 AMD 0\n"
               "MonPmc:   gen counters num: 4 width 48 write width 48\n"
@@ -134,8 +128,8 @@ TEST_F(PerfCounters, DescribesTheHostsRegisters) {
 
     capturedLog.clear();
     hostCPU = Processor(CPUID_VENDOR_AMD, 0x17, 1);
-    powerOnRow145.powerOff(nullptr);
-    ASSERT_TRUE(powerOnRow145.powerOn());
+    PowerOffModule("MonPmc");
+    ASSERT_TRUE(PowerOnModule("MonPmc"));
     EXPECT_THAT(capturedLog, HasSubstr("ctrBase 0xc0010201 selBase 0xc0010200/2 PGC 0/0"));
 }
 
@@ -148,7 +142,7 @@ struct Request {
 
 TEST_F(PerfCounters, LendsCountersToTheMonitor) {
     hostUses = {.generalUnavailable = 0x5, .fixedUnavailable = 0x1, .rest = {}};
-    ASSERT_TRUE(powerOnRow145.powerOn());
+    ASSERT_TRUE(PowerOnModule("MonPmc"));
     QEV_SetCurrentVCPU(1);
     constexpr int32_t kAllocate = 0;
     constexpr int32_t kRelease = 1;
@@ -172,7 +166,7 @@ TEST_F(PerfCounters, LendsCountersToTheMonitor) {
         UserCallBlock block = {};
         auto* request = block.As<Request>();
         *request = {step.operation, step.counter, step.fixed, 0};
-        userCall374.handler(&block);
+        UserCall_GetEntry(USERCALL_PERF_COUNTER)->handler(&block);
         EXPECT_EQ(request->counter, step.given) << &step - steps;
         if (step.operation == kAllocate) {
             EXPECT_EQ(request->success, step.given >= 0) << &step - steps;
@@ -210,7 +204,7 @@ TEST_F(PerfCounters, DescribesTheGuestsRegisters) {
     EXPECT_EQ(vcpuContextPtrs[1]->perfGlobalStatus, uint64_t{1} << 60);
 
     ConfigDB_SetString("never", "vpmc.freezeMode");
-    ASSERT_TRUE(powerOnRow159.powerOn());
+    ASSERT_TRUE(PowerOnModule("VPMC", 1));
     EXPECT_EQ(guest.freezeMode, VPMC_FREEZE_OUTSIDE_GUEST);
     EXPECT_THAT(capturedLog, HasSubstr("Warning: \"vpmc.freezeMode\" = \"never\" is invalid."));
 }
@@ -244,7 +238,7 @@ TEST_F(PerfCounters, ChecksCheckpoints) {
     for (const auto& row : cases) {
         hostCPU = Processor(CPUID_VENDOR_INTEL, 6, row.hostModel);
         mode = CHECKPOINT_MODE_RESTORING;
-        powerOnRow145.powerOff(nullptr);
+        PowerOffModule("MonPmc");
         ASSERT_TRUE(PowerOn()) << row.what;
         checkpoint["vpmcAvailCtrs"] = row.saved;
         EXPECT_EQ(VPMC_Checkpoint(nullptr), row.reasons.empty()) << row.what;

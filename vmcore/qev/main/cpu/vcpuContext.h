@@ -7,6 +7,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 // Places in VCPUContext::generalRegisters, as instructions encode them.
 enum VCPURegister : int {
     VCPU_RAX = 0,
@@ -191,3 +193,5 @@ static_assert(offsetof(VCPUContext, pendingSignals) == 6766);
 static_assert(offsetof(VCPUContext, currentVMCS) == 6832);
 static_assert(offsetof(VCPUContext, nestedPageTable) == 6968);
 static_assert(sizeof(VCPUContext) == 7000);
+
+inline constexpr SharedPerVCPU<VCPUContext> kSharedContext{"__VC"};

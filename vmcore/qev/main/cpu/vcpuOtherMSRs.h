@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 inline constexpr uint32_t kVCPUOtherMSRs = 127;
 
 struct VCPUOtherMSRs {
@@ -13,3 +15,5 @@ struct VCPUOtherMSRs {
     uint64_t values[kVCPUOtherMSRs];
 };
 static_assert(sizeof(VCPUOtherMSRs) == 1528);
+
+inline constexpr SharedPerVCPU<VCPUOtherMSRs> kSharedOtherMSRs{"otherMSRs"};

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -26,8 +27,6 @@
 #include "vmcore/qev/main/sharedArea.h"
 
 namespace {
-
-constexpr uint32_t kLockRank = 2000;
 
 // Of MCG_CAP. The lowest eight bits count the banks.
 constexpr uint64_t kCapBanks = 0xFF;
@@ -55,7 +54,7 @@ bool enabledForGuest = false;  // and its guest system gets reports
 struct VMCEDevice : Device {
     explicit VMCEDevice(const DeviceOps* ops) : Device("VMCEUser", ops) {}
 
-    VMCEMachineShared* const shared = SharedArea_GetPerVM<VMCEMachineShared>("vmceShared");
+    VMCEMachineShared* const shared = kSharedVMCEMachine.Get();
     uint8_t* const enabled = SharedArea_GetPerVM<uint8_t>("vmceEnabled");
     std::vector<VMCEShared*> vcpus;
 };
@@ -84,12 +83,7 @@ void Reset(Device*) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
     .reset = Reset,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 // Restored events are waiting: their monitors don't know yet.
@@ -105,12 +99,7 @@ int32_t Sync(CheckpointState*, void*) {
 }
 
 constexpr CheckpointGroupOps kCheckpointOps = {
-    .checkpoint = nullptr,
     .sync = Sync,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 // ---- Power-on ----------------------------------------------------------------------------------
@@ -151,14 +140,14 @@ bool PowerOn() {
     vmce->lock = Device_GetDefaultLock();
     vmce->checkpointOps = &kCheckpointOps;
     *vmce->enabled = enabledForGuest;
-    MX_InitLock(&vmce->shared->lock, kLockRank);
+    MX_InitLock(&vmce->shared->lock, kMonitorLeafRank);
     vmce->shared->ports = GetPolicy("iospace.unimplemented");
     vmce->shared->mmio = GetPolicy("mmio.unimplemented");
-    const uint32_t apicVersion = SharedArea_GetPerVM<APICVersionState>("apicVersionState")->version;
+    const uint32_t apicVersion = kSharedApicVersion.Get()->version;
     const bool hasVector = CPUID_GetHost()->vendor == CPUID_VENDOR_INTEL &&
                            (apicVersion >> 16 & 0xFF) > kLastLVTEntryBeforeCMCI;
     for (int i = 0; i < theCurrentVM->numVCPUs; i++) {
-        auto* vcpu = SharedArea_GetPerVCPU<VMCEShared>(i, "vmce");
+        auto* vcpu = kSharedVMCE.Get(i);
         vcpu->mcgCap = kVMCEBanks | kCapCtl | (exposeCMCI || hasVector ? kCapCMCI : 0);
         vcpu->hasCMCIVector = hasVector;
         vmce->vcpus.push_back(vcpu);
@@ -291,11 +280,12 @@ void VMCE_QueueEvent(const VMCEEvent& event) {
     }
     const int target = MonitorAction_TargetVCPU();
     VMCEShared* vcpu = vmce->vcpus[static_cast<size_t>(target)];
-    MX_Lock(&vmce->shared->lock);
-    if (vcpu->queueCount < kVMCEQueue) {
-        vcpu->queue[vcpu->queueCount++] = event;
+    {
+        const MXLockScope scope(&vmce->shared->lock);
+        if (vcpu->queueCount < kVMCEQueue) {
+            vcpu->queue[vcpu->queueCount++] = event;
+        }
     }
-    MX_Unlock(&vmce->shared->lock);
     MonitorAction_Raise(MONITOR_ACTION_MACHINE_CHECK, target);
 }
 

@@ -6,6 +6,7 @@
 
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpu/vmce.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 inline constexpr int kVMCEBanks = 8;
 inline constexpr int kVMCEQueue = 4;
@@ -46,3 +47,6 @@ struct VMCEMachineShared {
     uint8_t reserved[6];
 };
 static_assert(offsetof(VMCEMachineShared, ports) == 12 && sizeof(VMCEMachineShared) == 20);
+
+inline constexpr SharedPerVCPU<VMCEShared> kSharedVMCE{"vmce"};
+inline constexpr SharedPerVM<VMCEMachineShared> kSharedVMCEMachine{"vmceShared"};

@@ -4,6 +4,7 @@
 #include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/testing/fakeCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vmceShared.h"
 #include "vmcore/qev/main/intr/intrShared.h"
@@ -13,11 +14,6 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow20;   // "VMCEUserEarly"
-extern const ModulePowerOnEntry powerOnRow117;  // "VMCEUser"
-}
 
 namespace {
 
@@ -59,14 +55,14 @@ class VMCE : public machineTest::Machine {
         fakeSharedArea::PowerOn(2);
         theCurrentVM->numVCPUs = 2;
         MX_Setup();
-        SharedArea_GetPerVM<APICVersionState>("apicVersionState")->version = apicVersion;
-        ASSERT_TRUE(powerOnRow20.powerOn());
-        ASSERT_TRUE(powerOnRow117.powerOn());
+        kSharedApicVersion.Get()->version = apicVersion;
+        ASSERT_TRUE(PowerOnModule("VMCEUserEarly"));
+        ASSERT_TRUE(PowerOnModule("VMCEUser"));
         raised.clear();
         suspended = 0;
         fakeCheckpoint::items.clear();
     }
-    static VMCEShared& State(int vcpu) { return *SharedArea_GetPerVCPU<VMCEShared>(vcpu, "vmce"); }
+    static VMCEShared& State(int vcpu) { return *kSharedVMCE.Get(vcpu); }
     static bool Save(int vcpu) {
         fakeCheckpoint::items.clear();
         fakeCheckpoint::mode = CHECKPOINT_MODE_SAVING;

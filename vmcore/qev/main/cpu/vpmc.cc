@@ -61,7 +61,7 @@ bool PowerOnHost() {
                                Str_AsprintfOrPanic("VPMC%d", vcpu).c_str(),
                                static_cast<int64_t>(cycles), 0);
     }
-    const MonPmcConfig& config = *SharedArea_GetPerVM<MonPmcConfig>("monPmcConfig");
+    const MonPmcConfig& config = *kSharedMonPmcConfig.Get();
     const uint64_t unavailable =
         uint64_t{config.fixedUnavailable} << 32 | config.generalUnavailable;
     counters = {};
@@ -214,7 +214,7 @@ bool VPMC_Check(bool enabled) {
     if (!enabled) {
         return true;
     }
-    const MonPmcConfig& config = *SharedArea_GetPerVM<MonPmcConfig>("monPmcConfig");
+    const MonPmcConfig& config = *kSharedMonPmcConfig.Get();
     const uint64_t present = CounterMask(config.numGeneral, config.numFixed);
     const uint64_t available = counters.host & present;
     const uint64_t common = counters.hostMasked & present;

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 struct VTState {
     struct Slot {
         uint64_t machineAddress;  // all ones: none
@@ -15,3 +17,5 @@ struct VTState {
 };
 static_assert(offsetof(VTState, current) == 48 && offsetof(VTState, flag) == 52 &&
               sizeof(VTState) == 56);
+
+inline constexpr SharedPerVCPU<VTState> kSharedVTState{"vtState"};

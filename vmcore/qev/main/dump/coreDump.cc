@@ -44,6 +44,7 @@
 #include "vmcore/qev/main/memory/physMemShared.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 
 uint8_t coreDumpSection[128];
 
@@ -172,7 +173,7 @@ std::string BuildBlock(int numVCPUs) {
     std::string block(reinterpret_cast<const char*>(&version), sizeof version);
     for (const std::string& text :
          {std::string(ProductState_GetVersionWithBuild()), std::string(),
-          Str_AsprintfOrPanic("panicVcpuid=%d", *SharedArea_GetPerVM<int32_t>("panicVcpuid")),
+          Str_AsprintfOrPanic("panicVcpuid=%d", *kSharedPanicVCPU.Get()),
           Str_AsprintfOrPanic("vmm64-vcpus:%4u", static_cast<unsigned>(numVCPUs)),
           theMonitor->moduleList, theMonitor->bootloader}) {
         block.append(text.c_str(), strlen(text.c_str()) + 1);

@@ -126,7 +126,7 @@ uint64_t ControlStructure(int vcpu, CPUIDVendor hostVendor) {
     if (hostVendor != CPUID_VENDOR_INTEL) {
         return *SharedArea_GetPerVCPU<uint64_t>(vcpu, "svmPhysCurrentVMCB");
     }
-    const VTState& state = *SharedArea_GetPerVCPU<VTState>(vcpu, "vtState");
+    const VTState& state = *kSharedVTState.Get(vcpu);
     return state.current < std::size(state.slots) ? state.slots[state.current].machineAddress
                                                   : UINT64_MAX;
 }

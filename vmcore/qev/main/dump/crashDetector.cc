@@ -20,12 +20,7 @@ const DeviceOps kOps = {
             registered = false;
             Device_DefaultPowerOff(device);
         },
-    .postPowerOn = nullptr,
     .reset = [](Device*) { CrashDetector_Put(false); },
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool PowerOn() {
@@ -46,7 +41,7 @@ void ReportSyntheticMSR(UserCallBlock* block) {
     const auto* const arguments = block->As<Arguments>();
     CrashDetector_ReportSyntheticMSR(arguments->msr, arguments->value);
 }
-USER_CALL(363, UserCallVMLock::Free, ReportSyntheticMSR);
+USER_CALL(USERCALL_CRASH_MSR, UserCallVMLock::Free, ReportSyntheticMSR);
 
 }  // namespace
 

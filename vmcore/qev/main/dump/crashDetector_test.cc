@@ -9,11 +9,9 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/userCalls.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow176;  // "CrashDetector"
-extern "C" const UserCallEntry userCall363;         // the guest wrote a crash register
 
 namespace {
 std::string published;
@@ -26,7 +24,7 @@ namespace {
 TEST(CrashDetector, PublishesCrashesOfTheRunningMachine) {
     VM vm;
     theCurrentVM = &vm;
-    ASSERT_TRUE(powerOnRow176.powerOn());
+    ASSERT_TRUE(PowerOnModule("CrashDetector"));
     CrashDetector_SetCrashed();
     vm.devices->ops->reset(vm.devices);
     EXPECT_EQ(published, "010");
@@ -41,7 +39,7 @@ TEST(CrashDetector, PublishesCrashesOfTheRunningMachine) {
     UserCallBlock block = {};
     const uint64_t arguments[] = {0x40000100, 0xfeed};
     memcpy(block.arguments, arguments, sizeof arguments);
-    userCall363.handler(&block);
+    UserCall_GetEntry(USERCALL_CRASH_MSR)->handler(&block);
     EXPECT_EQ(capturedLog, "WinBSOD: Synthetic MSR[0x40000100] 0xfeed\n");
 }
 

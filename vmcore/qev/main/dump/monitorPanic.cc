@@ -30,6 +30,7 @@
 #include "vmcore/qev/main/dump/coreDump.h"
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/userCalls.h"
 
 #undef VERIFY_SOURCE
@@ -40,7 +41,6 @@ std::atomic<bool> monGuestDumpOnPanic = false;
 
 namespace {
 
-constexpr int kEndOfThread = 305;  // the user call after which a virtual CPU's thread ends
 constexpr uint64_t kIgnoreSwitchErrors = UINT64_MAX;
 constexpr useconds_t kWaitForOthersUs = 250'000;
 constexpr unsigned kSleepSeconds = 10;
@@ -87,7 +87,7 @@ bool Advance(PanicState from, PanicState to) {
 }
 
 bool PowerOn() {
-    monPanicState = SharedArea_GetPerVM<std::atomic<uint32_t>>("monPanicState");
+    monPanicState = kSharedPanicState.Get();
     monPanicNoCore = SharedArea_GetPerVM<std::atomic<uint8_t>>("monPanicNoCore");
     panicMsg = static_cast<char*>(SharedArea_GetPerVM("panicMsg", kMessageSize));
     const auto info = VMLoader_ReadLinkedSection(".assert_info");
@@ -146,24 +146,24 @@ void Report(const std::string& message) {
 // ---- Calls -------------------------------------------------------------------------------------
 
 void ServePanicExit(UserCallBlock*) { Monitor_PanicExit(); }
-USER_CALL(321, UserCallVMLock::Free, ServePanicExit);
+USER_CALL(USERCALL_PANIC_EXIT, UserCallVMLock::Free, ServePanicExit);
 
 void ServeLogLine(UserCallBlock* block) {
     const char* const text = reinterpret_cast<const char*>(block->arguments) + 1;
     const int length = static_cast<int>(strnlen(text, sizeof block->arguments - 1));
     Log_Level(block->arguments[0], "%.*s", length, text);
 }
-USER_CALL(322, UserCallVMLock::Free, ServeLogLine);
+USER_CALL(USERCALL_LOG_LINE, UserCallVMLock::Free, ServeLogLine);
 
 void ServeFailureRecord(UserCallBlock* block) {
     const std::string text = Monitor_FormatAssert(*block->As<uint64_t>());
     if (Advance(PANIC_NONE, PANIC_RECORDING)) {
-        *SharedArea_GetPerVM<int32_t>("panicVcpuid") = QEV_GetCurrentVCPU();
+        *kSharedPanicVCPU.Get() = QEV_GetCurrentVCPU();
         panicMsg[text.copy(panicMsg, kMessageSize - 1)] = '\0';
         *monPanicState = PANIC_RECORDED;
     }
 }
-USER_CALL(379, UserCallVMLock::Free, ServeFailureRecord);
+USER_CALL(USERCALL_RECORD_FAILURE, UserCallVMLock::Free, ServeFailureRecord);
 
 // ---- The run loop ------------------------------------------------------------------------------
 
@@ -266,7 +266,7 @@ void Monitor_PanicExit() {
 }
 
 void Monitor_RunVCPU(int vcpu) {
-    auto* const block = SharedArea_GetPerVCPU<UserCallBlock>(vcpu, "userRpcBlock");
+    auto* const block = kSharedUserCallBlock.Get(vcpu);
     auto* const switchError = SharedArea_GetPerVCPU<uint64_t>(vcpu, "monitorSwitchError");
     int call;
     do {
@@ -284,5 +284,5 @@ void Monitor_RunVCPU(int vcpu) {
         }
         CheckSwitch(vcpu, switchError);
         MonitorLoop_DispatchUserCall(block, call);
-    } while (call != kEndOfThread);
+    } while (call != USERCALL_END_THREAD);
 }

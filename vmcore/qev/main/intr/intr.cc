@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/user/msg.h"
@@ -18,9 +19,11 @@
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/intr/intrInt.h"
+#include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/intr/vcpuLapic.h"
 #include "vmcore/qev/main/memory/physMem.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmmon/requests.h"
@@ -54,9 +57,8 @@ struct IntrDevice : Device {
 };
 
 void MapIOAPIC(IntrDevice* device) {
-    device->mapping =
-        PhysMem_MapRegion(intrMachine.ioapic->regionIndex,
-                          intrMachine.ioapic->base >> kPhysMemPageShift, kIOAPICPriority);
+    device->mapping = PhysMem_MapRegion(intrMachine.ioapic->regionIndex,
+                                        intrMachine.ioapic->base >> kPageShift, kIOAPICPriority);
 }
 
 // The guest may have moved the registers.
@@ -68,34 +70,27 @@ void Reset(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = Device_DefaultPowerOff,
-    .postPowerOn = nullptr,
     .reset = Reset,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 void FindVariables() {
     intrMachine = {
-        .pics = static_cast<PICShared*>(SharedArea_GetPerVM("pics", kPICs * sizeof(PICShared))),
-        .ioapic = SharedArea_GetPerVM<IOAPICShared>("ioapic"),
-        .lineCounts = static_cast<uint32_t*>(
-            SharedArea_GetPerVM("irqRefCounts", kIntrLines * sizeof(uint32_t))),
-        .picInputs = static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", kIntrLines)),
+        .pics = *kSharedPICs.Get(),
+        .ioapic = kSharedIOAPIC.Get(),
+        .lineCounts = kSharedLineCounts.Get()->counts,
+        .picInputs = kSharedPICRoutes.Get()->inputs,
         .routerCounts =
             static_cast<uint8_t*>(SharedArea_GetPerVM("intrRouterRefCounts", kIntrPICInputs)),
         .vectorPins = static_cast<uint8_t*>(SharedArea_GetPerVM("ioapicVectorMap", 256)),
-        .lock = SharedArea_GetPerVM<MXLock>("intrLock"),
+        .lock = kSharedIntrLock.Get(),
         .hints = SharedArea_GetPerVM<IntrVCPUHints>("intrVcpuHints"),
         .hintCallbacks =
             static_cast<std::atomic<uint64_t>*>(SharedArea_GetPerVM("intrHintsCBBitMap", 16)),
-        .apicVersion = SharedArea_GetPerVM<APICVersionState>("apicVersionState"),
+        .apicVersion = kSharedApicVersion.Get(),
     };
     actions.clear();
     for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {
-        actions.push_back(
-            SharedArea_GetInterVCPU<MonitorActionShared>(vcpu, "monitorActionShared"));
+        actions.push_back(kSharedActions.Get(vcpu));
     }
 }
 

@@ -127,9 +127,4 @@ int32_t Checkpoint(CheckpointState* state, void*) {
 
 const CheckpointGroupOps kIntrCheckpointOps = {
     .checkpoint = Checkpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };

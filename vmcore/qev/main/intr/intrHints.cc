@@ -57,7 +57,7 @@ void ServeHint(UserCallBlock* block) {
     VERIFY(slot >= kIntrFirstVectorHint && slot < kIntrFirstVectorHint + kIntrVectorHints);
     Call(slot);
 }
-USER_CALL(375, UserCallVMLock::Free, ServeHint);
+USER_CALL(USERCALL_INTR_HINT, UserCallVMLock::Free, ServeHint);
 
 void SetCallbacks(int firstSlot, int count, Callback callback) {
     VERIFY(firstSlot >= kIntrFirstVectorHint && count >= 0 &&

@@ -7,6 +7,8 @@
 #include <cstdint>
 
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 // Of the variable "pics", one for each 8259.
 struct PICShared {
@@ -124,3 +126,18 @@ struct STRequest {
     uint8_t index;
 };
 static_assert(offsetof(STRequest, payload) == 24 - 8 && offsetof(STRequest, index) == 56 - 8);
+
+using PICs = PICShared[kPICs];
+struct IntrLineCounts {
+    uint32_t counts[kIntrLines];  // of the sources that assert each line
+};
+struct IntrPICRoutes {
+    uint8_t inputs[kIntrLines];  // of the 8259s, for each line
+};
+
+inline constexpr SharedPerVM<IntrPICRoutes> kSharedPICRoutes{"IRQToPICLine"};
+inline constexpr SharedPerVM<IntrLineCounts> kSharedLineCounts{"irqRefCounts"};
+inline constexpr SharedPerVM<PICs> kSharedPICs{"pics"};
+inline constexpr SharedPerVM<MXLock> kSharedIntrLock{"intrLock"};
+inline constexpr SharedPerVM<IOAPICShared> kSharedIOAPIC{"ioapic"};
+inline constexpr SharedPerVM<APICVersionState> kSharedApicVersion{"apicVersionState"};

@@ -9,12 +9,14 @@
 #include "qev/checkpoint/testing/fakeCheckpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMem.h"
 #include "vmcore/qev/main/memory/viommu.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/st.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -23,14 +25,6 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow38;   // "ST"
-extern const ModulePowerOnEntry powerOnRow71;   // "Intr"
-extern const ModulePowerOnEntry powerOnRow168;  // "APICVersionLate"
-extern const UserCallEntry userCall360;         // runs a function of st.h
-extern const UserCallEntry userCall375;         // a hint has changed
-}
 
 namespace {
 
@@ -93,8 +87,8 @@ class Intr : public machineTest::Machine {
         reported.clear();
         guest = {};
         StartMachine(2);
-        ASSERT_TRUE(powerOnRow38.powerOn());
-        ASSERT_TRUE(powerOnRow71.powerOn());
+        ASSERT_TRUE(PowerOnModule("ST"));
+        ASSERT_TRUE(PowerOnModule("Intr"));
         Forget();
     }
     void TearDown() override {
@@ -120,9 +114,7 @@ class Intr : public machineTest::Machine {
     static uint8_t* Inputs() {
         return static_cast<uint8_t*>(SharedArea_GetPerVM("IRQToPICLine", 32));
     }
-    static MonitorActionShared& Actions(int vcpu) {
-        return *SharedArea_GetInterVCPU<MonitorActionShared>(vcpu, "monitorActionShared");
-    }
+    static MonitorActionShared& Actions(int vcpu) { return *kSharedActions.Get(vcpu); }
     // Destination, data and whether it is native, of the only message.
     static std::tuple<uint32_t, uint32_t, int> TakeMSI(MonitorMsgKind kind = MONITOR_MSG_MSI) {
         if (messages.size() != 1 || messages[0].msg.Kind() != kind) {
@@ -276,7 +268,7 @@ TEST_F(Intr, TheIOMMURemapsMessages) {
     for (int slot : {131, 130}) {
         EXPECT_EQ(hinted, 0);
         *block.As<int32_t>() = slot;
-        userCall375.handler(&block);
+        UserCall_GetEntry(USERCALL_INTR_HINT)->handler(&block);
     }
     EXPECT_EQ(hinted, 130);
 }
@@ -341,7 +333,7 @@ TEST_F(Intr, AMachineIsRestored) {
     Intr_SetLevel(11, &level, true);
     IntrSource_Set(&source, 1);
     auto* pics = static_cast<PICShared*>(SharedArea_GetPerVM("pics", 80));
-    auto* ioapic = SharedArea_GetPerVM<IOAPICShared>("ioapic");
+    auto* ioapic = kSharedIOAPIC.Get();
     pics[1].imr = 0x5A;
     ioapic->redirection[3] = 0x10031;
     ioapic->redirection[4] = 0x32;
@@ -353,7 +345,7 @@ TEST_F(Intr, AMachineIsRestored) {
 
     StartMachine(2);
     fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORING;
-    ASSERT_TRUE(powerOnRow71.powerOn());
+    ASSERT_TRUE(PowerOnModule("Intr"));
     Forget();
     pics = static_cast<PICShared*>(SharedArea_GetPerVM("pics", 80));
     EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
@@ -380,30 +372,30 @@ TEST_F(Intr, AMachineIsRestored) {
     // Of a machine without an I/O APIC.
     fakeCheckpoint::items.erase({"IRQToPICLine", -1, -1});
     fakeCheckpoint::items.erase({"IOAPIC_lineState", -1, -1});
-    SharedArea_GetPerVM<IOAPICShared>("ioapic")->id = 7;
+    kSharedIOAPIC.Get()->id = 7;
     EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
-    EXPECT_EQ(SharedArea_GetPerVM<IOAPICShared>("ioapic")->id, 7u);
+    EXPECT_EQ(kSharedIOAPIC.Get()->id, 7u);
 }
 
 TEST_F(Intr, TheAPICsFitTheProcessors) {
     Configure("apic.xapic.enable = FALSE\n");
     StartMachine(9);
-    EXPECT_FALSE(powerOnRow71.powerOn());
+    EXPECT_FALSE(PowerOnModule("Intr"));
     EXPECT_THAT(TakePosted(), ElementsAre("msg.monitorControl.smp.needXAPIC"));
 
     Configure("apic.xapic.enable = TRUE\nmce.enable = FALSE\n");
-    EXPECT_TRUE(powerOnRow71.powerOn());
-    const auto* state = SharedArea_GetPerVM<APICVersionState>("apicVersionState");
+    EXPECT_TRUE(PowerOnModule("Intr"));
+    const auto* state = kSharedApicVersion.Get();
     EXPECT_EQ(state->version, 0x50014u);
     guest.leaves = {{1, 0, {0, 0, 1u << 21, 0}}};
-    EXPECT_TRUE(powerOnRow168.powerOn());
+    EXPECT_TRUE(PowerOnModule("APICVersionLate"));
     EXPECT_EQ(state->version, 0x50015u);
     EXPECT_EQ(*SharedArea_GetPerVM<uint32_t>("apicTimerModeRsvd"), 0x40000u);
 }
 
 TEST_F(Intr, TheGuestMayMoveTheIOAPIC) {
     EXPECT_THAT(mapped, ElementsAre(0xFEC00));
-    SharedArea_GetPerVM<IOAPICShared>("ioapic")->base = 0xFEC01000;
+    kSharedIOAPIC.Get()->base = 0xFEC01000;
     Device* device = Device_Lookup("pic");
     device->ops->reset(device);
     EXPECT_THAT(mapped, ElementsAre(0, 0xFEC01));
@@ -424,7 +416,7 @@ TEST_F(Intr, FunctionsRunLaterOnAVirtualCPU) {
     UserCallBlock block = {};
     memcpy(reinterpret_cast<uint8_t*>(&block) + 24, msg.payload, 32);
     reinterpret_cast<uint8_t*>(&block)[56] = static_cast<uint8_t>(msg.channel);
-    userCall360.handler(&block);
+    UserCall_GetEntry(USERCALL_ST_CALLBACK)->handler(&block);
     EXPECT_EQ(got, page);
 }
 

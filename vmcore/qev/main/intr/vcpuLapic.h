@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/qev/main/sharedArea.h"
+
 struct VCPULapic {
     uint8_t reserved0[68];
     uint32_t regionIndex;  // of the memory region "LocalApic"; 0: none yet
@@ -43,3 +45,7 @@ enum ApicRegister : uint32_t {
     APIC_EXT_FEATURES = 0x400,
     APIC_EXT_LVT0 = 0x500,  // five, 0x10 apart
 };
+
+using ApicPage = uint8_t[kApicPageSize];
+
+inline constexpr SharedInterVCPU<ApicPage> kSharedApicRegisters{"apicRegisters"};

@@ -7,6 +7,7 @@
 #include "qev/main/device/device.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/qev/main/sharedState.h"
 
 namespace {
 
@@ -20,20 +21,14 @@ void PowerOff(Device* device);
 void Reset(Device*);
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
     .reset = Reset,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 struct A20Device : Device {
     A20Device() : Device("A20", &kDeviceOps) {}
 
     Lines* const lines = SharedArea_GetPerVM<Lines>("a20Lines");
-    const std::atomic<uint8_t>* const enabled =
-        SharedArea_GetPerVM<std::atomic<uint8_t>>("A20_enabled");
+    const std::atomic<uint8_t>* const enabled = kSharedA20Enabled.Get();
     Lines saved = {};  // as the last checkpoint has them
 };
 A20Device* a20 = nullptr;
@@ -66,11 +61,7 @@ bool SaveNeeded(void*) { return *a20->lines != a20->saved; }
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = Checkpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
     .saveNeeded = SaveNeeded,
-    .preCheck = nullptr,
 };
 
 bool PowerOn() {

@@ -8,11 +8,10 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow135;  // "A20"
 
 namespace {
 
@@ -33,7 +32,7 @@ namespace {
 TEST(A20, TheMonitorHearsOfChangesOnly) {
     VM vm;
     theCurrentVM = &vm;
-    ASSERT_TRUE(powerOnRow135.powerOn());
+    ASSERT_TRUE(PowerOnModule("A20"));
     auto* lines = static_cast<uint8_t*>(SharedArea_GetPerVM("a20Lines", 2));
     Device* device = Device_Lookup("A20");
     ASSERT_NE(device, nullptr);

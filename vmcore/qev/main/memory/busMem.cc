@@ -9,6 +9,7 @@
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "qev/calls/mainMem.h"
@@ -36,9 +37,6 @@ std::atomic<uint8_t*> busmemTraceBitmap = nullptr;
 
 namespace {
 
-constexpr int kTraceCategory = 45;
-constexpr int kPagesCategory = 51;
-constexpr int kBalloonListCategory = 55;
 constexpr uint16_t kBalloonPort = 0x5670;
 constexpr uint32_t kFirstLowIndex = 2;
 constexpr uint32_t kFirstIndex = 67;
@@ -51,12 +49,12 @@ uint32_t pageEntryPages = 0;  // of the process, for all regions
 
 // ---- Regions -----------------------------------------------------------------------------------
 
-uint64_t PagesFor(uint64_t bytes) { return (bytes + kPhysMemPageSize - 1) >> kPhysMemPageShift; }
+uint64_t PagesFor(uint64_t bytes) { return (bytes + kPageSize - 1) >> kPageShift; }
 
 PhysMemPageEntry* AllocatePageEntries(uint64_t numPages) {
     const uint64_t pages = PagesFor(numPages * sizeof(PhysMemPageEntry));
     auto* entries = static_cast<PhysMemPageEntry*>(
-        Mem_Map(kPagesCategory, pages << kPhysMemPageShift, nullptr, MEM_SHARED));
+        Mem_Map(OvhdUser_PFrame, pages << kPageShift, nullptr, MEM_SHARED));
     if (entries != nullptr) {
         std::fill_n(
             entries, numPages,
@@ -129,7 +127,7 @@ bool SetUpBalloon() {
         static_cast<uint32_t>(ConfigDB_GetInt32(10, "sched.mem.balloon.debugzerofrequency"));
     info->forceSmallPages = ConfigDB_GetBool(false, "sched.mem.balloon.forceSmallPages");
     busmemBalloonPageList = static_cast<PhysMemPageRef*>(
-        MemAllocLockedPage(kBalloonListCategory, &info->balloonListMPN, MEM_LOCK | MEM_SHARED));
+        MemAllocLockedPage(OvhdUser_BalloonMPN, &info->balloonListMPN, MEM_LOCK | MEM_SHARED));
     if (busmemBalloonPageList == nullptr) {
         return false;
     }
@@ -190,11 +188,6 @@ int32_t BusMemSampleCheckpoint(CheckpointState* state, void*) {
 }
 constexpr CheckpointGroupOps kSampleOps = {
     .checkpoint = BusMemSampleCheckpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 void SetUpSampling() {
@@ -273,14 +266,14 @@ void Reserve(int category, uint64_t pages) {
 }
 
 bool BusMemLate_PowerOn() {
-    const uint64_t bitmapPages = (PhysMem_TotalPages() / 8 + 4301) / kPhysMemPageSize;
+    const uint64_t bitmapPages = (PhysMem_TotalPages() / 8 + 4301) / kPageSize;
     auto* bitmap = static_cast<uint8_t*>(
-        Mem_Map(kTraceCategory, bitmapPages << kPhysMemPageShift, nullptr, MEM_SHARED));
+        Mem_Map(OvhdUser_BusMemTraceBitmap, bitmapPages << kPageShift, nullptr, MEM_SHARED));
     if (bitmap == nullptr) {
         return false;
     }
     *SharedArea_GetPerVM<uint64_t>("traceBitmapUserVPN") =
-        reinterpret_cast<uintptr_t>(bitmap) >> kPhysMemPageShift;
+        reinterpret_cast<uintptr_t>(bitmap) >> kPageShift;
     *SharedArea_GetPerVM<uint64_t>("traceBitmapNumPages") = bitmapPages;
 
     uint64_t offset = 0;
@@ -297,7 +290,7 @@ bool BusMemLate_PowerOn() {
     busmemTraceBitmap = bitmap;
     Reserve(1, MonitorFramePages(total));
     Reserve(9, TablesFor(bitmapPages) + 4 + TablesFor(MonitorPages(total, special)));
-    Reserve(kPagesCategory, pageEntryPages);
+    Reserve(OvhdUser_PFrame, pageEntryPages);
     return true;
 }
 
@@ -318,7 +311,7 @@ void BusMemAdjustPageCounter(UserCallBlock* block) {
     PhysMemPageEntry* entry = EntryOf(arguments->bpn);
     entry->count = static_cast<uint16_t>(entry->count + arguments->delta);
 }
-USER_CALL(370, UserCallVMLock::Free, BusMemAdjustPageCounter);
+USER_CALL(USERCALL_ADJUST_PAGE_COUNTER, UserCallVMLock::Free, BusMemAdjustPageCounter);
 
 void BusMemQueryPages(UserCallBlock* block) {
     constexpr uint64_t kMaxPages = 240;
@@ -341,7 +334,7 @@ void BusMemQueryPages(UserCallBlock* block) {
             kKnown | (PhysMemReportOf(*entry) & (PHYSMEM_REPORT_LOCKED | PHYSMEM_REPORT_WRITTEN)));
     }
 }
-USER_CALL(371, UserCallVMLock::Free, BusMemQueryPages);
+USER_CALL(USERCALL_QUERY_PAGES, UserCallVMLock::Free, BusMemQueryPages);
 
 void BusMemAdmitPages(UserCallBlock* block) {
     struct Arguments {
@@ -351,7 +344,7 @@ void BusMemAdmitPages(UserCallBlock* block) {
     auto* arguments = block->As<Arguments>();
     arguments->admitted = VMMon_Readmit(0, 0, static_cast<int32_t>(arguments->numPages));
 }
-USER_CALL(372, UserCallVMLock::Held, BusMemAdmitPages);
+USER_CALL(USERCALL_ADMIT_PAGES, UserCallVMLock::Held, BusMemAdmitPages);
 
 }  // namespace
 
@@ -359,7 +352,7 @@ uint32_t BusMem_CreateRegion(uint64_t numPages, uint32_t flags, const char* name
     VERIFY(theCurrentVM->runState != VM_RUNNING);
     void* memory = nullptr;
     if ((flags & PHYSMEM_REGION_ALLOCATE) != 0) {
-        memory = Mem_Map(category, numPages << kPhysMemPageShift, nullptr, MEM_SHARED);
+        memory = Mem_Map(category, numPages << kPageShift, nullptr, MEM_SHARED);
         if (memory == nullptr) {
             Log("Failed to allocate backing store for region %s\n", name);
             return kPhysMemNoRegion;
@@ -391,7 +384,7 @@ uint32_t BusMem_CreateRegion(uint64_t numPages, uint32_t flags, const char* name
         .reserved40 = {},
         .traceOffset = 0,
         .lockerValue = 0,
-        .pagesVPN = reinterpret_cast<uintptr_t>(pages) >> kPhysMemPageShift,
+        .pagesVPN = reinterpret_cast<uintptr_t>(pages) >> kPageShift,
         .reserved88 = 0,
     };
     physMemRegionsQEV[region] = {
@@ -433,7 +426,7 @@ void BusMem_PreallocMainMem(uint8_t mode) {
 }
 
 void BusMem_PreallocPMem(uint8_t mode) {
-    if (!BusMem_PreallocDisabled() && pmemSize >= kPhysMemPageSize) {
+    if (!BusMem_PreallocDisabled() && pmemSize >= kPageSize) {
         memschedInfo->preallocationMode = mode;
         Log("PMem preallocation started.\n");
         Log("PMem preallocation finished.\n");

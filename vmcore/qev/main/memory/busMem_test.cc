@@ -3,18 +3,13 @@
 
 #include "qev/main/memory/memSched.h"
 #include "qev/main/memory/ovhdMem.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/memory/memServices.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
 #include "vmcore/qev/main/testing/guestMemoryTest.h"
 
 using machineTest::logged;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow62;   // "BusMemServices"
-extern const ModulePowerOnEntry powerOnRow162;  // "BusMemServicesLate"
-extern const ModulePowerOnEntry powerOnRow171;  // "BusMemLate"
-}
 
 void IOSpace_RegisterPortSCB(const IOSpacePort& port, uint32_t, const void*) {
     EXPECT_EQ(port.port, 0x5670);
@@ -31,7 +26,7 @@ class BusMem : public guestMemoryTest::GuestMemory {};
 TEST_F(BusMem, EveryRegionHasItsBitsInTheTraceBitmap) {
     const uint32_t first = PhysMem_CreateBackedRegion(13, 0, "Thirteen", 59);
     const uint32_t second = PhysMem_CreateBackedRegion(1, 0, "One", 59);
-    ASSERT_TRUE(powerOnRow171.powerOn());
+    ASSERT_TRUE(PowerOnModule("BusMemLate"));
     const PhysMemRegion* regions = thePhysMem->regions;
     EXPECT_EQ(regions[kPhysMemMainMemory].traceOffset, 1u);  // behind one page
     EXPECT_EQ(regions[first].traceOffset, 1 + guestMemoryTest::kMemoryPages / 8);
@@ -60,17 +55,17 @@ TEST_F(BusMem, TellsWhatTheGuestUsesUntilThereAreSamples) {
         SCOPED_TRACE(row.config);
         Configure(std::string("memsize = 4\n") + row.config);
         memschedInfo->samplingFixed = row.isFixed;
-        ASSERT_TRUE(powerOnRow62.powerOn());
-        ASSERT_TRUE(powerOnRow162.powerOn());
+        ASSERT_TRUE(PowerOnModule("BusMemServices"));
+        ASSERT_TRUE(PowerOnModule("BusMemServicesLate"));
         EXPECT_NE(busmemBalloonPageList, nullptr);
         EXPECT_EQ(memschedInfo->touchedPct, row.touchedPct);
         EXPECT_EQ(memschedInfo->minActivePages, row.touchedPages);
         EXPECT_EQ(memschedInfo->activeStats[2][3], static_cast<uint32_t>(row.touchedPct));
         EXPECT_EQ(memschedInfo->samplePeriodS, row.periodS);
-        powerOnRow62.powerOff(nullptr);
+        PowerOffModule("BusMemServices");
     }
     hasServices = false;
-    EXPECT_FALSE(powerOnRow62.powerOn());
+    EXPECT_FALSE(PowerOnModule("BusMemServices"));
     EXPECT_EQ(busmemBalloonPageList, nullptr);
     BusMem_LogBalloon();
     EXPECT_THAT(logged, HasSubstr("MemSched: Balloon enabled 1 guestType 0 maxSize 0\n"));

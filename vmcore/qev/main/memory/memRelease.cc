@@ -92,10 +92,10 @@ void ForBalloonList(UserCallBlock* block,
 }
 
 void Balloon_ReleasePages(UserCallBlock* block) { ForBalloonList(block, Balloon); }
-USER_CALL(366, UserCallVMLock::Free, Balloon_ReleasePages);
+USER_CALL(USERCALL_BALLOON_RELEASE, UserCallVMLock::Free, Balloon_ReleasePages);
 
 void Balloon_ReclaimPages(UserCallBlock* block) { ForBalloonList(block, Reclaim); }
-USER_CALL(367, UserCallVMLock::Free, Balloon_ReclaimPages);
+USER_CALL(USERCALL_BALLOON_RECLAIM, UserCallVMLock::Free, Balloon_ReclaimPages);
 
 bool MemRelease_PowerOn() {
     earlyExitLimit = static_cast<uint32_t>(

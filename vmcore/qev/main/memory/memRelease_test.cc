@@ -13,11 +13,6 @@
 
 using testing::ElementsAre;
 
-extern "C" {
-extern const UserCallEntry userCall366;  // the balloon takes pages
-extern const UserCallEntry userCall367;  // and gives them back
-}
-
 namespace {
 
 constexpr uint32_t kPages = 8192;
@@ -119,17 +114,17 @@ TEST_F(MemRelease, TheBalloonTakesAndReturnsPages) {
     const auto results = [&] {
         return std::vector({list_[0].result, list_[1].result, list_[2].result, list_[3].result});
     };
-    userCall366.handler(&block);
+    UserCall_GetEntry(USERCALL_BALLOON_RELEASE)->handler(&block);
     EXPECT_THAT(results(), ElementsAre(0, 1, 0, 1));
     EXPECT_EQ(list_[4].result, 1);
     EXPECT_THAT(unlocked, ElementsAre(uint64_t{1} << 32));
     EXPECT_EQ(entries[0].flags, 0x40);
     EXPECT_EQ(entries[2].flags, 0x40);
-    userCall366.handler(&block);
+    UserCall_GetEntry(USERCALL_BALLOON_RELEASE)->handler(&block);
     EXPECT_THAT(results(), ElementsAre(1, 1, 1, 1));
 
     list_[0].result = list_[3].result = 0;
-    userCall367.handler(&block);
+    UserCall_GetEntry(USERCALL_BALLOON_RECLAIM)->handler(&block);
     EXPECT_EQ(entries[0].flags, 0);
     EXPECT_EQ(entries[2].flags, 0x40);
     EXPECT_THAT(results(), ElementsAre(0, 1, 1, 1));

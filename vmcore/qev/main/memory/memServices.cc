@@ -7,10 +7,12 @@
 #include <algorithm>
 #include <atomic>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/panic/panic.h"
 #include "qev/main/device/device.h"
 #include "qev/main/memory/mem.h"
 #include "qev/main/memory/memSched.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/memory/memRelease.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -18,8 +20,6 @@
 
 namespace {
 
-constexpr uint32_t kLockRank = 2000;
-constexpr int kListCategory = 57;
 constexpr uint32_t kBatchPages = 4096 / sizeof(PhysMemPageRef);  // the list is a page
 constexpr int kKinds = 2;
 
@@ -44,16 +44,12 @@ struct Slot {
 void PowerOff(Device* device);
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 struct MemServices : Device {
-    MemServices() : Device("MemServices", &kDeviceOps) { MX_InitLock(&slotsLock, kLockRank); }
+    MemServices() : Device("MemServices", &kDeviceOps) {
+        MX_InitLock(&slotsLock, kMonitorLeafRank);
+    }
     ~MemServices() override { MX_DestroyLock(&slotsLock); }
 
     MXLock slotsLock;  // "VmMemServices": guards the slots
@@ -139,7 +135,7 @@ void MemServices_GetWork(UserCallBlock* block) {
         Kick();
     }
 }
-USER_CALL(368, UserCallVMLock::Free, MemServices_GetWork);
+USER_CALL(USERCALL_GET_MEMORY_WORK, UserCallVMLock::Free, MemServices_GetWork);
 
 void MemServices_WorkDone(UserCallBlock* block) {
     const auto* work = block->As<MemServicesWork>();
@@ -147,7 +143,7 @@ void MemServices_WorkDone(UserCallBlock* block) {
            work->count <= kBatchPages);
     kCallbacks[work->kind].done(services.load()->slots[work->kind].list, work->count);
 }
-USER_CALL(369, UserCallVMLock::Free, MemServices_WorkDone);
+USER_CALL(USERCALL_MEMORY_WORK_DONE, UserCallVMLock::Free, MemServices_WorkDone);
 
 }  // namespace
 
@@ -155,8 +151,8 @@ bool MemServices_Init() {
     auto* owner = new MemServices;
     Device_Register(owner);
     for (Slot& slot : owner->slots) {
-        slot.list = static_cast<PhysMemPageRef*>(
-            MemAllocLockedPage(kListCategory, &slot.listMPN, MEM_LOCK | MEM_SHARED | MEM_NO_DUMP));
+        slot.list = static_cast<PhysMemPageRef*>(MemAllocLockedPage(
+            OvhdUser_ServicesMPN, &slot.listMPN, MEM_LOCK | MEM_SHARED | MEM_NO_DUMP));
         if (slot.list == nullptr) {
             return false;
         }

@@ -17,11 +17,6 @@
 
 using testing::ElementsAre;
 
-extern "C" {
-extern const UserCallEntry userCall368;  // fetch work
-extern const UserCallEntry userCall369;  // report it done
-}
-
 namespace {
 
 PhysMemPageRef page[2][512];
@@ -57,7 +52,7 @@ class MemServices : public testing::Test {
   protected:
     void SetUp() override {
         theCurrentVM = &vm_;
-        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
+        memschedInfo = kSharedMemSchedInfo.Get();
         MX_Setup();
         allocations = kicks = 0;
         available = 10000;
@@ -81,10 +76,10 @@ class MemServices : public testing::Test {
         auto* work = block_.As<MemServicesWork>();
         *work = {};
         do {
-            userCall368.handler(&block_);
+            UserCall_GetEntry(USERCALL_GET_MEMORY_WORK)->handler(&block_);
             if (work->count != 0) {
                 EXPECT_EQ(work->listMPN, 0x1001u);
-                userCall369.handler(&block_);
+                UserCall_GetEntry(USERCALL_MEMORY_WORK_DONE)->handler(&block_);
             }
         } while (work->pendingKinds != 0);
     }
@@ -110,13 +105,13 @@ TEST_F(MemServices, WorkIsDoneInBatches) {
 TEST_F(MemServices, AForcedRequestWaitsForItsTurn) {
     EXPECT_TRUE(MemServices_Request(MEM_SERVICES_RELEASE, 600, false));
     memschedInfo->servicesPending = 0;
-    userCall368.handler(&block_);
+    UserCall_GetEntry(USERCALL_GET_MEMORY_WORK)->handler(&block_);
     EXPECT_FALSE(MemServices_Request(MEM_SERVICES_RELEASE, 20, false));
     EXPECT_TRUE(MemServices_Request(MEM_SERVICES_RELEASE, 20, true));
     EXPECT_EQ(kicks, 2);
     available = 0;
     memschedInfo->servicesPending = 0;
-    userCall368.handler(&block_);
+    UserCall_GetEntry(USERCALL_GET_MEMORY_WORK)->handler(&block_);
     EXPECT_EQ(block_.As<MemServicesWork>()->pendingKinds, 0u);
     EXPECT_EQ(kicks, 3) << "for the next one";
     Serve();

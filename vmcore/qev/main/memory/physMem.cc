@@ -10,6 +10,7 @@
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/thread/vthread.h"
@@ -33,6 +34,7 @@
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/userCalls.h"
 
 #undef VERIFY_SOURCE
@@ -49,7 +51,6 @@ constexpr uint32_t kLockRank = 1999;
 constexpr uint32_t kMaxPhysBits = 43;
 constexpr size_t kMappings = 253;  // beside two for each virtual CPU
 constexpr int kNoCategory = kOvhdMemCategories;
-constexpr int kBusErrorCategory = 59;
 constexpr uint32_t kUserMMIOBase = 4096;  // of the values that name user callbacks
 constexpr uint32_t kReclaimPages = 512;
 
@@ -80,14 +81,13 @@ bool HostHasSVM() { return (CPUID_GetRegs(CPUID_GetHost(), 0x80000001).ecx & 0x4
 
 uint64_t HostPages() {
     const uint32_t width = GetHostWidths().physical;
-    return width <= kPhysMemPageShift ? uint64_t{1} << 24
-                                      : uint64_t{1} << (width - kPhysMemPageShift);
+    return width <= kPageShift ? uint64_t{1} << 24 : uint64_t{1} << (width - kPageShift);
 }
 
 // ---- Pages of regions --------------------------------------------------------------------------
 
 uint8_t* MapMemory(const PhysMemMapRecord& record, void* data) {
-    return static_cast<uint8_t*>(data) + (record.extent.firstPage << kPhysMemPageShift);
+    return static_cast<uint8_t*>(data) + (record.extent.firstPage << kPageShift);
 }
 
 int32_t LockRAMPage(uint8_t* address, uint64_t* mpn) {
@@ -100,7 +100,7 @@ int32_t LockRAMPage(uint8_t* address, uint64_t* mpn) {
 }
 
 int32_t PhysMemRAMPageLock(bool unlock, uint64_t page, uint32_t flags, uint64_t* mpn, void* data) {
-    uint8_t* const address = static_cast<uint8_t*>(data) + (page << kPhysMemPageShift);
+    uint8_t* const address = static_cast<uint8_t*>(data) + (page << kPageShift);
     if (!unlock) {
         return LockRAMPage(address, mpn);
     }
@@ -121,7 +121,7 @@ int32_t PhysMemRAMPageLock(bool unlock, uint64_t page, uint32_t flags, uint64_t*
 int32_t FindMMIOPage(bool unlock, uint64_t page, uint32_t, uint64_t* mpn, void* data) {
     VERIFY(data != nullptr);
     if (!unlock) {
-        *mpn = VMMon_LookUpMPN(static_cast<uint8_t*>(data) + (page << kPhysMemPageShift));
+        *mpn = VMMon_LookUpMPN(static_cast<uint8_t*>(data) + (page << kPageShift));
         VERIFY(*mpn < kPhysMemNoMPN);
     }
     return kPhysMemPageDone;
@@ -129,7 +129,6 @@ int32_t FindMMIOPage(bool unlock, uint64_t page, uint32_t, uint64_t* mpn, void* 
 
 constexpr PhysMemRegionFns kMemoryFns = {
     .map = MapMemory,
-    .unmap = nullptr,
     .lockPage = PhysMemRAMPageLock,
 };
 void UseMemory(uint32_t region, void* memory) {
@@ -139,8 +138,6 @@ void UseMemory(uint32_t region, void* memory) {
     ops.readable = static_cast<const uint8_t*>(memory);
 }
 constexpr PhysMemRegionFns kMMIOFns = {
-    .map = nullptr,
-    .unmap = nullptr,
     .lockPage = FindMMIOPage,
 };
 
@@ -380,7 +377,7 @@ void PhysMemMonitorRequest(UserCallBlock* block) {
     }
     NOT_REACHED();
 }
-USER_CALL(362, UserCallVMLock::Free, PhysMemMonitorRequest);
+USER_CALL(USERCALL_PHYS_MEM, UserCallVMLock::Free, PhysMemMonitorRequest);
 
 // ---- Power -------------------------------------------------------------------------------------
 
@@ -432,11 +429,11 @@ bool ChoosePhysBits() {
 
 bool CreateBusError() {
     const uint32_t region =
-        PhysMem_CreateBackedRegion(1, PHYSMEM_REGION_BUS_ERROR, "BusError", kBusErrorCategory);
+        PhysMem_CreateBackedRegion(1, PHYSMEM_REGION_BUS_ERROR, "BusError", OvhdUser_BusError);
     if (region == kPhysMemNoRegion) {
         return false;
     }
-    memset(physMemRegionsQEV[region].data, 0xFF, kPhysMemPageSize);
+    memset(physMemRegionsQEV[region].data, 0xFF, kPageSize);
     const RecLockScope scope(physMemLock);
     thePhysMem->busErrorMapping =
         PhysMemMapInt(region, 0, kPhysMemLastGPPN, kPhysMemAllVCPUs, 0, 0);
@@ -466,7 +463,7 @@ bool PowerOn() {
     std::ranges::fill(physMemRegionsQEV, PhysMemRegionOps{});
     physMemLock = MX_CreateBoundRecLock(SharedArea_GetPerVM<MXRecLock>("physMemLock"), kLockRank);
     thePhysMem = SharedArea_GetPerVM<PhysMemShared>("thePhysMem");
-    physMemPASize = SharedArea_GetPerVM<uint32_t>("physMemPASize");
+    physMemPASize = kSharedPhysAddressBits.Get();
     physMemDmaExtEnabled = SharedArea_GetPerVM<std::atomic<uint8_t>>("physMemDmaExtEnabled");
     PhysMemLookup_PowerOn();
     PhysMemHandle_PowerOn();
@@ -479,7 +476,7 @@ bool PowerOn() {
         return false;
     }
     thePhysMem->topAddress = (uint64_t{1} << *physMemPASize) - 1;
-    thePhysMem->topGPPN = thePhysMem->topAddress >> kPhysMemPageShift;
+    thePhysMem->topGPPN = thePhysMem->topAddress >> kPageShift;
     if (!CreateBusError()) {
         PowerOff(nullptr);
         return false;
@@ -690,11 +687,11 @@ uint64_t PhysMem_GPPNToBPN(uint64_t gppn, uint32_t access, uint32_t requester) {
         return 0;
     }
     uint64_t address;
-    if (PhysMemTranslateDMA(gppn << kPhysMemPageShift, &address, 1, &access, requester) == 0) {
+    if (PhysMemTranslateDMA(gppn << kPageShift, &address, 1, &access, requester) == 0) {
         return kPhysMemNoBPN;
     }
     const RecLockScope scope(physMemLock);
-    const uint64_t page = address >> kPhysMemPageShift;
+    const uint64_t page = address >> kPageShift;
     const PhysMemRunInfo& run = PhysMemFindRun(page);
     return (run.flags & PHYSMEM_RUN_HOLE) != 0 ? 0 : PhysMemRunBPN(run, page);
 }

@@ -22,15 +22,14 @@
 #include <cstring>
 #include <span>
 
+#include "lib/misc/page.h"
+
 struct MXUserRecLock;
 struct PhysMemMapRecord;
 
 // "physMemLock", rank 1999, recursive and shared with the monitor: guards mappings, tables and page
 // entries of guest memory and the memory scheduler's targets. Null while there is no monitor.
 extern MXUserRecLock* physMemLock;
-
-inline constexpr uint64_t kPhysMemPageSize = 4096;
-inline constexpr uint32_t kPhysMemPageShift = 12;
 
 constexpr uint64_t PhysMem_BPN(uint32_t region, uint64_t page) {
     return uint64_t{region} << 32 | page;

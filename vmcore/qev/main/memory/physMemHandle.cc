@@ -13,6 +13,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
 #include "lib/misc/containers/bitVector.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "qev/calls/chipset.h"
 #include "qev/main/memory/ovhdMem.h"
@@ -42,7 +43,6 @@ VIOMMUOps viommuOps = {
 
 namespace {
 
-constexpr int kDummyCategory = 151;
 constexpr uint32_t kMaxDummyBuffers = 10;
 constexpr uint32_t kTracedWrite = 33;    // the monitor's name for writes of the process
 constexpr uint64_t kNoDMA = UINT64_MAX;  // context of a handle that no device asked for
@@ -51,8 +51,8 @@ constexpr auto kFound = PhysMemError{};
 constexpr uint64_t kAlwaysAllowed = 16 << 20;  // bytes that the guest may ask for at once
 
 // What stands in for pages without memory. Writes to the second are never read.
-alignas(kPhysMemPageSize) uint8_t readDummy[kPhysMemPageSize];
-alignas(kPhysMemPageSize) uint8_t writeDummy[kPhysMemPageSize];
+alignas(kPageSize) uint8_t readDummy[kPageSize];
+alignas(kPageSize) uint8_t writeDummy[kPageSize];
 
 // Guarded by "physMemLock".
 PhysMemPooledHandle pool[kPoolSize];
@@ -71,8 +71,8 @@ std::vector<DeviceLock> acquiredLocks;     // guarded by all of them
 std::atomic<int> registeredThreads = 0;
 thread_local int registrations = 0;
 
-uint64_t GPPNOf(uint64_t address) { return address >> kPhysMemPageShift; }
-uint32_t OffsetOf(uint64_t address) { return static_cast<uint32_t>(address % kPhysMemPageSize); }
+uint64_t GPPNOf(uint64_t address) { return address >> kPageShift; }
+uint32_t OffsetOf(uint64_t address) { return static_cast<uint32_t>(address % kPageSize); }
 
 // ---- Devices' addresses ------------------------------------------------------------------------
 
@@ -118,16 +118,16 @@ inline PhysMemError FindPlace(uint64_t address, uint64_t length, uint32_t access
     }
     const uint64_t lastInPiece = (run.flags & PHYSMEM_RUN_GART) != 0 ? gppn : run.last;
     // Neither side overflows: GPPNs have at most 52 bits.
-    if (length > ((lastInPiece - gppn + 1) << kPhysMemPageShift) - OffsetOf(address)) [[unlikely]] {
+    if (length > ((lastInPiece - gppn + 1) << kPageShift) - OffsetOf(address)) [[unlikely]] {
         return PHYSMEM_ERROR_SPLIT;
     }
     const uint64_t bpn = PhysMemRunBPN(run, gppn);
-    *place = {bpn >> 32, (bpn & UINT32_MAX) << kPhysMemPageShift | OffsetOf(address)};
+    *place = {bpn >> 32, (bpn & UINT32_MAX) << kPageShift | OffsetOf(address)};
     // A mapping may reach beyond its region. A slot of the aperture may name any page, also that of
     // ones, which nobody writes.
     const bool isInside = place->region != kPhysMemBusError && place->region < kPhysMemRegions &&
                           place->offset + length <= thePhysMem->regions[place->region].numPages
-                                                        << kPhysMemPageShift;
+                                                        << kPageShift;
     return isInside ? kFound : PHYSMEM_ERROR_HOLE;
 }
 
@@ -136,11 +136,11 @@ inline PhysMemError FindPlace(uint64_t address, uint64_t length, uint32_t access
 uint8_t* PhysMemRegionMap(uint64_t region, uint64_t offset, uint64_t length,
                           PhysMemMapRecord* record) {
     const PhysMemRegionOps& ops = physMemRegionsQEV[region];
-    const uint64_t inPage = offset % kPhysMemPageSize;
+    const uint64_t inPage = offset % kPageSize;
     record->region = static_cast<uint32_t>(region);
     record->numExtents = 1;
-    record->extent.firstPage = offset >> kPhysMemPageShift;
-    record->extent.numPages = (inPage + length + kPhysMemPageSize - 1) >> kPhysMemPageShift;
+    record->extent.firstPage = offset >> kPageShift;
+    record->extent.numPages = (inPage + length + kPageSize - 1) >> kPageShift;
     if (ops.functions.map == nullptr) [[unlikely]] {
         return record->address = PhysMem_ErrorAddress(PHYSMEM_ERROR_MMIO);
     }
@@ -182,7 +182,7 @@ inline const uint8_t* FindReadable(uint64_t address, uint64_t length, uint32_t a
 // memory of the host.
 bool IsAllowed(uint64_t address, uint64_t length, uint32_t access) {
     return length != 0 &&
-           (length <= kAlwaysAllowed || length >> kPhysMemPageShift <= PhysMem_TotalRAMPages()) &&
+           (length <= kAlwaysAllowed || length >> kPageShift <= PhysMem_TotalRAMPages()) &&
            ((access & PHYSMEM_ANY_RANGE) != 0 || PhysMem_IsValidRange(address, length));
 }
 
@@ -199,8 +199,8 @@ uint8_t* GetDummy(uint64_t length, uint32_t access) {
         return readDummy;
     }
     uint8_t* buffer = writeDummy;
-    if (OvhdMem_GetPagesUsed(kDummyCategory) < kMaxDummyBuffers) {
-        OvhdMem_AllocPages(kDummyCategory, 1);
+    if (OvhdMem_GetPagesUsed(OvhdUser_QevPhysMemErrPages) < kMaxDummyBuffers) {
+        OvhdMem_AllocPages(OvhdUser_QevPhysMemErrPages, 1);
         buffer = static_cast<uint8_t*>(Util_MallocOrPanic(length));
     } else {
         static std::atomic<bool> warned = false;
@@ -221,9 +221,8 @@ void PhysMemSetupDummyPage(uint64_t address, uint64_t length, uint32_t access,
 
 void MapByPages(uint64_t address, uint64_t length, uint32_t access, uint32_t requester,
                 PhysMemHandle* handle) {
-    const uint64_t numPages =
-        (OffsetOf(address) + length + kPhysMemPageSize - 1) >> kPhysMemPageShift;
-    VERIFY(length <= UINT64_MAX - 2 * kPhysMemPageSize && numPages <= UINT32_MAX);
+    const uint64_t numPages = (OffsetOf(address) + length + kPageSize - 1) >> kPageShift;
+    VERIFY(length <= UINT64_MAX - 2 * kPageSize && numPages <= UINT32_MAX);
     handle->offset = OffsetOf(address);
     handle->numPages = static_cast<uint32_t>(numPages);
     handle->data = nullptr;
@@ -232,7 +231,7 @@ void MapByPages(uint64_t address, uint64_t length, uint32_t access, uint32_t req
         Util_MallocOrPanic(numPages * (sizeof(PhysMemMapRecord) + sizeof(uint8_t*))));
     handle->pages = reinterpret_cast<uint8_t**>(handle->records + numPages);
     for (uint64_t page = 0; page < numPages; page++) {
-        const uint64_t piece = std::min(kPhysMemPageSize - OffsetOf(address), length);
+        const uint64_t piece = std::min(kPageSize - OffsetOf(address), length);
         PhysMemMapRecord& record = handle->records[page];
         record.access = access;
         uint64_t translated;
@@ -274,8 +273,8 @@ void PhysMemNotifyTracedWrites(const uint8_t* bitmap, const PhysMemMapRecord& re
                 uint64_t length;
                 uint32_t kind;
                 uint32_t reserved;
-            } const body = {uint64_t{record.region} << 44 | extent.firstPage << kPhysMemPageShift,
-                            extent.numPages << kPhysMemPageShift, kTracedWrite, 0};
+            } const body = {uint64_t{record.region} << 44 | extent.firstPage << kPageShift,
+                            extent.numPages << kPageShift, kTracedWrite, 0};
             MonitorAction_EnqueueMsg(MonitorAction_BuildMsg(MONITOR_MSG_TRACED_WRITE, body),
                                      MonitorAction_TargetVCPU());
         }
@@ -318,7 +317,7 @@ inline void Get(uint64_t address, uint64_t length, uint32_t access, uint32_t req
             return;
         }
     }
-    if (length <= kPhysMemPageSize - OffsetOf(address)) {
+    if (length <= kPageSize - OffsetOf(address)) {
         if (!isAllowed) {
             LogFault(address, length, access);
         }
@@ -339,7 +338,7 @@ inline void UnmapContiguous(PhysMemHandle* handle) {
         UnmapRecord(handle->record);
     } else if (handle->data != readDummy && handle->data != writeDummy) {
         free(handle->data);
-        OvhdMem_FreePages(kDummyCategory, 1);
+        OvhdMem_FreePages(OvhdUser_QevPhysMemErrPages, 1);
     }
 }
 
@@ -385,7 +384,7 @@ void ForEachPiece(const PhysMemHandle& handle, uint64_t offset, uint64_t length,
     while (length != 0) {
         const uint64_t inPages = handle.offset + offset;
         const uint64_t page = GPPNOf(inPages);
-        const uint64_t piece = std::min(kPhysMemPageSize - OffsetOf(inPages), length);
+        const uint64_t piece = std::min(kPageSize - OffsetOf(inPages), length);
         uint8_t* const start = handle.pages[page];
         act(PhysMem_IsError(start) ? start : start + (page == 0 ? offset : OffsetOf(inPages)),
             piece);
@@ -548,7 +547,7 @@ void PhysMem_ReleaseList(PhysMemPooledHandle** chain) {
 uint8_t* PhysMem_GetRegion(uint32_t region, uint64_t offset, uint64_t length, uint32_t access,
                            PhysMemHandle* handle) {
     VERIFY(region < kPhysMemRegions);
-    const uint64_t size = thePhysMem->regions[region].numPages << kPhysMemPageShift;
+    const uint64_t size = thePhysMem->regions[region].numPages << kPageShift;
     VERIFY(offset <= size && length <= size - offset);
     handle->length = length;
     handle->dmaContext = kNoDMA;
@@ -569,7 +568,7 @@ bool PhysMem_GetMainMem(uint64_t address, uint64_t length, uint32_t access, Phys
         (gppn + run.delta) >> 32 != kPhysMemMainMemory || GPPNOf(address + length - 1) > run.last) {
         return false;
     }
-    const uint64_t start = ((gppn + run.delta) & UINT32_MAX) << kPhysMemPageShift;
+    const uint64_t start = ((gppn + run.delta) & UINT32_MAX) << kPageShift;
     scope.Release();
     return !PhysMem_IsError(
         PhysMem_GetRegion(kPhysMemMainMemory, start + OffsetOf(address), length, access, handle));
@@ -580,18 +579,18 @@ bool PhysMem_MapGuestPages(const uint64_t* gppns, size_t count, uint32_t access,
     bool ignored;
     fault = fault != nullptr ? fault : &ignored;
     *fault = false;
-    handle->length = count << kPhysMemPageShift;
+    handle->length = count << kPageShift;
     handle->record.access = access;
     BeginDMA(handle, access, requester);
 
     std::vector<uint64_t> translated(count);
     for (size_t i = 0; i < count && !*fault; i++) {
-        const uint64_t address = gppns[i] << kPhysMemPageShift;
+        const uint64_t address = gppns[i] << kPageShift;
         uint64_t target = 0;
         if (!PhysMemIsAddressable(gppns[i]) ||
-            PhysMemTranslateDMA(address, &target, kPhysMemPageSize, &handle->record.access,
-                                requester) != kPhysMemPageSize) {
-            LogFault(address, kPhysMemPageSize, access);
+            PhysMemTranslateDMA(address, &target, kPageSize, &handle->record.access, requester) !=
+                kPageSize) {
+            LogFault(address, kPageSize, access);
             *fault = true;
         }
         translated[i] = GPPNOf(target);
@@ -632,11 +631,11 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
     }
     BeginDMA(handle, access, requester);
     const auto isSame = [&](const PhysMemExtent& extent) {
-        const uint64_t length = extent.numPages << kPhysMemPageShift;
+        const uint64_t length = extent.numPages << kPageShift;
         uint64_t translated;
         uint32_t ignored = access;
-        return PhysMemTranslateDMA(extent.guestPage << kPhysMemPageShift, &translated, length,
-                                   &ignored, requester) == length &&
+        return PhysMemTranslateDMA(extent.guestPage << kPageShift, &translated, length, &ignored,
+                                   requester) == length &&
                GPPNOf(translated) == extent.translatedPage;
     };
     if (!std::ranges::all_of(handle->record.Extents(), isSame)) {
@@ -750,8 +749,7 @@ static void FindPiece(PhysMemCursor* cursor) {
     const uint64_t piece =
         handle.numPages == 1
             ? handle.length
-            : std::min<uint64_t>(kPhysMemPageSize - OffsetOf(handle.offset + offset),
-                                 cursor->remaining);
+            : std::min<uint64_t>(kPageSize - OffsetOf(handle.offset + offset), cursor->remaining);
     const uint8_t* const start = PhysMemHandle_AddressAt(&handle, offset);
     cursor->end = (PhysMem_IsError(start) ? readDummy : start) + piece;
     cursor->after = cursor->remaining - static_cast<uint32_t>(piece);

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "lib/misc/page.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemInt.h"
 
@@ -13,11 +14,11 @@ namespace {
 constexpr uint64_t kPages = 1024;
 constexpr uint64_t kAddress = 0x10040;
 
-uint8_t memory[kPages * kPhysMemPageSize];
+uint8_t memory[kPages * kPageSize];
 uint8_t buffer[4096];
 
 uint8_t* Map(const PhysMemMapRecord& record, void* data) {
-    return static_cast<uint8_t*>(data) + record.extent.firstPage * kPhysMemPageSize;
+    return static_cast<uint8_t*>(data) + record.extent.firstPage * kPageSize;
 }
 
 // A machine with main memory, and nothing behind it.

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "lib/misc/page.h"
 #include "qev/main/memory/ovhdMem.h"
 #include "vmcore/qev/main/memory/busMem.h"
 #include "vmcore/qev/main/memory/viommu.h"
@@ -20,10 +21,9 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr uint64_t kPage = kPhysMemPageSize;
+constexpr uint64_t kPage = kPageSize;
 constexpr uint64_t kEnd = guestMemoryTest::kMemoryPages * kPage;
 constexpr uint32_t kDevice = 5;  // requester id
-constexpr int kDummyCategory = 151;
 
 std::map<uint64_t, uint64_t> translations;  // of pages, by the IOMMU
 int dmaAccesses;                            // that have begun and not ended
@@ -134,13 +134,13 @@ TEST_F(PhysMemHandles, WritesToNowhereHaveFewBuffers) {
         EXPECT_FALSE(handle.IsMemory());
         memset(handle.data, 0, 8);
     }
-    EXPECT_EQ(OvhdMem_GetPagesUsed(kDummyCategory), 10u);
+    EXPECT_EQ(OvhdMem_GetPagesUsed(OvhdUser_QevPhysMemErrPages), 10u);
     EXPECT_EQ(handles[10].data, handles[11].data);
     EXPECT_THAT(logged, HasSubstr("PhysMemSetupDummyPage: Ran out of error pages.\n"));
     for (PhysMemHandle& handle : handles) {
         PhysMem_Release(&handle);
     }
-    EXPECT_EQ(OvhdMem_GetPagesUsed(kDummyCategory), 0u);
+    EXPECT_EQ(OvhdMem_GetPagesUsed(OvhdUser_QevPhysMemErrPages), 0u);
     EXPECT_EQ(Read(kEnd, 8), Ones(8));
 }
 

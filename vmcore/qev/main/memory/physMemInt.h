@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "lib/misc/page.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/memory/physMemShared.h"
 
@@ -56,7 +57,7 @@ void PhysMemCopyGlobalTable(uint64_t page, uint8_t* destination);
 void PhysMemCopyGart(uint64_t page, uint8_t* destination);
 
 // GPPNs that the guest chose may have more bits than those of addresses.
-constexpr bool PhysMemIsAddressable(uint64_t gppn) { return gppn >> (64 - kPhysMemPageShift) == 0; }
+constexpr bool PhysMemIsAddressable(uint64_t gppn) { return gppn >> (64 - kPageShift) == 0; }
 
 // What a guest-physical page shows.
 struct PhysMemRunInfo {

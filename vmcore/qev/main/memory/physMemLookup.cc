@@ -11,6 +11,7 @@
 #include <iterator>
 
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/intr/vcpuLapic.h"
@@ -458,23 +459,23 @@ void PhysMemFillGart(std::span<const uint64_t> bpns) {
 
 void PhysMemCopyGlobalTable(uint64_t page, uint8_t* destination) {
     constexpr uint64_t kSize = sizeof(PhysMemGlobalTable);
-    memset(destination, 0, kPhysMemPageSize);
-    if (page < (kSize + kPhysMemPageSize - 1) / kPhysMemPageSize) {
-        const uint64_t offset = page * kPhysMemPageSize;
+    memset(destination, 0, kPageSize);
+    if (page < (kSize + kPageSize - 1) / kPageSize) {
+        const uint64_t offset = page * kPageSize;
         memcpy(destination, reinterpret_cast<const uint8_t*>(&CurrentTable()) + offset,
-               std::min(kPhysMemPageSize, kSize - offset));
+               std::min(kPageSize, kSize - offset));
     }
 }
 
 // A slot without a page has all ones.
 void PhysMemCopyGart(uint64_t page, uint8_t* destination) {
     constexpr uint64_t kSize = kPhysMemGartSlots * kPhysMemGartSlotSize;
-    memset(destination, 0, kPhysMemPageSize);
-    if (page >= kSize / kPhysMemPageSize) {
+    memset(destination, 0, kPageSize);
+    if (page >= kSize / kPageSize) {
         return;
     }
-    for (uint64_t i = 0; i < kPhysMemPageSize; i++) {
-        const uint64_t offset = page * kPhysMemPageSize + i;
+    for (uint64_t i = 0; i < kPageSize; i++) {
+        const uint64_t offset = page * kPageSize + i;
         const uint64_t bpn =
             physMemQEV.gart[offset / kPhysMemGartSlotSize].load(std::memory_order_relaxed);
         destination[i] = static_cast<uint8_t>(bpn >> 8 * (offset % kPhysMemGartSlotSize));

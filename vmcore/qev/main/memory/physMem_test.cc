@@ -7,24 +7,22 @@
 #include <tuple>
 #include <vector>
 
+#include "lib/misc/page.h"
 #include "qev/main/memory/memSched.h"
 #include "qev/main/memory/ovhdMem.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/memory/busMem.h"
 #include "vmcore/qev/main/testing/guestMemoryTest.h"
+#include "vmcore/qev/main/userCalls.h"
 
 using machineTest::logged;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-extern "C" {
-extern const UserCallEntry userCall370;  // change a page's counter
-extern const UserCallEntry userCall371;  // how pages stand
-}
-
 namespace {
 
-constexpr uint64_t kPage = kPhysMemPageSize;
+constexpr uint64_t kPage = kPageSize;
 constexpr uint32_t kHole = PHYSMEM_RUN_HOLE | PHYSMEM_RUN_PROTECTED;
 
 struct Seen {
@@ -211,11 +209,11 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
     constexpr uint64_t kNone = 0x3FFFFFFFFF;
     const uint64_t mpn =
         reinterpret_cast<uintptr_t>(physMemRegionsQEV[1].data) / kPage + 7;  // as the layer has it
-    const uint32_t before = OvhdMem_GetPagesUsed(kOvhdMemMainMem);
+    const uint32_t before = OvhdMem_GetPagesUsed(OvhdUser_MainMem);
     EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_QUERY), std::tuple(-1, kNone, 0u));
     EXPECT_EQ(ask(kMain + 7, 0), std::tuple(-1, mpn, 0x8u));
     EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_FOR_WRITING), std::tuple(-1, mpn, 0x28u));
-    EXPECT_EQ(OvhdMem_GetPagesUsed(kOvhdMemMainMem), before + 1);
+    EXPECT_EQ(OvhdMem_GetPagesUsed(OvhdUser_MainMem), before + 1);
 
     struct Query {
         uint64_t reserved;
@@ -225,7 +223,7 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
         uint8_t flags[240];
     };
     *block_.As<Query>() = {.reserved = 0, .count = 2, .bpns = {kMain + 7, kMain + 8}};
-    userCall371.handler(&block_);
+    UserCall_GetEntry(USERCALL_QUERY_PAGES)->handler(&block_);
     EXPECT_EQ(block_.As<Query>()->mpns[0], mpn);
     EXPECT_EQ(block_.As<Query>()->flags[0], 0x29);
     EXPECT_EQ(block_.As<Query>()->mpns[1], kNone);
@@ -233,16 +231,16 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
 
     EXPECT_EQ(PhysMem_UnlockPage(kMain + 7), -1);
     EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_QUERY), std::tuple(-1, kNone, 0u));
-    EXPECT_EQ(OvhdMem_GetPagesUsed(kOvhdMemMainMem), before);
+    EXPECT_EQ(OvhdMem_GetPagesUsed(OvhdUser_MainMem), before);
 
     struct Adjust {
         uint64_t bpn;
         int32_t delta;
     };
     *block_.As<Adjust>() = {kMain + 7, 3};
-    userCall370.handler(&block_);
+    UserCall_GetEntry(USERCALL_ADJUST_PAGE_COUNTER)->handler(&block_);
     *block_.As<Adjust>() = {kMain + 7, -1};
-    userCall370.handler(&block_);
+    UserCall_GetEntry(USERCALL_ADJUST_PAGE_COUNTER)->handler(&block_);
     EXPECT_EQ(PhysMem_GetPageEntry(1, 7)->count, 2);
 }
 
@@ -250,8 +248,6 @@ int waits;
 
 TEST_F(PhysMem, WaitsForTheHostsMemoryWithoutTheLock) {
     constexpr PhysMemRegionFns kFns = {
-        .map = nullptr,
-        .unmap = nullptr,
         .lockPage =
             [](bool, uint64_t, uint32_t, uint64_t* mpn, void*) {
                 *mpn = 42;
@@ -367,7 +363,7 @@ TEST_F(PhysMem, RefusesAddressesThatAreTooWide) {
     PowerOffMemory();
     Configure("memsize = 4\nmonitor.phys_bits = 44\n");
     StartMachine();
-    EXPECT_FALSE(powerOnRow47.powerOn());
+    EXPECT_FALSE(PowerOnModule("PhysMem"));
     const auto messages = Msg_TakeList();
     ASSERT_FALSE(messages.messages.empty());
     EXPECT_EQ(messages.messages.front().id, "msg.physmem.badPhysBitsSize");

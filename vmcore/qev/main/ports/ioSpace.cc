@@ -21,6 +21,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "qev/calls/chipset.h"
@@ -285,12 +286,12 @@ constexpr size_t kStackBuffer = 32768;
 void CopyPages(const IOSpaceUserRequest& request, uint32_t access, uint8_t* buffer, size_t length) {
     size_t offset = request.offsetOrValue;
     for (uint32_t i = 0; i < request.numPages && length != 0; i++) {
-        const size_t piece = std::min<size_t>(length, kPhysMemPageSize - offset);
+        const size_t piece = std::min<size_t>(length, kPageSize - offset);
         const auto region = static_cast<uint32_t>(request.pages[i] >> 32);
         const uint64_t page = request.pages[i] & UINT32_MAX;
         PhysMemHandle handle;
         uint8_t* memory =
-            PhysMem_GetRegion(region, page * kPhysMemPageSize + offset, piece, access, &handle);
+            PhysMem_GetRegion(region, page * kPageSize + offset, piece, access, &handle);
         if (!PhysMem_IsError(memory)) {
             if (access == PHYSMEM_READ) {
                 memcpy(buffer, memory, piece);
@@ -327,8 +328,8 @@ void CallHandler(const IOSpaceUserRequest& request, uint16_t port, uint8_t* buff
 void AccessString(const IOSpaceUserRequest& request, uint16_t port, size_t length) {
     constexpr size_t kMaxPages =
         (sizeof(UserCallBlock::arguments) - offsetof(IOSpaceUserRequest, pages)) / sizeof(uint64_t);
-    VERIFY(request.numPages <= kMaxPages && request.offsetOrValue < kPhysMemPageSize &&
-           length <= request.numPages * kPhysMemPageSize - request.offsetOrValue);
+    VERIFY(request.numPages <= kMaxPages && request.offsetOrValue < kPageSize &&
+           length <= request.numPages * kPageSize - request.offsetOrValue);
     std::array<uint8_t, kStackBuffer> small;
     std::vector<uint8_t> large(length > small.size() ? length : 0);
     uint8_t* buffer = large.empty() ? small.data() : large.data();
@@ -357,13 +358,13 @@ void ServeAccess(UserCallBlock* block) {
         request->portOrValue = value;
     }
 }
-USER_CALL(327, UserCallVMLock::Free, ServeAccess);
+USER_CALL(USERCALL_PORT_ACCESS, UserCallVMLock::Free, ServeAccess);
 
 void ServeCompact(UserCallBlock*) {
     TableScope scope;
     Compact();
 }
-USER_CALL(328, UserCallVMLock::Held, ServeCompact);
+USER_CALL(USERCALL_COMPACT_PORTS, UserCallVMLock::Held, ServeCompact);
 
 // ---- Power-on and power-off --------------------------------------------------------------------
 
@@ -375,12 +376,6 @@ void PowerOff(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
-    .postPowerOn = nullptr,
-    .reset = nullptr,
-    .hotRemoveEarly = nullptr,
-    .connect = nullptr,
-    .connectAux = nullptr,
-    .remoteData = nullptr,
 };
 
 bool PowerOn() {

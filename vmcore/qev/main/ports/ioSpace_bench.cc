@@ -8,16 +8,11 @@
 #include <cstdlib>
 
 #include "lib/moduleTable/moduleRows.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/ports/ioSpaceShared.h"
 #include "vmcore/qev/main/userCalls.h"
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow60;
-extern const UserCallEntry userCall327;
-extern const UserCallEntry userCall328;
-}
 
 // Each variable is looked up once.
 void* SharedArea_GetPerVM(const char*, size_t size) { return calloc(1, size); }
@@ -46,13 +41,13 @@ void FindAndServe(benchmark::State& state) {
     theCurrentVM = &vm;
     if (theIOSpace == nullptr) {
         MX_Setup();
-        benchmark::DoNotOptimize(powerOnRow60.powerOn());
+        benchmark::DoNotOptimize(PowerOnModule("IOSpace"));
         for (uint16_t port = 0; port < 300; port++) {
             IOSpace_RegisterPort({.port = port, .name = "", .owner = 1}, Handle, nullptr);
         }
     }
     static UserCallBlock block;
-    userCall328.handler(&block);
+    UserCall_GetEntry(USERCALL_COMPACT_PORTS)->handler(&block);
     auto* request = block.As<IOSpaceUserRequest>();
     request->count = 1;
     request->size = 1;
@@ -62,7 +57,7 @@ void FindAndServe(benchmark::State& state) {
         const IOSpaceAccessScope access(0xE9, &lookups);
         request->portOrValue = 0xE9;
         request->handler = access.Entry()->handler;
-        userCall327.handler(&block);
+        UserCall_GetEntry(USERCALL_PORT_ACCESS)->handler(&block);
     }
 }
 BENCHMARK(FindAndServe);

@@ -14,6 +14,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -24,12 +25,6 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow60;  // "IOSpace"
-extern const UserCallEntry userCall327;        // an access
-extern const UserCallEntry userCall328;        // compaction
-}
 
 namespace {
 
@@ -69,7 +64,7 @@ class IOSpace : public testing::Test {
         vm_.numVCPUs = 1;
         theCurrentVM = &vm_;
         MX_Setup();
-        ASSERT_TRUE(powerOnRow60.powerOn());
+        ASSERT_TRUE(PowerOnModule("IOSpace"));
         messages = 0;
         running = true;  // the monitor asks for compactions
         capturedLog.clear();
@@ -93,7 +88,7 @@ class IOSpace : public testing::Test {
                    ? reinterpret_cast<IOSpaceUserCallback*>(entry.handler)->handler
                    : nullptr;
     }
-    void Compact() { userCall328.handler(&block_); }
+    void Compact() { UserCall_GetEntry(USERCALL_COMPACT_PORTS)->handler(&block_); }
 
     IOSpaceUserRequest* Request(uint16_t port, uint32_t count, uint32_t size, uint32_t direction) {
         IOSpaceEntry entry;
@@ -107,7 +102,7 @@ class IOSpace : public testing::Test {
         request->direction = direction;
         return request;
     }
-    void Access() { userCall327.handler(&block_); }
+    void Access() { UserCall_GetEntry(USERCALL_PORT_ACCESS)->handler(&block_); }
 
     VM vm_;
     UserCallBlock block_ = {};

@@ -5,7 +5,7 @@
 //     class Speaker : public fakeGuest::Guest {};
 //
 //     TEST_F(Speaker, Beeps) {
-//         ASSERT_TRUE(powerOnRow93.powerOn());
+//         ASSERT_TRUE(PowerOnModule("ExtCfgDevice"));
 //         Out(0x61, 1, 3);
 //
 // Accesses are those of virtual CPU 0 and take the locks that they take in a running machine.
@@ -14,16 +14,12 @@
 #include <cstring>
 #include <utility>
 
+#include "lib/misc/page.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/intr/intr.h"
 #include "vmcore/qev/main/ports/ioSpaceShared.h"
 #include "vmcore/qev/main/testing/guestMemoryTest.h"
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow37;  // "MonitorAction"
-extern const ModulePowerOnEntry powerOnRow60;  // "IOSpace"
-extern const ModulePowerOnEntry powerOnRow71;  // "Intr"
-extern const UserCallEntry userCall327;        // an access to a port
-}
+#include "vmcore/qev/main/userCalls.h"
 
 namespace fakeGuest {
 
@@ -34,9 +30,9 @@ class Guest : public guestMemoryTest::GuestMemory {
         platform_ = theCurrentVM->devices;
         theCurrentVM->defaultDeviceLock =
             MX_CreateBoundRecLock(SharedArea_GetPerVM<MXRecLock>("bigDeviceLock"), 1101);
-        ASSERT_TRUE(powerOnRow37.powerOn());
-        ASSERT_TRUE(powerOnRow60.powerOn());
-        ASSERT_TRUE(powerOnRow71.powerOn());
+        ASSERT_TRUE(PowerOnModule("MonitorAction"));
+        ASSERT_TRUE(PowerOnModule("IOSpace"));
+        ASSERT_TRUE(PowerOnModule("Intr"));
         guestMemoryTest::messages.clear();
     }
     void TearDown() override {
@@ -46,7 +42,7 @@ class Guest : public guestMemoryTest::GuestMemory {
                 Device_Remove(theCurrentVM->devices);
             }
         }
-        powerOnRow37.powerOff(nullptr);
+        PowerOffModule("MonitorAction");
         MXUser_DestroyRecLock(std::exchange(theCurrentVM->defaultDeviceLock, nullptr));
         GuestMemory::TearDown();
     }
@@ -91,14 +87,14 @@ class Guest : public guestMemoryTest::GuestMemory {
         request->direction = direction;
         request->offsetOrValue = value;
         QEV_SetCurrentVCPU(0);
-        userCall327.handler(&block);
+        UserCall_GetEntry(USERCALL_PORT_ACCESS)->handler(&block);
         QEV_SetCurrentVCPU(-1);
         return Narrow(request->portOrValue, size);
     }
 
     uint32_t AccessRegister(uint64_t address, uint32_t size, uint32_t direction, uint32_t value) {
-        const uint64_t bpn = PhysMem_GPPNToBPN(address >> kPhysMemPageShift, PHYSMEM_READ_WRITE,
-                                               PHYSMEM_REQUESTER_CPU);
+        const uint64_t bpn =
+            PhysMem_GPPNToBPN(address >> kPageShift, PHYSMEM_READ_WRITE, PHYSMEM_REQUESTER_CPU);
         const PhysMemRegion& region = thePhysMem->regions[bpn >> 32];
         if ((region.flags & PHYSMEM_REGION_MMIO) == 0) {
             ADD_FAILURE() << std::hex << address << " is no register";
@@ -106,7 +102,7 @@ class Guest : public guestMemoryTest::GuestMemory {
         }
         PhysMemRequest request = {};
         request.mmio.busAddress =
-            bpn >> 32 << 44 | (bpn & UINT32_MAX) << kPhysMemPageShift | address % kPhysMemPageSize;
+            bpn >> 32 << 44 | (bpn & UINT32_MAX) << kPageShift | address % kPageSize;
         request.mmio.index = region.callbackValue - 4096;
         request.mmio.size = size;
         request.mmio.direction = direction;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "lib/lock/userLock.h"
+#include "lib/misc/page.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ Copier::Copier() : Device("copier", &Device_DefaultOps) {
             this);
     }
     PhysMem_MapRegion(PhysMem_CreateUserMMIORegion(1, 0, "Copier", AccessRegister, lock, this),
-                      kRegisters >> kPhysMemPageShift, PHYSMEM_PRIORITY_DEVICE);
+                      kRegisters >> kPageShift, PHYSMEM_PRIORITY_DEVICE);
 }
 
 class FakeGuest : public fakeGuest::Guest {};

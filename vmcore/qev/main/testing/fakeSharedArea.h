@@ -83,7 +83,7 @@ inline void PowerOn(int numVCPUs) {
     for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
         times.push_back(SharedArea_GetInterVCPU<VCPUTimes>(vcpu, "vcpuTimes"));
         lapics.push_back(SharedArea_GetInterVCPU<VCPULapic>(vcpu, "lapic"));
-        contexts.push_back(SharedArea_GetPerVCPU<VCPUContext>(vcpu, "__VC"));
+        contexts.push_back(kSharedContext.Get(vcpu));
     }
     vcpuTimesPtrs = times.data();
     lapicPtrs = lapics.data();

@@ -13,6 +13,7 @@
 #include "qev/main/memory/memSched.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/memory/physMemShared.h"
@@ -20,14 +21,6 @@
 #include "vmcore/qev/main/monitorLoop.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/userCalls.h"
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow7;   // "Mem"
-extern const ModulePowerOnEntry powerOnRow32;  // "BusMem"
-extern const ModulePowerOnEntry powerOnRow47;  // "PhysMem"
-extern const ModulePowerOnEntry powerOnRow67;  // "MainMem"
-extern const UserCallEntry userCall362;
-}
 
 namespace guestMemoryTest {
 
@@ -60,8 +53,8 @@ class GuestMemory : public machineTest::Machine {
 
     void PowerOn() {
         StartMachine();
-        ASSERT_TRUE(powerOnRow47.powerOn());
-        ASSERT_TRUE(powerOnRow67.powerOn());
+        ASSERT_TRUE(PowerOnModule("PhysMem"));
+        ASSERT_TRUE(PowerOnModule("MainMem"));
         messages.clear();
     }
     // What comes before "PhysMem".
@@ -69,20 +62,20 @@ class GuestMemory : public machineTest::Machine {
         vcpusRun = false;
         qevThreadID = VThread_CurID();
         fakeSharedArea::PowerOn(kVCPUs);
-        memschedInfo = SharedArea_GetPerVM<MemSchedInfo>("memschedInfo");
+        memschedInfo = kSharedMemSchedInfo.Get();
         theCurrentVM->numVCPUs = kVCPUs;
         MX_Setup();
         theCurrentVM->vmLock = MX_CreateBoundRecLock(&vmLock_, 1000);
-        ASSERT_TRUE(powerOnRow7.powerOn());
-        ASSERT_TRUE(powerOnRow32.powerOn());
+        ASSERT_TRUE(PowerOnModule("Mem"));
+        ASSERT_TRUE(PowerOnModule("BusMem"));
     }
     void PowerOffMemory() {
         vcpusRun = false;
-        powerOnRow47.powerOff(nullptr);
+        PowerOffModule("PhysMem");
         StopMachine();
     }
     void StopMachine() {
-        powerOnRow32.powerOff(nullptr);
+        PowerOffModule("BusMem");
         DevicesPowerOffAll();  // some have locks of the layer below
         MXUser_DestroyRecLock(std::exchange(theCurrentVM->vmLock, nullptr));
         MX_Teardown();
@@ -93,7 +86,7 @@ class GuestMemory : public machineTest::Machine {
         auto* request = block_.As<PhysMemRequest>();
         *request = arguments;
         request->type = type;
-        userCall362.handler(&block_);
+        UserCall_GetEntry(USERCALL_PHYS_MEM)->handler(&block_);
         return *request;
     }
     // What the monitor does after MONITOR_MSG_MEMORY_MAP.

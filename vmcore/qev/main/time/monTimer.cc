@@ -31,4 +31,4 @@ void SetClockRate(UserCallBlock* block) {
 }  // namespace
 
 POWERON_ROW(59, "MonTimer", PowerOn, nullptr);
-USER_CALL(337, UserCallVMLock::Held, SetClockRate);
+USER_CALL(USERCALL_SET_CLOCK_RATE, UserCallVMLock::Held, SetClockRate);

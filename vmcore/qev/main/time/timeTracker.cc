@@ -27,6 +27,7 @@
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTrackerInt.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
 #include "vmcore/qev/main/vcpuProgress.h"
@@ -419,19 +420,14 @@ int32_t Checkpoint(CheckpointState* state, void*) {
 
 constexpr CheckpointGroupOps kCheckpointOps = {
     .checkpoint = Checkpoint,
-    .sync = nullptr,
-    .finishLazy = nullptr,
-    .abort = nullptr,
-    .saveNeeded = nullptr,
-    .preCheck = nullptr,
 };
 
 // ---- Power-on ----------------------------------------------------------------------------------
 
 void FindShared() {
-    ttpriv = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
-    ttApparentHz = SharedArea_GetPerVM<uint64_t>("ttApparentHz");
-    ttApicBusHz = SharedArea_GetPerVM<uint32_t>("ttApicBusHz");
+    ttpriv = kSharedTimeTracker.Get();
+    ttApparentHz = kSharedApparentHz.Get();
+    ttApicBusHz = kSharedApicBusHz.Get();
     const int numVCPUs = theCurrentVM->numVCPUs;
     shared = {
         .vtsc = SharedArea_GetPerVM<VTSCInfo>("vtscInfo"),
@@ -590,4 +586,4 @@ void TimeTracker_ReserveShared() {
 }
 
 POWERON_ROW(78, "TimeTracker", PowerOn, PowerOff);
-USER_CALL(338, UserCallVMLock::Held, GiveUp);
+USER_CALL(USERCALL_GIVE_UP_CATCHUP, UserCallVMLock::Held, GiveUp);

@@ -3,6 +3,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/page.h"
 #include "qev/calls/backdoor.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/memory/physMem.h"
@@ -73,7 +74,7 @@ uint32_t SetStealClock(void*) {
         return UINT32_MAX;
     }
     const uint64_t address = uint64_t{VC_GetReg32(VCPU_RSI)} << 32 | VC_GetReg32(VCPU_RDI);
-    const bool valid = address % 64 == 0 && address >> kPhysMemPageShift <= UINT32_MAX &&
+    const bool valid = address % 64 == 0 && address >> kPageShift <= UINT32_MAX &&
                        PhysMem_IsValidRange(address, 64);
     const StealClockMsg message = {
         .disable = !valid, .reserved = 0, .guestPA = valid ? address : 0};

@@ -11,6 +11,7 @@
 
 #include "lib/misc/rateConv.h"
 #include "vmcore/lock/mxLock.h"
+#include "vmcore/qev/main/sharedArea.h"
 #include "vmmon/requests.h"
 
 inline constexpr uint64_t kTimeTrackerAperiodic = ~uint64_t{0};
@@ -167,3 +168,7 @@ struct GlobalProgress {
     uint64_t virtualClock;
     uint64_t monitor;
 };
+
+inline constexpr SharedPerVM<uint32_t> kSharedApicBusHz{"ttApicBusHz"};
+inline constexpr SharedPerVM<uint64_t> kSharedApparentHz{"ttApparentHz"};
+inline constexpr SharedPerVM<TimeTrackerShared> kSharedTimeTracker{"ttpriv"};

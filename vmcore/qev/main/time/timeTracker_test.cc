@@ -16,8 +16,10 @@
 #include "qev/main/host/ptsc.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpu/hvCaps.h"
+#include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/memory/physMem.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -30,11 +32,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
-
-extern "C" {
-extern const ModulePowerOnEntry powerOnRow78;  // "TimeTracker"
-extern const UserCallEntry userCall338;        // gives up catching up
-}
 
 namespace {
 
@@ -141,11 +138,11 @@ class TimeTracker : public machineTest::Machine {
         Configure(settings);
         TakeLog();
         TakePosted();
-        ASSERT_TRUE(powerOnRow78.powerOn());
+        ASSERT_TRUE(PowerOnModule("TimeTracker"));
     }
     void TurnOff() {
         if (ttpriv != nullptr) {
-            powerOnRow78.powerOff(nullptr);
+            PowerOffModule("TimeTracker");
         }
     }
 
@@ -331,7 +328,7 @@ TEST_F(TimeTracker, TellsTheGuestTheTime) {
     EXPECT_EQ(Call(24), 0u);
     EXPECT_EQ(ttpriv->stopCatchup, 1);
 
-    VCPUContext* context = SharedArea_GetPerVCPU<VCPUContext>(1, "__VC");
+    VCPUContext* context = kSharedContext.Get(1);
     EXPECT_EQ(Call(45), static_cast<uint32_t>(kHostHz));
     EXPECT_EQ(VC_GetReg64(VCPU_RCX), 66'000'000u);
     context->privilegeLevel = 3;
@@ -449,11 +446,11 @@ TEST_F(TimeTracker, ReportsHowTheGuestKeepsUp) {
 
 TEST_F(TimeTracker, AsksTheToolsWhenItGivesUp) {
     UserCallBlock block;
-    userCall338.handler(&block);
+    UserCall_GetEntry(USERCALL_GIVE_UP_CATCHUP)->handler(&block);
     Configure("time.synchronize.giveup.backward = \"TRUE\"\n");
-    userCall338.handler(&block);
+    UserCall_GetEntry(USERCALL_GIVE_UP_CATCHUP)->handler(&block);
     Configure("time.synchronize.giveup = \"FALSE\"\n");
-    userCall338.handler(&block);
+    UserCall_GetEntry(USERCALL_GIVE_UP_CATCHUP)->handler(&block);
     EXPECT_THAT(synchronized, ElementsAre(false, true));
 }
 

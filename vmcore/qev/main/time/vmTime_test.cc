@@ -5,12 +5,10 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/vcpuProgress.h"
-
-extern "C" const ModulePowerOnEntry powerOnRow22;  // "StatsConfig"
-extern "C" const ModulePowerOnEntry powerOnRow34;  // "VmTime"
 
 namespace {
 
@@ -72,7 +70,7 @@ TEST_F(VmTime, VirtualRealClockNeverRunsAhead) {
 }
 
 TEST_F(VmTime, StretchesTimersOfThePollLoop) {
-    ASSERT_TRUE(powerOnRow34.powerOn());
+    ASSERT_TRUE(PowerOnModule("VmTime"));
     SetTimes(0, 100);
     VmTimeVirtualRealClock clock;
     VmTime_InitVirtualRealClock(&clock, 1);
@@ -88,9 +86,9 @@ TEST_F(VmTime, StretchesTimersOfThePollLoop) {
 TEST_F(VmTime, SetsThePeriodOfStatistics) {
     EXPECT_EQ(Stats_GetTickPeriodCycles(), 0u);
     ptscInfo.hz = 2'000'000'000;
-    ASSERT_TRUE(powerOnRow22.powerOn());
+    ASSERT_TRUE(PowerOnModule("StatsConfig"));
     EXPECT_EQ(Stats_GetTickPeriodCycles(), 20'000'000u);
-    powerOnRow22.powerOff(nullptr);
+    PowerOffModule("StatsConfig");
     EXPECT_EQ(Stats_GetTickPeriodCycles(), 0u);
 }
 

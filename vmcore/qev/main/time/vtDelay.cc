@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
@@ -22,7 +23,6 @@
 
 namespace {
 
-constexpr uint32_t kLastRankBeforeVMLock = 999;
 // Before those of the poll loop, which is called with the lock held.
 constexpr uint32_t kQueueRank = 1997;
 
@@ -268,4 +268,4 @@ bool VTDelay_Remove(VTDelayCallback callback, void* clientData, int vcpu) {
 void VTDelay_FireFromVCPU(int vcpu) { queues[vcpu]->FireFromVCPU(); }
 
 POWERON_ROW(76, "VTDelay", PowerOn, PowerOff);
-USER_CALL(309, UserCallVMLock::Held, FireCurrent);
+USER_CALL(USERCALL_VTIME_CALLBACK, UserCallVMLock::Held, FireCurrent);

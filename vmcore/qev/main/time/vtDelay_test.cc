@@ -7,6 +7,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/pollQEV.h"
+#include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/monitorAction.h"
@@ -14,8 +15,6 @@
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-extern "C" const ModulePowerOnEntry powerOnRow76;  // "VTDelay"
 
 namespace {
 
@@ -61,10 +60,10 @@ class VTDelay : public testing::Test {
         vm_.numVCPUs = 2;
         theCurrentVM = &vm_;
         nowUs = 1000;
-        ASSERT_TRUE(powerOnRow76.powerOn());
+        ASSERT_TRUE(PowerOnModule("VTDelay"));
     }
     void TearDown() override {
-        powerOnRow76.powerOff(nullptr);
+        PowerOffModule("VTDelay");
         EXPECT_THAT(timers, IsEmpty());
         MX_Teardown();
         fakeSharedArea::PowerOff();
