@@ -53,7 +53,9 @@ ObjLibError RefuseAsync(const char* caller) {
     return OBJLIB_INVALID;
 }
 
-std::string HostPath(const std::string& uri) { return ObjLib_StripPrefix(objLibEncFileBackend, uri); }
+std::string HostPath(const std::string& uri) {
+    return ObjLib_StripPrefix(objLibEncFileBackend, uri);
+}
 
 ObjLibError EncFileBECreate(ObjLibCreateParams* params) {
     const ObjLibExtParams& ext = params->extParams;
@@ -278,7 +280,8 @@ ObjLibError EncFileBESetExtParams(const std::string&, uint32_t fields,
 }
 
 constexpr ObjLibBEOps kOps = {
-    .err2MsgString = [](uint64_t code) { return EncFile_MsgError(static_cast<EncFileResult>(code)); },
+    .err2MsgString =
+        [](uint64_t code) { return EncFile_MsgError(static_cast<EncFileResult>(code)); },
     .create = EncFileBECreate,
     .open = EncFileBEOpen,
     .close = EncFileBEClose,

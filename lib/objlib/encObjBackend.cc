@@ -66,7 +66,9 @@ struct EncObject : ObjLibObject {
 
 EncObject& AsEnc(ObjLibObject* object) { return *static_cast<EncObject*>(object); }
 ObjLibHandle InnerOf(ObjLibObject* object) { return AsEnc(object).inner.Get(); }
-std::string InnerPath(const std::string& uri) { return ObjLib_StripPrefix(objLibEncObjBackend, uri); }
+std::string InnerPath(const std::string& uri) {
+    return ObjLib_StripPrefix(objLibEncObjBackend, uri);
+}
 
 constexpr uint64_t RoundDown(uint64_t bytes) { return bytes / kBlockBytes * kBlockBytes; }
 constexpr uint64_t RoundUp(uint64_t bytes) { return RoundDown(bytes + kBlockBytes - 1); }
@@ -194,7 +196,8 @@ ObjLibError EncObjCryptoBlock(const EncObject& object, CryptoDirection direction
         const CryptoError error =
             CryptoDataKey_CryptSector(direction, object.dataKey.get(), number, sector, sector);
         if (error != CryptoError::Success) {
-            Log("%s: Failed to encrypt/decrypt block: %s.\n", __func__, CryptoError_ToString(error));
+            Log("%s: Failed to encrypt/decrypt block: %s.\n", __func__,
+                CryptoError_ToString(error));
             return OBJLIB_ENCOBJ_FAILED;
         }
     }
@@ -242,10 +245,11 @@ ObjLibError WriteContents(const EncObject& object, uint64_t offset, std::span<co
         std::ranges::copy(data, &blocks[offset - start]);
         error = EncObjCryptoBlock(object, CryptoDirection::Encrypt, start, blocks);
     }
-    return ObjLib_Failed(error) ? error
-                                : Report(ObjLib_Write(object.inner.Get(), blocks.data(),
-                                                      blocks.size(), object.header.dataOffset + start),
-                                         __func__, "Failed to write object");
+    return ObjLib_Failed(error)
+               ? error
+               : Report(ObjLib_Write(object.inner.Get(), blocks.data(), blocks.size(),
+                                     object.header.dataOffset + start),
+                        __func__, "Failed to write object");
 }
 
 // A truncation leaves old bytes behind the end, in the last block. They must not come back when the
@@ -301,7 +305,8 @@ ObjLibError EncObjBEQueue(ObjLibObject* object, const ObjLibIORequest& request) 
     EncObject& enc = AsEnc(object);
     const uint64_t limit = request.write ? kMaxSize : enc.header.size;
     if (request.offset > limit || request.size > limit - request.offset) {
-        return request.write ? OBJLIB_WRITE_EOF : Report(OBJLIB_READ_EOF, __func__, "Failed to read");
+        return request.write ? OBJLIB_WRITE_EOF
+                             : Report(OBJLIB_READ_EOF, __func__, "Failed to read");
     }
     const std::span data(static_cast<uint8_t*>(request.entries[0].iov_base), request.size);
     if (data.empty()) {
@@ -368,11 +373,13 @@ ObjLibError PassOn(ObjLibObject* object, Arguments... arguments) {
 // The same for requests that name the type which they are meant for.
 template <auto call, typename Request>
 ObjLibError PassOnRetyped(ObjLibObject* object, Request* request) {
-    const ObjLibError error = ObjLib_GetObjTypeFromHandle(InnerOf(object), &request->extParams.type);
+    const ObjLibError error =
+        ObjLib_GetObjTypeFromHandle(InnerOf(object), &request->extParams.type);
     return ObjLib_Failed(error) ? error : call(InnerOf(object), request);
 }
 
-ObjLibError EncObjBERevertSnapshot(ObjLibObject* object, ObjLibObject* snapshot, uint64_t argument) {
+ObjLibError EncObjBERevertSnapshot(ObjLibObject* object, ObjLibObject* snapshot,
+                                   uint64_t argument) {
     return ObjLib_RevertSnapshot(InnerOf(object), InnerOf(snapshot), argument);
 }
 
@@ -389,8 +396,9 @@ ObjLibError SealNewKey(const KeySafeUserRing* ring, std::vector<uint8_t>* keySaf
     KeySafe safe;
     SecretText text;
     // Nobody could ever open a safe that is sealed for an empty ring.
-    KeySafeError error = ring != nullptr && !ring->entries.empty() ? KeySafe_Seal(*ring, &key, &safe)
-                                                                   : KeySafeError::NeedKey;
+    KeySafeError error = ring != nullptr && !ring->entries.empty()
+                             ? KeySafe_Seal(*ring, &key, &safe)
+                             : KeySafeError::NeedKey;
     if (error == KeySafeError::Success) {
         error = KeySafe_Export(safe, &text);
     }
@@ -471,8 +479,9 @@ ObjLibError EncObjBEUnlink(const std::string& uri, uint32_t flags, const std::st
     const std::string path = InnerPath(uri);
     OwnedObject inner;
     Header header;
-    ObjLibError error = OpenInner(
-        __func__, {.path = path, .flags = kUpdateFlags, .objClass = OBJCLASS_GENERIC}, &inner, &header);
+    ObjLibError error =
+        OpenInner(__func__, {.path = path, .flags = kUpdateFlags, .objClass = OBJCLASS_GENERIC},
+                  &inner, &header);
     if (ObjLib_Failed(error)) {
         return error;
     }
@@ -494,8 +503,9 @@ ObjLibError EncObjBEUnlink(const std::string& uri, uint32_t flags, const std::st
 ObjLibError EncObjBETruncateByObjID(const std::string& uri, uint64_t size, ObjLibClass objClass) {
     OwnedObject inner;
     Header header;
-    ObjLibError error = OpenInner(
-        __func__, {.path = InnerPath(uri), .flags = kUpdateFlags, .objClass = objClass}, &inner, &header);
+    ObjLibError error =
+        OpenInner(__func__, {.path = InnerPath(uri), .flags = kUpdateFlags, .objClass = objClass},
+                  &inner, &header);
     if (!ObjLib_Failed(error)) {
         error = Report(EncObjResize(inner.Get(), &header, size), __func__, "Failed to truncate");
     }

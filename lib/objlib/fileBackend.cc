@@ -82,8 +82,9 @@ ObjLibError FileBEOpen(const ObjLibOpenParams& params, std::unique_ptr<ObjLibObj
     opened->path = params.path;
     if ((params.flags & ObjLibOpenNoIO) == 0) {
         AIOHandle* file;
-        const ObjLibError error = ObjLib_MakeAIOMgrError(AIOMgr_OpenWithRetry(
-            &file, params.path, params.flags, params.action, params.aioMgrName, params.lockRetries));
+        const ObjLibError error = ObjLib_MakeAIOMgrError(
+            AIOMgr_OpenWithRetry(&file, params.path, params.flags, params.action, params.aioMgrName,
+                                 params.lockRetries));
         if (ObjLib_Failed(error)) {
             Log("OBJLIB-FILEBE : %s: can't open '%s' : %s (%lu).\n", __func__, params.path.c_str(),
                 ObjLib_Err2String(error), error);

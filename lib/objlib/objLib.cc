@@ -190,7 +190,8 @@ ObjLibError ObjLib_Write(ObjLibHandle handle, const void* buffer, size_t length,
 
 ObjLibError ObjLib_Ioctl(ObjLibHandle handle, const ObjLibIoctlRequest& request) {
     const ObjLibIoctlRequest kept = request;
-    return Complete(Call(handle, &ObjLibBEOps::ioctl, kept), kept.done, kept.clientData, kept.id, 0);
+    return Complete(Call(handle, &ObjLibBEOps::ioctl, kept), kept.done, kept.clientData, kept.id,
+                    0);
 }
 
 const char* ObjLib_IoctlOpName(uint32_t) { return "unknown"; }

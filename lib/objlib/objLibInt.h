@@ -15,7 +15,8 @@ bool ObjLibIsInitialized();
 // As ObjLib_GetObjTypeFromPath, for callers that know the library to be initialised.
 ObjLibType ObjLibTypeOfPath(std::string_view path);
 
-// Whether the type exists, and whether it accepts the class. A refusal is logged under the caller's name.
+// Whether the type exists, and whether it accepts the class. A refusal is logged under the caller's
+// name.
 bool ObjLibCheckType(const char* caller, ObjLibType type);
 bool ObjLibCheckClass(const char* caller, ObjLibClass objClass, ObjLibType type);
 

@@ -162,9 +162,9 @@ ObjLibError ObjLib_CreateAndOpenEx(const std::string& path, FileIOAction action,
     File_GetPathName(path, &directory, nullptr);
     ObjLibCreateParams params = {
         .path = path, .action = action, .accessFlags = accessFlags, .mode = mode};
-    ObjLibError error =
-        ObjLib_CreateExtParams(directory, keyRing != nullptr ? OBJTYPE_ENCFILE : OBJTYPE_FILE,
-                               objClass, creationArgument, policy, backendParams, &params.extParams);
+    ObjLibError error = ObjLib_CreateExtParams(
+        directory, keyRing != nullptr ? OBJTYPE_ENCFILE : OBJTYPE_FILE, objClass, creationArgument,
+        policy, backendParams, &params.extParams);
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-LIB: Could not create ext params for '%s': %s (%lx)\n", path.c_str(),
             ObjLib_Err2String(error), error);

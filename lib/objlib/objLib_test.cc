@@ -37,18 +37,22 @@ class ObjLibTest : public testing::Test {
     void SetUp() override { ASSERT_TRUE(ObjLib_Init()); }
     void TearDown() override { EXPECT_EQ(ObjLib_Exit(), OBJLIB_SUCCESS); }
 
-    const KeySafeUserRing* RingFor(ObjLibType type) { return type == OBJTYPE_FILE ? nullptr : &ring; }
+    const KeySafeUserRing* RingFor(ObjLibType type) {
+        return type == OBJTYPE_FILE ? nullptr : &ring;
+    }
     ObjLibCreateParams Params(ObjLibType type, const std::string& name) {
-        return {.path = directory.Path(name), .extParams = {.type = type, .keyRing = RingFor(type)}};
+        return {.path = directory.Path(name),
+                .extParams = {.type = type, .keyRing = RingFor(type)}};
     }
     std::string Uri(ObjLibType type, const std::string& name) {
         return (type == OBJTYPE_FILE ? "" : ObjLib_GetURIPrefix(type)) + directory.Path(name);
     }
     OwnedObject Open(ObjLibType type, const std::string& name) {
         OwnedObject object;
-        EXPECT_EQ(ObjLib_Open({.path = Uri(type, name), .flags = kReadWrite, .keyRing = RingFor(type)},
-                              object.Out()),
-                  OBJLIB_SUCCESS);
+        EXPECT_EQ(
+            ObjLib_Open({.path = Uri(type, name), .flags = kReadWrite, .keyRing = RingFor(type)},
+                        object.Out()),
+            OBJLIB_SUCCESS);
         return object;
     }
     OwnedObject Create(ObjLibType type, const std::string& name) {
@@ -77,7 +81,8 @@ TEST_F(ObjLibTest, EveryBackendKeepsWhatAnArrayKeeps) {
         OwnedObject object = Create(type, name);
         Bytes model;
         for (int step = 0; step < 150; step++) {
-            const size_t offset = random() % 20000 / (step % 3 == 0 ? 4096 : 1) * (step % 3 == 0 ? 4096 : 1);
+            const size_t offset =
+                random() % 20000 / (step % 3 == 0 ? 4096 : 1) * (step % 3 == 0 ? 4096 : 1);
             if (random() % 6 == 0) {
                 ASSERT_EQ(ObjLib_Truncate(object.Get(), offset), OBJLIB_SUCCESS);
                 model.resize(offset);
@@ -86,7 +91,8 @@ TEST_F(ObjLibTest, EveryBackendKeepsWhatAnArrayKeeps) {
                 object = Open(type, name);
             } else {
                 const Bytes data(1 + random() % 9000, 'a' + step % 26);
-                ASSERT_EQ(ObjLib_Write(object.Get(), data.data(), data.size(), offset), OBJLIB_SUCCESS);
+                ASSERT_EQ(ObjLib_Write(object.Get(), data.data(), data.size(), offset),
+                          OBJLIB_SUCCESS);
                 model.resize(std::max(model.size(), offset + data.size()));
                 std::ranges::copy(data, &model[offset]);
             }
@@ -165,7 +171,8 @@ TEST_F(ObjLibTest, OpensThatAreRefused) {
 
 TEST_F(ObjLibTest, ADamagedHeaderOfAnEncryptedObjectIsRefused) {
     const std::pair<uint64_t, uint64_t> fields[] = {
-        {8, 2}, {12, 4096}, {12, 11 << 20}, {12, 8200}, {20, UINT64_MAX}, {28, 0}, {28, UINT64_MAX}};
+        {8, 2},           {12, 4096}, {12, 11 << 20},  {12, 8200},
+        {20, UINT64_MAX}, {28, 0},    {28, UINT64_MAX}};
     for (const auto& [offset, value] : fields) {
         const std::string name = std::to_string(offset) + "." + std::to_string(value);
         Create(OBJTYPE_ENCOBJ, name);
