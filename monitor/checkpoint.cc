@@ -185,11 +185,11 @@ void TakeBackPICInterrupt(PICShared* pics, int vector) {
 kvm_irqchip GetChip(MonitorVCPU* vcpu, uint32_t number) {
     kvm_irqchip chip = {};
     chip.chip_id = number;
-    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_GET_IRQCHIP, &chip, "KVM_GET_IRQCHIP");
+    MonitorAsk(vcpu, vcpu->guest->vm, KVM_GET_IRQCHIP, &chip, "KVM_GET_IRQCHIP");
     return chip;
 }
 void SetChip(MonitorVCPU* vcpu, kvm_irqchip* chip) {
-    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_SET_IRQCHIP, chip, "KVM_SET_IRQCHIP");
+    MonitorAsk(vcpu, vcpu->guest->vm, KVM_SET_IRQCHIP, chip, "KVM_SET_IRQCHIP");
 }
 
 constexpr int kIdShift = 24;  // of the I/O APIC's register
@@ -207,7 +207,7 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     memcpy(reinterpret_cast<uint8_t*>(context) + offsetof(VCPUContext, fxsave), &extended,
            sizeof extended);
     kvm_xcrs xcrs = {};
-    if (ioctl(vcpu->fd, KVM_GET_XCRS, &xcrs) == 0 && xcrs.nr_xcrs != 0) {
+    if (vcpu->unit.Request(KVM_GET_XCRS, &xcrs) == 0 && xcrs.nr_xcrs != 0) {
         context->xcr0 = xcrs.xcrs[0].value;
     }
     kvm_debugregs debug = {};

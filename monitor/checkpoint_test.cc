@@ -1,12 +1,8 @@
 // A machine that stops for a checkpoint and goes on from it in a new process: whatever KVM tells of
 // its processors, its interrupt controllers and its timer must reach KVM again.
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -41,7 +37,7 @@ constexpr uint32_t kKVMMSR = 0x4B564D01;  // of an interface that the guest does
 // By the request that tells it, and by the number of the chip.
 using Records = std::map<std::pair<unsigned long, uint32_t>, std::vector<uint8_t>>;
 struct Host {
-    std::map<int, Records> records;  // by descriptor
+    std::map<int, Records> records;  // by unit
     std::map<int, std::map<uint32_t, uint64_t>> msrs;
 };
 Host host;
@@ -56,8 +52,8 @@ constexpr std::pair<unsigned long, unsigned long> kPairs[] = {
     {KVM_GET_IRQCHIP, KVM_SET_IRQCHIP},     {KVM_GET_PIT2, KVM_SET_PIT2},
 };
 
-int MoveMSR(int fd, unsigned long request, kvm_msrs* list) {
-    auto& msrs = host.msrs[fd];
+int MoveMSR(int unit, unsigned long request, kvm_msrs* list) {
+    auto& msrs = host.msrs[unit];
     kvm_msr_entry& entry = list->entries[0];
     const auto msr = msrs.find(entry.index);
     if (msr == msrs.end()) {
@@ -68,21 +64,15 @@ int MoveMSR(int fd, unsigned long request, kvm_msrs* list) {
 }
 
 template <typename Record>
-Record& Find(int fd, unsigned long request, uint32_t chip = 0) {
-    std::vector<uint8_t>& bytes = host.records[fd][{request, chip}];
+Record& Find(int unit, unsigned long request, uint32_t chip = 0) {
+    std::vector<uint8_t>& bytes = host.records[unit][{request, chip}];
     bytes.resize(sizeof(Record));
     return *reinterpret_cast<Record*>(bytes.data());
 }
 
-}  // namespace
-
-extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
-    va_list arguments;
-    va_start(arguments, request);
-    void* const argument = va_arg(arguments, void*);
-    va_end(arguments);
+int Serve(int unit, unsigned long request, void* argument) {
     if (request == KVM_GET_MSRS || request == KVM_SET_MSRS) {
-        return MoveMSR(fd, request, static_cast<kvm_msrs*>(argument));
+        return MoveMSR(unit, request, static_cast<kvm_msrs*>(argument));
     }
     if (request == KVM_GET_MSR_INDEX_LIST) {
         constexpr uint32_t kList[] = {kTSC, 0x174, 0x1A0, 0xDA0, kKVMMSR};
@@ -97,7 +87,7 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
     for (const auto& [get, set] : kPairs) {
         const uint32_t chip =
             get == KVM_GET_IRQCHIP ? static_cast<kvm_irqchip*>(argument)->chip_id : 0;
-        std::vector<uint8_t>& bytes = host.records[fd][{get, chip}];
+        std::vector<uint8_t>& bytes = host.records[unit][{get, chip}];
         bytes.resize(_IOC_SIZE(get));
         if (request == get) {
             memcpy(argument, bytes.data(), bytes.size());
@@ -113,6 +103,26 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept {
     }
     return 0;
 }
+
+// The units of each engine have numbers of their own at the host.
+class KeepingEngine : public VMMonEngine {
+  public:
+    int Request(int unit, unsigned long number, void* argument) override {
+        return Serve(first + unit, number, argument);
+    }
+    kvm_run* RunRecord(int vcpu) override { return &runs_[vcpu]; }
+    void Kick(int) override {}
+
+    const int first = next_ += 10;
+
+  private:
+    static inline int next_ = 0;
+    kvm_run runs_[2] = {};
+};
+
+int NumberOf(VMMonUnit unit) { return static_cast<KeepingEngine*>(unit.engine)->first + unit.number; }
+
+}  // namespace
 
 uint64_t PTSC_Get() { return hostCount; }
 uint64_t Hostinfo_MonotonicTimeNS() { return hostNs; }
@@ -133,26 +143,20 @@ namespace {
 // As each process has it.
 struct Machine {
     Machine() {
-        guest.kvm.Reset(open("/dev/null", O_RDWR));
-        guest.vm.Reset(open("/dev/null", O_RDWR));
         MonitorInterrupts_Init(guest);
         for (int i = 0; i < 2; i++) {
-            auto vcpu = std::make_unique<VMMonVCPU>();
-            vcpu->fd.Reset(open("/dev/null", O_RDWR));
-            vcpu->runBytes = sizeof(kvm_run);
-            vcpu->run = static_cast<kvm_run*>(mmap(nullptr, sizeof(kvm_run), PROT_READ | PROT_WRITE,
-                                                   MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-            host.msrs[vcpu->fd.Get()] = {{kTSC, 0},       {0x174, 0},      {0x277, 0x70406},
+            const VMMonVCPU vcpu = {{guest.engine.get(), i}, 0, guest.engine->RunRecord(i)};
+            host.msrs[NumberOf(vcpu.unit)] = {{kTSC, 0},       {0x174, 0},      {0x277, 0x70406},
                                          {0x3B, 0},       {0x2FF, 0},      {0x1A0, 1},
                                          {0xDA0, 0},      {0x9E, 0x30000}, {0x6E0, 0},
                                          {0xC0011029, 0}, {kKVMMSR, 0}};
-            guest.vcpus.push_back(std::move(vcpu));
+            guest.vcpus.push_back(vcpu);
             vcpus.push_back(std::make_unique<MonitorVCPU>(&guest, i));
             MonitorMSRs_Init(vcpus.back().get());
         }
     }
 
-    VMMonGuest guest;
+    VMMonGuest guest = {std::make_unique<KeepingEngine>()};
     std::vector<std::unique_ptr<MonitorVCPU>> vcpus;
 };
 
@@ -169,14 +173,14 @@ kvm_segment Segment(uint64_t base, uint16_t selector, uint8_t type, uint8_t s) {
 }
 
 void FillProcessor(const MonitorVCPU& vcpu) {
-    const int fd = vcpu.fd;
+    const int unit = NumberOf(vcpu.unit);
     uint64_t next = 0x1234567800000000 + 0x1000 * static_cast<uint64_t>(vcpu.index + 1);
-    auto& regs = Find<kvm_regs>(fd, KVM_GET_REGS);
+    auto& regs = Find<kvm_regs>(unit, KVM_GET_REGS);
     for (size_t i = 0; i < sizeof regs / sizeof(uint64_t); i++) {
         memcpy(reinterpret_cast<uint64_t*>(&regs) + i, &++next, sizeof next);
     }
     regs.rflags = 0x246;
-    auto& sregs = Find<kvm_sregs>(fd, KVM_GET_SREGS);
+    auto& sregs = Find<kvm_sregs>(unit, KVM_GET_SREGS);
     sregs.cs = Segment(0, 0x33, 0xB, 1);
     sregs.cs.l = 1;
     sregs.ds = sregs.es = sregs.ss = Segment(0, 0x2B, 3, 1);
@@ -195,34 +199,34 @@ void FillProcessor(const MonitorVCPU& vcpu) {
     sregs.apic_base = 0xFEE00800 | (vcpu.index == 0 ? 0x100 : 0);
     vcpu.run->s.regs.regs = regs;
 
-    auto& extended = Find<kvm_xsave>(fd, KVM_GET_XSAVE);
+    auto& extended = Find<kvm_xsave>(unit, KVM_GET_XSAVE);
     for (uint32_t i = 0; i < (576 + 256) / 4; i++) {
         extended.region[i] = static_cast<uint32_t>(++next);
     }
-    Find<kvm_xcrs>(fd, KVM_GET_XCRS) = {.nr_xcrs = 1, .flags = 0, .xcrs = {{0, 0, 7}}};
-    Find<kvm_debugregs>(fd, KVM_GET_DEBUGREGS) = {
+    Find<kvm_xcrs>(unit, KVM_GET_XCRS) = {.nr_xcrs = 1, .flags = 0, .xcrs = {{0, 0, 7}}};
+    Find<kvm_debugregs>(unit, KVM_GET_DEBUGREGS) = {
         .db = {++next, ++next, ++next, ++next}, .dr6 = 0xFFFF0FF0, .dr7 = 0x400};
-    auto& events = Find<kvm_vcpu_events>(fd, KVM_GET_VCPU_EVENTS);
+    auto& events = Find<kvm_vcpu_events>(unit, KVM_GET_VCPU_EVENTS);
     events.flags = KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW;
     events.nmi.pending = events.nmi.masked = 1;
     events.interrupt.shadow = KVM_X86_SHADOW_INT_STI;
-    Find<kvm_mp_state>(fd, KVM_GET_MP_STATE).mp_state =
+    Find<kvm_mp_state>(unit, KVM_GET_MP_STATE).mp_state =
         vcpu.index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_HALTED;
-    auto& apic = Find<kvm_lapic_state>(fd, KVM_GET_LAPIC);
+    auto& apic = Find<kvm_lapic_state>(unit, KVM_GET_LAPIC);
     for (char& byte : apic.regs) {
         byte = static_cast<char>(++next);
     }
     apic.regs[0x30] = 0x14;  // version
     apic.regs[0x80] = 0x20;  // the task's priority, which is CR8
-    for (auto& [number, value] : host.msrs[fd]) {
+    for (auto& [number, value] : host.msrs[unit]) {
         value = number == 0x9E ? 0x7F000000u + ++next % 256 : ++next;
     }
 }
 
 void FillMachine(const Machine& machine) {
-    const int fd = machine.guest.vm.Get();
+    const int unit = NumberOf(machine.guest.vm);
     for (uint32_t i = 0; i < 2; i++) {
-        auto& chip = Find<kvm_irqchip>(fd, KVM_GET_IRQCHIP, i);
+        auto& chip = Find<kvm_irqchip>(unit, KVM_GET_IRQCHIP, i);
         chip.chip_id = i;
         chip.chip.pic = {.irr = 0x10,
                          .imr = 0xA8,
@@ -236,7 +240,7 @@ void FillMachine(const Machine& machine) {
                          .init4 = 1,
                          .elcr = 0x8};
     }
-    auto& chip = Find<kvm_irqchip>(fd, KVM_GET_IRQCHIP, KVM_IRQCHIP_IOAPIC);
+    auto& chip = Find<kvm_irqchip>(unit, KVM_GET_IRQCHIP, KVM_IRQCHIP_IOAPIC);
     chip.chip_id = KVM_IRQCHIP_IOAPIC;
     chip.chip.ioapic.id = 2;
     chip.chip.ioapic.ioregsel = 0x12;
@@ -244,7 +248,7 @@ void FillMachine(const Machine& machine) {
     for (uint64_t i = 0; i < KVM_IOAPIC_NUM_PINS; i++) {
         chip.chip.ioapic.redirtbl[i].bits = 0x0100000000010030 + i;
     }
-    auto& pit = Find<kvm_pit_state2>(fd, KVM_GET_PIT2);
+    auto& pit = Find<kvm_pit_state2>(unit, KVM_GET_PIT2);
     pit.flags = KVM_PIT_FLAGS_SPEAKER_DATA_ON;
     pit.channels[0] = {
         .count = 0x10000, .read_state = 3, .write_state = 3, .rw_mode = 3, .mode = 2, .gate = 1};
@@ -343,8 +347,8 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
 
     for (size_t i = 0; i < 2; i++) {
         SCOPED_TRACE(i);
-        const int old = before.vcpus[i]->fd;
-        const int now = after.vcpus[i]->fd;
+        const int old = NumberOf(before.vcpus[i]->unit);
+        const int now = NumberOf(after.vcpus[i]->unit);
         ExpectSame(host.records[old], host.records[now]);
         for (const auto& [number, value] : host.msrs[old]) {
             const uint64_t expected = number == kTSC      ? value + 200 * (i + 1)
@@ -353,12 +357,12 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
             EXPECT_EQ(host.msrs[now][number], expected) << std::hex << number;
         }
     }
-    const int machine = after.guest.vm.Get();
+    const int machine = NumberOf(after.guest.vm);
     for (auto& channel : Find<kvm_pit_state2>(machine, KVM_GET_PIT2).channels) {
         EXPECT_EQ(channel.count_load_time, -2'000'000'000);  // five seconds ago
         channel.count_load_time = 95'000'000'000;
     }
-    ExpectSame(host.records[before.guest.vm.Get()], host.records[machine]);
+    ExpectSame(host.records[NumberOf(before.guest.vm)], host.records[machine]);
 
     CptVCPU_UnregisterGroups();
     DevicesPowerOffAll();

@@ -84,17 +84,17 @@ void Restrict(const CPUIDRegs& wanted, kvm_cpuid_entry2* entry) {
     }
 }
 
-void SetNumber(uint32_t number, kvm_cpuid_entry2* entry) {
+void SetApicId(uint32_t id, kvm_cpuid_entry2* entry) {
     switch (entry->function) {
         case 0x1:
-            entry->ebx = (entry->ebx & 0xFFFFFF) | number << 24;
+            entry->ebx = (entry->ebx & 0xFFFFFF) | id << 24;
             break;
         case 0xB:
         case 0x1F:
-            entry->edx = number;
+            entry->edx = id;
             break;
         case 0x8000001E:
-            entry->eax = number;
+            entry->eax = id;
             break;
         default:
             break;
@@ -104,7 +104,7 @@ void SetNumber(uint32_t number, kvm_cpuid_entry2* entry) {
 }  // namespace
 
 void MonitorCPUID_Init(MonitorVCPU* vcpu) {
-    const std::vector<kvm_cpuid_entry2> possible = HostCPUs_GetGuestLeaves(vcpu->guest->kvm.Get());
+    const std::vector<kvm_cpuid_entry2> possible = HostCPUs_GetGuestLeaves(vcpu->guest->engine.get());
     std::vector<kvm_cpuid_entry2> entries;
     for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
         kvm_cpuid_entry2 entry = {};
@@ -126,7 +126,7 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu) {
             entry = *same;
             Restrict(leaf.regs, &entry);
         }
-        SetNumber(static_cast<uint32_t>(vcpu->index), &entry);
+        SetApicId(vcpu->guest->vcpus[static_cast<size_t>(vcpu->index)].apicId, &entry);
         entries.push_back(entry);
     }
     const auto bytes = std::make_unique<uint64_t[]>(
@@ -140,5 +140,5 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu) {
     kvm_enable_cap hidden = {};
     hidden.cap = KVM_CAP_ENFORCE_PV_FEATURE_CPUID;
     hidden.args[0] = 1;
-    ioctl(vcpu->fd, KVM_ENABLE_CAP, &hidden);
+    vcpu->unit.Request(KVM_ENABLE_CAP, &hidden);
 }

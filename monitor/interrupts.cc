@@ -4,7 +4,8 @@
 //     1 to 23    pins of the I/O APIC, by line
 //     32 + n     inputs of the 8259s, each on while some line that is routed there is asserted
 //
-// KVM's own timer drives input 0, which is pin 2 of the I/O APIC; 2 joins the two 8259s.
+// KVM's own timer drives input 0, which is input 0 of the 8259s and pin 2 of the I/O APIC. Line 2,
+// on which the HPET takes that timer's place, goes there too. Input 2 joins the two 8259s.
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -40,17 +41,19 @@ Shared shared;
 kvm_irqchip firstChips[3];  // both 8259s and the I/O APIC
 kvm_pit_state2 firstTimer;
 
-void Ask(int vm, unsigned long request, void* record, const char* name) {
-    if (ioctl(vm, request, record) != 0) {
+void Ask(VMMonUnit vm, unsigned long request, void* record, const char* name) {
+    if (vm.Request(request, record) != 0) {
         const int error = errno;
         Panic("%s: %s\n", name, Err_ErrnoToString(error));
     }
 }
 
+uint32_t InputOf(uint32_t line) { return line == kTimerPin ? 0 : line; }
+
 void SetInput(const MonitorVCPU& vcpu, uint32_t input, bool on) {
     kvm_irq_level level = {.level = on};
     level.irq = input;
-    ioctl(vcpu.guest->vm.Get(), KVM_IRQ_LINE, &level);
+    vcpu.guest->vm.Request(KVM_IRQ_LINE, &level);
     const uint64_t bit = uint64_t{1} << input;
     shared.raised = on ? shared.raised | bit : shared.raised & ~bit;
 }
@@ -76,7 +79,7 @@ void UpdateLine(const MonitorVCPU& vcpu, uint32_t line) {
     if (line == 0 || line >= kPins) {
         return;
     }
-    SetInput(vcpu, line, shared.lines->counts[line] != 0);
+    SetInput(vcpu, InputOf(line), shared.lines->counts[line] != 0);
     const uint32_t input = shared.routes->inputs[line];
     SetPICInput(vcpu, input, IsPICInputOn(input));
 }
@@ -84,8 +87,8 @@ void UpdateLine(const MonitorVCPU& vcpu, uint32_t line) {
 // A line that has changed, is on, and already was for KVM has been off in between. An input that
 // waits for an edge must see that, or the guest never hears of the second interrupt.
 void ShowFall(const MonitorVCPU& vcpu, uint32_t line) {
-    if (shared.lines->counts[line] != 0 && (shared.raised >> line & 1) != 0) {
-        SetInput(vcpu, line, false);
+    if (shared.lines->counts[line] != 0 && (shared.raised >> InputOf(line) & 1) != 0) {
+        SetInput(vcpu, InputOf(line), false);
         const uint32_t input = shared.routes->inputs[line];
         if (!IsPICInputOn(input, line)) {
             SetPICInput(vcpu, input, false);
@@ -98,7 +101,7 @@ void PulseLine(const MonitorVCPU& vcpu, uint32_t line) {
         return;
     }
     for (const bool on : {true, false}) {
-        SetInput(vcpu, line, on);
+        SetInput(vcpu, InputOf(line), on);
         SetPICInput(vcpu, shared.routes->inputs[line], on);
     }
     UpdateLine(vcpu, line);
@@ -142,7 +145,7 @@ void MonitorInterrupts_Init(const VMMonGuest& guest) {
                 input % 8);
         }
     }
-    const int vm = guest.vm.Get();
+    const VMMonUnit vm = guest.vm;
     Ask(vm, KVM_SET_GSI_ROUTING, table, "KVM_SET_GSI_ROUTING");
     for (uint32_t i = 0; i < std::size(firstChips); i++) {
         firstChips[i] = {.chip_id = i, .pad = 0, .chip = {}};
@@ -152,7 +155,7 @@ void MonitorInterrupts_Init(const VMMonGuest& guest) {
 }
 
 void MonitorInterrupts_Reset(const MonitorVCPU& vcpu) {
-    const int vm = vcpu.guest->vm.Get();
+    const VMMonUnit vm = vcpu.guest->vm;
     for (kvm_irqchip& chip : firstChips) {
         Ask(vm, KVM_SET_IRQCHIP, &chip, "KVM_SET_IRQCHIP");
     }
@@ -176,7 +179,7 @@ MonitorInterruptLevels MonitorInterrupts_GetLevels() {
     const MXLockScope scope(shared.lock);
     for (uint32_t line = 1; line < kPins; line++) {
         const bool on = shared.lines->counts[line] != 0;
-        const uint32_t input = shared.routes->inputs[line];
+        const uint32_t input = line == kTimerPin ? 0 : shared.routes->inputs[line];
         levels.pins |= uint32_t{on} << line;
         levels.inputs |= input < kPICInputs ? uint32_t{on} << input : 0;
     }
@@ -211,7 +214,7 @@ void MonitorInterrupts_SendMSI(const MonitorVCPU& vcpu, const IntrMSIMsg& msg) {
         kWindow | (id & 0xFF) << 12 | ((msg.data & kLogicalData) != 0 ? kLogicalAddress : 0);
     msi.address_hi = id & ~0xFFu;
     msi.data = msg.data & ~kLogicalData;
-    ioctl(vcpu.guest->vm.Get(), KVM_SIGNAL_MSI, &msi);
+    vcpu.guest->vm.Request(KVM_SIGNAL_MSI, &msi);
 }
 
 void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg) {
@@ -224,7 +227,7 @@ void MonitorInterrupts_Signal(const MonitorVCPU& vcpu, const IntrSignalMsg& msg)
         }
         return;
     }
-    if (ioctl(vcpu.fd, KVM_NMI, 0) != 0) {
+    if (vcpu.unit.Request(KVM_NMI) != 0) {
         const int error = errno;
         static uint32_t logged;
         LogThrottled(&logged, "vcpu-%d: no NMI: %s\n", vcpu.index, Err_ErrnoToString(error));

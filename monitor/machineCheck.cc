@@ -46,11 +46,11 @@ void MonitorMachineCheck_Init(const MonitorVCPU& vcpu) {
     uint64_t possible = 0;
     uint64_t wanted = StateOf(vcpu)->mcgCap;
     if (wanted == 0 ||
-        ioctl(vcpu.guest->kvm.Get(), KVM_X86_GET_MCE_CAP_SUPPORTED, &possible) != 0) {
+        vcpu.guest->host.Request(KVM_X86_GET_MCE_CAP_SUPPORTED, &possible) != 0) {
         return;
     }
     wanted &= possible | kBanks;
-    if (ioctl(vcpu.fd, KVM_X86_SETUP_MCE, &wanted) != 0) {
+    if (vcpu.unit.Request(KVM_X86_SETUP_MCE, &wanted) != 0) {
         Log("vcpu-%d: KVM gives the guest no machine checks.\n", vcpu.index);
     }
 }
@@ -73,7 +73,7 @@ void MonitorMachineCheck_Serve(MonitorVCPU* vcpu) {
         check.misc = event.misc;
         check.mcg_status = event.mcgStatus;
         check.bank = event.bank;
-        if (ioctl(vcpu->fd, KVM_X86_SET_MCE, &check) != 0) {
+        if (vcpu->unit.Request(KVM_X86_SET_MCE, &check) != 0) {
             static uint32_t logged;
             LogThrottled(&logged, "vcpu-%d: KVM refuses a machine check in bank %u.\n", vcpu->index,
                          event.bank);

@@ -127,7 +127,7 @@ void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
     kvm_dirty_log log = {};
     log.slot = slot.slot;
     log.dirty_bitmap = written.data();
-    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_GET_DIRTY_LOG, &log, "KVM_GET_DIRTY_LOG");
+    MonitorAsk(vcpu, vcpu->guest->vm, KVM_GET_DIRTY_LOG, &log, "KVM_GET_DIRTY_LOG");
     for (uint64_t word = 0; word < written.size(); word++) {
         for (uint64_t bits = written[word]; bits != 0; bits &= bits - 1) {
             const uint64_t page = word * 64 + static_cast<uint64_t>(__builtin_ctzll(bits));
@@ -168,7 +168,7 @@ std::vector<Slot> ApplyA20(const std::vector<Slot>& whole, bool on) {
 }
 
 void Set(const MonitorVCPU& vcpu, kvm_userspace_memory_region slot) {
-    if (ioctl(vcpu.guest->vm.Get(), KVM_SET_USER_MEMORY_REGION, &slot) != 0) {
+    if (vcpu.guest->vm.Request(KVM_SET_USER_MEMORY_REGION, &slot) != 0) {
         const int error = errno;
         Panic("Cannot map guest memory at %#llx: %s\n", slot.guest_phys_addr,
               Err_ErrnoToString(error));

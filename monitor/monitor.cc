@@ -177,7 +177,7 @@ void KeepResetState(MonitorVCPU* vcpu) {
     MONITOR_ASK(vcpu, KVM_GET_REGS, &state.regs);
     MONITOR_ASK(vcpu, KVM_GET_SREGS, &state.sregs);
     MONITOR_ASK(vcpu, KVM_GET_XSAVE, &state.extended);
-    if (ioctl(vcpu->fd, KVM_GET_XCRS, &state.xcrs) != 0) {
+    if (vcpu->unit.Request(KVM_GET_XCRS, &state.xcrs) != 0) {
         state.xcrs.nr_xcrs = 0;
     }
     MONITOR_ASK(vcpu, KVM_GET_VCPU_EVENTS, &state.events);
@@ -248,8 +248,8 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
     if (hz == ptscInfo.hz) {
         return;
     }
-    if (ioctl(vcpu.guest->kvm.Get(), KVM_CHECK_EXTENSION, KVM_CAP_TSC_CONTROL) <= 0 ||
-        ioctl(vcpu.fd, KVM_SET_TSC_KHZ, (hz + 500) / 1000) != 0) {
+    if (vcpu.guest->host.RequestValue(KVM_CHECK_EXTENSION, KVM_CAP_TSC_CONTROL) <= 0 ||
+        vcpu.unit.RequestValue(KVM_SET_TSC_KHZ, (hz + 500) / 1000) != 0) {
         Log("vcpu-%d: the TSC runs at %lu Hz instead of %lu.\n", vcpu.index, ptscInfo.hz, hz);
         return;
     }
@@ -504,8 +504,8 @@ bool ServeActions(MonitorVCPU* vcpu) {
 // interrupts that it would catch up on.
 void DropMissedTicks(const MonitorVCPU& vcpu) {
     kvm_pit_state2 state = {};
-    if (ioctl(vcpu.guest->vm.Get(), KVM_GET_PIT2, &state) == 0) {
-        ioctl(vcpu.guest->vm.Get(), KVM_SET_PIT2, &state);
+    if (vcpu.guest->vm.Request(KVM_GET_PIT2, &state) == 0) {
+        vcpu.guest->vm.Request(KVM_SET_PIT2, &state);
     }
 }
 
@@ -563,7 +563,7 @@ void ServeShutdown(MonitorVCPU* vcpu) {
 std::string DescribeInternalError(const MonitorVCPU& vcpu) {
     const kvm_run& run = *vcpu.run;
     kvm_sregs sregs = {};  // not in the run record
-    ioctl(vcpu.fd, KVM_GET_SREGS, &sregs);
+    vcpu.unit.Request(KVM_GET_SREGS, &sregs);
     std::string text =
         Str_AsprintfOrPanic("KVM can't go on: suberror %u at %04x:%llx, data",
                             run.internal.suberror, sregs.cs.selector, run.s.regs.regs.rip);
@@ -590,7 +590,7 @@ void RunGuestCode(MonitorVCPU* vcpu) {
         machine->pollDue = false;
     }
     if (!mainLoopWaits && vcpu->actions->anyPending == 0 && *machine->panicState != kPanicLeave) {
-        result = ioctl(vcpu->fd, KVM_RUN, 0);
+        result = vcpu->unit.Request(KVM_RUN);
         error = errno;
         vcpu->hasRegisters = true;
         if (result < 0) {  // KVM may leave the reason that has been served
@@ -739,8 +739,8 @@ constexpr VMMonMonitor kMonitor = {
 MonitorVCPU::MonitorVCPU(VMMonGuest* vmmonGuest, int number)
     : guest(vmmonGuest),
       index(number),
-      fd(vmmonGuest->vcpus[static_cast<size_t>(number)]->fd.Get()),
-      run(vmmonGuest->vcpus[static_cast<size_t>(number)]->run),
+      unit(vmmonGuest->vcpus[static_cast<size_t>(number)].unit),
+      run(vmmonGuest->vcpus[static_cast<size_t>(number)].run),
       actions(kSharedActions.Get(number)),
       runningInVMM(kSharedRunningInVMM.Get(number)),
       registers(kSharedContext.Get(number)),

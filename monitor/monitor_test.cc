@@ -209,11 +209,8 @@ void ServeWorkDone(UserCallBlock* block) { finishWork(*block->As<MemServicesWork
 USER_CALL(USERCALL_MEMORY_WORK_DONE, UserCallVMLock::Free, ServeWorkDone);
 PhysMemShared* thePhysMem = &physMem;
 
-int VMMon_CreateVM(std::string_view, int numVCPUs) {
-    const int kvm = NewFile(1);
-    const int error =
-        VMMonGuest_Create(kvm, kMonitorHostParameters, static_cast<uint32_t>(numVCPUs));
-    close(kvm);
+int VMMon_CreateVM(std::string_view, std::span<const uint32_t> apicIds) {
+    const int error = VMMonGuest_Create(VMMonEngine_CreateKVM(Descriptor(NewFile(1))), kMonitorHostParameters, apicIds);
     return error == 0 ? 1 : -1;
 }
 void VMMon_ReleaseVM() { VMMonGuest_Release(); }
@@ -597,6 +594,8 @@ TEST_F(Monitor, PassesInterruptLinesOn) {
         {5, 2, {{5, 0}, {5, 1}, {37, 1}}},  // but the input wasn't
         {17, 0, {{17, 0}, {37, 1}}},
         {5, 0, {{5, 0}, {37, 0}}},
+        {2, 1, {{0, 1}}},  // the HPET in the place of the timer
+        {2, 0, {{0, 0}}},
     };
     for (const auto& step : kSteps) {
         levels.clear();

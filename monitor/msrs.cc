@@ -73,10 +73,10 @@ void ForEachPlaced(const MonitorVCPU& vcpu, const Visitor& visit) {
 
 std::vector<uint32_t> ListAll(const MonitorVCPU& vcpu) {
     kvm_msr_list empty = {};
-    ioctl(vcpu.guest->kvm.Get(), KVM_GET_MSR_INDEX_LIST, &empty);  // refused, but counts them
+    vcpu.guest->host.Request(KVM_GET_MSR_INDEX_LIST, &empty);  // refused, but counts them
     std::vector<uint32_t> words(1 + empty.nmsrs);
     words[0] = empty.nmsrs;
-    if (ioctl(vcpu.guest->kvm.Get(), KVM_GET_MSR_INDEX_LIST, words.data()) != 0) {
+    if (vcpu.guest->host.Request(KVM_GET_MSR_INDEX_LIST, words.data()) != 0) {
         return {};
     }
     return {words.begin() + 1, words.end()};
@@ -93,7 +93,7 @@ bool IsReset(uint32_t number) {
 
 bool MonitorMSRs_Get(const MonitorVCPU& vcpu, uint32_t number, uint64_t* value) {
     OneMSR msr = {.count = 1, .reserved = 0, .entry = {.index = number, .reserved = 0, .data = 0}};
-    if (ioctl(vcpu.fd, KVM_GET_MSRS, &msr) != 1) {
+    if (vcpu.unit.Request(KVM_GET_MSRS, &msr) != 1) {
         return false;
     }
     *value = msr.entry.data;
@@ -103,7 +103,7 @@ bool MonitorMSRs_Get(const MonitorVCPU& vcpu, uint32_t number, uint64_t* value) 
 void MonitorMSRs_Set(const MonitorVCPU& vcpu, uint32_t number, uint64_t value) {
     OneMSR msr = {
         .count = 1, .reserved = 0, .entry = {.index = number, .reserved = 0, .data = value}};
-    ioctl(vcpu.fd, KVM_SET_MSRS, &msr);
+    vcpu.unit.Request(KVM_SET_MSRS, &msr);
 }
 
 void MonitorMSRs_Init(MonitorVCPU* vcpu) {

@@ -3,6 +3,7 @@
 #include "devices/pit/pitShared.h"
 
 #include "lib/misc/host/hostinfo.h"
+#include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTrackerShared.h"
@@ -85,7 +86,7 @@ kvm_pit_channel_state StateOf(const PITShared::Counter& counter, const Now& now)
 
 void MonitorPIT_Save(MonitorVCPU* vcpu) {
     kvm_pit_state2 state = {};
-    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_GET_PIT2, &state, "KVM_GET_PIT2");
+    MonitorAsk(vcpu, vcpu->guest->vm, KVM_GET_PIT2, &state, "KVM_GET_PIT2");
     auto* const pit = kSharedPIT.Get();
     const Now now;
     for (size_t i = 0; i < std::size(state.channels); i++) {
@@ -110,5 +111,14 @@ void MonitorPIT_Load(MonitorVCPU* vcpu) {
     }
     state.flags = (pit.masked != 0 ? KVM_PIT_FLAGS_HPET_LEGACY : 0) |
                   ((speaker.data & kSpeakerOn) != 0 ? KVM_PIT_FLAGS_SPEAKER_DATA_ON : 0);
-    MonitorAsk(vcpu, vcpu->guest->vm.Get(), KVM_SET_PIT2, &state, "KVM_SET_PIT2");
+    MonitorAsk(vcpu, vcpu->guest->vm, KVM_SET_PIT2, &state, "KVM_SET_PIT2");
+}
+
+void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on) {
+    kvm_pit_state2 state = {};
+    VERIFY(vcpu->guest->vm.Request(KVM_GET_PIT2, &state) == 0);
+    if (on != ((state.flags & KVM_PIT_FLAGS_HPET_LEGACY) != 0)) {  // setting begins a new period
+        state.flags ^= KVM_PIT_FLAGS_HPET_LEGACY;
+        VERIFY(vcpu->guest->vm.Request(KVM_SET_PIT2, &state) == 0);
+    }
 }

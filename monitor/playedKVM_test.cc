@@ -30,7 +30,7 @@ class PlayedKVM : public testing::TestWithParam<bool> {
             GTEST_SKIP() << "no KVM";
         }
         kvm_.Reset(File_OpenPrivileged("/dev/kvm", O_RDWR | O_CLOEXEC));
-        vm_.Reset(KVM_CreateVM(kvm_.Get()));
+        vm_.Reset(ioctl(kvm_.Get(), KVM_CREATE_VM, 0));
         ASSERT_EQ(ioctl(vm_.Get(), KVM_SET_TSS_ADDR, 0xFEFFD000), 0);
         void* const memory = mmap(nullptr, kMemoryBytes + 4096, PROT_READ | PROT_WRITE,
                                   MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

@@ -61,7 +61,7 @@ void NoteFirstExit() { playedKVM::repeatsExits = !playedKVM::useHostKVM; }
 void BareKVM(benchmark::State& state) {
     ChooseKVM();
     const int kvm = File_OpenPrivileged("/dev/kvm", O_RDWR | O_CLOEXEC);
-    const int vm = KVM_CreateVM(kvm);
+    const int vm = ioctl(kvm, KVM_CREATE_VM, 0);
     ioctl(vm, KVM_SET_TSS_ADDR, 0xFEFFD000);
     void* const memory =
         mmap(nullptr, kROMBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

@@ -85,7 +85,7 @@ void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu) {
         return;
     }
     kvm_sregs sregs = {};
-    VERIFY(ioctl(vcpu->fd, KVM_GET_SREGS, &sregs) == 0);
+    VERIFY(vcpu->unit.Request(KVM_GET_SREGS, &sregs) == 0);
     vcpu->systemRegistersShared = true;
     VCPUContext* const context = vcpu->registers;
     for (size_t i = 0; i < std::size(kSegments); i++) {
@@ -111,7 +111,7 @@ void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu) {
 
 bool MonitorRegisters_FinishExit(MonitorVCPU* vcpu) {
     __atomic_store_n(&vcpu->run->immediate_exit, 1, __ATOMIC_SEQ_CST);
-    const int result = ioctl(vcpu->fd, KVM_RUN, 0);
+    const int result = vcpu->unit.Request(KVM_RUN);
     vcpu->hasRegisters = true;
     if (result < 0) {
         vcpu->run->exit_reason = KVM_EXIT_INTR;

@@ -1,4 +1,5 @@
-// The monitor: runs the guest on KVM and serves what leaves guest code.
+// The monitor: runs the guest and serves what leaves guest code. "KVM" stands for either engine
+// (vmmon/engine.h).
 //
 //     monitor.cc    registration, the machine, the loop of a virtual CPU, actions and messages
 //     cpuid.cc      what the guest's processor says that it is
@@ -62,7 +63,7 @@ struct MonitorVCPU {
 
     VMMonGuest* const guest;
     const int index;
-    const int fd;
+    const VMMonUnit unit;
     kvm_run* const run;
 
     // Shared with the process.
@@ -100,14 +101,14 @@ void Monitor_ServeExit(MonitorVCPU* vcpu);  // what KVM has left guest code for
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason);
 // A request that KVM has no reason to refuse.
 template <typename Record>
-void MonitorAsk(MonitorVCPU* vcpu, int fd, unsigned long request, Record* record,
+void MonitorAsk(MonitorVCPU* vcpu, VMMonUnit unit, unsigned long request, Record* record,
                 const char* name) {
-    if (ioctl(fd, request, record) < 0) {
+    if (unit.Request(request, record) < 0) {
         const int error = errno;
         Monitor_Fail(vcpu, std::string(name) + ": " + Err_ErrnoToString(error));
     }
 }
-#define MONITOR_ASK(vcpu, request, record) MonitorAsk(vcpu, (vcpu)->fd, request, record, #request)
+#define MONITOR_ASK(vcpu, request, record) MonitorAsk(vcpu, (vcpu)->unit, request, record, #request)
 
 // ---- cpuid.cc ----------------------------------------------------------------------------------
 
@@ -214,3 +215,5 @@ void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu);
 // Between KVM and the device's state, while the virtual CPUs stand.
 void MonitorPIT_Save(MonitorVCPU* vcpu);
 void MonitorPIT_Load(MonitorVCPU* vcpu);
+// While the HPET is in its legacy mode, counter 0 raises no interrupts. On any thread.
+void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on);

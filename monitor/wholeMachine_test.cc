@@ -168,7 +168,7 @@ TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
                                            "a message",
                                            "a pin",
                                            "20 ticks",
-                                           "processor 1",
+                                           "processor 2",
                                            "memory came and went"};
     std::vector<std::string> twice = once;
     twice.insert(twice.end(), once.begin(), once.end());

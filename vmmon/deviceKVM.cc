@@ -1,7 +1,6 @@
 // The device's requests: those about pages, memory and clocks are served here and in
 // lockedPages.cc, those about processors in hostCPUs.cc and those about the machine in guest.cc.
 #include <fcntl.h>
-#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -13,7 +12,9 @@
 #include <cstring>
 #include <fstream>
 #include <memory>
+#include <numeric>
 #include <string>
+#include <vector>
 
 #include <x86intrin.h>
 
@@ -26,9 +27,9 @@
 #include "lib/misc/rateConv.h"
 #include "lib/user/msg.h"
 #include "vmmon/device.h"
+#include "vmmon/engine.h"
 #include "vmmon/guest.h"
 #include "vmmon/hostCPUs.h"
-#include "vmmon/kvm.h"
 #include "vmmon/lockedPages.h"
 
 namespace {
@@ -50,14 +51,17 @@ int Open(const char*) {
     return fd >= 0 ? fd : open("/dev/null", O_RDWR | O_CLOEXEC);
 }
 
-// The device's descriptor where it is KVM's, else -1: the host had none when it was opened.
-int KVMOf(int fd) { return ioctl(fd, KVM_GET_API_VERSION, 0) == KVM_API_VERSION ? fd : -1; }
+// Null when the host had no KVM at the time at which the device was opened.
+std::unique_ptr<VMMonEngine> CreateEngine(int fd) {
+    auto engine = VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
+    const bool works = engine->Request(kVMMonHostUnit, KVM_GET_API_VERSION, nullptr) == KVM_API_VERSION;
+    return works ? std::move(engine) : nullptr;
+}
 
 long CreateVM(int fd, VMMonCreateVM* record) {
-    int kvm = KVMOf(fd);
-    Descriptor late;
-    if (kvm < 0) {
-        late.Reset(OpenKVM());
+    std::unique_ptr<VMMonEngine> engine = CreateEngine(fd);
+    if (engine == nullptr) {
+        Descriptor late(OpenKVM());
         if (!late) {
             const int error = errno;
             Msg_AppendFormatted(
@@ -66,10 +70,18 @@ long CreateVM(int fd, VMMonCreateVM* record) {
                 Err_ErrnoToString(error));
             return Fail(error);
         }
-        kvm = late.Get();
+        engine = VMMonEngine_CreateKVM(std::move(late));
     }
-    const int error = VMMonGuest_Create(kvm, {At<const char>(record->parameters), record->length},
-                                        record->numVCPUs);
+    if (record->numVCPUs > kVMMonMaxVCPUs) {
+        return Fail(EINVAL);
+    }
+    std::vector<uint32_t> apicIds(record->numVCPUs);
+    if (record->apicIds != 0) {
+        std::copy_n(At<const uint32_t>(record->apicIds), apicIds.size(), apicIds.begin());
+    } else {
+        std::iota(apicIds.begin(), apicIds.end(), 0);
+    }
+    const int error = VMMonGuest_Create(std::move(engine), {At<const char>(record->parameters), record->length}, apicIds);
     if (error != 0) {
         return Fail(error);
     }
@@ -297,11 +309,10 @@ long MeasureTSCkHz() {
 }
 
 // KVM knows what the host's kernel has calibrated, and tells it of a virtual CPU.
-long GetkHzEstimate(int kvm) {
-    if (kvm >= 0) {
-        const Descriptor vm(KVM_CreateVM(kvm));
-        const Descriptor vcpu(vm ? ioctl(vm.Get(), KVM_CREATE_VCPU, 0) : -1);
-        const int khz = vcpu ? ioctl(vcpu.Get(), KVM_GET_TSC_KHZ, 0) : 0;
+long GetkHzEstimate(VMMonEngine* engine) {
+    if (engine != nullptr && engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr) == 0 &&
+        engine->Request(kVMMonMachineUnit, KVM_CREATE_VCPU, nullptr) == 0) {
+        const int khz = engine->Request(0, KVM_GET_TSC_KHZ, nullptr);
         if (khz > 0) {
             return khz;
         }
@@ -394,7 +405,7 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
         case IOCTL_QEV86_READMIT:
             return Readmit(*At<VMMonReadmit>(argument));
         case IOCTL_QEV86_GET_KHZ_ESTIMATE:
-            return GetkHzEstimate(KVMOf(fd));
+            return GetkHzEstimate(CreateEngine(fd).get());
         case IOCTL_QEV86_READ_PAGE:
             return CopyPage(process_vm_readv, At<VMMonCopyPage>(argument));
         case IOCTL_QEV86_WRITE_PAGE:
@@ -407,7 +418,7 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
             return 0;
         }
         case IOCTL_QEV86_GET_ALL_MSRS:
-            HostCPUs_GetMSRs(KVMOf(fd), At<MSRQuery>(At<VMMonCell>(argument)->address));
+            HostCPUs_GetMSRs(CreateEngine(fd).get(), At<MSRQuery>(At<VMMonCell>(argument)->address));
             return 0;
         case IOCTL_QEV86_GET_REFERENCE_CLOCK_HZ:
             *At<uint64_t>(argument) = kRefClockHz;
@@ -431,7 +442,7 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
             VMMonGuest_Kick(static_cast<uint32_t>(argument));
             return 0;
         case IOCTL_QEV86_GET_ALL_CPUID:
-            HostCPUs_GetCPUID(KVMOf(fd), At<CPUIDGetRequest>(At<VMMonCell>(argument)->address));
+            HostCPUs_GetCPUID(CreateEngine(fd).get(), At<CPUIDGetRequest>(At<VMMonCell>(argument)->address));
             return 0;
         case IOCTL_QEV86_GET_UNAVAILABLE_PERF_CTRS:
             At<VMMonPerfCtrs>(argument)->generalUnavailable = ~0u;

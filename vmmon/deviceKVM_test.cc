@@ -4,7 +4,6 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -66,7 +65,30 @@ int NewFile(PlayedFile kind) {
     return fd;
 }
 
+std::atomic<bool> waiting;
+std::atomic<int> kickSignals;
+
+// Guest code that runs until the test lets it end. As in KVM, signals queue up
+// meanwhile.
+int RunAndCountSignals() {
+    sigset_t kick;
+    sigemptyset(&kick);
+    sigaddset(&kick, SIGRTMIN);
+    pthread_sigmask(SIG_BLOCK, &kick, nullptr);
+    waiting = true;
+    waiting.wait(true);
+    const timespec atOnce = {};
+    while (sigtimedwait(&kick, nullptr, &atOnce) == SIGRTMIN) {
+        kickSignals++;
+    }
+    errno = EINTR;
+    return -1;
+}
+
 int PlayKVM(off_t file, unsigned long request, void* argument) {
+    if (request == KVM_RUN) {
+        return RunAndCountSignals();
+    }
     if (file == SYSTEM) {
         switch (request) {
             case KVM_GET_API_VERSION:
@@ -425,7 +447,6 @@ TEST_F(DeviceKVM, MakesTheMachineOrLeavesNothing) {
 }
 
 std::atomic<int> ticks;
-std::atomic<bool> waiting;
 
 TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
     vmmonDeviceKVM.close(fd_);
@@ -434,18 +455,9 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
         .hostParameters = "list",
         .runVCPU =
             [](VMMonGuest* guest, int vcpu) {
-                // As KVM does: no kick is lost between the test and the wait.
-                sigset_t all;
-                sigset_t previous;
-                sigfillset(&all);
-                pthread_sigmask(SIG_SETMASK, &all, &previous);
-                waiting = true;
-                const uint8_t* const kicked =
-                    &guest->vcpus[static_cast<size_t>(vcpu)]->run->immediate_exit;
-                while (__atomic_load_n(kicked, __ATOMIC_SEQ_CST) == 0) {
-                    EXPECT_EQ(ppoll(nullptr, 0, nullptr, &previous), -1);
-                }
-                pthread_sigmask(SIG_SETMASK, &previous, nullptr);
+                const VMMonVCPU& self = guest->vcpus[static_cast<size_t>(vcpu)];
+                EXPECT_EQ(self.unit.Request(KVM_RUN), -1);
+                EXPECT_EQ(self.run->immediate_exit, 1);
                 return 300 + vcpu;
             },
         .tick = [](VMMonGuest*) { ticks++; },
@@ -460,8 +472,13 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
         std::this_thread::yield();
     }
     VCPUSet set = {{1 << 1}};
-    EXPECT_EQ(Ask(IOCTL_QEV86_SEND_IPI_SET, &set), 0);
+    for (int i = 0; i < 100; i++) {
+        EXPECT_EQ(Ask(IOCTL_QEV86_SEND_IPI_SET, &set), 0);
+    }
+    waiting = false;
+    waiting.notify_all();
     thread.join();
+    EXPECT_EQ(kickSignals, 1) << "each signal takes from the user's quota";
     EXPECT_EQ(call, 301);
     EXPECT_EQ(Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{2}), -1);
 }

@@ -1,21 +1,15 @@
 #include "vmmon/guest.h"
 
-#include <fcntl.h>
-#include <sys/ioctl.h>
-#include <sys/mman.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cerrno>
-#include <csignal>
 #include <ctime>
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
+#include "lib/misc/errnoGuard.h"
 #include "lib/thread/vthread.h"
-#include "vmmon/kvm.h"
 
 namespace {
 
@@ -31,21 +25,10 @@ std::unique_ptr<VMMonGuest> guest;
 VThreadID clockThread = 0;  // 0: none
 std::atomic<bool> clockStops;
 
-int KickSignal() { return SIGRTMIN; }
-
-// A signal interrupts KVM only when it has a handler. Other system calls, which the thread may be
-// in by the time the signal arrives, go on.
-void TakeKickSignal() {
-    struct sigaction action = {};
-    action.sa_handler = [](int) {};
-    action.sa_flags = SA_RESTART;
-    sigaction(KickSignal(), &action, nullptr);
-}
-
 // What the layer and its monitor use without asking.
-bool HasAllCapabilities(int kvm) {
+bool HasAllCapabilities(VMMonUnit host) {
     constexpr struct {
-        int capability;
+        unsigned capability;
         const char* name;
         int bits = 0;  // that its value must have; any other value is a number
     } kCapabilities[] = {
@@ -58,7 +41,7 @@ bool HasAllCapabilities(int kvm) {
         {KVM_CAP_SYNC_REGS, "shared registers", KVM_SYNC_X86_REGS},
     };
     for (const auto& [capability, name, bits] : kCapabilities) {
-        const int value = ioctl(kvm, KVM_CHECK_EXTENSION, capability);
+        const int value = host.RequestValue(KVM_CHECK_EXTENSION, capability);
         if (value <= 0 || (value & bits) != bits) {
             Log("The host's KVM lacks %s.\n", name);
             errno = EOPNOTSUPP;
@@ -69,66 +52,45 @@ bool HasAllCapabilities(int kvm) {
 }
 
 // The caller only gets the error number: what it was that KVM refused stands in the log.
-template <typename Argument>
-int Ask(int fd, unsigned long request, Argument argument, const char* name) {
-    const int result = ioctl(fd, request, argument);
+bool Succeeded(int result, const char* name) {
     if (result < 0) {
+        const ErrnoGuard keep;
         Log("KVM refuses %s: %s\n", name, Err_LastErrnoString());
     }
-    return result;
+    return result >= 0;
 }
-#define ASK(fd, request, argument) Ask(fd, request, argument, #request)
+#define ASK(unit, request, record) Succeeded((unit).Request(request, record), #request)
+#define ASK_VALUE(unit, request, value) Succeeded((unit).RequestValue(request, value), #request)
 
-// Interrupts reach more than 255 processors only by the wide numbers of x2APIC.
-bool SetWideNumbers(int vm) {
+// Interrupts reach processors with ids from 255 on only by the wide numbers of x2APIC.
+bool SetWideNumbers(VMMonUnit vm) {
     kvm_enable_cap wide = {};
     wide.cap = KVM_CAP_X2APIC_API;
     wide.args[0] = KVM_X2APIC_API_USE_32BIT_IDS | KVM_X2APIC_API_DISABLE_BROADCAST_QUIRK;
-    return ASK(vm, KVM_ENABLE_CAP, &wide) == 0;
-}
-
-bool AddVCPU(int kvm, VMMonGuest* machine) {
-    auto vcpu = std::make_unique<VMMonVCPU>();
-    vcpu->fd.Reset(ASK(machine->vm.Get(), KVM_CREATE_VCPU, machine->vcpus.size()));
-    const int runBytes = vcpu->fd ? ASK(kvm, KVM_GET_VCPU_MMAP_SIZE, 0ul) : -1;
-    if (runBytes < 0) {
-        return false;
-    }
-    void* const run = mmap(nullptr, static_cast<size_t>(runBytes), PROT_READ | PROT_WRITE,
-                           MAP_SHARED, vcpu->fd.Get(), 0);
-    if (run == MAP_FAILED) {
-        return false;
-    }
-    vcpu->run = static_cast<kvm_run*>(run);
-    vcpu->runBytes = static_cast<size_t>(runBytes);
-    machine->vcpus.push_back(std::move(vcpu));
-    return true;
+    return ASK(vm, KVM_ENABLE_CAP, &wide);
 }
 
 // The order is KVM's: what all virtual CPUs share comes before the first of them.
-bool Build(int kvm, uint32_t numVCPUs, VMMonGuest* machine) {
-    if (!HasAllCapabilities(kvm)) {
-        return false;
-    }
-    machine->kvm.Reset(fcntl(kvm, F_DUPFD_CLOEXEC, 0));
-    machine->vm.Reset(machine->kvm ? KVM_CreateVM(kvm) : -1);
-    const int vm = machine->vm.Get();
-    if (vm < 0) {
-        Log("KVM makes no machine: %s\n", Err_LastErrnoString());
-        return false;
-    }
+bool Build(std::span<const uint32_t> apicIds, VMMonGuest* machine) {
+    constexpr uint32_t kFirstWideId = 255;
+    const VMMonUnit vm = machine->vm;
     uint64_t identityMap = kIdentityMapAddress;
     kvm_pit_config pit = {.flags = KVM_PIT_SPEAKER_DUMMY};  // with port 0x61
-    if (ASK(vm, KVM_SET_TSS_ADDR, kTSSAddress) < 0 ||
-        ASK(vm, KVM_SET_IDENTITY_MAP_ADDR, &identityMap) < 0 ||
-        ASK(vm, KVM_CREATE_IRQCHIP, 0ul) < 0 || ASK(vm, KVM_CREATE_PIT2, &pit) < 0 ||
-        (numVCPUs > 255 && !SetWideNumbers(vm))) {
+    if (!HasAllCapabilities(machine->host) || !ASK_VALUE(machine->host, KVM_CREATE_VM, 0) ||
+        !ASK_VALUE(vm, KVM_SET_TSS_ADDR, kTSSAddress) ||
+        !ASK(vm, KVM_SET_IDENTITY_MAP_ADDR, &identityMap) ||
+        !ASK_VALUE(vm, KVM_CREATE_IRQCHIP, 0) || !ASK(vm, KVM_CREATE_PIT2, &pit) ||
+        (std::ranges::max(apicIds) >= kFirstWideId && !SetWideNumbers(vm))) {
         return false;
     }
-    while (machine->vcpus.size() < numVCPUs) {
-        if (!AddVCPU(kvm, machine)) {
+    for (const uint32_t apicId : apicIds) {
+        if (!ASK_VALUE(vm, KVM_CREATE_VCPU, apicId)) {
             return false;
         }
+        const int number = static_cast<int>(machine->vcpus.size());
+        machine->vcpus.push_back({.unit = {vm.engine, number},
+                                  .apicId = apicId,
+                                  .run = vm.engine->RunRecord(number)});
     }
     return true;
 }
@@ -153,27 +115,20 @@ void RunClock(void*) {
 
 }  // namespace
 
-VMMonVCPU::~VMMonVCPU() {
-    if (run != nullptr) {
-        munmap(run, runBytes);
-    }
-}
-
 void VMMonGuest_SetMonitor(const VMMonMonitor* newMonitor) { monitor = newMonitor; }
 
-int VMMonGuest_Create(int kvm, std::string_view hostParameters, uint32_t numVCPUs) {
+int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters, std::span<const uint32_t> apicIds) {
     if (guest != nullptr) {
         return EBUSY;
     }
-    if (numVCPUs == 0 || numVCPUs > kVMMonMaxVCPUs ||
+    if (apicIds.empty() || apicIds.size() > kVMMonMaxVCPUs ||
         (monitor != nullptr && hostParameters != monitor->hostParameters)) {
         return EINVAL;
     }
-    auto machine = std::make_unique<VMMonGuest>();
-    if (!Build(kvm, numVCPUs, machine.get())) {
+    auto machine = std::make_unique<VMMonGuest>(std::move(engine));
+    if (!Build(apicIds, machine.get())) {
         return errno;
     }
-    TakeKickSignal();
     guest = std::move(machine);
     if (monitor != nullptr && monitor->tick != nullptr) {
         clockStops = false;
@@ -203,23 +158,12 @@ int VMMonGuest_RunVCPU(uint32_t vcpu) {
         errno = EINVAL;
         return -1;
     }
-    thread_local const pid_t self = gettid();
-    std::atomic<pid_t>& thread = guest->vcpus[vcpu]->thread;
-    // A kick that misses this comes before the monitor looks at what it was for.
-    thread.store(self, std::memory_order_release);
-    const int call = monitor->runVCPU(guest.get(), static_cast<int>(vcpu));
-    thread.store(0, std::memory_order_release);
-    return call;
+    return monitor->runVCPU(guest.get(), static_cast<int>(vcpu));
 }
 
 void VMMonGuest_Kick(uint32_t vcpu) {
-    if (guest == nullptr || vcpu >= guest->vcpus.size()) {
-        return;
-    }
-    VMMonVCPU& target = *guest->vcpus[vcpu];
-    __atomic_store_n(&target.run->immediate_exit, 1, __ATOMIC_SEQ_CST);
-    if (const pid_t thread = target.thread; thread != 0) {
-        tgkill(getpid(), thread, KickSignal());
+    if (guest != nullptr && vcpu < guest->vcpus.size()) {
+        guest->engine->Kick(static_cast<int>(vcpu));
     }
 }
 

@@ -1,37 +1,31 @@
-// The machine as KVM runs it, and the place of the monitor behind the layer.
+// The machine as its engine runs it, and the place of the monitor behind the layer.
 //
-// The layer makes the machine, with the devices that KVM serves itself (both 8259s, I/O APIC, local
-// APICs, PIT, port 0x61), and destroys it; it makes virtual CPUs leave guest code and keeps a clock
-// thread. What the virtual CPUs execute is the monitor's business: it registers itself here and
-// works on the KVM descriptors directly.
+// The layer makes the machine, with the devices that the engine serves itself (both 8259s, I/O APIC,
+// local APICs, PIT, port 0x61), and destroys it; it makes virtual CPUs leave guest code and keeps a
+// clock thread. What the virtual CPUs execute is the monitor's business: it registers itself here
+// and makes its requests of the engine directly.
 #pragma once
 
-#include <sys/types.h>
-
-#include <atomic>
+#include <cstdint>
 #include <memory>
+#include <span>
 #include <string_view>
 #include <vector>
 
-#include "lib/misc/descriptor.h"
+#include "vmmon/engine.h"
 #include "vmmon/requests.h"
 
-struct kvm_run;
-
 struct VMMonVCPU {
-    Descriptor fd;
-    kvm_run* run = nullptr;  // shared with KVM
-    size_t runBytes = 0;
-    std::atomic<pid_t> thread = 0;  // the kernel's id of the thread inside the run request, or 0
-
-    VMMonVCPU() = default;
-    ~VMMonVCPU();
+    VMMonUnit unit;
+    uint32_t apicId;
+    kvm_run* run;  // shared with the engine
 };
 
 struct VMMonGuest {
-    Descriptor kvm;  // for what KVM tells of the host
-    Descriptor vm;
-    std::vector<std::unique_ptr<VMMonVCPU>> vcpus;
+    const std::unique_ptr<VMMonEngine> engine;
+    const VMMonUnit host = {engine.get(), kVMMonHostUnit};
+    const VMMonUnit vm = {engine.get(), kVMMonMachineUnit};
+    std::vector<VMMonVCPU> vcpus;
 };
 
 struct VMMonMonitor {
@@ -40,7 +34,7 @@ struct VMMonMonitor {
     std::string_view hostParameters;
     // Runs a virtual CPU on the calling thread, which is always the same, until it has a call for
     // the process; returns the call's number, or -1 with errno. A kick sets the run record's
-    // "immediate_exit" and interrupts KVM with a signal; clearing that is the monitor's part,
+    // "immediate_exit" and ends a KVM_RUN that is under way; clearing that is the monitor's part,
     // before it looks at what it was kicked for.
     int (*runVCPU)(VMMonGuest* guest, int vcpu);
     // Every millisecond on the clock thread, from the machine's creation to its release. May be
@@ -53,8 +47,8 @@ void VMMonGuest_SetMonitor(const VMMonMonitor* monitor);
 
 // Below: the device's own calls. Main thread, unless said otherwise.
 
-// Makes the process's machine. 0, or an error number.
-[[nodiscard]] int VMMonGuest_Create(int kvm, std::string_view hostParameters, uint32_t numVCPUs);
+// Makes the process's machine, with a virtual CPU for each APIC id. 0, or an error number.
+[[nodiscard]] int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters, std::span<const uint32_t> apicIds);
 // No virtual CPU may be running. Does nothing without a machine.
 void VMMonGuest_Release();
 // On the virtual CPU's thread: -1 with errno, or the monitor's call.

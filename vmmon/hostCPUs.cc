@@ -2,7 +2,6 @@
 
 #include <cpuid.h>
 #include <sched.h>
-#include <sys/ioctl.h>
 
 #include <algorithm>
 #include <map>
@@ -12,7 +11,6 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
-#include "vmmon/kvm.h"
 
 namespace {
 
@@ -136,10 +134,10 @@ Vendor HostVendor() {
                                                               : Vendor::Other;
 }
 
-const Answers& KVMSupported(int kvm) {
-    static const Answers supported = [kvm] {
+const Answers& KVMSupported(VMMonEngine* engine) {
+    static const Answers supported = [engine] {
         Answers answers;
-        for (const kvm_cpuid_entry2& entry : HostCPUs_GetGuestLeaves(kvm)) {
+        for (const kvm_cpuid_entry2& entry : HostCPUs_GetGuestLeaves(engine)) {
             answers[{entry.function, entry.index}] = {entry.eax, entry.ebx, entry.ecx, entry.edx};
         }
         return answers;
@@ -148,11 +146,11 @@ const Answers& KVMSupported(int kvm) {
 }
 
 // Takes away the features that a guest can't have.
-void MaskFeatures(int kvm, Key key, Registers* r) {
+void MaskFeatures(VMMonEngine* engine, Key key, Registers* r) {
     // The host's own: these say how it runs, not what guests can do.
     constexpr uint32_t kOSXSave = 1u << 27;
     constexpr uint32_t kHypervisor = 1u << 31;
-    const Answers& supported = KVMSupported(kvm);
+    const Answers& supported = KVMSupported(engine);
     const auto found = supported.find(key);
     if (found == supported.end()) {
         return;
@@ -210,8 +208,8 @@ constexpr struct {
     {0x490, 0x000013ff00000000},
 };
 
-uint64_t GetMSR(int kvm, uint32_t msr) {
-    if (kvm < 0) {
+uint64_t GetMSR(VMMonEngine* engine, uint32_t msr) {
+    if (engine == nullptr) {
         return 0;
     }
     if (HostVendor() == Vendor::Intel) {
@@ -225,11 +223,11 @@ uint64_t GetMSR(int kvm, uint32_t msr) {
         kvm_msrs list;
         kvm_msr_entry entry;
     } query = {.list = {.nmsrs = 1}, .entry = {.index = msr}};
-    return ioctl(kvm, KVM_GET_MSRS, &query) == 1 ? query.entry.data : 0;
+    return engine->Request(kVMMonHostUnit, KVM_GET_MSRS, &query) == 1 ? query.entry.data : 0;
 }
 
 // False when guests don't get the leaf.
-bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
+bool Restrict(VMMonEngine* engine, kvm_cpuid_entry2* entry) {
     constexpr uint32_t kVMX = 1u << 5;  // leaf 1, ECX
     constexpr uint32_t kSMX = 1u << 6;
     constexpr uint32_t kCounterRegister = 1u << 15;  // what counters can do
@@ -246,7 +244,7 @@ bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
         case 0x1:
             entry->ecx &= ~(kVMX | kSMX | kCounterRegister);
             // KVM's list lacks it, since it comes with the local APICs.
-            if (ioctl(kvm, KVM_CHECK_EXTENSION, KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
+            if (VMMonUnit{engine, kVMMonHostUnit}.RequestValue(KVM_CHECK_EXTENSION, KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
                 entry->ecx |= kTSCDeadline;
             }
             return true;
@@ -275,12 +273,12 @@ bool Restrict(int kvm, kvm_cpuid_entry2* entry) {
 
 }  // namespace
 
-std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(int kvm) {
+std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(VMMonEngine* engine) {
     constexpr uint32_t kMaxEntries = 256;
     std::vector<char> buffer(sizeof(kvm_cpuid2) + kMaxEntries * sizeof(kvm_cpuid_entry2));
     auto* const list = reinterpret_cast<kvm_cpuid2*>(buffer.data());
     list->nent = kMaxEntries;
-    if (ioctl(kvm, KVM_GET_SUPPORTED_CPUID, list) != 0) {
+    if (engine->Request(kVMMonHostUnit, KVM_GET_SUPPORTED_CPUID, list) != 0) {
         const int error = errno;
         Log("KVM doesn't say what guests can have: %s\n", Err_ErrnoToString(error));
         return {};
@@ -288,30 +286,30 @@ std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(int kvm) {
     std::vector<kvm_cpuid_entry2> leaves;
     for (uint32_t i = 0; i < list->nent; i++) {
         kvm_cpuid_entry2 entry = list->entries[i];
-        if (Restrict(kvm, &entry)) {
+        if (Restrict(engine, &entry)) {
             leaves.push_back(entry);
         }
     }
     return leaves;
 }
 
-void HostCPUs_GetCPUID(int kvm, CPUIDGetRequest* request) {
+void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request) {
     const Key key = {request->leaf, request->subleaf};
     const std::vector<Answers>& all = CollectAll(request->numCPUs);
     const Vendor vendor = HostVendor();
     for (uint32_t i = 0; i < request->numCPUs; i++) {
         const auto found = all[i].find(key);
         Registers r = found != all[i].end() ? found->second : ExecuteCPUID(key);
-        if (kvm >= 0) {
-            MaskFeatures(kvm, key, &r);
+        if (engine != nullptr) {
+            MaskFeatures(engine, key, &r);
             AddVirtualization(vendor, key, &r);
         }
         request->cpus[i] = {i, r.eax, r.ebx, r.ecx, r.edx};
     }
 }
 
-void HostCPUs_GetMSRs(int kvm, MSRQuery* query) {
-    const uint64_t value = GetMSR(kvm, query->msr);
+void HostCPUs_GetMSRs(VMMonEngine* engine, MSRQuery* query) {
+    const uint64_t value = GetMSR(engine, query->msr);
     for (uint32_t i = 0; i < query->numCPUs; i++) {
         query->cpus[i] = {.identity = i, .value = value, .unused = 0};
     }

@@ -6,15 +6,15 @@
 #include <cstdint>
 #include <vector>
 
-#include "vmmon/kvm.h"
+#include "vmmon/engine.h"
 #include "vmmon/requests.h"
 
-// `kvm` is a descriptor of KVM, or -1 on a host without it. Its presence stands for hardware
+// `engine` is null on a host that can't run guests. Its presence stands for hardware
 // virtualization: KVM works where the processors themselves don't show it to this host.
-void HostCPUs_GetCPUID(int kvm, CPUIDGetRequest* request);
-void HostCPUs_GetMSRs(int kvm, MSRQuery* query);
+void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request);
+void HostCPUs_GetMSRs(VMMonEngine* engine, MSRQuery* query);
 
 // The leaves of CPUID with all that KVM can give a guest of this layer: no virtualization within
 // it, no counters, traces or enclaves, and not the leaves of hypervisors. Empty when KVM doesn't
 // tell. Any thread.
-std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(int kvm);
+std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(VMMonEngine* engine);

@@ -14,12 +14,3 @@
 #include <linux/kvm.h>
 
 static_assert(sizeof(kvm_cpuid2) == 8 && sizeof(kvm_msrs) == 8 && sizeof(kvm_irq_routing) == 8);
-
-// A new machine's descriptor, or -1 with errno. A signal can interrupt its making.
-inline int KVM_CreateVM(int kvm) {
-    int vm;
-    do {
-        vm = ioctl(kvm, KVM_CREATE_VM, 0);
-    } while (vm < 0 && errno == EINTR);
-    return vm;
-}

@@ -72,6 +72,7 @@ struct VMMonCreateVM {
     uint32_t length;
     uint32_t numVCPUs;
     uint16_t id;  // out: 1 to 32,767
+    uint64_t apicIds;  // address of 32 bits for each virtual CPU; 0: the ids are their numbers
 };
 
 struct VMMonInitRegion {

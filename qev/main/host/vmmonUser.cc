@@ -210,10 +210,11 @@ bool VMMon_SetUID() {
 
 void VMMon_UsePerUserDevice() { perUserDevice = true; }
 
-int VMMon_CreateVM(std::string_view hostParameters, int numVCPUs) {
+int VMMon_CreateVM(std::string_view hostParameters, std::span<const uint32_t> apicIds) {
     VMMonCreateVM record = {.parameters = AddressOf(hostParameters.data()),
                             .length = static_cast<uint32_t>(hostParameters.size()),
-                            .numVCPUs = static_cast<uint32_t>(numVCPUs)};
+                            .numVCPUs = static_cast<uint32_t>(apicIds.size()),
+.apicIds = AddressOf(apicIds.data())};
     if (Request(IOCTL_QEV86_CREATE_VM, &record) < 0) {
         return errno == ENOMEM ? 0 : -1;
     }

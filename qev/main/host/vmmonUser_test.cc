@@ -148,7 +148,7 @@ TEST_F(VMMonUser, TellsRefusalsFromFailures) {
             static_cast<VMMonCreateVM*>(record)->id = 12;
             return answer;
         };
-        return VMMon_CreateVM("", 1);
+        return VMMon_CreateVM("", std::vector<uint32_t>(1));
     };
     EXPECT_EQ(create(0), 12);
     EXPECT_EQ(create(-ENOMEM), 0);

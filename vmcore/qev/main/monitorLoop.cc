@@ -21,6 +21,7 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "vmcore/qev/main/intr/intr.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/dump/coreDump.h"
 #include "vmcore/qev/main/dump/monitorPanic.h"
@@ -99,7 +100,7 @@ MonitorLoop::MonitorLoop(int numVCPUs)
 
 bool MonitorLoop_PowerOn() {
     const std::string parameters = VMLoader_ReadBlobSection(".host_params").value_or("");
-    const int id = VMMon_CreateVM(parameters, theCurrentVM->numVCPUs);
+    const int id = VMMon_CreateVM(parameters, Intr_GetConfiguredApicIds());
     const int error = errno;
     if (id <= 0) {
         theCurrentVM->id = 0;

@@ -52,7 +52,7 @@ constexpr uint64_t kRodata = 0x7000;
 
 }  // namespace
 
-int VMMon_CreateVM(std::string_view, int) {
+int VMMon_CreateVM(std::string_view, std::span<const uint32_t>) {
     errno = ENOMEM;
     return createResult;
 }

@@ -94,6 +94,12 @@ void FindVariables() {
     }
 }
 
+bool AreIdsExposed() { return HWVersionQEV_ConfigGetBool("vcpu.exposeApicIds.enable"); }
+
+uint32_t ApicIdOf(int vcpu, bool exposed) {
+    return exposed ? CPUID_VCPUToAPICID(vcpu) : static_cast<uint32_t>(vcpu);
+}
+
 void ChooseAPICVersion() {
     const bool xAPIC = HWVersionQEV_ConfigGetBool("apic.xapic.enable") ||
                        GuestOS_ConfigGetBool("apic.xapic.enable");
@@ -106,7 +112,7 @@ void ChooseAPICVersion() {
                              : 0x50014u,
         .idMask = xAPIC ? 0xFF000000u : 0x0F000000u,
         .xAPIC = xAPIC,
-        .exposeIds = HWVersionQEV_ConfigGetBool("vcpu.exposeApicIds.enable"),
+        .exposeIds = AreIdsExposed(),
         .reserved = {},
     };
 }
@@ -335,6 +341,14 @@ VCPUSet Intr_FilterVCPUSet(const VCPUSet& vcpus) {
 }
 
 uint32_t Intr_VCPUToApicId(int vcpu) {
-    return intrMachine.apicVersion->exposeIds != 0 ? CPUID_VCPUToAPICID(vcpu)
-                                                   : static_cast<uint32_t>(vcpu);
+    return ApicIdOf(vcpu, intrMachine.apicVersion->exposeIds != 0);
+}
+
+std::vector<uint32_t> Intr_GetConfiguredApicIds() {
+    const bool exposed = AreIdsExposed();
+    std::vector<uint32_t> ids;
+    for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {
+        ids.push_back(ApicIdOf(vcpu, exposed));
+    }
+    return ids;
 }

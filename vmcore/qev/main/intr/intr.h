@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 struct CheckpointState;
 struct TimeTrackerClient;
@@ -44,6 +45,8 @@ void Intr_SendSMI(const VCPUSet& vcpus);
 VCPUSet Intr_FilterVCPUSet(const VCPUSet& vcpus);
 
 uint32_t Intr_VCPUToApicId(int vcpu);
+// The same for all virtual CPUs, by number, before the module is powered on.
+std::vector<uint32_t> Intr_GetConfiguredApicIds();
 
 // ---- Hints -------------------------------------------------------------------------------------
 //

@@ -1,0 +1,46 @@
+// What executes a guest: the host's KVM, or the software processor of vmmon/soft.
+//
+// Both speak KVM's requests and records and keep its rules, so that the monitor has one run loop
+// and one checkpoint format. An engine holds at most one machine, which ends with it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "lib/misc/descriptor.h"
+#include "vmmon/kvm.h"
+
+// Whom a request is for. Virtual CPUs are the units from 0 on, in the order of their creation.
+inline constexpr int kVMMonHostUnit = -2;
+inline constexpr int kVMMonMachineUnit = -1;
+
+class VMMonEngine {
+  public:
+    virtual ~VMMonEngine() = default;  // no request may be under way
+
+    // As ioctl: -1 with errno is a failure. KVM_CREATE_VM and KVM_CREATE_VCPU return 0 instead of a
+    // descriptor, and no other call may be under way while they are. Any thread.
+    virtual int Request(int unit, unsigned long number, void* argument) = 0;
+    // Lives as long as the engine.
+    virtual kvm_run* RunRecord(int vcpu) = 0;
+    // Sets the run record's "immediate_exit" and ends a KVM_RUN that is under way. Whoever runs the
+    // virtual CPU clears the field. Any thread.
+    virtual void Kick(int vcpu) = 0;
+};
+
+// One unit of an engine, which is borrowed.
+struct VMMonUnit {
+    int Request(unsigned long request, void* record = nullptr) const {
+        return engine->Request(number, request, record);
+    }
+    // For the requests whose argument is a number.
+    int RequestValue(unsigned long request, uintptr_t value) const {
+        return Request(request, reinterpret_cast<void*>(value));
+    }
+
+    VMMonEngine* engine;
+    int number;
+};
+
+// `kvm` is a descriptor of /dev/kvm. The engine takes the first real-time signal for its kicks.
+std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm);
