@@ -120,7 +120,9 @@ class KeepingEngine : public VMMonEngine {
     kvm_run runs_[2] = {};
 };
 
-int NumberOf(VMMonUnit unit) { return static_cast<KeepingEngine*>(unit.engine)->first + unit.number; }
+int NumberOf(VMMonUnit unit) {
+    return static_cast<KeepingEngine*>(unit.engine)->first + unit.number;
+}
 
 }  // namespace
 
@@ -147,9 +149,9 @@ struct Machine {
         for (int i = 0; i < 2; i++) {
             const VMMonVCPU vcpu = {{guest.engine.get(), i}, 0, guest.engine->RunRecord(i)};
             host.msrs[NumberOf(vcpu.unit)] = {{kTSC, 0},       {0x174, 0},      {0x277, 0x70406},
-                                         {0x3B, 0},       {0x2FF, 0},      {0x1A0, 1},
-                                         {0xDA0, 0},      {0x9E, 0x30000}, {0x6E0, 0},
-                                         {0xC0011029, 0}, {kKVMMSR, 0}};
+                                              {0x3B, 0},       {0x2FF, 0},      {0x1A0, 1},
+                                              {0xDA0, 0},      {0x9E, 0x30000}, {0x6E0, 0},
+                                              {0xC0011029, 0}, {kKVMMSR, 0}};
             guest.vcpus.push_back(vcpu);
             vcpus.push_back(std::make_unique<MonitorVCPU>(&guest, i));
             MonitorMSRs_Init(vcpus.back().get());

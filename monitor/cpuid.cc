@@ -104,7 +104,8 @@ void SetApicId(uint32_t id, kvm_cpuid_entry2* entry) {
 }  // namespace
 
 void MonitorCPUID_Init(MonitorVCPU* vcpu) {
-    const std::vector<kvm_cpuid_entry2> possible = HostCPUs_GetGuestLeaves(vcpu->guest->engine.get());
+    const std::vector<kvm_cpuid_entry2> possible =
+        HostCPUs_GetGuestLeaves(vcpu->guest->engine.get());
     std::vector<kvm_cpuid_entry2> entries;
     for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
         kvm_cpuid_entry2 entry = {};

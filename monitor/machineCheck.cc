@@ -45,8 +45,7 @@ bool TakesMachineChecks(MonitorVCPU* vcpu) {
 void MonitorMachineCheck_Init(const MonitorVCPU& vcpu) {
     uint64_t possible = 0;
     uint64_t wanted = StateOf(vcpu)->mcgCap;
-    if (wanted == 0 ||
-        vcpu.guest->host.Request(KVM_X86_GET_MCE_CAP_SUPPORTED, &possible) != 0) {
+    if (wanted == 0 || vcpu.guest->host.Request(KVM_X86_GET_MCE_CAP_SUPPORTED, &possible) != 0) {
         return;
     }
     wanted &= possible | kBanks;

@@ -210,7 +210,8 @@ USER_CALL(USERCALL_MEMORY_WORK_DONE, UserCallVMLock::Free, ServeWorkDone);
 PhysMemShared* thePhysMem = &physMem;
 
 int VMMon_CreateVM(std::string_view, std::span<const uint32_t> apicIds) {
-    const int error = VMMonGuest_Create(VMMonEngine_CreateKVM(Descriptor(NewFile(1))), kMonitorHostParameters, apicIds);
+    const int error = VMMonGuest_Create(VMMonEngine_CreateKVM(Descriptor(NewFile(1))),
+                                        kMonitorHostParameters, apicIds);
     return error == 0 ? 1 : -1;
 }
 void VMMon_ReleaseVM() { VMMonGuest_Release(); }

@@ -54,7 +54,8 @@ int Open(const char*) {
 // Null when the host had no KVM at the time at which the device was opened.
 std::unique_ptr<VMMonEngine> CreateEngine(int fd) {
     auto engine = VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
-    const bool works = engine->Request(kVMMonHostUnit, KVM_GET_API_VERSION, nullptr) == KVM_API_VERSION;
+    const bool works =
+        engine->Request(kVMMonHostUnit, KVM_GET_API_VERSION, nullptr) == KVM_API_VERSION;
     return works ? std::move(engine) : nullptr;
 }
 
@@ -81,7 +82,8 @@ long CreateVM(int fd, VMMonCreateVM* record) {
     } else {
         std::iota(apicIds.begin(), apicIds.end(), 0);
     }
-    const int error = VMMonGuest_Create(std::move(engine), {At<const char>(record->parameters), record->length}, apicIds);
+    const int error = VMMonGuest_Create(
+        std::move(engine), {At<const char>(record->parameters), record->length}, apicIds);
     if (error != 0) {
         return Fail(error);
     }
@@ -418,7 +420,8 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
             return 0;
         }
         case IOCTL_QEV86_GET_ALL_MSRS:
-            HostCPUs_GetMSRs(CreateEngine(fd).get(), At<MSRQuery>(At<VMMonCell>(argument)->address));
+            HostCPUs_GetMSRs(CreateEngine(fd).get(),
+                             At<MSRQuery>(At<VMMonCell>(argument)->address));
             return 0;
         case IOCTL_QEV86_GET_REFERENCE_CLOCK_HZ:
             *At<uint64_t>(argument) = kRefClockHz;
@@ -442,7 +445,8 @@ long Serve(int fd, unsigned number, uintptr_t argument) {
             VMMonGuest_Kick(static_cast<uint32_t>(argument));
             return 0;
         case IOCTL_QEV86_GET_ALL_CPUID:
-            HostCPUs_GetCPUID(CreateEngine(fd).get(), At<CPUIDGetRequest>(At<VMMonCell>(argument)->address));
+            HostCPUs_GetCPUID(CreateEngine(fd).get(),
+                              At<CPUIDGetRequest>(At<VMMonCell>(argument)->address));
             return 0;
         case IOCTL_QEV86_GET_UNAVAILABLE_PERF_CTRS:
             At<VMMonPerfCtrs>(argument)->generalUnavailable = ~0u;

@@ -88,9 +88,8 @@ bool Build(std::span<const uint32_t> apicIds, VMMonGuest* machine) {
             return false;
         }
         const int number = static_cast<int>(machine->vcpus.size());
-        machine->vcpus.push_back({.unit = {vm.engine, number},
-                                  .apicId = apicId,
-                                  .run = vm.engine->RunRecord(number)});
+        machine->vcpus.push_back(
+            {.unit = {vm.engine, number}, .apicId = apicId, .run = vm.engine->RunRecord(number)});
     }
     return true;
 }
@@ -117,7 +116,8 @@ void RunClock(void*) {
 
 void VMMonGuest_SetMonitor(const VMMonMonitor* newMonitor) { monitor = newMonitor; }
 
-int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters, std::span<const uint32_t> apicIds) {
+int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters,
+                      std::span<const uint32_t> apicIds) {
     if (guest != nullptr) {
         return EBUSY;
     }

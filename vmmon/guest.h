@@ -1,9 +1,9 @@
 // The machine as its engine runs it, and the place of the monitor behind the layer.
 //
-// The layer makes the machine, with the devices that the engine serves itself (both 8259s, I/O APIC,
-// local APICs, PIT, port 0x61), and destroys it; it makes virtual CPUs leave guest code and keeps a
-// clock thread. What the virtual CPUs execute is the monitor's business: it registers itself here
-// and makes its requests of the engine directly.
+// The layer makes the machine, with the devices that the engine serves itself (both 8259s, I/O
+// APIC, local APICs, PIT, port 0x61), and destroys it; it makes virtual CPUs leave guest code and
+// keeps a clock thread. What the virtual CPUs execute is the monitor's business: it registers
+// itself here and makes its requests of the engine directly.
 #pragma once
 
 #include <cstdint>
@@ -48,7 +48,9 @@ void VMMonGuest_SetMonitor(const VMMonMonitor* monitor);
 // Below: the device's own calls. Main thread, unless said otherwise.
 
 // Makes the process's machine, with a virtual CPU for each APIC id. 0, or an error number.
-[[nodiscard]] int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters, std::span<const uint32_t> apicIds);
+[[nodiscard]] int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine,
+                                    std::string_view hostParameters,
+                                    std::span<const uint32_t> apicIds);
 // No virtual CPU may be running. Does nothing without a machine.
 void VMMonGuest_Release();
 // On the virtual CPU's thread: -1 with errno, or the monitor's call.

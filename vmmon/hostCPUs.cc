@@ -244,7 +244,8 @@ bool Restrict(VMMonEngine* engine, kvm_cpuid_entry2* entry) {
         case 0x1:
             entry->ecx &= ~(kVMX | kSMX | kCounterRegister);
             // KVM's list lacks it, since it comes with the local APICs.
-            if (VMMonUnit{engine, kVMMonHostUnit}.RequestValue(KVM_CHECK_EXTENSION, KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
+            if (VMMonUnit{engine, kVMMonHostUnit}.RequestValue(KVM_CHECK_EXTENSION,
+                                                               KVM_CAP_TSC_DEADLINE_TIMER) > 0) {
                 entry->ecx |= kTSCDeadline;
             }
             return true;

@@ -71,7 +71,7 @@ struct VMMonCreateVM {
     uint64_t parameters;  // address of the monitor image's host parameters
     uint32_t length;
     uint32_t numVCPUs;
-    uint16_t id;  // out: 1 to 32,767
+    uint16_t id;       // out: 1 to 32,767
     uint64_t apicIds;  // address of 32 bits for each virtual CPU; 0: the ids are their numbers
 };
 

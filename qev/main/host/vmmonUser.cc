@@ -214,7 +214,7 @@ int VMMon_CreateVM(std::string_view hostParameters, std::span<const uint32_t> ap
     VMMonCreateVM record = {.parameters = AddressOf(hostParameters.data()),
                             .length = static_cast<uint32_t>(hostParameters.size()),
                             .numVCPUs = static_cast<uint32_t>(apicIds.size()),
-.apicIds = AddressOf(apicIds.data())};
+                            .apicIds = AddressOf(apicIds.data())};
     if (Request(IOCTL_QEV86_CREATE_VM, &record) < 0) {
         return errno == ENOMEM ? 0 : -1;
     }

@@ -28,7 +28,8 @@ void VMMon_UsePerUserDevice();
 
 // Returns the machine's id; 0 when there are too many machines, -1 on another failure, with errno
 // and, where the layer can tell more, a pending message.
-[[nodiscard]] int VMMon_CreateVM(std::string_view hostParameters, std::span<const uint32_t> apicIds);
+[[nodiscard]] int VMMon_CreateVM(std::string_view hostParameters,
+                                 std::span<const uint32_t> apicIds);
 // `vcpuValues` holds the root page of each virtual CPU; the areas are those shared with the monitor
 // by the machine and by its virtual CPUs.
 [[nodiscard]] bool VMMon_InitVM(std::string_view image, uint32_t headerOffset,
