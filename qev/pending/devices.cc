@@ -10,7 +10,6 @@
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
-#include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/pending/pending.h"
 
@@ -66,28 +65,3 @@ PENDING void Usbg_NotifyAutoConnectEvent(int) {}
 PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}
-
-PENDING int32_t GuestOS_ConfigGetInt32(const std::string& key) {
-    constexpr struct {
-        std::string_view key;
-        int32_t value;
-    } kDefaults[] = {
-        {"ethernet0.preferPci0", 1},
-        {"timeTracker.minATIncrement", 1},
-        {"timeTracker.globalProgressMaxAllowanceMS", 1000},
-        {"timeTracker.globalProgressToAllowanceNS", 1'000'000},
-    };
-    int32_t value = 0;
-    for (const auto& row : kDefaults) {
-        if (row.key == key) {
-            value = row.value;
-        }
-    }
-    return ConfigDB_GetInt32(value, "%s", key.c_str());
-}
-
-PENDING bool GuestOS_ConfigGetBool(const std::string& key) {
-    return ConfigDB_GetBool(key == "apic.xapic.enable" || key == "mce.enable", "%s", key.c_str());
-}
-
-PENDING GuestOSId GuestOS_GetId() { return GUEST_OS_UNKNOWN; }

@@ -9,7 +9,6 @@
 PENDING uint32_t MainMem_GetSizeMB() {
     return static_cast<uint32_t>(ConfigDB_GetInt32(32, "memsize"));
 }
-PENDING std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string&, uint32_t) { return {}; }
 PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "lib/hwversion/guestOS.h"
@@ -12,3 +13,7 @@ bool GuestOS_ConfigGetBool(const std::string& key);
 
 // The machine's guest system, GUEST_OS_UNKNOWN without one. Any thread.
 GuestOSId GuestOS_GetId();
+// The setting "guestOS", else the older "hint.guestOS".
+std::optional<std::string> GuestOS_GetConfiguredName();
+// The first of the system's names; "other" when it has none.
+const char* GuestOS_IdToName(GuestOSId id);
