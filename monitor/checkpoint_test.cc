@@ -13,7 +13,7 @@
 #include "devices/pit/pitShared.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/vcpu.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/testing/modules.h"
@@ -329,8 +329,9 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
         MonitorCheckpoint_SaveVCPU(vcpu.get());
     }
     MonitorCheckpoint_SaveMachine(before.vcpus[0].get(), before.vcpus);
+    std::map<std::string, TestCheckpoint> saved;
     for (const char* group : {"cpu", "Timer"}) {
-        ASSERT_EQ(fakeCheckpoint::Run(group, CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
+        ASSERT_EQ(saved[group].Save(group), CHECKPOINT_DONE);
     }
 
     // Goes on later, on a host that was started since. The virtual CPUs don't come at once.
@@ -338,7 +339,7 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
     hostCount = 40'000;
     hostNs = 3'000'000'000;
     for (const char* group : {"cpu", "Timer"}) {
-        ASSERT_EQ(fakeCheckpoint::Run(group, CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
+        ASSERT_EQ(saved[group].Restore(group), CHECKPOINT_DONE);
     }
     Machine after;
     for (const auto& vcpu : after.vcpus) {

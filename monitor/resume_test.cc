@@ -11,8 +11,9 @@
 #include <vector>
 
 #include "monitor/testing/wholeMachineTest.h"
+#include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
@@ -25,46 +26,38 @@ namespace {
 
 // ---- The checkpoint ----------------------------------------------------------------------------
 
-struct Group {
-    std::string name;
-    std::map<fakeCheckpoint::Key, std::vector<uint8_t>> items;
-};
-std::vector<Group> groups;
+std::map<std::string, TestCheckpoint> groups;
 std::string memory(640 << 10, '\0');
 
 void SaveGroups() {
-    groups.clear();
-    for (const auto& [name, group] : fakeCheckpoint::groups) {
-        if (group.first.checkpoint != nullptr) {
-            fakeCheckpoint::items.clear();
-            if (fakeCheckpoint::Run(name.c_str(), CHECKPOINT_MODE_SAVING) != CHECKPOINT_DONE) {
-                Log("The group %s isn't saved.\n", name.c_str());
-                _exit(97);
-            }
-            groups.push_back({name, fakeCheckpoint::items});
+    CheckpointForEachGroup([](const CheckpointGroup& group) {
+        if (group.ops.checkpoint != nullptr &&
+            groups[group.name].Save(group.name) != CHECKPOINT_DONE) {
+            Log("The group %s isn't saved.\n", group.name.c_str());
+            _exit(97);
         }
-    }
+        return true;
+    });
     PhysMem_Read(0, memory.data(), memory.size(), 0, 0);
     Log("Letter |\n");
 }
 
 void RestoreGroups() {
+    checkpointMode = CHECKPOINT_MODE_RESTORING;
     PhysMem_Write(0, memory.data(), memory.size(), 0, 0);
-    for (const Group& group : groups) {
-        fakeCheckpoint::items = group.items;
-        if (fakeCheckpoint::Run(group.name.c_str(), CHECKPOINT_MODE_RESTORING) != CHECKPOINT_DONE) {
-            Log("The group %s isn't restored.\n", group.name.c_str());
+    for (auto& [name, checkpoint] : groups) {
+        if (checkpoint.Restore(name) != CHECKPOINT_DONE) {
+            Log("The group %s isn't restored.\n", name.c_str());
             _exit(96);
         }
     }
 }
 
 void Sync() {
-    for (const auto& [name, group] : fakeCheckpoint::groups) {
-        if (group.first.sync != nullptr) {
-            group.first.sync(nullptr, group.second);
-        }
-    }
+    CheckpointForEachGroup([](const CheckpointGroup& group) {
+        TestCheckpoint().Sync(group.name, checkpointMode);
+        return true;
+    });
 }
 
 // ---- The steps ---------------------------------------------------------------------------------
@@ -97,13 +90,13 @@ bool Checkpoint_TakeStunRequest() {
     if (!wantsStun.exchange(false)) {
         return false;
     }
-    fakeCheckpoint::mode = CHECKPOINT_MODE_STUNNING;
+    checkpointMode = CHECKPOINT_MODE_STUNNING;
     QEV_StopVCPUs(true, "stun");
     return true;
 }
 
 void Checkpoint_ProcessMode(CheckpointMode mode) {
-    fakeCheckpoint::mode = mode;
+    checkpointMode = mode;
     switch (mode) {
         case CHECKPOINT_MODE_STUNNING:
             Sync();
@@ -116,7 +109,7 @@ void Checkpoint_ProcessMode(CheckpointMode mode) {
             SaveGroups();
             if (wantsPowerCycle) {
                 powersOnFromCheckpoint = true;
-                fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+                checkpointMode = CHECKPOINT_MODE_IDLE;
                 theCurrentVM->runState = VM_RESET_REQUESTED;
                 QEV_WakeMainLoop();
             } else {
@@ -125,16 +118,16 @@ void Checkpoint_ProcessMode(CheckpointMode mode) {
             break;
         case CHECKPOINT_MODE_CONTINUE_SYNC:
             Sync();
-            fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+            checkpointMode = CHECKPOINT_MODE_IDLE;
             CptVCPU_RequestState(CHECKPOINT_MODE_IDLE);
             QEV_StopVCPUs(false, "stun");
             break;
         case CHECKPOINT_MODE_RESTORING:
-            fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORE_SYNC;
+            checkpointMode = CHECKPOINT_MODE_RESTORE_SYNC;
             Sync();
             break;
         case CHECKPOINT_MODE_RESTORE_SYNC:
-            fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+            checkpointMode = CHECKPOINT_MODE_IDLE;
             QEV_StopVCPUs(false, "restore");
             break;
         case CHECKPOINT_MODE_IDLE:
@@ -178,7 +171,6 @@ constexpr char kStart[] = "\xEA\x00\x00\x00\xF0";  // jmp 0xF000:0
 class Resume : public WholeMachineTest {};
 
 TEST_P(Resume, GuestGoesOnWhereItWas) {
-    fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
     std::string image(0x10000, '\0');
     image.replace(0, sizeof kCode - 1, kCode, sizeof kCode - 1);
     image.replace(0xFFF0, sizeof kStart - 1, kStart, sizeof kStart - 1);

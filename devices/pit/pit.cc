@@ -31,20 +31,20 @@ constexpr DeviceOps kDeviceOps = {
 
 void MoveFlag(CheckpointState* state, const char* name, int index, uint8_t* flag) {
     bool value = *flag != 0;
-    Checkpoint_Bool(state, name, index, -1, &value);
+    Checkpoint_Bool(state, {name, index}, &value);
     *flag = value;
 }
 
 void MoveCounter(CheckpointState* state, int i, PITShared::Counter* counter) {
-    Checkpoint_Uint16(state, "counterInput", i, -1, &counter->input);
-    Checkpoint_Uint16(state, "counter", i, -1, &counter->count);
-    Checkpoint_Uint8(state, "status", i, -1, &counter->status);
+    Checkpoint_Uint16(state, {"counterInput", i}, &counter->input);
+    Checkpoint_Uint16(state, {"counter", i}, &counter->count);
+    Checkpoint_Uint8(state, {"status", i}, &counter->status);
     MoveFlag(state, "gate", i, &counter->gate);
     MoveFlag(state, "flipFlop", i, &counter->flipFlop);
     MoveFlag(state, "outputLatched", i, &counter->outputLatched);
-    Checkpoint_Uint16(state, "outputLatch", i, -1, &counter->outputLatch);
+    Checkpoint_Uint16(state, {"outputLatch", i}, &counter->outputLatch);
     MoveFlag(state, "statusLatched", i, &counter->statusLatched);
-    Checkpoint_Uint8(state, "statusLatch", i, -1, &counter->statusLatch);
+    Checkpoint_Uint8(state, {"statusLatch", i}, &counter->statusLatch);
     MoveFlag(state, "out", i, &counter->out);
     MoveFlag(state, "strobeDone", i, &counter->strobeDone);
     MoveFlag(state, "awaitingCount", i, &counter->awaitsCount);
@@ -59,18 +59,18 @@ void MoveCounter(CheckpointState* state, int i, PITShared::Counter* counter) {
         counter->bcd = counter->status & kPITBCD;
         counter->startedAt = TimeTracker_GetApparentTime();
     }
-    Checkpoint_Uint64(state, "counterVATS", i, -1, &counter->startedAt);
+    Checkpoint_Uint64(state, {"counterVATS", i}, &counter->startedAt);
 }
 
 int32_t Checkpoint(CheckpointState* state, void*) {
     PIT* const pit = theCurrentVM->pit;
     constexpr uint32_t kCounters = std::extent_v<decltype(PITShared::counters)>;
     uint32_t count = kCounters;
-    Checkpoint_Uint32(state, "numtimers", -1, -1, &count);
+    Checkpoint_Uint32(state, "numtimers", &count);
     for (uint32_t i = 0; i < std::min(count, kCounters); i++) {
         MoveCounter(state, static_cast<int>(i), &pit->shared->counters[i]);
     }
-    Checkpoint_Uint8(state, "data", -1, -1, &pit->speaker->data);
+    Checkpoint_Uint8(state, "data", &pit->speaker->data);
     MoveFlag(state, "beepOn", -1, &pit->speaker->beepOn);
     MoveFlag(state, "timer0MaskedIntrs", -1, &pit->shared->masked);
     return CHECKPOINT_DONE;

@@ -2,7 +2,7 @@
 
 #include "devices/pit/pitShared.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
@@ -13,10 +13,6 @@ uint64_t TimeTracker_GetApparentTime() { return 5000; }
 void TimeTracker_InitClient(TimeTrackerClient*, const char*, int64_t, uint64_t) {}
 
 namespace {
-
-using fakeCheckpoint::Get;
-using fakeCheckpoint::items;
-using fakeCheckpoint::Set;
 
 TEST(PIT, RestoresCheckpointsOfAllVersions) {
     VM vm;
@@ -34,15 +30,16 @@ TEST(PIT, RestoresCheckpointsOfAllVersions) {
         counter.gate = 1;
     }
     counters[1].status = 0x32;  // mode 1
-    ASSERT_EQ(fakeCheckpoint::Run("Timer", CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
-    EXPECT_TRUE(Get<bool>("doCountdown", 0));
-    EXPECT_FALSE(Get<bool>("doCountdown", 1));
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("Timer"), CHECKPOINT_DONE);
+    EXPECT_TRUE(checkpoint.Get<bool>({"doCountdown", 0}));
+    EXPECT_FALSE(checkpoint.Get<bool>({"doCountdown", 1}));
 
-    items.erase({"counterVATS", 0, -1});
-    Set("numtimers", -1, -1, uint32_t{9});
-    Set("status", 2, -1, uint8_t{0x31});
-    Set("awaitingCount", 2, -1, false);
-    ASSERT_EQ(fakeCheckpoint::Run("Timer", CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
+    checkpoint.Erase({"counterVATS", 0});
+    checkpoint.Set("numtimers", uint32_t{9});
+    checkpoint.Set({"status", 2}, uint8_t{0x31});
+    checkpoint.Set({"awaitingCount", 2}, false);
+    ASSERT_EQ(checkpoint.Restore("Timer"), CHECKPOINT_DONE);
     EXPECT_EQ(counters[0].startedAt, 5000u);
     EXPECT_EQ(counters[0].counts, 0);
     EXPECT_EQ(counters[2].counts, 1);

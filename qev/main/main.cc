@@ -293,7 +293,7 @@ void RedirectStandardStreams() {
 }
 
 int CheckpointState() {
-    const auto state = Checkpoint_GetSuspendedState();
+    const auto state = Checkpoint_FindVMStateFile();
     return !state            ? APPSTATE_NO_CHECKPOINT
            : state->readOnly ? APPSTATE_SUSPENDED_READ_ONLY
                              : APPSTATE_SUSPENDED;

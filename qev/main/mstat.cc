@@ -338,8 +338,7 @@ Moved MoveData(CheckpointState* state, const std::string& key, const Stat& stat,
     StoreLittleEndian(&record[12], size);
     StoreLittleEndian(&record[16], stat.options.dataPoints);
     StoreLittleEndian(&record[20], stat.options.intervalSeconds);
-    if (!Checkpoint_Block(state, (key + "data").c_str(), -1, -1, record.data(), record.size(),
-                          -1)) {
+    if (!Checkpoint_Block(state, key + "data", record.data(), record.size())) {
         return Moved::Failed;
     }
     data->value = LoadLittleEndian<uint64_t>(&record[0]);
@@ -348,8 +347,8 @@ Moved MoveData(CheckpointState* state, const std::string& key, const Stat& stat,
         LoadLittleEndian<uint32_t>(&record[20]) != stat.options.intervalSeconds) {
         return Moved::Differs;
     }
-    if (!Checkpoint_Block(state, (key + "dataArray").c_str(), -1, -1, data->points.data(),
-                          static_cast<int64_t>(size * sizeof data->points[0]), -1)) {
+    if (!Checkpoint_Block(state, key + "dataArray", data->points.data(),
+                          size * sizeof data->points[0])) {
         return Moved::Failed;
     }
     if (stat.options.checkpoint != nullptr &&
@@ -365,7 +364,7 @@ void CheckpointStat(CheckpointState* state, Stat* stat) {
     const std::string key = stat->group + "." + stat->name + ".";
     const bool restoring = Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING;
     int32_t dataSize = restoring ? 0 : kDataSize;
-    Checkpoint_Int32(state, (key + "dataSize").c_str(), -1, -1, &dataSize);
+    Checkpoint_Int32(state, key + "dataSize", &dataSize);
     if (dataSize != kDataSize) {
         Log("MStat: sizeof(MStatData) changed. Can't restore %s.%s\n", group, name);
         return;

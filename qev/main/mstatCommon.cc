@@ -24,7 +24,7 @@ bool MovePair(CheckpointState* state, const std::string& key, First* first, Seco
     std::array<uint8_t, 16> record;
     StoreLittleEndian(&record[0], *first);
     StoreLittleEndian(&record[8], *second);
-    if (!Checkpoint_Block(state, key.c_str(), -1, -1, record.data(), record.size(), -1)) {
+    if (!Checkpoint_Block(state, key, record.data(), record.size())) {
         return false;
     }
     *first = LoadLittleEndian<First>(&record[0]);
@@ -87,7 +87,7 @@ bool MStatChkPtVMSuspendTime(CheckpointState* state, const std::string& key, voi
 bool MStatChkPtVMPowerOnTimeStamp(CheckpointState* state, const std::string& key, void*,
                                   uint64_t* value) {
     auto unixTime = static_cast<int64_t>(*value);
-    const bool moved = Checkpoint_Int64(state, key.c_str(), -1, -1, &unixTime);
+    const bool moved = Checkpoint_Int64(state, key, &unixTime);
     if (!IsRestoring()) {
         return moved;
     }

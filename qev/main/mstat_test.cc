@@ -4,6 +4,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 
@@ -16,39 +17,9 @@ extern "C" const ModuleInitEntry initRow15;
 namespace {
 
 std::vector<std::string> published;
-CheckpointMode mode = CHECKPOINT_MODE_IDLE;
-std::map<std::string, std::string> saved;
-
-template <typename T>
-bool Move(const char* name, T* value, size_t length) {
-    EXPECT_LE(strlen(name), 63u);
-    auto* bytes = reinterpret_cast<char*>(value);
-    if (mode != CHECKPOINT_MODE_RESTORING) {
-        saved[name].assign(bytes, length);
-        return true;
-    }
-    const auto found = saved.find(name);
-    if (found == saved.end()) {
-        return false;
-    }
-    EXPECT_EQ(found->second.size(), length) << name;
-    memcpy(bytes, found->second.data(), length);
-    return true;
-}
 
 }  // namespace
 
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Checkpoint_Int32(CheckpointState*, const char* name, int, int, int32_t* value) {
-    return Move(name, value, sizeof *value);
-}
-bool Checkpoint_Int64(CheckpointState*, const char* name, int, int, int64_t* value) {
-    return Move(name, value, sizeof *value);
-}
-bool Checkpoint_Block(CheckpointState*, const char* name, int, int, void* buffer, int64_t length,
-                      int32_t) {
-    return Move(name, static_cast<char*>(buffer), static_cast<size_t>(length));
-}
 bool QEVVmdb_UpdateMStat(const std::string& group, const std::string& name,
                          const std::string& value) {
     published.push_back(group + "." + name + "=" + value);
@@ -67,13 +38,11 @@ class MStatTest : public machineTest::Machine {
   protected:
     void SetUp() override {
         Machine::SetUp();
-        mode = CHECKPOINT_MODE_IDLE;
         ASSERT_TRUE(PowerOnModule("MStat"));
     }
     void TearDown() override {
         Machine::TearDown();
         published.clear();
-        saved.clear();
     }
     // A ring of four data points: 1, 2, 3, ...
     void CreateCounter(uint32_t flags, uint32_t intervalSeconds = 10) {
@@ -100,13 +69,6 @@ class MStatTest : public machineTest::Machine {
         const bool ok = MStat_Query(query, &answer);
         EXPECT_EQ(ok, !answer.starts_with("Error:"));
         return answer;
-    }
-    static int32_t Checkpoint(CheckpointMode newMode) {
-        mode = newMode;
-        const Device* device = Device_Lookup("MStats");
-        const bool moves = mode == CHECKPOINT_MODE_SAVING || mode == CHECKPOINT_MODE_RESTORING;
-        return (moves ? device->checkpointOps->checkpoint : device->checkpointOps->sync)(nullptr,
-                                                                                         nullptr);
     }
 
     uint64_t count_ = 0;
@@ -205,11 +167,11 @@ TEST_F(MStatTest, StandsStillWithTheMachine) {
     CreateCounter(MSTAT_CHECKPOINTED | MSTAT_SAMPLE_AT_ONCE);
     EXPECT_EQ(Ask("test.count"), "1");
     for (CheckpointMode end : {CHECKPOINT_MODE_RESTORE_SYNC, CHECKPOINT_MODE_CONTINUE_SYNC}) {
-        Checkpoint(CHECKPOINT_MODE_STUNNING);
+        TestCheckpoint().Sync("MStats", CHECKPOINT_MODE_STUNNING);
         const std::string before = Ask("test.count[4]");
         Tick(1);
         EXPECT_EQ(Ask("test.count[4]"), before);
-        Checkpoint(end);
+        TestCheckpoint().Sync("MStats", end);
         Tick(1);
         EXPECT_NE(Ask("test.count[4]"), before);
     }
@@ -218,17 +180,17 @@ TEST_F(MStatTest, StandsStillWithTheMachine) {
 TEST_F(MStatTest, SurvivesASuspend) {
     CreateCounter(MSTAT_CHECKPOINTED);
     Tick(6);
-    EXPECT_EQ(Checkpoint(CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
+    TestCheckpoint saved;
+    EXPECT_EQ(saved.Save("MStats"), CHECKPOINT_DONE);
     const std::string uptime = Ask("vm.uptime");
     const std::string powerOn = Ask("vm.powerOnTimeStamp");
     const auto restore = [&](uint32_t intervalSeconds) {
         PowerOff();
         theCurrentVM = new VM;
-        mode = CHECKPOINT_MODE_IDLE;
         EXPECT_TRUE(PowerOnModule("MStat"));
         CreateCounter(MSTAT_CHECKPOINTED, intervalSeconds);
         TakeLog();
-        EXPECT_EQ(Checkpoint(CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
+        EXPECT_EQ(saved.Restore("MStats"), CHECKPOINT_DONE);
     };
     restore(10);
     EXPECT_EQ(Ask("test.count[4]"), "min,max,mean,sum:3,6,4,18");
@@ -240,18 +202,18 @@ TEST_F(MStatTest, SurvivesASuspend) {
     EXPECT_EQ(Ask("test.count[4]"), "min,max,mean,sum:0,0,0,0");
     EXPECT_THAT(TakeLog(), HasSubstr("test.count differs from checkpoint. Can't restore.\n"));
 
-    saved["test.count.data"][8] = 5;  // beyond the ring
+    saved.Bytes("test.count.data")[8] = 5;  // beyond the ring
     restore(10);
     EXPECT_THAT(TakeLog(), HasSubstr("test.count differs from checkpoint. Can't restore.\n"));
     Tick(1);
 
     // Suspended at 1000, of which 30 seconds were spent suspended before.
     const int64_t times[] = {30, 1000};
-    saved["vm.suspendTime.clientData"].assign(reinterpret_cast<const char*>(times), sizeof times);
+    saved.Set("vm.suspendTime.clientData", times);
     restore(10);
     EXPECT_GT(std::stoll(Ask("vm.suspendTime")), 1'500'000'000);
 
-    saved.clear();
+    saved.Clear();
     restore(10);
     EXPECT_THAT(TakeLog(),
                 HasSubstr("MStat: sizeof(MStatData) changed. Can't restore test.count\n"));

@@ -133,7 +133,7 @@ bool QEVRequestReset() {
         return false;
     }
     if (ConfigDB_GetBool(false, "qev.reset.powerOff") || Upgrade_IsPending() ||
-        Checkpoint_ResetNeedsPowerCycle()) {
+        Checkpoint_IsSuspendResumeActive()) {
         Log("VM reset requested: Attempting QEV power-off/on.\n");
         QEVVmdb_SetRequestReset(true);
         SetRunState(VM_RESET_REQUESTED);

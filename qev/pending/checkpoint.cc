@@ -5,14 +5,6 @@
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/pending/pending.h"
 
-PENDING void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps&, void*,
-                                      Device*) {}
-PENDING void Checkpoint_UnregisterGroup(const std::string&) {}
-PENDING CheckpointMode Checkpoint_GetMode() { return CHECKPOINT_MODE_IDLE; }
-PENDING bool Checkpoint_IsGroupMissing(const CheckpointState*) { return false; }
-PENDING bool Checkpoint_IsResume(const CheckpointState*) { return false; }
-PENDING bool Checkpoint_IsFaultTolerance(const CheckpointState*) { return false; }
-
 PENDING void Checkpoint_Suspend(uint32_t, void (*done)(void*, int), void* data) {
     LOG_PENDING_ONCE();
     if (done != nullptr) {
@@ -24,15 +16,13 @@ PENDING void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*,
     Checkpoint_Suspend(flags, done, data);
 }
 PENDING const char* Checkpoint_SuspendErrorText(int) { return "Unknown error"; }
-PENDING std::optional<CheckpointSuspendedState> Checkpoint_GetSuspendedState() { return {}; }
+PENDING std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile() { return {}; }
 PENDING void Checkpoint_ProcessMode(CheckpointMode) {}
 PENDING bool Checkpoint_TakeStunRequest() { return false; }
 PENDING void Checkpoint_FinishLazy(bool, bool) {}
-PENDING bool Checkpoint_ResetNeedsPowerCycle() { return false; }
+PENDING bool Checkpoint_IsSuspendResumeActive() { return false; }
 
-PENDING CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) {
-    return CHECKPOINT_OPERATION_NONE;
-}
+PENDING void Checkpoint_AddStunNotifier(CheckpointStunNotifierFn) {}
 PENDING void CheckpointStun(CheckpointOperation, uint32_t, CheckpointDoneFn done, void* data) {
     LOG_PENDING_ONCE();
     done(data, 0);
@@ -61,29 +51,6 @@ PENDING bool Migrate_IsSource() { return false; }
 PENDING bool Migrate_IsDestination() { return false; }
 PENDING int Migrate_GetMigrationType() { return MIGRATION_NONE; }
 PENDING bool FSR_Start(FSRDoneFn, void*) {
-    LOG_PENDING_ONCE();
-    return false;
-}
-
-#define PENDING_ITEM(Kind, Type)                                                     \
-    PENDING bool Checkpoint_##Kind(CheckpointState*, const char*, int, int, Type*) { \
-        LOG_PENDING_ONCE();                                                          \
-        return false;                                                                \
-    }
-PENDING_ITEM(Bool, bool)
-PENDING_ITEM(Int8, int8_t)
-PENDING_ITEM(Uint8, uint8_t)
-PENDING_ITEM(Int16, int16_t)
-PENDING_ITEM(Uint16, uint16_t)
-PENDING_ITEM(Int32, int32_t)
-PENDING_ITEM(Uint32, uint32_t)
-PENDING_ITEM(Int64, int64_t)
-PENDING_ITEM(Uint64, uint64_t)
-PENDING_ITEM(Double, double)
-PENDING_ITEM(PPN, uint64_t)
-PENDING_ITEM(String, std::optional<std::string>)
-
-PENDING bool Checkpoint_Block(CheckpointState*, const char*, int, int, void*, int64_t, int32_t) {
     LOG_PENDING_ONCE();
     return false;
 }

@@ -221,9 +221,9 @@ bool OPROM_Checkpoint(CheckpointState* state, OPROM* rom, int index, uint16_t co
                       uint32_t* romBase, const char* baseItem) {
     const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;
     const bool hasRegion = rom->region != kPhysMemNoRegion;
-    Checkpoint_Uint32(state, baseItem, index, -1, romBase);
+    Checkpoint_Uint32(state, {baseItem, index}, romBase);
     uint64_t size = hasRegion ? rom->size : 0;  // that of a hot-added device has no image
-    if (!Checkpoint_Uint64(state, "oprom.size", index, -1, &size)) {
+    if (!Checkpoint_Uint64(state, {"oprom.size", index}, &size)) {
         return !saving;
     }
     if (size == 0) {
@@ -238,8 +238,7 @@ bool OPROM_Checkpoint(CheckpointState* state, OPROM* rom, int index, uint16_t co
     }
     rom->size = size;
     if ((!hasRegion && !CreateRegion(rom)) ||
-        !Checkpoint_Block(state, "oprom.image", index, -1, ImageOf(*rom).data(),
-                          static_cast<int64_t>(size), -1)) {
+        !Checkpoint_Block(state, {"oprom.image", index}, ImageOf(*rom).data(), size)) {
         Log("OPROM: %s ROM: Cannot %s checkpoint\n", rom->name.c_str(),
             saving ? "save to" : "load from");
         return false;

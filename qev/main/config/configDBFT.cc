@@ -37,10 +37,9 @@ bool Save(CheckpointState* state) {
     }
     uint64_t length = text.size() + 1;
     bool saved = false;
-    if (!Checkpoint_Uint64(state, "qevconfiglen", -1, -1, &length)) {
+    if (!Checkpoint_Uint64(state, "qevconfiglen", &length)) {
         Log_Level(LOG_LEVEL_ERROR, "Checkpointing length of qev config buffer\n");
-    } else if (!Checkpoint_Block(state, "qevconfig", -1, -1, text.data(),
-                                 static_cast<int64_t>(length), -1)) {
+    } else if (!Checkpoint_Block(state, "qevconfig", text.data(), length)) {
         Log_Level(LOG_LEVEL_ERROR, "Checkpoint qev config buffer\n");
     } else {
         saved = true;
@@ -82,14 +81,12 @@ bool TakeOver(const std::string& text) {
 
 bool Restore(CheckpointState* state) {
     uint64_t length = 0;
-    if (!Checkpoint_Uint64(state, "qevconfiglen", -1, -1, &length) || length == 0 ||
-        length > kMaxLength) {
+    if (!Checkpoint_Uint64(state, "qevconfiglen", &length) || length == 0 || length > kMaxLength) {
         Log_Level(LOG_LEVEL_ERROR, "Checkpointing length of qev config buffer\n");
         return false;
     }
     std::string text(length, '\0');
-    if (!Checkpoint_Block(state, "qevconfig", -1, -1, text.data(), static_cast<int64_t>(length),
-                          -1)) {
+    if (!Checkpoint_Block(state, "qevconfig", text.data(), length)) {
         Log_Level(LOG_LEVEL_ERROR, "Checkpoint qev config buffer\n");
         return false;
     }

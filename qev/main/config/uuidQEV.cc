@@ -130,7 +130,7 @@ bool UpdateIdentity(const UUID& location) {
 
 int32_t UUIDQEVCheckpoint(CheckpointState* state, void*) {
     UUID uuid = biosUUID;
-    if (!Checkpoint_Block(state, "BIOSUUID", -1, -1, uuid.data(), uuid.size(), -1) &&
+    if (!Checkpoint_Block(state, "BIOSUUID", uuid.data(), uuid.size()) &&
         !Checkpoint_IsGroupMissing(state)) {
         return CHECKPOINT_FAILED;
     }

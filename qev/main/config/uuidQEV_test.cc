@@ -3,6 +3,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msgList.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 
@@ -14,23 +15,12 @@ namespace {
 constexpr char kOldBios[] = "56 4d 00 11 22 33 44 55-66 77 88 99 aa bb cc dd";
 constexpr char kElsewhere[] = "56 4d 01 01 01 01 01 01-01 01 01 01 01 01 01 01";
 
-CheckpointMode mode = CHECKPOINT_MODE_IDLE;
 bool migrating = false;
 int questions = 0;
 unsigned answer = 0;
-UUID saved;
 
 }  // namespace
 
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Checkpoint_Block(CheckpointState*, const char* name, int, int, void* buffer, int64_t length,
-                      int32_t) {
-    EXPECT_STREQ(name, "BIOSUUID");
-    EXPECT_EQ(length, 16);
-    memcpy(mode == CHECKPOINT_MODE_RESTORING ? buffer : saved.data(),
-           mode == CHECKPOINT_MODE_RESTORING ? saved.data() : buffer, saved.size());
-    return true;
-}
 bool Migrate_InProgress() { return migrating; }
 
 namespace {
@@ -47,7 +37,6 @@ class UUIDQEVTest : public machineTest::Machine {
             return answer;
         };
         Msg_SetCallbacks(callbacks);
-        mode = CHECKPOINT_MODE_IDLE;
         migrating = false;
         here_ = UUID_CreateLocation(*ConfigDB_GetConfigFilePath());
     }
@@ -113,18 +102,16 @@ TEST_F(UUIDQEVTest, Cancel) {
 
 TEST_F(UUIDQEVTest, ASuspendedMachineBringsItsOwn) {
     ASSERT_TRUE(PowerOn(kOldBios, here_));
-    const auto checkpoint = [] {
-        return Device_Lookup("UUIDQEV")->checkpointOps->checkpoint(nullptr, nullptr);
-    };
-    mode = CHECKPOINT_MODE_SAVING;
-    EXPECT_EQ(checkpoint(), CHECKPOINT_DONE);
+    TestCheckpoint checkpoint;
+    EXPECT_EQ(checkpoint.Save("UUIDQEV"), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Bytes("BIOSUUID").size(), 16u);
 
-    mode = CHECKPOINT_MODE_RESTORING;
+    const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
     migrating = true;  // to another place, without a question
     ASSERT_TRUE(PowerOn(kElsewhere, kElsewhere));
     EXPECT_EQ(questions, 0);
     EXPECT_EQ(UUIDQEV_GetValidBiosUUID(), std::nullopt);
-    EXPECT_EQ(checkpoint(), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Restore("UUIDQEV"), CHECKPOINT_DONE);
     EXPECT_EQ(UUIDQEV_GetValidBiosUUID(), UUID_ParseSpaced(kOldBios));
 }
 

@@ -72,10 +72,11 @@ struct Device {
     const std::string name;  // "ethernet0": also the name of its checkpoint group
     const DeviceOps* ops;
     const CheckpointGroupOps* checkpointOps = nullptr;  // null: nothing to save
-    std::optional<std::string> clientString;            // published with the connected state
-    MXUserRecLock* lock = nullptr;                      // borrowed, or owned by the device's kind
-    bool lockAfterVMLock = false;                       // may be taken with the VM lock held
-    const ZoradClass* zoradClass = nullptr;             // management interface, while registered
+    uint64_t checkpointBytes = 0;  // what its group counts towards the progress of a save
+    std::optional<std::string> clientString;  // published with the connected state
+    MXUserRecLock* lock = nullptr;            // borrowed, or owned by the device's kind
+    bool lockAfterVMLock = false;             // may be taken with the VM lock held
+    const ZoradClass* zoradClass = nullptr;   // management interface, while registered
 
     // An adapter's place in the adapter table, set when power-on or hot-plug has created it.
     const AdapterClass* adapterClass = nullptr;

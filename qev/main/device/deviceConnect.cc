@@ -165,7 +165,7 @@ int32_t CheckpointDevices(CheckpointState* state, void*) {
         }
         bool connected = device->registration->connected;
         const std::string key = device->name + ".connected";
-        const bool found = Checkpoint_Bool(state, key.c_str(), -1, -1, &connected);
+        const bool found = Checkpoint_Bool(state, key, &connected);
         if (mode == CHECKPOINT_MODE_SAVING) {
             if (!found) {
                 return CHECKPOINT_FAILED;

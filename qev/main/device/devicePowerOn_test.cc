@@ -7,6 +7,7 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/pci.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/testing/machineTest.h"
@@ -26,8 +27,6 @@ bool suspendStarts;
 CheckpointDoneFn suspendDone;
 FSRDoneFn handOverDone;
 bool ejectable;
-CheckpointMode mode;
-bool savedModified;
 
 constexpr DeviceOps kOps = {.powerOff = Device_DefaultPowerOff};
 
@@ -50,7 +49,6 @@ class DevicePowerOn : public machineTest::Machine {
         preference = 1;
         suspendStarts = true;
         ejectable = true;
-        mode = CHECKPOINT_MODE_IDLE;
         suspendDone = nullptr;
         handOverDone = nullptr;
     }
@@ -118,14 +116,8 @@ bool FSR_Start(FSRDoneFn done, void*) {
     handOverDone = done;
     return true;
 }
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Migrate_IsSource() { return mode == CHECKPOINT_MODE_SAVING; }
-bool Migrate_IsDestination() { return mode == CHECKPOINT_MODE_RESTORING; }
-bool Checkpoint_Bool(CheckpointState*, const char*, int, int, bool* value) {
-    (mode == CHECKPOINT_MODE_SAVING ? savedModified : *value) =
-        mode == CHECKPOINT_MODE_SAVING ? *value : savedModified;
-    return true;
-}
+bool Migrate_IsSource() { return Checkpoint_IsSaving(); }
+bool Migrate_IsDestination() { return Checkpoint_IsRestoring(); }
 
 TEST_F(DevicePowerOn, GivesEveryAdapterASlotAndKeepsIt) {
     Configure(kBridges +
@@ -343,26 +335,20 @@ TEST_F(DevicePowerOn, CommitsOrRollsBackBatches) {
 TEST_F(DevicePowerOn, HandsOverOnlyWhatTheOtherProcessKnows) {
     Configure(kBridges + "hotplug.fsr = TRUE\n");
     ASSERT_TRUE(PowerOn());
-    const auto save = [](CheckpointMode newMode) {
-        mode = newMode;
-        const Device* device = Device_Lookup("DevicesPowerOn");
-        const int result = device->checkpointOps->checkpoint(nullptr, nullptr);
-        mode = CHECKPOINT_MODE_IDLE;
-        return result;
-    };
+    TestCheckpoint checkpoint;
     EXPECT_EQ(HotAdd("ethernet1"), HOTPLUG_DONE);
     RunTimers();
     ASSERT_NE(handOverDone, nullptr);
     EXPECT_EQ(HotAdd("ethernet2"), HOTPLUG_DONE);
-    EXPECT_EQ(save(CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
-    EXPECT_TRUE(savedModified);
-    EXPECT_EQ(save(CHECKPOINT_MODE_RESTORING), CHECKPOINT_FAILED);
+    EXPECT_EQ(checkpoint.Save("DevicesPowerOn"), CHECKPOINT_DONE);
+    EXPECT_TRUE(checkpoint.Get<bool>("configModified"));
+    EXPECT_EQ(checkpoint.Restore("DevicesPowerOn"), CHECKPOINT_FAILED);
     EXPECT_THAT(TakePosted(), ElementsAre("msg.devices.hotplugDuringMigration"));
     handOverDone(nullptr, 1, {});
     EXPECT_THAT(RunTimers(), ElementsAre(5'000'000));
 
-    EXPECT_EQ(save(CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
-    EXPECT_FALSE(savedModified);
+    EXPECT_EQ(checkpoint.Save("DevicesPowerOn"), CHECKPOINT_DONE);
+    EXPECT_FALSE(checkpoint.Get<bool>("configModified"));
     // Too late for this one.
     EXPECT_EQ(HotAdd("ethernet3"), HOTPLUG_DONE);
     EXPECT_FALSE(Devices_IsInstancePresent("ethernet", 3));

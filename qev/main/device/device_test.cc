@@ -1,4 +1,4 @@
-// The device registry on a machine without a guest; the checkpoint layer, the monitor, the
+// The device registry on a machine without a guest; the stun, the monitor, the
 // published state and the policy are this file's.
 #include "qev/main/device/device.h"
 
@@ -8,6 +8,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/backdoor.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/policyQEV.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
@@ -24,10 +25,7 @@ std::vector<std::string> events;
 std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }
 
 DeviceConnectResult connectResult;
-CheckpointMode mode;
 bool stunWorks;
-CheckpointGroupOps devicesGroup;
-std::map<std::string, bool> checkpoint;
 BackdoorHandler backdoor[16];
 uint32_t argumentRegister;
 
@@ -60,9 +58,7 @@ class Devices : public machineTest::Machine {
     void SetUp() override {
         Machine::SetUp();
         connectResult = DEVICE_CONNECT_DONE;
-        mode = CHECKPOINT_MODE_IDLE;
         stunWorks = true;
-        checkpoint.clear();
         ASSERT_TRUE(PowerOnModule("DeviceEarly"));
         ASSERT_TRUE(PowerOnModule("Device"));
     }
@@ -83,24 +79,6 @@ class Devices : public machineTest::Machine {
 
 }  // namespace
 
-CheckpointMode Checkpoint_GetMode() { return mode; }
-void Checkpoint_RegisterGroup(const std::string& name, const CheckpointGroupOps& ops, void*,
-                              Device*) {
-    if (name == "devices") {
-        devicesGroup = ops;
-    }
-}
-bool Checkpoint_Bool(CheckpointState*, const char* name, int, int, bool* value) {
-    if (mode == CHECKPOINT_MODE_SAVING) {
-        checkpoint[name] = *value;
-        return true;
-    }
-    const auto item = checkpoint.find(name);
-    if (item != checkpoint.end()) {
-        *value = item->second;
-    }
-    return item != checkpoint.end();
-}
 void CheckpointStun(CheckpointOperation operation, uint32_t, CheckpointDoneFn done, void* data) {
     events.push_back("stun " + std::to_string(operation));
     done(data, stunWorks);
@@ -193,17 +171,20 @@ TEST_F(Devices, StartConnectedUnlessToldOtherwise) {
     EXPECT_THAT(TakeEvents(), ElementsAre("plain started", "a connect", "a published XXX"));
     EXPECT_FALSE(Device_IsConnected(plain));
 
-    mode = CHECKPOINT_MODE_SAVING;
-    EXPECT_TRUE(devicesGroup.saveNeeded(nullptr));
-    EXPECT_EQ(devicesGroup.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
-    EXPECT_FALSE(devicesGroup.saveNeeded(nullptr));
-    EXPECT_TRUE(checkpoint["a.connected"]);
+    TestCheckpoint checkpoint;
+    EXPECT_TRUE(TestCheckpoint::SaveNeeded("devices"));
+    EXPECT_EQ(checkpoint.Save("devices"), CHECKPOINT_DONE);
+    EXPECT_FALSE(TestCheckpoint::SaveNeeded("devices"));
+    EXPECT_TRUE(checkpoint.Get<bool>("a.connected"));
 
     // Back from a checkpoint: as saved, but clients are gone, and what it lacks starts connected.
-    checkpoint = {{"a.connected", false}, {"b.connected", true}, {"c.connected", true}};
+    checkpoint.Clear();
+    checkpoint.Set("a.connected", false);
+    checkpoint.Set("b.connected", true);
+    checkpoint.Set("c.connected", true);
     Add("late", &kConnectable);
-    mode = CHECKPOINT_MODE_RESTORING;
-    EXPECT_EQ(devicesGroup.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
+    const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
+    EXPECT_EQ(checkpoint.Restore("devices"), CHECKPOINT_DONE);
     EXPECT_FALSE(Device_IsConnected(Device_Lookup("c")));
     Devices_PostPowerOn();
     EXPECT_THAT(TakeEvents(), ElementsAre("plain started", "late connect", "late published XXX",

@@ -226,12 +226,12 @@ int32_t CheckpointHotPlug(CheckpointState* checkpoint, void*) {
             state = State::HandOverSavedOutdated;
         }
         bool modified = state != State::Idle && state != State::HandOverSaved;
-        return Checkpoint_Bool(checkpoint, "configModified", -1, -1, &modified) ? CHECKPOINT_DONE
-                                                                                : CHECKPOINT_FAILED;
+        return Checkpoint_Bool(checkpoint, "configModified", &modified) ? CHECKPOINT_DONE
+                                                                        : CHECKPOINT_FAILED;
     }
     bool modified = false;
     if (Migrate_IsDestination() && mode != CHECKPOINT_MODE_SAVING &&
-        Checkpoint_Bool(checkpoint, "configModified", -1, -1, &modified) && modified) {
+        Checkpoint_Bool(checkpoint, "configModified", &modified) && modified) {
         Log("Devices: Aborting migration, hotplug operation occured on  source after destination "
             "powered on.\n");
         Msg_AppendAndPost(

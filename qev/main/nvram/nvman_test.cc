@@ -1,19 +1,11 @@
 #include "qev/main/nvram/nvman.h"
 
 #include "lib/moduleTable/moduleRows.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 
 using machineTest::Machine;
-
-static CheckpointMode checkpointMode;
-static CheckpointOperation checkpointOperation;
-static const CheckpointGroupOps* group;
-CheckpointMode Checkpoint_GetMode() { return checkpointMode; }
-CheckpointOperation Checkpoint_GetOperation(const CheckpointState*) { return checkpointOperation; }
-void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps& ops, void*, Device*) {
-    group = &ops;
-}
 
 namespace {
 
@@ -75,13 +67,12 @@ TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
     Configure("nvram = vm.nvram\n");
     ASSERT_TRUE(PowerOnModule("Nvman"));
     EXPECT_TRUE(Write("old"));
-    checkpointMode = CHECKPOINT_MODE_STUNNING;
-    checkpointOperation = CHECKPOINT_OPERATION_SNAPSHOT;
-    EXPECT_EQ(group->sync(nullptr, nullptr), CHECKPOINT_DONE);
+    TestCheckpoint snapshot;
+    snapshot.operation = CHECKPOINT_OPERATION_SNAPSHOT;
+    EXPECT_EQ(snapshot.Sync(, CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
     EXPECT_FALSE(Nvman_ResetToDefaults());
     std::filesystem::rename(Path(), Path() + ".away");
-    checkpointMode = CHECKPOINT_MODE_CONTINUE_SYNC;
-    EXPECT_EQ(group->sync(nullptr, nullptr), CHECKPOINT_FAILED);
+    EXPECT_EQ(snapshot.Sync(, CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_FAILED);
 
     // The user hears of it once; the machine goes on.
     EXPECT_FALSE(Write("new"));
@@ -98,11 +89,11 @@ TEST_F(Nvman, WritesWhatAFaultTolerantMachineTakesOver) {
     Configure("nvram = vm.nvram\n");
     ASSERT_TRUE(PowerOnModule("Nvman"));
     const uint8_t data[] = {'f', 't'};
-    checkpointMode = CHECKPOINT_MODE_RESTORING;
-    checkpointOperation = CHECKPOINT_OPERATION_SUSPEND;
+    const CheckpointModeScope resuming(CHECKPOINT_MODE_RESTORING);
     EXPECT_TRUE(Nvman_FlushAfterFTFailover(nullptr, "EFI_NV", data));
     EXPECT_EQ(Read(), "absent");
-    checkpointOperation = CHECKPOINT_OPERATION_CHANGED_GROUPS;
+    const CheckpointModeScope failingOver(CHECKPOINT_MODE_RESTORING,
+                                          CHECKPOINT_OPERATION_CHANGED_GROUPS);
     EXPECT_TRUE(Nvman_FlushAfterFTFailover(nullptr, "EFI_NV", data));
     EXPECT_EQ(Read(), "ft");
     Nvman_SetMode(NvramMode::NonPersistent);

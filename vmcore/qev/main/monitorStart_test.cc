@@ -10,7 +10,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/backdoor.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/device/zoradClass.h"
 #include "qev/main/host/ptsc.h"
@@ -195,9 +195,7 @@ TEST_F(MonitorStart, TellsTheGuestOfItsProcessors) {
 
 TEST_F(MonitorStart, RestoresWhatTheGuestsOwnHypervisorWorksOn) {
     PowerOn(2);
-    const auto restore = [] {
-        return fakeCheckpoint::Run("monitorLate", CHECKPOINT_MODE_RESTORING);
-    };
+    const auto restore = [] { return TestCheckpoint().Restore("monitorLate"); };
     vcpuContextPtrs[0]->currentVMCS = 0x7000;  // not in VMX operation
     vcpuContextPtrs[1]->currentVMCS = 0x8000;
     vcpuContextPtrs[1]->nestedGuest = 2;

@@ -61,22 +61,22 @@ bool blockFormByHardware = false;
 // ---- Items -------------------------------------------------------------------------------------
 
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, bool* value) {
-    return Checkpoint_Bool(state, name, first, second, value);
+    return Checkpoint_Bool(state, {name, first, second}, value);
 }
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, uint8_t* value) {
-    return Checkpoint_Uint8(state, name, first, second, value);
+    return Checkpoint_Uint8(state, {name, first, second}, value);
 }
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, uint16_t* value) {
-    return Checkpoint_Uint16(state, name, first, second, value);
+    return Checkpoint_Uint16(state, {name, first, second}, value);
 }
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, uint32_t* value) {
-    return Checkpoint_Uint32(state, name, first, second, value);
+    return Checkpoint_Uint32(state, {name, first, second}, value);
 }
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, int64_t* value) {
-    return Checkpoint_Int64(state, name, first, second, value);
+    return Checkpoint_Int64(state, {name, first, second}, value);
 }
 bool MoveItem(CheckpointState* state, const char* name, int first, int second, uint64_t* value) {
-    return Checkpoint_Uint64(state, name, first, second, value);
+    return Checkpoint_Uint64(state, {name, first, second}, value);
 }
 
 // The items of one virtual CPU.
@@ -102,11 +102,11 @@ class Items {
         return Note(MoveItem(state, name, vcpu, index, value));
     }
     bool RestoredBlock(const char* name, void* data, int64_t length, int index = -1) {
-        return Note(Checkpoint_Block(state, name, vcpu, index, data, length, -1));
+        return Note(Checkpoint_Block(state, {name, vcpu, index}, data, length));
     }
 
     bool RestoredPage(const char* name, uint64_t* page) {
-        return Note(Checkpoint_PPN(state, name, vcpu, -1, page));
+        return Note(Checkpoint_PPN(state, {name, vcpu}, page));
     }
 
     // State that is stored as it is. `Stored` tells the kind of the item.
@@ -892,7 +892,7 @@ int CheckpointNumVCPUs(CheckpointState* state) {
     const int configured = theCurrentVM->numVCPUs;
     const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;
     uint32_t stored = saving ? static_cast<uint32_t>(configured) : 1;
-    Checkpoint_Uint32(state, "cpu:numVCPUs", -1, -1, &stored);
+    Checkpoint_Uint32(state, "cpu:numVCPUs", &stored);
     if (saving) {
         return configured;
     }

@@ -7,7 +7,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
@@ -40,10 +40,6 @@ bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }
 
 namespace {
 
-using fakeCheckpoint::Get;
-
-using fakeCheckpoint::Set;
-
 class CptVCPU : public testing::Test {
   protected:
     void SetUp() override {
@@ -73,14 +69,12 @@ class CptVCPU : public testing::Test {
             CptVCPU_UnregisterGroups();
             delete std::exchange(theCurrentVM, nullptr);
         }
-        fakeCheckpoint::items.clear();
         Msg_Reset(false);
     }
-    static int Save() {
-        fakeCheckpoint::items.clear();
-        return fakeCheckpoint::Run("cpu", CHECKPOINT_MODE_SAVING);
-    }
-    static int Restore() { return fakeCheckpoint::Run("cpu", CHECKPOINT_MODE_RESTORING); }
+    int Save() { return checkpoint.Save("cpu"); }
+    int Restore() { return checkpoint.Restore("cpu"); }
+
+    TestCheckpoint checkpoint;
 };
 
 // Sets every field that survives, each to a value of its own.
@@ -222,8 +216,8 @@ TEST_F(CptVCPU, BringsEveryRegisterBack) {
         EXPECT_EQ(vcpuTimesPtrs[1]->tscOffset, -77);
         EXPECT_EQ(VCPUProgress_GetCycles(1), 123456);
         EXPECT_EQ(kSharedCptVCPUs.Get()->words[0], 3);
-        EXPECT_EQ(fakeCheckpoint::items.contains({"gpregs", 1, -1}), blocks);
-        EXPECT_EQ(fakeCheckpoint::items.contains({"eax", 1, -1}), !blocks);
+        EXPECT_EQ(checkpoint.Has({"gpregs", 1}), blocks);
+        EXPECT_EQ(checkpoint.Has({"eax", 1}), !blocks);
     }
 }
 
@@ -232,10 +226,10 @@ TEST_F(CptVCPU, PointsAtTheHaltInstructionInTheOldItem) {
     vcpuContextPtrs[0]->instructionPointer = 0x1001;
     vcpuContextPtrs[0]->haltState = 1;
     Save();
-    EXPECT_EQ(Get<uint64_t>("rip", 0), 0x1001);
-    EXPECT_EQ(Get<uint32_t>("eip", 0), 0x1000);
+    EXPECT_EQ(checkpoint.Get<uint64_t>({"rip", 0}), 0x1001);
+    EXPECT_EQ(checkpoint.Get<uint32_t>({"eip", 0}), 0x1000);
 
-    fakeCheckpoint::items.erase({"rip", 0, -1});
+    checkpoint.Erase({"rip", 0});
     ASSERT_EQ(Restore(), CHECKPOINT_DONE);
     EXPECT_EQ(vcpuContextPtrs[0]->instructionPointer, 0x1000);
 }
@@ -245,9 +239,9 @@ TEST_F(CptVCPU, StoresRealModeCodeSegmentsForOldVersions) {
     context->selectors[VCPU_CS] = 0xf000;
     context->segments[VCPU_CS] = {.base = 0xf0000, .limit = 0xffff, .rights = 0x9b, .reserved = {}};
     Save();
-    EXPECT_EQ(Get<uint32_t>("csRights", 0), 0x9b00);
-    EXPECT_EQ(Get<uint32_t>("S.rights", 0, VCPU_CS), 0x9300);
-    EXPECT_EQ(Get<uint32_t>("selState", 0) >> 4 & 0xf, 1);
+    EXPECT_EQ(checkpoint.Get<uint32_t>({"csRights", 0}), 0x9b00);
+    EXPECT_EQ(checkpoint.Get<uint32_t>({"S.rights", 0, VCPU_CS}), 0x9300);
+    EXPECT_EQ(checkpoint.Get<uint32_t>({"selState", 0}) >> 4 & 0xf, 1);
     ASSERT_EQ(Restore(), CHECKPOINT_DONE);
     EXPECT_EQ(context->segments[VCPU_CS].rights, 0x9b);
     EXPECT_EQ(context->segments[VCPU_CS].limit, 0xffff);
@@ -255,7 +249,7 @@ TEST_F(CptVCPU, StoresRealModeCodeSegmentsForOldVersions) {
 
 TEST_F(CptVCPU, MakesUnusableSegmentsLoadable) {
     Save();  // nothing is present
-    Set("S.base", 0, VCPU_ES, uint32_t{0x1000});
+    checkpoint.Set({"S.base", 0, VCPU_ES}, uint32_t{0x1000});
     ASSERT_EQ(Restore(), CHECKPOINT_DONE);
     EXPECT_EQ(vcpuContextPtrs[0]->segments[VCPU_ES].rights, 0xc013);
     EXPECT_EQ(vcpuContextPtrs[0]->segments[VCPU_ES].limit, UINT32_MAX);
@@ -275,7 +269,7 @@ TEST_F(CptVCPU, KeepsTheVMCSThatTheMonitorCaches) {
 TEST_F(CptVCPU, DisablesLocalApicsThatTheCheckpointLacks) {
     lapicPtrs[0]->globalEnable = lapicPtrs[0]->hardwareEnabled = 1;
     Save();
-    fakeCheckpoint::items.erase({"apic:extINT", 0, -1});
+    checkpoint.Erase({"apic:extINT", 0});
     ASSERT_EQ(Restore(), CHECKPOINT_DONE);
     EXPECT_EQ(lapicPtrs[0]->globalEnable, 0);
     EXPECT_EQ(lapicPtrs[0]->hardwareEnabled, 0);
@@ -302,7 +296,7 @@ TEST_F(CptVCPU, ComparesTheNumberOfVirtualCPUs) {
         Start(row.configured, true);
         chipset = row.chipset;
         Save();
-        Set("cpu:numVCPUs", -1, -1, row.stored);
+        checkpoint.Set("cpu:numVCPUs", row.stored);
         *kSharedCptVCPUs.Get() = {};
         EXPECT_EQ(Restore(), row.restored == 0 ? CHECKPOINT_IO_ERROR : CHECKPOINT_DONE);
         EXPECT_EQ(kSharedCptVCPUs.Get()->words[0], row.restored);
@@ -312,24 +306,23 @@ TEST_F(CptVCPU, ComparesTheNumberOfVirtualCPUs) {
 
 TEST_F(CptVCPU, RefusesWhatItCannotHold) {
     Save();
-    Set("NumVVTMSRs", 0, -1, uint32_t{19});
+    checkpoint.Set({"NumVVTMSRs", 0}, uint32_t{19});
     EXPECT_EQ(Restore(), CHECKPOINT_IO_ERROR);
     EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("VT-x/EPT"));
 
     Save();
-    Set("NumOtherMSRs", 0, -1, uint32_t{128});
+    checkpoint.Set({"NumOtherMSRs", 0}, uint32_t{128});
     EXPECT_EQ(Restore(), CHECKPOINT_FAILED);
 
     Save();
-    Set("fpu:fxsave", 0, -1, false);
+    checkpoint.Set({"fpu:fxsave", 0}, false);
     EXPECT_EQ(Restore(), CHECKPOINT_FAILED);
     EXPECT_THAT(Msg_TakeText(), testing::HasSubstr("FXSAVE"));
 }
 
 TEST_F(CptVCPU, ReportsItemsThatCannotBeWritten) {
-    fakeCheckpoint::items.clear();
-    Set("KERNELGSBASE", 0, -1, 0);  // in the way
-    EXPECT_EQ(fakeCheckpoint::Run("cpu", CHECKPOINT_MODE_SAVING), CHECKPOINT_IO_ERROR);
+    checkpoint.FailAfter(20);
+    EXPECT_EQ(checkpoint.Save("cpu"), CHECKPOINT_IO_ERROR);
 }
 
 }  // namespace

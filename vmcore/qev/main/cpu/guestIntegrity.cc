@@ -160,7 +160,7 @@ void SuspendDone(void*, int error) {
         return;
     }
     Log("GI: Failed to suspend: %s.\n", Checkpoint_SuspendErrorText(error));
-    if (error == kSuspendDisabled) {
+    if (error == SUSPEND_E_DISABLED) {
         Log("GI: Unable to suspend, power off the VM\n");
         PowerOff(nullptr);
     } else {
@@ -204,14 +204,14 @@ void ConnectionFailed(AsyncSocketError error, AsyncSocket* asock, void*) {
 // ---- Checkpoints -------------------------------------------------------------------------------
 
 bool CheckpointMob(CheckpointState* state, const std::string& prefix, GIMob* mob) {
-    return Checkpoint_Uint64(state, (prefix + "BasePPN").c_str(), -1, -1, &mob->basePPN) &&
-           Checkpoint_Uint32(state, (prefix + "Size").c_str(), -1, -1, &mob->size) &&
-           Checkpoint_Uint8(state, (prefix + "PtDepth").c_str(), -1, -1, &mob->ptDepth);
+    return Checkpoint_Uint64(state, prefix + "BasePPN", &mob->basePPN) &&
+           Checkpoint_Uint32(state, prefix + "Size", &mob->size) &&
+           Checkpoint_Uint8(state, prefix + "PtDepth", &mob->ptDepth);
 }
 
 bool CheckpointBool(CheckpointState* state, const char* name, uint8_t* value) {
     bool on = *value != 0;
-    if (!Checkpoint_Bool(state, name, -1, -1, &on)) {
+    if (!Checkpoint_Bool(state, name, &on)) {
         return false;
     }
     *value = on;
@@ -224,8 +224,8 @@ bool CheckpointSizes(CheckpointState* state) {
     constexpr uint32_t kTexts = sizeof GIShared::alertTexts;
     uint32_t alerts = kAlerts;
     uint32_t texts = kTexts;
-    const bool moved = Checkpoint_Uint32(state, "giNumAlerts", -1, -1, &alerts) &
-                       Checkpoint_Uint32(state, "giMsgBlobSize", -1, -1, &texts);
+    const bool moved = Checkpoint_Uint32(state, "giNumAlerts", &alerts) &
+                       Checkpoint_Uint32(state, "giMsgBlobSize", &texts);
     return (moved || Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) && alerts == kAlerts &&
            texts == kTexts;
 }
@@ -233,10 +233,10 @@ bool CheckpointSizes(CheckpointState* state) {
 int32_t CheckpointGI(CheckpointState* state, void*) {
     auto* gi = SharedArea_GetPerVM<GIShared>("GI");
     const auto move32 = [state](const char* name, uint32_t* value) {
-        return Checkpoint_Uint32(state, name, -1, -1, value);
+        return Checkpoint_Uint32(state, name, value);
     };
     const auto move64 = [state](const char* name, uint64_t* value) {
-        return Checkpoint_Uint64(state, name, -1, -1, value);
+        return Checkpoint_Uint64(state, name, value);
     };
     const bool succeeded =
         CheckpointSizes(state) && CheckpointMob(state, "giRingMob", &gi->ring) &&
@@ -252,10 +252,8 @@ int32_t CheckpointGI(CheckpointState* state, void*) {
         move32("giStorePPNsCount", &gi->storePPNsCount) &&
         move32("giStorePPNsMaxprobe", &gi->storePPNsMaxProbe) &&
         CheckpointBool(state, "giStoreInitialized", &gi->storeInitialized) &&
-        Checkpoint_Block(state, "giAlertTable", -1, -1, gi->alertTable, sizeof gi->alertTable,
-                         -1) &&
-        Checkpoint_Block(state, "giAlertMsgBlob", -1, -1, gi->alertTexts, sizeof gi->alertTexts,
-                         -1) &&
+        Checkpoint_Block(state, "giAlertTable", gi->alertTable, sizeof gi->alertTable) &&
+        Checkpoint_Block(state, "giAlertMsgBlob", gi->alertTexts, sizeof gi->alertTexts) &&
         CheckpointBool(state, "giAlertsInitialized", &gi->alertsInitialized) &&
         move64("giEntryPointRip", &gi->entryPointRip) &&
         CheckpointBool(state, "giEntryPointInitialized", &gi->entryPointInitialized) &&

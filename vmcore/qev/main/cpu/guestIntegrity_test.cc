@@ -4,7 +4,7 @@
 
 #include "lib/asyncsocket/asyncSocket.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
@@ -207,15 +207,15 @@ TEST_F(GuestIntegrity, SavesWhatTheMonitorKnows) {
     gi->alertTexts[3071] = 9;
     gi->nonFaultingReadInitialized = 1;
     const GIShared saved = *gi;
-    fakeCheckpoint::items.clear();
-    ASSERT_EQ(fakeCheckpoint::Run("GuestIntegrity", CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
-    EXPECT_EQ(fakeCheckpoint::Get<uint64_t>("giStoreMobBasePPN"), 0x123456789);
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("GuestIntegrity"), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Get<uint64_t>("giStoreMobBasePPN"), 0x123456789);
     *gi = {};
-    ASSERT_EQ(fakeCheckpoint::Run("GuestIntegrity", CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
+    ASSERT_EQ(checkpoint.Restore("GuestIntegrity"), CHECKPOINT_DONE);
     EXPECT_EQ(memcmp(gi, &saved, sizeof saved), 0);
 
-    fakeCheckpoint::Set("giNumAlerts", -1, -1, uint32_t{512});
-    EXPECT_EQ(fakeCheckpoint::Run("GuestIntegrity", CHECKPOINT_MODE_RESTORING), CHECKPOINT_FAILED);
+    checkpoint.Set("giNumAlerts", uint32_t{512});
+    EXPECT_EQ(checkpoint.Restore("GuestIntegrity"), CHECKPOINT_FAILED);
 }
 
 }  // namespace

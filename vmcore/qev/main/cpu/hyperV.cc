@@ -99,7 +99,7 @@ bool PowerOn() {
 bool MoveMachineState(CheckpointState* state) {
     bool ok = true;
     const auto move = [&](const char* item, uint64_t* value) {
-        ok &= Checkpoint_Uint64(state, item, 0, -1, value);
+        ok &= Checkpoint_Uint64(state, {item, 0}, value);
     };
     move("hyvMsrGuestOSId", SharedArea_GetPerVM<uint64_t>("hyvMsrGuestOSId"));
     move("hyvMsrHypercall", SharedArea_GetPerVM<uint64_t>("hyvMsrHypercall"));
@@ -109,23 +109,22 @@ bool MoveMachineState(CheckpointState* state) {
     }
     // Older checkpoints don't have the clock: the guest finds a new one.
     auto* const params = SharedArea_GetPerVM<TimeRefCountParams>("hyvTimeRefCntParams");
-    Checkpoint_Uint64(state, "hyvTimeRefCnt", -1, -1,
-                      SharedArea_GetPerVM<uint64_t>("hyvTimeRefCntLast"));
-    Checkpoint_Uint32(state, "hyvTimeRefCntParams:sequence", -1, -1, &params->sequence);
-    Checkpoint_Uint64(state, "hyvTimeRefCntParams:scale", -1, -1, &params->scale);
-    Checkpoint_Int64(state, "hyvTimeRefCntParams:offset", -1, -1, &params->offset);
+    Checkpoint_Uint64(state, "hyvTimeRefCnt", SharedArea_GetPerVM<uint64_t>("hyvTimeRefCntLast"));
+    Checkpoint_Uint32(state, "hyvTimeRefCntParams:sequence", &params->sequence);
+    Checkpoint_Uint64(state, "hyvTimeRefCntParams:scale", &params->scale);
+    Checkpoint_Int64(state, "hyvTimeRefCntParams:offset", &params->offset);
     return true;
 }
 
 bool MoveAssistPage(CheckpointState* state, int vcpu) {
     uint64_t* const msr = SharedArea_GetPerVCPU<uint64_t>(vcpu, "hyvMsrVpAssistPage");
-    if (!Checkpoint_Uint64(state, "hyvMsrVpAssistPage", vcpu, -1, msr)) {
+    if (!Checkpoint_Uint64(state, {"hyvMsrVpAssistPage", vcpu}, msr)) {
         return false;
     }
     const bool enabled = (*msr & 1) != 0;
-    return !enabled || Checkpoint_Block(state, "hyvVpAssistSave", vcpu, -1,
-                                        SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPageSize),
-                                        kPageSize, -1);
+    return !enabled ||
+           Checkpoint_Block(state, {"hyvVpAssistSave", vcpu},
+                            SharedArea_GetPerVCPU(vcpu, "hyvVpAssistSave", kPageSize), kPageSize);
 }
 
 }  // namespace
@@ -150,7 +149,7 @@ int32_t HyperV_GetVersion() {
 
 void HyperV_CheckpointVersion(CheckpointState* state) {
     int32_t value = HyperV_GetVersion();
-    const bool moved = Checkpoint_Int32(state, "hyvVersion", 0, -1, &value);
+    const bool moved = Checkpoint_Int32(state, {"hyvVersion", 0}, &value);
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING) {
         return;
     }
@@ -167,7 +166,7 @@ void HyperV_CheckpointVersion(CheckpointState* state) {
 bool HyperV_CheckpointVCPU(CheckpointState* state, int vcpu) {
     uint8_t paraGuest;
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING &&
-        Checkpoint_Uint8(state, "paraGuest", vcpu, -1, &paraGuest)) {
+        Checkpoint_Uint8(state, {"paraGuest", vcpu}, &paraGuest)) {
         Msg_AppendAndPost(
             MsgSeverity::Error,
             "@&!*@*@(msg.checkpoint.vmiNotSupported)The suspended image contains a virtual machine "

@@ -11,7 +11,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/memory/mem.h"
@@ -32,45 +32,7 @@ uint8_t pages[2][4096];
 int pagesUsed;
 std::vector<std::string> regions;
 
-CheckpointMode mode;
-std::map<std::pair<std::string, int>, std::vector<uint8_t>> items;  // by name and index
-
-bool Move(const char* name, int index, void* value, size_t size) {
-    auto* const bytes = static_cast<uint8_t*>(value);
-    if (mode == CHECKPOINT_MODE_SAVING) {
-        items[{name, index}] = std::vector(bytes, bytes + size);
-        return true;
-    }
-    const auto found = items.find({name, index});
-    if (found == items.end() || found->second.size() != size) {
-        return false;
-    }
-    memcpy(value, found->second.data(), size);
-    return true;
-}
-
 }  // namespace
-
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Checkpoint_Uint8(CheckpointState*, const char* name, int index, int, uint8_t* value) {
-    return Move(name, index, value, sizeof *value);
-}
-bool Checkpoint_Int32(CheckpointState*, const char* name, int index, int, int32_t* value) {
-    return Move(name, index, value, sizeof *value);
-}
-bool Checkpoint_Uint32(CheckpointState*, const char* name, int index, int, uint32_t* value) {
-    return Move(name, index, value, sizeof *value);
-}
-bool Checkpoint_Int64(CheckpointState*, const char* name, int index, int, int64_t* value) {
-    return Move(name, index, value, sizeof *value);
-}
-bool Checkpoint_Uint64(CheckpointState*, const char* name, int index, int, uint64_t* value) {
-    return Move(name, index, value, sizeof *value);
-}
-bool Checkpoint_Block(CheckpointState*, const char* name, int index, int, void* buffer,
-                      int64_t length, int32_t) {
-    return Move(name, index, buffer, static_cast<size_t>(length));
-}
 
 bool HWVersionQEV_ConfigGetBool(const std::string& option) { return hardware.contains(option); }
 bool GuestOS_ConfigGetBool(const std::string& option) { return guest.contains(option); }
@@ -98,12 +60,16 @@ void BusMem_NotifyPages(uint64_t bpn, uint64_t, bool) { EXPECT_EQ(bpn, PhysMem_B
 
 namespace {
 
-// The version as a checkpoint without one leaves it: what the configuration says.
-void Decide() {
-    items.clear();
-    mode = CHECKPOINT_MODE_RESTORING;
-    HyperV_CheckpointVersion(nullptr);
+bool MoveVersion(CheckpointState* state) {
+    HyperV_CheckpointVersion(state);
+    return true;
 }
+TestCheckpoint::MoveFn MoveVCPU(int vcpu) {
+    return [vcpu](CheckpointState* state) { return HyperV_CheckpointVCPU(state, vcpu); };
+}
+
+// The version as a checkpoint without one leaves it: what the configuration says.
+void Decide() { TestCheckpoint().Restore(MoveVersion); }
 
 class HyperV : public testing::Test {
   protected:
@@ -185,7 +151,6 @@ TEST_F(HyperV, ProvidesPages) {
 }
 
 TEST_F(HyperV, FollowsTheSettingsAtEachPowerOn) {
-    mode = CHECKPOINT_MODE_IDLE;
     for (const int32_t expected : {4, 3, 2, 1, 0, -1}) {
         pagesUsed = 0;
         ASSERT_TRUE(PowerOnModule("HyperV"));
@@ -203,29 +168,28 @@ TEST_F(HyperV, SavesWhatTheGuestSees) {
     *SharedArea_GetPerVM<uint64_t>("hyvMsrHypercall") = 0x1001;
     *SharedArea_GetPerVCPU<uint64_t>(1, "hyvMsrVpAssistPage") = 0x5001;
     assist(1)[99] = 42;
-    mode = CHECKPOINT_MODE_SAVING;
-    HyperV_CheckpointVersion(nullptr);
-    EXPECT_TRUE(HyperV_CheckpointVCPU(nullptr, 0));
-    EXPECT_TRUE(HyperV_CheckpointVCPU(nullptr, 1));
-    EXPECT_FALSE(items.contains({"hyvVpAssistSave", 0}));
+    TestCheckpoint checkpoint;
+    EXPECT_TRUE(checkpoint.Save([](CheckpointState* state) {
+        return MoveVersion(state) && MoveVCPU(0)(state) && MoveVCPU(1)(state);
+    }));
+    EXPECT_FALSE(checkpoint.Has({"hyvVpAssistSave", 0}));
 
     fakeSharedArea::PowerOn(2);
     hardware.clear();  // the checkpoint's version holds
-    mode = CHECKPOINT_MODE_RESTORING;
-    HyperV_CheckpointVersion(nullptr);
+    checkpoint.Restore(MoveVersion);
     EXPECT_EQ(HyperV_GetVersion(), 4);
-    EXPECT_TRUE(HyperV_CheckpointVCPU(nullptr, 0));
-    EXPECT_TRUE(HyperV_CheckpointVCPU(nullptr, 1));
+    EXPECT_TRUE(checkpoint.Restore(MoveVCPU(0)));
+    EXPECT_TRUE(checkpoint.Restore(MoveVCPU(1)));
     EXPECT_EQ(*SharedArea_GetPerVM<uint64_t>("hyvMsrHypercall"), 0x1001u);
     EXPECT_EQ(assist(1)[99], 42);
 
-    items.erase({"hyvMsrRefTsc", 0});
-    EXPECT_FALSE(HyperV_CheckpointVCPU(nullptr, 0));
-    items[{"paraGuest", 1}] = {0};
-    EXPECT_FALSE(HyperV_CheckpointVCPU(nullptr, 1));
+    checkpoint.Erase({"hyvMsrRefTsc", 0});
+    EXPECT_FALSE(checkpoint.Restore(MoveVCPU(0)));
+    checkpoint.Set({"paraGuest", 1}, uint8_t{0});
+    EXPECT_FALSE(checkpoint.Restore(MoveVCPU(1)));
 
-    items[{"hyvVersion", 0}] = {99, 0, 0, 0};
-    HyperV_CheckpointVersion(nullptr);
+    checkpoint.Set({"hyvVersion", 0}, 99);
+    checkpoint.Restore(MoveVersion);
     EXPECT_EQ(HyperV_GetVersion(), -1);
 }
 

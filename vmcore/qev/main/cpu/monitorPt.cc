@@ -109,6 +109,6 @@ void MonPT_CheckpointGuestPT(CheckpointState* state, int vcpu) {
     }
     auto* value = SharedArea_GetPerVCPU<GuestPT>(vcpu, "guestPT")->registers;
     for (const char* name : kRegisters) {
-        Checkpoint_Uint64(state, name, vcpu, -1, value++);
+        Checkpoint_Uint64(state, {name, vcpu}, value++);
     }
 }

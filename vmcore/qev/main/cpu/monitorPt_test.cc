@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/testing/machineTest.h"
@@ -22,7 +22,6 @@ namespace {
 CPUIDSet host;
 CPUIDSet guest;
 uint64_t secondaryControls;
-std::vector<std::string> items;
 
 }  // namespace
 
@@ -30,10 +29,6 @@ const CPUIDSet* CPUID_GetHost() { return &host; }
 const CPUIDSet* CPUID_GetGuest() { return &guest; }
 uint64_t VMMon_GetMSR(uint32_t msr) { return msr == 0x48b ? secondaryControls : 0; }
 bool HWVersionQEV_ConfigGetBool(const std::string&) { return true; }
-bool Checkpoint_Uint64(CheckpointState*, const char* name, int, int, uint64_t* value) {
-    items.push_back(name + std::string("=") + std::to_string(*value));
-    return true;
-}
 
 namespace {
 
@@ -42,7 +37,6 @@ class MonPT : public machineTest::Machine {
     void SetUp() override {
         Machine::SetUp();
         fakeSharedArea::PowerOn(2);
-        items.clear();
     }
     void TearDown() override {
         Machine::TearDown();
@@ -65,8 +59,13 @@ TEST_F(MonPT, TellsWhatHostAndGuestHave) {
     EXPECT_EQ(Config().substr(24), std::string(timeout, 8) + std::string(8, '\0'));
     EXPECT_EQ(Config().substr(0, 17),
               std::string("\1\1\0\0\1\1\0\0\x49\x02\xff\x1f\x3f\0\1\2\0", 17));
-    MonPT_CheckpointGuestPT(nullptr, 1);
-    EXPECT_TRUE(items.empty());
+    const auto move = [](CheckpointState* state) {
+        MonPT_CheckpointGuestPT(state, 1);
+        return true;
+    };
+    TestCheckpoint checkpoint;
+    checkpoint.Save(move);
+    EXPECT_EQ(checkpoint.Count(), 0u);
 
     fakeSharedArea::PowerOn(2);
     guest = {{{7, 0, {0, 1u << 25, 0, 0}}}, CPUID_VENDOR_INTEL};
@@ -74,10 +73,10 @@ TEST_F(MonPT, TellsWhatHostAndGuestHave) {
     EXPECT_EQ(Config().substr(0, 17), std::string(16, '\0') + '\1');
     EXPECT_EQ(Config().substr(32, 2), "\1\1");
     static_cast<uint64_t*>(SharedArea_GetPerVCPU(1, "guestPT", 104))[12] = 5;
-    MonPT_CheckpointGuestPT(nullptr, 1);
-    ASSERT_EQ(items.size(), 13u);
-    EXPECT_EQ(items.front(), "ptCtl=0");
-    EXPECT_EQ(items.back(), "ptAddr3B=5");
+    checkpoint.Save(move);
+    ASSERT_EQ(checkpoint.Count(), 13u);
+    EXPECT_EQ(checkpoint.Get<uint64_t>({"ptCtl", 1}), 0u);
+    EXPECT_EQ(checkpoint.Get<uint64_t>({"ptAddr3B", 1}), 5u);
 }
 
 TEST_F(MonPT, SimulatesExecuteControlWhereTheHostHasNone) {

@@ -13,7 +13,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -39,8 +39,6 @@ CPUIDSet guestCPU;
 uint64_t perfCapabilities;
 VMMonPerfCtrs hostUses;
 GuestOSId guestOS;
-CheckpointMode mode;
-std::map<std::string, uint64_t> checkpoint;
 
 CPUIDSet Processor(CPUIDVendor vendor, uint32_t family, uint32_t model) {
     const uint32_t version = (family > 0xf ? 0xf00 | (family - 0xf) << 20 : family << 8) |
@@ -62,8 +60,6 @@ class PerfCounters : public testing::Test {
         perfCapabilities = 0x3000;
         hostUses = {};
         guestOS = GUEST_OS_UNKNOWN;
-        mode = CHECKPOINT_MODE_IDLE;
-        checkpoint.clear();
         ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
         theCurrentVM = new VM;
         theCurrentVM->numVCPUs = 2;
@@ -224,6 +220,7 @@ TEST_F(PerfCounters, RefusesCountersWithReasons) {
 }
 
 TEST_F(PerfCounters, ChecksCheckpoints) {
+    TestCheckpoint checkpoint;
     const struct {
         const char* what;
         uint32_t hostModel;
@@ -237,18 +234,17 @@ TEST_F(PerfCounters, ChecksCheckpoints) {
     };
     for (const auto& row : cases) {
         hostCPU = Processor(CPUID_VENDOR_INTEL, 6, row.hostModel);
-        mode = CHECKPOINT_MODE_RESTORING;
+        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
         PowerOffModule("MonPmc");
         ASSERT_TRUE(PowerOn()) << row.what;
-        checkpoint["vpmcAvailCtrs"] = row.saved;
-        EXPECT_EQ(VPMC_Checkpoint(nullptr), row.reasons.empty()) << row.what;
+        checkpoint.Set("vpmcAvailCtrs", row.saved);
+        EXPECT_EQ(checkpoint.Restore(VPMC_Checkpoint), row.reasons.empty()) << row.what;
         EXPECT_EQ(Guest().available, row.saved) << row.what;
         EXPECT_EQ(Messages(), row.reasons) << row.what;
     }
-    mode = CHECKPOINT_MODE_SAVING;
     Guest().available = 5;
-    EXPECT_TRUE(VPMC_Checkpoint(nullptr));
-    EXPECT_EQ(checkpoint["vpmcAvailCtrs"], 5u);
+    EXPECT_TRUE(checkpoint.Save(VPMC_Checkpoint));
+    EXPECT_EQ(checkpoint.Get<uint64_t>("vpmcAvailCtrs"), 5u);
 }
 
 }  // namespace
@@ -272,17 +268,3 @@ bool VMMon_GetUnavailablePerfCtrs(VMMonPerfCtrs* counters) {
 bool HWVersionQEV_ConfigGetBool(const std::string&) { return true; }
 void TimeTracker_InitClient(TimeTrackerClient*, const char*, int64_t, uint64_t) {}
 GuestOSId GuestOS_GetId() { return guestOS; }
-
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Checkpoint_Uint64(CheckpointState*, const char* name, int, int, uint64_t* value) {
-    if (mode == CHECKPOINT_MODE_SAVING) {
-        checkpoint[name] = *value;
-        return true;
-    }
-    const auto found = checkpoint.find(name);
-    if (found == checkpoint.end()) {
-        return false;
-    }
-    *value = found->second;
-    return true;
-}

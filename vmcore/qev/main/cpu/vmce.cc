@@ -180,31 +180,31 @@ void CheckpointRegisters(CheckpointState* state, int vcpu, VMCEShared* vmceState
     constexpr int kMCGCtl = 0x17B;
     constexpr int kMC0Ctl2 = 0x280;
     constexpr int kMC0Ctl = 0x400;
-    Checkpoint_Uint64(state, "MSR", vcpu, kMCGStatus, &vmceState->mcgStatus);
-    Checkpoint_Uint64(state, "MSR", vcpu, kMCGCtl, &vmceState->mcgCtl);
+    Checkpoint_Uint64(state, {"MSR", vcpu, kMCGStatus}, &vmceState->mcgStatus);
+    Checkpoint_Uint64(state, {"MSR", vcpu, kMCGCtl}, &vmceState->mcgCtl);
     for (int i = 0; i < static_cast<int>(vmceState->mcgCap & kCapBanks); i++) {
         VMCEShared::Bank& bank = vmceState->banks[i];
         int msr = kMC0Ctl + 4 * i;
         for (uint64_t* value : {&bank.ctl, &bank.status, &bank.addr, &bank.misc}) {
-            Checkpoint_Uint64(state, "MSR", vcpu, msr++, value);
+            Checkpoint_Uint64(state, {"MSR", vcpu, msr++}, value);
         }
-        Checkpoint_Uint64(state, "MSR", vcpu, kMC0Ctl2 + i, &vmceState->ctl2[i]);
+        Checkpoint_Uint64(state, {"MSR", vcpu, kMC0Ctl2 + i}, &vmceState->ctl2[i]);
     }
 }
 
 bool CheckpointQueue(CheckpointState* state, int vcpu, VMCEShared* vmceState) {
-    Checkpoint_Uint32(state, "VMCE.queueEntries", vcpu, -1, &vmceState->queueCount);
+    Checkpoint_Uint32(state, {"VMCE.queueEntries", vcpu}, &vmceState->queueCount);
     if (vmceState->queueCount > kVMCEQueue) {
         return false;
     }
     for (int i = 0; i < static_cast<int>(vmceState->queueCount); i++) {
         VMCEEvent& event = vmceState->queue[i];
-        Checkpoint_Uint64(state, "VMCE.queue.status", vcpu, i, &event.status);
-        Checkpoint_Uint64(state, "VMCE.queue.addr", vcpu, i, &event.address);
-        Checkpoint_Uint64(state, "VMCE.queue.misc", vcpu, i, &event.misc);
-        Checkpoint_Uint8(state, "VMCE.queue.bank", vcpu, i, &event.bank);
-        Checkpoint_Uint8(state, "VMCE.queue.mcgStatus", vcpu, i, &event.mcgStatus);
-        Checkpoint_Uint8(state, "VMCE.queue.controlBit", vcpu, i, &event.controlBit);
+        Checkpoint_Uint64(state, {"VMCE.queue.status", vcpu, i}, &event.status);
+        Checkpoint_Uint64(state, {"VMCE.queue.addr", vcpu, i}, &event.address);
+        Checkpoint_Uint64(state, {"VMCE.queue.misc", vcpu, i}, &event.misc);
+        Checkpoint_Uint8(state, {"VMCE.queue.bank", vcpu, i}, &event.bank);
+        Checkpoint_Uint8(state, {"VMCE.queue.mcgStatus", vcpu, i}, &event.mcgStatus);
+        Checkpoint_Uint8(state, {"VMCE.queue.controlBit", vcpu, i}, &event.controlBit);
         if (!IsValid(event)) {
             return false;
         }
@@ -218,13 +218,13 @@ bool MoveState(CheckpointState* state, int vcpu) {
     const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;
     if (vmce == nullptr) {
         uint64_t mcgCap = 0;
-        return saving || !Checkpoint_Uint64(state, "MSR", vcpu, kMCGCap, &mcgCap) || mcgCap == 0;
+        return saving || !Checkpoint_Uint64(state, {"MSR", vcpu, kMCGCap}, &mcgCap) || mcgCap == 0;
     }
     VMCEShared copy = *vmce->vcpus[static_cast<size_t>(vcpu)];
     if (!saving) {
         copy.queueCount = 0;
     }
-    Checkpoint_Uint64(state, "MSR", vcpu, kMCGCap, &copy.mcgCap);
+    Checkpoint_Uint64(state, {"MSR", vcpu, kMCGCap}, &copy.mcgCap);
     if (!IsSupported(copy.mcgCap)) {
         return false;
     }

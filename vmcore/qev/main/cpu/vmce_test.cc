@@ -2,7 +2,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/monitorCore.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
@@ -16,6 +16,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
+
+TestCheckpoint checkpoint;
 
 std::vector<int> raised;  // virtual CPUs
 int suspended;
@@ -60,17 +62,18 @@ class VMCE : public machineTest::Machine {
         ASSERT_TRUE(PowerOnModule("VMCEUser"));
         raised.clear();
         suspended = 0;
-        fakeCheckpoint::items.clear();
+        checkpoint.Clear();
     }
     static VMCEShared& State(int vcpu) { return *kSharedVMCE.Get(vcpu); }
     static bool Save(int vcpu) {
-        fakeCheckpoint::items.clear();
-        fakeCheckpoint::mode = CHECKPOINT_MODE_SAVING;
-        return VMCE_CheckpointVCPU(nullptr, vcpu);
+        return checkpoint.Save([=](CheckpointState* state) {
+            return VMCE_CheckpointVCPU(state, vcpu);
+        }) == CHECKPOINT_DONE;
     }
     static bool Restore(int vcpu) {
-        fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORING;
-        const bool restored = VMCE_CheckpointVCPU(nullptr, vcpu);
+        const bool restored = checkpoint.Restore([=](CheckpointState* state) {
+            return VMCE_CheckpointVCPU(state, vcpu);
+        }) == CHECKPOINT_DONE;
         EXPECT_EQ(Msg_PeekList().messages.size(), restored ? 0u : 1u);
         Msg_Reset(false);
         return restored;
@@ -157,7 +160,7 @@ TEST_F(VMCE, OnlyAKnownStateIsRestored) {
     State(0).ctl2[7] = 0x55;
     VMCE_QueueEvent({.status = 0xA400000000000000, .address = 1, .mcgStatus = 5});
     ASSERT_TRUE(Save(0));
-    const auto saved = fakeCheckpoint::items;
+    const auto saved = checkpoint;
     State(0) = {};
     ASSERT_TRUE(Restore(0));
     EXPECT_EQ(State(0).mcgCap, 0x508u);
@@ -167,13 +170,12 @@ TEST_F(VMCE, OnlyAKnownStateIsRestored) {
     EXPECT_EQ(State(0).queueCount, 1u);
 
     raised.clear();
-    fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORE_SYNC;
-    EXPECT_EQ(Device_Lookup("VMCEUser")->checkpointOps->sync(nullptr, nullptr), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Sync("VMCEUser", CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
     EXPECT_THAT(raised, ElementsAre(0));
 
     const auto restoreWith = [&](const char* name, int index2, auto value) {
-        fakeCheckpoint::items = saved;
-        fakeCheckpoint::Set(name, 0, index2, value);
+        checkpoint = saved;
+        checkpoint.Set({name, 0, index2}, value);
         return Restore(0);
     };
     State(0).mcgCtl = 0x66;

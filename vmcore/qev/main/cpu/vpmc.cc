@@ -263,10 +263,10 @@ bool VPMC_Check(bool enabled) {
 bool VPMC_Checkpoint(CheckpointState* state) {
     uint64_t& available = Shared().available;
     if (!IsRestoring()) {
-        return Checkpoint_Uint64(state, "vpmcAvailCtrs", -1, -1, &available);
+        return Checkpoint_Uint64(state, "vpmcAvailCtrs", &available);
     }
     available = 0;  // a checkpoint without the item has none
-    (void)Checkpoint_Uint64(state, "vpmcAvailCtrs", -1, -1, &available);
+    (void)Checkpoint_Uint64(state, "vpmcAvailCtrs", &available);
     return VPMC_Check(available != 0);
 }
 

@@ -276,7 +276,7 @@ void Intr_CheckpointLine(CheckpointState* state, uint32_t line, const char* item
     if (restoring) {
         *level = 0;  // where the item is missing
     }
-    Checkpoint_Uint32(state, item, -1, -1, level);
+    Checkpoint_Uint32(state, item, level);
     if (restoring && *level != 0 && IsLine(line)) {
         Log("Checkpointed with active intr:%d\n", static_cast<int>(line));
         IntrRestoreLine(line);

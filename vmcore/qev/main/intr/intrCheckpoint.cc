@@ -33,7 +33,7 @@ bool CheckpointRoutes(CheckpointState* state, bool saving) {
     if (saving && !HWVersionQEV_ConfigGetBool("pirq.irq.sharing")) {
         MarkUnsharedInputs(inputs);
     }
-    Checkpoint_Block(state, "IRQToPICLine", -1, -1, inputs, sizeof inputs, -1);
+    Checkpoint_Block(state, "IRQToPICLine", inputs, sizeof inputs);
     if (saving) {
         return true;
     }
@@ -60,27 +60,27 @@ void CheckpointPIC(CheckpointState* state, int index, PICShared* pic) {
         {"ELCR", &pic->elcr},
     };
     for (const auto& [name, value] : kBytes) {
-        Checkpoint_Uint8(state, name, index, -1, value);
+        Checkpoint_Uint8(state, {name, index}, value);
     }
-    Checkpoint_Int32(state, "INT_line", index, -1, &pic->intLine);
-    Checkpoint_Uint32(state, "topIRQ", index, -1, &pic->topIRQ);
-    Checkpoint_Int32(state, "nextInitWord", index, -1, &pic->nextInitWord);
+    Checkpoint_Int32(state, {"INT_line", index}, &pic->intLine);
+    Checkpoint_Uint32(state, {"topIRQ", index}, &pic->topIRQ);
+    Checkpoint_Int32(state, {"nextInitWord", index}, &pic->nextInitWord);
     bool autoRotate = pic->autoRotate != 0;
-    Checkpoint_Bool(state, "autoRotate", index, -1, &autoRotate);
+    Checkpoint_Bool(state, {"autoRotate", index}, &autoRotate);
     pic->autoRotate = autoRotate;
 }
 
 void CheckpointIOAPIC(CheckpointState* state, IOAPICShared* ioapic) {
-    Checkpoint_Uint8(state, "IOAPIC_regSelect", -1, -1, &ioapic->regSelect);
-    Checkpoint_Uint32(state, "IOAPIC_id", -1, -1, &ioapic->id);
-    Checkpoint_Uint32(state, "IOAPIC_version", -1, -1, &ioapic->version);
-    Checkpoint_Uint32(state, "IOAPIC_arbID", -1, -1, &ioapic->arbId);
-    Checkpoint_Uint32(state, "IOAPIC_bootcfg", -1, -1, &ioapic->bootConfig);
+    Checkpoint_Uint8(state, "IOAPIC_regSelect", &ioapic->regSelect);
+    Checkpoint_Uint32(state, "IOAPIC_id", &ioapic->id);
+    Checkpoint_Uint32(state, "IOAPIC_version", &ioapic->version);
+    Checkpoint_Uint32(state, "IOAPIC_arbID", &ioapic->arbId);
+    Checkpoint_Uint32(state, "IOAPIC_bootcfg", &ioapic->bootConfig);
     for (int pin = 0; pin < kIOAPICPins; pin++) {
-        Checkpoint_Uint64(state, "IOAPIC_redirReg", pin, -1, &ioapic->redirection[pin]);
+        Checkpoint_Uint64(state, {"IOAPIC_redirReg", pin}, &ioapic->redirection[pin]);
     }
-    Checkpoint_Uint32(state, "IOAPIC_intinLines", -1, -1, &ioapic->intinLines);
-    Checkpoint_Uint32(state, "IOAPIC_latchedIRQs", -1, -1, &ioapic->latchedIRQs);
+    Checkpoint_Uint32(state, "IOAPIC_intinLines", &ioapic->intinLines);
+    Checkpoint_Uint32(state, "IOAPIC_latchedIRQs", &ioapic->latchedIRQs);
 }
 
 // Which pin uses each vector follows from the redirection entries.
@@ -108,12 +108,12 @@ int32_t Checkpoint(CheckpointState* state, void*) {
         return CHECKPOINT_FAILED;
     }
     int32_t numPICs = kPICs;
-    Checkpoint_Int32(state, "num_pics", -1, -1, &numPICs);
+    Checkpoint_Int32(state, "num_pics", &numPICs);
     for (int i = 0; i < std::min(numPICs, kPICs); i++) {
         CheckpointPIC(state, i, &intrMachine.pics[i]);
     }
     uint32_t lineState = intrMachine.ioapic->intinLines;
-    if (!Checkpoint_Uint32(state, "IOAPIC_lineState", -1, -1, &lineState)) {
+    if (!Checkpoint_Uint32(state, "IOAPIC_lineState", &lineState)) {
         return CHECKPOINT_DONE;  // of a machine without an I/O APIC
     }
     CheckpointIOAPIC(state, intrMachine.ioapic);

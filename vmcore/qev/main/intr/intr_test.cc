@@ -6,7 +6,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/chipset.h"
-#include "qev/checkpoint/testing/fakeCheckpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
@@ -78,8 +78,6 @@ class Intr : public machineTest::Machine {
             return remapped.has_value();
         };
         viommuOps.allowsCompatibilityMSI = [](uint32_t) { return allowsCompatible; };
-        fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
-        fakeCheckpoint::items.clear();
         regions = 70;
         restricted = false;
         allowsCompatible = true;
@@ -161,10 +159,11 @@ TEST_F(Intr, OnlyTheFirstAndTheLastOfALineMatter) {
 
 TEST_F(Intr, NothingMayChangeWhileTheMachineIsSaved) {
     uint32_t level = 0;
-    fakeCheckpoint::mode = CHECKPOINT_MODE_SAVING;
-    Intr_SetLevel(5, &level, true);
-    EXPECT_EQ(reported, "10871");
-    fakeCheckpoint::mode = CHECKPOINT_MODE_IDLE;
+    {
+        const CheckpointModeScope saving(CHECKPOINT_MODE_SAVING);
+        Intr_SetLevel(5, &level, true);
+        EXPECT_EQ(reported, "10871");
+    }
     restricted = true;
     IntrSource source;
     IntrSource_Init(&source, 9, 0);
@@ -338,22 +337,28 @@ TEST_F(Intr, AMachineIsRestored) {
     ioapic->redirection[3] = 0x10031;
     ioapic->redirection[4] = 0x32;
     ioapic->redirection[5] = 0x32;
-    const CheckpointGroupOps& group = *Device_Lookup("pic")->checkpointOps;
-    fakeCheckpoint::mode = CHECKPOINT_MODE_SAVING;
-    EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
-    Intr_CheckpointLine(nullptr, 11, "levelState", &level);
+    TestCheckpoint checkpoint;
+    EXPECT_EQ(checkpoint.Save("pic"), CHECKPOINT_DONE);
+    const auto moveLine = [&](const char* item) {
+        return [&level, item](CheckpointState* state) {
+            Intr_CheckpointLine(state, 11, item, &level);
+            return true;
+        };
+    };
+    TestCheckpoint ofDevice;
+    ofDevice.Save(moveLine("levelState"));
 
     StartMachine(2);
-    fakeCheckpoint::mode = CHECKPOINT_MODE_RESTORING;
+    const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
     ASSERT_TRUE(PowerOnModule("Intr"));
     Forget();
     pics = static_cast<PICShared*>(SharedArea_GetPerVM("pics", 80));
-    EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Restore("pic"), CHECKPOINT_DONE);
     EXPECT_EQ(pics[1].imr, 0x5A);
     EXPECT_EQ(Inputs()[18], 11);
     auto* pins = static_cast<uint8_t*>(SharedArea_GetPerVM("ioapicVectorMap", 256));
     EXPECT_THAT(std::vector(pins + 0x30, pins + 0x33), ElementsAre(255, 3, 254));
-    Intr_CheckpointLine(nullptr, 11, "levelState", &level);
+    ofDevice.Restore(moveLine("levelState"));
     IntrSource_Init(&source, 18, 0);
     IntrSource_Restore(&source, 1, false);
     EXPECT_EQ(Count(11), 1u);
@@ -361,19 +366,19 @@ TEST_F(Intr, AMachineIsRestored) {
     EXPECT_EQ(static_cast<uint8_t*>(SharedArea_GetPerVM("intrRouterRefCounts", 16))[11], 2);
     EXPECT_EQ(raised, 0);
     level = 1;
-    Intr_CheckpointLine(nullptr, 11, "missing", &level);
+    ofDevice.Restore(moveLine("missing"));
     EXPECT_EQ(level, 0u);
 
     // A route is an index.
-    fakeCheckpoint::items[{"IRQToPICLine", -1, -1}][20] = 16;
-    EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_FAILED);
+    checkpoint.Bytes("IRQToPICLine")[20] = 16;
+    EXPECT_EQ(checkpoint.Restore("pic"), CHECKPOINT_FAILED);
     EXPECT_EQ(Inputs()[20], kIntrNoPICInput);
 
     // Of a machine without an I/O APIC.
-    fakeCheckpoint::items.erase({"IRQToPICLine", -1, -1});
-    fakeCheckpoint::items.erase({"IOAPIC_lineState", -1, -1});
+    checkpoint.Erase("IRQToPICLine");
+    checkpoint.Erase("IOAPIC_lineState");
     kSharedIOAPIC.Get()->id = 7;
-    EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
+    EXPECT_EQ(checkpoint.Restore("pic"), CHECKPOINT_DONE);
     EXPECT_EQ(kSharedIOAPIC.Get()->id, 7u);
 }
 

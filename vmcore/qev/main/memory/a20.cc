@@ -52,8 +52,8 @@ void Reset(Device*) {
 
 int32_t Checkpoint(CheckpointState* state, void*) {
     a20->saved = *a20->lines;
-    Checkpoint_Uint8(state, "gate", -1, -1, &a20->lines->gate);
-    Checkpoint_Uint8(state, "fast", -1, -1, &a20->lines->fast);
+    Checkpoint_Uint8(state, "gate", &a20->lines->gate);
+    Checkpoint_Uint8(state, "fast", &a20->lines->fast);
     return CHECKPOINT_DONE;
 }
 

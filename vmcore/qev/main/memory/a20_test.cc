@@ -6,7 +6,7 @@
 #include <string>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
@@ -16,16 +16,10 @@
 namespace {
 
 int told;
-bool restoring;
-std::map<std::string, uint8_t> items;
 
 }  // namespace
 
 void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) { told += msg.kindWord == 0x8003; }
-bool Checkpoint_Uint8(CheckpointState*, const char* name, int, int, uint8_t* value) {
-    restoring ? * value = items[name] : items[name] = *value;
-    return true;
-}
 
 namespace {
 
@@ -48,15 +42,15 @@ TEST(A20, TheMonitorHearsOfChangesOnly) {
     EXPECT_EQ(A20_GetGate(), 0);
     EXPECT_EQ(told, 2);
 
-    const CheckpointGroupOps& group = *device->checkpointOps;
-    EXPECT_EQ(group.checkpoint(nullptr, nullptr), CHECKPOINT_DONE);
-    EXPECT_FALSE(group.saveNeeded(nullptr));
-    EXPECT_EQ(items, (std::map<std::string, uint8_t>{{"gate", 0}, {"fast", 0}}));
-    items["gate"] = 1;
-    restoring = true;
-    group.checkpoint(nullptr, nullptr);
+    TestCheckpoint checkpoint;
+    EXPECT_EQ(checkpoint.Save("A20"), CHECKPOINT_DONE);
+    EXPECT_FALSE(TestCheckpoint::SaveNeeded("A20"));
+    EXPECT_EQ(checkpoint.Count(), 2u);
+    EXPECT_EQ(checkpoint.Get<uint8_t>("gate") + checkpoint.Get<uint8_t>("fast"), 0);
+    checkpoint.Set("gate", uint8_t{1});
+    checkpoint.Restore("A20");
     EXPECT_EQ(A20_GetGate(), 1);
-    EXPECT_TRUE(group.saveNeeded(nullptr));
+    EXPECT_TRUE(TestCheckpoint::SaveNeeded("A20"));
 
     DevicesPowerOffAll();
     theCurrentVM = nullptr;

@@ -178,8 +178,8 @@ uint8_t PctOfPages(uint64_t pages) {
 }
 
 int32_t BusMemSampleCheckpoint(CheckpointState* state, void*) {
-    Checkpoint_Uint64(state, "touched", -1, -1, &memschedInfo->minActivePages);
-    Checkpoint_Uint64(state, "dirtied", -1, -1, &memschedInfo->minDirtiedPages);
+    Checkpoint_Uint64(state, "touched", &memschedInfo->minActivePages);
+    Checkpoint_Uint64(state, "dirtied", &memschedInfo->minDirtiedPages);
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORING) {
         memschedInfo->touchedPct = PctOfPages(memschedInfo->minActivePages);
         memschedInfo->dirtiedPct = PctOfPages(memschedInfo->minDirtiedPages);

@@ -347,14 +347,14 @@ Clock GetClock() {
 }
 
 void MoveClock(CheckpointState* state, Clock* clock) {
-    Checkpoint_Uint64(state, "apparentTime", -1, -1, &clock->apparentTime);
-    Checkpoint_Int64(state, "apparentHz", -1, -1, &clock->apparentHz);
-    Checkpoint_Uint32(state, "busMultiplier", -1, -1, &clock->busMultiplier);
-    Checkpoint_Uint32(state, "apicBusHz", -1, -1, &clock->apicBusHz);
-    Checkpoint_Bool(state, "apparentTimeIgnoresInterrupts", -1, -1, &clock->ignoresInterrupts);
-    Checkpoint_Int64(state, "linuxGTCRemaining", -1, -1, &clock->linGTCRemainingUs);
-    Checkpoint_Uint64(state, "realNS", -1, -1, &clock->realNs);
-    Checkpoint_Bool(state, "stealclock:available", -1, -1, &clock->stealClock);
+    Checkpoint_Uint64(state, "apparentTime", &clock->apparentTime);
+    Checkpoint_Int64(state, "apparentHz", &clock->apparentHz);
+    Checkpoint_Uint32(state, "busMultiplier", &clock->busMultiplier);
+    Checkpoint_Uint32(state, "apicBusHz", &clock->apicBusHz);
+    Checkpoint_Bool(state, "apparentTimeIgnoresInterrupts", &clock->ignoresInterrupts);
+    Checkpoint_Int64(state, "linuxGTCRemaining", &clock->linGTCRemainingUs);
+    Checkpoint_Uint64(state, "realNS", &clock->realNs);
+    Checkpoint_Bool(state, "stealclock:available", &clock->stealClock);
 }
 
 bool Restore(const Clock& clock) {
@@ -382,9 +382,9 @@ bool Restore(const Clock& clock) {
 void MoveStealClock(CheckpointState* state, int vcpu) {
     StealClock* const steal = SharedArea_GetPerVCPU<StealClock>(vcpu, "stclock");
     bool enabled = steal->enabled != 0;
-    Checkpoint_Bool(state, "stealclock:enabled", vcpu, -1, &enabled);
-    Checkpoint_Uint64(state, "stealclock:guestPA", vcpu, -1, &steal->guestPA);
-    Checkpoint_Uint64(state, "stealclock:counter", vcpu, -1, &steal->counter);
+    Checkpoint_Bool(state, {"stealclock:enabled", vcpu}, &enabled);
+    Checkpoint_Uint64(state, {"stealclock:guestPA", vcpu}, &steal->guestPA);
+    Checkpoint_Uint64(state, {"stealclock:counter", vcpu}, &steal->counter);
     steal->enabled = enabled;
 }
 

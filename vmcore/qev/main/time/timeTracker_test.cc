@@ -9,7 +9,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/backdoor.h"
 #include "qev/calls/tools.h"
-#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/iopl.h"
@@ -44,30 +44,6 @@ std::map<int, std::pair<BackdoorHandler, void*>> commands;
 std::vector<MonitorActionMsg> messages;
 std::set<int> flags;
 std::vector<bool> synchronized;  // backwards, too
-CheckpointGroupOps ops;
-CheckpointMode mode;
-std::map<std::string, uint64_t> saved;
-
-bool Move(const std::string& name, int index, uint64_t* value) {
-    const std::string key = index == -1 ? name : name + std::to_string(index);
-    if (mode == CHECKPOINT_MODE_SAVING) {
-        saved[key] = *value;
-        return true;
-    }
-    const auto found = saved.find(key);
-    if (found == saved.end()) {
-        return false;
-    }
-    *value = found->second;
-    return true;
-}
-template <typename Value>
-bool Move(const std::string& name, int index, Value* value) {
-    uint64_t wide = static_cast<uint64_t>(*value);
-    const bool moved = Move(name, index, &wide);
-    *value = static_cast<Value>(wide);
-    return moved;
-}
 
 }  // namespace
 
@@ -87,23 +63,6 @@ uint32_t HV_MaskTSCRatio(uint32_t fraction, uint32_t) { return fraction & ~0xFFu
 void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler, void* data,
                               MXUserRecLock*, uint32_t) {
     commands[command] = {handler, data};
-}
-void Checkpoint_RegisterGroup(const std::string&, const CheckpointGroupOps& given, void*, Device*) {
-    ops = given;
-}
-void Checkpoint_UnregisterGroup(const std::string&) {}
-CheckpointMode Checkpoint_GetMode() { return mode; }
-bool Checkpoint_Bool(CheckpointState*, const char* name, int index, int, bool* value) {
-    return Move(name, index, value);
-}
-bool Checkpoint_Uint32(CheckpointState*, const char* name, int index, int, uint32_t* value) {
-    return Move(name, index, value);
-}
-bool Checkpoint_Uint64(CheckpointState*, const char* name, int index, int, uint64_t* value) {
-    return Move(name, index, value);
-}
-bool Checkpoint_Int64(CheckpointState*, const char* name, int index, int, int64_t* value) {
-    return Move(name, index, value);
 }
 
 namespace {
@@ -131,7 +90,6 @@ class TimeTracker : public machineTest::Machine {
         Machine::TearDown();
         messages.clear();
         synchronized.clear();
-        saved.clear();
     }
     void TurnOn(const std::string& settings = "") {
         TurnOff();
@@ -147,12 +105,6 @@ class TimeTracker : public machineTest::Machine {
     }
 
     static uint32_t Call(int command) { return commands[command].first(commands[command].second); }
-    static int32_t MoveState(CheckpointMode newMode) {
-        mode = newMode;
-        const int32_t result = ops.checkpoint(nullptr, nullptr);
-        mode = CHECKPOINT_MODE_IDLE;
-        return result;
-    }
 };
 
 TEST_F(TimeTracker, ChoosesFrequencies) {
@@ -378,15 +330,16 @@ TEST_F(TimeTracker, SavesTheClock) {
     *SharedArea_GetPerVM<uint64_t>("ttLinGTCRemaining") = 2'000'000;
     SharedArea_GetPerVCPU<StealClock>(1, "stclock")->counter = 33;
     ptsc += kHostHz;
-    EXPECT_EQ(MoveState(CHECKPOINT_MODE_SAVING), CHECKPOINT_DONE);
-    EXPECT_EQ(saved["linuxGTCRemaining"], 1000u);
-    EXPECT_NEAR(static_cast<double>(saved["realNS"]), 1e9, 10);
+    TestCheckpoint saved;
+    EXPECT_EQ(saved.Save("TimeTracker"), CHECKPOINT_DONE);
+    EXPECT_EQ(saved.Get<uint64_t>("linuxGTCRemaining"), 1000u);
+    EXPECT_NEAR(static_cast<double>(saved.Get<uint64_t>("realNS")), 1e9, 10);
 
     const auto good = saved;
     TurnOn();
     EXPECT_EQ(*ttApparentHz, kHostHz);
     ptsc += 12345;
-    EXPECT_EQ(MoveState(CHECKPOINT_MODE_RESTORING), CHECKPOINT_DONE);
+    EXPECT_EQ(saved.Restore("TimeTracker"), CHECKPOINT_DONE);
     EXPECT_EQ(*ttApparentHz, 1'800'000'000u);
     EXPECT_EQ(ttApparentMHz, 1800u);
     EXPECT_EQ(TimeTracker_GetApparentTime(), 9999u);
@@ -404,14 +357,14 @@ TEST_F(TimeTracker, SavesTheClock) {
     for (const auto& row : kRefused) {
         SCOPED_TRACE(row.item);
         saved = good;
-        saved[row.item] = row.value;
-        EXPECT_EQ(MoveState(CHECKPOINT_MODE_RESTORING), CHECKPOINT_FAILED);
+        memcpy(saved.Bytes(row.item).data(), &row.value, saved.Bytes(row.item).size());
+        EXPECT_EQ(saved.Restore("TimeTracker"), CHECKPOINT_FAILED);
         EXPECT_EQ(*ttApparentHz, 1'800'000'000u);
     }
     saved = good;
     stealClockAvailable = false;
     TakePosted();
-    EXPECT_EQ(MoveState(CHECKPOINT_MODE_RESTORING), CHECKPOINT_FAILED);
+    EXPECT_EQ(saved.Restore("TimeTracker"), CHECKPOINT_FAILED);
     EXPECT_THAT(TakePosted(), ElementsAre("msg.timeTracker.stealclock.unsupportedHWVersion"));
 }
 

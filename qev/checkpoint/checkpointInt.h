@@ -1,0 +1,88 @@
+// Between the sources of the checkpoint driver. Main thread.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lib/checkpointdumper/dumper.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/save.h"
+
+// --- Groups: checkpoint.cc ---
+
+struct CheckpointGroup {
+    std::string name;
+    CheckpointGroupOps ops = {};
+    void* data = nullptr;
+    Device* device = nullptr;
+    bool saved = false;    // by a save of the changed groups
+    bool missing = false;  // from the file that it is being restored from
+};
+
+CheckpointGroup* Checkpoint_FindGroup(std::string_view name);
+// In the order of the table, until `visit` answers false; true when it never has. Groups may come
+// and go meanwhile.
+bool CheckpointForEachGroup(const std::function<bool(CheckpointGroup&)>& visit);
+uint32_t CheckpointNumSavedGroups();  // those with a checkpoint function
+void CheckpointClearGroups();
+
+// --- The record ---
+
+// Data versions. Saves write the oldest one that describes the machine.
+enum CheckpointDataVersion : uint32_t {
+    CHECKPOINT_VERSION_OLDEST = 7,  // that is restored without a question
+    CHECKPOINT_VERSION_PLAIN = 8,
+    CHECKPOINT_VERSION_CURRENT = 9,
+    CHECKPOINT_VERSION_MEMORY_REGIONS = 10,
+    CHECKPOINT_VERSION_EXTENDED_SVGA = 12,
+    CHECKPOINT_VERSION_NEWEST = 13,
+};
+
+enum class CheckpointLazy { None, Save, Restore };
+
+struct CheckpointProgress {
+    enum class Kind { None, Blocking, Lazy } kind = Kind::None;
+    uint64_t doneBytes = 0;
+    uint64_t totalBytes = 0;
+    int lastPercent = -1;
+    bool cancelled = false;
+    void* lazyHandle = nullptr;
+};
+
+// The mode stands beside it, since other threads ask for that while machines come and go.
+struct CheckpointState {
+    CheckpointOperation operation = CHECKPOINT_OPERATION_NONE;
+    uint32_t dataVersion = CHECKPOINT_VERSION_CURRENT;
+    DumperPtr dumper;  // during a save or restore, and until its background part has ended
+    CheckpointGroup* currentGroup = nullptr;
+    CheckpointProgress progress;
+
+    // The stun.
+    CheckpointDoneFn stunDone = nullptr;  // the unstun replaces it
+    void* stunData = nullptr;
+    bool stunRequested = false;  // until the main loop has told the monitor
+    bool stunFailed = false;     // the machine is on its way back to running
+    bool hintDelivered = false;  // the storage has been told that the files stand still
+    std::vector<CheckpointStunNotifierFn> stunNotifiers;
+
+    CheckpointSaveRequest save;  // the last one
+
+    std::optional<std::string> restorePath;
+    bool isResume = false;  // of a suspended state, or of a migrated machine
+    bool keepFile = false;  // the suspended state is still needed
+
+    // The background part of a save or restore.
+    CheckpointLazy lazy = CheckpointLazy::None;
+    uint32_t numPending = 0;  // groups
+    bool lazyCancelled = false;
+    bool lazyFailed = false;
+};
+
+// The record of the one machine. It is as new while there is none.
+extern CheckpointState checkpointState;
+extern std::atomic<CheckpointMode> checkpointMode;

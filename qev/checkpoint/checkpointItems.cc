@@ -1,0 +1,202 @@
+// The item calls, which write or read as the mode says.
+#include <algorithm>
+#include <utility>
+
+#include "lib/log/log.h"
+#include "lib/unicode/unicode.h"
+#include "lib/user/msg.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/checkpoint/checkpointInt.h"
+
+namespace {
+
+// The file gets blocks in pieces, between which progress is shown.
+constexpr uint64_t kPieceBytes = 1 << 20;
+
+enum class WithProgress : bool { No, Yes };
+
+DumperKey KeyOf(CheckpointItem item) { return {item.name, item.index1, item.index2}; }
+
+template <typename Value>
+bool MoveValue(CheckpointState* state, CheckpointItem item, Value* value) {
+    if (!Checkpoint_IsSaving()) {
+        return Dumper_ReadItem(state->dumper.get(), KeyOf(item), value, sizeof *value);
+    }
+    Dumper_WriteItem(state->dumper.get(), KeyOf(item), value, sizeof *value);
+    return !Dumper_IOError(state->dumper.get());
+}
+
+template <typename Stored, typename Value>
+bool MoveValueAs(CheckpointState* state, CheckpointItem item, Value* value) {
+    auto stored = static_cast<Stored>(*value);
+    if (!MoveValue(state, item, &stored)) {
+        return false;
+    }
+    if (!Checkpoint_IsSaving()) {
+        *value = static_cast<Value>(stored);
+    }
+    return true;
+}
+
+uint32_t MaskOf(const CheckpointState* state, CheckpointAlignment alignment) {
+    return state->operation == CHECKPOINT_OPERATION_CHANGED_GROUPS
+               ? 0
+               : static_cast<uint32_t>(alignment);
+}
+
+int32_t MoveBlock(CheckpointState* state, CheckpointItem item, void* buffer, uint64_t length,
+                  CheckpointAlignment alignment, WithProgress withProgress) {
+    Dumper* const dumper = state->dumper.get();
+    const bool saving = Checkpoint_IsSaving();
+    if (saving ? !Dumper_BeginWriteBlock(dumper, KeyOf(item), length, MaskOf(state, alignment))
+               : !Dumper_BeginReadBlock(dumper, KeyOf(item), &length)) {
+        return CHECKPOINT_FAILED;
+    }
+    int32_t result = CHECKPOINT_DONE;
+    for (uint64_t done = 0; done < length && result == CHECKPOINT_DONE; done += kPieceBytes) {
+        uint8_t* const piece = static_cast<uint8_t*>(buffer) + done;
+        const uint64_t count = std::min(length - done, kPieceBytes);
+        if (saving) {
+            Dumper_WriteBlockData(dumper, piece, count);
+        }
+        if (saving ? Dumper_IOError(dumper) : !Dumper_ReadBlockData(dumper, piece, count)) {
+            result = CHECKPOINT_FAILED;
+        } else if (withProgress == WithProgress::Yes) {
+            result = Checkpoint_Progress(state, count);
+        }
+    }
+    if (!saving) {
+        Dumper_EndBlock(dumper);
+    } else if (!Dumper_EndWriteBlock(dumper) && result == CHECKPOINT_DONE) {
+        result = CHECKPOINT_FAILED;
+    }
+    return result;
+}
+
+std::optional<std::string> RestoreString(Dumper* dumper, CheckpointItem item) {
+    uint64_t length = kDumperAnySize;
+    if (!Dumper_BeginReadBlock(dumper, KeyOf(item), &length)) {
+        return std::nullopt;
+    }
+    // The text only grows by what the file has really given.
+    std::string text;
+    bool ok = true;
+    while (ok && text.size() < length) {
+        const size_t done = text.size();
+        text.resize(done + std::min(length - done, kPieceBytes));
+        ok = Dumper_ReadBlockData(dumper, &text[done], text.size() - done);
+    }
+    Dumper_EndBlock(dumper);
+    if (!ok) {
+        return std::nullopt;
+    }
+    if (!Unicode_IsValidUTF8String(text)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.string.encoding)Checkpointed string is not valid UTF-8. The "
+            "checkpoint may be corrupt.\n");
+        return std::nullopt;
+    }
+    return text;
+}
+
+}  // namespace
+
+bool Checkpoint_Bool(CheckpointState* state, CheckpointItem item, bool* value) {
+    return MoveValueAs<uint8_t>(state, item, value);
+}
+bool Checkpoint_Int8(CheckpointState* state, CheckpointItem item, int8_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Uint8(CheckpointState* state, CheckpointItem item, uint8_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Int16(CheckpointState* state, CheckpointItem item, int16_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Uint16(CheckpointState* state, CheckpointItem item, uint16_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Int32(CheckpointState* state, CheckpointItem item, int32_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Uint32(CheckpointState* state, CheckpointItem item, uint32_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Int64(CheckpointState* state, CheckpointItem item, int64_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Uint64(CheckpointState* state, CheckpointItem item, uint64_t* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Double(CheckpointState* state, CheckpointItem item, double* value) {
+    return MoveValue(state, item, value);
+}
+bool Checkpoint_Uint8As32(CheckpointState* state, CheckpointItem item, uint8_t* value) {
+    return MoveValueAs<uint32_t>(state, item, value);
+}
+bool Checkpoint_Uint16As32(CheckpointState* state, CheckpointItem item, uint16_t* value) {
+    return MoveValueAs<uint32_t>(state, item, value);
+}
+
+bool Checkpoint_PageNum(CheckpointState* state, CheckpointItem item, uint64_t* page) {
+    return cptUse32 ? MoveValueAs<uint32_t>(state, item, page) : MoveValue(state, item, page);
+}
+
+bool Checkpoint_PPN(CheckpointState* state, CheckpointItem item, uint64_t* page) {
+    return Checkpoint_PageNum(state, item, page);
+}
+
+bool Checkpoint_PageNumArray(CheckpointState* state, CheckpointItem item,
+                             std::span<uint64_t> pages) {
+    if (!cptUse32) {
+        return Checkpoint_Block(state, item, pages.data(), pages.size_bytes());
+    }
+    std::vector<uint32_t> narrow(pages.begin(), pages.end());
+    if (!Checkpoint_Block(state, item, narrow.data(), narrow.size() * sizeof narrow[0])) {
+        return false;
+    }
+    if (!Checkpoint_IsSaving()) {
+        std::ranges::copy(narrow, pages.begin());
+    }
+    return true;
+}
+
+bool Checkpoint_String(CheckpointState* state, CheckpointItem item,
+                       std::optional<std::string>* value) {
+    if (!Checkpoint_IsSaving()) {
+        *value = RestoreString(state->dumper.get(), item);
+        return value->has_value();
+    }
+    if (!value->has_value()) {
+        Warning("%s: ignoring (nil) string '%s'\n", "CheckpointStringSave",
+                std::string(item.name).c_str());
+        return false;
+    }
+    return Checkpoint_Block(state, item, (*value)->data(), (*value)->size());
+}
+
+bool Checkpoint_Block(CheckpointState* state, CheckpointItem item, void* buffer, uint64_t length,
+                      CheckpointAlignment alignment) {
+    return MoveBlock(state, item, buffer, length, alignment, WithProgress::No) == CHECKPOINT_DONE;
+}
+
+bool Checkpoint_OptionalBlock(CheckpointState* state, CheckpointItem item, void* buffer,
+                              uint64_t length, CheckpointAlignment alignment) {
+    return state->operation != CHECKPOINT_OPERATION_CHANGED_GROUPS &&
+           Checkpoint_Block(state, item, buffer, length, alignment);
+}
+
+int32_t Checkpoint_BlockWithProgress(CheckpointState* state, CheckpointItem item, void* buffer,
+                                     uint64_t length, CheckpointAlignment alignment) {
+    return MoveBlock(state, item, buffer, length, alignment, WithProgress::Yes);
+}
+
+bool Checkpoint_ReserveBlock(CheckpointState* state, CheckpointItem item, uint64_t length,
+                             CheckpointAlignment alignment) {
+    return !Checkpoint_IsSaving() ||
+           Dumper_ReserveBlock(state->dumper.get(), KeyOf(item), length, MaskOf(state, alignment));
+}
+
+bool Checkpoint_HasItem(CheckpointState* state, CheckpointItem item) {
+    return !Checkpoint_IsSaving() && Dumper_HasItem(state->dumper.get(), KeyOf(item));
+}
