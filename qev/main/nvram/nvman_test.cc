@@ -69,10 +69,10 @@ TEST_F(Nvman, LetsGoOfTheFileWhileTheMachineStands) {
     EXPECT_TRUE(Write("old"));
     TestCheckpoint snapshot;
     snapshot.operation = CHECKPOINT_OPERATION_SNAPSHOT;
-    EXPECT_EQ(snapshot.Sync(, CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
+    EXPECT_EQ(snapshot.Sync("NVMAN", CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
     EXPECT_FALSE(Nvman_ResetToDefaults());
     std::filesystem::rename(Path(), Path() + ".away");
-    EXPECT_EQ(snapshot.Sync(, CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_FAILED);
+    EXPECT_EQ(snapshot.Sync("NVMAN", CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_FAILED);
 
     // The user hears of it once; the machine goes on.
     EXPECT_FALSE(Write("new"));
