@@ -90,3 +90,41 @@ TEST(DiskGeo, NeedsTheSignature) {
 }
 
 }  // namespace
+
+TEST(DiskGeo, GeometryFollowsFromCapacityAndAdapter) {
+    constexpr uint32_t ide = DISKGEO_ADAPTER_IDE;
+    constexpr uint32_t scsi = DISKGEO_ADAPTER_SCSI;
+    const struct {
+        uint32_t adapter;
+        uint64_t capacity;
+        DiskGeometry physical;
+        DiskGeometry bios;
+        uint64_t wholeCylinders;
+    } cases[] = {
+        {ide, 62, {1, 1, 62}, {1, 1, 62}, 0},
+        {ide, 1007, {1, 15, 63}, {1, 15, 63}, 0},
+        {ide, 1008, {1, 16, 63}, {1, 16, 63}, 1008},
+        {ide, 1032192, {1024, 16, 63}, {1024, 16, 63}, 1032192},
+        {ide, 1032193, {1024, 16, 63}, {512, 32, 63}, 1032192},
+        {ide, 8257537, {8192, 16, 63}, {514, 255, 63}, 8257536},
+        {ide, 20000000, {16383, 16, 63}, {1024, 255, 63}, 20000000},
+        {scsi, 2047, {1, 63, 32}, {1, 63, 32}, 0},
+        {scsi, 3000, {1, 64, 32}, {1, 64, 32}, 2048},
+        {scsi, 0x200000, {512, 128, 32}, {512, 128, 32}, 0x200000},
+        {scsi, 0x400000, {261, 255, 63}, {261, 255, 63}, 261 * 16065},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.capacity);
+        DiskGeometry geometry;
+        EXPECT_TRUE(DiskGeo_Compute(c.adapter, c.capacity, &geometry));
+        EXPECT_EQ(geometry, c.physical);
+        DiskGeo_ComputeBios(c.adapter, c.capacity, &geometry);
+        EXPECT_EQ(geometry, c.bios);
+        uint64_t rounded;
+        EXPECT_EQ(DiskGeo_ComputeForCreate(c.adapter, c.capacity, &rounded, &geometry),
+                  c.wholeCylinders != 0);
+        EXPECT_EQ(rounded, c.wholeCylinders);
+    }
+    DiskGeometry geometry;
+    EXPECT_FALSE(DiskGeo_Compute(scsi, 0, &geometry));
+}

@@ -27,6 +27,5 @@ PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bo
     return false;
 }
 
-PENDING DiskLibMiscOptions diskLibMiscOptions;
 PENDING void DiskLib_Init() { diskLibMiscOptions = defaultDiskLibMiscOptions; }
 PENDING void DiskLib_Exit() {}

@@ -15,7 +15,6 @@ SnapshotError NoFiles(std::vector<std::string>* paths) {
 
 }  // namespace
 
-PENDING const char* DiskLib_Err2String(DiskLibError) { return "Unknown error"; }
 PENDING DiskLibError DiskLib_OpenWithInfo(const std::string&, uint32_t, const KeySafeUserRing*,
                                           DiskLibHandle** handle, DiskLibInfo*) {
     LOG_PENDING_ONCE();
