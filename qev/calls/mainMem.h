@@ -3,10 +3,23 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
-uint32_t MainMem_GetSizeMB();  // of the guest's memory. Any thread.
+// The size of the guest's memory; 0 while there is no machine. Any thread.
+uint32_t MainMem_GetSizeMB();
+// A power-on from a checkpoint sets it, in the place of the configuration.
+void MainMem_SetSizeMB(uint32_t sizeMB);
+int32_t MainMem_GetConfigSizeMB();  // unchecked
+// The size that the checkpoint being restored holds. Memory may have been added since.
+uint32_t MainMem_GetCheckpointSizeMB();
+void MainMem_SetCheckpointSizeMB(uint32_t sizeMB);
 
-// The highest page number of the guest's main memory. Any thread.
-uint64_t MainMem_GetTopPage();
+// The highest guest page that main memory may occupy. Any thread.
+uint64_t MainMem_GetLastPPN();
+bool MainMem_HasMultipleRegions();  // a hole splits it
+
+// Whether the file is a checkpoint's memory image that the running machine has taken over as its
+// memory: it must not be deleted with the checkpoint.
+bool MainMem_IsPageFile(const std::string& path);
 
 extern uint64_t pmemSize;  // bytes of the guest's persistent memory

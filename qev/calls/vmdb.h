@@ -2,6 +2,7 @@
 // the owner's own headers. Main thread, unless said otherwise.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,6 +19,9 @@ void QEVVmdb_Connect(const std::string& name, const char* client);
 // Publishes whether a device could be connected when the guest started: a DeviceConnectResult. Any
 // thread.
 void QEVVmdb_SetDevPresent(const std::string& name, int connectResult);
+
+// Publishes the device "memory" with its size.
+void QEVVmdb_SetMemoryDevice(uint32_t sizeMB);
 
 void QEVVmdb_AddLED(int id, const std::string& deviceName, int type);  // LEDType
 void QEVVmdb_UpdateLED(int id, int state);                             // LEDState

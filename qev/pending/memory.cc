@@ -1,18 +1,22 @@
 // What the memory scheduler asks of guests and clients: nobody looks at what is published.
-#include "lib/config/configDB.h"
+#include "qev/calls/chipset.h"
 #include "qev/calls/mainMem.h"
+#include "qev/calls/screen.h"
 #include "qev/calls/tools.h"
+#include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/vprobe.h"
 
-PENDING uint32_t MainMem_GetSizeMB() {
-    return static_cast<uint32_t>(ConfigDB_GetInt32(32, "memsize"));
-}
+PENDING uint64_t pmemSize = 0;
+PENDING bool SVGA_IsThreadAlive() { return false; }
+PENDING void SVGA_SyncPhysMem() {}
+PENDING uint32_t TXT_GetProtectedRange() { return 0; }
 PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }
 PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
+PENDING void QEVVmdb_SetMemoryDevice(uint32_t) {}
 PENDING void CrashDetector_Put(bool) {}
 PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }

@@ -411,7 +411,7 @@ bool ChoosePhysBits() {
     const bool isDynamic = HWVersionQEV_ConfigGetBool("physMem.dynamicPA") &&
                            Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING;
     const bool hasSVM = HostHasSVM();
-    if (MainMem_GetTopPage() >= HostPages() || (hasSVM && width > host.physical && !isDynamic)) {
+    if (MainMem_GetLastPPN() >= HostPages() || (hasSVM && width > host.physical && !isDynamic)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.cpuid.NPTLargeMem)Guest physical memory exceeds the maximum supported by "
             "RVI/EPT on this platform.\n");
@@ -559,6 +559,12 @@ uint32_t PhysMem_CreateSCBLockerRegion(uint64_t numPages, uint32_t flags, const 
     return region;
 }
 
+int32_t PhysMem_LockPage(uint64_t bpn) {
+    VERIFY(PhysMem_IsPage(bpn));
+    const RecLockScope scope(physMemLock);
+    return EnsureLocked(bpn, PhysMem_GetPageEntry(RegionOf(bpn), PageOf(bpn)));
+}
+
 int32_t PhysMem_UnlockPage(uint64_t bpn) {
     VERIFY(PhysMem_IsPage(bpn));
     const RecLockScope scope(physMemLock);
@@ -654,7 +660,7 @@ uint32_t PhysMem_GetPhysBits() { return *physMemPASize; }
 
 bool PhysMem_CheckTopOfMemory(uint64_t pages) {
     const uint64_t limit = HostPages();
-    const uint64_t top = MainMem_GetTopPage();
+    const uint64_t top = MainMem_GetLastPPN();
     if (top < limit && pages < limit - top) {
         return true;
     }

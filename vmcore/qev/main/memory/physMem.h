@@ -229,6 +229,8 @@ uint64_t PhysMem_GPPNToBPN(uint64_t gppn, uint32_t access, uint32_t requester);
 
 // The entry of a page of a region; nothing is checked. Entries change under "physMemLock" only.
 PhysMemPageEntry* PhysMem_GetPageEntry(uint32_t region, uint32_t page);
+// Gives a guest page a machine page, unless it has one; answers as PhysMemRegionFns::lockPage.
+int32_t PhysMem_LockPage(uint64_t bpn);
 // Gives the machine page of a guest page, which must have one, back to the host; -1 on success.
 int32_t PhysMem_UnlockPage(uint64_t bpn);
 

@@ -76,8 +76,9 @@ class PhysMemHandles : public guestMemoryTest::GuestMemory {
     }
     // What stands there by itself.
     static std::string Memory(uint64_t address, uint64_t length) {
-        return {static_cast<const char*>(physMemRegionsQEV[kPhysMemMainMemory].data) + address,
-                length};
+        return {
+            reinterpret_cast<const char*>(physMemRegionsQEV[kPhysMemMainMemory].readable) + address,
+            length};
     }
     static std::string Ones(size_t length) { return std::string(length, '\xFF'); }
 };

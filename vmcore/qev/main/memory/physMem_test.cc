@@ -207,10 +207,11 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
         return std::tuple(answer.result, answer.mpn, answer.pageFlags);
     };
     constexpr uint64_t kNone = 0x3FFFFFFFFF;
-    const uint64_t mpn =
-        reinterpret_cast<uintptr_t>(physMemRegionsQEV[1].data) / kPage + 7;  // as the layer has it
+    const uint64_t mpn = reinterpret_cast<uintptr_t>(physMemRegionsQEV[1].readable) / kPage +
+                         7;  // as the layer has it
     const uint32_t before = OvhdMem_GetPagesUsed(OvhdUser_MainMem);
-    EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_QUERY), std::tuple(-1, kNone, 0u));
+    EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_QUERY),
+              std::tuple(-1, kNone, uint32_t{PHYSMEM_REPORT_ZERO}));
     EXPECT_EQ(ask(kMain + 7, 0), std::tuple(-1, mpn, 0x8u));
     EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_FOR_WRITING), std::tuple(-1, mpn, 0x28u));
     EXPECT_EQ(OvhdMem_GetPagesUsed(OvhdUser_MainMem), before + 1);

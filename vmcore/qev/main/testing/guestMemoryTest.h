@@ -67,10 +67,18 @@ class GuestMemory : public machineTest::Machine {
         MX_Setup();
         theCurrentVM->vmLock = MX_CreateBoundRecLock(&vmLock_, 1000);
         ASSERT_TRUE(PowerOnModule("Mem"));
+        // Unless the test says otherwise: no files, and no timers beside those of its devices.
+        for (const char* setting : {"mainMem.backing=swap", "mainMem.freeSpaceCheck=FALSE"}) {
+            ConfigDB_SetFromString(ConfigLayer::User, setting, ConfigReplace::Yes);
+        }
+        ASSERT_TRUE(PowerOnModule("MainMemEarly"));
         ASSERT_TRUE(PowerOnModule("BusMem"));
     }
     void PowerOffMemory() {
         vcpusRun = false;
+        if (Device* const memory = Device_Lookup("memory")) {
+            Device_Remove(memory);
+        }
         PowerOffModule("PhysMem");
         StopMachine();
     }

@@ -1,0 +1,174 @@
+// Size, layout, backing and pages of main memory, in a machine without virtual CPUs.
+#include "devices/mainmem/mainMem.h"
+
+#include <filesystem>
+
+#include "devices/mainmem/backing.h"
+#include "devices/mainmem/pages.h"
+#include "devices/mainmem/testing/mainMemTest.h"
+#include "lib/file/file.h"
+#include "qev/main/appState.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+int64_t freeSpace;
+int stopCount;
+bool poweredOff;
+
+}  // namespace
+
+int64_t File_GetFreeSpace(const std::string&, FileMissing) { return freeSpace; }
+void QEV_StopVCPUs(bool stop, const char*) { stopCount += stop ? 1 : -1; }
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn check, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(check, data, false);
+}
+bool QEVRequestPowerOff() { return poweredOff = true; }
+
+namespace {
+
+class MainMem : public MainMemTest {};
+
+TEST_F(MainMem, RefusesSizesThatNoMachineHas) {
+    const struct {
+        const char* settings;
+        std::vector<std::string> messages;
+    } cases[] = {
+        {"", {}},
+        {"memsize = 0\n", {"msg.memsched.memSizeNonzero"}},
+        {"memsize = 6\n", {"msg.mainMem.memSizeMod4"}},
+        {"memsize = 8372228\n", {"msg.memsched.invalidMaxMemSize"}},
+        {"memsize = -4\n", {"msg.mainMem.memSizeError", "msg.mainMem.memSizeErrorLimit"}},
+        {"memsize = 65536\nvirtualHW.version = 4\n",
+         {"msg.mainMem.memSizeError", "msg.mainMem.memSizeErrorLimit"}},
+        {"memsize = 65540\nvirtualHW.version = 16\n", {}},
+    };
+    for (const auto& row : cases) {
+        Configure(row.settings);
+        EXPECT_EQ(PowerOnModule("MainMemEarly"), row.messages.empty()) << row.settings;
+        EXPECT_EQ(TakePending(), row.messages) << row.settings;
+    }
+}
+
+TEST_F(MainMem, GoesAroundTheHoles) {
+    constexpr uint64_t kNone = UINT64_MAX;
+    const struct {
+        uint32_t sizeMB;
+        const char* settings;
+        std::vector<uint64_t> holes;  // first PPN and pages of both
+        uint64_t lastPPN;
+    } cases[] = {
+        {2048, "", {kNone, 0, kNone, 0}, 0x7FFFF},
+        {3072, "", {kNone, 0, kNone, 0}, 0xBFFFF},
+        {4096, "", {0xC0000, 0x40000, kNone, 0}, 0x13FFFF},
+        {4096,
+         "mainMem.htHoleStartPPN = 0x120000\nmainMem.htHoleSize = 0x800\n",
+         {0xC0000, 0x40000, 0x120000, 0x800},
+         0x1407FF},
+        {4096,
+         "mainMem.htHoleStartPPN = 0x100000\nmainMem.htHoleSize = 0x400\n",
+         {0xC0000, 0x40000, 0x100000, 0x400},
+         0x1403FF},
+        {4096, "mainMem.htHoleStartPPN = 0x80000\n", {0xC0000, 0x40000, kNone, 0}, 0x13FFFF},
+        {4096, "mainMem.htHoleStartPPN = 0x120001\n", {0xC0000, 0x40000, kNone, 0}, 0x13FFFF},
+        {4096,
+         "mainMem.htHoleStartPPN = 0x120000\nmainMem.htHoleSize = -1024\n",
+         {0xC0000, 0x40000, kNone, 0},
+         0x13FFFF},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.settings);
+        ASSERT_TRUE(Restart(row.sizeMB, std::string("mainMem.backing = named\n") + row.settings));
+        const MainMemShared& shared = *kSharedMainMem.Get();
+        EXPECT_THAT(row.holes, ElementsAre(shared.holes[0].firstPPN, shared.holes[0].numPages,
+                                           shared.holes[1].firstPPN, shared.holes[1].numPages));
+        EXPECT_EQ(shared.lastAddress, row.lastPPN * kPageSize + kPageSize - 1);
+        EXPECT_EQ(MainMem_GetLastPPN(), row.lastPPN);
+        EXPECT_EQ(BPNOf(row.lastPPN), PhysMem_BPN(kPhysMemMainMemory, row.sizeMB * 256 - 1));
+        EXPECT_EQ(BPNOf(row.lastPPN + 1), 0u);
+        EXPECT_EQ(BPNOf(0xC0000), 0u);
+    }
+
+    Poke(0x100000, 7);
+    mainMemTest::pciHoleStart = 0xE0000;
+    MainMem_Relayout();
+    EXPECT_EQ(Peek(0xC0000), 7u);
+    EXPECT_EQ(BPNOf(0x100000), PhysMem_BPN(kPhysMemMainMemory, 0xE0000));
+}
+
+TEST_F(MainMem, KnowsWhichPagesHaveNeverBeenWritten) {
+    ASSERT_TRUE(Restart(4, "mainMem.backing = swap\n"));
+    EXPECT_EQ(Peek(1), 0u);
+    EXPECT_TRUE(MainMemIsKnownZero(0, 1024));
+
+    const uint64_t apart[] = {9, 3, 4};
+    PhysMemHandle handle;
+    ASSERT_TRUE(PhysMem_MapGuestPages(apart, 3, PHYSMEM_WRITE, 0, nullptr, &handle));
+    for (size_t i = 0; i < 3; i++) {
+        handle.data[i * kPageSize] = static_cast<uint8_t>(apart[i]);
+    }
+    PhysMem_Release(&handle);
+    Request(PHYSMEM_REQUEST_LOCK_PAGE, {.bpn = PhysMem_BPN(kPhysMemMainMemory, 20)});
+    for (uint64_t page = 0; page < 32; page++) {
+        const bool written = std::ranges::count(apart, page) != 0;
+        EXPECT_EQ(Peek(page), written ? page : 0);
+        EXPECT_EQ(MainMemIsKnownZero(page, 1), !written && page != 20) << page;
+    }
+    EXPECT_EQ(PhysMem_UnlockPage(PhysMem_BPN(kPhysMemMainMemory, 20)), kPhysMemPageDone);
+}
+
+TEST_F(MainMem, ANamedFileStartsEmptyAndGoesWithTheMachine) {
+    const std::string path = *MainMemGetNamedPageFilePath();
+    std::ofstream(path) << "what a crashed process has left";
+    ASSERT_TRUE(Restart(4, "mainMem.backing = named\n"));
+    EXPECT_EQ(MainMem_GetPageFile()->Path(), path);
+    EXPECT_EQ(std::filesystem::file_size(path), 4u << 20);
+    EXPECT_EQ(Peek(0), 0u);
+
+    ASSERT_TRUE(Restart(4, "mainMem.backing = unnamed\n"));
+    EXPECT_FALSE(File_Exists(path));
+    EXPECT_FALSE(File_Exists(path + ".lck"));
+    EXPECT_FALSE(File_Exists(MainMem_GetPageFile()->Path()));
+
+    // Where it can't be made, a temporary one serves.
+    std::filesystem::create_directory(path);
+    ASSERT_TRUE(Restart(4, "mainMem.backing = named\n"));
+    EXPECT_FALSE(MainMem_GetPageFile()->IsNamed());
+    EXPECT_THAT(TakePending(), IsEmpty());
+}
+
+TEST_F(MainMem, HoldsTheGuestWhileTheDiskIsFull) {
+    static std::vector<std::string> buttons;
+    static unsigned answer = 0;
+    MsgCallbacks callbacks = {};
+    callbacks.question = [](std::span<const std::string> labels, unsigned, const char*,
+                            const std::string&) {
+        buttons.assign(labels.begin(), labels.end());
+        return answer;
+    };
+    Msg_SetCallbacks(callbacks);
+    ASSERT_TRUE(Restart(4, "mainMem.backing = swap\nmainMem.freeSpaceCheck = TRUE\n"));
+    AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
+    freeSpace = 221 << 20;
+    for (int i = 0; i < 2; i++) {
+        EXPECT_THAT(RunTimers(), ElementsAre(1'000'000));
+        EXPECT_THAT(buttons, ElementsAre("Continue", "Power Off"));
+        EXPECT_EQ(stopCount, 1);
+    }
+    freeSpace = (222 + 800) << 20;
+    RunTimers();
+    EXPECT_EQ(stopCount, 0);
+
+    freeSpace = 0;
+    answer = 1;
+    EXPECT_THAT(RunTimers(), ElementsAre(10'000'000));
+    EXPECT_THAT(buttons, ElementsAre("Continue", "Power Off", "Suspend"));
+    EXPECT_TRUE(poweredOff);
+    EXPECT_THAT(RunTimers(), IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,318 @@
+// Making, sizing, mapping and renaming the paging file.
+#include "devices/mainmem/pageFile.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
+#include <cerrno>
+
+#include "devices/mainmem/mainMemInt.h"
+#include "lib/file/file.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/panic/panic.h"
+#include "lib/sig/sig.h"
+#include "lib/user/msg.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+
+namespace {
+
+constexpr uint32_t kLockWaitMs = 3500;
+constexpr uint64_t kStatBlockBytes = 512;
+constexpr int kReadWrite = PROT_READ | PROT_WRITE;
+
+std::unique_ptr<FileLockToken> LockPageFile(const std::string& path) {
+    int error;
+    const char* text;
+    std::unique_ptr<FileLockToken> lock =
+        MainMemLockFile(path, FileLockMode::Exclusive, &error, &text);
+    if (lock == nullptr) {
+        Log("MainMem: Lock on page file '%s' failed, '%s' (%d).\n", path.c_str(), text, error);
+    }
+    return lock;
+}
+
+void LogMapFailure(uint64_t bytes, int error) {
+    Log("MainMem: Failed to map 0x%lx bytes to paging file, '%s' (%d).\n", bytes,
+        Err_ErrnoToString(error), error);
+}
+
+void Unmap(void* address, uint64_t bytes) {
+    Sig_SetCoreDumpRegion(SigCoreRegion::Forget, address, bytes);
+    if (munmap(address, bytes) != 0) {
+        const int error = errno;
+        Log("MainMem: Failed to unmap paging file at %#lx, '%s' (%d).\n",
+            reinterpret_cast<uintptr_t>(address), Err_ErrnoToString(error), error);
+        NOT_IMPLEMENTED();
+    }
+}
+
+uint64_t BytesOf(std::span<const PhysMemExtent> ranges) {
+    uint64_t pages = 0;
+    for (const PhysMemExtent& range : ranges) {
+        pages += range.numPages;
+    }
+    return pages * kPageSize;
+}
+
+uint8_t* TryToMapRanges(int file, std::span<const PhysMemExtent> ranges) {
+    const uint64_t total = BytesOf(ranges);
+    void* const start = mmap(nullptr, total, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (start == MAP_FAILED) {
+        LogMapFailure(total, errno);
+        return nullptr;
+    }
+    auto* next = static_cast<uint8_t*>(start);
+    for (const PhysMemExtent& range : ranges) {
+        const uint64_t bytes = range.numPages * kPageSize;
+        if (mmap(next, bytes, kReadWrite, MAP_SHARED | MAP_FIXED, file,
+                 static_cast<off_t>(range.firstPage * kPageSize)) == MAP_FAILED) {
+            LogMapFailure(bytes, errno);
+            munmap(start, total);
+            return nullptr;
+        }
+        next += bytes;
+    }
+    return static_cast<uint8_t*>(start);
+}
+
+}  // namespace
+
+std::unique_ptr<FileLockToken> MainMemLockFile(const std::string& path, FileLockMode mode,
+                                               int* error, const char** errorText) {
+    std::unique_ptr<FileLockToken> lock = FileLock_Lock(path, mode, kLockWaitMs, error, nullptr);
+    *errorText = *error == EAGAIN ? "Lock timed out" : Err_ErrnoToString(*error);
+    return lock;
+}
+
+// --- Making the file ---
+
+// Tells the user, and answers false.
+bool MainMemPageFile::Fail(int error) const {
+    const auto sizeMB = static_cast<uint32_t>(bytes_ >> kMainMemMBShift);
+    if (IsNamed()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMemPosix.createFileLinux3)Could not open paging file, \"%s\", for %u "
+            "MB: \"%s\".\n",
+            path_.c_str(), sizeMB, Err_ErrnoToString(error));
+    } else {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMemPosix.createFileLinux2)Could not open paging file for %u MB: "
+            "\"%s\".\n",
+            sizeMB, Err_ErrnoToString(error));
+    }
+    return false;
+}
+
+// 0 also where the file can do with holes, which the space monitor then watches.
+int MainMemPageFile::Reserve() {
+    int result;
+    while ((result = fallocate(file_.Get(), 0, 0, static_cast<off_t>(bytes_))) != 0 &&
+           errno == EINTR) {
+    }
+    if (result == 0) {
+        return 0;
+    }
+    const int error = errno;
+    struct statfs volume;
+    if (fstatfs(file_.Get(), &volume) != 0) {
+        return errno;
+    }
+    if (kind_ == Kind::Memory) {  // its volume has no size
+        return error == EOPNOTSUPP ? 0 : error;
+    }
+    if (volume.f_bsize <= 0 || volume.f_bavail <= bytes_ / static_cast<uint64_t>(volume.f_bsize)) {
+        Warning("MainMem: Pagefile size (%lu MB) exceeds free space.\n", bytes_ >> kMainMemMBShift);
+        return volume.f_type == TMPFS_MAGIC ? ENOSPC : 0;
+    }
+    return 0;
+}
+
+bool MainMemPageFile::Grow(MainMemStorage storage) {
+    if (const int error = storage == MainMemStorage::Reserved ? Reserve() : 0) {
+        return Fail(error);
+    }
+    struct stat status;
+    if (ftruncate(file_.Get(), static_cast<off_t>(bytes_)) != 0 ||
+        fstat(file_.Get(), &status) != 0) {
+        return Fail(errno);
+    }
+    fullyAllocated_ = static_cast<uint64_t>(status.st_blocks) * kStatBlockBytes >= bytes_;
+    return true;
+}
+
+bool MainMemPageFile::Map() {
+    std::string directory;
+    File_GetPathName(path_, &directory, nullptr);
+    if (!IsSwapBacked() && File_IsRemote(IsNamed() ? path_ : directory)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMemPosix.createFileRemote)Failed attempt to use \"%s\" as the virtual "
+            "RAM file. The file is on a remote disk. Please move your virtual machine or temporary "
+            "directory to a local filesystem.\n",
+            path_.c_str());
+        return false;
+    }
+    // One page first: that tells a file system without shared mappings from a lack of addresses.
+    void* const page = mmap(nullptr, kPageSize, kReadWrite, MAP_SHARED, file_.Get(), 0);
+    if (page == MAP_FAILED) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMemPosix.createFileNoMMap)Failed attempt to use \"%s\" as the virtual "
+            "RAM file. The backing filesystem does not support memory mapping. Please move your "
+            "virtual machine or temporary directory to another filesystem.\n",
+            path_.c_str());
+        return false;
+    }
+    munmap(page, kPageSize);
+    void* const base = mmap(nullptr, bytes_, kReadWrite, MAP_SHARED, file_.Get(), 0);
+    if (base == MAP_FAILED) {
+        const int error = errno;
+        LogMapFailure(bytes_, error);
+        return Fail(error);
+    }
+    base_ = static_cast<uint8_t*>(base);
+    Sig_SetCoreDumpRegion(SigCoreRegion::Exclude, base_, bytes_);
+    if (!IsSwapBacked()) {
+        fileMonitor_ = MainMemSpaceMonitor::ForPageFile(file_.Get(), bytes_, directory, path_);
+    }
+    machineMonitor_ = MainMemSpaceMonitor::ForMachine();
+    return true;
+}
+
+std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateInMemory(uint64_t bytes,
+                                                                 MainMemStorage storage) {
+    std::unique_ptr<MainMemPageFile> made(new MainMemPageFile(Kind::Memory, bytes));
+    made->path_ = "vmem";
+    made->file_.Reset(memfd_create(made->path_.c_str(), MFD_CLOEXEC));
+    if (!made->file_) {
+        const int error = errno;
+        Log("MainMem: Failed to create swap backed paging file, '%s' (%d).\n",
+            Err_ErrnoToString(error), error);
+        return nullptr;
+    }
+    return made->Grow(storage) && made->Map() ? std::move(made) : nullptr;
+}
+
+std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateUnnamed(uint64_t bytes) {
+    std::unique_ptr<MainMemPageFile> made(new MainMemPageFile(Kind::Unnamed, bytes));
+    made->file_.Reset(File_MakeSafeTemp("mm", &made->path_));
+    if (!made->file_) {
+        made->Fail(errno);
+        return nullptr;
+    }
+    File_UnlinkNoFollow(made->path_);
+    return made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made) : nullptr;
+}
+
+std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenNamed(const std::string& path, uint64_t bytes,
+                                                            uint32_t openFlags) {
+    std::unique_ptr<MainMemPageFile> made(new MainMemPageFile(Kind::Named, bytes));
+    made->path_ = path;
+    made->lock_ = LockPageFile(path);
+    if (made->lock_ == nullptr) {
+        return nullptr;
+    }
+    made->file_.Reset(
+        Posix_Open(path, static_cast<int>(O_RDWR | O_CLOEXEC | openFlags), S_IRUSR | S_IWUSR));
+    if (!made->file_) {
+        made->Fail(errno);
+        return nullptr;
+    }
+    return made;
+}
+
+std::unique_ptr<MainMemPageFile> MainMemPageFile::CreateNamed(const std::string& path,
+                                                              uint64_t bytes) {
+    // A process that has crashed leaves its guest's memory under the same name.
+    std::unique_ptr<MainMemPageFile> made = OpenNamed(path, bytes, O_CREAT | O_TRUNC | O_NOFOLLOW);
+    return made != nullptr && made->Grow(MainMemStorage::Reserved) && made->Map() ? std::move(made)
+                                                                                  : nullptr;
+}
+
+std::unique_ptr<MainMemPageFile> MainMemPageFile::OpenImage(const std::string& path, uint64_t bytes,
+                                                            uint64_t imageBytes) {
+    std::unique_ptr<MainMemPageFile> made = OpenNamed(path, bytes, 0);
+    if (made == nullptr) {
+        return nullptr;
+    }
+    made->keep_ = true;
+    const off_t found = lseek(made->file_.Get(), 0, SEEK_END);
+    if (found < 0) {
+        made->Fail(errno);
+        return nullptr;
+    }
+    if (static_cast<uint64_t>(found) < imageBytes) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.mainMemPosix.createFileSize)Failed attempt to use \"%s\" as the virtual "
+            "RAM file. The expected file size is %s, but a file size of %s was found. The file may "
+            "be corrupted.\n",
+            path.c_str(), Msg_FormatByteSize(imageBytes).c_str(),
+            Msg_FormatByteSize(static_cast<uint64_t>(found)).c_str());
+        return nullptr;
+    }
+    return (imageBytes >= bytes || made->Grow(MainMemStorage::Reserved)) && made->Map()
+               ? std::move(made)
+               : nullptr;
+}
+
+MainMemPageFile::~MainMemPageFile() {
+    if (base_ != nullptr) {
+        Unmap(base_, bytes_);
+    }
+    if (file_ && IsNamed() && !keep_) {
+        File_UnlinkNoFollow(path_);
+    }
+}
+
+// --- The file as a memory image ---
+
+bool MainMemPageFile::MoveTo(const std::string& path) {
+    if (!IsNamed()) {
+        return false;
+    }
+    if (File_IsSameFile(path_, path)) {
+        return true;
+    }
+    std::unique_ptr<FileLockToken> lock = LockPageFile(path);
+    if (lock == nullptr) {
+        return false;
+    }
+    if (const int error = File_Rename(path_, path)) {
+        Log("MainMem: Rename '%s' failed, '%s' (%d).\n", path_.c_str(), Err_ErrnoToString(error),
+            error);
+        return false;
+    }
+    path_ = path;
+    lock_ = std::move(lock);
+    return true;
+}
+
+void MainMemPageFile::Unlock() {
+    int error;
+    if (lock_ != nullptr && !FileLock_Unlock(std::move(lock_), &error, nullptr)) {
+        Log("MainMem: Failed to unlock '%s', '%s' (%d).\n", path_.c_str(), Err_ErrnoToString(error),
+            error);
+    }
+}
+
+int MainMemPageFile::Sync() { return fdatasync(file_.Get()) == 0 ? 0 : errno; }
+
+// --- Further mappings ---
+
+uint8_t* MainMemPageFile::MapRanges(std::span<const PhysMemExtent> ranges) const {
+    uint8_t* address = TryToMapRanges(file_.Get(), ranges);
+    if (address == nullptr) {  // the host may have been short of mappings only for a moment
+        address = TryToMapRanges(file_.Get(), ranges);
+    }
+    if (address != nullptr) {
+        Sig_SetCoreDumpRegion(SigCoreRegion::Exclude, address, BytesOf(ranges));
+    }
+    return address;
+}
+
+void MainMemPageFile::UnmapRanges(uint8_t* address, std::span<const PhysMemExtent> ranges) {
+    Unmap(address, BytesOf(ranges));
+}
