@@ -1,0 +1,193 @@
+// Keys, from the keyboard and from the terminal. A key is its scan code << 8 | its character.
+#include "firmware/keyboard.h"
+
+#include "firmware/console.h"
+#include "firmware/platform.h"
+
+namespace {
+
+// The keyboard controller.
+constexpr uint16_t kData = 0x60;
+constexpr uint16_t kStatusAndCommand = 0x64;
+constexpr uint8_t kOutputFull = 0x01;
+constexpr uint8_t kFromMouse = 0x20;
+constexpr uint8_t kWriteCommandByte = 0x60;
+constexpr uint8_t kTranslateWithoutMouse = 0x65;
+
+// Scan codes of set 1.
+constexpr uint8_t kReleased = 0x80;
+constexpr uint8_t kControlKey = 0x1D;
+constexpr uint8_t kLeftShiftKey = 0x2A;
+constexpr uint8_t kRightShiftKey = 0x36;
+constexpr uint8_t kAltKey = 0x38;
+constexpr uint8_t kCapsLockKey = 0x3A;
+constexpr uint8_t kDeleteKey = 0x53;
+
+// The state of the shift keys, as the BIOS data area has it.
+constexpr uint8_t kRightShift = 0x01;
+constexpr uint8_t kLeftShift = 0x02;
+constexpr uint8_t kControl = 0x04;
+constexpr uint8_t kAlt = 0x08;
+constexpr uint8_t kCapsLock = 0x40;
+
+// The American layout, by scan code.
+constexpr char kPlain[] = "\0\0331234567890-=\b\tqwertyuiop[]\r\0asdfghjkl;'`\0\\zxcvbnm,./\0*\0 ";
+constexpr char kShifted[] =
+    "\0\033!@#$%^&*()_+\b\tQWERTYUIOP{}\r\0ASDFGHJKL:\"~\0|ZXCVBNM<>?\0*\0 ";
+constexpr uint8_t kControlCharacterMask = 0x1F;
+
+constexpr char kEscape = '\033';
+constexpr char kRubOut = 0x7F;
+constexpr uint32_t kSequenceTimeoutMs = 50;
+
+// What terminals send behind ESC and "[" or "O": a letter, or a digit and "~".
+constexpr struct {
+    char code;
+    uint8_t scanCode;
+} kSequences[] = {
+    {'A', 0x48}, {'B', 0x50}, {'C', 0x4D}, {'D', 0x4B},  // up, down, right, left
+    {'H', 0x47}, {'1', 0x47}, {'F', 0x4F}, {'4', 0x4F},  // home, end
+    {'2', 0x52}, {'3', 0x53}, {'5', 0x49}, {'6', 0x51},  // insert, delete, page up and down
+    {'P', 0x3B}, {'Q', 0x3C}, {'R', 0x3D}, {'S', 0x3E},  // F1 to F4
+};
+
+enum Function : uint8_t { READ = 0x00, PEEK = 0x01, GET_SHIFT_KEYS = 0x02 };
+constexpr uint8_t kExtendedFunction = 0x10;  // the same, for keyboards with 101 keys
+
+constexpr uint16_t kNoKey = 0;
+uint16_t nextKey;  // further ones wait in the devices
+
+// ---- The keyboard ------------------------------------------------------------------------------
+
+uint8_t ShiftBitOf(uint8_t scanCode) {
+    return scanCode == kLeftShiftKey    ? kLeftShift
+           : scanCode == kRightShiftKey ? kRightShift
+           : scanCode == kControlKey    ? kControl
+           : scanCode == kAltKey        ? kAlt
+                                        : 0;
+}
+
+// Prefixes count as releases of keys that don't exist.
+uint16_t Translate(uint8_t byte) {
+    uint8_t& shifts = *Pointer(kBDAShiftKeys);
+    const uint8_t scanCode = byte & ~kReleased;
+    if (const uint8_t bit = ShiftBitOf(scanCode)) {
+        shifts = byte & kReleased ? shifts & ~bit : shifts | bit;
+        return kNoKey;
+    }
+    if (byte == kCapsLockKey) {
+        shifts ^= kCapsLock;
+    }
+    if (byte & kReleased || byte == kCapsLockKey) {
+        return kNoKey;
+    }
+    if (scanCode == kDeleteKey && shifts & kControl && shifts & kAlt) {
+        Out8(kResetPort, kHardReset);
+    }
+    if (scanCode >= sizeof kPlain || shifts & kAlt) {
+        return scanCode << 8;
+    }
+    const bool isLetter = kPlain[scanCode] >= 'a' && kPlain[scanCode] <= 'z';
+    const bool shifted =
+        ((shifts & (kLeftShift | kRightShift)) != 0) != (isLetter && shifts & kCapsLock);
+    const uint8_t character = (shifted ? kShifted : kPlain)[scanCode];
+    return scanCode << 8 |
+           (isLetter && shifts & kControl ? character & kControlCharacterMask : character);
+}
+
+uint16_t PollKeyboard() {
+    for (uint8_t status; (status = In8(kStatusAndCommand)) & kOutputFull && status != 0xFF;) {
+        const uint8_t byte = In8(kData);
+        if (const uint16_t key = status & kFromMouse ? kNoKey : Translate(byte)) {
+            return key;
+        }
+    }
+    return kNoKey;
+}
+
+// ---- The terminal ------------------------------------------------------------------------------
+
+uint8_t FindScanCode(char character) {
+    for (uint8_t scanCode = 1; scanCode < sizeof kPlain; scanCode++) {
+        if (kPlain[scanCode] == character || kShifted[scanCode] == character) {
+            return scanCode;
+        }
+    }
+    return character > 0 && character < ' ' ? FindScanCode(character + '@') : 0;
+}
+
+int ReceiveSoon() {
+    int byte;
+    WaitUntil([&] { return (byte = Console_Receive()) >= 0; }, kSequenceTimeoutMs);
+    return byte;
+}
+
+// The rest of a sequence whose beginning has arrived.
+uint16_t ReceiveSequence() {
+    const int code = ReceiveSoon();
+    int length = 1;
+    for (int byte = code; byte >= '0' && byte <= ';'; length++) {  // parameters
+        byte = ReceiveSoon();
+    }
+    for (const auto& sequence : kSequences) {
+        if (sequence.code == code && length <= 2) {
+            return sequence.scanCode << 8;
+        }
+    }
+    return kNoKey;
+}
+
+uint16_t PollTerminal() {
+    int byte = Console_Receive();
+    if (byte == kEscape) {
+        if (const int next = ReceiveSoon(); next == '[' || next == 'O') {
+            return ReceiveSequence();
+        }
+    }
+    byte = byte == kRubOut ? '\b' : byte == '\n' ? '\r' : byte;
+    return byte <= 0 ? kNoKey : FindScanCode(byte) << 8 | byte;
+}
+
+uint16_t Peek() {
+    if (nextKey == kNoKey) {
+        nextKey = PollKeyboard();
+    }
+    if (nextKey == kNoKey) {
+        nextKey = PollTerminal();
+    }
+    return nextKey;
+}
+
+}  // namespace
+
+void Keyboard_Init() {
+    Out8(kStatusAndCommand, kWriteCommandByte);
+    Out8(kData, kTranslateWithoutMouse);
+}
+
+bool Keyboard_DropKey() {
+    const bool pressed = Peek() != kNoKey;
+    nextKey = kNoKey;
+    return pressed;
+}
+
+ServiceResult Keyboard_Serve(Frame* frame) {
+    const uint16_t key = Peek();
+    switch (frame->a.h & ~kExtendedFunction) {
+        case READ:
+            if (key == kNoKey) {
+                return ServiceResult::Wait;
+            }
+            frame->a.x = key;
+            nextKey = kNoKey;
+            break;
+        case PEEK:
+            frame->SetFlag(Frame::kZero, key == kNoKey);
+            frame->a.x = key;
+            break;
+        case GET_SHIFT_KEYS:
+            frame->a.x = *Pointer(kBDAShiftKeys);
+            break;
+    }
+    return ServiceResult::Done;
+}

@@ -1,0 +1,217 @@
+// The dispatcher of the real-mode services, and those for the system (INT 15h) and the time
+// (INT 1Ah).
+#include "firmware/services.h"
+
+#include "firmware/boot.h"
+#include "firmware/console.h"
+#include "firmware/drives.h"
+#include "firmware/keyboard.h"
+#include "firmware/memory.h"
+#include "firmware/platform.h"
+
+namespace {
+
+enum Vector : uint16_t {
+    VECTOR_VIDEO = 0x10,
+    VECTOR_EQUIPMENT = 0x11,
+    VECTOR_MEMORY_SIZE = 0x12,
+    VECTOR_DISK = 0x13,
+    VECTOR_SYSTEM = 0x15,
+    VECTOR_KEYBOARD = 0x16,
+    VECTOR_BOOT_NEXT = 0x18,
+    VECTOR_BOOT = 0x19,
+    VECTOR_TIME = 0x1A,
+};
+
+// ---- The system --------------------------------------------------------------------------------
+
+enum SystemFunction : uint16_t {
+    SYSTEM_WAIT = 0x86,  // these two in AH, the others in AX
+    SYSTEM_EXTENDED_MEMORY = 0x88,
+    SYSTEM_A20_OFF = 0x2400,
+    SYSTEM_A20_ON = 0x2401,
+    SYSTEM_A20_GET = 0x2402,
+    SYSTEM_A20_SUPPORT = 0x2403,
+    SYSTEM_MEMORY_SIZES = 0xE801,
+    SYSTEM_MEMORY_MAP = 0xE820,
+};
+constexpr uint8_t kUnsupported = 0x86;
+
+constexpr uint16_t kFastA20Port = 0x92;
+constexpr uint8_t kFastA20 = 0x2;
+
+void GetMapEntry(Frame* frame) {
+    constexpr uint32_t kSignature = 0x534D4150;  // "SMAP"
+    const E820Entry* entries;
+    const size_t count = Memory_GetMap(&entries);
+    const uint32_t index = frame->b.e;
+    if (frame->d.e != kSignature || frame->c.e < sizeof(E820Entry) || index >= count) {
+        return frame->SetStatus(kUnsupported);
+    }
+    *RealPointer<E820Entry>(frame->es, frame->di.x) = entries[index];
+    frame->SetStatus(0);
+    frame->a.e = kSignature;
+    frame->b.e = (index + 1) % count;
+    frame->c.e = sizeof(E820Entry);
+}
+
+void GetMemorySizes(Frame* frame) {
+    const uint32_t top = Memory_GetLowTop();
+    const uint32_t below16MiB = Min(top, 16 * MiB);
+    frame->SetStatus(0);
+    frame->a.x = frame->c.x = (below16MiB - MiB) / KiB;
+    frame->b.x = frame->d.x = (top - below16MiB) / (64 * KiB);
+}
+
+// Halts while a whole tick is left, and polls for the rest.
+ServiceResult Wait(Frame* frame) {
+    static bool waiting;
+    static Deadline end;
+    if (!waiting) {
+        end = Deadline::InUs(uint32_t{frame->c.x} << 16 | frame->d.x);
+    }
+    waiting = end.IsFurtherThanMs(kTickMs);
+    if (waiting) {
+        return ServiceResult::Wait;
+    }
+    end.Wait();
+    frame->SetStatus(0);
+    return ServiceResult::Done;
+}
+
+ServiceResult ServeSystem(Frame* frame) {
+    const bool byAH = frame->a.h == SYSTEM_WAIT || frame->a.h == SYSTEM_EXTENDED_MEMORY;
+    switch (const uint16_t function = byAH ? frame->a.h : frame->a.x) {
+        case SYSTEM_WAIT:
+            return Wait(frame);
+        case SYSTEM_EXTENDED_MEMORY:
+            frame->SetStatus(0);
+            frame->a.x = (Min(Memory_GetLowTop(), 64 * MiB) - MiB) / KiB;
+            break;
+        case SYSTEM_A20_OFF:
+        case SYSTEM_A20_ON:
+            Out8(kFastA20Port, function == SYSTEM_A20_ON ? kFastA20 : 0);
+            frame->SetStatus(0);
+            break;
+        case SYSTEM_A20_GET:
+            frame->SetStatus(0);
+            frame->a.l = (In8(kFastA20Port) & kFastA20) != 0;
+            break;
+        case SYSTEM_A20_SUPPORT:
+            frame->SetStatus(0);
+            frame->b.x = 0x3;  // through the keyboard controller, and through the fast port
+            break;
+        case SYSTEM_MEMORY_SIZES:
+            GetMemorySizes(frame);
+            break;
+        case SYSTEM_MEMORY_MAP:
+            GetMapEntry(frame);
+            break;
+        default:
+            frame->SetStatus(kUnsupported);
+    }
+    return ServiceResult::Done;
+}
+
+// ---- The time ----------------------------------------------------------------------------------
+
+enum TimeFunction : uint8_t { TIME_GET_TICKS = 0x00, TIME_GET_TIME = 0x02, TIME_GET_DATE = 0x04 };
+
+// The clock's registers, in BCD.
+enum ClockRegister : uint8_t {
+    CLOCK_SECOND = 0x00,
+    CLOCK_MINUTE = 0x02,
+    CLOCK_HOUR = 0x04,
+    CLOCK_DAY = 0x07,
+    CLOCK_MONTH = 0x08,
+    CLOCK_YEAR = 0x09,
+    CLOCK_CENTURY = 0x32,
+};
+
+// Calls `read` until the clock hasn't moved on meanwhile.
+template <typename Read>
+void ReadClock(const Read& read) {
+    uint8_t second;
+    do {
+        second = CMOS_Read(CLOCK_SECOND);
+        read();
+    } while (CMOS_Read(CLOCK_SECOND) != second);
+}
+
+uint32_t ReadDecimal(ClockRegister which) {
+    const uint8_t bcd = CMOS_Read(which);
+    return bcd / 16 * 10 + bcd % 16;
+}
+
+void ServeTime(Frame* frame) {
+    frame->SetFlag(Frame::kCarry, false);
+    switch (frame->a.h) {
+        case TIME_GET_TICKS:
+            frame->d.x = *Pointer<uint16_t>(kBDATicks);
+            frame->c.x = *Pointer<uint16_t>(kBDATicks + 2);
+            frame->a.l = *Pointer(kBDAMidnight);
+            *Pointer(kBDAMidnight) = 0;
+            break;
+        case TIME_GET_TIME:
+            ReadClock([frame] {
+                frame->c.x = CMOS_Read(CLOCK_HOUR) << 8 | CMOS_Read(CLOCK_MINUTE);
+                frame->d.x = CMOS_Read(CLOCK_SECOND) << 8;
+            });
+            break;
+        case TIME_GET_DATE:
+            ReadClock([frame] {
+                frame->c.x = CMOS_Read(CLOCK_CENTURY) << 8 | CMOS_Read(CLOCK_YEAR);
+                frame->d.x = CMOS_Read(CLOCK_MONTH) << 8 | CMOS_Read(CLOCK_DAY);
+            });
+            break;
+        default:
+            frame->SetFlag(Frame::kCarry, true);
+    }
+}
+
+}  // namespace
+
+void Services_SetTicksFromClock() {
+    constexpr uint32_t kTicksIn1000Seconds = 18206;
+    ReadClock([] {
+        const uint32_t minutes = ReadDecimal(CLOCK_HOUR) * 60 + ReadDecimal(CLOCK_MINUTE);
+        const uint32_t seconds = minutes * 60 + ReadDecimal(CLOCK_SECOND);
+        *Pointer<uint32_t>(kBDATicks) = seconds * kTicksIn1000Seconds / 1000;
+    });
+}
+
+// True when the service waits.
+extern "C" bool Bios_Serve(Frame* frame) {
+    ServiceResult result = ServiceResult::Done;
+    switch (frame->vector) {
+        case VECTOR_VIDEO:
+            Console_Serve(frame);
+            break;
+        case VECTOR_EQUIPMENT:
+            frame->a.x = *Pointer<uint16_t>(kBDAEquipment);
+            break;
+        case VECTOR_MEMORY_SIZE:
+            frame->a.x = *Pointer<uint16_t>(kBDAMemoryKiB);
+            break;
+        case VECTOR_DISK:
+            Drives_Serve(frame);
+            break;
+        case VECTOR_SYSTEM:
+            result = ServeSystem(frame);
+            break;
+        case VECTOR_KEYBOARD:
+            result = Keyboard_Serve(frame);
+            break;
+        case VECTOR_BOOT:
+            Boot_Restart();
+            frame->vector = VECTOR_BOOT_NEXT;  // for the call after a wait
+            [[fallthrough]];
+        case VECTOR_BOOT_NEXT:
+            result = Boot_TryNext(frame);
+            break;
+        case VECTOR_TIME:
+            ServeTime(frame);
+            break;
+    }
+    return result == ServiceResult::Wait;
+}

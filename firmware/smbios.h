@@ -1,0 +1,4 @@
+// The SMBIOS table, which names the machine.
+#pragma once
+
+void SMBIOS_MakeTable();
