@@ -150,7 +150,7 @@ const DiskExtentInterface* DiskExtent_InterfaceOfKind(DescriptorExtentKind kind)
 
 // In the format of `params.kind`. `line` is what follows the type word of the extent's line, such
 // as `"disk-flat.vuvu" 0`; a relative name in it starts from `descriptorDir`, which may be empty. A
-// file that is refused is not changed.
+// file that is refused is not changed, except that a legacy header records the need for a repair.
 [[nodiscard]] DiskLibError DiskExtent_Open(const DiskExtentOpenParams& params,
                                            std::string_view line, const std::string& descriptorDir,
                                            std::unique_ptr<DiskExtent>* extent);

@@ -1,0 +1,220 @@
+#include "lib/objlib/testing/recordingStore.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "lib/misc/containers/ioVector.h"
+#include "lib/objlib/objLibBackend.h"
+#include "lib/panic/panic.h"
+
+namespace {
+
+constexpr size_t kSectorBytes = 512;
+
+RecordingStore* store;
+
+void Store(RecordingStore::Bytes* object, uint64_t offset, std::span<const uint8_t> data) {
+    object->resize(std::max<size_t>(object->size(), offset + data.size()));
+    std::ranges::copy(data, object->begin() + offset);
+}
+
+void Apply(const RecordingStore::Event& event, RecordingStore::Bytes* object) {
+    if (event.kind == RecordingStore::Event::Write) {
+        Store(object, event.offset, event.data);
+    } else if (event.kind == RecordingStore::Event::Truncate) {
+        object->resize(event.offset);
+    }
+}
+
+}  // namespace
+
+struct RecordedObject : ObjLibObject {
+    static RecordedObject& Of(ObjLibObject* object) {
+        return *static_cast<RecordedObject*>(object);
+    }
+
+    static ObjLibError Create(ObjLibCreateParams* params) {
+        if (store->objects.contains(params->path) && params->action == FIO_ACT_CREATE_NEW) {
+            return ObjLib_MakeFileIOError(FIO_EXISTS);
+        }
+        store->Record({RecordingStore::Event::Truncate, params->path});
+        return OBJLIB_SUCCESS;
+    }
+
+    static ObjLibError Open(const ObjLibOpenParams& params, std::unique_ptr<ObjLibObject>* object) {
+        if (!store->objects.contains(params.path)) {
+            return ObjLib_MakeFileIOError(FIO_NOT_FOUND);
+        }
+        auto opened = std::make_unique<RecordedObject>();
+        opened->name = params.path;
+        opened->writable = (params.flags & FIO_WRITE) != 0;
+        *object = std::move(opened);
+        return OBJLIB_SUCCESS;
+    }
+
+    static ObjLibError Queue(ObjLibObject* object, const ObjLibIORequest& request) {
+        const RecordedObject& self = Of(object);
+        if (request.write && !self.writable) {
+            return ObjLib_MakeErrnoError(EBADF);
+        }
+        if (request.done == nullptr || !store->holdsRequests || self.syncDepth != 0) {
+            return store->Transfer(self.name, request);
+        }
+        const std::vector<iovec> entries(request.entries.begin(), request.entries.end());
+        store->held_.push_back([name = self.name, kept = request, entries]() mutable {
+            kept.entries = entries;
+            const ObjLibError error = store->Transfer(name, kept);
+            kept.done(kept.clientData, kept.id, ObjLib_Failed(error) ? 0 : kept.size, error);
+        });
+        return OBJLIB_PENDING;
+    }
+
+    static bool Wait(ObjLibObject*, std::span<const uint32_t>) {
+        const bool waited = !store->held_.empty();
+        while (store->CompleteOne()) {
+        }
+        return waited;
+    }
+
+    static ObjLibError Change(RecordingStore::Event event) {
+        if (store->Fails()) {
+            return ObjLib_MakeErrnoError(store->error_);
+        }
+        store->Record(std::move(event));
+        return OBJLIB_SUCCESS;
+    }
+
+    std::string name;
+    bool writable = false;
+    int syncDepth = 0;
+};
+
+namespace {
+
+constexpr ObjLibBEOps kOps = {
+    .create = RecordedObject::Create,
+    .open = RecordedObject::Open,
+    .close = [](ObjLibObject*) { return OBJLIB_SUCCESS; },
+    .queue = RecordedObject::Queue,
+    .wait = RecordedObject::Wait,
+    .truncate =
+        [](ObjLibObject* object, uint64_t size) {
+            return RecordedObject::Change(
+                {RecordingStore::Event::Truncate, RecordedObject::Of(object).name, size});
+        },
+    .getAllocSize =
+        [](ObjLibObject* object, uint32_t, ObjLibSizeInfo* sizes) {
+            sizes->logicalBytes = sizes->allocatedBytes =
+                store->objects[RecordedObject::Of(object).name].size();
+            return OBJLIB_SUCCESS;
+        },
+    .isHandleAsync =
+        [](ObjLibObject*, bool* isAsync) {
+            *isAsync = store->holdsRequests;
+            return OBJLIB_SUCCESS;
+        },
+    .sync =
+        [](ObjLibObject* object) {
+            return RecordedObject::Change(
+                {RecordingStore::Event::Sync, RecordedObject::Of(object).name});
+        },
+    .forceSyncMode =
+        [](ObjLibObject* object, bool on) {
+            RecordedObject::Wait(object, {});
+            RecordedObject::Of(object).syncDepth += on ? 1 : -1;
+            return OBJLIB_SUCCESS;
+        },
+    .unlink =
+        [](const std::string& path, uint32_t, const std::string&) {
+            return ObjLib_MakeErrnoError(store->objects.erase(path) != 0 ? 0 : ENOENT);
+        },
+    .exists = [](const std::string& path) { return store->objects.contains(path); },
+    .supportsSize = [](const std::string&, uint64_t) { return OBJLIB_SUCCESS; },
+};
+
+const ObjLibBackend kBackend = {.name = "recorded", .ops = &kOps};
+
+}  // namespace
+
+RecordingStore::RecordingStore() {
+    VERIFY(store == nullptr);
+    store = this;
+    VERIFY(Type() != OBJTYPE_INVALID || ObjLib_RegisterDynamicBE(&kBackend));
+}
+
+RecordingStore::~RecordingStore() { store = nullptr; }
+
+void RecordingStore::Forget() { history = {objects, {}}; }
+
+void RecordingStore::Replay(const History& past, size_t count, Crash crash) {
+    std::map<std::string, size_t> lastSync;
+    for (size_t i = 0; i < count; i++) {
+        if (past.events[i].kind == Event::Sync) {
+            lastSync[past.events[i].name] = i;
+        }
+    }
+    objects = past.start;
+    for (size_t i = 0; i < count; i++) {
+        const Event& event = past.events[i];
+        Bytes* const object = &objects[event.name];
+        if (crash == Crash::Process || i < lastSync[event.name]) {
+            Apply(event, object);
+        } else if (event.kind == Event::Write) {
+            for (size_t done = 0; done < event.data.size(); done += kSectorBytes) {
+                if (random() % 2 == 0) {
+                    const size_t length = std::min(kSectorBytes, event.data.size() - done);
+                    Store(object, event.offset + done, std::span(event.data).subspan(done, length));
+                }
+            }
+        } else if (random() % 2 == 0) {
+            Apply(event, object);
+        }
+    }
+    Forget();
+}
+
+void RecordingStore::FailCall(int nth, int error) {
+    countdown_ = nth;
+    error_ = error;
+    failed_ = false;
+}
+
+bool RecordingStore::CompleteOne() {
+    if (held_.empty()) {
+        return false;
+    }
+    std::swap(held_[random() % held_.size()], held_.back());
+    const std::function<void()> request = std::move(held_.back());
+    held_.pop_back();
+    request();
+    return true;
+}
+
+bool RecordingStore::Fails() {
+    const bool fails = countdown_ > 0 && --countdown_ == 0;
+    failed_ |= fails;
+    return fails;
+}
+
+ObjLibError RecordingStore::Transfer(const std::string& name, const ObjLibIORequest& request) {
+    const bool fails = Fails();
+    if (request.write) {
+        Bytes data(fails ? request.size / 2 / kSectorBytes * kSectorBytes : request.size);
+        IOV_GatherToBuffer(request.entries, data.data(), data.size());
+        if (!data.empty()) {
+            Record({Event::Write, name, request.offset, std::move(data)});
+        }
+    } else if (!fails) {
+        const Bytes& object = objects[name];
+        if (request.offset > object.size() || request.size > object.size() - request.offset) {
+            return OBJLIB_READ_EOF;
+        }
+        IOV_ScatterFromBuffer(object.data() + request.offset, request.size, request.entries);
+    }
+    return ObjLib_MakeErrnoError(fails ? error_ : 0);
+}
+
+void RecordingStore::Record(Event event) {
+    Apply(event, &objects[event.name]);
+    history.events.push_back(std::move(event));
+}

@@ -1,0 +1,78 @@
+// For tests: objects in memory, named "recorded://...", whose store remembers every change. It can
+// fail any call, hold completions back and deliver them in any order, and go back to the state that
+// a crash at any earlier call would have left.
+//
+// One store lives at a time, inside the library's start and end, and on one thread.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "lib/objlib/objLib.h"
+
+class RecordingStore {
+  public:
+    using Bytes = std::vector<uint8_t>;
+
+    struct Event {
+        enum Kind { Write, Truncate, Sync };
+
+        Kind kind;
+        std::string name;
+        uint64_t offset = 0;  // of a write; the new size of a truncation
+        Bytes data;
+    };
+
+    enum class Crash {
+        Process,  // all that was written stays
+        Power,    // of what wasn't synced, each truncation and each sector stays or not
+    };
+
+    // The objects at the start of a history, and what was done to them since.
+    struct History {
+        std::map<std::string, Bytes> start;
+        std::vector<Event> events;
+    };
+
+    RecordingStore();
+    ~RecordingStore();
+    RecordingStore(const RecordingStore&) = delete;
+    RecordingStore& operator=(const RecordingStore&) = delete;
+
+    static std::string Uri(const std::string& name) { return "recorded://" + name; }
+    static ObjLibType Type() { return ObjLib_GetObjTypeFromName("recorded"); }
+
+    // Makes the objects as they are the start of a new history.
+    void Forget();
+    // Puts the objects into the state after the first `count` events, and begins a new history.
+    void Replay(const History& past, size_t count, Crash crash);
+
+    // The nth call from now on that reads, writes, truncates or syncs fails with that errno. A
+    // write that fails has stored its first half, as on a disk that is full. 0 disarms.
+    void FailCall(int nth, int error);
+    bool HasFailed() const { return failed_; }
+
+    // Runs and completes one of the held requests, any one. False when there is none.
+    bool CompleteOne();
+
+    std::map<std::string, Bytes> objects;  // by URI
+    History history;
+    bool holdsRequests = false;  // those with a completion wait for CompleteOne or ObjLib_Wait
+    std::mt19937 random;
+
+  private:
+    friend struct RecordedObject;
+
+    bool Fails();
+    ObjLibError Transfer(const std::string& name, const ObjLibIORequest& request);
+    void Record(Event event);
+
+    std::vector<std::function<void()>> held_;
+    int countdown_ = 0;
+    int error_ = 0;
+    bool failed_ = false;
+};
