@@ -1,0 +1,65 @@
+// Debian's kernel on the platform: what it finds, and that it has nothing to complain of.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+#include <fstream>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+// The tables as the guest got them, through the tools of those who define them.
+void CheckFirmwareTables(LinuxGuest& guest) {
+    std::ofstream(guest.Path("tables.64")) << guest.Run(
+        "mkdir /tmp/t && cd /tmp/t && cp /sys/firmware/acpi/tables/[A-Z]* /sys/firmware/dmi/tables/* ."
+        " && tar cz . | base64");
+    const std::string there = "cd " + guest.Path("") + " && ";
+    ASSERT_TRUE(RunOnHost(there + "base64 -d tables.64 | tar xz --no-same-permissions"));
+    EXPECT_THAT(RunOnHost(there + "iasl -e DSDT -d SSDT FACP APIC HPET MCFG SRAT && cat *.dsl")
+                    .value_or(""),
+                Not(ContainsRegex("Incorrect checksum|\\*\\*\\*\\* |Error|Warning")));
+    // A dump has the entry point first, which names offset 32 as the table's place.
+    EXPECT_THAT(RunOnHost(there + R"(python3 -c "
+entry = bytearray(open('smbios_entry_point', 'rb').read().ljust(32, b'\0'))
+entry[21] = (entry[21] + sum(entry[24:28]) - 32) % 256
+entry[24:28] = (32).to_bytes(4, 'little')
+open('dump', 'wb').write(entry + open('DMI', 'rb').read())" && dmidecode --from-dump dump)")
+                    .value_or(""),
+                AllOf(HasSubstr("Serial Number: Zorvan-"), HasSubstr("End Of Table")));
+}
+
+TEST(LinuxPlatform, FindsAllOfALargeMachineAndRebootsIt) {
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(LinuxGuest::kOnAHCI + R"(
+numvcpus = 4
+memsize = 4608
+mem.hotadd = TRUE
+vcpu.hotadd = TRUE
+hpet0.present = TRUE
+rtc.diffFromUTC = 0
+)");
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_EQ("4\n", guest.Run("nproc"));
+    EXPECT_THAT(guest.Run("grep 'System RAM' /proc/iomem"), HasSubstr("100000000-15fffffff"));
+    EXPECT_NEAR(time(nullptr), atol(guest.Run("date +%s").c_str()), 30);
+    EXPECT_THAT(guest.Run("cat /sys/devices/system/clocksource/*/available_clocksource"),
+                AllOf(HasSubstr("hpet"), HasSubstr("acpi_pm")));
+    EXPECT_THAT(guest.Run("grep ahci /proc/interrupts"), HasSubstr("MSI"));
+    CheckFirmwareTables(guest);
+    guest.ExpectCleanLog();
+
+    const std::string sum = guest.Run("head -c 3000000 /dev/urandom >kept; md5sum kept");
+    guest.Send("reboot\n");
+    ASSERT_TRUE(guest.AwaitShell());
+    EXPECT_EQ(sum, guest.Run("md5sum kept"));
+    EXPECT_EQ("4\n", guest.Run("nproc"));
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+}  // namespace

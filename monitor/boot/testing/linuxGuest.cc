@@ -1,0 +1,91 @@
+// The Linux guest of the tests. See linuxGuest.h.
+#include "monitor/boot/testing/linuxGuest.h"
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+#include <sstream>
+
+namespace {
+
+constexpr char kSlots[] = R"(pciBridge0.present = TRUE
+pciBridge4.present = TRUE
+pciBridge4.virtualDev = pcieRootPort
+pciBridge4.functions = 8
+)";
+
+// What the kernel warns of on every machine of this kind, with no fault of ours.
+constexpr char kExpectedWarnings[] =
+    "mtrr|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC |clocksource|hrtimer|"
+    "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:";
+
+std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
+std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }
+
+// Test programs share the disk. It is made again when the example has changed. The emulated host on
+// which some tests get their KVM loses the state that XSAVE keeps.
+std::string MakeSharedDisk() {
+    const std::string disk = SharedDisk();
+    const std::string example = QEV_SOURCE_DIR "/examples/linux";
+    std::filesystem::create_directories(std::filesystem::path(disk).parent_path());
+    const TestDirectory scratch;
+    const std::string command = "flock " + disk + ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " +
+                                example + " -newer " + disk + ")\" ] || { rm -f " + disk + " && " +
+                                example + "/makeDisk " + Programs().string() + " " + disk +
+                                " noxsave; }' >" + scratch.Path("output") + " 2>&1";
+    const bool made = system(command.c_str()) == 0;
+    std::stringstream output;
+    output << std::ifstream(scratch.Path("output")).rdbuf();
+    if (!made && output.str().find("cannot download") == std::string::npos) {
+        ADD_FAILURE() << output.str();
+    }
+    return made ? "" : "There is no Linux guest: " + output.str();
+}
+
+}  // namespace
+
+const std::string& LinuxGuest_GetObstacle() {
+    static const std::string obstacle = MakeSharedDisk();
+    return obstacle;
+}
+
+LinuxGuest::LinuxGuest(const std::string& settings)
+    : RealMachine(kSlots + settings +
+                  (settings.find("memsize") == std::string::npos ? "\nmemsize = 512" : "")) {
+    if (LinuxGuest_GetObstacle().empty()) {
+        std::filesystem::copy_file(SharedDisk(), Path(kDisk));
+    }
+}
+
+bool LinuxGuest::Boot() { return Start() && AwaitShell(); }
+
+bool LinuxGuest::AwaitShell() {
+    if (!Expect("qev:~# ")) {
+        return false;
+    }
+    // A shell that reads from a pipe neither edits lines nor prompts.
+    Send("stty -echo; dmesg -n 1; echo rea''dy; cat | sh\n");
+    return Expect("ready\n").has_value();
+}
+
+std::string LinuxGuest::Run(const std::string& command) {
+    Send("(" + command + "\n) </dev/null 2>&1; echo \"<status $?>\"\n");
+    const std::optional<std::string> output = Expect("<status ");
+    if (output) {
+        EXPECT_EQ("0", Expect(">\n").value_or("")) << command << "\n" << *output;
+    }
+    return output.value_or("");
+}
+
+void LinuxGuest::ExpectCleanLog() {
+    const std::regex expected(kExpectedWarnings);
+    std::istringstream lines(Run("dmesg -r | grep -E '^<[0-4]>|ACPI (Error|Warning|BIOS)'; true"));
+    for (std::string line; getline(lines, line);) {
+        EXPECT_TRUE(std::regex_search(line, expected)) << line;
+    }
+}
+
+void LinuxGuest::PowerOff() {
+    Send("poweroff\n");
+    EXPECT_EQ(0, Wait());
+}

@@ -1,0 +1,190 @@
+// A machine in a process of its own. See realMachine.h.
+#include "monitor/boot/testing/realMachine.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "lib/misc/host/process.h"
+
+namespace {
+
+constexpr char kCommonSettings[] = R"(.encoding = "UTF-8"
+config.version = "8"
+qev.allowNested = "TRUE"
+msg.autoAnswer = "TRUE"
+serial0.present = "TRUE"
+serial0.fileType = "pipe"
+serial0.pipe.endPoint = "client"
+)";
+
+// A key may stand in the file only once.
+constexpr const char* kDefaults[][2] = {
+    {"virtualHW.version", "16"},
+    {"guestOS", "debian10-64"},
+    {"floppy0.present", "FALSE"},
+};
+
+std::string ReadWhole(const std::string& path) {
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+std::string End(const std::string& text) {
+    constexpr size_t kShown = 5000;
+    return text.substr(text.size() - std::min(text.size(), kShown));
+}
+
+bool IsReadable(int fd, int timeoutMs) {
+    pollfd request = {.fd = fd, .events = POLLIN};
+    return poll(&request, 1, timeoutMs) == 1;
+}
+
+bool HasEnded(pid_t pid) {
+    siginfo_t info = {};
+    return waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0 ||
+           info.si_pid != 0;
+}
+
+// Calls `step`, which should take a moment, until it answers true or the time is up.
+template <typename Step>
+bool RepeatUntil(const Step& step) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(RealMachine::kTimeoutS);
+    while (!step()) {
+        if (std::chrono::steady_clock::now() > end) {
+            return false;
+        }
+    }
+    return true;
+}
+
+constexpr int kStepMs = 50;
+
+}  // namespace
+
+std::optional<std::string> RunOnHost(const std::string& command) {
+    FILE* const pipe = popen(("exec 2>&1; PATH=$PATH:/usr/sbin:/sbin; " + command).c_str(), "r");
+    std::string output;
+    char buffer[4096];
+    while (const size_t bytes = fread(buffer, 1, sizeof buffer, pipe)) {
+        output.append(buffer, bytes);
+    }
+    if (pclose(pipe) != 0) {
+        ADD_FAILURE() << command << "\n" << output;
+        return std::nullopt;
+    }
+    return output;
+}
+
+RealMachine::RealMachine(const std::string& settings)
+    : listener_(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    std::ofstream file(Path("vm.qev"));
+    file << kCommonSettings << "serial0.fileName = \"" << Path("console") << "\"\n";
+    for (const auto& [key, value] : kDefaults) {
+        if (settings.find(key) == std::string::npos) {
+            file << key << " = \"" << value << "\"\n";
+        }
+    }
+    file << settings << "\n";
+
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    Path("console").copy(address.sun_path, sizeof address.sun_path - 1);
+    EXPECT_EQ(0, bind(listener_.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address));
+    EXPECT_EQ(0, listen(listener_.Get(), 1));
+}
+
+RealMachine::~RealMachine() {
+    if (pid_ > 0) {
+        kill(pid_, SIGKILL);
+        waitpid(pid_, nullptr, 0);
+    }
+}
+
+bool RealMachine::MakeDisk(const std::string& name, int sizeMB, const std::string& image) {
+    const std::string program = std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
+    return RunOnHost(program + " " + Path(name) + " " + std::to_string(sizeMB) + " " + image)
+        .has_value();
+}
+
+bool RealMachine::Start(const std::vector<std::string>& options) {
+    std::vector<std::string> arguments = {QEV_BINARY, "-s", "gui.shellMsg=TRUE", "-x"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.push_back(Path("vm.qev"));
+    const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    const Descriptor output(open(Path("output").c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    const int streams[] = {input.Get(), output.Get(), output.Get()};
+    if (Process_Spawn(arguments, {.descriptors = streams}, &pid_) != 0) {
+        Fail("qev doesn't start");
+        return false;
+    }
+    RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
+    if (!IsReadable(listener_.Get(), 0)) {
+        Fail("the serial port doesn't connect");
+        return false;
+    }
+    console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    return true;
+}
+
+int RealMachine::Wait() {
+    if (!RepeatUntil([&] { return !Receive(kStepMs) && HasEnded(pid_); })) {
+        Fail("the process doesn't end");
+        kill(pid_, SIGKILL);
+    }
+    int status = 0;
+    waitpid(std::exchange(pid_, -1), &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+std::string RealMachine::Log() const { return ReadWhole(Path("zorvan.log")); }
+
+void RealMachine::Send(std::string_view text) {
+    EXPECT_EQ(static_cast<ssize_t>(text.size()),
+              send(console_.Get(), text.data(), text.size(), MSG_NOSIGNAL));
+}
+
+std::optional<std::string> RealMachine::Expect(std::string_view text) {
+    size_t found;
+    RepeatUntil([&] {
+        found = received_.find(text, consumed_);
+        return found != std::string::npos || (!Receive(kStepMs) && HasEnded(pid_));
+    });
+    if (found == std::string::npos) {
+        Fail("the console doesn't show \"" + std::string(text) + "\"");
+        return std::nullopt;
+    }
+    const size_t start = std::exchange(consumed_, found + text.size());
+    return received_.substr(start, found - start);
+}
+
+// False when nothing came.
+bool RealMachine::Receive(int timeoutMs) {
+    if (!IsReadable(console_.Get(), timeoutMs)) {
+        return false;
+    }
+    char buffer[4096];
+    const ssize_t bytes = read(console_.Get(), buffer, sizeof buffer);
+    if (bytes <= 0) {
+        console_.Reset();  // poll then only waits
+        return false;
+    }
+    std::remove_copy(buffer, buffer + bytes, std::back_inserter(received_), '\r');
+    return true;
+}
+
+void RealMachine::Fail(const std::string& what) const {
+    ADD_FAILURE() << what << "\n---- console\n"
+                  << End(received_) << "\n---- output\n"
+                  << End(ReadWhole(Path("output"))) << "\n---- log\n"
+                  << End(Log());
+}

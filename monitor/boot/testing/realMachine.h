@@ -1,0 +1,55 @@
+// For tests: a machine as users run it, in a process of its own with the BIOS, and the test at the
+// other end of its first serial port.
+//
+// Calls that fail report it to GoogleTest, with the end of the console and of the machine's log.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lib/misc/descriptor.h"
+#include "lib/misc/testing/testDirectory.h"
+
+// What a command of the host's shell prints; empty, with a failure, when its status isn't 0.
+std::optional<std::string> RunOnHost(const std::string& command);
+
+class RealMachine {
+  public:
+    // Generous, since tests share the host with others.
+    static constexpr int kTimeoutS = 200;
+
+    // `settings` are lines of the machine's file. The machine has no floppy unless they say so.
+    explicit RealMachine(const std::string& settings);
+    ~RealMachine();  // kills the process
+
+    // Of a file beside the machine's own.
+    std::string Path(const std::string& name) const { return directory_.Path(name); }
+    // Makes a sparse disk there, from a raw image if one is named.
+    [[nodiscard]] bool MakeDisk(const std::string& name, int sizeMB, const std::string& image = {});
+
+    // Starts the process, which powers the machine on or resumes it. Also after Wait.
+    [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
+    pid_t Pid() const { return pid_; }
+    // The process's exit status, or its signal below 0.
+    int Wait();
+    std::string Log() const;
+
+    void Send(std::string_view text);
+    // Reads the console through `text`, and returns what came before it, without carriage returns.
+    std::optional<std::string> Expect(std::string_view text);
+
+  private:
+    bool Receive(int timeoutMs);
+    void Fail(const std::string& what) const;
+
+    const TestDirectory directory_;
+    Descriptor listener_;
+    Descriptor console_;
+    pid_t pid_ = -1;
+    std::string received_;
+    size_t consumed_ = 0;
+};
