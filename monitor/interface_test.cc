@@ -39,7 +39,10 @@ std::string Sources() {
                  name == "monitorActionTable.inc") &&
                 entry.path().parent_path().filename() != "testing" && !name.ends_with("_test.cc") &&
                 !name.ends_with("_bench.cc")) {
-                text.append(std::istreambuf_iterator(std::ifstream(entry.path()).rdbuf()), {});
+                std::ifstream file(entry.path());
+                for (std::string line; getline(file, line);) {
+                    text += line.starts_with("//") ? "" : line + "\n";  // examples don't count
+                }
             }
         }
     }

@@ -44,8 +44,9 @@ ADCResult ADC_Decompress(ADCStream* stream) {
             stream->in += length;
             stream->inLeft -= length;
         } else {
+            const uint8_t* const from = stream->out - distance;  // may overlap what is written
             for (uint64_t i = 0; i < length; i++) {
-                stream->out[i] = stream->out[i - distance];
+                stream->out[i] = from[i];
             }
         }
         stream->out += length;

@@ -27,6 +27,7 @@
 #include "lib/dict/cfgSection.h"
 
 struct KeyLocatorState;
+struct FileLockToken;
 struct KeySafe;
 struct KeySafeUserRing;
 struct MsgList;
@@ -299,6 +300,13 @@ enum class DictionaryKeep { Nothing, Entries };
 // or the new one. Keeps the file's owner and mode; a new file gets mode 0754. Clears the marks of
 // change. False on failure, with a message among the thread's pending ones. Blocks until the disk
 // has the text.
+//
+// Whoever saves reads what others have put into the file and replaces it, so processes that may
+// save the same file take turns: they hold this lock meanwhile. Null when it can't be had within a
+// second. Dictionary_WriteLocked takes it around one write.
+[[nodiscard]] std::unique_ptr<FileLockToken> Dictionary_LockFile(const std::string& path,
+                                                                 MsgList* messages);
+[[nodiscard]] bool Dictionary_WriteLocked(Dictionary* dict, const std::string& path);
 //
 // Somebody may have edited the file since the dictionary read or wrote it. Their lines stay then,
 // but for the names that the program has changed itself; what they say counts from the next load

@@ -15,6 +15,8 @@
 
 #include "lib/dict/dictionary.h"
 #include "lib/file/fileIO.h"
+#include "lib/file/fileReplacement.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msgList.h"
 
@@ -337,4 +339,19 @@ TEST_F(DictionaryFile, PutsOnlyPathsIntoTheInterpreterLine) {
     EXPECT_FALSE(Dictionary_AddInterpreterLine(dict.get(), "/usr/bin/other"));
     ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
     EXPECT_EQ(Get(), "#!/usr/bin/qev\n.encoding = \"UTF-8\"\na = 1\n");
+}
+
+TEST(DictionaryLock, SweepsWhatKilledSavesOfItsOwnFileLeft) {
+    const TestDirectory directory;
+    FileReplacement own, other;
+    ASSERT_GE(own.Create(directory.Path("a.qev"), 0600), 0);
+    ASSERT_GE(other.Create(directory.Path("b.qev"), 0600), 0);
+    ASSERT_TRUE(Dictionary_WriteLocked(Dictionary_Create().get(), directory.Path("a.qev")));
+    EXPECT_NE(own.Rename(directory.Path("a.qev")), 0);
+    EXPECT_EQ(other.Rename(directory.Path("b.qev")), 0);
+}
+
+TEST(DictionaryBuffer, RefusesANameThatNoFileCouldHold) {
+    EXPECT_FALSE(Dictionary_LoadFromBuffer(Dictionary_Create().get(), "a\rb = 1\n",
+                                           DictionaryKeep::Nothing));
 }

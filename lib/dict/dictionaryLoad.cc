@@ -211,7 +211,8 @@ DictionaryLineResult TakePair(Dictionary* dict, std::string_view line, const std
             dict->path.c_str(), dict->lineNumber, Printable(name).c_str());
         return DictionaryLineResult::Recorded;
     }
-    if (std::any_of(name.begin(), name.end(), [](char c) { return (c & 0x80) != 0; })) {
+    // In a file, a carriage return would end the line.
+    if (std::ranges::any_of(name, [](char c) { return (c & 0x80) != 0 || c == '\r'; })) {
         MsgList_Append(
             messages,
             "@&!*@*@(msg.dictionary.nameNotASCII)File \"%s\" line %d: Variable \"%s\" is "

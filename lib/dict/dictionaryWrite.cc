@@ -13,6 +13,7 @@
 #include "lib/dict/dictionaryInt.h"
 #include "lib/dict/dictll.h"
 #include "lib/file/fileIO.h"
+#include "lib/file/fileLock.h"
 #include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
@@ -387,4 +388,19 @@ bool Dictionary_MakeExecutable(const std::string& path) {
         return false;
     }
     return true;
+}
+
+std::unique_ptr<FileLockToken> Dictionary_LockFile(const std::string& path, MsgList* messages) {
+    constexpr uint32_t kWaitMs = 1000;
+    std::unique_ptr<FileLockToken> lock =
+        FileLock_Lock(path, FileLockMode::Exclusive, kWaitMs, nullptr, messages);
+    if (lock != nullptr) {
+        FileReplacement::Sweep(path);
+    }
+    return lock;
+}
+
+bool Dictionary_WriteLocked(Dictionary* dict, const std::string& path) {
+    const std::unique_ptr<FileLockToken> lock = Dictionary_LockFile(path, nullptr);
+    return lock != nullptr && Dictionary_Write(dict, path);
 }

@@ -25,7 +25,7 @@ class File {
                 file << "# disks of controller " << i / 20 << '\n';
             } else {
                 file << "scsi" << i / 20 << ':' << i % 20 << ".fileName = \"disk-" << i
-                     << ".vmdk\"\n";
+                     << ".vuvu\"\n";
             }
         }
     }

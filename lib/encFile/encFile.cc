@@ -21,6 +21,9 @@
 
 namespace {
 
+// No stored byte of a compressed record stands for more bytes than this.
+constexpr uint64_t kLargestRatio = 255;
+
 using Result = EncFileResult;
 
 constexpr uint32_t kMagic = 0x8943DD9E;
@@ -410,7 +413,8 @@ struct EncFile {
         const auto storedLength = LoadLittleEndian<uint64_t>(head + 8);
         // A writer never makes records that break these, nor can anybody without the key, unless
         // the file has no authentication.
-        if (length > INT_MAX || storedLength > length || storedLength > header.size - position) {
+        if (length > INT_MAX || storedLength > length || storedLength > header.size - position ||
+            length > storedLength * kLargestRatio) {
             return Result::Corrupt;
         }
         SecretBytes bytes(storedLength);
@@ -488,7 +492,7 @@ struct EncFile {
         return result;
     }
 
-    Result OpenContainer() {
+    Result OpenContainer(uint32_t allowedFlags) {
         uint8_t bytes[kHeaderSize];
         const FileIOResult read = FileIO_Read(file, bytes, sizeof bytes);
         if (read != FIO_SUCCESS) {
@@ -502,14 +506,18 @@ struct EncFile {
         if (header.version > kNewestVersion) {
             return Result::BadVersion;
         }
-        if (header.ivSize != nextIV.size() ||
+        // Anybody can set the flag that switches authentication off, so it needs the opener's
+        // consent.
+        if ((header.flags & ~allowedFlags & ENCFILE_NO_MAC) != 0 ||
+            header.ivSize != nextIV.size() ||
             header.macSize != CryptoKeyedHash_GetOutputSize(keyedHash) ||
             header.dataSize % header.ivSize != 0) {
             return Result::BadMAC;
         }
         // The header itself has to fit.
         if (header.dataSize < std::max<size_t>(kMinDataSize, kHeaderSize) ||
-            header.dataSize > kMaxDataSize || header.padding > kMaxPadding) {
+            header.dataSize > kMaxDataSize || header.padding > kMaxPadding ||
+            header.uncompressedSize > INT64_MAX) {
             return Result::Corrupt;
         }
         SetLayout();
@@ -654,7 +662,7 @@ EncFileResult EncFile_OpenEx(const std::string& path, uint32_t flags, FileIOActi
         const int64_t size = FileIO_GetSize(opened->file);
         result = size < 0    ? Result::Error
                  : size == 0 ? opened->CreateContainer(newFileFlags)
-                             : opened->OpenContainer();
+                             : opened->OpenContainer(newFileFlags);
     }
     if (result == Result::Success) {
         *file = std::move(opened);

@@ -79,7 +79,8 @@ struct std::default_delete<EncFile> {
 };
 
 // Flags and actions are those of FileIO_Create; reading is always allowed. `key` may be null, and
-// is cloned. `newFileFlags` count for a file that is created or emptied.
+// is cloned. `newFileFlags` count for a file that is created or emptied. A file with
+// ENCFILE_NO_MAC opens only when they have that flag too; else the answer is BadMAC.
 EncFileResult EncFile_Open(const std::string& path, uint32_t flags, FileIOAction action,
                            const CryptoKey* key, std::unique_ptr<EncFile>* file);
 EncFileResult EncFile_OpenEx(const std::string& path, uint32_t flags, FileIOAction action,

@@ -271,9 +271,9 @@ TEST_F(EncFileTest, CompressesStreams) {
     EXPECT_FALSE(EncFile_Truncate(file.get(), 5));
     ASSERT_EQ(EncFile_Close(std::move(file)), Result::Success);
     EXPECT_LT(std::filesystem::file_size(path), 20000u);
-    EXPECT_TRUE(Contents(key.get()) == all);
+    EXPECT_EQ(OpenResult(key.get()), Result::BadMAC);
 
-    file = Reopen();
+    file = Reopen(FIO_ACT_OPEN, ENCFILE_NO_MAC);
     for (size_t at = 0; at < all.size(); at += 777) {
         std::string text(std::min<size_t>(777, all.size() - at), '\0');
         ASSERT_EQ(EncFile_Read(file.get(), text.data(), text.size()), Result::Success);
@@ -295,7 +295,30 @@ TEST_F(EncFileTest, CompressesStreams) {
     std::string stored = Stored();
     stored[40] |= ENCFILE_COMPRESSED;
     Store(stored);
-    EXPECT_EQ(EncFile_Read(Reopen().get(), &byte, 1), Result::Corrupt);
+    EXPECT_EQ(EncFile_Read(Reopen(FIO_ACT_OPEN, ENCFILE_NO_MAC).get(), &byte, 1), Result::Corrupt);
+
+    // A record of one byte that claims 1.7 GB.
+    file = Reopen(FIO_ACT_CREATE_EMPTY, ENCFILE_NO_MAC);
+    ASSERT_EQ(WriteText(file, std::string("\0\0\0\x65\0\0\0\0\1\0\0\0\0\0\0\0x", 17)),
+              Result::Success);
+    ASSERT_EQ(EncFile_Close(std::move(file)), Result::Success);
+    stored = Stored();
+    stored[40] |= ENCFILE_COMPRESSED;
+    Store(stored);
+    EXPECT_EQ(EncFile_Read(Reopen(FIO_ACT_OPEN, ENCFILE_NO_MAC).get(), &byte, 1), Result::Corrupt);
+
+    stored[39] = '\x80';  // a negative size before compression
+    Store(stored);
+    EXPECT_EQ(EncFile_OpenEx(path, FIO_READ, FIO_ACT_OPEN, 0, ENCFILE_NO_MAC, key.get(), &file),
+              Result::Corrupt);
+}
+
+TEST_F(EncFileTest, AuthenticationCantBeSwitchedOff) {
+    ASSERT_EQ(EncFile_Close(Reopen()), Result::Success);
+    std::string stored = Stored();
+    stored[40] = ENCFILE_NO_MAC;
+    Store(stored);
+    EXPECT_EQ(OpenResult(key.get()), Result::BadMAC);
 }
 
 TEST_F(EncFileTest, StaysUsableAfterFailures) {

@@ -2,9 +2,8 @@
 //
 //     0         a run of 1 to 32 literal bytes: the low 5 bits and 1
 //     1 to 6    a copy of that many bytes and 2; the distance follows
-//     7         a longer copy: the bits, 2, and the next bytes (level 1: one; level 2: up to and
-//     with
-//               the first that isn't 255)
+//     7         a longer copy: the bits, 2, and the next bytes (level 1: one; level 2: up to
+//               and with the first that isn't 255)
 //
 // The distance is the control byte's low 5 bits, then one byte, and 1. In level 2 both full mean a
 // far copy: two more bytes, high one first, and 8192.

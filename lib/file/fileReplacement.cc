@@ -5,7 +5,9 @@
 
 #include <cerrno>
 
+#include "lib/file/file.h"
 #include "lib/file/fileInt.h"
+#include "lib/misc/encoding/cityHash.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/posix.h"
 
@@ -13,6 +15,12 @@ namespace {
 
 // With its last slash; empty for the current directory.
 std::string DirectoryOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+// The names of one target's files differ from those of other targets, and fit whatever its length.
+std::string PrefixFor(const std::string& target) {
+    const std::string name = target.substr(DirectoryOf(target).size());
+    return ".qev" + std::to_string(CityHash64(name.data(), name.size()) % 1000000007) + "-";
+}
 
 }  // namespace
 
@@ -35,13 +43,24 @@ FileReplacement::~FileReplacement() {
 
 int FileReplacement::Create(const std::string& target, mode_t mode) {
     do {
-        path_ = DirectoryOf(target) + ".qev" + std::to_string(FileRandom32());
+        path_ = DirectoryOf(target) + PrefixFor(target) + std::to_string(FileRandom32());
         file_.Reset(Posix_Open(path_, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     } while (!file_ && errno == EEXIST);
     if (!file_) {
         path_.clear();
     }
     return Fd();
+}
+
+void FileReplacement::Sweep(const std::string& target) {
+    const std::string directory = DirectoryOf(target);
+    const std::string prefix = PrefixFor(target);
+    for (const std::string& name :
+         File_ListDirectory(directory + ".").value_or(std::vector<std::string>())) {
+        if (name.starts_with(prefix)) {
+            Posix_Unlink(directory + name);
+        }
+    }
 }
 
 bool FileReplacement::Write(std::string_view text) {

@@ -34,6 +34,10 @@ class FileReplacement {
     // Gives the file its place, and sees the new name through to the disk.
     int Rename(const std::string& target);
 
+    // Deletes what killed processes have left beside `target`. The caller holds the lock under
+    // which everybody replaces it.
+    static void Sweep(const std::string& target);
+
   private:
     std::string path_;
     Descriptor file_;

@@ -46,29 +46,12 @@ void Remove(const char* function, const std::string& path) {
     }
 }
 
-std::optional<std::string> RotateByRename(const std::string& path, int keep) {
-    if (keep == 0) {
-        Remove("FileRotateByRename", path);
-        return std::nullopt;
-    }
-    const NameParts parts = Split(path);
-    Remove("FileRotateByRename", parts.Copy(keep - 1));
-    for (int number = keep - 2; number >= 0; number--) {
-        Rename("FileRotateByRename", parts.Copy(number), parts.Copy(number + 1));
-    }
-    if (!Rename("FileRotateByRename", path, parts.Copy(0))) {
-        return std::nullopt;
-    }
-    return parts.Copy(0);
-}
-
-std::optional<std::string> RotateByRenumber(const std::string& path, int keep) {
-    const NameParts parts = Split(path);
+// The numbers of the copies that exist, in rising order.
+std::optional<std::vector<int>> FindCopies(const char* function, const NameParts& parts) {
     const std::string directory = parts.directory.empty() ? "." : parts.directory;
     const auto names = File_ListDirectory(directory);
     if (!names) {
-        Log("FILE: %s: failed to read the directory '%s'.\n", "FileRotateByRenumber",
-            directory.c_str());
+        Log("FILE: %s: failed to read the directory '%s'.\n", function, directory.c_str());
         return std::nullopt;
     }
     std::vector<int> numbers;
@@ -85,6 +68,36 @@ std::optional<std::string> RotateByRenumber(const std::string& path, int keep) {
         }
     }
     std::ranges::sort(numbers);
+    return numbers;
+}
+
+std::optional<std::string> RotateByRename(const std::string& path, int keep) {
+    if (keep == 0) {
+        Remove("FileRotateByRename", path);
+        return std::nullopt;
+    }
+    const NameParts parts = Split(path);
+    Remove("FileRotateByRename", parts.Copy(keep - 1));
+    const std::vector<int> numbers =
+        FindCopies("FileRotateByRename", parts).value_or(std::vector<int>());
+    for (auto number = numbers.rbegin(); number != numbers.rend(); ++number) {
+        if (*number < keep - 1) {
+            Rename("FileRotateByRename", parts.Copy(*number), parts.Copy(*number + 1));
+        }
+    }
+    if (!Rename("FileRotateByRename", path, parts.Copy(0))) {
+        return std::nullopt;
+    }
+    return parts.Copy(0);
+}
+
+std::optional<std::string> RotateByRenumber(const std::string& path, int keep) {
+    const NameParts parts = Split(path);
+    const auto found = FindCopies("FileRotateByRenumber", parts);
+    if (!found) {
+        return std::nullopt;
+    }
+    const std::vector<int>& numbers = *found;
     const std::string copy = parts.Copy(numbers.empty() ? 1 : numbers.back() + 1);
     if (!Rename("FileRotateByRenumber", path, copy)) {
         return std::nullopt;

@@ -258,7 +258,7 @@ bool CompletePrimary(Dictionary* primary, const std::string& path) {
             isChanged = true;
         }
     }
-    if (isChanged && !Dictionary_WriteMsgs(primary, path, nullptr)) {
+    if (isChanged && !Dictionary_WriteLocked(primary, path)) {
         Log("Unable to update source config\n");
         return false;
     }
@@ -313,7 +313,7 @@ bool SyncFiles(const std::string& primaryPath, std::string* backupPath) {
         Log("%s: Error syncing configs\n", "SyncCfgFiles");
         return false;
     }
-    if (!Dictionary_WriteMsgs(backup.get(), *backupPath, nullptr)) {
+    if (!Dictionary_WriteLocked(backup.get(), *backupPath)) {
         Log("Unable to write destination config %s\n", backupPath->c_str());
         return false;
     }

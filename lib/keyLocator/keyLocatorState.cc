@@ -134,7 +134,11 @@ KeyLocatorError KeyLocator_FollowExtract(KeyLocatorState* state, const KeyLocato
         return KeyLocatorError::Success;
     }
     KeyLocator current = locator;
-    while (!std::holds_alternative<KeyLocator::RawKey>(current.data)) {
+    constexpr int kMaxSteps = 32;  // an answer can be the locator that it answers
+    for (int step = 0; !std::holds_alternative<KeyLocator::RawKey>(current.data); step++) {
+        if (step == kMaxSteps) {
+            return KeyLocatorError::Unknown;
+        }
         KeyLocator next;
         const KeyLocatorError error = KeyLocator_Follow(state, current, callback, data, &next);
         if (error != KeyLocatorError::Success) {

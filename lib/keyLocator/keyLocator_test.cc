@@ -198,6 +198,7 @@ TEST(KeyLocator, FollowsStepByStep) {
     auto role = [](const char* id) {
         return KeyLocator{KeyLocator::Role{id, KeyLocatorRole::Server}};
     };
+    answers.byId["itself"] = Text(role("itself"));
     const struct {
         KeyLocator locator;
         KeyLocatorError error;
@@ -205,6 +206,7 @@ TEST(KeyLocator, FollowsStepByStep) {
         {role("server"), KeyLocatorError::Success},
         {RawKey(), KeyLocatorError::Success},
         {role("unknown"), KeyLocatorError::Unknown},
+        {role("itself"), KeyLocatorError::Unknown},
         {role("withNul"), KeyLocatorError::BadText},
         {role("empty"), KeyLocatorError::BadText},
         {role("toNothing"), KeyLocatorError::WrongType},

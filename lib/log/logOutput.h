@@ -83,8 +83,8 @@ std::unique_ptr<LogOutput> Log_NewStdioOutput(const char* appPrefix, CfgView* di
 
 // ---- Registering -----------------------------------------------------------------------------
 
-// Opens the output and takes it. Null when it can't be opened or may not join those that are
-// registered; `output` then still owns it.
+// Opens the output and takes it. Null when it is null, can't be opened or may not join those that
+// are registered; `output` then still owns it.
 LogOutput* Log_RegisterOutput(std::unique_ptr<LogOutput>&& output);
 
 enum class LogTakeOver {

@@ -474,6 +474,9 @@ bool Log_LevelIsOn(int level) {
 
 LogOutput* Log_RegisterOutput(std::unique_ptr<LogOutput>&& output) {
     ErrnoGuard keep;
+    if (output == nullptr) {
+        return nullptr;
+    }
     {
         // Opening may replace an old file: not for an output that will be refused.
         LogLock lock;

@@ -231,7 +231,7 @@ std::unique_ptr<LogOutput> Log_NewStdioOutput(const char* appPrefix, CfgView* di
 LogOutput* Log_StartSyslogOutput(const char* appPrefix, CfgView* dictionary, CfgView* config) {
     std::unique_ptr<LogOutput> output =
         Log_NewSyslogOutput(appPrefix, "syslog", dictionary, config);
-    return output == nullptr ? nullptr : Log_RegisterOutput(std::move(output));
+    return Log_RegisterOutput(std::move(output));
 }
 
 LogOutput* Log_StartSyslogOutputWithID(const char* appPrefix, CfgView* config, const char* ident) {
@@ -260,7 +260,7 @@ LogOutput* Log_StartStdioOutput(const char* appPrefix, CfgView* config, const ch
         }
     }
     std::unique_ptr<LogOutput> output = Log_NewStdioOutput(appPrefix, dictionary.get(), config);
-    return output == nullptr ? nullptr : Log_RegisterOutput(std::move(output));
+    return Log_RegisterOutput(std::move(output));
 }
 
 LogOutput* Log_StartCustomOutput(LogCustomFn write, int level) {

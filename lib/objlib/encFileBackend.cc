@@ -94,8 +94,9 @@ ObjLibError EncFileBEOpen(const ObjLibOpenParams& params, std::unique_ptr<ObjLib
         if (key == nullptr) {
             return Convert(EncFileResult::CryptoFailed);
         }
-        const ObjLibError error =
-            Convert(EncFile_Open(opened->path, params.flags, params.action, key, &opened->file));
+        const ObjLibError error = Convert(EncFile_OpenEx(
+            opened->path, params.flags, params.action, 0600,
+            params.allowUnauthenticated ? uint32_t{ENCFILE_NO_MAC} : 0, key, &opened->file));
         if (ObjLib_Failed(error)) {
             Log("OBJLIB-ENCFILEBE : %s: can't open '%s' : %s (%lu).\n", __func__,
                 opened->path.c_str(), ObjLib_Err2String(error), error);

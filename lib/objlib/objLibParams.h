@@ -65,6 +65,9 @@ struct ObjLibOpenParams {
     // With a ring, a plain path is opened as an encrypted file. Borrowed for the call.
     const KeySafeUserRing* keyRing = nullptr;
     ObjLibClass objClass = OBJCLASS_INVALID;
+    // An encrypted file that was created with "encfile.nosha" opens only with this. Changes to the
+    // file then go unnoticed, however it was created.
+    bool allowUnauthenticated = false;
 };
 
 // Settings that only a back-end understands, such as "encfile.compressed".

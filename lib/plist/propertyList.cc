@@ -221,6 +221,11 @@ std::optional<CFType> CFPropertyListCreateFromXMLData(std::string_view xml, cons
         *error = "Could not parse XML data.";
         return {};
     }
+    // Property lists have no entities of their own, and a few would expand to gigabytes.
+    if (document->intSubset != nullptr && document->intSubset->entities != nullptr) {
+        *error = "Could not parse XML data.";
+        return {};
+    }
     const xmlNode* root = library->xmlDocGetRootElement(document.get());
     if (root == nullptr) {
         *error = "Parse resulted in empty tree.";

@@ -152,3 +152,8 @@ TEST(PropertyList, ReadsWhatAnotherImplementationWrites) {
     EXPECT_EQ(CFDictionaryGetValue(CFDictionaryGetValue(fork, "absent"), "blkx"), nullptr);
     EXPECT_EQ(CFType_Get<CFArray>(fork), nullptr);
 }
+
+TEST(PropertyList, RefusesEntitiesOfItsOwn) {
+    EXPECT_FALSE(CFPropertyListCreateFromXMLData(
+        "<!DOCTYPE plist [<!ENTITY a \"a\">]><plist><string>&a;</string></plist>", nullptr));
+}

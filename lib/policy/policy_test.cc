@@ -184,6 +184,12 @@ TEST_F(Policy, DecidesWhichUSBDevicesMayConnect) {
         EXPECT_EQ(allowed, row.allowed);
     }
 
+    // An element without a name doesn't make the list endless.
+    Open(kPolicy + std::string("policySet.usbDevices..x = 1\n"));
+    bool isAllowed;
+    EXPECT_EQ(Policy_GetUSBDevAccess(context_.get(), kDevice, 4, 1, &isAllowed),
+              PolicyError::Success);
+
     ASSERT_EQ(Policy_SetAllUsbDevicesAccess(context_.get(), false, 4, 8), PolicyError::Success);
     for (const auto& [families, expected] :
          {std::pair(4, true), {8, false}, {12, false}, {1, false}}) {

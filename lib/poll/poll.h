@@ -5,7 +5,8 @@
 // may be made on any thread, also inside callbacks; none of them blocks except the loops.
 //
 // A registration is known by its class mask, flags, function, client data and type. Removal takes
-// the same values and compares them whole, also flag bits without an effect. The same function may
+// the same values and compares them whole, also flag bits without an effect; only in the VM process
+// is it enough that the two masks have a class in common. The same function may
 // be registered many times with different client data.
 //
 // Classes tell in which loop a callback may run. Each thread that waits runs the loop of one class;

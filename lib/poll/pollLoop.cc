@@ -67,14 +67,16 @@ struct PollLoop::Waiter {
 
 std::strong_ordering PollLoop::Identity::operator<=>(const Identity& other) const {
     const auto key = [](const Identity& id) {
-        return std::tuple(reinterpret_cast<uintptr_t>(id.fn), id.type, id.flags, id.mask,
-                          reinterpret_cast<uintptr_t>(id.clientData));
+        return std::tuple(reinterpret_cast<uintptr_t>(id.fn), id.type, id.flags,
+                          reinterpret_cast<uintptr_t>(id.clientData), id.mask);
     };
     return key(*this) <=> key(other);
 }
 
-PollLoop::PollLoop(const char* lockName, size_t maxDescriptors)
-    : lock_(MXUser_CreateExclLock(lockName, 0xf0007050)), maxDescriptors_(maxDescriptors) {}
+PollLoop::PollLoop(const char* lockName, size_t maxDescriptors, MaskMatch maskMatch)
+    : lock_(MXUser_CreateExclLock(lockName, 0xf0007050)),
+      maxDescriptors_(maxDescriptors),
+      maskMatch_(maskMatch) {}
 
 PollLoop::~PollLoop() = default;
 
@@ -178,17 +180,20 @@ bool PollLoop::Remove(const Identity& id, bool anyClientData, void** clientData)
     *clientData = nullptr;
     const auto matches = [&](const Identity& other) {
         return other.fn == id.fn && other.type == id.type && other.flags == id.flags &&
-               other.mask == id.mask && (anyClientData || other.clientData == id.clientData);
+               (anyClientData || other.clientData == id.clientData);
     };
+    Identity first = id;  // null client data and the empty mask sort first
+    first.mask = 0;
     Lock();
     Ref found;
     do {
         found = nullptr;
-        // Null client data sorts first.
-        for (auto it = registry_.lower_bound(id); it != registry_.end() && matches((*it)->id);
+        for (auto it = registry_.lower_bound(first); it != registry_.end() && matches((*it)->id);
              ++it) {
             const State state = (*it)->state;
+            const PollClassMask mask = (*it)->id.mask;
             if ((state == State::Waiting || state == State::Taken) &&
+                (maskMatch_ == MaskMatch::Equal ? mask == id.mask : (mask & id.mask) != 0) &&
                 (found == nullptr || (*it)->place < found->place)) {
                 found = *it;
             }

@@ -32,8 +32,11 @@ class PollLoop {
     static void Install(std::unique_ptr<PollLoop> loop);
 
   protected:
+    // Which class masks a removal finds.
+    enum class MaskMatch { Equal, Overlapping };
+
     // `maxDescriptors` is the limit of each class.
-    PollLoop(const char* lockName, size_t maxDescriptors);
+    PollLoop(const char* lockName, size_t maxDescriptors, MaskMatch maskMatch);
 
     static constexpr int kClasses = 31;
     static constexpr int kVirtualQueue = 31;  // timers in virtual time
@@ -187,6 +190,7 @@ class PollLoop {
 
     const std::unique_ptr<MXUserExclLock> lock_;
     const size_t maxDescriptors_;
+    const MaskMatch maskMatch_;
     uint64_t lastOrder_ = 0;
     std::atomic<uint64_t> waits_ = 0;  // number of the newest wait; changes under the poll lock
     std::vector<std::unique_ptr<Waiter>> waiters_;

@@ -12,7 +12,7 @@ PollDefaultOptions options;
 
 class PollDefault : public PollLoop {
   public:
-    PollDefault() : PollLoop("pollDefaultLock", kMaxDescriptors) {}
+    PollDefault() : PollLoop("pollDefaultLock", kMaxDescriptors, MaskMatch::Equal) {}
 
   private:
     bool LockingEnabled() const override { return true; }

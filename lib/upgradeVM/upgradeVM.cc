@@ -186,7 +186,7 @@ bool RemoveNamespaceDatabase(const std::string& configPath, Dictionary* dict) {
     if (name.empty()) {
         return true;
     }
-    if (!Dictionary_Write(dict, configPath)) {
+    if (!Dictionary_WriteLocked(dict, configPath)) {
         return false;
     }
     const std::string path = UpgradeVM_BesideConfig(configPath, name);

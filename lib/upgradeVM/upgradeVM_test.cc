@@ -397,3 +397,8 @@ TEST_F(UpgradeVM, KnowsCDROMDrives) {
     EXPECT_FALSE(CDROM_RawVerify(directory_.Path("file")));
     EXPECT_FALSE(CDROM_RawVerify(directory_.Path("absent")));
 }
+
+// The lock sleeps after each call that is made to fail, and has tests of its own for that.
+bool Dictionary_WriteLocked(Dictionary* dict, const std::string& path) {
+    return Dictionary_Write(dict, path);
+}

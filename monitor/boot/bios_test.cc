@@ -50,8 +50,10 @@ struct DiskCase {
 
 const DiskCase kDisks[] = {
     {"AHCI", kOnAHCI},
-    {"AHCIBehindABridge", "pciBridge0.present = TRUE\nsata1.present = TRUE\n"
-                          "sata1.pciSlotNumber = 35\n" + Disk("sata1:7")},
+    {"AHCIBehindABridge",
+     "pciBridge0.present = TRUE\nsata1.present = TRUE\n"
+     "sata1.pciSlotNumber = 35\n" +
+         Disk("sata1:7")},
 };
 
 class BIOSDisk : public testing::TestWithParam<DiskCase> {};
@@ -97,8 +99,10 @@ TEST(BIOS, MapsMemory) {
 }
 
 TEST(BIOS, BootsWhatTheMachinesFileAllowsInItsOrder) {
-    const std::string disks = "memsize = 16\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
-                              "sata0:0.fileName = empty.vuvu\n" + Disk("sata0:3");
+    const std::string disks =
+        "memsize = 16\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
+        "sata0:0.fileName = empty.vuvu\n" +
+        Disk("sata0:3");
     const struct {
         const char* settings;
         const char* root;  // null: nothing boots

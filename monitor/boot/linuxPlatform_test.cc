@@ -16,7 +16,8 @@ using testing::HasSubstr;
 // The tables as the guest got them, through the tools of those who define them.
 void CheckFirmwareTables(LinuxGuest& guest) {
     std::ofstream(guest.Path("tables.64")) << guest.Run(
-        "mkdir /tmp/t && cd /tmp/t && cp /sys/firmware/acpi/tables/[A-Z]* /sys/firmware/dmi/tables/* ."
+        "mkdir /tmp/t && cd /tmp/t && cp /sys/firmware/acpi/tables/[A-Z]* "
+        "/sys/firmware/dmi/tables/* ."
         " && tar cz . | base64");
     const std::string there = "cd " + guest.Path("") + " && ";
     ASSERT_TRUE(RunOnHost(there + "base64 -d tables.64 | tar xz --no-same-permissions"));
@@ -24,11 +25,11 @@ void CheckFirmwareTables(LinuxGuest& guest) {
                     .value_or(""),
                 Not(ContainsRegex("Incorrect checksum|\\*\\*\\*\\* |Error|Warning")));
     // A dump has the entry point first, which names offset 32 as the table's place.
-    EXPECT_THAT(RunOnHost(there + R"(python3 -c "
+    EXPECT_THAT(RunOnHost(there + R"sh(python3 -c "
 entry = bytearray(open('smbios_entry_point', 'rb').read().ljust(32, b'\0'))
 entry[21] = (entry[21] + sum(entry[24:28]) - 32) % 256
 entry[24:28] = (32).to_bytes(4, 'little')
-open('dump', 'wb').write(entry + open('DMI', 'rb').read())" && dmidecode --from-dump dump)")
+open('dump', 'wb').write(entry + open('DMI', 'rb').read())" && dmidecode --from-dump dump)sh")
                     .value_or(""),
                 AllOf(HasSubstr("Serial Number: Zorvan-"), HasSubstr("End Of Table")));
 }

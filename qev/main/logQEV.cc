@@ -189,6 +189,13 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
         return;
     }
     const std::string name = Log_GetOutputFileName(output.get());
+    if (File_IsSameFile(name, ConfigDB_GetConfigFilePath().value_or(""))) {
+        Msg_AppendAndPost(MsgSeverity::Warning,
+                          "@&!*@*@(msg.log.isConfigFile)The log file \"%s\" is the virtual "
+                          "machine's configuration file. The log is not written there.\n",
+                          name.c_str());
+        return;
+    }
     if (permanentLog != nullptr && Log_GetOutputFileName(permanentLog) == name) {
         return;
     }

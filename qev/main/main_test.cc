@@ -46,6 +46,8 @@ class Process {
         waitpid(pid_, &status, 0);
         return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     }
+    std::string Path(const std::string& name) const { return directory_.Path(name); }
+    void Kill() const { kill(pid_, SIGKILL); }
     std::string Read(const std::string& name) const { return ReadFile(directory_.Path(name)); }
 
   private:
@@ -83,6 +85,12 @@ TEST(Main, CommandLines) {
         {"-v", "HOME=" + longText, 1, "", "-19 $HOME environment variable too long.\n"},
         {"-v", "DISPLAY=" + longText.substr(1), 0, "", ""},
         {"idle.qev", "exec 0<&- 1>&- 2>&-;", 0, "", ""},
+        // Settings that a hostile machine's file may have.
+        {"idle.qev", R"(echo 'qev.log.syslogID = "my vm"' >>idle.qev;)", 0, "", ""},
+        {"-s log.keepOld=2147483647 -s vmmcores.keepOld=2147483647 idle.qev", "touch zorvan.log;",
+         0, "", ""},
+        {"-s log.fileName=idle.qev idle.qev", "", 0, "",
+         "is the virtual machine's configuration file"},
     };
     std::vector<std::unique_ptr<Process>> processes;
     for (const auto& row : cases) {
@@ -105,6 +113,19 @@ TEST(Main, SaysThatTheHostCantRunGuests) {
     const std::string error = process.Read("err");
     EXPECT_THAT(error, HasSubstr("Hardware virtualization is not available: cannot open /dev/kvm"));
     EXPECT_THAT(error, HasSubstr("Module 'MonitorLoop' power on failed.\n"));
+}
+
+TEST(Main, LetsOneProcessAtATimeHaveAMachine) {
+    const Process first("-s qev.idleTimeout.delaySecs=100 idle.qev");
+    while (first.Read("zorvan.log").empty()) {
+        usleep(10000);
+    }
+    const Process second(first.Path("idle.qev"));
+    EXPECT_NE(second.Wait(), 0);
+    EXPECT_THAT(second.Read("err"), HasSubstr("Failed to get exclusive lock"));
+    first.Kill();
+    EXPECT_EQ(first.Wait(), -SIGKILL);
+    EXPECT_EQ(Process(first.Path("idle.qev")).Wait(), 0);
 }
 
 TEST(Main, RefusesWhoCantBecomeRoot) {

@@ -65,7 +65,7 @@ PollQEV* theLoop;
 const PollImpl impl = PollLoop::Table([] { PollLoop::Install(std::make_unique<PollQEV>()); });
 
 PollQEV::PollQEV()
-    : PollLoop("pollLock", SIZE_MAX),
+    : PollLoop("pollLock", SIZE_MAX, MaskMatch::Overlapping),
       watcherLock_(MXUser_CreateExclLock("vtimeWatcherLock", 1999)) {
     theLoop = this;
 }

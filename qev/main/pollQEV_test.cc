@@ -183,12 +183,14 @@ TEST_P(Poll, RemovesWhatAgreesInEveryValue) {
     const auto remove = [&](PollClassMask mask, uint32_t f, Probe* probe, PollCallbackType type) {
         return Poll_CallbackRemove(mask, f, Probe::Run, probe, type);
     };
-    EXPECT_FALSE(remove(1, flags, &one, PollLoopPass));
+    EXPECT_FALSE(remove(4, flags, &one, PollLoopPass));
     EXPECT_FALSE(remove(3, PollFlagRemoveAtPowerOff, &one, PollLoopPass));
     EXPECT_FALSE(remove(3, flags | 0x10, &one, PollLoopPass));
     EXPECT_FALSE(remove(3, flags, &one, PollRTime));
     EXPECT_FALSE(remove(3, flags, nullptr, PollLoopPass));
-    EXPECT_TRUE(remove(3, flags, &one, PollLoopPass));
+    const bool overlapSuffices = GetParam().name != kDefault.name;
+    EXPECT_EQ(remove(2, flags, &one, PollLoopPass), overlapSuffices);
+    EXPECT_NE(remove(3, flags, &one, PollLoopPass), overlapSuffices);
     EXPECT_FALSE(remove(3, flags, &one, PollLoopPass));
     void* clientData = nullptr;
     EXPECT_TRUE(Poll_CallbackRemoveByFunction(3, flags, Probe::Run, PollLoopPass, &clientData));

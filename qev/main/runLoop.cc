@@ -165,7 +165,13 @@ void WriteCleanShutdown(bool clean) {
         ConfigDB_SetBool(false, "softPowerOff");
         ConfigDB_Unset("cleanShutdown.overriden");
     }
-    ConfigDB_WriteConfig();
+    // Changes that couldn't be saved earlier are still there, and this is their last chance.
+    if (!ConfigDB_WriteConfig() && clean) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.config.notSaved)The configuration file \"%s\" could not be "
+                          "saved. Changes to it are lost; the log file tells why.\n",
+                          ConfigDB_GetConfigFilePath().value_or("").c_str());
+    }
 }
 
 void DestroyVM() {

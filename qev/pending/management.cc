@@ -21,7 +21,6 @@ PENDING int GuestVars_Set(const std::string& key, const std::string& value, int)
     return ConfigDB_SetAny(value, key) ? 0 : 2;
 }
 
-PENDING bool QEVVmdb_ParseInstanceArgs(const std::string&, const std::string&) { return true; }
 PENDING bool QEVVmdb_LateInit() { return true; }
 PENDING unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
 PENDING std::optional<SecretText> QEVVmdb_GetKeyLocatorCache() { return {}; }

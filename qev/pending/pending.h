@@ -1,7 +1,8 @@
 // Services whose modules aren't built yet.
 //
 // Their headers stand in their final places. The files of this directory define each call weakly:
-// it logs once that it is missing and returns its documented failure or empty answer. The real
+// it returns its documented failure or empty answer. Where that withholds something that was asked
+// for, it also logs once that it is missing; notices that nobody listens to are silent. The real
 // module's definition takes its place at link time; the weak one is then deleted.
 #pragma once
 

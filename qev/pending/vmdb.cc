@@ -122,7 +122,8 @@ PENDING VmdbError Vmdb_GetNextSibling(VmdbCtx* context, const std::string& path,
     for (const auto& [node, value] : values) {
         if (node.starts_with(array + "#")) {
             const std::string element = node.substr(0, node.find('/', array.size()) + 1);
-            if (from == array + "#/" || strverscmp(element.c_str(), from.c_str()) > 0) {
+            if (element != array + "#/" &&
+                (from == array + "#/" || strverscmp(element.c_str(), from.c_str()) > 0)) {
                 *next = element.substr(0, element.size() - 1);
                 return VMDB_SUCCESS;
             }

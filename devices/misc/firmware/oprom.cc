@@ -287,7 +287,8 @@ std::optional<size_t> ROMImage_Load(const std::string& romName, std::span<uint8_
         return {};
     }
     FileIODescriptor file;
-    FileIOResult result = FileIO_Open(&file, *path, FIO_READ, FIO_ACT_OPEN);
+    const bool isSpecial = File_Exists(*path) && !File_IsFile(*path);  // a FIFO would never answer
+    FileIOResult result = isSpecial ? FIO_ERROR : FileIO_Open(&file, *path, FIO_READ, FIO_ACT_OPEN);
     if (result != FIO_SUCCESS) {
         Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.loader.biosfd)Could not open %s (%s).\n",
                           path->c_str(), FileIO_MsgError(result));

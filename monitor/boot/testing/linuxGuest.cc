@@ -29,10 +29,10 @@ std::string MakeSharedDisk() {
     const std::string example = QEV_SOURCE_DIR "/examples/linux";
     std::filesystem::create_directories(std::filesystem::path(disk).parent_path());
     const TestDirectory scratch;
-    const std::string command = "flock " + disk + ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " +
-                                example + " -newer " + disk + ")\" ] || { rm -f " + disk + " && " +
-                                example + "/makeDisk " + Programs().string() + " " + disk +
-                                " noxsave; }' >" + scratch.Path("output") + " 2>&1";
+    const std::string command =
+        "flock " + disk + ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " + example +
+        " -newer " + disk + ")\" ] || { rm -f " + disk + " && " + example + "/makeDisk " +
+        Programs().string() + " " + disk + " noxsave; }' >" + scratch.Path("output") + " 2>&1";
     const bool made = system(command.c_str()) == 0;
     std::stringstream output;
     output << std::ifstream(scratch.Path("output")).rdbuf();

@@ -18,8 +18,9 @@
 
 // Why there is no guest: its packages can't be downloaded. Empty when there is one.
 const std::string& LinuxGuest_GetObstacle();
-#define SKIP_WITHOUT_LINUX() \
-    if (!LinuxGuest_GetObstacle().empty()) GTEST_SKIP() << LinuxGuest_GetObstacle()
+#define SKIP_WITHOUT_LINUX()               \
+    if (!LinuxGuest_GetObstacle().empty()) \
+    GTEST_SKIP() << LinuxGuest_GetObstacle()
 
 class LinuxGuest : public RealMachine {
   public:

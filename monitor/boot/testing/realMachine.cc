@@ -59,7 +59,8 @@ bool HasEnded(pid_t pid) {
 // Calls `step`, which should take a moment, until it answers true or the time is up.
 template <typename Step>
 bool RepeatUntil(const Step& step) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(RealMachine::kTimeoutS);
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::seconds(RealMachine::kTimeoutS);
     while (!step()) {
         if (std::chrono::steady_clock::now() > end) {
             return false;
@@ -121,7 +122,8 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(Path("vm.qev"));
     const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    const Descriptor output(open(Path("output").c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    const Descriptor output(
+        open(Path("output").c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     const int streams[] = {input.Get(), output.Get(), output.Get()};
     if (Process_Spawn(arguments, {.descriptors = streams}, &pid_) != 0) {
         Fail("qev doesn't start");

@@ -29,7 +29,6 @@ namespace {
 
 constexpr int32_t kNewestConfigVersion = 8;
 constexpr double kSlowWriteSeconds = 10;
-constexpr uint32_t kFileLockWaitMs = 1000;
 
 Dictionary* Config() { return Dictionaries[static_cast<int>(ConfigLayer::Config)]; }
 
@@ -109,18 +108,13 @@ std::optional<std::string> InterpreterPath() {
     return std::nullopt;
 }
 
-// Whoever saves reads what others have put into the file and replaces it, so processes that save
-// the same machine take turns. Never waited for with "configDBLock", which every query needs.
-std::unique_ptr<FileLockToken> LockFile(const std::string& path, MsgList* messages) {
-    return FileLock_Lock(path, FileLockMode::Exclusive, kFileLockWaitMs, nullptr, messages);
-}
-
 WriteResult WriteFile(const std::optional<std::string>& interpreter) {
     const std::string path = ConfigDB_GetConfigFilePath().value_or("");
     MsgList messages;
     std::unique_ptr<FileLockToken> fileLock;
     if (!path.empty() && ConfigDB_IsModified()) {
-        fileLock = LockFile(path, &messages);
+        // Never waited for with "configDBLock", which every query needs.
+        fileLock = Dictionary_LockFile(path, &messages);
         if (fileLock == nullptr) {
             MsgList_Log(messages);
             return WriteResult::Failed;
@@ -340,7 +334,7 @@ bool ConfigDB_ReplaceConfig(Dictionary* dict) {
     bool written = false;
     if (!path.empty()) {
         MsgList messages;
-        const std::unique_ptr<FileLockToken> fileLock = LockFile(path, &messages);
+        const std::unique_ptr<FileLockToken> fileLock = Dictionary_LockFile(path, &messages);
         written = fileLock != nullptr && Dictionary_WriteMsgs(dict, path, &messages);
         Msg_AppendMsgList(messages);
     }

@@ -1,7 +1,7 @@
 #include "qev/main/config/miscOpts.h"
 
+#include <algorithm>
 #include "lib/config/cfgView.h"
-#include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -10,6 +10,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
@@ -173,7 +174,10 @@ MiscOptsFields MiscOpts_GetFields() {
     for (const auto& [key, defaultValue] : kSettings) {
         fields.settings.emplace_back(key, Read(key, defaultValue));
     }
-    const int32_t readmes = ConfigDB_GetInt32(0, "readme.numFiles");
+    // There can't be more of them than settings.
+    const int32_t readmes =
+        std::min(ConfigDB_GetInt32(0, "readme.numFiles"),
+                 ConfigDB_Iterate([](const auto&, const auto&, int) { return true; }));
     for (int32_t i = 0; i < readmes; i++) {
         if (auto name = ConfigDB_GetString(nullptr, "readme%d.fileName", i)) {
             fields.readmeFiles.push_back(*std::move(name));

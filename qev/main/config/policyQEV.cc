@@ -13,6 +13,7 @@
 #include "lib/policy/oqe.h"
 #include "lib/policy/policy.h"
 #include "lib/poll/poll.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/tools.h"
@@ -124,10 +125,18 @@ bool PolicyQEVNeedsGuestSetup() {
 
 // What the guest needs to join its domain, which is a secret.
 void PolicyQEVSetGuestSetupPolicyData() {
+    int32_t size = 0;
+    if (!StrUtil_ParseInt32(
+            &size, GetPublished("mvm/policyState/val/policySet/guestSetup/djoinBlobSize/")) ||
+        size <= 0) {
+        Log("%s: The djoinBlobSize is 0.\n", __func__);
+        return;
+    }
     std::string blob = GetPublished("mvm/policyState/val/policySet/guestSetup/djoinBlob/");
     if (blob.empty()) {
         Log("%s: The djoinBlob data is empty.\n", __func__);
-    } else if (GuestVars_Set("guestinfo.djoinBlob", blob, 0) != 0) {
+    } else if (blob.size() > static_cast<size_t>(size) ||
+               GuestVars_Set("guestinfo.djoinBlob", blob, 0) != 0) {
         Log("%s: Failed to set guest var djoinBlob.\n", __func__);
     }
     Dictionary_Wipe(&blob);

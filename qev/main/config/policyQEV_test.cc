@@ -159,6 +159,7 @@ TEST_F(PolicyQEV, TellsTheGuestWhoItIs) {
     EXPECT_TRUE(timers.empty());
     ASSERT_TRUE(PowerOn(kManaged + "policy.vm.entitlementName = office\n",
                         server + "policySet.guestSetup.joinDomain = TRUE\n"
+                                 "policySet.guestSetup.djoinBlobSize = 4\n"
                                  "policySet.guestSetup.djoinBlob = blob\n"));
     EXPECT_EQ(guestVariables,
               (std::map<std::string, std::string>{{"guestinfo.sourceVMID", "source"},

@@ -220,8 +220,11 @@ bool NvramManager::KeepDamaged() const {
     return true;
 }
 
+// The file gets its name when it is whole.
 Result NvramManager::Create() {
-    const Result created = EncFile_Open(path, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW,
+    const std::string unfinished = path + ".new";
+    File_Unlink(unfinished);
+    const Result created = EncFile_Open(unfinished, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW,
                                         getKey == nullptr ? nullptr : getKey().get(), &file);
     if (created != Result::Success) {
         return created;
@@ -234,9 +237,15 @@ Result NvramManager::Create() {
     if (result == Result::Success) {
         result = WriteDefaults();
     }
+    if (result == Result::Success) {
+        result = Sync();
+    }
+    if (result == Result::Success && File_Rename(unfinished, path) != 0) {
+        result = Result::Error;
+    }
     if (result != Result::Success) {
         file.reset();
-        File_Unlink(path);
+        File_Unlink(unfinished);
     }
     return result;
 }
@@ -253,8 +262,13 @@ Result NvramManager::WriteHeader(int64_t offset, std::string_view name, int64_t 
     return WriteAt(offset, EncodeHeader(name, static_cast<uint32_t>(length)));
 }
 
-// An encrypted file keeps what was written last to itself.
-Result NvramManager::Sync() { return EncFile_Flush(file.get()); }
+// What is acknowledged must be on the disk, and an encrypted file keeps its last block in memory.
+Result NvramManager::Sync() {
+    const Result flushed = EncFile_Flush(file.get());
+    return flushed != Result::Success
+               ? flushed
+               : static_cast<Result>(FileIO_Sync(*EncFile_GetFileIODescriptor(file.get())));
+}
 
 void NvramManager::AddFree(const Entry& entry, bool stale) {
     int64_t spaceEnd = entry.End();
@@ -455,6 +469,11 @@ Result NvramManager::WriteDefaults() {
 Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey, CfgView* config,
                      std::unique_ptr<NvramManager>* manager) {
     manager->reset();
+    // A FIFO would never answer, and whatever can't be used is renamed below.
+    if (File_Exists(path) && !File_IsFile(path)) {
+        Warning("NVRAMMGR: '%s' is not a regular file.\n", path.c_str());
+        return Result::Error;
+    }
     std::unique_ptr<NvramManager> opened(
         new NvramManager{.mode = mode, .path = path, .getKey = getKey, .config = config});
     Result result = opened->Open();

@@ -231,8 +231,8 @@ bool VPMC_Check(bool enabled) {
     if (available == 0 || common == 0) {
         if (available != 0) {
             Msg_AppendFormatted(
-                "@&!*@*@(msg.vpmc.evc)Virtualized performance counters are not supported within an "
-                "EVC cluster.\n");
+                "@&!*@*@(msg.vpmc.kpl)Virtualized performance counters are not supported within a "
+                "KPL cluster.\n");
         } else {
             Msg_AppendFormatted(kNoCounters);
         }

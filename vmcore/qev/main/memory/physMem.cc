@@ -48,6 +48,7 @@ PhysMemMappings physMemMappings;
 namespace {
 
 constexpr uint32_t kLockRank = 1999;
+constexpr uint32_t kMinPhysBits = 32;  // the firmware lies just below 4 GiB
 constexpr uint32_t kMaxPhysBits = 43;
 constexpr size_t kMappings = 253;  // beside two for each virtual CPU
 constexpr int kNoCategory = kOvhdMemCategories;
@@ -400,6 +401,13 @@ uint32_t PhysMemConfiguredPhysBits() {
 // Decides how wide guest-physical addresses are.
 bool ChoosePhysBits() {
     uint32_t width = PhysMemConfiguredPhysBits();
+    if (width < kMinPhysBits) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.physmem.tooFewPhysBits)Physical address width set below the minimum of %d "
+            "bits.",
+            kMinPhysBits);
+        return false;
+    }
     if (width > kMaxPhysBits) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.physmem.badPhysBitsSize)Physical address width set above the maximum of "
