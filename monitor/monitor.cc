@@ -661,7 +661,11 @@ void RunMonitor(void* data) {
             if (vcpu->index == 0) {
                 MonitorTimer::ExpireDue(vcpu);
             }
-            RunGuestCode(vcpu);
+            if (MonitorPIIX4_IsAsleep(vcpu)) {
+                WaitForActions(vcpu);
+            } else {
+                RunGuestCode(vcpu);
+            }
         }
     }
     vcpu->ended = true;

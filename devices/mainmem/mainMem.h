@@ -22,6 +22,8 @@
 #include "qev/calls/mainMem.h"
 #include "vmcore/qev/main/sharedArea.h"
 
+inline constexpr uint64_t kMainMemPagesPerMB = 256;
+
 enum class MainMemHoleKind : int {
     PCI = 0,             // ends at 4 GiB
     HyperTransport = 1,  // by default from 1012 GiB to 1 TiB

@@ -7,7 +7,6 @@
 #include "lib/misc/page.h"
 
 inline constexpr int kMainMemMBShift = 20;
-inline constexpr uint64_t kMainMemPagesPerMB = (1 << kMainMemMBShift) / kPageSize;
 
 inline uint64_t MainMemNumPages() { return MainMem_GetSizeMB() * kMainMemPagesPerMB; }
 inline uint64_t MainMemNumBytes() { return MainMemNumPages() * kPageSize; }

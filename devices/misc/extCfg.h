@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 
@@ -25,6 +26,11 @@ using ExtCfgAccessFn = uint32_t (*)(void* data, uint32_t offset, uint32_t length
 ExtCfgRegion* ExtCfgDevice_RegisterRegion(const std::string& name, uint32_t offset, uint32_t size,
                                           ExtCfgAccessFn read, ExtCfgAccessFn write, void* data);
 void ExtCfgDevice_UnregisterRegion(ExtCfgRegion* region);  // may be null
+
+struct ExtCfgRegionDeleter {
+    void operator()(ExtCfgRegion* region) const { ExtCfgDevice_UnregisterRegion(region); }
+};
+using ExtCfgRegionPtr = std::unique_ptr<ExtCfgRegion, ExtCfgRegionDeleter>;
 
 // For read handlers: copies from a record that is laid out as the guest sees it, with zeros beyond
 // its end. Returns `length`.

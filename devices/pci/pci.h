@@ -159,7 +159,7 @@ int32_t PCI_GetBridgeId(const PCIBus* bus);
 PCIBus* PCI_GetBridgeBusById(int32_t id);  // null when there is no such bridge
 
 // A power-management event of the function: the root port above it, if any, tells the guest. Takes
-// the PCI lock, so a caller with a lock below the VM lock's rank holds the VM lock, too, or none.
+// the PCI lock.
 void PCI_SignalPME(const PCIFunction* function);
 
 // ---- The PCI Express configuration window ------------------------------------------------------

@@ -93,10 +93,13 @@ void MonitorHalves_ServeChannel(MonitorVCPU* vcpu, const ChannelMsg& msg) {
 MonitorTimer::MonitorTimer(void (*expire)(MonitorVCPU* vcpu))
     : expire_(expire), next_(std::exchange(firstTimer, this)) {}
 
+bool MonitorTimer::HasPassed(uint64_t deadline) {
+    return deadline != kNever && deadline <= TimeTracker_GetApparentTime();
+}
+
 bool MonitorTimer::IsAnyDue() {
-    const uint64_t now = TimeTracker_GetApparentTime();
     for (const MonitorTimer* timer = firstTimer; timer != nullptr; timer = timer->next_) {
-        if (timer->deadline_ <= now) {
+        if (HasPassed(timer->deadline_)) {
             return true;
         }
     }
@@ -104,10 +107,9 @@ bool MonitorTimer::IsAnyDue() {
 }
 
 void MonitorTimer::ExpireDue(MonitorVCPU* vcpu) {
-    const uint64_t now = TimeTracker_GetApparentTime();
     for (MonitorTimer* timer = firstTimer; timer != nullptr; timer = timer->next_) {
         uint64_t deadline = timer->deadline_;
-        if (deadline <= now && timer->deadline_.compare_exchange_strong(deadline, kNever)) {
+        if (HasPassed(deadline) && timer->deadline_.compare_exchange_strong(deadline, kNever)) {
             timer->expire_(vcpu);
         }
     }

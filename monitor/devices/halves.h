@@ -10,7 +10,7 @@
 //     NAME.cc    the functions, each claiming its name:
 //                    MONITOR_MMIO_HANDLER("HPETMemHandler", AccessRegister);
 //
-// The process half then gives SCB_GetHandle("HPETMemHandler") to PhysMem_CreateMMIORegion or
+// The process half then gives the SCB_GetHandle of that name to PhysMem_CreateMMIORegion or
 // IOSpace_RegisterPortSCB. A device that only shares variables has only the first file.
 //
 // All functions of a half run on the monitor's stack of a virtual CPU. They take shared locks with
@@ -19,7 +19,7 @@
 //
 //     auto* const request = Monitor_NewArguments<AHCIRequest>(vcpu);
 //     request->port = port;
-//     Monitor_Call(vcpu, kAHCIUserCall);  // the answer is in `request`
+//     Monitor_Call(vcpu, USERCALL_AHCI);  // the answer is in `request`
 //
 // Most user calls take the VM lock (rank 1000), so a half that makes one holds either no lock of a
 // higher rank or the VM lock as well.
@@ -162,6 +162,7 @@ class MonitorTimer {
 
   private:
     static constexpr uint64_t kNever = UINT64_MAX;
+    static bool HasPassed(uint64_t deadline);
 
     void (*const expire_)(MonitorVCPU* vcpu);
     MonitorTimer* const next_;
@@ -181,6 +182,10 @@ MonitorConfigFn MonitorHalves_FindConfigHandler(uint64_t callback);
 MonitorPageLockerFn MonitorHalves_FindPageLocker(uint64_t callback);
 
 void MonitorHalves_ServeChannel(MonitorVCPU* vcpu, const ChannelMsg& msg);
+
+// Whether the guest is in a sleep state, in which no virtual CPU runs its code. Asked each time
+// before one would; it wakes the guest when that has been asked for.
+bool MonitorPIIX4_IsAsleep(MonitorVCPU* vcpu);
 
 // A write to memory that the guest may only read: the flash part of the firmware's ROM takes some.
 void MonitorFlash_ServeWrite(MonitorVCPU* vcpu, const MonitorMMIOAccess& access);

@@ -15,6 +15,8 @@ enum ChipsetVersionFlags : uint32_t {
 };
 uint32_t Chipset_GetVersion();
 
+bool Firmware_IsBIOS();  // rather than EFI. Any thread
+
 // The register with which the guest closes memory to devices: bits 4 to 11 give the size in MB,
 // bits 20 to 31 the end of the range. Any thread.
 uint32_t TXT_GetProtectedRange();
@@ -24,4 +26,4 @@ uint32_t TXT_GetProtectedRange();
 bool Chipset_SRPEnabled();
 
 // Records which virtual CPUs an SMI goes to, for the firmware to read. Any thread.
-void VCPUHotPlug_SetSMITargets(const VCPUSet& vcpus);
+void VCPUHotPlug_SetSMISet(const VCPUSet& vcpus);

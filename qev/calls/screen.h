@@ -7,6 +7,7 @@ unsigned SWBWindow_GetCount();  // the user interface's views of the machine's s
 void SVGA_StopThread();        // when the virtual CPUs have stopped; waits for the thread's end
 void MKSThread_Stop();         // after that
 void MKSGrab_Hold(bool hold);  // keeps the input grab; nests
+void MKSGrab_Reset();          // gives the grab up. Any thread; takes the screens' lock
 void MKS_SetOutputGPUCaps();   // the screens' start-up then prints what the host's GPU can do
 
 // Gives the keyboard and the mouse back to the host.

@@ -22,6 +22,8 @@ void QEVVmdb_SetDevPresent(const std::string& name, int connectResult);
 
 // Publishes the device "memory" with its size.
 void QEVVmdb_SetMemoryDevice(uint32_t sizeMB);
+// And by what steps and up to what size it can grow.
+void QEVVmdb_PublishMemoryHotadd(uint32_t granuleMB, uint32_t maxMB);
 
 void QEVVmdb_AddLED(int id, const std::string& deviceName, int type);  // LEDType
 void QEVVmdb_UpdateLED(int id, int state);                             // LEDState

@@ -86,3 +86,9 @@ const ZoradClass* Bios_GetZoradClass();
 const ZoradClass* GuestIsolation_GetZoradClass();
 const ZoradClass* Serial_GetZoradClass();
 const ZoradClass* Parallel_GetZoradClass();
+
+// Publish the fields of the modules Chipset and HotButton. Any thread.
+struct ChipsetZoradFields;
+struct HotButtonFields;
+bool Chipset_Put(const ChipsetZoradFields& fields);
+bool HotButton_Put(const HotButtonFields& fields);

@@ -22,16 +22,6 @@ PENDING void QEVVmdb_UpdateLED(int, int) {}
 PENDING void QEVVmdb_RemoveLED(int) {}
 PENDING unsigned SWBWindow_GetCount() { return 0; }
 
-// The real chipset's answer: with another one, adapters would lose the slots in their
-// configuration.
-PENDING uint32_t Chipset_GetVersion() {
-    if (!HWVersionQEV_ConfigGetBool("chipset.supportsHotplug")) {
-        return 0;
-    }
-    return ConfigDB_GetBool(true, "devices.hotplug") ? CHIPSET_HOTPLUG | CHIPSET_DEVICE_HOTPLUG
-                                                     : CHIPSET_HOTPLUG;
-}
-PENDING bool PCI_SendHotPlugEvent(bool, Device*) { return false; }
 PENDING void Backdoor_RegisterCommand(int, const char*, BackdoorHandler, void*, MXUserRecLock*,
                                       uint32_t) {}
 PENDING void Backdoor_CheckLegacyFirmwareInit() {}

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <string>
 
+#include "devices/misc/chipset.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
@@ -19,11 +20,8 @@
 
 namespace {
 
-constexpr uint64_t kPagesBelow4GiB = uint64_t{1} << 20;
-constexpr uint64_t kPagesBelow1MiB = 256;
-constexpr uint64_t kMostPagesBelow1MiB = 32;
 constexpr size_t kSizeUnit = 64 << 10;
-constexpr size_t kMaxSize = 8 << 20;
+constexpr size_t kMaxSize = 512 << 10;
 constexpr uint16_t kTextPort = 0xE9;
 
 std::string line;  // guarded by the VM lock
@@ -55,25 +53,6 @@ std::string ReadImage(const std::string& path) {
     return image;
 }
 
-bool MapROM(const std::string& image) {
-    const uint64_t numPages = image.size() / kPageSize;
-    void* const memory = Mem_Map(OvhdUser_MainMem, image.size(), nullptr, MEM_SHARED);
-    if (memory == nullptr) {
-        return false;
-    }
-    memcpy(memory, image.data(), image.size());
-    const uint32_t region =
-        PhysMem_CreateMemRegion(numPages, 0, "Firmware", memory, OvhdUser_MainMem);
-    if (region == kPhysMemNoRegion) {
-        return false;
-    }
-    PhysMem_MapRegion(region, kPagesBelow4GiB - numPages, PHYSMEM_PRIORITY_DEVICE);
-    const uint64_t low = std::min(numPages, kMostPagesBelow1MiB);
-    PhysMem_MapRegionRange(region, kPagesBelow1MiB - low, kPhysMemAllVCPUs, numPages - low, low,
-                           PHYSMEM_PRIORITY_DEVICE);
-    return true;
-}
-
 bool PowerOnFirmware() {
     line.clear();
     IOSpace_RegisterPort(
@@ -90,7 +69,9 @@ bool PowerOnFirmware() {
                             path.c_str(), image.size());
         return false;
     }
-    return MapROM(image);
+    const ChipsetBiosRom* const rom = Chipset_GetBiosRomRegion();
+    memcpy(rom->bytes + rom->size - image.size(), image.data(), image.size());
+    return true;
 }
 
 }  // namespace

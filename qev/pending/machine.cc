@@ -9,6 +9,7 @@
 PENDING void SVGA_StopThread() {}
 PENDING void MKSThread_Stop() {}
 PENDING void MKSGrab_Hold(bool) {}
+PENDING void MKSGrab_Reset() {}
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
 PENDING void Disk_PostPowerOn() {}
 PENDING void Disk_CheckMBR() {}

@@ -41,6 +41,9 @@ PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
                    "@&!*@*@(msg.zorad.notOnThisPlatform)This operation is not supported on this "
                    "platform.");
 }
+PENDING bool Chipset_Put(const ChipsetZoradFields&) { return true; }
+PENDING bool HotButton_Put(const HotButtonFields&) { return true; }
+PENDING void QEVVmdb_PublishMemoryHotadd(uint32_t, uint32_t) {}
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
 PENDING bool Bios_Put(const BiosFields&) { return true; }

@@ -314,7 +314,7 @@ void Intr_SendNMI(int vcpu) {
 }
 
 void Intr_SendSMI(const VCPUSet& vcpus) {
-    VCPUHotPlug_SetSMITargets(vcpus);
+    VCPUHotPlug_SetSMISet(vcpus);
     const int self = QEV_GetCurrentVCPU();
     const IntrSignalMsg msg = {INTR_SIGNAL_SMI, 0, self};
     for (int vcpu = 0; vcpu < theCurrentVM->numVCPUs; vcpu++) {

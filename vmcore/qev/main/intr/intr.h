@@ -22,6 +22,8 @@ struct VCPUSet;
 // ---- Lines -------------------------------------------------------------------------------------
 
 inline constexpr uint32_t kIntrLines = 32;
+inline constexpr uint32_t kIntrFirstPCILine = 16;
+inline constexpr uint32_t kIntrPCILines = 8;
 inline constexpr uint32_t kIntrNoLine = 255;  // accepted everywhere: only the level is kept
 inline constexpr uint8_t kIntrNoPICInput = 255;
 

@@ -24,8 +24,6 @@ struct IntrMachine {  // variables of these names, from the power-on of "Intr" o
 extern IntrMachine intrMachine;
 
 inline constexpr int kIntrPICInputs = 16;
-inline constexpr uint32_t kIntrFirstPCILine = 16;
-inline constexpr uint32_t kIntrPCILines = 8;
 
 class IntrScope {
   public:

@@ -62,7 +62,7 @@ uint32_t PhysMem_MapRegion(uint32_t, uint64_t firstGPPN, uint32_t) {
 }
 void PhysMem_UnmapRegion(uint32_t mapping) { mapped[mapping] = 0; }
 const CPUIDSet* CPUID_GetGuest() { return &guest; }
-void VCPUHotPlug_SetSMITargets(const VCPUSet& vcpus) { smiTargets = vcpus; }
+void VCPUHotPlug_SetSMISet(const VCPUSet& vcpus) { smiTargets = vcpus; }
 
 namespace {
 

@@ -13,7 +13,7 @@ namespace {
 
 struct Lines {
     uint8_t gate;
-    uint8_t fast;  // the monitor's
+    uint8_t fast;  // of port 0x92
     bool operator==(const Lines&) const = default;
 };
 
@@ -80,6 +80,15 @@ uint8_t A20_GetGate() { return a20->lines->gate; }
 void A20_SetGate(uint8_t value) {
     if (a20->lines->gate != value) {
         a20->lines->gate = value;
+        TellMonitor();
+    }
+}
+
+bool A20_GetFastGate() { return a20->lines->fast != 0; }
+
+void A20_SetFastGate(bool on) {
+    if (A20_GetFastGate() != on) {
+        a20->lines->fast = on;
         TellMonitor();
     }
 }
