@@ -206,6 +206,22 @@ int File_Rename(const std::string& from, const std::string& to) {
     return Posix_Rename(from, to) == 0 ? 0 : errno;
 }
 
+int File_RenameNoReplace(const std::string& from, const std::string& to) {
+    const LocalName source(from);
+    const LocalName target(to);
+    if (!source || !target) {
+        return EINVAL;
+    }
+    if (renameat2(AT_FDCWD, source.Get(), AT_FDCWD, target.Get(), RENAME_NOREPLACE) == 0) {
+        return 0;
+    }
+    if (errno != EINVAL && errno != ENOSYS) {
+        return errno;
+    }
+    // Not every file system can promise it.
+    return File_Exists(to) ? EEXIST : File_Rename(from, to);
+}
+
 bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
     for (const std::string* path : {&oldFile, &newFile}) {
         if (!LocalName(*path)) {
@@ -235,7 +251,7 @@ bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile) {
             newFile.c_str(), oldFile.c_str(), Err_LastErrnoString());
         return false;
     }
-    FileSyncDirectoryOf(oldFile);
+    File_SyncDirectoryOf(oldFile);
     errno = 0;
     return true;
 }

@@ -66,8 +66,14 @@ int File_UnlinkIfExists(const std::string& path);  // follows; a missing file is
 int File_UnlinkNoFollow(const std::string& path);
 
 [[nodiscard]] int File_Rename(const std::string& from, const std::string& to);  // 0 or an error
+// EEXIST when `to` is there.
+[[nodiscard]] int File_RenameNoReplace(const std::string& from, const std::string& to);
 // Gives `newFile` the name of `oldFile`, and its mode, group and owner as far as the user may.
 [[nodiscard]] bool File_ReplaceFile(const std::string& oldFile, const std::string& newFile);
+
+// Sees new, renamed and deleted names in the directory of `path` through to the disk. File systems
+// that can't do that keep the order themselves. Keeps errno.
+void File_SyncDirectoryOf(const std::string& path);
 
 // ---- Directories --------------------------------------------------------------------------------
 

@@ -444,7 +444,7 @@ bool FileIO_AtomicUpdate(FileIODescriptor* temporary, FileIODescriptor* file) {
             target->c_str(), errno);
         return false;
     }
-    FileSyncDirectoryOf(*target);
+    File_SyncDirectoryOf(*target);
     std::swap(temporary->fd, file->fd);
     (void)FileIO_Close(temporary);  // the old contents: a failure to write them means nothing now
     errno = 0;

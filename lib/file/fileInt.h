@@ -42,10 +42,6 @@ FileIOResult FileTransferAll(Move move, size_t length, FileIOResult atZero, size
 FileIOResult FileSizesOfStat(int result, const struct stat& status, int64_t* logicalSize,
                              int64_t* allocatedSize);
 
-// Sees new, renamed and deleted names in the directory of `path` through to the disk. File systems
-// that can't do that keep the order themselves. Keeps errno.
-void FileSyncDirectoryOf(const std::string& path);
-
 // The path itself or the closest directory above it that exists; "/" or "." when none does.
 std::string FileNearestExistingAncestor(const std::string& path);
 

@@ -24,7 +24,7 @@ std::string PrefixFor(const std::string& target) {
 
 }  // namespace
 
-void FileSyncDirectoryOf(const std::string& path) {
+void File_SyncDirectoryOf(const std::string& path) {
     ErrnoGuard keep;
     const std::string directory = DirectoryOf(path);
     const Descriptor fd(
@@ -93,7 +93,7 @@ int FileReplacement::Rename(const std::string& target) {
     const int result = Posix_Rename(path_, target);
     if (result == 0) {
         path_.clear();
-        FileSyncDirectoryOf(target);
+        File_SyncDirectoryOf(target);
     }
     return result;
 }

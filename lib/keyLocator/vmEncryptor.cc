@@ -104,11 +104,11 @@ Error CheckDisk(const Machine& machine, const std::string& path) {
     }
     DiskLib_Close(handle);
     const bool encrypted = VMEncryptor_IsEncryptedState(machine.state);
-    if (info.dataEncrypted != encrypted) {
+    if (info.hasDataKeys != encrypted) {
         Log("VMEVDF: Data for %s should be %s.\n", path.c_str(), Wanted(encrypted));
         return Error::DiskLib;
     }
-    if (info.descriptorEncrypted != machine.IsProtected()) {
+    if (info.encryptedDescriptor != machine.IsProtected()) {
         Log("VMEVDF: Descriptor for %s should be %s.\n", path.c_str(),
             Wanted(machine.IsProtected()));
         return Error::DiskLib;

@@ -50,7 +50,7 @@ DiskLibError DiskLib_OpenWithInfo(const std::string&, uint32_t, const KeySafeUse
                                   DiskLibHandle** handle, DiskLibInfo* info) {
     *handle = nullptr;
     *info = diskInfo;
-    return diskInfo.dataEncrypted && ring == nullptr ? 26 : 0;
+    return diskInfo.hasDataKeys && ring == nullptr ? 26 : 0;
 }
 
 namespace {

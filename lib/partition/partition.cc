@@ -48,7 +48,9 @@ struct GuidName {
 };
 #include "lib/partition/partitionNames.inc"
 
-bool IsOneOf(uint8_t type, std::span<const uint8_t> types) { return std::ranges::find(types, type) != types.end(); }
+bool IsOneOf(uint8_t type, std::span<const uint8_t> types) {
+    return std::ranges::find(types, type) != types.end();
+}
 
 bool HasValidSectorSize(const PartitionDisk& disk) {
     if (disk.sectorSize < kMinSectorSize) {
@@ -80,16 +82,19 @@ bool IsProtective(std::span<uint8_t> sector) {
 }
 
 bool HasGptSignature(std::span<const uint8_t> sector) {
-    return !sector.empty() && memcmp(sector.data(), kGptSignature.data(), kGptSignature.size()) == 0;
+    return !sector.empty() &&
+           memcmp(sector.data(), kGptSignature.data(), kGptSignature.size()) == 0;
 }
 
 bool HasGpt(const PartitionDisk& disk, uint64_t capacity) {
-    if (!HasGptSignature(ReadSectors(disk, kGptPrimaryLba, 1)) && (capacity == 0 || !HasGptSignature(ReadSectors(disk, capacity - 1, 1)))) {
+    if (!HasGptSignature(ReadSectors(disk, kGptPrimaryLba, 1)) &&
+        (capacity == 0 || !HasGptSignature(ReadSectors(disk, capacity - 1, 1)))) {
         return false;
     }
     std::vector<uint8_t> mbr = ReadSectors(disk, 0, 1);
     if (!IsProtective(mbr)) {
-        Log("Partition:Warning: Disk has a valid GPT signature but the Protective MBR is not valid\n");
+        Log("Partition:Warning: Disk has a valid GPT signature but the Protective MBR is not "
+            "valid\n");
         return false;
     }
     return true;
@@ -108,7 +113,8 @@ bool IsValidGptHeader(std::span<const uint8_t> sector, uint64_t expectedLba) {
     if (size < kMinGptHeaderSize || size > sector.size()) {
         Log("Partition:invalid GPT header size (%u)\n", size);
     } else if (HeaderCrc(header) != Load32(header + kGptHeaderCrc)) {
-        Log("Partition:gpt header crc invalid origCrc=0x%x calculatedCrc=0x%x\n", Load32(header + kGptHeaderCrc), HeaderCrc(header));
+        Log("Partition:gpt header crc invalid origCrc=0x%x calculatedCrc=0x%x\n",
+            Load32(header + kGptHeaderCrc), HeaderCrc(header));
     } else if (Load64(header + kGptMyLba) != expectedLba) {
         Log("Partition:invalid myLba 0x%lx in gpt hdr\n", Load64(header + kGptMyLba));
     } else if (count == 0 || count > kMaxGptEntries) {
@@ -117,7 +123,8 @@ bool IsValidGptHeader(std::span<const uint8_t> sector, uint64_t expectedLba) {
         Log("Partition:invalid GPT partition entry size (%u)\n", entrySize);
     } else {
         if (count * entrySize < kMinGptArrayBytes) {
-            Log("Partition:GPT entry array size (%u*%u) is less than minimum EFI size (%u)\n", count, entrySize, kMinGptArrayBytes);
+            Log("Partition:GPT entry array size (%u*%u) is less than minimum EFI size (%u)\n",
+                count, entrySize, kMinGptArrayBytes);
         }
         return true;
     }
@@ -134,18 +141,21 @@ std::optional<PartitionTable> TryGptCopy(const PartitionDisk& disk, uint64_t hea
     const uint8_t* header = &bytes[bytes.size() - disk.sectorSize];
     const uint32_t arrayBytes = Load32(header + kGptNumEntries) * Load32(header + kGptEntrySize);
     const uint64_t arraySectors = (uint64_t{arrayBytes} + disk.sectorSize - 1) / disk.sectorSize;
-    if (leadingSectors + arraySectors > kTableSectors || (!isPrimary && arraySectors >= headerSector)) {
+    if (leadingSectors + arraySectors > kTableSectors ||
+        (!isPrimary && arraySectors >= headerSector)) {
         Log("Partition:Insufficient memory to read the gpt partition table\n");
         return std::nullopt;
     }
-    const std::vector<uint8_t> array = ReadSectors(disk, Load64(header + kGptEntriesLba), arraySectors);
+    const std::vector<uint8_t> array =
+        ReadSectors(disk, Load64(header + kGptEntriesLba), arraySectors);
     if (array.empty()) {
         Log("Partition:Failed to read gpt partition table\n");
         return std::nullopt;
     }
     const uint32_t crc = Util_Crc32(array.data(), arrayBytes);
     if (crc != Load32(header + kGptEntriesCrc)) {
-        Log("Partition:partition entry crc invalid. origCrc=0x%x calculated=0x%x\n", Load32(header + kGptEntriesCrc), crc);
+        Log("Partition:partition entry crc invalid. origCrc=0x%x calculated=0x%x\n",
+            Load32(header + kGptEntriesCrc), crc);
         return std::nullopt;
     }
     bytes.insert(isPrimary ? bytes.end() : bytes.begin(), array.begin(), array.end());
@@ -178,8 +188,17 @@ bool ReadGpt(const PartitionDisk& disk, PartitionList* list) {
             Warning("Partition: Ignoring GPT partition with invalid ending LBA.\n");
             continue;
         }
-        const PartitionGptData data = {LoadGuid(bytes + kEntryType), LoadGuid(bytes + kEntryUnique), Load64(bytes + kEntryAttributes), LoadLittleEndian<decltype(data.name)>(bytes + kEntryName)};
-        list->entries.push_back({.number = static_cast<int32_t>(slot + 1), .active = data.type == kEfiSystemType, .kind = PartitionKind::GPT, .type = kTypeProtective, .start = first, .size = last - first + 1, .slot = slot, .gpt = data});
+        const PartitionGptData data = {LoadGuid(bytes + kEntryType), LoadGuid(bytes + kEntryUnique),
+                                       Load64(bytes + kEntryAttributes),
+                                       LoadLittleEndian<decltype(data.name)>(bytes + kEntryName)};
+        list->entries.push_back({.number = static_cast<int32_t>(slot + 1),
+                                 .active = data.type == kEfiSystemType,
+                                 .kind = PartitionKind::GPT,
+                                 .type = kTypeProtective,
+                                 .start = first,
+                                 .size = last - first + 1,
+                                 .slot = slot,
+                                 .gpt = data});
     }
     return true;
 }
@@ -196,7 +215,9 @@ class MbrReader {
   private:
     bool ReadDisklabel(uint64_t sliceStart);
     void Add(PartitionEntry entry) {
-        entry.number = entry.table == 0 && entry.kind == PartitionKind::BIOS ? static_cast<int32_t>(entry.slot + 1) : nextNumber_++;
+        entry.number = entry.table == 0 && entry.kind == PartitionKind::BIOS
+                           ? static_cast<int32_t>(entry.slot + 1)
+                           : nextNumber_++;
         list_->entries.push_back(entry);
     }
 
@@ -221,7 +242,10 @@ bool MbrReader::ReadDisklabel(uint64_t sliceStart) {
     }
     for (size_t i = 0; i < count; i++) {
         const uint8_t* bytes = &label[kBsdEntries + i * kBsdEntryBytes];
-        const PartitionEntry entry = {.kind = PartitionKind::BSD, .type = bytes[kBsdType], .start = Load32(bytes + kBsdOffset), .size = Load32(bytes + kBsdSize)};
+        const PartitionEntry entry = {.kind = PartitionKind::BSD,
+                                      .type = bytes[kBsdType],
+                                      .start = Load32(bytes + kBsdOffset),
+                                      .size = Load32(bytes + kBsdSize)};
         if (entry.type == 0) {
             continue;
         }
@@ -238,7 +262,9 @@ bool MbrReader::ReadDisklabel(uint64_t sliceStart) {
 
 bool MbrReader::ReadTable(uint64_t base, uint64_t offset, uint32_t level) {
     const uint64_t sector = base + offset;
-    std::vector<uint8_t> bytes = ReadSectors(disk_, sector, disk_.capacity > sector ? std::min(kTableSectors, disk_.capacity - sector) : kTableSectors);
+    std::vector<uint8_t> bytes = ReadSectors(
+        disk_, sector,
+        disk_.capacity > sector ? std::min(kTableSectors, disk_.capacity - sector) : kTableSectors);
     if (!HasMbrMagic(bytes)) {
         Log("Partition:Invalid sector magic number.\n");
         return false;
@@ -249,7 +275,12 @@ bool MbrReader::ReadTable(uint64_t base, uint64_t offset, uint32_t level) {
     for (uint32_t slot = 0; slot < kMbrSlots; slot++) {
         const uint8_t* fields = MbrEntry(bytes, slot);
         const uint64_t start = Load32(fields + kMbrStart);
-        PartitionEntry entry = {.active = fields[kMbrActive], .type = fields[kMbrType], .start = sector + start, .size = Load32(fields + kMbrSize), .table = level, .slot = slot};
+        PartitionEntry entry = {.active = fields[kMbrActive],
+                                .type = fields[kMbrType],
+                                .start = sector + start,
+                                .size = Load32(fields + kMbrSize),
+                                .table = level,
+                                .slot = slot};
         entry.container = Partition_IsExtended(entry) || IsOneOf(entry.type, kBsdSliceTypes);
         if (entry.type == 0) {
             continue;
@@ -274,7 +305,9 @@ bool MbrReader::ReadTable(uint64_t base, uint64_t offset, uint32_t level) {
                 return false;
             }
         } else if (std::exchange(hasLink, true)) {
-            Warning("Partition:Partition table has a bad format.  Ignoring additional extended partition.\n");
+            Warning(
+                "Partition:Partition table has a bad format.  Ignoring additional extended "
+                "partition.\n");
         } else if (start <= offset) {
             Warning("Partition: Ignoring extended partition with invalid starting sector.\n");
         } else if (level > kMaxNesting) {
@@ -292,16 +325,21 @@ bool MbrReader::ReadTable(uint64_t base, uint64_t offset, uint32_t level) {
 
 std::optional<PartitionList> GetList(const PartitionDisk& disk, PartitionScope scope) {
     PartitionList list = {.type = Partition_GetTableType(disk, scope)};
-    if (list.type == PartitionTableType::None || !(list.type == PartitionTableType::GPT ? ReadGpt(disk, &list) : MbrReader(disk, &list).ReadTable(0, 0, 0))) {
+    if (list.type == PartitionTableType::None ||
+        !(list.type == PartitionTableType::GPT ? ReadGpt(disk, &list)
+                                               : MbrReader(disk, &list).ReadTable(0, 0, 0))) {
         return std::nullopt;
     }
-    std::ranges::stable_sort(list.entries, [](const PartitionEntry& a, const PartitionEntry& b) { return a.start != b.start ? a.start < b.start : a.size > b.size; });
+    std::ranges::stable_sort(list.entries, [](const PartitionEntry& a, const PartitionEntry& b) {
+        return a.start != b.start ? a.start < b.start : a.size > b.size;
+    });
     return list;
 }
 
 template <typename Names, typename Type>
 const char* NameOf(const Names& names, const Type& type) {
-    const auto* found = std::ranges::find_if(names, [&](const auto& row) { return row.type == type; });
+    const auto* found =
+        std::ranges::find_if(names, [&](const auto& row) { return row.type == type; });
     return found == std::end(names) ? "Unknown" : found->name;
 }
 
@@ -313,10 +351,12 @@ uint32_t partitionFormat::HeaderCrc(const uint8_t* header) {
     return Util_Crc32(copy.data(), copy.size());
 }
 
-std::optional<PartitionTable> partitionFormat::ReadGptCopy(const PartitionDisk& disk, uint64_t headerSector) {
+std::optional<PartitionTable> partitionFormat::ReadGptCopy(const PartitionDisk& disk,
+                                                           uint64_t headerSector) {
     std::optional<PartitionTable> table = TryGptCopy(disk, headerSector);
     if (!table) {
-        Warning("Partition:%s GPT partition table corrupt or unreadable\n", headerSector == kGptPrimaryLba ? "Primary" : "Secondary");
+        Warning("Partition:%s GPT partition table corrupt or unreadable\n",
+                headerSector == kGptPrimaryLba ? "Primary" : "Secondary");
     }
     return table;
 }
@@ -329,7 +369,9 @@ PartitionTableType Partition_GetTableType(const PartitionDisk& disk, PartitionSc
         return PartitionTableType::GPT;
     }
     std::vector<uint8_t> mbr = ReadSectors(disk, 0, 1);
-    return HasMbrMagic(mbr) && (scope == PartitionScope::MBROnly || !IsProtective(mbr)) ? PartitionTableType::MBR : PartitionTableType::None;
+    return HasMbrMagic(mbr) && (scope == PartitionScope::MBROnly || !IsProtective(mbr))
+               ? PartitionTableType::MBR
+               : PartitionTableType::None;
 }
 
 std::optional<PartitionGuid> Partition_GetDiskGUID(const PartitionDisk& disk) {
@@ -352,23 +394,33 @@ std::optional<uint32_t> Partition_GetMBRSignature(const PartitionDisk& disk) {
     return Load32(&mbr[kMbrSignature]);
 }
 
-std::optional<PartitionList> Partition_GetList(const PartitionDisk& disk) { return GetList(disk, PartitionScope::Any); }
-std::optional<PartitionList> Partition_GetListMBR(const PartitionDisk& disk) { return GetList(disk, PartitionScope::MBROnly); }
+std::optional<PartitionList> Partition_GetList(const PartitionDisk& disk) {
+    return GetList(disk, PartitionScope::Any);
+}
+std::optional<PartitionList> Partition_GetListMBR(const PartitionDisk& disk) {
+    return GetList(disk, PartitionScope::MBROnly);
+}
 
 const char* Partition_TypeName(const PartitionEntry& entry) {
     switch (entry.kind) {
-    case PartitionKind::BIOS: return NameOf(kMbrNames, entry.type);
-    case PartitionKind::BSD: return NameOf(kBsdNames, entry.type);
-    case PartitionKind::GPT: return NameOf(kGptNames, entry.gpt.type);
+        case PartitionKind::BIOS:
+            return NameOf(kMbrNames, entry.type);
+        case PartitionKind::BSD:
+            return NameOf(kBsdNames, entry.type);
+        case PartitionKind::GPT:
+            return NameOf(kGptNames, entry.gpt.type);
     }
     return "Bug!";
 }
 
 const char* Partition_KindName(PartitionKind kind) {
     switch (kind) {
-    case PartitionKind::BIOS: return "BIOS";
-    case PartitionKind::BSD: return "BSD";
-    case PartitionKind::GPT: return "GPT";
+        case PartitionKind::BIOS:
+            return "BIOS";
+        case PartitionKind::BSD:
+            return "BSD";
+        case PartitionKind::GPT:
+            return "GPT";
     }
     return "Unknown";
 }
@@ -382,7 +434,8 @@ void Partition_Dump(FILE* stream, PartitionContainers containers, const Partitio
     fputs("-- ---------- ---------- ---- -- ------------------------\n", stream);
     for (const PartitionEntry& entry : list.entries) {
         if (!entry.container || containers == PartitionContainers::Show) {
-            fprintf(stream, "%2d %10ld %10ld %4s %2X %s\n", entry.number, entry.start, entry.size, Partition_KindName(entry.kind), entry.type, Partition_TypeName(entry));
+            fprintf(stream, "%2d %10ld %10ld %4s %2X %s\n", entry.number, entry.start, entry.size,
+                    Partition_KindName(entry.kind), entry.type, Partition_TypeName(entry));
         }
     }
 }

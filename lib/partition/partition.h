@@ -72,7 +72,8 @@ struct PartitionList {
 // ---- Reading ---------------------------------------------------------------------------------
 
 enum class PartitionScope { Any, MBROnly };  // MBROnly takes a protective MBR as an ordinary one
-PartitionTableType Partition_GetTableType(const PartitionDisk& disk, PartitionScope scope = PartitionScope::Any);
+PartitionTableType Partition_GetTableType(const PartitionDisk& disk,
+                                          PartitionScope scope = PartitionScope::Any);
 std::optional<PartitionGuid> Partition_GetDiskGUID(const PartitionDisk& disk);
 std::optional<uint32_t> Partition_GetMBRSignature(const PartitionDisk& disk);
 
@@ -92,13 +93,15 @@ void Partition_Dump(FILE* stream, PartitionContainers containers, const Partitio
 // A failed write leaves what was written before it; one copy of a GPT is whole at any time.
 
 // Gives the partition a type that guests leave alone, in the list's tables only.
-[[nodiscard]] bool Partition_Hide(PartitionList* list, const PartitionEntry& entry, uint32_t sectorSize);
+[[nodiscard]] bool Partition_Hide(PartitionList* list, const PartitionEntry& entry,
+                                  uint32_t sectorSize);
 
 // After a disk has grown: moves the backup GPT to its end. True also for a disk without a GPT.
 [[nodiscard]] bool Partition_UpdateGptBackup(const PartitionDisk& disk, bool* rewritten);
 
 // Adds a partition, of which start, size and `gpt` count, to a GPT and reads the list again.
-[[nodiscard]] bool Partition_Insert(const PartitionDisk& disk, PartitionList* list, const PartitionEntry& entry);
+[[nodiscard]] bool Partition_Insert(const PartitionDisk& disk, PartitionList* list,
+                                    const PartitionEntry& entry);
 
 enum class PartitionResizeResult {
     Done = 0,
@@ -118,4 +121,6 @@ struct PartitionResize {
 };
 // Extends the last partition, if it holds NTFS, to the end of the disk; the file system is not
 // touched. In an MBR the end is that of `geometry`.
-PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk, const DiskGeometry& geometry, PartitionResizeStep step, PartitionResize* resize);
+PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk,
+                                               const DiskGeometry& geometry,
+                                               PartitionResizeStep step, PartitionResize* resize);

@@ -25,7 +25,8 @@ void Seal(const GptCopy& copy) {
     SealHeader(copy.header);
 }
 
-bool Write(const PartitionDisk& disk, uint64_t sector, std::span<const uint8_t> bytes, const char* failure) {
+bool Write(const PartitionDisk& disk, uint64_t sector, std::span<const uint8_t> bytes,
+           const char* failure) {
     const bool written = disk.write(sector, bytes.size() / disk.sectorSize, bytes.data());
     if (!written) {
         Log("%s", failure);
@@ -38,7 +39,9 @@ bool HasBothCopies(PartitionList* list, uint32_t sectorSize) {
     if (list->tables.size() == 2) {
         const GptCopy primary(&list->tables[0], sectorSize);
         const GptCopy backup(&list->tables[1], sectorSize);
-        if (primary.numEntries == backup.numEntries && primary.entrySize == backup.entrySize && Load64(primary.header + kGptEntriesLba) == kGptPrimaryLba + 1 && Load64(backup.header + kGptEntriesLba) == list->tables[1].firstSector) {
+        if (primary.numEntries == backup.numEntries && primary.entrySize == backup.entrySize &&
+            Load64(primary.header + kGptEntriesLba) == kGptPrimaryLba + 1 &&
+            Load64(backup.header + kGptEntriesLba) == list->tables[1].firstSector) {
             return true;
         }
     }
@@ -53,8 +56,10 @@ bool WriteBothCopies(const PartitionDisk& disk, PartitionList* list) {
     memcpy(backup.entries, primary.entries, primary.EntryBytes());
     Seal(primary);
     Seal(backup);
-    return Write(disk, 0, list->tables[0].bytes, "Partition:Error writing updated primary GPT headers to disk.\n") &&
-           Write(disk, list->tables[1].firstSector, list->tables[1].bytes, "Partition:Error writing updated secondary GPT headers to disk.\n");
+    return Write(disk, 0, list->tables[0].bytes,
+                 "Partition:Error writing updated primary GPT headers to disk.\n") &&
+           Write(disk, list->tables[1].firstSector, list->tables[1].bytes,
+                 "Partition:Error writing updated secondary GPT headers to disk.\n");
 }
 
 void HideMbrEntry(uint8_t* fields) {
@@ -124,7 +129,8 @@ void ExtendMbrEntry(uint8_t* fields, uint64_t capacity, uint16_t heads, uint16_t
     }
     const uint64_t lastCylinder = std::min(cylinders - 1, kLastChsCylinder);
     fields[kMbrEndHead] = static_cast<uint8_t>(heads - 1);
-    fields[kMbrEndSector] = static_cast<uint8_t>((sectors & kChsSectorMask) | (lastCylinder >> 8 << 6));
+    fields[kMbrEndSector] =
+        static_cast<uint8_t>((sectors & kChsSectorMask) | (lastCylinder >> 8 << 6));
     fields[kMbrEndCylinder] = static_cast<uint8_t>(lastCylinder);
     StoreLittleEndian(fields + kMbrSize, static_cast<uint32_t>(end - start));
 }
@@ -136,7 +142,8 @@ bool PutBack(PartitionList* list, uint32_t sectorSize, const std::vector<uint8_t
         return false;
     }
     for (const size_t field : {kGptHeaderSize, kGptNumEntries, kGptEntrySize}) {
-        if (list->type == PartitionTableType::GPT && Load32(&backup[sectorSize + field]) != Load32(&bytes[sectorSize + field])) {
+        if (list->type == PartitionTableType::GPT &&
+            Load32(&backup[sectorSize + field]) != Load32(&bytes[sectorSize + field])) {
             return false;
         }
     }
@@ -163,7 +170,8 @@ bool Partition_Hide(PartitionList* list, const PartitionEntry& entry, uint32_t s
         // A hybrid MBR lists the partition a second time.
         for (uint32_t slot = 0; copy.isPrimary && slot < kMbrSlots; slot++) {
             uint8_t* fields = MbrEntry(table.bytes, slot);
-            if (Load32(fields + kMbrStart) == entry.start && Load32(fields + kMbrSize) == entry.size) {
+            if (Load32(fields + kMbrStart) == entry.start &&
+                Load32(fields + kMbrSize) == entry.size) {
                 HideMbrEntry(fields);
             }
         }
@@ -175,9 +183,12 @@ bool Partition_UpdateGptBackup(const PartitionDisk& disk, bool* rewritten) {
     *rewritten = false;
     // A disk that can't be read is not one without a GPT.
     bool readFailed = false;
-    const PartitionDisk start = {.read = [&](uint64_t sector, uint64_t count, void* buffer) {
-        readFailed |= !disk.read(sector, count, buffer);
-        return !readFailed; }, .sectorSize = disk.sectorSize};
+    const PartitionDisk start = {.read =
+                                     [&](uint64_t sector, uint64_t count, void* buffer) {
+                                         readFailed |= !disk.read(sector, count, buffer);
+                                         return !readFailed;
+                                     },
+                                 .sectorSize = disk.sectorSize};
     const bool hasGpt = Partition_GetTableType(start) == PartitionTableType::GPT;
     if (!hasGpt && !readFailed) {
         return true;
@@ -191,7 +202,8 @@ bool Partition_UpdateGptBackup(const PartitionDisk& disk, bool* rewritten) {
     const std::span<const uint8_t> entries = std::span(table->bytes).subspan(2 * disk.sectorSize);
     const uint64_t backupSectors = entries.size() / disk.sectorSize + 1;
     // The backup must not land in a partition.
-    if (disk.capacity <= backupSectors || disk.capacity - backupSectors <= Load64(primary.header + kGptLastUsable)) {
+    if (disk.capacity <= backupSectors ||
+        disk.capacity - backupSectors <= Load64(primary.header + kGptLastUsable)) {
         Log("Partition:Failed writing backup GPT header.\n");
         return false;
     }
@@ -205,9 +217,11 @@ bool Partition_UpdateGptBackup(const PartitionDisk& disk, bool* rewritten) {
     StoreLittleEndian(&backup[kGptAlternateLba], kGptPrimaryLba);
     StoreLittleEndian(&backup[kGptEntriesLba], backupEntries);
     SealHeader(backup.data());
-    *rewritten = Write(disk, disk.capacity - 1, backup, "Partition:Failed writing backup GPT header.\n") &&
-                 Write(disk, backupEntries, entries, "Partition:Failed writing backup partition table.\n") &&
-                 Write(disk, kGptPrimaryLba, {primary.header, disk.sectorSize}, "Partition:Failed writing primary GPT header.\n");
+    *rewritten =
+        Write(disk, disk.capacity - 1, backup, "Partition:Failed writing backup GPT header.\n") &&
+        Write(disk, backupEntries, entries, "Partition:Failed writing backup partition table.\n") &&
+        Write(disk, kGptPrimaryLba, {primary.header, disk.sectorSize},
+              "Partition:Failed writing primary GPT header.\n");
     return *rewritten;
 }
 
@@ -222,11 +236,14 @@ bool Partition_Insert(const PartitionDisk& disk, PartitionList* list, const Part
     }
     const GptCopy primary(&changed.tables[0], disk.sectorSize);
     const uint64_t last = entry.start + entry.size - 1;
-    if (entry.start < Load64(primary.header + kGptFirstUsable) || last < entry.start || last > Load64(primary.header + kGptLastUsable)) {
+    if (entry.start < Load64(primary.header + kGptFirstUsable) || last < entry.start ||
+        last > Load64(primary.header + kGptLastUsable)) {
         Log("Partition:proposed partition does not fit into the disk.\n");
         return false;
     }
-    if (std::ranges::any_of(list->entries, [&](const PartitionEntry& other) { return other.start <= last && other.start + other.size > entry.start; })) {
+    if (std::ranges::any_of(list->entries, [&](const PartitionEntry& other) {
+            return other.start <= last && other.start + other.size > entry.start;
+        })) {
         Log("Partition:proposed partition would overlay an existing partition.\n");
         return false;
     }
@@ -249,7 +266,10 @@ bool Partition_Insert(const PartitionDisk& disk, PartitionList* list, const Part
         Log("Partition:Could not persist the header changes.\n");
         return false;
     }
-    std::optional<PartitionList> fresh = Partition_GetList({.read = disk.read, .capacity = Load64(primary.header + kGptAlternateLba) + 1, .sectorSize = disk.sectorSize});
+    std::optional<PartitionList> fresh =
+        Partition_GetList({.read = disk.read,
+                           .capacity = Load64(primary.header + kGptAlternateLba) + 1,
+                           .sectorSize = disk.sectorSize});
     if (!fresh) {
         Log("Partition:Error: partition list fail after Partition_Insert, disk corrupted?\n");
         return false;
@@ -258,7 +278,9 @@ bool Partition_Insert(const PartitionDisk& disk, PartitionList* list, const Part
     return true;
 }
 
-PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk, const DiskGeometry& geometry, PartitionResizeStep step, PartitionResize* resize) {
+PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk,
+                                               const DiskGeometry& geometry,
+                                               PartitionResizeStep step, PartitionResize* resize) {
     std::optional<PartitionList> list = Partition_GetList(disk);
     if (!list) {
         Log("Partition:Resize skipped; partition list not available.\n");
@@ -267,7 +289,8 @@ PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk, const 
     const bool isGpt = list->type == PartitionTableType::GPT;
     const uint64_t capacity = uint64_t{geometry.cylinders} * geometry.heads * geometry.sectors;
     Candidate last;
-    const PartitionResizeResult found = isGpt ? FindGptCandidate(&*list, disk.sectorSize, &last) : FindMbrCandidate(&*list, capacity, &last);
+    const PartitionResizeResult found = isGpt ? FindGptCandidate(&*list, disk.sectorSize, &last)
+                                              : FindMbrCandidate(&*list, capacity, &last);
     if (found != PartitionResizeResult::Done) {
         Log("Partition:Resize skipped; failed to do prologue.\n");
         return found;
@@ -279,7 +302,8 @@ PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk, const 
     }
     const auto heads = LoadLittleEndian<uint16_t>(&volume[kVolumeHeads]);
     const auto sectors = LoadLittleEndian<uint16_t>(&volume[kVolumeSectorsPerTrack]);
-    if (memcmp(&volume[kVolumeSignature], kNtfsSignature, sizeof kNtfsSignature) != 0 || (!isGpt && (heads == 0 || sectors == 0))) {
+    if (memcmp(&volume[kVolumeSignature], kNtfsSignature, sizeof kNtfsSignature) != 0 ||
+        (!isGpt && (heads == 0 || sectors == 0))) {
         Log("Partition:Resize skipped because filesystem signature is not NTFS.\n");
         return PartitionResizeResult::UnsupportedType;
     }
@@ -307,7 +331,10 @@ PartitionResizeResult Partition_ResizeLastNTFS(const PartitionDisk& disk, const 
         }
         newSectors = Load32(fields + kMbrSize);
     }
-    if (step != PartitionResizeStep::Prepare && !(isGpt ? WriteBothCopies(disk, &*list) : Write(disk, 0, table.bytes, "Partition:Failed writing updated MBR during epilogue.\n"))) {
+    if (step != PartitionResizeStep::Prepare &&
+        !(isGpt ? WriteBothCopies(disk, &*list)
+                : Write(disk, 0, table.bytes,
+                        "Partition:Failed writing updated MBR during epilogue.\n"))) {
         Log("Partition:Resize skipped; failed to do epilogue.\n");
         return PartitionResizeResult::WriteFailed;
     }

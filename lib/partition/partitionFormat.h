@@ -2,8 +2,8 @@
 //
 //     offset  length  MBR and extended boot record
 //     440     4       disk signature
-//     446     4 x 16  entries: boot indicator, start CHS (3), type, end CHS (3), start (4), size (4)
-//     510     2       0x55 0xAA
+//     446     4 x 16  entries: boot indicator, start CHS (3), type, end CHS (3), start (4), size
+//     (4) 510     2       0x55 0xAA
 //
 //     offset  length  GPT header                      offset  length  GPT entry
 //     0       8       "EFI PART"                      0       16      type; all zeros: unused
@@ -84,7 +84,9 @@ inline uint32_t Load32(const uint8_t* at) { return LoadLittleEndian<uint32_t>(at
 inline uint64_t Load64(const uint8_t* at) { return LoadLittleEndian<uint64_t>(at); }
 inline PartitionGuid LoadGuid(const uint8_t* at) { return LoadLittleEndian<PartitionGuid>(at); }
 
-inline uint8_t* MbrEntry(std::span<uint8_t> sector, uint32_t slot) { return &sector[kMbrEntries + slot * kMbrEntryBytes]; }
+inline uint8_t* MbrEntry(std::span<uint8_t> sector, uint32_t slot) {
+    return &sector[kMbrEntries + slot * kMbrEntryBytes];
+}
 
 // A view of a GPT copy that has been checked.
 struct GptCopy {
@@ -96,7 +98,9 @@ struct GptCopy {
           entrySize(Load32(header + kGptEntrySize)) {}
 
     uint8_t* Entry(uint32_t index) const { return entries + size_t{index} * entrySize; }
-    bool IsUsed(uint32_t index) const { return LoadGuid(Entry(index) + kEntryType) != PartitionGuid{}; }
+    bool IsUsed(uint32_t index) const {
+        return LoadGuid(Entry(index) + kEntryType) != PartitionGuid{};
+    }
     size_t EntryBytes() const { return size_t{numEntries} * entrySize; }
 
     const bool isPrimary;

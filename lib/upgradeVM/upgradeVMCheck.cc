@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lib/dict/dictionary.h"
+#include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
 #include "lib/hwversion/guestOS.h"

@@ -8,7 +8,10 @@
 #include <cerrno>
 
 #include "lib/dict/dictionary.h"
+#include "lib/disklib/convert/diskConvert.h"
+#include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/diskLib.h"
+#include "lib/disklib/diskSpace.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"

@@ -9,7 +9,10 @@
 
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/dict/dictionary.h"
+#include "lib/disklib/convert/diskConvert.h"
+#include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/diskLib.h"
+#include "lib/disklib/diskSpace.h"
 #include "lib/file/testing/failingCalls.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/undopoint/undopoint.h"

@@ -3,7 +3,6 @@
 #include "qev/calls/screen.h"
 #include "qev/calls/tools.h"
 
-#include "lib/disklib/diskLib.h"
 #include "qev/pending/pending.h"
 
 PENDING void SVGA_StopThread() {}
@@ -27,6 +26,3 @@ PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bo
     LOG_PENDING_ONCE();
     return false;
 }
-
-PENDING void DiskLib_Init() { diskLibMiscOptions = defaultDiskLibMiscOptions; }
-PENDING void DiskLib_Exit() {}

@@ -1,12 +1,10 @@
-// Disks can't be opened, and nobody knows a machine's files and undo points.
-#include "lib/disklib/diskLib.h"
+// Disks can't be converted, and nobody knows a machine's files and undo points.
+#include "lib/disklib/convert/diskConvert.h"
 #include "lib/snapshot/snapshot.h"
 #include "lib/undopoint/undopoint.h"
 #include "qev/pending/pending.h"
 
 namespace {
-
-constexpr DiskLibError kUnsupportedFeature = 57;
 
 SnapshotError NoFiles(std::vector<std::string>* paths) {
     paths->clear();
@@ -15,33 +13,9 @@ SnapshotError NoFiles(std::vector<std::string>* paths) {
 
 }  // namespace
 
-PENDING DiskLibError DiskLib_OpenWithInfo(const std::string&, uint32_t, const KeySafeUserRing*,
-                                          DiskLibHandle** handle, DiskLibInfo*) {
-    LOG_PENDING_ONCE();
-    *handle = nullptr;
-    return kUnsupportedFeature;
-}
-PENDING DiskLibError DiskLib_Open(const std::string&, uint32_t, const KeySafeUserRing*,
-                                  DiskLibHandle** handle) {
-    LOG_PENDING_ONCE();
-    *handle = nullptr;
-    return kUnsupportedFeature;
-}
-PENDING DiskLibError DiskLib_Close(DiskLibHandle*) { return 0; }
-PENDING DiskLibError DiskLib_DBGetStrict(DiskLibHandle*, const std::string&,
-                                         std::optional<std::string>* value) {
-    value->reset();
-    return kUnsupportedFeature;
-}
-PENDING DiskLibError DiskLib_DBSet(DiskLibHandle*, const std::string&, const std::string&) {
-    return kUnsupportedFeature;
-}
-PENDING DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle*, uint64_t*) {
-    return kUnsupportedFeature;
-}
 PENDING DiskLibError DiskLib_Migrate(const std::string&, const KeySafeUserRing*) {
     LOG_PENDING_ONCE();
-    return kUnsupportedFeature;
+    return DISKLIB_UNSUPPORTEDFEATURE;
 }
 
 PENDING const char* Snapshot_Err2String(SnapshotError) { return "Not supported"; }

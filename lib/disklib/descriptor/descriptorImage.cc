@@ -1,0 +1,164 @@
+// Opening images without a descriptor.
+#include "lib/disklib/descriptor/descriptorImage.h"
+
+#include <algorithm>
+
+#include "lib/disklib/diskPath.h"
+#include "lib/log/log.h"
+
+namespace {
+
+// An image that one extent format opens by its path alone.
+struct ImageFormat {
+    DescriptorKind kind;
+    DescriptorExtentKind extentKind;
+    DiskLibCreateType createType;
+    const char* member;  // for the log
+};
+constexpr ImageFormat kImageFormats[] = {
+    {DescriptorKind::LegacySparse, EXTENT_SPARSE, DISKLIB_TYPE_LEGACY_SPARSE, "COWMember"},
+    {DescriptorKind::Vhdx, EXTENT_VHDX, DISKLIB_TYPE_VHDX, "VHDX member"},
+    {DescriptorKind::VpcSparse, EXTENT_VPCSPARSE, DISKLIB_TYPE_VPC_SPARSE, "VPC sparse member"},
+    {DescriptorKind::VpcFlat, EXTENT_VPCFLAT, DISKLIB_TYPE_VPC_FLAT, "VPC flat member"},
+    {DescriptorKind::Nbd, EXTENT_NBD, DISKLIB_TYPE_CUSTOM, "NBD extent"},
+};
+
+void DescriptorLegacyInfo2DescriptorInfo(const DescriptorLegacyInfo& info,
+                                         DescriptorContents* contents) {
+    contents->cid = info.contentID;
+    if (info.virtualHWVersion != 0) {
+        contents->db.SetNumber(DDB_HW_VERSION, info.virtualHWVersion);
+    }
+    if (info.toolsVersion != 0) {
+        contents->db.SetNumber(DDB_TOOLS_VERSION, info.toolsVersion);
+    }
+    if (const char* adapter =
+            DiskLib_AdapterTypeName(static_cast<DiskLibAdapterType>(info.adapter))) {
+        contents->db.Set(DDB_ADAPTER_TYPE, adapter);
+    }
+    if (info.hasParent) {
+        contents->parentFileNameHint = info.parentFileName;
+        contents->parentCID = info.parentContentID;
+        Log("DISKLIB-DSCPTR:%s: parent = %s(%d)\n", __func__, info.parentFileName.c_str(),
+            info.parentContentID);
+    } else {
+        contents->db.SetGeometry(DDB_GEOMETRY, {info.cylinders, info.heads, info.sectors});
+    }
+}
+
+void AddExtent(std::unique_ptr<DiskExtent> extent, const std::string& text,
+               DescriptorContents* contents, DiskExtentList* extents) {
+    contents->extents.push_back({extent->kind, extent->access, extent->numSectors, text});
+    extents->push_back(std::move(extent));
+}
+
+DiskLibError OpenMember(const DiskExtentOpenParams& params, const std::string& path,
+                        DescriptorContents* contents, DiskExtentList* extents) {
+    const std::string text = params.kind == EXTENT_NBD ? path : " \"" + path + "\" ";
+    std::unique_ptr<DiskExtent> extent;
+    const DiskLibError error = DiskExtent_Open(params, text, "", &extent);
+    if (!DiskLib_Failed(error)) {
+        AddExtent(std::move(extent), text, contents, extents);
+    }
+    return error;
+}
+
+DiskLibError OpenMembers(const ImageFormat& format, DiskDescriptor* descriptor,
+                         DiskExtentOpenParams params, DiskExtentList* extents) {
+    const std::string logPath = DiskLibPathForLog(descriptor->path);
+    DescriptorContents* contents = &descriptor->contents;
+    params.kind = format.extentKind;
+    DescriptorLegacyInfo info;
+    DiskLibError error = OpenMember(params, descriptor->path, contents, extents);
+    if (!DiskLib_Failed(error)) {
+        error = DiskExtent_GetLegacyInfo(extents->front().get(), &info);
+    }
+    if (DiskLib_Failed(error)) {
+        Log("DISKLIB-DSCPTR: : \"%s\" : Failed to open first %s.\n", logPath.c_str(),
+            format.member);
+        return error;
+    }
+    if (info.memberNumber != 0) {
+        Log("DISKLIB-DSCPTR: : \"%s\" : This is not the first %s.\n", logPath.c_str(),
+            format.member);
+        return DISKLIB_INVALIDDISK;
+    }
+    for (uint32_t member = 1; member < info.numMembers; member++) {
+        params.startSector += extents->back()->numSectors;
+        if (params.startSector >= info.capacity || info.memberCapacity == 0) {
+            return DISKLIB_INVALIDDISK;
+        }
+        params.numSectors = std::min(info.memberCapacity, info.capacity - params.startSector);
+        error = OpenMember(params, DiskLibLegacyMemberName(descriptor->path, member), contents,
+                           extents);
+        if (DiskLib_Failed(error)) {
+            return error;
+        }
+    }
+    contents->createType = format.createType;
+    DescriptorLegacyInfo2DescriptorInfo(info, contents);
+    return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+DiskLibError DescriptorIdentifyAddress(const std::string& path,
+                                       std::optional<DescriptorKind>* kind) {
+    kind->reset();
+    if (DiskLibIsNbdAddress(path)) {
+        *kind = DescriptorKind::Nbd;
+    } else if (DiskLibIsURI(path)) {
+        Log("DISKLIB-DSCPTR: %s: Attempt to open non-existent plugin %s.\n", "DescriptorOpenInt",
+            DiskLibPathForLog(path).c_str());
+        return DISKLIB_FILENOTFOUND;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string&, ObjLibHandle) {
+    return std::nullopt;
+}
+
+DiskLibError DescriptorOpenImage(DiskDescriptor* descriptor, DiskExtentOpenParams params,
+                                 DiskExtentList* extents) {
+    const auto* format = std::ranges::find(kImageFormats, descriptor->kind, &ImageFormat::kind);
+    if (format == std::end(kImageFormats)) {
+        return DISKLIB_INVALIDDISK;
+    }
+    return OpenMembers(*format, descriptor, params, extents);
+}
+
+DiskLibError DescriptorSetLegacyInfo(const DescriptorContents& contents,
+                                     std::span<const std::unique_ptr<DiskExtent>> extents) {
+    const DescriptorDB& db = contents.db;
+    const bool hasParent = !contents.parentFileNameHint.empty();
+    if (!db.Get(DDB_HW_VERSION) ||
+        (!hasParent && !(db.Get(DDB_GEOMETRY.cylinders) && db.Get(DDB_GEOMETRY.heads) &&
+                         db.Get(DDB_GEOMETRY.sectors)))) {
+        Log("DISKLIB-DSCPTR:Attempt to write incomplete descriptor aborted.  Bad.\n");
+        return DISKLIB_INVAL;
+    }
+    const auto number = [&](const char* name) { return static_cast<uint32_t>(db.GetNumber(name)); };
+    const std::optional<std::string> adapter = db.Get(DDB_ADAPTER_TYPE);
+    const DescriptorLegacyInfo info = {
+        .numMembers = static_cast<uint32_t>(extents.size()),
+        .contentID = contents.cid,
+        .toolsVersion = number(DDB_TOOLS_VERSION),
+        .virtualHWVersion = number(DDB_HW_VERSION),
+        .adapter = adapter ? DiskLib_AdapterTypeFromName(*adapter) : DISKLIB_ADAPTER_NONE,
+        .hasParent = hasParent,
+        .parentFileName = contents.parentFileNameHint,
+        .parentContentID = contents.parentCID,
+        .cylinders = number(DDB_GEOMETRY.cylinders),
+        .heads = number(DDB_GEOMETRY.heads),
+        .sectors = number(DDB_GEOMETRY.sectors),
+    };
+    for (const std::unique_ptr<DiskExtent>& extent : extents) {
+        const DiskLibError error = DiskExtent_SetLegacyInfo(extent.get(), info);
+        if (DiskLib_Failed(error)) {
+            Log("DISKLIB-DSCPTR:SetLegacyInfo failed\n");
+            return error;
+        }
+    }
+    return DISKLIB_SUCCESS;
+}

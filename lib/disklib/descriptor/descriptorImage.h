@@ -1,0 +1,24 @@
+// Descriptors that are made up from the header of an image which has none.
+#pragma once
+
+#include <optional>
+
+#include "lib/disklib/descriptor/descriptor.h"
+#include "lib/objlib/objLib.h"
+
+// Whether the path is no file but an address: DescriptorKind::Nbd or Plugin. FILENOTFOUND when
+// nothing serves it.
+[[nodiscard]] DiskLibError DescriptorIdentifyAddress(const std::string& path,
+                                                     std::optional<DescriptorKind>* kind);
+// Which other program's image the open file is, if any.
+std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, ObjLibHandle file);
+
+// For DescriptorKind::LegacySparse, and the kinds from Vhdx on. Of `params` the flags and the lock
+// count.
+[[nodiscard]] DiskLibError DescriptorOpenImage(DiskDescriptor* descriptor,
+                                               DiskExtentOpenParams params,
+                                               DiskExtentList* extents);
+
+// Stores what it can of the contents in the headers of a legacy sparse disk.
+[[nodiscard]] DiskLibError DescriptorSetLegacyInfo(
+    const DescriptorContents& contents, std::span<const std::unique_ptr<DiskExtent>> extents);

@@ -1,0 +1,43 @@
+// The record behind a DiskLibHandle. Inside the library only.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "lib/disklib/diskChain.h"
+#include "lib/disklib/diskLib.h"
+
+struct DiskLibHandle {
+    DiskLink* Top() const { return chain->Top(); }
+
+    std::unique_ptr<DiskChain> chain;
+    uint32_t flags = 0;   // DiskLibOpenFlags, with those that they imply
+    uint32_t numIOs = 0;  // under the chain's lock
+};
+
+bool DiskLibIsInitialized();
+
+// What every call on a handle begins with.
+[[nodiscard]] inline DiskLibError DiskLibCheckHandle(const DiskLibHandle* handle) {
+    return !DiskLibIsInitialized() ? DISKLIB_NOINIT
+           : handle == nullptr     ? DISKLIB_INVAL
+                                   : DISKLIB_SUCCESS;
+}
+
+// Passes a failure on to the caller.
+#define DISKLIB_TRY(call)                     \
+    do {                                      \
+        const DiskLibError tryError = (call); \
+        if (DiskLib_Failed(tryError)) {       \
+            return tryError;                  \
+        }                                     \
+    } while (false)
+
+// DiskLib_Open for the library's own jobs, which have to close on every road.
+[[nodiscard]] DiskLibError DiskLibOpenInt(const std::string& path, uint32_t flags,
+                                          const KeySafeUserRing* ring,
+                                          std::unique_ptr<DiskLibHandle>* handle);
+// Ends such a job: a failure to close counts unless the job has failed itself.
+[[nodiscard]] DiskLibError DiskLibCloseAfter(std::unique_ptr<DiskLibHandle> handle,
+                                             DiskLibError result);

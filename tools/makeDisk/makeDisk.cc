@@ -1,0 +1,157 @@
+// makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]
+//
+// Makes a sparse virtual disk in one file: empty, or beginning with the contents of a raw image.
+// The disk is built in a directory of its own and gets its name only when it is whole.
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "lib/disklib/create/diskCreate.h"
+#include "lib/disklib/diskPath.h"
+#include "lib/disklib/diskSpace.h"
+#include "lib/disklib/sectorBuffer.h"
+#include "lib/file/file.h"
+#include "lib/unicode/unicode.h"
+
+namespace {
+
+constexpr uint64_t kMegabyte = 1 << 20;
+constexpr uint64_t kGrainBytes = DISKLIB_DEFAULT_GRAIN * DISKLIB_SECTOR_SIZE;
+constexpr int kUsageStatus = 2;
+
+volatile sig_atomic_t interrupted;
+
+bool Succeeded(DiskLibError error, const std::string& path) {
+    if (DiskLib_Failed(error)) {
+        fprintf(stderr, "makeDisk: %s: %s\n", path.c_str(), DiskLib_Err2String(error));
+    }
+    return !DiskLib_Failed(error);
+}
+
+struct Image {
+    FileIODescriptor file;
+    uint64_t bytes = 0;
+};
+
+bool OpenImage(const std::string& path, uint64_t diskBytes, Image* image) {
+    if (!Succeeded(
+            DiskLib_MakeErrorFromFileIO(FileIO_Open(&image->file, path, FIO_READ, FIO_ACT_OPEN)),
+            path)) {
+        return false;
+    }
+    const int64_t size = FileIO_Seek(image->file, 0, FIO_SEEK_END);  // of a block device too
+    if (size < 0) {
+        return Succeeded(DiskLib_MakeErrorFromFileIO(FIO_ERROR), path);
+    }
+    image->bytes = static_cast<uint64_t>(size);
+    if (image->bytes > diskBytes) {
+        fprintf(stderr, "makeDisk: %s needs a disk of %lu MB\n", path.c_str(),
+                (image->bytes + kMegabyte - 1) / kMegabyte);
+        return false;
+    }
+    return true;
+}
+
+// The first grain from `offset` on that isn't a hole of the image's file.
+uint64_t NextData(const Image& image, uint64_t offset) {
+    const off_t data = lseek(image.file.fd.Get(), static_cast<off_t>(offset), SEEK_DATA);
+    if (data < 0) {
+        return errno == ENXIO ? image.bytes : offset;
+    }
+    return static_cast<uint64_t>(data) / kGrainBytes * kGrainBytes;
+}
+
+// Grain by grain, since the library leaves out a write only when all of it is zeros.
+bool CopyImage(const Image& image, DiskLibHandle* disk, const std::string& name) {
+    const DiskLibSectorBuffer grain(kGrainBytes);
+    for (uint64_t at = NextData(image, 0); at < image.bytes;
+         at = NextData(image, at + kGrainBytes)) {
+        const uint64_t bytes = std::min(kGrainBytes, image.bytes - at);
+        memset(grain.Data() + bytes, 0, kGrainBytes - bytes);
+        if (!Succeeded(
+                DiskLib_MakeErrorFromFileIO(FileIO_Pread(image.file, grain.Data(), bytes, at)),
+                image.file.fileName) ||
+            !Succeeded(interrupted ? DISKLIB_CANCELLED
+                                   : DiskLib_Write(disk, at / DISKLIB_SECTOR_SIZE,
+                                                   DISKLIB_DEFAULT_GRAIN, grain.Data()),
+                       name)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool Build(const std::string& path, uint64_t bytes, const Image& image, const std::string& name) {
+    if (!Succeeded(DiskLib_Create({.path = path,
+                                   .capacity = bytes / DISKLIB_SECTOR_SIZE,
+                                   .layout = DiskLibMonolithicSparse{},
+                                   .adapterType = DISKLIB_ADAPTER_IDE}),
+                   name)) {
+        return false;
+    }
+    if (image.bytes == 0) {
+        return true;
+    }
+    DiskLibHandle* opened;
+    if (!Succeeded(DiskLib_Open(path, OPEN_LOCK, nullptr, &opened), name)) {
+        return false;
+    }
+    std::unique_ptr<DiskLibHandle> disk(opened);
+    return Succeeded(DiskLib_SetIOMode(disk.get(), DISKLIB_IO_BIG_JOB), name) &&
+           CopyImage(image, disk.get(), name) && Succeeded(DiskLib_Sync(disk.get()), name) &&
+           Succeeded(DiskLib_Close(disk.release()), name);
+}
+
+bool MakeDisk(const std::string& path, uint64_t bytes, const Image& image) {
+    if (File_Exists(path)) {
+        return Succeeded(DISKLIB_FILEEXISTS, path);
+    }
+    std::string directory = path + ".XXXXXX";
+    if (mkdtemp(directory.data()) == nullptr) {
+        return Succeeded(DiskLib_MakeErrorFromErrno(errno), path);
+    }
+    const std::string temporary = File_PathJoin(directory, DiskLibBaseName(path));
+    const bool made =
+        Build(temporary, bytes, image, path) &&
+        Succeeded(interrupted ? DISKLIB_CANCELLED
+                              : DiskLib_MakeErrorFromErrno(File_RenameNoReplace(temporary, path)),
+                  path);
+    static_cast<void>(File_DeleteDirectoryTree(directory));
+    File_SyncDirectoryOf(path);
+    return made;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    Unicode_InitProcess(&argv, &environ);
+    uint64_t megabytes = 0;
+    if (argc == 3 || argc == 4) {
+        const char* end = argv[2] + strlen(argv[2]);
+        if (std::from_chars(argv[2], end, megabytes).ptr != end) {
+            megabytes = 0;
+        }
+    }
+    if (megabytes == 0 || megabytes > DISKLIB_MAX_CAPACITY_BYTES / kMegabyte) {
+        fprintf(stderr, "usage: makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]\n");
+        return kUsageStatus;
+    }
+    for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
+        signal(number, [](int) { interrupted = true; });
+    }
+    Image image;
+    if ((argc == 4 && !OpenImage(argv[3], megabytes * kMegabyte, &image)) || !DiskLib_Init()) {
+        return EXIT_FAILURE;
+    }
+    const bool made = MakeDisk(argv[1], megabytes * kMegabyte, image);
+    DiskLib_Exit();
+    return made ? EXIT_SUCCESS : EXIT_FAILURE;
+}
