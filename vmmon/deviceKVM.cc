@@ -473,7 +473,7 @@ long Request(int fd, unsigned number, uintptr_t argument) {
     return result;
 }
 
-// Any memory of the process will do for KVM: the offset's wishes are met.
+// The offset asks for a kind of memory, such as low or contiguous. KVM takes any, so it is ignored.
 void* Map(int, size_t bytes, off_t) {
     return mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
 }

@@ -9,8 +9,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "vmcore/qev/main/sharedArea.h"
-
 inline constexpr uint32_t kVMMonVersion = 361 << 16 | 0;  // major, minor
 inline constexpr int kVMMonMaxVCPUs = 2048;
 inline constexpr uint64_t kVMMonNoMPN = 0x3fffffffff;
@@ -247,5 +245,3 @@ struct [[gnu::packed]] MSRQuery {
     CPU cpus[];
 };
 static_assert(sizeof(MSRQuery) == 8 && sizeof(MSRQuery::CPU) == 24);
-
-inline constexpr SharedPerVM<VCPUSet> kSharedCptVCPUs{"cptVCPUs"};

@@ -29,31 +29,31 @@ constexpr DeviceOps kDeviceOps = {
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 
-void MoveFlag(CheckpointState* state, const char* name, int index, uint8_t* flag) {
+void CheckpointFlag(CheckpointState* state, const char* name, int index, uint8_t* flag) {
     bool value = *flag != 0;
     Checkpoint_Bool(state, {name, index}, &value);
     *flag = value;
 }
 
-void MoveCounter(CheckpointState* state, int i, PITShared::Counter* counter) {
+void CheckpointCounter(CheckpointState* state, int i, PITShared::Counter* counter) {
     Checkpoint_Uint16(state, {"counterInput", i}, &counter->input);
     Checkpoint_Uint16(state, {"counter", i}, &counter->count);
     Checkpoint_Uint8(state, {"status", i}, &counter->status);
-    MoveFlag(state, "gate", i, &counter->gate);
-    MoveFlag(state, "flipFlop", i, &counter->flipFlop);
-    MoveFlag(state, "outputLatched", i, &counter->outputLatched);
+    CheckpointFlag(state, "gate", i, &counter->gate);
+    CheckpointFlag(state, "flipFlop", i, &counter->flipFlop);
+    CheckpointFlag(state, "outputLatched", i, &counter->outputLatched);
     Checkpoint_Uint16(state, {"outputLatch", i}, &counter->outputLatch);
-    MoveFlag(state, "statusLatched", i, &counter->statusLatched);
+    CheckpointFlag(state, "statusLatched", i, &counter->statusLatched);
     Checkpoint_Uint8(state, {"statusLatch", i}, &counter->statusLatch);
-    MoveFlag(state, "out", i, &counter->out);
-    MoveFlag(state, "strobeDone", i, &counter->strobeDone);
-    MoveFlag(state, "awaitingCount", i, &counter->awaitsCount);
+    CheckpointFlag(state, "out", i, &counter->out);
+    CheckpointFlag(state, "strobeDone", i, &counter->strobeDone);
+    CheckpointFlag(state, "awaitingCount", i, &counter->awaitsCount);
 
     // Older versions want to see the gate here while a counter awaits its count, unless only the
     // gate starts it.
     const bool gateStarts = (counter->status >> kPITModeShift & 3) == 1;
     uint8_t counts = counter->awaitsCount != 0 && !gateStarts ? counter->gate : counter->counts;
-    MoveFlag(state, "doCountdown", i, &counts);
+    CheckpointFlag(state, "doCountdown", i, &counts);
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
         counter->counts = counts != 0 && counter->awaitsCount == 0;
         counter->bcd = counter->status & kPITBCD;
@@ -68,11 +68,11 @@ int32_t Checkpoint(CheckpointState* state, void*) {
     uint32_t count = kCounters;
     Checkpoint_Uint32(state, "numtimers", &count);
     for (uint32_t i = 0; i < std::min(count, kCounters); i++) {
-        MoveCounter(state, static_cast<int>(i), &pit->shared->counters[i]);
+        CheckpointCounter(state, static_cast<int>(i), &pit->shared->counters[i]);
     }
     Checkpoint_Uint8(state, "data", &pit->speaker->data);
-    MoveFlag(state, "beepOn", -1, &pit->speaker->beepOn);
-    MoveFlag(state, "timer0MaskedIntrs", -1, &pit->shared->masked);
+    CheckpointFlag(state, "beepOn", -1, &pit->speaker->beepOn);
+    CheckpointFlag(state, "timer0MaskedIntrs", -1, &pit->shared->masked);
     return CHECKPOINT_DONE;
 }
 

@@ -1,7 +1,7 @@
 // The programmable interval timer and the speaker's port as the process and the monitor share them.
 //
-// The monitor does all counting. The process reads the state to make the speaker's sound, and moves
-// it in checkpoints, while the virtual CPUs stand.
+// The monitor does all counting. The process reads the state to make the speaker's sound, and
+// saves and restores it, while the virtual CPUs are paused.
 #pragma once
 
 #include <cstddef>

@@ -2,8 +2,8 @@
 //
 // The table is data for whoever checks, upgrades or powers on a machine's devices: the rules of
 // virtual hardware versions read it, and power-on and hot-plug walk it
-// (qev/main/device/devicePowerOn.h). It never changes. Rows stand in adapterTable.def; the device
-// modules bring the functions, so a class or type whose module isn't built has none.
+// (qev/main/device/devicePowerOn.h). It never changes. Rows are defined in adapterTable.def; the
+// device modules bring the functions, so a class or type whose module isn't built has none.
 //
 // An instance is named by its class alone where there can be only one ("svga"), else by class and
 // number ("scsi3"); its children by instance and number ("scsi3:1").

@@ -502,7 +502,7 @@ AsyncSocket* AsyncSocket_ConnectWebSocketEx(const char* url, const SSLVerifyPara
         Log("SOCKET connect to %s://%s:%d\n", scheme, parsed->host.c_str(), port);
     }
     AsyncWebSocket* ws = WebSocketCreate(poll, AsyncSocketConnecting);
-    AsyncSocketScope hold(ws);  // the connection doesn't stand before everything is in place
+    AsyncSocketScope hold(ws);  // the connection isn't established before everything is in place
     ws->isClient = true;
     ws->url = *parsed;
     ws->uri = parsed->path;

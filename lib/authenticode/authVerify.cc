@@ -277,7 +277,7 @@ bool Authenticode_ForEachSignature(const AuthenticodeImage* image, AuthenticodeS
 }
 
 // With lengths of two bytes, as all signatures of practical size have them, the first digest
-// algorithm stands at byte 32.
+// algorithm is at byte 32.
 const AuthenticodeHashParams* Authenticode_HashParamsForSignature(
     std::span<const uint8_t> signature) {
     constexpr size_t kAlgorithm = 32;

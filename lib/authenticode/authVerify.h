@@ -56,7 +56,7 @@ const AuthenticodeHashParams* Authenticode_HashParamsForSignature(
     std::span<const uint8_t> signature);
 
 // Whether the signature is one of this digest, and, with a certificate (DER), whether that one is
-// its signer's or stands above it. Validity periods don't matter: firmware has no trusted clock.
+// its signer's or is above it. Validity periods don't matter: firmware has no trusted clock.
 [[nodiscard]] bool Authenticode_VerifySignature(std::span<const uint8_t> signature,
                                                 std::optional<std::span<const uint8_t>> certificate,
                                                 std::span<const uint8_t> digest);

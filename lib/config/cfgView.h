@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/dict/cfgSection.h"
+#include "lib/config/cfgSection.h"
 
 class CfgView {
   public:

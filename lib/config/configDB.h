@@ -2,8 +2,8 @@
 //
 // Settings come in layers (installation, this run, the machine's .qev file, the user's, the
 // host's and the site's defaults, code defaults); the first layer that holds a key answers. The
-// database itself stands in qev/main/config/configDB.cc; this header is the part of it that every
-// layer of the program may call.
+// database itself is defined in qev/main/config/configDB.cc; this header is the part of it that
+// every layer of the program may call.
 //
 // Keys are printf formats with their arguments, at most 1,023 bytes after formatting and compared
 // without regard to case. All calls are thread-safe; none may be made with "configDBLock" held.

@@ -14,7 +14,7 @@
 //         if (Cnx_Accept(listener.get(), client.get())) {
 //             int fd = Cnx_GetPeerFD(client.get(), true);
 //
-// Local sockets stand in the process's socket directory, which must exist (lib/connect/cnxUnix.h).
+// Local sockets are in the process's socket directory, which must exist (lib/connect/cnxUnix.h).
 //
 // Records belong to one thread at a time; a connection serves once, parameters any number of times.
 // Texts that a record doesn't have are empty. Connecting blocks.

@@ -87,7 +87,7 @@ Descriptor OpenSocket(const CnxConnectParams& params, const std::string& host, i
     return socket;
 }
 
-// Waits until the connection stands. 0 or an error number.
+// Waits until the connection is established. 0 or an error number.
 int Connect(int fd, const addrinfo& address, int timeoutMs) {
     if (connect(fd, address.ai_addr, address.ai_addrlen) == 0) {
         return 0;

@@ -1,4 +1,4 @@
-// Clients of a daemon that the test plays.
+// Clients of a daemon that the test fakes.
 #include "lib/connect/cnx.h"
 
 #include <arpa/inet.h>

@@ -2,7 +2,7 @@
 //
 //     type=key:cipher=AES-128:key=q83vASNFZ4mrze8BI0VniQ%3d%3d
 //
-// Records are separated by ":", or stand on lines of their own. In names and values "%", ":", "="
+// Records are separated by ":", or are on lines of their own. In names and values "%", ":", "="
 // and everything that isn't printable ASCII are "%" and two hex digits. Readers take either form
 // and any mixture, skip empty records, and leave a "%" that no digits follow as it is.
 //

@@ -1,6 +1,6 @@
 // Envelopes: files that say in front how their data is compressed and encrypted.
 //
-// An envelope is a list of named attributes, which stand before a stream of data. The data's key
+// An envelope is a list of named attributes, which are before a stream of data. The data's key
 // can be in the header too, wrapped with the envelope's own key: a new key then only needs a new
 // header. Encrypted core dumps are such files.
 //

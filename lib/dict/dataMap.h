@@ -46,7 +46,7 @@ enum class DataMapType : uint32_t {
     StringList = 4,
 };
 
-// The alternatives stand in the order of DataMapType.
+// The alternatives are in the order of DataMapType.
 using DataMapField = std::variant<std::monostate, int64_t, std::string, std::vector<int64_t>,
                                   std::vector<std::string>>;
 
@@ -76,7 +76,7 @@ DataMapType DataMap_GetType(const DataMap& map, uint32_t id);  // None when it i
 
 // TooLarge for a string of 2 GiB or more, or 4 GiB in all.
 DataMapResult DataMap_Serialize(const DataMap& map, std::vector<uint8_t>* encoded);
-// Ignores what stands behind the encoded length. The map is empty after a failure.
+// Ignores what is behind the encoded length. The map is empty after a failure.
 DataMapResult DataMap_Deserialize(std::span<const uint8_t> encoded, DataMap* map);
 
 struct DataMapFieldName {

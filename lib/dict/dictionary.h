@@ -11,7 +11,7 @@
 // A dictionary has no lock: its owner serialises every access, queries included (they may convert
 // a value or record a default).
 //
-// Keys, passwords and machine-wide secrets stand in these files, so texts are overwritten before
+// Keys, passwords and machine-wide secrets are in these files, so texts are overwritten before
 // their memory is freed. Callers that hold such a value wipe their copy (Dictionary_Wipe).
 //
 // Messages: `messages` takes the user messages of a call; null drops them.
@@ -24,7 +24,7 @@
 #include <string>
 #include <string_view>
 
-#include "lib/dict/cfgSection.h"
+#include "lib/config/cfgSection.h"
 
 struct KeyLocatorState;
 struct FileLockToken;
@@ -269,7 +269,7 @@ void Dictionary_Touch(Dictionary* dict, const DictionaryName& name);
 // --- Loading ---
 //
 // All of them return false on failure, with messages that say why; what was read up to then stays
-// in the dictionary. A name that stands twice keeps its first value, and the load returns false
+// in the dictionary. A name that is twice keeps its first value, and the load returns false
 // with a message for each, after reading the rest; the 101st such name ends it.
 //
 // A file that declares no encoding is read in the host's; the UTF8 form expects UTF-8. The path
@@ -321,7 +321,7 @@ enum class DictionaryKeep { Nothing, Entries };
                                         MsgList* messages);
 
 enum class DictionaryEncrypt { No, Yes };
-// The text of the file. Without encryption the entries of the encrypted section stand in the text
+// The text of the file. Without encryption the entries of the encrypted section are in the text
 // in the clear.
 [[nodiscard]] bool Dictionary_WriteToBuffer(Dictionary* dict, DictionaryEncrypt, std::string* text);
 

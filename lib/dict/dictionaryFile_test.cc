@@ -266,7 +266,7 @@ TEST_F(DictionaryFile, KeepsEditsOfOthers) {
     EXPECT_FALSE(Dictionary_HasPrefix(dict.get(), "new"));
     EXPECT_EQ(Dictionary_CountSet(dict.get()), 3);
 
-    // Nothing of it goes back, and what the program sets now stands where the person put it.
+    // Nothing of it goes back, and what the program sets now is where the person put it.
     Dictionary_SetString(dict.get(), "y", "new");
     ASSERT_TRUE(Dictionary_WriteMsgs(dict.get(), path_, nullptr));
     std::string expected = merged;

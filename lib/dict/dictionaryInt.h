@@ -89,7 +89,7 @@ struct Dictionary {
     int lineNumber = 0;
 };
 
-// Any entry of that name, also one that stands in the file only.
+// Any entry of that name, also one that is in the file only.
 DictionaryEntry* DictionaryFindAny(const Dictionary* dict, const DictionaryName& name);
 // The entry as queries see it.
 DictionaryEntry* DictionaryFind(const Dictionary* dict, const DictionaryName& name);
@@ -98,7 +98,7 @@ DictionaryEntry* DictionaryAddEntry(Dictionary* dict, const DictionaryName& name
 void DictionaryRemoveEntry(Dictionary* dict, DictionaryEntry* entry);
 void DictionaryAddLine(Dictionary* dict, std::string_view text, DictionaryEntry* entry);
 
-// The value as it stands in a file, in UTF-8.
+// The value as it is in a file, in UTF-8.
 std::string DictionaryFileText(const DictionaryEntry& entry);
 
 // --- Files ---

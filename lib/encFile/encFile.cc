@@ -190,7 +190,7 @@ struct EncFile {
         return Result::Success;
     }
 
-    // What stands behind the end of the contents isn't theirs.
+    // What is behind the end of the contents isn't theirs.
     void ClearTail() {
         const uint64_t used = header.size % header.dataSize;
         if (valid && block != 0 && block == blockCount - 1 && used != 0) {

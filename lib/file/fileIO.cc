@@ -1,5 +1,5 @@
 // Open files: opening, locking, transfers at the position, sizes, and replacement by a temporary
-// file. Transfers at an offset and of memory lists stand in fileVector.cc.
+// file. Transfers at an offset and of memory lists are defined in fileVector.cc.
 #include "lib/file/fileIO.h"
 
 #include <fcntl.h>

@@ -1,7 +1,7 @@
 // A map from keys to values of fixed sizes, both kept by value in one array.
 //
-// Open addressing: a key stands in the first slot from its hash on that was free. A removed entry
-// leaves its slot marked as deleted where entries may stand behind it, so that they are still
+// Open addressing: a key is in the first slot from its hash on that was free. A removed entry
+// leaves its slot marked as deleted where entries may be behind it, so that they are still
 // found.
 #include "lib/hashMap/hashMap.h"
 

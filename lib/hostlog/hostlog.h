@@ -22,7 +22,7 @@
 #include <optional>
 #include <string>
 
-// The numbers index the names that stand in the file.
+// The numbers index the names that are in the file.
 enum class HostlogState : int { None, Emigrating, Immigrating, Success, Failure };
 enum class HostlogToFrom : int { None, To, From };
 enum class MigrateType : int {

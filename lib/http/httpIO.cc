@@ -1,5 +1,5 @@
 // A connection has either a receive posted on its socket, and the poll loop serves it, or a call
-// that blocks (AnswerPending) has taken it over. Requests stand in `pending` from their call to
+// that blocks (AnswerPending) has taken it over. Requests are in `pending` from their call to
 // their answer, in the order in which they are sent.
 #include "lib/http/httpIO.h"
 

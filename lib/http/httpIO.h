@@ -37,7 +37,7 @@ using HttpIODoneFn = void (*)(void* clientData, uint64_t bytes, HttpError result
 [[nodiscard]] bool HttpIO_Init();
 
 // `numRetries` is 1 to 4. `lock` may be null. `trustedCAs` are PEM certificates that replace those
-// which the host trusts. On success the connection stands and is the caller's.
+// which the host trusts. On success the connection is established and is the caller's.
 HttpError HttpIO_Open(const std::string& url, int numRetries, int timeoutMs, MXUserRecLock* lock,
                       const std::optional<std::vector<std::string>>& trustedCAs,
                       HttpIOConnection** connection);

@@ -5,7 +5,7 @@
 // in hwversionOptions.def. For the running machine ask qev/main/config/hwversionQEV.h, which heeds
 // its settings.
 //
-// Product masks are AdapterProducts; with both, the product whose row stands first in the table
+// Product masks are AdapterProducts; with both, the product whose row is first in the table
 // decides. Dictionaries hold a machine's configuration and belong to the caller's thread; queries
 // may convert values in them.
 #pragma once

@@ -221,7 +221,7 @@ class Reader {
     }
 
   private:
-    // What stands between "(" and its ")", and past the terminator.
+    // What is between "(" and its ")", and past the terminator.
     bool Parentheses(char terminator, std::string_view* content) {
         size_t end = 0;
         int open = 0;

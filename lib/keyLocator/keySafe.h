@@ -59,7 +59,7 @@ struct KeySafeUserRing {
     std::vector<Entry> entries;
 };
 
-// Add one entry. A RawKey locator becomes Null, so that it never stands next to what it encrypts.
+// Add one entry. A RawKey locator becomes Null, so that it never is next to what it encrypts.
 void KeySafeUserRing_AddLocator(KeySafeUserRing* ring, const KeyLocator& locator,
                                 const std::shared_ptr<const CryptoKey>& key);
 void KeySafeUserRing_AddKey(KeySafeUserRing* ring, const std::shared_ptr<const CryptoKey>& key);

@@ -1,6 +1,6 @@
 // How a whole machine is encrypted: its state, the keys of its files, and whether the files agree.
 //
-// State and keys stand in the sealed section of the machine's configuration:
+// State and keys are in the sealed section of the machine's configuration:
 //
 //     cryptoState            none, encrypted, obfuscated, encryptedObfuscated
 //     dataFileKey            the key of disks and other files

@@ -1,5 +1,5 @@
 // The ranks that several modules share. Locks are taken in rising order of rank (userLock.h); a
-// rank that only one module knows stands beside its lock.
+// rank that only one module knows is beside its lock.
 #pragma once
 
 #include <cstdint>

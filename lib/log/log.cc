@@ -1,4 +1,5 @@
-// The calls that make log lines: formatting and the levels. Where lines go stands in logRouter.cc.
+// The calls that make log lines: formatting and the levels. Where lines go is defined in
+// logRouter.cc.
 #include "lib/log/log.h"
 
 #include <algorithm>

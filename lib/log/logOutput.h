@@ -134,7 +134,7 @@ std::string Log_GetOutputFileName(const LogOutput* output);  // empty for other 
 struct LogLevel {
     int number;
     const char* name;
-    char designator;  // stands before the number in line prefixes
+    char designator;  // is before the number in line prefixes
 };
 const LogLevel* Log_LookupLevel(int number);  // null for an unknown one
 

@@ -1,7 +1,7 @@
 // Log lines kept in memory: those that can't be written yet, and those that a throttled file holds
 // back.
 //
-// A fixed number of bytes that always holds the most recent lines. Records stand in front of the
+// A fixed number of bytes that always holds the most recent lines. Records are in front of the
 // text, so that a line that comes out later carries the time and thread of when it was logged.
 // A ring has no lock of its own and allocates nothing.
 #pragma once

@@ -36,7 +36,7 @@ namespace {
 constexpr int kMaxOutputs = 10;
 constexpr uint32_t kLogLockRank = 0xff000002;
 
-// "logLock", made by the first line. Guards what stands below it.
+// "logLock", made by the first line. Guards what is below it.
 MXUserRecLock* logLock;
 LogOutput* outputs[kMaxOutputs];
 std::atomic<int> outputCount;  // read without the lock to tell whether there are any

@@ -1,7 +1,7 @@
 // Features that a build of the product switches on or off, by name.
 //
 // A module asks for its feature by the constant (Feature_IsOn); names are for tools and logs. The
-// switches stand in lib/misc/featureList.def.
+// switches are defined in lib/misc/featureList.def.
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,5 @@
 // Host calls with UTF-8 names: files, mounts, the environment, programs, output.
-// Entries of accounts and mount tables stand in posixEntries.cc.
+// Entries of accounts and mount tables are defined in posixEntries.cc.
 #include "lib/misc/posix.h"
 
 #include <dlfcn.h>

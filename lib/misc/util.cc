@@ -1,5 +1,5 @@
-// Small host utilities. Path expansion stands in expandString.cc, backtraces in utilBacktrace.cc,
-// the user's language in locale.cc.
+// Small host utilities. Path expansion is defined in expandString.cc, backtraces in
+// utilBacktrace.cc, the user's language in utilLocale.cc.
 #include "lib/misc/util.h"
 
 #include <arpa/inet.h>

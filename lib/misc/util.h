@@ -1,7 +1,7 @@
 // Host utilities: path expansion, backtraces, directories, limits, locales, small texts.
 //
 // Thread-safe unless a call says otherwise. Memory helpers (Util_MallocOrPanic and its family)
-// stand in lib/misc/allocate.h.
+// are defined in lib/misc/allocate.h.
 #pragma once
 
 #include <getopt.h>

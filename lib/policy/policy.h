@@ -1,7 +1,7 @@
 // The policy of a managed machine: what its administrator allows.
 //
 // It is stored beside the machine's configuration, under the same name with the extension "vmpl":
-// a dictionary, mostly encrypted. While the machine is open the policy stands in the tree database,
+// a dictionary, mostly encrypted. While the machine is open the policy is in the tree database,
 // where a policy server's client changes it, under the same names with "/" for ".". These calls
 // read the file into the tree, write it back, and answer from the tree.
 //
@@ -45,7 +45,7 @@ struct std::default_delete<PolicyContext> {
     void operator()(PolicyContext* context) const { Policy_FreeState(context); }
 };
 
-// `rootPath` is where the policy stands in the tree. The ring opens the file; null for one in the
+// `rootPath` is where the policy is in the tree. The ring opens the file; null for one in the
 // clear. It is copied, as is the tree's context.
 PolicyError Policy_CreateState(const VmdbCtx* vmdb, const std::string& rootPath,
                                const std::string& configPath, const KeySafeUserRing* ring,

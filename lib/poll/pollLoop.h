@@ -88,7 +88,7 @@ class PollLoop {
         int fd = -1;
         int64_t periodUs = 0;
         Place place;
-        uint32_t queues = 0;  // bit n: stands in timers_[n]
+        uint32_t queues = 0;  // bit n: is in timers_[n]
         int timesBusy = 0;    // how often in a row its lock was held elsewhere
         bool listed = false;  // in the registry, at `self`
         Registry::iterator self;

@@ -143,7 +143,7 @@ SchemeValue ParsePCIAddress(SchemeValue value, SchemeInterp* interp) {
 
 // ---- Messages ----
 
-// How many "%s" stand in the format; empty when it has another conversion.
+// How many "%s" are in the format; empty when it has another conversion.
 std::optional<size_t> CountTexts(std::string_view format) {
     size_t count = 0;
     for (size_t at = format.find('%'); at != std::string_view::npos;

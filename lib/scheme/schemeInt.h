@@ -1,7 +1,7 @@
 // What the files of the Scheme interpreter share: the representation of values and parse trees, the
 // arena they live in, and the interpreter's record.
 //
-// A value is a word whose low four bits tell its kind. Small values stand in the word itself,
+// A value is a word whose low four bits tell its kind. Small values are in the word itself,
 // others in an arena at the address without those bits. The parse tree is made of the same words.
 #pragma once
 

@@ -1,6 +1,6 @@
 // The printed form of values and parse trees.
 //
-// Nesting has no limit but the memory of an interpreter, so what is still to be printed stands on a
+// Nesting has no limit but the memory of an interpreter, so what is still to be printed is on a
 // stack of its own.
 #include <string>
 #include <utility>

@@ -252,7 +252,7 @@ TEST_F(Sig, DumpsTheIncludedMemoryOnly) {
         static_cast<char*>(mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
     auto* const secret = static_cast<char*>(
         mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    // Written in two steps, so that the texts stand nowhere else.
+    // Written in two steps, so that the texts are nowhere else.
     snprintf(shared, 4096, "%s-%d", "included", 12321);
     snprintf(secret, 4096, "%s-%d", "excluded", 12321);
     Sig_SetCoreDumpRegion(SigCoreRegion::Include, shared, 4097);

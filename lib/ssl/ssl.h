@@ -2,7 +2,7 @@
 //
 // OpenSSL is loaded at run time, when a context is first asked for. Who calls the library's own
 // functions (lib/ssl/openssl.h) before that calls SSL_Init first. Verification of peers'
-// certificates stands in lib/ssl/sslVerify.h.
+// certificates is defined in lib/ssl/sslVerify.h.
 //
 //     SSLSock* sock = SSL_SockNew(fd, true);
 //     SSLVerifyParam verify;

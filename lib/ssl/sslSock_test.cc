@@ -165,7 +165,7 @@ TEST_F(SSLSockTest, StaysFailedAfterAFailedHandshake) {
     EXPECT_FALSE(SSL_CompleteAccept(pair.client));
 }
 
-// Whoever stands between could speak without a certificate, and the verification would never run.
+// Whoever is between could speak without a certificate, and the verification would never run.
 TEST_F(SSLSockTest, RefusesServersWithoutCertificate) {
     SSL_CTX* context = SSL_NewDefaultContext();
     EXPECT_EQ(1, SSL_CTX_set_cipher_listFn(context, "AECDH-AES128-SHA:@SECLEVEL=0"));

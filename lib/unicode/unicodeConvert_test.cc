@@ -38,7 +38,7 @@ TEST(UTF8Validator, AcceptsExactlyTheWellFormed) {
     };
     for (const auto& row : rows) {
         EXPECT_EQ(UTF8Validator_IsValid(row.text), row.valid) << testing::PrintToString(row.text);
-        // Wherever it stands beside the long steps over ASCII.
+        // Wherever it is beside the long steps over ASCII.
         for (size_t before = 0; before < 70; before++) {
             std::string text =
                 std::string(before, 'a') + std::string(row.text) + std::string(40, 'b');

@@ -23,7 +23,7 @@ constexpr const char* kNetworkSettingsHelp = "https://www.zorvan.com/help/upgrad
 
 constexpr uint32_t kUnreadableToolsVersion = 2147483647;  // what some tools wrote for "none"
 
-// Clusters share their disks through a bus. Only raw devices can stand there, which don't count as
+// Clusters share their disks through a bus. Only raw devices can be there, which don't count as
 // disks here.
 bool HasClusterDisk(Dictionary* dict) {
     return !UpgradeVMForEachDisk(dict, UpgradeVMFailure::Stop, [dict](const std::string& disk) {

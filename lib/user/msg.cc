@@ -1,6 +1,6 @@
 // Pending messages, and how they and questions, hints and progress reach the user.
 //
-// Translations stand in msgLocale.cc, the terminal's user interface in msgConsole.cc.
+// Translations are defined in lib/msgLocale, the terminal's user interface in msgConsole.cc.
 #include "lib/user/msg.h"
 
 #include "lib/config/configDB.h"

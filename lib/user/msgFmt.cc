@@ -41,7 +41,7 @@ struct Amount {
     int value = 0;  // the number, or the number of the argument; 0 is the next one
 };
 
-// What stands between a "%" and the end of its conversion.
+// What is between a "%" and the end of its conversion.
 struct Conversion {
     int position = 0;       // number of the argument; 0 is the next one
     std::string_view text;  // from behind the position to the end

@@ -28,7 +28,7 @@ struct MsgList_Message {
 };
 
 struct MsgList {
-    // In reading order. Appended messages stand in front: the newest message, which has the widest
+    // In reading order. Appended messages are in front: the newest message, which has the widest
     // view of what failed, is read first.
     std::list<MsgList_Message> messages;
 };
@@ -55,7 +55,7 @@ MsgList MsgList_CreateStr(std::string_view message);
 bool MsgList_HasMsg(const MsgList& list);
 
 // The id of the last message, which names the cause; null for an empty list. Valid while the
-// message stands in the list.
+// message is in the list.
 const char* MsgList_GetMsgID(const MsgList& list);
 
 // The English text, every message on a line of its own; "" for an empty list.

@@ -16,7 +16,7 @@ void ModuleTable_Exit();
 
 // Powers the modules on in order. Each with a power-off gets a device record, so that powering off
 // the machine's devices (DevicesPowerOffAll) undoes what was done, newest first. False when one
-// failed, with its messages pending, or when the user cancelled; what was done stands then.
+// failed, with its messages pending, or when the user cancelled; what was done remains then.
 [[nodiscard]] bool ModuleTable_PowerOn();
 
 // The tables as built: null for a row without a claimant.

@@ -37,8 +37,8 @@ struct MStatOptions {
     uint32_t intervalSeconds = 0;  // 0: not sampled
     std::span<const MStatFunction> functions = MStat_DefaultFunctions;
     uint64_t (*sample)(void* data) = nullptr;  // needed with an interval
-    // Moves what the sample function keeps in `data`, under item names that begin with `key`, and
-    // may change the statistic's value. False when that can't be restored. May be null.
+    // Saves or restores what the sample function keeps in `data`, under item names that begin with
+    // `key`, and may change the statistic's value. False when that can't be restored. May be null.
     bool (*checkpoint)(CheckpointState* state, const std::string& key, void* data,
                        uint64_t* value) = nullptr;
     void* data = nullptr;  // the caller's, until the statistic is removed

@@ -5,7 +5,7 @@
 // main thread acts on them when it is back in its loop. They are made on the main thread unless
 // they say otherwise.
 //
-// The machine's record stands in qev/main/vm.h; its states go to the management clients through
+// The machine's record is defined in qev/main/vm.h; its states go to the management clients through
 // qev/main/appState.h.
 #pragma once
 
@@ -122,7 +122,7 @@ void QEVSetMKSFlag(bool on);
 // number. Tries again every second while the host is short of memory and asks the user from the
 // sixth time on; the host's error (-10009 to -10001) when he gives up. Any thread; blocks.
 [[nodiscard]] int QEV_LockPage(const void* page, bool newRequest, uint64_t* machinePage);
-// Its patience, for callers that lock pages themselves: waits after the host has refused for the
-// `refusals`th time in a row. False when the user gives up. The caller holds no lock that the main
-// thread may need.
+// The waiting that QEV_LockPage does between its attempts, for callers that lock pages themselves.
+// `refusals` counts how often in a row the host has refused. False when the user gives up. The
+// caller holds no lock that the main thread may need.
 [[nodiscard]] bool QEV_WaitForHostMemory(int refusals);

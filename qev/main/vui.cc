@@ -155,7 +155,7 @@ int VUIDialogDequeue(VUIDialogType type, int detail, const MsgList& messages,
 
 // ---- Callbacks of the message layer -------------------------------------------------------------
 
-// The guest stands while the user reads.
+// The guest is paused while the user reads.
 class GuestPause {
   public:
     GuestPause() {

@@ -1,5 +1,5 @@
 // Links the modules of the monitor: takes them in, lays them out and relocates them. The result's
-// other forms, for people and debuggers, stand in linkerOutput.cc.
+// other forms, for people and debuggers, are defined in linkerOutput.cc.
 #include "vmcore/linker/linker.h"
 
 #include <elf.h>

@@ -1,4 +1,4 @@
-// The loader over page tables that the test plays.
+// The loader over page tables that the test fakes.
 #include "vmcore/loader/monLoader.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// The hand-over of the monitor's image to the layer over the host's virtualization.
+// The hand-over of the monitor's image to vmmon.
 #include <algorithm>
 #include <cstddef>
 #include <span>

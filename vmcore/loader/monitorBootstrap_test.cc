@@ -1,4 +1,4 @@
-// The hand-over of the program's own image, over a layer and page tables that the test plays.
+// The hand-over of the program's own image, over a layer and page tables that the test fakes.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

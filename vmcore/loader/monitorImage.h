@@ -83,5 +83,5 @@ int64_t VMLoader_FindBlobSection(std::string_view name);
 std::optional<uint64_t> VMLoader_GetBlobEntry();
 
 // Builds the rest of the monitor's address space as the image's loader header says, through the
-// callouts of vmcore/loader/monLoader.h, and gives the image to the layer. False on failure.
+// callouts of vmcore/loader/monLoader.h, and gives the image to vmmon. False on failure.
 [[nodiscard]] bool Monitor_LoadBootstrap();

@@ -1,7 +1,7 @@
 // Choosing a module of the monitor.
 //
-// The kinds stand in monitorModules.def. Who knows which module of a kind the machine needs says so
-// with one line at global scope of its own source:
+// The kinds are defined in monitorModules.def. Who knows which module of a kind the machine needs
+// says so with one line at global scope of its own source:
 //
 //     MONITOR_MODULE_CHOOSER(AHCI, ChooseMonitorModule);
 //

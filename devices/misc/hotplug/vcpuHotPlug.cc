@@ -30,6 +30,7 @@
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/qev/main/sharedState.h"
 
 // Guarded by the default device lock.
 struct VCPUHotPlug : Device {

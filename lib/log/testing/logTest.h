@@ -1,4 +1,4 @@
-// For tests of the log: a log file with settings of the test's choice, and what stands in it.
+// For tests of the log: a log file with settings of the test's choice, and what is in it.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -11,7 +11,7 @@
 #include "lib/misc/containers/dynBuf.h"
 
 struct DynArray {
-    DynBuf buffer;     // element i stands at data + i * width
+    DynBuf buffer;     // element i is at data + i * width
     size_t width = 1;  // bytes per element, never 0
 };
 

@@ -1,6 +1,6 @@
 // A cache of a fixed capacity that drops the entry which wasn't used for the longest time.
 //
-// The entries stand in an open-addressing table of at least twice the capacity. An eviction closes
+// The entries are in an open-addressing table of at least twice the capacity. An eviction closes
 // the gap that it leaves, so that the table stays as fast as a fresh one. The entries form a ring
 // in the order of their use, closed by a sentinel behind the last slot.
 #include "lib/misc/containers/hashCache.h"

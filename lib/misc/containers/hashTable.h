@@ -1,6 +1,6 @@
 // A dictionary from strings or integers to pointers, with chained entries.
 //
-// The number of buckets is fixed, entries never move, and new ones stand at the front of their
+// The number of buckets is fixed, entries never move, and new ones are at the front of their
 // chain. An atomic table lets any number of threads look up, insert and replace at the same time
 // without a lock. Removing is never safe beside other threads: there, retire an entry by replacing
 // its value (by null, say). Any other table is used under its owner's lock.

@@ -27,7 +27,7 @@ uint32_t Util_XorChecksumPieces(std::span<const std::string_view> pieces);
 uint32_t Util_Djb2Hash(std::string_view text);
 
 // The Internet checksum (RFC 1071) before its complement: the ones' complement sum of the 16-bit
-// words as they stand in memory, an odd last byte padded with zero.
+// words as they are in memory, an odd last byte padded with zero.
 uint16_t InetCsum_Partial(const void* data, size_t length);
 // The same of data that is copied on the way.
 uint16_t InetCsum_CopyPartial(void* destination, const void* source, size_t length);

@@ -1,5 +1,5 @@
 // SHA-1 and MD5, for identifiers and old protocols that ask for them. Neither protects anything:
-// cryptography proper stands in lib/crypto.
+// cryptography proper is in lib/crypto.
 //
 //     Sha1Digest digest;
 //     Sha1Digest_Init(&digest);

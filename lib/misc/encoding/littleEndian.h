@@ -1,4 +1,4 @@
-// Numbers in little-endian records, wherever they stand.
+// Numbers in little-endian records, wherever they are paused.
 #pragma once
 
 #include <bit>

@@ -1,4 +1,4 @@
-// The probes against hypervisors that this test plays: it answers the instructions that fault.
+// The probes against hypervisors that this test fakes: it answers the instructions that fault.
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/utsname.h>

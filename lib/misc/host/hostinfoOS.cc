@@ -77,7 +77,7 @@ int Hostinfo_KernelWordSize() {
 
 namespace {
 
-// What stands between the quote at `start` and the next one, else the word there.
+// What is between the quote at `start` and the next one, else the word there.
 std::string ReadValue(const std::string& text, size_t start) {
     if (start < text.size() && text[start] == '"') {
         start++;

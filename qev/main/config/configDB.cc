@@ -1,5 +1,5 @@
 // The layered configuration: layers, queries, changes, staging and iteration. The machine's own
-// file stands behind one of the layers (configFile.cc).
+// file is behind one of the layers (configFile.cc).
 #include "qev/main/config/configDB.h"
 
 #include <strings.h>

@@ -49,7 +49,7 @@ DictionaryPtr ConfigDB_CloneConfig();
 
 // --- Keys ---
 //
-// The machine's disks and other files are encrypted with the data file key, which stands in the
+// The machine's disks and other files are encrypted with the data file key, which is in the
 // sealed section of the configuration. Its key safe gives the configuration's own key to those who
 // may open the machine.
 

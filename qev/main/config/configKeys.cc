@@ -1,4 +1,4 @@
-// The keys of an encrypted machine, which stand in the sealed section of its configuration.
+// The keys of an encrypted machine, which are in the sealed section of its configuration.
 #include <algorithm>
 #include <utility>
 

@@ -1,5 +1,5 @@
 // The view over the layered configuration.
-#include "lib/config/typedCfgView.h"
+#include "lib/dict/typedCfgView.h"
 #include "qev/calls/tools.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"

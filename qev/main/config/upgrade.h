@@ -2,7 +2,7 @@
 //
 // A machine whose virtual hardware is older or newer than this program runs isn't powered on. A
 // client can upgrade a machine that is powered off, or schedule that: the upgrade then runs when
-// the machine is powered off and on anyway. The schedule stands in the machine's configuration
+// the machine is powered off and on anyway. The schedule is in the machine's configuration
 // under "virtualHW.scheduledUpgrade.".
 //
 // Main thread. An upgrade blocks as long as the disks take.

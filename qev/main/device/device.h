@@ -5,8 +5,8 @@
 //
 // The list changes on the main thread only; any thread may look devices up. A device found by a
 // virtual CPU's thread stays valid until that thread returns to the guest: devices leave a running
-// machine only while its virtual CPUs stand. Device functions are called under the device's lock
-// where they say so, on the main thread or, when the guest asks, on a virtual CPU's.
+// machine only while its virtual CPUs are paused. Device functions are called under the device's
+// lock where they say so, on the main thread or, when the guest asks, on a virtual CPU's.
 //
 // Lock order: a thread that holds the VM lock (rank 1000) takes a device lock of a lower rank only
 // through Device_Lock or Device_LockWithVMLockHeld, which give the VM lock up meanwhile.
@@ -47,7 +47,7 @@ struct DeviceOps {
     void (*powerOff)(Device* device);
     // The guest starts running, or the device has just been added to it. Locked. May be null.
     void (*postPowerOn)(Device* device);
-    // Back to the state after power-on. Locked, the virtual CPUs stand. May be null.
+    // Back to the state after power-on. Locked, the virtual CPUs are paused. May be null.
     void (*reset)(Device* device);
     // First step of a hot removal: may draw in further devices through `mark`, or clear *proceed to
     // leave the removal to the next one. May be null.

@@ -27,7 +27,7 @@ struct DeviceRegistration {
 
 // The record behind `device`, or the first one with null, without those that have been removed;
 // null at the end. A walk goes on where it was while devices come and go, as long as the device
-// that it stands on stays.
+// that it is on stays.
 Device* DeviceList_Next(const Device* device);
 
 struct DeviceListEnd {};

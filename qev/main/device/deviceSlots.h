@@ -2,7 +2,7 @@
 //
 // A slot number is the bus times 32 plus the device on it, up to 8191. Bus 0 has a few free slots;
 // every PCI bridge N opens bus N + 1 with conventional slots, and every PCI Express root port N one
-// slot on bus N + 1, N + 33 and so on, as many as it has functions. The numbers stand in the
+// slot on bus N + 1, N + 33 and so on, as many as it has functions. The numbers are in the
 // configuration, so that an adapter keeps its slot; machines older than that get theirs anew in
 // each power-on, and these calls then accept everything.
 //

@@ -23,7 +23,7 @@ constexpr int64_t kRecheckUs = 5'000'000;
 std::atomic<bool> useRefClock = false;  // once set, for good
 std::atomic<int64_t> tscOffset = 0;     // to the host's TSC
 
-// The layer's last samples of both clocks. Main thread.
+// vmmon's last samples of both clocks. Main thread.
 uint64_t lastTSC = 0;
 uint64_t lastRefClock = 0;
 
@@ -149,7 +149,7 @@ bool PTSC_Init(uint64_t tscHz) {
 }
 
 uint64_t PTSC_Get() {
-    if (useRefClock.load(std::memory_order_acquire)) {  // the layer is ready for it
+    if (useRefClock.load(std::memory_order_acquire)) {  // vmmon is ready for it
         return VMMon_GetPseudoTSC();
     }
     return __rdtsc() + static_cast<uint64_t>(tscOffset.load(std::memory_order_relaxed));

@@ -263,7 +263,7 @@ void VMMon_SendIPI(int vcpu) { RequestByValue(IOCTL_QEV86_SEND_IPI, static_cast<
 void VMMon_SendIPISet(const VCPUSet& set) { Request(IOCTL_QEV86_SEND_IPI_SET, &set); }
 
 uint64_t VMMon_GetMonitorContext(int vcpu, MonitorRegisterBlock* block) {
-    // Where the layer's record holds the registers: a slot and the offset and width of its value.
+    // Where vmmon's record holds the registers: a slot and the offset and width of its value.
     static constexpr struct {
         int slot;
         size_t offset;

@@ -1,6 +1,6 @@
-// Requests to the layer over the host's virtualization (vmmon/), one small function for each.
+// Requests to vmmon, one small function for each.
 //
-// The layer is opened when the process starts and stays open across power cycles. Calls may be made
+// vmmon is opened when the process starts and stays open across power cycles. Calls may be made
 // on any thread unless they say otherwise. Pages have 4,096 bytes; a machine page number (MPN)
 // names a locked page of the process.
 #pragma once
@@ -19,15 +19,15 @@ extern const VMMonDeviceOps* vmmonDevice;
 
 // ---- Rights of an installation that isn't set-uid root. Start-up only. ----
 
-// Asks the layer for them, for the calling thread. False when it has none to give.
+// Asks vmmon for them, for the calling thread. False when it has none to give.
 bool VMMon_SetUID();
-// They came from the layer: from now on the user's own device node is opened.
+// They came from vmmon: from now on the user's own device node is opened.
 void VMMon_UsePerUserDevice();
 
 // ---- The machine. Main thread. ----
 
 // Returns the machine's id; 0 when there are too many machines, -1 on another failure, with errno
-// and, where the layer can tell more, a pending message.
+// and, where vmmon can tell more, a pending message.
 [[nodiscard]] int VMMon_CreateVM(std::string_view hostParameters,
                                  std::span<const uint32_t> apicIds);
 // `vcpuValues` holds the root page of each virtual CPU; the areas are those shared with the monitor
@@ -36,7 +36,7 @@ void VMMon_UsePerUserDevice();
                                 std::span<const uint64_t> vcpuValues,
                                 std::span<const std::byte> perVMArea,
                                 std::span<const std::byte> perVCPUAreas);
-// Tells the host's swap size, too. 0, else the layer's failure code.
+// Tells the host's swap size, too. 0, else vmmon's failure code.
 [[nodiscard]] int VMMon_InitCrossGDT(VMMonCrossGDT* record);
 void VMMon_ReleaseVM();
 
@@ -93,7 +93,7 @@ int VMMon_FreeContigPages(void* address, size_t numPages);  // 0, or -1 when the
 
 void VMMon_SetLockedPageLimit(uint32_t pages);
 [[nodiscard]] bool VMMon_GetMemInfo(VMMonMemInfo* info);
-// Admits this process's machine, whose wishes stand in vms[0]; the limits and its least and largest
+// Admits this process's machine, whose wishes are in vms[0]; the limits and its least and largest
 // number of locked pages come back. False when it doesn't fit.
 [[nodiscard]] bool VMMon_Admit(VMMonMemInfo* info);
 // Changes what the machine was admitted with, in pages. False when that doesn't fit.
@@ -109,7 +109,7 @@ bool VMMon_ProbeAPIC(uint32_t flags);       // VMMonProbeAPICFlags
 [[nodiscard]] bool VMMon_GetUnavailablePerfCtrs(VMMonPerfCtrs* counters);
 // One register, or one leaf of CPUID, of every processor.
 [[nodiscard]] bool VMMon_GetAllMSRs(MSRQuery* query);
-// Of the first processor; 0 for a register that the layer doesn't tell.
+// Of the first processor; 0 for a register that vmmon doesn't tell.
 uint64_t VMMon_GetMSR(uint32_t msr);
 [[nodiscard]] bool VMMon_GetAllCPUID(CPUIDGetRequest* request);
 

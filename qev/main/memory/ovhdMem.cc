@@ -63,7 +63,7 @@ struct {
 } live = {own.categories, own.used, own.reserved, own.maxUsed, own.maxReserved};
 
 bool admitted;  // reservations are known
-// By group: changes that the layer has refused. It is asked again with the next one, or its sums
+// By group: changes that vmmon has refused. It is asked again with the next one, or its sums
 // would fall behind for good.
 uint32_t refusedChanges[kGroups];
 bool limitsExceeded;

@@ -4,7 +4,7 @@
 #include "lib/lock/userLock.h"
 #include "qev/main/memory/ovhdMem.h"
 
-// "OvhdMem": recursive. Only the log and the layer over the host's virtualization take locks of
+// "OvhdMem": recursive. Only the log and vmmon take locks of
 // theirs after it.
 MXUserRecLock* OvhdMemLock();
 

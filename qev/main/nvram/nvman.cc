@@ -31,7 +31,7 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(device);
 }
 
-// The file may be copied, or belong to another process, while the machine stands.
+// The file may be copied, or belong to another process, while the machine is paused.
 int32_t Sync(CheckpointState* state, void*) {
     switch (Checkpoint_GetMode()) {
         case CHECKPOINT_MODE_STUNNING: {

@@ -321,7 +321,8 @@ bool HasPendingOf(const MonitorActionShared* shared, int actionClass) {
 }
 
 // Waits until an action of the class is pending, the monitor's timer has something to do, or the
-// deadline (pseudo-TSC) has passed. While the machine is paused or checkpointed its time stands.
+// deadline (pseudo-TSC) has passed. While the machine is paused or checkpointed its time is
+// stopped.
 void WaitForAction(int vcpu, int actionClass, uint64_t deadline) {
     MonitorActionShared* shared = Record(vcpu).shared;
     while (!HasPendingOf(shared, actionClass)) {

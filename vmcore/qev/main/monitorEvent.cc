@@ -1,8 +1,8 @@
 // What happens to the guest and concerns the user: it halts for good, crashes, or does what this
 // machine can't do well.
 //
-// All of this runs on the thread of the virtual CPU that it happens to, which stands while the user
-// reads.
+// All of this runs on the thread of the virtual CPU that it happens to, which is stopped while the
+// user reads.
 #include <atomic>
 #include <string>
 

@@ -76,7 +76,7 @@ bool PowerOnLate() {
 }
 POWERON_ROW(61, "MonitorLoopLate", PowerOnLate, nullptr);
 
-// ---- The machine in the layer ------------------------------------------------------------------
+// ---- The machine in vmmon ------------------------------------------------------------------
 
 void PowerOff(Device* device) {
     monPaused = nullptr;

@@ -1,7 +1,7 @@
 // The threads that run the machine's virtual CPUs, and how the process directs them.
 //
 // A thread enters the monitor again and again and comes back for its user calls (userCalls.h),
-// until the monitor ends it. The machine exists in the layer over the host's virtualization from
+// until the monitor ends it. The machine exists in vmmon from
 // the power-on of "MonitorLoop" to its power-off.
 //
 // Main thread, unless said otherwise.

@@ -80,7 +80,7 @@ struct Monitor : Device {
     std::byte* otherSections = nullptr;
     uint32_t codeAndDataPages = 0;
     uint32_t otherPages = 0;
-    uint32_t layerPages = 0;  // of the layer's own, charged until the power-off
+    uint32_t layerPages = 0;  // of vmmon's own, charged until the power-off
     std::string moduleList;
     std::string bootloader;
     MonitorWindow window;
@@ -106,7 +106,7 @@ std::byte* MonitorPT_MapRange(int vcpu, uint64_t firstPage, uint64_t count, Moni
 void MonitorPT_MapSection(int vcpu, const VMLoaderSection& section, std::byte* address);
 // Takes the virtual CPU's structures from `*next`, which moves on.
 void MonitorPT_InitVCPU(int vcpu, std::byte** next);
-// When everything is mapped: makes the page tables whole and introduces the monitor to the layer
+// When everything is mapped: makes the page tables whole and introduces the monitor to vmmon
 // over the host's virtualization. False on failure; what the user must know has been posted.
 [[nodiscard]] bool MonitorPT_Link();
 void MonitorPT_FillLate();  // page tables for what the monitor maps later

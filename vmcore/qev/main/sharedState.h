@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "vmcore/qev/main/sharedArea.h"
+#include "vmmon/requests.h"
 
 inline constexpr SharedPerVM<std::atomic<uint8_t>> kSharedA20Enabled{"A20_enabled"};
 inline constexpr SharedPerVM<std::atomic<uint32_t>> kSharedCurCptState{"curCptState"};
@@ -19,3 +20,4 @@ inline constexpr SharedPerVM<std::atomic<uint8_t>> kSharedVCPUsExiting{"monVCPUs
 inline constexpr SharedPerVM<uint32_t> kSharedPhysAddressBits{"physMemPASize"};
 inline constexpr SharedInterVCPU<std::atomic<uint8_t>> kSharedRunningInVMM{"runningInVMM"};
 inline constexpr SharedPerVCPU<char[16]> kSharedThreadName{"vcpuThreadName"};
+inline constexpr SharedPerVM<VCPUSet> kSharedCptVCPUs{"cptVCPUs"};

@@ -8,5 +8,5 @@
 
 uint64_t VCPUProgress_GetCycles(int vcpu);
 uint64_t VCPUProgress_GetCurrentCycles();  // the calling thread's virtual CPU
-// For the restore of a checkpoint: the virtual CPUs stand.
+// For the restore of a checkpoint: the virtual CPUs are paused.
 void VCPUProgress_SetCycles(int vcpu, uint64_t cycles);

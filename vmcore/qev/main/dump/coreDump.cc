@@ -10,7 +10,7 @@
 // A virtual CPU's core file refers to the last two as if they followed it: cut it out, append them,
 // and a debugger reads the result. All parts but the first two begin at pages.
 //
-// The count of program headers stands in section header 0, since a machine can have more virtual
+// The count of program headers is in section header 0, since a machine can have more virtual
 // CPUs than the ELF header can count.
 #include "vmcore/qev/main/dump/coreDump.h"
 
@@ -99,7 +99,7 @@ struct Layout {
     uint64_t numEntries = 0;  // of main memory
     uint64_t memoryBytes = 0;
 
-    uint64_t HeadBytes() const;  // of a virtual CPU's core file: what stands before its memory
+    uint64_t HeadBytes() const;  // of a virtual CPU's core file: what is before its memory
     uint64_t VCPUBytes() const { return HeadBytes() + kMonitorSize + RoundUp(build.size()); }
     uint64_t NumVCPUHeaders() const { return ranges.size() + 4; }
 };

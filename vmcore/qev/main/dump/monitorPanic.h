@@ -27,7 +27,7 @@ uint64_t Monitor_GetVCPUContext(int vcpu, MonitorRegisterBlock* registers);
 // The failure was asked for: no core dumps.
 bool Monitor_IsQuickExit();
 
-// Virtual CPU threads that are inside the layer's run request.
+// Virtual CPU threads that are inside vmmon's run request.
 extern std::atomic<int32_t> numVCPUsInVMM;
 // A panic of the monitor also dumps the guest.
 extern std::atomic<bool> monGuestDumpOnPanic;

@@ -38,7 +38,7 @@ void IntrCountLine(uint32_t line, bool asserted);
 // The same for a device that is restored, whose monitor needs no telling.
 void IntrRestoreLine(uint32_t line);
 
-// While the machine stands, the monitor takes no interrupts: that ends the process.
+// While the machine is paused, the monitor takes no interrupts: that ends the process.
 void IntrVerifyCanPost();
 
 // The slot's source now delivers this. Calls the slot's callback, if it has one.

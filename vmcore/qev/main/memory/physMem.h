@@ -11,7 +11,7 @@
 // lower one.
 //
 // Devices read and write guest memory through vmcore/qev/main/memory/physMemHandle.h. The records
-// that the monitor shares stand in vmcore/qev/main/memory/physMemShared.h.
+// that the monitor shares are defined in vmcore/qev/main/memory/physMemShared.h.
 //
 // Everything here exists from the power-on of "PhysMem" to the machine's power-off. What changes
 // mappings, tables or page entries takes "physMemLock" itself, and callers may hold it already.
@@ -234,7 +234,7 @@ int32_t PhysMem_LockPage(uint64_t bpn);
 // Gives the machine page of a guest page, which must have one, back to the host; -1 on success.
 int32_t PhysMem_UnlockPage(uint64_t bpn);
 
-// What stands between devices and guest memory; device accesses are translated while any is set.
+// What is between devices and guest memory; device accesses are translated while any is set.
 enum PhysMemDMAExtensions : uint8_t {
     PHYSMEM_DMA_REMAPPING = 0x1,
     PHYSMEM_DMA_REMAPPING_OTHER = 0x2,

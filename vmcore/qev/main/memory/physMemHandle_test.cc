@@ -74,7 +74,7 @@ class PhysMemHandles : public guestMemoryTest::GuestMemory {
         PhysMem_Read(address, bytes.data(), length, 0, requester);
         return bytes;
     }
-    // What stands there by itself.
+    // What is there by itself.
     static std::string Memory(uint64_t address, uint64_t length) {
         return {
             reinterpret_cast<const char*>(physMemRegionsQEV[kPhysMemMainMemory].readable) + address,

@@ -207,8 +207,8 @@ TEST_F(PhysMem, LocksPagesForTheMonitor) {
         return std::tuple(answer.result, answer.mpn, answer.pageFlags);
     };
     constexpr uint64_t kNone = 0x3FFFFFFFFF;
-    const uint64_t mpn = reinterpret_cast<uintptr_t>(physMemRegionsQEV[1].readable) / kPage +
-                         7;  // as the layer has it
+    const uint64_t mpn =
+        reinterpret_cast<uintptr_t>(physMemRegionsQEV[1].readable) / kPage + 7;  // as vmmon has it
     const uint32_t before = OvhdMem_GetPagesUsed(OvhdUser_MainMem);
     EXPECT_EQ(ask(kMain + 7, PHYSMEM_LOCK_QUERY),
               std::tuple(-1, kNone, uint32_t{PHYSMEM_REPORT_ZERO}));

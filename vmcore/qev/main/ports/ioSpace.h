@@ -24,7 +24,7 @@ struct MXRecLock;
 struct MXUserRecLock;
 
 enum IOSpaceDirection : uint32_t {
-    IOSPACE_OUT = 0x1,  // the guest writes: its data stands in the buffer
+    IOSPACE_OUT = 0x1,  // the guest writes: its data is in the buffer
     IOSPACE_IN = 0x2,   // the guest reads: the buffer, all ones so far, is to be filled
 };
 
@@ -69,7 +69,7 @@ void IOSpace_RegisterPortRangeSCB(const IOSpacePort& first, uint32_t count, uint
 // Other virtual CPUs may be about to call the handler. They don't any more if the caller holds the
 // port's lock, or the VM lock where the port has IOSPACE_VM_LOCK: the way to move a device whose
 // handler looks at where its ports are. Without either, `data` must outlast the machine or go while
-// the virtual CPUs stand.
+// the virtual CPUs are paused.
 void IOSpace_UnregisterPorts(uint16_t first, uint32_t count, uint32_t owner);
 
 uint32_t IOSpace_NewOwnerId();  // another one each time

@@ -1,7 +1,8 @@
 // The machine's time: what the guest has experienced, in microseconds.
 //
-// It advances while virtual CPU 0 runs and stands while the machine does. The clocks below follow
-// it, but never run ahead of the host's time: for devices that feed something in the real world.
+// It advances while virtual CPU 0 runs and is stopped while the machine does. The clocks below
+// follow it, but never run ahead of the host's time: for devices that feed something in the real
+// world.
 //
 // Callbacks after a delay in virtual time: vtDelay.h, and qev/main/pollQEV.h for those without a
 // virtual CPU.

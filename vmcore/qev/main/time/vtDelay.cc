@@ -85,7 +85,7 @@ class Queue {
     std::atomic<SharedAreaRef>* const sharedLock_;
 };
 
-std::vector<std::unique_ptr<Queue>> queues;  // by virtual CPU; changed while the machine stands
+std::vector<std::unique_ptr<Queue>> queues;  // by virtual CPU; changed while the machine is paused
 
 uint64_t NowUs() { return static_cast<uint64_t>(VmTime_ReadVirtualTime()); }
 

@@ -1,3 +1,4 @@
+// The user's preferences and the host's defaults, for the interface that the base layer owns.
 #include "lib/config/preference.h"
 
 #include <unistd.h>

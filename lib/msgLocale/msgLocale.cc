@@ -194,7 +194,7 @@ void Msg_SetLocaleEx(const char* locale, const std::string& name, const char* di
     MsgList messages;
     if (Dictionary_LoadUTF8(loaded.get(), path.c_str(), &messages)) {
         Install(locale, std::move(loaded));
-    } else if (!std::string_view(locale).starts_with("en")) {  // English texts stand in the code
+    } else if (!std::string_view(locale).starts_with("en")) {  // English texts are in the code
         MsgList_Log(messages);
         Warning("Cannot load message dictionary \"%s\".\n", path.c_str());
     }
