@@ -1,9 +1,9 @@
-// What a guest's OUT costs when a handler of the process takes it, against a bare loop over KVM
-// with the same guest. The whole machine may take 1.5 times as long.
-//
-// On hosts without /dev/kvm, both run on the played one, which repeats the guest's first exit and
-// takes no time for it: what is left is our own share.
+// What a guest's OUT costs when a handler of the process takes it, against a bare loop over the
+// engine with the same guest, and against calling the handler directly. On KVM the whole machine
+// may take 1.5 times as long as the bare loop; on the software processor, 1 microsecond more than
+// the call.
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -17,10 +17,9 @@
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/misc/testing/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "monitor/playedKVM.h"
 #include "monitor/testing/wholeMachine.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmmon/kvm.h"
+#include "vmmon/engine.h"
 
 namespace {
 
@@ -47,39 +46,46 @@ class Stopwatch {
 
 void Report(benchmark::State& state, double seconds) {
     state.SetIterationTime(seconds / kAccesses);
-    state.SetLabel(playedKVM::useHostKVM ? "" : "no /dev/kvm: without its time");
 }
 
-void ChooseKVM() {
-    playedKVM::useHostKVM = access("/dev/kvm", R_OK | W_OK) == 0;
-    playedKVM::repeatsExits = false;
+enum Engine { kSoftware, kKVM };
+
+// False when the host lacks the benchmark's engine.
+bool HasEngine(benchmark::State& state) {
+    if (state.range(0) == kKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
+        state.SkipWithError("no /dev/kvm");
+        return false;
+    }
+    return true;
 }
-void NoteFirstExit() { playedKVM::repeatsExits = !playedKVM::useHostKVM; }
 
 // ---- The bare loop -----------------------------------------------------------------------------
 
-void BareKVM(benchmark::State& state) {
-    ChooseKVM();
-    const int kvm = File_OpenPrivileged("/dev/kvm", O_RDWR | O_CLOEXEC);
-    const int vm = ioctl(kvm, KVM_CREATE_VM, 0);
-    ioctl(vm, KVM_SET_TSS_ADDR, 0xFEFFD000);
+void BareEngine(benchmark::State& state) {
+    if (!HasEngine(state)) {
+        return;
+    }
+    const std::unique_ptr<VMMonEngine> engine =
+        state.range(0) == kKVM
+            ? VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))
+            : VMMonEngine_CreateSoftware();
+    const VMMonUnit vm = {engine.get(), kVMMonMachineUnit};
+    engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr);
+    vm.RequestValue(KVM_SET_TSS_ADDR, 0xFEFFD000);
     void* const memory =
         mmap(nullptr, kROMBytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     MakeROM().copy(static_cast<char*>(memory), kROMBytes);
     kvm_userspace_memory_region slot = {.guest_phys_addr = 0xFFFF0000,
                                         .memory_size = kROMBytes,
                                         .userspace_addr = reinterpret_cast<uintptr_t>(memory)};
-    ioctl(vm, KVM_SET_USER_MEMORY_REGION, &slot);
-    const int vcpu = ioctl(vm, KVM_CREATE_VCPU, 0);
-    const auto runBytes = static_cast<size_t>(ioctl(kvm, KVM_GET_VCPU_MMAP_SIZE, 0));
-    auto* const run =
-        static_cast<kvm_run*>(mmap(nullptr, runBytes, PROT_READ | PROT_WRITE, MAP_SHARED, vcpu, 0));
-    ioctl(vcpu, KVM_RUN, 0);
-    NoteFirstExit();
+    vm.Request(KVM_SET_USER_MEMORY_REGION, &slot);
+    vm.RequestValue(KVM_CREATE_VCPU, 0);
+    kvm_run* const run = engine->RunRecord(0);
+    run->kvm_valid_regs = KVM_SYNC_X86_REGS;
     for (auto _ : state) {
         const Stopwatch watch;
         for (int i = 0; i < kAccesses; i++) {
-            if (ioctl(vcpu, KVM_RUN, 0) != 0 || run->exit_reason != KVM_EXIT_IO) {
+            if (engine->Request(0, KVM_RUN, nullptr) != 0 || run->exit_reason != KVM_EXIT_IO) {
                 state.SkipWithError("the guest doesn't run");
                 return;
             }
@@ -87,13 +93,9 @@ void BareKVM(benchmark::State& state) {
         }
         Report(state, watch.Seconds());
     }
-    munmap(run, runBytes);
     munmap(memory, kROMBytes);
-    for (const int fd : {vcpu, vm, kvm}) {
-        close(fd);
-    }
 }
-BENCHMARK(BareKVM)->UseManualTime()->Iterations(5);
+BENCHMARK(BareEngine)->ArgName("kvm")->DenseRange(kSoftware, kKVM)->UseManualTime()->Iterations(5);
 
 // ---- The machine -------------------------------------------------------------------------------
 
@@ -102,9 +104,7 @@ double* result;  // shared with the machine's process
 uint32_t CountAccess(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void*) {
     static int accesses;
     static Stopwatch watch;
-    if (++accesses == 1) {
-        NoteFirstExit();
-    } else if (accesses == kAccesses) {
+    if (++accesses == kAccesses) {
         *result = watch.Seconds();
         QEVRequestPowerOff();
     }
@@ -123,8 +123,21 @@ POWERON_ROW(105, "OEMDevice", AddPort, nullptr);
 
 namespace {
 
+void DirectCall(benchmark::State& state) {
+    int accesses = 0;
+    auto* handler = +[](void* count) { ++*static_cast<int*>(count); };
+    benchmark::DoNotOptimize(handler);
+    for (auto _ : state) {
+        handler(&accesses);
+    }
+}
+BENCHMARK(DirectCall);
+
 void WholeMachine(benchmark::State& state) {
-    ChooseKVM();
+    if (!HasEngine(state)) {
+        return;
+    }
+    wholeMachineEngine = state.range(0) == kKVM ? "hardware" : "software";
     const TestDirectory directory;
     result = static_cast<double*>(
         mmap(nullptr, sizeof *result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
@@ -144,6 +157,10 @@ void WholeMachine(benchmark::State& state) {
     }
     munmap(result, sizeof *result);
 }
-BENCHMARK(WholeMachine)->UseManualTime()->Iterations(5);
+BENCHMARK(WholeMachine)
+    ->ArgName("kvm")
+    ->DenseRange(kSoftware, kKVM)
+    ->UseManualTime()
+    ->Iterations(5);
 
 }  // namespace

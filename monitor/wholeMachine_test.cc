@@ -1,5 +1,4 @@
-// Machines from their power-on to their end, all modules being the real ones. Only KVM is played.
-// Where the host has one, they run there, too.
+// Machines from their power-on to their end, all modules being the real ones.
 #include <gmock/gmock.h>
 
 #include <cpuid.h>
@@ -26,7 +25,7 @@
 using testing::Contains;
 using testing::HasSubstr;
 
-extern "C" const char playedGuest[0x10000];  // playedGuest.S
+extern "C" const char deviceGuest[0x10000];  // testing/deviceGuest.S
 
 namespace {
 
@@ -158,7 +157,7 @@ std::string HostsVendor() {
 }
 
 TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
-    RunFirmware({playedGuest, sizeof playedGuest}, 2);
+    RunFirmware({deviceGuest, sizeof deviceGuest}, 2);
     const std::vector<std::string> once = {"32 bits",
                                            HostsVendor(),
                                            "Here",

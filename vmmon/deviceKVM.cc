@@ -1,6 +1,7 @@
 // The device's requests: those about pages, memory and clocks are served here and in
 // lockedPages.cc, those about processors in hostCPUs.cc and those about the machine in guest.cc.
 #include <fcntl.h>
+#include <strings.h>
 #include <sys/mman.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -12,14 +13,18 @@
 #include <cstring>
 #include <fstream>
 #include <memory>
+#include <mutex>
 #include <numeric>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <x86intrin.h>
 
+#include "lib/config/configDB.h"
 #include "lib/file/fileIO.h"
 #include "lib/lock/userLock.h"
+#include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
@@ -42,36 +47,99 @@ Record* At(uint64_t address) {
 // Requests are functions that return their result, or a negative error number.
 long Fail(int error) { return -error; }
 
-// ---- KVM ----
+// ---- The engine ----
+
+enum class EngineKind { None, KVM, Software };
+
+// Made when the device is opened, and kept until its last descriptor is closed.
+struct Choice {
+    EngineKind kind;
+    int kvmError;  // why /dev/kvm can't be opened; 0 when it can, or isn't wanted
+};
+std::mutex choiceLock;
+Choice choice;  // guarded by the lock, like the count
+int numOpen = 0;
+
+Choice GetChoice() {
+    const std::lock_guard guard(choiceLock);
+    return choice;
+}
 
 int OpenKVM() { return File_OpenPrivileged("/dev/kvm", O_RDWR | O_CLOEXEC); }
 
-int Open(const char*) {
-    const int fd = OpenKVM();
-    return fd >= 0 ? fd : open("/dev/null", O_RDWR | O_CLOEXEC);
+// Returns KVM's descriptor if that is the engine.
+Descriptor Choose() {
+    const std::string wanted = ConfigDB_GetString("automatic", "monitor.virtual_exec").value_or("");
+    if (strcasecmp(wanted.c_str(), "software") == 0) {
+        choice = {EngineKind::Software, 0};
+        return {};
+    }
+    Descriptor kvm(OpenKVM());
+    const int error = errno;
+    const bool onlyKVM = strcasecmp(wanted.c_str(), "hardware") == 0;
+    choice = kvm ? Choice{EngineKind::KVM, 0}
+                 : Choice{onlyKVM ? EngineKind::None : EngineKind::Software, error};
+    return kvm;
 }
 
-// Null when the host had no KVM at the time at which the device was opened.
+int Open(const char*) {
+    const std::lock_guard guard(choiceLock);
+    Descriptor fd = numOpen == 0 ? Choose() : Descriptor();
+    if (!fd) {
+        fd.Reset(choice.kind == EngineKind::KVM ? OpenKVM()
+                                                : open("/dev/null", O_RDWR | O_CLOEXEC));
+    }
+    numOpen += fd ? 1 : 0;
+    return fd.Take();
+}
+
+int Close(int fd) {
+    const std::lock_guard guard(choiceLock);
+    numOpen--;
+    return close(fd);
+}
+
+// Null when there is none.
 std::unique_ptr<VMMonEngine> CreateEngine(int fd) {
-    auto engine = VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
-    const bool works =
-        engine->Request(kVMMonHostUnit, KVM_GET_API_VERSION, nullptr) == KVM_API_VERSION;
-    return works ? std::move(engine) : nullptr;
+    switch (GetChoice().kind) {
+        case EngineKind::KVM:
+            return VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
+        case EngineKind::Software:
+            return VMMonEngine_CreateSoftware();
+        default:
+            return nullptr;
+    }
+}
+
+// A user who hasn't asked for the software processor is told of it, once.
+void AnnounceEngine(const Choice& chosen) {
+    static bool told = false;
+    if (chosen.kind == EngineKind::KVM) {
+        Log("The guest runs on the host's KVM.\n");
+    } else if (chosen.kvmError == 0) {
+        Log("The guest runs on the software processor, as monitor.virtual_exec asks.\n");
+    } else {
+        const char* const reason = Err_ErrnoToString(chosen.kvmError);
+        Log("The guest runs on the software processor: cannot open /dev/kvm (%s).\n", reason);
+        if (!std::exchange(told, true)) {
+            Msg_AppendAndPost(MsgSeverity::Info,
+                              "@&!*@*@(msg.vmmon.softwareProcessor)This virtual machine runs "
+                              "slowly, on a software processor, because hardware virtualization is "
+                              "not available: cannot open /dev/kvm (%s).\n",
+                              reason);
+        }
+    }
 }
 
 long CreateVM(int fd, VMMonCreateVM* record) {
+    const Choice chosen = GetChoice();
     std::unique_ptr<VMMonEngine> engine = CreateEngine(fd);
     if (engine == nullptr) {
-        Descriptor late(OpenKVM());
-        if (!late) {
-            const int error = errno;
-            Msg_AppendFormatted(
-                "@&!*@*@(msg.vmmon.noKVM)Hardware virtualization is not available: cannot open "
-                "/dev/kvm (%s).",
-                Err_ErrnoToString(error));
-            return Fail(error);
-        }
-        engine = VMMonEngine_CreateKVM(std::move(late));
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.vmmon.noKVM)Hardware virtualization is not available: cannot open "
+            "/dev/kvm (%s).",
+            Err_ErrnoToString(chosen.kvmError));
+        return Fail(chosen.kvmError);
     }
     if (record->numVCPUs > kVMMonMaxVCPUs) {
         return Fail(EINVAL);
@@ -87,6 +155,7 @@ long CreateVM(int fd, VMMonCreateVM* record) {
     if (error != 0) {
         return Fail(error);
     }
+    AnnounceEngine(chosen);
     // Different for the machines that run side by side, as far as 16 bits go.
     record->id = static_cast<uint16_t>(getpid() % SHRT_MAX + 1);
     return 0;
@@ -484,5 +553,5 @@ const VMMonDeviceOps vmmonDeviceKVM = {
     .open = Open,
     .request = Request,
     .map = Map,
-    .close = close,
+    .close = Close,
 };

@@ -18,6 +18,7 @@
 #include <cstring>
 #include <thread>
 
+#include "lib/config/configDB.h"
 #include "lib/file/fileIO.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
@@ -35,6 +36,7 @@ namespace {
 
 enum class KVMKind { None, Played, Real };
 KVMKind kvmKind;
+const char* virtualExec;
 
 constexpr size_t kPage = 4096;
 
@@ -123,6 +125,11 @@ int PlayKVM(off_t file, unsigned long request, void* argument) {
 
 }  // namespace
 
+std::optional<std::string> ConfigDB_GetString(const char* defaultValue, const char* key, ...) {
+    const char* const value = strcmp(key, "monitor.virtual_exec") == 0 ? virtualExec : defaultValue;
+    return value != nullptr ? std::optional<std::string>(value) : std::nullopt;
+}
+
 int File_OpenPrivileged(const std::string& path, int flags) {
     EXPECT_EQ(path, "/dev/kvm");
     if (kvmKind == KVMKind::None) {
@@ -148,7 +155,8 @@ namespace {
 
 class DeviceKVM : public testing::Test {
   protected:
-    void Open(KVMKind kind) {
+    void Open(KVMKind kind, const char* wanted = "hardware") {
+        virtualExec = wanted;
         kvmKind = kind;
         calls.clear();
         refusedCall = 0;
@@ -207,6 +215,27 @@ TEST_F(DeviceKVM, SaysWhyThereIsNoMachine) {
     EXPECT_EQ(Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{0}), -1);
     EXPECT_EQ(Ask(IOCTL_QEV86_MONITOR_CONTEXT, uintptr_t{0}), -1);
     EXPECT_EQ(errno, ENOSYS);
+}
+
+TEST_F(DeviceKVM, ChoosesTheEngineWhenItIsOpened) {
+    constexpr struct {
+        KVMKind host;
+        const char* wanted;
+        bool usesKVM;
+    } kCases[] = {{KVMKind::Played, "automatic", true},
+                  {KVMKind::Played, "hardware", true},
+                  {KVMKind::Played, "Software", false},
+                  {KVMKind::None, "automatic", false}};
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(&row - kCases);
+        vmmonDeviceKVM.close(fd_);
+        Open(row.host, row.wanted);
+        virtualExec = row.usesKVM ? "software" : "hardware";  // too late
+        vmmonDeviceKVM.close(vmmonDeviceKVM.open("/dev/vmmon"));
+        EXPECT_EQ(Create(2), 0);
+        EXPECT_EQ(!calls.empty(), row.usesKVM);
+        EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
+    }
 }
 
 TEST_F(DeviceKVM, RecordsLockedPages) {

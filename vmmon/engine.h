@@ -26,6 +26,8 @@ class VMMonEngine {
     // Sets the run record's "immediate_exit" and ends a KVM_RUN that is under way. Whoever runs the
     // virtual CPU clears the field. Any thread.
     virtual void Kick(int vcpu) = 0;
+    // True when the guest's processor has nothing to do with the host's.
+    virtual bool IsSoftware() const { return false; }
 };
 
 // One unit of an engine, which is borrowed.
@@ -44,3 +46,6 @@ struct VMMonUnit {
 
 // `kvm` is a descriptor of /dev/kvm. The engine takes the first real-time signal for its kicks.
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm);
+// Works on every host, at a twentieth of its speed or so. vmmon/soft/model.h says what the guest
+// sees.
+std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware();

@@ -190,6 +190,18 @@ void AddVirtualization(Vendor vendor, Key key, Registers* r) {
     }
 }
 
+// The software processor's model stands for every processor of the host.
+Registers AskModel(VMMonEngine* engine, Key key) {
+    Registers r = {};
+    for (const kvm_cpuid_entry2& entry : HostCPUs_GetGuestLeaves(engine)) {
+        if (entry.function == key.leaf) {
+            r = {entry.eax, entry.ebx, entry.ecx, entry.edx};
+        }
+    }
+    AddVirtualization(HostVendor() == Vendor::Intel ? Vendor::Intel : Vendor::AMD, key, &r);
+    return r;
+}
+
 // The registers that tell about VT-x: what KVM makes of it, with bit 54 of 0x480 clear, without
 // which there is no nesting.
 constexpr struct {
@@ -296,6 +308,13 @@ std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(VMMonEngine* engine) {
 
 void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request) {
     const Key key = {request->leaf, request->subleaf};
+    if (engine != nullptr && engine->IsSoftware()) {
+        const Registers r = AskModel(engine, key);
+        for (uint32_t i = 0; i < request->numCPUs; i++) {
+            request->cpus[i] = {i, r.eax, r.ebx, r.ecx, r.edx};
+        }
+        return;
+    }
     const std::vector<Answers>& all = CollectAll(request->numCPUs);
     const Vendor vendor = HostVendor();
     for (uint32_t i = 0; i < request->numCPUs; i++) {

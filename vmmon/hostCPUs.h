@@ -10,7 +10,8 @@
 #include "vmmon/requests.h"
 
 // `engine` is null on a host that can't run guests. Its presence stands for hardware
-// virtualization: KVM works where the processors themselves don't show it to this host.
+// virtualization: KVM works where the processors themselves don't show it to this host. With
+// the software processor, all of the host's look like its model.
 void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request);
 void HostCPUs_GetMSRs(VMMonEngine* engine, MSRQuery* query);
 

@@ -15,6 +15,9 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 
+// What WholeMachine_Run sets "monitor.virtual_exec" to.
+inline std::string wholeMachineEngine = "automatic";
+
 // The least that a machine needs whose guest is all firmware. It ends when the guest halts for
 // good.
 inline void WholeMachine_WriteConfig(const std::string& path, const std::string& firmware,
@@ -38,6 +41,8 @@ inline void WholeMachine_Run(const std::string& path) {
     for (const char* setting : {"gui.shellMsg=TRUE", "gui.silentRebootOnOsCrash=TRUE"}) {
         ConfigDB_SetFromString(ConfigLayer::NonPersistent, setting, ConfigReplace::No);
     }
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "monitor.virtual_exec=" + wholeMachineEngine,
+                           ConfigReplace::No);
     PollQEV_Install();
     AIOMgr_Init();
     if (!ModuleTable_Init() || !ConfigDB_Load(path)) {

@@ -1,5 +1,5 @@
-// For tests that run a machine with all modules that are built: each case runs on the played KVM
-// and, where the host has one, on the real one.
+// For tests that run a machine with all modules that are built: each case runs on the software
+// processor and, where the host has it, on KVM.
 //
 //     class Sums : public WholeMachineTest {};
 //     TEST_P(Sums, ComeOut) {
@@ -7,8 +7,6 @@
 //         EXPECT_THAT(GuestLines(), ...);
 //     }
 //     INSTANTIATE_TEST_SUITE_P(, Sums, testing::Bool(), WholeMachineTest::NameOf);
-//
-// Included by one source of a test program, for monitor/playedKVM.h is.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -21,19 +19,18 @@
 
 #include "lib/log/testing/logTest.h"
 #include "lib/misc/testing/testProcess.h"
-#include "monitor/playedKVM.h"
 #include "monitor/testing/wholeMachine.h"
 
 class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool> {
   public:
     static std::string NameOf(const testing::TestParamInfo<bool>& info) {
-        return info.param ? "HostsKVM" : "PlayedKVM";
+        return info.param ? "HostsKVM" : "Software";
     }
 
   protected:
     void SetUp() override {
-        playedKVM::useHostKVM = GetParam();
-        if (playedKVM::useHostKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
+        wholeMachineEngine = GetParam() ? "hardware" : "software";
+        if (GetParam() && access("/dev/kvm", R_OK | W_OK) != 0) {
             GTEST_SKIP() << "no KVM";
         }
     }

@@ -108,7 +108,7 @@ TEST(Main, SaysThatTheHostCantRunGuests) {
     if (access("/dev/kvm", F_OK) == 0) {
         GTEST_SKIP() << "it can";
     }
-    const Process process("-x on.qev");
+    const Process process("-s monitor.virtual_exec=hardware -x on.qev");
     EXPECT_EQ(process.Wait(), 1);
     const std::string error = process.Read("err");
     EXPECT_THAT(error, HasSubstr("Hardware virtualization is not available: cannot open /dev/kvm"));

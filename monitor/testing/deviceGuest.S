@@ -20,7 +20,7 @@
 #define IOAPIC 0xFEC00000
 
 // The last 128 KiB of firmware are seen below 1 MiB, too.
-#define AT(label) ((label) - playedGuest + 0xF0000)
+#define AT(label) ((label) - deviceGuest + 0xF0000)
 
 // Memory
 #define INTERRUPTS 0x1000  // the table
@@ -32,14 +32,14 @@
 #define CRASHES 0x3010
 #define STACK 0x8000
 
-        .section .rodata.playedGuest, "a"
-        .globl  playedGuest
-playedGuest:
+        .section .rodata.deviceGuest, "a"
+        .globl  deviceGuest
+deviceGuest:
 
 // Processors are started at offset 0; the first one jumps here from the end.
         .code16
 start:  cli
-        lgdtl   %cs:table - playedGuest
+        lgdtl   %cs:table - deviceGuest
         mov     %cr0, %eax
         or      $1, %al
         mov     %eax, %cr0

@@ -1,0 +1,214 @@
+#include "vmmon/soft/blocks.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include "vmmon/soft/events.h"
+#include "vmmon/soft/instructions.h"
+
+namespace soft {
+namespace {
+
+constexpr size_t kTableEntries = 32768;
+constexpr size_t kRecords = (8 << 20) / sizeof(Instruction);
+constexpr unsigned kChunks = kBlockBytes / sizeof(Vector128);
+
+// Stands for the running instruction while none runs: a fault then belongs to RIP itself.
+constexpr Instruction kFetch = {};
+
+void EndBlock(CPU& cpu, const Instruction& in) { cpu.RIP() += in.start; }
+Instruction EndBehind(const Instruction& last) { return {.handler = EndBlock, .start = last.end}; }
+
+// The bytes that are compared begin with the block, unless they would then leave its page.
+const uint8_t* WindowOf(const uint8_t* host) {
+    const auto address = reinterpret_cast<uintptr_t>(host);
+    return reinterpret_cast<const uint8_t*>(
+        std::min(address, (address | (kPageSize - 1)) - (kBlockBytes - 1)));
+}
+
+size_t TableIndexOf(const uint8_t* host) {
+    const auto address = reinterpret_cast<uintptr_t>(host);
+    return (address ^ address >> 15) % kTableEntries;
+}
+
+// Up to `bytes` of code at an offset from RIP, as far as the segment and the page go. Code outside
+// memory reads as all ones.
+unsigned Fetch(CPU& cpu, unsigned offset, uint8_t* code, unsigned bytes) {
+    const uint64_t rip = cpu.RIP() + offset;
+    uint64_t linear = rip;
+    if (!cpu.Is64Bit()) {
+        const Segment& segment = cpu.segments[CS];
+        if (rip > segment.limit) {
+            Raise(kGeneralProtection);
+        }
+        bytes = static_cast<unsigned>(std::min<uint64_t>(bytes, segment.limit - rip + 1));
+        linear = static_cast<uint32_t>(segment.base + rip);
+    }
+    bytes = static_cast<unsigned>(std::min<uint64_t>(bytes, kPageSize - linear % kPageSize));
+    const Piece piece = Translate(cpu, linear, bytes, Access::Fetch, PrivilegeOf(cpu.cpl));
+    for (unsigned i = 0; i < bytes; i++) {
+        code[i] = piece.host != nullptr ? HostLoad<uint8_t>(piece.host + i) : UINT8_MAX;
+    }
+    return bytes;
+}
+
+// `records` has room for two, and outlives a fault.
+[[gnu::noinline]] void RunUncached(CPU& cpu, Instruction* records) {
+    cpu.current = &kFetch;
+    uint8_t code[kMaxInstructionBytes];
+    unsigned length = 0;
+    do {
+        length += Fetch(cpu, length, code + length, kMaxInstructionBytes - length);
+    } while (Decode({code, length}, 0, cpu.mode, records) == Decoded::Truncated);
+    records[1] = EndBehind(records[0]);
+    records[0].handler(cpu, records[0]);
+}
+
+// False when the last instruction didn't complete.
+template <typename Run>
+SOFT_INLINE bool Catching(CPU& cpu, const Run& run) {
+    std::optional<Fault> fault;
+    try {
+        run();
+        return true;
+    } catch (const Fault& thrown) {
+        fault = thrown;
+    } catch (const Abandoned&) {
+    }
+    cpu.RIP() += cpu.current->start;
+    cpu.exits.DropWrites();
+    if (fault) {
+        Deliver(cpu, EventOf(*fault));
+    }
+    return false;
+}
+
+}  // namespace
+
+// Its records follow it.
+struct alignas(sizeof(Instruction)) Blocks::Block {
+    const Instruction* Records() const { return reinterpret_cast<const Instruction*>(this + 1); }
+
+    SOFT_INLINE bool Matches(const uint8_t* host) const {
+        const uint8_t* const window = WindowOf(host);
+        uint64_t equal = 0;
+#pragma GCC unroll 4
+        for (unsigned i = 0; i < kChunks; i++) {
+            const Vector128 chunk = HostLoad<Vector128>(window + i * sizeof(Vector128));
+            equal |= static_cast<uint64_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(chunk, bytes[i])))
+                     << i * sizeof(Vector128);
+        }
+        return (~equal & mask) == 0;
+    }
+
+    uint64_t tag;   // the host's address and the mode
+    uint64_t mask;  // a bit for each of the bytes that belong to the block
+    uint64_t length;
+    Vector128 bytes[kChunks];
+};
+
+// Pages that are never used are never touched.
+struct Blocks::Storage {
+    const Block* table[kTableEntries];
+    alignas(Block) std::byte records[kRecords][sizeof(Instruction)];
+};
+
+Blocks::Blocks() : storage_(std::make_unique_for_overwrite<Storage>()) {
+    std::ranges::fill(storage_->table, nullptr);
+}
+Blocks::~Blocks() = default;
+
+// Null when not even the first instruction fits.
+const Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
+    constexpr size_t kHeaderRecords = sizeof(Block) / sizeof(Instruction);
+    if (used_ + kHeaderRecords + kBlockBytes + 1 > kRecords) {
+        std::ranges::fill(storage_->table, nullptr);
+        used_ = 0;
+    }
+    Block* const block = new (storage_->records[used_]) Block;
+    const uint8_t* const window = WindowOf(host);
+    for (unsigned i = 0; i < kChunks; i++) {
+        block->bytes[i] = HostLoad<Vector128>(window + i * sizeof(Vector128));
+    }
+    const auto lead = static_cast<size_t>(host - window);
+    const std::span code(reinterpret_cast<const uint8_t*>(block->bytes) + lead, kBlockBytes - lead);
+    auto* const records = reinterpret_cast<Instruction*>(block + 1);
+    size_t count = 0;
+    unsigned length = 0;
+    for (Decoded result = Decoded::GoesOn; result == Decoded::GoesOn;) {
+        result = Decode(code, length, cpu.mode, &records[count]);
+        if (result != Decoded::Truncated) {
+            length = records[count++].end;
+        }
+    }
+    if (count == 0) {
+        return nullptr;
+    }
+    records[count] = EndBehind(records[count - 1]);
+    block->tag = reinterpret_cast<uintptr_t>(host) | cpu.modeTag;
+    block->mask = UINT64_MAX >> (kBlockBytes - length) << lead;
+    block->length = length;
+    used_ += kHeaderRecords + count + 1;
+    return storage_->table[TableIndexOf(host)] = block;
+}
+
+// Null when the next instruction has to be decoded on its own: it crosses a page, lies near the end
+// of its segment, or isn't in the TLB yet.
+SOFT_INLINE const Blocks::Block* Blocks::Find(CPU& cpu) {
+    const uint64_t linear = cpu.RIP() + cpu.windows[CS].base;
+    const TLB::Entry& entry = cpu.tlb->EntryOf(linear);
+    if (entry.tags[static_cast<size_t>(Access::Fetch)] != (linear & ~(kPageSize - 1)))
+        [[unlikely]] {
+        return nullptr;
+    }
+    const auto* const host = reinterpret_cast<const uint8_t*>(linear + entry.distance);
+    const Block* block = storage_->table[TableIndexOf(host)];
+    if (block == nullptr || block->tag != (reinterpret_cast<uintptr_t>(host) | cpu.modeTag) ||
+        !block->Matches(host)) [[unlikely]] {
+        block = Build(host, cpu);
+        if (block == nullptr) {
+            return nullptr;
+        }
+    }
+    if (!cpu.Is64Bit() && (cpu.RIP() + block->length - 1 > cpu.segments[CS].limit ||
+                           (cpu.RIP() | linear) > UINT32_MAX)) {
+        return nullptr;
+    }
+    cpu.codeWindow = reinterpret_cast<uintptr_t>(host) - kCodeWindowLead;
+    return block;
+}
+
+void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
+    Instruction uncached[2];
+    cpu.leave = false;
+    Catching(cpu, [&] {
+        do {
+            if (const Block* const block = Find(cpu)) [[likely]] {
+                block->Records()->handler(cpu, *block->Records());
+            } else {
+                RunUncached(cpu, uncached);
+            }
+        } while (--cpu.budget > 0 && !cpu.leave && attention.load(std::memory_order_relaxed) == 0);
+    });
+}
+
+void Blocks::Step(CPU& cpu) {
+    Instruction records[2];
+    const uint8_t shadow = std::exchange(cpu.shadow, 0);
+    cpu.leave = false;
+    cpu.budget--;
+    cpu.stepTrap = (cpu.systemFlags & kTF) != 0;
+    const bool completed = Catching(cpu, [&] { RunUncached(cpu, records); });
+    const bool trapDue = std::exchange(cpu.stepTrap, false);
+    if (cpu.exits.AwaitsAnswer()) {
+        cpu.shadow = shadow;
+    } else if (completed && trapDue && (cpu.shadow & KVM_X86_SHADOW_INT_MOV_SS) == 0) {
+        cpu.dr6 |= kDR6SingleStep;
+        Deliver(cpu, {.vector = kDebug, .source = Source::Trap});
+    }
+}
+
+}  // namespace soft

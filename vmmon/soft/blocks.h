@@ -1,0 +1,39 @@
+// Executes instructions, and keeps those that it has decoded.
+//
+// A block is the instructions from one address up to the first that ends a block, within 64 bytes
+// and one page. Nothing is ever invalidated: a block keeps a copy of its bytes, and is compared
+// with memory at each entry. That covers the guest's own stores, other processors, devices and
+// restored memory, without a hook in any of them.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "vmmon/soft/cpu.h"
+
+namespace soft {
+
+// One for each processor. Both ways to run deliver the faults of instructions themselves.
+class Blocks {
+  public:
+    Blocks();
+    ~Blocks();
+
+    // Until an instruction sets CPU::leave or faults, the budget is spent or `attention` isn't 0.
+    void Run(CPU& cpu, const std::atomic<uint32_t>& attention);
+    // One instruction, with the trap of a single step behind it.
+    static void Step(CPU& cpu);
+
+  private:
+    struct Block;
+    struct Storage;
+
+    const Block* Find(CPU& cpu);
+    const Block* Build(const uint8_t* host, const CPU& cpu);
+
+    const std::unique_ptr<Storage> storage_;
+    size_t used_ = 0;  // records
+};
+
+}  // namespace soft

@@ -1,0 +1,79 @@
+// A virtual CPU of the software engine: its requests, and the loop that runs its processor.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+
+#include "vmmon/soft/apic.h"
+#include "vmmon/soft/attention.h"
+#include "vmmon/soft/blocks.h"
+#include "vmmon/soft/cpu.h"
+#include "vmmon/soft/events.h"
+#include "vmmon/soft/machine.h"
+
+namespace soft {
+
+class VCPU {
+  public:
+    VCPU(Machine* machine, uint8_t apicId);
+
+    // Returns the result, or a negative error number. It waits while another thread has one.
+    int Request(unsigned long number, void* argument);
+    kvm_run* RunRecord() { return cpu_.exits.Run(); }
+    uint8_t ApicId() const { return apicId_; }
+    void NoteSibling();  // another processor has been made
+
+    // Any thread.
+    void Kick();
+    void AnnounceMemoryChange() { attention_.Raise(Attention::kMemory); }
+
+  private:
+    using Executing = std::shared_lock<std::shared_mutex>;
+
+    // ---- vcpu.cc ----
+    int Run();
+    int Enter();
+    void Attend(Executing* executing);
+    void TakeSignals();
+    bool IsKicked();
+    void CompleteAccess();
+    std::optional<Event> TakeEvent();
+    void LookAtClocks();
+    void Sleep(Executing* executing);
+
+    // ---- records.cc ----
+    kvm_regs GetRegisters() const;
+    void SetRegisters(const kvm_regs& regs);
+    kvm_sregs GetSystemRegisters() const;
+    int SetSystemRegisters(const kvm_sregs& sregs);
+    kvm_vcpu_events GetEvents();
+    int SetEvents(const kvm_vcpu_events& events);
+    kvm_mp_state GetMPState();
+    int SetMPState(const kvm_mp_state& state);
+    int GetMSRs(kvm_msrs* list);
+    int SetMSRs(const kvm_msrs& list);
+    void MatchTSC();
+    int SetCPUID(const kvm_cpuid2& list);
+
+    Machine& machine_;
+    const uint8_t apicId_;
+    alignas(64) Attention attention_;
+    LocalApic apic_;
+
+    // The rest is guarded by `lock_`.
+    alignas(64) std::mutex lock_;
+    CPU cpu_ = {};
+    Blocks blocks_;
+    uint32_t mpState_;  // but for KVM_MP_STATE_HALTED, which the processor tells
+    bool hasRun_ = false;
+    bool nmiPending_ = false;
+    std::optional<Event> injected_;  // by a request; it comes before all else
+    uint64_t xcr0_ = 1;
+    // Of the instruction that awaits an answer. If a request changes RIP, it isn't completed.
+    uint64_t askingRIP_ = 0;
+    bool registersSet_ = false;  // since guest code was left
+};
+
+}  // namespace soft
