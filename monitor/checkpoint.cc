@@ -2,6 +2,7 @@
 // in "__VC", "lapic" and "apicRegisters", the interrupt controllers in "pics" and "ioapic".
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "monitor/clock.h"
 #include "monitor/vcpu.h"
@@ -107,9 +108,10 @@ kvm_vcpu_events EventsOf(const VCPUContext& context) {
     events.flags = KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW;
     events.nmi.pending = pending(VCPU_SIGNAL_NMI);
     events.nmi.masked = (context.blockedSignals & VCPU_SIGNAL_NMI) != 0;
-    // Either kind of shadow ends with the next instruction.
+    // Either kind of shadow ends with the next instruction, but Intel's processors refuse that of STI
+    // while interrupts are off.
     events.interrupt.shadow =
-        (context.blockedSignals & VCPU_SIGNAL_ALL) != 0 ? KVM_X86_SHADOW_INT_STI : 0;
+        (context.blockedSignals & VCPU_SIGNAL_ALL) != 0 ? KVM_X86_SHADOW_INT_MOV_SS : 0;
     if (context.inSMM != 0 || pending(VCPU_SIGNAL_SMI)) {  // not every KVM takes these
         events.flags |= KVM_VCPUEVENT_VALID_SMM;
         events.smi.smm = context.inSMM;
@@ -198,6 +200,15 @@ constexpr int kIdShift = 24;  // of the I/O APIC's register
 
 void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     VCPUContext* const context = vcpu->registers;
+    kvm_regs& regs = vcpu->run->s.regs.regs;
+    if (std::exchange(vcpu->run->kvm_dirty_regs, 0) != 0) {
+        MONITOR_ASK(vcpu, KVM_SET_REGS, &regs);
+    }
+    // This comes first: it makes KVM take a pending INIT or start-up, which changes all the rest.
+    kvm_mp_state mpState = {};
+    MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &mpState);
+    MONITOR_ASK(vcpu, KVM_GET_REGS, &regs);
+    vcpu->hasRegisters = true;
     vcpu->registersShared = false;
     MonitorRegisters_Share(vcpu);
     MonitorRegisters_ShareSystem(vcpu);
@@ -219,8 +230,6 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     kvm_vcpu_events events = {};
     MONITOR_ASK(vcpu, KVM_GET_VCPU_EVENTS, &events);
     SaveEvents(context, events);
-    kvm_mp_state mpState = {};
-    MONITOR_ASK(vcpu, KVM_GET_MP_STATE, &mpState);
     context->haltState = mpState.mp_state == KVM_MP_STATE_HALTED;
     SaveApic(vcpu, events, mpState.mp_state);
     MonitorMSRs_Save(*vcpu);

@@ -211,7 +211,7 @@ void FillProcessor(const MonitorVCPU& vcpu) {
     auto& events = Find<kvm_vcpu_events>(unit, KVM_GET_VCPU_EVENTS);
     events.flags = KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW;
     events.nmi.pending = events.nmi.masked = 1;
-    events.interrupt.shadow = KVM_X86_SHADOW_INT_STI;
+    events.interrupt.shadow = KVM_X86_SHADOW_INT_MOV_SS;
     Find<kvm_mp_state>(unit, KVM_GET_MP_STATE).mp_state =
         vcpu.index == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_HALTED;
     auto& apic = Find<kvm_lapic_state>(unit, KVM_GET_LAPIC);
@@ -325,7 +325,6 @@ TEST(MonitorCheckpoint, BringsTheMachineBack) {
     FillMachine(before);
     for (const auto& vcpu : before.vcpus) {
         FillProcessor(*vcpu);
-        vcpu->hasRegisters = true;
         MonitorCheckpoint_SaveVCPU(vcpu.get());
     }
     MonitorCheckpoint_SaveMachine(before.vcpus[0].get(), before.vcpus);

@@ -97,6 +97,7 @@ struct Machine {
     std::atomic<int> running;                    // those that haven't ended
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
+    std::atomic<int> savesDue = 0;  // virtual CPUs, and one for what they share
     std::atomic<int> resetsDue = 0;  // virtual CPUs, and one for the interrupt controllers
     std::atomic<bool> haltReported = false;
     const uint64_t startCount = MonitorClock_Count();
@@ -205,6 +206,7 @@ void Reset(MonitorVCPU* vcpu) {
     vcpu->run->kvm_dirty_regs = 0;
     vcpu->registersShared = false;
     vcpu->halted = false;
+    machine->haltReported = false;
 }
 
 void ResetAll(const MonitorVCPU& self) {
@@ -258,8 +260,12 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 //
-// Every virtual CPU saves its state and stands. The last one to do so has virtual CPU 0 follow the
-// modes that the process asks for, until that is "idle".
+// Every virtual CPU stands. The last one to do so has virtual CPU 0 follow the modes that the process
+// asks for, until that is "idle".
+//
+// The state is only saved when all stand, since they send each other interrupts until then; and it
+// is saved again before the process writes it out, since devices raise interrupts while they
+// complete their I/O.
 
 // The state in KVM is only whole when it has completed what the guest's last exit was for.
 void FinishExits(MonitorVCPU* vcpu) {
@@ -279,9 +285,39 @@ void Stand(MonitorVCPU* vcpu) {
 void Stun(MonitorVCPU* vcpu) {
     if (!vcpu->stunned && *machine->requestedMode != CHECKPOINT_MODE_IDLE) {
         FinishExits(vcpu);
-        MonitorCheckpoint_SaveVCPU(vcpu);
         Stand(vcpu);
     }
+}
+
+void SaveIfDue(MonitorVCPU* vcpu) {
+    if (vcpu->saveDue.exchange(false)) {
+        MonitorCheckpoint_SaveVCPU(vcpu);
+        if (--machine->savesDue == 1 && vcpu->index != 0) {
+            MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
+        }
+    }
+}
+
+// On virtual CPU 0, again and again. False while others are still saving themselves.
+bool SaveAll(MonitorVCPU* vcpu) {
+    if (machine->savesDue == 0) {
+        machine->savesDue = static_cast<int>(machine->vcpus.size()) + 1;
+        for (const auto& each : machine->vcpus) {
+            each->saveDue = true;
+        }
+        GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
+        SaveIfDue(vcpu);
+    }
+    if (machine->savesDue != 1) {
+        return false;
+    }
+    {
+        // A tick that began earlier may still move the clocks.
+        const std::lock_guard lastTick(machineLock);
+    }
+    MonitorCheckpoint_SaveMachine(vcpu, machine->vcpus);
+    machine->savesDue = 0;
+    return true;
 }
 
 void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
@@ -329,12 +365,10 @@ void FollowCheckpoint(MonitorVCPU* vcpu) {
         GoOn(vcpu);
         return;
     }
+    if ((mode == CHECKPOINT_MODE_STUNNING || mode == CHECKPOINT_MODE_SAVING) && !SaveAll(vcpu)) {
+        return;
+    }
     if (mode == CHECKPOINT_MODE_STUNNING) {
-        {
-            // A tick that began earlier may still move the clocks.
-            const std::lock_guard lastTick(machineLock);
-        }
-        MonitorCheckpoint_SaveMachine(vcpu, machine->vcpus);
         MonitorMemory_ReportWritten(vcpu);
     }
     *machine->currentMode = mode;
@@ -511,6 +545,9 @@ void DropMissedTicks(const MonitorVCPU& vcpu) {
 
 // True when the virtual CPU has waited: it looks at its actions again.
 bool WaitWhilePaused(MonitorVCPU* vcpu) {
+    if (vcpu->stunned) {
+        SaveIfDue(vcpu);
+    }
     if (vcpu->index == 0 && vcpu->stunned) {
         FollowCheckpoint(vcpu);
     }

@@ -774,9 +774,11 @@ TEST_F(Monitor, StandsForACheckpoint) {
     MX_InitLock(kSharedIntrLock.Get(), 1996);
     std::atomic<int> rounds[2] = {};
     runGuest = [&](int vcpu, kvm_run* run) {
-        run->s.regs.regs.rdi = static_cast<uint64_t>(0x100 + vcpu);
         rounds[vcpu]++;
         return Idle(run);
+    };
+    answers[KVM_GET_REGS] = [](int vcpu, void* argument) {
+        static_cast<kvm_regs*>(argument)->rdi = static_cast<uint64_t>(0x100 + vcpu);
     };
     // An interrupt is on its way to virtual CPU 1.
     constexpr uint32_t kVector = 0x51;

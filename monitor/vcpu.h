@@ -84,8 +84,9 @@ struct MonitorVCPU {
     uint64_t sharedValues[16];  // the general ones, as the process got them
 
     bool paused = false;
-    // For a checkpoint: its state is saved, and it stands until the machine goes on.
+    // For a checkpoint: it stands until the machine goes on.
     std::atomic<bool> stunned = false;
+    std::atomic<bool> saveDue = false;  // it is to save its state, once all stand
     int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
     uint64_t tscAhead = 0;                 // of MonitorClock_Count
     std::atomic<bool> resetDue = false;    // with the whole machine
