@@ -108,8 +108,8 @@ kvm_vcpu_events EventsOf(const VCPUContext& context) {
     events.flags = KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW;
     events.nmi.pending = pending(VCPU_SIGNAL_NMI);
     events.nmi.masked = (context.blockedSignals & VCPU_SIGNAL_NMI) != 0;
-    // Either kind of shadow ends with the next instruction, but Intel's processors refuse that of STI
-    // while interrupts are off.
+    // Either kind of shadow ends with the next instruction, but Intel's processors refuse that of
+    // STI while interrupts are off.
     events.interrupt.shadow =
         (context.blockedSignals & VCPU_SIGNAL_ALL) != 0 ? KVM_X86_SHADOW_INT_MOV_SS : 0;
     if (context.inSMM != 0 || pending(VCPU_SIGNAL_SMI)) {  // not every KVM takes these

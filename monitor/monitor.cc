@@ -97,7 +97,7 @@ struct Machine {
     std::atomic<int> running;                    // those that haven't ended
     std::atomic<int> paused = 0;
     std::atomic<int> stunned = 0;
-    std::atomic<int> savesDue = 0;  // virtual CPUs, and one for what they share
+    std::atomic<int> savesDue = 0;   // virtual CPUs, and one for what they share
     std::atomic<int> resetsDue = 0;  // virtual CPUs, and one for the interrupt controllers
     std::atomic<bool> haltReported = false;
     const uint64_t startCount = MonitorClock_Count();
@@ -260,8 +260,8 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 //
-// Every virtual CPU stands. The last one to do so has virtual CPU 0 follow the modes that the process
-// asks for, until that is "idle".
+// Every virtual CPU stands. The last one to do so has virtual CPU 0 follow the modes that the
+// process asks for, until that is "idle".
 //
 // The state is only saved when all stand, since they send each other interrupts until then; and it
 // is saved again before the process writes it out, since devices raise interrupts while they

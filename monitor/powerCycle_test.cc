@@ -119,11 +119,14 @@ TEST_P(PowerCycle, IsRepeatedByAReset) {
 }
 
 // However often the process interrupts the guest for reasons of its own.
-TEST_P(PowerCycle, EndsWhenTheGuestHasHaltedForGood) {
+TEST_P(PowerCycle, EndsWhenTheGuestHasHaltedForGoodAgainAfterAReset) {
+    resetsLeft = 1;
     kicksLeft = 50;
     RunMachine("", 0);
     kicksLeft = 0;
     EXPECT_THAT(LinesWith("Nobody noticed."), testing::IsEmpty());
+    EXPECT_THAT(LinesWith("DEVICE: Resetting device "), testing::ElementsAre("'ALL'."));
+    EXPECT_THAT(LinesWith("Before: "), testing::SizeIs(1));
 }
 
 INSTANTIATE_TEST_SUITE_P(, PowerCycle, testing::Bool(), WholeMachineTest::NameOf);

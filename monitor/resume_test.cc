@@ -1,188 +1,394 @@
-// A guest that doesn't notice that its machine was saved, and that it was powered off and restored
-// in between. All modules are the real ones; the test keeps the checkpoint in memory.
-#include <gtest/gtest.h>
-#include <unistd.h>
+// Stuns, suspends and resumes of a machine with all modules, as its guest sees them.
+#include <gmock/gmock.h>
+#include <signal.h>
 
 #include <atomic>
+#include <filesystem>
+#include <functional>
 #include <map>
-#include <string>
-#include <thread>
-#include <utility>
-#include <vector>
+#include <sstream>
 
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "monitor/testing/wholeMachineTest.h"
-#include "qev/checkpoint/checkpointInt.h"
-#include "qev/checkpoint/migrate.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/checkpoint/save.h"
 #include "qev/main/qev.h"
-#include "qev/main/vm.h"
-#include "vmcore/qev/main/cpu/cptVcpu.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedState.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+extern "C" const char lettersGuest[0x10000];  // testing/lettersGuest.S
 
 namespace {
 
-// ---- The checkpoint ----------------------------------------------------------------------------
+constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 
-std::map<std::string, TestCheckpoint> groups;
-std::string memory(640 << 10, '\0');
+// What the next process does. The guest waits at a letter with an action until it is let go.
+struct Script {
+    std::map<char, void (*)()> actions;
+    // Of a group that is saved after the memory.
+    int32_t (*checkpoint)() = nullptr;
+    int32_t (*sync)() = nullptr;
+} script;
 
-void SaveGroups() {
-    CheckpointForEachGroup([](const CheckpointGroup& group) {
-        if (group.ops.checkpoint != nullptr &&
-            groups[group.name].Save(group.name) != CHECKPOINT_DONE) {
-            Log("The group %s isn't saved.\n", group.name.c_str());
-            _exit(97);
-        }
-        return true;
-    });
-    PhysMem_Read(0, memory.data(), memory.size(), 0, 0);
-    Log("Letter |\n");
+std::atomic<bool> guestWaits = false;
+
+void Done(void*, int result) {
+    Log("Result: %d\n", result);
+    guestWaits = false;
 }
+void Suspend() { Checkpoint_Suspend(0, Done, nullptr); }
+void SuspendAndResume() { EXPECT_TRUE(Checkpoint_SuspendResume(Done, nullptr)); }
 
-void RestoreGroups() {
-    checkpointMode = CHECKPOINT_MODE_RESTORING;
-    PhysMem_Write(0, memory.data(), memory.size(), 0, 0);
-    for (auto& [name, checkpoint] : groups) {
-        if (checkpoint.Restore(name) != CHECKPOINT_DONE) {
-            Log("The group %s isn't restored.\n", name.c_str());
-            _exit(96);
-        }
+uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t, uint32_t direction, void* buffer) {
+    char& letter = *static_cast<char*>(buffer);
+    if (direction == IOSPACE_IN) {
+        letter = guestWaits;
+        return count;
     }
-}
-
-void Sync() {
-    CheckpointForEachGroup([](const CheckpointGroup& group) {
-        TestCheckpoint().Sync(group.name, checkpointMode);
-        return true;
-    });
-}
-
-// ---- The steps ---------------------------------------------------------------------------------
-
-// What the guest asks for. The main loop comes to it later.
-std::atomic<bool> wantsStun = false;
-std::atomic<bool> wantsPowerCycle = false;
-bool powersOnFromCheckpoint = false;
-
-constexpr uint16_t kPort = 0xEB;
-
-uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void* buffer) {
-    const char letter = *static_cast<char*>(buffer);
     Log("Letter %c\n", letter);
-    if (letter == 'H' || letter == 'P') {
-        wantsPowerCycle = letter == 'P';
-        wantsStun = true;
-        QEV_WakeMainLoop();
-        const auto* const requested = kSharedRequestedCptState.Get();
-        while (*requested != CHECKPOINT_MODE_STUNNING) {  // the guest would be done before
-            std::this_thread::yield();
-        }
+    if (const auto action = script.actions.find(letter); action != script.actions.end()) {
+        guestWaits = true;
+        Poll_CallbackRTime([](void* run) { (*static_cast<void (**)()>(run))(); }, &action->second,
+                           0, false, nullptr);
     }
     return count;
 }
 
-}  // namespace
-
-bool Checkpoint_TakeStunRequest() {
-    if (!wantsStun.exchange(false)) {
-        return false;
-    }
-    checkpointMode = CHECKPOINT_MODE_STUNNING;
-    QEV_StopVCPUs(true, "stun");
+bool AddDevice() {
+    dup2(STDERR_FILENO, STDOUT_FILENO);  // for the progress indicators
+    IOSpace_RegisterPort({.port = 0xEB, .name = "Letters", .owner = kIOSpacePlatform}, ServePort,
+                         nullptr);
+    const CheckpointGroupOps ops = {
+        .checkpoint = [](CheckpointState*,
+                         void*) { return script.checkpoint ? script.checkpoint() : 1; },
+        .sync = [](CheckpointState*, void*) { return script.sync ? script.sync() : 1; },
+    };
+    Checkpoint_RegisterGroup("letters", ops, nullptr, nullptr);
     return true;
 }
 
-void Checkpoint_ProcessMode(CheckpointMode mode) {
-    checkpointMode = mode;
-    switch (mode) {
-        case CHECKPOINT_MODE_STUNNING:
-            Sync();
-            CptVCPU_RequestState(CHECKPOINT_MODE_STUNNED);
-            break;
-        case CHECKPOINT_MODE_STUNNED:
-            CptVCPU_RequestState(CHECKPOINT_MODE_SAVING);
-            break;
-        case CHECKPOINT_MODE_SAVING:
-            SaveGroups();
-            if (wantsPowerCycle) {
-                powersOnFromCheckpoint = true;
-                checkpointMode = CHECKPOINT_MODE_IDLE;
-                theCurrentVM->runState = VM_RESET_REQUESTED;
-                QEV_WakeMainLoop();
-            } else {
-                CptVCPU_RequestState(CHECKPOINT_MODE_CONTINUE_SYNC);
-            }
-            break;
-        case CHECKPOINT_MODE_CONTINUE_SYNC:
-            Sync();
-            checkpointMode = CHECKPOINT_MODE_IDLE;
-            CptVCPU_RequestState(CHECKPOINT_MODE_IDLE);
-            QEV_StopVCPUs(false, "stun");
-            break;
-        case CHECKPOINT_MODE_RESTORING:
-            checkpointMode = CHECKPOINT_MODE_RESTORE_SYNC;
-            Sync();
-            break;
-        case CHECKPOINT_MODE_RESTORE_SYNC:
-            checkpointMode = CHECKPOINT_MODE_IDLE;
-            QEV_StopVCPUs(false, "restore");
-            break;
-        case CHECKPOINT_MODE_IDLE:
-            break;
-    }
-}
+}  // namespace
 
-// The machine has powered on, and doesn't run yet.
-void FSR_DestinationDone() {
-    if (theCurrentVM->runState != VM_POWERING_ON) {
-        return;
-    }
-    IOSpace_RegisterPort({.port = kPort, .name = "test", .owner = kIOSpacePlatform}, ServePort,
-                         nullptr);
-    if (std::exchange(powersOnFromCheckpoint, false)) {
-        RestoreGroups();
-        QEV_StopVCPUs(true, "restore");
-    }
-}
+POWERON_ROW(122, "GuestAppMonitor", AddDevice, nullptr);
 
 namespace {
 
-// Tells the letters from A to Z and then halts. It counts them in BL and in memory, and ends early
-// when the two differ.
-constexpr char kCode[] =
-    "\x31\xC0"                                     //        xor  ax, ax
-    "\x8E\xD8"                                     //        mov  ds, ax
-    "\xB3\x41"                                     //        mov  bl, 'A'
-    "\x88\x1E\x00\x05"                             //        mov  [0x500], bl
-    "\xA0\x00\x05"                                 // next:  mov  al, [0x500]
-    "\xE6\xEB"                                     //        out  0xEB, al
-    "\xFE\xC3"                                     //        inc  bl
-    "\xFE\x06\x00\x05"                             //        inc  byte [0x500]
-    "\x38\x1E\x00\x05"                             //        cmp  [0x500], bl
-    "\x75\x05"                                     //        jne  end
-    "\x80\xFB\x5B"                                 //        cmp  bl, 'Z' + 1
-    "\x75\xEA"                                     //        jne  next
-    "\xFA\xF4";                                    // end:   cli; hlt
-constexpr char kStart[] = "\xEA\x00\x00\x00\xF0";  // jmp 0xF000:0
+class Resume : public WholeMachineTest {
+  protected:
+    void Configure(const std::string& settings, int numVCPUs = 1) {
+        for (const std::string& name : StateFiles()) {
+            std::filesystem::remove_all(directory_.Path(name));
+        }
+        std::ofstream(directory_.Path("test.rom"), std::ios::binary)
+            << std::string_view(lettersGuest, sizeof lettersGuest);
+        WholeMachine_WriteConfig(ConfigPath(), "test.rom", numVCPUs);
+        std::ofstream(ConfigPath(), std::ios::app) << settings;
+    }
 
-class Resume : public WholeMachineTest {};
+    // Runs a process, and returns what its guest has told.
+    std::string Play(Script next, int expectedStatus = 0) {
+        script = std::move(next);
+        // Spares the second for which a halted guest is watched.
+        script.actions.emplace('Z', [] { QEVRequestPowerOff(); });
+        std::filesystem::remove(path_);
+        Run(ConfigPath(), expectedStatus);
+        std::string letters;
+        for (const std::string& letter : LinesWith("Letter ")) {
+            letters += letter;
+        }
+        return letters;
+    }
+
+    std::string ConfigPath() const { return directory_.Path("test.qev"); }
+    static std::string Contents(const std::string& path) {
+        return (std::stringstream() << std::ifstream(path).rdbuf()).str();
+    }
+    bool IsSuspended() const { return Contents(ConfigPath()).find(".vmss") != std::string::npos; }
+
+    // Saved states, memory files and their locks.
+    std::vector<std::string> StateFiles() const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(directory_.Path())) {
+            if (const std::string name = entry.path().filename(); name.find(".vm") != name.npos) {
+                names.push_back(name);
+            }
+        }
+        return names;
+    }
+    std::string PathOf(const std::string& extension) const {
+        for (const std::string& name : StateFiles()) {
+            if (name.ends_with(extension)) {
+                return directory_.Path(name);
+            }
+        }
+        return "";
+    }
+    bool CanTrapFaults() const { return LinesWith("can't be trapped").empty(); }
+};
 
 TEST_P(Resume, GuestGoesOnWhereItWas) {
-    std::string image(0x10000, '\0');
-    image.replace(0, sizeof kCode - 1, kCode, sizeof kCode - 1);
-    image.replace(0xFFF0, sizeof kStart - 1, kStart, sizeof kStart - 1);
-    RunFirmware(image, 1);
-    std::string letters;
-    for (const std::string& letter : LinesWith("Letter ")) {
-        letters += letter;
+    const struct {
+        const char* settings;
+        const char* saved;  // in the log
+        const char* restored;
+        int numVCPUs = 1;
+    } cases[] = {
+        {"mainMem.backing = named\n", "Keep paging file", ".vmem'.", 2},
+        {"mainMem.backing = swap\n", "(SF=0 SZ=1)",
+         "Completed pending lazy checkpoint restore (1)"},
+        {"mainMem.backing = swap\nmainMem.partialLazyRestore = FALSE\nmainMem.writeZeros = TRUE\n",
+         "(SF=0 SZ=0)", "Read full memory image (SF=0"},
+        {"mainMem.backing = unnamed\nmmu.pa44 = TRUE\n", "(SF=0 SZ=1)",
+         "Read full memory image (SF=0"},
+        {"mainMem.save.vmem = FALSE\n", "(SF=1", "Read full memory image (SF=1"},
+        {"mainMem.save.vmem = FALSE\ncheckpoint.compressDumper = TRUE\n", "(SF=1",
+         "Restoring checkpoint version 11"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.settings);
+        Configure(row.settings, row.numVCPUs);
+        EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+        EXPECT_THAT(Lines(), Contains(HasSubstr(row.saved)));
+        EXPECT_TRUE(IsSuspended());
+
+        EXPECT_EQ(Play({{{'P', SuspendAndResume}}}), "IJKLMNOPQRSTUVWXYZ");
+        EXPECT_THAT(LinesWith("Resuming virtual machine"), testing::SizeIs(2));
+        if (CanTrapFaults()) {
+            EXPECT_THAT(Lines(), Contains(HasSubstr(row.restored)));
+        }
+        EXPECT_FALSE(IsSuspended());
+        EXPECT_THAT(StateFiles(), IsEmpty());
     }
-    ASSERT_FALSE(letters.empty());
-    EXPECT_NE(letters.back(), '|');
-    EXPECT_EQ(std::erase(letters, '|'), 2u);
-    EXPECT_EQ(letters, "ABCDEFGHIJKLMNOPQRSTUVWXYZ");
+}
+
+// Devices complete their I/O when the virtual CPUs have stopped.
+TEST_P(Resume, KeepsInterruptsThatArriveDuringTheStun) {
+    const auto raise = [] {
+        if (Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING) {
+            Intr_SendNMI(0);
+            static uint32_t level = 0;
+            Intr_SetLevel(5, &level, true);
+            IntrSource source;
+            IntrSource_Init(&source, kIntrNoLine, 0);
+            IntrSource_SetMSI(&source, 0xFEE00000, 0x40, false);
+            IntrSource_Set(&source, 1);
+        }
+        return 1;
+    };
+    Configure("");
+    EXPECT_EQ(Play({.actions = {{'X', Suspend}}, .sync = raise}).back(), 'X');
+    EXPECT_THAT(Play({}), UnorderedElementsAre('n', 'l', 'm', 'Y', 'Z'));
+}
+
+TEST_P(Resume, NoFailureOfASuspendEndsTheGuest) {
+    const auto cancel = [] {
+        Checkpoint_SuspendEx(
+            0, [](void*, uint64_t done, uint64_t) { return done == 0; }, nullptr, Done, nullptr);
+    };
+    const auto withSmallFiles = [] {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit = {1 << 20, 1 << 20};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        Suspend();
+    };
+    const auto failToDrain = [] {
+        return Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING ? 0 : 1;
+    };
+    const struct {
+        const char* settings;
+        Script script;
+        SuspendError error;
+    } cases[] = {
+        {"suspend.disabled = TRUE\n", {{{'H', Suspend}}}, SUSPEND_E_DISABLED},
+        {"", {.actions = {{'H', Suspend}}, .sync = failToDrain}, SUSPEND_E_CHECKPOINT},
+        {"mainMem.backing = named\n",
+         {.actions = {{'H', Suspend}}, .checkpoint = [] { return 0; }},
+         SUSPEND_E_CHECKPOINT},
+        {"mainMem.backing = named\nconfig.readOnly = TRUE\n", {{{'H', Suspend}}}, SUSPEND_E_NOPERM},
+        {"mainMem.backing = swap\n", {{{'H', cancel}}}, SUSPEND_E_CANCELLED},
+        {"mainMem.backing = swap\n", {{{'H', withSmallFiles}}}, SUSPEND_E_CHECKPOINT},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        Configure(row.settings);
+        EXPECT_EQ(Play(row.script), kAlphabet);
+        EXPECT_THAT(LinesWith("Result: "), ElementsAre(std::to_string(row.error)));
+        EXPECT_FALSE(IsSuspended());
+        EXPECT_THAT(StateFiles(), IsEmpty());
+    }
+}
+
+TEST_P(Resume, AStateThatCannotBeRestoredStaysWhereItIs) {
+    const auto replace = [](const std::string& old, const std::string& with) {
+        return [=](std::string* text) { text->replace(text->find(old), with.size(), with); };
+    };
+    const auto cut = [](std::string* text) { text->resize(text->size() / 2); };
+    const struct {
+        const char* file;
+        std::function<void(std::string*)> damage;
+        const char* message;
+        Script script = {};
+    } cases[] = {
+        {".vmss", cut, "msg.checkpoint.restore.openfail"},
+        {".vmss", replace("\xD2\xBE\xD2\xBE", "\xD3\xBE\xD3\xBE"),
+         "msg.checkpoint.restore.openfail"},
+        {".vmss", replace("fileversion", "fileversion\x0E"), "msg.checkpoint.resume.newVersion"},
+        {".vmss", replace("memSize", "memSize\x14"), "msg.checkpoint.memsize.mismatch"},
+        {".vmss", replace("regionsCount", "regionsCount\x04"),
+         "msg.checkpoint.restoregroup.failed"},
+        {".vmss",
+         replace("\x04\x0C"
+                 "cpu:numVCPUs",
+                 "\x3D"),
+         "msg.checkpoint.restore.cpufail"},
+        {".vmem", cut, "msg.checkpoint.restoregroup.failed"},
+        // While the memory is being restored in the background.
+        {".vmss",
+         [](std::string*) {},
+         "msg.checkpoint.resume.softError",
+         {.checkpoint = [] { return int32_t{CHECKPOINT_IO_ERROR}; }}},
+    };
+    for (const char* settings : {"mainMem.backing = swap\n", "mainMem.backing = named\n"}) {
+        Configure(settings);
+        EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+        for (const auto& row : cases) {
+            SCOPED_TRACE(settings + std::to_string(&row - cases));
+            const std::string path = PathOf(row.file);
+            const std::string good = Contents(path);
+            std::string damaged = good;
+            row.damage(&damaged);
+            std::ofstream(path) << damaged;
+            EXPECT_EQ(Play(row.script, 1), "");
+            EXPECT_THAT(Lines(), Contains(HasSubstr(row.message)));
+            EXPECT_TRUE(IsSuspended());
+            EXPECT_TRUE(Contents(path) == damaged);
+            std::ofstream(path) << good;
+        }
+        EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
+    }
+}
+
+TEST_P(Resume, TheUserCanDiscardAState) {
+    Configure("answer.msg.checkpoint.resume.error = Discard\n");
+    Play({{{'H', Suspend}}});
+    std::filesystem::resize_file(PathOf(".vmss"), 100);
+    EXPECT_EQ(Play({}, 1), "");
+    EXPECT_THAT(StateFiles(), IsEmpty());
+    EXPECT_EQ(Play({}), kAlphabet);
+}
+
+TEST_P(Resume, TheGuestNeverMeetsADeviceThatIsNotReady) {
+    Configure("");
+    const auto failAtTheEnd = [] {
+        return Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING ? 1 : 0;
+    };
+    const auto stun = [] {
+        Checkpoint_StunForDiskOp([](void*) { guestWaits = false; }, [](void*, bool) {}, nullptr);
+    };
+    EXPECT_EQ(Play({.actions = {{'C', stun}}, .sync = failAtTheEnd}), "ABC");
+    EXPECT_THAT(Lines(), Contains(HasSubstr("msg.checkpoint.continuesync.error")));
+
+    Play({{{'H', Suspend}}});
+    EXPECT_EQ(Play({.sync = failAtTheEnd}), "");
+    EXPECT_THAT(Lines(), Contains(HasSubstr("msg.checkpoint.restoresync.fail")));
+}
+
+TEST_P(Resume, StunsWaitForTheirTurnOrAreRefused) {
+    const auto stunFourTimes = [] {
+        const CheckpointDoneFn stunned = [](void* name, int result) {
+            Log("Stun: %s %d\n", static_cast<const char*>(name), result);
+            if (result == CHECKPOINT_DONE) {
+                Checkpoint_Unstun(Done, nullptr);
+            }
+        };
+        const auto stun = [&](CheckpointOperation operation, uint32_t flags, const char* name) {
+            CheckpointStun(operation, flags, stunned, const_cast<char*>(name));
+        };
+        Checkpoint_AddStunNotifier([](CheckpointOperation operation) {
+            return operation != CHECKPOINT_OPERATION_SNAPSHOT;
+        });
+        stun(CHECKPOINT_OPERATION_SNAPSHOT, 0, "unwanted");
+        stun(CHECKPOINT_OPERATION_QUIESCE, 0, "first");
+        stun(CHECKPOINT_OPERATION_QUIESCE, 0, "impatient");
+        stun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, "patient");
+    };
+    Configure("", 2);
+    EXPECT_EQ(Play({{{'H', stunFourTimes}}}), kAlphabet);
+    EXPECT_THAT(LinesWith("Stun: "),
+                ElementsAre("unwanted 0", "impatient 0", "first 1", "patient 1"));
+}
+
+// The guest changes all of its words while the snapshot's memory is still being written.
+TEST_P(Resume, ASnapshotHoldsTheMemoryAsItWas) {
+    const auto takeSnapshot = [] {
+        const auto save = [](void*, int) {
+            uint64_t error;
+            const auto done = [](void*, int result) { Log("Lazily: %d\n", result); };
+            Log("Saved: %d\n",
+                Checkpoint_Save({.path = "test.vmsn", .flags = CHECKPOINT_SAVE_LAZY, .done = done},
+                                &error));
+            Checkpoint_Unstun(Done, nullptr);
+        };
+        CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
+    };
+    for (const char* settings : {"", "mainMem.bufferedSave = FALSE\nmainMem.numWorkers = 3\n",
+                                 "mainMem.bufferedSave.maxMB = 1\n"}) {
+        SCOPED_TRACE(settings);
+        Configure(std::string("mainMem.backing = swap\nmainMem.ioWait = 10000\nmainMem.hotSet = "
+                              "FALSE\nmainMem.prefetchMB = 0\n") +
+                  settings);
+        EXPECT_EQ(Play({{{'H', takeSnapshot}}}), kAlphabet);
+        if (CanTrapFaults()) {
+            EXPECT_THAT(LinesWith("Saved: "), ElementsAre("2"));
+            EXPECT_THAT(LinesWith("Lazily: "), ElementsAre("1"));
+        }
+        std::ofstream(ConfigPath(), std::ios::app)
+            << "checkpoint.vmState = test.vmsn\ncheckpoint.vmState.readOnly = TRUE\n";
+        EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
+        EXPECT_THAT(StateFiles(), UnorderedElementsAre("test.vmsn", "test.vmem"));
+    }
+}
+
+TEST_P(Resume, StressTestsRunToTheirLimits) {
+    // The main loop is kept busy: the suspend test acts in few of its passes.
+    static int turnsLeft;
+    static constexpr auto spin = [] {
+        turnsLeft = 20'000;
+        Poll_CallbackRTime([](void*) { guestWaits = guestWaits && --turnsLeft > 0; }, nullptr, 0,
+                           true, nullptr);
+    };
+    Configure("checkpoint.runSuspendTest = TRUE\ncheckpoint.suspendTestIterations = 2\n");
+    const auto spinAfterResume = [] {
+        if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORE_SYNC) {
+            guestWaits = true;
+            spin();
+        }
+        return 1;
+    };
+    EXPECT_EQ(Play({.actions = {{'H', Suspend}}, .sync = spinAfterResume}), kAlphabet);
+    EXPECT_THAT(LinesWith("Resuming virtual machine"), testing::SizeIs(2));
+
+    Configure(
+        "checkpoint.stunTortureTest = TRUE\ncheckpoint.stunTortureTestStartDelay = 0\n"
+        "checkpoint.stunTortureTestPeriod = 0\ncheckpoint.stunTortureTestIterations = 30\n",
+        2);
+    static int stuns = 0;
+    const auto goOnAfterTheLast = [] {
+        if (Checkpoint_GetMode() == CHECKPOINT_MODE_CONTINUE_SYNC && ++stuns == 30) {
+            guestWaits = false;
+        }
+        return 1;
+    };
+    EXPECT_EQ(Play({.actions = {{'Y', [] { guestWaits = stuns < 30; }}}, .sync = goOnAfterTheLast}),
+              kAlphabet);
+    EXPECT_THAT(LinesWith("max iterations "), ElementsAre("(31) hit"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, Resume, testing::Bool(), WholeMachineTest::NameOf);

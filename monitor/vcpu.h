@@ -86,7 +86,7 @@ struct MonitorVCPU {
     bool paused = false;
     // For a checkpoint: it stands until the machine goes on.
     std::atomic<bool> stunned = false;
-    std::atomic<bool> saveDue = false;  // it is to save its state, once all stand
+    std::atomic<bool> saveDue = false;     // it is to save its state, once all stand
     int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
     uint64_t tscAhead = 0;                 // of MonitorClock_Count
     std::atomic<bool> resetDue = false;    // with the whole machine

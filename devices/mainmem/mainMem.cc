@@ -5,8 +5,11 @@
 #include <atomic>
 
 #include "devices/mainmem/backing.h"
+#include "devices/mainmem/imageFile.h"
 #include "devices/mainmem/layout.h"
+#include "devices/mainmem/lazyIo.h"
 #include "devices/mainmem/mainMemInt.h"
+#include "devices/mainmem/memCheckpoint.h"
 #include "devices/mainmem/pages.h"
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -84,6 +87,7 @@ void MainMemEarlyPowerOff(Device*) {
 
 void TearDown() {
     MainMemUnmapAll();
+    MainMemCptTeardown();
     MainMemHostedTeardown();
 }
 
@@ -98,7 +102,7 @@ constexpr DeviceOps kDeviceOps = {
 };
 
 bool Allocate() {
-    if (!MainMemHostedInit()) {
+    if (!MainMemHostedInit() || !MainMemCptInit()) {
         return false;
     }
     if (Checkpoint_IsRestoring()) {
@@ -120,6 +124,7 @@ bool MainMem_PowerOn() {
         return false;
     }
     auto* const device = new Device("memory", &kDeviceOps);
+    device->checkpointOps = &kMainMemCheckpointOps;
     Device_Register(device);
     return true;
 }

@@ -11,6 +11,7 @@
 //     spaceMonitor   the free space that it needs
 //     pages          handing pages out, and what is known about each
 //     memCheckpoint  the group "memory"
+//     imageFile      the memory file of a checkpoint
 //     lazyIo         saving and restoring while the guest runs
 //     faultTrap      stopping the guest at pages that those haven't reached yet
 //

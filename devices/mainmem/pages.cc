@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "devices/mainmem/backing.h"
+#include "devices/mainmem/lazyIo.h"
 #include "devices/mainmem/mainMemInt.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -58,6 +59,7 @@ uint8_t* MainMemPageMapper(const PhysMemMapRecord& record, void*) {
         return PhysMem_ErrorAddress(PHYSMEM_ERROR_MAP);
     }
     for (const PhysMemExtent& range : record.Extents()) {
+        MainMemCpt_FinishRange(range.firstPage, range.numPages);
         if ((record.access & PHYSMEM_WRITE) == 0) {
             continue;
         }
@@ -118,6 +120,21 @@ constexpr PhysMemRegionFns kRegionFunctions = {
 };
 
 }  // namespace
+
+void MainMemBitmap::AddRange(uint64_t firstPage, uint64_t endPage) {
+    for (uint64_t page = firstPage; page < endPage; page++) {
+        Add(page);
+    }
+}
+
+bool MainMemBitmap::HasAny(uint64_t firstPage, uint64_t numPages) const {
+    for (uint64_t page = firstPage; page < firstPage + numPages; page++) {
+        if (Has(page)) {
+            return true;
+        }
+    }
+    return false;
+}
 
 bool MainMemBitmap::IsEmpty() const {
     return std::ranges::all_of(bytes_, [](uint8_t byte) { return byte == 0; });

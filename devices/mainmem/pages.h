@@ -18,6 +18,8 @@ class MainMemBitmap {
     explicit MainMemBitmap(uint64_t numPages) : bytes_((numPages + 7) / 8) {}
     bool Has(uint64_t page) const { return (bytes_[page / 8] >> page % 8 & 1) != 0; }
     void Add(uint64_t page) { bytes_[page / 8] |= static_cast<uint8_t>(1 << page % 8); }
+    void AddRange(uint64_t firstPage, uint64_t endPage);
+    bool HasAny(uint64_t firstPage, uint64_t numPages) const;
     bool IsEmpty() const;
     // Moves the number of bits and the bits as two items. False, with no bit set after a restore,
     // when one is missing or the stored bitmap is larger than this one.

@@ -12,6 +12,7 @@
 #include <memory>
 
 #include "lib/file/fileInt.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
 #include "lib/misc/descriptor.h"

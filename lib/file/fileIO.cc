@@ -13,6 +13,7 @@
 
 #include "lib/file/file.h"
 #include "lib/file/fileInt.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"

@@ -42,3 +42,7 @@ class FileReplacement {
     std::string path_;
     Descriptor file_;
 };
+
+// Sees new, renamed and deleted names in the directory of `path` through to the disk. File systems
+// that can't do that keep the order themselves. Keeps errno.
+void File_SyncDirectoryOf(const std::string& path);

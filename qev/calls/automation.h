@@ -7,6 +7,10 @@ void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, in
 
 enum VMAutomationEvent : int {
     VMAUTOMATION_EVENT_POWERED_ON = 0,
+    VMAUTOMATION_EVENT_LAZY_SAVE_DONE = 2,
+    VMAUTOMATION_EVENT_LAZY_SAVE_FAILED = 3,
+    VMAUTOMATION_EVENT_LAZY_RESTORE_DONE = 4,
+    VMAUTOMATION_EVENT_SNAPSHOT_CHANGED = 5,
 };
 void VMAutomation_ReportEvent(int event);
 // The guest has halted for good. True when a client wanted the machine to power off then, which has

@@ -2,6 +2,8 @@
 // headers. Main thread, unless said otherwise.
 #pragma once
 
+#include <cstdint>
+
 unsigned SWBWindow_GetCount();  // the user interface's views of the machine's screens. Any thread.
 
 void SVGA_StopThread();        // when the virtual CPUs have stopped; waits for the thread's end
@@ -18,3 +20,12 @@ void MKS_PanicReleaseGrab();
 bool SVGA_IsThreadAlive();
 // Lets it finish what it does there. With no lock held.
 void SVGA_SyncPhysMem();
+
+// Around the other groups' synchronisation of a stun: lets the screen's thread begin its own, and
+// waits for it.
+void SVGA_CheckpointSyncRequest();
+void SVGA_CheckpointSyncWait();
+// All three are 0 for a machine without the device.
+uint64_t SVGA_GetCheckpointSize();  // bytes
+uint32_t SVGA_GetMaxFBSize();       // bytes
+bool SVGA_HasExtendedCaps();        // which older checkpoints can't hold

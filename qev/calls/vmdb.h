@@ -30,6 +30,8 @@ void QEVVmdb_UpdateLED(int id, int state);                             // LEDSta
 void QEVVmdb_RemoveLED(int id);
 
 void QEVVmdb_ChangeStateCallback(int variable, int code);
+// Completes the request of a client that waits for a change of the execution state.
+void QEVVmdb_EndCurrentExecReq();
 // A reset request is being carried out.
 void QEVVmdb_SetRequestReset(bool on);
 

@@ -7,6 +7,7 @@
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "qev/checkpoint/checkpointInt.h"
+#include "qev/main/device/device.h"
 
 CheckpointState checkpointState;
 std::atomic<CheckpointMode> checkpointMode = CHECKPOINT_MODE_IDLE;
@@ -82,6 +83,15 @@ void CheckpointClearGroups() {
     for (const auto& group : groups) {
         *group = {};
     }
+}
+
+int32_t CheckpointCallLocked(const CheckpointGroup& group,
+                             int32_t (*function)(CheckpointState* state, void* data)) {
+    Device* const device = group.device;
+    Device_Lock(device);
+    const int32_t result = function(&checkpointState, group.data);
+    Device_Unlock(device);
+    return result;
 }
 
 bool Checkpoint_SaveNotNeeded(void*) { return false; }

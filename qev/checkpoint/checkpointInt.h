@@ -24,12 +24,17 @@ struct CheckpointGroup {
     bool missing = false;  // from the file that it is being restored from
 };
 
+inline constexpr char kCheckpointHeaderGroup[] = "Checkpoint";
+
 CheckpointGroup* Checkpoint_FindGroup(std::string_view name);
 // In the order of the table, until `visit` answers false; true when it never has. Groups may come
 // and go meanwhile.
 bool CheckpointForEachGroup(const std::function<bool(CheckpointGroup&)>& visit);
 uint32_t CheckpointNumSavedGroups();  // those with a checkpoint function
 void CheckpointClearGroups();
+// Calls one of the group's functions with its device locked.
+int32_t CheckpointCallLocked(const CheckpointGroup& group,
+                             int32_t (*function)(CheckpointState* state, void* data));
 
 // --- The record ---
 
@@ -65,16 +70,17 @@ struct CheckpointState {
     // The stun.
     CheckpointDoneFn stunDone = nullptr;  // the unstun replaces it
     void* stunData = nullptr;
-    bool stunRequested = false;  // until the main loop has told the monitor
     bool stunFailed = false;     // the machine is on its way back to running
     bool hintDelivered = false;  // the storage has been told that the files stand still
     std::vector<CheckpointStunNotifierFn> stunNotifiers;
 
-    CheckpointSaveRequest save;  // the last one
+    CheckpointSaveRequest save;   // the last one
+    uint32_t numSavedGroups = 0;  // that it has announced to its file
 
-    std::optional<std::string> restorePath;
-    bool isResume = false;  // of a suspended state, or of a migrated machine
-    bool keepFile = false;  // the suspended state is still needed
+    std::optional<std::string> restorePath;  // until the file isn't needed any more
+    std::string restoredFrom;                // the same, for messages after that
+    bool isResume = false;                   // of a suspended state, or of a migrated machine
+    bool keepFile = false;                   // the suspended state is still needed
 
     // The background part of a save or restore.
     CheckpointLazy lazy = CheckpointLazy::None;

@@ -23,11 +23,27 @@ struct CheckpointSaveRequest {
     uint32_t flags = 0;
     CheckpointProgressFn progress = nullptr;  // may be null
     void* progressData = nullptr;
-    // Gets the result of a save that has answered CHECKPOINT_LAZY, unless a later stun has had to
-    // complete it first. May be null.
+    // Gets the result of a save that has answered CHECKPOINT_LAZY, unless its caller has completed
+    // it while the machine still stood. May be null.
     CheckpointDoneFn done = nullptr;
     void* doneData = nullptr;
 };
+
+// Opens a file of the machine, which is encrypted if the machine is.
+void* CheckpointDefaultDumperOpen(Dumper* dumper, const std::string& path, DumperAccess access,
+                                  void* userData);
+
+// Writes the groups into a file, in mode SAVING: all of them, or those that have changed where that
+// is the stun's operation. Answers a CheckpointResult, and after a failure the file's error code in
+// `*ioError`, if it has one; the groups have then been aborted, and the file can't be restored.
+[[nodiscard]] int32_t Checkpoint_Save(const CheckpointSaveRequest& request, uint64_t* ioError);
+// Throws away what has been saved: each group undoes its part, and ends what it does in the
+// background without a report.
+void Checkpoint_AbortGroups();
+// Cancels what a save that allows it does in the background. False when there is no such save.
+bool Checkpoint_CancelLazy();
+// Before a migration: the first objection of a group, or CHECKPOINT_DONE.
+[[nodiscard]] int32_t Checkpoint_PreCheck(MsgList* messages);
 
 // Calls `visit` with the name of every group, in their order, until it answers false.
 bool CheckpointIterateGroups(bool (*visit)(void* data, const std::string& name), void* data);
@@ -42,3 +58,7 @@ struct CheckpointBytes {
     uint64_t total;
 };
 CheckpointBytes Checkpoint_GetProgress(const CheckpointState* state);
+// Once for each group that has answered CHECKPOINT_LAZY, with the result of its background part.
+// The machine powers off when a restore has failed.
+void Checkpoint_LazySaveDone(int32_t result);
+void Checkpoint_LazyRestoreDone(int32_t result);

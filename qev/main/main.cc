@@ -294,9 +294,9 @@ void RedirectStandardStreams() {
 
 int CheckpointState() {
     const auto state = Checkpoint_FindVMStateFile();
-    return !state            ? APPSTATE_NO_CHECKPOINT
-           : state->readOnly ? APPSTATE_SUSPENDED_READ_ONLY
-                             : APPSTATE_SUSPENDED;
+    return !state || !File_Exists(state->path) ? APPSTATE_NO_CHECKPOINT
+           : state->readOnly                   ? APPSTATE_SUSPENDED_READ_ONLY
+                                               : APPSTATE_SUSPENDED;
 }
 
 [[noreturn]] void RunMachine(const std::string& configPath) {

@@ -1,38 +1,8 @@
-// Checkpoints until they are built: the machine is never saved, restored or moved.
+// Snapshots and migration until they are built: the machine has none, and is never moved.
 #include "qev/checkpoint/checkpoint.h"
-
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/pending/pending.h"
-
-PENDING void Checkpoint_Suspend(uint32_t, void (*done)(void*, int), void* data) {
-    LOG_PENDING_ONCE();
-    if (done != nullptr) {
-        done(data, 1);
-    }
-}
-PENDING void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*,
-                                  void (*done)(void*, int), void* data) {
-    Checkpoint_Suspend(flags, done, data);
-}
-PENDING const char* Checkpoint_SuspendErrorText(int) { return "Unknown error"; }
-PENDING std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile() { return {}; }
-PENDING void Checkpoint_ProcessMode(CheckpointMode) {}
-PENDING bool Checkpoint_TakeStunRequest() { return false; }
-PENDING void Checkpoint_FinishLazy(bool, bool) {}
-PENDING bool Checkpoint_IsSuspendResumeActive() { return false; }
-
-PENDING void Checkpoint_AddStunNotifier(CheckpointStunNotifierFn) {}
-PENDING void CheckpointStun(CheckpointOperation, uint32_t, CheckpointDoneFn done, void* data) {
-    LOG_PENDING_ONCE();
-    done(data, 0);
-}
-PENDING void Checkpoint_Unstun(CheckpointDoneFn, void*) {}
-PENDING void Checkpoint_ClearRestrictedAdd() {}
-PENDING bool Checkpoint_SuspendResume(CheckpointDoneFn, void*) {
-    LOG_PENDING_ONCE();
-    return false;
-}
 
 PENDING int SnapshotQEV_Revert(uint32_t) {
     LOG_PENDING_ONCE();
@@ -53,4 +23,18 @@ PENDING int Migrate_GetMigrationType() { return MIGRATION_NONE; }
 PENDING bool FSR_Start(FSRDoneFn, void*) {
     LOG_PENDING_ONCE();
     return false;
+}
+PENDING void FSR_SetRole(FSRRole) {}
+PENDING bool FSR_IsSource() { return false; }
+PENDING bool FSR_IsDestination() { return false; }
+PENDING void FSR_SourceDone() {}
+PENDING void* Migrate_Open(Dumper*, const std::string&, DumperAccess, void*) {
+    LOG_PENDING_ONCE();
+    return nullptr;
+}
+PENDING void Migrate_MarkSourceStopped() {}
+PENDING void Migrate_FailReceive(const MsgList&) {}
+PENDING int32_t Checkpoint_TransferMemoryMigrate(CheckpointState*) {
+    LOG_PENDING_ONCE();
+    return CHECKPOINT_FAILED;
 }

@@ -8,7 +8,6 @@
 #include "lib/checkpointdumper/testing/memoryFile.h"
 #include "lib/panic/panic.h"
 #include "qev/checkpoint/checkpointInt.h"
-#include "qev/main/device/device.h"
 
 namespace {
 
@@ -29,13 +28,7 @@ CheckpointGroup& GroupNamed(const std::string& name) {
 using GroupFn = int32_t (*)(CheckpointState* state, void* data);
 
 int32_t CallLocked(const CheckpointGroup& group, GroupFn function) {
-    if (function == nullptr) {
-        return CHECKPOINT_DONE;
-    }
-    Device_Lock(group.device);
-    const int32_t result = function(&checkpointState, group.data);
-    Device_Unlock(group.device);
-    return result;
+    return function == nullptr ? CHECKPOINT_DONE : CheckpointCallLocked(group, function);
 }
 
 // Runs `move` as the function of a group, on the file that the record holds.

@@ -87,6 +87,7 @@ void Checkpoint_Unstun(CheckpointDoneFn done, void* data) {
     events.emplace_back("unstun");
     done(data, 1);
 }
+void MonitorAction_ClearAddRestricted() {}
 void MonitorAction_RequestReset(bool) { events.emplace_back("CPUs reset"); }
 bool PolicyQEV_IsDeviceAllowed(const std::string& name) { return name != "forbidden"; }
 void QEVVmdb_Connect(const std::string& name, const char* client) {

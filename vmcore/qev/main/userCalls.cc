@@ -79,8 +79,8 @@ void PassCheckpointMode(void* mode) {
 }
 void ReportCheckpointMode(UserCallBlock* block) {
     const intptr_t mode = *block->As<int32_t>();
-    VERIFY(Poll_Callback(PollMaskMainThread, 0, PassCheckpointMode, reinterpret_cast<void*>(mode),
-                         PollRTime, 0, nullptr) == PollSuccess);
+    VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, PassCheckpointMode,
+                         reinterpret_cast<void*>(mode), PollRTime, 0, nullptr) == PollSuccess);
 }
 USER_CALL(USERCALL_CHECKPOINT_MODE, UserCallVMLock::Held, ReportCheckpointMode);
 

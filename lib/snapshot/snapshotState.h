@@ -1,0 +1,52 @@
+// The file with a machine's saved state: opening it, recording it in the configuration as the one
+// that the next power-on restores, and deleting the memory that belongs to it.
+//
+// These work on the configuration of this process's machine. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "lib/checkpointdumper/dumper.h"
+
+struct KeySafeUserRing;
+
+// Passed on to clients as numbers.
+enum SnapshotErrorType : int {
+    SNAPSHOT_E_SUCCESS = 0,
+    SNAPSHOT_E_FILEIO = 3,  // library error: FileIOResult
+    SNAPSHOT_E_NOPERM = 10,
+    SNAPSHOT_E_CONFIG = 11,
+    SNAPSHOT_E_OBJLIB = 35,  // library error: ObjLibError
+};
+struct [[nodiscard]] SnapshotError {
+    SnapshotErrorType type = SNAPSHOT_E_SUCCESS;
+    uint64_t libraryError = 0;
+
+    bool Failed() const { return type != SNAPSHOT_E_SUCCESS; }
+};
+// A message string (lib/user/msg.h), and its English text.
+const char* Snapshot_Err2MsgString(SnapshotError error);
+const char* Snapshot_Err2String(SnapshotError error);
+
+inline constexpr char kSnapshotStateFileKey[] = "checkpoint.vmState";
+inline constexpr char kSnapshotStateReadOnlyKey[] = "checkpoint.vmState.readOnly";
+
+// Opens the storage of a checkpoint file, which is encrypted when there is a `keyRing`.
+void* Snapshot_QEVDumperOpen(const KeySafeUserRing* keyRing, const std::string& path,
+                             DumperAccess access, Dumper* dumper);
+
+// Records the file by its name alone, or none, and has `writeConfig` write the configuration. After
+// a failure the configuration is as it was.
+SnapshotError Snapshot_SetVMStateFile(const std::optional<std::string>& path, bool readOnly,
+                                      bool (*writeConfig)());
+
+// A file that isn't there counts as deleted. A failure is logged.
+bool Snapshot_UnlinkMainMemFile(const std::string& path);
+
+// Tell an object store that the machine's files are about to stand still, and that they move again.
+// Files of the host need no such hint.
+enum class SnapshotHintKind : uint32_t { Stun = 0, HotPlug = 2 };
+SnapshotError Snapshot_PlatformHintBegin(const std::string& configPath, SnapshotHintKind kind);
+SnapshotError Snapshot_PlatformHintEnd(const std::string& configPath, SnapshotHintKind kind);

@@ -1,0 +1,278 @@
+// The restore pass.
+#include "qev/checkpoint/restore.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/mainMem.h"
+#include "qev/checkpoint/checkpointInt.h"
+#include "qev/checkpoint/cptProgress.h"
+#include "qev/checkpoint/stateFiles.h"
+#include "qev/main/config/hwversionQEV.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+constexpr char kCPUIDGroup[] = "cpuid";
+constexpr char kCPUGroup[] = "cpu";
+constexpr int kMBShift = 20;
+
+CheckpointState& state = checkpointState;
+
+bool IsMigration() { return state.operation == CHECKPOINT_OPERATION_MIGRATION; }
+const char* Path() { return state.restorePath ? state.restorePath->c_str() : "migration"; }
+
+// --- The file ---
+
+bool BeginRestore() {
+    const DumperError error = Dumper_BeginRestore(state.dumper.get(), Path(),
+                                                  state.isResume ? DUMPER_RESTORE_REWRITE : 0u);
+    if (error == DUMPER_ERROR_SUCCESS) {
+        return true;
+    }
+    Log("CPT: Failed to open checkpoint %s: %s\n", Path(), Dumper_ErrorString(error));
+    if (!IsMigration()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.checkpoint.restore.openfail)An error occurred while opening "
+                          "file \"%s\".\n",
+                          Path());
+    }
+    return false;
+}
+
+bool EndRestore(DumperEnd end) {
+    if (Dumper_EndRestore(state.dumper.get(), end)) {
+        return true;
+    }
+    if (const std::optional<std::string> text = Dumper_GetErrorString(state.dumper.get())) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.checkpoint.restore.closeiofail)An error occurred while "
+                          "restoring checkpoint file \"%s\". I/O error reported: %s.\n",
+                          Path(), text->c_str());
+    } else {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.checkpoint.restore.closefail)An error occurred while "
+                          "restoring checkpoint file \"%s\".\n",
+                          Path());
+    }
+    return false;
+}
+
+uint64_t ExpectedBytes() {
+    Dumper* const dumper = state.dumper.get();
+    uint64_t bytes = 0;
+    CheckpointForEachGroup([&](const CheckpointGroup& group) {
+        const DumperGroup* const inFile = Dumper_FindGroup(dumper, group.name);
+        bytes += inFile != nullptr ? Dumper_GroupSize(inFile) : 0;
+        return true;
+    });
+    if (!IsMigration() && Dumper_FindGroup(dumper, "memory") != nullptr &&
+        Dumper_BeginReadGroup(dumper, "memory")) {
+        if (!Dumper_HasItem(dumper, {"Memory", 0, 0})) {  // it stands in a file of its own
+            bytes += uint64_t{std::min(MainMem_GetCheckpointSizeMB(), MainMem_GetSizeMB())}
+                     << kMBShift;
+        }
+        Dumper_EndReadGroup(dumper);
+    }
+    return bytes;
+}
+
+// --- Groups ---
+
+// The name that the group had when the file was written.
+std::string NameInFile(const std::string& name) {
+    std::vector<std::string> oldNames;
+    constexpr std::string_view kEthernet = "Ethernet";
+    if (name == "sound" && (state.dataVersion == 6 || state.dataVersion == 7)) {
+        oldNames = {"pciSound"};
+    } else if (state.dataVersion < 7 && name.starts_with(kEthernet) &&
+               name.size() == kEthernet.size() + 1) {
+        oldNames = {std::string("VLANCE") + name.back(), std::string("QEVNET") + name.back()};
+    }
+    for (const std::string& oldName : oldNames) {
+        if (Dumper_FindGroup(state.dumper.get(), oldName) != nullptr) {
+            return oldName;
+        }
+    }
+    return name;
+}
+
+// A group that comes before the others must be in the file.
+int32_t RestoreEarlyGroup(const std::string& name) {
+    CheckpointGroup* const group = Checkpoint_FindGroup(name);
+    if (group == nullptr) {
+        Log("CPT: group %s not found in file\n", name.c_str());
+        return CHECKPOINT_FAILED;
+    }
+    if (!Dumper_BeginReadGroup(state.dumper.get(), name)) {
+        return CHECKPOINT_FAILED;
+    }
+    state.currentGroup = group;
+    const int32_t result = group->ops.checkpoint(&state, group->data);
+    state.currentGroup = nullptr;
+    Dumper_EndReadGroup(state.dumper.get());
+    return result >= CHECKPOINT_DONE && Dumper_IOError(state.dumper.get()) ? CHECKPOINT_IO_ERROR
+                                                                           : result;
+}
+
+int32_t RestoreProcessors() {
+    int32_t result = CHECKPOINT_DONE;
+    if (state.operation == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+        HWVersionQEV_ConfigGetBool("virtualHW.atLeast9")) {
+        result = RestoreEarlyGroup(kCPUIDGroup);
+    }
+    if (result >= CHECKPOINT_DONE) {
+        result = RestoreEarlyGroup(kCPUGroup);
+    }
+    if (result < CHECKPOINT_DONE && !IsMigration()) {
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.checkpoint.restore.cpufail)An error occurred while restoring "
+            "the CPU state from file \"%s\".\n",
+            Path());
+    }
+    return result;
+}
+
+void ReportGroupFailure(const CheckpointGroup& group, int32_t result) {
+    if (result == CHECKPOINT_CANCELLED) {
+        Log("Group %s reported cancel, aborting restore\n", group.name.c_str());
+    } else if (IsMigration()) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.checkpoint.mrestoregroup.failed)An error occurred restoring "
+                          "the virtual machine state during migration.\n");
+    } else {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.checkpoint.restoregroup.failed)An error occurred while "
+                          "restoring the virtual machine state from file \"%s\".\n",
+                          Path());
+    }
+}
+
+int32_t RestoreGroup(CheckpointGroup& group) {
+    Dumper* const dumper = state.dumper.get();
+    Log("  restoring %s\n", group.name.c_str());
+    group.missing = !Dumper_BeginReadGroup(dumper, NameInFile(group.name));
+    if (group.missing) {
+        Log("CPT: could not find group %s\n", group.name.c_str());
+    }
+    state.currentGroup = &group;
+    const int32_t result = CheckpointCallLocked(group, group.ops.checkpoint);
+    state.currentGroup = nullptr;
+    group.missing = false;
+    Dumper_EndReadGroup(dumper);
+    if (result < CHECKPOINT_DONE) {
+        ReportGroupFailure(group, result);
+        return result;
+    }
+    if (result == CHECKPOINT_LAZY) {
+        state.numPending++;
+        state.lazy = CheckpointLazy::Restore;
+    }
+    if (Dumper_IOError(dumper)) {
+        Log("CPT: I/O error detected, aborting checkpoint restore\n");
+        return CHECKPOINT_IO_ERROR;
+    }
+    return CHECKPOINT_DONE;
+}
+
+int32_t RestoreAllGroups() {
+    const uint64_t expectedBytes = ExpectedBytes();
+    int32_t result = RestoreProcessors();
+    if (result < CHECKPOINT_DONE) {
+        return result;
+    }
+    result = CHECKPOINT_DONE;
+    CheckpointProgress_Start(expectedBytes);
+    CheckpointForEachGroup([&](CheckpointGroup& group) {
+        if (group.ops.checkpoint != nullptr && group.name != kCheckpointHeaderGroup &&
+            group.name != kCPUIDGroup && group.name != kCPUGroup) {
+            result = RestoreGroup(group);
+            Poll_LoopTimeout(false, nullptr, PollClassPump, 0);
+        }
+        return result == CHECKPOINT_DONE;
+    });
+    return !CheckpointProgress_End() && result == CHECKPOINT_DONE ? CHECKPOINT_CANCELLED : result;
+}
+
+// The configuration forgets the state before anything happens to its file: whenever the process
+// dies, the next power-on either resumes or starts afresh, and is never refused.
+int32_t UseStateUp() {
+    const bool marks = state.isResume && !ConfigDB_GetBool(false, "resume.repeatableLegacy");
+    if (!IsMigration() && !Checkpoint_ClearVMState()) {
+        static_cast<void>(EndRestore(DumperEnd::Keep));
+        return CHECKPOINT_IO_ERROR;
+    }
+    if (EndRestore(marks ? DumperEnd::MarkResumed : DumperEnd::Keep)) {
+        return CHECKPOINT_DONE;
+    }
+    if (!IsMigration()) {
+        static_cast<void>(CheckpointRecordVMState(state.restorePath, !state.isResume));
+    }
+    return CHECKPOINT_FAILED;
+}
+
+}  // namespace
+
+int32_t Checkpoint_RestoreSingleGroup(const std::string& name) {
+    if (!BeginRestore()) {
+        return CHECKPOINT_FAILED;
+    }
+    const int32_t result = RestoreEarlyGroup(name);
+    return EndRestore(DumperEnd::Keep) ? result : std::min<int32_t>(result, CHECKPOINT_FAILED);
+}
+
+int32_t Checkpoint_Restore() {
+    const RecLockScope lock(VM_GetLock());
+    Log("CPT: Restoring checkpoint %s\n", Path());
+    state.restoredFrom = Path();
+    int32_t result = CHECKPOINT_FAILED;
+    if (BeginRestore()) {
+        result = RestoreAllGroups();
+        if (result == CHECKPOINT_DONE) {
+            result = UseStateUp();
+        } else {
+            static_cast<void>(EndRestore(DumperEnd::Keep));
+        }
+    }
+    if (result != CHECKPOINT_DONE) {
+        Checkpoint_AbortGroups();
+    }
+    if (state.numPending != 0) {
+        CheckpointProgress_StartLazy();
+        return CHECKPOINT_LAZY;
+    }
+    state.dumper.reset();
+    return result;
+}
+
+void Checkpoint_LazyRestoreDone(int32_t result) {
+    VERIFY(state.lazy == CheckpointLazy::Restore && state.numPending != 0);
+    if (result < CHECKPOINT_DONE && theCurrentVM->runState == VM_RUNNING) {
+        QEVRequestPowerOff();
+        if (result == CHECKPOINT_CANCELLED) {
+            Log("CPT: Lazy restored completed with cancel error, %d.\n", result);
+        } else {
+            Msg_AppendAndPost(MsgSeverity::Error,
+                              "@&!*@*@(msg.checkpoint.restoreLazy.error)The virtual machine must "
+                              "power off due to an error while restoring.");
+        }
+    }
+    if (--state.numPending != 0) {
+        return;
+    }
+    CheckpointProgress_End();
+    state.lazy = CheckpointLazy::None;
+    CheckpointClearRestoreFile();
+    state.dumper.reset();
+    VMAutomation_ReportEvent(VMAUTOMATION_EVENT_LAZY_RESTORE_DONE);
+}

@@ -1,0 +1,224 @@
+// Names, space, record and deletion of saved states.
+#include "qev/checkpoint/stateFiles.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "lib/config/configDB.h"
+#include "lib/file/file.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/snapshot/snapshotPaths.h"
+#include "lib/string/str.h"
+#include "lib/user/msg.h"
+#include "qev/calls/automation.h"
+#include "qev/calls/mainMem.h"
+#include "qev/calls/screen.h"
+#include "qev/calls/vmdb.h"
+#include "qev/checkpoint/checkpointInt.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint64_t kGiB = 1 << 30;
+constexpr uint64_t kDeviceStateBytes = 8 * kMiB;  // of all but the screen's
+constexpr uint64_t kAlwaysPossibleBytes = 2 * kGiB;
+constexpr uint64_t kLargestFileBytes = uint64_t{64} << 40;
+
+std::string SuspendDirectory(CheckpointExplain explain) {
+    for (const char* key : {"workingDir", "suspend.directory"}) {
+        const std::string directory = ConfigDB_GetString("", "%s", key).value_or("");
+        if (directory.empty()) {
+            continue;
+        }
+        if (File_IsDirectory(directory)) {
+            return directory;
+        }
+        if (explain == CheckpointExplain::Yes) {
+            Msg_Hint(MsgHintType::Ok,
+                     "@&!*@*@(msg.disk.validate.dir)The directory '%s' in the configuration "
+                     "variable %s cannot be accessed. The value is ignored.",
+                     directory.c_str(), key);
+        }
+    }
+    return ".";
+}
+
+uint32_t HashOfConfigDirectory() {
+    const std::string directory = ConfigDB_GetConfigDir().value_or("");
+    const std::optional<std::string> fullPath = File_FullPath(directory);
+    if (!fullPath) {
+        const int error = errno;
+        Log("CPT: Unknown absolute path for '%s': '%s' (%d)\n", directory.c_str(),
+            Err_ErrnoToString(error), error);
+        Log("CPT: Using non-canonical file path for hash.\n");
+    }
+    uint32_t hash = 5381;
+    for (const char byte : fullPath.value_or(directory)) {
+        hash = hash * 33 + static_cast<uint32_t>(static_cast<signed char>(byte));
+    }
+    return hash;
+}
+
+uint64_t SizeOf(const std::string& path) {
+    return static_cast<uint64_t>(std::max<int64_t>(File_GetSizeByPath(path), 0));
+}
+
+bool UserAcceptsRemoteFile() {
+    const std::string ok = Msg_LocalizeString("@&!*@*@(button.ok)OK");
+    const std::string cancel = Msg_LocalizeString("@&!*@*@(button.cancel)Cancel");
+    return Msg_Hint(
+               MsgHintType::OkCancel,
+               "@&!*@*@(msg.checkpoint.nfsMountedHintMuted)The snapshot/suspend file is stored "
+               "on a remote file system. Improve performance by specifying a local directory "
+               "for your snapshot/suspend file in the virtual machine settings.\nSelect %s to "
+               "continue, %s to resume operation.\n",
+               ok.c_str(), cancel.c_str()) != MsgHintAnswer::Cancel;
+}
+
+CheckpointSpace CheckSpace(const std::string& path, bool explains) {
+    std::string directory;
+    File_GetPathName(File_FullPath(path).value_or(path), &directory, nullptr);
+    if (Posix_EuidAccess(directory + "/", W_OK | X_OK) != 0) {
+        if (explains) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.checkpoint.baddir)Unable to save snapshot in %s.  Verify that the "
+                "directory exists and that you have write permissions.\n",
+                directory.c_str());
+        }
+        return CheckpointSpace::NoAccess;
+    }
+    if (explains && File_IsRemote(directory + "/") && !UserAcceptsRemoteFile()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.zorad.operationCancelled)The operation was cancelled by the user.");
+        return CheckpointSpace::Cancelled;
+    }
+    const uint64_t needed =
+        SVGA_GetCheckpointSize() + MainMem_GetSizeMB() * kMiB + kDeviceStateBytes;
+    const int64_t freeBytes = File_GetFreeSpace(path, FileMissing::UseParent);
+    const uint64_t available =
+        static_cast<uint64_t>(freeBytes) + SizeOf(path) + SizeOf(Snapshot_MemFileName(path));
+    if (freeBytes >= 0 && available < needed) {
+        if (explains) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.checkpoint.nospaceEstimate)There is not enough disk space to save the "
+                "virtual machine state. Free an additional %s and try again.\n",
+                Msg_FormatByteSize(needed - available).c_str());
+        }
+        return CheckpointSpace::Full;
+    }
+    if (needed < kAlwaysPossibleBytes ||
+        (needed <= kLargestFileBytes && File_SupportsFileSize(path, needed))) {
+        return CheckpointSpace::Enough;
+    }
+    if (explains) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.tooBigForFS)Unable to save the virtual machine state. The "
+            "state "
+            "of this virtual machine can be saved only on a file system that supports files larger "
+            "than %.3f GB.\n",
+            static_cast<double>(needed) / kGiB);
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.tooBigForFS.2GB)The filesystem does not support files larger "
+            "than 2 GB.\n");
+    }
+    return CheckpointSpace::FileTooLarge;
+}
+
+}  // namespace
+
+std::string Checkpoint_SuspendFileName() {
+    return Str_AsprintfOrPanic(
+        "%s/%s-%08x.vmss", SuspendDirectory(CheckpointExplain::Yes).c_str(),
+        File_DropExtension(ConfigDB_GetConfigFileName().value_or("")).c_str(),
+        HashOfConfigDirectory());
+}
+
+std::optional<CheckpointStateFile> Checkpoint_FindVMStateFile() {
+    const std::string name = ConfigDB_GetString("", kSnapshotStateFileKey).value_or("");
+    if (name.empty()) {
+        return std::nullopt;
+    }
+    const std::string searchPath =
+        File_PrependToPath(ConfigDB_GetString(".", "fileSearchPath").value_or("."),
+                           SuspendDirectory(CheckpointExplain::No));
+    return CheckpointStateFile{
+        .path = File_FindFileInSearchPath(name, searchPath, ConfigDB_GetConfigDir().value_or("."))
+                    .value_or(name),
+        .readOnly = ConfigDB_GetBool(false, kSnapshotStateReadOnlyKey),
+    };
+}
+
+std::string Checkpoint_GetFilePath(const CheckpointState*) {
+    const std::string path = Checkpoint_IsSaving() ? checkpointState.save.path
+                                                   : checkpointState.restorePath.value_or("");
+    return path.empty() ? "" : File_FullPath(path).value_or(path);
+}
+
+std::string Checkpoint_GetMemFilePath(const CheckpointState* state) {
+    const std::string path = Checkpoint_GetFilePath(state);
+    return path.empty() ? "" : Snapshot_MemFileName(path);
+}
+
+CheckpointSpace Checkpoint_CheckSpace(const std::string& path, CheckpointExplain explain) {
+    const CheckpointSpace space = CheckSpace(path, explain == CheckpointExplain::Yes);
+    if (space != CheckpointSpace::Enough) {
+        Msg_AppendFormatted("@&!*@*@(msg.checkpoint.verifyFailFileName)Unable to save file '%s'.\n",
+                            path.c_str());
+    }
+    return space;
+}
+
+bool Checkpoint_DeleteState(const std::string& path) {
+    if (path.empty()) {
+        return true;
+    }
+    // Before the file goes: it may be a link, and its memory then stands beside what that leads to.
+    const std::optional<std::string> fullPath = File_FullPath(path);
+    Log("CPT: Deleting checkpoint state, '%s'.\n", path.c_str());
+    if (File_UnlinkIfExists(path) != 0) {
+        const int error = errno;
+        Warning("CPT: Failed to delete checkpoint file, '%s': %s (%d).\n", path.c_str(),
+                Err_ErrnoToString(error), error);
+        return false;
+    }
+    if (!fullPath) {
+        Warning("CPT: Failed to determine checkpoint file path.\n");
+        return false;
+    }
+    const std::string memoryFile = Snapshot_MemFileName(*fullPath);
+    return MainMem_IsPageFile(memoryFile) || Snapshot_UnlinkMainMemFile(memoryFile);
+}
+
+void CheckpointClearRestoreFile() {
+    const std::optional<std::string> path = std::exchange(checkpointState.restorePath, {});
+    if (path && checkpointState.isResume && !checkpointState.keepFile) {
+        Checkpoint_DeleteState(*path);
+    }
+}
+
+SnapshotError CheckpointRecordVMState(const std::optional<std::string>& path, bool readOnly) {
+    const RecLockScope lock(VM_GetLock());
+    const SnapshotError error = Snapshot_SetVMStateFile(path, readOnly, ConfigDB_WriteConfig);
+    if (!error.Failed()) {
+        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_SNAPSHOT_CHANGED);
+        QEVVmdb_LoadConfig();
+    }
+    return error;
+}
+
+bool Checkpoint_ClearVMState() {
+    const SnapshotError error = CheckpointRecordVMState(std::nullopt, false);
+    if (error.Failed()) {
+        Warning("CPT: Failed to clear the saved state from the configuration: %s.\n",
+                Snapshot_Err2String(error));
+    }
+    return !error.Failed();
+}
