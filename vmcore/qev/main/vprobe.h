@@ -10,6 +10,8 @@ extern std::atomic<uint32_t> vprobeExecMask;
 
 // By number among the probes with a name.
 enum VProbeStatic : int {
+    VPROBE_MAC_TRANSMIT = 54,  // the adapter's configured address
+    VPROBE_MAC_RECEIVE = 55,
     VPROBE_USER_CALL = 90,
     VPROBE_USER_CALL_LOCKED = 91,
     VPROBE_USER_CALL_DONE = 92,  // the number of the call
@@ -20,6 +22,7 @@ enum VProbeStatic : int {
     VPROBE_GI_MESSAGE_DROPPED = 98,
 };
 
+void VProbe_FireStatic1(VProbeStatic probe, uint64_t first);
 void VProbe_FireStatic2(VProbeStatic probe, uint64_t first, uint64_t second);
 void VProbe_FireStatic3(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third);
 void VProbe_FireStatic4(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third,

@@ -1,0 +1,310 @@
+// The NAT network: libslirp on a thread of its own, behind a socket that carries frames.
+//
+// The library is loaded when the first machine needs it. Its thread never waits for the adapter, so
+// the host's connections are served while the guest stands.
+#include <dlfcn.h>
+#include <poll.h>
+#include <signal.h>
+#include <slirp/libslirp.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "devices/net/host/hostPort.h"
+#include "devices/net/mac.h"
+#include "lib/log/log.h"
+#include "lib/misc/encoding/bigEndian.h"
+#include "lib/misc/err.h"
+#include "lib/misc/posix.h"
+#include "lib/thread/vthread.h"
+#include "lib/user/msg.h"
+
+namespace {
+
+constexpr char kLibrary[] = "libslirp.so.0";
+
+constexpr in_addr_t kNetwork = 0x0A000200;
+constexpr in_addr_t kNetmask = 0xFFFFFF00;
+constexpr in_addr_t kGateway = kNetwork + 2;
+constexpr in_addr_t kNameServer = kNetwork + 3;
+constexpr in_addr_t kFirstLease = kNetwork + 15;
+
+constexpr int kSocketBufferSize = 1 << 20;  // the host may grant less
+constexpr size_t kMaxBacklog = 1024;        // frames for the guest that the socket has no room for
+constexpr int kFramesPerPass = 64;          // from the guest, before the host's sockets get a turn
+constexpr int kSendWaitMs = 50;
+constexpr uint32_t kIdleTimeoutMs = 60'000;
+
+// ---- The library -------------------------------------------------------------------------------
+
+struct Library {
+    decltype(&slirp_new) create;
+    decltype(&slirp_cleanup) destroy;
+    decltype(&slirp_input) input;
+    decltype(&slirp_pollfds_fill) fillPoll;
+    decltype(&slirp_pollfds_poll) servePoll;
+};
+
+// The library keeps its clock and the host's name servers in variables that all networks share.
+std::mutex libraryLock;
+
+// The library stays loaded. Empty on failure, with a message.
+std::optional<Library> LoadLibrary() {
+    void* const handle = Posix_Dlopen(kLibrary, RTLD_NOW | RTLD_LOCAL);
+    const auto find = [handle]<typename Function>(const char* name, Function* function) {
+        *function = reinterpret_cast<Function>(dlsym(handle, name));
+        return *function != nullptr;
+    };
+    Library library;
+    if (handle == nullptr || !find("slirp_new", &library.create) ||
+        !find("slirp_cleanup", &library.destroy) || !find("slirp_input", &library.input) ||
+        !find("slirp_pollfds_fill", &library.fillPoll) ||
+        !find("slirp_pollfds_poll", &library.servePoll)) {
+        const char* const reason = dlerror();
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.vnet.noNATLibrary)The NAT network needs the library %s, version 4.1 or "
+            "later (%s). Install the package libslirp0.\n",
+            kLibrary, reason != nullptr ? reason : "not found");
+        return {};
+    }
+    return library;
+}
+
+// The library refuses the gateway's address as a way to the host's loopback interface, but would
+// connect to 127.0.0.1 or 0.0.0.0 themselves when a guest routes them to it.
+bool MayEnter(std::span<const uint8_t> frame) {
+    if (frame.size() < kEthHeaderSize + kIPv4HeaderSize) {
+        return false;
+    }
+    const auto type = LoadBigEndian<uint16_t>(&frame[kEthTypeOffset]);
+    const uint8_t network = frame[kEthHeaderSize + kIPv4DestinationOffset];
+    return type == ETH_TYPE_ARP ||
+           (type == ETH_TYPE_IPV4 && network != IN_LOOPBACKNET && network != 0);
+}
+
+constexpr struct {
+    int library;
+    short host;
+} kPollEvents[] = {
+    {SLIRP_POLL_IN, POLLIN},   {SLIRP_POLL_OUT, POLLOUT}, {SLIRP_POLL_PRI, POLLPRI},
+    {SLIRP_POLL_ERR, POLLERR}, {SLIRP_POLL_HUP, POLLHUP},
+};
+
+// ---- The network's side ------------------------------------------------------------------------
+
+// Belongs to its thread while that runs.
+class Router {
+  public:
+    Router(const Library& library, Descriptor wire) : library_(library), wire_(std::move(wire)) {
+        static constexpr SlirpCb kCallbacks = {
+            .send_packet = SendToGuest,
+            .guest_error = LogGuestError,
+            .clock_get_ns = ReadClockNs,
+            .register_poll_fd = [](int, void*) {},
+            .unregister_poll_fd = [](int, void*) {},
+            .notify = [](void*) {},
+        };
+        // Without IPv6 the library asks for no timers.
+        const SlirpConfig config = {
+            .version = 1,
+            .in_enabled = true,
+            .vnetwork = {htonl(kNetwork)},
+            .vnetmask = {htonl(kNetmask)},
+            .vhost = {htonl(kGateway)},
+            .vdhcp_start = {htonl(kFirstLease)},
+            .vnameserver = {htonl(kNameServer)},
+            .disable_host_loopback = true,
+        };
+        const std::lock_guard guard(libraryLock);
+        slirp_ = library_.create(&config, &kCallbacks, this);
+    }
+    ~Router() {
+        const std::lock_guard guard(libraryLock);
+        if (slirp_ != nullptr) {
+            library_.destroy(slirp_);
+        }
+    }
+    Router(const Router&) = delete;
+    Router& operator=(const Router&) = delete;
+
+    bool IsUsable() const { return slirp_ != nullptr; }
+
+    // Until the other end of the wire is shut down.
+    static void Run(void* data) {
+        // The library writes to connections that their peers may have closed.
+        sigset_t signals;
+        sigemptyset(&signals);
+        sigaddset(&signals, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+        while (static_cast<Router*>(data)->RunPass()) {
+        }
+    }
+
+  private:
+    bool RunPass() {
+        const short wireEvents = backlog_.empty() ? POLLIN : POLLIN | POLLOUT;
+        polled_.assign({{wire_.Get(), wireEvents, 0}});
+        uint32_t timeoutMs = kIdleTimeoutMs;
+        std::unique_lock guard(libraryLock);
+        library_.fillPoll(slirp_, &timeoutMs, AddPoll, this);
+        guard.unlock();
+        const bool failed = poll(polled_.data(), polled_.size(), static_cast<int>(timeoutMs)) < 0;
+        if ((polled_.front().revents & (POLLHUP | POLLERR)) != 0) {
+            return false;
+        }
+        while (!backlog_.empty() && TrySend(backlog_.front())) {
+            backlog_.pop_front();
+        }
+        guard.lock();
+        // Before new frames are taken: they open and close the sockets that were polled.
+        library_.servePoll(slirp_, failed, GetEvents, this);
+        if ((polled_.front().revents & POLLIN) != 0) {
+            TakeFromGuest();
+        }
+        return true;
+    }
+
+    void TakeFromGuest() {
+        uint8_t frame[kMACBufferSize];
+        for (int i = 0; i < kFramesPerPass; i++) {
+            const ssize_t length = read(wire_.Get(), frame, sizeof frame);
+            if (length <= 0) {
+                return;
+            }
+            if (MayEnter(std::span(frame).first(length))) {
+                library_.input(slirp_, frame, static_cast<int>(length));
+            }
+        }
+    }
+
+    // False when the wire has no room for the frame now.
+    bool TrySend(std::span<const uint8_t> frame) {
+        return send(wire_.Get(), frame.data(), frame.size(), MSG_NOSIGNAL) >= 0 || errno != EAGAIN;
+    }
+
+    static ssize_t SendToGuest(const void* bytes, size_t length, void* data) {
+        auto* const router = static_cast<Router*>(data);
+        const std::span frame(static_cast<const uint8_t*>(bytes), length);
+        if ((!router->backlog_.empty() || !router->TrySend(frame)) &&
+            router->backlog_.size() < kMaxBacklog) {
+            router->backlog_.emplace_back(frame.begin(), frame.end());
+        }
+        return static_cast<ssize_t>(length);
+    }
+
+    static int AddPoll(int fd, int events, void* data) {
+        std::vector<pollfd>& polled = static_cast<Router*>(data)->polled_;
+        polled.push_back({fd, 0, 0});
+        for (const auto& event : kPollEvents) {
+            polled.back().events |= (events & event.library) != 0 ? event.host : 0;
+        }
+        return static_cast<int>(polled.size() - 1);
+    }
+    static int GetEvents(int index, void* data) {
+        const short happened = static_cast<Router*>(data)->polled_[index].revents;
+        int events = 0;
+        for (const auto& event : kPollEvents) {
+            events |= (happened & event.host) != 0 ? event.library : 0;
+        }
+        return events;
+    }
+
+    static int64_t ReadClockNs(void*) {
+        return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+    }
+    static void LogGuestError(const char* text, void* data) {
+        LogThrottled(&static_cast<Router*>(data)->guestErrors_, "VNET: NAT: %s\n", text);
+    }
+
+    const Library library_;
+    const Descriptor wire_;
+    Slirp* slirp_ = nullptr;
+    std::vector<pollfd> polled_;  // the wire, then the library's sockets
+    std::deque<std::vector<uint8_t>> backlog_;
+    uint32_t guestErrors_ = 0;
+};
+
+// ---- The adapter's side ------------------------------------------------------------------------
+
+class NATPort : public VNetHostPort {
+  public:
+    NATPort(Descriptor wire, std::unique_ptr<Router> router, VThreadID thread)
+        : wire_(std::move(wire)), router_(std::move(router)), thread_(thread) {}
+    ~NATPort() override {
+        shutdown(wire_.Get(), SHUT_RDWR);
+        VThread_DestroyThread(thread_);
+    }
+
+    int GetDataFd() const override { return wire_.Get(); }
+    bool IsOpenedAsUser() const override { return true; }
+
+    // The router empties a full wire soon, and waiting for it costs the guest less than a loss.
+    ssize_t Send(std::span<const uint8_t> frame) override {
+        const auto trySend = [&] {
+            return send(wire_.Get(), frame.data(), frame.size(), MSG_NOSIGNAL);
+        };
+        const ssize_t sent = trySend();
+        if (sent >= 0 || errno != EAGAIN) {
+            return sent;
+        }
+        pollfd room = {wire_.Get(), POLLOUT, 0};
+        poll(&room, 1, kSendWaitMs);
+        return trySend();
+    }
+
+    // The link comes up once and stays up.
+    Descriptor OpenEvents() override { return Descriptor(eventfd(1, EFD_NONBLOCK | EFD_CLOEXEC)); }
+    std::optional<VNetLinkEvent> TakeEvent(int eventFd) override {
+        eventfd_t count;
+        if (eventfd_read(eventFd, &count) != 0) {
+            return {};
+        }
+        return VNetLinkEvent{.up = true, .hostAdapter = 0};
+    }
+    std::optional<VNetBridgeStatus> GetBridgeStatus() override {
+        return VNetBridgeStatus::NotRunning;
+    }
+    bool ClaimAddress(const MACAddress&) override { return true; }  // nobody else is here
+
+  private:
+    const Descriptor wire_;
+    const std::unique_ptr<Router> router_;
+    const VThreadID thread_;
+};
+
+std::nullptr_t RefuseStart(const char* reason) {
+    Msg_AppendFormatted("@&!*@*@(msg.vnet.startNAT)Could not start the NAT network: %s.\n", reason);
+    return nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<VNetHostPort> VNetHostPort_OpenNAT() {
+    const std::optional<Library> library = LoadLibrary();
+    if (!library) {
+        return nullptr;
+    }
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends) != 0) {
+        return RefuseStart(Err_LastErrnoString());
+    }
+    for (const int end : ends) {
+        setsockopt(end, SOL_SOCKET, SO_SNDBUF, &kSocketBufferSize, sizeof kSocketBufferSize);
+    }
+    Descriptor wire(ends[0]);
+    auto router = std::make_unique<Router>(*library, Descriptor(ends[1]));
+    if (!router->IsUsable()) {
+        return RefuseStart(Err_ErrnoToString(EINVAL));
+    }
+    VThreadID thread;
+    if (!VThread_CreateThread(Router::Run, router.get(), "nat", &thread)) {
+        return nullptr;
+    }
+    return std::make_unique<NATPort>(std::move(wire), std::move(router), thread);
+}

@@ -1,0 +1,220 @@
+// A port on one of the host's bridges: a TAP device.
+#include <fcntl.h>
+#include <net/if.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <linux/if_tun.h>
+#include <linux/sockios.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "devices/net/host/hostPort.h"
+#include "devices/net/macAddress.h"
+#include "lib/misc/err.h"
+#include "lib/misc/host/id.h"
+#include "lib/netdetect/netlink.h"
+#include "lib/user/msg.h"
+
+namespace {
+
+constexpr char kCloneDevice[] = "/dev/net/tun";
+constexpr int kTapsPerNetwork = 64;
+
+std::string TapPrefix(const std::string& network) { return network + "-"; }
+
+ifreq RequestFor(const std::string& name) {
+    ifreq request = {};
+    name.copy(request.ifr_name, IFNAMSIZ - 1);
+    return request;
+}
+
+// What the administrator has done already needs no rights.
+int BringUp(const std::string& tap, const std::string& bridge) {
+    const Descriptor control(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const auto links = Netlink_ListLinks();
+    if (!control || !links) {
+        return errno;
+    }
+    const auto device = std::ranges::find(*links, tap, &NetlinkLink::name);
+    const auto master = std::ranges::find(*links, bridge, &NetlinkLink::name);
+    if (device == links->end()) {
+        return ENODEV;
+    }
+    if (master != links->end() && device->master != master->index) {
+        ifreq request = RequestFor(bridge);
+        request.ifr_ifindex = device->index;
+        if (ioctl(control.Get(), SIOCBRADDIF, &request) != 0) {
+            return errno;
+        }
+    }
+    if ((device->flags & IFF_UP) == 0) {
+        ifreq request = RequestFor(tap);
+        request.ifr_flags = static_cast<short>(device->flags | IFF_UP);
+        if (ioctl(control.Get(), SIOCSIFFLAGS, &request) != 0) {
+            return errno;
+        }
+    }
+    return 0;
+}
+
+struct Tap {
+    Descriptor fd;
+    std::string name;
+    int error = 0;  // why there is none
+};
+
+// With the program's own rights only new devices are taken: those that exist are some user's.
+enum class Rights { User, Program };
+
+Tap OpenFreeTap(const std::string& network, Rights rights) {
+    Tap tap;
+    for (int number = 0; number < kTapsPerNetwork; number++) {
+        tap.name = TapPrefix(network) + std::to_string(number);
+        if (tap.name.size() >= IFNAMSIZ) {
+            return {.error = ENAMETOOLONG};
+        }
+        tap.fd.Reset(open(kCloneDevice, O_RDWR | O_NONBLOCK | O_CLOEXEC));
+        if (!tap.fd) {
+            return {.error = errno};
+        }
+        ifreq request = RequestFor(tap.name);
+        request.ifr_flags = static_cast<short>(IFF_TAP | IFF_NO_PI |
+                                               (rights == Rights::Program ? IFF_TUN_EXCL : 0));
+        tap.error =
+            ioctl(tap.fd.Get(), TUNSETIFF, &request) != 0 ? errno : BringUp(tap.name, network);
+        if (tap.error == 0) {
+            return tap;
+        }
+    }
+    return {.error = tap.error};
+}
+
+class TapPort : public VNetHostPort {
+  public:
+    TapPort(std::string network, Tap tap, Rights rights)
+        : network_(std::move(network)), tap_(std::move(tap)), rights_(rights) {}
+
+    int GetDataFd() const override { return tap_.fd.Get(); }
+    bool IsOpenedAsUser() const override { return rights_ == Rights::User; }
+    ssize_t Send(std::span<const uint8_t> frame) override {
+        return write(tap_.fd.Get(), frame.data(), frame.size());
+    }
+
+    // Every change of any interface wakes the descriptor; TakeEvent then looks at the whole.
+    Descriptor OpenEvents() override {
+        Descriptor events(
+            socket(AF_NETLINK, SOCK_RAW | SOCK_NONBLOCK | SOCK_CLOEXEC, NETLINK_ROUTE));
+        const sockaddr_nl changes = {.nl_family = AF_NETLINK, .nl_groups = RTMGRP_LINK};
+        // Its acknowledgement makes the descriptor readable.
+        const nlmsghdr nothing = {.nlmsg_len = sizeof nothing,
+                                  .nlmsg_type = NLMSG_NOOP,
+                                  .nlmsg_flags = NLM_F_REQUEST | NLM_F_ACK};
+        if (!events ||
+            bind(events.Get(), reinterpret_cast<const sockaddr*>(&changes), sizeof changes) != 0 ||
+            send(events.Get(), &nothing, sizeof nothing, 0) < 0) {
+            return {};
+        }
+        reported_.reset();
+        return events;
+    }
+
+    std::optional<VNetLinkEvent> TakeEvent(int eventFd) override {
+        char unread;
+        while (recv(eventFd, &unread, sizeof unread, 0) >= 0 || errno == ENOBUFS) {
+        }
+        const std::optional<Survey> survey = TakeSurvey();
+        if (!survey || (reported_ && reported_->up == survey->link.up)) {
+            return {};
+        }
+        const uint32_t lastCarrier = reported_ ? reported_->hostAdapter : 0;
+        reported_ = survey->link.up ? survey->link : VNetLinkEvent{false, lastCarrier};
+        return reported_;
+    }
+
+    std::optional<VNetBridgeStatus> GetBridgeStatus() override {
+        const std::optional<Survey> survey = TakeSurvey();
+        return survey ? std::optional(survey->status) : std::nullopt;
+    }
+
+    // The claim is the name of a socket, which the host frees with the process and keeps apart for
+    // each network namespace.
+    bool ClaimAddress(const MACAddress& address) override {
+        claim_.Reset(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_un name = {.sun_family = AF_UNIX};
+        const std::string text = "qev/" + network_ + "/" + MAC_FormatAddress(address);
+        text.copy(name.sun_path + 1, sizeof name.sun_path - 1);
+        return bind(claim_.Get(), reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 ||
+               errno != EADDRINUSE;
+    }
+
+  private:
+    struct Survey {
+        VNetBridgeStatus status;
+        VNetLinkEvent link;
+    };
+
+    // The link follows the carrier of the bridge's real interfaces. Where there are none, it is up
+    // as long as the bridge is, or without a bridge the TAP device.
+    std::optional<Survey> TakeSurvey() const {
+        const auto links = Netlink_ListLinks();
+        if (!links) {
+            return {};
+        }
+        const auto isUp = [&links](auto link) {
+            return link != links->end() && (link->flags & IFF_UP) != 0;
+        };
+        const auto bridge = std::ranges::find(*links, network_, &NetlinkLink::name);
+        if (bridge == links->end()) {
+            const auto tap = std::ranges::find(*links, tap_.name, &NetlinkLink::name);
+            return Survey{VNetBridgeStatus::NotRunning, {isUp(tap), 0}};
+        }
+        int numUplinks = 0;
+        std::vector<uint32_t> running;
+        for (const NetlinkLink& link : *links) {
+            if (link.master == bridge->index && !link.name.starts_with(TapPrefix(network_))) {
+                numUplinks++;
+                if ((link.flags & IFF_RUNNING) != 0 && isUp(bridge)) {
+                    running.push_back(link.index);
+                }
+            }
+        }
+        if (running.empty()) {
+            return Survey{VNetBridgeStatus::InterfaceDown, {numUplinks == 0 && isUp(bridge), 0}};
+        }
+        return Survey{
+            std::ssize(running) == numUplinks ? VNetBridgeStatus::Up : VNetBridgeStatus::SomeDown,
+            {true, running.front()}};
+    }
+
+    const std::string network_;
+    const Tap tap_;
+    const Rights rights_;
+    Descriptor claim_;
+    std::optional<VNetLinkEvent> reported_;
+};
+
+}  // namespace
+
+std::unique_ptr<VNetHostPort> VNetHostPort_OpenTap(const std::string& network) {
+    Rights rights = Rights::User;
+    Tap tap = OpenFreeTap(network, rights);
+    if (tap.error == EPERM || tap.error == EACCES) {
+        const RootScope root;
+        rights = Rights::Program;
+        tap = OpenFreeTap(network, rights);
+    }
+    if (!tap.fd) {
+        const char* const name = network.c_str();
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.vnet.noTap)Could not open a TAP device for the network '%s': %s. Use the "
+            "connection type \"nat\", which needs nothing of the host, or have the administrator "
+            "run \"ip tuntap add %s-0 mode tap user USER\" and \"ip link set %s-0 master %s "
+            "up\".\n",
+            name, Err_ErrnoToString(tap.error), name, name, name);
+        return nullptr;
+    }
+    return std::make_unique<TapPort>(network, std::move(tap), rights);
+}
