@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/misc/encoding/bigEndian.h"
