@@ -181,7 +181,7 @@ struct Row {
 
     constexpr uint32_t Count() const { return shape == Shape::PerQueue ? 2 : count; }
     constexpr uint32_t Stride() const {
-        return shape == Shape::Array ? kDword
+        return shape == Shape::Array      ? kDword
                : shape == Shape::PerQueue ? kE1000QueueStride
                                           : kE1000SlotSize;
     }
@@ -326,8 +326,9 @@ uint32_t ResolveAlias(const E1000Adapter& adapter, uint32_t offset) {
 }
 
 bool IsValidAccess(const E1000Adapter& adapter, uint32_t offset, bool isWrite, size_t size) {
-    const bool mayBeNarrow = (offset == E1000_STATUS && !isWrite) ||
-                             (adapter.IsExpress() && (offset == E1000_MRQC || offset == E1000_SWSM));
+    const bool mayBeNarrow =
+        (offset == E1000_STATUS && !isWrite) ||
+        (adapter.IsExpress() && (offset == E1000_MRQC || offset == E1000_SWSM));
     return offset % kDword == 0 && (size == kDword || (mayBeNarrow && size <= sizeof(uint16_t)));
 }
 
@@ -497,9 +498,9 @@ void E1000RegisterCommon(E1000Adapter* adapter, uint32_t offset, bool isWrite,
 void E1000UpdateStatus(E1000Adapter* adapter) {
     constexpr uint32_t kSpeedShift = 6;
     const auto control = [adapter](uint32_t bits) { return adapter->Has(E1000_CTRL, bits); };
-    const uint32_t speed = E1000_Field(
-        control(E1000_CTRL_FRCSPD) ? adapter->Reg(E1000_CTRL) : E1000_CTRL_SPEED_1000,
-        E1000_CTRL_SPEED);
+    const uint32_t speed =
+        E1000_Field(control(E1000_CTRL_FRCSPD) ? adapter->Reg(E1000_CTRL) : E1000_CTRL_SPEED_1000,
+                    E1000_CTRL_SPEED);
     uint32_t status = E1000_STATUS_ASDV | speed << kSpeedShift;
     if (!control(E1000_CTRL_FRCDPLX) || control(E1000_CTRL_FD)) {
         status |= E1000_STATUS_FD;
@@ -579,7 +580,8 @@ void E1000SetReceiveAddress(E1000Adapter* adapter, uint32_t entry, const MACAddr
 }
 
 void E1000CountOctets(E1000Adapter* adapter, E1000Register low, uint32_t count) {
-    adapter->Reg(low + kDword) += __builtin_add_overflow(adapter->Reg(low), count, &adapter->Reg(low));
+    adapter->Reg(low + kDword) +=
+        __builtin_add_overflow(adapter->Reg(low), count, &adapter->Reg(low));
 }
 
 uint32_t E1000SizeClass(uint32_t length) {

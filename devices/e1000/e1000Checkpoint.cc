@@ -103,7 +103,8 @@ constexpr SavedTable kThrottleTable = {"regEITR", E1000_EITR, kE1000Vectors, kDw
 
 // Page and number.
 constexpr std::pair<int, int> kPagedPhyRegisters[] = {
-    {2, 16}, {2, 18}, {2, 19}, {2, 21}, {3, 16}, {3, 17}, {3, 18}, {3, 19}, {5, 20}, {5, 21}, {6, 17},
+    {2, 16}, {2, 18}, {2, 19}, {2, 21}, {3, 16}, {3, 17},
+    {3, 18}, {3, 19}, {5, 20}, {5, 21}, {6, 17},
 };
 
 bool IsRestoring() { return Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING; }
@@ -331,10 +332,10 @@ int32_t E1000Checkpoint(CheckpointState* state, void* device) {
     if (IsRestoring() && Checkpoint_IsGroupMissing(state)) {
         return CHECKPOINT_DONE;  // the adapter is new to this machine
     }
-    const bool blocks = IsRestoring()
-                            ? Checkpoint_HasItem(state, {"regMTA", kFunction})
-                            : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-                                  HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
+    const bool blocks =
+        IsRestoring() ? Checkpoint_HasItem(state, {"regMTA", kFunction})
+                      : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+                            HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
     const E1000TableFormat format = blocks ? E1000TableFormat::Blocks : E1000TableFormat::Items;
     uint32_t numFunctions = 1;  // a second one is never restored
     Checkpoint_Uint32(state, "numFunctions", &numFunctions);

@@ -201,7 +201,8 @@ bool ReceiveBit(Wire* wire, bool bit) {
 
 MicrowireCommand DecodeMicrowire(const Wire& wire) {
     const uint32_t opcode = wire.addrReg & kMicrowireOpcode;
-    return static_cast<MicrowireCommand>(opcode != 0 ? opcode : wire.addrReg & kMicrowireLongOpcode);
+    return static_cast<MicrowireCommand>(opcode != 0 ? opcode
+                                                     : wire.addrReg & kMicrowireLongOpcode);
 }
 
 void StartMicrowireCommand(Wire* wire) {

@@ -123,9 +123,11 @@ void E1000UpdateRxFilter(E1000Adapter* adapter) {
     }
     E1000RxFilter& filter = adapter->filter;
     ChooseBuffers(*adapter, &filter);
-    const std::optional<MACAddress> station = CollectAddresses(*adapter, &filter.multicastAddresses);
-    const bool usesMTA = std::ranges::any_of(std::span(&adapter->Reg(E1000_MTA), kE1000TableEntries),
-                                             [](uint32_t bits) { return bits != 0; });
+    const std::optional<MACAddress> station =
+        CollectAddresses(*adapter, &filter.multicastAddresses);
+    const bool usesMTA =
+        std::ranges::any_of(std::span(&adapter->Reg(E1000_MTA), kE1000TableEntries),
+                            [](uint32_t bits) { return bits != 0; });
     filter.checkMulticast = usesMTA && !control(E1000_RCTL_UPE | E1000_RCTL_MPE);
 
     if (station) {

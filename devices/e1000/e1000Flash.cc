@@ -15,7 +15,9 @@ constexpr uint8_t kErased = 0xFF;
 constexpr uint32_t k82574ROMOffset = 0x2000;
 constexpr size_t kSecondBankSignature = 0x1025;  // 0: the first bank counts
 
-uint32_t ROMOffset(const E1000Adapter& adapter) { return adapter.IsExpress() ? k82574ROMOffset : 0; }
+uint32_t ROMOffset(const E1000Adapter& adapter) {
+    return adapter.IsExpress() ? k82574ROMOffset : 0;
+}
 
 void MirrorEeprom(E1000Adapter* adapter) {
     const std::span words(adapter->eeprom.words);
@@ -62,7 +64,10 @@ constexpr struct {
 
 // A boot block of 16 KB, two sectors of 8 KB and one of 32 KB; from there on 64 KB each.
 uint32_t SectorSizeAt(uint32_t address) {
-    return address < 0x4000 ? 0x4000 : address < 0x8000 ? 0x2000 : address < 0x10000 ? 0x8000 : 0x10000;
+    return address < 0x4000    ? 0x4000
+           : address < 0x8000  ? 0x2000
+           : address < 0x10000 ? 0x8000
+                               : 0x10000;
 }
 
 // True when the byte has completed a command.

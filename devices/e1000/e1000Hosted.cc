@@ -203,7 +203,7 @@ constexpr auto kCreate82574 = E1000Create<E1000Model::E1000e>;
 
 // The adapters have no code in the monitor.
 const char* E1000ReserveShared() {
-    SharedArea_Reserve(kSharedE1000.name, sizeof(E1000Shared));
+    SharedArea_Reserve("e1000Shared", sizeof(E1000Shared));
     return nullptr;
 }
 

@@ -37,7 +37,7 @@ struct E1000RxFilter {
     enum class Format : uint8_t { Legacy, Extended, PacketSplit };
 
     Format format = Format::Legacy;
-    std::array<uint32_t, 4> bufferSizes = {};   // only the first without packet split
+    std::array<uint32_t, 4> bufferSizes = {};    // only the first without packet split
     std::vector<MACAddress> multicastAddresses;  // sorted
     bool checkMulticast = false;                 // the MAC layer lets more pass than the MTA does
 };
@@ -85,7 +85,7 @@ struct E1000PCI {
     PCIConfigHeader header = {};
     PowerManagement power = {};
     PCIMSICapability msi = {};
-    PCIX pcix = {};  // 82545EM
+    PCIX pcix = {};          // 82545EM
     PCIMSIXCapability msix;  // these three: 82574
     PCIeCapability express = {};
     PCIDevSerialCapability serial = {};
@@ -95,7 +95,7 @@ struct E1000PCI {
     AdapterWindow registerWindow, flashWindow, romWindow, msixWindow;
     uint32_t ioSize = 0;
     uint32_t ioOwner = 0;
-    uint16_t ioBase = 0;  // 0: the ports aren't registered
+    uint16_t ioBase = 0;     // 0: the ports aren't registered
     uint32_t ioAddress = 0;  // the register that the data port reaches
 };
 
@@ -198,12 +198,12 @@ void E1000CountOctets(E1000Adapter* adapter, E1000Register low, uint32_t count);
 uint32_t E1000SizeClass(uint32_t length);
 
 // Complaints that a guest could repeat without end are made once in a process.
-#define E1000_ONCE(statement)                                       \
-    do {                                                            \
-        static bool done = false;                                   \
+#define E1000_ONCE(statement)                                      \
+    do {                                                           \
+        static bool done = false;                                  \
         if (!__atomic_exchange_n(&done, true, __ATOMIC_RELAXED)) { \
-            statement;                                              \
-        }                                                           \
+            statement;                                             \
+        }                                                          \
     } while (0)
 
 // ---- e1000Intr.cc ------------------------------------------------------------------------------

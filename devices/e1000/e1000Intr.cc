@@ -34,7 +34,8 @@ uint32_t Pending(const E1000Adapter& adapter) {
 IntrSource* SourceOf(E1000Adapter* adapter, uint32_t group) {
     const uint32_t field = adapter->Reg(E1000_IVAR) >> (kIVARFieldBits * group);
     const uint32_t vector = field & kIVARVector;
-    return (field & kIVARValid) != 0 && vector < kE1000Vectors ? &adapter->sources[vector] : nullptr;
+    return (field & kIVARValid) != 0 && vector < kE1000Vectors ? &adapter->sources[vector]
+                                                               : nullptr;
 }
 
 // A source sends a message for each change to a level other than 0.

@@ -94,11 +94,16 @@ constexpr struct {
     PhyRegister number;
     uint16_t values[2];  // by model
 } kPowerOnValues[] = {
-    {PHY_CONTROL, {0x1140, 0x1140}},          {PHY_STATUS, {0x7949, 0x7949}},
-    {PHY_ID1, {0x0141, 0x0141}},              {PHY_ID2, {0x0C23, 0x0CB1}},
-    {PHY_ADVERTISEMENT, {0x01E1, 0x01E1}},    {PHY_1000T_CONTROL, {0x0300, 0x0300}},
-    {PHY_SPECIFIC_CONTROL, {0x0368, 0x3360}}, {PHY_SPECIFIC_STATUS, {0, 0x8040}},
-    {PHY_EXTENDED_CONTROL, {0x0C60, 0}},      {PHY_EXTENDED_CONTROL2, {0x000C, 0}},
+    {PHY_CONTROL, {0x1140, 0x1140}},
+    {PHY_STATUS, {0x7949, 0x7949}},
+    {PHY_ID1, {0x0141, 0x0141}},
+    {PHY_ID2, {0x0C23, 0x0CB1}},
+    {PHY_ADVERTISEMENT, {0x01E1, 0x01E1}},
+    {PHY_1000T_CONTROL, {0x0300, 0x0300}},
+    {PHY_SPECIFIC_CONTROL, {0x0368, 0x3360}},
+    {PHY_SPECIFIC_STATUS, {0, 0x8040}},
+    {PHY_EXTENDED_CONTROL, {0x0C60, 0}},
+    {PHY_EXTENDED_CONTROL2, {0x000C, 0}},
 };
 constexpr uint16_t kEvenPageControlAtPowerOn = 0x0088;
 
@@ -131,11 +136,16 @@ constexpr struct {
     PhyRegister number;
     uint16_t bits[2];  // by model
 } kWriteable[] = {
-    {PHY_ADVERTISEMENT, {0xBDE0, 0xBDE0}},    {PHY_NEXT_PAGE, {0xB7FF, 0xB7FF}},
-    {PHY_1000T_CONTROL, {0xFF00, 0xFF00}},    {PHY_SPECIFIC_CONTROL, {kAll, kAll}},
-    {PHY_INTERRUPT_ENABLE, {kAll, kAll}},     {PHY_EXTENDED_CONTROL, {0x8F70, 0x000F}},
-    {PHY_PAGE, {0, 0x00FF}},                  {PHY_OEM_BITS, {0, 0x0044}},
-    {PHY_EXTENDED_CONTROL2, {kAll, 0}},       {PHY_EXTENDED_ADDRESS, {kAll, kAll}},
+    {PHY_ADVERTISEMENT, {0xBDE0, 0xBDE0}},
+    {PHY_NEXT_PAGE, {0xB7FF, 0xB7FF}},
+    {PHY_1000T_CONTROL, {0xFF00, 0xFF00}},
+    {PHY_SPECIFIC_CONTROL, {kAll, kAll}},
+    {PHY_INTERRUPT_ENABLE, {kAll, kAll}},
+    {PHY_EXTENDED_CONTROL, {0x8F70, 0x000F}},
+    {PHY_PAGE, {0, 0x00FF}},
+    {PHY_OEM_BITS, {0, 0x0044}},
+    {PHY_EXTENDED_CONTROL2, {kAll, 0}},
+    {PHY_EXTENDED_ADDRESS, {kAll, kAll}},
     {PHY_EXTENDED_DATA, {kAll, kAll}},
 };
 
@@ -155,7 +165,8 @@ constexpr struct {
 uint32_t complaints = 0;  // a guest can repeat them without end
 
 bool IsUnknown(const E1000Adapter& adapter, uint32_t number) {
-    return (number > PHY_1000T_STATUS && number < PHY_EXTENDED_STATUS) || number == PHY_CABLE_TEST ||
+    return (number > PHY_1000T_STATUS && number < PHY_EXTENDED_STATUS) ||
+           number == PHY_CABLE_TEST ||
            (!adapter.IsExpress() && (number == PHY_PAGE || number == PHY_OEM_BITS));
 }
 

@@ -128,8 +128,8 @@ void AddExtendedStatus(const E1000Adapter& adapter, std::span<const uint8_t> byt
     if (info.firstFragment && info.udp && adapter.Has(E1000_RXCSUM, E1000_RXCSUM_IPPCSE) &&
         info.l4Offset + kUDPHeaderSize <= bytes.size()) {
         bytes = bytes.subspan(info.l4Offset);
-        frame->status |= (LoadBigEndian<uint16_t>(&bytes[kUDPChecksumOffset]) != 0) *
-                         E1000_RXD_STAT_UDPV;
+        frame->status |=
+            (LoadBigEndian<uint16_t>(&bytes[kUDPChecksumOffset]) != 0) * E1000_RXD_STAT_UDPV;
     }
     frame->checksum = InetCsum_Partial(bytes.data(), bytes.size());
 }
@@ -234,9 +234,9 @@ void WriteBack(const E1000Adapter& adapter, uint64_t address, const BufferAddres
         .vlanTag = frame.vlanTag,
         .headerLength = static_cast<uint16_t>(frame.lengths[0] & kHeaderLengthBits),
         .lengths = {frame.lengths[1], frame.lengths[2], frame.lengths[3]}};
-    WriteThenComplete(adapter, address, descriptor,
-                      offsetof(E1000RxExtendedDescriptor, statusAndErrors),
-                      (frame.status & kExtendedStatusBits) | uint32_t{frame.errors} << kErrorsShift);
+    WriteThenComplete(
+        adapter, address, descriptor, offsetof(E1000RxExtendedDescriptor, statusAndErrors),
+        (frame.status & kExtendedStatusBits) | uint32_t{frame.errors} << kErrorsShift);
 }
 
 // ---- The ring ----------------------------------------------------------------------------------
@@ -252,8 +252,8 @@ bool FillDescriptors(E1000Adapter* adapter, const E1000Ring& ring) {
     bool stored = false;
     uint8_t bounce[kMACBufferSize];
     const MACSGList buffer(bounce);
-    for (int drops = 0;
-         drops < kMaxDropsPerPass && HasDescriptor(*adapter, ring) && MAC_HasFramesToReceive(mac);) {
+    for (int drops = 0; drops < kMaxDropsPerPass && HasDescriptor(*adapter, ring) &&
+                        MAC_HasFramesToReceive(mac);) {
         const MACStatus status = MAC_Receive(mac, buffer);
         if (status < 0) {
             WarningThrottled(&complaints, "E1000: Rx: Receive returned %d\n", status);
@@ -269,7 +269,8 @@ bool FillDescriptors(E1000Adapter* adapter, const E1000Ring& ring) {
         const uint32_t slots = SlotsPerDescriptor(*adapter);
         const uint64_t address = ring.AddressOf(ring.head);
         BufferAddresses buffers = {};
-        PhysMem_Read(address, buffers.data(), slots * kE1000DescriptorSize, 0, adapter->Requester());
+        PhysMem_Read(address, buffers.data(), slots * kE1000DescriptorSize, 0,
+                     adapter->Requester());
         if (AreBuffersValid(adapter->filter, buffers)) {
             Store(*adapter, buffers, &frame);
         } else {

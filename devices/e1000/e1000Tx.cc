@@ -48,8 +48,9 @@ void LoadContext(E1000Adapter* adapter, const E1000TxDescriptor& descriptor) {
 
 bool WantsWriteBack(const E1000TxDescriptor& descriptor) {
     const auto context = std::bit_cast<E1000TxContextDescriptor>(descriptor);
-    const bool malformed = IsContext(descriptor) && !Asks(descriptor, E1000_TXD_CMD_TSE) &&
-                           (context.headerLength != 0 || context.mss != 0 || LengthOf(descriptor) != 0);
+    const bool malformed =
+        IsContext(descriptor) && !Asks(descriptor, E1000_TXD_CMD_TSE) &&
+        (context.headerLength != 0 || context.mss != 0 || LengthOf(descriptor) != 0);
     return Asks(descriptor, E1000_TXD_CMD_RS) && !malformed;
 }
 
@@ -107,11 +108,12 @@ NetPktOffload OffloadFor(const E1000TxContext& context) {
 
 void ReportIPv6Segmentation() {
     Log("E1000: DROP!  Guest attempted to use IPv6 GSO.\n");
-    Msg_AppendAndPost(MsgSeverity::Error,
-                      "@&!*@*@(msg.e1000.invalidIPv6GSO)Guest is misbehaving and sending IPv6 Large "
-                      "Segmentation Offload packets.  This feature is not available in this model "
-                      "of e1000 adapter.  Please manually disable IPv6 Large Segmentation Offload "
-                      "inside the guest or use a different type of network adapter.\n");
+    Msg_AppendAndPost(
+        MsgSeverity::Error,
+        "@&!*@*@(msg.e1000.invalidIPv6GSO)Guest is misbehaving and sending IPv6 Large "
+        "Segmentation Offload packets.  This feature is not available in this model "
+        "of e1000 adapter.  Please manually disable IPv6 Large Segmentation Offload "
+        "inside the guest or use a different type of network adapter.\n");
 }
 
 void ReportUDPSegmentation() {
@@ -233,7 +235,8 @@ bool Fetch(const E1000Adapter& adapter, const E1000Ring& ring,
     for (uint32_t slot = ring.head; slot != ring.tail; slot = ring.Next(slot)) {
         E1000TxDescriptor& descriptor = descriptors->emplace_back();
         PhysMem_Read(ring.AddressOf(slot), &descriptor, sizeof descriptor, 0, adapter.Requester());
-        if (IsContext(descriptor) ? descriptors->size() == 1 : Asks(descriptor, E1000_TXD_CMD_EOP)) {
+        if (IsContext(descriptor) ? descriptors->size() == 1
+                                  : Asks(descriptor, E1000_TXD_CMD_EOP)) {
             return true;
         }
     }

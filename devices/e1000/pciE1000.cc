@@ -83,7 +83,8 @@ void AccessMSIX(E1000Adapter* adapter, uint32_t offset, bool isWrite, std::span<
     }
 }
 
-void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direction, void* buffer) {
+void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direction,
+                  void* buffer) {
     auto* const adapter = static_cast<E1000Adapter*>(data);
     const auto offset = static_cast<uint32_t>(busAddress & kPhysMemBusOffsetMask);
     const bool isWrite = (direction & PHYSMEM_DIRECTION_READ) == 0;
@@ -185,8 +186,8 @@ void PlaceWindows(E1000Adapter* adapter) {
     E1000PCI& pci = adapter->pci;
     const Layout& layout = LayoutOf(*adapter);
     const uint32_t flashSize = FlashSize(*adapter);
-    const bool showsROM = (pci.header.command & kPCICommandMemory) != 0 &&
-                          (pci.header.romBase & kPCIROMEnable) != 0;
+    const bool showsROM =
+        (pci.header.command & kPCICommandMemory) != 0 && (pci.header.romBase & kPCIROMEnable) != 0;
     uint64_t page = 0;
     const auto place = [&](AdapterWindow* window, uint32_t size, uint64_t base) {
         window->Place(pci.region, page, size / kPageSize, base);
@@ -453,8 +454,9 @@ bool E1000CreateRegion(E1000Adapter* adapter) {
     const std::string name = Str_AsprintfOrPanic("E1000_%u.%u", adapter->number, 0);
     const uint32_t size =
         E1000_WINDOW_SIZE + 2 * FlashSize(*adapter) + adapter->IsExpress() * kMSIXWindowSize;
-    adapter->pci.region = PhysMem_CreateUserMMIORegion(
-        size / kPageSize, PHYSMEM_REGION_NO_VM_LOCK, name.c_str(), AccessRegion, adapter->lock, adapter);
+    adapter->pci.region =
+        PhysMem_CreateUserMMIORegion(size / kPageSize, PHYSMEM_REGION_NO_VM_LOCK, name.c_str(),
+                                     AccessRegion, adapter->lock, adapter);
     if (adapter->pci.region == kPhysMemNoRegion) {
         Log("E1000: Failed to allocated memory region %s\n", name.c_str());
         return false;

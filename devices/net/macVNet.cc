@@ -87,8 +87,7 @@ void MACVNetSetReceivePoll(MACAdapter* adapter, ReceivePoll wanted) {
     }
     if (wanted == ReceivePoll::Waiting &&
         Poll_Callback(PollMaskMain, kReadPollFlags, OnReadable, adapter, PollDevice,
-                      MACVNetPort_GetDataFd(*state.port),
-                      adapter->callbacks.lock) != PollSuccess) {
+                      MACVNetPort_GetDataFd(*state.port), adapter->callbacks.lock) != PollSuccess) {
         wanted = ReceivePoll::Resting;
     }
     if (wanted == ReceivePoll::Resting) {
@@ -98,8 +97,8 @@ void MACVNetSetReceivePoll(MACAdapter* adapter, ReceivePoll wanted) {
 }
 
 void PollWhileLinkIsUp(MACAdapter* adapter) {
-    MACVNetSetReceivePoll(adapter,
-                          IsUp(StateOf(adapter).lspState) ? ReceivePoll::Waiting : ReceivePoll::Off);
+    MACVNetSetReceivePoll(
+        adapter, IsUp(StateOf(adapter).lspState) ? ReceivePoll::Waiting : ReceivePoll::Off);
 }
 
 void MACVNetDrainReceive(MACAdapter* adapter) {
@@ -219,7 +218,8 @@ LSPState AfterHostDown(MACAdapter* adapter, uint32_t hostAdapter) {
 
 void MACVNetLinkStateEventHandler(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
-    const std::optional<VNetLinkEvent> event = MACVNetPort_ReceiveEvent(StateOf(adapter).port.get());
+    const std::optional<VNetLinkEvent> event =
+        MACVNetPort_ReceiveEvent(StateOf(adapter).port.get());
     if (!event) {
         return;
     }
@@ -533,7 +533,8 @@ bool MACVNetConnectToNetwork(MACAdapter* adapter, std::optional<std::string>* de
         return false;
     }
     if (propagates) {
-        const bool up = device->type == VNetConnectionType::HostOnly || bridge == VNetBridgeStatus::Up;
+        const bool up =
+            device->type == VNetConnectionType::HostOnly || bridge == VNetBridgeStatus::Up;
         state->lspState = up ? LSP_UP : LSP_DOWN;
         Log("VNET: %s 'ethernet%d' lsp.state = %d\n", __func__, adapter->index, state->lspState);
     } else if (device->type == VNetConnectionType::Bridged &&

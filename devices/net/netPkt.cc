@@ -1,7 +1,7 @@
 // Checksums, VLAN tags and segmentation in software.
 //
-// Sums are ones' complement sums of 16-bit words as they stand in memory, so they are stored without
-// a change of byte order, and numbers enter them in network order.
+// Sums are ones' complement sums of 16-bit words as they stand in memory, so they are stored
+// without a change of byte order, and numbers enter them in network order.
 #include "devices/net/netPkt.h"
 
 #include <netinet/in.h>
@@ -39,8 +39,9 @@ void StoreSum(uint8_t* field, uint16_t sum) { memcpy(field, &sum, sizeof sum); }
 
 // Without the length.
 uint16_t SumPseudoHeader(const uint8_t* ip, bool ipv4, uint8_t protocol) {
-    const uint16_t addresses = ipv4 ? InetCsum_Partial(ip + kIPv4SourceOffset, 2 * sizeof(in_addr))
-                                    : InetCsum_Partial(ip + kIPv6SourceOffset, 2 * sizeof(in6_addr));
+    const uint16_t addresses = ipv4
+                                   ? InetCsum_Partial(ip + kIPv4SourceOffset, 2 * sizeof(in_addr))
+                                   : InetCsum_Partial(ip + kIPv6SourceOffset, 2 * sizeof(in6_addr));
     return Fold(addresses + htons(protocol));
 }
 
@@ -133,8 +134,8 @@ class FrameReader {
         if (list_.kind == MACSGList::HostMemory) {
             bytes_ = reinterpret_cast<const uint8_t*>(entry.address);
         } else {
-            mapped_ = PhysMem_GetChecked(entry.address, entry.length, PHYSMEM_READ, requester_,
-                                         &handle_);
+            mapped_ =
+                PhysMem_GetChecked(entry.address, entry.length, PHYSMEM_READ, requester_, &handle_);
             if (!mapped_) {
                 static uint32_t failures = 0;
                 LogThrottled(&failures, "NetPkt: failed to get buffer for physAddr %lx\n",
@@ -285,7 +286,8 @@ void AdaptHeader(const Plan& plan, uint8_t* frame, size_t position, size_t lengt
 void StoreChecksums(const Plan& plan, uint8_t* frame, uint32_t rest) {
     if (plan.sumsIP) {
         StoreSum(frame + plan.ipField, 0);
-        StoreSum(frame + plan.ipField, ~InetCsum_Partial(frame + plan.ipStart, plan.request.ipcLen));
+        StoreSum(frame + plan.ipField,
+                 ~InetCsum_Partial(frame + plan.ipStart, plan.request.ipcLen));
     }
     if (plan.sumsL4) {
         const uint16_t checksum =
@@ -354,8 +356,9 @@ NetPktSegments NetPkt_TxOffload(const MACAdapter* adapter, const MACSGList& fram
     }
     const size_t count = plan.segments ? (plan.payloadLength + offload.mss - 1) / offload.mss : 1;
     constexpr size_t kAlignment = alignof(NetPktSegment);
-    const size_t stride = (sizeof(NetPktSegment) + plan.headerLength + offload.mss + kAlignment - 1) /
-                          kAlignment * kAlignment;
+    const size_t stride =
+        (sizeof(NetPktSegment) + plan.headerLength + offload.mss + kAlignment - 1) / kAlignment *
+        kAlignment;
     // The guest chooses the size; a host that can't spare it loses only this frame.
     void* const block = malloc(count * stride);
     if (block == nullptr) {
@@ -484,8 +487,9 @@ NetPktRxInfo NetPkt_ProcessRxOffload(std::span<const uint8_t> frame) {
                          .ipChecked = true,
                          .l4Offset = static_cast<uint16_t>(ip->end)};
     if (ipv4) {
-        info.firstFragment = ip->fragment && (LoadBigEndian<uint16_t>(header + kIPv4FragmentOffset) &
-                                              kIPv4FragmentPosition) == 0;
+        info.firstFragment =
+            ip->fragment &&
+            (LoadBigEndian<uint16_t>(header + kIPv4FragmentOffset) & kIPv4FragmentPosition) == 0;
         info.ipChecksumOk = InetCsum_Partial(header, ip->end - payload->offset) == kSumOfValidData;
         info.ipId = LoadBigEndian<uint16_t>(header + kIPv4IdOffset);
     }

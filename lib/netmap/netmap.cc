@@ -34,10 +34,12 @@ auto* FindByName(auto& mapping, std::string_view name) {
     return found == mapping.networks.end() ? nullptr : &*found;
 }
 auto* FindByDevice(auto& mapping, std::string_view query) {
-    const auto found = std::ranges::find_if(mapping.networks, [query](const NetmapNetwork& network) {
-        return std::ranges::any_of(
-            network.devices, [query](const std::string& device) { return Matches(query, device); });
-    });
+    const auto found =
+        std::ranges::find_if(mapping.networks, [query](const NetmapNetwork& network) {
+            return std::ranges::any_of(network.devices, [query](const std::string& device) {
+                return Matches(query, device);
+            });
+        });
     return found == mapping.networks.end() ? nullptr : &*found;
 }
 

@@ -216,7 +216,8 @@ class Router {
     }
 
     static int64_t ReadClockNs(void*) {
-        return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+        return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch())
+            .count();
     }
     static void LogGuestError(const char* text, void* data) {
         LogThrottled(&static_cast<Router*>(data)->guestErrors_, "VNET: NAT: %s\n", text);

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include <linux/if.h>
 #include <linux/if_tun.h>
 #include <linux/sockios.h>
 
@@ -176,7 +177,7 @@ class TapPort : public VNetHostPort {
         for (const NetlinkLink& link : *links) {
             if (link.master == bridge->index && !link.name.starts_with(TapPrefix(network_))) {
                 numUplinks++;
-                if ((link.flags & IFF_RUNNING) != 0 && isUp(bridge)) {
+                if ((link.flags & IFF_LOWER_UP) != 0 && isUp(bridge)) {
                     running.push_back(link.index);
                 }
             }

@@ -9,8 +9,8 @@
 inline constexpr char kPrivateHostAddress[] = "192.0.2.1";
 
 // Moves the calling thread, and with it the threads and programs that it starts, into a new
-// namespace. An ordinary user gets a user namespace with it, which takes a process that has no other
-// threads yet. False when the host doesn't allow it: the test then skips.
+// namespace. An ordinary user gets a user namespace with it, which takes a process that has no
+// other threads yet. False when the host doesn't allow it: the test then skips.
 [[nodiscard]] bool PrivateNetwork_Enter();
 
 // Gives an interface of the namespace an IPv4 address and brings it up.
