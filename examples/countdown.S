@@ -2,18 +2,18 @@
 // second and halts for good. To make countdown.rom:
 //     as --32 countdown.S -o countdown.o &&
 //         ld -m elf_i386 -Ttext=0 --oformat=binary countdown.o -o countdown.rom
+        .include "rom.inc"
+
         .set    PERIOD, 11932       # of 1,193,182 Hz
         .set    TICKS, 0x500        # in main memory
         .set    STACK, 0x7000
 
-        .code16
-        .globl _start
-_start:
+        begin_rom
         xor     %ax, %ax
         mov     %ax, %ds
         mov     %ax, %ss
         mov     $STACK, %sp
-        movw    $tick, 8 * 4        # the interrupt's place in the table
+        movw    $tick - _start, 8 * 4  # the interrupt's place in the table
         mov     %cs, 8 * 4 + 2
         mov     $0x11, %al          # the interrupt controller: numbers from 8 on
         out     %al, $0x20
@@ -32,11 +32,12 @@ _start:
         mov     $PERIOD >> 8, %al
         out     %al, $0x40
 
+        mov     $COM1, %dx
         mov     $'3', %bl
 count:  mov     %bl, %al
-        out     %al, $0xE9
+        out     %al, %dx
         mov     $'\n', %al
-        out     %al, $0xE9
+        out     %al, %dx
         movw    $50, TICKS
         sti
 1:      hlt
@@ -55,7 +56,4 @@ tick:   push    %ax
         pop     %ax
         iret
 
-// Where the processor begins, 16 bytes before the end of the address space.
-        .org    0xFFF0
-        ljmp    $0xF000, $_start
-        .org    0x10000
+        end_rom

@@ -1,14 +1,13 @@
-# The guest of hello.qev: writes a line to port 0xE9, which ends in the log, and halts for good.
-# To make hello.rom:
+# The guest of hello.qev: writes a line to its serial port and halts for good. To make hello.rom:
 #     as --32 hello.S -o hello.o && ld -m elf_i386 -Ttext=0 --oformat=binary hello.o -o hello.rom
-        .code16
-        .globl _start
-_start:
+        .include "rom.inc"
+
+        begin_rom
         mov     %cs, %ax
         mov     %ax, %ds
-        mov     $text, %si
+        mov     $text - _start, %si
         mov     $length, %cx
-        mov     $0xE9, %dx
+        mov     $COM1, %dx
         cld
 next:   lodsb
         out     %al, %dx
@@ -19,7 +18,4 @@ next:   lodsb
 text:   .ascii  "Hello from the virtual machine.\n"
         .set    length, . - text
 
-# Where the processor begins, 16 bytes before the end of the address space.
-        .org    0xFFF0
-        ljmp    $0xF000, $_start
-        .org    0x10000
+        end_rom

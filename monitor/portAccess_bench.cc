@@ -141,7 +141,7 @@ void WholeMachine(benchmark::State& state) {
     const TestDirectory directory;
     result = static_cast<double*>(
         mmap(nullptr, sizeof *result, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    std::ofstream(directory.Path("test.rom"), std::ios::binary) << MakeROM();
+    WholeMachine_WriteROM(directory.Path("test.rom"), MakeROM());
     WholeMachine_WriteConfig(directory.Path("test.qev"), "test.rom", 1);
     for (auto _ : state) {
         *result = 0;

@@ -91,7 +91,7 @@ class PowerCycle : public WholeMachineTest {
         const std::string config = directory_.Path("test.qev");
         std::string image(0x10000, '\0');
         image.replace(0xFFF0, 2, "\xFA\xF4");  // CLI, HLT
-        std::ofstream(directory_.Path("test.rom"), std::ios::binary) << image;
+        WholeMachine_WriteROM(directory_.Path("test.rom"), image);
         WholeMachine_WriteConfig(config, "test.rom", 1);
         std::ofstream(config, std::ios::app) << settings;
         std::filesystem::remove(path_);

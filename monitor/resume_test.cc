@@ -86,8 +86,7 @@ class Resume : public WholeMachineTest {
         for (const std::string& name : StateFiles()) {
             std::filesystem::remove_all(directory_.Path(name));
         }
-        std::ofstream(directory_.Path("test.rom"), std::ios::binary)
-            << std::string_view(lettersGuest, sizeof lettersGuest);
+        WholeMachine_WriteROM(directory_.Path("test.rom"), {lettersGuest, sizeof lettersGuest});
         WholeMachine_WriteConfig(ConfigPath(), "test.rom", numVCPUs);
         std::ofstream(ConfigPath(), std::ios::app) << settings;
     }

@@ -118,10 +118,14 @@ namespace {
 
 class WholeMachine : public WholeMachineTest {
   protected:
+    // Its serial port writes to a file of its name.
     void RunExample(const std::string& name) {
-        for (const char* extension : {".qev", ".rom"}) {
-            std::filesystem::copy_file(QEV_SOURCE_DIR "/examples/" + name + extension,
-                                       directory_.Path(name + extension));
+        const std::string example = QEV_SOURCE_DIR "/examples/" + name;
+        std::filesystem::copy_file(example + ".rom", directory_.Path(name + ".rom"));
+        std::ofstream config(directory_.Path(name + ".qev"));
+        for (const std::string& line : LogTest_ReadLines(example + ".qev")) {
+            config << (line.starts_with("serial0.fileName") ? "serial0.fileName = " + name : line)
+                   << std::endl;
         }
         Run(directory_.Path(name + ".qev"));
     }
@@ -135,7 +139,7 @@ TEST_P(WholeMachine, RunsTheExamples) {
                      {"countdown", {"3", "2", "1"}}};
     for (const auto& [name, lines] : kExamples) {
         RunExample(name);
-        EXPECT_EQ(GuestLines(), lines) << name;
+        EXPECT_EQ(LogTest_ReadLines(directory_.Path(name)), lines) << name;
         EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at"))) << name;
         std::filesystem::remove(path_);
     }
@@ -182,9 +186,10 @@ TEST(Examples, FirmwareIsMadeFromItsSource) {
     const std::string made = directory.Path("rom");
     for (const std::string name : {"hello", "countdown"}) {
         const std::string example = QEV_SOURCE_DIR "/examples/" + name;
-        const std::string command = "as --32 " + example + ".S -o " + object +
-                                    " && ld -m elf_i386 -Ttext=0 --oformat=binary " + object +
-                                    " -o " + made + " && cmp " + made + " " + example + ".rom";
+        const std::string command = "as --32 -I" QEV_SOURCE_DIR "/examples " + example + ".S -o " +
+                                    object + " && ld -m elf_i386 -Ttext=0 --oformat=binary " +
+                                    object + " -o " + made + " && cmp " + made + " " + example +
+                                    ".rom";
         EXPECT_EQ(system(command.c_str()), 0) << command;
     }
 }

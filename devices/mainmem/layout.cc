@@ -189,7 +189,7 @@ uint64_t MainMem_GetLastPPN() {
 bool MainMem_HasMultipleRegions() { return regions.size() > 1; }
 
 void MainMemLayout_Init() {
-    priority = Chipset_SRPEnabled() ? kLockedDownPriority : uint32_t{PHYSMEM_PRIORITY_MAIN_MEMORY};
+    priority = ACPI_SRPModeEnabled() ? kLockedDownPriority : uint32_t{PHYSMEM_PRIORITY_MAIN_MEMORY};
     mappings.clear();
     regions.clear();
     MainMemComputeLayout();

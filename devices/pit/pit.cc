@@ -2,15 +2,17 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "devices/misc/legacy/timerClient.h"
+#include "devices/pit/pcSpeaker.h"
 #include "devices/pit/pitShared.h"
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "qev/main/host/ptsc.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/qev/main/userCalls.h"
 
 struct PIT : Device {
     explicit PIT(const DeviceOps* deviceOps) : Device("Timer", deviceOps) {}
@@ -26,6 +28,25 @@ constexpr uint32_t kLockRank = 300;
 constexpr DeviceOps kDeviceOps = {
     .powerOff = Device_DefaultPowerOffWithLock,
 };
+
+// ---- The speaker -------------------------------------------------------------------------------
+
+uint32_t GetBeepHz(const PIT& pit) {
+    constexpr uint32_t kInputHz = 1'193'182;
+    const PITShared::Counter& counter = pit.shared->counters[kSpeakerCounter];
+    const uint32_t largestCount = counter.bcd != 0 ? 10'000 : 0x10000;
+    return pit.speaker->beepOn == 0
+               ? 0
+               : kInputHz / (counter.input != 0 ? counter.input : largestCount);
+}
+
+void PIT_UpdateSpeaker(UserCallBlock* block) {
+    const bool isAudible = PcSpeaker_IsAudible();
+    if (isAudible) {
+        PcSpeaker_Beep(GetBeepHz(*theCurrentVM->pit));
+    }
+    block->As<SpeakerRequest>()->isAudible = isAudible;
+}
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 
@@ -83,7 +104,6 @@ constexpr CheckpointGroupOps kCheckpointOps = {
 bool PowerOn() {
     auto* const pit = new PIT(&kDeviceOps);
     PITShared* const shared = pit->shared;
-    const int32_t minProgressUs = ConfigDB_GetInt32(50, "timer.minProgressUsec");
     pit->lock = MX_CreateBoundRecLock(&shared->lock, kLockRank);
     for (int i = 0; i < static_cast<int>(std::size(shared->counters)); i++) {
         const bool runs = i != kSpeakerCounter;  // whose gate is closed at first
@@ -99,15 +119,12 @@ bool PowerOn() {
     pit->checkpointOps = &kCheckpointOps;
     theCurrentVM->pit = pit;
     Device_Register(pit);
-    const int64_t minProgress =  // TimeTracker_InitClient rejects negative values
-        minProgressUs < 0 ? minProgressUs
-                          : static_cast<int64_t>(RateConv_ConvertNearest(
-                                ptscInfo.usToTicks, static_cast<uint64_t>(minProgressUs)));
-    TimeTracker_InitClient(&shared->client, "timer0", minProgress, 0);
+    TimerClient_Init(&shared->client, "timer0", "timer.minProgressUsec", 0);
     shared->stopCount = static_cast<uint8_t>(ConfigDB_GetInt32(255, "timer.stopCount"));
     return true;
 }
 
 }  // namespace
 
+USER_CALL(USERCALL_SPEAKER, UserCallVMLock::Free, PIT_UpdateSpeaker);
 POWERON_ROW(112, "Timer", PowerOn, nullptr);

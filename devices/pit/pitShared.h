@@ -63,3 +63,8 @@ static_assert(sizeof(SpeakerShared) == 2);
 
 inline constexpr SharedPerVM<PITShared> kSharedPIT{"pit"};
 inline constexpr SharedPerVM<SpeakerShared> kSharedSpeaker{"speaker"};
+
+// The answer to USERCALL_SPEAKER, with which the monitor has the process look at both variables.
+struct SpeakerRequest {
+    bool isAudible;  // false: the process needn't be told again
+};

@@ -18,6 +18,13 @@
 // What WholeMachine_Run sets "monitor.virtual_exec" to.
 inline std::string wholeMachineEngine = "automatic";
 
+// Writes firmware that ends with `image`. Of its last 64 KiB the flash chip takes the offsets
+// 0xA000 to 0xBFFF for itself.
+inline void WholeMachine_WriteROM(const std::string& path, std::string_view image) {
+    constexpr size_t kROMSize = 512 << 10;
+    std::ofstream(path, std::ios::binary) << std::string(kROMSize - image.size(), '\xFF') << image;
+}
+
 // The least that a machine needs whose guest is all firmware. It ends when the guest halts for
 // good.
 inline void WholeMachine_WriteConfig(const std::string& path, const std::string& firmware,
@@ -25,6 +32,7 @@ inline void WholeMachine_WriteConfig(const std::string& path, const std::string&
     std::ofstream(path) << ".encoding = \"UTF-8\"\n"
                            "config.version = \"8\"\n"
                            "virtualHW.version = \"16\"\n"
+                           "guestOS = \"other\"\n"
                            "memsize = \"16\"\n"
                            "gui.exitOnCLIHLT = \"TRUE\"\n"
                            "qev.allowNested = \"TRUE\"\n"

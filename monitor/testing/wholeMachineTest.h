@@ -19,6 +19,7 @@
 
 #include "lib/log/testing/logTest.h"
 #include "lib/misc/testing/testProcess.h"
+#include "monitor/testing/textPort.h"
 #include "monitor/testing/wholeMachine.h"
 
 class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool> {
@@ -30,6 +31,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
   protected:
     void SetUp() override {
         wholeMachineEngine = GetParam() ? "hardware" : "software";
+        TextPort_Enable();
         if (GetParam() && access("/dev/kvm", R_OK | W_OK) != 0) {
             GTEST_SKIP() << "no KVM";
         }
@@ -50,7 +52,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
     }
     // The same with firmware of 64 KiB, whose last 16 bytes are executed first.
     void RunFirmware(std::string_view image, int numVCPUs) {
-        std::ofstream(directory_.Path("test.rom"), std::ios::binary) << image;
+        WholeMachine_WriteROM(directory_.Path("test.rom"), image);
         WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", numVCPUs);
         Run(directory_.Path("test.qev"));
     }

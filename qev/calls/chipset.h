@@ -23,7 +23,7 @@ uint32_t TXT_GetProtectedRange();
 
 // The chipset protects its registers: the first registration of a port counts. Main thread, while
 // the machine powers on.
-bool Chipset_SRPEnabled();
+bool ACPI_SRPModeEnabled();
 
 // Records which virtual CPUs an SMI goes to, for the firmware to read. Any thread.
 void VCPUHotPlug_SetSMISet(const VCPUSet& vcpus);

@@ -2,6 +2,9 @@
 // the owner's own headers. Main thread, unless said otherwise.
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
 #include "lib/dict/dictionary.h"
 #include "qev/main/device/hotPlug.h"
 
@@ -32,3 +35,15 @@ void Disk_PostPowerOn();       // the guest runs; with the VM lock held
 void Disk_CheckMBR();          // the guest boots from a disk; virtual CPU's thread, VM lock held
 bool Disk_LastIOWasMBR();      // the last access of any disk was to its boot record. Any thread.
 bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also where there is none
+
+// The firmware starts: the guest that had locked the doors of CD-ROM drives is gone. For a macOS
+// guest an installation of the tools is cancelled, too. Virtual CPU's thread, VM lock held.
+void CDROMDevice_ReleaseGuestLocks();
+
+// The namespace that a unit of the controller "nvmeN" is; empty for one that it lacks. Any thread.
+std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t controller, uint32_t unit);
+
+// For the super I/O chip, if the machine has a device "Floppy", with the default device lock held.
+// An IRQ or a DMA channel of 255 is none.
+void Floppy_EnablePorts(uint16_t base, uint32_t irq, uint32_t dmaChannel);
+void Floppy_DisablePorts();

@@ -92,3 +92,15 @@ struct ChipsetZoradFields;
 struct HotButtonFields;
 bool Chipset_Put(const ChipsetZoradFields& fields);
 bool HotButton_Put(const HotButtonFields& fields);
+
+// Publish the fields of the modules Serial and Parallel (devices/misc/legacy/sioZorad.h). Any
+// thread.
+struct ParallelFields;
+struct SerialFields;
+bool Serial_Put(const std::vector<SerialFields>& ports);
+bool Parallel_Put(const std::vector<ParallelFields>& ports);
+
+// Append that an argument of an operation isn't valid.
+void Zorad_ErrInvalidDeviceLabel(MsgList* messages, const std::string& label);
+void Zorad_ErrInvalidBackingType(MsgList* messages, int32_t type, const std::string& label);
+void Zorad_ErrInvalidBackingPath(MsgList* messages);

@@ -18,6 +18,7 @@
 #include "qev/calls/monitorCore.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
+#include "qev/calls/serial.h"
 #include "qev/main/vm.h"
 
 void Panic(const char* format, ...) {
@@ -58,6 +59,7 @@ void Panic(const char* format, ...) {
     Panic_LoopOnPanic();
 
     MKS_PanicReleaseGrab();
+    SerialPanicHook();
     PCIPlugin_PanicAll();
     if (lockedVM) {
         Msg_PanicReport("%s", message);

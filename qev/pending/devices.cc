@@ -1,7 +1,6 @@
 // What the device registry and hot-plug ask of the device families, the monitor and the published
 // state: no family is built, and nobody looks at what is published.
 #include "lib/user/msgList.h"
-#include "qev/calls/backdoor.h"
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/pci.h"
@@ -21,10 +20,6 @@ PENDING void QEVVmdb_AddLED(int, const std::string&, int) {}
 PENDING void QEVVmdb_UpdateLED(int, int) {}
 PENDING void QEVVmdb_RemoveLED(int) {}
 PENDING unsigned SWBWindow_GetCount() { return 0; }
-
-PENDING void Backdoor_RegisterCommand(int, const char*, BackdoorHandler, void*, MXUserRecLock*,
-                                      uint32_t) {}
-PENDING void Backdoor_CheckLegacyFirmwareInit() {}
 
 PENDING void Disk_CloseAll() {}
 PENDING int Disk_GetMaxTargetsOnAdapter(int) { return 0; }

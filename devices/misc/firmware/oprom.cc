@@ -219,7 +219,7 @@ void OPROM_UpdateMapping(OPROM* rom, uint16_t command, uint32_t romBase) {
 
 bool OPROM_Checkpoint(CheckpointState* state, OPROM* rom, int index, uint16_t command,
                       uint32_t* romBase, const char* baseItem) {
-    const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;
+    const bool saving = Checkpoint_IsSaving();
     const bool hasRegion = rom->region != kPhysMemNoRegion;
     Checkpoint_Uint32(state, {baseItem, index}, romBase);
     uint64_t size = hasRegion ? rom->size : 0;  // that of a hot-added device has no image

@@ -78,3 +78,5 @@ uint64_t CPUID_GetMinMicrocode();
 int CPUID_GetCoresPerSocket(bool quiet);
 // The number by which interrupts reach a virtual CPU where it follows the topology.
 uint32_t CPUID_VCPUToAPICID(int vcpu);
+// The firmware is to hand the processors to the guest in x2APIC mode.
+bool CPUID_X2APICHandoff();

@@ -385,7 +385,7 @@ bool PowerOn() {
     theIOSpace->lock.recursionCount = 0;
     theIOSpace->lock.owner = 0;
     theIOSpace->sorted = 1;
-    theIOSpace->ignoreSecond = Chipset_SRPEnabled();
+    theIOSpace->ignoreSecond = ACPI_SRPModeEnabled();
     nextOwnerId.store(kFirstOwnerId, std::memory_order_release);
     Device_Register(new Device("IOSpace", &kDeviceOps));
     return true;

@@ -1,0 +1,119 @@
+#include "devices/serial/rawTerminal.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+
+#include "lib/misc/errnoGuard.h"
+#include "qev/calls/serial.h"
+
+namespace {
+
+// For a panic, which takes no lock. There is a place for every serial port.
+std::atomic<const RawTerminal*> terminals[32];
+
+void ReplaceTerminal(const RawTerminal* old, const RawTerminal* replacement) {
+    for (auto& place : terminals) {
+        const RawTerminal* expected = old;
+        if (place.compare_exchange_strong(expected, replacement)) {
+            return;
+        }
+    }
+}
+
+// With SIGTTOU blocked a process may change its terminal from the background, too.
+class SignalsBlocked {
+  public:
+    SignalsBlocked() {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &before_);
+    }
+    ~SignalsBlocked() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+
+  private:
+    sigset_t before_;
+};
+
+void CloseAllBut(int a, int b) {
+    const auto [low, high] = std::minmax({static_cast<unsigned>(a), static_cast<unsigned>(b)});
+    if (low > 0) {
+        close_range(0, low - 1, 0);
+    }
+    close_range(low + 1, high - 1, 0);  // refused when there is nothing between them
+    close_range(high + 1, ~0u, 0);
+}
+
+}  // namespace
+
+std::unique_ptr<RawTerminal> RawTerminal::Create(int fd) {
+    std::unique_ptr<RawTerminal> terminal(new RawTerminal(fd));
+    if (tcgetattr(fd, &terminal->saved_) != 0) {
+        return nullptr;
+    }
+    terminal->raw_ = terminal->saved_;
+    cfmakeraw(&terminal->raw_);
+    if (!terminal->StartGuardian() || tcsetattr(fd, TCSANOW, &terminal->raw_) != 0) {
+        return nullptr;
+    }
+    ReplaceTerminal(nullptr, terminal.get());
+    return terminal;
+}
+
+RawTerminal::~RawTerminal() {
+    const ErrnoGuard keepErrno;
+    ReplaceTerminal(this, nullptr);
+    if (guardian_ > 0) {
+        Restore();
+        kill(guardian_, SIGKILL);
+        while (waitpid(guardian_, nullptr, 0) < 0 && errno == EINTR) {
+        }
+    }
+}
+
+void RawTerminal::Restore() const {
+    const SignalsBlocked blocked;
+    termios now;
+    if (tcgetattr(fd_, &now) == 0 && now.c_iflag == raw_.c_iflag && now.c_oflag == raw_.c_oflag &&
+        now.c_lflag == raw_.c_lflag) {
+        tcsetattr(fd_, TCSANOW, &saved_);
+    }
+}
+
+bool RawTerminal::StartGuardian() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) {
+        return false;
+    }
+    const Descriptor readEnd(ends[0]);
+    lifeline_.Reset(ends[1]);
+    const SignalsBlocked blocked;  // for good in the guardian: it outlives signals to the whole job
+    guardian_ = _Fork();
+    if (guardian_ == 0) {
+        Guard(readEnd.Get());
+    }
+    return guardian_ > 0;
+}
+
+// The copy of a process with threads: nothing here allocates or takes a lock.
+void RawTerminal::Guard(int lifeline) const {
+    CloseAllBut(fd_, lifeline);
+    char byte;
+    while (read(lifeline, &byte, 1) < 0 && errno == EINTR) {
+    }
+    Restore();
+    _exit(0);
+}
+
+// The shell that waits for the process may look at the terminal before the guardian has.
+void SerialPanicHook() {
+    for (const auto& place : terminals) {
+        if (const RawTerminal* const terminal = place) {
+            terminal->Restore();
+        }
+    }
+}

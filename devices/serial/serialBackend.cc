@@ -1,0 +1,259 @@
+#include "devices/serial/serialBackend.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+#include <cerrno>
+
+#include "devices/serial/rawTerminal.h"
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+
+namespace {
+
+constexpr size_t kCongestion = 4096;
+constexpr size_t kMostWaiting = kCongestion + 64;  // a driver fills the FIFO without looking again
+constexpr int kOpenFlags = O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
+constexpr mode_t kPrivate = 0600;  // the port may be a console
+
+bool IsTransient(int error) { return error == EAGAIN || error == EINTR; }
+
+Descriptor NewSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | kSocketFlags, 0)); }
+
+bool Connect(const Descriptor& fd, const sockaddr_un& address) {
+    return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+// That of a process that has died. Anything else stays, and binding fails.
+void RemoveStaleSocket(const sockaddr_un& address) {
+    struct stat status;
+    const Descriptor probe = NewSocket();
+    if (lstat(address.sun_path, &status) == 0 && S_ISSOCK(status.st_mode) &&
+        !Connect(probe, address) && errno == ECONNREFUSED) {
+        unlink(address.sun_path);
+    }
+}
+
+}  // namespace
+
+// ---- Opening and closing -----------------------------------------------------------------------
+
+SerialBackend::SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn notify, void* data)
+    : name_(std::move(portName)),
+      lock_(lock),
+      notify_(notify),
+      data_(data),
+      readWatch_{OnReadable, PollFlagRead},
+      writeWatch_{OnWritable, PollFlagWrite},
+      listenWatch_{OnConnection, PollFlagRead} {}
+
+std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, MXUserRecLock* lock,
+                                                   NotifyFn notify, void* data) {
+    const char* const name = portName.c_str();
+    const std::string typeName = ConfigDB_GetString("device", "%s.fileType", name).value_or("");
+    const CfgEnumEntry* const type = CfgEnum_FindByName(typeName.c_str(), kSerialBackingTypes);
+    if (type == nullptr || type->value == SERIAL_BACKING_THINPRINT ||
+        type->value == SERIAL_BACKING_NETWORK) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.serial.badFileType)Serial port %s: the file type \"%s\" is not "
+            "supported.\n",
+            name, typeName.c_str());
+        return nullptr;
+    }
+    const std::string path = ConfigDB_GetPathName(nullptr, "%s.fileName", name).value_or("");
+    if (path.empty()) {
+        Msg_AppendFormatted("@&!*@*@(msg.serial.noFileName)Serial port %s has no file name.\n",
+                            name);
+        return nullptr;
+    }
+    const bool isClient = CfgView_GetEnum(ConfigDB_GetCfgView(), portName + ".pipe.endPoint",
+                                          kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
+    std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
+    const bool opened = type->value == SERIAL_BACKING_FILE   ? backend->OpenFile(path)
+                        : type->value == SERIAL_BACKING_PIPE ? backend->OpenSocket(path, isClient)
+                                                             : backend->OpenTerminal(path);
+    if (!opened) {
+        const int error = errno;
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.serial.openFailed)Serial port %s: unable to open \"%s\": %s.\n", name,
+            path.c_str(), Err_ErrnoToString(error));
+        return nullptr;
+    }
+    backend->UpdateWatches();
+    return backend;
+}
+
+// The three leave the reason of a failure in errno.
+
+bool SerialBackend::OpenFile(const std::string& path) {
+    peer_.Reset(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | kOpenFlags, kPrivate));
+    return bool{peer_};
+}
+
+bool SerialBackend::OpenTerminal(const std::string& path) {
+    peer_.Reset(open(path.c_str(), O_RDWR | kOpenFlags));
+    if (!peer_ || isatty(peer_.Get()) == 0) {
+        return false;
+    }
+    // A job in the background would be stopped for reading its terminal or changing its mode.
+    if (const pid_t foreground = tcgetpgrp(peer_.Get());
+        foreground > 0 && foreground != getpgrp()) {
+        Log("SERIAL: %s: the process runs in the background and takes no input from %s.\n",
+            name_.c_str(), path.c_str());
+        return true;
+    }
+    terminal_ = RawTerminal::Create(peer_.Get());
+    hasInput_ = true;
+    return terminal_ != nullptr;
+}
+
+bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    if (path.size() >= sizeof address.sun_path) {
+        errno = ENAMETOOLONG;
+        return false;
+    }
+    path.copy(address.sun_path, path.size());
+    isSocket_ = true;
+    if (isClient) {
+        peer_ = NewSocket();
+        hasInput_ = true;
+        return peer_ && Connect(peer_, address);
+    }
+    RemoveStaleSocket(address);
+    listener_ = NewSocket();
+    // The socket's mode becomes that of its file.
+    if (!listener_ || fchmod(listener_.Get(), kPrivate) != 0 ||
+        bind(listener_.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+        return false;
+    }
+    listenerPath_ = path;
+    return listen(listener_.Get(), 1) == 0;
+}
+
+SerialBackend::~SerialBackend() {
+    Flush();
+    DropPeer();
+    SetWatch(&listenWatch_, listener_, false);
+    if (!listenerPath_.empty()) {
+        unlink(listenerPath_.c_str());
+    }
+}
+
+void SerialBackend::DropPeer() {
+    SetWatch(&readWatch_, peer_, false);
+    SetWatch(&writeWatch_, peer_, false);
+    terminal_.reset();
+    peer_.Reset();
+    hasInput_ = false;
+    waiting_.clear();
+}
+
+// ---- Bytes -------------------------------------------------------------------------------------
+
+void SerialBackend::Send(uint8_t byte) {
+    if (!peer_ || waiting_.size() == kMostWaiting) {
+        return;
+    }
+    waiting_.push_back(byte);
+    if (!writeWatch_.active) {
+        Flush();
+        UpdateWatches();
+    }
+}
+
+bool SerialBackend::IsCongested() const { return waiting_.size() >= kCongestion; }
+
+void SerialBackend::Flush() {
+    if (waiting_.empty()) {
+        return;
+    }
+    const ssize_t written = isSocket_
+                                ? send(peer_.Get(), waiting_.data(), waiting_.size(), MSG_NOSIGNAL)
+                                : write(peer_.Get(), waiting_.data(), waiting_.size());
+    const int error = errno;
+    if (written >= 0) {
+        waiting_.erase(waiting_.begin(), waiting_.begin() + written);
+    } else if (!IsTransient(error)) {
+        // What a peer has sent before it left is still to be received.
+        waiting_.clear();
+        if (!isSocket_) {
+            LogThrottled(&failedWrites_, "SERIAL: %s: output is lost: %s\n", name_.c_str(),
+                         Err_ErrnoToString(error));
+        }
+    }
+}
+
+void SerialBackend::WantInput(bool wanted) {
+    wantsInput_ = wanted;
+    UpdateWatches();
+}
+
+size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
+    if (!hasInput_ || buffer.empty()) {
+        return 0;
+    }
+    const ssize_t length = read(peer_.Get(), buffer.data(), buffer.size());
+    if (length > 0) {
+        return static_cast<size_t>(length);
+    }
+    if (length == 0 || !IsTransient(errno)) {
+        // A peer that has only shut its sending side gets the output until the next one comes.
+        hasInput_ = false;
+        UpdateWatches();
+    }
+    return 0;
+}
+
+// ---- The poll loop -----------------------------------------------------------------------------
+
+void SerialBackend::SetWatch(Watch* watch, const Descriptor& fd, bool active) {
+    if (watch->active == active) {
+        return;
+    }
+    const uint32_t flags = watch->direction | PollFlagPeriodic;
+    if (!active) {
+        Poll_CallbackRemove(PollMaskMain, flags, watch->callback, this, PollDevice);
+    } else if (Poll_Callback(PollMaskMain, flags, watch->callback, this, PollDevice, fd.Get(),
+                             lock_) != PollSuccess) {
+        return;  // tried again at the next change
+    }
+    watch->active = active;
+}
+
+void SerialBackend::UpdateWatches() {
+    SetWatch(&readWatch_, peer_, hasInput_ && wantsInput_);
+    SetWatch(&writeWatch_, peer_, !waiting_.empty());
+    SetWatch(&listenWatch_, listener_, listener_ && !hasInput_);
+}
+
+void SerialBackend::OnReadable(void* backend) {
+    auto* const self = static_cast<SerialBackend*>(backend);
+    self->notify_(self->data_);
+}
+
+void SerialBackend::OnWritable(void* backend) {
+    auto* const self = static_cast<SerialBackend*>(backend);
+    self->Flush();
+    self->UpdateWatches();
+    self->notify_(self->data_);
+}
+
+void SerialBackend::OnConnection(void* backend) {
+    auto* const self = static_cast<SerialBackend*>(backend);
+    Descriptor peer(accept4(self->listener_.Get(), nullptr, nullptr, kSocketFlags));
+    if (!peer) {
+        return;
+    }
+    self->DropPeer();
+    self->peer_ = std::move(peer);
+    self->hasInput_ = true;
+    self->UpdateWatches();
+    self->notify_(self->data_);
+}

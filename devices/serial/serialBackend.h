@@ -1,0 +1,112 @@
+// The host's end of a serial port.
+//
+// "serialN.fileType" tells what "serialN.fileName" names:
+//     "file"    a file to which the guest's output is appended
+//     "pipe"    a Unix stream socket. The port listens there for one peer at a time, or connects
+//     when
+//               "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
+//     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
+//     person
+//               who started the machine types into the guest, control characters included.
+//
+// Nothing here waits for the peer. All calls are made with the port's lock held, and so are the
+// callbacks, on the main thread.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "lib/config/cfgView.h"
+#include "lib/misc/descriptor.h"
+
+struct MXUserRecLock;
+class RawTerminal;
+
+// Management clients know the numbers.
+enum SerialBackingType : int32_t {
+    SERIAL_BACKING_DEVICE = 0,
+    SERIAL_BACKING_FILE = 1,
+    SERIAL_BACKING_THINPRINT = 2,  // refused
+    SERIAL_BACKING_PIPE = 3,
+    SERIAL_BACKING_NETWORK = 4,  // refused
+};
+inline constexpr CfgEnumEntry kSerialBackingTypes[] = {
+    {"device", SERIAL_BACKING_DEVICE},       {"file", SERIAL_BACKING_FILE},
+    {"thinprint", SERIAL_BACKING_THINPRINT}, {"pipe", SERIAL_BACKING_PIPE},
+    {"network", SERIAL_BACKING_NETWORK},     {nullptr, -1}};
+
+enum SerialPipeEndPoint : int32_t {
+    SERIAL_PIPE_SERVER = 0,
+    SERIAL_PIPE_CLIENT = 1,
+    SERIAL_PIPE_NAMED = 2,  // as a server
+    SERIAL_PIPE_NULL = 3,
+};
+inline constexpr CfgEnumEntry kSerialPipeEndPoints[] = {{"server", SERIAL_PIPE_SERVER},
+                                                        {"client", SERIAL_PIPE_CLIENT},
+                                                        {"named", SERIAL_PIPE_NAMED},
+                                                        {"null", SERIAL_PIPE_NULL},
+                                                        {nullptr, -1}};
+
+class SerialBackend {
+  public:
+    // Called when bytes can be received while they are wanted, and when congestion has ended.
+    using NotifyFn = void (*)(void* data);
+
+    // Null, with a pending message, when the port's settings lead nowhere.
+    static std::unique_ptr<SerialBackend> Open(const std::string& portName, MXUserRecLock* lock,
+                                               NotifyFn notify, void* data);
+    ~SerialBackend();
+
+    // What the peer doesn't take at once waits for it. A sender that goes on in spite of congestion
+    // soon loses bytes.
+    void Send(uint8_t byte);
+    bool IsCongested() const;
+
+    void WantInput(bool wanted);
+    size_t Receive(std::span<uint8_t> buffer);  // what there is, possibly nothing
+
+  private:
+    // A registration with the poll loop.
+    struct Watch {
+        void (*const callback)(void* backend);
+        const uint32_t direction;
+        bool active = false;
+    };
+
+    SerialBackend(std::string portName, MXUserRecLock* lock, NotifyFn notify, void* data);
+    bool OpenFile(const std::string& path);
+    bool OpenTerminal(const std::string& path);
+    bool OpenSocket(const std::string& path, bool isClient);
+
+    void Flush();
+    void DropPeer();
+    void SetWatch(Watch* watch, const Descriptor& fd, bool active);
+    void UpdateWatches();
+    static void OnReadable(void* backend);
+    static void OnWritable(void* backend);
+    static void OnConnection(void* backend);
+
+    const std::string name_;
+    MXUserRecLock* const lock_;
+    const NotifyFn notify_;
+    void* const data_;
+
+    Descriptor peer_;
+    bool isSocket_ = false;
+    bool hasInput_ = false;  // the peer may still send something
+    bool wantsInput_ = false;
+    std::vector<uint8_t> waiting_;
+    uint32_t failedWrites_ = 0;
+    std::unique_ptr<RawTerminal> terminal_;
+
+    Descriptor listener_;
+    std::string listenerPath_;
+
+    Watch readWatch_;
+    Watch writeWatch_;
+    Watch listenWatch_;
+};

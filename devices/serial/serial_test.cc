@@ -1,0 +1,315 @@
+#include "devices/serial/serial.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <pty.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+#include "devices/serial/rawTerminal.h"
+#include "qev/calls/serial.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
+#include "vmcore/qev/main/testing/fakeGuest.h"
+
+// The fixture keeps descriptors' callbacks among its timers.
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
+
+namespace {
+
+enum Port : uint16_t { DATA = 0x3F8, IER, IIR, LCR, MCR, LSR, MSR, SCR, FCR = IIR };
+constexpr uint32_t kLine = 4;
+
+// What arrives, until there are `length` bytes or a second has brought none.
+std::string ReadFrom(const Descriptor& fd, size_t length) {
+    std::string text(length, '\0');
+    size_t done = 0;
+    for (pollfd ready = {fd.Get(), POLLIN, 0}; done < length && poll(&ready, 1, 1000) == 1;) {
+        const ssize_t count = read(fd.Get(), &text[done], length - done);
+        if (count <= 0) {
+            break;
+        }
+        done += static_cast<size_t>(count);
+    }
+    return text.substr(0, done);
+}
+
+void WriteTo(const Descriptor& fd, std::string_view text) {
+    ASSERT_EQ(write(fd.Get(), text.data(), text.size()), static_cast<ssize_t>(text.size()));
+}
+
+struct Terminal {
+    Terminal() {
+        int ends[2];
+        char name[64];
+        EXPECT_EQ(openpty(&ends[0], &ends[1], name, nullptr, nullptr), 0);
+        person.Reset(ends[0]);
+        device.Reset(ends[1]);
+        path = name;
+    }
+    bool IsRaw() const {
+        termios settings;
+        tcgetattr(device.Get(), &settings);
+        return (settings.c_lflag & (ICANON | ECHO | ISIG)) == 0;
+    }
+    Descriptor person;
+    Descriptor device;
+    std::string path;
+};
+
+class Serial : public fakeGuest::Guest {
+  protected:
+    void SetUp() override {
+        Guest::SetUp();
+        ASSERT_TRUE(PowerOnModule("LED"));
+        Configure("serial0.present = TRUE\n");
+        port_ = Serial_New(0);
+        Serial_EnablePort(port_, DATA, kLine);
+        Out(FCR, 1, 0x01);
+        Out(MCR, 1, 0x0B);
+    }
+    void TearDown() override {
+        Device_Remove(Device_Lookup("serial0"));
+        PowerOffModule("LED");
+        Guest::TearDown();
+    }
+
+    bool Connect(const std::string& type, const std::string& path, const std::string& more = "") {
+        Configure("serial0.present = TRUE\nserial0.fileType = " + type + "\nserial0.fileName = \"" +
+                  path + "\"\n" + more);
+        return Device_ConnectByName("serial0", true) == DEVICE_CONNECT_DONE;
+    }
+    static void Disconnect() { Device_ConnectByName("serial0", false); }
+
+    // None of the port's callbacks minds being called in vain.
+    static void RunPollLoop() {
+        const RecLockScope lock(Device_GetDefaultLock());
+        for (const auto& timer : std::vector(machineTest::timers)) {
+            if (timer.delayUs > 0 && timer.data != nullptr) {
+                timer.callback(timer.data);
+            }
+        }
+    }
+    void Send(std::string_view text) {
+        for (const char c : text) {
+            Out(DATA, 1, static_cast<uint8_t>(c));
+        }
+    }
+    std::string Receive(size_t length) {
+        std::string text;
+        for (int tries = 0; text.size() < length && tries < 5000; tries++, usleep(200)) {
+            RunPollLoop();
+            while ((In(LSR, 1) & 0x01) != 0) {
+                text += static_cast<char>(In(DATA, 1));
+            }
+        }
+        return text;
+    }
+
+    Descriptor OpenSocket(int (*open)(int, const sockaddr*, socklen_t)) const {
+        Descriptor fd(socket(AF_UNIX, SOCK_STREAM, 0));
+        sockaddr_un address = {.sun_family = AF_UNIX};
+        path_.copy(address.sun_path, sizeof address.sun_path - 1);
+        EXPECT_EQ(open(fd.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        return fd;
+    }
+
+    SerialPort* port_;
+    const TestDirectory files_;
+    const std::string path_ = files_.Path("port");
+};
+
+TEST_F(Serial, RegistersAreThoseOfA16550A) {
+    constexpr int kRead = -1;
+    const struct {
+        Port port;
+        int written;
+        uint32_t read;
+        bool line;
+    } kSteps[] = {
+        {LSR, kRead, 0x60, false},
+        {MSR, kRead, 0xB0, false},
+        {IIR, kRead, 0xC1, false},
+        {SCR, 0x5A},
+        {SCR, kRead, 0x5A},
+        // The divisor hides two registers.
+        {LCR, 0x83},
+        {DATA, 0x01},
+        {IER, 0x02},
+        {IER, kRead, 0x02},
+        {LCR, 0x03},
+        {IER, kRead, 0x00},
+        // The transmitter interrupts when that is enabled anew and after each byte.
+        {IER, 0x02, 0, true},
+        {IIR, kRead, 0xC2},
+        {IIR, kRead, 0xC1},
+        {IER, 0x02},
+        {DATA, 'x', 0, true},
+        {MCR, 0x03},
+        {MCR, 0x0B, 0, true},
+        {IER, 0x00},
+        // Loopback, first of the modem lines.
+        {MCR, 0x1A},
+        {MSR, kRead, 0x92},
+        {MSR, kRead, 0x90},
+        {IER, 0x07, 0, true},
+        {FCR, 0x41, 0, true},
+        {DATA, 'a', 0, true},
+        {IIR, kRead, 0xCC, true},
+        {DATA, kRead, 'a', true},
+        {IIR, kRead, 0xC2},
+        // Without the FIFO a second byte overruns the first.
+        {FCR, 0x00},
+        {IER, 0x05},
+        {DATA, 'b', 0, true},
+        {IIR, kRead, 0x04, true},
+        {DATA, 'c', 0, true},
+        {IIR, kRead, 0x06, true},
+        {LSR, kRead, 0x63, true},
+        {DATA, kRead, 'b'},
+        {LSR, kRead, 0x60},
+    };
+    for (const auto& step : kSteps) {
+        SCOPED_TRACE(&step - kSteps);
+        if (step.written == kRead) {
+            EXPECT_EQ(In(step.port, 1), step.read);
+        } else {
+            Out(step.port, 1, static_cast<uint32_t>(step.written));
+        }
+        EXPECT_EQ(LineCount(kLine), step.line);
+    }
+}
+
+TEST_F(Serial, MovesWithItsLineAndSurvivesACheckpoint) {
+    Out(MCR, 1, 0x18);
+    Out(IER, 1, 0x01);
+    Send("kept");
+    Serial_DisablePort(port_);
+    EXPECT_EQ(In(LSR, 1), 0xFFu);
+    Serial_EnablePort(port_, DATA, 3);
+    EXPECT_EQ(LineCount(kLine), 0u);
+    EXPECT_EQ(LineCount(3), 1u);
+
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("serial0"), CHECKPOINT_DONE);
+    Serial_Reset(port_);
+    EXPECT_EQ(LineCount(3), 0u);
+    ASSERT_EQ(checkpoint.Restore("serial0"), CHECKPOINT_DONE);
+    EXPECT_EQ(LineCount(3), 1u);
+    EXPECT_EQ(Receive(4), "kept");
+    checkpoint.Set("fifoCount", uint8_t{17});
+    EXPECT_EQ(checkpoint.Restore("serial0"), CHECKPOINT_FAILED);
+}
+
+TEST_F(Serial, AppendsToAFileWhileConnected) {
+    for (const char* text : {"one ", "two"}) {
+        Send("lost");
+        ASSERT_TRUE(Connect("file", path_));
+        Send(text);
+        Disconnect();
+    }
+    EXPECT_EQ(ReadFrom(Descriptor(open(path_.c_str(), O_RDONLY)), 100), "one two");
+}
+
+TEST_F(Serial, RefusesWhatItCannotOpen) {
+    std::ofstream(path_) << "precious";
+    const struct {
+        const char* type;
+        std::string path;
+        const char* message;
+    } kCases[] = {
+        {"network", "telnet://:23", "msg.serial.badFileType"},
+        {"typo", path_, "msg.serial.badFileType"},
+        {"file", "", "msg.serial.noFileName"},
+        {"file", path_ + "/below", "msg.serial.openFailed"},
+        {"device", path_, "msg.serial.openFailed"},
+        {"pipe", path_, "msg.serial.openFailed"},
+        {"pipe", std::string(200, 'x'), "msg.serial.openFailed"},
+    };
+    for (const auto& c : kCases) {
+        EXPECT_FALSE(Connect(c.type, c.path)) << c.type;
+        RunTimers();
+        EXPECT_THAT(TakePosted(), testing::Contains(c.message)) << c.type << " " << c.path;
+    }
+    EXPECT_EQ(std::filesystem::file_size(path_), 8u);
+}
+
+TEST_F(Serial, ServesOnePeerAfterTheOther) {
+    OpenSocket(bind);  // leaves a socket that nobody listens on
+    ASSERT_TRUE(Connect("pipe", path_));
+    Out(IER, 1, 0x01);
+    const std::string longerThanFIFO(100, 'f');
+    Descriptor first = OpenSocket(connect);
+    WriteTo(first, longerThanFIFO);
+    RunPollLoop();
+    const Descriptor second = OpenSocket(connect);
+    WriteTo(second, "second");
+    EXPECT_EQ(LineCount(kLine), 1u);
+    EXPECT_EQ(Receive(100), longerThanFIFO);
+    Send("to first");
+    EXPECT_EQ(ReadFrom(first, 8), "to first");
+    first.Reset();
+    Send("to nobody");
+    EXPECT_EQ(Receive(6), "second");
+    Send("to second");
+    EXPECT_EQ(ReadFrom(second, 9), "to second");
+    Disconnect();
+    EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+TEST_F(Serial, HoldsTheGuestBackForASlowPeer) {
+    const Descriptor listener = OpenSocket(bind);
+    listen(listener.Get(), 1);
+    ASSERT_TRUE(Connect("pipe", path_, "serial0.pipe.endPoint = client\n"));
+    const Descriptor peer(accept(listener.Get(), nullptr, nullptr));
+    Out(IER, 1, 0x02);
+    std::string sent;
+    while (In(LSR, 1) == 0x60) {  // as a driver fills the FIFO
+        const std::string burst(16, static_cast<char>('a' + sent.size() / 16 % 26));
+        Send(burst);
+        sent += burst;
+    }
+    EXPECT_EQ(LineCount(kLine), 0u);
+    std::string received = ReadFrom(peer, sent.size() - 4096 - 16);
+    RunPollLoop();
+    EXPECT_EQ(LineCount(kLine), 1u);
+    received += ReadFrom(peer, sent.size() - received.size());
+    EXPECT_EQ(received, sent);
+}
+
+TEST_F(Serial, TerminalIsRawWhileConnected) {
+    const Terminal terminal;
+    ASSERT_TRUE(Connect("device", terminal.path));
+    WriteTo(terminal.person, "\x03\x1A\x13\r");
+    EXPECT_EQ(Receive(4), "\x03\x1A\x13\r");
+    Send("\n");
+    EXPECT_EQ(ReadFrom(terminal.person, 1), "\n");
+    Disconnect();
+    EXPECT_FALSE(terminal.IsRaw());
+    ASSERT_TRUE(Connect("device", terminal.path));
+    SerialPanicHook();
+    EXPECT_FALSE(terminal.IsRaw());
+}
+
+TEST(RawTerminal, IsRestoredAfterTheProcessIsKilled) {
+    const Terminal terminal;
+    const pid_t child = fork();
+    if (child == 0) {
+        const auto raw = RawTerminal::Create(terminal.device.Get());
+        raise(terminal.IsRaw() ? SIGKILL : SIGTERM);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WTERMSIG(status), SIGKILL);
+    for (int tries = 0; terminal.IsRaw() && tries < 10'000; tries++) {
+        usleep(1000);
+    }
+    EXPECT_FALSE(terminal.IsRaw());
+}
+
+}  // namespace

@@ -1,0 +1,22 @@
+// What the firmware's services and the legacy devices ask of devices that aren't built.
+#include "qev/calls/disk.h"
+#include "qev/calls/pci.h"
+#include "qev/calls/screen.h"
+#include "qev/pending/pending.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
+
+PENDING void CDROMDevice_ReleaseGuestLocks() {}
+
+PENDING std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t, uint32_t) { return {}; }
+
+PENDING void Floppy_EnablePorts(uint16_t, uint32_t, uint32_t) {}
+PENDING void Floppy_DisablePorts() {}
+
+PENDING bool PCIPassthru_IsActive() { return false; }
+PENDING void PCIPassthru_SuspendDMAMaps(PCIPassthruDMAMaps) {}
+PENDING std::optional<uint64_t> PCIPassthru_GetActualBAR(uint32_t) { return {}; }
+
+PENDING bool CPUID_X2APICHandoff() { return false; }
+
+PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
+PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
