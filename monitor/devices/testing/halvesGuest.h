@@ -5,7 +5,7 @@
 //     class Timer : public halvesGuest::Guest {};
 //
 //     TEST_F(Timer, Counts) {
-//         ASSERT_TRUE(powerOnRow93.powerOn());
+//         ASSERT_TRUE(PowerOnModule("ExtCfgDevice"));
 //         StartHalves();  // only for halves with a start handler
 //         Write(0xFED00010, 4, 1);
 //         PassTime(1000);
@@ -19,8 +19,6 @@
 #include "vmcore/qev/main/testing/fakeGuest.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 
-extern "C" const ModulePowerOnEntry powerOnRow39;  // "Channel"
-
 namespace halvesGuest {
 
 inline constexpr uint64_t kApparentHz = 1'000'000'000;
@@ -33,7 +31,7 @@ class Guest : public fakeGuest::Guest {
         ttpriv = SharedArea_GetPerVM<TimeTrackerShared>("ttpriv");
         ttApparentHz = SharedArea_GetPerVM<uint64_t>("ttApparentHz");
         *ttApparentHz = kApparentHz;
-        ASSERT_TRUE(powerOnRow39.powerOn());
+        ASSERT_TRUE(PowerOnModule("Channel"));
         MonitorHalves_Bind();
     }
     void TearDown() override {

@@ -39,7 +39,7 @@ class GuestMemory : public machineTest::Machine {
   protected:
     void SetUp() override {
         Machine::SetUp();
-        Configure("memsize = 4\n");
+        Configure(settings_);
         PowerOn();
     }
     void TearDown() override {
@@ -104,6 +104,7 @@ class GuestMemory : public machineTest::Machine {
         Request(PHYSMEM_REQUEST_RELEASE_LOCKS);
     }
 
+    std::string settings_ = "memsize = 4\n";  // the configuration that SetUp begins with
     UserCallBlock block_ = {};
 
   private:
