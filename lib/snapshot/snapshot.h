@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -39,3 +40,9 @@ SnapshotError Snapshot_GetTree(const std::string& configPath, KeyLocatorState* k
 SnapshotError Snapshot_GetFilesForSnapshot(const std::string& configPath,
                                            KeyLocatorState* keyLocator, const KeySafeUserRing* ring,
                                            int32_t uid, std::vector<std::string>* paths);
+
+// The path for a new child of the disk; empty when there is none.
+std::optional<std::string> Snapshot_MakeChildDiskName(const std::string& diskPath,
+                                                      const std::string& searchPath,
+                                                      const std::string& workingDir,
+                                                      bool notWithParent);

@@ -9,21 +9,21 @@
 #include "qev/main/device/hotPlug.h"
 
 void Disk_CloseAll();
-// Adapters count 0 to 3 for scsi0 to scsi3.
+// `adapter` is its index among all storage adapters, of which scsi0 to scsi3 are the first.
 int Disk_GetMaxTargetsOnAdapter(int adapter);
 
-enum StorageControllerKind : int {
-    STORAGE_CONTROLLER_IDE = 1,
-    STORAGE_CONTROLLER_BUSLOGIC = 2,
-    STORAGE_CONTROLLER_LSILOGIC = 3,
-    STORAGE_CONTROLLER_PVSCSI = 4,
-    STORAGE_CONTROLLER_AHCI = 5,
-    STORAGE_CONTROLLER_NVME = 6,
-    STORAGE_CONTROLLER_UNKNOWN = 9999,
+enum DiskAdapterType : int {
+    DISK_ADAPTER_IDE = 1,
+    DISK_ADAPTER_BUSLOGIC = 2,
+    DISK_ADAPTER_LSILOGIC = 3,
+    DISK_ADAPTER_PVSCSI = 4,
+    DISK_ADAPTER_SATA = 5,
+    DISK_ADAPTER_NVME = 6,
+    DISK_ADAPTER_UNKNOWN = 9999,
 };
-// The configured kind of scsi0 to scsi3 and sata0 to sata3, present or not. Any thread.
-int SCSI_GetControllerKind(unsigned adapter);
-int SATA_GetControllerKind(unsigned adapter);
+// As configured, whether the adapter is present or not. Any thread.
+DiskAdapterType Disk_GetAdapterTypeOfIndex(unsigned adapter);
+DiskAdapterType Disk_GetSATAAdapterType(unsigned number);
 
 // Hot-plug of what hangs on an adapter. Both call `done` (may be null) once and take the settings.
 void Disk_HotAdd(bool ide, const char* prefix, unsigned bus, unsigned unit, DictionaryPtr settings,
@@ -32,7 +32,6 @@ void Disk_HotRemove(bool ide, const char* prefix, unsigned bus, unsigned unit, H
                     void* data);
 
 void Disk_PostPowerOn();       // the guest runs; with the VM lock held
-void Disk_CheckMBR();          // the guest boots from a disk; virtual CPU's thread, VM lock held
 bool Disk_LastIOWasMBR();      // the last access of any disk was to its boot record. Any thread.
 bool Disk_AttachDEZAFilter();  // the host's cache of disk contents; true also where there is none
 
@@ -47,3 +46,7 @@ std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t controller, uint32_t unit);
 // An IRQ or a DMA channel of 255 is none.
 void Floppy_EnablePorts(uint16_t base, uint32_t irq, uint32_t dmaChannel);
 void Floppy_DisablePorts();
+
+// The guest has executed nonsense. If it has just read a boot record, tells the user, powers off
+// and answers true. On a virtual CPU's thread, with the VM lock held.
+bool Disk_CheckMBR();

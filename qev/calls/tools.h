@@ -60,3 +60,12 @@ enum GuestVarsFlags : int {
 };
 // Sets a variable ("guestinfo.NAME"). 0 on success.
 int GuestVars_Set(const std::string& key, const std::string& value, int flags);
+
+// The installation of the guest's tools borrows a CD-ROM drive. With the VM lock held.
+struct ToolInstallImage {
+    std::string name;
+    bool isURL;
+};
+bool ToolInstall_IsUsingDevice(const std::string& device);
+std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string& device);
+void ToolInstall_Cancel();

@@ -84,3 +84,6 @@ bool QEVVmdb_UpdateMStat(const std::string& group, const std::string& name,
                          const std::string& value);
 bool QEVVmdb_SetUUIDLocation(const std::string& uuid);
 bool QEVVmdb_SetUUIDBios(const std::string& uuid);
+
+// The device of the host that clients have chosen for one whose backing is to be detected.
+std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string& device);

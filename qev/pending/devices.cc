@@ -21,21 +21,10 @@ PENDING void QEVVmdb_UpdateLED(int, int) {}
 PENDING void QEVVmdb_RemoveLED(int) {}
 PENDING unsigned SWBWindow_GetCount() { return 0; }
 
-PENDING void Disk_CloseAll() {}
-PENDING int Disk_GetMaxTargetsOnAdapter(int) { return 0; }
-PENDING int SCSI_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_UNKNOWN; }
-PENDING int SATA_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_UNKNOWN; }
 static void RefuseHotPlug(HotPlugDoneFn done, void* data) {
     if (done != nullptr) {
         done(data, HOTPLUG_FAILED, {});
     }
-}
-PENDING void Disk_HotAdd(bool, const char*, unsigned, unsigned, DictionaryPtr, bool,
-                         HotPlugDoneFn done, void* data) {
-    RefuseHotPlug(done, data);
-}
-PENDING void Disk_HotRemove(bool, const char*, unsigned, unsigned, HotPlugDoneFn done, void* data) {
-    RefuseHotPlug(done, data);
 }
 PENDING void VUsb_HotAddDevice(const std::string&, DictionaryPtr, bool, HotPlugDoneFn done,
                                void* data) {

@@ -5,8 +5,6 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 
-PENDING void CDROMDevice_ReleaseGuestLocks() {}
-
 PENDING std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t, uint32_t) { return {}; }
 
 PENDING void Floppy_EnablePorts(uint16_t, uint32_t, uint32_t) {}

@@ -10,10 +10,6 @@ PENDING void MKSThread_Stop() {}
 PENDING void MKSGrab_Hold(bool) {}
 PENDING void MKSGrab_Reset() {}
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
-PENDING void Disk_PostPowerOn() {}
-PENDING void Disk_CheckMBR() {}
-PENDING bool Disk_LastIOWasMBR() { return false; }
-PENDING bool Disk_AttachDEZAFilter() { return true; }
 PENDING void Tools_PostPowerOn() {}
 PENDING int Tools_GetRunningStatus() { return 0; }
 PENDING uint32_t Tools_GetVersion() { return 0; }

@@ -58,15 +58,14 @@ void CountNetworkAdapters(DeviceCensus* census) {
 DeviceCensus Net_GetNumAdapters() {
     const auto countSCSI = [](int kind) {
         return Count("scsi%u.present", 4,
-                     [=](unsigned i) { return SCSI_GetControllerKind(i) == kind; });
+                     [=](unsigned i) { return Disk_GetAdapterTypeOfIndex(i) == kind; });
     };
     DeviceCensus census = {
-        .pvscsi = countSCSI(STORAGE_CONTROLLER_PVSCSI),
-        .lsiLogic = countSCSI(STORAGE_CONTROLLER_LSILOGIC),
+        .pvscsi = countSCSI(DISK_ADAPTER_PVSCSI),
+        .lsiLogic = countSCSI(DISK_ADAPTER_LSILOGIC),
         .pciPassthru = Count("pciPassthru%u.present", 16),
-        .ahci =
-            Count("sata%u.present", 4,
-                  [](unsigned i) { return SATA_GetControllerKind(i) == STORAGE_CONTROLLER_AHCI; }),
+        .ahci = Count("sata%u.present", 4,
+                      [](unsigned i) { return Disk_GetSATAAdapterType(i) == DISK_ADAPTER_SATA; }),
         .nvme = Count("nvme%u.present", 4),
         .qat = Count("qat%u.present", 4),
     };

@@ -5,8 +5,10 @@
 #include "qev/calls/disk.h"
 #include "qev/main/testing/machineTest.h"
 
-int SCSI_GetControllerKind(unsigned adapter) { return static_cast<int>(adapter) + 2; }
-int SATA_GetControllerKind(unsigned) { return STORAGE_CONTROLLER_AHCI; }
+DiskAdapterType Disk_GetAdapterTypeOfIndex(unsigned adapter) {
+    return static_cast<DiskAdapterType>(adapter + 2);
+}
+DiskAdapterType Disk_GetSATAAdapterType(unsigned) { return DISK_ADAPTER_SATA; }
 
 namespace {
 

@@ -4,12 +4,15 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 
 // 0: no probe can fire. Look here first; firing costs more.
 extern std::atomic<uint32_t> vprobeExecMask;
 
 // By number among the probes with a name.
 enum VProbeStatic : int {
+    VPROBE_DISK_IO_START = 52,
+    VPROBE_DISK_IO_FINISH = 53,
     VPROBE_MAC_TRANSMIT = 54,  // the adapter's configured address
     VPROBE_MAC_RECEIVE = 55,
     VPROBE_USER_CALL = 90,
@@ -27,3 +30,4 @@ void VProbe_FireStatic2(VProbeStatic probe, uint64_t first, uint64_t second);
 void VProbe_FireStatic3(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third);
 void VProbe_FireStatic4(VProbeStatic probe, uint64_t first, uint64_t second, uint64_t third,
                         uint64_t fourth);
+void VProbe_FireStaticN(VProbeStatic probe, std::span<const uint64_t> values);

@@ -1,0 +1,99 @@
+// Between the source files of the disk layer. Calls that fail leave their messages pending on the
+// calling thread.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "devices/disk/awaitedCalls.h"
+#include "devices/disk/disk.h"
+#include "lib/disklib/diskLib.h"
+#include "lib/keyLocator/keySafe.h"
+#include "lib/lock/userLock.h"
+
+struct FTConfigDevice;
+
+using DiskLibPtr = std::unique_ptr<DiskLibHandle>;
+
+// The machine's keys, for the time of a call into the disk library.
+class DiskKeys {
+  public:
+    DiskKeys();
+    const KeySafeUserRing* Get() const { return ring_ ? &*ring_ : nullptr; }
+
+  private:
+    std::optional<KeySafeUserRing> ring_;
+};
+
+// Gives up all of the calling thread's holds on a lock, which may be null, for a scope.
+class DiskLockPause {
+  public:
+    explicit DiskLockPause(MXUserRecLock* lock);
+    ~DiskLockPause();
+    DiskLockPause(const DiskLockPause&) = delete;
+    DiskLockPause& operator=(const DiskLockPause&) = delete;
+
+  private:
+    MXUserRecLock* const lock_;
+    uint32_t holds_ = 0;
+};
+
+// ---- disk.cc ----
+
+std::optional<DiskMode> DiskParseMode(std::string_view text);
+bool DiskIsNonPersistent(DiskMode mode);
+// Moves the thread's pending messages into the list, which may be null.
+void DiskTakeMessages(MsgList* messages);
+
+// ---- diskOpen.cc ----
+
+extern std::atomic<uint32_t> readyToNativeSnapshot;
+
+enum class DiskWriteThrough { AsConfigured, Always };
+// Opens a hard disk as its settings say. Any thread, while nobody else uses the handle.
+[[nodiscard]] bool DiskDDB(DiskHandle* disk, DiskWriteThrough writeThrough);
+void DiskUpdateChangeTracking(DiskHandle* disk);
+void DiskAutoDetectVirtualSSD(DiskHandle* disk);
+
+// ---- diskRecovery.cc ----
+
+// DiskLib_Open that explains its failures and mends what it can.
+[[nodiscard]] DiskLibError Disk_OpenWithRetries(const std::string& path, uint32_t flags,
+                                                DiskLibPtr* handle);
+
+// ---- diskRedo.cc ----
+
+// Makes a new link on top of `*chain`, which was opened from `*path`, and opens it with `flags`.
+// Both then stand for the new top. After a failure the chain is closed and no new file is left.
+enum class DiskRedoPlace { WorkingDirectory, WithParent };
+[[nodiscard]] DiskLibError DiskCreateRedoLog(uint32_t flags, DiskRedoPlace place, std::string* path,
+                                             DiskLibPtr* chain);
+// Commits, discards or keeps the redo log that an earlier run has left. `backing->redoLog` is empty
+// afterwards unless it is kept. False when the disk must not be opened.
+[[nodiscard]] bool DiskSettleOldRedoLog(const std::string& name, DiskBacking* backing);
+[[nodiscard]] DiskLibError DiskUnlink(const std::string& path);
+std::string DiskGetModeName(DiskMode mode);  // localised
+
+// ---- diskPower.cc ----
+
+// Held around questions and posted messages while disks are opened in parallel; null otherwise.
+MXUserExclLock* DiskGetDialogLock();
+bool DiskGetMustDelay();  // "disk.mustDelay"
+
+enum class DiskOpenTime { Later, Now };
+// Creates and registers a handle; for a passthrough device it does nothing.
+[[nodiscard]] bool DiskNewHandle(const FTConfigDevice& device, DiskOpenTime openTime,
+                                 DiskWriteThrough writeThrough);
+
+// ---- diskPacing.cc ----
+
+// Takes the delayed continuation off its queue, or puts it there, if there is one.
+void DiskSuspendContinuation(DiskHandle* disk);
+void DiskResumeContinuation(DiskHandle* disk);
+void DiskStopPacing(DiskHandle* disk);  // before the handle goes
+
+// ---- diskCheckpoint.cc ----
+
+extern const CheckpointGroupOps diskCheckpointOps;
+extern const CheckpointGroupOps diskCDROMCheckpointOps;

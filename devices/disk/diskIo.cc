@@ -1,0 +1,257 @@
+// The way of a transfer to the disk library and back.
+#include <new>
+#include <utility>
+
+#include "devices/cdrom/cdromDevice.h"
+#include "devices/disk/diskInt.h"
+#include "lib/config/configDB.h"
+#include "lib/lock/lockRanks.h"
+#include "lib/log/guestLog.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/main/qev.h"
+#include "vmcore/qev/main/vprobe.h"
+
+namespace {
+
+struct DiskRequest {
+    ~DiskRequest() { free(iov.allocEntries); }
+
+    DiskHandle* disk;
+    MXUserRecLock* lock;
+    DiskIODoneFn done;
+    void* data;
+    uint64_t id;
+    IOVector iov;  // in the disk library's sectors
+    iovec entries[256];
+};
+
+uint64_t nextRequestId = 0;  // guarded by the VM lock
+std::atomic<bool> lastReadWasMBR = false;
+
+void DiskRWvDone(void* data, DiskLibError error);
+
+void FireProbe(VProbeStatic probe, const DiskRequest& request) {
+    if (vprobeExecMask.load(std::memory_order_relaxed) == 0) {
+        return;
+    }
+    const DiskHandle& disk = *request.disk;
+    const int64_t adapter = disk.adapterType <= DISK_ADAPTER_PVSCSI ? disk.adapterType : -1;
+    const IOVector& iov = request.iov;
+    const uint64_t values[] = {static_cast<uint64_t>(adapter),
+                               disk.bus,
+                               disk.target,
+                               iov.read,
+                               request.id,
+                               iov.startSector,
+                               iov.numSectors,
+                               iov.numEntries,
+                               0};
+    VProbe_FireStaticN(probe, std::span(values).first(probe == VPROBE_DISK_IO_START ? 8 : 9));
+}
+
+// ---- Partitions of the host that the guest may not touch ---------------------------------------
+
+enum Permission : unsigned { kAllow, kAllowAll, kDeny, kDenyAll };
+
+const char* const kPermissionButtons[] = {
+    "@&!*@*@(button.disk.allow)_Allow", "@&!*@*@(button.disk.allowAll)Allo_w All",
+    "@&!*@*@(button.disk.deny)_Deny", "@&!*@*@(button.disk.denyAll)De_ny All", nullptr};
+
+Permission AskForPermission(bool read) {
+    constexpr unsigned kYes = 0, kNo = 1;
+    std::string label[4];
+    for (size_t i = 0; i < std::size(label); i++) {
+        label[i] = Msg_LocalizeButtonLabel(kPermissionButtons[i]);
+    }
+    for (;;) {
+        const unsigned answer =
+            read ? MsgQuestion(kPermissionButtons, kDeny,
+                               "@&!*@*@(msg.disk.permission.read)You do not have read access to a "
+                               "partition.\nSelect %s to override access rights for this read.\n"
+                               "Select %s to override access rights for this and subsequent reads "
+                               "to all raw disk partitions during this run of the virtual machine."
+                               "\nSelect %s to refuse this read.\nSelect %s to refuse this and "
+                               "subsequent reads to all disk partitions which do not have read "
+                               "access during this run of the virtual machine.\n",
+                               label[0].c_str(), label[1].c_str(), label[2].c_str(),
+                               label[3].c_str())
+                 : MsgQuestion(
+                       kPermissionButtons, kDeny,
+                       "@&!*@*@(msg.disk.permission.write)You do not have write access to a "
+                       "partition.\nSelect %s to override access rights for this write.\n"
+                       "Select %s to override access rights for this and subsequent writes "
+                       "to all raw disk partitions during this run of the virtual machine."
+                       "\nSelect %s to refuse this write.\nSelect %s to refuse this and "
+                       "subsequent writes to all safe raw disk partitions which do not have "
+                       "write access during this run of the virtual machine.\n",
+                       label[0].c_str(), label[1].c_str(), label[2].c_str(), label[3].c_str());
+        if (answer == kAllow || answer == kAllowAll ||
+            MsgQuestion(Msg_YesNoButtons, kYes,
+                        "@&!*@*@(msg.disk.deny.access)Selecting %s or %s will return a fatal disk "
+                        "error to the boot program (e.g., LILO) or guest operating system running "
+                        "in the virtual machine. The boot program or guest operating system might "
+                        "not be able to handle the errors. This might prevent the virtual machine "
+                        "from powering on or continuing to run. Do you want to continue?\n",
+                        label[kDeny].c_str(), label[kDenyAll].c_str()) != kNo) {
+            return static_cast<Permission>(answer);
+        }
+    }
+}
+
+// True when the request is on its way again.
+bool RetryWithPermission(DiskRequest* request) {
+    DiskHandle* const disk = request->disk;
+    if (disk->denyAllPartitionAccess || diskLibMiscOptions.ignorePermissions) {
+        return false;
+    }
+    switch (AskForPermission(request->iov.read)) {
+        case kAllow:
+            DiskLib_RWvUnchecked(disk->diskLib, &request->iov, DiskRWvDone, request);
+            return true;
+        case kAllowAll:
+            diskLibMiscOptions.ignorePermissions = true;
+            DiskLib_RWv(disk->diskLib, &request->iov, DiskRWvDone, request);
+            return true;
+        case kDenyAll:
+            disk->denyAllPartitionAccess = true;
+            return false;
+        default:
+            return false;
+    }
+}
+
+// ---- Completion --------------------------------------------------------------------------------
+
+void RequestRemoval(void* data) {
+    const std::unique_ptr<std::string> name(static_cast<std::string*>(data));
+    Devices_HotRemove(
+        *name, [](void*, int, const MsgList& messages) { MsgList_Log(messages); }, nullptr);
+}
+
+// Asked for once, and from the poll loop: a removal waits for this very completion.
+void RemoveFailedDisk(DiskHandle* disk) {
+    if (ConfigDB_GetBool(false, "disk.hotRemoveOnFail") &&
+        std::exchange(disk->hotRemoveOnFailAllowed, false)) {
+        static_cast<void>(Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, RequestRemoval,
+                                        new std::string(disk->name), PollRTime, 0, nullptr));
+    }
+}
+
+void DiskRWvDone(void* data, DiskLibError error) {
+    auto* const request = static_cast<DiskRequest*>(data);
+    DiskHandle* const disk = request->disk;
+    DiskIOStatus status = DISK_IO_SUCCESS;
+    if (DiskLib_Failed(error)) {
+        GUEST_LOG("DISK: Disk I/O on '%s' failed: %s (%d)\n", disk->name.c_str(),
+                  DiskLib_Err2String(error), error);
+        GUEST_CAUSED(IOV_Log, &request->iov);
+        if (DiskLib_ErrorCode(error) == DISKLIB_PERMISSIONS && RetryWithPermission(request)) {
+            return;
+        }
+        if (DiskLib_ErrorCode(error) == DISKLIB_OUTOFRANGE) {
+            status = DISK_IO_OUT_OF_RANGE;
+        } else {
+            status = request->iov.read ? DISK_IO_READ_ERROR : DISK_IO_WRITE_ERROR;
+            RemoveFailedDisk(disk);
+        }
+    }
+    FireProbe(VPROBE_DISK_IO_FINISH, *request);
+    const DiskIODoneFn done = request->done;
+    void* const doneData = request->data;
+    const RecLockScope scope(request->lock);
+    request->~DiskRequest();
+    BlockPool_Free(request);
+    disk->dirty = true;
+    disk->numRequests--;
+    done(status, doneData);
+}
+
+}  // namespace
+
+void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, DiskIODoneFn done,
+              void* data) {
+    disk->requestPool.blockSize = sizeof(DiskRequest);
+    auto* const request = new (BlockPool_Alloc(&disk->requestPool)) DiskRequest;
+    request->disk = disk;
+    request->lock = lock;
+    request->done = done;
+    request->data = data;
+    request->id = nextRequestId++;
+    IOV_DuplicateInto(&vector, request->entries, &request->iov);
+    disk->dirty = true;
+    disk->numRequests++;
+
+    const uint32_t shift = disk->logicalToDiskLibSectorShift;
+    request->iov.startSector <<= shift;
+    request->iov.numSectors <<= shift;
+    FireProbe(VPROBE_DISK_IO_START, *request);
+    if (request->iov.startSector >> shift != vector.startSector) {
+        GUEST_LOG("%s: bad IO request. startSector=%lu, logicalToDiskLibSectorShift=%u\n", __func__,
+                  vector.startSector, shift);
+        DiskRWvDone(request, DISKLIB_INVAL);
+    } else {
+        DiskLib_RWv(disk->diskLib, &request->iov, DiskRWvDone, request);
+    }
+}
+
+// A completion on another thread may be waiting for the controller's lock, having given the VM lock
+// up for that; it can't go on until we let go. A lock that ranks above the VM lock can stay.
+bool Disk_DrainIO(DiskHandle* disk) {
+    MXUserRecLock* const controllerLock = disk->controllerLock;
+    const DiskLockPause deviceLockPause(disk->lock);
+    const DiskLockPause controllerLockPause(
+        controllerLock != nullptr && MXUser_GetRecLockRank(controllerLock) < kVMLockRank
+            ? controllerLock
+            : nullptr);
+    if (Disk_IsCDROM(disk)) {
+        CDROMDevice_Drain(disk);
+        return true;
+    }
+    return !Disk_IsOpen(disk) || !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
+}
+
+bool Disk_DrainIOIfSynchronous(DiskHandle* disk) { return disk->synchronous && Disk_DrainIO(disk); }
+
+bool Disk_Flush(DiskHandle* disk) {
+    if (disk->numRequests != 0) {
+        Disk_DrainIO(disk);
+    }
+    const DiskLibError error = DiskLib_Sync(disk->diskLib);
+    if (DiskLib_Failed(error)) {
+        GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", disk->name.c_str(),
+                  DiskLib_Err2String(error), error);
+    }
+    return !DiskLib_Failed(error);
+}
+
+void Disk_NotifyFirstWrite(DiskHandle* disk, const char* logPrefix) {
+    if (!std::exchange(disk->firstWritePending, false)) {
+        return;
+    }
+    Log("%s: First write on %s.fileName='%s'\n", logPrefix, disk->name.c_str(),
+        disk->fileName.c_str());
+    if (const DiskLibError error = DiskLib_UpdateContentID(disk->diskLib); DiskLib_Failed(error)) {
+        Warning("Couldn't update CID: %s\n", DiskLib_Err2String(error));
+    }
+}
+
+// ---- A boot record that isn't one --------------------------------------------------------------
+
+void Disk_SetBogusMBR(bool wasMBR) { lastReadWasMBR.store(wasMBR, std::memory_order_relaxed); }
+
+bool Disk_LastIOWasMBR() { return lastReadWasMBR; }
+
+bool Disk_CheckMBR() {
+    if (!lastReadWasMBR) {
+        return false;
+    }
+    Msg_AppendAndPost(
+        MsgSeverity::Error,
+        "@&!*@*@(msg.mbr.bogus)The master boot record (MBR) on this virtual machine's "
+        "hard disk does not contain valid bootstrap code. MBR corruption is usually "
+        "the result of a failure while installing the guest operating system. The "
+        "virtual machine will power off when you click OK.");
+    QEVRequestPowerOff();
+    return true;
+}

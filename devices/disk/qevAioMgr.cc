@@ -1,0 +1,464 @@
+// The manager's files, the decision about a failed transfer, and its table.
+#include "devices/disk/qevAioMgr.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "lib/aioManagers/keptRequest.h"
+#include "lib/config/configDB.h"
+#include "lib/disklib/diskLibOptions.h"
+#include "lib/file/file.h"
+#include "lib/lock/lockRanks.h"
+#include "lib/lock/userLock.h"
+#include "lib/log/log.h"
+#include "lib/misc/containers/blockPool.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/misc/memUtil.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/perfmon/diskCounters.h"
+#include "lib/productState/productState.h"
+#include "lib/string/strUtil.h"
+#include "lib/user/msg.h"
+#include "vmcore/qev/main/monitorLoop.h"
+
+namespace {
+
+constexpr uint32_t kSilentRetries = 5;
+constexpr int64_t kFullFileSystemBytes = 128 << 10;
+constexpr uint64_t kUSBHoldOffUs = 5'000'000;
+
+// No person answers this fast. Automatic answers are spaced out, and end with the guest's error.
+constexpr uint64_t kAutomaticAnswerUs = 50'000;
+constexpr uint64_t kAutomaticPauseUs = 200'000;
+constexpr uint32_t kMaxAutomaticAnswers = 10;
+
+struct Request;
+
+// The file in the manager below. Each call holds a reference, since a retry may replace it.
+using Underlying = std::shared_ptr<std::unique_ptr<AIOHandle>>;
+
+struct File : AIOHandle {
+    std::string path;
+    uint32_t accessFlags;
+    std::string manager;
+    std::atomic<int32_t> waiters = 0;
+
+    // Guarded by the lock.
+    Underlying underlying;  // never null; holds null after a reopen has failed
+    bool reopening = false;
+    std::vector<Request*> parked;  // until the file is open again
+};
+
+struct Request {
+    File& file;
+    const KeptRequest io;
+    uint32_t retries = 0;
+    uint32_t automaticAnswers = 0;
+};
+
+BlockPool requests{.blockSize = sizeof(Request)};
+std::atomic<uint64_t> lastTroubleUs = 0;  // 0: never
+
+// Guarded by the lock.
+std::vector<File*> files;
+std::string underlyingManager = "Simple";
+
+MXUserExclLock* Lock() {
+    static MXUserExclLock* lock = nullptr;
+    return MXUser_GetOrCreateExclLock(&lock, "aioQEVLock", kMonitorLeafRank);
+}
+
+uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
+
+Underlying Below(AIOHandle* handle) {
+    const ExclLockScope scope(Lock());
+    return static_cast<File*>(handle)->underlying;
+}
+
+void Submit(Request* request);
+
+// ---- Opening files again -----------------------------------------------------------------------
+
+// A medium that was away has left descriptors that will never work again.
+bool Reopen(File* file, int* numRetried) {
+    {
+        const ExclLockScope scope(Lock());
+        if (std::exchange(file->reopening, true)) {
+            return false;
+        }
+    }
+    AIOMgr_Wait(Below(file)->get());
+    Underlying reopened = std::make_shared<std::unique_ptr<AIOHandle>>();
+    Underlying old;
+    {
+        const ExclLockScope scope(Lock());
+        old = std::exchange(file->underlying, reopened);
+    }
+    old.reset();  // with its lock on the file
+    AIOHandle* handle;
+    if (AIOMgr_Open(&handle, file->path, file->accessFlags, FIO_ACT_OPEN, file->manager.c_str()) !=
+        AIOMGR_SUCCESS) {
+        Log("QEVAIOMGR: Reopen failed for %s\n", file->path.c_str());
+    }
+    std::vector<Request*> parked;
+    {
+        const ExclLockScope scope(Lock());
+        file->underlying = std::make_shared<std::unique_ptr<AIOHandle>>(handle);
+        file->reopening = false;
+        parked.swap(file->parked);
+    }
+    *numRetried += static_cast<int>(parked.size());
+    std::ranges::for_each(parked, Submit);
+    return handle != nullptr;
+}
+
+bool IsStillOpen(const File* file) {
+    const ExclLockScope scope(Lock());
+    return std::ranges::find(files, file) != files.end();
+}
+
+// True when the file itself is open again.
+bool ReopenFileSystem(const File& failed) {
+    const std::optional<std::string> device = File_GetBlockDevice(failed.path);
+    if (!File_Exists(failed.path) || !device) {
+        return false;
+    }
+    ExclLockScope scope(Lock());
+    const std::vector<File*> candidates = files;
+    scope.Release();
+    bool result = false;
+    int numReopened = 0, numRetried = 0;
+    for (File* const file : candidates) {
+        // Completions that have run meanwhile may have closed it.
+        if (!IsStillOpen(file) || File_GetBlockDevice(file->path).value_or(*device) != *device) {
+            continue;
+        }
+        Log("QEVAIOMGR: Reopening %s (fsid '%s') and retrying outstanding IOs\n",
+            file->path.c_str(), device->c_str());
+        if (Reopen(file, &numRetried)) {
+            numReopened++;
+            result = result || file == &failed;
+        }
+    }
+    lastTroubleUs = NowUs();
+    Log("QEVAIOMGR: Reopened %d file handles and retried %d IOs\n", numReopened, numRetried);
+    return result;
+}
+
+// ---- Failures ----------------------------------------------------------------------------------
+
+enum Answer : unsigned { kRetry, kCancel, kContinue };
+
+const char* const kButtons[] = {"@&!*@*@(button.retry)_Retry", "@&!*@*@(button.abort)Cancel",
+                                "@&!*@*@(button.cont)_Continue", nullptr};
+
+bool IsFull(const AIORequest& io, int64_t freeBytes) {
+    return io.write && freeBytes >= 0 && freeBytes < kFullFileSystemBytes;
+}
+
+unsigned Ask(const char* path, const AIORequest& io, AIOMgrError error, int64_t freeBytes) {
+    const std::string retry = Msg_LocalizeButtonLabel(kButtons[kRetry]);
+    const std::string cancel = Msg_LocalizeButtonLabel(kButtons[kCancel]);
+    const std::string proceed = Msg_LocalizeButtonLabel(kButtons[kContinue]);
+    if (IsFull(io, freeBytes)) {
+        return MsgQuestion(Msg_RetryAbortButtons, kRetry,
+                           "@&!*@*@(msg.qevaiomgr.retryabort.diskfull)The operation on the file "
+                           "\"%s\" failed (%s).\nThe file system where disk \"%s\" resides is full."
+                           "\nSelect %s to attempt the operation again.\nSelect %s to end the "
+                           "session.\n",
+                           path, AIOMgr_Err2String(error), path, retry.c_str(), cancel.c_str());
+    }
+    lastTroubleUs = NowUs();
+    if (ConfigDB_GetBool(false, "disk.hotRemoveOnFail")) {
+        return kContinue;
+    }
+    if (error == AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL)) {
+        return MsgQuestion(
+            kButtons, kRetry,
+            "@&!*@*@(msg.qevaiomgr.retrycontabort.diskoverwrite)The operation on file \"%s\" "
+            "failed "
+            "(%s).\nThe file system where disk \"%s\" resides does not have enough space (%lu "
+            "bytes) to accommodate the guest operating system's write request (%lu bytes). You can "
+            "free space on the file system and attempt the operation again.\nSelect %s to attempt "
+            "the operation again.\nSelect %s to power off the virtual machine.\nSelect %s to "
+            "forward the error to the guest operating system.",
+            path, AIOMgr_Err2String(error), path, freeBytes, io.size, retry.c_str(), cancel.c_str(),
+            proceed.c_str());
+    }
+    return MsgQuestion(
+        kButtons, kRetry,
+        "@&!*@*@(msg.qevaiomgr.retrycontabort.rudeunplug)The operation on file \"%s\" failed.\nIf "
+        "the file resides on a remote file system, make sure that the network connection and the "
+        "server where this disk resides are functioning properly. If the file resides on removable "
+        "media, reattach the media.\nSelect %s to attempt the operation again.\nSelect %s to power "
+        "off the virtual machine.\nSelect %s to forward the error to the guest operating system.",
+        path, retry.c_str(), cancel.c_str(), proceed.c_str());
+}
+
+[[noreturn]] void Abandon(const char* path) {
+    Msg_AppendAndPost(MsgSeverity::Warning,
+                      "@&!*@*@(msg.qevaiomgr.corrupted)%s cannot synchronize with the disk before "
+                      "canceling. Disk %s may be inconsistent.\n",
+                      ProductState_GetName(), path);
+    MonitorLoop_SetCoreDumpOnPanic(false);
+    Panic("User requested abort: Exiting because of failed disk operation.\n");
+}
+
+void LogFailure(const Request& request, AIOMgrError error, int64_t freeBytes) {
+    const AIORequest& io = request.io;
+    const char* const path = request.file.path.c_str();
+    const char* const direction = io.write ? "write" : "read";
+    Log("QEVAIOMGR: Retry on %s \"%s\" : %s.\n", direction, path, AIOMgr_Err2String(error));
+    Log("QEVAIOMGR: %s : err=%lx errCode=%d freeSpace=%lu\n",
+        AIOMgr_ErrorKind(error) == AIOMGR_KIND_SYSTEM ? "system" : "fileio", uint64_t{error},
+        static_cast<int>(AIOMgr_SubError(error)), freeBytes);
+    if (request.retries != 0) {
+        return;
+    }
+    Log("QEVAIOMGR: \"%s\" : %s s=%lu n=%lu ne=%d\n", path, direction, io.offset, io.size,
+        static_cast<int>(io.entries.size()));
+    for (size_t i = 0; i < io.entries.size(); i++) {
+        Log("QEVAIOMGR:     v[%d]=%p:%zu\n", static_cast<int>(i), io.entries[i].iov_base,
+            io.entries[i].iov_len);
+    }
+}
+
+// The end of a file is an answer, not a fault of the host.
+bool ShouldRetry(Request* request, AIOMgrError error) {
+    if (AIOMgr_IsSuccess(error) || error == AIOMGR_END_OF_FILE) {
+        return false;
+    }
+    const File& file = request->file;
+    const char* const path = file.path.c_str();
+    const int64_t freeBytes = File_GetFreeSpace(file.path, FileMissing::UseParent);
+    LogFailure(*request, error, freeBytes);
+    if (request->retries++ < kSilentRetries) {
+        return true;
+    }
+    if (file.waiters != 0 && StrUtil_EqualsNoCase(file.manager, "Linux")) {
+        Log("QEVAIOMGR: Cannot retry failing %s \"%s\" due to active AIOMgr_Wait on current "
+            "thread\n",
+            request->io.write ? "write" : "read", path);
+        return false;
+    }
+    while (request->automaticAnswers < kMaxAutomaticAnswers) {
+        const uint64_t askedUs = NowUs();
+        const unsigned answer = Ask(path, request->io, error, freeBytes);
+        if (answer == kCancel) {
+            Abandon(path);
+        }
+        if (answer != kRetry) {
+            return false;
+        }
+        if (NowUs() - askedUs < kAutomaticAnswerUs) {
+            request->automaticAnswers++;
+            Util_SleepUsec(kAutomaticPauseUs);
+        }
+        if (IsFull(request->io, freeBytes) || request->io.done == nullptr ||
+            ReopenFileSystem(file)) {
+            return true;
+        }
+    }
+    Warning("QEVAIOMGR: Nobody mends \"%s\"; the guest gets the error.\n", path);
+    return false;
+}
+
+// ---- Transfers ---------------------------------------------------------------------------------
+
+AIOMgrError TransferNow(Request* request) {
+    AIORequest io = request->io;
+    io.done = nullptr;
+    AIOMgrError error;
+    do {
+        error = AIOMgr_Queue(Below(&request->file)->get(), io);
+    } while (ShouldRetry(request, error));
+    return error;
+}
+
+void Finish(Request* request, uint64_t bytes, AIOMgrError error) {
+    const AIORequest io = request->io;
+    request->~Request();
+    BlockPool_Free(request);
+    io.done(io.clientData, io.id, bytes, error);
+}
+
+bool ParkIfReopening(Request* request) {
+    const ExclLockScope scope(Lock());
+    if (request->file.reopening) {
+        request->file.parked.push_back(request);
+    }
+    return request->file.reopening;
+}
+
+void Completed(void* data, uint32_t, uint64_t bytes, AIOMgrError error) {
+    auto* const request = static_cast<Request*>(data);
+    if (!AIOMgr_IsSuccess(error) && ParkIfReopening(request)) {
+        return;
+    }
+    if (ShouldRetry(request, error)) {
+        Submit(request);
+    } else {
+        Finish(request, bytes, error);
+    }
+}
+
+void Submit(Request* request) {
+    if (ParkIfReopening(request)) {
+        return;
+    }
+    Underlying below = Below(&request->file);
+    AIORequest io = request->io;
+    io.done = Completed;
+    io.clientData = request;
+    // A completion inside the call couldn't close the file to open it again.
+    const bool async = AIOMgr_IsAsync(below->get());
+    const AIOMgrError error = async ? AIOMgr_Queue(below->get(), io) : AIOMGR_SUCCESS;
+    below.reset();
+    if (!async) {
+        const AIOMgrError result = TransferNow(request);
+        Finish(request, result == AIOMGR_SUCCESS ? io.size : 0, result);
+    } else if (error != AIOMGR_PENDING) {
+        Finish(request, 0, error);
+    }
+}
+
+AIOMgrError Queue(AIOHandle* handle, const AIORequest& io) {
+    Perfmon_Count(diskLibPerfmonNumHostIOs, 1);
+    Perfmon_Count(diskLibPerfmonNumHostIOBytes, io.size);
+    Perfmon_Count(io.write ? diskLibPerfmonNumHostWrites : diskLibPerfmonNumHostReads, 1);
+    Perfmon_Count(io.write ? diskLibPerfmonNumHostWriteBytes : diskLibPerfmonNumHostReadBytes,
+                  io.size);
+    File& file = *static_cast<File*>(handle);
+    if (io.done == nullptr) {
+        Request request = {file, KeptRequest(io)};
+        return TransferNow(&request);
+    }
+    Submit(new (BlockPool_Alloc(&requests)) Request{file, KeptRequest(io)});
+    return AIOMGR_PENDING;
+}
+
+// ---- Files -------------------------------------------------------------------------------------
+
+AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction action,
+                 AIOHandle** handle) {
+    auto file = std::make_unique<File>();
+    file->path = path;
+    file->accessFlags = accessFlags;
+    {
+        const ExclLockScope scope(Lock());
+        file->manager = underlyingManager;
+    }
+    AIOHandle* below;
+    AIOMgrError error = AIOMgr_Open(&below, path, accessFlags, action, file->manager.c_str());
+    if (error == AIOMGR_NO_MANAGER) {
+        Log("QEVAIOMGR: Cannot open aioMgr '%s'. Retrying with aioMgr '%s'.\n",
+            file->manager.c_str(), "Simple");
+        file->manager = "Simple";
+        error = AIOMgr_Open(&below, path, accessFlags, action, file->manager.c_str());
+    }
+    if (error == AIOMGR_SUCCESS) {
+        file->underlying = std::make_shared<std::unique_ptr<AIOHandle>>(below);
+        const ExclLockScope scope(Lock());
+        files.push_back(file.get());
+        *handle = file.release();
+    }
+    return error;
+}
+
+// A retry during the wait may reopen the file, which this must neither hinder nor miss.
+bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
+    File* const file = static_cast<File*>(handle);
+    bool waited = false;
+    file->waiters++;
+    for (Underlying below; below != Below(file);) {
+        below = Below(file);
+        waited = AIOMgr_Wait(below->get(), ids) || waited;
+    }
+    file->waiters--;
+    return waited;
+}
+
+AIOMgrError Close(AIOHandle* handle) {
+    const std::unique_ptr<File> file(static_cast<File*>(handle));
+    Wait(handle, {});
+    {
+        const ExclLockScope scope(Lock());
+        std::erase(files, file.get());
+    }
+    AIOHandle* const below = file->underlying->release();
+    return below == nullptr ? AIOMgr_ErrorFromErrno(EIO) : AIOMgr_Close(below);
+}
+
+// Calls the function of aioMgr.h on the file below.
+template <auto function, typename... Arguments>
+auto Forward(AIOHandle* handle, Arguments... arguments) {
+    return function(Below(handle)->get(), arguments...);
+}
+
+AIOMgrError GetFD(AIOHandle* handle, int* fd) {
+    *fd = Forward<AIOMgr_GetFD>(handle);
+    return *fd < 0 ? AIOMGR_UNSUPPORTED : AIOMGR_SUCCESS;
+}
+
+// ---- Power-on and power-off --------------------------------------------------------------------
+
+bool registered = false;
+
+bool PowerOn() {
+    registered = registered || AIOMgr_AddMgr(&gQevSimpleAIOMgr);
+    const std::string manager = *ConfigDB_GetString("Generic", "aiomgr.simple");
+    Log("QEVAIOMGR: Using: simple=%s\n", manager.c_str());
+    diskLibMiscOptions.aioMgrName = gQevSimpleAIOMgr.name;
+    lastTroubleUs = 0;
+    const ExclLockScope scope(Lock());
+    underlyingManager = manager;
+    return registered;
+}
+
+void PowerOff(Device*) {
+    diskLibMiscOptions.aioMgrName = "Simple";
+    const ExclLockScope scope(Lock());
+    for (const File* file : files) {
+        Warning("HANDLE for '%s' (0x%x) not closed.\n", file->path.c_str(), file->accessFlags);
+    }
+    BlockPool_Destroy(&requests);
+}
+
+}  // namespace
+
+const AIOMgrInterface gQevSimpleAIOMgr = {
+    .name = "QevSimple",
+    .init = [] { return true; },
+    .exit = [] { registered = false; },
+    .open = Open,
+    .close = Close,
+    .queue = Queue,
+    .ioctl = Forward<AIOMgr_Ioctl, uint64_t, void*, uint32_t, AIOMgrCompletionFn, void*>,
+    .wait = Wait,
+    .getSize = Forward<AIOMgr_GetSize, uint64_t*>,
+    .truncate = Forward<AIOMgr_Truncate, uint64_t>,
+    .sync = Forward<AIOMgr_Sync>,
+    .isAsync = Forward<AIOMgr_IsAsync>,
+    .forceSyncMode = Forward<AIOMgr_ForceSyncMode, bool>,
+    .supportsFileSize = Forward<AIOMgr_SupportsFileSize, uint64_t>,
+    .getAllocSize = Forward<AIOMgr_GetAllocSize, uint64_t*, uint64_t*>,
+    .setAllocSize = Forward<AIOMgr_SetAllocSize, uint64_t, AIOMgrCompletionFn, void*>,
+    .getAccessFlags = Forward<AIOMgr_GetAccessFlags, uint32_t*>,
+    .getFD = GetFD,
+};
+
+bool QevAIOMgr_MayConnectUSB() {
+    const uint64_t lastUs = lastTroubleUs;
+    const uint64_t elapsedUs = NowUs() - lastUs;
+    if (lastUs == 0 || elapsedUs >= kUSBHoldOffUs) {
+        return true;
+    }
+    Log("QEVAIOMGR: Disallowing USB connect.  %lu us since last reopen\n", elapsedUs);
+    return false;
+}
+
+POWERON_ROW(69, "QEVAIOManager", PowerOn, PowerOff);

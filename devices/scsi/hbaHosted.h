@@ -1,0 +1,61 @@
+// Between a command and the guest's memory.
+//
+// Before a command runs, the guest's list of buffers becomes the entries that the target works on.
+// They point straight into guest memory, which stays mapped until the command is over; or, for a
+// target that needs its data in one piece, into a bounce buffer that is copied before or after.
+//
+// Called with the adapter's lock, as all of the core (scsi.h).
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "devices/scsi/scsi.h"
+#include "lib/lock/userLock.h"
+
+// Reads the settings of a SCSI adapter.
+void HBAHosted_Init(HBAAdapter* adapter);
+// The target for a value of "NAME.deviceType". Null, with a pending message where the user can do
+// something about it.
+std::unique_ptr<SCSIDevice> HBAHosted_CreateDevice(SCSIBus* bus, uint32_t target,
+                                                   const std::string& deviceType);
+
+// Takes an adapter's lock on a thread that may hold the VM lock, which is given up for the wait.
+void HBAHosted_LockCmd(MXUserRecLock* lock);
+void HBAHosted_UnlockCmd(MXUserRecLock* lock);
+using HBALockScope = MXUserScope<MXUserRecLock, HBAHosted_LockCmd, HBAHosted_UnlockCmd>;
+
+// ---- Buffers -----------------------------------------------------------------------------------
+
+// For HBAAdapter::BuildSGList: the next buffer of the command, at an address of its sgAddrType.
+void HBAHosted_AddBuffer(SCSICommand* command, uint64_t address, uint32_t length);
+
+// False when the guest's buffers are too small for the command, too large for us, or not in its
+// memory; the caller releases them then.
+[[nodiscard]] bool HBAHosted_PreIo(SCSICommand* command);
+// Copies bounced data to the guest, which can still fail the command, and releases the buffers.
+void HBAHosted_PostIo(SCSICommand* command);
+void HBAHosted_ReleaseBuffers(SCSICommand* command);
+
+// The two ways to make the target's entries from the guest's list and iov.numBytes.
+enum class HBADirectResult { Done, NeedsBounce, Failed };
+HBADirectResult HBAHostedBuildDirectSGT(SCSICommand* command);
+[[nodiscard]] bool HBAHostedAllocBounce(SCSICommand* command);  // zeroed
+// Sets the sectors and the byte count that a READ or WRITE asks for.
+void HBAHostedCdbToIov(SCSICommand* command);
+
+// ---- Guest memory ------------------------------------------------------------------------------
+
+// False, and nothing is written, when the range isn't within guest memory.
+bool Hba_PhysMemWrite(uint64_t address, const void* source, uint64_t length, uint32_t requester);
+// What isn't guest memory reads as all ones.
+void Hba_PhysMemRead(uint64_t address, void* destination, uint64_t length, uint32_t requester);
+
+// ---- Checkpoints -------------------------------------------------------------------------------
+
+// Saves or restores what the core knows of a command that its controller has outstanding. For a
+// restore the controller has put back the CDB and the requester. False for a corrupt checkpoint;
+// the command's buffers must be released then.
+[[nodiscard]] bool HBAHosted_CheckpointCmd(CheckpointState* state, int slot, HBAAdapter* adapter,
+                                           SCSICommand* command, uint32_t target);

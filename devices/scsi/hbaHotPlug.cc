@@ -1,0 +1,153 @@
+// Targets that come and go while the guest runs.
+#include <utility>
+#include <vector>
+
+#include "devices/scsi/hbaCommon.h"
+#include "devices/scsi/hbaHosted.h"
+#include "devices/scsi/scsiDevice.h"
+#include "lib/log/log.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msgList.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/devicePowerOn.h"
+#include "vmcore/qev/main/monitorAction.h"
+
+namespace {
+
+// A target that has left its bus, usually on a virtual CPU's thread. The list of devices and the
+// clients of hot plug belong to the main thread.
+struct Removal {
+    std::string name;
+    DictionaryPtr hotAddSettings;
+    HotPlugDoneFn done;
+    void* data;
+};
+std::vector<Removal> removals;  // guarded by the VM lock
+
+void Finish(const Removal& removal) {
+    const char* const name = removal.name.c_str();
+    if (Device* const disk = Device_Lookup(removal.name)) {
+        Device_Remove(disk);
+    }
+    if (removal.hotAddSettings != nullptr) {
+        Devices_UnsetRecorded(removal.hotAddSettings.get());
+    } else {
+        ConfigDB_UnsetByPrefix("%s.", name);
+        ConfigDB_UnsetByPrefix("sched.%s.", name);
+        ConfigDB_WriteConfig();
+    }
+    QEVVmdb_LoadConfig();
+    Devices_HotPlugNoteChange(removal.name, false);
+    if (removal.done != nullptr) {
+        removal.done(removal.data, HOTPLUG_DONE, {});
+    }
+}
+
+void FinishFromPoll(void*) { HBACommon_FinishRemovals(); }
+
+HBAAdapter* FindAdapter(StorageKind kind, uint32_t number) {
+    return number < kStorageAdaptersPerKind
+               ? HBACommon_GetAdapter(HBACommon_AdapterIndex(kind, number))
+               : nullptr;
+}
+
+}  // namespace
+
+bool HBACommon_NotifyHotPlug(const HBAAdapter* adapter, uint32_t target, HBAHotPlugKind kind) {
+    if (adapter->channel < 0) {
+        return false;
+    }
+    const HBAHotPlugMessage message = {.target = target, .kind = kind};
+    MonitorAction_PostMsg(adapter->channel, kHBAHotPlugMessage, &message, sizeof message, false);
+    return true;
+}
+
+bool HBACommon_HotAddTarget(StorageKind kind, uint32_t number, uint32_t target) {
+    HBAAdapter* const adapter = FindAdapter(kind, number);
+    if (number >= kStorageAdaptersPerKind) {
+        Log("HotAdd: Bad adapter id: %d\n", Disk_GetFirstAdapterIndex(kind) + number);
+    } else if (adapter == nullptr) {
+        Log("HotAdd: No adapter present at %d\n", HBACommon_AdapterIndex(kind, number));
+    } else if (target >= adapter->bus->targets.size()) {
+        Log("HotAdd: Bad target: %d\n", target);
+    } else if (const SCSIDevice* const device = HBACommon_CreateTarget(adapter, target)) {
+        if (Device* const disk = Device_Lookup(device->name)) {
+            Device_PostHotAdd(disk);
+        }
+        HBACommon_NotifyHotPlug(adapter, target, HBA_HOTPLUG_ADD);
+        return true;
+    } else {
+        Log("HotAdd: Failed to add device '%s%d:%d'.\n", Disk_GetKindPrefix(kind), number, target);
+    }
+    return false;
+}
+
+void HBACommon_SetDeviceConfig(StorageKind kind, uint32_t number, uint32_t target,
+                               DictionaryPtr settings) {
+    const HBAAdapter* const adapter = FindAdapter(kind, number);
+    if (SCSIDevice* const device = adapter ? SCSI_GetDevice(adapter->bus, target) : nullptr) {
+        device->hotAddSettings = std::move(settings);
+    }
+}
+
+bool HBACommon_HotRemoveTarget(MsgList* messages, StorageKind kind, uint32_t number,
+                               uint32_t target, HotPlugDoneFn done, void* data) {
+    HBAAdapter* const adapter = FindAdapter(kind, number);
+    const HBALockScope scope(adapter == nullptr ? nullptr : adapter->lock);
+    SCSIDevice* const device = adapter == nullptr ? nullptr : SCSI_GetDevice(adapter->bus, target);
+    if (number >= kStorageAdaptersPerKind) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.hbacommon.hotremove.badadapter)Invalid storage adapter "
+                       "requested.");
+    } else if (adapter == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.hbacommon.hotremove.noadapter)Storage adapter is not present.");
+    } else if (target >= adapter->bus->targets.size()) {
+        MsgList_Append(
+            messages, "@&!*@*@(msg.hbacommon.hotremove.badtarget)Invalid target number requested.");
+    } else if (device == nullptr) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.hbacommon.hotremove.notarget)Storage device does not exist.");
+    } else if (device->beingRemoved) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.hbacommon.hotremove.inprogress)Hot removal is already in "
+                       "progress.");
+    } else {
+        device->beingRemoved = true;
+        device->removedFn = done;
+        device->removedData = data;
+        if (HBACommon_NotifyHotPlug(adapter, target, HBA_HOTPLUG_REMOVE) ||
+            HBACommon_RemoveTarget(adapter, target)) {
+            return true;
+        }
+        device->beingRemoved = false;
+        device->removedFn = nullptr;
+        MsgList_Append(messages, "@&!*@*@(msg.hbacommon.hotremove.failed)Hot removal failed.");
+    }
+    return false;
+}
+
+bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target) {
+    const HBALockScope scope(adapter->lock);
+    SCSIDevice* const device = SCSI_GetDevice(adapter->bus, target);
+    if (device == nullptr || !ConfigDB_GetBool(false, "%s.present", device->name.c_str())) {
+        return false;
+    }
+    Removal removal = {device->name, std::move(device->hotAddSettings), device->removedFn,
+                       device->removedData};
+    SCSI_RemoveDevice(adapter->bus, target);
+    if (removals.empty()) {
+        Poll_CallbackRTime(FinishFromPoll, nullptr, 0, false, nullptr);
+    }
+    removals.push_back(std::move(removal));
+    return true;
+}
+
+void HBACommon_FinishRemovals() {
+    Poll_CallbackRemoveRTime(FinishFromPoll, nullptr, false);
+    for (const Removal& removal : std::exchange(removals, {})) {
+        Finish(removal);
+    }
+}
