@@ -1,3 +1,6 @@
+// The monitor's core: it registers with vmmon, keeps the state of the whole machine, and runs the
+// loop of each virtual CPU, which alternates between guest code, the exits from it, and the actions
+// and messages of the process. monitor/vcpu.h describes the other files.
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -35,6 +38,7 @@ namespace {
 
 constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
 constexpr uint32_t kQuietTicks = 1000;  // milliseconds
+constexpr uint8_t kInvalidOpcodeVector = 6;
 
 // ---- The machine -------------------------------------------------------------------------------
 
@@ -611,6 +615,25 @@ std::string DescribeInternalError(const MonitorVCPU& vcpu) {
     return text;
 }
 
+// KVM emulates only some instructions, and a guest can make it meet the others at will, for example
+// by using them on a device's registers. That is the guest's problem, not the end of the machine.
+void ServeInternalError(MonitorVCPU* vcpu) {
+    if (vcpu->run->internal.suberror != KVM_INTERNAL_ERROR_EMULATION) {
+        Monitor_Fail(vcpu, DescribeInternalError(*vcpu));
+    }
+    if (!std::exchange(vcpu->emulationFailureLogged, true)) {
+        Log("vcpu-%d: %s; the guest gets an invalid opcode exception\n", vcpu->index,
+            DescribeInternalError(*vcpu).c_str());
+    }
+    kvm_vcpu_events events = {};
+    MONITOR_ASK(vcpu, KVM_GET_VCPU_EVENTS, &events);
+    events.exception = {};
+    events.exception.injected = 1;
+    events.exception.nr = kInvalidOpcodeVector;
+    events.flags = 0;  // leaves alone what other threads may have queued meanwhile
+    MONITOR_ASK(vcpu, KVM_SET_VCPU_EVENTS, &events);
+}
+
 // Runs guest code until something is to be done. A kick that came before the gate and the actions
 // were looked at is forgotten; one that comes later keeps KVM from entering.
 void RunGuestCode(MonitorVCPU* vcpu) {
@@ -808,7 +831,7 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
             ServeShutdown(vcpu);
             break;
         case KVM_EXIT_INTERNAL_ERROR:
-            Monitor_Fail(vcpu, DescribeInternalError(*vcpu));
+            ServeInternalError(vcpu);
             break;
         case KVM_EXIT_FAIL_ENTRY:
             Monitor_Fail(vcpu, Str_AsprintfOrPanic("KVM can't enter the guest: reason %#llx",

@@ -83,6 +83,7 @@ struct MonitorVCPU {
     bool systemRegistersShared = false;
     uint64_t sharedValues[16];  // the general ones, as the process got them
 
+    bool emulationFailureLogged = false;
     bool paused = false;
     // For a checkpoint: it stands until the machine goes on.
     std::atomic<bool> stunned = false;

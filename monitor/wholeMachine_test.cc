@@ -153,6 +153,22 @@ TEST_P(WholeMachine, EndsWhenTheGuestOnlyCrashes) {
     EXPECT_THAT(Lines(), Contains(HasSubstr("Triple fault.")).Times(testing::Lt(20)));
 }
 
+TEST_P(WholeMachine, OutlivesAnInstructionThatKVMCannotEmulate) {
+    using namespace std::literals;
+    constexpr std::string_view kCode =
+        "\x31\xC0\x8E\xD8\xBC\x00\x70"  // DS = 0, SP = 0x7000
+        "\xC7\x06\x18\x00\x1C\xFF"      // exception 6 goes to the last line
+        "\xC7\x06\x1A\x00\x00\xF0"
+        "\xB8\x00\xA0\x8E\xD8"  // DS = 0xA000, where no memory is
+        "\xD9\x06\x00\x00"      // FLD DWORD [0]
+        "\xFA\xF4"sv;           // CLI, HLT
+    std::string image(0x10000, '\0');
+    image.replace(0xFF00, kCode.size(), kCode).replace(0xFFF0, 3, "\xE9\x0D\xFF");
+    RunFirmware(image, 1);
+    EXPECT_THAT(Lines(), Contains(HasSubstr("Exiting on CLI;HLT at")));
+    EXPECT_EQ(LinesWith("invalid opcode exception").size(), GetParam() ? 1 : 0);
+}
+
 std::string HostsVendor() {
     uint32_t unused;
     uint32_t text[3];

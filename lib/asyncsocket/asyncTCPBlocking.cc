@@ -148,7 +148,12 @@ AsyncSocketError PollWork(const WaitSet& set, const Deadline& deadline, size_t* 
             const auto found = std::find_if(descriptors.begin(), descriptors.end(),
                                             [](const pollfd& each) { return each.revents != 0; });
             *readyIndex = static_cast<size_t>(found - descriptors.begin());
-            result = (found->revents & POLLNVAL) != 0 ? ASOCKERR_GENERIC : ASOCKERR_SUCCESS;
+            if ((found->revents & POLLNVAL) != 0) {
+                AsyncSocketLog(first, LOG_LEVEL_WARNING, "%s: Last socket error %d: %s\n", name,
+                               EBADF, Err_ErrnoToString(EBADF));
+            } else {
+                result = ASOCKERR_SUCCESS;
+            }
         }
         for (const Waiting& wait : waits) {
             AsyncSocket_Release(wait.sock);

@@ -91,6 +91,12 @@ TEST(Main, CommandLines) {
          0, "", ""},
         {"-s log.fileName=idle.qev idle.qev", "", 0, "",
          "is the virtual machine's configuration file"},
+        {"-x -s mainMem.backing=swap -s monitor.phys_bits=31 on.qev", "", 1, "",
+         "below the minimum of 32 bits"},
+        {"-x -s mainMem.backing=swap -s readme.numFiles=2147483647 -s bios440.filename=pipe on.qev",
+         "mkfifo pipe;", 1, "", "Could not open"},
+        {"-x -s mainMem.backing=swap -s nvram=pipe on.qev", "mkfifo pipe;", 1, "", "NVRAM"},
+        {"-x -s mainMem.backing=swap -s nvram=tmp on.qev", "", 1, "", "NVRAM"},
     };
     std::vector<std::unique_ptr<Process>> processes;
     for (const auto& row : cases) {
@@ -126,6 +132,16 @@ TEST(Main, LetsOneProcessAtATimeHaveAMachine) {
     first.Kill();
     EXPECT_EQ(first.Wait(), -SIGKILL);
     EXPECT_EQ(Process(first.Path("idle.qev")).Wait(), 0);
+}
+
+TEST(Main, SaysThatTheConfigurationWasNotSaved) {
+    // The lock that a save needs is a directory, which can't be made where a file is.
+    const Process process(
+        "-x -s mainMem.backing=swap -s gui.exitOnCLIHLT=TRUE -s bios440.filename=" QEV_SOURCE_DIR
+        "/examples/hello.rom on.qev",
+        "touch on.qev.lck;");
+    process.Wait();
+    EXPECT_THAT(process.Read("err"), HasSubstr("could not be saved"));
 }
 
 TEST(Main, RefusesWhoCantBecomeRoot) {

@@ -270,6 +270,17 @@ TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {
     }
 }
 
+TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
+    ASSERT_EQ(Open(), Result::Success);
+    const std::string whole = Load(path_);
+    for (FailingCalls calls(ENOSPC); calls.Next();) {
+        manager_.reset();
+        std::filesystem::remove(path_);
+        (void)calls.Run([&] { return Open(); });
+        EXPECT_TRUE(!std::filesystem::exists(path_) || Load(path_) == whole) << calls.Failed();
+    }
+}
+
 TEST_F(NvramTest, OnlyReadsWhenNonPersistent) {
     const std::string contents = kHeader + Entry("A", "abc") + Entry("A", "2") + Free(3);
     Store(contents);
