@@ -8,11 +8,14 @@
 #include <map>
 #include <sstream>
 
+#include "lib/crypto/cryptoKey.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/checkpoint/save.h"
+#include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
 #include "vmcore/qev/main/intr/intr.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
@@ -38,6 +41,7 @@ struct Script {
 } script;
 
 std::atomic<bool> guestWaits = false;
+std::optional<KeySafeUserRing> keyRing;  // of an encrypted machine
 
 void Done(void*, int result) {
     Log("Result: %d\n", result);
@@ -78,6 +82,9 @@ bool AddDevice() {
 
 POWERON_ROW(122, "GuestAppMonitor", AddDevice, nullptr);
 
+bool ConfigDB_IsEncrypted() { return keyRing.has_value() && theCurrentVM != nullptr; }
+std::optional<KeySafeUserRing> ConfigDB_GetKeySafeCopy() { return keyRing; }
+
 namespace {
 
 class Resume : public WholeMachineTest {
@@ -88,7 +95,9 @@ class Resume : public WholeMachineTest {
         }
         WholeMachine_WriteROM(directory_.Path("test.rom"), {lettersGuest, sizeof lettersGuest});
         WholeMachine_WriteConfig(ConfigPath(), "test.rom", numVCPUs);
-        std::ofstream(ConfigPath(), std::ios::app) << settings;
+        const bool namesBacking = settings.find("mainMem.backing") != std::string::npos;
+        std::ofstream(ConfigPath(), std::ios::app)
+            << (namesBacking ? "" : "mainMem.backing = swap\n") << settings;
     }
 
     // Runs a process, and returns what its guest has told.
@@ -165,6 +174,51 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
         EXPECT_FALSE(IsSuspended());
         EXPECT_THAT(StateFiles(), IsEmpty());
     }
+}
+
+TEST_P(Resume, TheStateOfAnEncryptedMachineIsEncrypted) {
+    const CryptoCipher* cipher;
+    std::unique_ptr<CryptoKey> key;
+    ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CryptoError::Success);
+    ASSERT_EQ(CryptoKey_Generate(cipher, &key), CryptoError::Success);
+    KeySafeUserRing_AddKey(&keyRing.emplace(), std::move(key));
+    for (const char* compressed : {"TRUE", "FALSE"}) {
+        Configure(std::string("mainMem.backing = named\nmainMem.save.compressEncryptedVmem = ") +
+                  compressed + "\n");
+        EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+        for (const char* extension : {".vmss", ".vmem"}) {
+            EXPECT_EQ(EncFile_IsEncryptedFile(PathOf(extension)), EncFileResult::Success);
+        }
+        EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
+        EXPECT_THAT(StateFiles(), IsEmpty());
+    }
+    keyRing.reset();
+}
+
+// Whatever stood in for a page that can't be read might reach the guest's disks.
+TEST_P(Resume, TheGuestNeverRunsOnMemoryThatWasNotRead) {
+    const auto loseMemoryFile = [] {
+        for (const auto& entry : std::filesystem::directory_iterator(".")) {
+            if (entry.path().extension() == ".vmem") {
+                std::filesystem::resize_file(entry, 8 << 20);
+            }
+        }
+        return 1;
+    };
+    Configure("mainMem.backing = swap\n");
+    Play({{{'H', Suspend}}});
+    // Either the guest comes to such a page first, or the background does.
+    script = {.checkpoint = loseMemoryFile};
+    std::filesystem::remove(path_);
+    TestProcess_Run(directory_.Path("stderr"), [&] {
+        StartFile();
+        WholeMachine_Run(ConfigPath());
+    });
+    if (!CanTrapFaults()) {
+        GTEST_SKIP() << "this process may not trap faults";
+    }
+    EXPECT_THAT(LinesWith("Letter "), IsEmpty());
+    EXPECT_THAT(LinesWith("MainMem: Failed to read memory "), testing::Not(IsEmpty()));
 }
 
 // Devices complete their I/O when the virtual CPUs have stopped.

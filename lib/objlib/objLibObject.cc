@@ -180,7 +180,9 @@ ObjLibError ObjLib_CreateAndOpenEx(const std::string& path, FileIOAction action,
                          .flags = accessFlags,
                          .directory = directory,
                          .keyRing = keyRing,
-                         .objClass = objClass},
+                         .objClass = objClass,
+                         .allowUnauthenticated =
+                             backendParams != nullptr && backendParams->contains("encfile.nosha")},
                         handle);
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-LIB:  Failed to open object '%s' (%s): %s (%lx)\n", path.c_str(),

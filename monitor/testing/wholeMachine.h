@@ -28,14 +28,14 @@ inline void WholeMachine_WriteROM(const std::string& path, std::string_view imag
 // The least that a machine needs whose guest is all firmware. It ends when the guest halts for
 // good.
 inline void WholeMachine_WriteConfig(const std::string& path, const std::string& firmware,
-                                     int numVCPUs) {
+                                     int numVCPUs, int memoryMB = 16) {
     std::ofstream(path) << ".encoding = \"UTF-8\"\n"
                            "config.version = \"8\"\n"
                            "virtualHW.version = \"16\"\n"
                            "guestOS = \"other\"\n"
-                           "memsize = \"16\"\n"
                            "gui.exitOnCLIHLT = \"TRUE\"\n"
                            "qev.allowNested = \"TRUE\"\n"
+                        << "memsize = \"" << memoryMB << "\"\n"
                         << "numvcpus = \"" << numVCPUs << "\"\n"
                         << "bios440.filename = \"" << firmware << "\"\n";
 }

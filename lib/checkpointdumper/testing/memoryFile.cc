@@ -61,12 +61,12 @@ constexpr DumperStorageOps kStreamOps = {
     .errorText = ErrorText,
 };
 
-void* Open(Dumper* dumper, const std::string&, DumperAccess, void* file) {
+}  // namespace
+
+void* DumperMemoryFile::Open(Dumper* dumper, const std::string&, DumperAccess, void* file) {
     const bool isStream = static_cast<DumperMemoryFile*>(file)->isStream;
     Dumper_SetStorageOps(dumper, isStream ? &kStreamOps : &kFileOps);
     return file;
 }
-
-}  // namespace
 
 DumperPtr DumperMemoryFile::CreateDumper() { return Dumper_Create(Open, this); }

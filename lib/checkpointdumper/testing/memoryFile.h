@@ -16,6 +16,8 @@ struct DumperMemoryFile {
     std::string calls;
     size_t failingCall = SIZE_MAX;  // the index in `calls` of the one that fails
 
+    // A DumperOpenFn, whose data is the file.
+    static void* Open(Dumper* dumper, const std::string& path, DumperAccess access, void* file);
     // A handle that opens this file under any path.
     DumperPtr CreateDumper();
 };

@@ -1,0 +1,238 @@
+// What stuns, saves and resumes cost in a whole machine.
+//
+// A stun with 100 empty groups may take 1.2 times as long as one without any, which is the bare
+// handshake with the monitor. Saving and loading 1 GiB of written memory must reach 0.9 of the
+// speed of plain calls, and untouched memory cost next to nothing. With 1 GiB of written memory a
+// resume may take 1.5 times as long to reach the guest as with 64 MiB.
+#include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+
+#include <chrono>
+
+#include "lib/log/log.h"
+#include "lib/log/logOutput.h"
+#include "lib/misc/testing/testDirectory.h"
+#include "lib/misc/testing/testProcess.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "monitor/testing/wholeMachine.h"
+#include "qev/calls/mainMem.h"
+#include "qev/checkpoint/checkpointInt.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/ports/ioSpace.h"
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint64_t kGiB = 1 << 30;
+constexpr uint64_t kPieceBytes = 128 << 10;
+constexpr uint16_t kPort = 0xEA;
+
+double Now() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
+}
+
+// ---- The machine -------------------------------------------------------------------------------
+
+// Its guest writes a port for ever; the first time, `whenRunning` is called on the main thread.
+void (*whenRunning)();
+double processStart;
+double firstInstruction;
+double* const result = static_cast<double*>(  // seconds; shared with the machine's process
+    mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+
+uint32_t NoteGuest(void*, uint16_t, uint32_t count, uint32_t, uint32_t, void*) {
+    if (firstInstruction == 0) {
+        firstInstruction = Now();
+        Poll_CallbackRTime([](void*) { whenRunning(); }, nullptr, 0, false, nullptr);
+    }
+    return count;
+}
+
+bool AddPort() {
+    IOSpace_RegisterPort({.port = kPort, .name = "test", .owner = kIOSpacePlatform}, NoteGuest,
+                         nullptr);
+    return true;
+}
+
+}  // namespace
+
+POWERON_ROW(122, "GuestAppMonitor", AddPort, nullptr);
+
+namespace {
+
+class Machine {
+  public:
+    Machine(int64_t memoryMB, const std::string& settings) {
+        // MOV DX, 0xEA; OUT DX, AL; JMP back to it.
+        constexpr std::string_view kCode("\xBA\xEA\x00\xEE\xEB\xFD", 6);
+        WholeMachine_WriteROM(directory_.Path("test.rom"),
+                              std::string(0x10000, '\0').replace(0xFFF0, kCode.size(), kCode));
+        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", 1,
+                                 static_cast<int>(memoryMB));
+        std::ofstream(directory_.Path("test.qev"), std::ios::app) << settings;
+    }
+
+    double Run(void (*action)()) {
+        whenRunning = action;
+        VERIFY(TestProcess_Run(directory_.Path("stderr"), [&] {
+                   dup2(STDERR_FILENO, STDOUT_FILENO);
+                   Log_StartCustomOutput([](int, const char*) {}, LOG_LEVEL_NONE);
+                   processStart = Now();
+                   WholeMachine_Run(directory_.Path("test.qev"));
+               }) == 0);
+        return *result;
+    }
+
+  private:
+    const TestDirectory directory_;
+};
+
+double start;
+
+void Suspend() {
+    start = Now();
+    Checkpoint_Suspend(
+        0,
+        [](void*, int error) {
+            VERIFY(error == SUSPEND_E_SUCCESS);
+            *result = Now() - start;
+        },
+        nullptr);
+}
+
+void FillAndSuspend() {
+    const std::vector<uint8_t> ones(kMiB, 1);
+    for (uint64_t i = 1; i < MainMem_GetSizeMB(); i++) {
+        PhysMem_Write(i * kMiB, ones.data(), kMiB, 0, 0);
+    }
+    Suspend();
+}
+
+void NoteFirstInstruction() {
+    *result = firstInstruction - processStart;
+    QEVRequestPowerOff();
+}
+
+// ---- Stuns -------------------------------------------------------------------------------------
+
+constexpr int kStuns = 2000;
+int64_t numGroups;
+
+void StunAgain(void* = nullptr, int = 0) {
+    static int stuns = 0;
+    if (stuns++ == kStuns) {
+        *result = (Now() - start) / kStuns;
+        QEVRequestPowerOff();
+        return;
+    }
+    CheckpointStun(
+        CHECKPOINT_OPERATION_QUIESCE, 0, [](void*, int) { Checkpoint_Unstun(StunAgain, nullptr); },
+        nullptr);
+}
+
+void Stun(benchmark::State& state) {
+    numGroups = state.range(0);
+    Machine machine(16, "mainMem.backing = swap\n");
+    for (auto _ : state) {
+        state.SetIterationTime(machine.Run([] {
+            CheckpointClearGroups();
+            for (int i = 0; i < numGroups; i++) {
+                Checkpoint_RegisterGroup(std::to_string(i),
+                                         {.sync = [](CheckpointState*, void*) { return 1; }},
+                                         nullptr, nullptr);
+            }
+            start = Now();
+            StunAgain();
+        }));
+    }
+}
+BENCHMARK(Stun)->ArgName("groups")->Arg(0)->Arg(100)->UseManualTime()->Iterations(5)->Unit(
+    benchmark::kMicrosecond);
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+constexpr char kAllAtOnce[] = "mainMem.backing = swap\nmainMem.partialLazyRestore = FALSE\n";
+
+// The same kind of memory as the guest's.
+class PlainMemory {
+  public:
+    ~PlainMemory() { munmap(bytes_, kGiB); }
+    void Fill() { memset(bytes_, 1, kGiB); }
+    void Write(const std::string& path) {
+        const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT, 0600));
+        for (uint64_t done = 0; done < kGiB; done += kPieceBytes) {
+            VERIFY(write(file.Get(), bytes_ + done, kPieceBytes) == kPieceBytes);
+        }
+        VERIFY(fsync(file.Get()) == 0);
+    }
+    void Read(const std::string& path) {
+        const Descriptor file(open(path.c_str(), O_RDONLY));
+        for (uint64_t done = 0; done < kGiB; done += kPieceBytes) {
+            VERIFY(read(file.Get(), bytes_ + done, kPieceBytes) == kPieceBytes);
+        }
+    }
+
+  private:
+    char* const bytes_ = static_cast<char*>(
+        mmap(nullptr, kGiB, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+};
+
+void PlainWrite(benchmark::State& state) {
+    PlainMemory memory;
+    memory.Fill();
+    for (auto _ : state) {
+        const TestDirectory directory;
+        start = Now();
+        memory.Write(directory.Path("file"));
+        state.SetIterationTime(Now() - start);
+    }
+}
+
+void SuspendWritten(benchmark::State& state) {
+    for (auto _ : state) {
+        state.SetIterationTime(Machine(1024, kAllAtOnce).Run(FillAndSuspend));
+    }
+}
+
+void SuspendUntouched(benchmark::State& state) {
+    for (auto _ : state) {
+        state.SetIterationTime(Machine(1024, kAllAtOnce).Run(Suspend));
+    }
+}
+
+void PlainRead(benchmark::State& state) {
+    const TestDirectory directory;
+    PlainMemory().Write(directory.Path("file"));
+    for (auto _ : state) {
+        PlainMemory memory;
+        start = Now();
+        memory.Read(directory.Path("file"));
+        state.SetIterationTime(Now() - start);
+    }
+}
+
+// From the start of the process to the guest's first instruction.
+void Resume(benchmark::State& state, const char* settings) {
+    for (auto _ : state) {
+        Machine machine(state.range(0), settings);
+        machine.Run(FillAndSuspend);
+        state.SetIterationTime(machine.Run(NoteFirstInstruction));
+    }
+}
+
+void Slow(benchmark::internal::Benchmark* benchmark) {
+    benchmark->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(PlainWrite)->Apply(Slow);
+BENCHMARK(SuspendWritten)->Apply(Slow);
+BENCHMARK(SuspendUntouched)->Apply(Slow);
+BENCHMARK(PlainRead)->Apply(Slow);
+BENCHMARK_CAPTURE(Resume, allAtOnce, kAllAtOnce)->Arg(1024)->Apply(Slow);
+BENCHMARK_CAPTURE(Resume, swap, "mainMem.backing = swap\n")->Arg(64)->Arg(1024)->Apply(Slow);
+BENCHMARK_CAPTURE(Resume, named, "mainMem.backing = named\n")->Arg(64)->Arg(1024)->Apply(Slow);
+
+}  // namespace
