@@ -119,7 +119,7 @@ bool AddPort() {
 
 }  // namespace
 
-POWERON_ROW(105, "OEMDevice", AddPort, nullptr);
+POWERON_ROW(122, "GuestAppMonitor", AddPort, nullptr);
 
 namespace {
 

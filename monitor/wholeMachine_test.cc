@@ -106,7 +106,7 @@ bool AddDevice() {
 
 }  // namespace
 
-POWERON_ROW(105, "OEMDevice", AddDevice, nullptr);
+POWERON_ROW(122, "GuestAppMonitor", AddDevice, nullptr);
 
 // A client that ends machines which halt for good. With more than one processor, they would wait
 // for a reset.

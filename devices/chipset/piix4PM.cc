@@ -336,7 +336,7 @@ void Wake() {
     HotButton_SetSleepState(0);
 }
 
-// The guest waits in a loop until the machine stands. If that is refused, it wakes at once.
+// The guest waits in a loop until the machine is paused. If that is refused, it wakes at once.
 void SuspendMachine() {
     QEVRequestSuspend(
         [](void*, int error) {

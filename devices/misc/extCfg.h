@@ -49,7 +49,7 @@ inline constexpr uint32_t kExtCfgROM1 = 0x28000;  // 8 KiB
 // The bytes lie within one of them. Nothing happens when the machine has none.
 void ExtCfgDevice_WriteROM(uint32_t offset, std::span<const uint8_t> bytes);
 
-// The two base registers, which stand in the host bridge's configuration space.
+// The two base registers, which are part of the host bridge's configuration space.
 uint32_t ExtCfgDevice_GetIOBase();
 uint32_t ExtCfgDevice_GetMMIOBase();
 void ExtCfgDevice_SetIOBase(uint32_t value);

@@ -104,11 +104,11 @@ void PCI_SetMonitorConfigHandler(PCIFunction* function, uint32_t callback, uint3
 // without one.
 uint32_t PCI_GetIntxRoute(const PCIFunction* function);
 
-// Has the device reset, later and while the machine stands.
+// Has the device reset, later and while the machine is paused.
 void PCI_ResetDevice(Device* device);
 
-// Moves the fields that the guest can change, and the subsystem ids and the interrupt pin. False
-// when the capability pointer and the status register disagree.
+// Saves or restores the fields that the guest can change, the subsystem ids and the interrupt pin.
+// False when the capability pointer and the status register disagree.
 [[nodiscard]] bool PCI_CheckpointConfigHeader(CheckpointState* state, PCIConfigHeader* header);
 
 // ---- Lookups -----------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// The capabilities that many PCI functions have. MSI-X stands in pciMsix.h.
+// The capabilities that many PCI functions have. MSI-X is defined in pciMsix.h.
 //
 // A device embeds the records, chains them by their `next` fields, and passes on the configuration
 // accesses that fall on them; `index` counts dwords from the capability's start. A record whose id

@@ -83,6 +83,6 @@ enum class PCICapPresence {
     Kept,  // the device isn't in the checkpoint at all
     Failed,
 };
-// Moves a capability's id, which is `id` so far and `ownId` when the capability is present.
+// Saves or restores a capability's id, which is `id` so far and `ownId` for one that is present.
 PCICapPresence PCICapCheckpointId(CheckpointState* state, const char* name, int index1, int index2,
                                   uint8_t ownId, uint8_t id);

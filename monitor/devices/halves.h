@@ -41,7 +41,7 @@ struct MonitorVCPU;
 // ---- User calls --------------------------------------------------------------------------------
 
 UserCallBlock* Monitor_GetCallBlock(MonitorVCPU* vcpu);
-// Returns when the process has served the call, whose arguments stand in the block.
+// Returns when the process has served the call, whose arguments are in the block.
 void Monitor_Call(MonitorVCPU* vcpu, int number);
 
 // The zeroed arguments of the next call. They last until the call after it.
@@ -139,8 +139,8 @@ struct MonitorClaim {
 
 // ---- Timers ------------------------------------------------------------------------------------
 
-// A deadline in the guest's apparent time (TimeTracker_GetApparentTime), which stands while the
-// machine does. Objects have static storage duration, and have no deadline when a machine starts.
+// A deadline in the guest's apparent time (TimeTracker_GetApparentTime), which stops while the
+// machine is paused. Objects have static storage duration, and have no deadline when a machine starts.
 //
 // `expire` runs once for each deadline, on virtual CPU 0 with no lock held, about a millisecond
 // late at most when the host keeps up. Another virtual CPU may just have set a new deadline, so it

@@ -1,0 +1,362 @@
+// No value that a guest writes, at any register and in any order, ends the process or reaches memory
+// outside the guest's: two processors make random accesses to whatever the machine has.
+//
+// A device joins by being configured in kDevices. Its ports and windows are found in the machine's
+// own tables. The test says most in the address sanitizer's build; QEV_RANDOM_SEED and
+// QEV_RANDOM_ACCESSES give other runs and longer ones.
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <deque>
+#include <functional>
+#include <random>
+
+#include "devices/misc/chipset.h"
+#include "devices/misc/firmware/backdoor.h"
+#include "devices/pci/pciBridge.h"
+#include "devices/pci/pciShared.h"
+#include "lib/lock/userLock.h"
+#include "lib/misc/page.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "monitor/testing/directedGuest.h"
+#include "monitor/testing/wholeMachineTest.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/memory/physMemInt.h"
+#include "vmcore/qev/main/ports/ioSpaceShared.h"
+
+// What a guest may rightly do to end the process. The test ends it through the run state.
+void Chipset_GuestInitiatedPowerOff() {}
+bool QEVRequestPowerOff() { return true; }
+void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
+    if (done != nullptr) {
+        done(data, 1);
+    }
+}
+
+namespace {
+
+// Nothing is connected to the host's network.
+constexpr const char* kDevices = R"(
+mainMem.backing = "swap"
+chipset.enableGART = "TRUE"
+chipset.useAcpiBattery = "TRUE"
+chipset.useApmBattery = "TRUE"
+vmGenCounter.enable = "TRUE"
+mem.hotadd = "TRUE"
+vcpu.hotadd = "TRUE"
+hpet0.present = "TRUE"
+ich7m.present = "TRUE"
+serial0.present = "TRUE"
+serial0.fileType = "file"
+serial0.fileName = "serial.out"
+pciBridge0.present = "TRUE"
+pciBridge4.present = "TRUE"
+pciBridge4.virtualDev = "pcieRootPort"
+pciBridge4.functions = "2"
+ethernet0.present = "TRUE"
+ethernet0.virtualDev = "e1000"
+ethernet0.startConnected = "FALSE"
+ethernet1.present = "TRUE"
+ethernet1.virtualDev = "e1000e"
+ethernet1.startConnected = "FALSE"
+)";
+
+constexpr int kVCPUs = 2;
+constexpr uint32_t kAccessesBetweenSetUps = 3000;
+
+// Memory that values point into. It holds such values itself.
+constexpr uint32_t kScratch = kDirectedStrings;
+constexpr uint32_t kScratchSize = 0x10000;
+
+uint32_t FromEnvironment(const char* name, uint32_t usual) {
+    const char* const text = getenv(name);
+    return text == nullptr ? usual : static_cast<uint32_t>(strtoul(text, nullptr, 0));
+}
+
+using Step = DirectedStep;
+
+class RandomDirector : public Director {
+  public:
+    void Started(int vcpu) override {
+        if (vcpu == 0) {
+            constexpr uint32_t kInterruptCommand = 0xFEE00300;
+            constexpr uint32_t kInitOthers = 0xC4500;
+            constexpr uint32_t kStartOthers = 0xC4600 | DIRECTED_CODE / kPageSize;
+            setUp_ = {{DIRECTED_WRITE + 2, kInterruptCommand, kInitOthers},
+                      {DIRECTED_WRITE + 2, kInterruptCommand, kStartOthers}};
+            SetUpMachine();
+        }
+    }
+
+    Step Next(int vcpu) override {
+        Step step = {DIRECTED_NOTHING};
+        if (!setUp_.empty() && vcpu == 0) {
+            step = std::move(setUp_.front());
+            setUp_.pop_front();
+        } else if (setUp_.empty() && left_ != 0) {
+            step = RandomStep();
+            if (--left_ == 0) {
+                Log("Director: done\n");
+                theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+                QEV_WakeMainLoop();
+            } else if (left_ % kAccessesBetweenSetUps == 0) {
+                SetUpMachine();
+            }
+        }
+        return step;
+    }
+
+  private:
+    struct Span {
+        uint32_t first;
+        uint32_t size;
+    };
+
+    // ---- What firmware does, again and again, so that the devices can be reached ----
+
+    void WriteConfig(uint32_t bdf, uint32_t offset, uint32_t value) {
+        setUp_.push_back({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
+        setUp_.push_back({DIRECTED_OUT + 2, kPCIDataPort, value});
+    }
+    void ReadConfig(uint32_t bdf, uint32_t offset, std::function<void(uint32_t)> then) {
+        setUp_.push_back({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
+        setUp_.push_back({.operation = DIRECTED_IN + 2, .place = kPCIDataPort, .then = then});
+    }
+
+    void FindFunctions(uint32_t numBuses) {
+        functions_.clear();
+        for (uint32_t bdf = 0; bdf < numBuses << 8; bdf++) {
+            if (PCI_LookupFunction(bdf)->slot != nullptr) {
+                functions_.push_back(bdf);
+            }
+        }
+    }
+
+    void SetUpMachine() {
+        std::vector<uint32_t> scratch(kScratchSize / sizeof(uint32_t));
+        std::ranges::generate(scratch, [&] { return RandomValue(); });
+        PhysMem_Write(kScratch, scratch.data(), kScratchSize, PHYSMEM_WRITE, PHYSMEM_REQUESTER_CPU);
+
+        const uint32_t pm = PCI_BDF(0, 7, CHIPSET_FUNCTION_PM);
+        WriteConfig(0, 0x40, 0x1060);
+        WriteConfig(0, 0x44, 0xFE800000);
+        WriteConfig(0, 0xC4, kExpressWindow | 3);
+        WriteConfig(pm, 0x40, 0x1000);
+        WriteConfig(pm, 0x80, 1);
+        WriteConfig(pm, 0x90, 0x1040);
+        FindFunctions(1);
+        uint32_t numBuses = 1;
+        for (const uint32_t bdf : functions_) {
+            if (PCIBridge_GetSecondaryBus(PCI_LookupFunction(bdf)->owner) != nullptr) {
+                WriteConfig(bdf, PCI_REG_BUS_NUMBERS, 0);
+                WriteConfig(bdf, PCI_REG_BUS_NUMBERS, numBuses++ << 8);
+            }
+        }
+        setUp_.push_back({.operation = DIRECTED_NOTHING, .then = [=, this](uint32_t) {
+                              FindFunctions(numBuses);
+                              nextPort_ = 0x2000;
+                              nextAddress_ = 0x80000000;
+                              for (const uint32_t bdf : functions_) {
+                                  if (PCIBridge_GetSecondaryBus(PCI_LookupFunction(bdf)->owner) ==
+                                      nullptr) {
+                                      PlaceBars(bdf, PCI_REG_BAR0);
+                                  }
+                              }
+                          }});
+    }
+
+    // From that one on; then it enables the function.
+    void PlaceBars(uint32_t bdf, uint32_t offset) {
+        if (offset > PCI_REG_BAR5) {
+            WriteConfig(bdf, PCI_REG_COMMAND, 7);
+            setUp_.push_back({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
+                                  FindPortsAndWindows();
+                              }});
+            return;
+        }
+        ReadConfig(bdf, offset, [=, this](uint32_t bar) {
+            const bool isPort = (bar & kPCIBarIO) != 0;
+            const bool isWide = !isPort && (bar & kPCIBarMemory64) != 0;
+            WriteConfig(bdf, offset, isPort ? nextPort_ += 0x100 : nextAddress_ += 0x800000);
+            if (isWide) {
+                WriteConfig(bdf, offset + 4, 0);
+            }
+            PlaceBars(bdf, offset + (isWide ? 8 : 4));
+        });
+    }
+
+    void FindPortsAndWindows() {
+        ports_.clear();
+        {
+            const MXRecLockScope scope(&theIOSpace->lock);
+            const IOSpaceEntry* const entries = theIOSpace->entries;
+            for (const IOSpaceEntry& entry : std::span(entries, theIOSpace->length)) {
+                ports_.push_back({entry.port, 1});
+            }
+            for (const IOSpacePortRange& range : theIOSpace->ranges) {
+                if (range.count != 0) {
+                    ports_.insert(ports_.end(), std::min<size_t>(range.count, 8),
+                                  {range.first, range.count});
+                }
+            }
+        }
+        windows_ = {{0xFFFFA000, 0x2000}};  // the flash part of the ROM
+        const RecLockScope scope(physMemLock);
+        for (const PhysMemMapping& mapping : physMemMappings.slots) {
+            // The local APICs could stop a processor for good.
+            const uint64_t first = mapping.first * kPageSize;
+            if (mapping.inUse && mapping.region < kPhysMemRegions && !mapping.isPrivate &&
+                (thePhysMem->regions[mapping.region].flags & PHYSMEM_REGION_MMIO) != 0 &&
+                mapping.Priority() != kDirectedPriority && mapping.last < (uint64_t{1} << 20)) {
+                windows_.push_back({static_cast<uint32_t>(first),
+                                    static_cast<uint32_t>((mapping.last + 1) * kPageSize - first)});
+            }
+        }
+    }
+
+    // ---- Random accesses ----
+
+    uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % limit); }
+    template <typename List>
+    auto OneOf(const List& list) {
+        return list[Below(std::size(list))];
+    }
+
+    uint32_t RandomValue() {
+        switch (Below(9)) {
+            case 0:
+            case 1:
+                return 0;
+            case 2:
+                return UINT32_MAX;
+            case 3:
+                return 1u << Below(32);
+            case 4:
+                return Below(2u << Below(16));
+            case 5:
+            case 6:
+                return kScratch + (Below(kScratchSize) & UINT32_MAX << Below(13));
+            default:
+                return static_cast<uint32_t>(random_());
+        }
+    }
+
+    // Most registers lie at the start of their window.
+    uint32_t RandomPlace(Span span, uint32_t size) {
+        const uint32_t offset = Below(std::min(span.size, 16u << Below(14)));
+        return span.first + (Below(16) == 0 ? offset : offset & ~(size - 1));
+    }
+
+    Step PortStep() {
+        uint32_t port = RandomPlace(OneOf(ports_), 1);
+        // Resets would leave the other devices little time.
+        const bool resets = port == 0xCF9 || port == 0x92 || port == 0x64;
+        if (Below(50) == 0 || (resets && Below(20) != 0)) {
+            port = Below(0x10000);
+        }
+        if (Below(20) == 0) {
+            return {.operation = DIRECTED_IN_STRING + Below(2), .place = port, .ecx = Below(40)};
+        }
+        return {(Below(3) == 0 ? DIRECTED_IN : DIRECTED_OUT) + Below(3), port, RandomValue()};
+    }
+
+    // Devices that have been ejected don't come back, so that is left for the end.
+    bool MayEject(uint32_t address) const {
+        constexpr uint32_t kEjectRegister = 0xA4;
+        constexpr uint32_t kSlotControl = 0x68;
+        const uint32_t offset = address % kPageSize;
+        return address >= kExpressWindow && (offset == kEjectRegister || offset / 8 == kSlotControl / 8 ||
+                                             offset + 4 == kSlotControl);
+    }
+
+    Step MemoryStep(Span window) {
+        const uint32_t sizeShift = OneOf(std::array{0u, 1u, 2u, 2u, 2u, 2u, 2u, 3u});
+        const bool writes = Below(3) != 0;
+        const uint32_t address = std::min(RandomPlace(window, 1u << sizeShift), 0xFFFFFFF0);
+        Step step = {sizeShift == 3 ? (writes ? DIRECTED_WRITE_8 : DIRECTED_READ_8)
+                                    : (writes ? DIRECTED_WRITE : DIRECTED_READ) + sizeShift,
+                     address, RandomValue(), RandomValue()};
+        if (address >> kPageShift == DIRECTED_NEXT >> kPageShift ||
+            (writes && MayEject(address) && left_ > total_ / 10)) {
+            return {DIRECTED_NOTHING};
+        }
+        if (step.operation == DIRECTED_READ + 2) {  // what reads as something has neighbours
+            step.then = [=, this](uint32_t value) {
+                if (value != 0 && value != UINT32_MAX && address < kExpressWindow) {
+                    lively_[Below(lively_.size())] = address & ~0x3Fu;
+                }
+            };
+        }
+        return step;
+    }
+
+    Step BackdoorStep() {
+        const bool isString = Below(8) == 0;
+        return {.operation = isString ? DIRECTED_IN_STRING + Below(2) : DIRECTED_IN + 2,
+                .place = isString ? kBackdoorHBPort : kBackdoorPort,
+                .value = kBackdoorMagic,
+                .ebx = Below(2) == 0 ? Below(16) : RandomValue(),
+                .ecx = isString ? Below(9000) : Below(16) << 16 | Below(100)};
+    }
+
+    Step RandomStep() {
+        const uint32_t kind = Below(20);
+        if (kind < 5) {
+            return PortStep();
+        }
+        if (kind < 6) {
+            return BackdoorStep();
+        }
+        if (kind < 8) {
+            return MemoryStep({kExpressWindow + (OneOf(functions_) << kPCIFlatBDFShift),
+                               Below(8) == 0 ? 0x1000u : 0x100u});
+        }
+        if (const uint32_t lively = OneOf(lively_); kind < 13 && lively != 0) {
+            return MemoryStep({lively, 0x40});
+        }
+        return MemoryStep(OneOf(windows_));
+    }
+
+    static constexpr uint32_t kExpressWindow = 0xF0000000;
+
+    std::mt19937 random_{FromEnvironment("QEV_RANDOM_SEED", 1)};
+    const uint32_t total_ = FromEnvironment("QEV_RANDOM_ACCESSES", 60'000);
+    uint32_t left_ = total_;
+    std::deque<Step> setUp_;  // for the first processor; the others wait meanwhile
+    uint32_t nextPort_ = 0;
+    uint32_t nextAddress_ = 0;
+
+    std::vector<uint32_t> functions_;
+    std::vector<Span> ports_ = {{0, 0x400}};
+    std::vector<Span> windows_ = {{kExpressWindow, 0x100}};
+    std::array<uint32_t, 64> lively_ = {};
+};
+
+bool AddDirector() {
+    static RandomDirector director;
+    DirectedGuest_Attach(&director);
+    alarm(280);  // a deadlock ends the process, too
+    return true;
+}
+
+class RandomGuest : public WholeMachineTest {};
+
+TEST_P(RandomGuest, CantEndTheProcess) {
+    WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
+    WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
+    std::ofstream(directory_.Path("test.qev"), std::ios::app) << kDevices;
+    Run(directory_.Path("test.qev"));
+    EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
+    if (HasFailure()) {
+        const std::vector<std::string> lines = Lines();
+        for (const std::string& line : std::span(lines).last(std::min<size_t>(lines.size(), 600))) {
+            puts(line.c_str());
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameOf);
+
+}  // namespace
+
+POWERON_ROW(122, "GuestAppMonitor", AddDirector, nullptr);
