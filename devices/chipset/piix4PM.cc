@@ -23,6 +23,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -350,11 +351,17 @@ void SuspendMachine() {
         nullptr);
 }
 
-void EnterStandby() {
+// On the main thread: the hint may wait for the user.
+void TellOfStandby(void*) {
     MKSGrab_Reset();
     Msg_Hint(MsgHintType::Ok,
              "@&!*@*@(msg.piix4pm.guestInS1)Your guest has entered a standby sleep state. Use the "
              "keyboard or mouse while grabbed to wake it.\n");
+}
+
+void EnterStandby() {
+    Poll_CallbackRemoveRTime(TellOfStandby, nullptr, false);
+    Poll_CallbackRTime(TellOfStandby, nullptr, 0, false, nullptr);
     MonitorAction_PostMsg(pm->shared->channel, PIIX4PM_MSG_STANDBY, nullptr, 0, false);
     HotButton_SetSleepState(1);
 }
