@@ -140,7 +140,8 @@ struct MonitorClaim {
 // ---- Timers ------------------------------------------------------------------------------------
 
 // A deadline in the guest's apparent time (TimeTracker_GetApparentTime), which stops while the
-// machine is paused. Objects have static storage duration, and have no deadline when a machine starts.
+// machine is paused. Objects have static storage duration, and have no deadline when a machine
+// starts.
 //
 // `expire` runs once for each deadline, on virtual CPU 0 with no lock held, about a millisecond
 // late at most when the host keeps up. Another virtual CPU may just have set a new deadline, so it

@@ -58,7 +58,9 @@ class Script : public Director {
     static constexpr uint32_t kPM = kPCIAddressEnable | PCI_BDF(0, 7, CHIPSET_FUNCTION_PM) << 8;
 
     // The key is pressed when the guest has fallen asleep, however slow the host is.
-    static void WakeLater(uint32_t) { Poll_CallbackRTime(PressKey, nullptr, 20'000, false, nullptr); }
+    static void WakeLater(uint32_t) {
+        Poll_CallbackRTime(PressKey, nullptr, 20'000, false, nullptr);
+    }
     static void PressKey(void*) {
         if (*SharedArea_GetPerVM<std::atomic<uint8_t>>("monActionInPoweronSuspend") == 0) {
             WakeLater(0);
@@ -78,9 +80,10 @@ class Script : public Director {
         {DIRECTED_OUT + 1, kPMPorts + 4, 0x3001},  // S1
         {.operation = DIRECTED_IN + 1, .place = kPMPorts, .then = Report},
         {.operation = DIRECTED_NOTHING,
-         .then = [](uint32_t) {
-             MonitorAction_PostMsg(Channel_Register("test7", 0), 5, nullptr, 0, false);
-         }},
+         .then =
+             [](uint32_t) {
+                 MonitorAction_PostMsg(Channel_Register("test7", 0), 5, nullptr, 0, false);
+             }},
     };
 };
 

@@ -1,5 +1,5 @@
-// No value that a guest writes, at any register and in any order, ends the process or reaches memory
-// outside the guest's: two processors make random accesses to whatever the machine has.
+// No value that a guest writes, at any register and in any order, ends the process or reaches
+// memory outside the guest's: two processors make random accesses to whatever the machine has.
 //
 // A device joins by being configured in kDevices. Its ports and windows are found in the machine's
 // own tables. The test says most in the address sanitizer's build; QEV_RANDOM_SEED and
@@ -8,6 +8,7 @@
 
 #include <cstdlib>
 #include <deque>
+#include <filesystem>
 #include <functional>
 #include <random>
 
@@ -54,6 +55,12 @@ pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
 pciBridge4.functions = "2"
+sata0.present = "TRUE"
+sata0:0.present = "TRUE"
+sata0:0.fileName = "disk.vuvu"
+sata0:1.present = "TRUE"
+sata0:1.deviceType = "cdrom-image"
+sata0:1.fileName = "disc.iso"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "e1000"
 ethernet0.startConnected = "FALSE"
@@ -116,11 +123,13 @@ class RandomDirector : public Director {
     // ---- What firmware does, again and again, so that the devices can be reached ----
 
     void WriteConfig(uint32_t bdf, uint32_t offset, uint32_t value) {
-        setUp_.push_back({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
+        setUp_.push_back(
+            {DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
         setUp_.push_back({DIRECTED_OUT + 2, kPCIDataPort, value});
     }
     void ReadConfig(uint32_t bdf, uint32_t offset, std::function<void(uint32_t)> then) {
-        setUp_.push_back({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
+        setUp_.push_back(
+            {DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf << 8 | offset});
         setUp_.push_back({.operation = DIRECTED_IN + 2, .place = kPCIDataPort, .then = then});
     }
 
@@ -170,9 +179,8 @@ class RandomDirector : public Director {
     void PlaceBars(uint32_t bdf, uint32_t offset) {
         if (offset > PCI_REG_BAR5) {
             WriteConfig(bdf, PCI_REG_COMMAND, 7);
-            setUp_.push_back({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
-                                  FindPortsAndWindows();
-                              }});
+            setUp_.push_back({.operation = DIRECTED_NOTHING,
+                              .then = [this](uint32_t) { FindPortsAndWindows(); }});
             return;
         }
         ReadConfig(bdf, offset, [=, this](uint32_t bar) {
@@ -266,8 +274,9 @@ class RandomDirector : public Director {
         constexpr uint32_t kEjectRegister = 0xA4;
         constexpr uint32_t kSlotControl = 0x68;
         const uint32_t offset = address % kPageSize;
-        return address >= kExpressWindow && (offset == kEjectRegister || offset / 8 == kSlotControl / 8 ||
-                                             offset + 4 == kSlotControl);
+        return address >= kExpressWindow &&
+               (offset == kEjectRegister || offset / 8 == kSlotControl / 8 ||
+                offset + 4 == kSlotControl);
     }
 
     Step MemoryStep(Span window) {
@@ -346,6 +355,10 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
     WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
     std::ofstream(directory_.Path("test.qev"), std::ios::app) << kDevices;
+    std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
+    const std::filesystem::path tool =
+        std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
+    ASSERT_EQ(system((tool.string() + " " + directory_.Path("disk.vuvu") + " 8").c_str()), 0);
     Run(directory_.Path("test.qev"));
     EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
     if (HasFailure()) {

@@ -1,6 +1,6 @@
-// For whole-machine tests: a guest (directedGuestCode.h) that makes the accesses that the test tells
-// it to, one by one. The test writes DirectedGuest_GetROM as the machine's firmware, and attaches its
-// director from a row of the power-on table that it has claimed.
+// For whole-machine tests: a guest (directedGuestCode.h) that makes the accesses that the test
+// tells it to, one by one. The test writes DirectedGuest_GetROM as the machine's firmware, and
+// attaches its director from a row of the power-on table that it has claimed.
 #pragma once
 
 #include <cstdint>

@@ -17,7 +17,7 @@
 #define DIRECTED_READ 6
 #define DIRECTED_WRITE 9
 #define DIRECTED_READ_8 12
-#define DIRECTED_WRITE_8 13    // the upper half is in EBX
-#define DIRECTED_IN_STRING 14  // ECX bytes to EDI
+#define DIRECTED_WRITE_8 13     // the upper half is in EBX
+#define DIRECTED_IN_STRING 14   // ECX bytes to EDI
 #define DIRECTED_OUT_STRING 15  // from ESI
 #define DIRECTED_NOTHING 16

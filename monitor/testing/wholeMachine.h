@@ -8,6 +8,7 @@
 #include <string>
 
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/disklib/diskLib.h"
 #include "lib/thread/vthread.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
@@ -53,6 +54,7 @@ inline void WholeMachine_Run(const std::string& path) {
                            ConfigReplace::No);
     PollQEV_Install();
     AIOMgr_Init();
+    DiskLib_Init();
     if (!ModuleTable_Init() || !ConfigDB_Load(path)) {
         _exit(98);
     }
