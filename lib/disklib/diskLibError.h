@@ -98,6 +98,24 @@ inline constexpr DiskLibError DISKLIB_FILTLIB = 78;
 inline constexpr DiskLibError DISKLIB_DIRTY = 79;
 inline constexpr DiskLibError DISKLIB_X_FS = 80;
 
+// The extra values of DISKLIB_THIRDPARTY.
+enum V2IError : uint32_t {
+    V2I_SUCCESS = 0,
+    V2I_NOT_IMPLEMENTED = 1,
+    V2I_NOT_INITIALIZED = 2,
+    V2I_DLL_LOAD_FAILED = 3,
+    V2I_OUT_OF_MEMORY = 4,
+    V2I_API_NOT_FOUND = 5,
+    V2I_INVALID_INPUT = 6,
+    V2I_MULTIPLE_DISKS = 7,
+    V2I_LAYOUT_CREATION = 8,
+    V2I_CHARSET = 9,
+    V2I_NO_WRITE = 10,
+    V2I_SYSTEM = 11,
+    V2I_V2ILIB = 12,
+    V2I_DLL_VERSION_ERROR = 13,
+};
+
 // The extra values of DISKLIB_SNAPSHOT.
 enum DiskLibSnapshotError : uint32_t {
     DISKLIB_SNAPSHOT_TOOMANY_LEVELS = 0,
