@@ -9,6 +9,8 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/nbdErr.h"
+#include "lib/disklib/tracking/changeTracker.h"
+#include "lib/mirraneMsg/jolError.h"
 #include "lib/objlib/objLibError.h"
 #include "lib/panic/panic.h"
 #include "lib/user/msgFmt.h"
@@ -269,6 +271,10 @@ const char* DiskLib_Err2MsgString(DiskLibError error) {
             return KeySafe_Err2MsgString(static_cast<KeySafeError>(extra));
         case DISKLIB_NBD:
             return NBD_Err2MsgString(extra);
+        case DISKLIB_CHANGETRACK:
+            return ChangeTracker_Err2MsgString(ChangeTrackerError{extra});
+        case DISKLIB_PLUGIN:
+            return Jol_GetErrorText(JolError{extra});
         case DISKLIB_THIRDPARTY:
             return extra < std::size(kThirdPartyMessages) ? kThirdPartyMessages[extra]
                                                           : "invalid V2IErr";
