@@ -284,9 +284,10 @@ DiskLibError DiskChainDBGet(const DiskChain& chain, const std::string& name, Dis
                             std::optional<std::string>* value) {
     const DiskChainLockScope scope(chain.Top()->lock);
     for (const std::unique_ptr<DiskLink>& link : chain.links) {
-        *value = link->DB().Get(name);
-        if (*value || IsListed(name, kPerLinkNames, DDB_FCD_SNAPSHOT_PREFIX)) {
-            return DISKLIB_SUCCESS;
+        const DiskLibError error = DiskLinkDBGet(*link, name, value);
+        if (DiskLib_Failed(error) || *value ||
+            IsListed(name, kPerLinkNames, DDB_FCD_SNAPSHOT_PREFIX)) {
+            return error;
         }
     }
     const bool unknown = rule == DiskLibDBRule::Strict && !chain.IsComplete() &&

@@ -118,7 +118,7 @@ std::vector<std::string> DiskLib_DBListNames(DiskLibHandle* handle) {
     if (!DiskLib_Failed(DiskLibCheckHandle(handle))) {
         const DiskChainLockScope scope(&handle->chain->lock);
         for (const std::unique_ptr<DiskLink>& link : handle->chain->links) {
-            std::ranges::move(link->DB().Names(), std::back_inserter(names));
+            std::ranges::move(DiskLinkDBListNames(*link), std::back_inserter(names));
         }
     }
     return names;

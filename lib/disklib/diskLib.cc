@@ -7,6 +7,7 @@
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskRepair.h"
 #include "lib/disklib/host/devicePartitions.h"
+#include "lib/disklib/plugin/diskPlugin.h"
 #include "lib/disklib/sectorFormat.h"
 #include "lib/file/file.h"
 #include "lib/lock/userLock.h"
@@ -256,6 +257,7 @@ void DiskLib_Exit() {
                     error);
             }
         }
+        DiskLibPlugin_Exit();
         static_cast<void>(ObjLib_Exit());
         DiskLib_SetLastFailedDescriptor("");
     }

@@ -5,12 +5,12 @@
 #include <cerrno>
 #include <iterator>
 
+#include "lib/disklib/tracking/changeTracker.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/log/log.h"
+#include "lib/mirraneMsg/jolError.h"
 #include "lib/misc/err.h"
 #include "lib/misc/nbdErr.h"
-#include "lib/disklib/tracking/changeTracker.h"
-#include "lib/mirraneMsg/jolError.h"
 #include "lib/objlib/objLibError.h"
 #include "lib/panic/panic.h"
 #include "lib/user/msgFmt.h"

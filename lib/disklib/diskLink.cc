@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "lib/disklib/diskPath.h"
+#include "lib/disklib/plugin/pluginExtent.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
@@ -60,6 +61,27 @@ bool Issue(DiskExtent* extent, const DiskRoute& route, IOVector piece, DiskLibIO
 }
 
 uint64_t EndOf(const DiskExtent& extent) { return extent.startSector + extent.numSectors; }
+
+// What the made-up descriptor holds is changed there and offered to the plug-in as a whole; all
+// else is the plug-in's own.
+DiskLibError ChangePluginDB(DiskLink* link, const std::vector<DiskLinkDBChange>& changes) {
+    DescriptorDB& db = link->descriptor.contents.db;
+    DiskExtent* const extent = link->extents.front().get();
+    DiskLibError error = DISKLIB_SUCCESS;
+    bool changesOwn = false;
+    for (const auto& [name, value] : changes) {
+        if (!value) {
+            db.Remove(name);
+        } else if (db.Get(name)) {
+            db.Set(name, *value);
+            changesOwn = true;
+        } else {
+            error = DiskLib_FirstError(error, DiskLibPlugin_DBSet(extent, name, *value));
+        }
+    }
+    return DiskLib_FirstError(
+        error, changesOwn ? DiskLibPlugin_SetGeometry(extent, &db) : DISKLIB_SUCCESS);
+}
 
 }  // namespace
 
@@ -170,6 +192,9 @@ DiskLibError DiskLinkDBChangeMany(DiskLink* link, const std::vector<DiskLinkDBCh
         return DISKLIB_RDONLY;
     }
     const DiskChainLockScope scope(link->lock);
+    if (link->descriptor.kind == DescriptorKind::Plugin) {
+        return ChangePluginDB(link, changes);
+    }
     bool differs = false;
     for (const auto& [name, value] : changes) {
         if (value && !DescriptorIsStorableEntry(name, *value)) {
@@ -189,6 +214,23 @@ DiskLibError DiskLinkDBChangeMany(DiskLink* link, const std::vector<DiskLinkDBCh
             }
         }
     });
+}
+
+DiskLibError DiskLinkDBGet(const DiskLink& link, const std::string& name,
+                           std::optional<std::string>* value) {
+    *value = link.DB().Get(name);
+    return !*value && link.descriptor.kind == DescriptorKind::Plugin
+               ? DiskLibPlugin_DBGet(link.extents.front().get(), name, value)
+               : DISKLIB_SUCCESS;
+}
+
+std::vector<std::string> DiskLinkDBListNames(const DiskLink& link) {
+    std::vector<std::string> names = link.DB().Names();
+    if (link.descriptor.kind == DescriptorKind::Plugin) {
+        std::ranges::move(DiskLibPlugin_DBListNames(link.extents.front().get()),
+                          std::back_inserter(names));
+    }
+    return names;
 }
 
 uint32_t DiskLinkGetCID(const DiskLink& link) {

@@ -71,6 +71,11 @@ struct DiskLinkDBChange {
                                                 const std::vector<DiskLinkDBChange>& changes,
                                                 DiskLibDBWrite write);
 
+// With the entries that a plug-in keeps for its disk. The caller holds the chain's lock.
+[[nodiscard]] DiskLibError DiskLinkDBGet(const DiskLink& link, const std::string& name,
+                                         std::optional<std::string>* value);
+std::vector<std::string> DiskLinkDBListNames(const DiskLink& link);
+
 uint32_t DiskLinkGetCID(const DiskLink& link);
 // New content ids, of which the short one is `cid`, or a random one for 0.
 [[nodiscard]] DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t cid);

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "lib/disklib/descriptor/descriptor.h"
+#include "lib/disklib/plugin/diskPlugin.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/string/str.h"
@@ -36,6 +37,9 @@ bool DiskLibIsURI(std::string_view path) {
 }
 
 std::string DiskLibPathForLog(const std::string& path) {
+    if (const std::optional<DiskLibPluginRef> reference = DiskLibPlugin_FindForPath(path)) {
+        return DiskLibPlugin_PathForLog(*reference);
+    }
     if (!DiskLibIsNbdAddress(path) ||
         std::ranges::none_of(kSchemesWithSecrets,
                              [&](std::string_view scheme) { return path.starts_with(scheme); })) {

@@ -11,6 +11,19 @@ constexpr std::pair<DescriptorExtentKind, const DiskExtentInterface*> kFormats[]
     {EXTENT_FLAT, &flatExtentInterface},
     {EXTENT_ZERO, &zeroExtentInterface},
     {EXTENT_KLFS, &klfsExtentInterface},
+    {EXTENT_VPCSPARSE, &vpcSparseExtentInterface},
+    {EXTENT_VPCFLAT, &vpcFlatExtentInterface},
+    {EXTENT_VHDX, &vhdxExtentInterface},
+    {EXTENT_NBD, &nbdExtentInterface},
+    {EXTENT_THIRDPARTY, &backupExtentInterface},
+    {EXTENT_LEGACYKLFS, &clusterExtentInterface},
+    {EXTENT_KLFSSPARSE, &clusterExtentInterface},
+    {EXTENT_KLFSRDM, &clusterExtentInterface},
+    {EXTENT_KLFSRAW, &clusterExtentInterface},
+    {EXTENT_LEGACYKLFSSPARSE, &clusterExtentInterface},
+    {EXTENT_LEGACYKLFSRDM, &clusterExtentInterface},
+    {EXTENT_SESPARSE, &clusterExtentInterface},
+    {EXTENT_ZELKSPARSE, &clusterExtentInterface},
 };
 
 // For a kind without a format every slot is null.

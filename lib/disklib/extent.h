@@ -71,6 +71,8 @@ struct DiskRoute {
     void* chain = nullptr;
     void* hook = nullptr;
     uint32_t flags = 0;
+
+    DiskRoute WithoutHook() const { return {forward, link, chain, nullptr, flags}; }
 };
 
 // For an extent that stands alone: its own data is transferred, and all else reads as zeros.

@@ -30,7 +30,8 @@ constexpr Row kRows[] = {
 };
 
 const Row& RowOf(JolError error) {
-    return *std::ranges::find(std::begin(kRows), std::end(kRows) - 1, error & kCodeMask, &Row::code);
+    return *std::ranges::find(std::begin(kRows), std::end(kRows) - 1, error & kCodeMask,
+                              &Row::code);
 }
 
 // Named when all its bits are set.
@@ -87,7 +88,9 @@ std::string NamesOf(std::span<const Option> options, uint32_t flags) {
 
 const char* Jol_GetErrorName(JolError error) { return RowOf(error).name; }
 const char* Jol_GetErrorText(JolError error) { return RowOf(error).message; }
-std::string Jol_GetLocalizedErrorText(JolError error) { return Msg_LocalizeString(RowOf(error).message); }
+std::string Jol_GetLocalizedErrorText(JolError error) {
+    return Msg_LocalizeString(RowOf(error).message);
+}
 
 bool Jol_IsFileError(JolError error) {
     constexpr JolError kFileErrors[] = {
@@ -97,7 +100,8 @@ bool Jol_IsFileError(JolError error) {
     return std::ranges::count(kFileErrors, error) != 0;
 }
 
-JolError Jol_ReportError(JolError error, const char* function, int line, const char* file, const char* format, ...) {
+JolError Jol_ReportError(JolError error, const char* function, int line, const char* file,
+                         const char* format, ...) {
     std::string detail = error != JOL_OK ? Jol_GetLocalizedErrorText(error) : "";
     if (format != nullptr) {
         va_list arguments;

@@ -13,9 +13,11 @@ TEST(JolError, TheFirstRowOfTheLowBitsAnswers) {
     for (const auto& [code, name] : cases) {
         EXPECT_STREQ(Jol_GetErrorName(JolError{code}), name);
     }
-    EXPECT_STREQ(DiskLib_Err2String(DiskLib_MakeErrorFromPlugin(3)), "One of the parameters was invalid");
+    EXPECT_STREQ(DiskLib_Err2String(DiskLib_MakeErrorFromPlugin(3)),
+                 "One of the parameters was invalid");
     EXPECT_EQ(Jol_GetLocalizedErrorText(JOL_E_DISK_FULL), "JOL_E_DISK_FULL");
-    EXPECT_EQ(Jol_PowerOptionsToString(0x603), "RUN_SCRIPTS | DONT_RUN_SCRIPTS | LAUNCH_SEPARATE_GUI | LAUNCH_GUI");
+    EXPECT_EQ(Jol_PowerOptionsToString(0x603),
+              "RUN_SCRIPTS | DONT_RUN_SCRIPTS | LAUNCH_SEPARATE_GUI | LAUNCH_GUI");
     EXPECT_EQ(Jol_PowerOptionsToString(0x400), "");
 }
 
@@ -40,8 +42,9 @@ TEST(JolError, DiskErrorsAreTranslatedByWhatLiesUnderThem) {
 
 TEST(JolError, MessagesAreKnownByTheirText) {
     std::string file;
-    EXPECT_EQ(Jol_TranslateMsgPostError("Disk '' at 'a.vuvu'. Reason: Failed to lock the file", &file),
-              JOL_E_FILE_ALREADY_LOCKED);
+    EXPECT_EQ(
+        Jol_TranslateMsgPostError("Disk '' at 'a.vuvu'. Reason: Failed to lock the file", &file),
+        JOL_E_FILE_ALREADY_LOCKED);
     EXPECT_EQ(file, "a.vuvu");
     EXPECT_EQ(Jol_TranslateMsgPostError("Busy", nullptr), std::nullopt);
 }

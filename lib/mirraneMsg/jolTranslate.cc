@@ -13,7 +13,8 @@ namespace {
 
 struct Translation {
     template <typename Error>
-    constexpr Translation(Error error, JolError result) : from(static_cast<int64_t>(error)), to(result) {}
+    constexpr Translation(Error error, JolError result)
+        : from(static_cast<int64_t>(error)), to(result) {}
 
     int64_t from;
     JolError to;
@@ -44,9 +45,12 @@ struct KnownText {
     const char* alsoText = "";
 };
 constexpr KnownText kKnownTexts[] = {
-    {"The configuration file does not specify a guest operating system.", JOL_E_NO_GUEST_OS_INSTALLED},
-    {"Not enough physical memory is available to power on this virtual machine.", JOL_E_VM_INSUFFICIENT_HOST_MEMORY},
-    {"This virtual machine is configured to run with 2 CPUs, but the host only has 1 CPU", JOL_E_VM_NOT_ENOUGH_CPUS},
+    {"The configuration file does not specify a guest operating system.",
+     JOL_E_NO_GUEST_OS_INSTALLED},
+    {"Not enough physical memory is available to power on this virtual machine.",
+     JOL_E_VM_INSUFFICIENT_HOST_MEMORY},
+    {"This virtual machine is configured to run with 2 CPUs, but the host only has 1 CPU",
+     JOL_E_VM_NOT_ENOUGH_CPUS},
     {"cannot find the virtual disk", JOL_E_FILE_NOT_FOUND, true},
     {"Device or resource busy", JOL_E_FILE_ALREADY_LOCKED},
     {"Reason: Failed to lock the file", JOL_E_FILE_ALREADY_LOCKED, true},
@@ -66,7 +70,8 @@ JolError Find(std::span<const Translation> table, Error error, JolError otherwis
 
 // JOL_E_FILE_ERROR says little, so the log keeps what it was made of.
 template <typename Error>
-JolError FindAndLog(std::span<const Translation> table, Error error, const char* caller, const char* what) {
+JolError FindAndLog(std::span<const Translation> table, Error error, const char* caller,
+                    const char* what) {
     const JolError result = Find(table, error);
     if (result == JOL_E_FILE_ERROR) {
         Log("%s: %s %d\n", caller, what, static_cast<int>(error));
@@ -78,18 +83,29 @@ JolError FindAndLog(std::span<const Translation> table, Error error, const char*
 
 JolError Jol_TranslateErrno(int error) {
     const JolError result = FindAndLog(kErrno, error, __func__, "errno =");
-    Log("Mirrane operation failed with system error: %s (%d), translated to %ld\n", Err_ErrnoToString(error), error, result);
+    Log("Mirrane operation failed with system error: %s (%d), translated to %ld\n",
+        Err_ErrnoToString(error), error, result);
     return result;
 }
 
-JolError Jol_TranslateCryptoError(CryptoError error) { return FindAndLog(kCrypto, error, __func__, "crypto error ="); }
-JolError Jol_TranslateKeySafeError(KeySafeError error) { return FindAndLog(kKeySafe, error, __func__, "key safe error ="); }
-JolError Jol_TranslateNbdError(uint32_t error) { return FindAndLog(kNbd, error, __func__, "received Nbd Error"); }
-JolError Jol_TranslateHgfsError(uint32_t status) { return FindAndLog(kHgfs, status, __func__, "hgfs error ="); }
+JolError Jol_TranslateCryptoError(CryptoError error) {
+    return FindAndLog(kCrypto, error, __func__, "crypto error =");
+}
+JolError Jol_TranslateKeySafeError(KeySafeError error) {
+    return FindAndLog(kKeySafe, error, __func__, "key safe error =");
+}
+JolError Jol_TranslateNbdError(uint32_t error) {
+    return FindAndLog(kNbd, error, __func__, "received Nbd Error");
+}
+JolError Jol_TranslateHgfsError(uint32_t status) {
+    return FindAndLog(kHgfs, status, __func__, "hgfs error =");
+}
 JolError Jol_TranslateFileIOError(FileIOResult error) { return Find(kFileIO, error); }
 JolError Jol_TranslateThirdPartyError(V2IError error) { return Find(kThirdParty, error); }
 JolError Jol_TranslateVmdbError(int error) { return Find(kVmdb, error, JOL_E_VMDB); }
-JolError Jol_TranslateConnectError(CnxError error) { return Find(kConnect, error, JOL_E_CANNOT_CONNECT_TO_VM); }
+JolError Jol_TranslateConnectError(CnxError error) {
+    return Find(kConnect, error, JOL_E_CANNOT_CONNECT_TO_VM);
+}
 
 JolError Jol_TranslateAIOError(AIOMgrError error) {
     switch (AIOMgr_ErrorKind(error)) {
@@ -116,7 +132,8 @@ JolError Jol_TranslateDiskLibError(DiskLibError error) {
             // Without a cause it is a failure all the same.
             return extra != 0 ? Jol_TranslateAIOError(AIOMgrError{extra}) : JOL_E_FAIL;
         case DISKLIB_FILEIO:
-            return Jol_TranslateFileIOError(static_cast<FileIOResult>(error >> kDiskFileIOShift & 0xF));
+            return Jol_TranslateFileIOError(
+                static_cast<FileIOResult>(error >> kDiskFileIOShift & 0xF));
         case DISKLIB_SYSTEM:
             return Jol_TranslateErrno(static_cast<int>(error >> kDiskErrnoShift));
         case DISKLIB_CRYPTO:
@@ -155,7 +172,9 @@ JolError Jol_TranslateSnapshotError(int type, uint32_t cause) {
 }
 
 JolError Jol_TranslateLoginText(std::string_view text) {
-    return text.find("Login (username/password) incorrect") != text.npos ? JOL_E_HOST_USER_PERMISSIONS : JOL_E_VMDB;
+    return text.find("Login (username/password) incorrect") != text.npos
+               ? JOL_E_HOST_USER_PERMISSIONS
+               : JOL_E_VMDB;
 }
 
 std::optional<JolError> Jol_TranslateMsgPostError(const std::string& text, std::string* fileName) {

@@ -1,8 +1,5 @@
 #include "lib/plist/propertyList.h"
 
-#include <dlfcn.h>
-#include <libxml/parser.h>
-#include <libxml/tree.h>
 #include <strings.h>
 
 #include <cerrno>
@@ -11,59 +8,15 @@
 #include <cstdlib>
 #include <ctime>
 #include <memory>
-#include <mutex>
 
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/string/strUtil.h"
+#include "lib/xml/libXml.h"
 
 namespace {
 
 constexpr time_t kAbsoluteTimeOrigin = 978307200;  // 2001-01-01T00:00:00Z as Unix time
-
-// --- The parser's library ---
-
-struct LibXml {
-    decltype(&::xmlReadMemory) xmlReadMemory;
-    decltype(&::xmlDocGetRootElement) xmlDocGetRootElement;
-    decltype(&::xmlNodeBufGetContent) xmlNodeBufGetContent;
-    decltype(&::xmlFreeDoc) xmlFreeDoc;
-    decltype(&::xmlBufferCreate) xmlBufferCreate;
-    decltype(&::xmlBufferFree) xmlBufferFree;
-    decltype(&::xmlBufferContent) xmlBufferContent;
-};
-
-// Loaded by the first parse that finds it, for the life of the process; null while there is none.
-const LibXml* LoadLibXml() {
-    static std::mutex lock;
-    static LibXml functions;
-    static bool isLoaded = false;
-    std::lock_guard scope(lock);
-    if (isLoaded) {
-        return &functions;
-    }
-    void* library = dlopen("libxml2.so.2", RTLD_LAZY | RTLD_GLOBAL);
-    if (library == nullptr) {
-        return nullptr;
-    }
-    const auto resolve = [library](const char* name, auto* function) {
-        *function = reinterpret_cast<std::remove_pointer_t<decltype(function)>>(  //
-            dlsym(library, name));
-        return *function != nullptr;
-    };
-    isLoaded = resolve("xmlReadMemory", &functions.xmlReadMemory) &&
-               resolve("xmlDocGetRootElement", &functions.xmlDocGetRootElement) &&
-               resolve("xmlNodeBufGetContent", &functions.xmlNodeBufGetContent) &&
-               resolve("xmlFreeDoc", &functions.xmlFreeDoc) &&
-               resolve("xmlBufferCreate", &functions.xmlBufferCreate) &&
-               resolve("xmlBufferFree", &functions.xmlBufferFree) &&
-               resolve("xmlBufferContent", &functions.xmlBufferContent);
-    if (!isLoaded) {
-        dlclose(library);
-        return nullptr;
-    }
-    return &functions;
-}
 
 // --- Elements ---
 
@@ -206,7 +159,7 @@ const CFType* CFDictionaryGetValue(const CFType* type, std::string_view key) {
 std::optional<CFType> CFPropertyListCreateFromXMLData(std::string_view xml, const char** error) {
     const char* ignored;
     error = error == nullptr ? &ignored : error;
-    const LibXml* library = LoadLibXml();
+    const LibXml* library = LibXml_Load();
     if (library == nullptr) {
         *error = "Could not load libxml2.";
         return {};

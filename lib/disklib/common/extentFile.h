@@ -74,6 +74,10 @@ ExtentOpenResult ExtentFile_TakeCapacity(FileExtent* extent, uint64_t capacity);
 [[nodiscard]] DiskLibError ExtentFile_GetSize(ObjLibHandle object, uint64_t* bytes);
 [[nodiscard]] DiskLibError ExtentFile_Truncate(ObjLibHandle object, uint64_t bytes);
 
+// What a walk over a request does with the pieces that the extent holds: DiskExtent_IssueIO
+// forwards them like all others, and DiskExtent_RWv transfers them.
+enum class ExtentOwnPieces { Forward, Transfer };
+
 // Moves a piece from or to that sector of the object, and credits the counter.
 void ExtentFile_Queue(FileExtent* extent, const std::shared_ptr<CryptoDataKey>& dataKey,
                       const IOVector& piece, uint64_t fileSector, DiskLibIOCounter* counter);

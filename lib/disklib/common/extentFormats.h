@@ -7,3 +7,9 @@ extern const DiskExtentInterface sparseExtentInterface;
 extern const DiskExtentInterface flatExtentInterface;
 extern const DiskExtentInterface klfsExtentInterface;
 extern const DiskExtentInterface zeroExtentInterface;
+extern const DiskExtentInterface vpcSparseExtentInterface;
+extern const DiskExtentInterface vpcFlatExtentInterface;
+extern const DiskExtentInterface vhdxExtentInterface;
+extern const DiskExtentInterface nbdExtentInterface;
+extern const DiskExtentInterface backupExtentInterface;
+extern const DiskExtentInterface clusterExtentInterface;  // for all that only a cluster has

@@ -95,8 +95,7 @@ ExtentStep ExtentTask_ReadParent(DiskExtent* extent, DiskRoute route, uint64_t s
     iovec entry;
     IOV_InitSingleEntry(&request, &entry, sector, count, DISKLIB_SECTOR_SIZE, buffer, true);
     Completion completion = {extent, request.numBytes};
-    route.hook = nullptr;
-    route.forward(route, extent, request,
+    route.forward(route.WithoutHook(), extent, request,
                   DiskLibIOCounter_Create(request.numBytes, Completion::Finish, &completion),
                   DiskPieceSource::Parent);
     co_return co_await completion.Wait();

@@ -134,6 +134,10 @@ DiskLibError DescriptorOpenInt(DiskDescriptor* descriptor, std::string* bytes) {
             static_cast<uint64_t>(openError));
         return DiskLib_MakeErrorFromObjLib(openError);
     }
+    if (kind = DescriptorIdentifyRawImage(descriptor->path, file.Get()); kind) {
+        descriptor->kind = *kind;
+        return DISKLIB_SUCCESS;
+    }
     return IdentifyFile(file.Get(), descriptor, bytes);
 }
 

@@ -4,6 +4,10 @@
 #include <algorithm>
 
 #include "lib/disklib/diskPath.h"
+#include "lib/disklib/foreign/foreignImage.h"
+#include "lib/disklib/foreign/parallelsDescriptor.h"
+#include "lib/disklib/plugin/diskPlugin.h"
+#include "lib/disklib/plugin/pluginExtent.h"
 #include "lib/log/log.h"
 
 namespace {
@@ -100,12 +104,111 @@ DiskLibError OpenMembers(const ImageFormat& format, DiskDescriptor* descriptor,
     return DISKLIB_SUCCESS;
 }
 
+enum class ParallelsLayout { Sparse, Plain };
+
+DiskLibError OpenParallelsImage(ParallelsLayout layout, DiskExtentOpenParams params,
+                                const std::string& path, uint64_t imageOffset,
+                                DescriptorContents* contents, DiskExtentList* extents) {
+    params.kind = EXTENT_FLAT;
+    const std::string text =
+        layout == ParallelsLayout::Plain ? " \"" + path + "\" " + std::to_string(imageOffset) : "";
+    std::unique_ptr<DiskExtent> extent;
+    const DiskLibError error = layout == ParallelsLayout::Plain
+                                   ? DiskExtent_Open(params, text, "", &extent)
+                                   : ParallelsSparseExtent_Open(params, path, imageOffset, &extent);
+    if (!DiskLib_Failed(error)) {
+        contents->createType = DISKLIB_TYPE_PARALLELS;
+        AddExtent(std::move(extent), text, contents, extents);
+    }
+    return error;
+}
+
+// All that is known of a Parallels disk without a sparse header. Its content id is 0.
+DescriptorLegacyInfo ParallelsInfo() {
+    return {.toolsVersion = 1, .virtualHWVersion = 1, .adapter = LEGACY_ADAPTER_BUSLOGIC};
+}
+
+DiskLibError OpenParallels2x(DiskDescriptor* descriptor, const DiskExtentOpenParams& params,
+                             DiskExtentList* extents) {
+    const bool isSparse = descriptor->kind == DescriptorKind::Parallels2xSparse;
+    DescriptorLegacyInfo info = ParallelsInfo();
+    DiskLibError error =
+        OpenParallelsImage(isSparse ? ParallelsLayout::Sparse : ParallelsLayout::Plain, params,
+                           descriptor->path, 0, &descriptor->contents, extents);
+    if (!DiskLib_Failed(error) && isSparse) {
+        error = DiskExtent_GetLegacyInfo(extents->front().get(), &info);
+    }
+    if (DiskLib_Failed(error)) {
+        Log("DISKLIB-DSCPTR: : \"%s\" : Failed to open Parallels 2.x %s extent.\n",
+            descriptor->path.c_str(), isSparse ? "sparse" : "Flat");
+        return error;
+    }
+    DescriptorLegacyInfo2DescriptorInfo(info, &descriptor->contents);
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DescriptorOpenParallels3x(DiskDescriptor* descriptor, DiskExtentOpenParams params,
+                                       DiskExtentList* extents) {
+    const std::string& path = descriptor->path;
+    const std::string xmlPath = ForeignImage_PathBeside(path, PARALLELS_DESCRIPTOR_NAME);
+    const std::optional<ParallelsDiskDescriptor> disk = ParallelsParserParse(xmlPath);
+    if (!disk) {
+        Log("DISKLIB-DSCPTR: Parsing disk descriptor %s failed.\n", xmlPath.c_str());
+        return DISKLIB_INVALIDDISK;
+    }
+    const std::vector<ParallelsLinkInfo> members =
+        ParallelsParserGetLinkInfo(*disk, DiskLibBaseName(path));
+    if (members.empty()) {
+        Log("DISKLIB-DSCPTR: ParallelsParserGetLinkInfo for file %s failed.\n", path.c_str());
+        return DISKLIB_INVALIDDISK;
+    }
+    const std::optional<std::string> parent =
+        ParallelsParserGetParent(*disk, members.front().image.guid);
+    if (!parent) {
+        Log("DISKLIB-DSCPTR: ParallelsParserGetParent for GUID %s failed.\n",
+            members.front().image.guid.c_str());
+        return DISKLIB_INVALIDDISK;
+    }
+    for (const ParallelsLinkInfo& member : members) {
+        params.startSector = member.start;
+        params.numSectors = member.end - member.start;
+        const DiskLibError error = OpenParallelsImage(
+            member.image.type == "Compressed" ? ParallelsLayout::Sparse : ParallelsLayout::Plain,
+            params, ForeignImage_PathBeside(path, member.image.file),
+            member.start == 0 ? disk->padding : 0, &descriptor->contents, extents);
+        if (DiskLib_Failed(error)) {
+            return error;
+        }
+    }
+    DescriptorLegacyInfo info = ParallelsInfo();
+    info.hasParent = !parent->empty();
+    info.parentFileName = *parent;
+    info.cylinders = disk->cylinders;
+    info.heads = disk->heads;
+    info.sectors = disk->sectors;
+    DescriptorLegacyInfo2DescriptorInfo(info, &descriptor->contents);
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError OpenPlugin(DiskDescriptor* descriptor, const DiskExtentOpenParams& params,
+                        DiskExtentList* extents) {
+    std::unique_ptr<DiskExtent> extent;
+    const DiskLibError error =
+        DescriptorOpenPlugin(descriptor->path, params, &descriptor->contents, &extent);
+    if (!DiskLib_Failed(error)) {
+        extents->push_back(std::move(extent));
+    }
+    return error;
+}
+
 }  // namespace
 
 DiskLibError DescriptorIdentifyAddress(const std::string& path,
                                        std::optional<DescriptorKind>* kind) {
     kind->reset();
-    if (DiskLibIsNbdAddress(path)) {
+    if (DiskLibPlugin_FindForPath(path)) {
+        *kind = DescriptorKind::Plugin;
+    } else if (DiskLibIsNbdAddress(path)) {
         *kind = DescriptorKind::Nbd;
     } else if (DiskLibIsURI(path)) {
         Log("DISKLIB-DSCPTR: %s: Attempt to open non-existent plugin %s.\n", "DescriptorOpenInt",
@@ -115,12 +218,47 @@ DiskLibError DescriptorIdentifyAddress(const std::string& path,
     return DISKLIB_SUCCESS;
 }
 
-std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string&, ObjLibHandle) {
+std::optional<DescriptorKind> DescriptorIdentifyRawImage(const std::string& path,
+                                                         ObjLibHandle file) {
+    if (path.ends_with(".vhd") && VpcFlatExtent_Recognize(file)) {
+        return DescriptorKind::VpcFlat;
+    }
+    return Parallels_IsDescribedImage(path) ? std::optional(DescriptorKind::Parallels3x)
+                                            : std::nullopt;
+}
+
+std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, ObjLibHandle file) {
+    if (VhdxExtentIsVhdxExtent(file)) {
+        return DescriptorKind::Vhdx;
+    }
+    if (VpcSparseExtent_Recognize(file)) {
+        return DescriptorKind::VpcSparse;
+    }
+    if (VpcFlatExtent_Recognize(file)) {
+        return DescriptorKind::VpcFlat;
+    }
+    if (ParallelsSparseExtent_Recognize(file)) {
+        return DescriptorKind::Parallels2xSparse;
+    }
+    if (Parallels_IsPlainImage(path)) {
+        return DescriptorKind::Parallels2xFlat;
+    }
     return std::nullopt;
 }
 
 DiskLibError DescriptorOpenImage(DiskDescriptor* descriptor, DiskExtentOpenParams params,
                                  DiskExtentList* extents) {
+    switch (descriptor->kind) {
+        case DescriptorKind::Parallels2xSparse:
+        case DescriptorKind::Parallels2xFlat:
+            return OpenParallels2x(descriptor, params, extents);
+        case DescriptorKind::Parallels3x:
+            return DescriptorOpenParallels3x(descriptor, params, extents);
+        case DescriptorKind::Plugin:
+            return OpenPlugin(descriptor, params, extents);
+        default:
+            break;
+    }
     const auto* format = std::ranges::find(kImageFormats, descriptor->kind, &ImageFormat::kind);
     if (format == std::end(kImageFormats)) {
         return DISKLIB_INVALIDDISK;

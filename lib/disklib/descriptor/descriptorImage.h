@@ -10,6 +10,10 @@
 // nothing serves it.
 [[nodiscard]] DiskLibError DescriptorIdentifyAddress(const std::string& path,
                                                      std::optional<DescriptorKind>* kind);
+// Images whose first bytes may be the guest's. They are known by their names before those bytes are
+// looked at, or a guest could write a descriptor there and name any file of the host in it.
+std::optional<DescriptorKind> DescriptorIdentifyRawImage(const std::string& path,
+                                                         ObjLibHandle file);
 // Which other program's image the open file is, if any.
 std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, ObjLibHandle file);
 

@@ -371,8 +371,7 @@ ExtentTask MapRequest(SparseExtent* extent, DiskRoute route, std::unique_ptr<IOV
 void ServePiece(SparseExtent* extent, DiskRoute route, std::unique_ptr<IOVector> piece,
                 const GTCache::Pin& table, const Run& run, DiskLibIOCounter* counter) {
     if (run.Source() != DiskPieceSource::Extent && piece->read) {
-        route.hook = nullptr;
-        route.forward(route, extent, *piece, counter, run.Source());
+        route.forward(route.WithoutHook(), extent, *piece, counter, run.Source());
     } else if (run.Source() != DiskPieceSource::Extent) {
         SparseExtentAllocGrains(extent, route, std::move(piece), table, run.gte, counter);
     } else if (!extent->IsCompressed()) {

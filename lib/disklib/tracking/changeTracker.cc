@@ -18,9 +18,9 @@ constexpr char kTemporarySuffix[] = "-tmp";
 
 }  // namespace
 
-// The log of a writable tracker always holds the flush epoch, which starts at `flushedEpoch`. It and
-// the newer ones have every change that the file lacks. Writes mark the newest; an epoch that leaves
-// the log hands its blocks to the next older one.
+// The log of a writable tracker always holds the flush epoch, which starts at `flushedEpoch`. It
+// and the newer ones have every change that the file lacks. Writes mark the newest; an epoch that
+// leaves the log hands its blocks to the next older one.
 struct ChangeTracker {
     bool HasFileToWrite() const { return !readOnly && !path.empty(); }
     ChangeId IdOf(uint32_t epoch) const { return {UUID_FormatSpaced(header.uuid), epoch}; }
@@ -31,11 +31,13 @@ struct ChangeTracker {
     uint32_t flushedEpoch = 0;
     int32_t flushCountdown = kCallsPerFlush;
     bool readOnly = false;
-    bool unclean = false;                // the file can't be trusted, and is never marked clean
+    bool unclean = false;               // the file can't be trusted, and is never marked clean
     std::list<ChangeTrackerEpoch> log;  // the newest first
 };
 
-void std::default_delete<ChangeTracker>::operator()(ChangeTracker* tracker) const { delete tracker; }
+void std::default_delete<ChangeTracker>::operator()(ChangeTracker* tracker) const {
+    delete tracker;
+}
 
 namespace {
 
@@ -54,7 +56,8 @@ ChangeTrackerEpoch EmptySet(const ChangeTracker& tracker, uint32_t startEpoch) {
 void MarkBlocks(ChangeTrackerEpoch* set, uint64_t first, uint64_t end, bool value) {
     end = std::min(end, set->changedBlocks->numBits);
     if (first < end) {
-        set->changedCount += BitVector_SetRange(set->changedBlocks.get(), first, end - first, value);
+        set->changedCount +=
+            BitVector_SetRange(set->changedBlocks.get(), first, end - first, value);
     }
 }
 
@@ -69,7 +72,8 @@ void MarkSectors(ChangeTrackerEpoch* set, uint64_t start, uint64_t count) {
 template <typename Visitor>
 void ForEachRun(const ChangeTrackerEpoch& set, uint64_t block, Visitor visit) {
     uint64_t length;
-    while (BitVector_FindRun(set.changedBlocks.get(), block, true, &block, &length) && visit(block, length)) {
+    while (BitVector_FindRun(set.changedBlocks.get(), block, true, &block, &length) &&
+           visit(block, length)) {
         block += length;
     }
 }
@@ -99,7 +103,8 @@ ChangeTrackerEpoch Gather(const ChangeTracker& tracker, uint32_t startEpoch) {
     return all;
 }
 
-ChangeTrackerError FindEpoch(ChangeTracker* tracker, const ChangeId& id, EpochLog::iterator* epoch) {
+ChangeTrackerError FindEpoch(ChangeTracker* tracker, const ChangeId& id,
+                             EpochLog::iterator* epoch) {
     if (id.uuid != tracker->IdOf(0).uuid) {
         return CHANGETRACK_INVALIDUUID;
     }
@@ -120,7 +125,8 @@ void ChangeTrackerFoldEpoch(ChangeTracker* tracker, EpochLog::iterator epoch) {
 
 // Makes the present moment that of the last flush.
 void ReplaceFlushEpoch(ChangeTracker* tracker) {
-    const auto old = std::ranges::find(tracker->log, tracker->flushedEpoch, &ChangeTrackerEpoch::startEpoch);
+    const auto old =
+        std::ranges::find(tracker->log, tracker->flushedEpoch, &ChangeTrackerEpoch::startEpoch);
     const uint32_t now = tracker->header.epochCounter;
     // With the epochs used up the old one goes on, which only makes answers larger.
     if (Push(tracker) == CHANGETRACK_OK) {
@@ -184,7 +190,8 @@ ChangeTrackerError ChangeTrackerFlush(ChangeTracker* tracker, Closing closing) {
 ChangeTrackerError AddStampedBlocks(const ChangeTracker& tracker, ChangeTrackerEpoch* changes) {
     uint32_t buffer[kChunkBlocks];
     for (uint64_t first = 0; first < tracker.header.blockCount; first += kChunkBlocks) {
-        const std::span stamps(buffer, std::min<uint64_t>(kChunkBlocks, tracker.header.blockCount - first));
+        const std::span stamps(buffer,
+                               std::min<uint64_t>(kChunkBlocks, tracker.header.blockCount - first));
         if (ChangeTrackerFile_ReadStamps(tracker.file, first, stamps) != CHANGETRACK_OK) {
             return CHANGETRACK_IO;
         }
@@ -198,13 +205,14 @@ ChangeTrackerError AddStampedBlocks(const ChangeTracker& tracker, ChangeTrackerE
 }
 
 FileIOResult OpenFile(ChangeTracker* tracker) {
-    return FileIO_Open(&tracker->file, tracker->path, FIO_READ | (tracker->readOnly ? FIO_LOCKFILE : FIO_WRITE),
-                       FIO_ACT_OPEN);
+    return FileIO_Open(&tracker->file, tracker->path,
+                       FIO_READ | (tracker->readOnly ? FIO_LOCKFILE : FIO_WRITE), FIO_ACT_OPEN);
 }
 
 enum class CleanCheck { No, Yes };
 
-ChangeTrackerError ChangeTrackerOpenOnDisk(ChangeTracker* tracker, uint64_t capacity, CleanCheck check) {
+ChangeTrackerError ChangeTrackerOpenOnDisk(ChangeTracker* tracker, uint64_t capacity,
+                                           CleanCheck check) {
     const char* const path = tracker->path.c_str();
     ChangeTrackerHeader& header = tracker->header;
     ChangeTrackerError error = CHANGETRACK_NOTOPEN;
@@ -222,9 +230,11 @@ ChangeTrackerError ChangeTrackerOpenOnDisk(ChangeTracker* tracker, uint64_t capa
         error = CHANGETRACK_NEEDREINIT;
     }
     if (error != CHANGETRACK_OK) {
-        Log("DISKLIB-CTK   : Could not open change tracking file \"%s\": %s.\n", path, ChangeTracker_Err2String(error));
+        Log("DISKLIB-CTK   : Could not open change tracking file \"%s\": %s.\n", path,
+            ChangeTracker_Err2String(error));
         if (!tracker->readOnly) {
-            File_UnlinkNoFollow(tracker->path + kTemporarySuffix);  // of a combine that was cut short
+            File_UnlinkNoFollow(tracker->path +
+                                kTemporarySuffix);  // of a combine that was cut short
         }
         return error;
     }
@@ -240,8 +250,9 @@ ChangeTrackerError ChangeTrackerOpenOnDisk(ChangeTracker* tracker, uint64_t capa
     return error != CHANGETRACK_OK ? error : Push(tracker);
 }
 
-ChangeTrackerError ChangeTrackerOpen(const std::string& path, const std::string& diskPath, bool readOnly,
-                                     CleanCheck check, uint64_t capacity, std::unique_ptr<ChangeTracker>* tracker) {
+ChangeTrackerError ChangeTrackerOpen(const std::string& path, const std::string& diskPath,
+                                     bool readOnly, CleanCheck check, uint64_t capacity,
+                                     std::unique_ptr<ChangeTracker>* tracker) {
     tracker->reset();
     std::unique_ptr<ChangeTracker> opened(new ChangeTracker{.path = path, .readOnly = readOnly});
     const ChangeTrackerError error = ChangeTrackerOpenOnDisk(opened.get(), capacity, check);
@@ -269,7 +280,8 @@ void LogLeftover(const char* caller, const std::string& path) {
 }
 
 ChangeTrackerError ChangeTrackerCloneFD(uint64_t capacity, const std::string& newDiskPath,
-                                        const FileIODescriptor& source, std::unique_ptr<ChangeTracker>* clone) {
+                                        const FileIODescriptor& source,
+                                        std::unique_ptr<ChangeTracker>* clone) {
     const std::string path = ChangeTracker_GetFileName(newDiskPath);
     if (!FileIO_IsValid(source) || File_IsSameFile(source.fileName, path)) {
         Log("DISKLIB-CTK   : %s: invalid source CTK file descriptor.\n", __func__);
@@ -309,7 +321,8 @@ ChangeTrackerError Reblock(ChangeTracker* tracker, uint64_t factor) {
         error = ChangeTrackerFile_WriteStamps(tracker->file, 0, merged);
     }
     if (error != CHANGETRACK_OK) {
-        Warning("DISKLIB-CTK   : Reblocking change info failed: %s.\n", ChangeTracker_Err2String(error));
+        Warning("DISKLIB-CTK   : Reblocking change info failed: %s.\n",
+                ChangeTracker_Err2String(error));
     }
     return error;
 }
@@ -317,14 +330,16 @@ ChangeTrackerError Reblock(ChangeTracker* tracker, uint64_t factor) {
 ChangeTrackerError ResizeFile(ChangeTracker* tracker, uint64_t blockSize, uint32_t blockCount) {
     const uint64_t oldSize = tracker->header.blockSize;
     if (blockSize != oldSize) {
-        if (const ChangeTrackerError error = Reblock(tracker, blockSize / oldSize); error != CHANGETRACK_OK) {
+        if (const ChangeTrackerError error = Reblock(tracker, blockSize / oldSize);
+            error != CHANGETRACK_OK) {
             return error;
         }
-        Log("DISKLIB-CTK   : Resized change tracking block size from %ld to %ld\n", oldSize, blockSize);
+        Log("DISKLIB-CTK   : Resized change tracking block size from %ld to %ld\n", oldSize,
+            blockSize);
     }
     if (!ChangeTrackerFile_SetBlockCount(tracker->file, blockCount)) {
-        Warning("DISKLIB-CTK   : %s: Could not extend tracking info to %d; invalidating.\n", "ChangeTracker_Resize",
-                blockCount);
+        Warning("DISKLIB-CTK   : %s: Could not extend tracking info to %d; invalidating.\n",
+                "ChangeTracker_Resize", blockCount);
         return CHANGETRACK_IO;
     }
     return CHANGETRACK_OK;
@@ -333,7 +348,8 @@ ChangeTrackerError ResizeFile(ChangeTracker* tracker, uint64_t blockSize, uint32
 // The copy is whole and clean before it takes the target's name.
 ChangeTrackerError ReplaceWithCopy(const std::string& path, ChangeTracker* live) {
     constexpr const char* caller = "ChangeTracker_EndCombine";
-    if (const ChangeTrackerError error = ChangeTrackerFlush(live, Closing::No); error != CHANGETRACK_OK) {
+    if (const ChangeTrackerError error = ChangeTrackerFlush(live, Closing::No);
+        error != CHANGETRACK_OK) {
         return error;
     }
     const std::string temporary = path + kTemporarySuffix;
@@ -353,7 +369,8 @@ ChangeTrackerError ReplaceWithCopy(const std::string& path, ChangeTracker* live)
         if (File_Rename(temporary, path) == 0) {
             return CHANGETRACK_OK;
         }
-        Log("DISKLIB-CTK   : %s: Failed to rename %s to %s.\n", caller, temporary.c_str(), path.c_str());
+        Log("DISKLIB-CTK   : %s: Failed to rename %s to %s.\n", caller, temporary.c_str(),
+            path.c_str());
         error = CHANGETRACK_NOTOPEN;
     }
     Log("DISKLIB-CTK   : %s: Attempting to unlink %s\n", caller, temporary.c_str());
@@ -374,14 +391,15 @@ std::string ChangeTracker_GetFileName(const std::string& diskPath) {
     return directory.empty() && !File_IsFullPath(diskPath) ? name : directory + "/" + name;
 }
 
-ChangeTrackerError ChangeTracker_Init(const std::string& diskPath, uint64_t capacity, uint64_t blockSize,
-                                      std::unique_ptr<ChangeTracker>* tracker) {
-    return ChangeTrackerInitOnDisk(diskPath.empty() ? "" : ChangeTracker_GetFileName(diskPath), diskPath, capacity,
-                                   blockSize, tracker);
+ChangeTrackerError ChangeTracker_Init(const std::string& diskPath, uint64_t capacity,
+                                      uint64_t blockSize, std::unique_ptr<ChangeTracker>* tracker) {
+    return ChangeTrackerInitOnDisk(diskPath.empty() ? "" : ChangeTracker_GetFileName(diskPath),
+                                   diskPath, capacity, blockSize, tracker);
 }
 
-ChangeTrackerError ChangeTrackerInitOnDisk(const std::string& path, const std::string& diskPath, uint64_t capacity,
-                                           uint64_t blockSize, std::unique_ptr<ChangeTracker>* tracker) {
+ChangeTrackerError ChangeTrackerInitOnDisk(const std::string& path, const std::string& diskPath,
+                                           uint64_t capacity, uint64_t blockSize,
+                                           std::unique_ptr<ChangeTracker>* tracker) {
     tracker->reset();
     const std::optional<UUID> uuid = UUID_ParseSpaced(UUID_CreateRandom());
     if (!uuid) {
@@ -392,7 +410,8 @@ ChangeTrackerError ChangeTrackerInitOnDisk(const std::string& path, const std::s
         blockSize = SmallestBlockSize(capacity, kMinBlockSectors);
         Log("DISKLIB-CTK   : Auto blocksize for size %ld is %ld.\n", capacity, blockSize);
     } else if (blockSize < kMinBlockSectors) {
-        Log("DISKLIB-CTK   : Rounding block size up to minimum of %ld sectors.\n", kMinBlockSectors);
+        Log("DISKLIB-CTK   : Rounding block size up to minimum of %ld sectors.\n",
+            kMinBlockSectors);
         blockSize = kMinBlockSectors;
     }
     if (blockSize > UINT32_MAX || ChangeTrackerFile_HasTooManyBlocks(capacity, blockSize)) {
@@ -405,7 +424,8 @@ ChangeTrackerError ChangeTrackerInitOnDisk(const std::string& path, const std::s
                     .uuid = *uuid};
     ChangeTrackerError error = Push(made.get());
     if (!path.empty()) {
-        if (error = ChangeTrackerFile_Create(__func__, path, diskPath, &made->file); error != CHANGETRACK_OK) {
+        if (error = ChangeTrackerFile_Create(__func__, path, diskPath, &made->file);
+            error != CHANGETRACK_OK) {
             return error;
         }
         const bool sized = ChangeTrackerFile_SetBlockCount(made->file, made->header.blockCount);
@@ -420,21 +440,25 @@ ChangeTrackerError ChangeTrackerInitOnDisk(const std::string& path, const std::s
     return error;
 }
 
-ChangeTrackerError ChangeTracker_Open(const std::string& path, const std::string& diskPath, uint32_t openFlags,
-                                      uint64_t capacity, std::unique_ptr<ChangeTracker>* tracker) {
+ChangeTrackerError ChangeTracker_Open(const std::string& path, const std::string& diskPath,
+                                      uint32_t openFlags, uint64_t capacity,
+                                      std::unique_ptr<ChangeTracker>* tracker) {
     return ChangeTrackerOpen(path, diskPath, (openFlags & (OPEN_NOIO | OPEN_RDONLY)) != 0,
-                             (openFlags & OPEN_NOIO) != 0 ? CleanCheck::No : CleanCheck::Yes, capacity, tracker);
+                             (openFlags & OPEN_NOIO) != 0 ? CleanCheck::No : CleanCheck::Yes,
+                             capacity, tracker);
 }
 
 ChangeTrackerError ChangeTracker_Close(std::unique_ptr<ChangeTracker> tracker) {
     const ChangeTrackerError error = ChangeTrackerFlush(tracker.get(), Closing::Yes);
     if (error != CHANGETRACK_OK) {
-        Log("DISKLIB-CTK   : Could not flush change tracking info into file \"%s\".\n", tracker->path.c_str());
+        Log("DISKLIB-CTK   : Could not flush change tracking info into file \"%s\".\n",
+            tracker->path.c_str());
     }
     return error;
 }
 
-ChangeTrackerError ChangeTracker_Delete(std::unique_ptr<ChangeTracker> tracker, const std::string& path) {
+ChangeTrackerError ChangeTracker_Delete(std::unique_ptr<ChangeTracker> tracker,
+                                        const std::string& path) {
     const std::string doomed = path.empty() && tracker != nullptr ? tracker->path : path;
     tracker.reset();
     if (!doomed.empty() && File_UnlinkNoFollow(doomed) != 0 && File_Exists(doomed)) {
@@ -445,7 +469,9 @@ ChangeTrackerError ChangeTracker_Delete(std::unique_ptr<ChangeTracker> tracker, 
 }
 
 const std::string& ChangeTracker_GetPath(const ChangeTracker* tracker) { return tracker->path; }
-uint64_t ChangeTracker_GetBlockSize(const ChangeTracker* tracker) { return tracker->header.blockSize; }
+uint64_t ChangeTracker_GetBlockSize(const ChangeTracker* tracker) {
+    return tracker->header.blockSize;
+}
 
 void ChangeTracker_RecordWrite(ChangeTracker* tracker, uint64_t startSector, uint64_t numSectors) {
     if (!tracker->log.empty()) {
@@ -489,14 +515,16 @@ ChangeTrackerError ChangeTracker_GetChanges(ChangeTracker* tracker, const Change
         return CHANGETRACK_INVALIDEPOCH;
     }
     ChangeTrackerEpoch found = Gather(*tracker, since.epoch);
-    if (since.epoch < tracker->flushedEpoch && AddStampedBlocks(*tracker, &found) != CHANGETRACK_OK) {
+    if (since.epoch < tracker->flushedEpoch &&
+        AddStampedBlocks(*tracker, &found) != CHANGETRACK_OK) {
         return CHANGETRACK_IO;
     }
     *changes = std::move(found);
     return CHANGETRACK_OK;
 }
 
-ChangeTrackerError ChangeTracker_AdvanceEpoch(ChangeTracker* tracker, uint32_t increment, uint32_t* epochCounter) {
+ChangeTrackerError ChangeTracker_AdvanceEpoch(ChangeTracker* tracker, uint32_t increment,
+                                              uint32_t* epochCounter) {
     const bool fits = uint64_t{tracker->header.epochCounter} + increment <= kMaxEpoch;
     tracker->header.epochCounter += fits ? increment : 0;
     *epochCounter = tracker->header.epochCounter;
@@ -534,12 +562,13 @@ ChangeTrackerError ChangeTracker_ReleaseEpoch(ChangeTracker* tracker, const Chan
     return error;
 }
 
-ChangeTrackerError ChangeTracker_Merge(ChangeTracker* source, uint32_t sinceEpoch, ChangeTracker* destination) {
+ChangeTrackerError ChangeTracker_Merge(ChangeTracker* source, uint32_t sinceEpoch,
+                                       ChangeTracker* destination) {
     ChangeTrackerEpoch changes;
     ChangeTrackerError error = ChangeTracker_GetChanges(source, source->IdOf(sinceEpoch), &changes);
     if (error != CHANGETRACK_OK) {
-        Log("DISKLIB-CTK   :%s: Could not compute changes from %d to %d: %s.\n", __func__, sinceEpoch,
-            source->flushedEpoch, ChangeTracker_Err2String(error));
+        Log("DISKLIB-CTK   :%s: Could not compute changes from %d to %d: %s.\n", __func__,
+            sinceEpoch, source->flushedEpoch, ChangeTracker_Err2String(error));
         return error;
     }
     Log("DISKLIB-CTK   : ChangeTracker_Merge: Merging %u changes.\n", changes.changedCount);
@@ -567,7 +596,8 @@ ChangeTrackerError ChangeTracker_Resize(ChangeTracker* tracker, uint64_t capacit
     if (error != CHANGETRACK_OK) {
         return error;
     }
-    if (tracker->HasFileToWrite() && (error = ResizeFile(tracker, blockSize, blockCount)) != CHANGETRACK_OK) {
+    if (tracker->HasFileToWrite() &&
+        (error = ResizeFile(tracker, blockSize, blockCount)) != CHANGETRACK_OK) {
         tracker->unclean = true;
         return error;
     }
@@ -590,7 +620,8 @@ ChangeTrackerError ChangeTracker_Rename(ChangeTracker* tracker, const std::strin
     LogLeftover(__func__, path);
     // The move may be a copy, and the lock of a reader goes by the name.
     const bool wasOpen = FileIO_IsValid(tracker->file);
-    const bool moved = (!wasOpen || FileIO_Close(&tracker->file) == FIO_SUCCESS) && File_Move(tracker->path, path);
+    const bool moved =
+        (!wasOpen || FileIO_Close(&tracker->file) == FIO_SUCCESS) && File_Move(tracker->path, path);
     if (moved) {
         tracker->path = path;
     }
@@ -606,21 +637,25 @@ ChangeTrackerError ChangeTracker_Clone(ChangeTracker* source, const std::string&
         return ChangeTracker_Init(newDiskPath, source->header.capacity, 0, clone);
     }
     const ChangeTrackerError error = ChangeTrackerFlush(source, Closing::No);
-    return error != CHANGETRACK_OK ? error
-                                   : ChangeTrackerCloneFD(source->header.capacity, newDiskPath, source->file, clone);
+    return error != CHANGETRACK_OK
+               ? error
+               : ChangeTrackerCloneFD(source->header.capacity, newDiskPath, source->file, clone);
 }
 
 ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64_t capacity,
-                                           const std::string& newDiskPath, std::unique_ptr<ChangeTracker>* clone) {
+                                           const std::string& newDiskPath,
+                                           std::unique_ptr<ChangeTracker>* clone) {
     clone->reset();
     FileIODescriptor source;
     if (FileIO_Open(&source, sourcePath, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
-        Log("DISKLIB-CTK   : %s: Failed to open source CTK file %s.\n", __func__, sourcePath.c_str());
+        Log("DISKLIB-CTK   : %s: Failed to open source CTK file %s.\n", __func__,
+            sourcePath.c_str());
     }
     return ChangeTrackerCloneFD(capacity, newDiskPath, source, clone);
 }
 
-ChangeTrackerError ChangeTracker_StartCombine(const ChangeTracker* live, const ChangeTrackerCombineTarget& link,
+ChangeTrackerError ChangeTracker_StartCombine(const ChangeTracker* live,
+                                              const ChangeTrackerCombineTarget& link,
                                               std::unique_ptr<ChangeTracker>* target) {
     target->reset();
     const std::string path = ChangeTracker_GetFileName(link.diskPath);
@@ -629,15 +664,16 @@ ChangeTrackerError ChangeTracker_StartCombine(const ChangeTracker* live, const C
     }
     const ChangeTrackerHeader& header = live->header;
     if (link.hasFile) {
-        return ChangeTrackerOpen(path, link.diskPath, false, CleanCheck::No, header.capacity, target);
+        return ChangeTrackerOpen(path, link.diskPath, false, CleanCheck::No, header.capacity,
+                                 target);
     }
-    return link.supportsTracking
-               ? ChangeTrackerInitOnDisk(path, link.diskPath, header.capacity, header.blockSize, target)
-               : CHANGETRACK_OK;
+    return link.supportsTracking ? ChangeTrackerInitOnDisk(path, link.diskPath, header.capacity,
+                                                           header.blockSize, target)
+                                 : CHANGETRACK_OK;
 }
 
-ChangeTrackerError ChangeTracker_EndCombine(std::unique_ptr<ChangeTracker> target, ChangeTracker* live,
-                                            bool succeeded) {
+ChangeTrackerError ChangeTracker_EndCombine(std::unique_ptr<ChangeTracker> target,
+                                            ChangeTracker* live, bool succeeded) {
     Log("DISKLIB-CTK   : %s()\n", __func__);
     if (target == nullptr) {
         return CHANGETRACK_OK;
@@ -676,8 +712,9 @@ void ChangeTracker_OrChanges(const ChangeTrackerEpoch& source, ChangeTrackerEpoc
     });
 }
 
-ChangeTrackerError ChangeTracker_GetChangedAreas(const ChangeTrackerEpoch& changes, uint64_t startSector,
-                                                 size_t maxAreas, std::vector<ChangeTrackerArea>* areas,
+ChangeTrackerError ChangeTracker_GetChangedAreas(const ChangeTrackerEpoch& changes,
+                                                 uint64_t startSector, size_t maxAreas,
+                                                 std::vector<ChangeTrackerArea>* areas,
                                                  uint64_t* scannedSectors) {
     areas->clear();
     *scannedSectors = 0;

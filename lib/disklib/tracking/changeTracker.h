@@ -1,8 +1,9 @@
 // Which blocks of a disk have been written since an earlier moment, for backups and snapshots.
 //
-// A moment is named by a change id: the tracker's UUID and an epoch, a number that only rises. Recent
-// changes are bit maps in memory, one for each epoch of a log. A flush stamps them into a file beside
-// the disk (changeTrackerFile.h), which holds for each block the epoch at which it last changed.
+// A moment is named by a change id: the tracker's UUID and an epoch, a number that only rises.
+// Recent changes are bit maps in memory, one for each epoch of a log. A flush stamps them into a
+// file beside the disk (changeTrackerFile.h), which holds for each block the epoch at which it last
+// changed.
 //
 // An answer may name too many blocks, never too few. A file that wasn't closed in order may lack
 // changes, so the next writer starts a new history under a new UUID.
@@ -125,8 +126,8 @@ ChangeTrackerError ChangeTracker_GetChanges(ChangeTracker* tracker, const Change
 ChangeTrackerError ChangeTracker_AdvanceEpoch(ChangeTracker* tracker, uint32_t increment,
                                               uint32_t* epochCounter);
 
-// Epochs of a caller's own, which need no file. Collect ends one and tells what was written since it
-// began, and begins the next; Release only ends it.
+// Epochs of a caller's own, which need no file. Collect ends one and tells what was written since
+// it began, and begins the next; Release only ends it.
 ChangeTrackerError ChangeTrackerPushEpoch(ChangeTracker* tracker, ChangeId* id);
 ChangeTrackerError ChangeTracker_CollectEpoch(ChangeTracker* tracker, const ChangeId& id,
                                               ChangeTrackerEpoch* changes, ChangeId* next);
@@ -148,7 +149,8 @@ ChangeTrackerError ChangeTracker_CloneFile(const std::string& sourcePath, uint64
                                            std::unique_ptr<ChangeTracker>* clone);
 
 // Around a combine that writes into another link. Meanwhile that link's file is marked as in use;
-// after a success it is a copy of the live tracker's. `live` may be null, and `*target` may stay so.
+// after a success it is a copy of the live tracker's. `live` may be null, and `*target` may stay
+// so.
 struct ChangeTrackerCombineTarget {
     std::string diskPath;
     bool supportsTracking;

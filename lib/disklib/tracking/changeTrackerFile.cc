@@ -28,7 +28,9 @@ enum HeaderOffset : size_t {
     kUUIDAt = 44,
 };
 
-constexpr uint64_t OffsetOfBlock(uint64_t block) { return CTK_HEADER_BYTES + block * sizeof(uint32_t); }
+constexpr uint64_t OffsetOfBlock(uint64_t block) {
+    return CTK_HEADER_BYTES + block * sizeof(uint32_t);
+}
 
 ChangeTrackerError Report(FileIOResult result, const char* verb, const FileIODescriptor& file,
                           uint64_t offset, size_t length) {
@@ -40,11 +42,13 @@ ChangeTrackerError Report(FileIOResult result, const char* verb, const FileIODes
     return CHANGETRACK_IO;
 }
 
-ChangeTrackerError Read(const FileIODescriptor& file, void* buffer, size_t length, uint64_t offset) {
+ChangeTrackerError Read(const FileIODescriptor& file, void* buffer, size_t length,
+                        uint64_t offset) {
     return Report(FileIO_Pread(file, buffer, length, offset), "Read", file, offset, length);
 }
 
-ChangeTrackerError Write(const FileIODescriptor& file, const void* buffer, size_t length, uint64_t offset) {
+ChangeTrackerError Write(const FileIODescriptor& file, const void* buffer, size_t length,
+                         uint64_t offset) {
     return Report(FileIO_Pwrite(file, buffer, length, offset), "Write", file, offset, length);
 }
 
@@ -54,7 +58,8 @@ bool ChangeTrackerFile_HasTooManyBlocks(uint64_t capacity, uint64_t blockSize) {
     return capacity / blockSize / 8 > kMaxBitmapBytes;
 }
 
-ChangeTrackerError ChangeTrackerFile_ReadHeader(const FileIODescriptor& file, ChangeTrackerHeader* header) {
+ChangeTrackerError ChangeTrackerFile_ReadHeader(const FileIODescriptor& file,
+                                                ChangeTrackerHeader* header) {
     // A crash in the creation leaves a file without a header.
     const int64_t size = FileIO_GetSize(file);
     if (size >= 0 && static_cast<uint64_t>(size) < CTK_HEADER_BYTES) {
@@ -84,7 +89,8 @@ ChangeTrackerError ChangeTrackerFile_ReadHeader(const FileIODescriptor& file, Ch
     return fits ? CHANGETRACK_OK : CHANGETRACK_NEEDREINIT;
 }
 
-ChangeTrackerError ChangeTrackerWriteHeader(const FileIODescriptor& file, const ChangeTrackerHeader& header) {
+ChangeTrackerError ChangeTrackerWriteHeader(const FileIODescriptor& file,
+                                            const ChangeTrackerHeader& header) {
     std::array<uint8_t, CTK_HEADER_BYTES> stored = header.stored;
     uint8_t* const bytes = stored.data();
     StoreLittleEndian(bytes + kMagicAt, kMagic);
@@ -98,7 +104,8 @@ ChangeTrackerError ChangeTrackerWriteHeader(const FileIODescriptor& file, const 
     StoreLittleEndian(bytes + kBlockSizeAt, header.blockSize);
     StoreLittleEndian(bytes + kBlockCountAt, header.blockCount);
     StoreLittleEndian(bytes + kUUIDAt, header.uuid);
-    const bool done = FileIO_Sync(file) == FIO_SUCCESS && Write(file, bytes, stored.size(), 0) == CHANGETRACK_OK &&
+    const bool done = FileIO_Sync(file) == FIO_SUCCESS &&
+                      Write(file, bytes, stored.size(), 0) == CHANGETRACK_OK &&
                       FileIO_Sync(file) == FIO_SUCCESS;
     return done ? CHANGETRACK_OK : CHANGETRACK_IO;
 }
@@ -118,12 +125,15 @@ bool ChangeTrackerFile_SetBlockCount(const FileIODescriptor& file, uint32_t coun
 }
 
 ChangeTrackerError ChangeTrackerFile_Create(const char* caller, const std::string& path,
-                                            const std::string& permissionHint, FileIODescriptor* file) {
-    const bool created = !DiskLib_Failed(DiskLibCreateFile(path, nullptr, permissionHint, DiskLibExisting::Replace));
+                                            const std::string& permissionHint,
+                                            FileIODescriptor* file) {
+    const bool created =
+        !DiskLib_Failed(DiskLibCreateFile(path, nullptr, permissionHint, DiskLibExisting::Replace));
     if (created && FileIO_Open(file, path, FIO_READ | FIO_WRITE, FIO_ACT_OPEN) == FIO_SUCCESS) {
         return CHANGETRACK_OK;
     }
-    Log("DISKLIB-CTK   : %s: Failed to %s tracker file \"%s\".\n", caller, created ? "open" : "create", path.c_str());
+    Log("DISKLIB-CTK   : %s: Failed to %s tracker file \"%s\".\n", caller,
+        created ? "open" : "create", path.c_str());
     if (created) {
         File_UnlinkNoFollow(path);
     }
@@ -131,7 +141,8 @@ ChangeTrackerError ChangeTrackerFile_Create(const char* caller, const std::strin
 }
 
 ChangeTrackerError ChangeTrackerFile_Copy(const char* caller, const FileIODescriptor& source,
-                                          const std::string& path, const std::string& permissionHint,
+                                          const std::string& path,
+                                          const std::string& permissionHint,
                                           FileIODescriptor* copy) {
     if (ChangeTrackerFile_Create(caller, path, permissionHint, copy) != CHANGETRACK_OK) {
         Log("DISKLIB-CTK   : %s: Failed to create CTK file %s.\n", caller, path.c_str());

@@ -60,8 +60,10 @@ ChangeTrackerError ChangeTrackerFile_WriteStamps(const FileIODescriptor& file, u
 
 // An empty file in place of any other, open for reading and writing. `caller` is for the log.
 ChangeTrackerError ChangeTrackerFile_Create(const char* caller, const std::string& path,
-                                            const std::string& permissionHint, FileIODescriptor* file);
+                                            const std::string& permissionHint,
+                                            FileIODescriptor* file);
 // A new file with all the bytes of another. After a failure there is none.
 ChangeTrackerError ChangeTrackerFile_Copy(const char* caller, const FileIODescriptor& source,
-                                          const std::string& path, const std::string& permissionHint,
+                                          const std::string& path,
+                                          const std::string& permissionHint,
                                           FileIODescriptor* copy);

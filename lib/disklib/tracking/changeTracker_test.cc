@@ -26,7 +26,8 @@ constexpr uint64_t kCapacity = 5000 * 128 - 5;
 
 Blocks BlocksOf(const ChangeTrackerEpoch& changes) {
     Blocks blocks;
-    for (uint64_t block = 0; BitVector_FindNextBit(changes.changedBlocks.get(), block, true, &block); block++) {
+    for (uint64_t block = 0;
+         BitVector_FindNextBit(changes.changedBlocks.get(), block, true, &block); block++) {
         blocks.insert(block);
     }
     EXPECT_EQ(blocks.size(), changes.changedCount);
@@ -43,7 +44,8 @@ class ChangeTrackerTest : public testing::Test {
 
     ChangeId Now() {
         ChangeId id;
-        EXPECT_EQ(ChangeTracker_Flush(tracker.get(), ChangeTrackerFlushing::Forced), CHANGETRACK_OK);
+        EXPECT_EQ(ChangeTracker_Flush(tracker.get(), ChangeTrackerFlushing::Forced),
+                  CHANGETRACK_OK);
         EXPECT_EQ(ChangeTracker_GetChangeId(tracker.get(), &id), CHANGETRACK_OK);
         return id;
     }
@@ -74,9 +76,11 @@ TEST_F(ChangeTrackerTest, NamesAndBlockSizes) {
         EXPECT_EQ(ChangeTracker_GetFileName(diskName), name);
     }
     EXPECT_EQ(File_GetSize(path), 512 + 4 * 5000);
-    const uint64_t sizes[][3] = {{268436479, 0, 128}, {268436480, 0, 256}, {1000, 64, 128}, {268436480, 128, 0}};
+    const uint64_t sizes[][3] = {
+        {268436479, 0, 128}, {268436480, 0, 256}, {1000, 64, 128}, {268436480, 128, 0}};
     for (const auto& [capacity, wanted, chosen] : sizes) {
-        EXPECT_EQ(ChangeTracker_Init("", capacity, wanted, &tracker), chosen != 0 ? CHANGETRACK_OK : CHANGETRACK_MAPTOOBIG);
+        EXPECT_EQ(ChangeTracker_Init("", capacity, wanted, &tracker),
+                  chosen != 0 ? CHANGETRACK_OK : CHANGETRACK_MAPTOOBIG);
         EXPECT_EQ(tracker != nullptr ? ChangeTracker_GetBlockSize(tracker.get()) : 0, chosen);
     }
 }
@@ -95,14 +99,16 @@ TEST_F(ChangeTrackerTest, EveryIdAndEveryEpochKnowsExactlyWhatWasWrittenSince) {
         } else if (choice < 3) {
             ids.emplace_back(Now(), Blocks());
         } else if (choice < 6) {
-            ASSERT_EQ(ChangeTrackerPushEpoch(tracker.get(), &epochs.emplace_back().first), CHANGETRACK_OK);
+            ASSERT_EQ(ChangeTrackerPushEpoch(tracker.get(), &epochs.emplace_back().first),
+                      CHANGETRACK_OK);
         } else if (choice < 9 && !epochs.empty()) {
             auto& [id, written] = epochs[random() % epochs.size()];
             ChangeTrackerEpoch changes;
             ASSERT_EQ(ChangeTracker_CollectEpoch(tracker.get(), id, &changes, &id), CHANGETRACK_OK);
             ASSERT_EQ(BlocksOf(changes), std::exchange(written, {}));
         } else if (choice == 9 && !epochs.empty()) {
-            ASSERT_EQ(ChangeTracker_ReleaseEpoch(tracker.get(), epochs.front().first), CHANGETRACK_OK);
+            ASSERT_EQ(ChangeTracker_ReleaseEpoch(tracker.get(), epochs.front().first),
+                      CHANGETRACK_OK);
             epochs.erase(epochs.begin());
         } else if (choice == 10) {
             // The epoch that the file needs survives this.
@@ -133,9 +139,15 @@ TEST_F(ChangeTrackerTest, AFileThatCannotBeTrustedStartsANewHistory) {
         uint32_t value;
         ChangeTrackerError error = CHANGETRACK_OK;
     } cases[] = {
-        {"magic", 0, 1},      {"capacity", 16, kCapacity + 1}, {"in use", 32, 0}, {"invalid", 32, 3},
-        {"block size", 36, 0}, {"tiny blocks", 36, 1},         {"block count", 40, 8},
-        {"epochs used up", 24, UINT32_MAX},                    {"version", 4, 2, CHANGETRACK_UNKNOWNVERSION},
+        {"magic", 0, 1},
+        {"capacity", 16, kCapacity + 1},
+        {"in use", 32, 0},
+        {"invalid", 32, 3},
+        {"block size", 36, 0},
+        {"tiny blocks", 36, 1},
+        {"block count", 40, 8},
+        {"epochs used up", 24, UINT32_MAX},
+        {"version", 4, 2, CHANGETRACK_UNKNOWNVERSION},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
@@ -184,7 +196,8 @@ TEST_F(ChangeTrackerTest, TheHistoryGoesAlongWithClonesRenamesAndCombines) {
     ASSERT_EQ(ChangeTracker_Rename(tracker.get(), directory.Path("child")), CHANGETRACK_OK);
 
     ASSERT_EQ(ChangeTracker_Close(std::move(other)), CHANGETRACK_OK);
-    ASSERT_EQ(ChangeTracker_StartCombine(tracker.get(), {disk, true, true}, &other), CHANGETRACK_OK);
+    ASSERT_EQ(ChangeTracker_StartCombine(tracker.get(), {disk, true, true}, &other),
+              CHANGETRACK_OK);
     ChangeTracker_RecordWrite(tracker.get(), 512, 1);
     ASSERT_EQ(ChangeTracker_EndCombine(std::move(other), tracker.get(), true), CHANGETRACK_OK);
     ASSERT_EQ(ChangeTracker_Delete(std::move(tracker), ""), CHANGETRACK_OK);
@@ -196,15 +209,18 @@ TEST_F(ChangeTrackerTest, TheHistoryGoesAlongWithClonesRenamesAndCombines) {
 TEST_F(ChangeTrackerTest, AnswersAreShapedAndListed) {
     ChangeTrackerEpoch changes;
     ASSERT_EQ(ChangeTracker_GetChanges(tracker.get(), Now(), &changes), CHANGETRACK_OK);
-    ChangeTracker_SetRanges(&changes, Areas{{127, 400}, {kCapacity - 200, UINT64_MAX}}, ChangeTrackerMark::Set);
+    ChangeTracker_SetRanges(&changes, Areas{{127, 400}, {kCapacity - 200, UINT64_MAX}},
+                            ChangeTrackerMark::Set);
     ChangeTracker_SetRanges(&changes, Areas{{1, 300}}, ChangeTrackerMark::Clear);
     Areas areas;
     uint64_t scanned;
     ASSERT_EQ(ChangeTracker_GetChangedAreas(changes, 5, 2, &areas, &scanned), CHANGETRACK_OK);
     EXPECT_EQ(areas, (Areas{{0, 128}, {256, 384}}));
-    ASSERT_EQ(ChangeTracker_GetChangedAreas(changes, 5 + scanned, 2, &areas, &scanned), CHANGETRACK_OK);
+    ASSERT_EQ(ChangeTracker_GetChangedAreas(changes, 5 + scanned, 2, &areas, &scanned),
+              CHANGETRACK_OK);
     EXPECT_EQ(areas, (Areas{{4998 * 128, 251}}));
-    EXPECT_EQ(ChangeTracker_GetChangedAreas(changes, 640 + scanned, 2, &areas, &scanned), CHANGETRACK_PASTEND);
+    EXPECT_EQ(ChangeTracker_GetChangedAreas(changes, 640 + scanned, 2, &areas, &scanned),
+              CHANGETRACK_PASTEND);
     ChangeTracker_SetRanges(&changes, Areas{{128, kCapacity - 128}}, ChangeTrackerMark::Clear);
     EXPECT_EQ(BlocksOf(changes), Blocks{0});
 }
