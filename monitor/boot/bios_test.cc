@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 constexpr char kGRUB[] = "/usr/lib/grub/i386-pc";
 constexpr char kGRUBModules[] = "biosdisk echo hashsum gcry_sha1 loadenv lsmmap halt reboot read";
-constexpr char kPrompt[] = "grub rescue> ";
+constexpr char kPrompt[] = "grub> ";
 
 // Sectors of the test's disk, behind GRUB.
 constexpr char kRandomSectors[] = "1000+700";

@@ -60,8 +60,9 @@ bool HasEnded(pid_t pid) {
 // Calls `step`, which should take a moment, until it answers true or the time is up.
 template <typename Step>
 bool RepeatUntil(const Step& step) {
-    const auto end =
-        std::chrono::steady_clock::now() + std::chrono::seconds(RealMachine::kTimeoutS);
+    const char* const patience = getenv("QEV_TEST_PATIENCE");
+    const int seconds = patience != nullptr ? atoi(patience) : RealMachine::kTimeoutS;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     while (!step()) {
         if (std::chrono::steady_clock::now() > end) {
             return false;
