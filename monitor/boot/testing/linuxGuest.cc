@@ -17,7 +17,8 @@ pciBridge4.functions = 8
 // What the kernel warns of on every machine of this kind, with no fault of ours.
 constexpr char kExpectedWarnings[] =
     "mtrr|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC |clocksource|hrtimer|"
-    "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:";
+    "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
+    "init MCE device";
 
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }

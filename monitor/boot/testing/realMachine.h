@@ -19,7 +19,8 @@ std::optional<std::string> RunOnHost(const std::string& command);
 
 class RealMachine {
   public:
-    // Generous, since tests share the host with others. The variable QEV_TEST_PATIENCE overrides it.
+    // Generous, since tests share the host with others. The variable QEV_TEST_PATIENCE overrides
+    // it.
     static constexpr int kTimeoutS = 200;
 
     // `settings` are lines of the machine's file. The machine has no floppy unless they say so.
