@@ -1,0 +1,194 @@
+// The software processor's speed: compiled code beside its native run, which it may exceed 25 times
+// for integers; busy processors side by side, of which four have to do three times the work of one;
+// and Debian's kernels from their entry to a shell. monitor/portAccess_bench.cc has the exits.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <thread>
+
+#include "vmmon/testing/bareLinux.h"
+#include "vmmon/testing/smallGuest.h"
+
+// The workloads are copied into the guest, so they refer to nothing outside their section.
+#define WORKLOAD                                                                  \
+    __attribute__((section("workloads"), noipa, no_sanitize("address", "undefined", "thread"), \
+                   optimize("O2", "no-tree-vectorize", "no-tree-loop-distribute-patterns")))
+extern "C" const char __start_workloads[], __stop_workloads[];
+
+namespace {
+
+using namespace smallGuest;
+
+constexpr size_t kWords = 1 << 15;
+constexpr uint64_t kGuestWords = 0x100000;
+using Workload = uint64_t(uint32_t* words);
+
+WORKLOAD void Fill(uint32_t* words) {
+    uint32_t state = 1;
+    for (size_t i = 0; i < kWords; i++) {
+        state ^= state << 13;
+        state ^= state >> 17;
+        words[i] = state ^= state << 5;
+    }
+}
+
+WORKLOAD uint64_t Hash(uint32_t* words) {
+    Fill(words);
+    uint64_t hash = 0xCBF29CE484222325;
+    for (size_t i = 0; i < 4 * kWords; i++) {
+        hash = (hash ^ reinterpret_cast<const uint8_t*>(words)[i]) * 0x100000001B3;
+    }
+    return hash;
+}
+
+WORKLOAD void Sift(uint32_t* words, size_t root, size_t count) {
+    const uint32_t value = words[root];
+    for (size_t child; (child = 2 * root + 1) < count; root = child) {
+        child += child + 1 < count && words[child + 1] > words[child];
+        if (words[child] <= value) {
+            break;
+        }
+        words[root] = words[child];
+    }
+    words[root] = value;
+}
+
+WORKLOAD uint64_t Sort(uint32_t* words) {
+    Fill(words);
+    for (size_t root = kWords / 2; root-- != 0;) {
+        Sift(words, root, kWords);
+    }
+    for (size_t count = kWords; --count != 0;) {
+        const uint32_t largest = words[0];
+        words[0] = words[count];
+        words[count] = largest;
+        Sift(words, 0, count);
+    }
+    return words[kWords / 2];
+}
+
+WORKLOAD uint64_t Sieve(uint32_t* words) {
+    auto* const struck = reinterpret_cast<uint8_t*>(words);
+    uint64_t primes = 0;
+    Fill(words);
+    for (size_t i = 0; i < kWords; i++) {
+        words[i] = 0;
+    }
+    for (size_t number = 2; number < 4 * kWords; number++) {
+        if (struck[number] == 0) {
+            primes++;
+            for (size_t multiple = number * number; multiple < 4 * kWords; multiple += number) {
+                struck[multiple] = 1;
+            }
+        }
+    }
+    return primes;
+}
+
+// Templates would lose the section.
+#define FLOAT_WORKLOAD(Name, Float)                                               \
+    WORKLOAD uint64_t Name(uint32_t* words) {                                     \
+        Fill(words);                                                              \
+        Float sum = 0;                                                            \
+        for (size_t i = 1; i < kWords; i++) {                                     \
+            sum += static_cast<Float>(int64_t{words[i]}) / static_cast<Float>(int64_t{words[i - 1]}); \
+        }                                                                         \
+        return static_cast<uint64_t>(static_cast<int64_t>(sum));                  \
+    }
+FLOAT_WORKLOAD(SumOnSSE, double)
+FLOAT_WORKLOAD(SumOnX87, long double)
+
+template <typename Function>
+double SecondsOf(const Function& function) {
+    const auto start = std::chrono::steady_clock::now();
+    function();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+class WorkingGuest : public SmallGuest {
+  public:
+    explicit WorkingGuest(int numVCPUs) : SmallGuest(BareEngine::Software, numVCPUs) {
+        Prepare(GuestMode::Long, SmallGuest_Assemble(".code64; call *%rax; out %al, $0xE9"));
+        Put(kWorkloads, {__start_workloads, __stop_workloads});
+    }
+
+    uint64_t Call(Workload* workload, int vcpu = 0) {
+        Start(false, vcpu);
+        kvm_regs regs = Registers(vcpu);
+        regs.rax = kWorkloads + reinterpret_cast<uintptr_t>(workload) - reinterpret_cast<uintptr_t>(__start_workloads);
+        regs.rdi = kGuestWords + static_cast<size_t>(vcpu) * kWords * sizeof(uint32_t);
+        Set(KVM_SET_REGS, regs, vcpu);
+        VERIFY(Run(vcpu) && !IsInHandler(vcpu));
+        return Registers(vcpu).rax;
+    }
+
+  private:
+    static constexpr uint64_t kWorkloads = CODE + 0x100;
+};
+
+void Compiled(benchmark::State& state, Workload* workload) {
+    WorkingGuest guest(1);
+    std::vector<uint32_t> words(kWords);
+    // The best of each, since the host may be busy.
+    double native = 1e9;
+    double interpreted = 1e9;
+    for (auto _ : state) {
+        uint64_t expected;
+        native = std::min(native, SecondsOf([&] { expected = workload(words.data()); }));
+        const double seconds = SecondsOf([&] { VERIFY(guest.Call(workload) == expected); });
+        interpreted = std::min(interpreted, seconds);
+        state.SetIterationTime(seconds);
+    }
+    state.counters["timesNative"] = interpreted / native;
+}
+BENCHMARK_CAPTURE(Compiled, hash, Hash)->UseManualTime();
+BENCHMARK_CAPTURE(Compiled, sort, Sort)->UseManualTime();
+BENCHMARK_CAPTURE(Compiled, sieve, Sieve)->UseManualTime();
+BENCHMARK_CAPTURE(Compiled, sse, SumOnSSE)->UseManualTime();
+BENCHMARK_CAPTURE(Compiled, x87, SumOnX87)->UseManualTime();
+
+void FourProcessors(benchmark::State& state) {
+    constexpr int kVCPUs = 4;
+    constexpr int kCalls = 20;
+    WorkingGuest guest(kVCPUs);
+    const auto work = [&](int numVCPUs) {
+        return SecondsOf([&] {
+            std::vector<std::jthread> threads;
+            for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
+                threads.emplace_back([&, vcpu] {
+                    for (int i = 0; i < kCalls; i++) {
+                        guest.Call(Hash, vcpu);
+                    }
+                });
+            }
+        });
+    };
+    double one = 1e9;
+    double four = 1e9;
+    for (auto _ : state) {
+        one = std::min(one, work(1));
+        four = std::min(four, work(kVCPUs));
+    }
+    state.counters["timesTheWorkOfOne"] = kVCPUs * one / four;
+}
+BENCHMARK(FourProcessors)->Iterations(20)->UseRealTime();
+
+void Kernel(benchmark::State& state, const char* package, int numVCPUs, const char* commandLine) {
+    std::string reason;
+    const std::optional<BareLinuxFiles> files = BareLinux_Fetch(package, &reason);
+    if (!files) {
+        state.SkipWithError(reason.c_str());
+        return;
+    }
+    for (auto _ : state) {
+        BareLinux guest({.numVCPUs = numVCPUs}, *files, commandLine, "echo A shell.");
+        state.SetIterationTime(SecondsOf([&] { VERIFY(guest.RunUntil("A shell.", std::chrono::minutes(10))); }));
+    }
+}
+#define KERNEL(name, ...) BENCHMARK_CAPTURE(Kernel, name, __VA_ARGS__)->UseManualTime()->Iterations(1)->Unit(benchmark::kSecond)
+KERNEL(cloud, "linux-image-cloud-amd64", 1, "");
+KERNEL(cloudOnFour, "linux-image-cloud-amd64", 4, "");
+KERNEL(cloudWithoutSelfTests, "linux-image-cloud-amd64", 1, "cryptomgr.notests");
+KERNEL(ordinary, "linux-image-amd64", 1, "");
+
+}  // namespace
