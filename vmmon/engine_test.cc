@@ -59,9 +59,10 @@ TEST_P(Engine, LeavesForAKick) {
         const char* name;
         std::string_view code;
         uint32_t mpState;
-    } kCases[] = {{"a jump to itself", "\xEB\xFE", KVM_MP_STATE_RUNNABLE},
-                  {"a long string", "\x49\xF3\xAC\xEB\xFB", KVM_MP_STATE_RUNNABLE},  // DEC CX; REP LODSB
-                  {"HLT", "\xF4", KVM_MP_STATE_HALTED}};
+    } kCases[] = {
+        {"a jump to itself", "\xEB\xFE", KVM_MP_STATE_RUNNABLE},
+        {"a long string", "\x49\xF3\xAC\xEB\xFB", KVM_MP_STATE_RUNNABLE},  // DEC CX; REP LODSB
+        {"HLT", "\xF4", KVM_MP_STATE_HALTED}};
     for (const auto& row : kCases) {
         SmallGuest& guest = Start(row.code);
         do {  // on a busy host the kick may come before the guest
@@ -76,7 +77,10 @@ TEST_P(Engine, LeavesForAKick) {
 
 // KVM also logs pages that were only executed.
 TEST_P(Engine, LogsWrittenPagesAgainAndAgain) {
-    SmallGuest& guest = Start(SmallGuest_Assemble(".code64; 1: mov DATA, %al; mov %al, DATA + 0x1000; out %al, $0xE9; jmp 1b"), GuestMode::Long);
+    SmallGuest& guest =
+        Start(SmallGuest_Assemble(
+                  ".code64; 1: mov DATA, %al; mov %al, DATA + 0x1000; out %al, $0xE9; jmp 1b"),
+              GuestMode::Long);
     const auto takeLog = [&] {
         uint64_t pages[NO_MEMORY / kPageSize / 64] = {};
         kvm_dirty_log log = {.slot = 0};
@@ -87,7 +91,8 @@ TEST_P(Engine, LogsWrittenPagesAgainAndAgain) {
     const auto bitOf = [](uint64_t address) { return uint64_t{1} << address / kPageSize; };
     takeLog();
     const uint64_t stored = bitOf(DATA + 0x1000);
-    for (const uint64_t written : {stored | bitOf(PML4) | bitOf(PDPT) | bitOf(DIRECTORY) | bitOf(TABLE), stored}) {
+    for (const uint64_t written :
+         {stored | bitOf(PML4) | bitOf(PDPT) | bitOf(DIRECTORY) | bitOf(TABLE), stored}) {
         ASSERT_TRUE(guest.Run());
         EXPECT_EQ(takeLog() & (IsSoftware() ? UINT64_MAX : written), written);
         EXPECT_EQ(takeLog(), 0u);
@@ -95,7 +100,10 @@ TEST_P(Engine, LogsWrittenPagesAgainAndAgain) {
 }
 
 TEST_P(Engine, ChangesSlotsUnderARunningGuest) {
-    SmallGuest& guest = Start(SmallGuest_Assemble(".code32; 1: incb DATA + 1; mov NO_MEMORY, %al; cmp $0x61, %al; jne 1b; int $DONE"), GuestMode::Protected);
+    SmallGuest& guest = Start(
+        SmallGuest_Assemble(
+            ".code32; 1: incb DATA + 1; mov NO_MEMORY, %al; cmp $0x61, %al; jne 1b; int $DONE"),
+        GuestMode::Protected);
     guest.AddSlot(1, NO_MEMORY, DATA, kPageSize, 0);
     const std::jthread remover([&] {
         while (__atomic_load_n(guest.Memory() + DATA + 1, __ATOMIC_RELAXED) < 2) {
@@ -125,22 +133,28 @@ TEST_P(Engine, RefusesSlotsThatDontFit) {
 
 TEST_P(Engine, RefusesStateThatNoProcessorHas) {
     Start("");
-    const auto takesSregs = [&](const auto& change) { return Takes<kvm_sregs>(KVM_GET_SREGS, KVM_SET_SREGS, change); };
+    const auto takesSregs = [&](const auto& change) {
+        return Takes<kvm_sregs>(KVM_GET_SREGS, KVM_SET_SREGS, change);
+    };
     EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->cs.l = 1; })) << "outside long mode";
     EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->apic_base |= 1; }));
     EXPECT_FALSE(takesSregs([](kvm_sregs* sregs) { sregs->apic_base |= uint64_t{1} << 60; }));
-    EXPECT_FALSE(Takes<kvm_xcrs>(KVM_GET_XCRS, KVM_SET_XCRS, [](kvm_xcrs* xcrs) { xcrs->xcrs[0].value = 2; }));
+    EXPECT_FALSE(Takes<kvm_xcrs>(KVM_GET_XCRS, KVM_SET_XCRS,
+                                 [](kvm_xcrs* xcrs) { xcrs->xcrs[0].value = 2; }));
     for (const uint64_t parts : {soft::kXSaveX87, soft::kXSaveSSE, uint64_t{0}}) {
         EXPECT_EQ(Takes<kvm_xsave>(KVM_GET_XSAVE, KVM_SET_XSAVE,
                                    [&](kvm_xsave* state) {
                                        state->region[offsetof(soft::FXImage, mxcsr) / 4] = 1 << 20;
-                                       state->region[sizeof(soft::FXImage) / 4] = static_cast<uint32_t>(parts);
+                                       state->region[sizeof(soft::FXImage) / 4] =
+                                           static_cast<uint32_t>(parts);
                                    }),
                   parts == 0)
             << "MXCSR counts only with a part that it belongs to";
     }
-    EXPECT_FALSE(Takes<kvm_debugregs>(KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS, [](kvm_debugregs* state) { state->dr7 = ~0ull; }));
-    EXPECT_FALSE(Takes<kvm_vcpu_events>(KVM_GET_VCPU_EVENTS, KVM_SET_VCPU_EVENTS, [](kvm_vcpu_events* events) { events->flags = 1u << 31; }));
+    EXPECT_FALSE(Takes<kvm_debugregs>(KVM_GET_DEBUGREGS, KVM_SET_DEBUGREGS,
+                                      [](kvm_debugregs* state) { state->dr7 = ~0ull; }));
+    EXPECT_FALSE(Takes<kvm_vcpu_events>(KVM_GET_VCPU_EVENTS, KVM_SET_VCPU_EVENTS,
+                                        [](kvm_vcpu_events* events) { events->flags = 1u << 31; }));
 }
 
 TEST_P(Engine, RefusesWhatComesTooLate) {
@@ -152,7 +166,8 @@ TEST_P(Engine, RefusesWhatComesTooLate) {
     struct {
         kvm_cpuid2 list;
         kvm_cpuid_entry2 widths;
-    } cpuid = {.list = {.nent = 1}, .widths = {.function = soft::kAddressWidthsLeaf, .eax = 40 << 8 | 36}};
+    } cpuid = {.list = {.nent = 1},
+               .widths = {.function = soft::kAddressWidthsLeaf, .eax = 40 << 8 | 36}};
     EXPECT_EQ(guest.Unit(0).Request(KVM_SET_CPUID2, &cpuid), -1) << "linear addresses of 40 bits";
     cpuid.widths.eax = 48 << 8 | 36;
     EXPECT_EQ(guest.Unit(0).Request(KVM_SET_CPUID2, &cpuid), 0);
@@ -164,7 +179,8 @@ TEST_P(Engine, RefusesWhatComesTooLate) {
 TEST_P(Engine, InjectsAnException) {
     SmallGuest& guest = Start("\xF4", GuestMode::Long);
     kvm_vcpu_events events = {};
-    events.exception = {.injected = 1, .nr = soft::kGeneralProtection, .has_error_code = 1, .error_code = 0x18};
+    events.exception = {
+        .injected = 1, .nr = soft::kGeneralProtection, .has_error_code = 1, .error_code = 0x18};
     guest.Set(KVM_SET_VCPU_EVENTS, events);
     EXPECT_EQ(guest.Tell(), "#GP(18) elsewhere");
 }
@@ -172,8 +188,8 @@ TEST_P(Engine, InjectsAnException) {
 // Inputs 3 and 5 are raised, and the guest polls twice.
 TEST_P(Engine, RanksTheInputsOfThe8259s) {
     if (!IsSoftware()) {
-GTEST_SKIP() << "a poll of KVM's 8259s puts nothing in service";
-}
+        GTEST_SKIP() << "a poll of KVM's 8259s puts nothing in service";
+    }
     const struct {
         const char* name;
         const char* first;   // before the first poll
@@ -182,13 +198,17 @@ GTEST_SKIP() << "a poll of KVM's 8259s puts nothing in service";
     } kCases[] = {
         {"one in service holds back the lower", "", "", "ax=8307"},
         {"until its end", "", "mov $0x20, %al; out %al, $0x20", "ax=8385"},
-        {"or the special mask", "", "mov $8, %al; out %al, $0x21; mov $0x68, %al; out %al, $0x20", "ax=8385"},
+        {"or the special mask", "", "mov $8, %al; out %al, $0x21; mov $0x68, %al; out %al, $0x20",
+         "ax=8385"},
         {"a masked input", "mov $8, %al; out %al, $0x21", "", "ax=8507"},
-        {"a new lowest priority", "mov $0xC4, %al; out %al, $0x20", "mov $0x65, %al; out %al, $0x20", "ax=8583"},
+        {"a new lowest priority", "mov $0xC4, %al; out %al, $0x20",
+         "mov $0x65, %al; out %al, $0x20", "ax=8583"},
     };
     for (const auto& row : kCases) {
         const std::string poll = "; mov $0x0C, %al; out %al, $0x20; in $0x20, %al; ";
-        SmallGuest& guest = Start(SmallGuest_Assemble(std::string(".code16; ") + row.first + poll + "mov %al, %ah; " + row.second + poll + "int $DONE"));
+        SmallGuest& guest =
+            Start(SmallGuest_Assemble(std::string(".code16; ") + row.first + poll +
+                                      "mov %al, %ah; " + row.second + poll + "int $DONE"));
         SetLine(3, true);
         SetLine(5, true);
         EXPECT_EQ(guest.Tell(), row.expected) << row.name;
@@ -203,7 +223,8 @@ TEST_P(Engine, RepeatsALevelInterruptUntilItsLineFalls) {
         2:  cmp $3, %al; jb 2b
             mov $9999, %ecx; loop .
             int $DONE
-        1:  inc %eax; out %al, $0xE9; movl $0, 0xFEE000B0; iret)"), GuestMode::Protected);
+        1:  inc %eax; out %al, $0xE9; movl $0, 0xFEE000B0; iret)"),
+                              GuestMode::Protected);
     SetLine(20, true);
     for (uint8_t count = 1; count <= 3; count++) {
         ASSERT_TRUE(guest.Run());
@@ -217,7 +238,8 @@ TEST_P(Engine, KeepsThePITQuietForTheHPET) {
     SmallGuest& guest = Start(SmallGuest_Assemble(R"(.code32
             mov $0x34, %al; out %al, $0x43; mov $1, %al; out %al, $0x40; out %al, $0x40
             movl $0x1FF, 0xFEE000F0; movl $0x70, 0xFEE00320; movl $5000000, 0xFEE00380
-            mov $1f, %ebp; sti; hlt; 1:)"), GuestMode::Protected);
+            mov $1f, %ebp; sti; hlt; 1:)"),
+                              GuestMode::Protected);
     auto pit = guest.Get<kvm_pit_state2>(KVM_GET_PIT2, kVMMonMachineUnit);
     pit.flags |= KVM_PIT_FLAGS_HPET_LEGACY;
     guest.Set(KVM_SET_PIT2, pit, kVMMonMachineUnit);

@@ -1,5 +1,6 @@
-// Random code, tables and records in every mode: the process lives, a kick ends each run, and nothing
-// outside the slots is touched, since the pages around them can't be. Worth most under the sanitizers.
+// Random code, tables and records in every mode: the process lives, a kick ends each run, and
+// nothing outside the slots is touched, since the pages around them can't be. Worth most under the
+// sanitizers.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -37,13 +38,18 @@ class Attacker {
     void RunForAWhile(int vcpu);
 
     std::mt19937_64 random_;
-    SmallGuest guest_{BareEngine::Software, kVCPUs, OneIn(2) ? soft::Vendor::Intel : soft::Vendor::AMD};
+    SmallGuest guest_{BareEngine::Software, kVCPUs,
+                      OneIn(2) ? soft::Vendor::Intel : soft::Vendor::AMD};
 };
 
 // Often one that means something as an address, a selector, a port or an MSR.
 uint64_t Attacker::Value() {
-    const uint64_t places[] = {0, 0x20, 0x40, 0x4D0, GDT, IDT, STACK, CODE, TABLE, NO_MEMORY, kROM, 0xFEC00000, 0xFEE00000, 0xFEE00300, 0xC0000080, 1ul << 32, 1ul << 47};
-    return OneIn(4) ? random_() >> Below(64) : places[Below(std::size(places))] + (OneIn(2) ? Below(0x90) & ~(OneIn(2) ? 0xFu : 0u) : -uint64_t{Below(10)});
+    const uint64_t places[] = {0,          0x20,       0x40,       0x4D0,     GDT,      IDT,
+                               STACK,      CODE,       TABLE,      NO_MEMORY, kROM,     0xFEC00000,
+                               0xFEE00000, 0xFEE00300, 0xC0000080, 1ul << 32, 1ul << 47};
+    return OneIn(4) ? random_() >> Below(64)
+                    : places[Below(std::size(places))] +
+                          (OneIn(2) ? Below(0x90) & ~(OneIn(2) ? 0xFu : 0u) : -uint64_t{Below(10)});
 }
 
 // Mostly opcodes that exist, since the rest all do the same.
@@ -57,7 +63,10 @@ std::string Attacker::Code() {
         code.append(row.opcode >> 16 != 0, static_cast<char>(row.opcode >> 16));
         code.append(row.opcode > 0xFF, '\x0F');
         code += static_cast<char>(row.opcode);
-        code += static_cast<char>(row.digit == soft::kAnyDigit ? Below(256) : (Below(256) & ~0x38u) | static_cast<unsigned>(row.digit) << 3);
+        code +=
+            static_cast<char>(row.digit == soft::kAnyDigit
+                                  ? Below(256)
+                                  : (Below(256) & ~0x38u) | static_cast<unsigned>(row.digit) << 3);
         code.append(Below(3), '\0');
     }
     return code;
@@ -65,7 +74,8 @@ std::string Attacker::Code() {
 
 void Attacker::Damage(void* record, size_t bytes, unsigned count) {
     for (unsigned i = 0; i < count; i++) {
-        static_cast<uint8_t*>(record)[Below(bytes)] ^= static_cast<uint8_t>(OneIn(2) ? 1 << Below(8) : Below(256));
+        static_cast<uint8_t*>(record)[Below(bytes)] ^=
+            static_cast<uint8_t>(OneIn(2) ? 1 << Below(8) : Below(256));
     }
 }
 
@@ -86,7 +96,8 @@ void Attacker::DamageRecords(int vcpu) {
     DamageRecord<kvm_vcpu_events>(KVM_GET_VCPU_EVENTS, KVM_SET_VCPU_EVENTS, vcpu);
     DamageRecord<kvm_lapic_state>(KVM_GET_LAPIC, KVM_SET_LAPIC, vcpu);
     DamageRecord<kvm_pit_state2>(KVM_GET_PIT2, KVM_SET_PIT2, kVMMonMachineUnit);
-    DamageRecord(KVM_GET_IRQCHIP, KVM_SET_IRQCHIP, kVMMonMachineUnit, kvm_irqchip{.chip_id = Below(3)});
+    DamageRecord(KVM_GET_IRQCHIP, KVM_SET_IRQCHIP, kVMMonMachineUnit,
+                 kvm_irqchip{.chip_id = Below(3)});
     guest_.SetMSR(soft::ListedMSRs()[Below(soft::ListedMSRs().size())], Value(), vcpu);
 }
 
@@ -128,7 +139,9 @@ void Attacker::Attack() {
     const std::jthread other([&] {
         while (!done) {
             RunForAWhile(1);
-            guest_.Set(KVM_SET_REGS, kvm_regs{.rsp = STACK, .rip = CODE + guest_.Registers(1).rip * 7 % kCodeBytes}, 1);
+            guest_.Set(
+                KVM_SET_REGS,
+                kvm_regs{.rsp = STACK, .rip = CODE + guest_.Registers(1).rip * 7 % kCodeBytes}, 1);
             guest_.Set(KVM_SET_MP_STATE, kvm_mp_state{KVM_MP_STATE_RUNNABLE}, 1);
         }
     });

@@ -1,5 +1,5 @@
-// Every unprivileged row with random prefixes, operands and state, against the host's own processor;
-// and the lengths of all rows against objdump's.
+// Every unprivileged row with random prefixes, operands and state, against the host's own
+// processor; and the lengths of all rows against objdump's.
 #include "vmmon/soft/instructions.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +22,9 @@ namespace {
 using namespace soft;
 
 bool Has(const Row& row, uint32_t trait) { return (row.traits & trait) == trait; }
-bool IsIn(uint32_t value, std::initializer_list<uint32_t> values) { return std::ranges::find(values, value) != values.end(); }
+bool IsIn(uint32_t value, std::initializer_list<uint32_t> values) {
+    return std::ranges::find(values, value) != values.end();
+}
 bool IsX87(const Row& row) { return row.opcode >= 0xD8 && row.opcode <= 0xDF; }
 bool IsString(const Row& row) { return IsIn(row.opcode & ~1u, {0xA4, 0xA6, 0xAA, 0xAC, 0xAE}); }
 
@@ -42,14 +44,17 @@ class Dice {
     unsigned Below(size_t count) { return static_cast<unsigned>(Any() % count); }
     bool OneIn(unsigned count) { return Below(count) == 0; }
     template <typename T>
-    T OneOf(std::initializer_list<T> values) { return values.begin()[Below(values.size())]; }
+    T OneOf(std::initializer_list<T> values) {
+        return values.begin()[Below(values.size())];
+    }
 
     // An instruction of the row. Its operands are the bytes that happen to follow.
     std::string Encode(const Row& row, unsigned codeBytes) {
         std::string code;
         const auto add = [&](uint64_t byte) { code += static_cast<char>(byte); };
         // The vendors disagree on near jumps and MOVSXD of 16 bits in 64-bit mode.
-        if (!Has(row, kVector) && !(codeBytes == 8 && (Has(row, kNear) || row.opcode == 0x63)) && OneIn(4)) {
+        if (!Has(row, kVector) && !(codeBytes == 8 && (Has(row, kNear) || row.opcode == 0x63)) &&
+            OneIn(4)) {
             add(0x66);
         }
         if (OneIn(8)) {
@@ -71,7 +76,8 @@ class Dice {
         if (row.digit != kAnyDigit || Has(row, kModRM)) {
             const bool inMemory = Has(row, kOnlyMemory) || (!Has(row, kOnlyRegister) && OneIn(2));
             add((inMemory ? OneOf({0u, 0u, 1u, 1u, 2u}) : 3) << 6 |
-                (row.digit == kAnyDigit ? Below(8) : static_cast<unsigned>(row.digit)) << 3 | Below(8));
+                (row.digit == kAnyDigit ? Below(8) : static_cast<unsigned>(row.digit)) << 3 |
+                Below(8));
         }
         for (const bool sparse = OneIn(2); code.size() < kMaxInstructionBytes;) {
             add(sparse && !OneIn(4) ? 0 : Any());
@@ -85,7 +91,8 @@ class Dice {
 
 Instruction DecodeAndCut(std::string* code, unsigned codeBytes) {
     Instruction in;
-    Decode({reinterpret_cast<const uint8_t*>(code->data()), code->size()}, 0, {.codeBytes = static_cast<uint8_t>(codeBytes)}, &in);
+    Decode({reinterpret_cast<const uint8_t*>(code->data()), code->size()}, 0,
+           {.codeBytes = static_cast<uint8_t>(codeBytes)}, &in);
     code->resize(in.end);
     return in;
 }
@@ -97,20 +104,25 @@ TEST(Instructions, HaveTheLengthsThatObjdumpFinds) {
     constexpr int kRounds = 8;
     const TestDirectory directory;
     Dice dice;
-    for (const auto& [codeBytes, machine] : {std::pair{2u, "i8086"}, {4u, "i386"}, {8u, "i386:x86-64"}}) {
+    for (const auto& [codeBytes, machine] :
+         {std::pair{2u, "i8086"}, {4u, "i386"}, {8u, "i386:x86-64"}}) {
         std::vector<std::string> codes;
         std::ofstream file(directory.Path("code"), std::ios::binary);
         for (const Row& row : AllRows()) {
             // To objdump, WAIT is a prefix.
-            for (int i = 0; i < kRounds && !Has(row, codeBytes == 8 ? kNot64 : kOnly64) && row.opcode != 0x9B; i++) {
+            for (int i = 0;
+                 i < kRounds && !Has(row, codeBytes == 8 ? kNot64 : kOnly64) && row.opcode != 0x9B;
+                 i++) {
                 std::string& code = codes.emplace_back(dice.Encode(row, codeBytes));
                 DecodeAndCut(&code, codeBytes);
                 file << code << std::string(kSlotBytes - code.size(), '\x90');
             }
         }
         file.close();
-        const std::string command = std::string("objdump -D -b binary --insn-width=16 -m ") + machine + " '" + directory.Path("code") +
-                                    "' | grep -P '^ *([0-9a-f]*[02468ace])?0:\\t' | grep -v '(bad)'";
+        const std::string command =
+            std::string("objdump -D -b binary --insn-width=16 -m ") + machine + " '" +
+            directory.Path("code") +
+            "' | grep -P '^ *([0-9a-f]*[02468ace])?0:\\t' | grep -v '(bad)'";
         FILE* const output = popen(command.c_str(), "r");
         size_t compared = 0;
         for (char line[256], bytes[64]; fgets(line, sizeof line, output) != nullptr; compared++) {
@@ -118,7 +130,8 @@ TEST(Instructions, HaveTheLengthsThatObjdumpFinds) {
             ASSERT_EQ(sscanf(line, "%zx:\t%63[^\t]", &address, bytes), 2) << line;
             const std::string& code = codes.at(address / kSlotBytes);
             std::string found = bytes;
-            EXPECT_EQ(found.erase(found.find_last_not_of(' ') + 2), Hex(code.data(), code.size())) << machine << line;
+            EXPECT_EQ(found.erase(found.find_last_not_of(' ') + 2), Hex(code.data(), code.size()))
+                << machine << line;
         }
         pclose(output);
         EXPECT_GT(compared, codes.size() * 9 / 10) << machine;
@@ -147,8 +160,9 @@ struct State {
 namespace native {
 
 constexpr int kSignals[] = {SIGUSR1, SIGTRAP, SIGSEGV, SIGBUS, SIGILL, SIGFPE};
-constexpr int kOrder[kRegisters] = {REG_RAX, REG_RCX, REG_RDX, REG_RBX, REG_RSP, REG_RBP, REG_RSI, REG_RDI,
-                                    REG_R8,  REG_R9,  REG_R10, REG_R11, REG_R12, REG_R13, REG_R14, REG_R15};
+constexpr int kOrder[kRegisters] = {REG_RAX, REG_RCX, REG_RDX, REG_RBX, REG_RSP, REG_RBP,
+                                    REG_RSI, REG_RDI, REG_R8,  REG_R9,  REG_R10, REG_R11,
+                                    REG_R12, REG_R13, REG_R14, REG_R15};
 constexpr size_t kImageBytes = offsetof(FXImage, unused);  // the kernel has notes in the rest
 State current;
 State caller;
@@ -213,12 +227,15 @@ class AgainstTheHost : public testing::Test {
 uint8_t* HostAt(uint64_t address) { return reinterpret_cast<uint8_t*>(address); }
 
 void AgainstTheHost::SetUp() {
-    mapped_ = mmap(HostAt(kArena), kArenaBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0) == HostAt(kArena);
-    if (!mapped_ || mprotect(HostAt(kCodePage), kPageSize, PROT_READ | PROT_WRITE | PROT_EXEC) != 0) {
+    mapped_ = mmap(HostAt(kArena), kArenaBytes, PROT_NONE,
+                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0) == HostAt(kArena);
+    if (!mapped_ ||
+        mprotect(HostAt(kCodePage), kPageSize, PROT_READ | PROT_WRITE | PROT_EXEC) != 0) {
         GTEST_SKIP() << "the host allows no code at a low address";
     }
     ASSERT_EQ(mprotect(HostAt(kData), kDataBytes, PROT_READ | PROT_WRITE), 0);
-    const stack_t stack = {.ss_sp = signalStack_.data(), .ss_flags = 0, .ss_size = signalStack_.size()};
+    const stack_t stack = {
+        .ss_sp = signalStack_.data(), .ss_flags = 0, .ss_size = signalStack_.size()};
     ASSERT_EQ(sigaltstack(&stack, &oldStack_), 0);
     struct sigaction action = {};
     action.sa_sigaction = native::Switch;
@@ -253,28 +270,40 @@ void AgainstTheHost::TearDown() {
 }
 
 uint64_t AgainstTheHost::RandomInteger() {
-    const uint64_t edge = (uint64_t{1} << dice_.OneOf({0, 7, 8, 15, 16, 31, 32, 63})) - dice_.Below(2);
-    return dice_.OneOf<uint64_t>({dice_.Any(), dice_.Any() >> dice_.Below(64), edge, -edge, dice_.Below(70)});
+    const uint64_t edge =
+        (uint64_t{1} << dice_.OneOf({0, 7, 8, 15, 16, 31, 32, 63})) - dice_.Below(2);
+    return dice_.OneOf<uint64_t>(
+        {dice_.Any(), dice_.Any() >> dice_.Below(64), edge, -edge, dice_.Below(70)});
 }
 
 // Often aligned, or near the end of a page.
 uint64_t AgainstTheHost::RandomPointer() {
-    return kData + dice_.OneOf<uint64_t>({dice_.Below(kDataBytes) & ~15u, dice_.Below(kDataBytes) & ~15u, dice_.Below(kDataBytes), kPageSize - dice_.Below(16), kDataBytes - dice_.Below(32)});
+    return kData +
+           dice_.OneOf<uint64_t>({dice_.Below(kDataBytes) & ~15u, dice_.Below(kDataBytes) & ~15u,
+                                  dice_.Below(kDataBytes), kPageSize - dice_.Below(16),
+                                  kDataBytes - dice_.Below(32)});
 }
 
 // An integer, a double or two floats.
 uint64_t AgainstTheHost::RandomWord() {
     const auto number = [&] {
         using Limits = std::numeric_limits<float>;
-        const double plain = static_cast<double>(static_cast<int64_t>(RandomInteger())) / (dice_.Below(8) + 1);
-        return dice_.OneIn(4) ? dice_.OneOf<double>({-0.0, Limits::infinity(), Limits::quiet_NaN(), Limits::max(), Limits::denorm_min()}) : plain;
+        const double plain =
+            static_cast<double>(static_cast<int64_t>(RandomInteger())) / (dice_.Below(8) + 1);
+        return dice_.OneIn(4) ? dice_.OneOf<double>({-0.0, Limits::infinity(), Limits::quiet_NaN(),
+                                                     Limits::max(), Limits::denorm_min()})
+                              : plain;
     };
-    const auto single = [&]() -> uint64_t { return std::bit_cast<uint32_t>(static_cast<float>(number())); };
-    return dice_.OneOf({RandomInteger(), std::bit_cast<uint64_t>(number()), single() << 32 | single()});
+    const auto single = [&]() -> uint64_t {
+        return std::bit_cast<uint32_t>(static_cast<float>(number()));
+    };
+    return dice_.OneOf(
+        {RandomInteger(), std::bit_cast<uint64_t>(number()), single() << 32 | single()});
 }
 
 State AgainstTheHost::RandomState(const Row& row) {
-    State state = {.rip = kStart, .rflags = kAlwaysSetFlag | kIF | (dice_.Any() & (kArithmeticFlags | kDF))};
+    State state = {.rip = kStart,
+                   .rflags = kAlwaysSetFlag | kIF | (dice_.Any() & (kArithmeticFlags | kDF))};
     state.rflags |= Has(row, kNear) ? kTF : 0;  // others run into an INT3
     for (uint64_t& reg : state.regs) {
         reg = dice_.OneIn(2) ? RandomPointer() : RandomInteger();
@@ -288,8 +317,11 @@ State AgainstTheHost::RandomState(const Row& row) {
     const uint64_t* words = &pool_[dice_.Below(pool_.size() / 2)];
     FXImage& fx = state.fx;
     // The host computes with SSE's exceptions masked, which differs for underflows.
-    fx.mxcsr = (kMXCSRInitial | (dice_.Any() & 0xE07F)) & ~(dice_.OneIn(4) ? dice_.Any() & 0x380 : 0);
-    fx.control = static_cast<uint16_t>(0x40 | dice_.OneOf({0, 0x200, 0x300}) | dice_.Below(4) << 10 | (dice_.OneIn(4) ? dice_.Below(64) : 63));
+    fx.mxcsr =
+        (kMXCSRInitial | (dice_.Any() & 0xE07F)) & ~(dice_.OneIn(4) ? dice_.Any() & 0x380 : 0);
+    fx.control =
+        static_cast<uint16_t>(0x40 | dice_.OneOf({0, 0x200, 0x300}) | dice_.Below(4) << 10 |
+                              (dice_.OneIn(4) ? dice_.Below(64) : 63));
     fx.status = static_cast<uint16_t>(dice_.Any() & (0x7F00 | (fx.control & 0x3F)));
     fx.tags = static_cast<uint8_t>(dice_.Any() | dice_.Any());
     for (FXImage::Float& value : fx.stack) {
@@ -301,8 +333,11 @@ State AgainstTheHost::RandomState(const Row& row) {
 }
 
 State AgainstTheHost::RunGuest(const State& before) {
-    constexpr __u64 kvm_regs::*kOrder[] = {&kvm_regs::rax, &kvm_regs::rcx, &kvm_regs::rdx, &kvm_regs::rbx, &kvm_regs::rsp, &kvm_regs::rbp, &kvm_regs::rsi, &kvm_regs::rdi,
-                                           &kvm_regs::r8, &kvm_regs::r9, &kvm_regs::r10, &kvm_regs::r11, &kvm_regs::r12, &kvm_regs::r13, &kvm_regs::r14, &kvm_regs::r15};
+    constexpr __u64 kvm_regs::*kOrder[] = {
+        &kvm_regs::rax, &kvm_regs::rcx, &kvm_regs::rdx, &kvm_regs::rbx,
+        &kvm_regs::rsp, &kvm_regs::rbp, &kvm_regs::rsi, &kvm_regs::rdi,
+        &kvm_regs::r8,  &kvm_regs::r9,  &kvm_regs::r10, &kvm_regs::r11,
+        &kvm_regs::r12, &kvm_regs::r13, &kvm_regs::r14, &kvm_regs::r15};
     kvm_regs regs = {.rip = before.rip, .rflags = before.rflags};
     for (size_t i = 0; i < kRegisters; i++) {
         regs.*kOrder[i] = before.regs[i];
@@ -350,7 +385,9 @@ std::pair<size_t, size_t> VagueBytes(const Row& row, const Instruction& in) {
         return {offsetof(FXImage, reserved), offsetof(FXImage, stack)};
     }
     const size_t field = std::min<size_t>(in.operandBytes, 4);
-    return IsIn(row.opcode, {0xD9, 0xDD}) && row.digit == 6 && in.inMemory ? std::pair{3 * field, 7 * field} : std::pair<size_t, size_t>{};
+    return IsIn(row.opcode, {0xD9, 0xDD}) && row.digit == 6 && in.inMemory
+               ? std::pair{3 * field, 7 * field}
+               : std::pair<size_t, size_t>{};
 }
 
 // Where the host may end in another way than with this vector, and be right.
@@ -362,14 +399,16 @@ bool HostsMayDiffer(const Row& row, unsigned vector) {
         return IsX87(row) || row.opcode == 0x0FC7;
     }
     // More bits of MXCSR; and a call may try its stack before its target.
-    return vector == kGeneralProtection && (row.opcode == 0x0FAE || (row.opcode == 0xFF && row.digit == 2));
+    return vector == kGeneralProtection &&
+           (row.opcode == 0x0FAE || (row.opcode == 0xFF && row.digit == 2));
 }
 
 std::string Describe(const State& state, uint32_t undefinedFlags) {
     FXImage fx = state.fx;
     fx.reserved = fx.opcode = fx.instruction = fx.data = fx.mxcsrMask = 0;
     char text[80];
-    snprintf(text, sizeof text, "vector %u at %lx, flags %lx\n", state.vector, state.rip, state.rflags & (kArithmeticFlags | kDF) & ~undefinedFlags);
+    snprintf(text, sizeof text, "vector %u at %lx, flags %lx\n", state.vector, state.rip,
+             state.rflags & (kArithmeticFlags | kDF) & ~undefinedFlags);
     std::string all = text;
     for (size_t i = 0; i < kRegisters; i++) {
         snprintf(text, sizeof text, "r%zu %lx\n", i, state.regs[i]);
@@ -390,8 +429,15 @@ bool AgainstTheHost::Try(const Row& row) {
     // Most operands in memory are made to be where there is some.
     uint64_t operand = 0;
     if (in.inMemory) {
-        const auto valueOf = [&](uint8_t offset) { return RegisterAt(offset) < kRegisters ? before.regs[RegisterAt(offset)] : 0; };
-        const auto address = [&] { return Truncate(valueOf(in.rm) + (valueOf(in.index) << in.scale) + static_cast<uint64_t>(in.displacement) + (RegisterAt(in.rm) == kRIPRegister ? kStart : 0), in.addressBytes); };
+        const auto valueOf = [&](uint8_t offset) {
+            return RegisterAt(offset) < kRegisters ? before.regs[RegisterAt(offset)] : 0;
+        };
+        const auto address = [&] {
+            return Truncate(valueOf(in.rm) + (valueOf(in.index) << in.scale) +
+                                static_cast<uint64_t>(in.displacement) +
+                                (RegisterAt(in.rm) == kRIPRegister ? kStart : 0),
+                            in.addressBytes);
+        };
         if (RegisterAt(in.rm) < kRegisters && !dice_.OneIn(16)) {
             before.regs[RegisterAt(in.rm)] += RandomPointer() - address();
         }
@@ -399,8 +445,8 @@ bool AgainstTheHost::Try(const Row& row) {
     }
     // Hosts mishandle signals with a stack pointer that isn't canonical.
     if (operand - kCodePage < kPageSize || !IsCanonical(before.regs[RSP])) {
-return false;
-}
+        return false;
+    }
     for (uint8_t* const memory : {guest_.Memory() + kCodePage, HostAt(kCodePage)}) {
         memset(memory, 0xCC, kPageSize);
         memcpy(memory + (kStart - kCodePage), code.data(), code.size());
@@ -409,7 +455,8 @@ return false;
     memcpy(guest_.Memory() + kData, HostAt(kData), kDataBytes);
 
     State ours = RunGuest(before);
-    const bool leavesArena = ours.vector == kPageFault && guest_.SystemRegisters().cr2 - kArena >= kArenaBytes;
+    const bool leavesArena =
+        ours.vector == kPageFault && guest_.SystemRegisters().cr2 - kArena >= kArenaBytes;
     if (leavesArena || !IsCanonical(ours.regs[RSP]) || HostsMayDiffer(row, ours.vector)) {
         return false;
     }
@@ -422,8 +469,10 @@ return false;
     // What a faulting instruction has already stored, and the flags of a string, are left open.
     const uint32_t undefined = !completes && IsString(row) ? kArithmeticFlags : UndefinedFlags(row);
     const std::string name = Hex(code.data(), code.size());
-    EXPECT_EQ(Describe(ours, undefined), Describe(hosts, undefined)) << name << "from\n" << Describe(before, 0);
-    EXPECT_TRUE(!completes || memcmp(HostAt(kData), guest_.Memory() + kData, kDataBytes) == 0) << name << "changes memory in another way";
+    EXPECT_EQ(Describe(ours, undefined), Describe(hosts, undefined)) << name << "from\n"
+                                                                     << Describe(before, 0);
+    EXPECT_TRUE(!completes || memcmp(HostAt(kData), guest_.Memory() + kData, kDataBytes) == 0)
+        << name << "changes memory in another way";
     return true;
 }
 
@@ -440,13 +489,18 @@ TEST_F(AgainstTheHost, EveryUnprivilegedRowDoesTheSame) {
         if (Has(row, kNot64) || isPort) {
             continue;
         }
-        const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+        const testing::TestResult& result =
+            *testing::UnitTest::GetInstance()->current_test_info()->result();
         const int failures = result.total_part_count();
         completed_ = 0;
-        for (int round = 0, tries = 0; (round < rounds || completed_ == 0) && tries < 200 * rounds && result.total_part_count() == failures; tries++) {
+        for (int round = 0, tries = 0;
+             (round < rounds || completed_ == 0) && tries < 200 * rounds &&
+             result.total_part_count() == failures;
+             tries++) {
             round += Try(row);
         }
-        EXPECT_NE(completed_, 0u) << std::hex << row.opcode << "/" << row.digit << " never completes";
+        EXPECT_NE(completed_, 0u) << std::hex << row.opcode << "/" << row.digit
+                                  << " never completes";
         failedRows += result.total_part_count() != failures;
         ASSERT_LT(failedRows, 40);
     }

@@ -41,7 +41,8 @@ TEST_P(Linux, ReachesAShellThoughItMovesToOtherMachines) {
     if (!files) {
         GTEST_SKIP() << reason;
     }
-    BareLinux guest({.numVCPUs = boot.numVCPUs, .vendor = boot.vendor}, *files, "cryptomgr.notests", kScript);
+    BareLinux guest({.numVCPUs = boot.numVCPUs, .vendor = boot.vendor}, *files, "cryptomgr.notests",
+                    kScript);
     ASSERT_TRUE(guest.RunUntil("smp: Brought up", kLimit)) << guest.Console();
     guest.MoveTo(boot.other);
     ASSERT_TRUE(guest.RunUntil("Run /init", kLimit)) << guest.Console();
@@ -49,9 +50,13 @@ TEST_P(Linux, ReachesAShellThoughItMovesToOtherMachines) {
     ASSERT_TRUE(guest.RunUntil("The shell is done.", kLimit)) << guest.Console();
 
     const std::string& console = guest.Console();
-    EXPECT_THAT(console, HasSubstr("sums: 4 23f90f8b2c3a4b5f3b5e156339994afd5c2718b378aca6f0e17111f80a70d4ec"));
+    EXPECT_THAT(
+        console,
+        HasSubstr("sums: 4 23f90f8b2c3a4b5f3b5e156339994afd5c2718b378aca6f0e17111f80a70d4ec"));
     EXPECT_THAT(console, HasSubstr("floats: 3.141592654 1.414213562"));
-    EXPECT_THAT(console, HasSubstr("processors: " + std::to_string(boot.numVCPUs) + (boot.vendor == Vendor::Intel ? " GenuineIntel" : " AuthenticAMD")));
+    EXPECT_THAT(console,
+                HasSubstr("processors: " + std::to_string(boot.numVCPUs) +
+                          (boot.vendor == Vendor::Intel ? " GenuineIntel" : " AuthenticAMD")));
     if (boot.other == BareEngine::Software) {
         EXPECT_THAT(console, Not(HasSubstr("Call Trace:")));
     }
@@ -62,7 +67,8 @@ INSTANTIATE_TEST_SUITE_P(, Linux,
                                          Boot{"OneIntel", 1, Vendor::Intel, BareEngine::Software},
                                          Boot{"FourAMD", 4, Vendor::AMD, BareEngine::Software},
                                          Boot{"FourIntel", 4, Vendor::Intel, BareEngine::Software},
-                                         Boot{"HostsKVM", 1, soft::HostVendor(), BareEngine::HostsKVM}),
+                                         Boot{"HostsKVM", 1, soft::HostVendor(),
+                                              BareEngine::HostsKVM}),
                          [](const auto& info) { return info.param.name; });
 
 }  // namespace

@@ -10,7 +10,7 @@
 #include "vmmon/testing/smallGuest.h"
 
 // The workloads are copied into the guest, so they refer to nothing outside their section.
-#define WORKLOAD                                                                  \
+#define WORKLOAD                                                                               \
     __attribute__((section("workloads"), noipa, no_sanitize("address", "undefined", "thread"), \
                    optimize("O2", "no-tree-vectorize", "no-tree-loop-distribute-patterns")))
 extern "C" const char __start_workloads[], __stop_workloads[];
@@ -86,14 +86,15 @@ WORKLOAD uint64_t Sieve(uint32_t* words) {
 }
 
 // Templates would lose the section.
-#define FLOAT_WORKLOAD(Name, Float)                                               \
-    WORKLOAD uint64_t Name(uint32_t* words) {                                     \
-        Fill(words);                                                              \
-        Float sum = 0;                                                            \
-        for (size_t i = 1; i < kWords; i++) {                                     \
-            sum += static_cast<Float>(int64_t{words[i]}) / static_cast<Float>(int64_t{words[i - 1]}); \
-        }                                                                         \
-        return static_cast<uint64_t>(static_cast<int64_t>(sum));                  \
+#define FLOAT_WORKLOAD(Name, Float)                                                                \
+    WORKLOAD uint64_t Name(uint32_t* words) {                                                      \
+        Fill(words);                                                                               \
+        Float sum = 0;                                                                             \
+        for (size_t i = 1; i < kWords; i++) {                                                      \
+            sum +=                                                                                 \
+                static_cast<Float>(int64_t{words[i]}) / static_cast<Float>(int64_t{words[i - 1]}); \
+        }                                                                                          \
+        return static_cast<uint64_t>(static_cast<int64_t>(sum));                                   \
     }
 FLOAT_WORKLOAD(SumOnSSE, double)
 FLOAT_WORKLOAD(SumOnX87, long double)
@@ -115,7 +116,8 @@ class WorkingGuest : public SmallGuest {
     uint64_t Call(Workload* workload, int vcpu = 0) {
         Start(false, vcpu);
         kvm_regs regs = Registers(vcpu);
-        regs.rax = kWorkloads + reinterpret_cast<uintptr_t>(workload) - reinterpret_cast<uintptr_t>(__start_workloads);
+        regs.rax = kWorkloads + reinterpret_cast<uintptr_t>(workload) -
+                   reinterpret_cast<uintptr_t>(__start_workloads);
         regs.rdi = kGuestWords + static_cast<size_t>(vcpu) * kWords * sizeof(uint32_t);
         Set(KVM_SET_REGS, regs, vcpu);
         VERIFY(Run(vcpu) && !IsInHandler(vcpu));
@@ -182,10 +184,15 @@ void Kernel(benchmark::State& state, const char* package, int numVCPUs, const ch
     }
     for (auto _ : state) {
         BareLinux guest({.numVCPUs = numVCPUs}, *files, commandLine, "echo A shell.");
-        state.SetIterationTime(SecondsOf([&] { VERIFY(guest.RunUntil("A shell.", std::chrono::minutes(10))); }));
+        state.SetIterationTime(
+            SecondsOf([&] { VERIFY(guest.RunUntil("A shell.", std::chrono::minutes(10))); }));
     }
 }
-#define KERNEL(name, ...) BENCHMARK_CAPTURE(Kernel, name, __VA_ARGS__)->UseManualTime()->Iterations(1)->Unit(benchmark::kSecond)
+#define KERNEL(name, ...)                        \
+    BENCHMARK_CAPTURE(Kernel, name, __VA_ARGS__) \
+        ->UseManualTime()                        \
+        ->Iterations(1)                          \
+        ->Unit(benchmark::kSecond)
 KERNEL(cloud, "linux-image-cloud-amd64", 1, "");
 KERNEL(cloudOnFour, "linux-image-cloud-amd64", 4, "");
 KERNEL(cloudWithoutSelfTests, "linux-image-cloud-amd64", 1, "cryptomgr.notests");

@@ -23,7 +23,15 @@ constexpr uint32_t kInitialFiles = 240 << 20;
 
 constexpr uint16_t kSerialPort = 0x3F8;
 constexpr uint32_t kSerialLine = 4;
-enum SerialRegister { kData, kInterruptEnable, kInterruptId, kLineControl, kModemControl, kLineStatus, kModemStatus };
+enum SerialRegister {
+    kData,
+    kInterruptEnable,
+    kInterruptId,
+    kLineControl,
+    kModemControl,
+    kLineStatus,
+    kModemStatus
+};
 constexpr uint8_t kDivisorAccess = 0x80;
 constexpr uint8_t kTransmitterEmpty = 0x02;  // of both registers about interrupts
 constexpr uint8_t kNoInterrupt = 0x01;
@@ -52,7 +60,9 @@ void Place(std::string* bytes, size_t offset, T value) {
 
 constexpr size_t kTableHeaderBytes = 36;
 
-void SetChecksum(std::string* bytes, size_t offset) { (*bytes)[offset] = static_cast<char>(-std::accumulate(bytes->begin(), bytes->end(), 0)); }
+void SetChecksum(std::string* bytes, size_t offset) {
+    (*bytes)[offset] = static_cast<char>(-std::accumulate(bytes->begin(), bytes->end(), 0));
+}
 
 void PutTables(BareMachine& machine, int numVCPUs) {
     uint32_t next = kTables + 64;
@@ -97,7 +107,8 @@ void PutTables(BareMachine& machine, int numVCPUs) {
 std::string ArchiveEntry(const std::string& name, std::string_view content) {
     const auto pad = [](std::string bytes) { return bytes.append(-bytes.size() % 4, '\0'); };
     std::string header = "070701";
-    for (const size_t field : {0ul, 0100755ul, 0ul, 0ul, 1ul, 0ul, content.size(), 0ul, 0ul, 0ul, 0ul, name.size() + 1, 0ul}) {
+    for (const size_t field : {0ul, 0100755ul, 0ul, 0ul, 1ul, 0ul, content.size(), 0ul, 0ul, 0ul,
+                               0ul, name.size() + 1, 0ul}) {
         char text[17];
         snprintf(text, sizeof text, "%08zX", field);
         header += text;
@@ -105,16 +116,28 @@ std::string ArchiveEntry(const std::string& name, std::string_view content) {
     return pad(header + name + '\0') + pad(std::string(content));
 }
 
-void PutKernel(BareMachine& machine, const std::string& image, std::string_view commandLine, const std::string& archive) {
-    enum Offset { kRanges = 0x1E8, kSetupSectors = 0x1F1, kLoader = 0x210, kFiles = 0x218, kFilesBytes = 0x21C, kLine = 0x228, kHeaderEnd = 0x290, kRangeTable = 0x2D0 };
+void PutKernel(BareMachine& machine, const std::string& image, std::string_view commandLine,
+               const std::string& archive) {
+    enum Offset {
+        kRanges = 0x1E8,
+        kSetupSectors = 0x1F1,
+        kLoader = 0x210,
+        kFiles = 0x218,
+        kFilesBytes = 0x21C,
+        kLine = 0x228,
+        kHeaderEnd = 0x290,
+        kRangeTable = 0x2D0
+    };
     constexpr size_t kSectorBytes = 512;
     constexpr size_t kRangeBytes = 20;
-    std::string parameters = std::string(kSetupSectors, '\0') + image.substr(kSetupSectors, kHeaderEnd - kSetupSectors);
+    std::string parameters =
+        std::string(kSetupSectors, '\0') + image.substr(kSetupSectors, kHeaderEnd - kSetupSectors);
     Place<uint8_t>(&parameters, kLoader, 0xFF);
     Place(&parameters, kFiles, kInitialFiles);
     Place(&parameters, kFilesBytes, static_cast<uint32_t>(archive.size()));
     Place(&parameters, kLine, kCommandLine);
-    for (const auto& [start, end] : {std::pair<uint64_t, uint64_t>{0, kLowMemoryEnd}, {kKernel, kMemoryBytes}}) {
+    for (const auto& [start, end] :
+         {std::pair<uint64_t, uint64_t>{0, kLowMemoryEnd}, {kKernel, kMemoryBytes}}) {
         const size_t range = kRangeTable + kRangeBytes * static_cast<size_t>(parameters[kRanges]++);
         Place(&parameters, range, start);
         Place(&parameters, range + 8, end - start);
@@ -122,7 +145,8 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
     }
     machine.Put(kBootParameters, parameters);
     machine.Put(kCommandLine, commandLine);
-    machine.Put(kKernel, std::string_view(image).substr((static_cast<uint8_t>(image[kSetupSectors]) + 1u) * kSectorBytes));
+    machine.Put(kKernel, std::string_view(image).substr(
+                             (static_cast<uint8_t>(image[kSetupSectors]) + 1u) * kSectorBytes));
     machine.Put(kInitialFiles, archive);
 
     kvm_sregs sregs = machine.SystemRegisters();
@@ -130,7 +154,8 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
     sregs.cs = BareMachine_CodeSegment(0x10, 32);
     sregs.ds = sregs.es = sregs.ss = BareMachine_DataSegment(0x18);
     machine.Set(KVM_SET_SREGS, sregs);
-    machine.Set(KVM_SET_REGS, kvm_regs{.rsi = kBootParameters, .rip = kKernel, .rflags = soft::kAlwaysSetFlag});
+    machine.Set(KVM_SET_REGS,
+                kvm_regs{.rsi = kBootParameters, .rip = kKernel, .rflags = soft::kAlwaysSetFlag});
 }
 
 }  // namespace
@@ -138,8 +163,9 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
 std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason) {
     const std::string directory = std::filesystem::path(QEV_BINARY).parent_path() / "../../guests";
     const std::string fetch = "'" QEV_SOURCE_DIR "/tools/fetchDebian' ";
-    const std::string command = "exec 2>&1; " + fetch + "--dependency " + package + " '" + directory + "' 'boot/vmlinuz-*=" + package +
-                                "' && " + fetch + "busybox-static '" + directory + "' bin/busybox";
+    const std::string command = "exec 2>&1; " + fetch + "--dependency " + package + " '" +
+                                directory + "' 'boot/vmlinuz-*=" + package + "' && " + fetch +
+                                "busybox-static '" + directory + "' bin/busybox";
     FILE* const output = popen(command.c_str(), "r");
     VERIFY(output != nullptr);
     for (int c; (c = fgetc(output)) != EOF;) {
@@ -151,17 +177,21 @@ std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::s
     return BareLinuxFiles{ReadFile(directory + "/" + package), ReadFile(directory + "/busybox")};
 }
 
-BareLinux::BareLinux(BareMachine::Options options, const BareLinuxFiles& files, std::string_view commandLine, std::string_view script)
+BareLinux::BareLinux(BareMachine::Options options, const BareLinuxFiles& files,
+                     std::string_view commandLine, std::string_view script)
     : options_(options) {
     options_.memoryBytes = kMemoryBytes;
     machine_ = std::make_unique<BareMachine>(options_);
-    const std::string init = "#!/busybox sh\n/busybox mkdir /bin /proc; /busybox --install -s /bin\n"
-"mount -t proc proc /proc; mount -t devtmpfs dev /dev\n" +
-                             std::string(script) + "\nsleep 1000\n";
+    const std::string init =
+        "#!/busybox sh\n/busybox mkdir /bin /proc; /busybox --install -s /bin\n"
+        "mount -t proc proc /proc; mount -t devtmpfs dev /dev\n" +
+        std::string(script) + "\nsleep 1000\n";
     PutTables(*machine_, options.numVCPUs);
     // On a busy host the timer's ticks come too rarely for the kernel's test of their route.
-    PutKernel(*machine_, files.kernel, "console=ttyS0 earlyprintk=ttyS0 no_timer_check " + std::string(commandLine),
-              ArchiveEntry("busybox", files.busybox) + ArchiveEntry("init", init) + ArchiveEntry("TRAILER!!!", ""));
+    PutKernel(*machine_, files.kernel,
+              "console=ttyS0 earlyprintk=ttyS0 no_timer_check " + std::string(commandLine),
+              ArchiveEntry("busybox", files.busybox) + ArchiveEntry("init", init) +
+                  ArchiveEntry("TRAILER!!!", ""));
 }
 
 void BareLinux::SetSerialInterrupt(bool pending) {
@@ -180,7 +210,10 @@ uint32_t BareLinux::ReadPort(uint16_t port) {
         case kPMControl:
             return 1;  // ACPI is on
         case kPMTimer:
-            return static_cast<uint32_t>(static_cast<unsigned __int128>(Hostinfo_MonotonicTimeNS()) * kPMTimerHz / 1'000'000'000) & 0xFFFFFF;
+            return static_cast<uint32_t>(
+                       static_cast<unsigned __int128>(Hostinfo_MonotonicTimeNS()) * kPMTimerHz /
+                       1'000'000'000) &
+                   0xFFFFFF;
         case kSerialPort + kInterruptId: {
             const bool pending = serialInterrupt_;
             SetSerialInterrupt(false);
@@ -197,7 +230,8 @@ uint32_t BareLinux::ReadPort(uint16_t port) {
 
 void BareLinux::WritePort(uint16_t port, uint8_t value) {
     const int reg = port - kSerialPort;
-    if ((port & ~7) != kSerialPort || (reg <= kInterruptEnable && (serialRegisters_[kLineControl] & kDivisorAccess) != 0)) {
+    if ((port & ~7) != kSerialPort ||
+        (reg <= kInterruptEnable && (serialRegisters_[kLineControl] & kDivisorAccess) != 0)) {
         return;
     }
     if (reg != kData) {
@@ -219,7 +253,8 @@ void BareLinux::Serve(int vcpu) {
     if (run.exit_reason == KVM_EXIT_MMIO) {
         memset(run.mmio.data, 0xFF, sizeof run.mmio.data);
     } else if (run.exit_reason != KVM_EXIT_IO) {
-        console_ += "\nExit " + std::to_string(run.exit_reason) + " of virtual CPU " + std::to_string(vcpu);
+        console_ +=
+            "\nExit " + std::to_string(run.exit_reason) + " of virtual CPU " + std::to_string(vcpu);
         shutDown_ = true;
         changed_.notify_all();
         machine_->Engine().Kick(vcpu);
@@ -242,8 +277,11 @@ bool BareLinux::RunUntil(std::string_view text, std::chrono::seconds limit) {
         });
     }
     std::unique_lock guard(lock_);
-    const auto shows = [&](std::string_view wanted) { return console_.find(wanted) != std::string::npos; };
-    changed_.wait_for(guard, limit, [&] { return shutDown_ || shows(text) || shows("end Kernel panic"); });
+    const auto shows = [&](std::string_view wanted) {
+        return console_.find(wanted) != std::string::npos;
+    };
+    changed_.wait_for(guard, limit,
+                      [&] { return shutDown_ || shows(text) || shows("end Kernel panic"); });
     const bool shown = shows(text);
     guard.unlock();
     for (int vcpu = 0; vcpu < options_.numVCPUs; vcpu++) {

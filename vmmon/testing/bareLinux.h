@@ -24,7 +24,8 @@ std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::s
 class BareLinux {
   public:
     // `script` is run by busybox's shell as the first process.
-    BareLinux(BareMachine::Options options, const BareLinuxFiles& files, std::string_view commandLine, std::string_view script);
+    BareLinux(BareMachine::Options options, const BareLinuxFiles& files,
+              std::string_view commandLine, std::string_view script);
 
     // Runs all processors until the console has shown `text`, and stops them. False when the kernel
     // has panicked, the processor has shut down or the time is up.

@@ -26,7 +26,8 @@ void SetModel(VMMonUnit vcpu, soft::Vendor vendor) {
         kvm_cpuid_entry2 entries[32];
     } cpuid = {};
     for (kvm_cpuid_entry2 leaf : soft::ModelLeaves(vendor)) {
-        leaf.ebx |= leaf.function == soft::kFeaturesLeaf ? static_cast<uint32_t>(vcpu.number) << 24 : 0;
+        leaf.ebx |=
+            leaf.function == soft::kFeaturesLeaf ? static_cast<uint32_t>(vcpu.number) << 24 : 0;
         cpuid.entries[cpuid.list.nent++] = leaf;
     }
     VERIFY(vcpu.Request(KVM_SET_CPUID2, &cpuid) == 0);
@@ -34,15 +35,21 @@ void SetModel(VMMonUnit vcpu, soft::Vendor vendor) {
 
 }  // namespace
 
-bool BareEngine_IsAvailable(BareEngine engine) { return engine == BareEngine::Software || access("/dev/kvm", R_OK | W_OK) == 0; }
+bool BareEngine_IsAvailable(BareEngine engine) {
+    return engine == BareEngine::Software || access("/dev/kvm", R_OK | W_OK) == 0;
+}
 
-const char* BareEngine_Name(BareEngine engine) { return engine == BareEngine::Software ? "Software" : "HostsKVM"; }
+const char* BareEngine_Name(BareEngine engine) {
+    return engine == BareEngine::Software ? "Software" : "HostsKVM";
+}
 
 BareMachine::BareMachine(const Options& options)
     : options_(options),
-      engine_(options.engine == BareEngine::Software ? VMMonEngine_CreateSoftware()
-                                                     : VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))) {
-    void* const whole = mmap(nullptr, options.memoryBytes + 2 * kGuardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+      engine_(options.engine == BareEngine::Software
+                  ? VMMonEngine_CreateSoftware()
+                  : VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))) {
+    void* const whole = mmap(nullptr, options.memoryBytes + 2 * kGuardBytes, PROT_NONE,
+                             MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     VERIFY(whole != MAP_FAILED);
     memory_ = static_cast<uint8_t*>(whole) + kGuardBytes;
     VERIFY(mprotect(memory_, options.memoryBytes, PROT_READ | PROT_WRITE) == 0);
@@ -63,9 +70,11 @@ BareMachine::~BareMachine() {
     munmap(memory_ - kGuardBytes, options_.memoryBytes + 2 * kGuardBytes);
 }
 
-void BareMachine::AddSlot(uint32_t number, uint64_t address, uint64_t from, uint64_t bytes, uint32_t flags) {
+void BareMachine::AddSlot(uint32_t number, uint64_t address, uint64_t from, uint64_t bytes,
+                          uint32_t flags) {
     Set(KVM_SET_USER_MEMORY_REGION,
-        kvm_userspace_memory_region{number, flags, address, bytes, reinterpret_cast<uintptr_t>(memory_ + from)},
+        kvm_userspace_memory_region{number, flags, address, bytes,
+                                    reinterpret_cast<uintptr_t>(memory_ + from)},
         kVMMonMachineUnit);
 }
 
@@ -120,9 +129,12 @@ void BareMachine::CopyFrom(BareMachine& other) {
         CopyVCPUFrom(other, vcpu);
     }
     for (uint32_t chip = 0; chip <= KVM_IRQCHIP_IOAPIC; chip++) {
-        Set(KVM_SET_IRQCHIP, other.Get(KVM_GET_IRQCHIP, kVMMonMachineUnit, kvm_irqchip{.chip_id = chip}), kVMMonMachineUnit);
+        Set(KVM_SET_IRQCHIP,
+            other.Get(KVM_GET_IRQCHIP, kVMMonMachineUnit, kvm_irqchip{.chip_id = chip}),
+            kVMMonMachineUnit);
     }
-    Set(KVM_SET_PIT2, other.Get<kvm_pit_state2>(KVM_GET_PIT2, kVMMonMachineUnit), kVMMonMachineUnit);
+    Set(KVM_SET_PIT2, other.Get<kvm_pit_state2>(KVM_GET_PIT2, kVMMonMachineUnit),
+        kVMMonMachineUnit);
 }
 
 kvm_segment BareMachine_CodeSegment(uint16_t selector, int bits) {

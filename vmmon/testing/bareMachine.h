@@ -36,8 +36,12 @@ class BareMachine {
     // Slot 0, with a log. An access to the pages around it ends the process.
     uint8_t* Memory() { return memory_; }
     template <typename T>
-    T& At(uint64_t address) { return *reinterpret_cast<T*>(memory_ + address); }
-    void Put(uint64_t address, std::string_view bytes) { bytes.copy(&At<char>(address), bytes.size()); }
+    T& At(uint64_t address) {
+        return *reinterpret_cast<T*>(memory_ + address);
+    }
+    void Put(uint64_t address, std::string_view bytes) {
+        bytes.copy(&At<char>(address), bytes.size());
+    }
     // Another slot, which shows a part of the same memory.
     void AddSlot(uint32_t number, uint64_t address, uint64_t from, uint64_t bytes, uint32_t flags);
 
@@ -47,7 +51,9 @@ class BareMachine {
         return record;
     }
     template <typename Record>
-    void Set(unsigned long request, Record record, int unit = 0) { VERIFY(Unit(unit).Request(request, &record) >= 0); }
+    void Set(unsigned long request, Record record, int unit = 0) {
+        VERIFY(Unit(unit).Request(request, &record) >= 0);
+    }
     kvm_regs Registers(int vcpu = 0) { return Get<kvm_regs>(KVM_GET_REGS, vcpu); }
     kvm_sregs SystemRegisters(int vcpu = 0) { return Get<kvm_sregs>(KVM_GET_SREGS, vcpu); }
     bool GetMSR(uint32_t number, uint64_t* value, int vcpu = 0);
@@ -57,7 +63,9 @@ class BareMachine {
     bool Run(int vcpu = 0);
     // Completes the access of the last exit, without entering guest code. True for a further exit.
     bool Finish(int vcpu = 0);
-    uint8_t* PortData(int vcpu = 0) { return reinterpret_cast<uint8_t*>(&RunRecord(vcpu)) + RunRecord(vcpu).io.data_offset; }
+    uint8_t* PortData(int vcpu = 0) {
+        return reinterpret_cast<uint8_t*>(&RunRecord(vcpu)) + RunRecord(vcpu).io.data_offset;
+    }
 
     // Takes over memory and all state of a machine of the same size, whose exits are finished.
     void CopyFrom(BareMachine& other);
