@@ -44,10 +44,24 @@
         .code16
 origin:
 
-/* Where the other processors start when they have to be counted: the start-up vector is a page. */
-        lock incw %cs:biosOtherProcessors - origin
-1:      hlt
+/* Where the other processors start, since the start-up vector is a page. They write the MSRs of
+ * biosSharedMSRs, and count themselves. */
+        mov $biosSharedMSRs - origin, %si
+1:      mov %cs:(%si), %ecx
+        jecxz 2f
+        mov %cs:4(%si), %eax
+        mov %cs:8(%si), %edx
+        wrmsr
+        add $12, %si
         jmp 1b
+2:      lock incw %cs:biosOtherProcessors - origin
+3:      hlt
+        jmp 3b
+
+        .balign 4
+        .globl biosSharedMSRs
+biosSharedMSRs:                         /* number and value; the number 0 ends the list */
+        .fill 4 * 3, 4, 0
 
 start:  cli
         lgdtl %cs:gdtPointer - origin

@@ -18,6 +18,12 @@
 extern "C" uint8_t biosVariablesStart[], biosVariablesEnd[];
 extern "C" const uint32_t biosVectors[0x78];
 extern "C" volatile uint16_t biosOtherProcessors;
+struct SharedMSR {
+    uint32_t number;
+    uint64_t value;
+};
+static_assert(sizeof(SharedMSR) == 12);
+extern "C" SharedMSR biosSharedMSRs[4];
 
 Platform platform;
 
@@ -169,7 +175,7 @@ void DescribeEquipment() {
 
 void WriteMSR(uint32_t msr, uint64_t value) { asm volatile("wrmsr" : : "c"(msr), "A"(value)); }
 
-// All memory is cached, but for the devices' gigabyte. Systems copy this to the other processors.
+// All memory is cached, but for the devices' gigabyte. The other processors follow when they start.
 void SetUpMTRRs() {
     constexpr uint32_t kHasMTRRs = 1 << 12;  // of leaf 1's EDX
     constexpr uint32_t kAddressSizesLeaf = 0x80000008;
@@ -181,26 +187,37 @@ void SetUpMTRRs() {
     }
     const int addressBits =
         __get_cpuid(kAddressSizesLeaf, &eax, &ebx, &ecx, &edx) ? eax & 0xFF : 36;
-    WriteMSR(kPhysBase0, kPCIMemoryStart | kUncached);
-    WriteMSR(kPhysMask0, ((uint64_t{1} << addressBits) - GiB) | kEnable);
-    WriteMSR(kDefaultType, kEnable | kWriteBack);
+    biosSharedMSRs[0] = {kPhysBase0, kPCIMemoryStart | kUncached};
+    biosSharedMSRs[1] = {kPhysMask0, ((uint64_t{1} << addressBits) - GiB) | kEnable};
+    biosSharedMSRs[2] = {kDefaultType, kEnable | kWriteBack};
+    for (const SharedMSR* msr = biosSharedMSRs; msr->number != 0; msr++) {
+        WriteMSR(msr->number, msr->value);
+    }
+}
+
+// Runs the start of entry.S on the other processors, and leaves them waiting for a start-up again.
+void VisitOtherProcessors(uint32_t expected, uint32_t timeoutMs) {
+    Write32(kAPICCommand, kAssertAtOthers | kDeliverINIT);
+    Write32(kAPICCommand, kAssertAtOthers | kDeliverStartUp | kLegacySegment / kPageSize);
+    WaitUntil([expected] { return biosOtherProcessors >= expected; }, timeoutMs);
+    Write32(kAPICCommand, kAssertAtOthers | kDeliverINIT);
 }
 
 bool IsInSet(ExtCfgOffset set, uint32_t cpu) { return ExtCfg_Read8(set + cpu / 8) >> cpu % 8 & 1; }
 
 void FindProcessors() {
     const bool hasIds = ExtCfg_Read8(EXTCFG_APIC_IDS + 1) != 0;
+    uint32_t present = 0;
     for (uint8_t cpu = 0; cpu < UINT8_MAX && IsInSet(EXTCFG_POSSIBLE_CPUS, cpu); cpu++) {
         platform.processors.Add({.apicId = hasIds ? ExtCfg_Read8(EXTCFG_APIC_IDS + cpu) : cpu,
                                  .present = IsInSet(EXTCFG_PRESENT_CPUS, cpu)});
+        present += IsInSet(EXTCFG_PRESENT_CPUS, cpu);
     }
-    if (platform.processors.Size() != 0) {
+    if (present != 0) {
+        VisitOtherProcessors(present - 1, 2000);
         return;
     }
-    // Nobody tells, so they count themselves, at the start of entry.S.
-    Write32(kAPICCommand, kAssertAtOthers | kDeliverINIT);
-    Write32(kAPICCommand, kAssertAtOthers | kDeliverStartUp | kLegacySegment / kPageSize);
-    Deadline::InMs(100).Wait();
+    VisitOtherProcessors(UINT8_MAX, 100);  // nobody tells, so they count themselves
     for (uint32_t cpu = 0; cpu <= biosOtherProcessors; cpu++) {
         platform.processors.Add({.apicId = static_cast<uint8_t>(cpu), .present = true});
     }
