@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -11,25 +12,42 @@ namespace {
 
 using testing::HasSubstr;
 
-constexpr char kGRUB[] = "/usr/lib/grub/i386-pc";
-constexpr char kGRUBModules[] = "biosdisk echo hashsum gcry_sha1 loadenv lsmmap halt reboot read";
 constexpr char kPrompt[] = "grub> ";
+constexpr int kDiskMB = 3;
 
-// Sectors of the test's disk, behind GRUB.
-constexpr char kRandomSectors[] = "1000+700";
-constexpr char kEnvironmentSectors[] = "1800+2";
-
-// A raw disk of 2 MiB on which GRUB, finding no file system, offers its own prompt.
-bool MakeGRUBDisk(RealMachine& machine, const std::string& name) {
-    std::string random(700 * 512, 0);
+// Runs shell code beside the machine's file, with a directory "files" that holds 350 KiB of
+// "random" bytes and GRUB's empty "env".
+bool MakeMedium(RealMachine& machine, const std::string& script) {
+    std::string random(350 << 10, 0);
     std::ranges::generate(random, std::minstd_rand(1));
-    std::ofstream(machine.Path("random")) << random;
-    return RunOnHost("cd " + machine.Path("") + " && grub-mkimage -O i386-pc -p / -o core " +
-                     kGRUBModules + " && cat " + kGRUB + "/boot.img core >raw" +
-                     " && grub-editenv env create" +
-                     " && dd if=random of=raw seek=1000 conv=notrunc" +
-                     " && dd if=env of=raw seek=1800 conv=notrunc && truncate -s 2M raw") &&
-           machine.MakeDisk(name, 2, machine.Path("raw"));
+    std::filesystem::create_directory(machine.Path("files"));
+    std::ofstream(machine.Path("files/random")) << random;
+    return RunOnHost("set -e; cd " + machine.Path("") + R"(
+grub=/usr/lib/grub/i386-pc
+modules="biosdisk part_msdos ext2 iso9660 echo hashsum gcry_sha1 loadenv lsmmap halt reboot normal"
+grub-editenv files/env create
+)" + script)
+        .has_value();
+}
+
+// GRUB finds no configuration on these, and offers its prompt.
+constexpr char kGRUBDisk[] = R"(
+grub-mkimage -O i386-pc -p '(,msdos1)/' -o core $modules
+head -c 440 $grub/boot.img >raw
+truncate -s 3M raw
+echo start=2048 | sfdisk --quiet --wipe never raw
+dd if=core of=raw seek=1 conv=notrunc
+mke2fs -q -d files -E offset=1048576 raw 2M)";
+constexpr char kGRUBDisc[] = R"(
+grub-mkimage -O i386-pc-eltorito -p / -o files/grub $modules
+xorriso -as mkisofs -b grub -no-emul-boot -boot-load-size 4 -boot-info-table -o boot.iso files)";
+
+bool MakeGRUBDisk(RealMachine& machine, const std::string& name) {
+    return MakeMedium(machine, kGRUBDisk) && machine.MakeDisk(name, kDiskMB, machine.Path("raw"));
+}
+
+std::string SumOfRandom(RealMachine& machine) {
+    return RunOnHost("sha1sum " + machine.Path("files/random")).value_or("none").substr(0, 40);
 }
 
 std::string Ask(RealMachine& machine, const std::string& command) {
@@ -61,22 +79,84 @@ class BIOSDisk : public testing::TestWithParam<DiskCase> {};
 TEST_P(BIOSDisk, ReadsAndWritesAlsoAfterAReset) {
     RealMachine machine("memsize = 16\n" + GetParam().settings);
     ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu"));
-    const std::string sum = RunOnHost("sha1sum " + machine.Path("random"))->substr(0, 40);
     ASSERT_TRUE(machine.Start() && machine.Expect(kPrompt));
-    EXPECT_THAT(Ask(machine, std::string("sha1sum (hd0)") + kRandomSectors), HasSubstr(sum));
-    Ask(machine, "set word=written");
-    Ask(machine, std::string("save_env -f (hd0)") + kEnvironmentSectors + " word");
+    EXPECT_THAT(Ask(machine, "sha1sum /random"), HasSubstr(SumOfRandom(machine)));
+    Ask(machine, "set word=written; save_env -f /env word");
 
     machine.Send("reboot\r");
     ASSERT_TRUE(machine.Expect(kPrompt));
-    EXPECT_THAT(Ask(machine, std::string("list_env -f (hd0)") + kEnvironmentSectors),
-                HasSubstr("\nword=written"));
+    EXPECT_THAT(Ask(machine, "list_env -f /env"), HasSubstr("\nword=written"));
     machine.Send("halt\r");
     EXPECT_EQ(0, machine.Wait());
 }
 
 INSTANTIATE_TEST_SUITE_P(Drives, BIOSDisk, testing::ValuesIn(kDisks),
                          [](const auto& row) { return row.param.name; });
+
+std::string Disc(const std::string& place) {
+    return place + ".present = TRUE\n" + place + ".fileName = boot.iso\n" + place +
+           ".deviceType = cdrom-image\n";
+}
+
+const DiskCase kDiscs[] = {
+    {"AHCI", "sata0.present = TRUE\n" + Disc("sata0:1")},
+};
+
+class BIOSDisc : public testing::TestWithParam<DiskCase> {};
+
+TEST_P(BIOSDisc, BootsAndIsRead) {
+    RealMachine machine("memsize = 16\n" + GetParam().settings);
+    ASSERT_TRUE(MakeMedium(machine, kGRUBDisc));
+    ASSERT_TRUE(machine.Start() && machine.Expect(kPrompt));
+    EXPECT_THAT(Ask(machine, "sha1sum /random"), HasSubstr(SumOfRandom(machine)));
+}
+
+INSTANTIATE_TEST_SUITE_P(Drives, BIOSDisc, testing::ValuesIn(kDiscs),
+                         [](const auto& row) { return row.param.name; });
+
+// It greets, and powers off through APM when asked to.
+constexpr char kSyslinuxFiles[] = R"(
+cp /usr/lib/syslinux/modules/bios/ldlinux.c32 /usr/lib/syslinux/modules/bios/libcom32.c32 \
+    /usr/lib/syslinux/modules/bios/poweroff.c32 files
+printf 'SAY Greetings\nPROMPT 1\nDEFAULT poweroff.c32\n' >files/syslinux.cfg
+)";
+
+TEST(BIOS, BootsSyslinux) {
+    const struct {
+        std::string settings;
+        const char* script;
+    } kCases[] = {
+        {kOnAHCI, R"(
+head -c 440 /usr/lib/syslinux/mbr/mbr.bin >raw
+truncate -s 3M raw
+echo start=2048, type=1, bootable | sfdisk --quiet --wipe never raw
+mformat -i raw@@1M -T 4096 -H 2048 -h 16 -s 63
+mcopy -i raw@@1M files/* ::
+syslinux --offset 1048576 raw)"},
+        {kDiscs[0].settings, R"(
+cp /usr/lib/ISOLINUX/isolinux.bin files
+xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
+    -o boot.iso files)"},
+        // A disc that stands in for a floppy.
+        {kDiscs[0].settings, R"(
+mkdir disc
+mformat -C -f 1440 -i disc/floppy
+mcopy -i disc/floppy files/* ::
+syslinux disc/floppy
+xorriso -as mkisofs -b floppy -o boot.iso disc)"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.script);
+        RealMachine machine("memsize = 16\n" + row.settings);
+        ASSERT_TRUE(MakeMedium(machine, std::string(kSyslinuxFiles) + row.script));
+        if (std::filesystem::exists(machine.Path("raw"))) {
+            ASSERT_TRUE(machine.MakeDisk("boot.vuvu", kDiskMB, machine.Path("raw")));
+        }
+        ASSERT_TRUE(machine.Start() && machine.Expect("Greetings") && machine.Expect("boot:"));
+        machine.Send("\r");
+        EXPECT_EQ(0, machine.Wait());
+    }
+}
 
 TEST(BIOS, MapsMemory) {
     const struct {
