@@ -16,7 +16,8 @@ pciBridge4.functions = 8
 
 // What the kernel warns of on every machine of this kind, with no fault of ours.
 constexpr char kExpectedWarnings[] =
-    "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC |clocksource|hrtimer|"
+    "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC "
+    "|clocksource|hrtimer|"
     "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
     "init MCE device";
 
@@ -31,9 +32,10 @@ std::string MakeSharedDisk() {
     std::filesystem::create_directories(std::filesystem::path(disk).parent_path());
     const TestDirectory scratch;
     const std::string command =
-        "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel flock " + disk + ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " + example +
-        " -newer " + disk + ")\" ] || { rm -f " + disk + " && " + example + "/makeDisk " +
-        Programs().string() + " " + disk + " noxsave; }' >" + scratch.Path("output") + " 2>&1";
+        "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel flock " + disk +
+        ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " + example + " -newer " + disk +
+        ")\" ] || { rm -f " + disk + " && " + example + "/makeDisk " + Programs().string() + " " +
+        disk + " noxsave; }' >" + scratch.Path("output") + " 2>&1";
     const bool made = system(command.c_str()) == 0;
     std::stringstream output;
     output << std::ifstream(scratch.Path("output")).rdbuf();
@@ -61,7 +63,7 @@ LinuxGuest::LinuxGuest(const std::string& settings)
 bool LinuxGuest::Boot() { return Start() && AwaitShell(); }
 
 bool LinuxGuest::AwaitShell() {
-    if (!Expect("qev:~# ")) {
+    if (!Expect("qev# ")) {
         return false;
     }
     // A shell that reads from a pipe neither edits lines nor prompts.
