@@ -52,16 +52,22 @@ struct Operation {
 
 struct Move : Operation {
     template <typename T>
-    SOFT_INLINE static uint64_t Step(CPU& cpu, const Instruction& in, uint64_t wanted) {
+    SOFT_INLINE static uint64_t TakeStretch(CPU& cpu, const Instruction& in, uint64_t wanted) {
         const Stretch from = FindStretch<T, Access::Read>(cpu, in, in.segment, RSI);
         const Stretch to = FindStretch<T, Access::Write>(cpu, in, ES, RDI);
         // What the instruction has written itself may be read again.
-        const uint64_t ahead =
-            reinterpret_cast<uintptr_t>(to.host) - reinterpret_cast<uintptr_t>(from.host);
-        uint64_t count = std::min({wanted, from.count, to.count, ahead / sizeof(T)});
-        if (count > 1) {
+        const uint64_t ahead = reinterpret_cast<uintptr_t>(to.host) - reinterpret_cast<uintptr_t>(from.host);
+        const uint64_t count = std::min({wanted, from.count, to.count, ahead / sizeof(T)});
+        if (count != 0) {
             HostCopy(to.host, from.host, count * sizeof(T));
-        } else {
+        }
+        return count;
+    }
+
+    template <typename T>
+    SOFT_INLINE static uint64_t Step(CPU& cpu, const Instruction& in, uint64_t wanted) {
+        uint64_t count = wanted > 1 ? TakeStretch<T>(cpu, in, wanted) : 0;
+        if (count == 0) {
             count = 1;
             const T value = Read<T>(cpu, in.segment, IndexOf(cpu, in, RSI));
             Write(cpu, ES, IndexOf(cpu, in, RDI), value);
@@ -76,9 +82,9 @@ struct Store : Operation {
     template <typename T>
     SOFT_INLINE static uint64_t Step(CPU& cpu, const Instruction& in, uint64_t wanted) {
         const auto value = static_cast<T>(cpu.regs[RAX]);
-        Stretch to = FindStretch<T, Access::Write>(cpu, in, ES, RDI);
+        Stretch to = wanted > 1 ? FindStretch<T, Access::Write>(cpu, in, ES, RDI) : Stretch{};
         uint64_t count = std::min(wanted, to.count);
-        if (count > 1) {
+        if (count != 0) {
             uint64_t left = count;
             asm volatile("rep stos %2, %%es:(%0)" : "+D"(to.host), "+c"(left) : "a"(value));
         } else {
@@ -253,11 +259,33 @@ struct String {
     }
 };
 
+// Without a prefix, an instruction that only touches memory is a step like any other in its block.
+// Boot loaders copy whole files that way.
 template <typename Op>
-void AddString(Rows& rows, uint32_t opcode) {
-    rows.push_back({opcode, kAnyDigit, kEnds | kByte,
-                    Jumping<String<Op>::template Run<uint8_t, Place::Register>>});
-    rows.push_back({opcode + 1, kAnyDigit, kEnds, BareWords<String<Op>>});
+struct MemoryString {
+    static constexpr Kind kKind = Kind::Branching;
+
+    template <typename T>
+    SOFT_INLINE static void Once(CPU& cpu, const Instruction& in) { Op::template Step<T>(cpu, in, 1); }
+    template <typename T>
+    [[gnu::noinline]] static void Repeated(CPU& cpu, const Instruction& in) {
+        JumpHandler<String<Op>::template Run<T, Place::Register>>(cpu, in);
+    }
+
+    template <typename T, Place>
+    static void Run(CPU& cpu, const Instruction& in) {
+        if (in.repeat == Repeat::None) {
+            StepHandler<Once<T>>(cpu, in);
+        } else {
+            Repeated<T>(cpu, in);
+        }
+    }
+};
+
+template <typename Op>
+void AddString(Rows& rows, uint32_t opcode, uint32_t traits = 0) {
+    rows.push_back({opcode, kAnyDigit, traits | kByte, Always<HandlerOf<Op, uint8_t, Place::Register>()>});
+    rows.push_back({opcode + 1, kAnyDigit, traits, BareWords<Op>});
 }
 
 void AddPort(Rows& rows, uint32_t opcode, Chooser choose) {
@@ -286,13 +314,13 @@ void CheckPort(CPU& cpu, uint16_t port, unsigned bytes) {
 }
 
 void AddStringRows(Rows& rows) {
-    AddString<Input>(rows, 0x6C);
-    AddString<Output>(rows, 0x6E);
-    AddString<Move>(rows, 0xA4);
-    AddString<Compare<false>>(rows, 0xA6);
-    AddString<Store>(rows, 0xAA);
-    AddString<Load>(rows, 0xAC);
-    AddString<Compare<true>>(rows, 0xAE);
+    AddString<String<Input>>(rows, 0x6C, kEnds);
+    AddString<String<Output>>(rows, 0x6E, kEnds);
+    AddString<MemoryString<Move>>(rows, 0xA4);
+    AddString<MemoryString<Compare<false>>>(rows, 0xA6);
+    AddString<MemoryString<Store>>(rows, 0xAA);
+    AddString<MemoryString<Load>>(rows, 0xAC);
+    AddString<MemoryString<Compare<true>>>(rows, 0xAE);
     AddPort(rows, 0xE4, Jumping<In>);
     AddPort(rows, 0xE6, Jumping<Out>);
 }
