@@ -28,6 +28,7 @@
 #include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedState.h"
+#include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
@@ -38,6 +39,7 @@ namespace {
 
 constexpr uint32_t kPanicLeave = 4;     // "monPanicState"
 constexpr uint32_t kQuietTicks = 1000;  // milliseconds
+constexpr uint32_t kLongestTickMs = 10;
 constexpr uint8_t kInvalidOpcodeVector = 6;
 
 // ---- The machine -------------------------------------------------------------------------------
@@ -144,7 +146,7 @@ bool TimeStands() {
            machine->stunned == machine->running;
 }
 
-// Every millisecond, and when the process may look at the clocks for the guest.
+// At each tick, and when the process may look at the clocks for the guest.
 void AdvanceTime() {
     const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
     for (const auto& vcpu : machine->vcpus) {
@@ -458,7 +460,8 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_ST_CALLBACK:
             RunSTCallback(vcpu, msg.As<ChannelMsg>());
             break;
-        case MONITOR_MSG_POLL_DEADLINE:  // the clock looks at it
+        case MONITOR_MSG_POLL_DEADLINE:
+            VMMonGuest_WakeClock();
             break;
         case MONITOR_MSG_IO_SPACE:
             Monitor_Call(vcpu, USERCALL_COMPACT_PORTS);
@@ -762,10 +765,30 @@ bool IsPollDue() {
                                        __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }
 
-void Tick(VMMonGuest*) {
+// Exits advance the clocks, too. So without a deadline ahead, only the process's other threads see
+// how long the pause between ticks is.
+uint32_t MsUntilNextTick() {
+    uint64_t cycles = UINT64_MAX;
+    const auto consider = [&](uint64_t due, uint64_t now) {
+        cycles = std::min(cycles, due - std::min(due, now));
+    };
+    if (const uint64_t due = __atomic_load_n(&vcpuTimesPtrs[0]->pollDeadline, __ATOMIC_RELAXED);
+        due != 0) {
+        consider(due, VCPUProgress_GetCycles(0));
+    }
+    if (const uint64_t due = MonitorTimer::EarliestDeadline(); due != UINT64_MAX) {
+        consider(due, TimeTracker_GetApparentTime());
+    }
+    const uint64_t cyclesPerMs = std::max<uint64_t>(*kSharedApparentHz.Get() / 1000, 1);
+    return TimeStands() ? kLongestTickMs
+                        : static_cast<uint32_t>(
+                              std::min<uint64_t>(cycles / cyclesPerMs, kLongestTickMs - 1) + 1);
+}
+
+uint32_t Tick(VMMonGuest*, uint32_t elapsedMs) {
     const std::lock_guard lock(machineLock);
     if (machine == nullptr) {
-        return;
+        return kLongestTickMs;
     }
     AdvanceTime();
     if (IsPollDue()) {
@@ -775,10 +798,11 @@ void Tick(VMMonGuest*) {
         KickFromGuestCode(*machine->vcpus[0]);
     }
     for (const auto& vcpu : machine->vcpus) {
-        if (++vcpu->quietTicks % kQuietTicks == 0) {
+        if (vcpu->quietTicks.fetch_add(elapsedMs) % kQuietTicks + elapsedMs >= kQuietTicks) {
             KickFromGuestCode(*vcpu);
         }
     }
+    return MsUntilNextTick();
 }
 
 void FetchSystemRegisters() {

@@ -92,7 +92,7 @@ struct MonitorVCPU {
     uint64_t tscAhead = 0;                 // of MonitorClock_Count
     std::atomic<bool> resetDue = false;    // with the whole machine
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
-    std::atomic<uint32_t> quietTicks = 0;  // of the clock, since the guest last did something
+    std::atomic<uint32_t> quietTicks = 0;  // milliseconds since the guest last did something
     MonitorResetState resetState = {};
     std::vector<MonitorMSR> firstMSRs;  // before guest code was first entered
 };

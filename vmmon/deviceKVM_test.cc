@@ -489,7 +489,11 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
                 EXPECT_EQ(self.run->immediate_exit, 1);
                 return 300 + vcpu;
             },
-        .tick = [](VMMonGuest*) { ticks++; },
+        .tick =
+            [](VMMonGuest*, uint32_t) {
+                ticks++;
+                return UINT32_MAX;
+            },
     };
     VMMonGuest_SetMonitor(&monitor);
     EXPECT_EQ(Create(2, "other list"), -1);
@@ -498,6 +502,10 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
     long call = 0;
     std::thread thread([&] { call = Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{1}); });
     while (!waiting || ticks == 0) {
+        std::this_thread::yield();
+    }
+    VMMonGuest_WakeClock();
+    while (ticks < 2) {
         std::this_thread::yield();
     }
     VCPUSet set = {{1 << 1}};

@@ -4,7 +4,10 @@
 #include <atomic>
 #include <bit>
 #include <cerrno>
-#include <ctime>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
@@ -18,12 +21,14 @@ namespace {
 constexpr unsigned long kTSSAddress = 0xfeffd000;
 constexpr uint64_t kIdentityMapAddress = 0xfeffc000;
 
-constexpr long kTickNs = 1'000'000;
-
 const VMMonMonitor* monitor = nullptr;
 std::unique_ptr<VMMonGuest> guest;
 VThreadID clockThread = 0;  // 0: none
 std::atomic<bool> clockStops;
+// Never destroyed, since the clock may still wait when the process ends.
+std::mutex& clockLock = *new std::mutex;
+std::condition_variable& clockCalled = *new std::condition_variable;
+bool clockWanted = false;  // guarded by the lock
 
 // What the layer and its monitor use without asking.
 bool HasAllCapabilities(VMMonUnit host) {
@@ -94,27 +99,34 @@ bool Build(std::span<const uint32_t> apicIds, VMMonGuest* machine) {
     return true;
 }
 
+// It sleeps as long as it may: on a host that is itself virtual, waking a thousand times a second
+// takes a tenth of a processor.
 void RunClock(void*) {
-    timespec next;
-    clock_gettime(CLOCK_MONOTONIC, &next);
+    using std::chrono::milliseconds;
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point last = Clock::now();  // moves by whole milliseconds
     while (!clockStops) {
-        monitor->tick(guest.get());
-        next.tv_nsec += kTickNs;
-        if (next.tv_nsec >= 1'000'000'000) {
-            next.tv_nsec -= 1'000'000'000;
-            next.tv_sec++;
-            // A process that was stopped overnight has missed millions of ticks: they stay away.
-            timespec now;
-            clock_gettime(CLOCK_MONOTONIC, &now);
-            next.tv_sec = std::max(next.tv_sec, now.tv_sec - 1);
+        const auto elapsed = std::chrono::floor<milliseconds>(Clock::now() - last);
+        last += elapsed;
+        const milliseconds pause(
+            monitor->tick(guest.get(), static_cast<uint32_t>(elapsed.count())));
+        if (std::unique_lock guard(clockLock); pause > milliseconds(1)) {
+            clockCalled.wait_until(guard, last + pause, [] { return clockWanted; });
+            clockWanted = false;
         }
-        clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &next, nullptr);
+        std::this_thread::sleep_until(last + milliseconds(1));
     }
 }
 
 }  // namespace
 
 void VMMonGuest_SetMonitor(const VMMonMonitor* newMonitor) { monitor = newMonitor; }
+
+void VMMonGuest_WakeClock() {
+    const std::lock_guard guard(clockLock);
+    clockWanted = true;
+    clockCalled.notify_one();
+}
 
 int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view hostParameters,
                       std::span<const uint32_t> apicIds) {
@@ -143,6 +155,7 @@ int VMMonGuest_Create(std::unique_ptr<VMMonEngine> engine, std::string_view host
 void VMMonGuest_Release() {
     if (clockThread != 0) {
         clockStops = true;
+        VMMonGuest_WakeClock();
         VThread_DestroyThread(clockThread);
         clockThread = 0;
     }

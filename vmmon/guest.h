@@ -37,13 +37,16 @@ struct VMMonMonitor {
     // "immediate_exit" and ends a KVM_RUN that is under way; clearing that is the monitor's part,
     // before it looks at what it was kicked for.
     int (*runVCPU)(VMMonGuest* guest, int vcpu);
-    // Every millisecond on the clock thread, from the machine's creation to its release. May be
-    // null.
-    void (*tick)(VMMonGuest* guest);
+    // On the clock thread, from the machine's creation to its release, at most once a millisecond.
+    // Returns in how many it is to be called again. May be null.
+    uint32_t (*tick)(VMMonGuest* guest, uint32_t elapsedMs);
 };
 // Without a monitor machines can be made, but not run. `monitor` stays the caller's; called before
 // a machine is made.
 void VMMonGuest_SetMonitor(const VMMonMonitor* monitor);
+
+// Has the clock tick within a millisecond, whatever the last tick has returned. Any thread.
+void VMMonGuest_WakeClock();
 
 // Below: the device's own calls. Main thread, unless said otherwise.
 

@@ -1,5 +1,6 @@
 #include "monitor/devices/halves.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "vmcore/qev/main/monitorActionShared.h"
 #include "vmcore/qev/main/sharedCallbacks.h"
 #include "vmcore/qev/main/time/timeTracker.h"
+#include "vmmon/guest.h"
 
 namespace {
 
@@ -97,14 +99,21 @@ bool MonitorTimer::HasPassed(uint64_t deadline) {
     return deadline != kNever && deadline <= TimeTracker_GetApparentTime();
 }
 
-bool MonitorTimer::IsAnyDue() {
-    for (const MonitorTimer* timer = firstTimer; timer != nullptr; timer = timer->next_) {
-        if (HasPassed(timer->deadline_)) {
-            return true;
-        }
+void MonitorTimer::Set(uint64_t apparentTime) {
+    if (deadline_.exchange(apparentTime) > apparentTime) {
+        VMMonGuest_WakeClock();
     }
-    return false;
 }
+
+uint64_t MonitorTimer::EarliestDeadline() {
+    uint64_t earliest = kNever;
+    for (const MonitorTimer* timer = firstTimer; timer != nullptr; timer = timer->next_) {
+        earliest = std::min(earliest, timer->deadline_.load());
+    }
+    return earliest;
+}
+
+bool MonitorTimer::IsAnyDue() { return HasPassed(EarliestDeadline()); }
 
 void MonitorTimer::ExpireDue(MonitorVCPU* vcpu) {
     for (MonitorTimer* timer = firstTimer; timer != nullptr; timer = timer->next_) {

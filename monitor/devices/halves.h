@@ -153,11 +153,12 @@ class MonitorTimer {
     MonitorTimer& operator=(const MonitorTimer&) = delete;
 
     // On any virtual CPU. A deadline replaces the one before it.
-    void Set(uint64_t apparentTime) { deadline_ = apparentTime; }
+    void Set(uint64_t apparentTime);
     void Cancel() { deadline_ = kNever; }
 
     // For the monitor's loop and its clock thread.
     static bool IsAnyDue();
+    static uint64_t EarliestDeadline();  // UINT64_MAX: there is none
     static void ExpireDue(MonitorVCPU* vcpu);
     static void CancelAll();
 

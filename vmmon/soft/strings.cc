@@ -56,7 +56,8 @@ struct Move : Operation {
         const Stretch from = FindStretch<T, Access::Read>(cpu, in, in.segment, RSI);
         const Stretch to = FindStretch<T, Access::Write>(cpu, in, ES, RDI);
         // What the instruction has written itself may be read again.
-        const uint64_t ahead = reinterpret_cast<uintptr_t>(to.host) - reinterpret_cast<uintptr_t>(from.host);
+        const uint64_t ahead =
+            reinterpret_cast<uintptr_t>(to.host) - reinterpret_cast<uintptr_t>(from.host);
         const uint64_t count = std::min({wanted, from.count, to.count, ahead / sizeof(T)});
         if (count != 0) {
             HostCopy(to.host, from.host, count * sizeof(T));
@@ -266,7 +267,9 @@ struct MemoryString {
     static constexpr Kind kKind = Kind::Branching;
 
     template <typename T>
-    SOFT_INLINE static void Once(CPU& cpu, const Instruction& in) { Op::template Step<T>(cpu, in, 1); }
+    SOFT_INLINE static void Once(CPU& cpu, const Instruction& in) {
+        Op::template Step<T>(cpu, in, 1);
+    }
     template <typename T>
     [[gnu::noinline]] static void Repeated(CPU& cpu, const Instruction& in) {
         JumpHandler<String<Op>::template Run<T, Place::Register>>(cpu, in);
@@ -284,7 +287,8 @@ struct MemoryString {
 
 template <typename Op>
 void AddString(Rows& rows, uint32_t opcode, uint32_t traits = 0) {
-    rows.push_back({opcode, kAnyDigit, traits | kByte, Always<HandlerOf<Op, uint8_t, Place::Register>()>});
+    rows.push_back(
+        {opcode, kAnyDigit, traits | kByte, Always<HandlerOf<Op, uint8_t, Place::Register>()>});
     rows.push_back({opcode + 1, kAnyDigit, traits, BareWords<Op>});
 }
 
