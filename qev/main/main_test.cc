@@ -96,6 +96,10 @@ TEST(Main, CommandLines) {
         {"-x -s mainMem.backing=swap -s readme.numFiles=2147483647 -s bios440.filename=pipe on.qev",
          "mkfifo pipe;", 1, "", "Could not open"},
         {"-x -s mainMem.backing=swap -s nvram=pipe on.qev", "mkfifo pipe;", 1, "", "NVRAM"},
+        {"-x -s mainMem.backing=swap -s usb.present=TRUE -s sound.present=TRUE "
+         "-s gui.exitOnCLIHLT=TRUE -s bios440.filename=" QEV_SOURCE_DIR
+         "/examples/hello.rom on.qev",
+         "", 0, "", "runs without \"usb\""},
         {"-x -s mainMem.backing=swap -s nvram=tmp on.qev", "", 1, "", "NVRAM"},
     };
     std::vector<std::unique_ptr<Process>> processes;

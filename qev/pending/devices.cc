@@ -5,7 +5,6 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
-#include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
@@ -21,21 +20,4 @@ PENDING void QEVVmdb_UpdateLED(int, int) {}
 PENDING void QEVVmdb_RemoveLED(int) {}
 PENDING unsigned SWBWindow_GetCount() { return 0; }
 
-static void RefuseHotPlug(HotPlugDoneFn done, void* data) {
-    if (done != nullptr) {
-        done(data, HOTPLUG_FAILED, {});
-    }
-}
-PENDING void VUsb_HotAddDevice(const std::string&, DictionaryPtr, bool, HotPlugDoneFn done,
-                               void* data) {
-    RefuseHotPlug(done, data);
-}
-PENDING void VUsb_HotRemoveDevice(const std::string&, HotPlugDoneFn done, void* data) {
-    RefuseHotPlug(done, data);
-}
-PENDING bool VUsb_IsDeviceName(const std::string&) { return false; }
-PENDING bool VUsb_IsPresent() { return ConfigDB_GetBool(false, "usb.present"); }
-PENDING void Usbg_NotifyAutoConnectEvent(int) {}
-PENDING int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
-PENDING int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) { return 8; }
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}

@@ -122,8 +122,15 @@ bool Create(const AdapterInstance& adapter) {
     const AdapterFunctions* functions =
         adapter.type != nullptr ? adapter.type->functions : adapter.row->functions;
     if (functions == nullptr) {
-        Log("Devices: %s is left out: this build has no %s.\n", adapter.name.c_str(),
-            adapter.type != nullptr ? adapter.type->name : adapter.row->name);
+        const char* const kind = adapter.type != nullptr ? adapter.type->name : adapter.row->name;
+        Log("Devices: %s is left out: this build has no %s.\n", adapter.name.c_str(), kind);
+        // Only of what was asked for: some adapters are there by default.
+        if (ConfigDB_GetBool(false, "%s.present", adapter.name.c_str())) {
+            Msg_AppendAndPost(MsgSeverity::Warning,
+                              "@&!*@*@(msg.devicePowerOn.leftOut)The virtual machine runs without "
+                              "\"%s\", because %s has no device of the type \"%s\".\n",
+                              adapter.name.c_str(), ProductState_GetName(), kind);
+        }
         return true;
     }
     Device* device = nullptr;

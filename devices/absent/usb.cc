@@ -1,0 +1,40 @@
+// qev has no USB controllers. These are the answers for the modules that would talk to them.
+#include "qev/calls/usb.h"
+
+#include "lib/user/msgList.h"
+#include "qev/main/config/configDB.h"
+
+namespace {
+
+constexpr int kRemoteNotSupported = 8;
+
+void Refuse(HotPlugDoneFn done, void* data) {
+    if (done != nullptr) {
+        done(data, HOTPLUG_FAILED, {});
+    }
+}
+
+}  // namespace
+
+void VUsb_HotAddDevice(const std::string&, DictionaryPtr, bool, HotPlugDoneFn done, void* data) {
+    Refuse(done, data);
+}
+
+void VUsb_HotRemoveDevice(const std::string&, HotPlugDoneFn done, void* data) {
+    Refuse(done, data);
+}
+
+bool VUsb_IsDeviceName(const std::string&) { return false; }
+
+// What the machine's file says, so that the controller keeps its slot and the user is told.
+bool VUsb_IsPresent() { return ConfigDB_GetBool(false, "usb.present"); }
+
+void Usbg_NotifyAutoConnectEvent(int) {}
+
+int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) {
+    return kRemoteNotSupported;
+}
+
+int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) {
+    return kRemoteNotSupported;
+}
