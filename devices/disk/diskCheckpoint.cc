@@ -4,6 +4,7 @@
 
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/disk/diskInt.h"
+#include "lib/disklib/storage/filters.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/main/vm.h"

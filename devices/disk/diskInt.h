@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 
-#include "devices/disk/awaitedCalls.h"
 #include "devices/disk/disk.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/keyLocator/keySafe.h"

@@ -6,6 +6,7 @@
 
 #include "devices/disk/diskInt.h"
 #include "lib/config/configDB.h"
+#include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/sectorFormat.h"
 #include "lib/file/file.h"

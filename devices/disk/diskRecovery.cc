@@ -7,6 +7,7 @@
 #include "devices/disk/diskInt.h"
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskPath.h"
+#include "lib/disklib/storage/filters.h"
 #include "lib/log/log.h"
 #include "lib/misc/memUtil.h"
 #include "lib/productState/productState.h"

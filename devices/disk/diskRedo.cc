@@ -7,6 +7,8 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/create/childDisk.h"
 #include "lib/disklib/diskPath.h"
+#include "lib/disklib/jobs/combine.h"
+#include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"

@@ -191,6 +191,7 @@ DiskLibError DiskChainClose(std::unique_ptr<DiskChain> chain) {
 
 DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
     const DiskChainLockScope scope(&child->lock);
+    const DiskChainLockScope parentScope(&parent->lock);
     const DiskLibError error = DiskLinkIsAttachPossible(*parent->Top(), child->Bottom());
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-CHAIN : %s: Failed to attach: %s (%s, 0x%x)\n", __func__, "",
@@ -229,6 +230,20 @@ void DiskChainMapRange(DiskLink* top, DiskChainRun range, DiskChainMap* map,
                               &marker,     nullptr};
     const DiskChainLockScope scope(top->lock);
     DiskLinkRWv(top, {.forward = NotePiece, .hook = map}, request, counter);
+}
+
+void DiskChainJoinRuns(std::vector<DiskChainRun>* runs) {
+    std::ranges::sort(*runs, {}, &DiskChainRun::start);
+    std::vector<DiskChainRun> joined;
+    for (const DiskChainRun& run : *runs) {
+        if (joined.empty() || run.start > joined.back().start + joined.back().count) {
+            joined.push_back(run);
+        } else {
+            joined.back().count =
+                std::max(joined.back().count, run.start + run.count - joined.back().start);
+        }
+    }
+    *runs = std::move(joined);
 }
 
 void DiskChainPoll(DiskChain* chain) {
@@ -278,6 +293,15 @@ DiskLibError DiskChainSetIOMode(DiskChain* chain, uint32_t mode) {
         }
     }
     return DISKLIB_SUCCESS;
+}
+
+void DiskChainRestoreIOMode(DiskChain* chain) {
+    const DiskChainLockScope scope(&chain->lock);
+    for (const std::unique_ptr<DiskLink>& link : chain->links) {
+        for (const std::unique_ptr<DiskExtent>& extent : link->extents) {
+            DiskExtent_RestoreIOMode(extent.get());
+        }
+    }
 }
 
 DiskLibError DiskChainDBGet(const DiskChain& chain, const std::string& name, DiskLibDBRule rule,

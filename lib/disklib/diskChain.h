@@ -63,6 +63,9 @@ struct DiskChainMap {
 void DiskChainMapRange(DiskLink* top, DiskChainRun range, DiskChainMap* map,
                        DiskLibIOCounter* counter);
 
+// Sorts them, and joins those that touch or overlap.
+void DiskChainJoinRuns(std::vector<DiskChainRun>* runs);
+
 // ---- Waiting: never with the chain's lock held -----------------------------------------------
 
 void DiskChainPoll(DiskChain* chain);
@@ -78,6 +81,9 @@ DiskLibError DiskChainWait(DiskChain* chain, const DiskLibResultSlot& slot);
 
 [[nodiscard]] DiskLibError DiskChainSync(DiskChain* chain);
 [[nodiscard]] DiskLibError DiskChainSetIOMode(DiskChain* chain, uint32_t mode);
+
+// Writes the metadata that a periodic policy has held back. It does not wait.
+void DiskChainRestoreIOMode(DiskChain* chain);
 
 // ---- The database ----------------------------------------------------------------------------
 

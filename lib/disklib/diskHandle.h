@@ -7,13 +7,15 @@
 
 #include "lib/disklib/diskChain.h"
 #include "lib/disklib/diskLib.h"
+#include "lib/disklib/tracking/changeTracker.h"
 
 struct DiskLibHandle {
     DiskLink* Top() const { return chain->Top(); }
 
     std::unique_ptr<DiskChain> chain;
-    uint32_t flags = 0;   // DiskLibOpenFlags, with those that they imply
-    uint32_t numIOs = 0;  // under the chain's lock
+    uint32_t flags = 0;                      // DiskLibOpenFlags, with those that they imply
+    std::unique_ptr<ChangeTracker> tracker;  // under the chain's lock; may be null
+    uint32_t numIOs = 0;                     // under the chain's lock
 };
 
 bool DiskLibIsInitialized();
@@ -24,6 +26,12 @@ bool DiskLibIsInitialized();
            : handle == nullptr     ? DISKLIB_INVAL
                                    : DISKLIB_SUCCESS;
 }
+
+// The same with `count` links from `offset` on; a count of 0 reaches to the bottom.
+[[nodiscard]] DiskLibError DiskLibGetRange(DiskLibHandle* handle, uint32_t offset, uint32_t count,
+                                           DiskLinkRange* range);
+// The sum of their extents' figures.
+[[nodiscard]] DiskLibError DiskLibGetLinkSizes(DiskLinkRange links, DiskExtentSizeInfo* sizes);
 
 // Passes a failure on to the caller.
 #define DISKLIB_TRY(call)                     \

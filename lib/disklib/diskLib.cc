@@ -3,12 +3,15 @@
 
 #include <algorithm>
 
+#include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskRepair.h"
 #include "lib/disklib/host/devicePartitions.h"
+#include "lib/disklib/jobs/chainCombine.h"
 #include "lib/disklib/plugin/diskPlugin.h"
 #include "lib/disklib/sectorFormat.h"
+#include "lib/disklib/storage/filters.h"
 #include "lib/file/file.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -74,6 +77,14 @@ DiskLibError ResolvePath(const std::string& path, std::string* resolved) {
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError LoadFilters(DiskLibHandle* handle) {
+    if (handle->flags & (OPEN_NOIO | OPEN_NOFILTERS)) {
+        return DISKLIB_SUCCESS;
+    }
+    DISKLIB_TRY(DiskLib_VDFMFilterAttachAll(handle));
+    return DiskLibBlockTrackResume(handle);
+}
+
 DiskLibError OpenHandle(const std::string& path, uint32_t* flags, const KeySafeUserRing* ring,
                         std::unique_ptr<DiskLibHandle>* result) {
     if (!DiskLibIsInitialized()) {
@@ -95,6 +106,7 @@ DiskLibError OpenHandle(const std::string& path, uint32_t* flags, const KeySafeU
     DISKLIB_TRY(DiskLib_GetInfo(handle.get(), &info));
     if (!(*flags & OPEN_NOIO)) {
         DISKLIB_TRY(DevCreat_CheckPartitions(handle.get()));
+        DISKLIB_TRY(LoadFilters(handle.get()));
         Log("DISKLIB-LIB   : Opened \"%s\" (flags %#x, type %s).\n",
             DiskLibPathForLog(resolved).c_str(), *flags, DiskLib_CreateTypeName(info.createType));
     }
@@ -269,11 +281,9 @@ void DiskLib_RestoreIOModeAll() {
     // By index, since a completion that runs meanwhile may close a disk.
     for (size_t i = 0; i < openHandles.size(); i++) {
         DiskChain* chain = openHandles[i]->chain.get();
-        const DiskChainLockScope chainScope(&chain->lock);
-        for (const std::unique_ptr<DiskLink>& link : chain->links) {
-            for (const std::unique_ptr<DiskExtent>& extent : link->extents) {
-                DiskExtent_RestoreIOMode(extent.get());
-            }
+        DiskChainRestoreIOMode(chain);
+        if (i < openHandles.size()) {
+            DiskChainCombineCatchUp(openHandles[i]->chain.get());
         }
     }
 }
@@ -320,7 +330,12 @@ DiskLibError DiskLib_Close(DiskLibHandle* handle) {
         const RecLockScope scope(LibraryLock());
         VERIFY(std::erase(openHandles, handle) == 1);
     }
+    if (handle->chain->combine != nullptr) {
+        Log("DISKLIB-CHAIN : Closing handle while combine in progress. Aborting combine.\n");
+        static_cast<void>(DiskChainCombineCancel(handle->chain.get()));
+    }
     DiskChainPoll(handle->chain.get());
+    DiskLibBlockTrackSuspend(handle);  // on failure the history is lost, and no data
     const DiskLibError error = DiskChainClose(std::move(handle->chain));
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-LIB   : Failed to close handle \"%p\".\n", handle);
@@ -342,7 +357,11 @@ DiskLibError DiskLib_ForceLoadFilters(DiskLibHandle* handle) {
         "filters.\n",
         __func__);
     handle->flags &= ~OPEN_NOFILTERS;
-    return DISKLIB_SUCCESS;
+    const DiskLibError error = LoadFilters(handle);
+    if (DiskLib_Failed(error)) {
+        handle->flags |= OPEN_NOFILTERS;
+    }
+    return error;
 }
 
 DiskLibError DiskLib_ReopenDescriptors(DiskLibHandle* handle, const KeySafeUserRing* ring) {
@@ -357,6 +376,20 @@ DiskLibError DiskLib_ReopenDescriptors(DiskLibHandle* handle, const KeySafeUserR
 }
 
 // ---- Information -----------------------------------------------------------------------------
+
+DiskLibError DiskLibGetRange(DiskLibHandle* handle, uint32_t offset, uint32_t count,
+                             DiskLinkRange* range) {
+    DISKLIB_TRY(DiskLibCheckHandle(handle));
+    const auto numLinks = static_cast<uint32_t>(handle->chain->links.size());
+    *range = DiskChainRange(*handle->chain, offset, count != 0 ? count : numLinks - offset);
+    if (range->empty()) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : bogus numLinks, linkOffset or their sum:%d %d, chainLen = "
+            "%d\n",
+            count, offset, numLinks);
+        return DISKLIB_INVAL;
+    }
+    return DISKLIB_SUCCESS;
+}
 
 DiskLibError DiskLib_GetInfo(DiskLibHandle* handle, DiskLibInfo* info) {
     *info = {};

@@ -303,13 +303,13 @@ TEST_F(DiskLibTest, ZerosTakeNoRoomInABaseAndHideAParent) {
 TEST_F(DiskLibTest, DatabaseIsInheritedAndGuardsPartialChains) {
     Create("base.vuvu", DiskLibMonolithicFlat{});
     const DiskLibDBEntry entries[] = {
-        {"note", "a = \"b\" # c"}, {"KMFilters", "f"}, {"fcd.snap.Id", "1"}};
+        {"note", "a = \"b\" # c"}, {"KMFilters", ""}, {"fcd.snap.Id", "1"}};
     ASSERT_EQ(DiskLibDBEntriesSet(Open("base.vuvu").get(), entries), DISKLIB_SUCCESS);
     CreateChild("base.vuvu", "child.vuvu");
     TestDisk disk = Open("child.vuvu");
     EXPECT_EQ(Get(disk, "note"), "a = \"b\" # c");
     EXPECT_EQ(Get(disk, "fcd.snap.Id"), std::nullopt);
-    EXPECT_EQ(Get(disk, "KMFilters"), "f");
+    EXPECT_EQ(Get(disk, "KMFilters"), "");
     DiskGeometry geometry;
     DiskLib_GetGeometry(disk.get(), DiskLibGeometryKind::Physical, &geometry);
     EXPECT_EQ(geometry, (DiskGeometry{1, 64, 32}));

@@ -60,6 +60,10 @@ std::string DiskLibBaseName(std::string_view path) {
     return name;
 }
 
+std::string DiskLibPathBeside(std::string_view descriptorPath, const std::string& name) {
+    return File_IsFullPath(name) ? name : File_PathJoin(DiskLibPathDirectory(descriptorPath), name);
+}
+
 std::string DiskLibExtentName(std::string_view path, std::string_view tag) {
     return Inserted(path, ExtensionOf(path), std::string("-").append(tag));
 }

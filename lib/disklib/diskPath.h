@@ -17,6 +17,8 @@ std::string DiskLibPathForLog(const std::string& path);
 
 std::string DiskLibPathDirectory(std::string_view path);  // "." for a bare name
 std::string DiskLibBaseName(std::string_view path);
+// A name that a descriptor has recorded: a relative one starts from its directory.
+std::string DiskLibPathBeside(std::string_view descriptorPath, const std::string& name);
 
 // "a/disk.vuvu" with the tag "flat" is "a/disk-flat.vuvu".
 std::string DiskLibExtentName(std::string_view path, std::string_view tag);

@@ -75,6 +75,11 @@ void DiskLibRWvTrace(const IOVector& vector) {
 // With the chain's lock held.
 void Account(const Request& request, DiskLibError result) {
     DiskLibHandle* handle = request.handle;
+    // A write that has failed may have changed its sectors all the same.
+    if (!request.read && handle->tracker != nullptr && result != DISKLIB_RDONLY &&
+        result != DISKLIB_OUTOFRANGE) {
+        ChangeTracker_RecordWrite(handle->tracker.get(), request.startSector, request.numSectors);
+    }
     if (request.traced != nullptr) {
         DiskLibRWvTrace(*request.traced);
     }
@@ -205,6 +210,11 @@ DiskLibError DiskLib_Write(DiskLibHandle* handle, uint64_t startSector, uint64_t
 DiskLibError DiskLib_PollIO(DiskLibHandle* handle) {
     DISKLIB_TRY(DiskLibCheckHandle(handle));
     DiskChainPoll(handle->chain.get());
+    const DiskChainLockScope scope(&handle->chain->lock);
+    if (handle->tracker != nullptr) {
+        static_cast<void>(
+            ChangeTracker_Flush(handle->tracker.get(), ChangeTrackerFlushing::Periodic));
+    }
     return DISKLIB_SUCCESS;
 }
 

@@ -57,43 +57,29 @@ DiskLibError DiskLinkGetSpaceUsedInfo(const DiskLink& link, DiskLibSpaceUsedList
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError GetRange(DiskLibHandle* handle, uint32_t offset, uint32_t count,
-                      DiskLinkRange* range) {
-    DISKLIB_TRY(DiskLibCheckHandle(handle));
-    const auto numLinks = static_cast<uint32_t>(handle->chain->links.size());
-    if (offset >= numLinks) {
-        Log("DISKLIB-LIB_SIZE   : Bogus linkOffset: %d. Total number of links: %d\n", offset,
-            numLinks);
-        return DISKLIB_INVAL;
+}  // namespace
+
+DiskLibError DiskLibGetLinkSizes(DiskLinkRange links, DiskExtentSizeInfo* sizes) {
+    *sizes = {.flags = UINT32_MAX};
+    for (const std::unique_ptr<DiskLink>& link : links) {
+        DISKLIB_TRY(AddSizes(*link, sizes));
     }
-    if (count > numLinks - offset) {
-        Log("DISKLIB-LIB_SIZE   : Bogus numLinks:%d\n", count);
-        return DISKLIB_INVAL;
-    }
-    *range = DiskChainRange(*handle->chain, offset, count);
     return DISKLIB_SUCCESS;
 }
-
-}  // namespace
 
 DiskLibError DiskLib_GetSpaceUsed(DiskLibHandle* handle, uint32_t offset, uint32_t count,
                                   DiskExtentSizeInfo* sizes) {
     *sizes = {};
     DiskLinkRange range;
-    DISKLIB_TRY(GetRange(handle, offset, count, &range));
-    DiskExtentSizeInfo total = {.flags = UINT32_MAX};
-    for (const std::unique_ptr<DiskLink>& link : range) {
-        DISKLIB_TRY(AddSizes(*link, &total));
-    }
-    *sizes = total;
-    return DISKLIB_SUCCESS;
+    DISKLIB_TRY(DiskLibGetRange(handle, offset, count, &range));
+    return DiskLibGetLinkSizes(range, sizes);
 }
 
 DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset, uint32_t count,
                                       DiskLibSpaceUsedList* used) {
     used->clear();
     DiskLinkRange range;
-    DISKLIB_TRY(GetRange(handle, offset, count, &range));
+    DISKLIB_TRY(DiskLibGetRange(handle, offset, count, &range));
     DiskLibSpaceUsedList total;
     for (const std::unique_ptr<DiskLink>& link : range) {
         DISKLIB_TRY(DiskLinkGetSpaceUsedInfo(*link, &total));

@@ -11,7 +11,7 @@
 
 inline constexpr uint64_t DISKLIB_MAX_CAPACITY_BYTES = 62ull << 40;
 
-// Of `count` links from `offset` on, where 0 is the top.
+// Of `count` links from `offset` on, where 0 is the top; a count of 0 reaches to the bottom.
 [[nodiscard]] DiskLibError DiskLib_GetSpaceUsed(DiskLibHandle* handle, uint32_t offset,
                                                 uint32_t count, DiskExtentSizeInfo* sizes);
 [[nodiscard]] DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset,

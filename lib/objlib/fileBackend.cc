@@ -69,6 +69,10 @@ ObjLibError FileBECreate(ObjLibCreateParams* params) {
     error = ObjLib_MakeFileIOError(result);
     if (ObjLib_Failed(error)) {
         Log("OBJLIB-FILEBE : Failed to close the file '%s' (%d)\n", path, result);
+        if (params->action == FIO_ACT_CREATE_NEW) {
+            File_UnlinkNoFollow(params->path);  // the caller takes it for not made
+        }
+        return error;
     }
     if (params->setMode) {
         // Some file systems have no modes, and the file is of use all the same.

@@ -1,6 +1,7 @@
 // Creating a child.
 #include "lib/disklib/create/childDisk.h"
 
+#include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/create/linkCreate.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
@@ -65,6 +66,7 @@ DiskLibError PlanChild(DiskLibHandle* parent, DiskLibCreateParam param, DiskLink
     const DiskLink& top = *parent->Top();
     const DiskLibCreateType type = DiskLib_LayoutCreateType(param.layout);
     DISKLIB_TRY(CheckTypes(type, parent->chain->Bottom()->Contents().createType));
+    DISKLIB_TRY(DiskLibBlockTrackCheckCreateType(parent, type));
     param.capacity = top.capacity;
     param.adapterType = DISKLIB_ADAPTER_IDE;
     if (type == DISKLIB_TYPE_LEGACY_SPARSE) {
@@ -110,7 +112,20 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle* parent, const DiskLibCreate
     DiskLink* top = parent->Top();
     DISKLIB_TRY(DiskLinkSync(top));
     top->contentIdRenewed = false;
-    return DiskLibCreateLinks(&plan, progress);
+
+    // Before the tracking file is made, which would replace that of a disk of this name.
+    DISKLIB_TRY(DiskLib_CheckFilesAbsent({&plan.param.path, 1}));
+    std::string tracking;
+    if (!(param.flags & DISKLIB_CREATE_NO_FILTERS)) {
+        DISKLIB_TRY(
+            DiskLibBlockTrackCloneToDisk(parent, plan.param.path, top->capacity, &tracking));
+        plan.contents.changeTrackPath = DiskLibBaseName(tracking);
+    }
+    const DiskLibError error = DiskLibCreateLinks(&plan, progress);
+    if (DiskLib_Failed(error) && !tracking.empty()) {
+        static_cast<void>(ChangeTracker_Delete(nullptr, tracking));
+    }
+    return error;
 }
 
 DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibCreateParam& param,

@@ -91,7 +91,6 @@ enum DiskLibCreateFlags : uint32_t {
     DISKLIB_CREATE_NO_DIGEST = 0x8,      // a child or clone doesn't get its source's digest
     DISKLIB_CREATE_LINKED_CLONE = 0x20,  // a child is a managed disk of its own
     DISKLIB_CREATE_NO_FILTERS = 0x100,   // a child doesn't get its parent's tracking and filters
-    DISKLIB_CREATE_FINALIZE = 0x200,     // a clone is finalised as a copied child
 };
 
 struct DiskLibCreateParam {

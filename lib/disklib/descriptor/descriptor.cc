@@ -222,29 +222,6 @@ DiskLibError FindDataKey(const DescriptorContents& contents, uint32_t openFlags,
 
 // ---- Extents ---------------------------------------------------------------------------------
 
-// The extents of the cluster file system are plain files once they have been copied to this host.
-DiskLibError OpenExtent(const DescriptorExtent& line, DiskExtentOpenParams params,
-                        const std::string& directory, std::unique_ptr<DiskExtent>* extent) {
-    params.access = line.access;
-    params.numSectors = line.size;
-    params.kind = line.kind;
-    std::string text = line.text;
-    if (line.kind == EXTENT_KLFS) {
-        params.kind = EXTENT_FLAT;
-        text += " 0";
-    } else if (line.kind == EXTENT_KLFSSPARSE || line.kind == EXTENT_SESPARSE) {
-        params.kind = EXTENT_SPARSE;
-        text += DiskLib_CreateTypeName(line.kind == EXTENT_SESPARSE ? DISKLIB_TYPE_SESPARSE
-                                                                    : DISKLIB_TYPE_KLFS_SPARSE);
-    }
-    const DiskLibError error = DiskExtent_Open(params, text, directory, extent);
-    if (DiskLib_Failed(error) && (params.flags & OPEN_SKIP_SIZE_CHECK)) {
-        params.kind = EXTENT_ZERO;
-        return DiskExtent_Open(params, line.text, directory, extent);
-    }
-    return error;
-}
-
 DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, DiskExtentOpenParams params,
                                    DiskExtentList* extents) {
     constexpr uint64_t kMaxSectors = INT64_MAX / DISKLIB_SECTOR_SIZE;
@@ -262,7 +239,7 @@ DiskLibError DescriptorOpenExtents(DiskDescriptor* descriptor, DiskExtentOpenPar
             return DISKLIB_INVALIDDISK;
         }
         std::unique_ptr<DiskExtent> opened;
-        const DiskLibError error = OpenExtent(line, params, directory, &opened);
+        const DiskLibError error = DescriptorOpenExtent(line, params, directory, &opened);
         if (DiskLib_Failed(error)) {
             return error;
         }
@@ -307,6 +284,30 @@ DiskLibError OpenIdentified(DiskDescriptor* descriptor, std::string_view bytes, 
 }
 
 }  // namespace
+
+// The extents of the cluster file system are plain files once they have been copied to this host.
+DiskLibError DescriptorOpenExtent(const DescriptorExtent& line, DiskExtentOpenParams params,
+                                  const std::string& directory,
+                                  std::unique_ptr<DiskExtent>* extent) {
+    params.access = line.access;
+    params.numSectors = line.size;
+    params.kind = line.kind;
+    std::string text = line.text;
+    if (line.kind == EXTENT_KLFS) {
+        params.kind = EXTENT_FLAT;
+        text += " 0";
+    } else if (line.kind == EXTENT_KLFSSPARSE || line.kind == EXTENT_SESPARSE) {
+        params.kind = EXTENT_SPARSE;
+        text += DiskLib_CreateTypeName(line.kind == EXTENT_SESPARSE ? DISKLIB_TYPE_SESPARSE
+                                                                    : DISKLIB_TYPE_KLFS_SPARSE);
+    }
+    const DiskLibError error = DiskExtent_Open(params, text, directory, extent);
+    if (DiskLib_Failed(error) && (params.flags & OPEN_SKIP_SIZE_CHECK)) {
+        params.kind = EXTENT_ZERO;
+        return DiskExtent_Open(params, line.text, directory, extent);
+    }
+    return error;
+}
 
 DiskLibError DescriptorIdentify(const std::string& path, DescriptorKind* kind) {
     DiskDescriptor descriptor = {.path = path};

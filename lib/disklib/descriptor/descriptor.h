@@ -65,6 +65,11 @@ struct DescriptorOpenContext {
                                           DescriptorOpenContext* context,
                                           DiskDescriptor* descriptor, DiskExtentList* extents,
                                           std::shared_ptr<CryptoDataKey>* dataKey);
+// One of its extents. Of `params` the flags, the start, the lock and the key count.
+[[nodiscard]] DiskLibError DescriptorOpenExtent(const DescriptorExtent& line,
+                                                DiskExtentOpenParams params,
+                                                const std::string& directory,
+                                                std::unique_ptr<DiskExtent>* extent);
 // Reads a text or a package again; other kinds stay as they are. Unchanged on failure.
 [[nodiscard]] DiskLibError DescriptorReread(DiskDescriptor* descriptor,
                                             const KeySafeUserRing* ring);

@@ -152,6 +152,10 @@ FAILING_CALL(fchmod, noexcept, (int fd, mode_t mode), (fd, mode))
 FAILING_CALL(fchown, noexcept, (int fd, uid_t owner, gid_t group), (fd, owner, group))
 FAILING_CALL(chmod, noexcept, (const char* path, mode_t mode), (path, mode))
 FAILING_CALL(rename, noexcept, (const char* from, const char* to), (from, to))
+FAILING_CALL(renameat2, noexcept,
+             (int fromDirectory, const char* from, int toDirectory, const char* to, unsigned flags),
+             (fromDirectory, from, toDirectory, to, flags))
+FAILING_CALL(link, noexcept, (const char* from, const char* to), (from, to))
 FAILING_CALL(unlink, noexcept, (const char* path), (path))
 FAILING_CALL(mkdir, noexcept, (const char* path, mode_t mode), (path, mode))
 FAILING_CALL(rmdir, noexcept, (const char* path), (path))
