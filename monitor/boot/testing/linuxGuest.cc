@@ -66,8 +66,8 @@ bool LinuxGuest::AwaitShell() {
     if (!Expect("qev# ")) {
         return false;
     }
-    // A shell that reads from a pipe neither edits lines nor prompts.
-    Send("stty -echo; dmesg -n 1; echo rea''dy; cat | sh\n");
+    // Without the terminal's echo, the shell doesn't edit lines.
+    Send("stty -echo; dmesg -n 1; PS1= PS2=; echo rea''dy\n");
     return Expect("ready\n").has_value();
 }
 
