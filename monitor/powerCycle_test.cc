@@ -100,8 +100,10 @@ class PowerCycle : public WholeMachineTest {
 };
 
 TEST_P(PowerCycle, CanBeCancelledAfterAnyModule) {
-    // Every few rows, to save time: what a module misses there is missing for a while.
-    for (size_t row = 0; row < std::size(moduleRows::kPowerOn); row += 5) {
+    // Every few rows, to save time: what a module misses there is missing for a while. KVM may
+    // be an emulated one, on which a power-on takes seconds.
+    const size_t step = GetParam() ? 30 : 5;
+    for (size_t row = 0; row < std::size(moduleRows::kPowerOn); row += step) {
         SCOPED_TRACE(testing::Message() << moduleRows::kPowerOn[row].name << ", row " << row);
         cancelledRow = row;
         RunMachine("", 1);

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <span>
 #include <sstream>
 
 #include "lib/crypto/cryptoKey.h"
@@ -141,6 +142,9 @@ class Resume : public WholeMachineTest {
     bool CanTrapFaults() const { return LinesWith("can't be trapped").empty(); }
 };
 
+// For what only the process decides.
+class ResumeOnOneEngine : public Resume {};
+
 TEST_P(Resume, GuestGoesOnWhereItWas) {
     const struct {
         const char* settings;
@@ -159,7 +163,8 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
         {"mainMem.save.vmem = FALSE\ncheckpoint.compressDumper = TRUE\n", "(SF=1",
          "Restoring checkpoint version 11"},
     };
-    for (const auto& row : cases) {
+    // The engine notices no difference between the second way and those after it.
+    for (const auto& row : std::span(cases, GetParam() ? 2 : std::size(cases))) {
         SCOPED_TRACE(row.settings);
         Configure(row.settings, row.numVCPUs);
         EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
@@ -176,7 +181,7 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
     }
 }
 
-TEST_P(Resume, TheStateOfAnEncryptedMachineIsEncrypted) {
+TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
     const CryptoCipher* cipher;
     std::unique_ptr<CryptoKey> key;
     ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CryptoError::Success);
@@ -240,7 +245,7 @@ TEST_P(Resume, KeepsInterruptsThatArriveDuringTheStun) {
     EXPECT_THAT(Play({}), UnorderedElementsAre('n', 'l', 'm', 'Y', 'Z'));
 }
 
-TEST_P(Resume, NoFailureOfASuspendEndsTheGuest) {
+TEST_P(ResumeOnOneEngine, NoFailureOfASuspendEndsTheGuest) {
     const auto cancel = [] {
         Checkpoint_SuspendEx(
             0, [](void*, uint64_t done, uint64_t) { return done == 0; }, nullptr, Done, nullptr);
@@ -278,7 +283,7 @@ TEST_P(Resume, NoFailureOfASuspendEndsTheGuest) {
     }
 }
 
-TEST_P(Resume, AStateThatCannotBeRestoredStaysWhereItIs) {
+TEST_P(ResumeOnOneEngine, AStateThatCannotBeRestoredStaysWhereItIs) {
     const auto replace = [](const std::string& old, const std::string& with) {
         return [=](std::string* text) { text->replace(text->find(old), with.size(), with); };
     };
@@ -328,7 +333,7 @@ TEST_P(Resume, AStateThatCannotBeRestoredStaysWhereItIs) {
     }
 }
 
-TEST_P(Resume, TheUserCanDiscardAState) {
+TEST_P(ResumeOnOneEngine, TheUserCanDiscardAState) {
     Configure("answer.msg.checkpoint.resume.error = Discard\n");
     Play({{{'H', Suspend}}});
     std::filesystem::resize_file(PathOf(".vmss"), 100);
@@ -337,7 +342,7 @@ TEST_P(Resume, TheUserCanDiscardAState) {
     EXPECT_EQ(Play({}), kAlphabet);
 }
 
-TEST_P(Resume, TheGuestNeverMeetsADeviceThatIsNotReady) {
+TEST_P(ResumeOnOneEngine, TheGuestNeverMeetsADeviceThatIsNotReady) {
     Configure("");
     const auto failAtTheEnd = [] {
         return Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING ? 1 : 0;
@@ -445,5 +450,6 @@ TEST_P(Resume, StressTestsRunToTheirLimits) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, Resume, testing::Bool(), WholeMachineTest::NameOf);
+INSTANTIATE_TEST_SUITE_P(, ResumeOnOneEngine, testing::Values(false), WholeMachineTest::NameOf);
 
 }  // namespace

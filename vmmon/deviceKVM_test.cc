@@ -520,7 +520,7 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
     EXPECT_EQ(Ask(IOCTL_QEV86_RUN_VCPU, uintptr_t{2}), -1);
 }
 
-TEST_F(DeviceKVM, MakesARealMachine) {
+TEST_F(DeviceKVM, MakesAMachineOnTheHostsKVM) {
     if (access("/dev/kvm", R_OK | W_OK) != 0) {
         GTEST_SKIP() << "no KVM";
     }

@@ -330,7 +330,9 @@ class RandomDirector : public Director {
     static constexpr uint32_t kExpressWindow = 0xF0000000;
 
     std::mt19937 random_{FromEnvironment("QEV_RANDOM_SEED", 1)};
-    const uint32_t total_ = FromEnvironment("QEV_RANDOM_ACCESSES", 60'000);
+    // KVM may be an emulated one, on which an access takes a hundred times as long.
+    const uint32_t total_ = FromEnvironment(
+        "QEV_RANDOM_ACCESSES", wholeMachineEngine == "software" ? 60'000 : kAccessesBetweenSetUps);
     uint32_t left_ = total_;
     std::deque<Step> setUp_;  // for the first processor; the others wait meanwhile
     uint32_t nextPort_ = 0;

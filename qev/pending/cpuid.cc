@@ -8,12 +8,14 @@
 
 #include "lib/config/configDB.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/moduleTable/moduleRows.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/vm.h"
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/cpu/featureCompat.h"
 #include "vmcore/qev/main/cpu/msr.h"
+#include "vmcore/qev/main/memory/physMem.h"
 
 namespace {
 
@@ -172,3 +174,17 @@ PENDING uint32_t CPUID_VCPUToAPICID(int vcpu) {
 PENDING uint64_t FeatureCompat_MaskCounters(uint64_t counters, FeatureCompatSet) {
     return counters;  // no masks
 }
+
+namespace {
+
+// A resumed machine keeps the address width that it has started with, which the host may have
+// lowered. The power-on writes the configuration when it is complete.
+bool RecordAddressWidth() {
+    ConfigDB_SetInt32(static_cast<int32_t>(PhysMem_GetPhysBits()), "monitor.phys_bits_used");
+    return true;
+}
+void DoNothing(Device*) {}
+
+}  // namespace
+
+POWERON_ROW(153, "CPUID", RecordAddressWidth, DoNothing);
