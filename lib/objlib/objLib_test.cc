@@ -10,6 +10,7 @@
 #include "lib/file/file.h"
 #include "lib/keyLocator/keySafe.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/objlib/objDesc.h"
 #include "lib/objlib/objLibBackend.h"
 
 namespace {
@@ -253,6 +254,69 @@ TEST_F(ObjLibTest, ABackendBringsItsTypeClassesAndErrors) {
     EXPECT_FALSE(ObjLib_IsBatchResultSuccess(overall, {}, names, results, "hint"));
     names[1] = "/b";
     EXPECT_EQ(ObjLib_SkelpHintCancel(names, &results), OBJLIB_INVALID);
+}
+
+// ---- Object descriptors -------------------------------------------------------------------------
+
+TEST_F(ObjLibTest, DescriptorTexts) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"# x\nversion = 1\n \t\nobjectID = \"a b\"\nobjectID = \"c\"\n\"k 1\" = \"\"", "a b"},
+        {"version = \"2\"\nobjectID = \"a\"\n", nullptr},
+        {"# x\nversion = \"1\"\n", nullptr},
+        {"objectID = \"a\"\nk=\"v\"\n", nullptr},
+        {"objectID = \"a\"\n\"k = \"\n", nullptr},
+        {"objectID = \"" + std::string(8192, 'a') + "\"\n", nullptr},
+    };
+    for (const auto& [text, expected] : cases) {
+        std::ofstream(directory.Path("d")) << text;
+        std::string id;
+        EXPECT_EQ(ObjDescLib_GetObjectID(directory.Path("d"), &id),
+                  expected != nullptr ? OBJLIB_SUCCESS : OBJLIB_INVALID)
+            << text;
+        EXPECT_EQ(id, expected != nullptr ? expected : "");
+    }
+    const std::pair<const char*, ObjLibClass> names[] = {
+        {"a.vswp", OBJCLASS_VMSWAP},     {"a.vswp.12", OBJCLASS_VMSWAP},
+        {"a.vswp.1a", OBJCLASS_GENERIC}, {"a.vmem", OBJCLASS_VMEM},
+        {"a.psf", OBJCLASS_QTWPERSIST},  {"7", OBJCLASS_GENERIC}};
+    for (const auto& [name, objClass] : names) {
+        EXPECT_EQ(ObjDescLib_GetObjClassFromPath(name), objClass) << name;
+    }
+}
+
+TEST_F(ObjLibTest, DescriptorFollowsItsObjectToTheEnd) {
+    const std::string path = directory.Path("a.vswp");
+    const std::string data = directory.Path("data");
+    EXPECT_EQ(ObjDescLib_Create(path, {}, OBJCLASS_VMSWAP, 0, 1), OBJLIB_UNSUPPORTED);
+    EXPECT_TRUE(File_IsEmptyDir(directory.Path("")));
+
+    std::ofstream(data) << "hello";
+    std::ofstream(path) << "z = \"1\"\nobjectID = \"old\"\n\"a b\" = \"2\"\n";
+    EXPECT_EQ(ObjDescLib_SetObjectURI(path, "x\"\nobjectID = \"y", ObjDescIdentity::Set),
+              OBJLIB_INVALID);
+    ASSERT_EQ(ObjDescLib_SetObjectURI(path, data, ObjDescIdentity::Set), OBJLIB_SUCCESS);
+    EXPECT_EQ(FileText(path), "# Object DescriptorFile\nversion = \"1\"\n\nobjectID = \"" + data +
+                                  "\"\nobject.class = \"vmswap\"\n\n\"a b\" = \"2\"\nz = \"1\"\n");
+    OwnedObject object;
+    ASSERT_EQ(ObjDescLib_Open(path, FIO_READ, object.Out()), OBJLIB_SUCCESS);
+    EXPECT_EQ(Contents(object).size(), 5u);
+    EXPECT_EQ(ObjDescLib_Truncate(path, 0), OBJLIB_UNSUPPORTED);
+    EXPECT_EQ(ObjDescLib_Clone(path, directory.Path("b.vswp"), {}, 0), OBJLIB_UNSUPPORTED);
+
+    std::unique_ptr<DDB> keys;
+    EXPECT_EQ(ObjDescLib_Unlink(path, ObjDescForce::No, &keys), OBJLIB_SUCCESS);
+    EXPECT_EQ(DDB_Get(keys.get(), "a b"), "2");
+    EXPECT_TRUE(File_IsEmptyDir(directory.Path("")));
+    EXPECT_EQ(ObjDescLib_UnlinkIgnoreMissing(path, ObjDescForce::No), OBJLIB_SUCCESS);
+
+    // The object can't be deleted, and the lock file is somebody's data.
+    std::ofstream(data) << "hello";
+    std::ofstream(path) << "objectID = \"" << data << "/x\"\nswapObj.lock = \"" << data << "\"\n";
+    EXPECT_TRUE(ObjLib_Failed(ObjDescLib_Unlink(path, ObjDescForce::No)));
+    EXPECT_TRUE(File_Exists(path));
+    EXPECT_EQ(ObjDescLib_Unlink(path, ObjDescForce::Yes), OBJLIB_SUCCESS);
+    EXPECT_FALSE(File_Exists(path));
+    EXPECT_EQ(FileText(data), "hello");
 }
 
 }  // namespace

@@ -96,7 +96,8 @@ DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle*, uint64_t* bytes) {
     *bytes = diskBytes;
     return 0;
 }
-DiskLibError DiskLib_Migrate(const std::string& path, const KeySafeUserRing*) {
+DiskLibError DiskLib_Migrate(const std::string& path, const KeySafeUserRing*, DiskLibMigrateTo,
+                             DiskLibProgressCallback) {
     migrated.push_back(std::filesystem::path(path).filename());
     return path.ends_with("bad") ? 1 : 0;
 }

@@ -1,5 +1,4 @@
-// Disks can't be converted, and nobody knows a machine's files and undo points.
-#include "lib/disklib/convert/diskConvert.h"
+// Nobody knows a machine's files and undo points.
 #include "lib/snapshot/snapshot.h"
 #include "lib/undopoint/undopoint.h"
 #include "qev/pending/pending.h"
@@ -12,11 +11,6 @@ SnapshotError NoFiles(std::vector<std::string>* paths) {
 }
 
 }  // namespace
-
-PENDING DiskLibError DiskLib_Migrate(const std::string&, const KeySafeUserRing*) {
-    LOG_PENDING_ONCE();
-    return DISKLIB_UNSUPPORTEDFEATURE;
-}
 
 PENDING const char* Snapshot_Err2String(SnapshotError) { return "Not supported"; }
 PENDING SnapshotError Snapshot_GetSuspendFiles(const std::string&, KeyLocatorState*,
