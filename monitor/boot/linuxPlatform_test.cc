@@ -1,6 +1,7 @@
 // Debian's kernel on the platform: what it finds, and that it has nothing to complain of.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <ctime>
 #include <fstream>
@@ -21,7 +22,7 @@ void CheckFirmwareTables(LinuxGuest& guest) {
         " && tar cz . | base64");
     const std::string there = "cd " + guest.Path("") + " && ";
     ASSERT_TRUE(RunOnHost(there + "base64 -d tables.64 | tar xz --no-same-permissions"));
-    EXPECT_THAT(RunOnHost(there + "iasl -e DSDT -d SSDT FACP APIC HPET MCFG SRAT && cat *.dsl")
+    EXPECT_THAT(RunOnHost(there + "iasl -e DSDT -d SSDT && iasl -d FACP APIC HPET MCFG SRAT && cat *.dsl")
                     .value_or(""),
                 Not(ContainsRegex("Incorrect checksum|\\*\\*\\*\\* |Error|Warning")));
     // A dump has the entry point first, which names offset 32 as the table's place.
@@ -60,6 +61,18 @@ rtc.diffFromUTC = 0
     EXPECT_EQ(sum, guest.Run("md5sum kept"));
     EXPECT_EQ("4\n", guest.Run("nproc"));
     guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+TEST(LinuxPlatform, BootsOnTheHostsKVM) {
+    if (access("/dev/kvm", R_OK | W_OK) != 0) {
+        GTEST_SKIP() << "no KVM";
+    }
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(LinuxGuest::kOnAHCI + "memsize = 256\n");
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=hardware"}) && guest.AwaitShell());
+    EXPECT_EQ("written\n",
+              guest.Run("echo written >f; sync; echo 3 >/proc/sys/vm/drop_caches; cat f"));
     guest.PowerOff();
 }
 

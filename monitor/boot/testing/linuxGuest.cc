@@ -19,7 +19,7 @@ constexpr char kExpectedWarnings[] =
     "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC "
     "|clocksource|hrtimer|"
     "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
-    "init MCE device";
+    "init MCE device|\\] +#[0-9]+$";
 
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }
