@@ -198,12 +198,8 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
 // A completion on another thread may be waiting for the controller's lock, having given the VM lock
 // up for that; it can't go on until we let go. A lock that ranks above the VM lock can stay.
 bool Disk_DrainIO(DiskHandle* disk) {
-    MXUserRecLock* const controllerLock = disk->controllerLock;
     const DiskLockPause deviceLockPause(disk->lock);
-    const DiskLockPause controllerLockPause(
-        controllerLock != nullptr && MXUser_GetRecLockRank(controllerLock) < kVMLockRank
-            ? controllerLock
-            : nullptr);
+    const DiskLockPause controllerLockPause(disk->controllerLock);
     if (Disk_IsCDROM(disk)) {
         CDROMDevice_Drain(disk);
         return true;

@@ -213,7 +213,7 @@ void RunInParallel(std::vector<OpenJob>* jobs) {
     {
         const DiskLockPause pause(VM_GetLock());  // which the jobs take to wait for their I/O
         for (OpenJob& job : *jobs) {
-            Worker_Dispatch(group, 0, RunOpenJob, &job, nullptr, nullptr);
+            Worker_Dispatch(group, Worker_NewTag(), RunOpenJob, &job, nullptr, nullptr);
         }
         Worker_WaitGroup(group);
     }

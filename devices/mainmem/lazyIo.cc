@@ -660,8 +660,8 @@ void MainMemCptStartWorkers() {
     }
     transfer.numWorkers = NumWorkers();
     for (uint32_t i = 0; i < NumWorkers(); i++) {
-        Worker_Dispatch(engine.workers, 0, MainMemCptLazyIO, nullptr, MainMemCptWorkerDone,
-                        nullptr);
+        Worker_Dispatch(engine.workers, Worker_NewTag(), MainMemCptLazyIO, nullptr,
+                        MainMemCptWorkerDone, nullptr);
     }
 }
 

@@ -22,9 +22,10 @@ void CheckFirmwareTables(LinuxGuest& guest) {
         " && tar cz . | base64");
     const std::string there = "cd " + guest.Path("") + " && ";
     ASSERT_TRUE(RunOnHost(there + "base64 -d tables.64 | tar xz --no-same-permissions"));
-    EXPECT_THAT(RunOnHost(there + "iasl -e DSDT -d SSDT && iasl -d FACP APIC HPET MCFG SRAT && cat *.dsl")
-                    .value_or(""),
-                Not(ContainsRegex("Incorrect checksum|\\*\\*\\*\\* |Error|Warning")));
+    EXPECT_THAT(
+        RunOnHost(there + "iasl -e DSDT -d SSDT && iasl -d FACP APIC HPET MCFG SRAT && cat *.dsl")
+            .value_or(""),
+        Not(ContainsRegex("Incorrect checksum|\\*\\*\\*\\* |Error|Warning")));
     // A dump has the entry point first, which names offset 32 as the table's place.
     EXPECT_THAT(RunOnHost(there + R"sh(python3 -c "
 entry = bytearray(open('smbios_entry_point', 'rb').read().ljust(32, b'\0'))

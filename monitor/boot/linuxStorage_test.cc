@@ -1,0 +1,85 @@
+// Debian's kernel with its stock drivers on each storage controller.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <string>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+struct Controller {
+    const char* name;
+    std::string settings;  // with a second disk "data.vuvu", and perhaps "disc.iso"
+    std::string dataDisk;  // the guest's name for it
+    bool hasDisc;
+};
+
+std::string Attach(const std::string& unit, const std::string& file) {
+    const std::string adapter = unit.substr(0, unit.find(':'));
+    return (unit.ends_with(":0") ? adapter + ".present = TRUE\n" : "") + unit +
+           ".present = TRUE\n" + unit + ".fileName = " + file + "\n" +
+           (file.ends_with(".iso") ? unit + ".deviceType = cdrom-image\n" : "");
+}
+std::string AttachDisks(const std::string& adapter) {
+    return Attach(adapter + ":0", LinuxGuest::kDisk) + Attach(adapter + ":1", "data.vuvu");
+}
+
+const Controller kControllers[] = {
+    {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sdb", true},
+};
+
+// Makes a file of random bytes, and returns what md5sum says of them.
+std::string MakeImage(const std::string& path, int sizeMB) {
+    return RunOnHost("head -c " + std::to_string(sizeMB) + "M /dev/urandom | tee " + path +
+                     " | md5sum")
+        .value_or("");
+}
+
+class LinuxStorage : public testing::TestWithParam<Controller> {};
+
+TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(GetParam().settings + "numvcpus = 2\nsignal.suspendOnHUP = TRUE\n");
+    const std::string dataSum = MakeImage(guest.Path("data"), 8);
+    const std::string discSum = MakeImage(guest.Path("disc.iso"), 2);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
+    ASSERT_TRUE(guest.Boot());
+    // Disks of one kind get their names in the order in which they answer.
+    guest.Run("d=$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4)");
+    EXPECT_THAT(guest.Run("echo $d"), HasSubstr(GetParam().dataDisk.substr(0, 2)));
+    EXPECT_EQ(dataSum, guest.Run("md5sum </dev/$d"));
+    if (GetParam().hasDisc) {
+        EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
+    }
+
+    // Eight writers at once, which are busy while the machine is suspended. A kernel that takes
+    // the disk for one with a cache flushes it, too.
+    guest.Run(
+        "for f in /sys/block/$d/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
+        "echo temporary write back >$f; done");
+    const std::string newSum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
+    guest.Run(
+        "w() { while dd if=/tmp/new of=/dev/$d bs=64k count=16 skip=$1 seek=$1 oflag=direct "
+        "conv=fsync 2>/dev/null && [ ! -e /tmp/stop ]; do :; done; }");
+    guest.Run("for i in $(seq 0 16 112); do w $i & done; sleep 1");
+    kill(guest.Pid(), SIGHUP);
+    ASSERT_EQ(0, guest.Wait());
+    ASSERT_TRUE(guest.Start());
+    guest.Run("sleep 1; touch /tmp/stop; wait");
+    EXPECT_EQ(newSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </dev/$d"));
+    if (GetParam().hasDisc) {
+        EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
+    }
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+INSTANTIATE_TEST_SUITE_P(, LinuxStorage, testing::ValuesIn(kControllers),
+                         [](const auto& test) { return test.param.name; });
+
+}  // namespace
