@@ -463,6 +463,8 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_POLL_DEADLINE:
             VMMonGuest_WakeClock();
             break;
+        case MONITOR_MSG_PAGES_CHANGED:  // nothing here depends on what pages hold
+            break;
         case MONITOR_MSG_IO_SPACE:
             Monitor_Call(vcpu, USERCALL_COMPACT_PORTS);
             break;
