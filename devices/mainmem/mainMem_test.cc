@@ -4,9 +4,11 @@
 #include <filesystem>
 
 #include "devices/mainmem/backing.h"
+#include "devices/mainmem/layout.h"
 #include "devices/mainmem/pages.h"
 #include "devices/mainmem/testing/mainMemTest.h"
 #include "lib/file/file.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/appState.h"
 
 using testing::ElementsAre;
@@ -98,6 +100,63 @@ TEST_F(MainMem, GoesAroundTheHoles) {
     MainMem_Relayout();
     EXPECT_EQ(Peek(0xC0000), 7u);
     EXPECT_EQ(BPNOf(0x100000), PhysMem_BPN(kPhysMemMainMemory, 0xE0000));
+}
+
+TEST_F(MainMem, RestoresOnlyALayoutThatCanBeMapped) {
+    ASSERT_TRUE(Restart(4096, "mainMem.backing = named\nmainMem.htHoleStartPPN = 0x120000\n"));
+    TestCheckpoint saved;
+    ASSERT_TRUE(saved.Save(MainMemLayout_Checkpoint));
+    const struct {
+        const char* item;
+        int region;
+        uint64_t value;
+    } damages[] = {
+        {"regionPPN", 0, 1},
+        {"regionSize", 0, 0xC0400},
+        {"regionPPN", 1, 0x100400},
+        {"regionPageNum", 1, 0},
+        {"regionPageNum", 2, 0x100000},
+        {"regionPPN", 2, 0x110000},
+        {"regionPPN", 2, uint64_t{1} << 52},
+    };
+    MainMem_SetCheckpointSizeMB(4096);
+    for (const auto& row : damages) {
+        TestCheckpoint damaged = saved;
+        damaged.Set({row.item, row.region}, row.value);
+        EXPECT_FALSE(damaged.Restore(MainMemLayout_Checkpoint)) << &row - damages;
+    }
+
+    // The saved holes hold, wherever they would be now. Added memory follows the last region.
+    mainMemTest::pciHoleStart = 0xE0000;
+    ASSERT_TRUE(Restart(4100, "mainMem.backing = named\n"));
+    MainMem_SetCheckpointSizeMB(4096);
+    MainMemUnmapAll();
+    ASSERT_TRUE(saved.Restore(MainMemLayout_Checkpoint));
+    MainMemMapRegions();
+    EXPECT_EQ(BPNOf(0xC0000), 0u);
+    EXPECT_EQ(BPNOf(0x420000), PhysMem_BPN(kPhysMemMainMemory, 0xE0000));
+    EXPECT_EQ(kSharedMainMem.Get()->lastAddress, 0x440400 * kPageSize - 1);
+}
+
+TEST_F(MainMem, RefusesSettingsForItsImagesThatCannotWork) {
+    for (const char* settings :
+         {"mainMem.ioBlockPages = 48\n", "mainMem.ioBlockPages = 0\n", "mainMem.ioBlockMult = 0\n",
+          "mainMem.ioWait = -1\n", "mainMem.numWorkers = 0\n"}) {
+        EXPECT_FALSE(Restart(4, settings)) << settings;
+        EXPECT_THAT(TakePending(), ElementsAre("msg.mainMem.allocFailed"));
+    }
+}
+
+TEST_F(MainMem, RefusesMoreDirtyPagesThanItHas) {
+    TestCheckpoint checkpoint;
+    Request(PHYSMEM_REQUEST_LOCK_PAGE,
+            {.access = PHYSMEM_LOCK_FOR_WRITING, .bpn = PhysMem_BPN(kPhysMemMainMemory, 20)});
+    ASSERT_EQ(checkpoint.Save(MainMemDirtyPages), CHECKPOINT_DONE);
+    ASSERT_TRUE(Restart(4, ""));
+    EXPECT_EQ(checkpoint.Restore(MainMemDirtyPages), CHECKPOINT_DONE);
+    EXPECT_NE(PhysMem_GetPageEntry(kPhysMemMainMemory, 20)->GetMPN(), kPhysMemNoMPN);
+    checkpoint.Set("MainMemDirtyPagesMappingSize", uint64_t{1032});
+    EXPECT_EQ(checkpoint.Restore(MainMemDirtyPages), CHECKPOINT_FAILED);
 }
 
 TEST_F(MainMem, KnowsWhichPagesHaveNeverBeenWritten) {
