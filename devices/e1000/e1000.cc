@@ -72,7 +72,7 @@ uint32_t ReadCTRLEXT(E1000Adapter* adapter, uint32_t offset) {
 }
 
 uint32_t ReadIMC(E1000Adapter*, uint32_t) {
-    E1000_ONCE(Log("E1000: -- read not allowed on IMC\n"));
+    ADAPTER_ONCE(Log("E1000: -- read not allowed on IMC\n"));
     return 0;
 }
 

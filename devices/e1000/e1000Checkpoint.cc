@@ -7,7 +7,6 @@
 
 #include "devices/e1000/e1000Int.h"
 #include "lib/log/log.h"
-#include "qev/checkpoint/migrate.h"
 #include "qev/main/config/hwversionQEV.h"
 
 namespace {
@@ -107,34 +106,7 @@ constexpr std::pair<int, int> kPagedPhyRegisters[] = {
     {3, 18}, {3, 19}, {5, 20}, {5, 21}, {6, 17},
 };
 
-bool IsRestoring() { return Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING; }
-
-// Moves the function's items, each with the width of its variable.
-class Mover {
-  public:
-    explicit Mover(CheckpointState* state) : state_(state) {}
-
-    bool operator()(const std::string& name, bool* value) const {
-        return Checkpoint_Bool(state_, {name, kFunction}, value);
-    }
-    bool operator()(const std::string& name, uint8_t* value) const {
-        return Checkpoint_Uint8(state_, {name, kFunction}, value);
-    }
-    bool operator()(const std::string& name, uint16_t* value) const {
-        return Checkpoint_Uint16(state_, {name, kFunction}, value);
-    }
-    bool operator()(const std::string& name, uint32_t* value) const {
-        return Checkpoint_Uint32(state_, {name, kFunction}, value);
-    }
-    bool operator()(const std::string& name, int64_t* value) const {
-        return Checkpoint_Int64(state_, {name, kFunction}, value);
-    }
-
-  private:
-    CheckpointState* const state_;
-};
-
-void MoveTable(CheckpointState* state, E1000Adapter* adapter, const SavedTable& table,
+void CheckpointTable(CheckpointState* state, E1000Adapter* adapter, const SavedTable& table,
                E1000TableFormat format) {
     const auto entry = [&](uint32_t i) { return &adapter->Reg(table.offset + i * table.stride); };
     if (format == E1000TableFormat::Items) {
@@ -153,7 +125,7 @@ void MoveTable(CheckpointState* state, E1000Adapter* adapter, const SavedTable& 
     }
 }
 
-void MoveFlash(CheckpointState* state, E1000Adapter* adapter) {
+void CheckpointFlash(CheckpointState* state, E1000Adapter* adapter) {
     E1000Flash& flash = adapter->flash;
     const auto configured = static_cast<uint32_t>(flash.data.size());
     uint32_t length = configured;
@@ -169,16 +141,16 @@ void MoveFlash(CheckpointState* state, E1000Adapter* adapter) {
     }
 }
 
-void MoveRegisters(CheckpointState* state, E1000Adapter* adapter, E1000TableFormat format) {
-    const Mover move(state);
+void CheckpointRegisters(CheckpointState* state, E1000Adapter* adapter, E1000TableFormat format) {
+    const AdapterItems item(state, kFunction);
     uint32_t functionNumber = kFunction;
-    move("functionNumber", &functionNumber);
-    move("regIOADDR", &adapter->pci.ioAddress);
+    item("functionNumber", &functionNumber);
+    item("regIOADDR", &adapter->pci.ioAddress);
     for (const SavedRegister& saved : kRegisters) {
-        move(saved.name, &adapter->Reg(saved.offset));
+        item(saved.name, &adapter->Reg(saved.offset));
     }
     for (const SavedTable& table : kTables) {
-        MoveTable(state, adapter, table, format);
+        CheckpointTable(state, adapter, table, format);
     }
     for (size_t i = 0; i < adapter->phy.registers.size(); i++) {
         Checkpoint_Uint16(state, {"regPHY", kFunction, i}, &adapter->phy.registers[i]);
@@ -187,12 +159,12 @@ void MoveRegisters(CheckpointState* state, E1000Adapter* adapter, E1000TableForm
         return;
     }
     for (const SavedRegister& saved : k82574Registers) {
-        move(saved.name, &adapter->Reg(saved.offset));
+        item(saved.name, &adapter->Reg(saved.offset));
     }
     for (const auto& [page, number] : kPagedPhyRegisters) {
         Checkpoint_Uint16(state, {"regPHYe", page, number}, &adapter->phy.paged[page % 2][number]);
     }
-    MoveTable(state, adapter, kThrottleTable, E1000TableFormat::Items);
+    CheckpointTable(state, adapter, kThrottleTable, E1000TableFormat::Items);
     auto* const bytes = reinterpret_cast<uint8_t*>(adapter->registers.data());
     for (uint32_t i = 0; i < kE1000RETASize; i++) {
         Checkpoint_Uint8(state, {"regRETA", kFunction, i}, &bytes[E1000_RETA + i]);
@@ -203,63 +175,63 @@ void MoveRegisters(CheckpointState* state, E1000Adapter* adapter, E1000TableForm
     }
 }
 
-void MoveHeader(const Mover& move, PCIConfigHeader* header) {
-    move("vendorId", &header->vendorId);
-    move("deviceId", &header->deviceId);
-    move("commandRegister", &header->command);
-    move("statusRegister", &header->status);
+void CheckpointHeader(const AdapterItems& item, PCIConfigHeader* header) {
+    item("vendorId", &header->vendorId);
+    item("deviceId", &header->deviceId);
+    item("commandRegister", &header->command);
+    item("statusRegister", &header->status);
     struct ClassFields {
         uint8_t revision, programmingInterface;
         uint16_t classAndSubclass;
     };
     auto fields = std::bit_cast<ClassFields>(header->classRevision);
-    move("revisionId", &fields.revision);
-    move("classCode1", &fields.programmingInterface);
-    move("classCode2", &fields.classAndSubclass);
+    item("revisionId", &fields.revision);
+    item("classCode1", &fields.programmingInterface);
+    item("classCode2", &fields.classAndSubclass);
     header->classRevision = std::bit_cast<uint32_t>(fields);
-    move("cacheLineSize", &header->cacheLineSize);
-    move("latencyTimer", &header->latencyTimer);
-    move("headerType", &header->headerType);
-    move("BIST", &header->bist);
+    item("cacheLineSize", &header->cacheLineSize);
+    item("latencyTimer", &header->latencyTimer);
+    item("headerType", &header->headerType);
+    item("BIST", &header->bist);
     for (size_t i = 0; i < std::size(header->bars); i++) {
-        move("BAR" + std::to_string(i), &header->bars[i]);
+        item("BAR" + std::to_string(i), &header->bars[i]);
     }
-    move("cardbusCisPointer", &header->cardBusCIS);
-    move("subsystemVendorId", &header->subsystemVendorId);
-    move("subsystemId", &header->subsystemId);
-    move("expansionRomBaseAddress", &header->romBase);
-    move("capPtr", &header->capabilities);
+    item("cardbusCisPointer", &header->cardBusCIS);
+    item("subsystemVendorId", &header->subsystemVendorId);
+    item("subsystemId", &header->subsystemId);
+    item("expansionRomBaseAddress", &header->romBase);
+    item("capPtr", &header->capabilities);
     uint8_t reserved1 = 0;
     uint16_t reserved2 = 0;
     uint32_t reserved3 = 0;
-    move("reserved1", &reserved1);
-    move("reserved2", &reserved2);
-    move("reserved3", &reserved3);
-    move("interruptLine", &header->interruptLine);
-    move("interruptPin", &header->interruptPin);
-    move("minGrant", &header->minGrant);
-    move("maxLatency", &header->maxLatency);
+    item("reserved1", &reserved1);
+    item("reserved2", &reserved2);
+    item("reserved3", &reserved3);
+    item("interruptLine", &header->interruptLine);
+    item("interruptPin", &header->interruptPin);
+    item("minGrant", &header->minGrant);
+    item("maxLatency", &header->maxLatency);
 }
 
-bool MoveConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
+bool CheckpointConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
     constexpr uint32_t kMinIOSize = 8;  // that of the 82545EM before the size was saved
     constexpr uint32_t kMaxIOSize = 256;
-    const Mover move(state);
+    const AdapterItems item(state, kFunction);
     E1000PCI& pci = adapter->pci;
-    MoveHeader(move, &pci.header);
+    CheckpointHeader(item, &pci.header);
     uint32_t ioSize = pci.ioSize;
-    if (!move("ioSpaceSize", &ioSize) && IsRestoring() && !adapter->IsExpress()) {
+    if (!item("ioSpaceSize", &ioSize) && Adapter_IsRestoring() && !adapter->IsExpress()) {
         ioSize = kMinIOSize;
     }
     if (!std::has_single_bit(ioSize) || ioSize < kMinIOSize || ioSize > kMaxIOSize) {
         return false;
     }
     pci.ioSize = ioSize;
-    move("pciPMCSR", &pci.power.controlStatus);
-    move("pciPMData", &pci.power.data);
+    item("pciPMCSR", &pci.power.controlStatus);
+    item("pciPMData", &pci.power.data);
     if (!adapter->IsExpress()) {
-        move("pcixCommand", &pci.pcix.command);
-        move("pcixStatus", &pci.pcix.status);
+        item("pcixCommand", &pci.pcix.command);
+        item("pcixStatus", &pci.pcix.status);
     }
     return PCI_MSICapCheckpoint(state, &pci.msi, kFunction, -1) &&
            (!adapter->IsExpress() ||
@@ -269,46 +241,46 @@ bool MoveConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
 }
 
 // After the sources have been programmed.
-void MoveInterrupts(CheckpointState* state, E1000Adapter* adapter) {
-    const Mover move(state);
+void CheckpointInterrupts(CheckpointState* state, E1000Adapter* adapter) {
+    const AdapterItems item(state, kFunction);
     for (uint32_t i = 0; i < (adapter->IsExpress() ? kE1000Vectors : 1); i++) {
         IntrSource* const source = &adapter->sources[i];
-        uint32_t level = IsRestoring() ? 0 : source->level;
-        uint8_t pending = !IsRestoring() && IntrSource_IsPending(source);
+        uint32_t level = Adapter_IsRestoring() ? 0 : source->level;
+        uint8_t pending = !Adapter_IsRestoring() && IntrSource_IsPending(source);
         Checkpoint_Uint32(state, {"intrLevel", i}, &level);
         Checkpoint_Uint8(state, {"intrPending", i}, &pending);
-        if (IsRestoring()) {
+        if (Adapter_IsRestoring()) {
             IntrSource_Restore(source, level, pending != 0);
         }
     }
-    if (adapter->IsExpress() && !IsRestoring()) {  // both follow from other items
+    if (adapter->IsExpress() && !Adapter_IsRestoring()) {  // both follow from other items
         auto mode = static_cast<uint8_t>(adapter->intrMode);
         bool everyWriteBack = adapter->Has(E1000_IVAR, E1000_IVAR_EVERY_WRITE_BACK);
-        move("intrMode", &mode);
-        move("alwaysIntOnTxWB", &everyWriteBack);
+        item("intrMode", &mode);
+        item("alwaysIntOnTxWB", &everyWriteBack);
     }
-    move("delayedInterruptScheduled", &adapter->delayedIntr.scheduled);
-    move("nonDelayedInterruptCount", &adapter->delayedIntr.nonDelayedCount);
-    move("delayedInterruptStartTime", &adapter->delayedIntr.startUs);
+    item("delayedInterruptScheduled", &adapter->delayedIntr.scheduled);
+    item("nonDelayedInterruptCount", &adapter->delayedIntr.nonDelayedCount);
+    item("delayedInterruptStartTime", &adapter->delayedIntr.startUs);
 }
 
-void MoveContext(const Mover& move, const std::string& prefix, E1000TxContext* context) {
-    move(prefix + ".ip.start", &context->ipStart);
-    move(prefix + ".ip.end", &context->ipEnd);
-    move(prefix + ".ip.offset", &context->ipOffset);
-    move(prefix + ".tcp.start", &context->tcpStart);
-    move(prefix + ".tcp.end", &context->tcpEnd);
-    move(prefix + ".tcp.offset", &context->tcpOffset);
+void CheckpointContext(const AdapterItems& item, const std::string& prefix, E1000TxContext* context) {
+    item(prefix + ".ip.start", &context->ipStart);
+    item(prefix + ".ip.end", &context->ipEnd);
+    item(prefix + ".ip.offset", &context->ipOffset);
+    item(prefix + ".tcp.start", &context->tcpStart);
+    item(prefix + ".tcp.end", &context->tcpEnd);
+    item(prefix + ".tcp.offset", &context->tcpOffset);
 }
 
-void MoveContexts(const Mover& move, E1000Adapter* adapter) {
-    MoveContext(move, "xsum", &adapter->checksumContext);
-    MoveContext(move, "tso.xsum", &adapter->segmentation.checksums);
-    move("tso.mss", &adapter->segmentation.mss);
-    move("tso.headerLength", &adapter->segmentation.headerLength);
-    move("tso.payloadLength", &adapter->segmentation.payloadLength);
-    move("tso.ipv4", &adapter->segmentation.ipv4);
-    move("tso.tcp", &adapter->segmentation.tcp);
+void CheckpointContexts(const AdapterItems& item, E1000Adapter* adapter) {
+    CheckpointContext(item, "xsum", &adapter->checksumContext);
+    CheckpointContext(item, "tso.xsum", &adapter->segmentation.checksums);
+    item("tso.mss", &adapter->segmentation.mss);
+    item("tso.headerLength", &adapter->segmentation.headerLength);
+    item("tso.payloadLength", &adapter->segmentation.payloadLength);
+    item("tso.ipv4", &adapter->segmentation.ipv4);
+    item("tso.tcp", &adapter->segmentation.tcp);
 }
 
 // A clone goes on with an address of its own.
@@ -329,11 +301,11 @@ void TakeConfiguredAddress(E1000Adapter* adapter) {
 
 int32_t E1000Checkpoint(CheckpointState* state, void* device) {
     auto* const adapter = static_cast<E1000Adapter*>(static_cast<Device*>(device));
-    if (IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+    if (Adapter_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
         return CHECKPOINT_DONE;  // the adapter is new to this machine
     }
     const bool blocks =
-        IsRestoring() ? Checkpoint_HasItem(state, {"regMTA", kFunction})
+        Adapter_IsRestoring() ? Checkpoint_HasItem(state, {"regMTA", kFunction})
                       : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
                             HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
     const E1000TableFormat format = blocks ? E1000TableFormat::Blocks : E1000TableFormat::Items;
@@ -342,20 +314,20 @@ int32_t E1000Checkpoint(CheckpointState* state, void* device) {
     Checkpoint_Bool(state, "wakeOnPcktRcv", &adapter->wakeOnPacket);
     Checkpoint_Bool(state, "AUX_POWER", &adapter->auxPower);
     E1000EepromCheckpoint(state, &adapter->eeprom, format);
-    MoveFlash(state, adapter);
-    MoveRegisters(state, adapter, format);
-    MoveContexts(Mover(state), adapter);
-    if (!MoveConfigSpace(state, adapter)) {
+    CheckpointFlash(state, adapter);
+    CheckpointRegisters(state, adapter, format);
+    CheckpointContexts(AdapterItems(state, kFunction), adapter);
+    if (!CheckpointConfigSpace(state, adapter)) {
         return CHECKPOINT_FAILED;
     }
-    if (IsRestoring()) {
-        if (Migrate_GetMigrationType() == MIGRATION_INSTANT_CLONE) {
+    if (Adapter_IsRestoring()) {
+        if (Adapter_IsRestoringClone()) {
             TakeConfiguredAddress(adapter);
         }
         E1000ApplyConfigSpace(adapter);
         E1000UpdateRxFilter(adapter);
     }
-    MoveInterrupts(state, adapter);
-    adapter->changed = IsRestoring();
+    CheckpointInterrupts(state, adapter);
+    adapter->changed = Adapter_IsRestoring();
     return CHECKPOINT_DONE;
 }

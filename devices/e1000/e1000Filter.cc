@@ -18,7 +18,7 @@ constexpr uint32_t kPacketSplitType = 1;  // RCTL.DTYP
 uint32_t complaints = 0;  // a guest can repeat each of them without end
 
 void UpdateQueues(E1000Adapter* adapter) {
-    const bool mayRun = adapter->connected && E1000PhyPassesFrames(*adapter) &&
+    const bool mayRun = MAC_IsConnected(adapter->mac.get()) && E1000PhyPassesFrames(*adapter) &&
                         ((adapter->pci.header.command & kPCICommandBusMaster) != 0 ||
                          adapter->ignoreBusMasterDisable);
     adapter->rxEnabled = mayRun && adapter->Has(E1000_RCTL, E1000_RCTL_EN) &&

@@ -204,7 +204,7 @@ void E1000AccessFlash(E1000Adapter* adapter, uint32_t offset, bool isWrite,
     } else if (!isWrite) {
         std::copy_n(&flash.data[offset], bytes.size(), bytes.data());
     } else if ((adapter->Reg(E1000_EECD) & E1000_EECD_FWE) != E1000_EECD_FWE_ENABLED) {
-        E1000_ONCE(Log("E1000: attempt to write to flash when not allowed\n"));
+        ADAPTER_ONCE(Log("E1000: attempt to write to flash when not allowed\n"));
     } else if (adapter->IsExpress()) {
         std::ranges::copy(bytes, &flash.data[offset]);
     } else {
@@ -217,7 +217,7 @@ void E1000AccessFlash(E1000Adapter* adapter, uint32_t offset, bool isWrite,
 void E1000AccessOptionROM(E1000Adapter* adapter, uint32_t offset, bool isWrite,
                           std::span<uint8_t> bytes) {
     if (isWrite) {
-        E1000_ONCE(Log("E1000: attempt to write to expansion rom when not allowed\n"));
+        ADAPTER_ONCE(Log("E1000: attempt to write to expansion rom when not allowed\n"));
         return;
     }
     const std::vector<uint8_t>& data = adapter->flash.data;
@@ -246,12 +246,12 @@ uint32_t E1000ReadFLA(E1000Adapter* adapter, uint32_t offset) {
 
 void E1000WriteFLA(E1000Adapter* adapter, uint32_t, uint32_t value) {
     if (adapter->flash.data.empty()) {
-        E1000_ONCE(Log("E1000: write to FLA while flash is not present\n"));
+        ADAPTER_ONCE(Log("E1000: write to FLA while flash is not present\n"));
         return;
     }
     if ((value & E1000_FLA_ERASE) != 0) {
         if (adapter->Has(E1000_EECD, E1000_EECD_FWE)) {
-            E1000_ONCE(Log("E1000: attempt to erase to flash when not allowed\n"));
+            ADAPTER_ONCE(Log("E1000: attempt to erase to flash when not allowed\n"));
         } else {
             std::ranges::fill(adapter->flash.data, kErased);
         }

@@ -12,27 +12,18 @@
 #include <memory>
 
 #include "devices/e1000/e1000Int.h"
-#include "devices/net/zoradEthernet.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
-#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/config/guestOSSettings.h"
-#include "vmcore/loader/monitorModules.h"
-#include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/sharedArea.h"
 
 namespace {
 
 constexpr uint32_t kFirstLockRank = 601;
 constexpr int32_t kDefaultROMSizes[] = {0x10000, 0x20000};  // by model
 
-struct E1000Shared {
-    MXRecLock locks[kMACAdapters];
-};
-constexpr SharedPerVM<E1000Shared> kSharedE1000{"e1000Shared"};
+constexpr SharedPerVM<AdapterLocks> kSharedLocks{"e1000Lock"};
 
 E1000Adapter* AdapterOf(void* device) {
     return static_cast<E1000Adapter*>(static_cast<Device*>(device));
@@ -47,29 +38,17 @@ void LinkChanged(void* data) {
     E1000RaiseIntr(adapter, E1000_ICR_LSC);
 }
 
-DeviceConnectResult SetCable(E1000Adapter* adapter, bool on) {
-    adapter->connected = on;
-    if (!on) {
-        E1000ClusterLeave(adapter);
-        MAC_Disconnect(adapter->mac.get(), MACDisconnectMode::Notify);
-    } else if (MAC_Connect(adapter->mac.get(), &adapter->clientString)) {
-        E1000ClusterJoin(adapter);
-    } else {
-        adapter->connected = false;
-        return DEVICE_CONNECT_BLOCKED;
-    }
+void CableChanged(void* data) {
+    auto* const adapter = static_cast<E1000Adapter*>(data);
+    E1000ClusterLeave(adapter);
+    E1000ClusterJoin(adapter);
     E1000UpdateRxFilter(adapter);
     E1000SignalWake(adapter);
-    return DEVICE_CONNECT_DONE;
 }
 
 DeviceConnectResult ConnectFunction(Device* device, bool on) {
-    E1000Adapter* const adapter = AdapterOf(device);
-    const DeviceConnectResult result =
-        adapter->connected == on ? DEVICE_CONNECT_DONE : SetCable(adapter, on);
-    adapter->changed = true;
-    QEVZoradClassEthernet_SetConnectionStatus(adapter->number, on, result, false);
-    return result;
+    AdapterOf(device)->changed = true;
+    return Adapter_Connect(device, AdapterOf(device)->mac.get(), on, CableChanged);
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------
@@ -180,8 +159,7 @@ bool E1000Create(const std::string& name, int number, Device** device) {
                                                   &kDeviceOps);
     adapter->wakeOnPacket = adapter->auxPower = wakeOnPacket;
     adapter->lock =
-        MX_CreateBoundRecLock(&kSharedE1000.Get()->locks[number], kFirstLockRank + number);
-    PhysMem_RegisterDeviceLock(adapter->lock, true);
+        Adapter_CreateLock(kSharedLocks, kFirstLockRank, number);
     adapter->checkpointOps =
         ConfigDB_GetBool(true, "e1000.saveNeeded") ? &kCheckpointOps : &kAlwaysSavedOps;
     if (!InitFunction(adapter.get())) {
@@ -201,15 +179,8 @@ bool E1000Create(const std::string& name, int number, Device** device) {
 constexpr auto kCreate82545 = E1000Create<E1000Model::E1000>;
 constexpr auto kCreate82574 = E1000Create<E1000Model::E1000e>;
 
-// The adapters have no code in the monitor.
-const char* E1000ReserveShared() {
-    SharedArea_Reserve("e1000Shared", sizeof(E1000Shared));
-    return nullptr;
-}
-
 }  // namespace
 
-MONITOR_MODULE_CHOOSER(E1000, E1000ReserveShared);
 POWERON_ROW(88, "E1000", E1000ClusterSetup, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, e1000, kCreate82545, nullptr);
 ADAPTER_TYPE_FUNCTIONS(ethernet, e1000e, kCreate82574, nullptr);

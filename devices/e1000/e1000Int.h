@@ -8,9 +8,8 @@
 //     pciE1000.cc         configuration space and windows
 //     e1000Hosted.cc, e1000Checkpoint.cc         life cycle
 //
-// The monitor serves no register itself: it forwards the adapter's windows and ports, and shares
-// only the adapter's lock. That lock ("e1000Lock", rank 601 plus the adapter's number) guards the
-// whole record, and is held for every call here.
+// The adapter's lock ("e1000Lock", rank 601 plus its number) guards the whole record, and is held for
+// every call here.
 #pragma once
 
 #include <array>
@@ -20,11 +19,12 @@
 
 #include "devices/e1000/e1000Eeprom.h"
 #include "devices/e1000/e1000Regs.h"
-#include "devices/net/adapterWindow.h"
+#include "devices/net/adapterParts.h"
 #include "devices/net/mac.h"
 #include "devices/pci/pciMsix.h"
 #include "qev/main/device/device.h"
 #include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/qev/main/memory/physMem.h"
 
 struct PCIFunction;
 
@@ -94,8 +94,7 @@ struct E1000PCI {
     uint32_t region = kPhysMemNoRegion;  // all windows, one behind the other
     AdapterWindow registerWindow, flashWindow, romWindow, msixWindow;
     uint32_t ioSize = 0;
-    uint32_t ioOwner = 0;
-    uint16_t ioBase = 0;     // 0: the ports aren't registered
+    AdapterPorts ports;
     uint32_t ioAddress = 0;  // the register that the data port reaches
 };
 
@@ -108,7 +107,7 @@ struct E1000Adapter : Device {
     uint32_t Reg(uint32_t offset) const { return registers[offset / sizeof(uint32_t)]; }
     bool Has(E1000Register offset, uint32_t bits) const { return (Reg(offset) & bits) != 0; }
     uint16_t Setting(E1000Setting setting) const { return E1000EepromQuery(eeprom, setting); }
-    bool HasLink() const { return connected && MAC_IsLinkUp(mac.get()); }
+    bool HasLink() const { return MAC_IsLinkUp(mac.get()); }
     uint32_t Requester() const { return mac->callbacks.dmaRequester; }
 
     const int number;
@@ -122,7 +121,6 @@ struct E1000Adapter : Device {
     E1000Phy phy;
     E1000PCI pci;
     MACAdapterPtr mac;
-    bool connected = false;  // the cable
 
     std::array<uint32_t, E1000_REGISTERS_END / sizeof(uint32_t)> registers = {};
     std::vector<uint32_t> packetBuffer;  // empty until the guest uses it
@@ -196,15 +194,6 @@ void E1000SetReceiveAddress(E1000Adapter* adapter, uint32_t entry, const MACAddr
 void E1000CountOctets(E1000Adapter* adapter, E1000Register low, uint32_t count);
 // 0 to 5: the counter of a frame of that size, from PRC64 or PTC64 on.
 uint32_t E1000SizeClass(uint32_t length);
-
-// Complaints that a guest could repeat without end are made once in a process.
-#define E1000_ONCE(statement)                                      \
-    do {                                                           \
-        static bool done = false;                                  \
-        if (!__atomic_exchange_n(&done, true, __ATOMIC_RELAXED)) { \
-            statement;                                             \
-        }                                                          \
-    } while (0)
 
 // ---- e1000Intr.cc ------------------------------------------------------------------------------
 

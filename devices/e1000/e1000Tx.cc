@@ -128,13 +128,13 @@ void ReportUDPSegmentation() {
 void SendSegmented(E1000Adapter* adapter, const MACSGList& frame, uint32_t vlanTag) {
     const auto& context = adapter->segmentation;
     if (!context.ipv4 && !adapter->IsExpress()) {
-        E1000_ONCE(ReportIPv6Segmentation());
+        ADAPTER_ONCE(ReportIPv6Segmentation());
     } else if (!context.tcp) {
-        E1000_ONCE(ReportUDPSegmentation());
+        ADAPTER_ONCE(ReportUDPSegmentation());
     } else if (context.mss == 0) {
-        E1000_ONCE(Log("E1000: DROP!  TSO with MSS equal to zero.\n"));
+        ADAPTER_ONCE(Log("E1000: DROP!  TSO with MSS equal to zero.\n"));
     } else if (context.payloadLength == 0) {
-        E1000_ONCE(Log("E1000: DROP!  TSO with no payload.\n"));
+        ADAPTER_ONCE(Log("E1000: DROP!  TSO with no payload.\n"));
     } else {
         NetPktOffload offload = OffloadFor(context.checksums);
         offload.mss = static_cast<uint16_t>(context.mss);

@@ -8,22 +8,19 @@
 //     MSI-X      -        BAR 3  4
 //     ports      BAR 4    BAR 2  -
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "devices/e1000/e1000Int.h"
 #include "devices/pci/pci.h"
 #include "lib/log/log.h"
+#include "lib/misc/page.h"
 #include "lib/string/str.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
 
 namespace {
 
-constexpr uint32_t kEthernetClass = 0x020000;
 constexpr uint8_t k82545Revision = 1;
 constexpr uint8_t kCacheLineSize = 0x10;
-constexpr uint8_t kPinINTA = 1;
 
 constexpr int kNoBar = -1;
 // By model.
@@ -51,6 +48,7 @@ constexpr uint32_t kMSIXPendingOffset = 0x2000;
 
 constexpr uint16_t kAddressPort = 0;
 constexpr uint16_t kDataPort = 4;
+constexpr AdapterPorts::Range kPorts[] = {{kAddressPort, "E1000 IOADDR"}, {kDataPort, "E1000 IODATA"}};
 
 constexpr uint16_t kPMDataSelect = 0x1E00;
 constexpr uint16_t kPMDataScale = 0x6000;
@@ -103,24 +101,17 @@ void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direc
     }
 }
 
-uint32_t AccessAddressPort(void* data, uint16_t, uint32_t, uint32_t size, uint32_t direction,
-                           void* buffer) {
+void AccessPort(void* data, uint32_t offset, bool isWrite, uint32_t size, uint32_t* value) {
     auto* const adapter = static_cast<E1000Adapter*>(data);
     adapter->changed = true;
-    if (direction == IOSPACE_OUT) {
-        memcpy(&adapter->pci.ioAddress, buffer, size);
+    if (offset == kDataPort) {
+        E1000RegisterCommon(adapter, adapter->pci.ioAddress, isWrite,
+                            {reinterpret_cast<uint8_t*>(value), size});
+    } else if (isWrite) {
+        adapter->pci.ioAddress = *value;
     } else {
-        memcpy(buffer, &adapter->pci.ioAddress, size);
+        *value = adapter->pci.ioAddress;
     }
-    return 1;
-}
-
-uint32_t AccessDataPort(void* data, uint16_t, uint32_t, uint32_t size, uint32_t direction,
-                        void* buffer) {
-    auto* const adapter = static_cast<E1000Adapter*>(data);
-    E1000RegisterCommon(adapter, adapter->pci.ioAddress, direction == IOSPACE_OUT,
-                        {static_cast<uint8_t*>(buffer), size});
-    return 1;
 }
 
 // ---- Placing them ------------------------------------------------------------------------------
@@ -157,31 +148,6 @@ uint64_t BaseOf(const E1000Adapter& adapter, int number) {
     return high << 32 | (header.bars[number] & ~(bar.size - 1));
 }
 
-void PlacePorts(E1000Adapter* adapter, uint64_t address) {
-    E1000PCI& pci = adapter->pci;
-    const auto base = static_cast<uint16_t>(address <= UINT16_MAX ? address : 0);
-    if (base == pci.ioBase) {
-        return;
-    }
-    if (pci.ioBase != 0) {
-        IOSpace_UnregisterPorts(pci.ioBase + kAddressPort, 1, pci.ioOwner);
-        IOSpace_UnregisterPorts(pci.ioBase + kDataPort, 1, pci.ioOwner);
-    }
-    pci.ioBase = base;
-    const auto add = [&](uint16_t offset, const char* name, IOSpaceHandler handler) {
-        IOSpace_RegisterPort({.port = static_cast<uint16_t>(base + offset),
-                              .name = name,
-                              .owner = pci.ioOwner,
-                              .flags = IOSPACE_NO_VM_LOCK,
-                              .lock = adapter->lock},
-                             handler, adapter);
-    };
-    if (base != 0) {
-        add(kAddressPort, "E1000 IOADDR", AccessAddressPort);
-        add(kDataPort, "E1000 IODATA", AccessDataPort);
-    }
-}
-
 void PlaceWindows(E1000Adapter* adapter) {
     E1000PCI& pci = adapter->pci;
     const Layout& layout = LayoutOf(*adapter);
@@ -197,7 +163,7 @@ void PlaceWindows(E1000Adapter* adapter) {
     place(&pci.flashWindow, flashSize, BaseOf(*adapter, layout.flashBar));
     place(&pci.romWindow, flashSize, showsROM ? pci.header.romBase & ~(flashSize - 1) : 0);
     place(&pci.msixWindow, kMSIXWindowSize, BaseOf(*adapter, layout.msixBar));
-    PlacePorts(adapter, BaseOf(*adapter, layout.ioBar));
+    pci.ports.Place(BaseOf(*adapter, layout.ioBar), kPorts, AccessPort, adapter, adapter->lock);
 }
 
 void ProgramSources(E1000Adapter* adapter) {
@@ -437,13 +403,13 @@ void E1000InitConfigSpace(E1000Adapter* adapter) {
     pci.header = {.vendorId = adapter->Setting(E1000Setting::VendorId),
                   .deviceId = adapter->Setting(E1000Setting::DeviceId),
                   .status = kPCIStatusCapabilities,
-                  .classRevision = kEthernetClass << 8,
+                  .classRevision = kAdapterClass,
                   .cacheLineSize = kCacheLineSize,
                   .subsystemVendorId = adapter->Setting(E1000Setting::SubsystemVendorId),
                   .subsystemId = adapter->Setting(E1000Setting::SubsystemId),
                   .capabilities = LayoutOf(*adapter).powerOffset,
                   .interruptLine = UINT8_MAX,
-                  .interruptPin = kPinINTA};
+                  .interruptPin = kAdapterInterruptPin};
     for (int number = 0; number < std::ssize(pci.header.bars); number++) {
         pci.header.bars[number] = DescribeBar(*adapter, number).kind;
     }
@@ -480,7 +446,6 @@ bool E1000RegisterPCI(E1000Adapter* adapter) {
         PCI_FreeSlot(slot);
         return false;
     }
-    pci.ioOwner = IOSpace_NewOwnerId();
     for (IntrSource& source : adapter->sources) {
         const bool first = &source == adapter->sources;
         IntrSource_Init(&source, first ? PCI_GetIntxRoute(pci.function) : kIntrNoLine, requester);

@@ -9,6 +9,7 @@
 #include "devices/net/macAddress.h"
 #include "devices/net/macInjection.h"
 #include "lib/config/configDB.h"
+#include "lib/misc/encoding/checksum.h"
 #include "lib/panic/panic.h"
 #include "lib/perfmon/netPerfmon.h"
 #include "lib/poll/poll.h"
@@ -300,6 +301,11 @@ bool MAC_SetAddress(MACAdapter* adapter, const MACAddress& address) {
     adapter->currentAddress = address;
     MACApplyIFFlags(adapter);
     return !MAC_IsConnected(adapter) || adapter->ops->setAddress(adapter, address);
+}
+
+uint32_t MAC_MulticastHashBit(const MACAddress& address) {
+    constexpr int kUpperSixBits = 26;
+    return ~Util_Crc32(address.data(), address.size()) >> kUpperSixBits;
 }
 
 void MAC_SetMulticastFilter(MACAdapter* adapter, const MACMulticastFilter& filter) {

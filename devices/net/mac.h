@@ -90,13 +90,13 @@ enum MACInterfaceFlags : uint32_t {
     MAC_IF_MULTICAST = 0x1000,  // a multicast filter is given
 };
 
-// The group addresses that pass: those listed, and those whose bit is set in the hash. An address's
-// bit is the upper 6 bits of the complement of its CRC-32.
+// The group addresses that pass: those listed, and those whose bit is set in the hash.
 struct MACMulticastFilter {
     static constexpr size_t kMaxAddresses = 32;
     std::span<const MACAddress> addresses;
     uint64_t hash = 0;
 };
+uint32_t MAC_MulticastHashBit(const MACAddress& address);  // 0 to 63
 
 enum class MACAdapterKind : int32_t { VLance = 1, Qevnet = 2, E1000 = 3, E1000e = 4, Qevnet3 = 5 };
 

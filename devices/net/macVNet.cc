@@ -115,17 +115,23 @@ void OnReadable(void* data) {
     auto* const adapter = static_cast<MACAdapter*>(data);
     MACVNetState& state = StateOf(adapter);
     state.adapterReceived = false;
-    MAC_ReceiveReady(adapter);
+    if ((state.port->interfaceFlags & MAC_IF_UP) != 0) {
+        MAC_ReceiveReady(adapter);
+    } else {
+        MACVNetDrainReceive(adapter);
+    }
     if (!state.adapterReceived) {
-        if ((state.port->interfaceFlags & MAC_IF_UP) == 0) {
-            MACVNetDrainReceive(adapter);
-        }
         MACVNetSetReceivePoll(adapter, ReceivePoll::Resting);
     }
 }
 
+// A frame that found no room has left the descriptor, and waits in the port.
 void OnRested(void* data) {
-    MACVNetSetReceivePoll(static_cast<MACAdapter*>(data), ReceivePoll::Waiting);
+    auto* const adapter = static_cast<MACAdapter*>(data);
+    MACVNetSetReceivePoll(adapter, ReceivePoll::Waiting);
+    if (StateOf(adapter).port->frameLength != 0) {
+        OnReadable(adapter);
+    }
 }
 
 void MACVNetPollCallback(void* data) {
@@ -376,11 +382,9 @@ MACStatus MACVNetReceive(MACAdapter* adapter, const MACSGList& list) {
     }
     // A port that fails stays readable, too.
     MACVNetState& state = StateOf(adapter);
-    if (status >= 0) {
-        state.adapterReceived = true;
-        if (state.receivePoll == ReceivePoll::Resting) {
-            MACVNetSetReceivePoll(adapter, ReceivePoll::Waiting);
-        }
+    state.adapterReceived |= status >= 0;
+    if (state.receivePoll != ReceivePoll::Off && status != kMACReceiveFailed) {
+        MACVNetSetReceivePoll(adapter, status >= 0 ? ReceivePoll::Waiting : ReceivePoll::Resting);
     }
     return status;
 }

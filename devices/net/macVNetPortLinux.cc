@@ -15,7 +15,6 @@
 namespace {
 
 constexpr uint32_t kPromiscuousHelpPage = 161;
-constexpr int kHashShift = 26;
 // A flood of frames for others mustn't keep the caller here.
 constexpr int kMaxReadsPerReceive = 256;
 
@@ -53,9 +52,10 @@ bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
     if (destination == kEthBroadcast && has(MAC_IF_BROADCAST)) {
         return true;
     }
-    const uint32_t bit = ~Util_Crc32(destination.data(), destination.size()) >> kHashShift;
-    return has(MAC_IF_ALL_MULTICAST) || (port.multicastHash >> bit & 1) != 0 ||
-           std::ranges::count(port.multicastAddresses, destination) != 0;
+    const uint32_t bit = MAC_MulticastHashBit(destination);
+    return has(MAC_IF_ALL_MULTICAST) ||
+           (has(MAC_IF_MULTICAST) && ((port.multicastHash >> bit & 1) != 0 ||
+                                      std::ranges::count(port.multicastAddresses, destination) != 0));
 }
 
 // Leaves the next wanted frame in the port and returns its length, or 0 or an error.

@@ -67,6 +67,12 @@ ethernet0.startConnected = "FALSE"
 ethernet1.present = "TRUE"
 ethernet1.virtualDev = "e1000e"
 ethernet1.startConnected = "FALSE"
+ethernet2.present = "TRUE"
+ethernet2.virtualDev = "vlance"
+ethernet2.startConnected = "FALSE"
+ethernet3.present = "TRUE"
+ethernet3.virtualDev = "qevnet"
+ethernet3.startConnected = "FALSE"
 )";
 
 constexpr int kVCPUs = 2;

@@ -164,13 +164,12 @@ void TestCheckpoint::Parse(const std::vector<uint8_t>& file) {
             const uint64_t padding = take(2);
             at += padding;
         }
-        // A name may come twice. Restoring reads the values in turn, which this aid can't offer.
-        const auto [stored, isNew] =
-            items_.emplace(Key(name, indices[0], indices[1]), Item{{at, at + length}, isBlock});
-        if (!isNew) {
-            Panic("The item \"%s\" [%d, %d] is saved twice.\n", name.c_str(), indices[0],
-                  indices[1]);
+        // A name may come twice. Restoring reads the values in turn.
+        Key key(name, indices[0], indices[1], 0);
+        while (items_.contains(key)) {
+            std::get<3>(key)++;
         }
+        items_.emplace(key, Item{{at, at + length}, isBlock});
         at += length;
     }
 }
@@ -181,7 +180,7 @@ std::vector<uint8_t> TestCheckpoint::Encode() const {
     VERIFY(Dumper_BeginSave(dumper.get(), 1, "", kFormatVersion) &&
            Dumper_BeginWriteGroup(dumper.get(), kGroupInFile));
     for (const auto& [key, item] : items_) {
-        const auto& [name, index1, index2] = key;
+        const auto& [name, index1, index2, occurrence] = key;
         const DumperKey dumperKey = {name, index1, index2};
         if (!item.isBlock) {
             Dumper_WriteItem(dumper.get(), dumperKey, item.bytes.data(), item.bytes.size());
@@ -200,7 +199,7 @@ void PrintTo(const TestCheckpoint& checkpoint, std::ostream* out) {
     constexpr size_t kShownBytes = 256;
     constexpr char kDigits[] = "0123456789abcdef";
     for (const auto& [key, item] : checkpoint.items_) {
-        const auto& [name, index1, index2] = key;
+        const auto& [name, index1, index2, occurrence] = key;
         *out << '\n' << name << " [" << index1 << ", " << index2 << "] ";
         for (size_t i = 0; i < std::min(item.bytes.size(), kShownBytes); i++) {
             *out << kDigits[item.bytes[i] >> 4] << kDigits[item.bytes[i] & 0xF];

@@ -98,14 +98,15 @@ class TestCheckpoint {
     friend void PrintTo(const TestCheckpoint& checkpoint, std::ostream* out);
 
   private:
-    using Key = std::tuple<std::string, int32_t, int32_t>;
+    // The last number tells items of the same name and indices apart; calls mean the first.
+    using Key = std::tuple<std::string, int32_t, int32_t, int>;
     struct Item {
         std::vector<uint8_t> bytes;
         bool isBlock;
         bool operator==(const Item&) const = default;
     };
     static Key KeyOf(CheckpointItem item) {
-        return {std::string(item.name), item.index1, item.index2};
+        return {std::string(item.name), item.index1, item.index2, 0};
     }
     void Store(CheckpointItem item, const void* data, size_t length, bool isBlock);
     void Parse(const std::vector<uint8_t>& file);
