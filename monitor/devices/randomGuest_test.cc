@@ -54,7 +54,7 @@ serial0.fileName = "serial.out"
 pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
-pciBridge4.functions = "2"
+pciBridge4.functions = "4"
 sata0.present = "TRUE"
 sata0:0.present = "TRUE"
 sata0:0.fileName = "disk.vuvu"
@@ -73,6 +73,9 @@ ethernet2.startConnected = "FALSE"
 ethernet3.present = "TRUE"
 ethernet3.virtualDev = "qevnet"
 ethernet3.startConnected = "FALSE"
+ethernet4.present = "TRUE"
+ethernet4.virtualDev = "vorivi3"
+ethernet4.startConnected = "FALSE"
 )";
 
 constexpr int kVCPUs = 2;

@@ -1,0 +1,305 @@
+// The rings of a qevnet3 adapter. Every transmit queue sends; frames are received through the first
+// ring of the first receive queue, each into one buffer.
+//
+// The guest may change a ring at any time. A descriptor is used from one copy, and a pass ends
+// after one round, whatever the generations say.
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <optional>
+
+#include "devices/net/netPkt.h"
+#include "devices/qevnet3/qevnet3Int.h"
+#include "lib/log/log.h"
+#include "lib/misc/encoding/bigEndian.h"
+
+namespace {
+
+constexpr uint32_t kVLANIdMask = 0xFFF;
+
+bool AreRingsInMemory(const Qevnet3QueueConfig& config, const char* direction) {
+    const char* const missing =
+        !PhysMem_IsValidRange(config.ring, config.ringSize * kQevnet3DescriptorSize) ? ""
+        : !PhysMem_IsValidRange(config.completionRing,
+                                config.completionRingSize * kQevnet3DescriptorSize)
+            ? "completion "
+            : nullptr;
+    if (missing != nullptr) {
+        ADAPTER_ONCE(Log("QEVNET3 hosted: Received invalid address for %s %sbuffer.\n", direction,
+                         missing));
+    }
+    return missing == nullptr;
+}
+
+// Empty while the queue's next descriptor is the driver's. The driver writes the generation last,
+// so the first copy may be torn.
+template <typename Descriptor>
+std::optional<Descriptor> Peek(const Qevnet3Adapter& adapter, const Qevnet3Queue& queue) {
+    const uint64_t address = queue.config.ring + queue.next.index * kQevnet3DescriptorSize;
+    if (adapter.ReadGuest<Descriptor>(address).generation != queue.next.generation) {
+        return std::nullopt;
+    }
+    std::atomic_thread_fence(std::memory_order_acquire);
+    return adapter.ReadGuest<Descriptor>(address);
+}
+
+// The last word, which has the generation, is written when the others are there.
+template <typename Completion>
+void Complete(const Qevnet3Adapter& adapter, Qevnet3Queue* queue, Completion completion) {
+    struct Words {
+        uint32_t first[3];
+        uint32_t last;
+    };
+    completion.generation = queue->nextCompletion.generation;
+    const auto words = std::bit_cast<Words>(completion);
+    const uint64_t address =
+        queue->config.completionRing + queue->nextCompletion.index * kQevnet3DescriptorSize;
+    adapter.WriteGuest(address, words.first);
+    std::atomic_thread_fence(std::memory_order_release);
+    adapter.WriteGuest(address + offsetof(Words, last), words.last);
+    queue->nextCompletion.Advance(queue->config.completionRingSize);
+}
+
+void Count(Qevnet3Statistics::Traffic* traffic, uint32_t bytes) {
+    traffic->packets++;
+    traffic->bytes += bytes;
+}
+void CountByDestination(Qevnet3Statistics* statistics, const MACAddress& to, uint32_t bytes) {
+    Count(!Eth_IsGroupAddress(to) ? &statistics->unicast
+          : to == kEthBroadcast   ? &statistics->broadcast
+                                  : &statistics->multicast,
+          bytes);
+}
+
+// ---- Sending -----------------------------------------------------------------------------------
+
+struct TxPacket {
+    MACSGList pieces{MACSGList::GuestPhysical};
+    uint32_t numDescriptors = 0;  // may be more than the list holds
+    uint32_t lastIndex = 0;
+};
+
+// Consumes descriptors from `descriptor`, the queue's next, on. False when they have no end.
+bool Gather(const Qevnet3Adapter& adapter, Qevnet3Queue* queue,
+            std::optional<Qevnet3TxDescriptor> descriptor, TxPacket* packet) {
+    const uint32_t ringSize = queue->config.ringSize;
+    while (descriptor && packet->numDescriptors < ringSize) {
+        packet->pieces.Append(descriptor->address,
+                              descriptor->length != 0 ? descriptor->length : kQevnet3MaxTxLength);
+        packet->numDescriptors++;
+        packet->lastIndex = queue->next.index;
+        queue->next.Advance(ringSize);
+        if (descriptor->endOfPacket) {
+            return true;
+        }
+        descriptor = Peek<Qevnet3TxDescriptor>(adapter, *queue);
+    }
+    ADAPTER_ONCE(
+        Log("QEVNET3 hosted: Packet has no eop, scanned %d, tx ring size %d, txd valid %d.\n",
+            packet->numDescriptors, ringSize, packet->numDescriptors == ringSize));
+    return false;
+}
+
+void SendFrame(MACAdapter* mac, const MACSGList& frame, bool isSegment,
+               Qevnet3Statistics* statistics) {
+    const MACStatus sent = MAC_Transmit(mac, frame);
+    if (sent < 0) {
+        statistics->txErrors++;
+        return;
+    }
+    MACAddress destination = {};
+    if (frame.Length() >= destination.size()) {
+        MAC_Gather(mac, frame, destination);
+    }
+    if (isSegment) {
+        Count(&statistics->segmented, sent);
+    }
+    CountByDestination(statistics, destination, sent);
+}
+
+NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
+                       const MACSGList& pieces) {
+    NetPktOffload request = {.vlanTag = first.insertTag ? uint32_t{ETH_TYPE_VLAN} << 16 | first.tag : 0};
+    if (first.offload == QEVNET3_OFFLOAD_CHECKSUM) {
+        request.tucEnable = true;
+        request.tucStart = first.headerLengthOrChecksumStart;
+        request.tucOffset = first.mssOrChecksumOffset;
+    } else if (first.offload == QEVNET3_OFFLOAD_SEGMENTS) {
+        request.mss = first.mssOrChecksumOffset;
+        request.hdrLen = first.headerLengthOrChecksumStart;
+        if (!NetPkt_ParseTxHeaders(mac, pieces, &request)) {
+            return nullptr;
+        }
+    }
+    return NetPkt_TxOffload(mac, pieces, request);
+}
+
+void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first, const TxPacket& packet,
+                Qevnet3Statistics* statistics) {
+    if (packet.numDescriptors > MACSGList::kMaxEntries) {
+        statistics->txDiscards++;
+        ADAPTER_ONCE(Log("QEVNET3 hosted: Scatter gather list size (%d) too large.\n",
+                         packet.numDescriptors));
+    } else if (first.offload != QEVNET3_OFFLOAD_NONE || first.insertTag) {
+        const NetPktSegments segments = Offload(mac, first, packet.pieces);
+        statistics->txErrors += segments == nullptr;
+        for (const NetPktSegment* segment = segments.get(); segment; segment = segment->next) {
+            SendFrame(mac, MACSGList(segment->Frame()), first.offload == QEVNET3_OFFLOAD_SEGMENTS,
+                      statistics);
+        }
+    } else if (packet.pieces.Length() > kMACMaxFrameSize) {
+        statistics->txDiscards++;
+    } else {
+        SendFrame(mac, packet.pieces, false, statistics);
+    }
+}
+
+// ---- Receiving ---------------------------------------------------------------------------------
+
+// Passes over buffers for the bodies of frames.
+std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const Qevnet3Adapter& adapter,
+                                                  Qevnet3Queue* queue, uint32_t* budget) {
+    for (; *budget != 0; --*budget) {
+        const auto descriptor = Peek<Qevnet3RxDescriptor>(adapter, *queue);
+        if (!descriptor || !descriptor->isBody) {
+            return descriptor;
+        }
+        queue->next.Advance(queue->config.ringSize);
+    }
+    return std::nullopt;
+}
+
+// Moves the frame's tag to its completion. False when the filter refuses the frame.
+bool StripTag(const Qevnet3Setup& setup, std::span<uint8_t>* frame,
+              Qevnet3RxCompletion* completion) {
+    uint8_t* const type = frame->data() + kEthTypeOffset;
+    if (frame->size() >= kEthHeaderSize + kEthVLANTagSize && LoadBigEndian<uint16_t>(type) == ETH_TYPE_VLAN) {
+        completion->tagStripped = true;
+        completion->tag = LoadBigEndian<uint16_t>(type + sizeof(EthType));
+        memmove(frame->data() + kEthVLANTagSize, frame->data(), kEthTypeOffset);
+        *frame = frame->subspan(kEthVLANTagSize);
+    }
+    const uint32_t id = completion->tag & kVLANIdMask;
+    return !setup.filtersVLANs || (setup.vlanFilter.words[id / 32] >> id % 32 & 1) != 0;
+}
+
+// `frame` has no check sequence. False when it is filtered out.
+bool Deliver(Qevnet3Adapter* adapter, Qevnet3Queue* queue, uint64_t buffer,
+             std::span<uint8_t> frame) {
+    Qevnet3RxCompletion completion = {.index = queue->next.index,
+                                      .endOfPacket = true,
+                                      .startOfPacket = true,
+                                      .fcsOk = true,
+                                      .type = kQevnet3RxCompletionType};
+    if ((adapter->setup.misc.features & kQevnet3FeatureStripVLAN) != 0 &&
+        !StripTag(adapter->setup, &frame, &completion)) {
+        return false;
+    }
+    const NetPktRxInfo info = NetPkt_ProcessRxOffload(frame);
+    completion.length = frame.size();
+    completion.notChecked = !info.ipChecked;
+    completion.l4ChecksumOk = info.l4ChecksumOk;
+    completion.udp = info.udp;
+    completion.tcp = info.tcp;
+    completion.ipChecksumOk = info.ipChecksumOk;
+    completion.ipv6 = info.ipv6;
+    completion.ipv4 = info.ipv4;
+    completion.fragment = info.fragment;
+    CountByDestination(&queue->statistics, Eth_LoadAddress(frame.data()),
+                       frame.size() + kEthFCSSize);
+    PhysMem_Write(buffer, frame.data(), frame.size(), 0, adapter->Requester());
+    queue->next.Advance(queue->config.ringSize);
+    Complete(*adapter, queue, completion);
+    return true;
+}
+
+}  // namespace
+
+void Qevnet3_Tx(Qevnet3Adapter* adapter, uint32_t queueIndex) {
+    MACAdapter* const mac = adapter->mac.get();
+    Qevnet3Queue* const queue = &adapter->setup.tx[queueIndex];
+    if (!MAC_IsConnected(mac) || !adapter->IsRunning() ||
+        queueIndex >= adapter->setup.misc.numTxQueues || !AreRingsInMemory(queue->config, "tx")) {
+        return;
+    }
+    uint32_t completed = 0;
+    while (completed < queue->config.ringSize) {
+        const auto first = Peek<Qevnet3TxDescriptor>(*adapter, *queue);
+        if (!first) {
+            break;
+        }
+        TxPacket packet;
+        if (!Gather(*adapter, queue, first, &packet)) {
+            adapter->txStatus[queueIndex] = {.stopped = true, .error = kQevnet3ErrorNoEndOfPacket};
+            Qevnet3_PostEvent(adapter, QEVNET3_EVENT_TX_ERROR);
+            completed = 0;
+            break;
+        }
+        SendPacket(mac, *first, packet, &queue->statistics);
+        Complete(*adapter, queue, Qevnet3TxCompletion{.index = packet.lastIndex});
+        completed += packet.numDescriptors;
+    }
+    if (completed != 0) {
+        Qevnet3_PostIntr(adapter, queue->config.vector);
+    }
+    MAC_ReceiveAfterSend(mac);
+}
+
+void Qevnet3_Rx(void* data) {
+    auto* const adapter = static_cast<Qevnet3Adapter*>(data);
+    MACAdapter* const mac = adapter->mac.get();
+    Qevnet3Queue* const queue = &adapter->setup.rx[0];
+    if (!adapter->IsRunning() || adapter->setup.misc.numRxQueues == 0) {
+        MAC_DrainReceive(mac);
+        return;
+    }
+    if (!MAC_HasFramesToReceive(mac) || !AreRingsInMemory(queue->config, "rx")) {
+        return;
+    }
+    adapter->changed = true;
+    bool delivered = false;
+    for (uint32_t budget = queue->config.ringSize; budget != 0 && MAC_HasFramesToReceive(mac);
+         budget--) {
+        const auto buffer = FindHeadBuffer(*adapter, queue, &budget);
+        if (!buffer) {
+            queue->statistics.rxOutOfBuffers++;
+            break;
+        }
+        if (!PhysMem_IsValidRange(buffer->address, buffer->length)) {
+            break;
+        }
+        uint8_t bytes[kMACBufferSize];
+        const MACStatus length = MAC_Receive(
+            mac, MACSGList(std::span(bytes, std::min<size_t>(buffer->length, sizeof bytes))));
+        if (length == kMACBufferTooSmall) {
+            MAC_DrainReceive(mac);
+            queue->statistics.rxErrors++;
+        }
+        if (length <= 0) {
+            break;
+        }
+        delivered |= Deliver(adapter, queue, buffer->address, {bytes, length - kEthFCSSize});
+    }
+    if (delivered) {
+        Qevnet3_PostIntr(adapter, queue->config.vector);
+    }
+}
+
+void Qevnet3_WriteQueueInfo(Qevnet3Adapter* adapter, Qevnet3Command which) {
+    const Qevnet3Setup& setup = adapter->setup;
+    const Qevnet3Misc& misc = setup.misc;
+    if (!setup.sharedValid || !PhysMem_IsValidRange(misc.queueTable, misc.queueTableLength)) {
+        return;
+    }
+    for (int i = 0; i < misc.numTxQueues + misc.numRxQueues; i++) {
+        const bool isTx = i < misc.numTxQueues;
+        const uint64_t entry = misc.queueTable + i * sizeof(Qevnet3QueueEntry);
+        if (which == QEVNET3_CMD_GET_STATISTICS) {
+            adapter->WriteGuest(entry + offsetof(Qevnet3QueueEntry, statistics),
+                                (isTx ? setup.tx[i] : setup.rx[i - misc.numTxQueues]).statistics);
+        } else {
+            adapter->WriteGuest(entry + offsetof(Qevnet3QueueEntry, status),
+                                isTx ? adapter->txStatus[i] : Qevnet3QueueStatus{});
+        }
+    }
+}
