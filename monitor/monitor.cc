@@ -561,9 +561,12 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
         FollowCheckpoint(vcpu);
     }
     if (*machine->pauseCount <= 0 && !vcpu->stunned) {
+        // The process sets it, too, for a pause during the power-on that may end unnoticed here.
+        if (*machine->monPaused != 0) {
+            *machine->monPaused = 0;
+        }
         if (std::exchange(vcpu->paused, false)) {
             machine->paused--;
-            *machine->monPaused = 0;
             if (vcpu->index == 0) {
                 DropMissedTicks(*vcpu);
             }
