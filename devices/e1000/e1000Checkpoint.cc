@@ -107,7 +107,7 @@ constexpr std::pair<int, int> kPagedPhyRegisters[] = {
 };
 
 void CheckpointTable(CheckpointState* state, E1000Adapter* adapter, const SavedTable& table,
-               E1000TableFormat format) {
+                     E1000TableFormat format) {
     const auto entry = [&](uint32_t i) { return &adapter->Reg(table.offset + i * table.stride); };
     if (format == E1000TableFormat::Items) {
         for (uint32_t i = 0; i < table.count; i++) {
@@ -264,7 +264,8 @@ void CheckpointInterrupts(CheckpointState* state, E1000Adapter* adapter) {
     item("delayedInterruptStartTime", &adapter->delayedIntr.startUs);
 }
 
-void CheckpointContext(const AdapterItems& item, const std::string& prefix, E1000TxContext* context) {
+void CheckpointContext(const AdapterItems& item, const std::string& prefix,
+                       E1000TxContext* context) {
     item(prefix + ".ip.start", &context->ipStart);
     item(prefix + ".ip.end", &context->ipEnd);
     item(prefix + ".ip.offset", &context->ipOffset);
@@ -305,9 +306,10 @@ int32_t E1000Checkpoint(CheckpointState* state, void* device) {
         return CHECKPOINT_DONE;  // the adapter is new to this machine
     }
     const bool blocks =
-        Adapter_IsRestoring() ? Checkpoint_HasItem(state, {"regMTA", kFunction})
-                      : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
-                            HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
+        Adapter_IsRestoring()
+            ? Checkpoint_HasItem(state, {"regMTA", kFunction})
+            : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+                  HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
     const E1000TableFormat format = blocks ? E1000TableFormat::Blocks : E1000TableFormat::Items;
     uint32_t numFunctions = 1;  // a second one is never restored
     Checkpoint_Uint32(state, "numFunctions", &numFunctions);

@@ -158,8 +158,7 @@ bool E1000Create(const std::string& name, int number, Device** device) {
     auto adapter = std::make_unique<E1000Adapter>(number, CreateEeprom(model, number, wakeOnPacket),
                                                   &kDeviceOps);
     adapter->wakeOnPacket = adapter->auxPower = wakeOnPacket;
-    adapter->lock =
-        Adapter_CreateLock(kSharedLocks, kFirstLockRank, number);
+    adapter->lock = Adapter_CreateLock(kSharedLocks, kFirstLockRank, number);
     adapter->checkpointOps =
         ConfigDB_GetBool(true, "e1000.saveNeeded") ? &kCheckpointOps : &kAlwaysSavedOps;
     if (!InitFunction(adapter.get())) {

@@ -8,8 +8,8 @@
 //     pciE1000.cc         configuration space and windows
 //     e1000Hosted.cc, e1000Checkpoint.cc         life cycle
 //
-// The adapter's lock ("e1000Lock", rank 601 plus its number) guards the whole record, and is held for
-// every call here.
+// The adapter's lock ("e1000Lock", rank 601 plus its number) guards the whole record, and is held
+// for every call here.
 #pragma once
 
 #include <array>

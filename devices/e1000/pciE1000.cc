@@ -48,7 +48,8 @@ constexpr uint32_t kMSIXPendingOffset = 0x2000;
 
 constexpr uint16_t kAddressPort = 0;
 constexpr uint16_t kDataPort = 4;
-constexpr AdapterPorts::Range kPorts[] = {{kAddressPort, "E1000 IOADDR"}, {kDataPort, "E1000 IODATA"}};
+constexpr AdapterPorts::Range kPorts[] = {{kAddressPort, "E1000 IOADDR"},
+                                          {kDataPort, "E1000 IODATA"}};
 
 constexpr uint16_t kPMDataSelect = 0x1E00;
 constexpr uint16_t kPMDataScale = 0x6000;

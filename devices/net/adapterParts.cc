@@ -10,8 +10,10 @@
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
 
-MXUserRecLock* Adapter_CreateLock(SharedPerVM<AdapterLocks> shared, uint32_t firstRank, int number) {
-    MXUserRecLock* const lock = MX_CreateBoundRecLock(&shared.Get()->locks[number], firstRank + number);
+MXUserRecLock* Adapter_CreateLock(SharedPerVM<AdapterLocks> shared, uint32_t firstRank,
+                                  int number) {
+    MXUserRecLock* const lock =
+        MX_CreateBoundRecLock(&shared.Get()->locks[number], firstRank + number);
     PhysMem_RegisterDeviceLock(lock, true);
     return lock;
 }

@@ -54,8 +54,9 @@ bool IsWanted(const MACVNetPort& port, std::span<const uint8_t> frame) {
     }
     const uint32_t bit = MAC_MulticastHashBit(destination);
     return has(MAC_IF_ALL_MULTICAST) ||
-           (has(MAC_IF_MULTICAST) && ((port.multicastHash >> bit & 1) != 0 ||
-                                      std::ranges::count(port.multicastAddresses, destination) != 0));
+           (has(MAC_IF_MULTICAST) &&
+            ((port.multicastHash >> bit & 1) != 0 ||
+             std::ranges::count(port.multicastAddresses, destination) != 0));
 }
 
 // Leaves the next wanted frame in the port and returns its length, or 0 or an error.

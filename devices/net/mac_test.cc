@@ -451,11 +451,15 @@ TEST_F(TapNetwork, PortPassesOnlyWhatTheAdapterAskedFor) {
         MACAddress destination;
         bool passes;
     } cases[] = {
-        {0, kTestPeerMAC, false},          {MAC_IF_PROMISCUOUS, kTestPeerMAC, true},
-        {0, kEthBroadcast, false},         {MAC_IF_BROADCAST, kEthBroadcast, true},
+        {0, kTestPeerMAC, false},
+        {MAC_IF_PROMISCUOUS, kTestPeerMAC, true},
+        {0, kEthBroadcast, false},
+        {MAC_IF_BROADCAST, kEthBroadcast, true},
         {0, kListed, false},
-        {MAC_IF_MULTICAST, kListed, true}, {MAC_IF_MULTICAST, kHashed, true},
-        {MAC_IF_MULTICAST, kOther, false}, {MAC_IF_ALL_MULTICAST, kOther, true},
+        {MAC_IF_MULTICAST, kListed, true},
+        {MAC_IF_MULTICAST, kHashed, true},
+        {MAC_IF_MULTICAST, kOther, false},
+        {MAC_IF_ALL_MULTICAST, kOther, true},
     };
     const Frame marker = TestFrame_Plain(kTestGuestMAC, 70);
     for (const auto& [flags, destination, passes] : cases) {

@@ -79,7 +79,8 @@ bool PortFunction_Register(PortFunction* function, const PortFunctionIdentity& i
     if (PCI_RegisterDevice(AccessConfig, function, function, &function->line,
                            PCIHandle::Dynamic(&function->requester)) == nullptr) {
         Msg_AppendFormatted(
-            "@&!*@*@(msg.ethernet.badPCI)Unable to allocate a PCI Ethernet controller. Too many PCI "
+            "@&!*@*@(msg.ethernet.badPCI)Unable to allocate a PCI Ethernet controller. Too many "
+            "PCI "
             "devices are already configured.\n");
         return false;
     }

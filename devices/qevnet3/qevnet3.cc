@@ -34,7 +34,9 @@ Qevnet3Adapter* AdapterOf(void* device) {
 
 // ---- Interrupts and events ---------------------------------------------------------------------
 
-uint32_t Deliverable(const Qevnet3Setup& setup) { return setup.posted & ~setup.masks & kAllVectors; }
+uint32_t Deliverable(const Qevnet3Setup& setup) {
+    return setup.posted & ~setup.masks & kAllVectors;
+}
 
 void MarkDelivered(Qevnet3Setup* setup, uint32_t vectors) {
     setup->posted &= ~vectors;
@@ -442,7 +444,8 @@ uint32_t OfferedRevisions(int number) {
         const char* key;
         uint32_t highestWithout;
         uint32_t hardwareVersion;
-    } kSwitches[] = {{"vorivi3.rev.40", 3, 17}, {"vorivi3.rev.30", 2, 17}, {"vorivi3.rev.20", 1, 11}};
+    } kSwitches[] = {
+        {"vorivi3.rev.40", 3, 17}, {"vorivi3.rev.30", 2, 17}, {"vorivi3.rev.20", 1, 11}};
     uint32_t revisions = ConfigDB_GetInt32(kRevisions, "ethernet%d.vrrs", number) & kRevisions;
     for (const auto& [key, highest, hardwareVersion] : kSwitches) {
         if (!HWVersionQEV_ConfigGetBool(key)) {

@@ -15,7 +15,8 @@ class Arrays {
   public:
     explicit Arrays(CheckpointState* state)
         : state_(state),
-          asBlocks_(Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS || HWVersionQEV_ConfigGetBool("virtualHW.atLeast11")) {}
+          asBlocks_(Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
+                    HWVersionQEV_ConfigGetBool("virtualHW.atLeast11")) {}
 
     bool AsBlocks() const { return asBlocks_; }
     template <typename Elements>
@@ -109,12 +110,12 @@ bool CheckpointQueue(const AdapterItems& items, MACDirection direction, Qevnet3Q
            (queue->next.generation | queue->nextCompletion.generation) <= 1;
 }
 
-bool CheckpointQueues(CheckpointState* state, MACDirection direction, std::span<Qevnet3Queue> queues,
-                      size_t count) {
+bool CheckpointQueues(CheckpointState* state, MACDirection direction,
+                      std::span<Qevnet3Queue> queues, size_t count) {
     if (count > queues.size()) {
         return false;
     }
-    for (int index = 0; Qevnet3Queue& queue : queues.first(count)) {
+    for (int index = 0; Qevnet3Queue & queue : queues.first(count)) {
         if (!CheckpointQueue(AdapterItems(state, index++), direction, &queue)) {
             return false;
         }
@@ -184,7 +185,7 @@ void CheckpointRecords(CheckpointState* state, const Arrays& array, Qevnet3Setup
 
     item("wakeUpEvents", &setup->power.wakeUpEvents);
     item("numFilters", &setup->power.numFilters);
-    for (int index = 0; Qevnet3PowerConfig::Filter& filter : setup->power.filters) {
+    for (int index = 0; Qevnet3PowerConfig::Filter & filter : setup->power.filters) {
         const AdapterItems filterItem(state, index);
         filterItem("filter.maskSize", &filter.maskSize);
         array("filter.mask", filter.mask, index);

@@ -276,7 +276,7 @@ bool Qevnet3_CheckpointPCI(CheckpointState* state, Qevnet3Adapter* adapter) {
         Place(adapter);
         ProgramSources(adapter);
     }
-    for (int vector = 0; IntrSource& source : adapter->sources) {
+    for (int vector = 0; IntrSource & source : adapter->sources) {
         const AdapterItems item(state, vector++);
         uint32_t level = restoring ? 0 : source.level;
         uint8_t pending = !restoring && IntrSource_IsPending(&source);

@@ -25,8 +25,8 @@ bool AreRingsInMemory(const Qevnet3QueueConfig& config, const char* direction) {
             ? "completion "
             : nullptr;
     if (missing != nullptr) {
-        ADAPTER_ONCE(Log("QEVNET3 hosted: Received invalid address for %s %sbuffer.\n", direction,
-                         missing));
+        ADAPTER_ONCE(
+            Log("QEVNET3 hosted: Received invalid address for %s %sbuffer.\n", direction, missing));
     }
     return missing == nullptr;
 }
@@ -119,7 +119,8 @@ void SendFrame(MACAdapter* mac, const MACSGList& frame, bool isSegment,
 
 NetPktSegments Offload(const MACAdapter* mac, const Qevnet3TxDescriptor& first,
                        const MACSGList& pieces) {
-    NetPktOffload request = {.vlanTag = first.insertTag ? uint32_t{ETH_TYPE_VLAN} << 16 | first.tag : 0};
+    NetPktOffload request = {.vlanTag =
+                                 first.insertTag ? uint32_t{ETH_TYPE_VLAN} << 16 | first.tag : 0};
     if (first.offload == QEVNET3_OFFLOAD_CHECKSUM) {
         request.tucEnable = true;
         request.tucStart = first.headerLengthOrChecksumStart;
@@ -173,7 +174,8 @@ std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const Qevnet3Adapter& adapter,
 bool StripTag(const Qevnet3Setup& setup, std::span<uint8_t>* frame,
               Qevnet3RxCompletion* completion) {
     uint8_t* const type = frame->data() + kEthTypeOffset;
-    if (frame->size() >= kEthHeaderSize + kEthVLANTagSize && LoadBigEndian<uint16_t>(type) == ETH_TYPE_VLAN) {
+    if (frame->size() >= kEthHeaderSize + kEthVLANTagSize &&
+        LoadBigEndian<uint16_t>(type) == ETH_TYPE_VLAN) {
         completion->tagStripped = true;
         completion->tag = LoadBigEndian<uint16_t>(type + sizeof(EthType));
         memmove(frame->data() + kEthVLANTagSize, frame->data(), kEthTypeOffset);

@@ -158,9 +158,9 @@ TEST_F(Qevnet3, ConfigurationSpaceRegistersAndAnswers) {
     EXPECT_EQ(In(kPorts + 4, 4), 3u);
 
     const std::pair<uint32_t, uint32_t> afterAllOnes[] = {
-        {0x00, 0x07B0C9B1}, {0x04, 0x00100407}, {0x08, 0x02000001}, {0x10, 0xFFFFF000},
-        {0x18, 0xFFFFE000}, {0x1C, 0xFFFFFFF1}, {0x20, 0},          {0x30, 0},
-        {0x40, 0xFE034801}, {0x9C, 0xC0180011}, {0xA4, 0x1002},     {0xC8, 0},
+        {0x00, 0x07B0C9B1}, {0x04, 0x00100407},  {0x08, 0x02000001}, {0x10, 0xFFFFF000},
+        {0x18, 0xFFFFE000}, {0x1C, 0xFFFFFFF1},  {0x20, 0},          {0x30, 0},
+        {0x40, 0xFE034801}, {0x9C, 0xC0180011},  {0xA4, 0x1002},     {0xC8, 0},
         {0x100, 0x10003},   {0x104, 0xFF010203}, {0x108, 0x020000FF}};
     for (const auto& [offset, value] : afterAllOnes) {
         WriteConfig(offset, UINT32_MAX);
@@ -213,12 +213,12 @@ TEST_F(Qevnet3, SendsWithOffloadsAroundTheRing) {
                   datagram.BuildSegments(1400));
     }
     TestDatagram datagram = {.ipv6 = true, .payload = TestFrame_Pattern(99)};
-    const auto sent = Send(datagram.BuildWith(TestChecksums::ForOffload),
-                           {.mssOrChecksumOffset = 70,
-                            .headerLengthOrChecksumStart = 54,
-                            .offload = QEVNET3_OFFLOAD_CHECKSUM,
-                            .insertTag = true,
-                            .tag = 0x2005});
+    const auto sent =
+        Send(datagram.BuildWith(TestChecksums::ForOffload), {.mssOrChecksumOffset = 70,
+                                                             .headerLengthOrChecksumStart = 54,
+                                                             .offload = QEVNET3_OFFLOAD_CHECKSUM,
+                                                             .insertTag = true,
+                                                             .tag = 0x2005});
     datagram.vlan = 0x2005;
     EXPECT_THAT(sent, ElementsAre(datagram.Build()));
 
@@ -376,8 +376,9 @@ TEST_F(Qevnet3, SurvivesAHostileGuest) {
         ASSERT_TRUE(Activate());
         for (int step = 0; step < 100; step++) {
             for (const uint64_t ring : {kTxRing, kRxRing}) {
-                Poke(Slot(ring, step), std::array<uint32_t, 4>{RandomValue(), 0, uint32_t(random_()),
-                                                               uint32_t(random_())});
+                Poke(Slot(ring, step),
+                     std::array<uint32_t, 4>{RandomValue(), 0, uint32_t(random_()),
+                                             uint32_t(random_())});
             }
             Poke(kShared + random_() % sizeof shared_, RandomValue());
             Set(random_() % 2 * 0x1000 + random_() % 0x100 * 4, RandomValue());

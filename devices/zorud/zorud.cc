@@ -1,4 +1,5 @@
-// The paravirtual RDMA adapter, which this product doesn't offer: a machine that has one is refused.
+// The paravirtual RDMA adapter, which this product doesn't offer: a machine that has one is
+// refused.
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"

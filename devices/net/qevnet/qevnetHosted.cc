@@ -57,7 +57,8 @@ void Store(const QevnetState& state, uint64_t address, const Value& value) {
     std::atomic_thread_fence(std::memory_order_release);  // owners are written last
     PhysMem_Write(address, &value, sizeof value, 0, state.function->requester);
 }
-#define HEADER_FIELD(state, field) (uint64_t{(state).driverData} + offsetof(QevnetDriverData, field))
+#define HEADER_FIELD(state, field) \
+    (uint64_t{(state).driverData} + offsetof(QevnetDriverData, field))
 
 // ---- Interrupts --------------------------------------------------------------------------------
 
@@ -93,12 +94,14 @@ bool QevnetMapDriverData(QevnetState* state, Indexes indexes) {
         rings[i] = {state->driverData + offset, lengths[i],
                     indexes == Indexes::FromHeader ? header.nextIndexes[i] : state->rings[i].next};
     }
-    if (std::ranges::any_of(rings, [](auto& ring) { return ring.next >= std::max(ring.length, 1u); })) {
+    if (std::ranges::any_of(rings,
+                            [](auto& ring) { return ring.next >= std::max(ring.length, 1u); })) {
         static uint32_t complaints = 0;
-        LogThrottled(&complaints,
-                     "QEVNET: invalid saved ring indices: rxRings: %u, %u, txRing: %u ring lengths: "
-                     "rxRings: %u, %u, txRing: %u\n",
-                     rings[0].next, rings[1].next, rings[2].next, lengths[0], lengths[1], lengths[2]);
+        LogThrottled(
+            &complaints,
+            "QEVNET: invalid saved ring indices: rxRings: %u, %u, txRing: %u ring lengths: "
+            "rxRings: %u, %u, txRing: %u\n",
+            rings[0].next, rings[1].next, rings[2].next, lengths[0], lengths[1], lengths[2]);
         return false;
     }
     std::ranges::copy(rings, state->rings);
@@ -117,8 +120,8 @@ void SetInterfaceFlags(QevnetState* state, uint32_t flags) {
 }
 
 void SetMulticastFilter(const QevnetState& state) {
-    MAC_SetMulticastFilter(state.mac,
-                           {.hash = uint64_t{state.multicastHash[1]} << 32 | state.multicastHash[0]});
+    MAC_SetMulticastFilter(
+        state.mac, {.hash = uint64_t{state.multicastHash[1]} << 32 | state.multicastHash[0]});
 }
 
 // ---- The rings ---------------------------------------------------------------------------------
@@ -130,7 +133,8 @@ uint64_t NextDescriptor(const QevnetState& state, QevnetRingNumber number) {
 void Advance(QevnetState::Ring* ring) { ring->next = (ring->next + 1) % ring->length; }
 
 // Empty when neither ring has a buffer.
-std::optional<QevnetRingNumber> FindBuffer(const QevnetState& state, QevnetRxDescriptor* descriptor) {
+std::optional<QevnetRingNumber> FindBuffer(const QevnetState& state,
+                                           QevnetRxDescriptor* descriptor) {
     for (const QevnetRingNumber number : {QEVNET_RX_RING, QEVNET_RX_RING2}) {
         if (state.rings[number].length != 0) {
             *descriptor = Load<QevnetRxDescriptor>(state, NextDescriptor(state, number));
@@ -399,10 +403,11 @@ void Qevnet_ChangedLinkState(void* data) {
 
 bool Qevnet_PowerOn() {
     if (const char* const bad = Adapter_ReadClusterSettings(kSettings)) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.qevnet.invalidVnetParameter)Failed to power on due to invalid "
-                          "VNET %s parameter value.\n",
-                          bad);
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.qevnet.invalidVnetParameter)Failed to power on due to invalid "
+            "VNET %s parameter value.\n",
+            bad);
         return false;
     }
     Log("QEVNET: send cluster threshold is %u, size = %u recalcInterval is %u ticks, "

@@ -307,9 +307,10 @@ void WriteCSR(VLanceAdapter* adapter, uint32_t number, uint16_t value) {
             if (value == kLinuxStyle) {
                 WriteCSR(adapter, CSR_SWSTYLE, value);
             } else {
-                ADAPTER_ONCE(Log("VLANCE: OUT on LANCE_CXBAL while not stopped: 0x%x, word: 0x%x. "
-                                 "Write ignored.\n",
-                                 csr[CSR_STATUS], value));
+                ADAPTER_ONCE(
+                    Log("VLANCE: OUT on LANCE_CXBAL while not stopped: 0x%x, word: 0x%x. "
+                        "Write ignored.\n",
+                        csr[CSR_STATUS], value));
             }
             break;
         case CSR_BADR ... CSR_BADR + 1:

@@ -14,15 +14,9 @@ struct SavedRegister {
     bool wide = false;  // saved with 32 bits
 };
 constexpr SavedRegister kCSRs[] = {
-    {"status", CSR_STATUS},
-    {"mask", CSR_MASKS},
-    {"misc", CSR_FEATURES},
-    {"EXTINT", CSR_EXTINT},
-    {"mode", CSR_MODE},
-    {"SSTYLE", CSR_SWSTYLE, true},
-    {"DMABAT", CSR_DMABAT},
-    {"DMATCFW", CSR_DMATCFW},
-    {"missedFrameCount", CSR_MISSED},
+    {"status", CSR_STATUS},     {"mask", CSR_MASKS},      {"misc", CSR_FEATURES},
+    {"EXTINT", CSR_EXTINT},     {"mode", CSR_MODE},       {"SSTYLE", CSR_SWSTYLE, true},
+    {"DMABAT", CSR_DMABAT},     {"DMATCFW", CSR_DMATCFW}, {"missedFrameCount", CSR_MISSED},
     {"TEST1", CSR_TEST1, true},
 };
 constexpr SavedRegister kBCRs[] = {

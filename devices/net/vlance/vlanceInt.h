@@ -1,4 +1,5 @@
-// The vlance network adapter, an AMD PCnet-PCI II: its record, and what its files ask of each other.
+// The vlance network adapter, an AMD PCnet-PCI II: its record, and what its files ask of each
+// other.
 //
 //     vlance.cc            ports, registers and commands
 //     vlanceRings.cc       sending and receiving

@@ -47,8 +47,8 @@ constexpr auto kQevnetPorts = [] {
 
 // Every demand is served at once, so these have no effect.
 constexpr AdapterClusterSetting kSettings[] = {
-    {"sendThreshold", 80},  {"sendClusterSize", 2}, {"maxSendClusterSize", 32},
-    {"recalcIntervalUS", 20000}, {"recvThreshold", 40}, {"recvClusterSize", 2},
+    {"sendThreshold", 80},       {"sendClusterSize", 2}, {"maxSendClusterSize", 32},
+    {"recalcIntervalUS", 20000}, {"recvThreshold", 40},  {"recvClusterSize", 2},
     {"maxRecvClusterSize", 32},  {"pollInterval", 1000},
 };
 
@@ -72,7 +72,8 @@ bool MayBecomeQevnet(int number) {
 // The back-end stays attached: on the NAT network, a new one would have forgotten the connections.
 void VLanceMorph(VLanceAdapter* adapter, uint32_t tag) {
     if (tag == adapter->chip ||
-        (tag != VLANCE_CHIP_VLANCE && (tag != VLANCE_CHIP_QEVNET || !MayBecomeQevnet(adapter->number)))) {
+        (tag != VLANCE_CHIP_VLANCE &&
+         (tag != VLANCE_CHIP_QEVNET || !MayBecomeQevnet(adapter->number)))) {
         return;
     }
     QevnetState& qevnet = adapter->qevnet;
@@ -178,10 +179,11 @@ bool VLance_PowerOnAdapter(const std::string&, int number, Device** device) {
 
 bool VLance_PowerOn() {
     if (const char* const bad = Adapter_ReadClusterSettings(kSettings)) {
-        Msg_AppendAndPost(MsgSeverity::Error,
-                          "@&!*@*@(msg.vlance.invalidVnetParameter)Failed to power on due to invalid "
-                          "VNET %1$s parameter value.\n",
-                          bad);
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.vlance.invalidVnetParameter)Failed to power on due to invalid "
+            "VNET %1$s parameter value.\n",
+            bad);
         return false;
     }
     return true;

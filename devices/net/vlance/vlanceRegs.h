@@ -70,7 +70,7 @@ enum LanceBits : uint16_t {
     CSR0_MISS = 0x1000,
     CSR0_ERR = 0x8000,
     CSR0_ERRORS = 0x7800,
-    CSR0_CAUSES = 0x7F00,     // a written 1 clears them
+    CSR0_CAUSES = 0x7F00,    // a written 1 clears them
     CSR0_MASKABLE = 0x5F00,  // by the same bits of CSR3
 
     CSR3_BITS = 0x5F7C,

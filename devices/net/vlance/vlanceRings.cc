@@ -56,13 +56,15 @@ class RingWalk {
     bool IsUsable(const char* name, int adapter) const {
         const size_t bytes = size_t{size_} * ring_->length;
         if (ring_->base == 0) {
-            WarningThrottled(&complaints,
-                             "VLANCE: Not fully initialized, no mapping of %s ring\nADAPTER ID: %d\n",
-                             name, adapter);
+            WarningThrottled(
+                &complaints,
+                "VLANCE: Not fully initialized, no mapping of %s ring\nADAPTER ID: %d\n", name,
+                adapter);
             return false;
         }
         if (!PhysMem_IsValidRange(ring_->base, bytes)) {
-            WarningThrottled(&complaints, "VLANCE: bad address base+(size_t) ringSize = 0x%08x+%zx\n",
+            WarningThrottled(&complaints,
+                             "VLANCE: bad address base+(size_t) ringSize = 0x%08x+%zx\n",
                              ring_->base, bytes);
             return false;
         }
@@ -216,8 +218,8 @@ void VLanceReceive(VLanceAdapter* adapter, Occasion occasion) {
 
 // ---- Sending -----------------------------------------------------------------------------------
 
-// Returns the number of the next frame's descriptors, or 0 while it isn't complete. That may be more
-// than the list holds.
+// Returns the number of the next frame's descriptors, or 0 while it isn't complete. That may be
+// more than the list holds.
 uint32_t GatherFrame(RingWalk* ring, MACSGList* frame) {
     uint32_t count = 0;
     while (const std::optional<Descriptor> descriptor = ring->Peek(count)) {

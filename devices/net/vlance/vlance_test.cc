@@ -71,7 +71,9 @@ class VLance : public PortAdapter {
         Set(CSR_STATUS, CSR0_IDON | CSR0_STRT | CSR0_IENA);
     }
 
-    uint32_t Slot(uint32_t ring, uint32_t slot) const { return ring + slot * (style_ == 0 ? 8 : 16); }
+    uint32_t Slot(uint32_t ring, uint32_t slot) const {
+        return ring + slot * (style_ == 0 ? 8 : 16);
+    }
     void Give(uint32_t ring, uint32_t slot, uint32_t address, uint32_t length, uint8_t status) {
         Poke(Slot(ring, slot) + (style_ == 3 ? 8 : 0), address);
         Poke(Slot(ring, slot) + 4, static_cast<uint16_t>(-length));
@@ -103,12 +105,18 @@ TEST_F(VLance, RegistersInBothWidths) {
         LancePort port;
         uint32_t number, written, read;
     } cases[] = {
-        {LANCE_RDP, CSR_IADR, 0x1237, 0x1234},   {LANCE_RDP, CSR_MASKS, 0xFFFF, 0x5F7C},
-        {LANCE_RDP, CSR_BADR + 1, 0x0112, 0x12}, {LANCE_RDP, CSR_RCVRL, 0xFFF0, 0xFFF0},
-        {LANCE_RDP, CSR_RCVRL, 0, 0xFFF0},       {LANCE_RDP, CSR_FEATURES, 0xFFFF, 0x1D15},
-        {LANCE_RDP, CSR_CHIPID + 1, 0, 0x0262},  {LANCE_RDP, 200, 0, 0xFFFF},
-        {LANCE_BDP, BCR_SWSTYLE, 3, 0x0303},     {LANCE_BDP, BCR_SWSTYLE, 9, 0x0200},
-        {LANCE_BDP, BCR_LNKST, 0x0100, 0x8100},  {LANCE_BDP, BCR_PCILAT, 0x1234, 0x1234},
+        {LANCE_RDP, CSR_IADR, 0x1237, 0x1234},
+        {LANCE_RDP, CSR_MASKS, 0xFFFF, 0x5F7C},
+        {LANCE_RDP, CSR_BADR + 1, 0x0112, 0x12},
+        {LANCE_RDP, CSR_RCVRL, 0xFFF0, 0xFFF0},
+        {LANCE_RDP, CSR_RCVRL, 0, 0xFFF0},
+        {LANCE_RDP, CSR_FEATURES, 0xFFFF, 0x1D15},
+        {LANCE_RDP, CSR_CHIPID + 1, 0, 0x0262},
+        {LANCE_RDP, 200, 0, 0xFFFF},
+        {LANCE_BDP, BCR_SWSTYLE, 3, 0x0303},
+        {LANCE_BDP, BCR_SWSTYLE, 9, 0x0200},
+        {LANCE_BDP, BCR_LNKST, 0x0100, 0x8100},
+        {LANCE_BDP, BCR_PCILAT, 0x1234, 0x1234},
         {LANCE_BDP, 200, 1, 0},
     };
     for (const auto& [port, number, written, read] : cases) {
@@ -411,7 +419,8 @@ TEST_F(VLance, SurvivesARandomGuest) {
         switch (random_() % 8) {
             case 0 ... 3:
                 Poke((step % 2 ? kRxRing : kTxRing) + random_() % 64 * 4,
-                     step % 3 == 0 ? value : (value & 0x00000FFF) | (morphed ? 0x00020000 : 0x8300F000));
+                     step % 3 == 0 ? value
+                                   : (value & 0x00000FFF) | (morphed ? 0x00020000 : 0x8300F000));
                 break;
             case 4:
                 Deliver({TestFrame_Plain(kEthBroadcast, 14 + value % 1580)});

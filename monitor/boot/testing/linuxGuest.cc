@@ -19,6 +19,7 @@ constexpr char kExpectedWarnings[] =
     "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC "
     "|clocksource|hrtimer|"
     "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
+    "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"
     "init MCE device|\\] +#[0-9]+$";
 
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }

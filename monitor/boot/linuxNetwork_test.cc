@@ -1,0 +1,144 @@
+// Debian's unmodified drivers on each network adapter, behind NAT, with their default offloads.
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/socket.h>
+
+#include <chrono>
+#include <future>
+#include <random>
+
+#include "devices/net/testing/privateNetwork.h"
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr size_t kTransferBytes = 16 << 20;
+
+// The host's end of the guest's TCP connections.
+class Server {
+  public:
+    Server() : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in address = {.sin_family = AF_INET};
+        inet_pton(AF_INET, kPrivateHostAddress, &address.sin_addr);
+        socklen_t size = sizeof address;
+        const timeval patience = {.tv_sec = RealMachine::kTimeoutS};
+        setsockopt(listener_.Get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        setsockopt(listener_.Get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+        EXPECT_EQ(0, bind(listener_.Get(), reinterpret_cast<sockaddr*>(&address), size));
+        EXPECT_EQ(0, getsockname(listener_.Get(), reinterpret_cast<sockaddr*>(&address), &size));
+        EXPECT_EQ(0, listen(listener_.Get(), 1));
+        port_ = ntohs(address.sin_port);
+    }
+
+    // The guest's command that connects its standard streams to this server.
+    std::string Client() const {
+        return std::string("nc ") + kPrivateHostAddress + " " + std::to_string(port_);
+    }
+
+    // Serves one connection: sends `data`, and returns all that the guest has sent.
+    std::future<std::string> Exchange(std::string_view data) const {
+        return std::async(std::launch::async, [this, data]() mutable {
+            const Descriptor peer(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+            ssize_t count;
+            while (!data.empty() &&
+                   (count = send(peer.Get(), data.data(), data.size(), MSG_NOSIGNAL)) > 0) {
+                data.remove_prefix(count);
+            }
+            std::string received;
+            for (char buffer[1 << 16]; (count = read(peer.Get(), buffer, sizeof buffer)) > 0;) {
+                received.append(buffer, count);
+            }
+            return received;
+        });
+    }
+
+  private:
+    const Descriptor listener_;
+    uint16_t port_ = 0;
+};
+
+std::string RandomBytes(size_t size) {
+    std::mt19937 random(size);
+    std::string bytes(size, 0);
+    std::ranges::generate(bytes, [&] { return static_cast<char>(random()); });
+    return bytes;
+}
+
+// The guest fetches `size` bytes and sends them back. Says how long each direction took.
+void ExpectRoundTrip(LinuxGuest& guest, const Server& server, size_t size) {
+    using Clock = std::chrono::steady_clock;
+    const std::string data = RandomBytes(size);
+    const Clock::time_point start = Clock::now();
+    std::future<std::string> received = server.Exchange(data);
+    guest.Run(server.Client() + " >/tmp/data");
+    EXPECT_EQ("", received.get());
+
+    const Clock::time_point turn = Clock::now();
+    received = server.Exchange("");
+    guest.Run(server.Client() + " -e cat /tmp/data");
+    const std::string returned = received.get();
+    EXPECT_EQ(data.size(), returned.size());
+    EXPECT_TRUE(data == returned);
+    printf("%zu bytes: %.2f s to the guest, %.2f s from it\n", size,
+           std::chrono::duration<double>(turn - start).count(),
+           std::chrono::duration<double>(Clock::now() - turn).count());
+}
+
+struct Adapter {
+    const char* model;
+    const char* driver;
+    const char* interrupt;  // as /proc/interrupts names its kind
+};
+
+class LinuxNetwork : public testing::TestWithParam<Adapter> {};
+
+TEST_P(LinuxNetwork, GetsAnAddressAndMovesDataBeforeAndAfterASuspension) {
+    SKIP_WITHOUT_LINUX();
+    static const bool isPrivate = PrivateNetwork_Enter();
+    if (!isPrivate) {
+        GTEST_SKIP() << "The host allows no network namespace.";
+    }
+    const Server server;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + R"(
+signal.suspendOnHUP = TRUE
+ethernet0.present = TRUE
+ethernet0.connectionType = nat
+ethernet0.virtualDev = )" +
+                     GetParam().model + "\n");
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_THAT(guest.Run("readlink /sys/class/net/eth0/device/driver"),
+                testing::EndsWith(std::string("/") + GetParam().driver + "\n"));
+    ASSERT_THAT(guest.Run("ip -4 address show eth0"), HasSubstr("10.0.2.15/24"));
+    EXPECT_THAT(guest.Run("grep eth0 /proc/interrupts"), HasSubstr(GetParam().interrupt));
+    ExpectRoundTrip(guest, server, kTransferBytes);
+    // TCP counts segments, IP the packets that it hands down: fewer when they are cut up below it.
+    guest.Run(R"(awk '/^Ip: [0-9]/ { packets = $11 } /^Tcp: [0-9]/ { print packets, $12;
+                      exit packets + 1000 > $12 }' /proc/net/snmp)");
+    EXPECT_EQ("0\n", guest.Run("sort -u /sys/class/net/eth0/statistics/*_errors"));
+
+    ASSERT_EQ(0, kill(guest.Pid(), SIGHUP));
+    ASSERT_EQ(0, guest.Wait());
+    ASSERT_TRUE(guest.Start());
+    guest.Run("timeout 60 sh -c 'until ping -c 1 -W 1 10.0.2.2; do sleep 0.1; done'");
+    ASSERT_FALSE(HasFailure());
+    ExpectRoundTrip(guest, server, kTransferBytes / 16);
+
+    // The driver resets the adapter, and finds it as it did at first.
+    guest.Run(std::string("rmmod ") + GetParam().driver + " && modprobe " + GetParam().driver +
+              " && ip link set eth0 up && udhcpc -n -q -i eth0 -s /etc/dhcp -T 1 -t 30");
+    ExpectRoundTrip(guest, server, kTransferBytes / 16);
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+INSTANTIATE_TEST_SUITE_P(Adapters, LinuxNetwork,
+                         testing::Values(Adapter{"e1000", "e1000", "IO-APIC"},
+                                         Adapter{"e1000e", "e1000e", "MSI"},
+                                         Adapter{"vlance", "pcnet32", "IO-APIC"}),
+                         [](const auto& info) { return info.param.model; });
+
+}  // namespace
