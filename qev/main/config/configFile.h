@@ -16,6 +16,8 @@
 #include "lib/dict/dictionary.h"
 #include "lib/encFile/encFile.h"
 #include "lib/keyLocator/keySafe.h"
+#include "lib/objlib/objLibError.h"
+#include "lib/objlib/objLibParams.h"
 
 // Makes the file the machine's configuration. On failure the previous one stays, and messages are
 // pending for the caller to post.
@@ -82,3 +84,6 @@ std::optional<ConfigKeyServerKey> ConfigDB_GetKeyServerKey();
 enum class ConfigDBMissing { Fail, Create };
 EncFileResult ConfigDB_OpenEncFile(const std::string& path, uint32_t flags, ConfigDBMissing missing,
                                    std::unique_ptr<EncFile>* file);
+// The same as an object.
+ObjLibError ConfigDB_OpenObject(const std::string& path, uint32_t flags, ConfigDBMissing missing,
+                                ObjLibHandle* handle);

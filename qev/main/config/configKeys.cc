@@ -4,6 +4,7 @@
 
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/objlib/objLib.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configDBInt.h"
@@ -40,6 +41,11 @@ std::optional<KeySafe> ExchangeUsers(KeyLocatorType type, const KeySafeUserRing&
     }
     Dictionary_Touch(Config(), "config.version");
     return std::exchange(*keySafe, std::move(renewed));
+}
+
+std::string BesideConfig(const std::string& path) {
+    return File_IsFullPath(path) ? path
+                                 : File_PathJoin(ConfigDB_GetConfigDir().value_or("."), path);
 }
 
 bool CanWrite() {
@@ -147,9 +153,18 @@ bool ConfigDB_Rekey(KeyLocatorType type, const KeySafeUserRing& ring, MsgList* m
 
 EncFileResult ConfigDB_OpenEncFile(const std::string& path, uint32_t flags, ConfigDBMissing missing,
                                    std::unique_ptr<EncFile>* file) {
-    const std::string fullPath =
-        File_IsFullPath(path) ? path : File_PathJoin(ConfigDB_GetConfigDir().value_or("."), path);
-    return EncFile_Open(fullPath, flags,
+    return EncFile_Open(BesideConfig(path), flags,
                         missing == ConfigDBMissing::Create ? FIO_ACT_OPEN_CREATE : FIO_ACT_OPEN,
                         ConfigDB_GetDataFileKey().get(), file);
+}
+
+ObjLibError ConfigDB_OpenObject(const std::string& path, uint32_t flags, ConfigDBMissing missing,
+                                ObjLibHandle* handle) {
+    const std::optional<KeySafeUserRing> ring = ConfigDB_GetKeySafeCopy();
+    return ObjLib_Open(
+        {.path = BesideConfig(path),
+         .flags = flags,
+         .action = missing == ConfigDBMissing::Create ? FIO_ACT_OPEN_CREATE : FIO_ACT_OPEN,
+         .keyRing = ring ? &*ring : nullptr},
+        handle);
 }

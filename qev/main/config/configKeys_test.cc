@@ -6,6 +6,7 @@
 #include "lib/file/testing/failingCalls.h"
 #include "lib/keyLocator/vmEncryptor.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/objlib/objLib.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
@@ -92,6 +93,16 @@ TEST_F(ConfigKeys, OpensAnEncryptedMachine) {
               EncFileResult::Success);
     EXPECT_EQ(EncFile_Close(std::move(file)), EncFileResult::Success);
     EXPECT_EQ(EncFile_Open(directory_.Path("x"), FIO_READ, FIO_ACT_OPEN, key_.get(), &file),
+              EncFileResult::Success);
+
+    ASSERT_TRUE(ObjLib_Init());
+    ObjLibHandle object;
+    EXPECT_TRUE(ObjLib_Failed(ConfigDB_OpenObject("y", FIO_READ, ConfigDBMissing::Fail, &object)));
+    EXPECT_EQ(ConfigDB_OpenObject("y", FIO_READ | FIO_WRITE, ConfigDBMissing::Create, &object),
+              OBJLIB_SUCCESS);
+    EXPECT_EQ(ObjLib_Close(&object), OBJLIB_SUCCESS);
+    EXPECT_EQ(ObjLib_Exit(), OBJLIB_SUCCESS);
+    EXPECT_EQ(EncFile_Open(directory_.Path("y"), FIO_READ, FIO_ACT_OPEN, key_.get(), &file),
               EncFileResult::Success);
 }
 

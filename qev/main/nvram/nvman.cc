@@ -43,8 +43,8 @@ int32_t Sync(CheckpointState* state, void*) {
             return CHECKPOINT_DONE;
         }
         case CHECKPOINT_MODE_CONTINUE_SYNC:
-            return NvmanReopen(nvmanDefaultManager) == EncFileResult::Success ? CHECKPOINT_DONE
-                                                                              : CHECKPOINT_FAILED;
+            return NvmanReopen(nvmanDefaultManager) == OBJLIB_SUCCESS ? CHECKPOINT_DONE
+                                                                      : CHECKPOINT_FAILED;
         default:
             return CHECKPOINT_DONE;
     }
@@ -80,15 +80,15 @@ bool Nvman_PowerOn() {
         path = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), path);
     }
     auto device = std::make_unique<NvmanDevice>("NVMAN", &kDeviceOps);
-    const EncFileResult result = Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey,
-                                               ConfigDB_GetCfgView(), &device->manager);
-    if (result != EncFileResult::Success) {
-        if (result == EncFileResult::BadVersion) {
+    const ObjLibError result = Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey,
+                                             ConfigDB_GetCfgView(), &device->manager);
+    if (result != OBJLIB_SUCCESS) {
+        if (result == NVRAM_BAD_VERSION) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.nvram.badVersion)NVRAM: open failed: incorrect version.\n");
         } else {
             Msg_AppendFormatted("@&!*@*@(msg.nvram.open)NVRAM file open %s (%s).\n", path.c_str(),
-                                Msg_LocalizeString(EncFile_MsgError(result)).c_str());
+                                Msg_LocalizeString(ObjLib_Err2MsgString(result)).c_str());
         }
         return false;
     }
@@ -99,13 +99,13 @@ bool Nvman_PowerOn() {
 }
 
 // The machine goes on without its file: what it holds stays as it is now.
-bool ReportChange(EncFileResult result) {
-    if (result != EncFileResult::Success && Nvman_GetMode() == NvramMode::Persistent) {
+bool ReportChange(ObjLibError result) {
+    if (result != OBJLIB_SUCCESS && Nvman_GetMode() == NvramMode::Persistent) {
         Nvrammgr_SetMode(nvmanDefaultManager, NvramMode::NonPersistent);
-        Msg_AppendString(EncFile_MsgError(result));
+        Msg_AppendString(ObjLib_Err2MsgString(result));
         Msg_AppendAndPost(MsgSeverity::Error, "@&!*@*@(msg.nvram.write)NVRAM: write failed.\n");
     }
-    return result == EncFileResult::Success;
+    return result == OBJLIB_SUCCESS;
 }
 
 }  // namespace
@@ -116,11 +116,11 @@ bool Nvman_ReadEntry(std::string_view name, std::span<uint8_t> buffer, NvmanOnFa
     if (nvmanDefaultManager == nullptr) {
         return false;
     }
-    if (Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == EncFileResult::Success) {
+    if (Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == OBJLIB_SUCCESS) {
         return true;
     }
     return onFailure == NvmanOnFailure::ResetToDefaults && Nvman_ResetToDefaults() &&
-           Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == EncFileResult::Success;
+           Nvrammgr_ReadEntry(nvmanDefaultManager, name, buffer) == OBJLIB_SUCCESS;
 }
 
 bool Nvman_WriteEntry(std::string_view name, std::span<const uint8_t> data) {
@@ -132,14 +132,14 @@ bool Nvman_DeleteEntry(std::string_view name) {
     if (nvmanDefaultManager == nullptr) {
         return false;
     }
-    const EncFileResult result = Nvrammgr_DeleteEntry(nvmanDefaultManager, name);
-    return result != EncFileResult::NotFound && ReportChange(result);
+    const ObjLibError result = Nvrammgr_DeleteEntry(nvmanDefaultManager, name);
+    return result != NVRAM_NO_ENTRY && ReportChange(result);
 }
 
 bool Nvman_GetEntrySize(std::string_view name, uint32_t* size) {
     *size = 0;
     return nvmanDefaultManager != nullptr &&
-           Nvrammgr_GetEntrySize(nvmanDefaultManager, name, size) == EncFileResult::Success;
+           Nvrammgr_GetEntrySize(nvmanDefaultManager, name, size) == OBJLIB_SUCCESS;
 }
 
 bool Nvman_ResetToDefaults() {
@@ -150,14 +150,14 @@ bool Nvman_ResetToDefaults() {
         Warning("NVRAMMGR: Attempt to switch NVRAM to default values during checkpoint.\n");
         return false;
     }
-    const EncFileResult result = Nvrammgr_CreateDefault(nvmanDefaultManager);
-    if (result != EncFileResult::Success) {
+    const ObjLibError result = Nvrammgr_CreateDefault(nvmanDefaultManager);
+    if (result != OBJLIB_SUCCESS) {
         Msg_AppendAndPost(MsgSeverity::Error,
                           "@&!*@*@(msg.nvram.wback1)Could not create '%s': %s\n",
                           Nvrammgr_GetPath(nvmanDefaultManager).c_str(),
-                          Msg_LocalizeString(EncFile_MsgError(result)).c_str());
+                          Msg_LocalizeString(ObjLib_Err2MsgString(result)).c_str());
     }
-    return result == EncFileResult::Success;
+    return result == OBJLIB_SUCCESS;
 }
 
 NvramMode Nvman_GetMode() {

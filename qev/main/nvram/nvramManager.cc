@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <iterator>
 #include <map>
@@ -12,9 +13,11 @@
 
 #include "lib/config/cfgView.h"
 #include "lib/file/file.h"
+#include "lib/keyLocator/keySafe.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/secret.h"
+#include "lib/objlib/objLib.h"
 #include "lib/user/msg.h"
 
 // A zlib stream (nvramDefault.S).
@@ -23,7 +26,7 @@ extern "C" const uint8_t nvramDefaultEnd[];
 
 namespace {
 
-using Result = EncFileResult;
+using Result = ObjLibError;
 
 constexpr uint32_t kMagic = 0x4E56524D;
 constexpr uint32_t kVersion = 1;
@@ -70,26 +73,44 @@ bool IsHeaderValid(const uint8_t* header) {
            LoadLittleEndian<uint32_t>(header + 4) == kVersion;
 }
 
-Result ReadAt(EncFile* file, int64_t offset, std::span<uint8_t> buffer) {
-    return EncFile_Seek(file, offset, FIO_SEEK_BEGIN) != offset
-               ? Result::Error
-               : EncFile_Read(file, buffer.data(), buffer.size());
+Result ReadAt(const OwnedObject& file, int64_t offset, std::span<uint8_t> buffer) {
+    return buffer.empty() ? OBJLIB_SUCCESS
+                          : ObjLib_Read(file.Get(), buffer.data(), buffer.size(),
+                                        static_cast<uint64_t>(offset));
+}
+
+Result GetSize(const OwnedObject& file, int64_t* size) {
+    uint64_t bytes = 0;
+    const Result result = ObjLib_GetSize(file.Get(), &bytes);
+    *size = static_cast<int64_t>(bytes);
+    return result;
+}
+
+// Null for a plain file.
+std::unique_ptr<KeySafeUserRing> RingOf(NvramGetKeyFn getKey) {
+    const std::shared_ptr<const CryptoKey> key = getKey == nullptr ? nullptr : getKey();
+    if (key == nullptr) {
+        return nullptr;
+    }
+    auto ring = std::make_unique<KeySafeUserRing>();
+    KeySafeUserRing_AddKey(ring.get(), key);
+    return ring;
 }
 
 // Opens an existing file and checks its header.
-Result OpenFile(const std::string& path, uint32_t flags, const CryptoKey* key,
-                std::unique_ptr<EncFile>* file) {
-    Result result = EncFile_Open(path, flags, FIO_ACT_OPEN, key, file);
-    if (result != Result::Success) {
+Result OpenFile(const std::string& path, uint32_t flags, const KeySafeUserRing* ring,
+                OwnedObject* file) {
+    Result result = ObjLib_Open({.path = path, .flags = flags, .keyRing = ring}, file->Out());
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     uint8_t header[kFileHeaderSize];
-    result = ReadAt(file->get(), 0, header);
-    if (result == Result::Success && !IsHeaderValid(header)) {
-        result = Result::BadVersion;
+    result = ReadAt(*file, 0, header);
+    if (result == OBJLIB_SUCCESS && !IsHeaderValid(header)) {
+        result = NVRAM_BAD_VERSION;
     }
-    if (result != Result::Success) {
-        file->reset();
+    if (result != OBJLIB_SUCCESS) {
+        *file = {};
     }
     return result;
 }
@@ -106,17 +127,17 @@ std::vector<uint8_t> InflateDefaultImage() {
 }
 
 Result ReadImage(const std::string& path, std::vector<uint8_t>* image) {
-    std::unique_ptr<EncFile> file;
-    const Result result = OpenFile(path, FIO_READ, nullptr, &file);
-    if (result != Result::Success) {
-        return result;
+    OwnedObject file;
+    int64_t size = 0;
+    Result result = OpenFile(path, FIO_READ, nullptr, &file);
+    if (result == OBJLIB_SUCCESS) {
+        result = GetSize(file, &size);
     }
-    const int64_t size = EncFile_GetSize(file.get());
-    if (size < 0 || size > NVRAM_MAX_FILE_SIZE) {
-        return size < 0 ? Result::Error : static_cast<Result>(FIO_FILE_TOO_BIG);
+    if (result != OBJLIB_SUCCESS || size > NVRAM_MAX_FILE_SIZE) {
+        return result != OBJLIB_SUCCESS ? result : NVRAM_TOO_BIG;
     }
     image->resize(static_cast<size_t>(size));
-    return ReadAt(file.get(), 0, *image);
+    return ReadAt(file, 0, *image);
 }
 
 }  // namespace
@@ -127,9 +148,9 @@ struct NvramManager {
     NvramGetKeyFn getKey;
     CfgView* config;
 
-    std::unique_ptr<EncFile> file = nullptr;  // null while closed
-    bool writable = false;                    // how it is open
-    bool closed = false;                      // by MarkClosed, until the next reopen
+    OwnedObject file = {};  // none while closed
+    bool writable = false;  // how it is open
+    bool closed = false;    // by MarkClosed, until the next reopen
 
     std::map<std::string, Entry, std::less<>> entries = {};
     // By offset. Neighbours are always merged, and none is the last of the file.
@@ -165,8 +186,7 @@ struct NvramManager {
 
 Result NvramManager::Open() {
     writable = mode == NvramMode::Persistent;
-    return OpenFile(path, writable ? FIO_READ | FIO_WRITE : FIO_READ,
-                    getKey == nullptr ? nullptr : getKey().get(), &file);
+    return OpenFile(path, writable ? FIO_READ | FIO_WRITE : FIO_READ, RingOf(getKey).get(), &file);
 }
 
 // Finds the entries. Whatever is wrong with them is put right in the file before its next change.
@@ -174,15 +194,15 @@ Result NvramManager::Load() {
     entries.clear();
     freeSpaces.clear();
     end = kFileHeaderSize;
-    const int64_t size = EncFile_GetSize(file.get());
-    if (size < 0) {
-        return Result::Error;
+    int64_t size;
+    if (const Result result = GetSize(file, &size); result != OBJLIB_SUCCESS) {
+        return result;
     }
     damaged = size > NVRAM_MAX_FILE_SIZE;
     while (end + kHeaderSize <= size && end <= NVRAM_MAX_FILE_SIZE) {
         uint8_t header[kHeaderSize];
-        const Result result = ReadAt(file.get(), end, header);
-        if (result != Result::Success) {
+        const Result result = ReadAt(file, end, header);
+        if (result != OBJLIB_SUCCESS) {
             return result;
         }
         const std::string_view name = DecodeName(header);
@@ -201,7 +221,7 @@ Result NvramManager::Load() {
     truncatePending = end != size;
     damaged = damaged && truncatePending;
     CutFreeEnd();
-    return Result::Success;
+    return OBJLIB_SUCCESS;
 }
 
 // Copies the file before its first change cuts off what Load couldn't make out.
@@ -224,9 +244,11 @@ bool NvramManager::KeepDamaged() const {
 Result NvramManager::Create() {
     const std::string unfinished = path + ".new";
     File_Unlink(unfinished);
-    const Result created = EncFile_Open(unfinished, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW,
-                                        getKey == nullptr ? nullptr : getKey().get(), &file);
-    if (created != Result::Success) {
+    const Result created =
+        ObjLib_CreateAndOpen(unfinished, FIO_ACT_CREATE_NEW, FIO_READ | FIO_WRITE, 0600,
+                             OBJCLASS_GENERIC, 0, RingOf(getKey).get(), file.Out());
+    if (created != OBJLIB_SUCCESS) {
+        File_Unlink(unfinished);
         return created;
     }
     writable = true;
@@ -234,17 +256,17 @@ Result NvramManager::Create() {
     StoreLittleEndian(header, kMagic);
     StoreLittleEndian(header + 4, kVersion);
     Result result = WriteAt(0, header);
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = WriteDefaults();
     }
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = Sync();
     }
-    if (result == Result::Success && File_Rename(unfinished, path) != 0) {
-        result = Result::Error;
+    if (result == OBJLIB_SUCCESS) {
+        result = ObjLib_MakeErrnoError(File_Rename(unfinished, path));
     }
-    if (result != Result::Success) {
-        file.reset();
+    if (result != OBJLIB_SUCCESS) {
+        file = {};
         File_Unlink(unfinished);
     }
     return result;
@@ -253,9 +275,9 @@ Result NvramManager::Create() {
 // ---- Changes ---------------------------------------------------------------------------------
 
 Result NvramManager::WriteAt(int64_t offset, std::span<const uint8_t> bytes) {
-    return EncFile_Seek(file.get(), offset, FIO_SEEK_BEGIN) != offset
-               ? Result::Error
-               : EncFile_Write(file.get(), bytes.data(), bytes.size());
+    return bytes.empty() ? OBJLIB_SUCCESS
+                         : ObjLib_Write(file.Get(), bytes.data(), bytes.size(),
+                                        static_cast<uint64_t>(offset));
 }
 
 Result NvramManager::WriteHeader(int64_t offset, std::string_view name, int64_t length) {
@@ -263,12 +285,7 @@ Result NvramManager::WriteHeader(int64_t offset, std::string_view name, int64_t 
 }
 
 // What is acknowledged must be on the disk, and an encrypted file keeps its last block in memory.
-Result NvramManager::Sync() {
-    const Result flushed = EncFile_Flush(file.get());
-    return flushed != Result::Success
-               ? flushed
-               : static_cast<Result>(FileIO_Sync(*EncFile_GetFileIODescriptor(file.get())));
-}
+Result NvramManager::Sync() { return ObjLib_Sync(file.Get()); }
 
 void NvramManager::AddFree(const Entry& entry, bool stale) {
     int64_t spaceEnd = entry.End();
@@ -297,21 +314,22 @@ void NvramManager::CutFreeEnd() {
 // else be taken for entries if the process died on the way.
 Result NvramManager::FlushPending() {
     if (damaged && !KeepDamaged()) {
-        return Result::Error;
+        return ObjLib_MakeErrnoError(EIO);
     }
     damaged = false;
     for (auto& [offset, space] : freeSpaces) {
         if (space.stale) {
             const Result result = WriteHeader(offset, kFree, space.end - offset - kHeaderSize);
-            if (result != Result::Success) {
+            if (result != OBJLIB_SUCCESS) {
                 return result;
             }
             space.stale = false;
         }
     }
     if (truncatePending) {
-        if (!EncFile_Truncate(file.get(), end)) {
-            return Result::Error;
+        const Result result = ObjLib_Truncate(file.Get(), static_cast<uint64_t>(end));
+        if (result != OBJLIB_SUCCESS) {
+            return result;
         }
         truncatePending = false;
     }
@@ -328,10 +346,10 @@ Result NvramManager::Free(const Entry& entry) {
 Result NvramManager::WriteThenName(int64_t offset, std::span<const uint8_t> bytes,
                                    const Entry& entry, std::string_view name) {
     Result result = WriteAt(offset, bytes);
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = WriteHeader(entry.offset, name, entry.length);
     }
-    return result == Result::Success ? Sync() : result;
+    return result == OBJLIB_SUCCESS ? Sync() : result;
 }
 
 Result NvramManager::WriteInto(std::map<int64_t, FreeSpace>::iterator place, std::string_view name,
@@ -347,7 +365,7 @@ Result NvramManager::WriteInto(std::map<int64_t, FreeSpace>::iterator place, std
     }
     place->second.stale = true;  // should this fail
     const Result result = WriteThenName(offset + kHeaderSize, bytes, entry, name);
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         freeSpaces.erase(place);
         if (entry.End() != spaceEnd) {
             freeSpaces.emplace(entry.End(), FreeSpace{spaceEnd, false});
@@ -359,14 +377,14 @@ Result NvramManager::WriteInto(std::map<int64_t, FreeSpace>::iterator place, std
 Result NvramManager::Append(std::string_view name, std::span<const uint8_t> data) {
     const Entry entry{end, static_cast<uint32_t>(data.size())};
     if (entry.End() > NVRAM_MAX_FILE_SIZE) {  // nobody would read what follows it
-        return static_cast<Result>(FIO_FILE_TOO_BIG);
+        return NVRAM_TOO_BIG;
     }
     const std::vector<uint8_t> header = EncodeHeader(kFree, entry.length);
     SecretBytes bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), data.begin(), data.end());
     truncatePending = true;  // should this fail
     const Result result = WriteThenName(end, bytes, entry, name);
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         end = entry.End();
         truncatePending = false;
     }
@@ -375,16 +393,16 @@ Result NvramManager::Append(std::string_view name, std::span<const uint8_t> data
 
 Result NvramManager::Write(std::string_view name, std::span<const uint8_t> data) {
     if (data.size() > NVRAM_MAX_FILE_SIZE) {
-        return static_cast<Result>(FIO_FILE_TOO_BIG);
+        return NVRAM_TOO_BIG;
     }
     Result result = FlushPending();
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     const auto known = entries.find(name);
     if (known != entries.end() && known->second.length == data.size()) {
         result = WriteAt(known->second.offset + kHeaderSize, data);
-        return result == Result::Success ? Sync() : result;
+        return result == OBJLIB_SUCCESS ? Sync() : result;
     }
 
     // The smallest space that the entry fills, or leaves room in for a header.
@@ -400,24 +418,24 @@ Result NvramManager::Write(std::string_view name, std::span<const uint8_t> data)
     const Entry entry{place == freeSpaces.end() ? end : place->first,
                       static_cast<uint32_t>(length)};
     result = place == freeSpaces.end() ? Append(name, data) : WriteInto(place, name, data);
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     if (known == entries.end()) {
         entries.emplace(name, entry);
-        return Result::Success;
+        return OBJLIB_SUCCESS;
     }
     const Entry old = std::exchange(known->second, entry);
     result = Free(old);
     // The first copy counts when the file is opened again.
-    return old.offset < entry.offset ? result : Result::Success;
+    return old.offset < entry.offset ? result : OBJLIB_SUCCESS;
 }
 
 // ---- Defaults --------------------------------------------------------------------------------
 
 Result NvramManager::WriteImage(std::span<const uint8_t> image) {
     if (image.size() < kFileHeaderSize || !IsHeaderValid(image.data())) {
-        return image.size() < kFileHeaderSize ? Result::EndOfFile : Result::BadVersion;
+        return image.size() < kFileHeaderSize ? OBJLIB_READ_EOF : NVRAM_BAD_VERSION;
     }
     image = image.subspan(kFileHeaderSize);
     while (image.size() >= kHeaderSize) {
@@ -425,41 +443,41 @@ Result NvramManager::WriteImage(std::span<const uint8_t> image) {
         const uint32_t length = LoadLittleEndian<uint32_t>(&image[kNameSize]);
         image = image.subspan(kHeaderSize);
         if (length > image.size()) {
-            return Result::EndOfFile;
+            return OBJLIB_READ_EOF;
         }
         if (name != kFree && name != kTimeOffset && name != kLongTimeOffset) {
             const Result result = Write(name, image.first(length));
-            if (result != Result::Success) {
+            if (result != OBJLIB_SUCCESS) {
                 return result;
             }
         }
         image = image.subspan(length);
     }
-    return Result::Success;
+    return OBJLIB_SUCCESS;
 }
 
 Result NvramManager::WriteDefaults() {
     uint8_t offset[8];
     StoreLittleEndian<int64_t>(offset, kNoTimeOffset);
     Result result = Write(kTimeOffset, std::span(offset).first(4));
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = Write(kLongTimeOffset, offset);
     }
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     const std::optional<std::string> defaultFile = config->GetString(nullptr, "nvram_default");
     if (defaultFile) {
         std::vector<uint8_t> image;
         result = ReadImage(*defaultFile, &image);
-        if (result == Result::Success) {
+        if (result == OBJLIB_SUCCESS) {
             result = WriteImage(image);
         }
-        if (result == Result::Success) {
+        if (result == OBJLIB_SUCCESS) {
             return result;
         }
         Log("NVRAMMGR: Could not create nvram '%s' from default file '%s': %s\n", path.c_str(),
-            defaultFile->c_str(), EncFile_ErrorEnglish(result));
+            defaultFile->c_str(), ObjLib_Err2String(result));
     }
     return WriteImage(InflateDefaultImage());
 }
@@ -472,23 +490,26 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
     // A FIFO would never answer, and whatever can't be used is renamed below.
     if (File_Exists(path) && !File_IsFile(path)) {
         Warning("NVRAMMGR: '%s' is not a regular file.\n", path.c_str());
-        return Result::Error;
+        return ObjLib_MakeErrnoError(EINVAL);
+    }
+    if (!ObjLib_Init()) {  // until Nvrammgr_Close
+        return OBJLIB_UNINITIALIZED;
     }
     std::unique_ptr<NvramManager> opened(
         new NvramManager{.mode = mode, .path = path, .getKey = getKey, .config = config});
     Result result = opened->Open();
-    if (result != Result::Success && mode == NvramMode::Persistent) {
+    if (result != OBJLIB_SUCCESS && mode == NvramMode::Persistent) {
         opened->mode = NvramMode::NonPersistent;
-        if (opened->Open() == Result::Success) {
+        if (opened->Open() == OBJLIB_SUCCESS) {
             Log("NVRAMMGR: NVRAM is read-only, switching to non-persistent mode\n");
-            result = Result::Success;
+            result = OBJLIB_SUCCESS;
         } else {
             opened->mode = NvramMode::Persistent;
         }
     }
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = opened->Load();
-        if (result == Result::Success && opened->writable) {
+        if (result == OBJLIB_SUCCESS && opened->writable) {
             static_cast<void>(opened->FlushPending());  // tried again before the next change
         }
     } else {
@@ -500,68 +521,73 @@ Result Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getK
                 return result;
             }
             Warning("NVRAMMGR: Cannot use '%s' (%s), kept it as '%s'.\n", path.c_str(),
-                    EncFile_ErrorEnglish(result), kept->c_str());
+                    ObjLib_Err2String(result), kept->c_str());
         }
         result = opened->Create();
-        if (result != Result::Success) {
+        if (result != OBJLIB_SUCCESS) {
             Log("NVRAMMGR: Failed to create default NVRAM file (%s)\n", path.c_str());
             if (kept && File_Rename(*kept, path) != 0) {
                 Log("NVRAMMGR: '%s' keeps that name.\n", kept->c_str());
             }
         }
     }
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         *manager = std::move(opened);
     }
     return result;
 }
 
-void Nvrammgr_Close(NvramManager* manager) { delete manager; }
+void Nvrammgr_Close(NvramManager* manager) {
+    if (manager != nullptr) {
+        delete manager;
+        static_cast<void>(ObjLib_Exit());
+    }
+}
 
 Result NvmanReopen(NvramManager* manager) {
     manager->closed = false;
-    if (manager->file != nullptr) {
-        return Result::Success;
+    if (manager->file) {
+        return OBJLIB_SUCCESS;
     }
     Result result = manager->Open();
-    if (result == Result::Success) {
+    if (result == OBJLIB_SUCCESS) {
         result = manager->Load();  // another process may have moved the entries
     }
-    if (result != Result::Success) {
-        manager->file.reset();
-        Log("NVRAMMGR:  %s: Failed to reopen NVRAM: %s\n", __func__, EncFile_ErrorEnglish(result));
+    if (result != OBJLIB_SUCCESS) {
+        manager->file = {};
+        Log("NVRAMMGR:  %s: Failed to reopen NVRAM: %s\n", __func__, ObjLib_Err2String(result));
     }
     return result;
 }
 
 static Result FindEntry(NvramManager* manager, std::string_view name, Entry* entry) {
     const Result result = NvmanReopen(manager);
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     const auto known = manager->entries.find(CutName(name));
     if (known == manager->entries.end()) {
-        return Result::NotFound;
+        return NVRAM_NO_ENTRY;
     }
     *entry = known->second;
-    return Result::Success;
+    return OBJLIB_SUCCESS;
 }
 
 Result Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name, std::span<uint8_t> buffer) {
     Entry entry;
     const Result result = FindEntry(manager, name, &entry);
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return result;
     }
     const size_t length = std::min<size_t>(buffer.size(), entry.length);
     std::fill(buffer.begin() + static_cast<ptrdiff_t>(length), buffer.end(), 0);
-    return ReadAt(manager->file.get(), entry.offset + kHeaderSize, buffer.first(length));
+    return ReadAt(manager->file, entry.offset + kHeaderSize, buffer.first(length));
 }
 
 static Result LogFailure(const NvramManager* manager, Result result) {
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         Log("NVRAMMGR: Could not write to nvram file %s: %s\n", manager->path.c_str(),
-            EncFile_ErrorEnglish(result));
+            ObjLib_Err2String(result));
     }
     return result;
 }
@@ -569,24 +595,24 @@ static Result LogFailure(const NvramManager* manager, Result result) {
 Result Nvrammgr_WriteEntry(NvramManager* manager, std::string_view name,
                            std::span<const uint8_t> data) {
     if (manager->mode == NvramMode::NonPersistent) {
-        return NVRAM_READ_ONLY;
+        return OBJLIB_READ_ONLY;
     }
     const Result result = NvmanReopen(manager);
     return LogFailure(manager,
-                      result == Result::Success ? manager->Write(CutName(name), data) : result);
+                      result == OBJLIB_SUCCESS ? manager->Write(CutName(name), data) : result);
 }
 
 Result Nvrammgr_DeleteEntry(NvramManager* manager, std::string_view name) {
     if (manager->mode == NvramMode::NonPersistent) {
-        return NVRAM_READ_ONLY;
+        return OBJLIB_READ_ONLY;
     }
     const Result result = NvmanReopen(manager);
-    if (result != Result::Success) {
+    if (result != OBJLIB_SUCCESS) {
         return LogFailure(manager, result);
     }
     const auto known = manager->entries.find(CutName(name));
     if (known == manager->entries.end()) {
-        return Result::NotFound;
+        return NVRAM_NO_ENTRY;
     }
     const Entry entry = known->second;
     manager->entries.erase(known);
@@ -602,27 +628,28 @@ Result Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint3
 
 Result Nvrammgr_CreateDefault(NvramManager* manager) {
     if (manager->mode == NvramMode::NonPersistent) {
-        return NVRAM_READ_ONLY;
+        return OBJLIB_READ_ONLY;
     }
     const Result result = NvmanReopen(manager);
-    return result == Result::Success ? manager->WriteDefaults() : result;
+    return result == OBJLIB_SUCCESS ? manager->WriteDefaults() : result;
 }
 
 void Nvrammgr_MarkClosed(NvramManager* manager, NvramHandle handle) {
     manager->closed = true;
     if (handle == NvramHandle::Close) {
-        manager->file.reset();
+        manager->file = {};
     }
 }
 
 bool Nvrammgr_IsClosed(const NvramManager* manager) { return manager->closed; }
 const std::string& Nvrammgr_GetPath(const NvramManager* manager) { return manager->path; }
+ObjLibHandle Nvrammgr_GetHandle(const NvramManager* manager) { return manager->file.Get(); }
 NvramMode Nvrammgr_GetMode(const NvramManager* manager) { return manager->mode; }
 
 void Nvrammgr_SetMode(NvramManager* manager, NvramMode mode) {
     manager->mode = mode;
     if (mode == NvramMode::Persistent && !manager->writable) {
-        manager->file.reset();  // the next access opens it for writing
+        manager->file = {};  // the next access opens it for writing
     }
 }
 

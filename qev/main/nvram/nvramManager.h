@@ -27,7 +27,9 @@
 #include <string>
 #include <string_view>
 
-#include "lib/encFile/encFile.h"
+#include "lib/crypto/cryptoKey.h"
+#include "lib/objlib/objLibError.h"
+#include "lib/objlib/objLibParams.h"
 
 class CfgView;
 
@@ -48,41 +50,44 @@ struct std::default_delete<NvramManager> {
 // The key of the machine's files whenever the file is opened; empty for a plain file.
 using NvramGetKeyFn = std::shared_ptr<const CryptoKey> (*)();
 
-// What goes wrong is mostly the file's failure. Besides:
-//   NotFound                 no entry of that name
-//   NVRAM_READ_ONLY          a change in non-persistent mode
-//   BadVersion               not an NVRAM file, or one of another version
-inline constexpr auto NVRAM_READ_ONLY = static_cast<EncFileResult>(FIO_NO_PERMISSION);
+// What goes wrong is mostly the file's failure. A change in non-persistent mode is
+// OBJLIB_READ_ONLY.
+inline constexpr ObjLibError NVRAM_NO_ENTRY = ObjLib_MakeError(OBJLIB_ERR_FILEIO, FIO_NOT_FOUND);
+inline constexpr ObjLibError NVRAM_TOO_BIG = ObjLib_MakeError(OBJLIB_ERR_FILEIO, FIO_FILE_TOO_BIG);
+// Not an NVRAM file, or one of another version.
+inline constexpr ObjLibError NVRAM_BAD_VERSION =
+    ObjLib_MakeError(OBJLIB_ERR_UNSUPPORTED_VERSION, 0);
 
 // Opens the file, or creates it with the default entries. A file that can only be read makes the
 // manager non-persistent. One that can't be used is kept under a numbered name ("vm-1.nvram") and
 // replaced. One that is damaged loses what can't be read, and is copied ("vm.nvram.damaged")
 // before; without the copy every change fails. `config` ("nvram_default") must outlive the manager.
-EncFileResult Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
-                            CfgView* config, std::unique_ptr<NvramManager>* manager);
+ObjLibError Nvrammgr_Open(const std::string& path, NvramMode mode, NvramGetKeyFn getKey,
+                          CfgView* config, std::unique_ptr<NvramManager>* manager);
 
 // Of a shorter entry the rest of the buffer is zeros.
-EncFileResult Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name,
-                                 std::span<uint8_t> buffer);
+ObjLibError Nvrammgr_ReadEntry(NvramManager* manager, std::string_view name,
+                               std::span<uint8_t> buffer);
 // After a failure the file holds the entry as it was or as it should be, whole, unless both have
 // the same length.
-EncFileResult Nvrammgr_WriteEntry(NvramManager* manager, std::string_view name,
-                                  std::span<const uint8_t> data);
-EncFileResult Nvrammgr_DeleteEntry(NvramManager* manager, std::string_view name);
-EncFileResult Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint32_t* size);
+ObjLibError Nvrammgr_WriteEntry(NvramManager* manager, std::string_view name,
+                                std::span<const uint8_t> data);
+ObjLibError Nvrammgr_DeleteEntry(NvramManager* manager, std::string_view name);
+ObjLibError Nvrammgr_GetEntrySize(NvramManager* manager, std::string_view name, uint32_t* size);
 
 // Writes the default entries: those of the file that "nvram_default" names, or the built-in ones.
 // Other entries stay.
-EncFileResult Nvrammgr_CreateDefault(NvramManager* manager);
+ObjLibError Nvrammgr_CreateDefault(NvramManager* manager);
 
 // While the machine's files may be somebody else's (a checkpoint, a migration). The next access to
 // an entry, or Reopen, opens the file again and looks for its entries.
 enum class NvramHandle { Keep, Close };
 void Nvrammgr_MarkClosed(NvramManager* manager, NvramHandle handle);
-EncFileResult NvmanReopen(NvramManager* manager);
+ObjLibError NvmanReopen(NvramManager* manager);
 bool Nvrammgr_IsClosed(const NvramManager* manager);
 
 const std::string& Nvrammgr_GetPath(const NvramManager* manager);
+ObjLibHandle Nvrammgr_GetHandle(const NvramManager* manager);  // borrowed; 0 while it isn't open
 NvramMode Nvrammgr_GetMode(const NvramManager* manager);
 void Nvrammgr_SetMode(NvramManager* manager, NvramMode mode);
 

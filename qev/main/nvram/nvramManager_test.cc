@@ -16,7 +16,7 @@
 namespace {
 
 using namespace std::string_literals;
-using Result = EncFileResult;
+using Result = ObjLibError;
 
 const std::string kHeader = "MRVN\1\0\0\0"s;
 const std::string kDefaults =
@@ -68,11 +68,11 @@ class NvramTest : public testing::Test {
     }
     std::string Read(const char* name) {
         uint32_t size = 0;
-        if (Nvrammgr_GetEntrySize(manager_.get(), name, &size) != Result::Success) {
+        if (Nvrammgr_GetEntrySize(manager_.get(), name, &size) != OBJLIB_SUCCESS) {
             return "absent";
         }
         std::vector<uint8_t> data(size);
-        EXPECT_EQ(Nvrammgr_ReadEntry(manager_.get(), name, data), Result::Success);
+        EXPECT_EQ(Nvrammgr_ReadEntry(manager_.get(), name, data), OBJLIB_SUCCESS);
         return {data.begin(), data.end()};
     }
     Result Write(const char* name, const std::string& data) {
@@ -86,7 +86,7 @@ class NvramTest : public testing::Test {
 };
 
 TEST_F(NvramTest, StartsWithTheDefaults) {
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     EXPECT_EQ(Layout(), kDefaults);
     EXPECT_EQ(Read("CMOStimA"), "\0\0\0\x80"s);
     EXPECT_EQ(Read("CMOStimB"), "\0\0\0\x80\xff\xff\xff\xff"s);
@@ -97,7 +97,7 @@ TEST_F(NvramTest, StartsWithTheDefaults) {
     const std::string built = VMLoader_LoadSection("nvram").value_or("");
     EXPECT_EQ(built.size(), 8664);
     Store(built);
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     EXPECT_EQ(Layout(), "CMOS:128 CMOS440:128 CMOS440v:4 CMOS440x:128 CMOStimA:4 ESCD:8192");
 }
 
@@ -120,7 +120,7 @@ TEST_F(NvramTest, TakesTheDefaultsFromAFile) {
         std::ofstream(defaults, std::ios::binary) << row.contents;
         manager_.reset();
         std::filesystem::remove(path_);
-        ASSERT_EQ(Open(), Result::Success);
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);
         EXPECT_EQ(Layout(), row.layout);
         EXPECT_NE(Read("CMOS").substr(0, 3), "xxx");
     }
@@ -155,14 +155,14 @@ TEST_F(NvramTest, PutsEntriesWhereTheyFit) {
             contents += name == "free" ? Free(length) : Entry(name, std::string(length, name[0]));
         }
         Store(contents);
-        ASSERT_EQ(Open(), Result::Success);
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);
         const bool removed = row.length == SIZE_MAX;
         const std::string data(removed ? 0 : row.length, 'n');
         ASSERT_EQ(removed ? Nvrammgr_DeleteEntry(manager_.get(), "B") : Write("B", data),
-                  Result::Success);
+                  OBJLIB_SUCCESS);
         EXPECT_EQ(Layout(), row.after);
         EXPECT_EQ(Read("B"), removed ? "absent" : data);
-        ASSERT_EQ(Open(), Result::Success);  // the file says the same
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);  // the file says the same
         EXPECT_EQ(Read("B"), removed ? "absent" : data);
     }
 }
@@ -186,7 +186,7 @@ TEST_F(NvramTest, PutsDamagedFilesRight) {
     for (const auto& row : cases) {
         SCOPED_TRACE(row.layout);
         Store(kHeader + row.contents);
-        ASSERT_EQ(Open(), Result::Success);
+        ASSERT_EQ(Open(), OBJLIB_SUCCESS);
         EXPECT_EQ(Layout(), row.layout);
         EXPECT_EQ(Load(path_ + ".damaged"), row.keepsCopy ? kHeader + row.contents : "");
         std::filesystem::remove(path_ + ".damaged");
@@ -201,12 +201,12 @@ TEST_F(NvramTest, CutsNothingOffWithoutACopy) {
             [&](const auto& file) { return Load(file.path()) == contents; });
     };
     Store(damaged + "first");
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     int run = 0;
     for (FailingCalls calls(ENOSPC); calls.Next();) {
         const std::string contents = damaged + std::to_string(run++);
         Store(contents);
-        calls.Run([&] { return Open() == Result::Success && Write("A", "22") == Result::Success; });
+        calls.Run([&] { return Open() == OBJLIB_SUCCESS && Write("A", "22") == OBJLIB_SUCCESS; });
         SCOPED_TRACE(calls.Failed());
         EXPECT_TRUE(isKept(contents));
     }
@@ -217,11 +217,11 @@ TEST_F(NvramTest, CutsNothingOffWithoutACopy) {
 // A process that was to take the machine over has moved the entries, and has given it back.
 TEST_F(NvramTest, FindsEntriesThatHaveMovedWhileItWasClosed) {
     Store(kHeader + Entry("A", "aaaa") + Entry("B", "bb"));
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     Nvrammgr_MarkClosed(manager_.get(), NvramHandle::Close);
     std::ofstream(path_, std::ios::binary) << kHeader + Entry("B", "bbb") + Entry("A", "a");
     EXPECT_EQ(Read("A"), "a");
-    EXPECT_EQ(Write("A", "new"), Result::Success);
+    EXPECT_EQ(Write("A", "new"), OBJLIB_SUCCESS);
     EXPECT_EQ(Read("B"), "bbb");
     EXPECT_EQ(Layout(), "B:3 free:1 A:3");
 }
@@ -229,14 +229,14 @@ TEST_F(NvramTest, FindsEntriesThatHaveMovedWhileItWasClosed) {
 TEST_F(NvramTest, KeepsAFileThatItCannotUse) {
     const std::string newer = "MRVN\2\0\0\0"s + Entry("EFI_NV", "variables");
     Store(newer);
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     EXPECT_EQ(Layout(), kDefaults);
     EXPECT_EQ(Load(directory_.Path("vm-1.nvram")), newer);
 
     // It gets its name back when there can't be a new one.
     Store(newer);
-    failingCalls = {.countdown = 1, .error = ENOSPC, .only = "write"};
-    EXPECT_NE(Open(), Result::Success);
+    failingCalls = {.countdown = 1, .error = ENOSPC, .only = "pwrite"};
+    EXPECT_NE(Open(), OBJLIB_SUCCESS);
     EXPECT_EQ(Load(path_), newer);
 }
 
@@ -247,22 +247,22 @@ TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {
         for (FailingCalls calls(EIO); calls.Next();) {
             Store(kHeader + Entry("A", "aaa") + Free(4) + Entry("B", kOld) + Free(40) +
                   Entry("C", "ccc"));
-            ASSERT_EQ(Open(), Result::Success);
+            ASSERT_EQ(Open(), OBJLIB_SUCCESS);
             const Result result = calls.Run([&] { return Write("B", data); });
             SCOPED_TRACE(std::to_string(length) + " " + calls.Failed());
             // Once when the process ends here, and once when it goes on.
             for (const bool goesOn : {false, true}) {
                 if (goesOn) {
-                    EXPECT_EQ(Write("D", "ddd"), Result::Success);
+                    EXPECT_EQ(Write("D", "ddd"), OBJLIB_SUCCESS);
                 }
                 const std::string file = Load(path_);
                 std::unique_ptr<NvramManager> goingOn = std::move(manager_);
-                ASSERT_EQ(Open(), Result::Success);
+                ASSERT_EQ(Open(), OBJLIB_SUCCESS);
                 EXPECT_EQ(Read("A"), "aaa");
                 EXPECT_EQ(Read("C"), "ccc");
                 EXPECT_EQ(Read("D"), goesOn ? "ddd" : "absent");
                 const std::string found = Read("B");
-                EXPECT_TRUE(found == data || (found == kOld && result != Result::Success)) << found;
+                EXPECT_TRUE(found == data || (found == kOld && result != OBJLIB_SUCCESS)) << found;
                 Store(file);
                 manager_ = std::move(goingOn);
             }
@@ -271,7 +271,7 @@ TEST_F(NvramTest, NeverLosesAnEntryToAFailure) {
 }
 
 TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
-    ASSERT_EQ(Open(), Result::Success);
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
     const std::string whole = Load(path_);
     for (FailingCalls calls(ENOSPC); calls.Next();) {
         manager_.reset();
@@ -284,20 +284,20 @@ TEST_F(NvramTest, NeverLeavesHalfOfANewFile) {
 TEST_F(NvramTest, OnlyReadsWhenNonPersistent) {
     const std::string contents = kHeader + Entry("A", "abc") + Entry("A", "2") + Free(3);
     Store(contents);
-    ASSERT_EQ(Open(NvramMode::NonPersistent), Result::Success);
+    ASSERT_EQ(Open(NvramMode::NonPersistent), OBJLIB_SUCCESS);
     uint8_t buffer[5] = {9, 9, 9, 9, 9};
-    EXPECT_EQ(Nvrammgr_ReadEntry(manager_.get(), "A", buffer), Result::Success);
+    EXPECT_EQ(Nvrammgr_ReadEntry(manager_.get(), "A", buffer), OBJLIB_SUCCESS);
     EXPECT_EQ(std::string(buffer, buffer + 5), "abc\0\0"s);
-    EXPECT_EQ(Write("A", "xyz"), NVRAM_READ_ONLY);
-    EXPECT_EQ(Nvrammgr_DeleteEntry(manager_.get(), "A"), NVRAM_READ_ONLY);
-    EXPECT_EQ(Nvrammgr_CreateDefault(manager_.get()), NVRAM_READ_ONLY);
+    EXPECT_EQ(Write("A", "xyz"), OBJLIB_READ_ONLY);
+    EXPECT_EQ(Nvrammgr_DeleteEntry(manager_.get(), "A"), OBJLIB_READ_ONLY);
+    EXPECT_EQ(Nvrammgr_CreateDefault(manager_.get()), OBJLIB_READ_ONLY);
     EXPECT_EQ(Load(path_), contents);
 
     // As after a migration that failed.
     Nvrammgr_MarkClosed(manager_.get(), NvramHandle::Close);
     EXPECT_TRUE(Nvrammgr_IsClosed(manager_.get()));
     Nvrammgr_SetMode(manager_.get(), NvramMode::Persistent);
-    EXPECT_EQ(Write("A", "xyz"), Result::Success);
+    EXPECT_EQ(Write("A", "xyz"), OBJLIB_SUCCESS);
     EXPECT_FALSE(Nvrammgr_IsClosed(manager_.get()));
     EXPECT_EQ(Layout(), "A:3");
 }
@@ -314,23 +314,23 @@ std::shared_ptr<const CryptoKey> MachineKey() {
 }
 
 TEST_F(NvramTest, KeepsTheFileOfAnEncryptedMachineEncrypted) {
-    ASSERT_EQ(Open(NvramMode::Persistent, MachineKey), Result::Success);
+    ASSERT_EQ(Open(NvramMode::Persistent, MachineKey), OBJLIB_SUCCESS);
     const std::string large(70000, 's');
-    EXPECT_EQ(Write("EFI_NV", large), Result::Success);
-    EXPECT_EQ(Write("CMOS", "secret"), Result::Success);
+    EXPECT_EQ(Write("EFI_NV", large), OBJLIB_SUCCESS);
+    EXPECT_EQ(Write("CMOS", "secret"), OBJLIB_SUCCESS);
     const std::string asAfterACrash = Load(path_);
     EXPECT_EQ(asAfterACrash.find("secret"), std::string::npos);
     Store(asAfterACrash);
-    ASSERT_EQ(Open(NvramMode::Persistent, MachineKey), Result::Success);
+    ASSERT_EQ(Open(NvramMode::Persistent, MachineKey), OBJLIB_SUCCESS);
     EXPECT_EQ(Read("CMOS"), "secret");
     EXPECT_TRUE(Read("EFI_NV") == large);
 }
 
 TEST_F(NvramTest, RefusesWhatItWouldNotReadAgain) {
     Store(kHeader);
-    ASSERT_EQ(Open(), Result::Success);
-    EXPECT_EQ(Write("A", std::string(9 << 20, 'a')), Result::Success);
-    EXPECT_EQ(Write("B", std::string(2 << 20, 'b')), static_cast<Result>(FIO_FILE_TOO_BIG));
+    ASSERT_EQ(Open(), OBJLIB_SUCCESS);
+    EXPECT_EQ(Write("A", std::string(9 << 20, 'a')), OBJLIB_SUCCESS);
+    EXPECT_EQ(Write("B", std::string(2 << 20, 'b')), NVRAM_TOO_BIG);
     EXPECT_EQ(Layout(), "A:9437184");
     EXPECT_TRUE(Nvrammgr_IsFileValid(path_));
     std::filesystem::resize_file(path_, NVRAM_MAX_FILE_SIZE + 1);
