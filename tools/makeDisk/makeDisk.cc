@@ -132,7 +132,9 @@ bool MakeDisk(const std::string& path, uint64_t bytes, const Image& image) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    Unicode_InitProcess(&argv, &environ);
+    static char** arguments = argv;  // the converted copy lasts as long as the process
+    Unicode_InitProcess(&arguments, &environ);
+    argv = arguments;
     uint64_t megabytes = 0;
     if (argc == 3 || argc == 4) {
         const char* end = argv[2] + strlen(argv[2]);

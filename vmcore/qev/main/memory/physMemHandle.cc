@@ -649,11 +649,11 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
 
 void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t access,
                   uint32_t requester) {
-    if (const uint8_t* readable = FindReadable(address, length, access)) [[likely]] {
-        memcpy(destination, readable, length);
+    if (length == 0) {
         return;
     }
-    if (length == 0) {
+    if (const uint8_t* readable = FindReadable(address, length, access)) [[likely]] {
+        memcpy(destination, readable, length);
         return;
     }
     PhysMemHandle handle;
