@@ -181,6 +181,19 @@ TEST_P(Resume, GuestGoesOnWhereItWas) {
     }
 }
 
+TEST_P(Resume, GuestMovesBetweenTheEngines) {
+    if (!GetParam()) {
+        GTEST_SKIP() << "the case for KVM takes both engines";
+    }
+    Configure("monitor.phys_bits = 40\n", 2);  // the software processor has more than some hosts
+    wholeMachineEngine = "software";
+    EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+    wholeMachineEngine = "hardware";
+    EXPECT_EQ(Play({{{'P', Suspend}}}), "IJKLMNOP");
+    wholeMachineEngine = "software";
+    EXPECT_EQ(Play({}), "QRSTUVWXYZ");
+}
+
 TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
     const CryptoCipher* cipher;
     std::unique_ptr<CryptoKey> key;

@@ -6,10 +6,11 @@
 #include <sys/mman.h>
 #include <ucontext.h>
 
+#include <algorithm>
+#include <bit>
 #include <csignal>
 #include <cstdio>
 #include <fstream>
-#include <map>
 #include <random>
 #include <string>
 

@@ -1,4 +1,5 @@
-// Debian's kernel on the bare engine, from its entry to a shell.
+// Debian's kernel on the bare engine, from its entry to a shell, and a memory test that starts the
+// same way.
 #include <gmock/gmock.h>
 
 #include "vmmon/testing/bareLinux.h"
@@ -41,8 +42,10 @@ TEST_P(Linux, ReachesAShellThoughItMovesToOtherMachines) {
     if (!files) {
         GTEST_SKIP() << reason;
     }
-    BareLinux guest({.numVCPUs = boot.numVCPUs, .vendor = boot.vendor}, *files, "cryptomgr.notests",
-                    kScript);
+    BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes,
+                     .numVCPUs = boot.numVCPUs,
+                     .vendor = boot.vendor},
+                    *files, "cryptomgr.notests", kScript);
     ASSERT_TRUE(guest.RunUntil("smp: Brought up", kLimit)) << guest.Console();
     guest.MoveTo(boot.other);
     ASSERT_TRUE(guest.RunUntil("Run /init", kLimit)) << guest.Console();
@@ -70,5 +73,22 @@ INSTANTIATE_TEST_SUITE_P(, Linux,
                                          Boot{"HostsKVM", 1, soft::HostVendor(),
                                               BareEngine::HostsKVM}),
                          [](const auto& info) { return info.param.name; });
+
+// It brings paging of its own, and x87 code, in a build of 32 bits as well.
+TEST(MemoryTest, FindsNoErrors) {
+    for (const std::string name : {"memtest86+ia32.bin", "memtest86+x64.bin"}) {
+        std::string reason;
+        const std::optional<std::string> image =
+            BareLinux_FetchFile("memtest86+", "boot/" + name, name, &reason);
+        if (!image) {
+            GTEST_SKIP() << reason;
+        }
+        BareLinux guest({.memoryBytes = 6 << 20}, {.kernel = *image},
+                        "console=ttyS0,115200 keyboard=legacy nobench nopause nosm", "");
+        ASSERT_TRUE(guest.RunUntil("Moving inversions", kLimit)) << name << guest.Console();
+        EXPECT_THAT(guest.Console(), HasSubstr("Errors: 0")) << name;
+        EXPECT_THAT(guest.Console(), Not(HasSubstr("Failed"))) << name;
+    }
+}
 
 }  // namespace

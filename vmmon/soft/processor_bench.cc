@@ -183,7 +183,8 @@ void Kernel(benchmark::State& state, const char* package, int numVCPUs, const ch
         return;
     }
     for (auto _ : state) {
-        BareLinux guest({.numVCPUs = numVCPUs}, *files, commandLine, "echo A shell.");
+        BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes, .numVCPUs = numVCPUs},
+                        *files, commandLine, "echo A shell.");
         state.SetIterationTime(
             SecondsOf([&] { VERIFY(guest.RunUntil("A shell.", std::chrono::minutes(10))); }));
     }

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <sstream>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "lib/misc/host/hostinfo.h"
@@ -13,13 +14,14 @@
 
 namespace {
 
-constexpr size_t kMemoryBytes = 256 << 20;
 constexpr uint32_t kBootParameters = 0x10000;
 constexpr uint32_t kCommandLine = 0x20000;
 constexpr uint32_t kLowMemoryEnd = 0x9F000;
 constexpr uint32_t kTables = 0xE0000;  // where the kernel looks for ACPI's root pointer
 constexpr uint32_t kKernel = 0x100000;
-constexpr uint32_t kInitialFiles = 240 << 20;
+constexpr uint32_t kInitialFilesBytes = 4 << 20;  // at the end of memory
+
+constexpr std::string_view kPanic = "end Kernel panic";
 
 constexpr uint16_t kSerialPort = 0x3F8;
 constexpr uint32_t kSerialLine = 4;
@@ -130,14 +132,15 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
     };
     constexpr size_t kSectorBytes = 512;
     constexpr size_t kRangeBytes = 20;
+    const auto initialFiles = static_cast<uint32_t>(machine.MemoryBytes() - kInitialFilesBytes);
     std::string parameters =
         std::string(kSetupSectors, '\0') + image.substr(kSetupSectors, kHeaderEnd - kSetupSectors);
     Place<uint8_t>(&parameters, kLoader, 0xFF);
-    Place(&parameters, kFiles, kInitialFiles);
+    Place(&parameters, kFiles, initialFiles);
     Place(&parameters, kFilesBytes, static_cast<uint32_t>(archive.size()));
     Place(&parameters, kLine, kCommandLine);
     for (const auto& [start, end] :
-         {std::pair<uint64_t, uint64_t>{0, kLowMemoryEnd}, {kKernel, kMemoryBytes}}) {
+         {std::pair<uint64_t, uint64_t>{0, kLowMemoryEnd}, {kKernel, machine.MemoryBytes()}}) {
         const size_t range = kRangeTable + kRangeBytes * static_cast<size_t>(parameters[kRanges]++);
         Place(&parameters, range, start);
         Place(&parameters, range + 8, end - start);
@@ -147,7 +150,7 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
     machine.Put(kCommandLine, commandLine);
     machine.Put(kKernel, std::string_view(image).substr(
                              (static_cast<uint8_t>(image[kSetupSectors]) + 1u) * kSectorBytes));
-    machine.Put(kInitialFiles, archive);
+    machine.Put(initialFiles, archive);
 
     kvm_sregs sregs = machine.SystemRegisters();
     sregs.cr0 = soft::kCR0PE | soft::kCR0ET;
@@ -160,27 +163,29 @@ void PutKernel(BareMachine& machine, const std::string& image, std::string_view 
 
 }  // namespace
 
-std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason) {
+std::optional<std::string> BareLinux_FetchFile(const std::string& package, const std::string& path,
+                                               const std::string& name, std::string* reason) {
     const std::string directory = std::filesystem::path(QEV_BINARY).parent_path() / "../../guests";
-    const std::string fetch = "'" QEV_SOURCE_DIR "/tools/fetchDebian' ";
-    const std::string command = "exec 2>&1; " + fetch + "--dependency " + package + " '" +
-                                directory + "' 'boot/vmlinuz-*=" + package + "' && " + fetch +
-                                "busybox-static '" + directory + "' bin/busybox";
+    const std::string command = "'" QEV_SOURCE_DIR "/tools/fetchDebian' " + package + " '" +
+                                directory + "' '" + path + "=" + name + "' 2>&1";
     FILE* const output = popen(command.c_str(), "r");
     VERIFY(output != nullptr);
     for (int c; (c = fgetc(output)) != EOF;) {
         *reason += static_cast<char>(c);
     }
-    if (pclose(output) != 0) {
-        return {};
-    }
-    return BareLinuxFiles{ReadFile(directory + "/" + package), ReadFile(directory + "/busybox")};
+    return pclose(output) == 0 ? std::optional(ReadFile(directory + "/" + name)) : std::nullopt;
+}
+
+std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason) {
+    const auto kernel =
+        BareLinux_FetchFile("--dependency " + package, "boot/vmlinuz-*", package, reason);
+    const auto busybox = BareLinux_FetchFile("busybox-static", "bin/busybox", "busybox", reason);
+    return kernel && busybox ? std::optional(BareLinuxFiles{*kernel, *busybox}) : std::nullopt;
 }
 
 BareLinux::BareLinux(BareMachine::Options options, const BareLinuxFiles& files,
                      std::string_view commandLine, std::string_view script)
     : options_(options) {
-    options_.memoryBytes = kMemoryBytes;
     machine_ = std::make_unique<BareMachine>(options_);
     const std::string init =
         "#!/busybox sh\n/busybox mkdir /bin /proc; /busybox --install -s /bin\n"
@@ -242,7 +247,7 @@ void BareLinux::WritePort(uint16_t port, uint8_t value) {
     if (reg <= kInterruptEnable) {
         SetSerialInterrupt(true);
     }
-    if (reg == kData && value == '\n') {
+    if (reg == kData && (console_.ends_with(awaited_) || console_.ends_with(kPanic))) {
         changed_.notify_all();
     }
 }
@@ -268,6 +273,7 @@ void BareLinux::Serve(int vcpu) {
 
 // A kick completes the last exit before it ends the run.
 bool BareLinux::RunUntil(std::string_view text, std::chrono::seconds limit) {
+    awaited_ = text;
     std::vector<std::jthread> threads;
     for (int vcpu = 0; vcpu < options_.numVCPUs; vcpu++) {
         threads.emplace_back([this, vcpu] {
@@ -280,8 +286,7 @@ bool BareLinux::RunUntil(std::string_view text, std::chrono::seconds limit) {
     const auto shows = [&](std::string_view wanted) {
         return console_.find(wanted) != std::string::npos;
     };
-    changed_.wait_for(guard, limit,
-                      [&] { return shutDown_ || shows(text) || shows("end Kernel panic"); });
+    changed_.wait_for(guard, limit, [&] { return shutDown_ || shows(text) || shows(kPanic); });
     const bool shown = shows(text);
     guard.unlock();
     for (int vcpu = 0; vcpu < options_.numVCPUs; vcpu++) {

@@ -17,12 +17,17 @@ struct BareLinuxFiles {
     std::string kernel;
     std::string busybox;
 };
-// `package` is one that depends on a kernel's. Downloads what the build directory doesn't have yet;
-// when that fails, `reason` says why.
+// These download what the build directory doesn't have yet; when that fails, `reason` says why.
+// The first returns the content of a file, which is kept as `name`.
+std::optional<std::string> BareLinux_FetchFile(const std::string& package, const std::string& path,
+                                               const std::string& name, std::string* reason);
+// `package` is one that depends on a kernel's.
 std::optional<BareLinuxFiles> BareLinux_Fetch(const std::string& package, std::string* reason);
 
 class BareLinux {
   public:
+    static constexpr size_t kKernelMemoryBytes = 256 << 20;
+
     // `script` is run by busybox's shell as the first process.
     BareLinux(BareMachine::Options options, const BareLinuxFiles& files,
               std::string_view commandLine, std::string_view script);
@@ -46,6 +51,7 @@ class BareLinux {
     std::mutex lock_;  // guards the rest
     std::condition_variable changed_;
     std::string console_;
+    std::string awaited_;
     bool shutDown_ = false;
     uint8_t serialRegisters_[8] = {};
     bool serialInterrupt_ = false;  // the transmitter is empty, and the guest hasn't asked yet

@@ -35,6 +35,7 @@ class BareMachine {
 
     // Slot 0, with a log. An access to the pages around it ends the process.
     uint8_t* Memory() { return memory_; }
+    size_t MemoryBytes() const { return options_.memoryBytes; }
     template <typename T>
     T& At(uint64_t address) {
         return *reinterpret_cast<T*>(memory_ + address);

@@ -1,10 +1,12 @@
 #include "vmmon/testing/smallGuest.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstdlib>
 #include <fstream>
 #include <regex>
 #include <thread>
+#include <utility>
 
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/string/str.h"
