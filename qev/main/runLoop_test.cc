@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "lib/disklib/diskLib.h"
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/log/log.h"
 #include "lib/log/testing/logTest.h"
@@ -131,6 +132,7 @@ class RunLoopTest : public LogTest {
                                    ConfigReplace::No);
             PollQEV_Install();
             AIOMgr_Init();
+            Require(DiskLib_Init());
             Require(ModuleTable_Init() && ConfigDB_Load(machine_));
             QEVRequestPowerOn();
             QEV_Run();
