@@ -8,6 +8,7 @@
 #include "lib/disklib/diskChain.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/tracking/changeTracker.h"
+#include "lib/disklib/tracking/digestFile.h"
 
 struct DiskLibHandle {
     DiskLink* Top() const { return chain->Top(); }
@@ -16,6 +17,7 @@ struct DiskLibHandle {
     uint32_t flags = 0;                      // DiskLibOpenFlags, with those that they imply
     std::unique_ptr<ChangeTracker> tracker;  // under the chain's lock; may be null
     uint32_t numIOs = 0;                     // under the chain's lock
+    std::unique_ptr<DigestLibFile> digest;   // may be null
 };
 
 bool DiskLibIsInitialized();

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "lib/disklib/changes/blockTrack.h"
+#include "lib/disklib/changes/digestLink.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskRepair.h"
@@ -110,6 +111,7 @@ DiskLibError OpenHandle(const std::string& path, uint32_t* flags, const KeySafeU
         Log("DISKLIB-LIB   : Opened \"%s\" (flags %#x, type %s).\n",
             DiskLibPathForLog(resolved).c_str(), *flags, DiskLib_CreateTypeName(info.createType));
     }
+    DiskLibDigestOpen(handle.get());
     *result = std::move(handle);
     return DISKLIB_SUCCESS;
 }
@@ -336,7 +338,9 @@ DiskLibError DiskLib_Close(DiskLibHandle* handle) {
     }
     DiskChainPoll(handle->chain.get());
     DiskLibBlockTrackSuspend(handle);  // on failure the history is lost, and no data
-    const DiskLibError error = DiskChainClose(std::move(handle->chain));
+    const DiskLibError digestError = DiskLibDigestClose(handle);
+    const DiskLibError error =
+        DiskLib_FirstError(DiskChainClose(std::move(handle->chain)), digestError);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-LIB   : Failed to close handle \"%p\".\n", handle);
     }
@@ -360,6 +364,8 @@ DiskLibError DiskLib_ForceLoadFilters(DiskLibHandle* handle) {
     const DiskLibError error = LoadFilters(handle);
     if (DiskLib_Failed(error)) {
         handle->flags |= OPEN_NOFILTERS;
+    } else {
+        DiskLibDigestOpen(handle);
     }
     return error;
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/host/hostDisk.h"
@@ -57,6 +58,13 @@ DiskLibError DiskLinkGetSpaceUsedInfo(const DiskLink& link, DiskLibSpaceUsedList
     return DISKLIB_SUCCESS;
 }
 
+// Those that go with the disk's links of the range.
+DiskLinkRange DigestLinks(const DiskLibHandle& handle, uint32_t offset, size_t count) {
+    const DiskLibHandle* digest = DiskLib_DigestGetDisk(&handle);
+    return digest == nullptr ? DiskLinkRange{}
+                             : DiskChainRange(*digest->chain, offset, static_cast<uint32_t>(count));
+}
+
 }  // namespace
 
 DiskLibError DiskLibGetLinkSizes(DiskLinkRange links, DiskExtentSizeInfo* sizes) {
@@ -72,11 +80,15 @@ DiskLibError DiskLib_GetSpaceUsed(DiskLibHandle* handle, uint32_t offset, uint32
     *sizes = {};
     DiskLinkRange range;
     DISKLIB_TRY(DiskLibGetRange(handle, offset, count, &range));
-    return DiskLibGetLinkSizes(range, sizes);
+    DISKLIB_TRY(DiskLibGetLinkSizes(range, sizes));
+    for (const std::unique_ptr<DiskLink>& link : DigestLinks(*handle, offset, range.size())) {
+        DISKLIB_TRY(AddSizes(*link, sizes));
+    }
+    return DISKLIB_SUCCESS;
 }
 
 DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset, uint32_t count,
-                                      DiskLibSpaceUsedList* used) {
+                                      DiskLibSpaceUsedList* used, DiskLibDigestSpace digest) {
     used->clear();
     DiskLinkRange range;
     DISKLIB_TRY(DiskLibGetRange(handle, offset, count, &range));
@@ -84,13 +96,19 @@ DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset, ui
     for (const std::unique_ptr<DiskLink>& link : range) {
         DISKLIB_TRY(DiskLinkGetSpaceUsedInfo(*link, &total));
     }
+    if (digest == DiskLibDigestSpace::Counted) {
+        for (const std::unique_ptr<DiskLink>& link : DigestLinks(*handle, offset, range.size())) {
+            DISKLIB_TRY(DiskLinkGetSpaceUsedInfo(*link, &total));
+        }
+    }
     *used = std::move(total);
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle* handle, uint64_t* bytes) {
+DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle* handle, uint64_t* bytes,
+                                         DiskLibDigestSpace digest) {
     DiskLibSpaceUsedList used;
-    DiskLibError error = DiskLib_GetSpaceUsedByFS(handle, 0, 1, &used);
+    DiskLibError error = DiskLib_GetSpaceUsedByFS(handle, 0, 1, &used, digest);
     if (used.size() > 1) {
         error = DISKLIB_INVAL;
     }

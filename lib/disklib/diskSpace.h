@@ -11,14 +11,19 @@
 
 inline constexpr uint64_t DISKLIB_MAX_CAPACITY_BYTES = 62ull << 40;
 
+enum class DiskLibDigestSpace { Counted, LeftOut };
+
 // Of `count` links from `offset` on, where 0 is the top; a count of 0 reaches to the bottom.
 [[nodiscard]] DiskLibError DiskLib_GetSpaceUsed(DiskLibHandle* handle, uint32_t offset,
                                                 uint32_t count, DiskExtentSizeInfo* sizes);
-[[nodiscard]] DiskLibError DiskLib_GetSpaceUsedByFS(DiskLibHandle* handle, uint32_t offset,
-                                                    uint32_t count, DiskLibSpaceUsedList* used);
+[[nodiscard]] DiskLibError DiskLib_GetSpaceUsedByFS(
+    DiskLibHandle* handle, uint32_t offset, uint32_t count, DiskLibSpaceUsedList* used,
+    DiskLibDigestSpace digest = DiskLibDigestSpace::Counted);
 // What the files of the link that was named take, without the disks that it builds on. INVAL when
 // they lie on several file systems.
-[[nodiscard]] DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle* handle, uint64_t* bytes);
+[[nodiscard]] DiskLibError DiskLib_BottomLinkSpaceUsed(
+    DiskLibHandle* handle, uint64_t* bytes,
+    DiskLibDigestSpace digest = DiskLibDigestSpace::Counted);
 
 // The size of the files into which a disk at `path` is split. TOOBIGFORFS when they can't be there.
 [[nodiscard]] DiskLibError DiskLib_GetMaxExtentSize(const std::string& path, uint64_t capacity,

@@ -6,8 +6,8 @@
 #include <fstream>
 #include <thread>
 
-#include "lib/disklib/diskLib.h"
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/disklib/diskLib.h"
 #include "lib/log/log.h"
 #include "lib/log/testing/logTest.h"
 #include "lib/misc/testing/testProcess.h"

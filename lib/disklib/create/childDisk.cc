@@ -2,6 +2,8 @@
 #include "lib/disklib/create/childDisk.h"
 
 #include "lib/disklib/changes/blockTrack.h"
+#include "lib/disklib/changes/digestLink.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/create/linkCreate.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
@@ -62,6 +64,10 @@ void InheritKeys(const DiskChain& parent, DiskLibCreateCryptoParam* crypto) {
     }
 }
 
+bool TakesDigest(const DiskLibHandle& parent, const DiskLibCreateParam& param) {
+    return parent.digest != nullptr && !(param.flags & DISKLIB_CREATE_NO_DIGEST);
+}
+
 DiskLibError PlanChild(DiskLibHandle* parent, DiskLibCreateParam param, DiskLinkPlan* plan) {
     const DiskLink& top = *parent->Top();
     const DiskLibCreateType type = DiskLib_LayoutCreateType(param.layout);
@@ -92,6 +98,10 @@ DiskLibError PlanChild(DiskLibHandle* parent, DiskLibCreateParam param, DiskLink
     if (const std::optional<std::string> filters = top.DB().Get(DDB_KM_FILTERS);
         filters && !(param.flags & DISKLIB_CREATE_NO_FILTERS)) {
         contents.db.Set(DDB_KM_FILTERS, *filters);
+    }
+    if (TakesDigest(*parent, param)) {
+        contents.db.Set(DDB_DIGEST_FILENAME, DiskLibBaseName(DiskLib_DigestFileName(param.path)));
+        contents.db.Set(DDB_DIGEST_TYPE, DISKLIB_DIGEST_TYPE_FILE);
     }
     return DiskLibLayOut(plan);
 }
@@ -139,7 +149,24 @@ DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibCreateParam& param,
         Log("DISKLIB-LIB_CLONE   : Failed to native clone on non-ZUL platform.\n");
         return DISKLIB_UNSUPPORTEDFEATURE;
     }
-    return DiskLibCreateChildSparse(parent, param, progress);
+    bool hasDigest;
+    DISKLIB_TRY(DiskLib_HasDigestAndOpened(parent, &hasDigest));
+    if (hasDigest && param.crypto.enabled) {
+        Log("DISKLIB-LIB_CREATE   : %s: Cannot enable digest for an encrypted disk.\n",
+            "DiskLib_CreateChild");
+        return DISKLIB_NOTSUPPORTED;
+    }
+    if (!TakesDigest(*parent, param)) {
+        return DiskLibCreateChildSparse(parent, param, progress);
+    }
+    DiskLibDigestProgress halves(*parent, progress);
+    DISKLIB_TRY(DiskLib_CheckFilesAbsent({&param.path, 1}));
+    DISKLIB_TRY(DiskLibDigestCreateChild(parent, param.path, halves.ForDigest()));
+    const DiskLibError error = DiskLibCreateChildSparse(parent, param, halves.ForDisk());
+    if (DiskLib_Failed(error)) {
+        static_cast<void>(DiskLibDigestDelete(DiskLib_DigestFileName(param.path)));
+    }
+    return error;
 }
 
 }  // namespace

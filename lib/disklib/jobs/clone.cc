@@ -5,12 +5,15 @@
 #include <cstring>
 
 #include "lib/disklib/changes/blockTrack.h"
+#include "lib/disklib/changes/digestLink.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/create/linkCreate.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskSpace.h"
 #include "lib/disklib/jobs/jobMode.h"
 #include "lib/disklib/jobs/unlink.h"
+#include "lib/disklib/progressPhase.h"
 #include "lib/disklib/sectorBuffer.h"
 #include "lib/disklib/upkeep/allocation.h"
 #include "lib/disklib/upkeep/diskKeys.h"
@@ -22,26 +25,6 @@ namespace {
 // What the destination says about its parent until all of its data is there.
 constexpr char kUnfinishedHint[] = "(this clone was not finished)";
 constexpr uint32_t kUnfinishedParentCID = 0;
-
-// One phase's progress as a share of the whole job's.
-struct Phase {
-    DiskLibProgressCallback Callback() {
-        return {[](void* clientData, uint64_t done, uint64_t total) {
-                    const auto* phase = static_cast<const Phase*>(clientData);
-                    const auto share = static_cast<uint64_t>(
-                        static_cast<unsigned __int128>(phase->length) * done / total);
-                    return phase->caller.function == nullptr ||
-                           phase->caller.function(phase->caller.clientData, phase->start + share,
-                                                  phase->whole);
-                },
-                this};
-    }
-
-    DiskLibProgressCallback caller;
-    uint64_t start;
-    uint64_t length;
-    uint64_t whole;
-};
 
 // ---- The sectors -----------------------------------------------------------------------------
 
@@ -186,6 +169,11 @@ DiskLibError DiskLibCloneCopyData(DiskLibHandle* source, DiskLibHandle* destinat
 
 // ---- The descriptor --------------------------------------------------------------------------
 
+bool TakesDigest(const DiskLibHandle& source, const DiskLibCreateParam& param) {
+    return source.digest != nullptr && !(param.flags & DISKLIB_CREATE_NO_DIGEST) &&
+           DiskLib_CreateTypeHas(DiskLib_LayoutCreateType(param.layout), DISKLIB_MAY_HAVE_DIGEST);
+}
+
 DiskLibError PlanClone(DiskLibHandle* source, DiskLibCreateParam param, DiskLibCloneKind kind,
                        DiskLinkPlan* plan) {
     const DiskLink& top = *source->Top();
@@ -255,6 +243,11 @@ DiskLibError DiskLibCloneDone(DiskLibHandle* source, DiskLibHandle* destination,
         contents.cid = DiskLinkGetCID(top);
         if (kind == DiskLibCloneKind::Copy) {
             contents.db.Set(DDB_DELETABLE_FLAG, "true");
+            if (TakesDigest(*source, plan.param)) {
+                contents.db.Set(DDB_DIGEST_FILENAME,
+                                DiskLibBaseName(DiskLib_DigestFileName(link->Path())));
+                contents.db.Set(DDB_DIGEST_TYPE, DISKLIB_DIGEST_TYPE_FILE);
+            }
         } else {
             contents.dataKeySafe = top.Contents().dataKeySafe;
         }
@@ -300,8 +293,8 @@ DiskLibError Clone(DiskLibHandle* source, const DiskLibCreateParam& param, DiskL
     const uint64_t whole = plan.param.capacity;
     const uint64_t creating =
         DiskLib_CreateTypeHas(plan.contents.createType, DISKLIB_IS_SPARSE) ? 0 : whole / 10;
-    Phase create = {progress, 0, creating, whole};
-    Phase copy = {progress, creating, whole - creating, whole};
+    DiskLibPhase create = {progress, 0, creating, whole};
+    DiskLibPhase copy = {progress, creating, whole - creating, whole};
     DISKLIB_TRY(DiskLibPostCreate(&plan, create.Callback()));
     const DiskLibError error = FillClone(source, plan, kind, copy.Callback());
     if (DiskLib_Failed(error) || (param.flags & DISKLIB_CREATE_DRY_RUN)) {
@@ -331,7 +324,23 @@ DiskLibError DiskLib_Clone(DiskLibHandle* source, const DiskLibCreateParam& para
                            DiskLibProgressCallback progress) {
     DiskLibCreateParam sameSize = param;
     sameSize.capacity = 0;
-    return DiskLibCloneGrowInt(source, sameSize, DiskLibCloneKind::Copy, progress);
+    DISKLIB_TRY(DiskLibCheckHandle(source));
+    if (!TakesDigest(*source, param)) {
+        return DiskLibCloneGrowInt(source, sameSize, DiskLibCloneKind::Copy, progress);
+    }
+    if (param.crypto.enabled) {
+        Log("DISKLIB-LIB_CLONE   : %s: Cannot encrypt digest disk.\n", __func__);
+        return DISKLIB_NOTSUPPORTED;
+    }
+    DiskLibDigestProgress halves(*source, progress);
+    DISKLIB_TRY(DiskLib_CheckFilesAbsent({&param.path, 1}));
+    DISKLIB_TRY(DiskLibDigestClone(source, param.path, halves.ForDigest()));
+    const DiskLibError error =
+        DiskLibCloneGrowInt(source, sameSize, DiskLibCloneKind::Copy, halves.ForDisk());
+    if (DiskLib_Failed(error) || (param.flags & DISKLIB_CREATE_DRY_RUN)) {
+        static_cast<void>(DiskLibDigestDelete(DiskLib_DigestFileName(param.path)));
+    }
+    return error;
 }
 
 DiskLibError DiskLib_InitCloneCreateParam(DiskLibHandle* source, const std::string& path,
@@ -377,6 +386,12 @@ DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle* source,
         DISKLIB_TRY(DiskLibCountAllocatedBytes(source, 0, 0, std::nullopt, {}, bytes));
         *bytes += diskLibMiscOptions.createSpaceSafetyMargin * DISKLIB_SECTOR_SIZE;
         *bytes += *bytes / 100;  // for the tables
+    }
+    uint64_t forDigest;
+    if (DiskLibHandle* digest = DiskLib_DigestGetDisk(source);
+        digest != nullptr &&
+        !DiskLib_Failed(DiskLib_SpaceNeededForClone(digest, std::nullopt, &forDigest))) {
+        *bytes += forDigest;
     }
     return DISKLIB_SUCCESS;
 }

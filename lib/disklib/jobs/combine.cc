@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "lib/disklib/changes/blockTrack.h"
+#include "lib/disklib/changes/digestLink.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskSpace.h"
 #include "lib/disklib/jobs/chainCombine.h"
@@ -118,16 +120,47 @@ DiskLibError DiskLibAttachInt(DiskLibHandle* parent, DiskLibHandle* child) {
     return DiskChainAttach(parent->chain.get(), child->chain.get());
 }
 
+DiskLibError AttachWithDigests(DiskLibHandle* parent, DiskLibHandle* child) {
+    if ((parent->digest == nullptr) != (child->digest == nullptr)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: digest disks absent on one of the chain.\n",
+            "DiskLib_Attach");
+        return DISKLIB_INVAL;
+    }
+    // The data first: digests that are joined while their disks aren't would answer wrongly.
+    DISKLIB_TRY(DiskLibAttachInt(parent, child));
+    if (child->digest == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
+    if (DigestLib_AttachBegin(child->digest.get()) != DIGEST_SUCCESS ||
+        DiskLib_Failed(
+            DiskLibAttachInt(DiskLib_DigestGetDisk(parent), DiskLib_DigestGetDisk(child))) ||
+        DigestLib_AttachEnd(child->digest.get()) != DIGEST_SUCCESS) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: could not attach digest disks.\n", "DiskLib_Attach");
+        child->digest.reset();
+    }
+    return DISKLIB_SUCCESS;
+}
+
 }  // namespace
 
 DiskLibError DiskLib_Combine(DiskLibHandle* handle, uint32_t offset, uint32_t count,
                              DiskLibProgressCallback progress) {
-    return Reported(DiskLibCombineInt(handle, offset, count, progress));
+    DISKLIB_TRY(Reported(DiskLibCheckHandle(handle)));
+    DiskLibDigestProgress halves(*handle, progress);
+    if (DiskLibHandle* digest = DiskLib_DigestGetDisk(handle)) {
+        DISKLIB_TRY(Reported(DiskLibCombineInt(digest, offset, count, halves.ForDigest())));
+    }
+    return Reported(DiskLibCombineInt(handle, offset, count, halves.ForDisk()));
 }
 
 DiskLibError DiskLibCombine(DiskLibHandle* handle, uint32_t offset, uint32_t count,
                             DiskLibProgressCallback progress,
                             const DiskLibCombineCallbacks& callbacks) {
+    if (DiskLib_DigestGetDisk(handle) != nullptr) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: async mode is not supported with digest disks.\n",
+            __func__);
+        return DISKLIB_NOTSUPPORTED;
+    }
     const auto done = [callbacks](DiskLibError result) {
         callbacks.done(callbacks.clientData, Reported(result));
     };
@@ -164,8 +197,15 @@ DiskLibError DiskLib_SpaceNeededForCombine(DiskLibHandle* handle, uint32_t offse
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-LIB_CHAINMODIFY   : %s: failed to get space for combine operation: %s (%d).\n",
             __func__, DiskLib_Err2String(error), error);
+        return error;
     }
-    return error;
+    uint64_t forDigest;
+    if (DiskLibHandle* digest = DiskLib_DigestGetDisk(handle);
+        digest != nullptr && !DiskLib_Failed(DiskLibSpaceNeededForCombineInt(
+                                 digest, offset, count, estimate, {}, &forDigest))) {
+        *bytes += forDigest;
+    }
+    return DISKLIB_SUCCESS;
 }
 
 DiskLibError DiskLib_IsCombinePossible(DiskLibHandle* handle, uint32_t offset, uint32_t count,
@@ -222,7 +262,7 @@ DiskLibError DiskLib_Attach(DiskLibHandle* parent, DiskLibHandle* child) {
         return DISKLIB_INVAL;
     }
     const std::unique_ptr<DiskLibHandle> usedUp(parent);
-    const DiskLibError error = child == nullptr ? DISKLIB_INVAL : DiskLibAttachInt(parent, child);
+    const DiskLibError error = child == nullptr ? DISKLIB_INVAL : AttachWithDigests(parent, child);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-LIB_CHAINMODIFY   : Failed to attach %p to %p: %s.\n", child, parent,
             child == nullptr ? "One of the handles passed in is invalid" : "Chain->attach failed");

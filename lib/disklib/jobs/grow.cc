@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "lib/disklib/changes/digestLink.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/create/linkCreate.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
@@ -37,7 +39,7 @@ DiskLibError BuildReplacement(const Growth& growth, const std::string& temporary
         return DISKLIB_NEEDKEY;
     }
     uint64_t used;
-    DISKLIB_TRY(DiskLib_BottomLinkSpaceUsed(growth.handle, &used));
+    DISKLIB_TRY(DiskLib_BottomLinkSpaceUsed(growth.handle, &used, DiskLibDigestSpace::LeftOut));
     if (File_UnlinkNoFollow(temporary) != 0 && errno != ENOENT) {
         const DiskLibError error = DiskLib_MakeErrorFromErrno(errno);
         Log("DISKLIB-LIB   : Failed to unlink '%s': %s\n", temporary.c_str(),
@@ -276,6 +278,19 @@ DiskLibError SettleSize(Growth* growth, DiskLibGrowGeometry choice) {
     return DISKLIB_SUCCESS;
 }
 
+void ResizeTracker(DiskLibHandle* handle) {
+    const DiskChainLockScope scope(&handle->chain->lock);
+    const ChangeTrackerError error =
+        handle->tracker == nullptr
+            ? CHANGETRACK_OK
+            : ChangeTracker_Resize(handle->tracker.get(), handle->chain->Capacity());
+    if (error != CHANGETRACK_OK) {
+        Warning("DISKLIB-LIB   : Could not resize the change tracking info: %s.\n",
+                ChangeTracker_Err2String(error));
+        handle->tracker.reset();  // it would miss the new sectors; the next open starts anew
+    }
+}
+
 DiskLibError DiskLibGrowInt(Growth growth, DiskLibGrowGeometry choice) {
     DiskLibHandle* handle = growth.handle;
     DISKLIB_TRY(CheckGrowable(*handle));
@@ -292,20 +307,17 @@ DiskLibError DiskLibGrowInt(Growth growth, DiskLibGrowGeometry choice) {
         StrUtil_FormatSize(old * DISKLIB_SECTOR_SIZE).c_str());
     Log("DISKLIB-LIB   : Growing disk '%s' : new capacity = %lu sectors - %s\n", path.c_str(),
         growth.capacity, StrUtil_FormatSize(growth.capacity * DISKLIB_SECTOR_SIZE).c_str());
+    bool hasDigest;
+    DISKLIB_TRY(DiskLib_HasDigestAndOpened(handle, &hasDigest));
+    DiskLibDigestProgress halves(*handle, growth.progress);
+    growth.progress = halves.ForDisk();
+    DISKLIB_TRY(DiskLibDigestMakeRoom(handle, growth.capacity, halves.ForDigest()));
     DiskChainPoll(handle->chain.get());
     DISKLIB_TRY(type == DISKLIB_TYPE_MONOLITHIC_SPARSE ? DiskLibGrowMonoSparseDisks(growth)
                                                        : DiskLinkGrow(growth));
 
-    const DiskChainLockScope scope(&handle->chain->lock);
-    const ChangeTrackerError error =
-        handle->tracker == nullptr ? CHANGETRACK_OK
-                                   : ChangeTracker_Resize(handle->tracker.get(), growth.capacity);
-    if (error != CHANGETRACK_OK) {
-        Warning("DISKLIB-LIB   : Could not resize the change tracking info: %s.\n",
-                ChangeTracker_Err2String(error));
-        handle->tracker.reset();  // it would miss the new sectors; the next open starts anew
-    }
-    return DISKLIB_SUCCESS;
+    ResizeTracker(handle);
+    return DiskLibDigestFollowGrowth(handle);
 }
 
 }  // namespace

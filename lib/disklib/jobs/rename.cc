@@ -259,6 +259,7 @@ DiskLibError DiskLibRenameInt(const std::string& path, const std::string& givenN
         return DISKLIB_X_FS;
     }
     // A disk opens without its digest, so that goes first.
+    handle->digest.reset();
     const std::string digestName = link->DB().GetText(DDB_DIGEST_FILENAME);
     const std::string digest = DiskLibPathBeside(link->Path(), digestName);
     const std::string newDigest = DiskLibExtentName(*newPath, DISKLIB_TAG_DIGEST);

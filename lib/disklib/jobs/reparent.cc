@@ -3,6 +3,7 @@
 
 #include <unordered_set>
 
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/diskHandle.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/log/log.h"
@@ -105,14 +106,11 @@ DiskLibError ChangeWithDigest(const std::string& path, const KeySafeUserRing* ri
     std::unique_ptr<DiskLibHandle> disk;
     DISKLIB_TRY(DiskLibOpenInt(path, OPEN_NOIO, ring, &disk));
     DiskLibError error = change(disk->Top(), false);
-    const std::string digestName = disk->Top()->DB().GetText(DDB_DIGEST_FILENAME);
-    std::unique_ptr<DiskLibHandle> digest;
-    if (!DiskLib_Failed(error) && !digestName.empty() &&
-        !DiskLib_Failed(DiskLibOpenInt(DiskLibPathBeside(disk->Top()->Path(), digestName),
-                                       OPEN_NOIO, ring, &digest))) {
+    if (DiskLibHandle* digest = DiskLib_DigestGetDisk(disk.get());
+        digest != nullptr && !DiskLib_Failed(error)) {
         error = change(digest->Top(), true);
     }
-    return DiskLibCloseAfter(std::move(disk), DiskLibCloseAfter(std::move(digest), error));
+    return DiskLibCloseAfter(std::move(disk), error);
 }
 
 DiskLibError DiskLibReparentInt(const std::string& childPath, const std::string& parentPath,
