@@ -149,31 +149,37 @@ BENCHMARK_CAPTURE(Compiled, sieve, Sieve)->UseManualTime();
 BENCHMARK_CAPTURE(Compiled, sse, SumOnSSE)->UseManualTime();
 BENCHMARK_CAPTURE(Compiled, x87, SumOnX87)->UseManualTime();
 
+// Four machines that share nothing show what the host allows at the time.
 void FourProcessors(benchmark::State& state) {
-    constexpr int kVCPUs = 4;
-    constexpr int kCalls = 20;
-    WorkingGuest guest(kVCPUs);
-    const auto work = [&](int numVCPUs) {
-        return SecondsOf([&] {
+    constexpr int kThreads = 4;
+    constexpr int kCalls = 10;
+    WorkingGuest shared(kThreads);
+    WorkingGuest separate[kThreads] = {WorkingGuest(1), WorkingGuest(1), WorkingGuest(1),
+                                       WorkingGuest(1)};
+    const auto improve = [&](double* best, int numThreads, const auto& call) {
+        *best = std::min(*best, SecondsOf([&] {
             std::vector<std::jthread> threads;
-            for (int vcpu = 0; vcpu < numVCPUs; vcpu++) {
-                threads.emplace_back([&, vcpu] {
+            for (int number = 0; number < numThreads; number++) {
+                threads.emplace_back([&, number] {
                     for (int i = 0; i < kCalls; i++) {
-                        guest.Call(Hash, vcpu);
+                        call(number);
                     }
                 });
             }
-        });
+        }));
     };
     double one = 1e9;
-    double four = 1e9;
+    double together = 1e9;
+    double apart = 1e9;
     for (auto _ : state) {
-        one = std::min(one, work(1));
-        four = std::min(four, work(kVCPUs));
+        improve(&one, 1, [&](int vcpu) { shared.Call(Hash, vcpu); });
+        improve(&together, kThreads, [&](int vcpu) { shared.Call(Hash, vcpu); });
+        improve(&apart, kThreads, [&](int number) { separate[number].Call(Hash); });
     }
-    state.counters["timesTheWorkOfOne"] = kVCPUs * one / four;
+    state.counters["timesTheWorkOfOne"] = kThreads * one / together;
+    state.counters["asFourMachines"] = kThreads * one / apart;
 }
-BENCHMARK(FourProcessors)->Iterations(20)->UseRealTime();
+BENCHMARK(FourProcessors)->Iterations(40)->UseRealTime();
 
 void Kernel(benchmark::State& state, const char* package, int numVCPUs, const char* commandLine) {
     std::string reason;
