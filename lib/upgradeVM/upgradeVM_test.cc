@@ -9,31 +9,19 @@
 
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/dict/dictionary.h"
-#include "lib/disklib/convert/diskConvert.h"
 #include "lib/disklib/diskDatabase.h"
-#include "lib/disklib/diskLib.h"
-#include "lib/disklib/diskSpace.h"
+#include "lib/disklib/testing/testDisks.h"
 #include "lib/file/testing/failingCalls.h"
-#include "lib/misc/testing/testDirectory.h"
 #include "lib/undopoint/undopoint.h"
 #include "lib/user/msgList.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// The disk library and the undo points, as far as they matter here.
-struct DiskLibHandle {
-    std::string path;
-};
-
 namespace {
 
 constexpr int32_t kHosted = ADAPTER_PRODUCT_HOSTED;
 
-// What the disks' databases hold, by path.
-std::map<std::string, std::map<std::string, std::string>> databases;
-uint64_t diskBytes;
-std::vector<std::string> migrated;
 std::map<std::string, UndopointDisk> undopointDisks;
 UndopointFileNames undopointFiles;
 
@@ -47,61 +35,30 @@ std::string Get(Dictionary* dict, const std::string& key) {
     return Dictionary_NotSet(dict, key) ? "-" : Dictionary_GetAsString(dict, key).value_or("");
 }
 
-class UpgradeVM : public testing::Test {
+class UpgradeVM : public DiskTest {
   protected:
     void SetUp() override {
-        databases.clear();
-        migrated.clear();
         undopointDisks.clear();
         undopointFiles = {};
-        diskBytes = 0;
     }
     void Touch(const std::string& name) const { std::ofstream(directory_.Path(name)) << name; }
+    DiskLibCreateType TypeOf(const std::string& disk) {
+        DiskLibInfo info;
+        EXPECT_EQ(DiskLib_GetInfo(Open(disk, OPEN_NOIO | OPEN_RDONLY).get(), &info), DISKLIB_SUCCESS);
+        return info.createType;
+    }
+    std::string VersionOf(const std::string& disk) {
+        std::optional<std::string> version;
+        EXPECT_EQ(DiskLib_DBGetStrict(Open(disk).get(), "virtualHWVersion", &version), DISKLIB_SUCCESS);
+        return version.value_or("");
+    }
 
-    const TestDirectory directory_;
     const std::string configPath_ = directory_.Path("vm.qev");
 };
 
 }  // namespace
 
-const char* DiskLib_Err2String(DiskLibError) { return "error"; }
-DiskLibError DiskLib_Open(const std::string& path, uint32_t, const KeySafeUserRing*,
-                          DiskLibHandle** handle) {
-    *handle = databases.contains(path) ? new DiskLibHandle{path} : nullptr;
-    return *handle == nullptr ? 25 : 0;
-}
-DiskLibError DiskLib_OpenWithInfo(const std::string& path, uint32_t flags,
-                                  const KeySafeUserRing* ring, DiskLibHandle** handle,
-                                  DiskLibInfo* info) {
-    info->createType = DISKLIB_TYPE_LEGACY_SPARSE;
-    return DiskLib_Open(path, flags, ring, handle);
-}
-DiskLibError DiskLib_Close(DiskLibHandle* handle) {
-    delete handle;
-    return 0;
-}
-DiskLibError DiskLib_DBGetStrict(DiskLibHandle* handle, const std::string& name,
-                                 std::optional<std::string>* value) {
-    const auto& entries = databases[handle->path];
-    const auto entry = entries.find(name);
-    *value = entry == entries.end() ? std::nullopt : std::optional(entry->second);
-    return 0;
-}
-DiskLibError DiskLib_DBSet(DiskLibHandle* handle, const std::string& name,
-                           const std::string& value) {
-    databases[handle->path][name] = value;
-    return 0;
-}
-DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle*, uint64_t* bytes) {
-    *bytes = diskBytes;
-    return 0;
-}
-DiskLibError DiskLib_Migrate(const std::string& path, const KeySafeUserRing*, DiskLibMigrateTo,
-                             DiskLibProgressCallback) {
-    migrated.push_back(std::filesystem::path(path).filename());
-    return path.ends_with("bad") ? 1 : 0;
-}
-
+// The undo points, as far as they matter here.
 std::unique_ptr<UndopointInfo> Undopoint_Init(const std::string& configPath, Dictionary*) {
     return configPath.empty() ? nullptr : std::make_unique<UndopointInfo>();
 }
@@ -114,9 +71,10 @@ bool Undopoint_MigrateLegacy(const std::string&, Dictionary*) { return true; }
 
 TEST_F(UpgradeVM, ChecksWhatStandsAgainstIt) {
     Touch("state");
-    databases[directory_.Path("./a.disk")] = {{"toolsVersion", "7391"}};
-    databases[directory_.Path("./b.disk")] = {{"toolsVersion", "7392"}};
-    databases[directory_.Path("./c.disk")] = {{"toolsVersion", "9000x"}};
+    for (const auto& [name, version] : {std::pair{"a.disk", "7391"}, {"b.disk", "7392"}, {"c.disk", "9000x"}}) {
+        Create(name, DiskLibMonolithicSparse{});
+        EXPECT_EQ(DiskLib_DBSet(Open(name).get(), "toolsVersion", version), DISKLIB_SUCCESS);
+    }
     const std::string disk = "ide0:0.present = TRUE\nide0:0.fileName = ";
     const std::string old = "config.version = 8\nvirtualHW.version = 4\n";
     const struct {
@@ -353,47 +311,53 @@ TEST_F(UpgradeVM, MigratesEveryDisk) {
         "ide0:0.present = TRUE\nide0:0.fileName = bad\nide1:0.present = TRUE\n"
         "ide1:0.deviceType = cdrom-image\nscsi0.virtualDev = pvscsi\nscsi0.maxTargets = 20\n"
         "scsi0:19.present = TRUE\nscsi0:19.fileName = good\nscsi0:20.present = TRUE\n");
-    for (const char* name : {"bad", "good", "good.redo"}) {
-        Touch(name);
-        databases[directory_.Path(name)] = {};
-    }
+    Touch("bad");
+    DiskImage base;
+    Create("good", DiskLibLegacySparse{}, 4 * kCapacity);
+    Scribble("good", &base, 1);
+    CreateChild("good", "good.redo");
+    DiskImage redo = base;
+    Scribble("good.redo", &redo, 2);
+    const Snapshot old = TakeSnapshot();
     undopointDisks["ide0:0"] = {directory_.Path("bad"), "", {}};
     undopointDisks["scsi0:19"] = {directory_.Path("good"), directory_.Path("good.redo"), {}};
     MsgList messages;
     EXPECT_FALSE(UpgradeVM_MigrateDisks(configPath_, dict.get(), &messages));
-    EXPECT_THAT(migrated, ElementsAre("bad", "good", "good.redo"));
+    EXPECT_EQ(TypeOf("good"), DISKLIB_TYPE_SPLIT_SPARSE);
+    EXPECT_EQ(TypeOf("good.redo"), DISKLIB_TYPE_SPLIT_SPARSE);
+    EXPECT_TRUE(Holds("good", base));
+    EXPECT_TRUE(Holds("good.redo", redo));
     EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.upgradeDisk.diskMigrationError");
 
-    migrated.clear();
     Dictionary_Unset(dict.get(), "ide0:0.present");
     EXPECT_TRUE(UpgradeVM_MigrateDisks(configPath_, dict.get(), nullptr));
 
-    migrated.clear();
+    Restore(old);
     messages = {};
-    diskBytes = uint64_t{1} << 60;
+    diskLibMiscOptions.createSpaceSafetyMargin = int64_t{1} << 50;
     EXPECT_FALSE(UpgradeVM_MigrateDisks(configPath_, dict.get(), &messages));
-    EXPECT_THAT(migrated, ElementsAre());
+    EXPECT_TRUE(TakeSnapshot() == old);
     EXPECT_THAT(MsgList_ToString(messages), HasSubstr("enough free space for \""));
     EXPECT_FALSE(UpgradeVM_MigrateDisks("", dict.get(), nullptr));
 }
 
 TEST_F(UpgradeVM, NotesTheVersionInTheDisks) {
-    const std::string ide = directory_.Path("./ide");
-    const std::string scsi = directory_.Path("./scsi");
-    databases = {{ide, {}}, {scsi, {}}, {directory_.Path("./raw"), {}}};
+    for (const char* name : {"ide", "scsi", "raw"}) {
+        Create(name, DiskLibMonolithicSparse{});
+    }
     const DictionaryPtr dict = Dict(
         "ide0:0.present = TRUE\nide0:0.fileName = gone\nide0:1.present = TRUE\n"
         "ide0:1.fileName = ide\nide1:0.present = TRUE\nide1:0.fileName = raw\n"
         "ide1:0.deviceType = rawDisk\nscsi0:0.present = TRUE\nscsi0:0.fileName = scsi\n");
-    EXPECT_EQ(UpgradeVM_SetDisksHWVersion(configPath_, dict.get(), nullptr, 14), 25u);
-    EXPECT_EQ(databases[ide]["virtualHWVersion"], "14");
-    EXPECT_TRUE(databases[scsi].empty()) << "its bus isn't there";
-    EXPECT_TRUE(databases[directory_.Path("./raw")].empty());
+    EXPECT_EQ(UpgradeVM_SetDisksHWVersion(configPath_, dict.get(), nullptr, 13), DISKLIB_FILENOTFOUND);
+    EXPECT_EQ(VersionOf("ide"), "13");
+    EXPECT_NE(VersionOf("scsi"), "13") << "its bus isn't there";
+    EXPECT_NE(VersionOf("raw"), "13");
 
     Dictionary_SetBool(dict.get(), true, "scsi0.present");
     Dictionary_Unset(dict.get(), "ide0:0.present");
     EXPECT_EQ(UpgradeVM_SetDisksHWVersion(configPath_, dict.get(), nullptr, 15), 0u);
-    EXPECT_EQ(databases[scsi]["virtualHWVersion"], "15");
+    EXPECT_EQ(VersionOf("scsi"), "15");
 }
 
 TEST_F(UpgradeVM, KnowsCDROMDrives) {
