@@ -44,12 +44,14 @@ class UpgradeVM : public DiskTest {
     void Touch(const std::string& name) const { std::ofstream(directory_.Path(name)) << name; }
     DiskLibCreateType TypeOf(const std::string& disk) {
         DiskLibInfo info;
-        EXPECT_EQ(DiskLib_GetInfo(Open(disk, OPEN_NOIO | OPEN_RDONLY).get(), &info), DISKLIB_SUCCESS);
+        EXPECT_EQ(DiskLib_GetInfo(Open(disk, OPEN_NOIO | OPEN_RDONLY).get(), &info),
+                  DISKLIB_SUCCESS);
         return info.createType;
     }
     std::string VersionOf(const std::string& disk) {
         std::optional<std::string> version;
-        EXPECT_EQ(DiskLib_DBGetStrict(Open(disk).get(), "virtualHWVersion", &version), DISKLIB_SUCCESS);
+        EXPECT_EQ(DiskLib_DBGetStrict(Open(disk).get(), "virtualHWVersion", &version),
+                  DISKLIB_SUCCESS);
         return version.value_or("");
     }
 
@@ -71,7 +73,8 @@ bool Undopoint_MigrateLegacy(const std::string&, Dictionary*) { return true; }
 
 TEST_F(UpgradeVM, ChecksWhatStandsAgainstIt) {
     Touch("state");
-    for (const auto& [name, version] : {std::pair{"a.disk", "7391"}, {"b.disk", "7392"}, {"c.disk", "9000x"}}) {
+    for (const auto& [name, version] :
+         {std::pair{"a.disk", "7391"}, {"b.disk", "7392"}, {"c.disk", "9000x"}}) {
         Create(name, DiskLibMonolithicSparse{});
         EXPECT_EQ(DiskLib_DBSet(Open(name).get(), "toolsVersion", version), DISKLIB_SUCCESS);
     }
@@ -349,7 +352,8 @@ TEST_F(UpgradeVM, NotesTheVersionInTheDisks) {
         "ide0:0.present = TRUE\nide0:0.fileName = gone\nide0:1.present = TRUE\n"
         "ide0:1.fileName = ide\nide1:0.present = TRUE\nide1:0.fileName = raw\n"
         "ide1:0.deviceType = rawDisk\nscsi0:0.present = TRUE\nscsi0:0.fileName = scsi\n");
-    EXPECT_EQ(UpgradeVM_SetDisksHWVersion(configPath_, dict.get(), nullptr, 13), DISKLIB_FILENOTFOUND);
+    EXPECT_EQ(UpgradeVM_SetDisksHWVersion(configPath_, dict.get(), nullptr, 13),
+              DISKLIB_FILENOTFOUND);
     EXPECT_EQ(VersionOf("ide"), "13");
     EXPECT_NE(VersionOf("scsi"), "13") << "its bus isn't there";
     EXPECT_NE(VersionOf("raw"), "13");
