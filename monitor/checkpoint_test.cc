@@ -137,6 +137,7 @@ const CPUIDSet* CPUID_GetHost() {
     return &processor;
 }
 const CPUIDSet* CPUID_GetGuest() { return CPUID_GetHost(); }
+int32_t CPUID_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
 
 namespace {
 

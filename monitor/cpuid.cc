@@ -6,15 +6,14 @@
 #include <memory>
 #include <vector>
 
+#include "lib/cpuid/cpuidFields.h"
 #include "monitor/vcpu.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedState.h"
+#include "vmcore/qev/main/time/timeTrackerShared.h"
 #include "vmmon/hostCPUs.h"
 
 namespace {
-
-constexpr uint32_t kHypervisorLeaf = 0x40000000;
-constexpr uint32_t kClocksLeaf = 0x40000010;
 
 // Leaves that describe the processor: names, caches, topology. KVM has no part in them.
 bool IsDescription(uint32_t leaf) {
@@ -23,9 +22,8 @@ bool IsDescription(uint32_t leaf) {
         case 0x2:
         case 0x4:
         case 0xB:
-        case 0x1F:
-        case kHypervisorLeaf:
-        case kClocksLeaf:
+        case CPUID_LEAF_HYPERVISOR:
+        case CPUID_LEAF_CLOCKS:
         case 0x80000000:
             return true;
         default:
@@ -35,9 +33,7 @@ bool IsDescription(uint32_t leaf) {
 
 // KVM looks for a subleaf only where it is told that there are several. Of the leaves that it knows
 // itself, it says so.
-bool HasSubleaves(uint32_t description) {
-    return description == 0x4 || description == 0xB || description == 0x1F;
-}
+bool HasSubleaves(uint32_t description) { return description == 0x4 || description == 0xB; }
 
 // Leaves where a bit stands for a feature, which both must have. The rest is KVM's.
 void Restrict(const CPUIDRegs& wanted, kvm_cpuid_entry2* entry) {
@@ -90,7 +86,6 @@ void SetApicId(uint32_t id, kvm_cpuid_entry2* entry) {
             entry->ebx = (entry->ebx & 0xFFFFFF) | id << 24;
             break;
         case 0xB:
-        case 0x1F:
             entry->edx = id;
             break;
         case 0x8000001E:
@@ -107,7 +102,8 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu) {
     const std::vector<kvm_cpuid_entry2> possible =
         HostCPUs_GetGuestLeaves(vcpu->guest->engine.get());
     std::vector<kvm_cpuid_entry2> entries;
-    for (const CPUIDLeaf& leaf : CPUID_GetGuest()->leaves) {
+    const CPUIDSet wanted = CPUID_ArrayToSet(*kSharedGuestCPUID.Get(vcpu->index));
+    for (const CPUIDLeaf& leaf : wanted.leaves) {
         kvm_cpuid_entry2 entry = {};
         if (IsDescription(leaf.leaf)) {
             entry.function = leaf.leaf;
@@ -126,6 +122,10 @@ void MonitorCPUID_Init(MonitorVCPU* vcpu) {
             }
             entry = *same;
             Restrict(leaf.regs, &entry);
+        }
+        if (leaf.leaf ==
+            CPUID_LEAF_CLOCKS) {  // the monitor has chosen the rate after the leaf was made
+            entry.ebx = *kSharedApicBusHz.Get() / 1000;
         }
         SetApicId(vcpu->guest->vcpus[static_cast<size_t>(vcpu->index)].apicId, &entry);
         entries.push_back(entry);

@@ -231,8 +231,6 @@ bool QEVRequestPowerOff() {
     MonitorLoop_StopVCPUs();
     return true;
 }
-CPUIDSet guestCPUID;
-const CPUIDSet* CPUID_GetGuest() { return &guestCPUID; }
 bool ConfigDB_GetBool(bool defaultValue, const char* key, ...) {
     return strcmp(key, "gui.exitOnCLIHLT") == 0 || strcmp(key, "gui.silentRebootOnOsCrash") == 0 ||
            defaultValue;
@@ -305,7 +303,6 @@ class Monitor : public testing::Test {
         writtenPages.clear();
         capturedLog.clear();
         answers.clear();
-        guestCPUID = {};
     }
     void TearDown() override {
         PowerOffModule("MonitorAction");
@@ -489,6 +486,7 @@ TEST_F(Monitor, CompletesReadsBeforeAReset) {
 
 TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     constexpr uint32_t kAll = UINT32_MAX;
+    CPUIDSet guestCPUID = {};
     guestCPUID.leaves = {{0x1, 0, {0x806E9, 0x100800, kAll, kAll}},
                          {0x7, 0, {9, 0x6, 0, 0}},
                          {0xB, 1, {4, 8, 0x201, 0}},
@@ -522,6 +520,7 @@ TEST_F(Monitor, GivesTheGuestWhatItsProcessorIsToHave) {
     runGuest = [&](int, kvm_run* run) { return Idle(run); };
     PowerOn(2);
     *kSharedPhysAddressBits.Get() = 43;
+    CPUID_ArrayFill(kSharedGuestCPUID.Get(1), &guestCPUID);
     MonitorLoop_StartVCPU0();
     MonitorLoop_StopVCPUs();
     WaitForEnd();

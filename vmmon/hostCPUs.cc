@@ -221,15 +221,15 @@ constexpr struct {
 };
 
 uint64_t GetMSR(VMMonEngine* engine, uint32_t msr) {
-    if (engine == nullptr) {
-        return 0;
-    }
     if (HostVendor() == Vendor::Intel) {
         for (const auto& row : kVTMSRs) {
             if (row.msr == msr) {
                 return row.value;
             }
         }
+    }
+    if (engine == nullptr) {
+        return 0;
     }
     struct {
         kvm_msrs list;
@@ -322,8 +322,10 @@ void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request) {
         Registers r = found != all[i].end() ? found->second : ExecuteCPUID(key);
         if (engine != nullptr) {
             MaskFeatures(engine, key, &r);
-            AddVirtualization(vendor, key, &r);
         }
+        // Also without an engine: the power-on then gets to the request that tells why there is
+        // none.
+        AddVirtualization(vendor, key, &r);
         request->cpus[i] = {i, r.eax, r.ebx, r.ecx, r.edx};
     }
 }

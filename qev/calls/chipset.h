@@ -27,3 +27,6 @@ bool ACPI_SRPModeEnabled();
 
 // Records which virtual CPUs an SMI goes to, for the firmware to read. Any thread.
 void VCPUHotPlug_SetSMISet(const VCPUSet& vcpus);
+
+// The machine has Intel's IOMMU, which can remap interrupts.
+extern bool vvtdLoaded;

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "lib/vmfeature/svgaFeatures.h"
+
 unsigned SWBWindow_GetCount();  // the user interface's views of the machine's screens. Any thread.
 
 void SVGA_StopThread();        // when the virtual CPUs have stopped; waits for the thread's end
@@ -33,3 +35,9 @@ bool SVGA_HasExtendedCaps();        // which older checkpoints can't hold
 // What the guest has told its keyboard. Any thread, with the keyboard's lock held.
 void MKS_SetTypematicRates(uint32_t delayUs, uint32_t periodUs);
 void MKS_SetGuestLEDsAsync(uint8_t leds);  // bits 0 to 2: scroll, number and caps lock
+
+// What the renderers can do in 3D: on this host, under its feature masks, and for the guest. Null
+// without 3D.
+const SVGAFeatureList* SVGA3d_GetHostFeatures();
+const SVGAFeatureList* SVGA3d_GetKPLFeatures();
+const SVGAFeatureList* SVGA3d_GetGuestFeatures();

@@ -69,3 +69,10 @@ struct ToolInstallImage {
 bool ToolInstall_IsUsingDevice(const std::string& device);
 std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string& device);
 void ToolInstall_Cancel();
+
+// The image with the tools for a guest system, below the installation's library directory, or the
+// one that `hint` names; empty when there is none. `validate`: only one with a valid signature.
+std::optional<std::string> ToolsISO_SelectImage(const std::string& libDir,
+                                                const std::string& guestOS,
+                                                const std::optional<std::string>& hint,
+                                                bool validate);

@@ -54,6 +54,8 @@ bool QEVVmdb_SetLogFileName(const std::string& path);
 
 // Publishes the machine's configuration again. Without "configDBLock".
 void QEVVmdb_LoadConfig();
+// Publishes where the image with the tools for the guest system is, or that there is none.
+void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>& path);
 // False when the process was started as one of several instances for the same user interface.
 bool QEVVmdb_IsInstanceZero();
 // Runs the poll loop of nested waits once; with `wait` for up to a second when nothing is due.

@@ -100,6 +100,15 @@ struct SerialFields;
 bool Serial_Put(const std::vector<SerialFields>& ports);
 bool Parallel_Put(const std::vector<ParallelFields>& ports);
 
+// Publish the fields of the modules FeatureCompat (vmcore/qev/main/cpu/featureCompat.h) and GuestOS
+// (qev/tools/guestOS.h).
+struct FeatureCompatFields;
+struct GuestOSFields;
+bool FeatureCompat_Put(const FeatureCompatFields& fields);
+bool GuestOS_Put(const GuestOSFields& fields);
+const ZoradClass* FeatureCompat_GetZoradClass();
+const ZoradClass* GuestOS_GetZoradClass();
+
 // Append that an argument of an operation isn't valid.
 void Zorad_ErrInvalidDeviceLabel(MsgList* messages, const std::string& label);
 void Zorad_ErrInvalidBackingType(MsgList* messages, int32_t type, const std::string& label);

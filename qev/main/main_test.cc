@@ -30,7 +30,9 @@ class Process {
     Process(const std::string& arguments, const std::string& setup = "",
             const std::string& launcher = "") {
         WriteMachine("idle.qev", "qev.idleTimeout.delaySecs = \"0\"\n");
-        WriteMachine("on.qev", "virtualHW.version = \"16\"\nqev.allowNested = \"TRUE\"\n");
+        WriteMachine(
+            "on.qev",
+            "virtualHW.version = \"16\"\nguestOS = \"other\"\nqev.allowNested = \"TRUE\"\n");
         WriteMachine("newer.qev", "virtualHW.version = \"99\"\n");
         std::filesystem::create_directory(directory_.Path("tmp"));
         const std::string command = "cd " + directory_.Path() + " && export TMPDIR=$PWD/tmp; " +

@@ -121,6 +121,7 @@ class RunLoopTest : public LogTest {
     // Runs a process with the machine's file and returns its exit status.
     int Run(const Script& newScript, const std::string& settings) {
         std::ofstream(machine_) << "config.version = \"8\"\nvirtualHW.version = \"16\"\n"
+                                   "guestOS = \"other\"\n"
                                    "qev.allowNested = \"TRUE\"\n"
                                 << settings;
         return TestProcess_Run(directory_.Path("stderr"), [&] {

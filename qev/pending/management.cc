@@ -62,6 +62,15 @@ PENDING bool Serial_Put(const std::vector<SerialFields>&) { return true; }
 PENDING bool Parallel_Put(const std::vector<ParallelFields>&) { return true; }
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
 PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
+PENDING bool FeatureCompat_Put(const FeatureCompatFields&) { return true; }
+PENDING bool GuestOS_Put(const GuestOSFields&) { return true; }
+PENDING const ZoradClass* FeatureCompat_GetZoradClass() { return nullptr; }
+PENDING const ZoradClass* GuestOS_GetZoradClass() { return nullptr; }
+PENDING void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>&) {}
+PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
+                                                        const std::optional<std::string>&, bool) {
+    return {};
+}
 PENDING bool Bios_Put(const BiosFields&) { return true; }
 PENDING const ZoradClass* Bios_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* GuestIsolation_GetZoradClass() { return nullptr; }

@@ -2,7 +2,9 @@
 
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
 #include "qev/tools/guestIsolation.h"
+#include "qev/tools/guestOS.h"
 
 namespace {
 
@@ -29,6 +31,35 @@ TEST_F(GuestOS, DefaultsFollowTheGuestUnlessConfigured) {
         Configure(std::string(c.config) + "\n");
         EXPECT_EQ(GuestOS_ConfigGetInt32(c.key), c.value) << c.config << ": " << c.key;
     }
+}
+
+TEST_F(GuestOS, PowersOnOnlyWithAKnownSystem) {
+    const struct {
+        const char* config;
+        const char* refusal;
+        const char* saved = "";
+    } kCases[] = {
+        {"guestOS = debian10-64", nullptr},
+        {"", "msg.guestos.noname"},
+        {"guestOS = plan9", "msg.guestos.badname"},
+        {"hint.guestOS = winXPPro", nullptr, "\nguestOS = \"winXPPro\""},
+        {"guestOS = darwin14-64", nullptr, "firmware = \"efi\""},
+    };
+    for (const auto& c : kCases) {
+        Configure("msg.autoAnswer = TRUE\n" + std::string(c.config) + "\n");
+        EXPECT_EQ(PowerOnModule("GuestOS"), c.refusal == nullptr) << c.config;
+        EXPECT_EQ(TakePosted(),
+                  c.refusal ? std::vector<std::string>{c.refusal} : std::vector<std::string>{});
+        EXPECT_THAT(SavedConfig(), testing::HasSubstr(c.saved));
+        DevicesPowerOffAll();
+    }
+}
+
+TEST_F(GuestOS, StoresOnlyADisplayNameThatIsNotTheFiles) {
+    GuestOS_SetDisplayName("Mail");
+    EXPECT_THAT(SavedConfig(), testing::HasSubstr("displayName = \"Mail\""));
+    GuestOS_SetDisplayName("vm");
+    EXPECT_THAT(SavedConfig(), testing::Not(testing::HasSubstr("displayName")));
 }
 
 TEST_F(GuestOS, MinimumMemoryGoesInSteps) {

@@ -19,6 +19,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
 
 using testing::ElementsAre;
 
@@ -67,6 +68,7 @@ class NUMA : public testing::Test {
     // Powers on again with the configuration as it is.
     bool PowerOn() {
         DevicesPowerOffAll();
+        CPUID_PowerOff();
         logged.clear();
         return PowerOnModule("NumVCPUs") && PowerOnModule("NUMA");
     }

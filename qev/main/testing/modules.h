@@ -24,4 +24,14 @@ inline bool PowerOnModule(std::string_view name, int occurrence = 0) {
     return FindModule(name, occurrence).powerOn();
 }
 
+// The same for the init table.
+inline const ModuleInitEntry& FindInitModule(std::string_view name) {
+    for (const ModuleInitEntry* entry : ModuleTable_InitRows()) {
+        if (entry != nullptr && entry->name == name) {
+            return *entry;
+        }
+    }
+    Panic("No module '%.*s' is built.\n", static_cast<int>(name.size()), name.data());
+}
+
 inline void PowerOffModule(std::string_view name) { FindModule(name).powerOff(nullptr); }

@@ -41,6 +41,7 @@ CPUIDSet guest;
 std::vector<uint64_t> guestReads;  // addresses
 }  // namespace
 const CPUIDSet* CPUID_GetGuest() { return &guest; }
+void Backdoor_CheckLegacyFirmwareInit() {}
 void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler, void*,
                               MXUserRecLock*, uint32_t) {
     backdoor[command] = handler;

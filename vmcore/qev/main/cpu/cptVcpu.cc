@@ -17,7 +17,6 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
-#include "qev/calls/cpuid.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/vm.h"
@@ -27,6 +26,7 @@
 #include "vmcore/qev/main/cpu/hvCapsInt.h"
 #include "vmcore/qev/main/cpu/hyperV.h"
 #include "vmcore/qev/main/cpu/monitorPt.h"
+#include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/perfCounters.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/cpu/vcpuOtherMSRs.h"
@@ -348,7 +348,7 @@ int CheckpointGeneral(Items& items, VCPUContext* context) {
 
     uint8_t cores = items.saving ? context->coresPerSocket : 1;
     items.Restored("coresInSocket", &cores);
-    if (!items.saving && !CPUID_CheckCoresPerSocket(cores)) {
+    if (!items.saving && !CPUID_SetCoresPerSocket(cores)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.nonUniformCores)The suspended image contains a non-uniform "
             "number of cores per socket and cannot be restored.");
@@ -374,7 +374,7 @@ int CheckpointVVTMSRs(Items& items, VCPUContext*) {
         }
         if (!items.saving) {
             if (known) {
-                MSR_RecomputeVVTPolicy();
+                MSR_BuildGuestMSRs();
             }
             if (!known || !HV_CheckVVTMSRs()) {
                 Msg_AppendFormatted(
@@ -830,7 +830,7 @@ int CheckpointApic(Items& items, VCPUContext* context) {
     if (!items.saving) {
         RestoreApicVersion(registers);
         if (!HostIsIntel()) {
-            CPUID_SetExtApicSpace(lapic->extendedRegisters != 0);
+            CPUID_SetAltMovCR8(lapic->extendedRegisters != 0);
         }
     }
 
@@ -859,7 +859,7 @@ int Result(bool succeeded, int failure) { return succeeded ? kDone : failure; }
 constexpr int (*kSteps[])(Items& items, VCPUContext* context) = {
     CheckpointGeneral,
     [](Items& items, VCPUContext*) {
-        return Result(items.vcpu != 0 || items.blocks || CPUID_Checkpoint(items.state), kFailed);
+        return items.vcpu != 0 || items.blocks ? kDone : CPUID_Checkpoint(items.state);
     },
     CheckpointVVTMSRs,
     [](Items& items, VCPUContext*) {
@@ -929,7 +929,7 @@ int32_t CheckpointCPUs(CheckpointState* state, void*) {
 }
 
 int32_t CheckpointCPUID(CheckpointState* state, void*) {
-    return Result(!CptVCPU_IsBlockForm(state) || CPUID_Checkpoint(state), kFailed);
+    return CptVCPU_IsBlockForm(state) ? CPUID_Checkpoint(state) : kDone;
 }
 
 constexpr CheckpointGroupOps kCPUIDGroup = {

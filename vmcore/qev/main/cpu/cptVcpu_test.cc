@@ -13,8 +13,10 @@
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/hvCaps.h"
 #include "vmcore/qev/main/cpu/hyperV.h"
+#include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/perfCounters.h"
 #include "vmcore/qev/main/monitorPageTables.h"
+#include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
 #include "vmcore/qev/main/vcpuProgress.h"
 #include "vmmon/requests.h"
@@ -37,6 +39,10 @@ void* Monitor_GetVCPUExtraPage(int) { return extraPage; }
 bool HV_CheckVVTMSRs() { return true; }
 bool VPMC_Checkpoint(CheckpointState*) { return true; }
 bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }
+int32_t CPUID_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
+bool CPUID_SetCoresPerSocket(int) { return true; }
+void CPUID_SetAltMovCR8(bool) {}
+uint64_t MSR_BuildGuestMSRs() { return 0; }
 
 namespace {
 

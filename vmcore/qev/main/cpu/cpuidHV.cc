@@ -1,5 +1,6 @@
 // Whether a processor can run virtual machines.
 #include "lib/config/preference.h"
+#include "lib/cpuid/cpuidFields.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/hvCapsInt.h"
 #include "vmcore/qev/main/cpu/msr.h"
@@ -7,6 +8,25 @@
 namespace {
 
 bool AllBits(uint64_t value, uint64_t bits) { return (value & bits) == bits; }
+
+bool VTxCanNest(const MSRCache* msrs) {
+    const auto get = [msrs](uint32_t msr) { return MSRCache_Get(msrs, msr, 0); };
+    const uint64_t basic = get(kMSRVMXBasic);
+    const uint64_t secondary = get(kMSRVMXSecondary);
+    const uint64_t pinBased = get(kMSRVMXTruePinBased);
+    const uint64_t primary = get(kMSRVMXTruePrimary);
+    const auto must = [](uint64_t controls) { return static_cast<uint32_t>(controls); };
+    const auto may = [](uint64_t controls) { return controls >> 32; };
+    return (basic >> 54 & 3) == 3 && (basic >> 48 & 1) == 0 &&
+           (get(kMSRVMXCR0Fixed0) & 0x7fffffde) == 0 &&
+           AllBits(get(kMSRVMXCR0Fixed1), 0xffffffff) &&
+           (get(kMSRVMXCR4Fixed0) & ~uint64_t{0x2000}) == 0 &&
+           AllBits(get(kMSRVMXCR4Fixed1), 0x27ff) && AllBits(get(kMSRVMXEPTCaps), 0xf0106114041) &&
+           (get(kMSRVMXMisc) >> 16 & 0x1ff) > 3 &&  // CR3 targets
+           must(secondary) == 0 && AllBits(may(secondary), 0x6e) &&
+           (must(pinBased) & ~0x16u) == 0 && AllBits(may(pinBased), 0x3f) &&
+           (must(primary) & 0xfbff9e8d) == 0 && AllBits(may(primary), 0xbff9fffe);
+}
 
 }  // namespace
 
@@ -54,4 +74,13 @@ bool CPUID_IsHWMMUCapable(const CPUIDSet* set, const MSRCache* msrs) {
            (MSRCache_Get(msrs, kMSRVMXTruePrimary, 0) & 0x18200) == 0 &&
            MSR_Allows(MSRCache_Get(msrs, kMSRVMXEntryControls, 0), 15) &&
            MSR_Allows(MSRCache_Get(msrs, kMSRVMXExitControls, 0), 21);
+}
+
+bool CPUID_IsVHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
+    if (HV_HasVTx(set)) {
+        return VTxCanNest(msrs);
+    }
+    constexpr uint32_t kFewestAddressSpaces = 4;
+    return HV_HasSVM(set) && CPUID_GetField(set, CPUID_SVM_NUM_ASIDS) >= kFewestAddressSpaces &&
+           CPUID_Has(set, CPUID_SVM_NPT);
 }

@@ -62,8 +62,6 @@ constexpr const char* kSVMConfig =
     "@&!*@*@(msg.hvuser.SVMConfig)This virtual machine configuration does not support AMD-V "
     "operations.";
 
-bool AllBits(uint64_t value, uint64_t bits) { return (value & bits) == bits; }
-
 const char* DiagnoseIntel(const CPUIDSet* host) {
     if (!HV_HasVTx(host)) {
         return kNoVT;
@@ -98,38 +96,13 @@ const char* DiagnoseAMD(const CPUIDSet* host) {
     return (MSR_GetHost(kMSRVMCR) & 0x10) != 0 ? kSVMDisabled : kSVMConfig;
 }
 
-bool HostVTxSupportsVHV() {
-    const uint64_t basic = MSR_GetHost(kMSRVMXBasic);
-    const uint64_t secondary = MSR_GetHost(kMSRVMXSecondary);
-    const uint64_t pinBased = MSR_GetHost(kMSRVMXTruePinBased);
-    const uint64_t primary = MSR_GetHost(kMSRVMXTruePrimary);
-    const auto must = [](uint64_t controls) { return static_cast<uint32_t>(controls); };
-    const auto may = [](uint64_t controls) { return controls >> 32; };
-    return (basic >> 54 & 3) == 3 && (basic >> 48 & 1) == 0 &&
-           (MSR_GetHost(kMSRVMXCR0Fixed0) & 0x7fffffde) == 0 &&
-           AllBits(MSR_GetHost(kMSRVMXCR0Fixed1), 0xffffffff) &&
-           (MSR_GetHost(kMSRVMXCR4Fixed0) & ~uint64_t{0x2000}) == 0 &&
-           AllBits(MSR_GetHost(kMSRVMXCR4Fixed1), 0x27ff) &&
-           AllBits(MSR_GetHost(kMSRVMXEPTCaps), 0xf0106114041) &&
-           (MSR_GetHost(kMSRVMXMisc) >> 16 & 0x1ff) > 3 &&  // CR3 targets
-           must(secondary) == 0 && AllBits(may(secondary), 0x6e) &&
-           (must(pinBased) & ~0x16u) == 0 && AllBits(may(pinBased), 0x3f) &&
-           (must(primary) & 0xfbff9e8d) == 0 && AllBits(may(primary), 0xbff9fffe);
-}
-
 }  // namespace
 
 bool HV_HostSupported() { return CPUID_IsHVCapable(CPUID_GetHost(), MSR_GetHostCache()); }
 bool HV_HostEnabled() { return CPUID_IsHVEnabled(CPUID_GetHost(), MSR_GetHostCache()); }
 bool HV_HostHWMMUCapable() { return CPUID_IsHWMMUCapable(CPUID_GetHost(), MSR_GetHostCache()); }
 
-bool HV_HostSupportsVHV() {
-    if (HV_HostIsVTx()) {
-        return HostVTxSupportsVHV();
-    }
-    const CPUIDRegs svm = CPUID_GetRegs(CPUID_GetHost(), 0x8000000a);
-    return HV_HostIsSVM() && svm.ebx >= 4 && (svm.edx & 1) != 0;
-}
+bool HV_HostSupportsVHV() { return CPUID_IsVHVCapable(CPUID_GetHost(), MSR_GetHostCache()); }
 
 const char* HV_DiagnoseHost() {
     const CPUIDSet* host = CPUID_GetHost();

@@ -1,0 +1,159 @@
+// The module "GuestOS".
+#include "qev/tools/guestOS.h"
+
+#include <filesystem>
+
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/productState/productState.h"
+#include "lib/user/msg.h"
+#include "qev/calls/tools.h"
+#include "qev/calls/vmdb.h"
+#include "qev/calls/zorad.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/config/guestOSSettings.h"
+#include "qev/main/config/hostConfig.h"
+#include "qev/main/device/device.h"
+
+namespace {
+
+constexpr char kGeneralPage[] = "@&!*@*@(button.label.generalPage)General";
+constexpr char kOptionsTab[] = "@&!*@*@(button.label.options)Options";
+
+std::string DefaultDisplayName() {
+    return std::filesystem::path(ConfigDB_GetConfigFilePath().value_or("")).stem();
+}
+
+void Publish() {
+    GuestOS_Put(
+        {.annotation = ConfigDB_GetString(nullptr, "annotation"),
+         .guestOS = ConfigDB_GetString(nullptr, "guestOS"),
+         .guestOSAltName = ConfigDB_GetString(nullptr, "guestOSAltName"),
+         .displayName = ConfigDB_GetString(nullptr, "displayName").value_or(DefaultDisplayName()),
+         .isWindows = GuestOS_IsWindows(GuestOS_GetId())});
+}
+
+void WriteAndPublish() {
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
+    Publish();
+}
+
+// Old configurations only have a hint. False when the user doesn't stand by it.
+bool AdoptHint(const std::string& hint) {
+    const MsgHintAnswer answer = Msg_Hint(
+        MsgHintType::OkCancel,
+        "@&!*@*@(msg.guestos.backward)In the version of %s software that created the "
+        "configuration, the guest operating system setting was advisory only. In this version, the "
+        "setting is required for performance and correct configuration.\nThe configuration defines "
+        "the variable `hint.guestOS' as `%s'. Make sure that this value reflects the guest "
+        "operating system you are running.\nSelect %s to upgrade the configuration file. You will "
+        "need to save the file later.\nSelect %s to continue without upgrading.\n",
+        "Zorvan", hint.c_str(), Msg_LocalizeButtonLabel(Msg_OKCancelButtons[0]).c_str(),
+        Msg_LocalizeButtonLabel(Msg_OKCancelButtons[1]).c_str());
+    if (answer == MsgHintAnswer::Cancel) {
+        return false;
+    }
+    ConfigDB_SetString(hint.c_str(), "guestOS");
+    ConfigDB_SetString("(obsolete---use guestOS instead)", "hint.guestOS");
+    ConfigDB_WriteConfig();
+    return true;
+}
+
+bool CheckName() {
+    const std::string page = Msg_LocalizeButtonLabel(kGeneralPage);
+    const std::string tab = Msg_LocalizeButtonLabel(kOptionsTab);
+    const std::optional<std::string> name = GuestOS_GetConfiguredName();
+    if (!name || (!ConfigDB_GetString(nullptr, "guestOS") && !AdoptHint(*name))) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.guestos.noname)The configuration file does not specify a "
+                          "guest operating system.\nSelect a guest operating system from the %s "
+                          "page on the %s tab of Virtual Machine Settings.\n",
+                          page.c_str(), tab.c_str());
+        return false;
+    }
+    if (GuestOS_GetId() == GUEST_OS_UNKNOWN) {
+        Msg_AppendAndPost(
+            MsgSeverity::Error,
+            "@&!*@*@(msg.guestos.badname)Guest operating system '%s' is not supported.\nSelect a "
+            "guest operating system from the %s page on the %s tab of Virtual Machine Settings.\n",
+            name->c_str(), page.c_str(), tab.c_str());
+        return false;
+    }
+    return true;
+}
+
+void PrepareFirstUse() {
+    constexpr char kTools[] = "Zorvan Tools";
+    const GuestOSId id = GuestOS_GetId();
+    if (GuestOS_IsWindows(id) && ConfigDB_GetBool(false, "guestos.remindBootcamp")) {
+        Msg_AppendAndPost(
+            MsgSeverity::Info,
+            "@&!*@*@(msg.guestos.bootcamp)This is the first time you are using your Boot Camp "
+            "partition with %s. Install %s before you activate Windows again: once Windows has "
+            "started, open the %s menu and choose %s",
+            ProductState_GetName(), kTools,
+            Msg_LocalizeButtonLabel("@&!*@*@(button.vmMenu.apple)Virtual Machine").c_str(),
+            Msg_FormatLocalized("@&!*@*@(button.tools.install)Install %s…", kTools).c_str());
+        ConfigDB_SetBool(false, "guestos.remindBootcamp");
+        ConfigDB_WriteConfig();
+    } else if (GuestOS_IsDarwin(id) && ConfigDB_NotSet("firmware")) {
+        Warning(
+            "Booting darwin guests from the virtual BIOS is deprecated. Using the virtual EFI "
+            "instead.\n");
+        ConfigDB_SetString("efi", "firmware");
+        ConfigDB_WriteConfig();
+    }
+}
+
+bool GuestOS_PowerOn() {
+    auto* const device = new Device("GuestOS", &Device_DefaultOps);
+    device->lock = Device_GetDefaultLock();
+    device->zoradClass = GuestOS_GetZoradClass();
+    Device_Register(device);
+    const bool known = CheckName();
+    if (known) {
+        QEVVmdbGuest_SetToolsImagePath(GuestOS_GetToolsImageName());
+        PrepareFirstUse();
+    }
+    Publish();
+    return known;
+}
+POWERON_ROW(6, "GuestOS", GuestOS_PowerOn, nullptr);
+
+}  // namespace
+
+void GuestOS_SetDisplayName(const std::string& name) {
+    if (name == DefaultDisplayName()) {
+        ConfigDB_Unset("displayName");
+    } else {
+        ConfigDB_SetString(name.c_str(), "displayName");
+    }
+    WriteAndPublish();
+}
+
+void GuestOS_SetAnnotation(const std::string& annotation) {
+    ConfigDB_SetString(annotation.c_str(), "annotation");
+    WriteAndPublish();
+}
+
+std::optional<std::string> GuestOS_GetToolsImageName() {
+    const std::optional<std::string> libDir = HostConfig_GetPathName("/usr/lib/zorvan", "libdir");
+    if (!libDir) {
+        Log("GuestOS: %s: Failed to get default libDir.\n", __func__);
+        return {};
+    }
+    const std::optional<std::string> name = GuestOS_GetConfiguredName();
+    if (!name) {
+        Log("GuestOS: %s: Failed to find guestOS value.\n", __func__);
+        return {};
+    }
+    std::optional<std::string> path =
+        ToolsISO_SelectImage(*libDir, *name, ConfigDB_GetString(nullptr, "tools.hint.imageName"),
+                             ConfigDB_GetBool(false, "tools.signature.validate"));
+    if (!path) {
+        Log("GuestOS: %s: Failed to get Tools ISO image path.\n", __func__);
+    }
+    return path;
+}
