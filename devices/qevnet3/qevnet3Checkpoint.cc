@@ -227,6 +227,9 @@ bool CheckpointDevice(CheckpointState* state, Qevnet3Adapter* adapter) {
 }  // namespace
 
 int32_t Qevnet3_Checkpoint(CheckpointState* state, Qevnet3Adapter* adapter) {
+    if (Adapter_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+        return CHECKPOINT_DONE;  // the adapter is new to this machine
+    }
     if (CheckpointDevice(state, adapter)) {
         adapter->changed = false;
         return CHECKPOINT_DONE;
