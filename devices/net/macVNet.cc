@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "devices/net/macAddress.h"
+#include "devices/net/macFilter.h"
 #include "devices/net/macVNetPortLinux.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -346,7 +347,7 @@ MACStatus MACVNetTransmit(MACAdapter* adapter, const MACSGList& list) {
         frame = {bounce, length};
         MAC_Gather(adapter, list, frame);
     }
-    return MACVNetSendFrame(adapter, frame);
+    return MACFilter_Transmit(adapter->index, frame) ? MACVNetSendFrame(adapter, frame) : 0;
 }
 
 MACStatus MACVNetReceiveFrame(MACAdapter* adapter, std::span<uint8_t> buffer) {
@@ -376,7 +377,10 @@ MACStatus MACVNetReceive(MACAdapter* adapter, const MACSGList& list) {
     if (buffer.empty()) {
         buffer = {bounce, std::min(list.Length(), sizeof bounce)};
     }
-    const MACStatus status = MACVNetReceiveFrame(adapter, buffer);
+    MACStatus status = MACVNetReceiveFrame(adapter, buffer);
+    if (status > 0 && !MACFilter_Receive(adapter->index, buffer.first(status - kEthFCSSize))) {
+        status = 0;
+    }
     if (status > 0 && buffer.data() == bounce) {
         MAC_Scatter(adapter, list, buffer.first(status));
     }

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "devices/net/macAddress.h"
+#include "devices/net/macFilter.h"
 #include "devices/net/macInjection.h"
 #include "devices/net/macVNet.h"
 #include "devices/net/netPkt.h"
@@ -470,6 +471,46 @@ TEST_F(TapNetwork, PortPassesOnlyWhatTheAdapterAskedFor) {
         EXPECT_EQ(passed, passes) << flags << " " << MAC_FormatAddress(destination);
         EXPECT_TRUE(!passed || Await(kPlainType) == marker);
     }
+}
+
+TEST_F(TapNetwork, TheFirstRuleThatMatchesDecides) {
+    using enum NetFilterDirection;
+    const NetDetectHostList anywhere = NetDetect_ParseHostList("0.0.0.0/0");
+    const NetFilterRuleset set = {
+        .defaultAllow = false,
+        .rules = {{false, Both, IPPROTO_UDP, NetDetect_ParseHostList("192.0.2.0/24")},
+                  {true, Out, NetFilterRule::kAnyProtocol, anywhere, {}, {{80, 81}}},
+                  {true, In, IPPROTO_TCP, anywhere, {{22, 22}}}}};
+    const auto cut = [](Frame frame, size_t length) { return frame.resize(length), frame; };
+    const Frame ssh = TestDatagram{.destination = kTestGuestMAC, .destinationPort = 22}.Build();
+    const struct {
+        Frame frame;
+        bool sent, received;
+    } cases[] = {
+        {TestDatagram{}.Build(), true, false},
+        {TestDatagram{.vlan = 5, .destinationPort = 82}.Build(), false, false},
+        {TestDatagram{.tcp = false}.Build(), false, false},
+        {TestDatagram{.tcp = false, .destinationAddress = 1}.Build(), true, false},
+        {TestDatagram{.fragmentWord = 1}.Build(), false, false},
+        {TestDatagram{.ipv6 = true, .destinationPort = 1}.Build(), true, true},
+        {ssh, false, true},
+        {cut(ssh, 53), false, false},
+        {cut(ssh, 30), true, true},
+        {cut(ssh, 10), false, false},
+    };
+    Start({{"connectionType", "hostonly"}});
+    MACFilter_SetRules(0, set);
+    EXPECT_EQ(Send(ssh), std::ssize(ssh));
+    MACFilter_SetEnabled(true);
+    for (int i = 0; const auto& [frame, sent, received] : cases) {
+        EXPECT_EQ(Send(frame) != 0, sent) << i;
+        EXPECT_EQ(MACFilter_Receive(0, frame), received) << i;
+        i++;
+    }
+    Inject(TestDatagram{.destination = kTestGuestMAC}.Build());
+    Inject(ssh);
+    EXPECT_EQ(cut(Await(ETH_TYPE_IPV4), ssh.size()), ssh);
+    MACFilter_SetEnabled(false);
 }
 
 TEST_F(TapNetwork, FramesWaitForABufferThatFits) {

@@ -1,5 +1,5 @@
-// Frames of 1,514 bytes between a guest's rings and a TAP device, beside the system calls alone: the
-// rings may cost a fifth. And segmentation beside a copy, of whose rate it must reach 0.3.
+// Frames of 1,514 bytes between a guest's rings and a TAP device, beside the system calls alone:
+// the rings may cost a fifth. And segmentation beside a copy, of whose rate it must reach 0.3.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <linux/if_tun.h>
@@ -43,7 +43,8 @@ class Machine : public adapterGuest::Guest {
         ConfigDB_SetBool(true, "vorivi3.noOprom");
         Plug("vorivi3");
         WriteConfig(PCI_REG_COMMAND, kPCICommandBusMaster);
-        const Qevnet3QueueEntry queue = {.config = {kRing, 0, kCompletions, 0, 0, kSlots, 0, kSlots}};
+        const Qevnet3QueueEntry queue = {
+            .config = {kRing, 0, kCompletions, 0, 0, kSlots, 0, kSlots}};
         Poke(kQueues, std::array{queue, queue});
         Poke(kShared, Qevnet3DriverShared{.magic = kQevnet3Magic,
                                           .misc = {.queueTable = kQueues,
