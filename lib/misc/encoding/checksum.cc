@@ -165,25 +165,65 @@ uint32_t Util_Djb2Hash(std::string_view text) {
     return hash;
 }
 
-uint16_t InetCsum_Partial(const void* data, size_t length) {
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    uint64_t sum = 0;  // of halves, so that it can't overflow
-    const auto add = [&sum](uint64_t word) { sum += (word & 0xFFFFFFFF) + (word >> 32); };
-    for (; length >= 8; length -= 8, bytes += 8) {
-        add(LoadWord(bytes));
+namespace {
+
+// 2^16 is 1 in the Internet's sum, so words of any width fold into one another. They are added as
+// halves, so that nothing overflows.
+uint64_t Halves(uint64_t word) { return (word & UINT32_MAX) + (word >> 32); }
+
+using Lanes = uint64_t __attribute__((vector_size(32)));
+const bool hasWideRegisters = (__builtin_cpu_init(), __builtin_cpu_supports("avx2"));
+
+// `length` is a multiple of the size of Lanes. The source is read once: it may be changing.
+template <bool copies>
+__attribute__((target("avx2"))) uint64_t SumWide(uint8_t* destination, const uint8_t* source,
+                                                 size_t length) {
+    Lanes whole = {};  // wraps around, but what it loses is among the upper halves
+    Lanes upper = {};
+#pragma GCC unroll 4
+    for (size_t at = 0; at < length; at += sizeof(Lanes)) {
+        Lanes words;
+        memcpy(&words, source + at, sizeof words);
+        asm("" : "+x"(words));
+        if constexpr (copies) {
+            memcpy(destination + at, &words, sizeof words);
+        }
+        whole += words;
+        upper += words >> 32;
     }
-    uint64_t last = 0;
-    memcpy(&last, bytes, length);
-    add(last);
-    // 2^16 is 1 in this sum, so the words of any width fold into one another.
-    sum = (sum >> 32) + (sum & 0xFFFFFFFF);
-    sum = (sum >> 32) + (sum & 0xFFFFFFFF);
+    const Lanes sums = whole - (upper << 32) + upper;
+    return Halves(sums[0]) + Halves(sums[1]) + Halves(sums[2]) + Halves(sums[3]);
+}
+
+size_t WidePart(size_t length) { return hasWideRegisters ? length - length % sizeof(Lanes) : 0; }
+
+uint16_t FinishSum(uint64_t sum, const uint8_t* bytes, size_t length) {
+    for (; length >= 8; length -= 8, bytes += 8) {
+        sum += Halves(LoadWord(bytes));
+    }
+    for (size_t i = 0; i < length; i++) {
+        sum += uint64_t{bytes[i]} << i % 2 * 8;
+    }
+    sum = Halves(Halves(sum));
     sum = (sum >> 16) + (sum & 0xFFFF);
     sum = (sum >> 16) + (sum & 0xFFFF);
     return static_cast<uint16_t>(sum);
 }
 
+}  // namespace
+
+uint16_t InetCsum_Partial(const void* data, size_t length) {
+    const auto* const bytes = static_cast<const uint8_t*>(data);
+    const size_t wide = WidePart(length);
+    return FinishSum(wide != 0 ? SumWide<false>(nullptr, bytes, wide) : 0, bytes + wide,
+                     length - wide);
+}
+
 uint16_t InetCsum_CopyPartial(void* destination, const void* source, size_t length) {
-    memcpy(destination, source, length);
-    return InetCsum_Partial(destination, length);
+    auto* const to = static_cast<uint8_t*>(destination);
+    const auto* const from = static_cast<const uint8_t*>(source);
+    const size_t wide = WidePart(length);
+    const uint64_t sum = wide != 0 ? SumWide<true>(to, from, wide) : 0;
+    memcpy(to + wide, from + wide, length - wide);
+    return FinishSum(sum, to + wide, length - wide);
 }
