@@ -46,7 +46,9 @@ bool CPUID_IsHVCapable(const CPUIDSet* set, const MSRCache* msrs) {
         return false;
     }
     if (!HV_HasVTx(set)) {
-        return HV_IsSVMProcessorKnown(set);
+        // AMD's older families lack nested paging. Where one shows it, KVM provides it.
+        return HV_IsSVMProcessorKnown(set) ||
+               (set->vendor == CPUID_VENDOR_AMD && CPUID_Has(set, CPUID_SVM_NPT));
     }
     const auto allowed = [&](uint32_t msr) { return MSRCache_Get(msrs, msr, 0) >> 32; };
     const uint64_t basic = MSRCache_Get(msrs, kMSRVMXBasic, 0);

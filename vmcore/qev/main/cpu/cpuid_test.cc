@@ -260,6 +260,7 @@ TEST_F(GuestCPUID, FollowsHostAndSettings) {
         {kSkylake, "vhv.enable = TRUE", CPUID_VMX, 1},
         {kSkylake.With(CPUID_SIGNATURE, 0x306C3), "", CPUID_RTM, 0},
         {kZen, "", Word(0x80000001, 0, CPUID_ECX), 0x3F9},
+        {kZen.With(CPUID_SIGNATURE, 0x60FB1), "", CPUID_LM, 1},
         {kZen, "", Word(0x80000007, 0, CPUID_EDX), 0x100},
         {kZen, "cpuid.brandString = " + std::string(60, 'a'), Word(0x80000004, 0, CPUID_EDX),
          0x616161},
