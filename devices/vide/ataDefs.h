@@ -79,6 +79,7 @@ inline constexpr uint8_t kATAControlHOB = 0x80;
 inline constexpr uint16_t kATAPISignature = 0xEB14;  // in the cylinder registers after a reset
 inline constexpr uint32_t kATAMaxLBA28 = 0x0FFFFFFF;
 inline constexpr uint32_t kATAIdentifyLength = 512;
+inline constexpr uint32_t kIDEBufferSize = 32768;  // of a channel, for programmed I/O
 
 enum ATAPowerMode : uint8_t {
     ATA_POWER_STANDBY = 0,
@@ -86,7 +87,7 @@ enum ATAPowerMode : uint8_t {
     ATA_POWER_ACTIVE = 0xFF
 };
 
-// How cylinder, head and sector become a block address. It stands in the shared records of both
+// How cylinder, head and sector become a block address. It is part of the shared records of both
 // controllers, with other fields right behind it.
 #pragma pack(push, 2)
 struct ATAGeometry {

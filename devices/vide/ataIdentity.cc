@@ -17,7 +17,6 @@
 namespace {
 
 constexpr uint32_t kMaxChsCapacity = 16514064;  // 16,383 cylinders of 16 heads and 63 sectors
-constexpr uint32_t kIDEBufferSize = 32768;
 
 constexpr uint16_t kWordValid = 0x4000;
 constexpr uint16_t kHasWWN = 0x0100;           // of words 84 and 87

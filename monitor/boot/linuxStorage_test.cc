@@ -31,6 +31,7 @@ std::string AttachDisks(const std::string& adapter) {
 
 const Controller kControllers[] = {
     {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sdb", true},
+    {"IDE", AttachDisks("ide0") + Attach("ide1:0", "disc.iso"), "sdb", true},
 };
 
 // Makes a file of random bytes, and returns what md5sum says of them.
