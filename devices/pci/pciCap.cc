@@ -495,3 +495,43 @@ bool PCI_DevSerialCapCheckpoint(CheckpointState* state, PCIDevSerialCapability* 
     Checkpoint_Uint32(state, {"pcie.devSerial.lowerSerialNum", index1, index2}, &cap->lower);
     return Checkpoint_Uint32(state, {"pcie.devSerial.upperSerialNum", index1, index2}, &cap->upper);
 }
+
+// ---- Advanced error reporting ------------------------------------------------------------------
+
+namespace {
+
+enum AERDword : uint32_t {
+    AER_HEADER = 0,
+    AER_UNCORRECTABLE_MASK = 2,
+    AER_UNCORRECTABLE_SEVERITY = 3,
+    AER_CORRECTABLE_MASK = 5,
+};
+constexpr uint32_t kAERIdAndVersion = 0x00010001;
+constexpr uint32_t kUncorrectableErrors = 0x003FF030;
+constexpr uint32_t kFatalByDefault = 0x00062030;
+constexpr uint32_t kCorrectableErrors = 0x000031C1;
+constexpr uint32_t kAdvisoryError = 0x00002000;
+
+}  // namespace
+
+void PCI_AERCapInit(PCIAERCapability* cap) {
+    *cap = {};
+    cap->dwords[AER_HEADER] = kAERIdAndVersion;
+    cap->dwords[AER_UNCORRECTABLE_SEVERITY] = kFatalByDefault;
+    cap->dwords[AER_CORRECTABLE_MASK] = kAdvisoryError;
+}
+
+void PCI_AERCapConfigAccess(PCIAERCapability* cap, uint32_t index, PCIConfigFlags flags,
+                            uint32_t* value) {
+    if (!PCI_IsWrite(flags)) {
+        *value = index < std::size(cap->dwords) ? cap->dwords[index] : 0;
+    } else if (index == AER_UNCORRECTABLE_MASK || index == AER_UNCORRECTABLE_SEVERITY) {
+        cap->dwords[index] = *value & kUncorrectableErrors;
+    } else if (index == AER_CORRECTABLE_MASK) {
+        cap->dwords[index] = *value & kCorrectableErrors;
+    }
+}
+
+void PCI_AERCapCheckpoint(CheckpointState* state, PCIAERCapability* cap) {
+    Checkpoint_Block(state, "aerRegs", cap->dwords, sizeof cap->dwords);
+}

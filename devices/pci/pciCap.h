@@ -158,3 +158,15 @@ void PCI_DevSerialCapConfigAccess(const PCIDevSerialCapability* cap, uint32_t in
                                   PCIConfigFlags flags, uint32_t* value);
 [[nodiscard]] bool PCI_DevSerialCapCheckpoint(CheckpointState* state, PCIDevSerialCapability* cap,
                                               int index1, int index2);
+
+// ---- Advanced error reporting: an extended capability ------------------------------------------
+
+// No error is ever reported; the guest can set which ones would be.
+struct PCIAERCapability {
+    uint32_t dwords[20];
+};
+
+void PCI_AERCapInit(PCIAERCapability* cap);
+void PCI_AERCapConfigAccess(PCIAERCapability* cap, uint32_t index, PCIConfigFlags flags,
+                            uint32_t* value);
+void PCI_AERCapCheckpoint(CheckpointState* state, PCIAERCapability* cap);

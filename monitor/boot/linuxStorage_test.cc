@@ -15,7 +15,7 @@ using testing::HasSubstr;
 struct Controller {
     const char* name;
     std::string settings;  // with a second disk "data.vuvu", and perhaps "disc.iso"
-    std::string dataDisk;  // the guest's name for it
+    std::string dataDisk;  // how the guest's name for it begins
     bool hasDisc;
 };
 
@@ -30,8 +30,9 @@ std::string AttachDisks(const std::string& adapter) {
 }
 
 const Controller kControllers[] = {
-    {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sdb", true},
-    {"IDE", AttachDisks("ide0") + Attach("ide1:0", "disc.iso"), "sdb", true},
+    {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sd", true},
+    {"IDE", AttachDisks("ide0") + Attach("ide1:0", "disc.iso"), "sd", true},
+    {"NVMe", AttachDisks("nvme0"), "nv", false},
 };
 
 // Makes a file of random bytes, and returns what md5sum says of them.
@@ -52,7 +53,7 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     ASSERT_TRUE(guest.Boot());
     // Disks of one kind get their names in the order in which they answer.
     guest.Run("d=$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4)");
-    EXPECT_THAT(guest.Run("echo $d"), HasSubstr(GetParam().dataDisk.substr(0, 2)));
+    EXPECT_THAT(guest.Run("echo $d"), HasSubstr(GetParam().dataDisk));
     EXPECT_EQ(dataSum, guest.Run("md5sum </dev/$d"));
     if (GetParam().hasDisc) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));

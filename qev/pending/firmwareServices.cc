@@ -5,8 +5,6 @@
 #include "qev/calls/screen.h"
 #include "qev/pending/pending.h"
 
-PENDING std::optional<uint32_t> NVMe_GetNamespaceId(uint32_t, uint32_t) { return {}; }
-
 PENDING void Floppy_EnablePorts(uint16_t, uint32_t, uint32_t) {}
 PENDING void Floppy_DisablePorts() {}
 

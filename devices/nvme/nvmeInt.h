@@ -1,0 +1,79 @@
+// An NVMe controller's half in the process, between its source files. Everything is called with the
+// controller's lock and the VM lock.
+#pragma once
+
+#include <memory>
+
+#include "devices/misc/firmware/oprom.h"
+#include "devices/nvme/nvmeShared.h"
+#include "devices/pci/pci.h"
+#include "devices/pci/pciCap.h"
+#include "devices/pci/pciMsix.h"
+#include "devices/scsi/scsi.h"
+
+// What the guest has set; resets keep it. It is saved as one block.
+struct NVMEFeatures {
+    uint32_t arbitration;
+    uint32_t powerState;
+    uint32_t temperatureThreshold;
+    uint32_t errorRecovery;
+    uint32_t unused;
+    uint32_t interruptCoalescing;
+    uint32_t writeAtomicity;
+    uint32_t eventConfiguration;
+};
+
+struct NVMEController : HBAAdapter {
+    NVMEController(const std::string& name, uint32_t number, NVMEShared* shared);
+
+    // nvmeIo.cc
+    void Complete(SCSICommand* command) override;
+    void CompleteWithError(SCSICommand* command) override;
+    void Aborted(SCSICommand* command) override;
+    void Flushed(SCSICommand* command) override;
+    bool BuildSGList(SCSICommand* command) override;
+
+    NVMEShared* const shared;
+    uint32_t numNamespaces = 0;  // ids that have been given out; none is given twice
+    NVMEFeatures features = {};
+
+    PCIFunction* function = nullptr;
+    PCIConfigHeader header = {};
+    PCIPMCapability powerManagement = {};
+    PCIMSICapability msi = {};
+    PCIMSIXCapability msix;
+    PCIeCapability express = {};
+    PCIAERCapability errorReporting = {};
+    std::unique_ptr<OPROM> rom;
+    uint32_t region = 0;    // of the registers
+    uint32_t mapping = 0;   // 0: the guest doesn't see them
+    uint16_t portBase = 0;  // 0: the ports aren't registered
+};
+
+// nvme.cc
+void NVME_Reset(Device* device);
+// Makes the unit's disk the namespace at that index. False when the bus has no disk there.
+bool NVMEShowNamespace(NVMEController* controller, uint32_t index, uint32_t unit);
+
+// nvmeIo.cc
+NVMEResult NVMEExecute(NVMEController* controller, uint16_t sqId, uint16_t slot);
+// Posts the completion of a command that ends in the call that executes it.
+NVMEResult NVMEFinish(NVMEShared* shared, uint16_t sqId, const NVMESubmission& entry,
+                      NVMEStatus status, uint32_t result = 0);
+
+// nvmeAdmin.cc
+NVMEResult NVMEExecuteAdmin(NVMEController* controller, const NVMESubmission& entry);
+
+// nvmePci.cc
+[[nodiscard]] bool NVMEPCIInit(NVMEController* controller);
+void NVMEPCIExit(NVMEController* controller);
+void NVMEPCIReset(NVMEController* controller);
+void NVMEPCIApplyPowerWrite(NVMEController* controller, const NVMEConfigWrite& write);
+void NVMEPCIAccessMSIX(NVMEController* controller, NVMERequest* request);
+[[nodiscard]] bool NVMEPCICheckpoint(CheckpointState* state, NVMEController* controller);
+// Both do nothing where there is nothing to do.
+void NVMEMapBar(NVMEController* controller);
+void NVMEUnmapBar(NVMEController* controller);
+
+// nvmeCheckpoint.cc
+extern const CheckpointGroupOps NVME_CheckpointOps;
