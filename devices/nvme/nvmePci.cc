@@ -64,6 +64,7 @@ void ApplyInterruptMode(NVMEController* controller) {
     if (std::exchange(shared->intrType, type) != type) {
         for (IntrSource& source : shared->interrupts) {
             IntrSource_Set(&source, 0);
+            IntrSource_SetINTx(&source, true);  // until its vector is programmed
         }
     }
     if (type == NVME_MSIX) {

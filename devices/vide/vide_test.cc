@@ -26,7 +26,7 @@ constexpr uint64_t kTable = 0x10FFC, kData = 0x20000;  // the first entry lies i
 
 class IDE : public Guest {
   protected:
-    std::string Settings() { return Disk("ide0:0") + Disc("ide0:1"); }
+    std::string Settings() { return Disk("ide0:0") + "ide0:0.forcelba48 = TRUE\n" + Disc("ide0:1"); }
     void SetUp() override {
         Start(Settings());
         WriteConfig(kFunction, PCI_REG_BAR4, BM_COMMAND);

@@ -9,8 +9,7 @@
 
 namespace {
 
-using testing::ContainsRegex;
-using testing::HasSubstr;
+using testing::StartsWith;
 
 struct Controller {
     const char* name;
@@ -33,6 +32,8 @@ const Controller kControllers[] = {
     {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sd", true},
     {"IDE", AttachDisks("ide0") + Attach("ide1:0", "disc.iso"), "sd", true},
     {"NVMe", AttachDisks("nvme0"), "nv", false},
+    {"LSILogic", AttachDisks("scsi0") + Attach("scsi0:2", "disc.iso") + "scsi0.virtualDev = lsilogic\n", "sd", true},
+    {"LSISAS", AttachDisks("scsi0") + "scsi0.virtualDev = lsisas1068\n", "sd", false},
 };
 
 // Makes a file of random bytes, and returns what md5sum says of them.
@@ -52,28 +53,28 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
     ASSERT_TRUE(guest.Boot());
     // Disks of one kind get their names in the order in which they answer.
-    guest.Run("d=$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4)");
-    EXPECT_THAT(guest.Run("echo $d"), HasSubstr(GetParam().dataDisk));
-    EXPECT_EQ(dataSum, guest.Run("md5sum </dev/$d"));
+    std::string name = guest.Run("grep -lx 16384 /sys/block/*/size | cut -d/ -f4");
+    ASSERT_THAT(name, StartsWith(GetParam().dataDisk));
+    name.pop_back();
+    const std::string disk = "/dev/" + name;
+    EXPECT_EQ(dataSum, guest.Run("md5sum <" + disk));
     if (GetParam().hasDisc) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
     }
 
     // Eight writers at once, which are busy while the machine is suspended. A kernel that takes
     // the disk for one with a cache flushes it, too.
-    guest.Run(
-        "for f in /sys/block/$d/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
-        "echo temporary write back >$f; done");
+    guest.Run("for f in /sys/block/" + name + "/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
+              "echo temporary write back >$f; done");
     const std::string newSum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
-    guest.Run(
-        "w() { while dd if=/tmp/new of=/dev/$d bs=64k count=16 skip=$1 seek=$1 oflag=direct "
-        "conv=fsync 2>/dev/null && [ ! -e /tmp/stop ]; do :; done; }");
-    guest.Run("for i in $(seq 0 16 112); do w $i & done; sleep 1");
+    guest.Run("for i in $(seq 0 16 112); do { while dd if=/tmp/new of=" + disk +
+              " bs=64k count=16 skip=$i seek=$i oflag=direct conv=fsync && [ ! -e /tmp/stop ]; "
+              "do :; done; touch /tmp/done$i; } >/dev/null 2>&1 & done; sleep 2");
     kill(guest.Pid(), SIGHUP);
     ASSERT_EQ(0, guest.Wait());
     ASSERT_TRUE(guest.Start());
-    guest.Run("sleep 1; touch /tmp/stop; wait");
-    EXPECT_EQ(newSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </dev/$d"));
+    guest.Run("sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 8 ]; do sleep 1; done");
+    EXPECT_EQ(newSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum <" + disk));
     if (GetParam().hasDisc) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
     }

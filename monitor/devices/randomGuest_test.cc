@@ -61,6 +61,14 @@ sata0:0.fileName = "disk.vuvu"
 sata0:1.present = "TRUE"
 sata0:1.deviceType = "cdrom-image"
 sata0:1.fileName = "disc.iso"
+ide1:0.present = "TRUE"
+ide1:0.fileName = "ide.vuvu"
+ide1:1.present = "TRUE"
+ide1:1.deviceType = "cdrom-image"
+ide1:1.fileName = "disc.iso"
+nvme0.present = "TRUE"
+nvme0:0.present = "TRUE"
+nvme0:0.fileName = "nvme.vuvu"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "e1000"
 ethernet0.startConnected = "FALSE"
@@ -369,7 +377,9 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
     const std::filesystem::path tool =
         std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
-    ASSERT_EQ(system((tool.string() + " " + directory_.Path("disk.vuvu") + " 8").c_str()), 0);
+    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu"}) {
+        ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
+    }
     Run(directory_.Path("test.qev"));
     EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
     if (HasFailure()) {
