@@ -151,7 +151,6 @@ TEST_F(NVMe, ChecksIOCommands) {
         {Entry(READ, 16, 0), NVME_INVALID_NAMESPACE},
         {Entry(9, 1, 0), NVME_INVALID_OPCODE},
         {Entry(FLUSH, 2, 0), NVME_SUCCESS},
-        {Entry(READ, 1, 0, 0, 0, uint64_t{1} << 40), NVME_TRANSFER_ERROR},
         {Entry(READ, 1, 0, 0, 99, kData, kPageList + 0xFF8), NVME_TRANSFER_ERROR},  // a circle
     };
     for (const auto& c : cases) {

@@ -66,6 +66,12 @@ ide1:0.fileName = "ide.vuvu"
 ide1:1.present = "TRUE"
 ide1:1.deviceType = "cdrom-image"
 ide1:1.fileName = "disc.iso"
+scsi0.present = "TRUE"
+scsi0.virtualDev = "lsilogic"
+scsi0:0.present = "TRUE"
+scsi0:0.fileName = "scsi.vuvu"
+scsi1.present = "TRUE"
+scsi1.virtualDev = "lsisas1068"
 nvme0.present = "TRUE"
 nvme0:0.present = "TRUE"
 nvme0:0.fileName = "nvme.vuvu"
@@ -377,7 +383,7 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
     const std::filesystem::path tool =
         std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
-    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu"}) {
+    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "scsi.vuvu"}) {
         ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
     }
     Run(directory_.Path("test.qev"));

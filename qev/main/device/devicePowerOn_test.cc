@@ -36,6 +36,8 @@ bool Create(const std::string& name, int, Device** device) {
     Device_Register(*device);
     return true;
 }
+bool Init() { return true; }
+bool CreateNothing(const std::string&, int, Device**) { return true; }
 bool CreateChild(const std::string& name, int, Device* parent, Device** device) {
     EXPECT_EQ(name.find(parent->name), 0U);
     return Create(name, 0, device);
@@ -98,6 +100,7 @@ const std::string kBridges =
 
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pciBridge, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pcieRootPort, Create, nullptr);
+ADAPTER_CLASS_FUNCTIONS(ide, Init, CreateNothing, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(scsi, lsilogic, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(scsi, pvscsi, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
