@@ -105,12 +105,11 @@ std::optional<LSISASDevice> FindAddressedDevice(const Page& page) {
     enum Form : uint32_t { NEXT_HANDLE, BUS_AND_TARGET, HANDLE };
     const uint32_t value = page.address & 0xFFFF;
     const uint32_t form = page.Form();
-    return LSILogicFindSASDevice(*page.adapter,
-                                 form == NEXT_HANDLE ? NextHandle(*page.adapter, value)
-                                 : form == HANDLE    ? value
-                                 : form == BUS_AND_TARGET && value <= 0xFF
-                                     ? kLSITargetHandles + value
-                                     : kNoHandle);
+    return LSILogicFindSASDevice(
+        *page.adapter, form == NEXT_HANDLE                       ? NextHandle(*page.adapter, value)
+                       : form == HANDLE                          ? value
+                       : form == BUS_AND_TARGET && value <= 0xFF ? kLSITargetHandles + value
+                                                                 : kNoHandle);
 }
 
 // ---- Contents ----------------------------------------------------------------------------------
@@ -257,7 +256,7 @@ enum ExpanderForm : uint32_t { NEXT_EXPANDER, EXPANDER_AND_PHY, EXPANDER };
 
 bool FillExpander0(Page* page) {
     const uint32_t value = page->address & 0xFFFF;
-    const uint32_t next = value == kNoHandle ? kLSIExpanderHandles
+    const uint32_t next = value == kNoHandle             ? kLSIExpanderHandles
                           : value >= kLSIExpanderHandles ? value + 1
                                                          : kNoHandle;
     const auto expander = FindExpander(*page->adapter, page->Form() == EXPANDER        ? value
@@ -424,7 +423,8 @@ MPIStatus Act(const PageRow& row, const MPIMessage& request, Page* page) {
         }
         return status;
     }
-    GUEST_WARNING("LSI: Unsupported Action %d on Page %d of type %d\n", action, row.number, row.type);
+    GUEST_WARNING("LSI: Unsupported Action %d on Page %d of type %d\n", action, row.number,
+                  row.type);
     return MPI_INVALID_ACTION;
 }
 

@@ -148,7 +148,8 @@ void LSILogicWriteDoorbell(LSIAdapter* adapter, uint32_t value) {
             adapter->opStatus[index] = static_cast<uint8_t>(value >> 8);
             return;
         case LOAD_WORD: {
-            const uint8_t word[] = {adapter->opStatus[index], adapter->opStatus[(index + 1) & 0xFF]};
+            const uint8_t word[] = {adapter->opStatus[index],
+                                    adapter->opStatus[(index + 1) & 0xFF]};
             return Reply(adapter, word, sizeof word);
         }
         default:
@@ -199,9 +200,10 @@ void LSILogicScheduleDoorbellInterrupt(LSIAdapter* adapter) {
     }
     LSILogicUnscheduleDoorbellInterrupt(adapter);
     const int64_t waitedUs = VmTime_ReadVirtualTime() - adapter->delayedInterruptStart;
-    VTDelay_Add(RaiseDelayedInterrupt, adapter,
-                static_cast<uint32_t>(std::clamp<int64_t>(DoorbellDelayUs() - waitedUs, 0, INT32_MAX)),
-                adapter->delayedInterruptVCPU - 1, adapter->lock, VTDelayNotify::No);
+    VTDelay_Add(
+        RaiseDelayedInterrupt, adapter,
+        static_cast<uint32_t>(std::clamp<int64_t>(DoorbellDelayUs() - waitedUs, 0, INT32_MAX)),
+        adapter->delayedInterruptVCPU - 1, adapter->lock, VTDelayNotify::No);
 }
 
 void LSILogicUnscheduleDoorbellInterrupt(LSIAdapter* adapter) {

@@ -120,7 +120,8 @@ void LSILogicSendSCSIIOReply(LSIAdapter* adapter, const MPIIORequest& request, u
         LSILogicPostContext(adapter, request.context)) {
         return;
     }
-    MPIMessage reply = MPIMessage::ReplyTo({.context = request.context}, adapter->IsSAS() ? 36 : 32);
+    MPIMessage reply =
+        MPIMessage::ReplyTo({.context = request.context}, adapter->IsSAS() ? 36 : 32);
     reply.byte0 = request.target;
     reply.byte1 = request.bus;
     reply.byte4 = request.cdbLength;
@@ -167,12 +168,14 @@ Outcome OutcomeOf(const LSIAdapter& adapter, const LSICommand& command) {
     }
     if (command.sdstat == SCSI_STATUS_GOOD) {
         const uint32_t transferred = command.BytesTransferred();
-        return {.status = transferred < command.request.dataLength ? MPI_DATA_UNDERRUN : MPI_SUCCESS,
-                .transferred = transferred};
+        return {
+            .status = transferred < command.request.dataLength ? MPI_DATA_UNDERRUN : MPI_SUCCESS,
+            .transferred = transferred};
     }
     const uint32_t senseBytes =
         command.sdstat == SCSI_STATUS_CHECK_CONDITION ? DeliverSense(adapter, command) : 0;
-    return {MPI_SUCCESS, scsiStatus, senseBytes != 0 ? kStateSenseValid : uint8_t{0}, 0, senseBytes};
+    return {MPI_SUCCESS, scsiStatus, senseBytes != 0 ? kStateSenseValid : uint8_t{0}, 0,
+            senseBytes};
 }
 
 void End(LSIAdapter* adapter, SCSICommand* ended) {

@@ -1,4 +1,5 @@
-// The functions of an LSI Logic adapter other than SCSI I/O and configuration pages, and its events.
+// The functions of an LSI Logic adapter other than SCSI I/O and configuration pages, and its
+// events.
 #include <algorithm>
 
 #include "devices/lsilogic/lsiInt.h"

@@ -177,7 +177,8 @@ void WriteHeader(LSIAdapter* adapter, uint32_t offset, uint32_t value) {
     for (const LSIAdapter::Window& window : adapter->windows) {
         const uint32_t lower = PCI_REG_BAR0 + 4 * static_cast<uint32_t>(window.bar);
         if (offset == lower) {
-            header.bars[window.bar] = (header.bars[window.bar] & kBarTypeMask) | (value & window.mask);
+            header.bars[window.bar] =
+                (header.bars[window.bar] & kBarTypeMask) | (value & window.mask);
         } else if (offset == lower + 4 && Is64Bit(header, window.bar)) {
             header.bars[window.bar + 1] = value;
         }
@@ -211,7 +212,9 @@ void LSILogicPCIConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* v
     auto* const adapter = static_cast<LSIAdapter*>(context);
     const uint32_t offset = PCI_DwordOffset(address);
     const bool sas = adapter->IsSAS();
-    const auto within = [=](uint32_t first, uint32_t end) { return offset >= first && offset < end; };
+    const auto within = [=](uint32_t first, uint32_t end) {
+        return offset >= first && offset < end;
+    };
     const uint32_t msiCap = sas ? kSASMSICap : kParallelMSICap;
     adapter->shared->dirty = 1;
     if (within(msiCap, sas ? kSASMSIEnd : kParallelAFCap)) {
@@ -230,7 +233,8 @@ void LSILogicPCIConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* v
         WriteHeader(adapter, offset, *value);
     } else {
         *value = offset < kPCIHeaderSize ? PCI_ReadImage(adapter->header, offset) : 0;
-        if (offset == PCI_REG_COMMAND && IntrSource_GetINTxLevel(&adapter->shared->interrupt) != 0) {
+        if (offset == PCI_REG_COMMAND &&
+            IntrSource_GetINTxLevel(&adapter->shared->interrupt) != 0) {
             *value |= uint32_t{kStatusInterrupt} << 16;
         }
     }
@@ -241,10 +245,10 @@ bool CreateRegions(LSIAdapter* adapter) {
     registers.region = PhysMem_CreateMMIORegion(
         1, 0, Str_AsprintfOrPanic("LSI_MEM_%d", adapter->index).c_str(),
         SCB_GetHandle("LSILogicMemoryMappedHandler"), SharedArea_GetRef(adapter->shared), nullptr);
-    empty.region = PhysMem_CreateUserMMIORegion(
-        -Mask(adapter->IsSAS() ? 64 : 128) / kPageSize, 0,
-        Str_AsprintfOrPanic("LSI_MEM2_%d", adapter->index).c_str(), AccessEmptyWindow, nullptr,
-        nullptr);
+    empty.region =
+        PhysMem_CreateUserMMIORegion(-Mask(adapter->IsSAS() ? 64 : 128) / kPageSize, 0,
+                                     Str_AsprintfOrPanic("LSI_MEM2_%d", adapter->index).c_str(),
+                                     AccessEmptyWindow, nullptr, nullptr);
     return registers.region < kPhysMemRegions && empty.region < kPhysMemRegions;
 }
 

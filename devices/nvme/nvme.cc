@@ -58,7 +58,8 @@ void HotAdd(NVMEController* controller, uint32_t unit) {
 void HotRemove(NVMEController* controller, uint32_t unit) {
     if (const auto index = FindNamespace(*controller->shared, unit)) {
         controller->shared->namespaces[*index].present = 0;
-        Log("NVME-CORE:Successfully hot-removed the device : nvme%u:%u\n", controller->number, unit);
+        Log("NVME-CORE:Successfully hot-removed the device : nvme%u:%u\n", controller->number,
+            unit);
     } else {
         Log("NVME-CORE:Failed to find NSID for device at nvme%u:%u\n", controller->number, unit);
     }
@@ -160,10 +161,12 @@ NVMEShared* InitSharedRecord(uint32_t number) {
     shared->number = number;
     shared->rank = rank;
     shared->adapterIndex = HBACommon_AdapterIndex(StorageKind::NVMe, number);
-    shared->supportedNamespaces = static_cast<uint32_t>(std::clamp<int>(
-        Disk_GetMaxTargetsOnAdapter(static_cast<int>(shared->adapterIndex)), 1, kNVMEMaxNamespaces));
+    shared->supportedNamespaces = static_cast<uint32_t>(
+        std::clamp<int>(Disk_GetMaxTargetsOnAdapter(static_cast<int>(shared->adapterIndex)), 1,
+                        kNVMEMaxNamespaces));
     shared->portOwner = IOSpace_NewOwnerId();
-    std::ranges::fill(shared->namespaces, NVMENamespace{.controllerRef = SharedArea_GetRef(shared)});
+    std::ranges::fill(shared->namespaces,
+                      NVMENamespace{.controllerRef = SharedArea_GetRef(shared)});
     ResetQueues(shared, ResetDepth::Full);
     return shared;
 }

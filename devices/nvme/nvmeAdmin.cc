@@ -54,11 +54,11 @@ NVMEQueueRecord MakeQueue(const NVMESubmission& entry, uint32_t flags) {
     } else {
         GUEST_LOG("NVME: Create SQ Error: Wrong PC(%u) value is received!\n", 0);
     }
-    return {.base = entry.prp1,
-            .size = static_cast<uint16_t>(High(entry.cdw10) + 1),
-            .link = High(entry.cdw11),
-            .flags =
-                static_cast<uint8_t>(flags | NVMEQueueRecord::kValid | NVMEQueueRecord::kPhase)};
+    return {
+        .base = entry.prp1,
+        .size = static_cast<uint16_t>(High(entry.cdw10) + 1),
+        .link = High(entry.cdw11),
+        .flags = static_cast<uint8_t>(flags | NVMEQueueRecord::kValid | NVMEQueueRecord::kPhase)};
 }
 
 Outcome CreateSubmissionQueue(NVMEShared* shared, const NVMESubmission& entry) {
@@ -72,8 +72,8 @@ Outcome CreateSubmissionQueue(NVMEShared* shared, const NVMESubmission& entry) {
     if (!IsIOQueue(cqId, shared->numIOCQAllowed) || !shared->cQueues[cqId].IsValid()) {
         return NVME_INVALID_COMPLETION_QUEUE;
     }
-    shared->sQueues[id] = MakeQueue(
-        entry, (entry.cdw11 >> kQueuePriorityShift & 3) << NVMEQueueRecord::kPriorityShift);
+    shared->sQueues[id] = MakeQueue(entry, (entry.cdw11 >> kQueuePriorityShift & 3)
+                                               << NVMEQueueRecord::kPriorityShift);
     return NVME_SUCCESS;
 }
 
@@ -126,9 +126,7 @@ class Page {
     void Put(size_t offset, Number value) {
         memcpy(&bytes_[offset], &value, sizeof value);
     }
-    void PutText(size_t offset, std::string_view text) {
-        std::ranges::copy(text, &bytes_[offset]);
-    }
+    void PutText(size_t offset, std::string_view text) { std::ranges::copy(text, &bytes_[offset]); }
 
     // The data lies in one or two pages of the guest.
     Outcome Send(const NVMEShared& shared, const NVMESubmission& entry, uint64_t size) const {
@@ -149,12 +147,14 @@ constexpr std::string_view kFirmwareRevision = "1.0";
 
 void DescribeController(const NVMEController& controller, Page* page) {
     constexpr std::pair<uint16_t, uint8_t> kBytes[] = {
-        {73, 0x0A},  {74, 0x7C}, {75, 0xE5},  // the maker's identifier
-        {77, 8},                              // log2 of the pages in the largest transfer
-        {259, kNVMEMaxEvents - 1},            // event requests
-        {260, 3},                             // one firmware slot, read-only
-        {262, 3},                             // entries of the error log, less one
-        {512, 0x66},                          // log2 of the sizes of queue entries
+        {73, 0x0A},
+        {74, 0x7C},
+        {75, 0xE5},                 // the maker's identifier
+        {77, 8},                    // log2 of the pages in the largest transfer
+        {259, kNVMEMaxEvents - 1},  // event requests
+        {260, 3},                   // one firmware slot, read-only
+        {262, 3},                   // entries of the error log, less one
+        {512, 0x66},                // log2 of the sizes of queue entries
         {513, 0x44},
     };
     constexpr size_t kVendor = 0, kSubsystemVendor = 2, kSerial = 4, kModel = 24, kFirmware = 64,
@@ -191,10 +191,10 @@ Outcome GetLogPage(NVMEShared* shared, const NVMESubmission& entry) {
     enum LogPage : uint8_t { ERRORS = 1, HEALTH = 2, FIRMWARE_SLOTS = 3 };
     constexpr uint8_t kErrorEvents = 0x1, kHealthEvents = 0x2;
     constexpr std::pair<uint8_t, uint16_t> kHealth[] = {
-        {1, 303},   {3, 100},    // kelvins, and the percentage of spare space
-        {32, 6},    {48, 5},     // units read and written
-        {64, 6000}, {80, 5000},  // commands that did
-        {96, 5},    {112, 10},   {128, 60},  // minutes busy, power cycles, hours powered on
+        {1, 303},   {3, 100},               // kelvins, and the percentage of spare space
+        {32, 6},    {48, 5},                // units read and written
+        {64, 6000}, {80, 5000},             // commands that did
+        {96, 5},    {112, 10},  {128, 60},  // minutes busy, power cycles, hours powered on
     };
     constexpr size_t kActiveSlot = 0, kFirstRevision = 8;
     Page page;

@@ -110,7 +110,8 @@ NVMEResult NVMEExecute(NVMEController* controller, uint16_t sqId, uint16_t slot)
     NVMESubmission entry;
     if (slot == queue.tail ||
         !ReadGuest(*controller->shared, queue.base + slot * sizeof entry, &entry, sizeof entry)) {
-        GUEST_LOG("NVME-SHARED:Failed to map submission entry. sqId: %d, cmdSlot: %d\n", sqId, slot);
+        GUEST_LOG("NVME-SHARED:Failed to map submission entry. sqId: %d, cmdSlot: %d\n", sqId,
+                  slot);
         return NVME_UNREADABLE;
     }
     return sqId == kNVMEAdminQueue ? NVMEExecuteAdmin(controller, entry)

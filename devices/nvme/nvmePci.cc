@@ -224,8 +224,9 @@ void NVMEMapBar(NVMEController* controller) {
     const bool placed =
         upper == 0 ? lower != 0 && lower <= kHighestLowBar : upper <= kHighestUpperDword;
     if (controller->mapping == 0 && (header.command & kPCICommandMemory) != 0 && placed) {
-        controller->mapping = PhysMem_MapRegion(
-            controller->region, (uint64_t{upper} << 32 | lower) / kPageSize, PHYSMEM_PRIORITY_DEVICE);
+        controller->mapping =
+            PhysMem_MapRegion(controller->region, (uint64_t{upper} << 32 | lower) / kPageSize,
+                              PHYSMEM_PRIORITY_DEVICE);
     }
 }
 

@@ -155,7 +155,8 @@ void VIDEUserHandlePacket(VIDEUnit* unit) {
         CollectData(unit);
     } else if (!usesDMA && direction == SCSI_DIRECTION_UNKNOWN) {
         GUEST_LOG("VIDE: Guest didn't use DMA for unknown Cmd 0x%02x.\n", opcode);
-        VIDEUserRefuseATAPI(unit, std::ranges::count(kProbedOpcodes, opcode) ? Hint::No : Hint::Yes);
+        VIDEUserRefuseATAPI(unit,
+                            std::ranges::count(kProbedOpcodes, opcode) ? Hint::No : Hint::Yes);
     } else {
         Start(unit, direction);
     }

@@ -26,7 +26,9 @@ constexpr uint64_t kTable = 0x10FFC, kData = 0x20000;  // the first entry lies i
 
 class IDE : public Guest {
   protected:
-    std::string Settings() { return Disk("ide0:0") + "ide0:0.forcelba48 = TRUE\n" + Disc("ide0:1"); }
+    std::string Settings() {
+        return Disk("ide0:0") + "ide0:0.forcelba48 = TRUE\n" + Disc("ide0:1");
+    }
     void SetUp() override {
         Start(Settings());
         WriteConfig(kFunction, PCI_REG_BAR4, BM_COMMAND);
@@ -53,7 +55,8 @@ class IDE : public Guest {
     void Receive(Bytes* bytes, uint32_t count) {
         for (uint32_t i = 0; i < count; i += 2) {
             const uint32_t word = In(DATA, 2);
-            bytes->insert(bytes->end(), {static_cast<uint8_t>(word), static_cast<uint8_t>(word >> 8)});
+            bytes->insert(bytes->end(),
+                          {static_cast<uint8_t>(word), static_cast<uint8_t>(word >> 8)});
         }
     }
     void Send(std::span<const uint8_t> bytes) {
@@ -70,7 +73,8 @@ class IDE : public Guest {
         Send(packet);
     }
     // Returns the data, and the length of each of its phases.
-    Bytes ReadByPacket(const Bytes& packet, uint16_t limit, std::vector<uint32_t>* phases = nullptr) {
+    Bytes ReadByPacket(const Bytes& packet, uint16_t limit,
+                       std::vector<uint32_t>* phases = nullptr) {
         SendPacket(packet, limit);
         Bytes data;
         while ((Acknowledge() & kATAStatusDRQ) != 0) {
@@ -98,9 +102,9 @@ TEST_F(IDE, KeepsWhatItsConfigurationAllows) {
     const struct {
         uint32_t offset, written, read;
     } cases[] = {
-        {PCI_REG_IDS, 0, 0x71118086},     {PCI_REG_BAR4, UINT32_MAX, 0xFFFFFFF1},
-        {PCI_REG_CLASS, 0, 0x01018A01},   {0x48, 0x333300FF, 0x0F},
-        {0x4C, UINT32_MAX, 0},            {PCI_REG_COMMAND, 0xFFFE, 0x02800004},
+        {PCI_REG_IDS, 0, 0x71118086},   {PCI_REG_BAR4, UINT32_MAX, 0xFFFFFFF1},
+        {PCI_REG_CLASS, 0, 0x01018A01}, {0x48, 0x333300FF, 0x0F},
+        {0x4C, UINT32_MAX, 0},          {PCI_REG_COMMAND, 0xFFFE, 0x02800004},
     };
     for (const auto& c : cases) {
         WriteConfig(kFunction, c.offset, c.written);
@@ -154,7 +158,8 @@ TEST_F(IDE, InterruptsOnceForEachBlockOfProgrammedIO) {
         Command(c.write, to += 200, kSectors);
         for (uint32_t done = 0; done < kSectors; done += c.block) {
             ASSERT_EQ(Acknowledge(), done == 0 ? 0 : kVIDEStatusData) << done;
-            Send(std::span(data).subspan(done * 512, std::min<uint32_t>(c.block, kSectors - done) * 512));
+            Send(std::span(data).subspan(done * 512,
+                                         std::min<uint32_t>(c.block, kSectors - done) * 512));
         }
         EXPECT_EQ(Acknowledge(), kVIDEStatusReady);
         EXPECT_EQ(OnDisk("ide0:0", to, kSectors), data);
@@ -249,11 +254,21 @@ TEST_F(IDE, GoesOnInTheMiddleOfACommandAfterAResume) {
 
 TEST_F(IDE, RefusesImpossibleCheckpoints) {
     const std::function<void(TestCheckpoint*)> damages[] = {
-        [](TestCheckpoint* c) { c->Set({"nextDataIdx", 0}, int32_t{-2}); },
-        [](TestCheckpoint* c) { c->Set({"lastDataIdx", 1}, int32_t{32769}); },
-        [](TestCheckpoint* c) { c->Set({"driveNum", 0}, uint8_t{2}); },
-        [](TestCheckpoint* c) { c->Set({"atapi", 0, 0}, uint32_t{1}); },
-        [](TestCheckpoint* c) { c->Set({"BM diskID", 0, 0}, 'x'); },
+        [](TestCheckpoint* c) {
+            c->Set({"nextDataIdx", 0}, int32_t{-2});
+        },
+        [](TestCheckpoint* c) {
+            c->Set({"lastDataIdx", 1}, int32_t{32769});
+        },
+        [](TestCheckpoint* c) {
+            c->Set({"driveNum", 0}, uint8_t{2});
+        },
+        [](TestCheckpoint* c) {
+            c->Set({"atapi", 0, 0}, uint32_t{1});
+        },
+        [](TestCheckpoint* c) {
+            c->Set({"BM diskID", 0, 0}, 'x');
+        },
     };
     for (const auto& damage : damages) {
         Start(Settings());

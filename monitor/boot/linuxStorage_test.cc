@@ -32,7 +32,9 @@ const Controller kControllers[] = {
     {"AHCI", AttachDisks("sata0") + Attach("sata0:2", "disc.iso"), "sd", true},
     {"IDE", AttachDisks("ide0") + Attach("ide1:0", "disc.iso"), "sd", true},
     {"NVMe", AttachDisks("nvme0"), "nv", false},
-    {"LSILogic", AttachDisks("scsi0") + Attach("scsi0:2", "disc.iso") + "scsi0.virtualDev = lsilogic\n", "sd", true},
+    {"LSILogic",
+     AttachDisks("scsi0") + Attach("scsi0:2", "disc.iso") + "scsi0.virtualDev = lsilogic\n", "sd",
+     true},
     {"LSISAS", AttachDisks("scsi0") + "scsi0.virtualDev = lsisas1068\n", "sd", false},
 };
 
@@ -64,7 +66,8 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
 
     // Eight writers at once, which are busy while the machine is suspended. A kernel that takes
     // the disk for one with a cache flushes it, too.
-    guest.Run("for f in /sys/block/" + name + "/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
+    guest.Run("for f in /sys/block/" + name +
+              "/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
               "echo temporary write back >$f; done");
     const std::string newSum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
     guest.Run("for i in $(seq 0 16 112); do { while dd if=/tmp/new of=" + disk +
@@ -73,7 +76,8 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     kill(guest.Pid(), SIGHUP);
     ASSERT_EQ(0, guest.Wait());
     ASSERT_TRUE(guest.Start());
-    guest.Run("sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 8 ]; do sleep 1; done");
+    guest.Run(
+        "sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 8 ]; do sleep 1; done");
     EXPECT_EQ(newSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum <" + disk));
     if (GetParam().hasDisc) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));

@@ -64,13 +64,13 @@ class Guest : public pciGuest::Guest {
         const std::string path = Path(unit + ".vuvu");
         if (!std::ifstream(path)) {
             DiskLibHandle* disk = nullptr;
-            EXPECT_EQ(DiskLib_Create({.path = path,
-                                      .capacity = sectors,
-                                      .layout = DiskLibMonolithicSparse{},
-                                      .adapterType = unit.starts_with("ide")
-                                                         ? DISKLIB_ADAPTER_IDE
-                                                         : DISKLIB_ADAPTER_LSILOGIC}),
-                      DISKLIB_SUCCESS);
+            EXPECT_EQ(
+                DiskLib_Create({.path = path,
+                                .capacity = sectors,
+                                .layout = DiskLibMonolithicSparse{},
+                                .adapterType = unit.starts_with("ide") ? DISKLIB_ADAPTER_IDE
+                                                                       : DISKLIB_ADAPTER_LSILOGIC}),
+                DISKLIB_SUCCESS);
             EXPECT_EQ(DiskLib_Open(path, OPEN_LOCK | OPEN_PARENT, nullptr, &disk), DISKLIB_SUCCESS);
             EXPECT_EQ(DiskLib_Write(disk, 0, kDiskSectors, Pattern(0, kDiskSectors * 512).data()),
                       DISKLIB_SUCCESS);
@@ -81,8 +81,8 @@ class Guest : public pciGuest::Guest {
     std::string Disc(const std::string& unit) {
         const Bytes image = Pattern(0, kDiscSectors * kCDROMSectorSize);
         std::ofstream(Path("disc.iso")) << std::string(image.begin(), image.end());
-        return unit + ".present = TRUE\n" + unit + ".deviceType = cdrom-image\n" + unit +
-               ".fileName = \"" + Path("disc.iso") + "\"\n";
+        return "cdrom.iso.aiomgr = Simple\n" + unit + ".present = TRUE\n" + unit +
+               ".deviceType = cdrom-image\n" + unit + ".fileName = \"" + Path("disc.iso") + "\"\n";
     }
     std::string Path(std::string name) const {
         std::ranges::replace(name, ':', '-');
@@ -91,7 +91,8 @@ class Guest : public pciGuest::Guest {
 
     // Powers off the machine before. False when a disk or a device refuses.
     [[nodiscard]] bool TryStart(const std::string& settings) {
-        pciGuest::Guest::Start(settings + "floppy0.present = FALSE\nguestOS = debian10-64\ndisk.asyncOpen = FALSE\n");
+        pciGuest::Guest::Start(
+            settings + "floppy0.present = FALSE\nguestOS = debian10-64\ndisk.asyncOpen = FALSE\n");
         poweredOn_ = true;
         const RecLockScope scope(theCurrentVM->vmLock);
         for (const char* module : {"DiskEarly", "Disk", "HBACommon", "DevicePowerOn"}) {

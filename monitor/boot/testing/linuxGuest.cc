@@ -18,6 +18,7 @@ pciBridge4.functions = 8
 constexpr char kExpectedWarnings[] =
     "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC "
     "|clocksource|hrtimer|"
+    "Assuming drive cache: write through|"
     "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
     "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"
     "init MCE device|\\] +#[0-9]+$";
