@@ -96,7 +96,9 @@ struct Manager {
     std::deque<Request*> completed;  // as they were collected
     std::list<Running> running;
 };
-std::unique_ptr<Manager> manager;  // null while it isn't started
+// Null while it isn't started. A process that ends in the middle of a power-on doesn't stop the
+// watcher, so the end of the process must not destroy this.
+std::unique_ptr<Manager>& manager = *new std::unique_ptr<Manager>;
 
 bool registered;
 // Also serves files that are still open after the manager's end.

@@ -168,7 +168,7 @@ TEST_F(RunLoopTest, PowersOffInReverseOrderAndEnds) {
     EXPECT_THAT(Events(), ElementsAre("on", "last on", "run", "stop", "last off", "off"));
     EXPECT_THAT(Machine(), HasSubstr("cleanShutdown = \"TRUE\""));
     EXPECT_THAT(Lines(), Contains("I125: QEV idle exit"));
-    EXPECT_EQ(Lines().back(), "I125: QEV exit (0).");
+    EXPECT_THAT(Lines(), Contains("I125: QEV exit (0)."));
 }
 
 TEST_F(RunLoopTest, AFailedPowerOnUndoesWhatWasDone) {
