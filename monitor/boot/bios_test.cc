@@ -61,6 +61,13 @@ std::string Disk(const std::string& place) {
 
 const std::string kOnAHCI = "sata0.present = TRUE\n" + Disk("sata0:0");
 
+const std::string kRootPorts =
+    "pciBridge4.present = TRUE\npciBridge4.virtualDev = pcieRootPort\npciBridge4.functions = 2\n";
+
+std::string OnSCSI(const std::string& model) {
+    return "scsi0.present = TRUE\nscsi0.virtualDev = " + model + "\n";
+}
+
 struct DiskCase {
     const char* name;
     std::string settings;
@@ -72,6 +79,10 @@ const DiskCase kDisks[] = {
      "pciBridge0.present = TRUE\nsata1.present = TRUE\n"
      "sata1.pciSlotNumber = 35\n" +
          Disk("sata1:7")},
+    {"IDE", Disk("ide1:0")},
+    {"NVMeBehindARootPort", kRootPorts + "nvme0.present = TRUE\n" + Disk("nvme0:1")},
+    {"LSILogic", OnSCSI("lsilogic") + Disk("scsi0:3")},
+    {"LSILogicSAS", kRootPorts + OnSCSI("lsisas1068") + Disk("scsi0:1")},
 };
 
 class BIOSDisk : public testing::TestWithParam<DiskCase> {};
@@ -100,6 +111,8 @@ std::string Disc(const std::string& place) {
 
 const DiskCase kDiscs[] = {
     {"AHCI", "sata0.present = TRUE\n" + Disc("sata0:1")},
+    {"IDE", Disc("ide0:0")},
+    {"LSILogic", OnSCSI("lsilogic") + Disc("scsi0:2")},
 };
 
 class BIOSDisc : public testing::TestWithParam<DiskCase> {};
