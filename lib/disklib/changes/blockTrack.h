@@ -25,6 +25,16 @@ struct DiskLibChangeInfo {
     uint64_t UnflushedSectors() const { return changes.unflushedCount * changes.blockSize; }
 };
 
+inline void DiskLib_BlockTrackChangeInfoSetRanges(DiskLibChangeInfo* info,
+                                                  std::span<const ChangeTrackerArea> ranges,
+                                                  ChangeTrackerMark mark) {
+    ChangeTracker_SetRanges(&info->changes, ranges, mark);
+}
+inline void DiskLib_BlockTrackChangeInfoMerge(const DiskLibChangeInfo& source,
+                                              DiskLibChangeInfo* destination) {
+    ChangeTracker_OrChanges(source.changes, &destination->changes);
+}
+
 bool DiskLib_BlockTrackIsActive(DiskLibHandle* handle);
 std::string DiskLib_BlockTrackFileName(DiskLibHandle* handle);  // empty without a file
 

@@ -204,14 +204,8 @@ DiskLibError DiskLibDigestDiskProcess(const Enabling& how, DiskLibHandle* link,
 DiskLibError DiskLibDigestDiskCreateAndProcess(const Enabling& how, const Survey& survey,
                                                size_t index) {
     const std::string& path = survey.info.linkFileNames[index];
-    // Without the lock first: other disks may be using a parent that has its digest.
     Handle link;
-    DISKLIB_TRY(DiskLibOpenInt(path, OPEN_NOIO | OPEN_RDONLY, how.ring, &link));
-    if (link->digest != nullptr) {
-        return DISKLIB_SUCCESS;
-    }
-    link.reset();
-    DISKLIB_TRY(DiskLibOpenInt(path, OPEN_PARENT | OPEN_LOCK, how.ring, &link));
+    DISKLIB_TRY(DiskLibOpenInt(path, OPEN_PARENT | OPEN_LOCK | OPEN_NOFILTERS, how.ring, &link));
     const std::string digestPath = DiskLib_DigestFileName(path);
     DISKLIB_TRY(CreateDigestDisk(how, survey, index, digestPath));
     DiskLibError error =
@@ -227,9 +221,20 @@ DiskLibError DiskLibDigestDiskCreateAndProcess(const Enabling& how, const Survey
     return DiskLibCloseAfter(std::move(link), error);
 }
 
+// From the lowest link without a digest upwards: what is above it built on one that is gone.
 DiskLibError CreateMissing(const Enabling& how, const Survey& survey) {
-    for (size_t index = survey.info.numLinks; index-- > 0;) {
-        DISKLIB_TRY(DiskLibDigestDiskCreateAndProcess(how, survey, index));
+    size_t missing = survey.info.numLinks;
+    for (; missing > 0; missing--) {
+        // Without the lock, since other disks may be using a parent that has its digest.
+        Handle link;
+        DISKLIB_TRY(DiskLibOpenInt(survey.info.linkFileNames[missing - 1], OPEN_NOIO | OPEN_RDONLY,
+                                   how.ring, &link));
+        if (link->digest == nullptr) {
+            break;
+        }
+    }
+    while (missing > 0) {
+        DISKLIB_TRY(DiskLibDigestDiskCreateAndProcess(how, survey, --missing));
     }
     return DISKLIB_SUCCESS;
 }
@@ -380,7 +385,8 @@ DiskLibError DiskLib_DigestDisable(const std::string& path, const KeySafeUserRin
                                    DiskLibDigestForce force) {
     Survey survey;
     DISKLIB_TRY(TakeSurvey(path, ring, &survey));
-    DISKLIB_TRY(RequireDigest(__func__, survey.hasDigest));
+    // Also one that doesn't open, which keeps the disk from growing and from having children.
+    DISKLIB_TRY(RequireDigest(__func__, !survey.info.digestFileName.empty()));
     return force == DiskLibDigestForce::Yes || survey.info.numLinks == 1
                ? DiskLibDigestDisableInt(survey, ring, force)
                : DISKLIB_SUCCESS;

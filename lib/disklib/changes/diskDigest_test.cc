@@ -82,6 +82,15 @@ TEST_F(DiskDigest, CoversAChainAndLeavesItOnlyByForce) {
     EXPECT_EQ(DiskLib_DigestDisable(Path("top.vuvu"), nullptr, DiskLibDigestForce::No),
               DISKLIB_SUCCESS);
     EXPECT_EQ(State("top.vuvu"), "complete");
+
+    // The base's digest goes away under the child's, and comes back with another layout.
+    EXPECT_EQ(DiskLib_DigestDisable(Path("base.vuvu"), nullptr, DiskLibDigestForce::No),
+              DISKLIB_SUCCESS);
+    ASSERT_EQ(Enable("top.vuvu", {.algorithm = DIGEST_SHA256}), DISKLIB_SUCCESS);
+    EXPECT_EQ(State("top.vuvu"), "complete");
+
+    EXPECT_EQ(DiskLib_DigestDisable(Path("base.vuvu"), nullptr, DiskLibDigestForce::No),
+              DISKLIB_SUCCESS);
     EXPECT_EQ(DiskLib_DigestDisable(Path("top.vuvu"), nullptr, DiskLibDigestForce::Yes),
               DISKLIB_SUCCESS);
     EXPECT_THAT(Files(), ElementsAre("base.vuvu", "top.vuvu"));

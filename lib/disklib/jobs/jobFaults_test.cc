@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "lib/disklib/changes/blockTrack.h"
+#include "lib/disklib/changes/diskDigest.h"
 #include "lib/disklib/create/childDisk.h"
 #include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/jobs/clone.h"
@@ -291,6 +292,41 @@ TEST_P(UnsplitJobFaults, NewKeys) {
         [&](Outcome) { EXPECT_TRUE(Holds("base.vuvu", base_)); });
 }
 
+// A digest may be lost on the way, but must never be left with a wrong hash.
+class DigestFaults : public JobFaults {};
+
+TEST_P(DigestFaults, EnableAndCombine) {
+    AddChild("base.vuvu", "top.vuvu");
+    const auto expectSound = [&](const std::string& name) {
+        std::vector<DigestMismatch> wrong;
+        static_cast<void>(DiskLib_DigestCheck(Path(name), nullptr, {}, &wrong));
+        EXPECT_TRUE(wrong.empty()) << name;
+    };
+    const auto enable = [&] {
+        return DiskLib_DigestEnableWithOptions(Path("top.vuvu"), nullptr,
+                                               {.journalCoverage = 1 << 20});
+    };
+    const auto combine = [&] {
+        return With("top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS | OPEN_REPAIR,
+                    [&](DiskLibHandle* disk) { return DiskLib_Combine(disk, 0, 2); });
+    };
+    const auto check = [&](Outcome) {
+        EXPECT_TRUE(Holds("top.vuvu", top_));
+        expectSound("top.vuvu");
+        expectSound("base.vuvu");
+        // Nor may it stand in the way.
+        EXPECT_EQ(combine(), DISKLIB_SUCCESS);
+        EXPECT_TRUE(Holds("base.vuvu", top_));
+        expectSound("base.vuvu");
+    };
+    Torture(enable, check);
+    Restore(before_);
+    ASSERT_EQ(enable(), DISKLIB_SUCCESS);
+    Torture(combine, check);
+}
+
+INSTANTIATE_TEST_SUITE_P(, DigestFaults, testing::Values(kSparse),
+                         testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, JobFaults, testing::Values(kSparse, kSplit, kFlat),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, UnsplitJobFaults, testing::Values(kSparse, kFlat),
