@@ -16,7 +16,10 @@ constexpr uint64_t kList = 0x10000, kFises = 0x11000, kTable = 0x12000, kData = 
 
 class AHCI : public Guest {
   protected:
-    std::string Settings() { return "sata0.present = TRUE\n" + Disk("sata0:0") + Disc("sata0:1"); }
+    std::string Settings() {
+        return "sata0.present = TRUE\nahci.port.hotplug.enabled = TRUE\n" + Disk("sata0:0") +
+               Disc("sata0:1");
+    }
     void SetUp() override {
         Start(Settings());
         WriteConfig(BdfOf("sata0"), PCI_REG_BAR5, kRegisters);
@@ -197,6 +200,25 @@ TEST_F(AHCI, TellsOfARemovedDisk) {
     EXPECT_NE(TakeCauses() & kAHCIIntrPRCS, 0u);
     EXPECT_EQ(Read(PORT(ssts), 4) & kAHCIDetMask, 0u);
     EXPECT_EQ(Disk_HandleLookupFromName("sata0:0"), nullptr);
+}
+
+TEST_F(AHCI, ServesADiskThatIsAddedWhileItRuns) {
+    Disk("sata0:4");
+    StartPort(4);
+    int status = -1;
+    Locked([&] {
+        Disk_HotAddFile(
+            StorageKind::SATA, 0, 4, Path("sata0:4.vuvu"), "", "",
+            [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
+            &status);
+    });
+    EXPECT_EQ(status, 0) << TakeLog();
+    EXPECT_NE(TakeCauses() & kAHCIIntrPCS, 0u);
+    Write(PORT(serr), 4, UINT32_MAX);
+    Write(PORT(cmd), 4, kAHCICmdFRE | kAHCICmdCLO);
+    StartPort(4);
+    Issue(ATA_READ_DMA, 2, 1, 512);
+    EXPECT_EQ(Data(512), Pattern(2 * 512, 512));
 }
 
 TEST_F(AHCI, GoesOnAfterAResume) {

@@ -3,6 +3,7 @@
 
 #include "devices/disk/diskInt.h"
 #include "lib/log/log.h"
+#include "qev/calls/diskExtend.h"
 
 namespace {
 
@@ -104,3 +105,13 @@ void Disk_NativeSnapshotEnd() { readyToNativeSnapshot--; }
 // Disks are ready once they are open, and this host has no cache of their contents to attach.
 void Disk_PostPowerOn() {}
 bool Disk_AttachDEZAFilter() { return true; }
+
+DiskLibError Disk_HotExtend(const std::string&, uint64_t) {
+    Log("HotExtend: Hot extend is only supported on ZUL Server.\n");
+    return DISKLIB_UNSUPPORTEDFEATURE;
+}
+
+// Disk_HotExtend never agrees on this kind of host.
+DiskLibError Disk_GrowStunned(const std::string&, uint64_t, DiskLibProgressCallback) {
+    return DISKLIB_UNSUPPORTEDFEATURE;
+}

@@ -9,6 +9,7 @@
 #include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/sectorFormat.h"
+#include "lib/disklib/tracking/changeTracker.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/allocate.h"
@@ -459,7 +460,6 @@ bool DiskDDB(DiskHandle* disk, DiskWriteThrough writeThrough) {
 }
 
 void DiskUpdateChangeTracking(DiskHandle* disk) {
-    constexpr uint32_t kNotTrackable = 21;  // of the change tracker's errors
     const char* const path = disk->fileName.c_str();
     const bool wanted = Disk_IsChangeTrackingEnabled(disk);
     if (disk->filtersDeferred || wanted == DiskLib_BlockTrackIsActive(disk->diskLib)) {
@@ -473,7 +473,7 @@ void DiskUpdateChangeTracking(DiskHandle* disk) {
     } else if (!wanted) {
         Log("DISK: Could not disable change tracking for disk '%s': %s.\n", path,
             DiskLib_Err2String(error));
-    } else if (error == DiskLib_MakeErrorFromChangeTracker(kNotTrackable)) {
+    } else if (error == DiskLib_MakeErrorFromChangeTracker(CHANGETRACK_LEGACYDISK)) {
         Log("DISK: Tracking for disk '%s' is enabled in VM configuration, but disk is not "
             "trackable. Disabling tracking in VM configuration.\n",
             path);

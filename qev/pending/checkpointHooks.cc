@@ -1,20 +1,10 @@
 // What stuns and checkpoints ask of devices and clients that aren't built yet.
-#include "qev/calls/diskExtend.h"
 #include "qev/calls/ethernet.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
 
 PENDING void Zorad_EthernetReconnectNow() {}
-
-PENDING DiskLibError Disk_HotExtend(const std::string&, uint64_t) {
-    LOG_PENDING_ONCE();
-    return DISKLIB_UNSUPPORTEDFEATURE;
-}
-PENDING DiskLibError Disk_GrowStunned(const std::string&, uint64_t, DiskLibProgressCallback) {
-    LOG_PENDING_ONCE();
-    return DISKLIB_UNSUPPORTEDFEATURE;
-}
 
 PENDING void SVGA_CheckpointSyncRequest() {}
 PENDING void SVGA_CheckpointSyncWait() {}

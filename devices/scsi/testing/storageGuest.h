@@ -100,6 +100,7 @@ class Guest : public pciGuest::Guest {
                 return false;
             }
         }
+        theCurrentVM->reportedPoweredOn = true;
         Disk_ForEach([](DiskHandle* disk) { return Device_PostHotAdd(disk), true; });
         return true;
     }

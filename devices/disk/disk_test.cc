@@ -1,0 +1,134 @@
+// Opening the machine's disks, and what becomes of what the guest writes.
+#include <filesystem>
+
+#include "devices/disk/qevAioMgr.h"
+#include "devices/scsi/testing/storageGuest.h"
+#include "lib/aiomgr/aioSimple.h"
+
+namespace {
+
+using namespace storageGuest;
+
+class Disks : public Guest {
+  protected:
+    std::string Settings(const std::string& more = "") {
+        return "sata0.present = TRUE\n" + Disk("sata0:0") + more;
+    }
+    static DiskIOStatus Transfer(bool read, uint64_t sector, Bytes* bytes) {
+        iovec entry = {bytes->data(), bytes->size()};
+        IOVector vector = {};
+        vector.startSector = sector;
+        vector.numSectors = bytes->size() / 512;
+        vector.numBytes = bytes->size();
+        vector.numEntries = 1;
+        vector.read = read;
+        vector.entries = &entry;
+        DiskIOStatus result = {};
+        Locked([&] {
+            DiskHandle* const disk = Disk_HandleLookupFromName("SATA0:0");
+            Disk_RWv(
+                disk, vector, nullptr,
+                [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
+                &result);
+            EXPECT_TRUE(Disk_Flush(disk));
+        });
+        return result;
+    }
+};
+
+TEST_F(Disks, KeepWritesAsTheirModeSays) {
+    const struct {
+        const char* mode;
+        bool keeps;
+    } cases[] = {{"persistent", true},
+                 {"independent-persistent", true},
+                 {"independent-nonpersistent", false}};
+    uint64_t sector = 0;
+    for (const auto& c : cases) {
+        Bytes written(1024, 0x5A), read(1024);
+        sector += 10;
+        Start(Settings("sata0:0.mode = " + std::string(c.mode) + "\nworkingDir = \"" + Path("") +
+                       "\"\n"));
+        EXPECT_EQ(Transfer(false, sector, &written), DISK_IO_SUCCESS) << c.mode;
+        EXPECT_EQ(Transfer(true, sector, &read), DISK_IO_SUCCESS) << c.mode;
+        EXPECT_EQ(read, written) << c.mode;
+        Start(Settings());
+        EXPECT_EQ(OnDisk("sata0:0", sector, 2), c.keeps ? written : Pattern(sector * 512, 1024));
+    }
+    const std::filesystem::directory_iterator files(Path(""));
+    for (const auto& file : files) {
+        EXPECT_THAT(file.path().filename().string(), testing::StartsWith("sata0-0.vuvu"));
+        EXPECT_THAT(file.path().filename().string(), testing::Not(testing::HasSubstr("REDO")));
+    }
+}
+
+TEST_F(Disks, RefuseRequestsBeyondTheirEnd) {
+    Start(Settings());
+    Bytes bytes(1024);
+    EXPECT_EQ(Transfer(true, kDiskSectors - 2, &bytes), DISK_IO_SUCCESS);
+    for (const uint64_t sector : {kDiskSectors - 1, UINT64_MAX}) {
+        EXPECT_EQ(Transfer(false, sector, &bytes), DISK_IO_OUT_OF_RANGE) << sector;
+    }
+}
+
+TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {
+    std::ofstream(Path("junk.vuvu")) << "no disk";
+    const std::string second = "sata0:1.present = TRUE\nsata0:1.fileName = \"";
+    for (const std::string& more :
+         {second + Path("missing.vuvu") + "\"\n", second + Path("junk.vuvu") + "\"\n",
+          std::string("sata0:0.mode = undoable\n"), std::string("sata0:0.mode = nonsense\n")}) {
+        EXPECT_FALSE(TryStart(Settings(more))) << more;
+    }
+    EXPECT_TRUE(TryStart(Settings()));
+}
+
+// The host fails that many transfers, and the user has the same answer to every question.
+int failuresLeft, questions;
+unsigned answer;
+
+TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
+    constexpr unsigned kRetry = 0, kContinue = 2;
+    static AIOMgrInterface flaky = gSimpleAIOMgrInterface;
+    flaky.name = "Flaky";
+    flaky.init = [] { return true; };
+    flaky.exit = [] {};
+    flaky.queue = [](AIOHandle* handle, const AIORequest& request) {
+        return failuresLeft-- > 0 ? AIOMgr_ErrorFromErrno(EIO)
+                                  : gSimpleAIOMgrInterface.queue(handle, request);
+    };
+    Start("aiomgr.simple = Flaky\n");
+    MsgCallbacks callbacks = {};
+    callbacks.question = [](auto...) { return questions++, answer; };
+    Msg_SetCallbacks(callbacks);
+    ASSERT_TRUE(AIOMgr_AddMgr(&flaky));
+    ASSERT_TRUE(PowerOnModule("QEVAIOManager"));
+    std::ofstream(Path("file")) << "data";
+    AIOHandle* file;
+    ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_READ, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
+              AIOMGR_SUCCESS);
+
+    const struct {
+        int failures;
+        unsigned answer;
+        int questions;
+        bool succeeds;
+    } cases[] = {
+        {5, kContinue, 0, true},
+        {6, kContinue, 1, false},
+        {7, kRetry, 2, true},
+        {1000, kRetry, 10, false},  // no person answers that fast
+    };
+    for (const auto& c : cases) {
+        char data[4];
+        const iovec entry = {data, sizeof data};
+        std::tie(failuresLeft, answer, questions) = std::tuple(c.failures, c.answer, 0);
+        const AIOMgrError error = AIOMgr_Queue(file, {{&entry, 1}, false, 0, sizeof data});
+        EXPECT_EQ(error == AIOMGR_SUCCESS, c.succeeds) << c.failures;
+        EXPECT_EQ(questions, c.questions) << c.failures;
+    }
+    EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
+    PowerOffModule("QEVAIOManager");
+    AIOMgr_DelMgr(&flaky);
+}
+
+}  // namespace
