@@ -4,11 +4,15 @@
 
 #include <cstring>
 
+#include "devices/misc/firmware/backdoor.h"
 #include "monitor/vcpu.h"
 
 void MonitorAccess_ServePort(MonitorVCPU* vcpu) {
     kvm_run* const run = vcpu->run;
     const auto io = run->io;  // handlers may make KVM reuse the record
+    if (io.port == kBackdoorHBPort && MonitorPortString_Serve(vcpu)) {
+        return;
+    }
     const bool isWrite = io.direction == KVM_EXIT_IO_OUT;
     uint8_t* data = reinterpret_cast<uint8_t*>(run) + io.data_offset;
     for (uint32_t i = 0; i < io.count; i++, data += io.size) {

@@ -215,7 +215,8 @@ MonitorMemoryPlace MonitorMemory_Find(uint64_t address) {
     }
     const uint64_t bpn = gppn + run->delta;
     return {static_cast<uint32_t>(bpn >> 32),
-            (bpn & UINT32_MAX) << kPageShift | (address & (kPageSize - 1))};
+            (bpn & UINT32_MAX) << kPageShift | (address & (kPageSize - 1)),
+            (run->flags & PHYSMEM_RUN_PROTECTED) != 0};
 }
 
 void MonitorMemory_Load(MonitorVCPU* vcpu) {

@@ -157,6 +157,7 @@ void MonitorMSRs_Load(const MonitorVCPU& vcpu);  // the TSC and the local APIC c
 struct MonitorMemoryPlace {
     uint32_t region;  // of vmcore/qev/main/memory/physMem.h; 0: nothing is there
     uint64_t offset;  // in bytes
+    bool isReadOnly;
 };
 // Where guest-physical addresses lead. On the thread of any virtual CPU.
 MonitorMemoryPlace MonitorMemory_Find(uint64_t address);
@@ -172,6 +173,12 @@ void MonitorMemory_ReleasePages(MonitorVCPU* vcpu);
 
 void MonitorAccess_ServePort(MonitorVCPU* vcpu);
 void MonitorAccess_ServeMMIO(MonitorVCPU* vcpu);
+
+// ---- portString.cc -----------------------------------------------------------------------------
+
+// Serves the exit of a REP INS or REP OUTS together with the rest of its string. False, with
+// nothing served, for other exits and for strings that must go element by element.
+bool MonitorPortString_Serve(MonitorVCPU* vcpu);
 
 // ---- interrupts.cc -----------------------------------------------------------------------------
 

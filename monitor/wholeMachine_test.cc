@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "devices/misc/firmware/backdoor.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/testing/wholeMachineTest.h"
@@ -26,6 +27,7 @@ using testing::Contains;
 using testing::HasSubstr;
 
 extern "C" const char deviceGuest[0x10000];  // testing/deviceGuest.S
+extern "C" const char stringGuest[0x10000];  // testing/stringGuest.S
 
 namespace {
 
@@ -93,7 +95,19 @@ uint32_t ReadPort(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direc
     return count;
 }
 
+// A command of the high-bandwidth port, which gives back what it got.
+void Echo(void*, uint32_t count, uint32_t size, uint32_t direction, void* buffer) {
+    static std::string kept;
+    Log("Echo: %s %u x %u\n", direction == IOSPACE_IN ? "in" : "out", count, size);
+    if (direction == IOSPACE_IN) {
+        kept.copy(static_cast<char*>(buffer), size_t{count} * size);
+    } else {
+        kept.assign(static_cast<char*>(buffer), size_t{count} * size);
+    }
+}
+
 bool AddDevice() {
+    Backdoor_RegisterHBCommand(1, "", Echo, nullptr, nullptr);
     Intr_InitLine(&level);
     IOSpace_RegisterPort({.port = 0x1230, .name = "Device", .owner = kIOSpacePlatform}, ReadPort,
                          nullptr);
@@ -193,6 +207,17 @@ TEST_P(WholeMachine, ServesDevicesInterruptsAndProcessorsAfterACrashToo) {
     twice.insert(twice.end(), once.begin(), once.end());
     EXPECT_EQ(GuestLines(), twice);
     EXPECT_EQ(LinesWith("Device: "), std::vector<std::string>(2, "42"));
+}
+
+TEST_P(WholeMachine, MovesWholeStringsThroughTheBackdoor) {
+    RunFirmware({stringGuest, sizeof stringGuest}, 1);
+    EXPECT_THAT(GuestLines(), testing::ElementsAre("======"));
+    EXPECT_THAT(LinesWith("Echo: "),
+                testing::ElementsAre("out 9000 x 1", "in 9000 x 1",    // in real mode
+                                     "out 2250 x 4", "in 4500 x 2",    // through page tables
+                                     "out 4094 x 1", "out 2 x 1",      // into an untouched page
+                                     "out 1 x 1",                      // without REP
+                                     "out 9000 x 1", "in 9000 x 1"));  // in long mode
 }
 
 // As their sources say that it is done.

@@ -75,6 +75,31 @@ uint32_t MonitorHalves_AccessPort(MonitorVCPU* vcpu, IOSpaceLookups* lookups, ui
     return access.value;
 }
 
+bool MonitorHalves_AccessPortString(MonitorVCPU* vcpu, IOSpaceLookups* lookups,
+                                    const MonitorPortString& string) {
+    const IOSpaceAccessScope scope(string.port, lookups);
+    const IOSpaceEntry* const entry = scope.Entry();
+    if (entry == nullptr || (entry->flags & IOSPACE_ENTRY_USER) == 0) {
+        return false;
+    }
+    UserCallBlock* const block = Monitor_GetCallBlock(vcpu);
+    constexpr size_t kPagesOffset = offsetof(IOSpaceUserRequest, pages);
+    static_assert(kPagesOffset + kMonitorPortStringPages * sizeof(uint64_t) <=
+                  sizeof block->arguments);
+    *block->As<IOSpaceUserRequest>() = {.portOrValue = string.port,
+                                        .handler = entry->handler,
+                                        .count = string.count,
+                                        .size = string.size,
+                                        .direction = string.isWrite ? IOSPACE_OUT : IOSPACE_IN,
+                                        .numPages = static_cast<uint32_t>(string.pages.size()),
+                                        .offsetOrValue = string.offset,
+                                        .isString = 1};
+    memcpy(block->arguments + kPagesOffset, string.pages.data(),
+           string.pages.size() * sizeof(uint64_t));
+    Monitor_Call(vcpu, USERCALL_PORT_ACCESS);
+    return true;
+}
+
 void MonitorHalves_AccessRegion(MonitorVCPU* vcpu, MonitorMMIOAccess* access) {
     if (!access->isWrite) {
         access->value = UINT64_MAX;
