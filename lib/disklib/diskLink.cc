@@ -5,6 +5,7 @@
 
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/plugin/pluginExtent.h"
+#include "lib/disklib/tracking/changeTracker.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
@@ -81,6 +82,11 @@ DiskLibError ChangePluginDB(DiskLink* link, const std::vector<DiskLinkDBChange>&
     }
     return DiskLib_FirstError(
         error, changesOwn ? DiskLibPlugin_SetGeometry(extent, &db) : DISKLIB_SUCCESS);
+}
+
+// Whether it is the name that the tracking file of some disk in the same directory would have.
+bool IsTrackingFileName(std::string_view name) {
+    return name.find('/') == name.npos && name.substr(0, name.rfind('.')).ends_with("-ctk");
 }
 
 }  // namespace
@@ -309,7 +315,11 @@ DiskLibError DiskLinkSetChangeTrackPath(DiskLink* link, const std::string& path)
 std::string DiskLinkGetChangeTrackPath(const DiskLink& link) {
     const DiskChainLockScope scope(link.lock);
     const std::string& name = link.Contents().changeTrackPath;
-    return name.empty() ? "" : File_PathJoin(DiskLibPathDirectory(link.Path()), name);
+    if (name.empty()) {
+        return "";
+    }
+    return IsTrackingFileName(name) ? DiskLibPathBeside(link.Path(), name)
+                                    : ChangeTracker_GetFileName(link.Path());
 }
 
 DiskLibError DiskLinkGetExtentInfos(const DiskLink& link, std::vector<DiskExtentInfo>* infos) {

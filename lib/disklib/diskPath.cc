@@ -64,6 +64,12 @@ std::string DiskLibPathBeside(std::string_view descriptorPath, const std::string
     return File_IsFullPath(name) ? name : File_PathJoin(DiskLibPathDirectory(descriptorPath), name);
 }
 
+bool DiskLibLiesBeside(const std::string& descriptorPath, const std::string& file) {
+    const std::optional<std::string> real = DiskLibIsURI(file) ? std::nullopt : File_FullPath(file);
+    return real &&
+           File_IsSameFile(DiskLibPathDirectory(*real), DiskLibPathDirectory(descriptorPath));
+}
+
 std::string DiskLibExtentName(std::string_view path, std::string_view tag) {
     return Inserted(path, ExtensionOf(path), std::string("-").append(tag));
 }

@@ -14,6 +14,10 @@
 
 namespace {
 
+bool IsMarked(const DiskLink& link) {
+    return StrUtil_EqualsNoCase(link.DB().GetText(DDB_IS_DIGEST), "true");
+}
+
 DiskLibError FillChildDigest(DiskLibHandle* parent, const std::string& digestPath) {
     std::unique_ptr<DiskLibHandle> disk;
     DISKLIB_TRY(DiskLibOpenInt(digestPath, OPEN_LOCK | OPEN_NO_CID_UPDATE, nullptr, &disk));
@@ -42,11 +46,12 @@ void DiskLibDigestOpen(DiskLibHandle* handle) {
         return;
     }
     const std::string name = handle->Top()->DB().GetText(DDB_DIGEST_FILENAME);
-    if (name.empty()) {
+    const std::string path = DiskLibPathBeside(handle->Top()->Path(), name);
+    // Jobs follow a disk to its digest, and must not be led in a circle.
+    if (name.empty() || IsMarked(*handle->Top()) || File_IsSameFile(path, handle->Top()->Path())) {
         return;
     }
-    const DigestLibError error = DigestLib_FileOpen(DiskLibPathBeside(handle->Top()->Path(), name),
-                                                    handle, handle->flags, &handle->digest);
+    const DigestLibError error = DigestLib_FileOpen(path, handle, handle->flags, &handle->digest);
     if (error != DIGEST_SUCCESS) {
         Log("DISKLIB-LIB   : %s: could not open digest disk: %s (%d).\n", "DiskLibOpenInt",
             DigestLib_Err2String(error), error);
@@ -97,8 +102,7 @@ DiskLibError DiskLibDigestDelete(const std::string& digestPath) {
     DiskLibInfo info;
     DISKLIB_TRY(DiskLibOpenInt(digestPath, OPEN_METADATA_ONLY | OPEN_RDONLY, nullptr, &disk));
     DISKLIB_TRY(DiskLib_GetInfo(disk.get(), &info));
-    if (!info.childUntouched &&
-        !StrUtil_EqualsNoCase(disk->Top()->DB().GetText(DDB_IS_DIGEST), "true")) {
+    if (!info.childUntouched && !IsMarked(*disk->Top())) {
         return DISKLIB_FILEEXISTS;
     }
     disk.reset();

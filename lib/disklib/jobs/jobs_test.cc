@@ -374,6 +374,38 @@ TEST_F(Jobs, RenameAndUnlinkTouchNothingWhenTheyMayNot) {
     EXPECT_TRUE(TakeSnapshot() == before);
 }
 
+TEST_F(Jobs, DescriptorCannotLeadAJobToOtherPeoplesFiles) {
+    const std::string lines[] = {
+        "changeTrackPath=\"notes\"",
+        "changeTrackPath=\"../outside-ctk\"",
+        "changeTrackPath=\"d-flat.vuvu\"",
+        "ddb.digestFilename = \"other.vuvu\"",
+        "ddb.digestFilename = \"d.vuvu\"\nddb.isDigest = \"true\"",
+        "RW 1 FLAT \"../outside-ctk\" 0",
+        "RW 1 FLAT \"" + Path("outside-ctk") + "\" 0",
+        "RW 1 FLAT \"link\" 0",
+        "RW 1 FLAT \"d-flat.vuvu\" 1",
+    };
+    diskLibMiscOptions.locking = false;  // no lock ends a circle
+    WriteFile("outside-ctk", std::string(DISKLIB_SECTOR_SIZE, 'x'));
+    WriteFile("vm/notes", "somebody's");
+    Create("vm/other.vuvu", DiskLibMonolithicSparse{});
+    std::filesystem::create_symlink("../outside-ctk", Path("vm/link"));
+    const Snapshot others = TakeSnapshot();
+    for (const std::string& line : lines) {
+        SCOPED_TRACE(line);
+        WriteFile("vm/d-flat.vuvu", std::string(2 * DISKLIB_SECTOR_SIZE, 'x'));
+        WriteFile("vm/d.vuvu",
+                  "version=1\ncreateType=\"twoGbMaxExtentFlat\"\nRW 1 FLAT \"d-flat.vuvu\" 0\n" + line);
+        const DiskImage image((line.starts_with("RW") ? 2 : 1) * DISKLIB_SECTOR_SIZE, 'x');
+        EXPECT_EQ(OpenResult("vm/d.vuvu"), DISKLIB_SUCCESS);
+        EXPECT_EQ(DiskLib_Rename(Path("vm/d.vuvu"), Path("vm/n.vuvu"), nullptr), DISKLIB_SUCCESS);
+        EXPECT_TRUE(Holds("vm/n.vuvu", image));
+        EXPECT_EQ(DiskLib_Unlink(Path("vm/n.vuvu"), nullptr), DISKLIB_SUCCESS);
+        ASSERT_TRUE(TakeSnapshot() == others) << testing::PrintToString(Files());
+    }
+}
+
 TEST_F(Jobs, RenameToAnotherFileSystemCopies) {
     char elsewhere[] = "/dev/shm/qevtest.XXXXXX";
     if (File_GetBlockDevice("/dev/shm") == File_GetBlockDevice(directory_.Path()) ||

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <unordered_map>
 
 #include "lib/disklib/create/linkCreate.h"
 #include "lib/disklib/diskHandle.h"
@@ -81,9 +82,13 @@ std::string NewExtentPath(const DiskLink& link, const std::string& newPath, cons
     if (file == link.Path()) {
         return newPath;
     }
+    if (type == DISKLIB_TYPE_LEGACY_SPARSE) {
+        return DiskLibLegacyMemberName(newPath, index);
+    }
+    if (!DiskLibLiesBeside(link.Path(), file)) {
+        return file;
+    }
     switch (type) {
-        case DISKLIB_TYPE_LEGACY_SPARSE:
-            return DiskLibLegacyMemberName(newPath, index);
         case DISKLIB_TYPE_SPLIT_SPARSE:
             return DiskLibExtentName(newPath, DISKLIB_TAG_SPLIT_SPARSE, index);
         case DISKLIB_TYPE_SPLIT_FLAT:
@@ -93,7 +98,7 @@ std::string NewExtentPath(const DiskLink& link, const std::string& newPath, cons
                        ? DiskLibExtentName(newPath, DISKLIB_TAG_PARTITION_TABLE)
                        : file;
         default:
-            return index == 0 && DiskLibExtentTag(type) != nullptr && ObjLib_IsFilePath(file)
+            return index == 0 && DiskLibExtentTag(type) != nullptr
                        ? DiskLibExtentName(newPath, DiskLibExtentTag(type))
                        : file;
     }
@@ -105,12 +110,15 @@ DiskLibError DiskLibRenameDescriptor(const DiskLink& link, const std::string& ne
     const std::string newDirectory = DiskLibPathDirectory(newPath);
     std::vector<DiskExtentInfo> extents;
     DISKLIB_TRY(DiskLinkGetExtentInfos(link, &extents));
+    std::unordered_map<std::string, std::string> newNames;
     for (uint32_t i = 0; i < extents.size(); i++) {
         const std::string& file = extents[i].fileName;
         if (extents[i].kind == EXTENT_ZERO || file == link.Path()) {
             continue;
         }
-        const std::string to = NewExtentPath(link, newPath, file, i);
+        // Several extents may be windows into one file, whose first extent names it.
+        const std::string& to =
+            newNames.try_emplace(file, NewExtentPath(link, newPath, file, i)).first->second;
         DISKLIB_TRY(files->Add(file, to));
         std::string& text = contents->extents[i].text;
         const std::string name =
@@ -258,12 +266,13 @@ DiskLibError DiskLibRenameInt(const std::string& path, const std::string& givenN
     if (File_GetBlockDevice(link->Path()) != File_GetBlockDevice(*newPath)) {
         return DISKLIB_X_FS;
     }
-    // A disk opens without its digest, so that goes first.
+    // A disk opens without its digest, so that goes first. What didn't open as a digest may be
+    // somebody's disk.
+    const bool hasDigest = handle->digest != nullptr;
     handle->digest.reset();
     const std::string digestName = link->DB().GetText(DDB_DIGEST_FILENAME);
     const std::string digest = DiskLibPathBeside(link->Path(), digestName);
     const std::string newDigest = DiskLibExtentName(*newPath, DISKLIB_TAG_DIGEST);
-    const bool hasDigest = !digestName.empty() && File_Exists(digest);
     if (hasDigest) {
         DISKLIB_TRY(DiskLibRenameInt(digest, newDigest, ring));
     }

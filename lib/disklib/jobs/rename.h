@@ -1,5 +1,5 @@
 // Giving a link, with all its files, another name or directory. Its parent is found as before; its
-// children must be told (reparent.h).
+// children must be told (reparent.h). Extents in other directories stay where they are.
 //
 // After a failure the disk has its old name. After a crash it is whole under the old name or the
 // new one, or under both, which then share their data: the files get their new names before they

@@ -37,6 +37,14 @@ DiskLibError ListOwnFiles(const DiskLink& link, std::vector<std::string>* files)
             }
         }
     }
+    std::erase_if(*files, [&](const std::string& file) {
+        const bool foreign = !DiskLibLiesBeside(link.Path(), file);
+        if (foreign) {
+            Log("DISKLIB-LIB   : Keeping '%s', which is not in the disk's directory.\n",
+                DiskLibPathForLog(file).c_str());
+        }
+        return foreign;
+    });
     return DISKLIB_SUCCESS;
 }
 
@@ -76,7 +84,9 @@ DiskLibError DiskLibUnlinkOpen(std::unique_ptr<DiskLibHandle> handle, const KeyS
     DiskLink* link = handle->Top();
     const std::string path = link->Path();
     const std::string directory = DiskLibPathDirectory(path);
-    const std::string digest = link->DB().GetText(DDB_DIGEST_FILENAME);
+    // What didn't open as a digest may be somebody's disk.
+    const std::string digest =
+        handle->digest != nullptr ? link->DB().GetText(DDB_DIGEST_FILENAME) : "";
     std::vector<std::string> files;
     DISKLIB_TRY(ListOwnFiles(*link, &files));
     files.push_back(path);

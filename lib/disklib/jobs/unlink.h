@@ -7,6 +7,7 @@
 
 // Deletes one link: its descriptor, the extents that belong to it, its tracking file and its
 // digest. Nothing is touched when it is in use, or marked as not deletable (MARKEDASNODELETE).
+// Extents in other directories stay.
 // Whether it has children isn't known. The descriptor goes last, so that a deletion which fails
 // halfway can be tried again. `flags` are ObjLibUnlinkFlags.
 [[nodiscard]] DiskLibError DiskLib_Unlink(const std::string& path, const KeySafeUserRing* ring);
