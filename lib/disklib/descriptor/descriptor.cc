@@ -138,7 +138,10 @@ DiskLibError DescriptorOpenInt(DiskDescriptor* descriptor, std::string* bytes) {
         descriptor->kind = *kind;
         return DISKLIB_SUCCESS;
     }
-    return IdentifyFile(file.Get(), descriptor, bytes);
+    const DiskLibError readError = IdentifyFile(file.Get(), descriptor, bytes);
+    return DiskLib_Failed(readError)
+               ? readError
+               : DescriptorCheckKindFitsName(descriptor->path, descriptor->kind);
 }
 
 DiskLibError DescriptorLock(DiskDescriptor* descriptor, uint32_t openFlags) {

@@ -9,6 +9,7 @@
 #include "lib/disklib/plugin/diskPlugin.h"
 #include "lib/disklib/plugin/pluginExtent.h"
 #include "lib/log/log.h"
+#include "lib/string/strUtil.h"
 
 namespace {
 
@@ -220,7 +221,8 @@ DiskLibError DescriptorIdentifyAddress(const std::string& path,
 
 std::optional<DescriptorKind> DescriptorIdentifyRawImage(const std::string& path,
                                                          ObjLibHandle file) {
-    if (path.ends_with(".vhd") && VpcFlatExtent_Recognize(file)) {
+    const std::string extension = path.substr(std::min(path.rfind('.'), path.size()));
+    if (StrUtil_EqualsNoCase(extension, ".vhd") && VpcFlatExtent_Recognize(file)) {
         return DescriptorKind::VpcFlat;
     }
     return Parallels_IsDescribedImage(path) ? std::optional(DescriptorKind::Parallels3x)
@@ -234,9 +236,6 @@ std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, O
     if (VpcSparseExtent_Recognize(file)) {
         return DescriptorKind::VpcSparse;
     }
-    if (VpcFlatExtent_Recognize(file)) {
-        return DescriptorKind::VpcFlat;
-    }
     if (ParallelsSparseExtent_Recognize(file)) {
         return DescriptorKind::Parallels2xSparse;
     }
@@ -244,6 +243,17 @@ std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, O
         return DescriptorKind::Parallels2xFlat;
     }
     return std::nullopt;
+}
+
+DiskLibError DescriptorCheckKindFitsName(const std::string& path, DescriptorKind kind) {
+    if (!Parallels_IsPlainImage(path) || kind == DescriptorKind::Parallels2xFlat ||
+        kind == DescriptorKind::Parallels2xSparse) {
+        return DISKLIB_SUCCESS;
+    }
+    Log("DISKLIB-DSCPTR: \"%s\" has the name of a raw image but begins like a disk of another "
+        "kind, which its guest may have forged. If it is such a disk, change its extension.\n",
+        path.c_str());
+    return DISKLIB_INVALIDDISK;
 }
 
 DiskLibError DescriptorOpenImage(DiskDescriptor* descriptor, DiskExtentOpenParams params,

@@ -17,6 +17,11 @@ std::optional<DescriptorKind> DescriptorIdentifyRawImage(const std::string& path
 // Which other program's image the open file is, if any.
 std::optional<DescriptorKind> DescriptorIdentifyImage(const std::string& path, ObjLibHandle file);
 
+// The name of one kind of raw image is shared with a sparse format, so only the contents can tell.
+// INVALIDDISK when they have told a third kind, which could name other files.
+[[nodiscard]] DiskLibError DescriptorCheckKindFitsName(const std::string& path,
+                                                       DescriptorKind kind);
+
 // For DescriptorKind::LegacySparse, and the kinds from Vhdx on. Of `params` the flags and the lock
 // count.
 [[nodiscard]] DiskLibError DescriptorOpenImage(DiskDescriptor* descriptor,

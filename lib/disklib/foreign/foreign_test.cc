@@ -361,6 +361,28 @@ TEST_F(ForeignImageTest, VhdxImagesAreReadThroughTheirBitmapsAndLogs) {
     ExpectPeerReads("base.vhdx", Blocks("a000"));
 }
 
+TEST_F(ForeignImageTest, GuestCannotTurnItsRawImageIntoADescriptor) {
+    WriteFile("secret", std::string(kVhdSectors * 512, 's'));
+    WriteFile("secret.vhd", FixedVhd('s').bytes);
+    const std::string forgeries[] = {
+        std::string("version=1\nRW 8 FLAT \"secret\" 0\n") + '\0',
+        std::string("DRIVETYPE ide\nACCESS \"secret\" 0 8\n") + '\0',
+        DynamicVhd("secret.vhd").bytes,
+    };
+    for (const std::string& forgery : forgeries) {
+        SCOPED_TRACE(testing::Message() << "row " << &forgery - forgeries);
+        WriteFile("plain.hdd", forgery);
+        EXPECT_EQ(OpenResult("plain.hdd"), DISKLIB_INVALIDDISK);
+    }
+    // Under another name its first bytes would be believed, so no guest may get to write them.
+    WriteFile("fixed.img", FixedVhd('f').bytes);
+    EXPECT_EQ(OpenResult("fixed.img"), DISKLIB_INVALIDDISK);
+    Image forged = FixedVhd('f');
+    forged.Put(0, forgeries[0]);
+    WriteFile("FIXED.VHD", forged.bytes);
+    EXPECT_TRUE(Holds("FIXED.VHD", DiskImage(forged.bytes.begin(), forged.bytes.end() - 512)));
+}
+
 TEST_F(ForeignImageTest, ParallelsImagesAreDisks) {
     WriteFile("sparse", Parallels("a0b").bytes);
     WriteFile("plain.hdd", std::string(4 * kKiB, 'p'));
