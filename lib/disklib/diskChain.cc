@@ -49,8 +49,15 @@ DiskLibError OpenLinks(DiskChain* chain, uint32_t openFlags, const KeySafeUserRi
             child->parent = link;
         }
         const std::string& hint = link->Contents().parentFileNameHint;
-        if (DiskLib_Failed(error) || !(openFlags & OPEN_PARENT) || hint.empty()) {
+        if (DiskLib_Failed(error) || !(openFlags & OPEN_PARENT)) {
             return error;
+        }
+        if (hint.empty()) {
+            // Zeros would be read in place of all that the nameless parent holds.
+            const bool hasHoles =
+                !link->IsRoot() &&
+                DiskLib_CreateTypeHas(link->Contents().createType, DISKLIB_HAS_ALLOCATION_MAP);
+            return hasHoles && !(openFlags & OPEN_NOIO) ? DISKLIB_PARTIALCHAIN : DISKLIB_SUCCESS;
         }
         error = DiskLib_ResolveParentPath(link->Path(), hint, path);
         if (DiskLib_Failed(error)) {

@@ -27,7 +27,8 @@ struct DiskChain {
 };
 
 // `path` is a full one, or an address. A parent that can't be opened gives OPENPARENT, unless the
-// cause is one that the caller can act on: NOSPACE, NEEDKEY, TOOMANYOPENFILES.
+// cause is one that the caller can act on: NOSPACE, NEEDKEY, TOOMANYOPENFILES. One that is
+// needed for reading but isn't named gives PARTIALCHAIN.
 [[nodiscard]] DiskLibError DiskChainOpen(const std::string& path, uint32_t openFlags,
                                          const KeySafeUserRing* ring,
                                          std::unique_ptr<DiskChain>* chain);

@@ -173,6 +173,7 @@ TEST_F(DiskLibTest, RefusedOpenChangesNothing) {
         {"\"base.vuvu\"", "\"gone.vuvu\"", DISKLIB_FILENOTFOUND, kReadWrite | OPEN_REPAIR},
         {"\"base.vuvu\"", "\"child.vuvu\"", DISKLIB_INVALIDDISK},
         {"\"base.vuvu\"", "\"small.vuvu\"", DISKLIB_CAPACITY_MISMATCH},
+        {"parentFileNameHint", "#", DISKLIB_PARTIALCHAIN},
         {"parentCID=fffffffe", "parentCID=12345678", DISKLIB_CID_MISMATCH},
         {"parentCID=fffffffe", "parentCID=ffffffff", DISKLIB_ATTACH_ROOTLINK},
         {"child-s001", "gone", DISKLIB_FILENOTFOUND},
