@@ -86,8 +86,8 @@ uint32_t DiskLinkGetCID(const DiskLink& link);
 
 // A full path, or empty for none. Only the file's name is stored.
 [[nodiscard]] DiskLibError DiskLinkSetChangeTrackPath(DiskLink* link, const std::string& path);
-// The file is replaced when its contents are wrong, and deleted with the disk. So a stored name that
-// no tracking file would have counts as the link's standard one.
+// The file is replaced when its contents are wrong, and deleted with the disk. So a stored name
+// that no tracking file would have counts as the link's standard one.
 std::string DiskLinkGetChangeTrackPath(const DiskLink& link);
 
 // ---- The extents -----------------------------------------------------------------------------

@@ -96,27 +96,22 @@ bool NeedsNewCID(const DiskLink& top, const DiskLink& destination) {
     return storesCID && DiskLinkGetCID(top) != DiskLinkGetCID(destination);
 }
 
-// The destination takes the id of the contents that it has now. Its child accepts both ids while
-// that happens, so that the chain opens whichever write is the last.
-DiskLibError DiskChainUpdateCIDsAfterCombine(const DiskLink& top, DiskLink* child,
-                                             DiskLink* destination) {
-    if (!NeedsNewCID(top, *destination)) {
-        return DISKLIB_SUCCESS;
-    }
-    const uint32_t cid = DiskLinkGetCID(top);
+// The child accepts both ids meanwhile, so that the chain opens whichever write is the last.
+DiskLibError ChangeParentCID(DiskLink* child, DiskLink* destination, uint32_t cid) {
+    constexpr char kFunction[] = "DiskChainUpdateCIDsAfterCombine";
     DiskLibError error = DiskLinkUpdate(
         child, DiskLibDBWrite::Now,
         [&](DescriptorContents& contents) { contents.db.SetHex(DDB_ALTERNATE_PARENT_CID, cid); });
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-CHAIN : %s: Failed to update alternateParentCID of destinations childto "
             "DDB.\n",
-            __func__);
+            kFunction);
         return error;
     }
     error = DiskLinkUpdate(destination, DiskLibDBWrite::Now,
                            [&](DescriptorContents& contents) { contents.cid = cid; });
     if (DiskLib_Failed(error)) {
-        Log("DISKLIB-CHAIN : %s: Failed to update cid of the destination.", __func__);
+        Log("DISKLIB-CHAIN : %s: Failed to update cid of the destination.", kFunction);
         return error;
     }
     error = DiskLinkUpdate(child, DiskLibDBWrite::Now, [&](DescriptorContents& contents) {
@@ -124,9 +119,33 @@ DiskLibError DiskChainUpdateCIDsAfterCombine(const DiskLink& top, DiskLink* chil
         contents.db.Remove(DDB_ALTERNATE_PARENT_CID);
     });
     if (DiskLib_Failed(error)) {
-        Log("DISKLIB-CHAIN : %s: Failed to update parentCID of the destination's child.", __func__);
+        Log("DISKLIB-CHAIN : %s: Failed to update parentCID of the destination's child.",
+            kFunction);
     }
     return error;
+}
+
+// The destination takes the id of the contents that it has now.
+DiskLibError DiskChainUpdateCIDsAfterCombine(const DiskLink& top, DiskLink* child,
+                                             DiskLink* destination) {
+    return NeedsNewCID(top, *destination) ? ChangeParentCID(child, destination, DiskLinkGetCID(top))
+                                          : DISKLIB_SUCCESS;
+}
+
+// The links below the topmost are about to show other contents. They give up their ids first, or
+// their other children would open on a mixture of old and new after an interruption. A legacy
+// header has no room for a second id, so that a crash would part such a child from its parent.
+DiskLibError RetireCIDs(DiskLinkRange range) {
+    for (size_t i = 1; i < range.size(); i++) {
+        DiskLink* child = range[i - 1].get();
+        DiskLink* link = range[i].get();
+        const DescriptorKind kind = child->descriptor.kind;
+        if (NeedsNewCID(*range.front(), *link) && link->IsWritable() && child->IsWritable() &&
+            (kind == DescriptorKind::Text || kind == DescriptorKind::Encrypted)) {
+            DISKLIB_TRY(ChangeParentCID(child, link, DiskLibGenerateId(DiskLinkGetCID(*link))));
+        }
+    }
+    return DISKLIB_SUCCESS;
 }
 
 // Where the job may begin. A resume point for another destination is dropped.
@@ -346,6 +365,7 @@ DiskLibError DiskChainCheckCombine(const DiskChain& chain, DiskLinkRange range) 
 DiskLibError DiskChainCombine(DiskChain* chain, DiskChainCombineParams params) {
     const DiskChainLockScope scope(&chain->lock);
     DISKLIB_TRY(DiskChainCheckCombine(*chain, params.range));
+    DISKLIB_TRY(RetireCIDs(params.range));
     DISKLIB_TRY(DiskChainCombineCopyDDB(params.range));
     // The caller's completion may start the next combine, or close the disk.
     params.done = [chain, done = std::move(params.done)](DiskLibError result) {

@@ -7,7 +7,8 @@
 //
 // However a combine ends, the chain shows what it showed before. One that was cancelled or crashed
 // is taken up about where it stopped. Until one has succeeded, the links of the range below the
-// topmost no longer show their own old contents.
+// topmost no longer show their own old contents. They get new content ids at the start, so that
+// their other children are refused from then on.
 #pragma once
 
 #include <cstdint>

@@ -249,6 +249,19 @@ TEST_F(Jobs, CancelledCombineResumesUnlessSomethingHasChanged) {
     }
 }
 
+TEST_F(Jobs, OtherChildrenNoticeACombineThatWasCutShort) {
+    diskLibMiscOptions.copyChunkSectors = 256;
+    MakeChain();
+    CreateChild("base.vuvu", "onBase.vuvu");
+    CreateChild("middle.vuvu", "onMiddle.vuvu");
+    Watcher watcher = {.cancelAt = 1024};
+    EXPECT_EQ(DiskLib_Combine(Open("top.vuvu", kAllWritable).get(), 0, 3, watcher.Callback()),
+              DISKLIB_CANCELLED);
+    EXPECT_TRUE(Holds("top.vuvu", top_));
+    EXPECT_EQ(OpenResult("onBase.vuvu"), DISKLIB_CID_MISMATCH);
+    EXPECT_EQ(OpenResult("onMiddle.vuvu"), DISKLIB_CID_MISMATCH);
+}
+
 TEST_F(Jobs, AttachJoinsOnlyAChildAndItsParent) {
     MakeChain();
     const TestDisk disk = Open("top.vuvu", OPEN_LOCK);
@@ -395,8 +408,9 @@ TEST_F(Jobs, DescriptorCannotLeadAJobToOtherPeoplesFiles) {
     for (const std::string& line : lines) {
         SCOPED_TRACE(line);
         WriteFile("vm/d-flat.vuvu", std::string(2 * DISKLIB_SECTOR_SIZE, 'x'));
-        WriteFile("vm/d.vuvu",
-                  "version=1\ncreateType=\"twoGbMaxExtentFlat\"\nRW 1 FLAT \"d-flat.vuvu\" 0\n" + line);
+        WriteFile(
+            "vm/d.vuvu",
+            "version=1\ncreateType=\"twoGbMaxExtentFlat\"\nRW 1 FLAT \"d-flat.vuvu\" 0\n" + line);
         const DiskImage image((line.starts_with("RW") ? 2 : 1) * DISKLIB_SECTOR_SIZE, 'x');
         EXPECT_EQ(OpenResult("vm/d.vuvu"), DISKLIB_SUCCESS);
         EXPECT_EQ(DiskLib_Rename(Path("vm/d.vuvu"), Path("vm/n.vuvu"), nullptr), DISKLIB_SUCCESS);
