@@ -15,6 +15,7 @@
 #include <string>
 
 #include "lib/misc/testing/testDirectory.h"
+#include "vmmon/soft/model.h"
 #include "vmmon/soft/rules.h"
 #include "vmmon/testing/smallGuest.h"
 
@@ -228,6 +229,10 @@ class AgainstTheHost : public testing::Test {
 uint8_t* HostAt(uint64_t address) { return reinterpret_cast<uint8_t*>(address); }
 
 void AgainstTheHost::SetUp() {
+    if (HostVendor() == Vendor::Intel && getenv("QEV_INSTRUCTION_ROUNDS") == nullptr) {
+        GTEST_SKIP() << "only AMD's choices for undefined results are known here; "
+                        "QEV_INSTRUCTION_ROUNDS=100 tries anyway";
+    }
     mapped_ = mmap(HostAt(kArena), kArenaBytes, PROT_NONE,
                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED_NOREPLACE, -1, 0) == HostAt(kArena);
     if (!mapped_ ||

@@ -14,14 +14,16 @@ pciBridge4.virtualDev = pcieRootPort
 pciBridge4.functions = 8
 )";
 
-// What the kernel warns of on every machine of this kind, with no fault of ours.
+// What the kernel warns of with no fault of a device's.
 constexpr char kExpectedWarnings[] =
-    "APIC calibration|Spectre|RETBleed|MDS|MMIO Stale|SRSO|ITS:|TSA:|tsc: |TSC "
-    "|clocksource|hrtimer|"
-    "Assuming drive cache: write through|"
-    "sched: RT throttling|Speculative|random: |is wiping|x86/PAT|perf:|perfctr|"
+    // Flaws of processors, and what the software processor lacks.
+    "Spectre|RETBleed|MDS|L1TF|MMIO Stale|SRSO|ITS:|TSA:|GDS:|TAA|SRBDS|VMSCAPE|Speculative|"
+    "microcode|x86/PAT|perf:|perfctr|init MCE device|"
+    // Clocks on a busy host.
+    "APIC calibration|tsc: |TSC |clocksource|hrtimer|sched: RT throttling|"
     "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"
-    "init MCE device|\\] +#[0-9]+$";
+    // Disks announce no cache; and the rest of the line that counts the processors.
+    "Assuming drive cache: write through|random: |is wiping|\\] +#[0-9]+$";
 
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }
