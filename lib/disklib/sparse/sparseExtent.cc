@@ -94,6 +94,24 @@ void RecordLegacyVerdict(SparseExtent* extent, bool consistent) {
     }
 }
 
+// A file that was cut between two grains, as by a copy that stopped, passes the quick check. New
+// grains would go where its entries still point, and two parts of the disk would share them.
+DiskLibError CheckForLostEnd(SparseExtent* extent, DiskCheckSummary* found) {
+    uint32_t highest = 0;
+    const DiskLibError error = SparseExtentWalkTables(
+        extent, 0, extent->Capacity(), [&](uint32_t, const uint8_t* entries) {
+            for (uint32_t i = 0; i < extent->md->geometry.numGTEsPerGT; i++) {
+                highest = std::max(highest, SparseGetGTE(entries, i));
+            }
+        });
+    if (highest > MAGIC_GTE && highest >= extent->endSector) {
+        Log("DISKLIB-SPARSE: \"%s\" : GTE %u lies beyond the end of the file (%lu).\n",
+            extent->path.c_str(), highest, extent->endSector);
+        found->needsRepair = true;
+    }
+    return error;
+}
+
 ExtentOpenResult CheckAtOpen(SparseExtent* extent) {
     const bool full = diskLibMiscOptions.sparseOpenForceCheck ||
                       (extent->header && extent->header->uncleanShutdown != 0);
@@ -101,8 +119,12 @@ ExtentOpenResult CheckAtOpen(SparseExtent* extent) {
         return {};
     }
     DiskCheckSummary found;
-    const DiskLibError error =
+    DiskLibError error =
         CheckFile(extent, full ? DiskCheckDepth::Full : DiskCheckDepth::Quick, &found);
+    if (!DiskLib_Failed(error) && !full && !found.needsRepair && extent->header &&
+        !diskLibMiscOptions.disableSparseChecker) {
+        error = CheckForLostEnd(extent, &found);
+    }
     if (DiskLib_Failed(error)) {
         return {error, full ? "Failed trying to check disk for errors (regular check)."
                             : "Failed trying to check disk for errors (quick check)."};

@@ -13,8 +13,11 @@
 // - A grain is written before its entry, and the redundant entry before the main one. So the two
 //   copies differ at most in that one of them doesn't know a grain yet.
 // - A grain is never moved while both copies name it.
-// Nothing is synced between a grain and its entry. When the host loses power, a grain that was
-// allocated since the last sync may therefore read as zeros.
+// - A grain that takes over sectors which nobody is writing, such as the parent's around a small
+//   write, is on stable storage before its entry.
+// Other grains are not synced before their entries. When the host loses power, the sectors of a
+// write that allocated them since the last sync may therefore read as zeros, whatever they held
+// before.
 #pragma once
 
 #include <functional>
@@ -57,6 +60,7 @@ struct SparseGrainMD {
     // By SparseCopy: the DiskLibWritePolicy, and the tables that the file doesn't have as they are.
     uint32_t policy[GTCache::kMaxCopies] = {};
     std::map<uint32_t, GTCache::Pin> dirty[GTCache::kMaxCopies];
+    bool syncBeforeTables = false;  // the dirty ones name grains that must get there first
     std::list<SparseGrainAlloc> allocations;
     // Space whose write failed while later space was in use: its length by its first sector.
     std::map<uint64_t, uint64_t> holes;
@@ -146,6 +150,9 @@ bool SparseExtentIsGrainSector(const SparseExtent& extent, uint64_t sector, uint
 ExtentStep SparseExtentLoadTable(SparseExtent* extent, GTCache::Table* table);
 // Appends an empty table for an entry of the directory that is 0.
 [[nodiscard]] DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table);
+// Sees to it that the grains written so far are on stable storage before any table that changes
+// from now on.
+[[nodiscard]] DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent);
 // Writes a changed table, or leaves it dirty, as the policies say. It is dirty after a failure.
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table);
 [[nodiscard]] DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent);

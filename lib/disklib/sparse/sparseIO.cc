@@ -232,6 +232,8 @@ struct NewGrains {
     std::optional<DiskLibSectorBuffer> surroundings;
     std::vector<iovec> entries;
     bool zeros = false;  // known to be all zeros
+    // Sectors outside the write would change if the entry outlived a power cut without the grains.
+    bool carriesOldData = false;
 };
 
 ExtentStep ComposeGrains(SparseExtent* extent, const DiskRoute* route, const IOVector* piece,
@@ -278,12 +280,17 @@ ExtentStep ComposeGrains(SparseExtent* extent, const DiskRoute* route, const IOV
     }
     ExtentFile_AppendZeros(SectorsToBytes(spanEnd - pieceEnd - parentTail), &entries);
     grains->zeros = extent->HasFlag(FLAG_MAGIC_GTE) && ExtentFile_IsZero(entries);
+    // A hole reads as zeros only where the file has the sectors as they are.
+    const bool isEncoded = extent->dataKey != nullptr || extent->IsCompressed();
+    grains->carriesOldData =
+        span.count != piece->numSectors && (isEncoded || !ExtentFile_IsZero(around));
     co_return DISKLIB_SUCCESS;
 }
 
 // Appends the grains, and tells where the first one lies. A compressed extent takes one at a time.
-ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, std::span<const iovec> entries,
+ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, const NewGrains* grains,
                         uint64_t* fileSector) {
+    std::span<const iovec> entries = grains->entries;
     const uint64_t diskSector = extent->startSector + span.sector;
     std::shared_ptr<CryptoDataKey> dataKey = extent->dataKey;
     uint64_t sectors = span.count;
@@ -306,6 +313,9 @@ ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, std::span<c
         error = co_await ExtentTask_Transfer(extent, extent->object.Get(), entries, true,
                                              SectorsToBytes(*fileSector), SectorsToBytes(sectors),
                                              dataKey, diskSector);
+        if (!DiskLib_Failed(error) && grains->carriesOldData) {
+            error = SparseExtentOrderGrainsFirst(extent);
+        }
         if (DiskLib_Failed(error)) {
             SparseExtentUndoGrowth(extent, *fileSector, sectors);
         }
@@ -330,7 +340,7 @@ ExtentTask SparseExtentAllocGrains(SparseExtent* extent, DiskRoute route,
     if (!DiskLib_Failed(error) && grains.zeros) {
         error = SparseExtentMarkUnclean(extent);
     } else if (!DiskLib_Failed(error)) {
-        error = co_await AppendGrains(extent, span, grains.entries, &gte);
+        error = co_await AppendGrains(extent, span, &grains, &gte);
     }
     if (!DiskLib_Failed(error)) {
         const uint32_t entry = EntryOf(md.geometry, span.sector);

@@ -53,11 +53,11 @@ DiskLibError FlushCopy(SparseExtent* extent, SparseCopy copy) {
     auto& dirty = extent->md->dirty[copy];
     const uint64_t gtSectors = extent->md->geometry.gtSectors;
     std::vector<iovec> entries;
-    while (!dirty.empty()) {
-        const uint32_t first = dirty.begin()->first;
+    for (auto next = dirty.begin(); next != dirty.end();) {
+        const uint32_t first = next->first;
         const uint64_t sector = SparseExtentTableSector(*extent, first, copy);
         uint64_t sectors = 0;
-        auto end = dirty.begin();
+        auto end = next;
         entries.clear();
         do {
             entries.push_back({end->second->Data(), TableBytes(*extent)});
@@ -73,7 +73,10 @@ DiskLibError FlushCopy(SparseExtent* extent, SparseCopy copy) {
             LogTableFailure(*extent, copy, first, error);
             return error;
         }
-        dirty.erase(dirty.begin(), end);
+        // An older state of a table that is still on its way may land on top of this one.
+        while (next != end) {
+            next = next->second->storing[copy] ? std::next(next) : dirty.erase(next);
+        }
     }
     return DISKLIB_SUCCESS;
 }
@@ -232,6 +235,14 @@ DiskLibError SparseExtentCreateTable(SparseExtent* extent, uint32_t table) {
     return WriteDirectorySectors(extent, table / kEntriesPerSector, 1);
 }
 
+DiskLibError SparseExtentOrderGrainsFirst(SparseExtent* extent) {
+    if (std::ranges::count(extent->md->policy, DISKLIB_WRITE_NO_DELAY) != 0) {
+        return SparseExtentSyncFile(extent);
+    }
+    extent->md->syncBeforeTables = true;
+    return DISKLIB_SUCCESS;
+}
+
 ExtentStep SparseExtentWriteGT(SparseExtent* extent, GTCache::Pin table) {
     SparseGrainMD& md = *extent->md;
     table->changes++;
@@ -261,6 +272,12 @@ DiskLibError SparseExtentFlushDirtyGTs(SparseExtent* extent) {
     SparseGrainMD* const md = extent->md.get();
     if (md == nullptr) {
         return DISKLIB_SUCCESS;
+    }
+    if (md->syncBeforeTables) {
+        if (const DiskLibError failure = SparseExtentSyncFile(extent); DiskLib_Failed(failure)) {
+            return failure;
+        }
+        md->syncBeforeTables = false;
     }
     DiskLibError error = FlushCopy(extent, SPARSE_RGT);
     if (!DiskLib_Failed(error)) {

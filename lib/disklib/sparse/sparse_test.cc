@@ -238,6 +238,74 @@ TEST_F(ExtentTest, TheMarkEnclosesGrainThenRedundantTableThenTable) {
                 testing::ElementsAre("mark 1", "sync", "24", "4", "12", "sync", "mark 0", "sync"));
 }
 
+TEST_F(ExtentTest, APowerCutChangesNoSectorThatWasNotBeingWritten) {
+    const ModelCase cases[] = {{"child", Plain(), true},
+                               {"delayed", Plain(), true, false, DISKLIB_WRITE_DELAY_TO_FLUSH},
+                               {"encrypted", Plain(), false, true},
+                               {"compressed", Compressed(false), true}};
+    for (const ModelCase& row : cases) {
+        SCOPED_TRACE(row.name);
+        diskLibMiscOptions.gtWritePolicy = diskLibMiscOptions.rgtWritePolicy = row.policy;
+        disk.underneath = row.child ? kParentStamp : 0;
+        disk.params.dataKey = row.encrypted ? NewKey() : nullptr;
+        Create(row.entry);
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(kGrain - 1, 1, 3), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+        const RecordingStore::History past = store->history;
+        for (size_t round = 0; round < 20 * past.events.size(); round++) {
+            store->Replay(past, round % past.events.size(), Crash::Power);
+            ASSERT_NO_FATAL_FAILURE(OpenAfterCrash());
+            ASSERT_EQ(disk.Read(0, kGrain - 1), std::vector(kGrain - 1, disk.underneath));
+        }
+    }
+}
+
+// The host's disk fills up under two writes to one table, and the guest repeats the one that
+// failed.
+TEST_F(ExtentTest, AWriteThatIsRepeatedAfterAFailureStays) {
+    store->holdsRequests = true;
+    for (int round = 0; round < 600; round++) {
+        Create(Plain());
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(2 * kGrain, kGrain, 2), DISKLIB_SUCCESS);
+        store->FailCall(1 + round % 6, ENOSPC);
+        ExtentUnderTest::Request writes[2];
+        disk.Start(&writes[0], 0, kGrain, false, 4);
+        disk.Start(&writes[1], kGrain, kGrain, false, 4);
+        while (store->CompleteOne()) {
+            if (store->HasFailed()) {
+                ASSERT_EQ(DiskExtent_Sync(disk.extent.get()), DISKLIB_SUCCESS);
+            }
+        }
+        store->FailCall(0, 0);
+        ASSERT_EQ(disk.Write(0, 2 * kGrain, 6), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+        if (disk.Open() != DISKLIB_SUCCESS) {
+            ASSERT_NO_FATAL_FAILURE(OpenAfterCrash());
+        }
+        ASSERT_EQ(disk.Read(0, 2 * kGrain), std::vector<Stamp>(2 * kGrain, 6)) << round;
+    }
+}
+
+TEST_F(ExtentTest, AFileThatHasLostItsEndIsNotWritten) {
+    for (const auto& entry : {Plain(), Compressed(false)}) {
+        CreateWithGrains(2, entry);
+        File().resize(SparseGetGTE(&File()[GTE(11)], 0) * 512);
+        EXPECT_EQ(disk.Open(), DISKLIB_NEEDSREPAIR);
+        EXPECT_EQ(store->history.events.size(), 0u);
+        ASSERT_EQ(disk.Open(OPEN_RDONLY), DISKLIB_SUCCESS) << "the rest can be rescued";
+        EXPECT_EQ(disk.Read(10 * kGrain, 1), std::vector<Stamp>{10});
+
+        DiskCheckSummary summary;
+        ASSERT_EQ(disk.Repair(&summary), DISKLIB_SUCCESS);
+        EXPECT_TRUE(summary.mayLoseData);
+        ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+        ASSERT_EQ(disk.Write(12 * kGrain, kGrain, 12), DISKLIB_SUCCESS);
+        EXPECT_EQ(disk.Read(12 * kGrain - 1, 2), (std::vector<Stamp>{0, 12}));
+    }
+}
+
 TEST_F(ExtentTest, HostileHeadersAreRefusedAndLeftAlone) {
     const struct {
         size_t offset;
