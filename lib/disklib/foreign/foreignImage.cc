@@ -49,6 +49,15 @@ void ForeignImage_SetParent(const std::string& parentPath, DescriptorLegacyInfo*
     info->cylinders = info->heads = info->sectors = 0;
 }
 
+bool ForeignImage_BlocksOverlap(std::vector<uint32_t> firstSectors, uint32_t absent,
+                                uint64_t blockSectors) {
+    std::erase(firstSectors, absent);
+    std::ranges::sort(firstSectors);
+    return std::ranges::adjacent_find(firstSectors, [=](uint32_t first, uint32_t next) {
+               return next - first < blockSectors;
+           }) != firstSectors.end();
+}
+
 std::optional<std::string> ForeignImage_DecodePath(std::span<const uint8_t> bytes,
                                                    UnicodeEncoding encoding) {
     if (bytes.size() % 2 != 0) {

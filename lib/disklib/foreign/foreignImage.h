@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "lib/disklib/extent.h"
 #include "lib/unicode/unicode.h"
@@ -32,6 +33,11 @@ inline constexpr uint32_t FOREIGN_CONTENT_ID = 1;
 // A disk of one file, without a parent, with the geometry that VHD images derive from their size.
 DescriptorLegacyInfo ForeignImage_LegacyInfo(uint64_t capacity, uint32_t virtualHWVersion);
 void ForeignImage_SetParent(const std::string& parentPath, DescriptorLegacyInfo* info);
+
+// Whether any two of the blocks, all of that length, share sectors of the file. A write to one part
+// of the disk would then change another.
+bool ForeignImage_BlocksOverlap(std::vector<uint32_t> firstSectors, uint32_t absent,
+                                uint64_t blockSectors);
 
 // A path as another system has stored it, up to its first NUL and with "/" for "\". Empty when the
 // bytes are no text.

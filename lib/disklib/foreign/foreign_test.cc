@@ -443,6 +443,7 @@ TEST_F(ForeignImageTest, HostileImagesAreRefused) {
         VHD("huge capacity", i.Big(48, UINT64_MAX, 8)),
         VHD("block outside", i.Big(1536, 5)),
         VHD("block over the table", i.Big(1536, 3); i.Put(kMiB, VhdFooter(3))),
+        VHD("blocks overlap", i.Big(1536, 5); i.Big(1540, 1029); i.Put(2 * kMiB, VhdFooter(3))),
         VHD("no parent's name", i.Big(60, 4)),
         {"fixed beyond its data", [] { return FixedVhd(0); },
          [](Image& i) { i.bytes.erase(0, 512); }},
@@ -467,6 +468,7 @@ TEST_F(ForeignImageTest, HostileImagesAreRefused) {
         PARALLELS("split", i.Little(24, 3)),
         PARALLELS("no block size", i.Little(28, 0)),
         PARALLELS("short table", i.Little(36, 32)),
+        PARALLELS("blocks overlap", i.Little(64, 8)),
         PARALLELS("block outside", i.Little(64, 10)),
     };
     for (const auto& row : cases) {

@@ -86,7 +86,7 @@ bool LoadTable(ParallelsExtent* extent, uint64_t fileBytes) {
             return false;
         }
     }
-    return true;
+    return !ForeignImage_BlocksOverlap(extent->blocks, 0, blockSectors);
 }
 
 ExtentOpenResult Load(FileExtent* base) {

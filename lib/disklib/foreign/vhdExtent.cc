@@ -15,8 +15,7 @@
 //     32      4       bytes of a block
 //     64      512     the parent's name, UTF-16
 //     576     24 each eight locators: code (4), room (4), length (4), 0 (4), offset (8) of a path
-//     in
-//                     little-endian UTF-16
+//                     in little-endian UTF-16
 //
 // An entry of the table is the sector of a block, or all ones. A block is a sector with a bit for
 // each of its sectors, the highest bit first and set for those that are in this file, and the data.
@@ -240,7 +239,8 @@ bool LoadTable(VpcSparseExtent* extent) {
             return false;
         }
     }
-    return true;
+    return !ForeignImage_BlocksOverlap(extent->blocks, kNoBlock,
+                                       kBitmapSectors + extent->blockSectors);
 }
 
 ExtentOpenResult LoadDynamic(FileExtent* base) {
