@@ -6,6 +6,7 @@
 
 #include "devices/disk/diskInt.h"
 #include "lib/config/configDB.h"
+#include "lib/disklib/convert/diskConvert.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/storage/filters.h"
 #include "lib/log/log.h"
@@ -188,6 +189,9 @@ DiskLibError Repair(const std::string& path, uint32_t flags, const KeySafeUserRi
 // Each remedy is tried once, so that one that doesn't help can't go on for ever.
 DiskLibError DiskOpenWithRecovery(const std::string& path, uint32_t flags,
                                   const KeySafeUserRing* ring, DiskLibPtr* handle) {
+    if (const DiskLibError failure = DiskLib_ConvertRecover(path, ring); DiskLib_Failed(failure)) {
+        return failure;
+    }
     bool triedParent = false, triedRepair = false;
     for (;;) {
         const DiskLibError error = Open(path, flags, ring, handle);

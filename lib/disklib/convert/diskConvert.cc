@@ -2,6 +2,7 @@
 #include "lib/disklib/convert/diskConvert.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 
 #include "lib/disklib/changes/blockTrack.h"
@@ -32,6 +33,7 @@ namespace {
 
 constexpr char kCopySuffix[] = "-converttmp";
 constexpr char kAsideSuffix[] = "-convertold";
+constexpr char kLockSuffix[] = "-convert";
 constexpr char kDescriptorSuffix[] = "-migratetmp";
 constexpr char kCustomTag[] = "c";
 constexpr uint32_t kInspect = OPEN_NOIO | OPEN_RDONLY;
@@ -56,10 +58,81 @@ DiskLibError Move(const std::string& from, const std::string& to, const KeySafeU
     return DiskLib_MakeErrorFromErrno(error);
 }
 
-// Undoes a commit that a crash has stopped before the copy had its place.
+// The tags of the files that are named as extents of that disk, whether it exists or not.
+std::vector<std::string> ListExtentTags(const std::string& path) {
+    const std::string pattern = DiskLibExtentName(DiskLibBaseName(path), "/");
+    const std::string_view before = std::string_view(pattern).substr(0, pattern.find('/'));
+    const std::string_view after = std::string_view(pattern).substr(before.size() + 1);
+    std::vector<std::string> tags;
+    for (const std::string& name :
+         File_ListDirectory(DiskLibPathDirectory(path)).value_or(std::vector<std::string>())) {
+        if (name.size() >= pattern.size() && name.starts_with(before) && name.ends_with(after)) {
+            tags.push_back(name.substr(before.size(), name.size() - before.size() - after.size()));
+        }
+    }
+    // These belong to a disk whose name begins with this one's.
+    std::erase_if(tags, [](const std::string& tag) { return tag.find_first_of("-.") != tag.npos; });
+    return tags;
+}
+
+bool HasTemporaryName(const std::string& file) {
+    const std::string name = DiskLibBaseName(file);
+    return name.find(kCopySuffix) != name.npos || name.find(kAsideSuffix) != name.npos;
+}
+
+bool AreHardLinks(const std::string& a, const std::string& b) {
+    return !File_IsSymbolicLink(a) && !File_IsSymbolicLink(b) && File_IsSameFile(a, b);
+}
+
+// A move gives each extent a second name before it takes the first away. One that is cut short
+// leaves such names at `vacated`, where they would make every later move fail.
+void RemoveSecondNames(const std::string& vacated, const std::string& owner) {
+    if (File_Exists(vacated) || !File_Exists(owner)) {
+        return;
+    }
+    for (const std::string& tag : ListExtentTags(vacated)) {
+        const std::string name = DiskLibExtentName(vacated, tag);
+        if (AreHardLinks(name, DiskLibExtentName(owner, tag))) {
+            File_UnlinkNoFollow(name);
+        }
+    }
+}
+
+// What a crash has left of a copy that had no descriptor yet. The extents of a custom disk keep
+// such names for good.
+void RemoveUnfinishedExtents(const std::string& copy) {
+    for (const std::string& tag : ListExtentTags(copy)) {
+        if (!tag.starts_with(kCustomTag) || !isdigit(tag.back())) {
+            File_UnlinkNoFollow(DiskLibExtentName(copy, tag));
+        }
+    }
+}
+
+// A commit that is under way looks like one that was cut short, and must not be undone.
+DiskLibError LockCommit(const std::string& path, FileIODescriptor* lock) {
+    lock->fileName = path + kLockSuffix;
+    return diskLibMiscOptions.locking
+               ? DiskLib_MakeErrorFromFileIO(FileIO_Lock(lock, FIO_READ | FIO_WRITE | FIO_LOCKFILE))
+               : DISKLIB_SUCCESS;
+}
+
+// The copy's new descriptor is made first and filled afterwards.
+bool IsSetAside(const std::string& path) {
+    return File_Exists(path + kAsideSuffix) &&
+           (!File_Exists(path) || File_GetSizeByPath(path) == 0);
+}
+
+// Undoes a commit that has stopped before the copy had its place. Needs the commit's lock.
 DiskLibError BringBack(const std::string& path, const KeySafeUserRing* ring) {
+    if (!IsSetAside(path)) {
+        return DISKLIB_SUCCESS;
+    }
+    Log("DISKLIB-MIGRATE   : \"%s\" : undoing a conversion that was cut short.\n", path.c_str());
     const std::string aside = path + kAsideSuffix;
-    return !File_Exists(path) && File_Exists(aside) ? Move(aside, path, ring) : DISKLIB_SUCCESS;
+    File_UnlinkNoFollow(path);
+    RemoveSecondNames(path, aside);
+    RemoveSecondNames(path, path + kCopySuffix);
+    return Move(aside, path, ring);
 }
 
 // Only while the disk itself is known to be there.
@@ -74,7 +147,7 @@ DiskLibError RemoveLeftover(const std::string& path, const DiskLibConversion& co
         error = DiskLib_Unlink(path, &conversion.oldRing);
     }
     // A crash may have left a file that is no disk yet.
-    return DiskLib_Failed(error) && !DiskLib_CanOpenAsDisk(path)
+    return error == DISKLIB_INVALIDDISK || (DiskLib_Failed(error) && !DiskLib_CanOpenAsDisk(path))
                ? DiskLib_MakeErrorFromErrno(File_UnlinkNoFollow(path) == 0 ? 0 : errno)
                : error;
 }
@@ -183,7 +256,7 @@ DiskLibError Convert(DiskLibCreateParam param, DiskLibProgressCallback progress,
     if (!IsTargetType(type)) {
         return DISKLIB_NOTSUPPORTED;
     }
-    DISKLIB_TRY(BringBack(conversion->path, &conversion->oldRing));
+    DISKLIB_TRY(DiskLib_ConvertRecover(conversion->path, &conversion->oldRing));
     std::unique_ptr<DiskLibHandle> source;
     DISKLIB_TRY(DiskLibOpenInt(conversion->path, kRead, &conversion->oldRing, &source));
     conversion->path = source->Top()->Path();
@@ -193,6 +266,13 @@ DiskLibError Convert(DiskLibCreateParam param, DiskLibProgressCallback progress,
     param.dbCopyFlags |= DISKLIB_COPY_IDENTITY;
     DISKLIB_TRY(RemoveLeftover(param.path, *conversion));
     DISKLIB_TRY(RemoveLeftover(conversion->path + kAsideSuffix, *conversion));
+    std::vector<DiskExtentInfo> extents;
+    DISKLIB_TRY(DiskLinkGetExtentInfos(*source->Top(), &extents));
+    // Somebody may have put a descriptor in its place by hand, and its extents kept their names.
+    if (std::ranges::none_of(extents, HasTemporaryName, &DiskExtentInfo::fileName)) {
+        RemoveUnfinishedExtents(param.path);
+        RemoveSecondNames(conversion->path + kAsideSuffix, conversion->path);
+    }
 
     *step = "Couldn't get disk space used info";
     uint64_t bytes = param.capacity * DISKLIB_SECTOR_SIZE;
@@ -323,6 +403,8 @@ DiskLibError DiskLib_ConvertCommit(std::unique_ptr<DiskLibConversion> conversion
     }
     const std::string& path = conversion->path;
     const std::string aside = path + kAsideSuffix;
+    FileIODescriptor lock;
+    DISKLIB_TRY(LockCommit(path, &lock));
     DISKLIB_TRY(Move(path, aside, &conversion->oldRing));
     // Asked only now, when nobody can open the disk and write any more.
     DiskLibError error = CheckReplaceable(aside, *conversion);
@@ -331,7 +413,7 @@ DiskLibError DiskLib_ConvertCommit(std::unique_ptr<DiskLibConversion> conversion
     }
     if (DiskLib_Failed(error)) {
         Log("%s: Failed to rename temp file\n", __func__);
-        if (DiskLib_Failed(Move(aside, path, &conversion->oldRing))) {
+        if (DiskLib_Failed(BringBack(path, &conversion->oldRing)) || File_Exists(aside)) {
             Warning("DISKLIB-MIGRATE   : The disk \"%s\" is now at \"%s\".\n", path.c_str(),
                     aside.c_str());
         }
@@ -344,6 +426,15 @@ DiskLibError DiskLib_ConvertCommit(std::unique_ptr<DiskLibConversion> conversion
         Warning("%s: Failed to unlink\n", __func__);
     }
     return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLib_ConvertRecover(const std::string& path, const KeySafeUserRing* ring) {
+    if (!IsSetAside(path)) {
+        return DISKLIB_SUCCESS;
+    }
+    FileIODescriptor lock;
+    DISKLIB_TRY(LockCommit(path, &lock));
+    return BringBack(path, ring);
 }
 
 void DiskLib_ConvertAbort(DiskLibConversion* conversion) {
@@ -367,7 +458,7 @@ DiskLibError DiskLib_ReencryptStart(const std::string& path, const KeySafeUserRi
     conversion->reset();
     DiskLibInfo info;
     const char* step = "Couldn't open disk and get info";
-    DiskLibError error = BringBack(path, ring);
+    DiskLibError error = DiskLib_ConvertRecover(path, ring);
     if (!DiskLib_Failed(error)) {
         error = Inspect(path, ring, &info);
     }
@@ -399,7 +490,7 @@ DiskLibError DiskLib_Migrate(const std::string& path, const KeySafeUserRing* rin
         return error;
     };
     DiskLibInfo info;
-    DiskLibError error = BringBack(path, ring);
+    DiskLibError error = DiskLib_ConvertRecover(path, ring);
     if (DiskLib_Failed(error) || DiskLib_Failed(error = Inspect(path, ring, &info))) {
         return notMigrated(error, "Couldn't open disk and get info");
     }

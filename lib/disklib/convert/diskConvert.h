@@ -7,8 +7,8 @@
 // Only the link that is named is rewritten. It keeps its content id, its parent and its children.
 // The copy is built at PATH-converttmp, which needs the room. A commit renames the old disk to
 // PATH-convertold, gives the copy its place, and deletes the old disk last. After a failure the
-// disk is as it was. After a crash it is whole under PATH or PATH-convertold, from where the next
-// conversion or migration brings it back.
+// disk is as it was. After a crash it is whole under PATH or PATH-convertold, from where
+// DiskLib_ConvertRecover brings it back.
 #pragma once
 
 #include <memory>
@@ -35,6 +35,11 @@ struct std::default_delete<DiskLibConversion> {
                                            std::unique_ptr<DiskLibConversion>* conversion);
 // CID_MISMATCH when the disk has been written since it was copied.
 [[nodiscard]] DiskLibError DiskLib_ConvertCommit(std::unique_ptr<DiskLibConversion> conversion);
+
+// Puts the old disk back when a crash has stopped a commit before the copy had its place; otherwise
+// it succeeds and leaves the disk alone. Conversions and migrations begin with it.
+[[nodiscard]] DiskLibError DiskLib_ConvertRecover(const std::string& path,
+                                                  const KeySafeUserRing* ring);
 
 // A conversion that encrypts as `crypto` says, into the current format that is most like `layout`,
 // or like the disk's own for null.

@@ -64,6 +64,28 @@ TEST_F(ConvertTest, BaseGoesThroughTheFormatsUnderItsChild) {
     }
 }
 
+TEST_F(ConvertTest, ExtentsInUseAreNotTakenForLeftovers) {
+    DiskImage image;
+    Create("d.vuvu-converttmp", DiskLibMonolithicFlat{});
+    Scribble("d.vuvu-converttmp", &image, 1);
+    ASSERT_EQ(rename(Path("d.vuvu-converttmp").c_str(), Path("d.vuvu").c_str()), 0);
+    EXPECT_EQ(Prepare("d.vuvu", DiskLibMonolithicFlat{}), DISKLIB_FILEEXISTS);
+    EXPECT_TRUE(Holds("d.vuvu", image));
+}
+
+TEST_F(ConvertTest, ACommitThatIsUnderWayIsNotUndone) {
+    Create("d.vuvu-convertold", DiskLibMonolithicSparse{});
+    {
+        FileIODescriptor commit;
+        commit.fileName = Path("d.vuvu-convert");
+        ASSERT_EQ(FileIO_Lock(&commit, FIO_WRITE | FIO_LOCKFILE), FIO_SUCCESS);
+        EXPECT_EQ(DiskLib_ConvertRecover(Path("d.vuvu"), nullptr),
+                  DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED));
+    }
+    EXPECT_EQ(DiskLib_ConvertRecover(Path("d.vuvu"), nullptr), DISKLIB_SUCCESS);
+    EXPECT_EQ(Files(), Names{"d.vuvu"});
+}
+
 TEST_F(ConvertTest, MiddleLinkKeepsParentAndChild) {
     DiskImage image(kCapacity * DISKLIB_SECTOR_SIZE, 0x55);
     Create("d.vuvu", DiskLibMonolithicSparse{});

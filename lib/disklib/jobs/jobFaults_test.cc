@@ -9,6 +9,7 @@
 
 #include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/changes/diskDigest.h"
+#include "lib/disklib/convert/diskConvert.h"
 #include "lib/disklib/create/childDisk.h"
 #include "lib/disklib/diskDatabase.h"
 #include "lib/disklib/jobs/clone.h"
@@ -247,6 +248,25 @@ TEST_P(JobFaults, RenameAndReparentChild) {
                                   : "there/top.vuvu",
                               top_));
         });
+}
+
+TEST_P(UnsplitJobFaults, Convert) {
+    const auto convert = [&] {
+        std::unique_ptr<DiskLibConversion> conversion;
+        const DiskLibError error = DiskLib_Convert(Path("base.vuvu"), nullptr,
+                                                   {.layout = GetParam().layout}, {}, &conversion);
+        return DiskLib_Failed(error) ? error : DiskLib_ConvertCommit(std::move(conversion));
+    };
+    Torture(convert, [&](Outcome outcome) {
+        if (outcome == Outcome::Killed) {
+            EXPECT_EQ(DiskLib_ConvertRecover(Path("base.vuvu"), nullptr), DISKLIB_SUCCESS);
+        }
+        EXPECT_TRUE(Holds("base.vuvu", base_));
+        if (Files().size() != before_.size()) {
+            EXPECT_EQ(convert(), DISKLIB_SUCCESS) << testing::PrintToString(Files());
+            EXPECT_TRUE(Holds("base.vuvu", base_));
+        }
+    });
 }
 
 TEST_P(JobFaults, Unlink) {
