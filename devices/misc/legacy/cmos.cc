@@ -114,8 +114,11 @@ void FlushOffset() {
 }
 
 void Flush() {
-    if (cmos->bankWriteNeeded || !std::ranges::equal(cmos->rtc.ram, cmos->storedBank)) {
-        std::ranges::copy(cmos->rtc.ram, cmos->storedBank.begin());
+    Bank bank;
+    std::ranges::copy(cmos->rtc.ram, bank.begin());
+    bank[CMOS_C] = 0;  // its flags come with the passing of time, and don't outlast a power-off
+    if (cmos->bankWriteNeeded || bank != cmos->storedBank) {
+        cmos->storedBank = bank;
         cmos->bankWriteNeeded = !WriteEntry(kBankEntry, cmos->storedBank);
     }
     if (cmos->extendedModified) {
