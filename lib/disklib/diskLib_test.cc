@@ -198,6 +198,8 @@ TEST_F(DiskLibTest, RefusedOpenChangesNothing) {
         EXPECT_EQ(OpenResult("child.vuvu", c.flags), c.error);
         EXPECT_TRUE(TakeSnapshot() == before);
     }
+    ASSERT_EQ(Shell("mkfifo pipe.vuvu"), "");
+    EXPECT_EQ(OpenResult("pipe.vuvu"), DiskLib_MakeErrorFromErrno(ESPIPE));
     WriteFile("empty.vuvu", "");
     for (const char* name : {"empty.vuvu", "child-s001.vuvu"}) {
         EXPECT_EQ(OpenResult(name), DISKLIB_INVALIDDISK) << name;

@@ -85,6 +85,10 @@ ObjLibError FileBEOpen(const ObjLibOpenParams& params, std::unique_ptr<ObjLibObj
     auto opened = std::make_unique<FileObject>();
     opened->path = params.path;
     if ((params.flags & ObjLibOpenNoIO) == 0) {
+        // Descriptors name any file they like, and opening a pipe would wait for its writer.
+        if (FileData data; File_GetData(params.path, &data) == 0 && data.type == FileType::Other) {
+            return ObjLib_MakeErrnoError(ESPIPE);
+        }
         AIOHandle* file;
         const ObjLibError error = ObjLib_MakeAIOMgrError(
             AIOMgr_OpenWithRetry(&file, params.path, params.flags, params.action, params.aioMgrName,

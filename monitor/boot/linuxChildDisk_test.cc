@@ -14,8 +14,9 @@ class LinuxChildDisk : public DiskTest {
   protected:
     std::string SumOf(const std::string& name) {
         std::string bytes(kSectors * DISKLIB_SECTOR_SIZE, '\0');
-        EXPECT_EQ(DiskLib_Read(Open(name, kReadOnly | OPEN_REPAIR).get(), 0, kSectors, bytes.data()),
-                  DISKLIB_SUCCESS);
+        EXPECT_EQ(
+            DiskLib_Read(Open(name, kReadOnly | OPEN_REPAIR).get(), 0, kSectors, bytes.data()),
+            DISKLIB_SUCCESS);
         WriteFile("raw", bytes);
         return Shell("md5sum <raw");
     }
