@@ -128,7 +128,7 @@ bool ApplyPublishedSettings(const MACAdapter& adapter) {
 }
 
 // The database doesn't tell whose settings have changed; applying them again does no harm.
-void MACVmdbNicCallback() {
+void MACVmdbNicCallback(void*, std::span<const VmdbUpdate>) {
     for (const MACAdapter* adapter : macAdapters) {
         if (adapter != nullptr && adapter->vmdb != nullptr) {
             ApplyPublishedSettings(*adapter);
@@ -147,7 +147,7 @@ void WatchPublishedSettings(MACAdapter* adapter) {
     }
     for (const char* path :
          {"class/nic/bandwidthLimitKbps", "class/nic/packetLoss", "class/nic/latency"}) {
-        if (Vmdb_RegisterCallbackDefault(context, path, MACVmdbNicCallback) < 0) {
+        if (Vmdb_RegisterCallback(context, path, VMDB_CB_SUBTREE, MACVmdbNicCallback) < 0) {
             return;
         }
     }

@@ -178,17 +178,17 @@ bool IsAllowed(int index, AddressType type, const MACAddress& address, const cha
 VmdbError PublishInNode(VmdbCtx* context, const std::string& node, int index,
                         const std::string& address, const std::string& type, bool* found) {
     std::optional<std::string> value;
-    VmdbError error = Vmdb_AllocGet(context, node + "/class", &value);
+    VmdbError error = Vmdb_AllocGet(context, node + "class", &value);
     if (error < 0 || value != "nic") {
         return error;
     }
-    error = Vmdb_AllocGet(context, node + "/class/nic/ix", &value);
+    error = Vmdb_AllocGet(context, node + "class/nic/ix", &value);
     *found = error >= 0 && value == std::to_string(index);
     if (!*found) {
         return error;
     }
-    error = Vmdb_Set(context, node + "/class/nic/addressType", type);
-    return error < 0 ? error : Vmdb_Set(context, node + "/class/nic/address", address);
+    error = Vmdb_Set(context, node + "class/nic/addressType", type);
+    return error < 0 ? error : Vmdb_Set(context, node + "class/nic/address", address);
 }
 
 // An adapter that isn't published is no failure.

@@ -62,10 +62,11 @@ bool IsVersionSupported(int32_t version) {
 std::optional<std::string> Get(const PolicyContext* context, const std::string& path,
                                const char* absent) {
     std::optional<std::string> value;
-    if (context == nullptr || Vmdb_AllocGet(context->vmdb.get(), path, &value) < 0) {
+    const VmdbError read = context == nullptr ? VMDB_ERROR : Vmdb_AllocGet(context->vmdb.get(), path, &value);
+    if (read < 0) {
         return std::nullopt;
     }
-    return value && !value->empty() ? *std::move(value) : absent;
+    return read == VMDB_SUCCESS && value ? *std::move(value) : absent;
 }
 
 std::optional<bool> GetBool(const PolicyContext* context, const std::string& path, bool absent) {
@@ -248,7 +249,7 @@ PolicyError Policy_CreateState(const VmdbCtx* vmdb, const std::string& rootPath,
     if (ring != nullptr) {
         created->ring = *ring;
     }
-    VmdbError error = Vmdb_CloneCtx(vmdb, &created->vmdb);
+    VmdbError error = Vmdb_CloneCtx(vmdb, VMDB_CLONE_ALL, &created->vmdb);
     if (error < 0) {
         Log("%s: error cloning VMDB context: %d.\n", __func__, error);
         return PolicyError::IO;
@@ -460,11 +461,11 @@ PolicyError Policy_GetUSBDevAccess(const PolicyContext* context, uint32_t id, ui
             decision = allowedByKind || allowedByDefault;
             break;
         }
-        const auto vendor = GetInt(context, path + "/vendorID");
-        const auto product = GetInt(context, path + "/productID");
-        const auto family = GetInt(context, path + "/family");
-        const auto type = GetInt(context, path + "/type");
-        const auto allow = GetBool(context, path + "/allow", false);
+        const auto vendor = GetInt(context, path + "vendorID");
+        const auto product = GetInt(context, path + "productID");
+        const auto family = GetInt(context, path + "family");
+        const auto type = GetInt(context, path + "type");
+        const auto allow = GetBool(context, path + "allow", false);
         if (!vendor || !product || !family || !type || !allow) {
             return PolicyError::IO;
         }

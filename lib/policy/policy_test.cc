@@ -11,7 +11,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/policy/oqe.h"
-#include "lib/vmdb/vmdb.h"
+#include "qev/calls/vmdb.h"
 
 namespace {
 
@@ -41,9 +41,8 @@ class Policy : public testing::Test {
         ASSERT_TRUE(Dictionary_LoadFromBuffer(dict.get(), text, DictionaryKeep::Nothing));
         ASSERT_TRUE(ring == nullptr || Dictionary_Rekey(dict.get(), ring));
         ASSERT_TRUE(Dictionary_Write(dict.get(), file_));
-        std::unique_ptr<VmdbCtx> vmdb;
-        ASSERT_EQ(Vmdb_AllocCtx(&vmdb), VMDB_SUCCESS);
-        ASSERT_EQ(Policy_CreateState(vmdb.get(), "/policy/", config_, ring, &context_),
+        std::unique_ptr<VmdbCtx> vmdb = QEVVmdb_AllocCtx();
+        ASSERT_EQ(Policy_CreateState(vmdb.get(), QEVVmdb_GetVmPath() + "/mvm/policyState/val/", config_, ring, &context_),
                   PolicyError::Success);
         result_ = Policy_InitPolicies(context_.get(), &message_);
     }
@@ -185,7 +184,7 @@ TEST_F(Policy, DecidesWhichUSBDevicesMayConnect) {
     }
 
     // An element without a name doesn't make the list endless.
-    Open(kPolicy + std::string("policySet.usbDevices..x = 1\n"));
+    Open(kPolicy + std::string("policySet.usbDevices..x = 1\npolicySet.usbDevices..allow = 1\n"));
     bool isAllowed;
     EXPECT_EQ(Policy_GetUSBDevAccess(context_.get(), kDevice, 4, 1, &isAllowed),
               PolicyError::Success);

@@ -1,57 +1,94 @@
-// The tree database: a tree of this process alone, without clients, schema or callbacks. It holds
-// what the machine's policy needs.
-#include "lib/vmdb/vmdb.h"
+// The process's own tree database, with only the nodes that the built modules use, and the files
+// that are read into it. It has no clients, and so its contexts have no poll loop for callbacks.
+#include "qev/calls/vmdb.h"
 
 #include <algorithm>
-#include <cstring>
-#include <map>
-#include <string_view>
-#include <utility>
 
 #include "lib/dict/dictionary.h"
 #include "lib/file/fileLock.h"
+#include "lib/panic/panic.h"
+#include "lib/string/strUtil.h"
+#include "lib/vmdbschema/policyState.h"
 #include "lib/vmdbvmcfg/vmdbVmCfgUtil.h"
-#include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
-
-struct VmdbCtx {
-    std::string path;  // ends with "/"
-};
 
 namespace {
 
-struct NaturalOrder {  // "#2" before "#10"
-    bool operator()(const std::string& a, const std::string& b) const {
-        return strverscmp(a.c_str(), b.c_str()) < 0;
-    }
+using enum VmdbType;
+
+constexpr VmdbSchemaRow kMachine[] = {
+    {".."}, {""}, {"mvm"}, {"mvm/policyEffect"}, {"mvm/policyEffect/policyBlocked", Bool, "0"},
+    {"mvm/policyState"}, {"mvm/policyState/val"},
+    {"qev"}, {"qev/gosInstalledStatus", Enum, "unknown", "notFound|unknown"},
+    {"qev/cfgState"}, {"qev/cfgState/val"}, {"qev/cfgState/val/policy"},
+    {"qev/cfgState/val/policy/vm"}, {"qev/cfgState/val/policy/vm/setupComplete", Bool, "0"},
+    {"qev/cfgState/val/dev"}, {"qev/cfgState/val/dev/#"},
 };
-std::map<std::string, std::string, NaturalOrder> values;
+constexpr VmdbSchemaRow kDevice[] = {
+    {"class", OneOf}, {"class/nic"},
+    {"class/nic/ix", Int, "0"},
+    {"class/nic/addressType", Enum, "none", "none|static|generated|jyp"},
+    {"class/nic/address", Str},
+    {"class/nic/bandwidthLimitKbps"},
+    {"class/nic/bandwidthLimitKbps/incoming", Int, "-1"},
+    {"class/nic/bandwidthLimitKbps/outgoing", Int, "-1"},
+    {"class/nic/packetLoss"},
+    {"class/nic/packetLoss/incoming"},
+    {"class/nic/packetLoss/incoming/millirate", Int, "0"},
+    {"class/nic/packetLoss/incoming/numPackets", Int, "0"},
+    {"class/nic/packetLoss/outgoing"},
+    {"class/nic/packetLoss/outgoing/millirate", Int, "0"},
+    {"class/nic/packetLoss/outgoing/numPackets", Int, "0"},
+    {"class/nic/latency"},
+    {"class/nic/latency/incoming", Int, "-1"},
+    {"class/nic/latency/outgoing", Int, "-1"},
+};
+// The policy modules use these besides the nodes of VmSchema_DeclarePolicyState.
+constexpr VmdbSchemaRow kFurtherPolicy[] = {
+    {"metadata/status", Str}, {"metadata/devices"}, {"metadata/devices/#"},
+    {"metadata/devices/#/lastConnected", Bool, "0"}, {"metadata/devices/#/lastAccess", Bool, "1"},
+    {"policySet/devices"}, {"policySet/devices/#"}, {"policySet/devices/#/allow", Bool, "1"},
+    {"policySet/thinPrint"}, {"policySet/thinPrint/enabled", Bool, "0"},
+};
 
-// Whole, with one "/" at the end.
-std::string Resolve(const VmdbCtx* context, const std::string& path) {
-    std::string whole = path.starts_with('/') ? path : context->path + path;
-    if (!whole.ends_with('/')) {
-        whole += '/';
-    }
-    return whole;
+void DeclareMachine(VmdbSchemaCursor* cursor) {
+    VmdbSchema_Enter(cursor, "vm/#");
+    VmdbSchema_DeclareNodes(cursor, kMachine);
+    VmdbSchema_Enter(cursor, "qev/cfgState/val/dev/#");
+    VmdbSchema_DeclareNodes(cursor, kDevice);
+    VmdbSchema_Leave(cursor);
+    VmdbSchema_Enter(cursor, "mvm/policyState/val");
+    VmSchema_DeclarePolicyState(cursor);
+    VmdbSchema_DeclareNodes(cursor, kFurtherPolicy);
+    VmdbSchema_Leave(cursor);
+    VmdbSchema_Leave(cursor);
 }
 
-// The entries of a policy file and no others: a schema would tell.
-bool HasNode(std::string_view key) {
-    return key.starts_with("header.") || key.starts_with("metadata.") ||
-           key.starts_with("policySet.");
+VmdbDb* TheDb() {
+    static VmdbDb* const db = [] {
+        std::unique_ptr<VmdbDb> created = Vmdb_AllocDb();
+        VERIFY(VmdbSchema_Run(created.get(), DeclareMachine) >= 0);
+        return created.release();
+    }();
+    return db;
 }
 
-std::string KeyToPath(std::string_view key) {
-    std::string path;
-    bool inArray = false;
+// Skips an entry that has no node or no text.
+VmdbError StoreEntry(VmdbCtx* context, std::string path, std::string_view key, std::string text) {
+    VmdbDb* const db = Vmdb_GetDb(context);
     while (!key.empty()) {
         const std::string_view part = key.substr(0, key.find('.'));
         key.remove_prefix(std::min(part.size() + 1, key.size()));
-        path += (inArray ? "#" : "") + std::string(part) + "/";
-        inArray = part == "devices" || part == "usbDevices";
+        path += (VmdbDb_IsSchemaPath(db, path + "#/") ? "#" : "") + std::string(part) + "/";
     }
-    return path;
+    VmdbSchemaInfo node;
+    if (text.empty() || VmdbDb_GetSchemaInfo(db, path, &node) < 0 || node.type == None) {
+        return VMDB_SUCCESS;
+    }
+    if (const auto flag = Dictionary_StringToBool(text); node.type == Bool && flag) {
+        return Vmdb_SetBool(context, path, *flag);
+    }
+    return Vmdb_Set(context, path, text);
 }
 
 std::string PathToKey(std::string path) {
@@ -65,98 +102,39 @@ std::string PathToKey(std::string path) {
 
 }  // namespace
 
-PENDING const char* Vmdb_GetErrorText(VmdbError error) {
-    switch (error) {
-        case VMDB_SUCCESS:
-            return "OK";
-        case VMDB_FALSE:
-            return "False";
-        case VMDB_NO_SCHEMA:
-            return "Schema path not found";
-        case VMDB_BAD_ARGUMENT:
-            return "Invalid argument";
-        default:
-            return "VMDB failure";
-    }
-}
-
 PENDING std::string QEVVmdb_GetVmPath() { return "/vm/#_QEV"; }
 PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
-    return std::unique_ptr<VmdbCtx>(new VmdbCtx{QEVVmdb_GetVmPath() + "/"});
-}
-
-PENDING VmdbError Vmdb_AllocCtx(std::unique_ptr<VmdbCtx>* context) {
-    context->reset(new VmdbCtx{"/"});
-    return VMDB_SUCCESS;
-}
-PENDING void Vmdb_FreeCtx(VmdbCtx* context) { delete context; }
-PENDING VmdbError Vmdb_CloneCtx(const VmdbCtx* context, std::unique_ptr<VmdbCtx>* clone) {
-    clone->reset(new VmdbCtx(*context));
-    return VMDB_SUCCESS;
-}
-PENDING VmdbError Vmdb_SetCurrentPath(VmdbCtx* context, const std::string& path) {
-    context->path = Resolve(context, path);
-    return VMDB_SUCCESS;
-}
-
-PENDING VmdbError Vmdb_AllocGet(VmdbCtx* context, const std::string& path,
-                                std::optional<std::string>* value) {
-    const auto found = values.find(Resolve(context, path));
-    *value = found == values.end() ? std::nullopt : std::optional(found->second);
-    return VMDB_SUCCESS;
-}
-PENDING VmdbError Vmdb_Set(VmdbCtx* context, const std::string& path, const std::string& value) {
-    values[Resolve(context, path)] = value;
-    return VMDB_SUCCESS;
-}
-PENDING VmdbError Vmdb_Unset(VmdbCtx* context, const std::string& path) {
-    const std::string root = Resolve(context, path);
-    std::erase_if(values, [&root](const auto& node) { return node.first.starts_with(root); });
-    return VMDB_SUCCESS;
-}
-
-PENDING VmdbError Vmdb_GetNextSibling(VmdbCtx* context, const std::string& path,
-                                      std::string* next) {
-    const std::string from = Resolve(context, path);
-    const std::string array = from.substr(0, from.rfind('/', from.size() - 2) + 1);
-    for (const auto& [node, value] : values) {
-        if (node.starts_with(array + "#")) {
-            const std::string element = node.substr(0, node.find('/', array.size()) + 1);
-            if (element != array + "#/" &&
-                (from == array + "#/" || strverscmp(element.c_str(), from.c_str()) > 0)) {
-                *next = element.substr(0, element.size() - 1);
-                return VMDB_SUCCESS;
-            }
-        }
+    std::unique_ptr<VmdbCtx> context;
+    if (Vmdb_AllocCtx(TheDb(), "U:qev", &context) < 0 ||
+        Vmdb_SetCurrentPath(context.get(), QEVVmdb_GetVmPath()) < 0) {
+        return nullptr;
     }
-    return VMDB_FALSE;
-}
-
-PENDING VmdbError Vmdb_RegisterCallbackDefault(VmdbCtx*, const std::string&, VmdbCallbackFn) {
-    return VMDB_SUCCESS;
+    return context;
 }
 
 PENDING VmdbError VmdbVmCfgUtil_ReadFile(VmdbCtx* context, const std::string& path,
                                          const std::string& file, const KeySafeUserRing* ring) {
     const DictionaryPtr dict = Dictionary_Create();
     if (!Dictionary_LoadMsgs(dict.get(), file.c_str(), nullptr)) {
-        return VMDB_LOAD_FAILED;
+        return VMDB_FILE_NOT_FOUND;
     }
     if (!Dictionary_Unlock(dict.get(), nullptr, ring, nullptr)) {
-        return VMDB_UNLOCK_FAILED;
+        return VMDB_NEEDS_KEY;
     }
-    const std::string root = Resolve(context, path);
-    static_cast<void>(Vmdb_Unset(context, root));
+    std::string root;
+    VMDB_TRY(Vmdb_GetAbsPath(context, path, &root));
+    VMDB_TRY(Vmdb_Unset(context, root));
+    VmdbError error = VMDB_SUCCESS;
     Dictionary_Iterate(
         dict.get(),
-        [&root](const std::string& name, const std::string& text, int) {
-            if (HasNode(name)) {
-                values[root + KeyToPath(name)] = text;
+        [&](const std::string& name, const std::string& text, int) {
+            if (error >= 0) {
+                error = StoreEntry(context, root, name, text);
             }
             return true;
         },
         false);
-    return VMDB_SUCCESS;
+    return error;
 }
 
 PENDING VmdbError VmdbVmCfgUtil_WriteFile(VmdbCtx* context, const std::string& path,
@@ -166,30 +144,35 @@ PENDING VmdbError VmdbVmCfgUtil_WriteFile(VmdbCtx* context, const std::string& p
     if ((flags & VMDB_FILE_LOCK) != 0) {
         lock = FileLock_Lock(file, FileLockMode::Exclusive, 3500, nullptr, nullptr);
         if (lock == nullptr) {
-            return VMDB_LOCK_FAILED;
+            return VMDB_MESSAGE;
         }
     }
     const DictionaryPtr dict = Dictionary_Create();
     if (!Dictionary_LoadMsgs(dict.get(), file.c_str(), nullptr)) {
-        return VMDB_LOAD_FAILED;
+        return VMDB_FILE_NOT_FOUND;
     }
     if (!Dictionary_Unlock(dict.get(), nullptr, ring, nullptr) ||
         ((flags & VMDB_FILE_ENCRYPTED) != 0 && !Dictionary_IsEncrypted(dict.get()))) {
-        return VMDB_UNLOCK_FAILED;
+        return VMDB_NEEDS_KEY;
     }
     if ((flags & VMDB_FILE_REWRITE) != 0) {
         for (const char* prefix : {"header.", "metadata.", "policySet."}) {
             Dictionary_UnsetByPrefix(dict.get(), prefix);
         }
     }
-    const std::string root = Resolve(context, path);
-    for (const auto& [node, value] : values) {
-        if (node.starts_with(root)) {
+    std::string root;
+    VMDB_TRY(Vmdb_GetAbsPath(context, path, &root));
+    const auto write = [&](const std::string& node) {
+        std::optional<std::string> value;
+        const VmdbError read = Vmdb_AllocGet(context, node, &value);
+        if (read == VMDB_SUCCESS && value) {
             const std::string key = PathToKey(node.substr(root.size()));
             const bool plain = key.starts_with("metadata.unlock.");  // read without a key
-            Dictionary_Set(dict.get(), DictionaryValue::String(value.c_str()),
+            Dictionary_Set(dict.get(), DictionaryValue::String(value->c_str()),
                            plain ? CfgSection::Plain : CfgSection::Current, key);
         }
-    }
+        return read;
+    };
+    VMDB_TRY(Vmdb_Walk(context, root, write, VmdbOrder::ParentsFirst));
     return Dictionary_WriteMsgs(dict.get(), file, nullptr) ? VMDB_SUCCESS : VMDB_ERROR;
 }

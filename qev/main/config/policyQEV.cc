@@ -80,7 +80,7 @@ void SuspendForViolation() {
 }
 
 // The server has changed the policy.
-void PolicyQEVCheckPolicies() {
+void PolicyQEVCheckPolicies(void*, std::span<const VmdbUpdate>) {
     if (!Policy_IsRestrictedVM(policyContext.get())) {
         return;
     }
@@ -256,7 +256,7 @@ bool LoadPolicy() {
 
 bool PolicyQEVRegisterCallbacks() {
     const std::string path = std::string(kPolicyStatePath) + "policySet/";
-    if (Vmdb_RegisterCallbackDefault(vmdb.get(), path, PolicyQEVCheckPolicies) < 0) {
+    if (Vmdb_RegisterCallback(vmdb.get(), path, VMDB_CB_SUBTREE, PolicyQEVCheckPolicies) < 0) {
         Log("%s: Failed to register for callback on path: %s\n", __func__, path.c_str());
         return false;
     }

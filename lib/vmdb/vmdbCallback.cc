@@ -1,0 +1,155 @@
+// Callbacks: their registration, how a commit queues its changes on them, and their delivery.
+#include <utility>
+
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/vmdb/vmdbInt.h"
+
+namespace {
+
+void Wake(const VmdbCtx* context) {
+    if (context->workEntry != nullptr) {
+        WQPoolSignal(context->workEntry.get());
+    }
+}
+
+// Takes what the next call gets. False when no call is due.
+bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxParams* params) {
+    const VmdbCtx* context = callback->context;
+    const VmdbLockScope locked(context);
+    if (!callback->pending || callback->removed ||
+        (context->holdCount > 0 && (callback->flags & VMDB_CB_HOLDABLE))) {
+        return false;
+    }
+    *params = context->params;
+    batch->clear();
+    auto& queue = callback->updates;
+    if (!queue.empty()) {
+        const auto range = VmdbSubtree(
+            queue, VmdbUtil_Ancestor(queue.begin()->first, VmdbUtil_Depth(callback->path)));
+        for (auto& [path, update] : range) {
+            batch->push_back(std::move(update));
+        }
+        queue.erase(range.begin(), range.end());
+    }
+    callback->pending = !queue.empty();
+    return true;
+}
+
+}  // namespace
+
+void VmdbDbNotifyUpdates(const VmdbCtx* committer, std::span<const VmdbUpdate> updates) {
+    for (const VmdbUpdate& update : updates) {
+        if (update.action == VmdbAction::Get) {
+            continue;
+        }
+        const bool commandUnset =
+            update.action == VmdbAction::Unset && !VmdbUtil_FindCmdArray(update.path).empty();
+        committer->db->callbacks.ForEachMatch(update.path, [&](VmdbCallback* callback, bool exact) {
+            if ((commandUnset && !(callback->flags & VMDB_CB_CMD_UNSETS)) ||
+                (!exact && !(callback->flags & VMDB_CB_SUBTREE)) ||
+                (callback->context == committer && committer->params.ignoreOwnCommits)) {
+                return;
+            }
+            if (callback->flags & VMDB_CB_UPDATES) {
+                callback->updates[update.path] = update;
+            }
+            if (!std::exchange(callback->pending, true)) {
+                Wake(callback->context);
+            }
+        });
+    }
+    for (const VmdbCtx* context : committer->db->waiting) {
+        Wake(context);
+    }
+}
+
+bool VmdbCtxFireCallbacks(VmdbCtx* context) {
+    // A callback may free the context or remove registrations.
+    const std::shared_ptr<VmdbCtx> keptAlive = context->shared_from_this();
+    VmdbLockScope locked(context);
+    const auto registrations = context->registrations;
+    locked.Release();
+
+    std::vector<VmdbUpdate> batch;
+    VmdbCtxParams params;
+    for (const auto& callback : std::views::reverse(registrations)) {
+        while (TakeBatch(callback.get(), &batch, &params)) {
+            if (params.dispatch != nullptr) {
+                params.dispatch(params.clientData, callback->function, batch);
+            } else {
+                callback->function(params.clientData, batch);
+            }
+            if (!(callback->flags & VMDB_CB_UPDATES)) {
+                break;
+            }
+        }
+    }
+    const VmdbLockScope lockedAgain(context);
+    return context->self != nullptr;
+}
+
+VmdbError Vmdb_RegisterCallback(VmdbCtx* context, std::string_view path, uint32_t flags,
+                                VmdbCallbackFn callback) {
+    const VmdbLockScope locked(context);
+    const auto whole = VmdbUtil_JoinPath(context->currentPath, path);
+    if (!whole || VmdbDbLookupSchema(context->db, *whole) == nullptr) {
+        const VmdbError error = whole ? VMDB_NO_SCHEMA : VMDB_BAD_PATH;
+        Warning("Vmdb_RegisterCallback failed: %s (%s)\n", std::string(path).c_str(),
+                Vmdb_GetErrorText(error));
+        return error;
+    }
+    context->registrations.emplace_back(new VmdbCallback{context, *whole, flags, callback});
+    context->db->callbacks.Add(*whole, context->registrations.back().get());
+    return VMDB_SUCCESS;
+}
+
+VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path,
+                                  VmdbCallbackFn callback) {
+    const VmdbLockScope locked(context);
+    const auto whole = VmdbUtil_JoinPath(context->currentPath, path);
+    if (!whole) {
+        return VMDB_BAD_PATH;
+    }
+    auto& list = context->registrations;
+    for (auto at = list.end(); at != list.begin();) {
+        VmdbCallback* const entry = (--at)->get();
+        if (entry->path == *whole && entry->function == callback) {
+            entry->removed = true;
+            context->db->callbacks.Remove(*whole, entry);
+            list.erase(at);
+            return VMDB_SUCCESS;
+        }
+    }
+    return VMDB_FALSE;
+}
+
+VmdbError Vmdb_SetCtxPoll(VmdbCtx* context, std::shared_ptr<VmdbOnPoll> poll) {
+    std::unique_ptr<WQPollEntry> entry;
+    if (poll != nullptr) {
+        const auto deliver = [weak = context->weak_from_this()] {
+            if (const std::shared_ptr<VmdbCtx> alive = weak.lock()) {
+                VmdbCtxFireCallbacks(alive.get());
+            }
+        };
+        VMDB_TRY(WQPoolAllocPoll(poll, deliver, &entry));
+    }
+    const VmdbLockScope locked(context);
+    context->workEntry.swap(entry);
+    Wake(context);  // changes may be queued already
+    return VMDB_SUCCESS;
+}
+
+std::shared_ptr<VmdbOnPoll> Vmdb_GetCtxPoll(const VmdbCtx* context) {
+    const VmdbLockScope locked(context);
+    return context->workEntry != nullptr ? WQPoolGetEntryPoll(context->workEntry.get()) : nullptr;
+}
+
+void Vmdb_HoldCallbacks(VmdbCtx* context, VmdbHold hold) {
+    const VmdbLockScope locked(context);
+    context->holdCount += hold == VmdbHold::Hold ? 1 : -1;
+    VERIFY(context->holdCount >= 0);
+    if (context->holdCount == 0) {
+        Wake(context);
+    }
+}

@@ -1,0 +1,215 @@
+// The database: its life, and its schema tree.
+#include <algorithm>
+#include <cstdlib>
+
+#include "lib/log/log.h"
+#include "lib/misc/encoding/base64.h"
+#include "lib/panic/panic.h"
+#include "lib/vmdb/vmdbInt.h"
+
+namespace {
+
+constexpr uint32_t kDbLockRank = 0xf0005550;
+constexpr size_t kLoggedValueLength = 80;
+
+VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, VmdbValue value) {
+    const auto verdict = [](bool fits) { return fits ? VMDB_SUCCESS : VMDB_TYPE_MISMATCH; };
+    const std::string text(value.value_or(""));
+    if (text.find('\0') != std::string::npos) {
+        return VMDB_TYPE_MISMATCH;
+    }
+    switch (node.type) {
+        case VmdbType::None:
+            return verdict(!value);
+        case VmdbType::Str:
+            return VMDB_SUCCESS;
+        case VmdbType::Int: {
+            char* end;
+            strtoll(text.c_str(), &end, 10);
+            return verdict(end != text.c_str());
+        }
+        case VmdbType::Bool:
+            return verdict(text == "0" || text == "1");
+        case VmdbType::Enum:
+            return verdict(value && std::ranges::count(node.choices, text) != 0);
+        case VmdbType::Xref:
+            return verdict(!value || VmdbUtil_SamePath(VmdbUtil_SchemaPath(text), node.xrefTarget));
+        case VmdbType::OneOf:
+            return verdict(text.empty() ||
+                           (text.find('/') == std::string::npos &&
+                            db->schema.contains(std::string(node.path) + text + "/")));
+        case VmdbType::Bin:
+            return verdict(Base64_IsValid(text));
+    }
+    return VMDB_BAD_TYPE;
+}
+
+bool Agree(const VmdbSchemaInfo& a, const VmdbSchemaInfo& b) {
+    return a.type == b.type && a.defaultValue.value_or("") == b.defaultValue.value_or("") &&
+           a.sourceRoot == b.sourceRoot && a.derivedRoot == b.derivedRoot &&
+           a.xrefTarget == b.xrefTarget && a.choices == b.choices;
+}
+
+enum class Declaring { Add, VerifyOnly };
+
+VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info, Declaring mode) {
+    VmdbSchemaNode node{info, path, VmdbUtil_Depth(path)};
+    if (node.type == VmdbType::Xref) {
+        node.xrefTarget = VmdbUtil_RelPathKeepLast(info.xrefTarget, path).value_or("");
+        if (node.xrefTarget.ends_with('/')) {
+            node.xrefTarget.pop_back();
+        }
+        if (node.xrefTarget.empty()) {
+            return VMDB_BAD_ARGUMENT;
+        }
+    }
+    if (const auto found = db->schema.find(path); found != db->schema.end()) {
+        if (!Agree(found->second, node)) {
+            return VMDB_SCHEMA_MISMATCH;
+        }
+        return mode == Declaring::Add ? VMDB_FALSE : VMDB_SUCCESS;
+    }
+    const auto parent = db->schema.find(VmdbUtil_ParentPath(path));
+    if (mode == Declaring::VerifyOnly || parent == db->schema.end()) {
+        return VMDB_NO_SCHEMA;
+    }
+    node.oneOf = parent->second.type == VmdbType::OneOf ? &parent->second : parent->second.oneOf;
+    VMDB_TRY(VmdbDbCheckDataType(db, node, path, node.defaultValue));
+    auto& [key, stored] = *db->schema.emplace(path, std::move(node)).first;
+    stored.path = key;
+    return VMDB_SUCCESS;
+}
+
+VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
+                        Declaring mode) {
+    if (!path.starts_with('/') || !path.ends_with('/')) {
+        return VMDB_BAD_ARGUMENT;
+    }
+    const VmdbLockScope locked(db);
+    const VmdbError result = Declare(db, path, info, mode);
+    if (result < 0) {
+        Log("VmdbAddSchema failed: path: %s\n", std::string(path).c_str());
+    }
+    return result;
+}
+
+}  // namespace
+
+std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
+    std::unique_ptr<VmdbDb> db(new VmdbDb);
+    db->lock.reset(MXUser_CreateRecLock("vmdbDbLock", kDbLockRank));
+    db->schema["/"].path = "/";
+    VERIFY(VmdbSchema_Run(db.get(), VmdbDb_DeclareBuiltinSchema) >= 0);
+    return db;
+}
+
+void Vmdb_ReleaseDb(VmdbDb* db) {
+    if (--db->refCount == 0) {
+        db->policy.reset();  // first, since it may have a context
+        delete db;
+    }
+}
+
+void Vmdb_SetSecPolicy(VmdbDb* db, std::shared_ptr<VmdbSecPolicy> policy) {
+    const VmdbLockScope locked(db);
+    VERIFY(policy != nullptr && db->policy == nullptr);
+    db->policy = std::move(policy);
+}
+
+std::string VmdbLoggedValue(const VmdbSchemaNode* node, VmdbValue value) {
+    if (node != nullptr && node->secret) {
+        return "(hidden)";
+    }
+    const std::string_view text = value.value_or("");
+    return std::string(text.substr(0, kLoggedValueLength)) +
+           (text.size() > kLoggedValueLength ? "..." : "");
+}
+
+const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path) {
+    const auto found = db->schema.find(VmdbUtil_SchemaPath(path));
+    return found == db->schema.end() ? nullptr : &found->second;
+}
+
+VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
+                              VmdbValue value) {
+    const VmdbError result = CheckType(db, node, value);
+    if (result < 0) {
+        Warning("VmdbDbCheckDataType failed for path=%s and value=%s: (%d) %s\n",
+                std::string(path).c_str(), VmdbLoggedValue(&node, value).c_str(), result,
+                Vmdb_GetErrorText(result));
+    }
+    return result;
+}
+
+VmdbError VmdbAddSchema(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info) {
+    return DeclareAndLog(db, path, info, Declaring::Add);
+}
+
+VmdbError VmdbDb_CheckSchema(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info) {
+    return DeclareAndLog(db, path, info, Declaring::VerifyOnly);
+}
+
+VmdbError VmdbDb_GetSchemaInfo(VmdbDb* db, std::string_view path, VmdbSchemaInfo* info) {
+    const VmdbLockScope locked(db);
+    const VmdbSchemaInfo* node = VmdbDbLookupSchema(db, path);
+    *info = node != nullptr ? *node : VmdbSchemaInfo();
+    return node != nullptr ? VMDB_SUCCESS : VMDB_NO_SCHEMA;
+}
+
+bool VmdbDb_IsSchemaPath(VmdbDb* db, std::string_view path) {
+    const VmdbLockScope locked(db);
+    return VmdbDbLookupSchema(db, path) != nullptr;
+}
+
+VmdbError VmdbDb_CheckSchemaAccess(VmdbDb* db, std::string_view path, uint32_t flags) {
+    VmdbSchemaInfo info;
+    VMDB_TRY(VmdbDb_GetSchemaInfo(db, path, &info));
+    return (info.flags & flags) != 0 ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
+}
+
+VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_view source) {
+    const VmdbLockScope locked(db);
+    const std::optional<std::string> root = VmdbUtil_JoinPath(path, source);
+    if (!root || path.starts_with(*root)) {
+        return VMDB_BAD_PATH;
+    }
+    if (!db->schema.contains(*root)) {
+        return VMDB_NO_SCHEMA;
+    }
+    // The copies may sort right behind the originals, so the end of the range isn't taken ahead.
+    for (auto at = db->schema.find(*root); at != db->schema.end() && at->first.starts_with(*root);
+         ++at) {
+        const std::string copy = std::string(path) + at->first.substr(root->size());
+        VmdbSchemaInfo info = at->second;
+        if (info.type == VmdbType::Xref) {
+            info.xrefTarget = VmdbUtil_JoinPath(at->first, info.xrefTarget).value_or("");
+        }
+        info.sourceRoot = VmdbUtil_RelPath(*root, copy).value_or("");
+        info.derivedRoot = VmdbUtil_RelPath(path, copy).value_or("");
+        if (copy.size() > kVmdbMaxPathLength || info.sourceRoot.empty()) {
+            return VMDB_BAD_PATH;
+        }
+        VMDB_TRY(VmdbAddSchema(db, copy, info));
+    }
+    return VMDB_SUCCESS;
+}
+
+std::optional<std::string> VmdbSourcePath(const VmdbNode& node) {
+    const auto source = VmdbUtil_JoinPath(node.path, node.schema->sourceRoot);
+    const auto root = VmdbUtil_JoinPath(node.path, node.schema->derivedRoot);
+    return source && root ? VmdbUtil_JoinPath(*source, node.path.substr(root->size()))
+                          : std::nullopt;
+}
+
+void VmdbDb_SetSchemaFlags(VmdbDb* db, std::string_view path, uint32_t flags) {
+    const VmdbLockScope locked(db);
+    for (auto& [key, node] : VmdbSubtree(db->schema, path)) {
+        node.flags = flags;
+    }
+}
+
+size_t VmdbDb_Count(VmdbDb* db, std::string_view path, VmdbTree tree) {
+    const VmdbLockScope locked(db);
+    return tree == VmdbTree::Schema ? std::ranges::distance(VmdbSubtree(db->schema, path))
+                                    : std::ranges::distance(VmdbSubtree(db->tuples, path));
+}

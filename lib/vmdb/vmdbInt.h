@@ -1,0 +1,131 @@
+// The records of the tree database, for its own files and those that extend it.
+//
+// Paths here are absolute and end with "/". Calls need the database's lock unless they say
+// otherwise.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <ranges>
+
+#include "lib/lock/userLock.h"
+#include "lib/vmdb/pathTree.h"
+#include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdb/vmdbSecPolicy.h"
+#include "lib/vmdb/wqPool.h"
+
+// In the order of unsigned bytes, in which every subtree is one range.
+template <typename Value>
+using VmdbPathMap = std::map<std::string, Value, std::less<>>;
+
+template <typename Map>
+auto VmdbSubtree(Map& map, std::string_view path) {
+    return std::ranges::subrange(map.lower_bound(path), map.lower_bound(VmdbUtil_SubtreeEnd(path)));
+}
+
+struct VmdbSchemaNode : VmdbSchemaInfo {
+    std::string_view path;  // its key
+    size_t depth = 0;
+    const VmdbSchemaNode* oneOf = nullptr;  // the nearest ONEOF node above
+};
+
+// A node that has been written. It stays when the node is unset, so that transactions notice.
+struct VmdbTuple {
+    uint64_t generation = 0;  // the number of changes
+    bool isSet = false;
+    std::optional<std::string> value;
+};
+
+// What a transaction knows of a node.
+struct VmdbPending {
+    VmdbAction action = VmdbAction::Get;
+    VmdbTuple tuple;  // with the generation of the first touch
+    bool localOnly = false;
+    bool readFirst = false;
+};
+
+struct VmdbCallback {
+    VmdbCtx* context;
+    std::string path;
+    uint32_t flags;
+    VmdbCallbackFn function;
+    bool pending = false;
+    bool removed = false;
+    VmdbPathMap<VmdbUpdate> updates;
+};
+
+struct VmdbDb {
+    std::unique_ptr<MXUserRecLock> lock;  // guards all below but the count
+    std::atomic<int> refCount = 1;
+    VmdbPathMap<VmdbSchemaNode> schema;
+    VmdbPathMap<VmdbTuple> tuples;
+    PathTree<VmdbCallback*> callbacks;
+    std::vector<VmdbCtx*> waiting;  // in Vmdb_WaitForValue: every commit wakes them
+    uint64_t nextIndex = 0;
+    std::shared_ptr<VmdbSecPolicy> policy;
+};
+
+// Guarded by the database's lock.
+struct VmdbCtx : std::enable_shared_from_this<VmdbCtx> {
+    VmdbDb* db = nullptr;
+    std::unique_ptr<VmdbDb> dbReference;  // null in a context that the database itself owns
+    std::shared_ptr<VmdbCtx> self;        // null once it is freed; a delivery may still hold it
+    std::optional<std::string> user;
+    VmdbCtxParams params;
+    std::string currentPath = "/";
+    bool holdsLock = false;
+
+    bool inTransaction = false;
+    bool dirty = false;  // the transaction has written
+    VmdbPathMap<VmdbPending> pending;
+
+    std::vector<std::shared_ptr<VmdbCallback>> registrations;  // oldest first
+    std::unique_ptr<WQPollEntry> workEntry;
+    int holdCount = 0;
+};
+
+struct VmdbLockScope : RecLockScope {
+    explicit VmdbLockScope(const VmdbDb* db) : RecLockScope(db->lock.get()) {}
+    explicit VmdbLockScope(const VmdbCtx* context) : VmdbLockScope(context->db) {}
+};
+
+// A node of the tree with its declaration.
+struct VmdbNode {
+    std::string path;
+    const VmdbSchemaNode* schema = nullptr;
+};
+
+// ---- Schema ----------------------------------------------------------------------------------
+
+const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path);  // or null
+VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
+                              VmdbValue value);
+void VmdbDb_DeclareBuiltinSchema(VmdbSchemaCursor* cursor);
+// The path in the original that a derived node stands for. Empty when that is too long.
+std::optional<std::string> VmdbSourcePath(const VmdbNode& node);
+// A value as the log may show it: cut short, or hidden. `node` may be null.
+std::string VmdbLoggedValue(const VmdbSchemaNode* node, VmdbValue value);
+
+// ---- Commits and callbacks -------------------------------------------------------------------
+
+enum class VmdbOrigin {
+    Local,
+    Peer,  // a subscriber, whom the flags of the schema bind
+};
+// Checks all updates, then applies all of them in their order. Takes the lock.
+VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> updates,
+                              VmdbOrigin origin);
+void VmdbDbNotifyUpdates(const VmdbCtx* committer, std::span<const VmdbUpdate> updates);
+
+// ---- Contexts --------------------------------------------------------------------------------
+
+// Joins the path to the current one and follows cross references. With VMDB_NO_SCHEMA the node
+// still has its path.
+VmdbError VmdbCtxResolve(VmdbCtx* context, std::string_view path, VmdbNode* node);
+VmdbError VmdbCtxCheckAccess(const VmdbCtx* context, std::string_view path, VmdbAction action);
+// Reads through the open transaction, without a look at ONEOF nodes. VMDB_FALSE for a default.
+VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
+                          std::optional<std::string>* value);
+// The open transaction's record of a path, made from the committed state at the first touch.
+VmdbPending& VmdbCtxTouch(VmdbCtx* context, const std::string& path);
+bool VmdbDbElementExists(const VmdbCtx* context, std::string_view path);
