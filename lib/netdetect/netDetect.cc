@@ -88,7 +88,7 @@ std::optional<NetDetectConfig> NetDetect_LoadUsingVmdb(const VmdbCtx* context,
     NetDetectConfig config;
     if (context == nullptr) {
         NetDetect_Log(Errors, "ND: %s: invalid arguments.\n", __func__);
-    } else if (Vmdb_CloneCtx(context, &config.vmdb) < 0) {
+    } else if (Vmdb_CloneCtx(context, VMDB_CLONE_ALL, &config.vmdb) < 0) {
         NetDetect_Log(Errors, "ND: %s: failed to clone VMDB ctx.\n", __func__);
     } else if (Vmdb_SetCurrentPath(config.vmdb.get(), path) < 0) {
         NetDetect_Log(Errors, "ND: %s: failed to set input VMDB path in new context.\n", __func__);

@@ -62,7 +62,8 @@ bool IsVersionSupported(int32_t version) {
 std::optional<std::string> Get(const PolicyContext* context, const std::string& path,
                                const char* absent) {
     std::optional<std::string> value;
-    const VmdbError read = context == nullptr ? VMDB_ERROR : Vmdb_AllocGet(context->vmdb.get(), path, &value);
+    const VmdbError read =
+        context == nullptr ? VMDB_ERROR : Vmdb_AllocGet(context->vmdb.get(), path, &value);
     if (read < 0) {
         return std::nullopt;
     }

@@ -42,7 +42,8 @@ class Policy : public testing::Test {
         ASSERT_TRUE(ring == nullptr || Dictionary_Rekey(dict.get(), ring));
         ASSERT_TRUE(Dictionary_Write(dict.get(), file_));
         std::unique_ptr<VmdbCtx> vmdb = QEVVmdb_AllocCtx();
-        ASSERT_EQ(Policy_CreateState(vmdb.get(), QEVVmdb_GetVmPath() + "/mvm/policyState/val/", config_, ring, &context_),
+        ASSERT_EQ(Policy_CreateState(vmdb.get(), QEVVmdb_GetVmPath() + "/mvm/policyState/val/",
+                                     config_, ring, &context_),
                   PolicyError::Success);
         result_ = Policy_InitPolicies(context_.get(), &message_);
     }

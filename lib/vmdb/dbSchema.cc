@@ -7,37 +7,63 @@ namespace {
 using enum VmdbType;
 
 constexpr VmdbSchemaRow kTop[] = {
-    {"db"}, {"db/connection"}, {"db/connection/#"},
+    {"db"},
+    {"db/connection"},
+    {"db/connection/#"},
     {"db/connection/#/lastError", Int, "0"},
-    {"db/connection/#/tag", Str}, {"db/connection/#/user", Str},
+    {"db/connection/#/tag", Str},
+    {"db/connection/#/user", Str},
     {.path = "db/connection/#/rmtDb", .type = Xref, .target = "/rmtDb/#/"},
     {"db/connection/#/type", OneOf},
-    {"db/connection/#/type/sub"}, {"db/connection/#/type/pub"},
-    {"rmtDb"}, {"rmtDb/#"},
+    {"db/connection/#/type/sub"},
+    {"db/connection/#/type/pub"},
+    {"rmtDb"},
+    {"rmtDb/#"},
 };
 constexpr VmdbSchemaRow kMountState[] = {
-    {""}, {"val"}, {"val/path"}, {"val/path/#"},
-    {"val/path/#/present", Bool, "1"}, {"val/path/#/local", Str},
-    {"req"}, {"req/#"}, {"req/#/status", OneOf}, {"req/#/status/done"},
+    {""},
+    {"val"},
+    {"val/path"},
+    {"val/path/#"},
+    {"val/path/#/present", Bool, "1"},
+    {"val/path/#/local", Str},
+    {"req"},
+    {"req/#"},
+    {"req/#/status", OneOf},
+    {"req/#/status/done"},
     {"req/#/status/error", Int, "0"},
     {.path = "new", .type = Xref, .target = "../req/#"},
 };
 constexpr VmdbSchemaRow kSubscriberMount[] = {
-    {"val/path/#/remote", Str}, {"val/path/#/doUnset", Bool, "1"},
+    {"val/path/#/remote", Str},
+    {"val/path/#/doUnset", Bool, "1"},
 };
 constexpr VmdbSchemaRow kInfo[] = {{""}, {"cmdEnabled", Bool, "0"}, {"cmd"}};
 constexpr VmdbSchemaRow kQuery[] = {
-    {""}, {"op", OneOf}, {"op/query"}, {"op/query/in"},
-    {"op/query/in/searchPath", Str}, {"op/query/in/filter", Str},
-    {"op/query/in/tuplePath"}, {"op/query/in/tuplePath/#", Str},
-    {"op/query/out"}, {"op/query/out/match"}, {"op/query/out/match/#"},
-    {"op/query/out/match/#/path", Str}, {"op/query/out/match/#/tupleValue"},
+    {""},
+    {"op", OneOf},
+    {"op/query"},
+    {"op/query/in"},
+    {"op/query/in/searchPath", Str},
+    {"op/query/in/filter", Str},
+    {"op/query/in/tuplePath"},
+    {"op/query/in/tuplePath/#", Str},
+    {"op/query/out"},
+    {"op/query/out/match"},
+    {"op/query/out/match/#"},
+    {"op/query/out/match/#/path", Str},
+    {"op/query/out/match/#/tupleValue"},
     {"op/query/out/match/#/tupleValue/#", Str},
 };
 constexpr VmdbSchemaRow kCommandStatus[] = {
-    {"user", Str}, {"status", OneOf}, {"status/done"}, {"status/inProgress"},
+    {"user", Str},
+    {"status", OneOf},
+    {"status/done"},
+    {"status/inProgress"},
     {"status/inProgress/percentDone", Int, "-1"},
-    {"status/error"}, {"status/error/errCode", Int, "-1"}, {"status/error/errMsg", Str},
+    {"status/error"},
+    {"status/error/errCode", Int, "-1"},
+    {"status/error/errMsg", Str},
 };
 
 void DeclareMountState(VmdbSchemaCursor* cursor, const char* path,

@@ -69,7 +69,7 @@ void UnsetTree(VmdbCtx* context, const std::string& root) {
             }
         }
     };
-    collect(root, FindTuple(context, root) != nullptr);
+    collect(root, context->db->tuples.contains(root));
     for (const auto& [path, pending] : VmdbSubtree(context->pending, root)) {
         collect(path, pending.tuple.isSet);
     }
@@ -117,8 +117,8 @@ VmdbError InTransaction(VmdbCtx* context, Write write) {
 }
 
 template <typename Number, typename Parsed>
-VmdbError GetNumber(VmdbCtx* context, std::string_view path, Parsed (*parse)(const char*, char**, int),
-                    Number* value) {
+VmdbError GetNumber(VmdbCtx* context, std::string_view path,
+                    Parsed (*parse)(const char*, char**, int), Number* value) {
     *value = 0;
     std::string text;
     VMDB_TRY(Vmdb_Get(context, path, &text));
@@ -192,7 +192,8 @@ VmdbError Vmdb_AllocGet(VmdbCtx* context, std::string_view path,
         result = VmdbCtxReadNode(context, node, value);
     }
     if (result < 0 && result != VMDB_ONEOF_VIOLATED) {
-        Warning("VmdbCtxGet: Failed to get %s (%s)\n", node.path.c_str(), Vmdb_GetErrorText(result));
+        Warning("VmdbCtxGet: Failed to get %s (%s)\n", node.path.c_str(),
+                Vmdb_GetErrorText(result));
     }
     return result;
 }

@@ -58,7 +58,8 @@ void WQPoolPollCb(void* address) {
         return;
     }
     uint64_t count;
-    static_cast<void>(Eventfd_Read(queue->event.Get(), &count));  // a nested pass may have been first
+    static_cast<void>(
+        Eventfd_Read(queue->event.Get(), &count));  // a nested pass may have been first
 
     // Entries that are signalled from now on wait for the next pass, so that they can't starve the
     // loop's other callbacks.

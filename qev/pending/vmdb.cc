@@ -17,15 +17,26 @@ namespace {
 using enum VmdbType;
 
 constexpr VmdbSchemaRow kMachine[] = {
-    {".."}, {""}, {"mvm"}, {"mvm/policyEffect"}, {"mvm/policyEffect/policyBlocked", Bool, "0"},
-    {"mvm/policyState"}, {"mvm/policyState/val"},
-    {"qev"}, {"qev/gosInstalledStatus", Enum, "unknown", "notFound|unknown"},
-    {"qev/cfgState"}, {"qev/cfgState/val"}, {"qev/cfgState/val/policy"},
-    {"qev/cfgState/val/policy/vm"}, {"qev/cfgState/val/policy/vm/setupComplete", Bool, "0"},
-    {"qev/cfgState/val/dev"}, {"qev/cfgState/val/dev/#"},
+    {".."},
+    {""},
+    {"mvm"},
+    {"mvm/policyEffect"},
+    {"mvm/policyEffect/policyBlocked", Bool, "0"},
+    {"mvm/policyState"},
+    {"mvm/policyState/val"},
+    {"qev"},
+    {"qev/gosInstalledStatus", Enum, "unknown", "notFound|unknown"},
+    {"qev/cfgState"},
+    {"qev/cfgState/val"},
+    {"qev/cfgState/val/policy"},
+    {"qev/cfgState/val/policy/vm"},
+    {"qev/cfgState/val/policy/vm/setupComplete", Bool, "0"},
+    {"qev/cfgState/val/dev"},
+    {"qev/cfgState/val/dev/#"},
 };
 constexpr VmdbSchemaRow kDevice[] = {
-    {"class", OneOf}, {"class/nic"},
+    {"class", OneOf},
+    {"class/nic"},
     {"class/nic/ix", Int, "0"},
     {"class/nic/addressType", Enum, "none", "none|static|generated|jyp"},
     {"class/nic/address", Str},
@@ -45,10 +56,16 @@ constexpr VmdbSchemaRow kDevice[] = {
 };
 // The policy modules use these besides the nodes of VmSchema_DeclarePolicyState.
 constexpr VmdbSchemaRow kFurtherPolicy[] = {
-    {"metadata/status", Str}, {"metadata/devices"}, {"metadata/devices/#"},
-    {"metadata/devices/#/lastConnected", Bool, "0"}, {"metadata/devices/#/lastAccess", Bool, "1"},
-    {"policySet/devices"}, {"policySet/devices/#"}, {"policySet/devices/#/allow", Bool, "1"},
-    {"policySet/thinPrint"}, {"policySet/thinPrint/enabled", Bool, "0"},
+    {"metadata/status", Str},
+    {"metadata/devices"},
+    {"metadata/devices/#"},
+    {"metadata/devices/#/lastConnected", Bool, "0"},
+    {"metadata/devices/#/lastAccess", Bool, "1"},
+    {"policySet/devices"},
+    {"policySet/devices/#"},
+    {"policySet/devices/#/allow", Bool, "1"},
+    {"policySet/thinPrint"},
+    {"policySet/thinPrint/enabled", Bool, "0"},
 };
 
 void DeclareMachine(VmdbSchemaCursor* cursor) {
