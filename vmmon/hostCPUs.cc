@@ -210,6 +210,7 @@ constexpr struct {
 } kVTMSRs[] = {
     {0x3A, 5},
     {0x480, 0x0098100000000001},
+    {0x482, 0x8000000000000000},  // without it, nobody looks at the secondary controls and at EPT
     {0x483, 0x0020000000000000},
     {0x484, 0x0000800000000000},
     {0x48B, 0x0000008200000000},
@@ -221,12 +222,9 @@ constexpr struct {
 };
 
 uint64_t GetMSR(VMMonEngine* engine, uint32_t msr) {
-    if (HostVendor() == Vendor::Intel) {
-        for (const auto& row : kVTMSRs) {
-            if (row.msr == msr) {
-                return row.value;
-            }
-        }
+    if (const uint64_t value = HostCPUs_GetVTRegister(msr);
+        value != 0 && HostVendor() == Vendor::Intel) {
+        return value;
     }
     if (engine == nullptr) {
         return 0;
@@ -285,6 +283,15 @@ bool Restrict(VMMonEngine* engine, kvm_cpuid_entry2* entry) {
 }
 
 }  // namespace
+
+uint64_t HostCPUs_GetVTRegister(uint32_t msr) {
+    for (const auto& row : kVTMSRs) {
+        if (row.msr == msr) {
+            return row.value;
+        }
+    }
+    return 0;
+}
 
 std::vector<kvm_cpuid_entry2> HostCPUs_GetGuestLeaves(VMMonEngine* engine) {
     constexpr uint32_t kMaxEntries = 256;

@@ -14,6 +14,8 @@
 // the software processor, all of the host's look like its model.
 void HostCPUs_GetCPUID(VMMonEngine* engine, CPUIDGetRequest* request);
 void HostCPUs_GetMSRs(VMMonEngine* engine, MSRQuery* query);
+// What that answers on Intel's processors for a register that tells about VT-x; else 0.
+uint64_t HostCPUs_GetVTRegister(uint32_t msr);
 
 // The leaves of CPUID with all that KVM can give a guest of this layer: no virtualization within
 // it, no counters, traces or enclaves, and not the leaves of hypervisors. Empty when KVM doesn't

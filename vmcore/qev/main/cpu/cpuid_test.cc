@@ -18,6 +18,7 @@
 #include "vmcore/qev/main/memory/physMem.h"
 #include "vmcore/qev/main/monitorControl.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
+#include "vmmon/hostCPUs.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -291,6 +292,16 @@ TEST_F(GuestCPUID, EachVirtualCPUKnowsItsPlace) {
     EXPECT_FALSE(CPUID_SetCoresPerSocket(1));
     ASSERT_TRUE(PowerOn(kZen, "", 128));
     EXPECT_THAT((std::array{Sees(CPUID_APIC_ID, 127), Sees(CPUID_HTT)}), ElementsAre(254, 0));
+}
+
+// Also on hosts of other vendors, where nothing else would notice.
+TEST_F(GuestCPUID, AcceptsTheVTThatVmmonShows) {
+    Host host = kSkylake;
+    for (auto& [msr, value] : host.msrs) {
+        value = HostCPUs_GetVTRegister(msr);
+    }
+    ASSERT_TRUE(PowerOn(host, "guestOS = other-64"));
+    EXPECT_THAT((std::array{Sees(CPUID_LM), Sees(CPUID_VMX)}), ElementsAre(1, 0));
 }
 
 TEST_F(GuestCPUID, RefusesWhatCannotRun) {
