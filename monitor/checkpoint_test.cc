@@ -20,6 +20,7 @@
 #include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
+#include "vmcore/qev/main/cpu/vcpuCheck.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
@@ -138,6 +139,8 @@ const CPUIDSet* CPUID_GetHost() {
 }
 const CPUIDSet* CPUID_GetGuest() { return CPUID_GetHost(); }
 int32_t CPUID_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
+// The registers hold patterns here.
+const char* VCPUCheck_FindImpossible(const VCPUContext&, const VCPULapic&) { return nullptr; }
 
 namespace {
 

@@ -319,6 +319,9 @@ TEST_P(ResumeOnOneEngine, AStateThatCannotBeRestoredStaysWhereItIs) {
                  "cpu:numVCPUs",
                  "\x3D"),
          "msg.checkpoint.restore.cpufail"},
+        // Long mode without paging. The value follows the number of the virtual CPU.
+        {".vmss", replace("\x48\x04" "EFER", std::string("\x48\x04" "EFER\0\0\0\0\0\x05", 12)),
+         "can't have the checkpoint's EFER"},
         {".vmem", cut, "msg.checkpoint.restoregroup.failed"},
         // While the memory is being restored in the background.
         {".vmss",

@@ -28,6 +28,7 @@
 #include "vmcore/qev/main/cpu/monitorPt.h"
 #include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/perfCounters.h"
+#include "vmcore/qev/main/cpu/vcpuCheck.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/cpu/vcpuOtherMSRs.h"
 #include "vmcore/qev/main/cpu/vmce.h"
@@ -856,6 +857,15 @@ int CheckpointApic(Items& items, VCPUContext* context) {
 
 int Result(bool succeeded, int failure) { return succeeded ? kDone : failure; }
 
+int CheckRestored(Items& items, VCPUContext* context) {
+    const char* const name =
+        items.saving ? nullptr : VCPUCheck_FindImpossible(*context, *lapicPtrs[items.vcpu]);
+    if (name != nullptr) {
+        Warning("Virtual CPU %d can't have the checkpoint's %s.\n", items.vcpu, name);
+    }
+    return Result(name == nullptr, kIOError);
+}
+
 constexpr int (*kSteps[])(Items& items, VCPUContext* context) = {
     CheckpointGeneral,
     [](Items& items, VCPUContext*) {
@@ -875,6 +885,7 @@ constexpr int (*kSteps[])(Items& items, VCPUContext* context) = {
     [](Items& items, VCPUContext*) {
         return Result(HyperV_CheckpointVCPU(items.state, items.vcpu), kFailed);
     },
+    CheckRestored,
 };
 
 int CheckpointVCPU(CheckpointState* state, int vcpu) {

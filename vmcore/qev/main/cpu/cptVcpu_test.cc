@@ -15,6 +15,7 @@
 #include "vmcore/qev/main/cpu/hyperV.h"
 #include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/perfCounters.h"
+#include "vmcore/qev/main/cpu/vcpuCheck.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/testing/fakeSharedArea.h"
@@ -40,6 +41,7 @@ bool HV_CheckVVTMSRs() { return true; }
 bool VPMC_Checkpoint(CheckpointState*) { return true; }
 bool HyperV_CheckpointVCPU(CheckpointState*, int) { return true; }
 int32_t CPUID_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
+const char* VCPUCheck_FindImpossible(const VCPUContext&, const VCPULapic&) { return nullptr; }
 bool CPUID_SetCoresPerSocket(int) { return true; }
 void CPUID_SetAltMovCR8(bool) {}
 uint64_t MSR_BuildGuestMSRs() { return 0; }
