@@ -23,3 +23,6 @@ struct VMMonDeviceOps {
 };
 
 extern const VMMonDeviceOps vmmonDeviceKVM;
+
+// Of the engine that was chosen last.
+bool VMMonDevice_IsSoftware();

@@ -549,6 +549,8 @@ void* Map(int, size_t bytes, off_t) {
 
 }  // namespace
 
+bool VMMonDevice_IsSoftware() { return GetChoice().kind == EngineKind::Software; }
+
 const VMMonDeviceOps vmmonDeviceKVM = {
     .open = Open,
     .request = Request,

@@ -238,21 +238,45 @@ int32_t Checkpoint_Restore() {
     int32_t result = CHECKPOINT_FAILED;
     if (BeginRestore()) {
         result = RestoreAllGroups();
-        if (result == CHECKPOINT_DONE) {
-            result = UseStateUp();
-        } else {
+        if (result != CHECKPOINT_DONE) {
             static_cast<void>(EndRestore(DumperEnd::Keep));
+        } else if (IsMigration()) {  // a stream can't be opened again
+            result = UseStateUp();
+        } else if (!EndRestore(DumperEnd::Keep)) {
+            result = CHECKPOINT_FAILED;
         }
     }
     if (result != CHECKPOINT_DONE) {
         Checkpoint_AbortGroups();
     }
+    state.awaitsCommit = result == CHECKPOINT_DONE;
     if (state.numPending != 0) {
         CheckpointProgress_StartLazy();
         return CHECKPOINT_LAZY;
     }
     state.dumper.reset();
     return result;
+}
+
+int32_t Checkpoint_CommitRestore() {
+    const RecLockScope lock(VM_GetLock());
+    int32_t result = CHECKPOINT_DONE;
+    if (!IsMigration()) {
+        if (state.dumper == nullptr) {
+            state.dumper = Dumper_Create(CheckpointDefaultDumperOpen, nullptr);
+        }
+        result = BeginRestore() ? UseStateUp() : CHECKPOINT_FAILED;
+    }
+    if (result != CHECKPOINT_DONE) {
+        Checkpoint_AbortGroups();
+        return result;
+    }
+    state.awaitsCommit = state.keepFile = false;
+    if (state.numPending == 0) {
+        state.dumper.reset();
+        CheckpointClearRestoreFile();
+    }
+    return CHECKPOINT_DONE;
 }
 
 void Checkpoint_LazyRestoreDone(int32_t result) {
@@ -272,7 +296,9 @@ void Checkpoint_LazyRestoreDone(int32_t result) {
     }
     CheckpointProgress_End();
     state.lazy = CheckpointLazy::None;
-    CheckpointClearRestoreFile();
+    if (!state.awaitsCommit) {
+        CheckpointClearRestoreFile();
+    }
     state.dumper.reset();
     VMAutomation_ReportEvent(VMAUTOMATION_EVENT_LAZY_RESTORE_DONE);
 }

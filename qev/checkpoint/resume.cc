@@ -378,10 +378,6 @@ bool CheckpointLate_PowerOn() {
             Checkpoint_RestoreFailed(result);
             return false;
         }
-        state.keepFile = false;
-        if (result != CHECKPOINT_LAZY) {
-            CheckpointClearRestoreFile();
-        }
     }
     CheckpointStressTest_StartStuns();
     return true;
@@ -400,6 +396,14 @@ void Checkpoint_Exit() {
 }
 
 }  // namespace
+
+bool Checkpoint_FinishPowerOn() {
+    const int32_t result = state.awaitsCommit ? Checkpoint_CommitRestore() : CHECKPOINT_DONE;
+    if (result < CHECKPOINT_DONE) {
+        Checkpoint_RestoreFailed(result);
+    }
+    return result >= CHECKPOINT_DONE;
+}
 
 INIT_ROW(24, "Checkpoint", Checkpoint_Init, Checkpoint_Exit);
 POWERON_ROW(9, "Checkpoint", Checkpoint_PowerOn, nullptr);

@@ -18,6 +18,7 @@
 #include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/restore.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/commandLine.h"
@@ -192,7 +193,7 @@ bool PowerOnMachine(bool afterReset) {
     const bool ok = ModuleTable_PowerOn();
     Log("%s: ModuleTable_PowerOn = %d\n", "QEV_PowerOn", ok);
     theCurrentVM->restartPending = false;
-    return ok;
+    return ok && Checkpoint_FinishPowerOn();
 }
 
 // False when no machine came up; the user has been told why.

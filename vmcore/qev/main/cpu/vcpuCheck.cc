@@ -7,6 +7,7 @@
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/intr/vcpuLapic.h"
+#include "vmmon/device.h"
 
 namespace {
 
@@ -110,6 +111,7 @@ const char* VCPUCheck_FindImpossible(const VCPUContext& context, const VCPULapic
         {"MXCSR", HasOnly(mxcsr, kPlainMXCSR, kOptionalMXCSR)},
         {"XSAVE header", ComponentsExist(components) &&
                              std::ranges::all_of(restOfHeader, [](uint8_t b) { return b == 0; })},
+        {"SMM", context.inSMM == 0 || !VMMonDevice_IsSoftware()},
         {"APIC base", lapic.basePage >> (addressBits - 12) == 0 &&
                           (lapic.x2apic == 0 || (lapic.hardwareEnabled != 0 && hasX2Apic))},
     };
