@@ -320,10 +320,16 @@ TEST_P(ResumeOnOneEngine, AStateThatCannotBeRestoredStaysWhereItIs) {
                  "\x3D"),
          "msg.checkpoint.restore.cpufail"},
         // Long mode without paging. The value follows the number of the virtual CPU.
-        {".vmss", replace("\x48\x04" "EFER", std::string("\x48\x04" "EFER\0\0\0\0\0\x05", 12)),
+        {".vmss",
+         replace("\x48\x04"
+                 "EFER",
+                 std::string("\x48\x04"
+                             "EFER\0\0\0\0\0\x05",
+                             12)),
          "can't have the checkpoint's EFER"},
         // Found by a module that is powered on after the restore pass.
-        {".vmss", replace("msrArchCapabilities", std::string("msrArchCapabilities\0\0\0\0\xFF", 24)),
+        {".vmss",
+         replace("msrArchCapabilities", std::string("msrArchCapabilities\0\0\0\0\xFF", 24)),
          "msg.featurecompat.requirement"},
         {".vmss", replace("inSMM", std::string("inSMM\0\0\0\0\x01", 10)), "checkpoint's SMM"},
         {".vmem", cut, "msg.checkpoint.restoregroup.failed"},

@@ -11,7 +11,7 @@
 
 namespace {
 
-// A bit of a register that exists with a feature. The host's features count, as a guest may use
+// A bit of a register that exists with a feature. The host's features count too, as a guest may use
 // those that are only hidden from it.
 struct OptionalBit {
     int bit;
@@ -45,8 +45,9 @@ constexpr OptionalBit kOptionalMXCSR[] = {{17, 0x80000001, &CPUIDRegs::ecx, 7}};
 
 bool HasOnly(uint64_t value, uint64_t known, std::span<const OptionalBit> optional) {
     for (const OptionalBit& row : optional) {
-        known |= uint64_t{CPUID_GetRegs(CPUID_GetHost(), row.leaf).*row.word >> row.feature & 1}
-                 << row.bit;
+        for (const CPUIDSet* set : {CPUID_GetHost(), CPUID_GetGuest()}) {
+            known |= uint64_t{CPUID_GetRegs(set, row.leaf).*row.word >> row.feature & 1} << row.bit;
+        }
     }
     return (value & ~known) == 0;
 }
@@ -94,7 +95,7 @@ const char* VCPUCheck_FindImpossible(const VCPUContext& context, const VCPULapic
     const uint32_t addressBits =
         std::clamp(CPUID_GetRegs(CPUID_GetGuest(), 0x80000008).eax & 0xff, 36u, 52u);
     const bool hasX2Apic = (CPUID_GetRegs(CPUID_GetGuest(), 1).ecx >> 21 & 1) != 0 ||
- (CPUID_GetRegs(CPUID_GetHost(), 1).ecx >> 21 & 1) != 0;
+                           (CPUID_GetRegs(CPUID_GetHost(), 1).ecx >> 21 & 1) != 0;
 
     const struct {
         const char* name;
