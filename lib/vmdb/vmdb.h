@@ -34,6 +34,7 @@
 #include "lib/vmdb/vmdbError.h"
 
 class VmdbOnPoll;  // lib/vmdbpoll/onPoll.h
+struct MemPool;
 struct VmdbCtx;
 struct VmdbDb;
 
@@ -62,6 +63,8 @@ struct std::default_delete<VmdbDb> {
 
 // An empty database on the process heap, with the schema of "/db" and "/rmtDb".
 std::unique_ptr<VmdbDb> Vmdb_AllocDb();
+// The same with the schema and the values in a pool. The process ends when the pool is full.
+std::unique_ptr<VmdbDb> Vmdb_CreateDb(const MemPool& pool);
 
 // ---- Contexts --------------------------------------------------------------------------------
 

@@ -37,7 +37,8 @@ Path NextElement(const VmdbCtx* context, const VmdbNode& node) {
         VmdbUtil_IsWildcardPath(node.path) ? array + "#" : VmdbUtil_SubtreeEnd(node.path);
     const Path own = Earlier(FirstElementIn(context, context->db->tuples, array, from),
                              FirstElementIn(context, context->pending, array, from));
-    const Path source = node.schema->sourceRoot.empty() ? std::nullopt : VmdbSourcePath(node);
+    const Path source =
+        node.schema->sourceRoot.Text().empty() ? std::nullopt : VmdbSourcePath(node);
     const VmdbSchemaNode* schema = source ? VmdbDbLookupSchema(context->db, *source) : nullptr;
     const Path inherited = schema ? NextElement(context, {*source, schema}) : std::nullopt;
     return inherited ? Earlier(own, VmdbUtil_JoinPath(array, VmdbUtil_GetLastComponent(*inherited)))
@@ -54,7 +55,7 @@ Path DeclaredChild(const VmdbDb* db, std::string_view parent, std::string_view f
     if (found == db->schema.end() || !found->first.starts_with(prefix)) {
         return std::nullopt;
     }
-    return std::string(parent) + found->first.substr(prefix.size());
+    return std::string(parent).append(found->first.substr(prefix.size()));
 }
 
 Path NextSibling(const VmdbCtx* context, const VmdbNode& node) {

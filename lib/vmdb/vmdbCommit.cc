@@ -31,9 +31,7 @@ VmdbError CheckUpdate(const VmdbDb* db, const VmdbUpdate& update, VmdbOrigin ori
         Warning("[%s] %s unknown path: %s\n", action.call, action.verb, path);
         return VMDB_NO_SCHEMA;
     }
-    static const VmdbTuple kNeverSet;
-    const auto found = db->tuples.find(update.path);
-    const VmdbTuple& tuple = found == db->tuples.end() ? kNeverSet : found->second;
+    const VmdbTupleState tuple = VmdbDbGetTuple(db, update.path);
     if (update.seq != tuple.generation + 1) {
         Warning("[%s] Stale data for path: %s (current value '%s' -> new value '%s') [%" PRIu64
                 "->%" PRIu64 "]\n",
@@ -52,13 +50,14 @@ VmdbError CheckUpdate(const VmdbDb* db, const VmdbUpdate& update, VmdbOrigin ori
 }
 
 void Apply(VmdbDb* db, const VmdbUpdate& update) {
-    if (update.action == VmdbAction::Set) {
-        db->tuples[update.path] = {update.seq, true, update.value};
-    } else if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
+    if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
         const auto element = VmdbSubtree(db->tuples, update.path);
         db->tuples.erase(element.begin(), element.end());
-    } else if (update.action == VmdbAction::Unset) {
-        db->tuples[update.path] = {update.seq, false};
+    } else if (update.action != VmdbAction::Get) {
+        VmdbTuple& tuple = db->tuples[update.path];
+        tuple.generation = update.seq;
+        tuple.isSet = update.action == VmdbAction::Set;
+        tuple.value.Assign(&db->pool, tuple.isSet ? update.value.value_or("") : "");
     }
 }
 
@@ -92,6 +91,11 @@ VmdbError CommitPending(VmdbCtx* context) {
 }
 
 }  // namespace
+
+VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path) {
+    const auto found = db->tuples.find(path);
+    return found == db->tuples.end() ? VmdbTupleState() : found->second.State();
+}
 
 VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> updates,
                               VmdbOrigin origin) {
@@ -134,9 +138,7 @@ bool Vmdb_NotInTransaction(const VmdbCtx* context) {
 VmdbPending& VmdbCtxTouch(VmdbCtx* context, const std::string& path) {
     const auto [record, isNew] = context->pending.try_emplace(path);
     if (isNew) {
-        if (const auto found = context->db->tuples.find(path); found != context->db->tuples.end()) {
-            record->second.tuple = found->second;
-        }
+        record->second.tuple = VmdbDbGetTuple(context->db, path);
     }
     return record->second;
 }

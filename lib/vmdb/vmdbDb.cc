@@ -12,7 +12,16 @@ namespace {
 constexpr uint32_t kDbLockRank = 0xf0005550;
 constexpr size_t kLoggedValueLength = 80;
 
-VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, VmdbValue value) {
+std::vector<std::string> ChoicesOf(const VmdbSchemaNode& node) {
+    std::vector<std::string> choices;
+    for (std::string_view rest = node.choices.Text(); !rest.empty();) {
+        rest.remove_prefix(choices.emplace_back(rest.data()).size() + 1);
+    }
+    return choices;
+}
+
+VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
+                    VmdbValue value) {
     const auto verdict = [](bool fits) { return fits ? VMDB_SUCCESS : VMDB_TYPE_MISMATCH; };
     const std::string text(value.value_or(""));
     if (text.find('\0') != std::string::npos) {
@@ -31,13 +40,14 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, VmdbValue valu
         case VmdbType::Bool:
             return verdict(text == "0" || text == "1");
         case VmdbType::Enum:
-            return verdict(value && std::ranges::count(node.choices, text) != 0);
+            return verdict(value && std::ranges::count(ChoicesOf(node), text) != 0);
         case VmdbType::Xref:
-            return verdict(!value || VmdbUtil_SamePath(VmdbUtil_SchemaPath(text), node.xrefTarget));
+            return verdict(!value ||
+                           VmdbUtil_SamePath(VmdbUtil_SchemaPath(text), node.xrefTarget.Text()));
         case VmdbType::OneOf:
             return verdict(text.empty() ||
                            (text.find('/') == std::string::npos &&
-                            db->schema.contains(std::string(node.path) + text + "/")));
+                            db->schema.contains(VmdbUtil_SchemaPath(path) + text + "/")));
         case VmdbType::Bin:
             return verdict(Base64_IsValid(text));
     }
@@ -50,10 +60,25 @@ bool Agree(const VmdbSchemaInfo& a, const VmdbSchemaInfo& b) {
            a.xrefTarget == b.xrefTarget && a.choices == b.choices;
 }
 
+void Fill(MemPool* pool, const VmdbSchemaInfo& info, VmdbSchemaNode* node) {
+    std::string choices;
+    for (const std::string& choice : info.choices) {
+        choices += choice + '\0';
+    }
+    node->flags = info.flags;
+    node->type = info.type;
+    node->secret = info.secret;
+    node->defaultValue.Assign(pool, info.defaultValue.value_or(""));
+    node->xrefTarget.Assign(pool, info.xrefTarget);
+    node->choices.Assign(pool, choices);
+    node->sourceRoot.Assign(pool, info.sourceRoot);
+    node->derivedRoot.Assign(pool, info.derivedRoot);
+}
+
 enum class Declaring { Add, VerifyOnly };
 
 VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info, Declaring mode) {
-    VmdbSchemaNode node{info, path, VmdbUtil_Depth(path)};
+    VmdbSchemaInfo node = info;
     if (node.type == VmdbType::Xref) {
         node.xrefTarget = VmdbUtil_RelPathKeepLast(info.xrefTarget, path).value_or("");
         if (node.xrefTarget.ends_with('/')) {
@@ -64,7 +89,7 @@ VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
         }
     }
     if (const auto found = db->schema.find(path); found != db->schema.end()) {
-        if (!Agree(found->second, node)) {
+        if (!Agree(found->second.Info(), node)) {
             return VMDB_SCHEMA_MISMATCH;
         }
         return mode == Declaring::Add ? VMDB_FALSE : VMDB_SUCCESS;
@@ -73,11 +98,17 @@ VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
     if (mode == Declaring::VerifyOnly || parent == db->schema.end()) {
         return VMDB_NO_SCHEMA;
     }
-    node.oneOf = parent->second.type == VmdbType::OneOf ? &parent->second : parent->second.oneOf;
-    VMDB_TRY(VmdbDbCheckDataType(db, node, path, node.defaultValue));
-    auto& [key, stored] = *db->schema.emplace(path, std::move(node)).first;
-    stored.path = key;
-    return VMDB_SUCCESS;
+    VmdbSchemaNode& stored = db->schema[path];
+    Fill(&db->pool, node, &stored);
+    const VmdbSchemaNode& above = parent->second;
+    stored.depth = above.depth + 1;
+    stored.oneOf.Set(above.type == VmdbType::OneOf ? &above : above.oneOf.Get());
+    const VmdbError result = VmdbDbCheckDataType(db, stored, path, stored.defaultValue.Get());
+    if (result < 0) {
+        const auto added = VmdbSubtree(db->schema, path);
+        db->schema.erase(added.begin(), added.end());
+    }
+    return result;
 }
 
 VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
@@ -95,10 +126,29 @@ VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo&
 
 }  // namespace
 
+VmdbSchemaInfo VmdbSchemaNode::Info() const {
+    return {.flags = flags,
+            .type = type,
+            .defaultValue = std::optional<std::string>(defaultValue.Get()),
+            .xrefTarget = std::string(xrefTarget.Text()),
+            .choices = ChoicesOf(*this),
+            .sourceRoot = std::string(sourceRoot.Text()),
+            .derivedRoot = std::string(derivedRoot.Text()),
+            .secret = secret};
+}
+
+void VmdbSchemaNode::Release(MemPool* pool) { Fill(pool, {}, this); }
+
 std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
-    std::unique_ptr<VmdbDb> db(new VmdbDb);
+    MemPool heap;
+    MemPool_InitStdHeap(&heap);
+    return Vmdb_CreateDb(heap);
+}
+
+std::unique_ptr<VmdbDb> Vmdb_CreateDb(const MemPool& pool) {
+    std::unique_ptr<VmdbDb> db(new VmdbDb{pool});
     db->lock.reset(MXUser_CreateRecLock("vmdbDbLock", kDbLockRank));
-    db->schema["/"].path = "/";
+    Fill(&db->pool, {}, &db->schema["/"]);
     VERIFY(VmdbSchema_Run(db.get(), VmdbDb_DeclareBuiltinSchema) >= 0);
     return db;
 }
@@ -132,7 +182,7 @@ const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path
 
 VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
                               VmdbValue value) {
-    const VmdbError result = CheckType(db, node, value);
+    const VmdbError result = CheckType(db, node, path, value);
     if (result < 0) {
         Warning("VmdbDbCheckDataType failed for path=%s and value=%s: (%d) %s\n",
                 std::string(path).c_str(), VmdbLoggedValue(&node, value).c_str(), result,
@@ -151,8 +201,8 @@ VmdbError VmdbDb_CheckSchema(VmdbDb* db, std::string_view path, const VmdbSchema
 
 VmdbError VmdbDb_GetSchemaInfo(VmdbDb* db, std::string_view path, VmdbSchemaInfo* info) {
     const VmdbLockScope locked(db);
-    const VmdbSchemaInfo* node = VmdbDbLookupSchema(db, path);
-    *info = node != nullptr ? *node : VmdbSchemaInfo();
+    const VmdbSchemaNode* node = VmdbDbLookupSchema(db, path);
+    *info = node != nullptr ? node->Info() : VmdbSchemaInfo();
     return node != nullptr ? VMDB_SUCCESS : VMDB_NO_SCHEMA;
 }
 
@@ -179,8 +229,8 @@ VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_vie
     // The copies may sort right behind the originals, so the end of the range isn't taken ahead.
     for (auto at = db->schema.find(*root); at != db->schema.end() && at->first.starts_with(*root);
          ++at) {
-        const std::string copy = std::string(path) + at->first.substr(root->size());
-        VmdbSchemaInfo info = at->second;
+        const std::string copy = std::string(path).append(at->first.substr(root->size()));
+        VmdbSchemaInfo info = at->second.Info();
         if (info.type == VmdbType::Xref) {
             info.xrefTarget = VmdbUtil_JoinPath(at->first, info.xrefTarget).value_or("");
         }
@@ -195,15 +245,15 @@ VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_vie
 }
 
 std::optional<std::string> VmdbSourcePath(const VmdbNode& node) {
-    const auto source = VmdbUtil_JoinPath(node.path, node.schema->sourceRoot);
-    const auto root = VmdbUtil_JoinPath(node.path, node.schema->derivedRoot);
+    const auto source = VmdbUtil_JoinPath(node.path, node.schema->sourceRoot.Text());
+    const auto root = VmdbUtil_JoinPath(node.path, node.schema->derivedRoot.Text());
     return source && root ? VmdbUtil_JoinPath(*source, node.path.substr(root->size()))
                           : std::nullopt;
 }
 
 void VmdbDb_SetSchemaFlags(VmdbDb* db, std::string_view path, uint32_t flags) {
     const VmdbLockScope locked(db);
-    for (auto& [key, node] : VmdbSubtree(db->schema, path)) {
+    for (auto [key, node] : VmdbSubtree(db->schema, path)) {
         node.flags = flags;
     }
 }

@@ -10,6 +10,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/vmdb/pathTree.h"
+#include "lib/vmdb/poolMap.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdb/vmdbSecPolicy.h"
 #include "lib/vmdb/wqPool.h"
@@ -23,23 +24,45 @@ auto VmdbSubtree(Map& map, std::string_view path) {
     return std::ranges::subrange(map.lower_bound(path), map.lower_bound(VmdbUtil_SubtreeEnd(path)));
 }
 
-struct VmdbSchemaNode : VmdbSchemaInfo {
-    std::string_view path;  // its key
+// The stored form of a VmdbSchemaInfo.
+struct VmdbSchemaNode {
+    VmdbSchemaInfo Info() const;
+    void Release(MemPool* pool);
+
+    uint32_t flags = VMDB_PEER_READ;
+    VmdbType type = VmdbType::None;
+    bool secret = false;
+    PoolText defaultValue;
+    PoolText xrefTarget;
+    PoolText choices;  // each followed by a NUL
+    PoolText sourceRoot;
+    PoolText derivedRoot;
     size_t depth = 0;
-    const VmdbSchemaNode* oneOf = nullptr;  // the nearest ONEOF node above
+    Offset<const VmdbSchemaNode> oneOf;  // the nearest ONEOF node above
 };
 
-// A node that has been written. It stays when the node is unset, so that transactions notice.
-struct VmdbTuple {
+struct VmdbTupleState {
     uint64_t generation = 0;  // the number of changes
     bool isSet = false;
     std::optional<std::string> value;
 };
 
+// A node that has been written. It stays when the node is unset, so that transactions notice.
+struct VmdbTuple {
+    VmdbTupleState State() const {
+        return {generation, isSet, std::optional<std::string>(value.Get())};
+    }
+    void Release(MemPool* pool) { value.Assign(pool, {}); }
+
+    uint64_t generation = 0;
+    bool isSet = false;
+    PoolText value;
+};
+
 // What a transaction knows of a node.
 struct VmdbPending {
     VmdbAction action = VmdbAction::Get;
-    VmdbTuple tuple;  // with the generation of the first touch
+    VmdbTupleState tuple;  // with the generation of the first touch
     bool localOnly = false;
     bool readFirst = false;
 };
@@ -54,11 +77,14 @@ struct VmdbCallback {
     VmdbPathMap<VmdbUpdate> updates;
 };
 
+// The schema and the tuples are in the pool. Contexts and callbacks hold addresses of this process,
+// and are on its heap.
 struct VmdbDb {
+    MemPool pool;
     std::unique_ptr<MXUserRecLock> lock;  // guards all below but the count
     std::atomic<int> refCount = 1;
-    VmdbPathMap<VmdbSchemaNode> schema;
-    VmdbPathMap<VmdbTuple> tuples;
+    PoolMap<VmdbSchemaNode> schema{&pool};
+    PoolMap<VmdbTuple> tuples{&pool};
     PathTree<VmdbCallback*> callbacks;
     std::vector<VmdbCtx*> waiting;  // in Vmdb_WaitForValue: every commit wakes them
     uint64_t nextIndex = 0;
@@ -107,6 +133,8 @@ std::optional<std::string> VmdbSourcePath(const VmdbNode& node);
 std::string VmdbLoggedValue(const VmdbSchemaNode* node, VmdbValue value);
 
 // ---- Commits and callbacks -------------------------------------------------------------------
+
+VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path);
 
 enum class VmdbOrigin {
     Local,

@@ -9,27 +9,20 @@
 
 namespace {
 
-// The node as the context sees it; null when it has never been written.
-const VmdbTuple* FindTuple(const VmdbCtx* context, const std::string& path) {
-    if (const auto found = context->pending.find(path); found != context->pending.end()) {
-        return &found->second.tuple;
-    }
-    const auto found = context->db->tuples.find(path);
-    return found == context->db->tuples.end() ? nullptr : &found->second;
-}
-
 bool HasValue(const VmdbCtx* context, const std::string& path) {
-    const VmdbTuple* tuple = FindTuple(context, path);
-    return tuple != nullptr && tuple->isSet;
+    const auto found = context->pending.find(path);
+    return found != context->pending.end() ? found->second.tuple.isSet
+                                           : VmdbDbGetTuple(context->db, path).isSet;
 }
 
 // Resolves a path that has to lie in the selected branch of every ONEOF node above it.
 VmdbError Reach(VmdbCtx* context, std::string_view path, VmdbNode* node) {
     VMDB_TRY(VmdbCtxResolve(context, path, node));
-    if (node->schema->oneOf == nullptr || HasValue(context, node->path)) {
+    if (node->schema->oneOf.Get() == nullptr || HasValue(context, node->path)) {
         return VMDB_SUCCESS;
     }
-    for (const VmdbSchemaNode* above = node->schema->oneOf; above; above = above->oneOf) {
+    for (const VmdbSchemaNode* above = node->schema->oneOf.Get(); above;
+         above = above->oneOf.Get()) {
         const VmdbNode oneOf{std::string(VmdbUtil_Ancestor(node->path, above->depth)), above};
         const std::string_view branch =
             VmdbUtil_GetLastComponent(VmdbUtil_Ancestor(node->path, above->depth + 1));
@@ -144,7 +137,7 @@ VmdbError ListCopies(VmdbCtx* source, std::string_view from, const std::string& 
             if (!copy) {
                 return VMDB_BAD_PATH;
             }
-            copies->push_back({VmdbAction::Set, *copy, tuple.value});
+            copies->push_back({VmdbAction::Set, *copy, tuple.State().value});
         }
     }
     return VMDB_SUCCESS;
@@ -158,16 +151,15 @@ VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
                           std::optional<std::string>* value) {
     value->reset();
     VMDB_TRY(VmdbCtxCheckAccess(context, node.path, VmdbAction::Get));
-    const VmdbTuple* tuple = context->inTransaction ? &VmdbCtxTouch(context, node.path).tuple
-                                                    : FindTuple(context, node.path);
-    const bool isSet = tuple != nullptr && tuple->isSet;
+    VmdbTupleState tuple = context->inTransaction ? VmdbCtxTouch(context, node.path).tuple
+                                                  : VmdbDbGetTuple(context->db, node.path);
     if (node.schema->type == VmdbType::None) {
         return VMDB_SUCCESS;
     }
-    if (isSet) {
-        *value = tuple->value;
-    } else if (node.schema->sourceRoot.empty()) {
-        *value = node.schema->defaultValue;
+    if (tuple.isSet) {
+        *value = std::move(tuple.value);
+    } else if (node.schema->sourceRoot.Text().empty()) {
+        *value = node.schema->defaultValue.Get();
     } else {
         const std::optional<std::string> source = VmdbSourcePath(node);
         const VmdbSchemaNode* schema = source ? VmdbDbLookupSchema(context->db, *source) : nullptr;
@@ -179,7 +171,7 @@ VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
             return VMDB_BAD_PATH;
         }
     }
-    return isSet ? VMDB_SUCCESS : VMDB_FALSE;
+    return tuple.isSet ? VMDB_SUCCESS : VMDB_FALSE;
 }
 
 VmdbError Vmdb_AllocGet(VmdbCtx* context, std::string_view path,
