@@ -36,6 +36,11 @@ const Controller kControllers[] = {
      AttachDisks("scsi0") + Attach("scsi0:2", "disc.iso") + "scsi0.virtualDev = lsilogic\n", "sd",
      true},
     {"LSISAS", AttachDisks("scsi0") + "scsi0.virtualDev = lsisas1068\n", "sd", false},
+    // The BIOS can't boot from this one.
+    {"BusLogic",
+     LinuxGuest::kOnAHCI + Attach("scsi0:0", "data.vuvu") + Attach("scsi0:2", "disc.iso") +
+         "scsi0.allow64bitBuslogic = TRUE\n",
+     "sd", true},
 };
 
 // Makes a file of random bytes, and returns what md5sum says of them.
