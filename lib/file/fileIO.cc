@@ -94,6 +94,21 @@ FileIOResult OpenFailure(const char* format, const std::string& path) {
     return result;
 }
 
+// As open(2), but a FIFO fails with ESPIPE: opening it would wait for a peer that may never come.
+int OpenUnlessFifo(const std::string& path, int openFlags, mode_t mode) {
+    if ((openFlags & O_EXCL) == 0) {
+        struct stat status = {};
+        if (Posix_Stat(path, &status) != 0 && errno != ENOENT) {
+            return -1;
+        }
+        if (S_ISFIFO(status.st_mode)) {
+            errno = ESPIPE;
+            return -1;
+        }
+    }
+    return Posix_Open(path, openFlags, mode);
+}
+
 }  // namespace
 
 FileIOResult FileSizesOfStat(int result, const struct stat& status, int64_t* logicalSize,
@@ -164,7 +179,7 @@ FileIOResult FileIO_Create(FileIODescriptor* file, const std::string& path, uint
         if (flags & FIO_PRIVILEGED) {
             root.emplace();
         }
-        opened.fd.Reset(Posix_Open(path, OpenFlags(flags, action), mode));
+        opened.fd.Reset(OpenUnlessFifo(path, OpenFlags(flags, action), mode));
     }
     if (!opened.fd) {
         return OpenFailure("FILE:open error on %s: %s\n", path);

@@ -61,7 +61,10 @@ TEST_F(FileIOTest, OpensAsAsked) {
         {"link", FIO_READ | FIO_NOFOLLOW, FIO_ACT_OPEN, FIO_ERROR, "text"},
         {"old", FIO_READ | FIO_KERNEL_LOCK | FIO_LOCKFILE, FIO_ACT_OPEN, FIO_LOCK_FAILED, "text"},
         {".", FIO_WRITE, FIO_ACT_OPEN, FIO_ERROR, nullptr},
+        {"fifo", FIO_READ, FIO_ACT_OPEN, FIO_ERROR, nullptr},
+        {"fifo", FIO_WRITE, FIO_ACT_CREATE_EMPTY, FIO_ERROR, nullptr},
     };
+    ASSERT_EQ(mkfifo(directory_.Path("fifo").c_str(), 0600), 0);
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.name << " " << row.flags << " " << row.action);
         std::filesystem::remove(directory_.Path("new"));

@@ -2,6 +2,7 @@
 // when calls fail. Sleeping takes no time here, except in processes that contend.
 #include "lib/file/fileLock.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -14,6 +15,7 @@
 #include "lib/file/fileLockInt.h"
 #include "lib/file/skippedSleep.h"
 #include "lib/file/testing/failingCalls.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msgList.h"
 
@@ -147,11 +149,14 @@ TEST_F(FileLockTest, RespectsItsOwnLockBehindABindMount) {
     EXPECT_TRUE(std::filesystem::exists(bound + ".lck/" + name));
 }
 
-// A member that is a pipe stops the process while it chooses its number.
+// A member with a lease on it stops the process while it chooses its number.
 TEST_F(FileLockTest, StartsAgainWhenTakenForDead) {
     std::filesystem::create_directory(locks_);
-    const std::string pipe = locks_ + "/M00007.lck";
-    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    Descriptor lease(open((locks_ + "/M00007.lck").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    // The holder is told of an opener by a signal; this one is ignored by default.
+    if (fcntl(lease.Get(), F_SETSIG, SIGURG) != 0 || fcntl(lease.Get(), F_SETLEASE, F_WRLCK) != 0) {
+        GTEST_SKIP() << "the file system of the test's directory has no leases";
+    }
     std::unique_ptr<FileLockToken> token;
     std::thread locker([&] { token = Lock(FileLockMode::Exclusive, FILELOCK_WAIT_INFINITE); });
     while (Members().size() < 3) {
@@ -162,7 +167,7 @@ TEST_F(FileLockTest, StartsAgainWhenTakenForDead) {
             std::filesystem::remove(locks_ + "/" + name);
         }
     }
-    std::ofstream(pipe.c_str());  // goes on
+    lease = {};  // goes on
     locker.join();
     EXPECT_NE(token, nullptr) << error_;
     EXPECT_EQ(Members().size(), 1u);
