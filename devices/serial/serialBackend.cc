@@ -9,10 +9,12 @@
 
 #include "devices/serial/rawTerminal.h"
 #include "lib/config/configDB.h"
+#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "qev/main/config/configFile.h"
 
 namespace {
 
@@ -70,6 +72,14 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
     if (path.empty()) {
         Msg_AppendFormatted("@&!*@*@(msg.serial.noFileName)Serial port %s has no file name.\n",
                             name);
+        return nullptr;
+    }
+    // The guest would write its own settings.
+    if (File_IsSameFile(path, ConfigDB_GetConfigFilePath().value_or(""))) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.serial.isConfigFile)Serial port %s: \"%s\" is the virtual machine's "
+            "configuration file.\n",
+            name, path.c_str());
         return nullptr;
     }
     const bool isClient = CfgView_GetEnum(ConfigDB_GetCfgView(), portName + ".pipe.endPoint",

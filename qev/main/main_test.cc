@@ -103,6 +103,15 @@ TEST(Main, CommandLines) {
          "/examples/hello.rom on.qev",
          "", 0, "", "runs without \"usb\""},
         {"-x -s mainMem.backing=swap -s nvram=tmp on.qev", "", 1, "", "NVRAM"},
+        {"-x -s mainMem.backing=swap -s nvram=link on.qev", "ln -s on.qev link;", 1, "",
+         "is the virtual machine's configuration file"},
+        {"-x -s mainMem.backing=swap -s serial0.present=TRUE -s serial0.fileType=file "
+         "-s serial0.fileName=on.qev -s gui.exitOnCLIHLT=TRUE -s bios440.filename=" QEV_SOURCE_DIR
+         "/examples/hello.rom on.qev",
+         "", 0, "", "is the virtual machine's configuration file"},
+        {"-x -s mainMem.backing=swap -s sata0.present=TRUE -s sata0:0.present=TRUE "
+         "-s sata0:0.fileName=pipe on.qev",
+         "mkfifo pipe;", 1, "", "Cannot open the disk"},
     };
     std::vector<std::unique_ptr<Process>> processes;
     for (const auto& row : cases) {

@@ -79,6 +79,14 @@ bool Nvman_PowerOn() {
     if (!File_IsFullPath(path)) {
         path = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), path);
     }
+    // The manager would take it for a damaged file of its own, and put a new one in its place.
+    if (File_IsSameFile(path, ConfigDB_GetConfigFilePath().value_or(""))) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.nvram.isConfigFile)The NVRAM file \"%s\" is the virtual machine's "
+            "configuration file.\n",
+            path.c_str());
+        return false;
+    }
     auto device = std::make_unique<NvmanDevice>("NVMAN", &kDeviceOps);
     const ObjLibError result = Nvrammgr_Open(path, *mode, ConfigDB_GetDataFileKey,
                                              ConfigDB_GetCfgView(), &device->manager);
