@@ -565,6 +565,27 @@ TEST_F(Monitor, StopsAllVirtualCPUsForAPause) {
     EXPECT_EQ(timerSets, 20);  // what it would catch up on is dropped
 }
 
+TEST_F(Monitor, LetsTimeGoOnAfterAPauseThatNoVirtualCPUNoticed) {
+    PowerOn(1);
+    theCurrentVM->runState = VM_POWERING_ON;
+    MonitorLoop_Pause(true);
+    ASSERT_TRUE(MonitorLoop_IsPaused());
+    theCurrentVM->runState = VM_RUNNING;
+    MonitorLoop_Pause(false);
+    std::atomic<bool> runs = false;
+    runGuest = [&](int, kvm_run* run) {
+        runs = true;
+        return Idle(run);
+    };
+    MonitorLoop_StartVCPU0();
+    while (!runs) {
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(*kSharedPaused.Get(), 0) << "the clock would count the machine as paused";
+    MonitorLoop_StopVCPUs();
+    WaitForEnd();
+}
+
 TEST_F(Monitor, PassesInterruptLinesOn) {
     PowerOn(1);
     auto* const counts = static_cast<uint32_t*>(SharedArea_GetPerVM("irqRefCounts", 128));
