@@ -61,8 +61,8 @@ bool MovePCI(CheckpointState* state, AHCIAdapter* adapter) {
     AHCIShared* const shared = adapter->shared;
     PCIConfigHeader& header = adapter->header;
     if (!PCI_CheckpointConfigHeader(state, &header) ||
-        !PCI_PMCapCheckpoint(state, &adapter->powerManagement, -1, -1) ||
-        !PCI_MSICapCheckpoint(state, &adapter->msi, -1, -1) ||
+        !PCI_PMCapCheckpoint(state, &adapter->powerManagement) ||
+        !PCI_MSICapCheckpoint(state, &adapter->msi) ||
         !OPROM_Checkpoint(state, adapter->rom.get(), -1, header.command, &header.romBase,
                           "pciRomBaseAddr")) {
         return false;

@@ -233,11 +233,10 @@ bool CheckpointConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
         item("pcixCommand", &pci.pcix.command);
         item("pcixStatus", &pci.pcix.status);
     }
-    return PCI_MSICapCheckpoint(state, &pci.msi, kFunction, -1) &&
-           (!adapter->IsExpress() ||
-            (PCI_MSIXCapCheckpoint(state, &pci.msix, kFunction, -1) &&
-             PCI_PCIeCapCheckpoint(state, &pci.express, kFunction, -1) &&
-             PCI_DevSerialCapCheckpoint(state, &pci.serial, kFunction, -1)));
+    return PCI_MSICapCheckpoint(state, &pci.msi, kFunction) &&
+           (!adapter->IsExpress() || (PCI_MSIXCapCheckpoint(state, &pci.msix, kFunction) &&
+                                      PCI_PCIeCapCheckpoint(state, &pci.express, kFunction) &&
+                                      PCI_DevSerialCapCheckpoint(state, &pci.serial, kFunction)));
 }
 
 // After the sources have been programmed.

@@ -318,9 +318,9 @@ bool LSILogicPCICheckpoint(CheckpointState* state, LSIAdapter* adapter) {
         !IsWindowMask(registers.mask) || (empty.mask != 0 && !IsWindowMask(empty.mask)) ||
         !OPROM_Checkpoint(state, adapter->rom.get(), -1, header.command, &header.romBase,
                           "pciRomBaseAddr") ||
-        !PCI_MSICapCheckpoint(state, &adapter->msi, -1, -1) ||
-        (adapter->IsSAS() && (!PCI_PCIeCapCheckpoint(state, &adapter->express, -1, -1) ||
-                              !PCI_PMCapCheckpoint(state, &adapter->powerManagement, -1, -1)))) {
+        !PCI_MSICapCheckpoint(state, &adapter->msi) ||
+        (adapter->IsSAS() && (!PCI_PCIeCapCheckpoint(state, &adapter->express) ||
+                              !PCI_PMCapCheckpoint(state, &adapter->powerManagement)))) {
         return false;
     }
     if (Checkpoint_IsRestoring()) {

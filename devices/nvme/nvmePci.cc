@@ -258,13 +258,13 @@ void NVMEPCIAccessMSIX(NVMEController* controller, NVMERequest* request) {
 bool NVMEPCICheckpoint(CheckpointState* state, NVMEController* controller) {
     PCIConfigHeader& header = controller->header;
     if (!PCI_CheckpointConfigHeader(state, &header) ||
-        !PCI_PCIeCapCheckpoint(state, &controller->express, -1, -1) ||
-        !PCI_MSICapCheckpoint(state, &controller->msi, -1, -1)) {
+        !PCI_PCIeCapCheckpoint(state, &controller->express) ||
+        !PCI_MSICapCheckpoint(state, &controller->msi)) {
         return false;
     }
     PCI_AERCapCheckpoint(state, &controller->errorReporting);
-    if (!PCI_PMCapCheckpoint(state, &controller->powerManagement, -1, -1) ||
-        !PCI_MSIXCapCheckpoint(state, &controller->msix, -1, -1) ||
+    if (!PCI_PMCapCheckpoint(state, &controller->powerManagement) ||
+        !PCI_MSIXCapCheckpoint(state, &controller->msix) ||
         !OPROM_Checkpoint(state, controller->rom.get(), -1, header.command, &header.romBase,
                           "pciRomBaseAddr")) {
         return false;

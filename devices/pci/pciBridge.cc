@@ -416,7 +416,7 @@ bool PCIeRootPortHotPlugNotify(void* data, uint32_t, bool present, bool isEvent)
 int32_t CheckpointRootPort(CheckpointState* state, void* data) {
     auto* const port = static_cast<PCIeRootPort*>(BridgeOf(data));
     const bool saving = CheckpointBridge(state, port);
-    if (!PCI_MSICapCheckpoint(state, &port->msi, -1, -1)) {
+    if (!PCI_MSICapCheckpoint(state, &port->msi)) {
         return CHECKPOINT_FAILED;
     }
     uint32_t level = saving ? port->interrupt.level : 0;
@@ -430,8 +430,7 @@ int32_t CheckpointRootPort(CheckpointState* state, void* data) {
         PCI_MSICapApply(&port->msi, &port->interrupt, port->image.header.command);
         IntrSource_Restore(&port->interrupt, level, pending != 0);
     }
-    return PCI_PMCapCheckpoint(state, &port->pm, -1, -1) &&
-                   PCI_PCIeCapCheckpoint(state, &port->express, -1, -1)
+    return PCI_PMCapCheckpoint(state, &port->pm) && PCI_PCIeCapCheckpoint(state, &port->express)
                ? CHECKPOINT_DONE
                : CHECKPOINT_FAILED;
 }

@@ -60,8 +60,8 @@ void PCI_MSICapConfigAccess(PCIMSICapability* cap, IntrSource* sources, uint16_t
 // programs them for INTx. The device calls it when its command register changes, and after a
 // restore.
 void PCI_MSICapApply(const PCIMSICapability* cap, IntrSource* sources, uint16_t command);
-[[nodiscard]] bool PCI_MSICapCheckpoint(CheckpointState* state, PCIMSICapability* cap, int index1,
-                                        int index2);
+[[nodiscard]] bool PCI_MSICapCheckpoint(CheckpointState* state, PCIMSICapability* cap,
+                                        int index1 = -1, int index2 = -1);
 
 // ---- Power management --------------------------------------------------------------------------
 
@@ -83,8 +83,8 @@ static_assert(sizeof(PCIPMCapability) == 8);
 void PCI_PMCapInit(PCIPMCapability* cap, uint16_t capabilities);
 void PCI_PMCapConfigAccess(PCIPMCapability* cap, uint32_t index, PCIConfigFlags flags,
                            uint32_t* value);
-[[nodiscard]] bool PCI_PMCapCheckpoint(CheckpointState* state, PCIPMCapability* cap, int index1,
-                                       int index2);
+[[nodiscard]] bool PCI_PMCapCheckpoint(CheckpointState* state, PCIPMCapability* cap,
+                                       int index1 = -1, int index2 = -1);
 
 // ---- PCI Express -------------------------------------------------------------------------------
 
@@ -122,8 +122,8 @@ void PCI_PCIeCapInit(PCIeCapability* cap, PCIePortType type);
 void PCI_PCIeCapConfigAccess(PCIeCapability* cap, Device* owner, uint32_t index,
                              PCIConfigFlags flags, uint32_t* value, PCIePortType type,
                              PCIBus* secondaryBus);
-[[nodiscard]] bool PCI_PCIeCapCheckpoint(CheckpointState* state, PCIeCapability* cap, int index1,
-                                         int index2);
+[[nodiscard]] bool PCI_PCIeCapCheckpoint(CheckpointState* state, PCIeCapability* cap,
+                                         int index1 = -1, int index2 = -1);
 
 // ---- Advanced Features: the function-level reset of conventional PCI ---------------------------
 
@@ -157,7 +157,7 @@ void PCI_DevSerialCapInit(PCIDevSerialCapability* cap, std::span<const uint8_t, 
 void PCI_DevSerialCapConfigAccess(const PCIDevSerialCapability* cap, uint32_t index,
                                   PCIConfigFlags flags, uint32_t* value);
 [[nodiscard]] bool PCI_DevSerialCapCheckpoint(CheckpointState* state, PCIDevSerialCapability* cap,
-                                              int index1, int index2);
+                                              int index1 = -1, int index2 = -1);
 
 // ---- Advanced error reporting: an extended capability ------------------------------------------
 

@@ -53,5 +53,5 @@ uint32_t PCI_MSIXPBAAccess(const PCIMSIXCapability* cap, uint64_t offset, PCIMem
 void PCI_MSIXApply(const PCIMSIXCapability* cap, IntrSource* sources, uint16_t command);
 
 // Refuses a checkpoint with more vectors than the device has.
-[[nodiscard]] bool PCI_MSIXCapCheckpoint(CheckpointState* state, PCIMSIXCapability* cap, int index1,
-                                         int index2);
+[[nodiscard]] bool PCI_MSIXCapCheckpoint(CheckpointState* state, PCIMSIXCapability* cap,
+                                         int index1 = -1, int index2 = -1);

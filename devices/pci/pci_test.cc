@@ -624,8 +624,7 @@ TEST_F(Capability, MSIXSendsWhatItsTableSays) {
 
 TEST_F(Capability, RestoresRefuseMoreVectorsThanTheDeviceHas) {
     const auto move = [&](CheckpointState* state) {
-        return PCI_MSICapCheckpoint(state, &msi_, 1, -1) &&
-               PCI_MSIXCapCheckpoint(state, &msix_, 1, -1);
+        return PCI_MSICapCheckpoint(state, &msi_, 1) && PCI_MSIXCapCheckpoint(state, &msix_, 1);
     };
     const auto init = [&] {
         PCI_MSICapInit(&msi_, 0x182);

@@ -263,15 +263,14 @@ bool Qevnet3_CheckpointPCI(CheckpointState* state, Qevnet3Adapter* adapter) {
     Qevnet3PCI& pci = adapter->pci;
     const bool restoring = Adapter_IsRestoring();
     if (!PCI_CheckpointConfigHeader(state, &pci.header) ||
-        !PCI_PMCapCheckpoint(state, &pci.power, -1, -1) ||
-        !PCI_PCIeCapCheckpoint(state, &pci.express, -1, -1) ||
-        !PCI_MSICapCheckpoint(state, &pci.msi, -1, -1) ||
-        !PCI_MSIXCapCheckpoint(state, &pci.msix, -1, -1) || pci.msix.pending.empty() ||
+        !PCI_PMCapCheckpoint(state, &pci.power) || !PCI_PCIeCapCheckpoint(state, &pci.express) ||
+        !PCI_MSICapCheckpoint(state, &pci.msi) || !PCI_MSIXCapCheckpoint(state, &pci.msix) ||
+        pci.msix.pending.empty() ||
         !OPROM_Checkpoint(state, pci.rom.get(), -1, pci.header.command, &pci.header.romBase,
                           "pciRomBaseAddr")) {
         return false;
     }
-    std::ignore = PCI_DevSerialCapCheckpoint(state, &pci.serial, -1, -1);
+    std::ignore = PCI_DevSerialCapCheckpoint(state, &pci.serial);
     if (restoring) {
         Place(adapter);
         ProgramSources(adapter);
