@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <utility>
 
 #include "lib/disklib/changes/blockTrack.h"
 #include "lib/disklib/changes/diskDigest.h"
@@ -205,6 +206,39 @@ TEST_P(UnsplitJobFaults, Combine) {
         });
 }
 
+TEST_P(UnsplitJobFaults, CombineWithCompletions) {
+    AddChild("base.vuvu", "top.vuvu");
+    diskLibMiscOptions.combineSize = kSectors / 2;
+    struct State {
+        bool chunkDue = false;
+        std::vector<DiskLibError> results;
+    };
+    const auto combine = [&] {
+        return With(
+            "top.vuvu", kReadWrite | OPEN_NO_RDONLY_PARENTS | OPEN_REPAIR, [](DiskLibHandle* disk) {
+                State state;
+                DiskLibCombine(disk, 0, 2, {},
+                               {[](void* data) { static_cast<State*>(data)->chunkDue = true; },
+                                [](void* data, DiskLibError result) {
+                                    static_cast<State*>(data)->results.push_back(result);
+                                },
+                                &state});
+                while (std::exchange(state.chunkDue, false)) {
+                    DiskLib_CombineNextChunk(disk);
+                }
+                EXPECT_EQ(state.results.size(), 1u);
+                return state.results.at(0);
+            });
+    };
+    Torture(combine, [&](Outcome outcome) {
+        EXPECT_TRUE(Holds("top.vuvu", top_));
+        if (outcome != Outcome::Succeeded) {
+            EXPECT_EQ(combine(), DISKLIB_SUCCESS);
+        }
+        EXPECT_TRUE(Holds("base.vuvu", top_));
+    });
+}
+
 TEST_P(JobFaults, Grow) {
     ASSERT_EQ(DiskLib_BlockTrackActivate(Open("base.vuvu").get()), DISKLIB_SUCCESS);
     DiskImage grown = base_;
@@ -248,6 +282,43 @@ TEST_P(JobFaults, RenameAndReparentChild) {
                                   : "there/top.vuvu",
                               top_));
         });
+}
+
+TEST_P(UnsplitJobFaults, RenameWithCopy) {
+    char elsewhere[] = "/dev/shm/qevtest.XXXXXX";
+    if (File_GetBlockDevice("/dev/shm") == File_GetBlockDevice(directory_.Path()) ||
+        mkdtemp(elsewhere) == nullptr) {
+        GTEST_SKIP() << "no second file system";
+    }
+    const std::string there = std::filesystem::relative(elsewhere, directory_.Path()) / "new.vuvu";
+    Torture([&] { return DiskLib_RenameWithCopy(Path("base.vuvu"), Path(there), nullptr); },
+            [&](Outcome outcome) {
+                const bool copied = outcome == Outcome::Succeeded || Opens(there);
+                EXPECT_TRUE(Holds(copied ? there : "base.vuvu", base_));
+                std::filesystem::remove_all(elsewhere);
+                std::filesystem::create_directory(elsewhere);
+            });
+    std::filesystem::remove_all(elsewhere);
+}
+
+TEST_P(UnsplitJobFaults, PathPrefixChange) {
+    WriteFile("old/other", "");
+    WriteFile("vm/other", "");
+    AddChild("base.vuvu", "old/middle.vuvu");
+    AddChild("old/middle.vuvu", "vm/top.vuvu");
+    const std::string from = Path("old");
+    const std::string to = Path("new");
+    std::filesystem::rename(from, to);
+    const auto change = [&] {
+        return DiskLib_PathPrefixChange(Path("vm/top.vuvu"), nullptr, {{{from, to}}},
+                                        DiskLibAncestors::Follow, nullptr);
+    };
+    Torture(change, [&](Outcome outcome) {
+        if (outcome != Outcome::Succeeded) {
+            EXPECT_EQ(change(), DISKLIB_SUCCESS);
+        }
+        EXPECT_TRUE(Holds("vm/top.vuvu", top_));
+    });
 }
 
 TEST_P(UnsplitJobFaults, Convert) {
