@@ -1,6 +1,6 @@
 // The guest's clock, which the process's time tracker has set up
 // (vmcore/qev/main/time/timeTracker.h). The hardware lets the guest run in time, so that there is
-// nothing to catch up: apparent time is the host's, but for the time that the machine stands.
+// nothing to catch up: apparent time is the host's, but for the time that the machine is paused.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,8 @@
 void MonitorClock_Start();
 
 // Brings apparent time up to a count of the pseudo-TSC and returns the apparent cycles that it
-// gained. A machine that stands gains none, now or later. Any thread; takes the tracker's lock.
+// gained. A paused machine gains none, now or later. Any thread; takes the tracker's lock.
 uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands);
 
-// A count that goes on while the machine stands, at the speed of the guest's TSC. Any thread.
+// A count that goes on while the machine is paused, at the speed of the guest's TSC. Any thread.
 uint64_t MonitorClock_Count();

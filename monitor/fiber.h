@@ -25,7 +25,7 @@ class Fiber {
     void (*run_)(void*);
     void* data_;
     char* stack_;  // behind a page that catches overflows
-    // The stacks as they stand, while the other one is in use.
+    // The saved stacks, while the other one is in use.
     void* threadTop_ = nullptr;
     void* fiberTop_;
     // What the sanitizers know of the two stacks.

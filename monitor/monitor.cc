@@ -139,7 +139,7 @@ Machine::Machine(VMMonGuest* guest)
 
 // ---- Time --------------------------------------------------------------------------------------
 
-// Time stands from the moment at which the last virtual CPU does. A restored machine's doesn't
+// Time stops at the moment at which the last virtual CPU does. A restored machine's doesn't
 // begin before all are there.
 bool TimeStands() {
     return *machine->monPaused != 0 || *machine->currentMode != CHECKPOINT_MODE_IDLE ||
@@ -163,7 +163,7 @@ void GetAttentionOfOthers(const MonitorVCPU& self, uint32_t action) {
     }
 }
 
-// In the process, until there is something that a virtual CPU serves while it stands.
+// In the process, until there is something that a virtual CPU serves while it is paused.
 void WaitForActions(MonitorVCPU* vcpu) {
     constexpr int32_t kClass = 7;
     struct Arguments {
@@ -740,7 +740,7 @@ void RunMonitor(void* data) {
     Monitor_Call(vcpu, USERCALL_END_THREAD);
 }
 
-// ---- What the layer calls ----------------------------------------------------------------------
+// ---- What vmmon calls ----------------------------------------------------------------------
 
 int RunVCPU(VMMonGuest* guest, int index) {
     if (index == 0 && machine == nullptr) {

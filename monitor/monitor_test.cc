@@ -1,4 +1,4 @@
-// The monitor on a KVM that the test plays: the process's own threads, ports and calls are the real
+// The monitor on a KVM that the test fakes: the process's own threads, ports and calls are the real
 // ones. Where the host has KVM, a small guest runs, too.
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -61,7 +61,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// ---- The played KVM ----------------------------------------------------------------------------
+// ---- The fake KVM ----------------------------------------------------------------------------
 
 constexpr off_t kRunBytes = 8192;
 constexpr size_t kData = 4096;  // of a port access, in the run record

@@ -20,7 +20,7 @@ constexpr uint8_t kModes = 7;               // which no guest can set: 6 and 7 a
 
 constexpr int64_t kNsPerSecond = 1'000'000'000;
 
-// Both clocks as they stand.
+// The present values of both clocks.
 struct Now {
     int64_t hostNs = static_cast<int64_t>(Hostinfo_MonotonicTimeNS());
     uint64_t apparentHz = *kSharedApparentHz.Get();

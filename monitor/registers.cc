@@ -160,7 +160,7 @@ void MonitorRegisters_TakeBack(MonitorVCPU* vcpu) {
         return;
     }
     kvm_run* const run = vcpu->run;
-    // What IN has read stands in RAX, whatever the handler has put there.
+    // What IN has read is in RAX, whatever the handler has put there.
     const size_t first = run->exit_reason == KVM_EXIT_IO && IsUnfinishedRead(*run) ? 1 : 0;
     MonitorRegisters_FinishAccess(vcpu);
     for (size_t i = first; i < std::size(kGeneral); i++) {

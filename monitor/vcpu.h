@@ -126,7 +126,7 @@ void MonitorRegisters_Share(MonitorVCPU* vcpu);
 // virtual CPU is in a call, or about to make one; on any stack.
 void MonitorRegisters_ShareSystem(MonitorVCPU* vcpu);
 // Takes over what the process has changed, before guest code goes on. The exit has been served: its
-// result stands in the run record.
+// result is in the run record.
 void MonitorRegisters_TakeBack(MonitorVCPU* vcpu);
 // Has KVM complete what the last exit was for, without entering guest code. True when there was
 // more to serve: the rest of an access that KVM has split, or an instruction that writes back what
@@ -221,7 +221,7 @@ void MonitorCheckpoint_LoadMachine(MonitorVCPU* vcpu);
 
 // ---- pit.cc ------------------------------------------------------------------------------------
 
-// Between KVM and the device's state, while the virtual CPUs stand.
+// Between KVM and the device's state, while the virtual CPUs are paused.
 void MonitorPIT_Save(MonitorVCPU* vcpu);
 void MonitorPIT_Load(MonitorVCPU* vcpu);
 // While the HPET is in its legacy mode, counter 0 raises no interrupts. On any thread.

@@ -1,9 +1,9 @@
-// The layer over the host's virtualization, as a device: the process opens it, makes requests
+// vmmon, as a device: the process opens it, makes requests
 // (vmmon/requests.h), maps memory from it and closes it.
 //
 // Behind it stands an engine (vmmon/engine.h), which "monitor.virtual_exec" chooses when the device
 // is first opened: "automatic" takes the host's KVM if that opens and the software processor if
-// not, "software" and "hardware" take only the one. Without an engine the layer answers every
+// not, "software" and "hardware" take only the one. Without an engine vmmon answers every
 // request that needs no guest; only the machine can't be created.
 #pragma once
 

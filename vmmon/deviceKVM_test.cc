@@ -1,4 +1,4 @@
-// The layer's requests, on a host without KVM, on one whose KVM is played by this file, and on the
+// vmmon's requests, on a host without KVM, on one whose KVM is faked by this file, and on the
 // real one where there is one.
 #include "vmmon/device.h"
 
@@ -40,7 +40,7 @@ const char* virtualExec;
 
 constexpr size_t kPage = 4096;
 
-// ---- The played KVM: its descriptors are files, told apart by their length ----
+// ---- The fake KVM: its descriptors are files, told apart by their length ----
 
 enum PlayedFile : off_t { SYSTEM = 1, MACHINE = 2, VCPU = 2 * kPage };
 std::vector<unsigned long> calls;  // everything asked of a machine or virtual CPU, in order

@@ -30,7 +30,7 @@ std::mutex& clockLock = *new std::mutex;
 std::condition_variable& clockCalled = *new std::condition_variable;
 bool clockWanted = false;  // guarded by the lock
 
-// What the layer and its monitor use without asking.
+// What vmmon and its monitor use without asking.
 bool HasAllCapabilities(VMMonUnit host) {
     constexpr struct {
         unsigned capability;
@@ -56,7 +56,7 @@ bool HasAllCapabilities(VMMonUnit host) {
     return true;
 }
 
-// The caller only gets the error number: what it was that KVM refused stands in the log.
+// The caller only gets the error number: what it was that KVM refused is in the log.
 bool Succeeded(int result, const char* name) {
     if (result < 0) {
         const ErrnoGuard keep;

@@ -1,6 +1,6 @@
-// The machine as its engine runs it, and the place of the monitor behind the layer.
+// The machine as its engine runs it, and the place of the monitor behind vmmon.
 //
-// The layer makes the machine, with the devices that the engine serves itself (both 8259s, I/O
+// vmmon makes the machine, with the devices that the engine serves itself (both 8259s, I/O
 // APIC, local APICs, PIT, port 0x61), and destroys it; it makes virtual CPUs leave guest code and
 // keeps a clock thread. What the virtual CPUs execute is the monitor's business: it registers
 // itself here and makes its requests of the engine directly.

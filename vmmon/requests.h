@@ -1,9 +1,9 @@
-// What passes between the process and the layer over the host's virtualization: the numbers of the
+// What passes between the process and vmmon: the numbers of the
 // requests and their records.
 //
-// Records are little-endian and naturally aligned unless they say otherwise. Fields that the layer
+// Records are little-endian and naturally aligned unless they say otherwise. Fields that vmmon
 // writes are marked "out". Addresses are the process's own. Pages have 4,096 bytes; a machine page
-// number names a page that the layer has locked.
+// number names a page that vmmon has locked.
 #pragma once
 
 #include <cstddef>
@@ -100,7 +100,7 @@ struct VMMonCrossGDT {
 static_assert(offsetof(VMMonCrossGDT, mpn) == 0x4018 &&
               offsetof(VMMonCrossGDT, numPages) == 0x4020);
 
-// A virtual CPU's registers as the layer saved them. Only the fields that are read have names.
+// A virtual CPU's registers as vmmon saved them. Only the fields that are read have names.
 struct VMMonMonitorContext {
     uint32_t vcpu;
     uint8_t saved[188];  // out
@@ -206,8 +206,8 @@ struct PTSCParams {
     uint64_t hz;     // in and out: the first frequency of the process stays
     uint64_t initialCount;
     int64_t tscOffset;      // out
-    uint8_t useKernelPTSC;  // the layer's own counter
-    uint8_t useTSC;         // the TSC whatever the layer finds
+    uint8_t useKernelPTSC;  // vmmon's own counter
+    uint8_t useTSC;         // the TSC whatever vmmon finds
     uint8_t synchronized;   // in and out: the TSCs of all processors agree
 };
 

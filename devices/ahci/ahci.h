@@ -5,5 +5,6 @@
 
 #include <cstdint>
 
-// The disk on a port has grown to `capacity` sectors. While the machine stands, with the VM lock.
+// The disk on a port has grown to `capacity` sectors. While the machine is paused, with the VM
+// lock.
 void AHCIUpdateIdentifyCapacity(uint32_t adapterNumber, uint32_t port, uint64_t capacity);

@@ -2,7 +2,7 @@
 //
 // Handles are made and hard disks opened while the machine powers on, before any controller exists;
 // controllers find them by name ("sata0:1") and read and write through Disk_RWv. The calls that the
-// layers below make stand in qev/calls/disk.h.
+// layers below make are defined in qev/calls/disk.h.
 //
 // The VM lock guards the list of handles, each handle and its disk. Every call here needs it unless
 // it says otherwise, and every completion runs with it.
@@ -302,5 +302,5 @@ void Disk_CompleteAsyncOp(DiskHandle* disk, uint32_t index, int32_t result);
 void Disk_CancelDelayedContinuation(DiskHandle* disk);
 
 // What the disk does when a checkpoint reaches `mode`; a delayed continuation rests while the
-// machine stands. Returns a CheckpointResult.
+// machine is paused. Returns a CheckpointResult.
 int32_t Disk_SyncWithPacing(DiskHandle* disk, CheckpointMode mode);

@@ -136,8 +136,7 @@ int32_t CheckContentID(const DiskHandle* disk) {
             disk->contentID, current);
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.notCheckpointed3)Resuming virtual disk '%s' failed. The disk has "
-            "been "
-            "modified since a snapshot was taken or the virtual machine was suspended.\n",
+            "been modified since a snapshot was taken or the virtual machine was suspended.\n",
             path);
         return kDiskHasChanged;
     }

@@ -74,8 +74,7 @@ bool MayAdd(const Place& place, const std::string& type, const std::string& mode
                !Devices_IsHotAddQueued(place.adapter)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.hotadd.noadapter)There is no adapter located at %s. Disks can only "
-            "be "
-            "hot-added to existing adapters.\n",
+            "be hot-added to existing adapters.\n",
             place.adapter.c_str());
     } else {
         return true;

@@ -132,8 +132,7 @@ DiskLibError OpenChain(Opening* opening) {
     } else {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disk.legacyModeInNewVM)Invalid scsi%d:%d.mode Cannot use legacy disk "
-            "modes "
-            "(undoable, append, nonpersistent) in new VM.\n",
+            "modes (undoable, append, nonpersistent) in new VM.\n",
             opening->disk->bus, opening->disk->target);
         error = DISKLIB_INVAL;
     }
@@ -159,8 +158,7 @@ void AdviseOnChain(const DiskLibInfo& info) {
         Msg_AppendAndPost(
             MsgSeverity::Warning,
             "@&!*@*@(msg.disklib.numLinksInfo.ws)This virtual machine has more than %d redo logs "
-            "in "
-            "a single branch of its snapshot tree. If you take more snapshots of this virtual "
+            "in a single branch of its snapshot tree. If you take more snapshots of this virtual "
             "machine in this branch, the guest operating system might not boot again. You can "
             "delete some snapshots or clone the virtual machine.",
             maxLinks);
@@ -266,12 +264,10 @@ DiskLibError AdviseOnRemoteFiles(Opening* opening) {
             "snapshot files are located on a remote file system, which slows virtual machine "
             "performance. To improve performance, store the files on the %s host.\nTo change the "
             "location of snapshot files, choose %s > %s > %s > %s. Then under %s, select a "
-            "location "
-            "for the files.\nIf you change the location of the snapshot files, any changes made in "
-            "the virtual machine since you last took a snapshot are lost. Make sure that you "
-            "remove "
-            "the snapshot before you change the location of these files.\nSelect %s to continue or "
-            "%s to cancel.\n",
+            "location for the files.\nIf you change the location of the snapshot files, any "
+            "changes made in the virtual machine since you last took a snapshot are lost. Make "
+            "sure that you remove the snapshot before you change the location of these "
+            "files.\nSelect %s to continue or %s to cancel.\n",
             ProductState_GetName(), Label("@&!*@*@(button.vmMenu.notApple)VM").c_str(),
             Label("@&!*@*@(button.settings)Settings").c_str(),
             Label("@&!*@*@(button.configEd.options)Options").c_str(),

@@ -58,10 +58,9 @@ bool Explain(const char* path, DiskLibError error) {
     if (error == DiskLib_MakeErrorFromFileIO(FIO_FILE_TOO_BIG)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.disklib.tooBigForFSLongDesc)%s cannot open one of the virtual disks "
-            "needed "
-            "by this VM because it is larger than the maximum file size supported by the host file "
-            "system. Some remote file systems do not support files larger than 2 GB, even though "
-            "the file system on the server might.\n",
+            "needed by this VM because it is larger than the maximum file size supported by the "
+            "host file system. Some remote file systems do not support files larger than 2 GB, "
+            "even though the file system on the server might.\n",
             product);
     } else if (error == DiskLib_MakeErrorFromErrno(EMFILE)) {
         ExplainDescriptorLimit();
@@ -123,8 +122,7 @@ bool MayRepair(const char* path, const DiskLibCheckResult& result) {
                    "inconsistencies that are likely due to corruption of the disk file. It is "
                    "highly recommended that you restore a backup of this virtual machine because "
                    "guest data might also be corrupted. This corruption can lead to instability "
-                   "and "
-                   "unexpected behavior inside the guest. If you do not have a backup, %s can "
+                   "and unexpected behavior inside the guest. If you do not have a backup, %s can "
                    "repair the disk to let the guest attempt to boot from it. However, it is "
                    "recommended that you attempt to save your data and move it to a different or "
                    "new virtual machine. If you do choose to repair, %ld sectors of data will be "
@@ -139,9 +137,8 @@ bool MayRepair(const char* path, const DiskLibCheckResult& result) {
                    "errors that might be caused by partial corruption of the disk file. It is "
                    "recommended that you restore a backup of this virtual machine. If you do not "
                    "have a backup, %s can repair the disk, but there is a possibility that the "
-                   "data "
-                   "on the disk may be corrupt and affect the stability of the guest.\nDo you wish "
-                   "to repair the disk and continue?",
+                   "data on the disk may be corrupt and affect the stability of the guest.\nDo you "
+                   "wish to repair the disk and continue?",
                    path, product) != kNo;
     }
     return !losesSectors ||
@@ -221,7 +218,7 @@ DiskLibError DiskOpenWithRecovery(const std::string& path, uint32_t flags,
     }
 }
 
-// The file layer's result stands at the same place whichever layer has passed it on.
+// The file layer's result is at the same place whichever layer has passed it on.
 bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILED; }
 
 }  // namespace

@@ -180,12 +180,11 @@ unsigned Ask(const char* path, const AIORequest& io, AIOMgrError error, int64_t 
         return MsgQuestion(
             kButtons, kRetry,
             "@&!*@*@(msg.qevaiomgr.retrycontabort.diskoverwrite)The operation on file \"%s\" "
-            "failed "
-            "(%s).\nThe file system where disk \"%s\" resides does not have enough space (%lu "
-            "bytes) to accommodate the guest operating system's write request (%lu bytes). You can "
-            "free space on the file system and attempt the operation again.\nSelect %s to attempt "
-            "the operation again.\nSelect %s to power off the virtual machine.\nSelect %s to "
-            "forward the error to the guest operating system.",
+            "failed (%s).\nThe file system where disk \"%s\" resides does not have enough space "
+            "(%lu bytes) to accommodate the guest operating system's write request (%lu bytes). "
+            "You can free space on the file system and attempt the operation again.\nSelect %s to "
+            "attempt the operation again.\nSelect %s to power off the virtual machine.\nSelect %s "
+            "to forward the error to the guest operating system.",
             path, AIOMgr_Err2String(error), path, freeBytes, io.size, retry.c_str(), cancel.c_str(),
             proceed.c_str());
     }

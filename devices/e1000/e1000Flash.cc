@@ -165,7 +165,7 @@ void WriteSerial(E1000Adapter* adapter, const SerialPort& port, uint32_t value) 
     }
 }
 
-// EERD and EEWR: the data stand in the upper half.
+// EERD and EEWR: the data are in the upper half.
 constexpr uint32_t kStart = 0x1;
 constexpr struct {
     uint32_t done;

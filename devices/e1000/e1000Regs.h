@@ -292,7 +292,7 @@ struct E1000RxExtendedDescriptor {
     uint32_t rssInformation;
     uint16_t ipId;
     uint16_t checksum;
-    uint32_t statusAndErrors;  // the errors of the legacy form stand in the top byte
+    uint32_t statusAndErrors;  // the errors of the legacy form are in the top byte
     uint16_t length;
     uint16_t vlanTag;
 

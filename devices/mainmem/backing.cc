@@ -93,7 +93,7 @@ Backing GetConfigured() {
     return byDefault;
 }
 
-// The memory of an encrypted machine never stands in a file that others could open.
+// The memory of an encrypted machine is never in a file that others could open.
 Backing MainMemChooseBacking() {
     const Backing backing = GetConfigured();
     return backing == Backing::Named && ConfigDB_IsEncrypted() ? Backing::Unnamed : backing;

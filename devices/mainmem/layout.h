@@ -1,4 +1,4 @@
-// Where the pages of main memory stand among the guest's physical addresses.
+// Where the pages of main memory are among the guest's physical addresses.
 //
 // Main thread, while no virtual CPU runs; MainMem_Relayout holds "physMemLock" instead.
 #pragma once

@@ -15,7 +15,7 @@
 //     lazyIo         saving and restoring while the guest runs
 //     faultTrap      stopping the guest at pages that those haven't reached yet
 //
-// The calls that lower layers make stand in qev/calls/mainMem.h.
+// The calls that lower layers make are defined in qev/calls/mainMem.h.
 #pragma once
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 //
 // A page is known to be zero from power-on until the process maps it for writing or the monitor
 // locks it. What the guest writes by itself, the monitor reports by locking the pages at every
-// stun: so the marks tell the truth only while the machine stands.
+// stun: so the marks tell the truth only while the machine is paused.
 //
 // Main thread, unless said otherwise.
 #pragma once

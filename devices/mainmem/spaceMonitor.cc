@@ -102,7 +102,7 @@ void MainMemSpaceMonitor::HoldGuest(bool hold) {
     }
 }
 
-// After a critical shortage the guest stands until there is room again. The main thread goes on
+// After a critical shortage the guest is paused until there is room again. The main thread goes on
 // meanwhile, so that the machine can still be powered off.
 void MainMemSpaceMonitor::ReportShortage(uint64_t missingBytes, bool critical) {
     HoldGuest(critical);

@@ -1,6 +1,6 @@
 // Checksums, VLAN tags and segmentation in software.
 //
-// Sums are ones' complement sums of 16-bit words as they stand in memory, so they are stored
+// Sums are ones' complement sums of 16-bit words as they are in memory, so they are stored
 // without a change of byte order, and numbers enter them in network order.
 #include "devices/net/netPkt.h"
 

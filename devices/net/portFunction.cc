@@ -80,8 +80,7 @@ bool PortFunction_Register(PortFunction* function, const PortFunctionIdentity& i
                            PCIHandle::Dynamic(&function->requester)) == nullptr) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.ethernet.badPCI)Unable to allocate a PCI Ethernet controller. Too many "
-            "PCI "
-            "devices are already configured.\n");
+            "PCI devices are already configured.\n");
         return false;
     }
     function->rom = OPROM_Create(ConfigDB_GetBool(false, "%s", identity.noROMKey) ? 0 : kROMSize,

@@ -82,7 +82,7 @@ struct CDROMCommand {
     std::span<uint8_t> buffer;
     void (*done)(CDROMCommand* command) = nullptr;
 
-    // The outcome: a key other than 0 is a failure. What stands in `sense` beforehand is what
+    // The outcome: a key other than 0 is a failure. What is in `sense` beforehand is what
     // REQUEST SENSE returns.
     SCSISense sense = {};
     uint32_t numBytes = 0;

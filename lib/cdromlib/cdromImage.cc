@@ -92,8 +92,7 @@ bool Image::Connect(CDROMVerification verification) {
     if (IsDirectory()) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.cdrom.connectDir)Cannot connect CD-ROM to backend '%s'. A directory "
-            "cannot "
-            "be used as a CD-ROM image.\n",
+            "cannot be used as a CD-ROM image.\n",
             Name());
         return false;
     }

@@ -59,7 +59,7 @@ enum CDROMAudioStatus : uint8_t {
     CDROM_AUDIO_NO_STATUS = 0x15,
 };
 
-// What the library has last learnt of the medium. The numbers stand in logs.
+// What the library has last learnt of the medium. The numbers are in logs.
 enum CDROMPhysState : uint32_t {
     CDROM_PHYS_PRESENT = 1,
     CDROM_PHYS_ABSENT = 4,

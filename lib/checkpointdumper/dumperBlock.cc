@@ -259,7 +259,7 @@ bool Dumper_BeginReadBlock(Dumper* dumper, DumperKey key, uint64_t* size) {
         Log("DUMPER: Requested %lu bytes, found %lu bytes.\n", *size, item->size);
     }
     *size = std::min(*size, item->size);
-    // The search stands before the data of a block that it has just found, and behind any other.
+    // The search is before the data of a block that it has just found, and behind any other.
     dumper->block = {
         .remaining = item->size,
         .dataOffset = item->dataOffset,

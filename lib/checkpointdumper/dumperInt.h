@@ -1,4 +1,4 @@
-// Between the sources of the checkpoint file. The format stands in dumper.h.
+// Between the sources of the checkpoint file. The format is defined in dumper.h.
 #pragma once
 
 #include <cstring>

@@ -1,4 +1,4 @@
-// The FastLZ coder; the stream's format stands in the header.
+// The FastLZ coder; the stream's format is in the header.
 #include "lib/checkpointdumper/fastLZ.h"
 
 #include <algorithm>

@@ -27,7 +27,7 @@ constexpr std::array<char, 256> kMeanings = [] {
 char MeaningOf(char character) { return kMeanings[static_cast<uint8_t>(character)]; }
 bool IsSignificant(char character) { return MeaningOf(character) != 0; }
 
-// Where the character of a bit stands in a default mask, which has eight groups of four.
+// Where the character of a bit is in a default mask, which has eight groups of four.
 size_t PositionOf(int bit) {
     const auto index = static_cast<size_t>(kBits - 1 - bit);
     return index + index / 4;

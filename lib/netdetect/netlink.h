@@ -28,7 +28,7 @@ class NetlinkMessage {
 
     // The first attribute of that type; the bytes live as long as the message.
     std::optional<std::span<const uint8_t>> Find(uint16_t type) const;
-    std::optional<uint32_t> FindUint32(uint16_t type) const;  // as it stands in memory
+    std::optional<uint32_t> FindUint32(uint16_t type) const;  // as it is in memory
     std::optional<std::string> FindString(uint16_t type) const;
 
   private:

@@ -7,7 +7,7 @@
 //
 // A device belongs to one network at most. The device "Lab.5" refers to the network "Lab": it is
 // that network's first device with ".5" behind it. Where a device is looked for, a text with "*"
-// matches every device that begins with what stands before the "*". Names compare with case.
+// matches every device that begins with what is before the "*". Names compare with case.
 //
 // Other processes share the file, under its lock. A mapping belongs to one thread at a time.
 #pragma once

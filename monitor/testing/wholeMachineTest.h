@@ -57,7 +57,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
         Run(directory_.Path("test.qev"));
     }
 
-    // What stands behind `label` in the log.
+    // What is behind `label` in the log.
     std::vector<std::string> LinesWith(std::string_view label) const {
         std::vector<std::string> result;
         for (const std::string& line : Lines()) {

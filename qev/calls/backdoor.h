@@ -1,5 +1,5 @@
 // The registry of the guest's backdoor commands, as far as the layers below the devices use it. The
-// port and the rest of the interface stand in devices/misc/firmware/backdoor.h.
+// port and the rest of the interface are defined in devices/misc/firmware/backdoor.h.
 #pragma once
 
 #include <cstdint>
@@ -18,13 +18,13 @@ enum BackdoorCmdFlags : uint32_t {
 };
 
 // Serves a command on the virtual CPU's thread; the result is what the guest reads. Arguments and
-// further results stand in the registers (vmcore/qev/main/cpu/vcpuRegisters.h).
+// further results are in the registers (vmcore/qev/main/cpu/vcpuRegisters.h).
 using BackdoorHandler = uint32_t (*)(void* data);
 
 // `command` is below 96; a later registration replaces an earlier one, and all end at power-off.
 // `isolation` names the setting that forbids the command, which then has no handler. `lock` is held
 // around the handler, inside the VM lock, and may be null. Main thread, while the machine powers on
-// or its virtual CPUs stand.
+// or its virtual CPUs are paused.
 void Backdoor_RegisterCommand(int command, const char* isolation, BackdoorHandler handler,
                               void* data, MXUserRecLock* lock, uint32_t flags);
 

@@ -50,8 +50,8 @@ enum CheckpointResult : int32_t {
 enum CheckpointMode : int32_t {
     CHECKPOINT_MODE_IDLE = 0,
     CHECKPOINT_MODE_STUNNING = 1,  // the virtual CPUs are being stopped
-    CHECKPOINT_MODE_STUNNED = 2,   // they stand; the monitor comes to rest
-    CHECKPOINT_MODE_SAVING = 3,    // the machine stands; item calls write
+    CHECKPOINT_MODE_STUNNED = 2,   // they are paused; the monitor comes to rest
+    CHECKPOINT_MODE_SAVING = 3,    // the machine is paused; item calls write
     CHECKPOINT_MODE_RESTORING = 4,
     CHECKPOINT_MODE_RESTORE_SYNC = 5,
     CHECKPOINT_MODE_CONTINUE_SYNC = 6,
@@ -73,8 +73,8 @@ enum CheckpointOperation : int32_t {
 // The operations of a group. Each slot may be null and is then not called. `data` is what the
 // group was registered with.
 struct CheckpointGroupOps {
-    // Moves the group's state. A group without it is neither saved nor restored. The group's device
-    // is locked while it is restored, but not while it is saved.
+    // Saves or restores the group's state. A group without it is neither saved nor restored. The
+    // group's device is locked while it is restored, but not while it is saved.
     int32_t (*checkpoint)(CheckpointState* state, void* data);
     // Called whenever the stopped machine passes a point at which devices must agree; the mode says
     // which. STUNNING: the virtual CPUs have stopped, and the device completes what it has in
@@ -225,11 +225,11 @@ void Checkpoint_Unstun(CheckpointDoneFn done, void* data);
 using CheckpointStunNotifierFn = bool (*)(CheckpointOperation operation);
 void Checkpoint_AddStunNotifier(CheckpointStunNotifierFn notifier);
 
-// Lets the monitor take requests that it refuses while it stands: before a reset of the devices.
+// Lets the monitor take requests that it refuses while it is paused: before a reset of the devices.
 void Checkpoint_ClearRestrictedAdd();
 bool Checkpoint_RestrictedAddIsClear();
 
-// Runs `operation` while the machine stands and all I/O is complete. `done` is called when the
+// Runs `operation` while the machine is paused and all I/O is complete. `done` is called when the
 // machine runs again; `stunned` is false, after a message to the user, when that wasn't possible.
 using CheckpointDiskOpDoneFn = void (*)(void* data, bool stunned);
 void Checkpoint_StunForDiskOp(void (*operation)(void* data), CheckpointDiskOpDoneFn done,

@@ -59,7 +59,7 @@ struct CheckpointProgress {
     void* lazyHandle = nullptr;
 };
 
-// The mode stands beside it, since other threads ask for that while machines come and go.
+// The mode is beside it, since other threads ask for that while machines come and go.
 struct CheckpointState {
     CheckpointOperation operation = CHECKPOINT_OPERATION_NONE;
     uint32_t dataVersion = CHECKPOINT_VERSION_CURRENT;

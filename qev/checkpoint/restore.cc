@@ -77,7 +77,7 @@ uint64_t ExpectedBytes() {
     });
     if (!IsMigration() && Dumper_FindGroup(dumper, "memory") != nullptr &&
         Dumper_BeginReadGroup(dumper, "memory")) {
-        if (!Dumper_HasItem(dumper, {"Memory", 0, 0})) {  // it stands in a file of its own
+        if (!Dumper_HasItem(dumper, {"Memory", 0, 0})) {  // it is in a file of its own
             bytes += uint64_t{std::min(MainMem_GetCheckpointSizeMB(), MainMem_GetSizeMB())}
                      << kMBShift;
         }

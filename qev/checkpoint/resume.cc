@@ -93,18 +93,15 @@ bool TakeMemorySize(uint32_t storedMB) {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.checkpoint.memsize.needhotadd)Unable to resume virtual machine. The "
                 "memory size of the checkpointed virtual machine does not match the configured "
-                "size "
-                "of %d MB. To restore this virtual machine, enable memory hot-add or return the "
-                "configured memory size to %d MB.\n",
+                "size of %d MB. To restore this virtual machine, enable memory hot-add or return "
+                "the configured memory size to %d MB.\n",
                 configuredMB, savedMB);
         } else {
             Msg_AppendFormatted(
                 "@&!*@*@(msg.checkpoint.memsize.mismatch)Unable to resume virtual machine. The "
                 "memory size of the checkpointed virtual machine does not match the configured "
-                "size "
-                "of %d MB. To restore this virtual machine, return the configured memory size to "
-                "%d "
-                "MB.\n",
+                "size of %d MB. To restore this virtual machine, return the configured memory size "
+                "to %d MB.\n",
                 configuredMB, savedMB);
         }
         return false;
@@ -139,8 +136,7 @@ int32_t MoveHeader(CheckpointState* checkpoint, void*) {
         Checkpoint_HasItem(checkpoint, "config.isModified")) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.oldproduct)Unable to resume virtual machine. The virtual "
-            "machine "
-            "cannot resume because it was suspended in an incompatible version of a Zorvan "
+            "machine cannot resume because it was suspended in an incompatible version of a Zorvan "
             "product.\n");
         return CHECKPOINT_FAILED;
     }
@@ -179,15 +175,13 @@ const char* AskAfterFailure(int32_t result) {
         return kPreserveDiscard[MsgQuestion(
             kPreserveDiscard, 0,
             "@&!*@*@(msg.checkpoint.resume.softError)Your virtual machine did not resume because "
-            "of "
-            "a correctable error. Preserve the suspended state and correct the error, or discard "
-            "the suspended state.\n")];
+            "of a correctable error. Preserve the suspended state and correct the error, or "
+            "discard the suspended state.\n")];
     }
     return kPreserveDiscard[MsgQuestion(
         kPreserveDiscard, 0,
         "@&!*@*@(msg.checkpoint.resume.error)An error caused the resume operation to fail. "
-        "Preserve "
-        "the suspended state and correct the error, or discard the suspended state.\n")];
+        "Preserve the suspended state and correct the error, or discard the suspended state.\n")];
 }
 
 void Checkpoint_RestoreFailed(int32_t result) {
@@ -229,8 +223,7 @@ const char* AskAboutOldVersion() {
             kCancelDiscardContinue, 0,
             "@&!*@*@(msg.checkpoint.resume.oldVersion)The suspended state for this virtual machine "
             "was created by a previous version of %s software. Resuming may be attempted but is "
-            "not "
-            "supported. Cancel the operation and retry on a compatible product, or discard the "
+            "not supported. Cancel the operation and retry on a compatible product, or discard the "
             "suspended state.\n",
             kMaker)];
     }

@@ -1,4 +1,4 @@
-// Saving a whole machine that stands, and groups that go on with their part in the background.
+// Saving a whole paused machine, and groups that go on with their part in the background.
 //
 // Main thread, between power-on and power-off.
 #pragma once

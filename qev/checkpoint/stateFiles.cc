@@ -121,9 +121,8 @@ CheckpointSpace CheckSpace(const std::string& path, bool explains) {
     if (explains) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.tooBigForFS)Unable to save the virtual machine state. The "
-            "state "
-            "of this virtual machine can be saved only on a file system that supports files larger "
-            "than %.3f GB.\n",
+            "state of this virtual machine can be saved only on a file system that supports files "
+            "larger than %.3f GB.\n",
             static_cast<double>(needed) / kGiB);
         Msg_AppendFormatted(
             "@&!*@*@(msg.checkpoint.tooBigForFS.2GB)The filesystem does not support files larger "
@@ -180,7 +179,7 @@ bool Checkpoint_DeleteState(const std::string& path) {
     if (path.empty()) {
         return true;
     }
-    // Before the file goes: it may be a link, and its memory then stands beside what that leads to.
+    // Before the file goes: it may be a link, and its memory then is beside what that leads to.
     const std::optional<std::string> fullPath = File_FullPath(path);
     Log("CPT: Deleting checkpoint state, '%s'.\n", path.c_str());
     if (File_UnlinkIfExists(path) != 0) {

@@ -1,6 +1,6 @@
 // Services whose modules aren't built yet.
 //
-// Their headers stand in their final places. The files of this directory define each call weakly:
+// Their headers are in their final places. The files of this directory define each call weakly:
 // it returns its documented failure or empty answer. Where that withholds something that was asked
 // for, it also logs once that it is missing; notices that nobody listens to are silent. The real
 // module's definition takes its place at link time; the weak one is then deleted.

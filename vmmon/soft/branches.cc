@@ -6,7 +6,7 @@ namespace {
 
 // ---- Jumps -------------------------------------------------------------------------------------
 
-// Faults unless code can stand there. Only 64-bit mode has targets of 64 bits.
+// Faults unless code can be there. Only 64-bit mode has targets of 64 bits.
 template <typename T>
 SOFT_INLINE uint64_t Checked(const CPU& cpu, T target) {
     if (sizeof(T) == sizeof(uint64_t) ? !IsCanonical(target) : target > cpu.segments[CS].limit)

@@ -61,7 +61,7 @@ struct ACPIState : Device {
     ACPIState() : Device("ACPI", &Device_DefaultOps) {}
 
     std::vector<Table> addedTables;
-    std::vector<uint32_t> skipList;  // signatures, as they stand in a header
+    std::vector<uint32_t> skipList;  // signatures, as they are in a header
 };
 
 // ---- Settings ----------------------------------------------------------------------------------

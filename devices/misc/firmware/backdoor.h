@@ -3,12 +3,12 @@
 //
 // The guest executes IN or OUT on port 0x5658 with the magic value in EAX and a command in CX; many
 // commands take a subcommand from the upper half of ECX. What the handler returns is the result of
-// the IN. Port 0x5659 moves whole buffers with string I/O; there the command stands in BX.
+// the IN. Port 0x5659 moves whole buffers with string I/O; there the command is in BX.
 //
 //     Backdoor_RegisterCommand(BACKDOOR_CMD_GET_DISK_GEO, "getDiskGeoDisable", GetGeometry, disk,
 //                              Device_GetDefaultLock(), BACKDOOR_VM_LOCK | BACKDOOR_ANY_PRIVILEGE);
 //
-// That call, its flags and the magic value stand in qev/calls/backdoor.h.
+// That call, its flags and the magic value are defined in qev/calls/backdoor.h.
 #pragma once
 
 #include <cstdint>

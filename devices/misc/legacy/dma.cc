@@ -37,7 +37,7 @@ constexpr const char* kRegisterNames[] = {
     "DMA controller mode",       "DMA controller clearFF",       "DMA controller Master Disable",
     "DMA controller Clear Mask", "DMA controller Write All Mask"};
 
-constexpr uint16_t kSecondControllerPort = 0xC0;  // its registers stand at every other port
+constexpr uint16_t kSecondControllerPort = 0xC0;  // its registers are at every other port
 constexpr uint16_t kPagePorts[kDMAChannels] = {0x87, 0x83, 0x81, 0x82, 0x8F, 0x8B, 0x89, 0x8A};
 
 constexpr uint8_t kChannelBits = 0x03;  // of what is written to REG_MASK and REG_MODE
@@ -48,7 +48,7 @@ constexpr uint8_t MODE_DECREMENT = 0x20;
 constexpr uint8_t STATUS_TERMINAL_COUNTS = 0x0F;
 
 constexpr uint8_t kMasked = 0xFF;
-constexpr uint32_t kOffsetMask = 0xFFFF;  // of an address; the page stands above it
+constexpr uint32_t kOffsetMask = 0xFFFF;  // of an address; the page is above it
 constexpr int kPageByte = 2;
 constexpr uint32_t kWordPageMask = 0xFE0000;
 constexpr uint64_t kUsPerSecond = 1'000'000;

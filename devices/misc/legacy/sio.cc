@@ -335,7 +335,7 @@ void WriteRegister(SIOState* sio, uint32_t index, uint8_t value) {
         const uint8_t kept = sio->Has(REG_PMC, PMC_LOCK_FOUR_DRIVES) ? FER_FDC_FOUR_DRIVES : 0;
         reg = static_cast<uint8_t>((value & ExistingFunctions(*sio) & ~kept) | (reg & kept));
     } else if (index >= REG_LPT1_BASE && index < REG_BASE_LOW) {
-        // The pairs stand in the order of the enable bits.
+        // The pairs are in the order of the enable bits.
         reg = (ExistingFunctions(*sio) >> (index - REG_LPT1_BASE) / 2 & 1) != 0 ? value : 0;
     } else if (index == REG_SID) {
         WarningThrottled(&complaints, "SIO: Write access to read-only register SID.\n");

@@ -1,7 +1,7 @@
 // The NAT network: libslirp on a thread of its own, behind a socket that carries frames.
 //
 // The library is loaded when the first machine needs it. Its thread never waits for the adapter, so
-// the host's connections are served while the guest stands.
+// the host's connections are served while the guest is paused.
 #include <dlfcn.h>
 #include <poll.h>
 #include <signal.h>

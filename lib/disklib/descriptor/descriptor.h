@@ -17,7 +17,7 @@
 #include "lib/disklib/extent.h"
 #include "lib/file/fileIO.h"
 
-// What stands behind a descriptor. From Vhdx on these are images of other programs, for which a
+// What is behind a descriptor. From Vhdx on these are images of other programs, for which a
 // descriptor is made up and never stored.
 enum class DescriptorKind {
     Text,          // in a file of its own, or inside a sparse extent

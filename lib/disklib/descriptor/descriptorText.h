@@ -112,7 +112,7 @@ enum class DescriptorProtection { Plain, Encrypted };
 // Whether a descriptor can hold the entry.
 bool DescriptorIsStorableEntry(std::string_view name, std::string_view value);
 
-// The file name in an extent's text: what stands between the first and the last double quote.
+// The file name in an extent's text: what is between the first and the last double quote.
 std::optional<std::string> DescriptorExtractExtentName(std::string_view text);
 void DescriptorReplaceExtentName(std::string* text, std::string_view name);
 

@@ -36,7 +36,7 @@
 using VhdxGuid = std::array<uint8_t, 16>;
 inline constexpr size_t VHDX_PAGE_BYTES = 4096;
 
-// Of a header or a log entry, whose own checksum stands at offset 4.
+// Of a header or a log entry, whose own checksum is at offset 4.
 bool Vhdx_ChecksumMatches(std::span<const uint8_t> record);
 
 // The file as it would be with its log applied.

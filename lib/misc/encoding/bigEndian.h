@@ -1,4 +1,4 @@
-// Numbers in big-endian records, wherever they stand.
+// Numbers in big-endian records, at any alignment.
 #pragma once
 
 #include <cstddef>

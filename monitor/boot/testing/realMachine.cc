@@ -28,7 +28,7 @@ serial0.fileType = "pipe"
 serial0.pipe.endPoint = "client"
 )";
 
-// A key may stand in the file only once.
+// A key may be in the file only once.
 constexpr const char* kDefaults[][2] = {
     {"virtualHW.version", "16"},
     {"guestOS", "debian10-64"},

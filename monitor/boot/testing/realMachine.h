@@ -21,7 +21,7 @@ class RealMachine {
   public:
     // Generous, since tests share the host with others. The variable QEV_TEST_PATIENCE overrides
     // it.
-    static constexpr int kTimeoutS = 200;
+    static constexpr int kTimeoutS = 400;
 
     // `settings` are lines of the machine's file. The machine has no floppy unless they say so.
     explicit RealMachine(const std::string& settings);

@@ -316,7 +316,7 @@ int CheckpointGeneral(Items& items, VCPUContext* context) {
         *kSharedRequestedCptState.Get() = CHECKPOINT_MODE_RESTORING;
     }
 
-    // A halted virtual CPU stands behind its HLT; the old item points at it.
+    // A halted virtual CPU is behind its HLT; the old item points at it.
     const bool wasHalted = context->haltState == 1;
     if (!items.Restored("rip", &context->instructionPointer)) {
         auto eip = static_cast<uint32_t>(context->instructionPointer - (wasHalted ? 1 : 0));
@@ -898,7 +898,8 @@ int CheckpointVCPU(CheckpointState* state, int vcpu) {
     return items.WriteFailed() ? kIOError : kDone;
 }
 
-// How many virtual CPUs have state to move; 0 when the machine doesn't fit the checkpoint.
+// How many virtual CPUs have state to save or restore; 0 when the machine doesn't fit the
+// checkpoint.
 int CheckpointNumVCPUs(CheckpointState* state) {
     const int configured = theCurrentVM->numVCPUs;
     const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;

@@ -1,4 +1,4 @@
-// Hosts with and without virtualization, played by their CPUID and registers.
+// Hosts with and without virtualization, faked by their CPUID and registers.
 #include "vmcore/qev/main/cpu/hvCaps.h"
 
 #include <gmock/gmock.h>

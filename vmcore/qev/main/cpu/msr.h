@@ -18,7 +18,7 @@ const MSRCache* MSR_GetHostCache();  // what all its processors have in common
 uint64_t MSR_GetHost(uint32_t msr);  // 0 for a register that the cache doesn't list
 const MSRCache* MSR_GetKPLMSRs();    // the same, under the host's feature masks
 
-// Asks all processors for any register. They stand in the same order in every answer. False when
+// Asks all processors for any register. They are in the same order in every answer. False when
 // one of them is missing.
 [[nodiscard]] bool MSR_GetOnAllCPUs(MSRQuery* query);
 // The same; `values` has room for each processor.

@@ -1,4 +1,4 @@
-// Hosts and guests, played by their CPUID, and what is made of their performance counters.
+// Hosts and guests, faked by their CPUID, and what is made of their performance counters.
 #include "vmcore/qev/main/cpu/perfCounters.h"
 
 #include <gmock/gmock.h>

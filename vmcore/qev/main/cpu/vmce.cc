@@ -212,7 +212,7 @@ bool CheckpointQueue(CheckpointState* state, int vcpu, VMCEShared* vmceState) {
     return true;
 }
 
-// Moves the state through a copy, so that a refused one leaves nothing behind.
+// Saves or restores the state through a copy, so that a refused one leaves nothing behind.
 bool MoveState(CheckpointState* state, int vcpu) {
     constexpr int kMCGCap = 0x179;
     const bool saving = Checkpoint_GetMode() == CHECKPOINT_MODE_SAVING;
