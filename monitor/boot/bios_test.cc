@@ -127,6 +127,38 @@ TEST_P(BIOSDisc, BootsAndIsRead) {
 INSTANTIATE_TEST_SUITE_P(Drives, BIOSDisc, testing::ValuesIn(kDiscs),
                          [](const auto& row) { return row.param.name; });
 
+const std::string kFloppy =
+    "floppy0.present = TRUE\nfloppy0.fileType = file\nfloppy0.fileName = boot.img\n";
+
+// GRUB lies in the reserved sectors of the file system, whose boot sector tells the geometry.
+constexpr char kGRUBFloppy[] = R"(
+grub-mkimage -O i386-pc -p '(fd0)/' -o core biosdisk fat hashsum gcry_sha1 loadenv reboot normal
+mformat -C -f 1440 -R 254 -i boot.img
+mcopy -i boot.img files/* ::
+dd if=$grub/boot.img of=boot.img bs=1 count=3 conv=notrunc
+dd if=$grub/boot.img of=boot.img bs=1 skip=90 seek=90 conv=notrunc
+dd if=core of=boot.img seek=1 conv=notrunc)";
+
+TEST(BIOS, ReadsAndWritesAFloppyAlsoAfterAReset) {
+    RealMachine machine("memsize = 16\n" + kFloppy);
+    ASSERT_TRUE(MakeMedium(machine, kGRUBFloppy));
+    ASSERT_TRUE(machine.Start() && machine.Expect(kPrompt));
+    EXPECT_THAT(Ask(machine, "sha1sum /random"), HasSubstr(SumOfRandom(machine)));
+    Ask(machine, "set word=written; save_env -f /env word");
+
+    machine.Send("reboot\r");
+    ASSERT_TRUE(machine.Expect(kPrompt));
+    EXPECT_THAT(RunOnHost("mtype -i " + machine.Path("boot.img") + " ::env").value_or(""),
+                HasSubstr("\nword=written"));
+}
+
+TEST(BIOS, PassesOverAnEmptyFloppyDrive) {
+    RealMachine machine("memsize = 16\nfloppy0.present = TRUE\nbios.bootOrder = floppy,hdd\n" +
+                        kOnAHCI);
+    ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu"));
+    EXPECT_TRUE(machine.Start() && machine.Expect(kPrompt));
+}
+
 // It greets, and reboots when asked to.
 constexpr char kSyslinuxFiles[] = R"(
 cp /usr/lib/syslinux/modules/bios/ldlinux.c32 /usr/lib/syslinux/modules/bios/libcom32.c32 \
@@ -150,6 +182,9 @@ syslinux --offset 1048576 raw)"},
 cp /usr/lib/ISOLINUX/isolinux.bin files
 xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
     -o boot.iso files)"},
+        {kFloppy,
+         "mformat -C -f 1440 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
+        {kFloppy, "mformat -C -f 720 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.script);

@@ -94,4 +94,19 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
 INSTANTIATE_TEST_SUITE_P(, LinuxStorage, testing::ValuesIn(kControllers),
                          [](const auto& test) { return test.param.name; });
 
+TEST(LinuxFloppy, IsReadAndWritten) {
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(LinuxGuest::kOnAHCI +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\nfloppy0.fileName = a.img\n");
+    const std::string image = guest.Path("a.img");
+    const auto sum = RunOnHost("head -c 1440K /dev/urandom | tee " + image + " | md5sum");
+    ASSERT_TRUE(guest.Boot());
+    guest.Run("modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done");
+    EXPECT_EQ(sum, guest.Run("md5sum </dev/fd0"));
+    guest.Run("dd if=/bin/busybox of=/dev/fd0 bs=1k count=100 seek=7 conv=fsync");
+    const std::string written = guest.Run("head -c 102400 /bin/busybox | md5sum");
+    EXPECT_EQ(written, RunOnHost("tail -c +7169 " + image + " | head -c 100K | md5sum"));
+    guest.ExpectCleanLog();
+}
+
 }  // namespace

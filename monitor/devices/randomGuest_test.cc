@@ -51,6 +51,8 @@ ich7m.present = "TRUE"
 serial0.present = "TRUE"
 serial0.fileType = "file"
 serial0.fileName = "serial.out"
+floppy0.fileType = "file"
+floppy0.fileName = "floppy.img"
 pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
@@ -386,6 +388,7 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
     std::ofstream(directory_.Path("test.qev"), std::ios::app) << kDevices;
     std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
+    std::ofstream(directory_.Path("floppy.img")) << std::string(720 << 10, 'f');
     const std::filesystem::path tool =
         std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
     for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "scsi.vuvu"}) {

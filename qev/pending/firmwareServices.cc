@@ -1,12 +1,8 @@
 // What the firmware's services and the legacy devices ask of devices that aren't built.
 #include "qev/calls/chipset.h"
-#include "qev/calls/disk.h"
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
 #include "qev/pending/pending.h"
-
-PENDING void Floppy_EnablePorts(uint16_t, uint32_t, uint32_t) {}
-PENDING void Floppy_DisablePorts() {}
 
 PENDING bool PCIPassthru_IsActive() { return false; }
 PENDING void PCIPassthru_SuspendDMAMaps(PCIPassthruDMAMaps) {}
