@@ -13,6 +13,7 @@
 #include "lib/string/str.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/memory/numa.h"
+#include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/sharedState.h"
 
 using pciGuest::kExtCfg;
@@ -66,6 +67,7 @@ class HotPlug : public pciGuest::Guest {
     // As far as a restore, which `Run` follows.
     void PowerOn(const std::string& settings, int nodes = 1) {
         numNodes = nodes;
+        CPUID_PowerOff();  // forgets the last machine's cores per socket
         Start(settings + "numVCPUs = 2\n");
         actions.clear();
         PowerOnModules({"AcpiNotifyQueue", "VCPUHotPlug", "MemoryHotplug", "VMGenCtr", "HotButton",
