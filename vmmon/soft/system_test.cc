@@ -496,7 +496,14 @@ TEST_P(System, RunsCodeAsItIsNow) {
 }
 
 // Processors that start with an INIT count together, and the last one changes the first one's code.
+// The next two guests wait for their own code to change. The software processor promises to notice;
+// the architecture doesn't, and in an emulated host they often spin for good.
+constexpr char kUnserialized[] = "the host needn't notice code that changes without serializing";
+
 TEST_P(System, HasProcessorsThatWorkTogether) {
+    if (GetParam() == BareEngine::HostsKVM) {
+        GTEST_SKIP() << kUnserialized;
+    }
     constexpr int kVCPUs = 4;
     SmallGuest guest(GetParam(), kVCPUs);
     guest.Prepare(Protected, SmallGuest_Assemble(".code32; " + kApicOn + R"(
@@ -526,6 +533,9 @@ TEST_P(System, HasProcessorsThatWorkTogether) {
 }
 
 TEST_P(System, RunsCodeThatADeviceHasChanged) {
+    if (GetParam() == BareEngine::HostsKVM) {
+        GTEST_SKIP() << kUnserialized;
+    }
     SmallGuest guest(GetParam());
     guest.Prepare(Long,
                   SmallGuest_Assemble(".code64; 1: mov $0, %al; test %al, %al; jz 1b; int $DONE"));
