@@ -96,9 +96,9 @@ std::string Serve(const std::string& socketPath, const std::string& command, SSL
 
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
     // Fails when the client has sent all it had already; it gets its answer all the same.
-    static_cast<void>(VmdbAddConnectionOnPipe(db.get(), VmdbCnxType::Publisher,
-                                              VmdbPipeStreams_Create(sock),
-                                              VmdbOnPoll_CreateDefault(), std::nullopt, 0, nullptr));
+    static_cast<void>(
+        VmdbAddConnectionOnPipe(db.get(), VmdbCnxType::Publisher, VmdbPipeStreams_Create(sock),
+                                VmdbOnPoll_CreateDefault(), std::nullopt, 0, nullptr));
     std::string output;
     fcntl(fileno(client), F_SETFL, O_NONBLOCK);
     char bytes[4096];
@@ -117,9 +117,9 @@ TEST(StreamPipePeers, AnswersSocat) {
     const TestDirectory directory;
     const std::string path = directory.Path("socket");
     std::ofstream(directory.Path("hello")) << kHello;
-    EXPECT_EQ(Serve(path, "socat -t5 - UNIX-CONNECT:" + path + " <" + directory.Path("hello"),
-                    nullptr),
-              kAnswer);
+    EXPECT_EQ(
+        Serve(path, "socat -t5 - UNIX-CONNECT:" + path + " <" + directory.Path("hello"), nullptr),
+        kAnswer);
 }
 
 TEST(StreamPipePeers, AnswersATLSClient) {
@@ -129,12 +129,12 @@ TEST(StreamPipePeers, AnswersATLSClient) {
     SSL_CTX* const context = authority.Context("server");
     const std::string path = authority.Path("socket");
     std::ofstream(authority.Path("hello")) << kHello;
-    EXPECT_EQ(Serve(path,
-                    "openssl s_client -quiet -verify_return_error -CAfile " +
-                        authority.Path("ca.crt") + " -unix " + path + " 2>/dev/null <" +
-                        authority.Path("hello"),
-                    context),
-              kAnswer);
+    EXPECT_EQ(
+        Serve(path,
+              "openssl s_client -quiet -verify_return_error -CAfile " + authority.Path("ca.crt") +
+                  " -unix " + path + " 2>/dev/null <" + authority.Path("hello"),
+              context),
+        kAnswer);
     SSL_FreeContext(context);
 }
 

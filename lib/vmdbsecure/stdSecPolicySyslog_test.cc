@@ -52,9 +52,9 @@ TEST(StdSecPolicySyslog, ReportsDenialsAsErrors) {
     EXPECT_TRUE(waitFor([&] { return !ReadAll(pid).empty() && access("/dev/log", F_OK) == 0; }));
 
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
-    ASSERT_GE(VmdbSchema_Run(db.get(),
-                             [](VmdbSchemaCursor* at) { VmdbSchema_DeclareNodes(at, kNodes); }),
-              0);
+    ASSERT_GE(
+        VmdbSchema_Run(db.get(), [](VmdbSchemaCursor* at) { VmdbSchema_DeclareNodes(at, kNodes); }),
+        0);
     const auto policy = VmdbStdSecPolicy_Create(db.get(), "U:qev");
     EXPECT_EQ(VmdbStdSecPolicy_AddSubPolicy(policy.get(), "/access/"), 0);
     EXPECT_EQ(VmdbStdSecPolicy_AddMount(policy.get(), "/access/", "/", "/"), 0);
@@ -65,8 +65,8 @@ TEST(StdSecPolicySyslog, ReportsDenialsAsErrors) {
     VmdbStdSecPolicy_FireCallbacks(policy.get());
     EXPECT_EQ(policy->CheckAccess("U:eve", "/none/", VmdbAction::Set), VMDB_NO_PERMISSION);
     EXPECT_TRUE(waitFor([&] {
-        return ReadAll(directory.Path("log")).find("err  VMDB: denied (write) user=U:eve path=/none/") !=
-               std::string::npos;
+        return ReadAll(directory.Path("log"))
+                   .find("err  VMDB: denied (write) user=U:eve path=/none/") != std::string::npos;
     })) << ReadAll(directory.Path("log"));
     kill(atoi(ReadAll(pid).c_str()), SIGTERM);
     pclose(daemon);
