@@ -21,9 +21,9 @@ void QEVVmdb_Connect(const std::string& name, const char* client);
 void QEVVmdb_SetDevPresent(const std::string& name, int connectResult);
 
 // Publishes the device "memory" with its size.
-void QEVVmdb_SetMemoryDevice(uint32_t sizeMB);
+void QEVVmdb_SetMemorySize(uint32_t sizeMB);
 // And by what steps and up to what size it can grow.
-void QEVVmdb_PublishMemoryHotadd(uint32_t granuleMB, uint32_t maxMB);
+void QEVVmdb_SetMemoryHotAdd(uint32_t granuleMB, uint32_t maxMB);
 
 void QEVVmdb_AddLED(int id, const std::string& deviceName, int type);  // LEDType
 void QEVVmdb_UpdateLED(int id, int state);                             // LEDState
@@ -44,7 +44,7 @@ unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; 
 // Asks the user interface for the keys that its user has unlocked: a text of
 // KeyLocator_ExportCache. Blocks for up to "qev.keylocator.timeout.ms" (60,000) milliseconds. Empty
 // when it doesn't answer.
-std::optional<SecretText> QEVVmdb_GetKeyLocatorCache();
+std::optional<SecretText> QEVVmdb_RequestKeyLocatorCache();
 // A new context at the root of the machine's state in the tree database (lib/vmdb/vmdb.h), and the
 // path of that root. Null on failure.
 std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx();
@@ -57,7 +57,7 @@ void QEVVmdb_LoadConfig();
 // Publishes where the image with the tools for the guest system is, or that there is none.
 void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>& path);
 // False when the process was started as one of several instances for the same user interface.
-bool QEVVmdb_IsInstanceZero();
+bool QEVVmdb_IsPrimaryInstance();
 // Runs the poll loop of nested waits once; with `wait` for up to a second when nothing is due.
 void QEVVmdb_PumpPoll(bool wait);
 

@@ -23,7 +23,7 @@ PENDING int GuestVars_Set(const std::string& key, const std::string& value, int)
 
 PENDING bool QEVVmdb_LateInit() { return true; }
 PENDING unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
-PENDING std::optional<SecretText> QEVVmdb_GetKeyLocatorCache() { return {}; }
+PENDING std::optional<SecretText> QEVVmdb_RequestKeyLocatorCache() { return {}; }
 PENDING bool QEVVmdb_SetLogFileName(const std::string&) { return true; }
 PENDING void Zorad_ReportExitError(int) {}
 PENDING bool Zorad_SetPowerOnProgress(uint64_t, uint64_t) { return false; }
@@ -43,7 +43,7 @@ PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
 }
 PENDING bool Chipset_Put(const ChipsetZoradFields&) { return true; }
 PENDING bool HotButton_Put(const HotButtonFields&) { return true; }
-PENDING void QEVVmdb_PublishMemoryHotadd(uint32_t, uint32_t) {}
+PENDING void QEVVmdb_SetMemoryHotAdd(uint32_t, uint32_t) {}
 PENDING void Zorad_ErrInvalidDeviceLabel(MsgList* messages, const std::string& label) {
     MsgList_Append(messages, "@&!*@*@(msg.zorad.invalidDeviceLabel)Device label '%s' is invalid.",
                    label.c_str());
@@ -82,7 +82,7 @@ PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }
 PENDING void VMAutomation_ReportResetPowerOn() {}
 
 PENDING unsigned ZoradTransport_ServerNumClients() { return 0; }
-PENDING bool QEVVmdb_IsInstanceZero() { return true; }
+PENDING bool QEVVmdb_IsPrimaryInstance() { return true; }
 PENDING void QEVVmdb_PumpPoll(bool wait) {
     Poll_LoopTimeout(false, nullptr, PollClassPump, wait ? 1'000'000 : 0);
 }
