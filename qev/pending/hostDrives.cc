@@ -16,9 +16,6 @@ PENDING std::unique_ptr<CDROMBackend> CDROMHost_Open(CDROMHandle*) {
     LOG_PENDING_ONCE();
     return nullptr;
 }
-PENDING std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string&) {
-    return {};
-}
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
 PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string&) {

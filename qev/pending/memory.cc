@@ -16,7 +16,6 @@ PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHan
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }
 PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
-PENDING void QEVVmdb_SetMemorySize(uint32_t) {}
 PENDING void CrashDetector_Put(bool) {}
 PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
 PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }

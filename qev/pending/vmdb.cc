@@ -119,16 +119,6 @@ std::string PathToKey(std::string path) {
 
 }  // namespace
 
-PENDING std::string QEVVmdb_GetVmPath() { return "/vm/#_QEV"; }
-PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
-    std::unique_ptr<VmdbCtx> context;
-    if (Vmdb_AllocCtx(TheDb(), "U:qev", &context) < 0 ||
-        Vmdb_SetCurrentPath(context.get(), QEVVmdb_GetVmPath()) < 0) {
-        return nullptr;
-    }
-    return context;
-}
-
 PENDING VmdbError VmdbVmCfgUtil_ReadFile(VmdbCtx* context, const std::string& path,
                                          const std::string& file, const KeySafeUserRing* ring) {
     const DictionaryPtr dict = Dictionary_Create();
