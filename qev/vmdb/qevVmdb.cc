@@ -9,7 +9,7 @@
 #include "lib/config/configDB.h"
 #include "lib/connect/cnxUnix.h"
 #include "lib/log/log.h"
-#include "lib/misc/hostinfo.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/misc/posix.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
