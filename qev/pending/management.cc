@@ -9,14 +9,12 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/policyQEV.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/monitorFields.h"
 
 PENDING void ZoradControl_AppStateChanged(int, int, int) {}
 PENDING void VMAutomation_ReportPowerOpFinished(int, int, bool, int) {}
 PENDING void QEVVmdb_ChangeStateCallback(int, int) {}
 PENDING void QEVVmdb_SetRequestReset(bool) {}
 PENDING void QEVVmdb_LoadConfig() {}
-PENDING bool ConfigParams_Put(const ConfigParamsFields&) { return true; }
 PENDING int GuestVars_Set(const std::string& key, const std::string& value, int) {
     return ConfigDB_SetAny(value, key) ? 0 : 2;
 }
@@ -36,28 +34,12 @@ PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
                    "hot-plug batch.");
     return false;
 }
-PENDING bool Chipset_Put(const ChipsetZoradFields&) { return true; }
-PENDING bool HotButton_Put(const HotButtonFields&) { return true; }
 PENDING void QEVVmdb_PublishMemoryHotadd(uint32_t, uint32_t) {}
-PENDING bool Serial_Put(const std::vector<SerialFields>&) { return true; }
-PENDING bool Parallel_Put(const std::vector<ParallelFields>&) { return true; }
-PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
-PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
-PENDING bool FeatureCompat_Put(const FeatureCompatFields&) { return true; }
-PENDING bool GuestOS_Put(const GuestOSFields&) { return true; }
-PENDING const ZoradClass* FeatureCompat_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* GuestOS_GetZoradClass() { return nullptr; }
 PENDING void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>&) {}
 PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
-PENDING bool Bios_Put(const BiosFields&) { return true; }
-PENDING const ZoradClass* Bios_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* GuestIsolation_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Serial_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Parallel_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Upgrade_GetZoradClass() { return nullptr; }
 PENDING void VMAutomation_ReportEvent(int) {}
 PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }
 PENDING void VMAutomation_ReportResetPowerOn() {}
@@ -91,6 +73,3 @@ PENDING bool QEVVmdb_UpdateMStat(const std::string&, const std::string&, const s
 }
 PENDING bool QEVVmdb_SetUUIDLocation(const std::string&) { return true; }
 PENDING bool QEVVmdb_SetUUIDBios(const std::string&) { return true; }
-PENDING bool UUIDQEV_Put(const UUIDQEVFields&) { return true; }
-PENDING const ZoradClass* PolicyState_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Monitor_GetZoradClass() { return nullptr; }

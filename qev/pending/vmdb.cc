@@ -52,8 +52,6 @@ std::string PathToKey(std::string path) {
 
 }  // namespace
 
-PENDING void VmSchema_DeclareZorad(VmdbSchemaCursor*) {}
-
 PENDING std::string QEVVmdb_GetVmPath() { return "/vm/#_QEV"; }
 PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
     std::unique_ptr<VmdbCtx> context;
