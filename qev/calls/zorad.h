@@ -7,8 +7,6 @@
 #include <utility>
 #include <vector>
 
-enum class VUIDialogType : int;
-enum class MsgSeverity : int;
 struct MiscOptsFields;
 struct MsgList;
 struct UpgradeFields;
@@ -38,19 +36,6 @@ void CrashDetector_Put(bool crashed);  // publishes the crashed flag. Any thread
 const ZoradClass* OverheadMem_GetZoradClass();
 const ZoradClass* CrashDetector_GetZoradClass();
 
-void ZoradControl_AppStateChanged(int variable, int oldCode, int newCode);
-// The process ends because it couldn't start the machine. Waits for a client that asks for the
-// power-on, where one may come, and tells it.
-void Zorad_ReportExitError(int status);
-
-// Step `done` of `total` of the power-on. True when the user cancelled it.
-bool Zorad_SetPowerOnProgress(uint64_t done, uint64_t total);
-void Zorad_FailHotPlugRequest();           // the power-on that completes a hot-plug request failed
-void Zorad_StopListen();                   // the machine has stopped
-void ZoradTransport_ServerResumeListen();  // the machine runs
-// False with a message when no hot-plug batch is open.
-bool ZoradHotPlugManager_IsBatchActive(MsgList* messages);
-
 struct ConfigParamsFields {
     using Entries = std::vector<std::pair<std::string, std::string>>;  // name, value
     Entries values;                                                    // the machine's file
@@ -62,12 +47,6 @@ bool ConfigParams_Put(const ConfigParamsFields& fields);
 // Publishes the fields of the MiscOpts module (qev/main/config/miscOpts.h).
 bool MiscOpts_Put(const MiscOptsFields& fields);
 
-unsigned ZoradTransport_ServerNumClients();  // connected clients of the control server
-void Zorad_MessageQueue(VUIDialogType type, int detail, const MsgList& messages,
-                        const char* const* buttons, int id);
-void Zorad_MessageDismiss(int id, int answer);
-// Every message that is posted, shown or not.
-void Zorad_MsgPostHook(MsgSeverity severity, const MsgList& messages);
 // Publishes the fields of the UUIDQEV module (qev/main/config/uuidQEV.h).
 bool UUIDQEV_Put(const UUIDQEVFields& fields);
 

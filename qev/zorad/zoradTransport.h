@@ -6,12 +6,11 @@
 //
 //     offset  size
 //          0     8  opcode, see ZoradOpcode
-//          8     8  the client's number for the request, which its answers repeat; 0 in other frames
-//         16     8  bytes of the module's name, with its NUL; 0: there is none. So also the next two
-//         24     8  bytes of the operation's name
-//         32     8  bytes of an id that names the request in logs
-//         40     8  bytes of the data
-//         48        the four parts, in this order
+//          8     8  the client's number for the request, which its answers repeat; 0 in other
+//          frames
+//         16     8  bytes of the module's name, with its NUL; 0: there is none. So also the next
+//         two 24     8  bytes of the operation's name 32     8  bytes of an id that names the
+//         request in logs 40     8  bytes of the data 48        the four parts, in this order
 //
 // A frame that breaks these rules, or is larger than 64 MiB, ends its connection.
 //
@@ -32,10 +31,10 @@ enum ZoradOpcode : uint64_t {
     ZORAD_CALL = 1,     // from the client: module, operation, perhaps an id, and packed arguments
     ZORAD_STATUS = 2,   // answers it: module, and a packed ZoradTransportStatus
     ZORAD_GET_FIELDS = 3,  // from the client: module
-    ZORAD_FIELDS = 4,      // answers it as ZORAD_STATUS, with the packed fields in the status's data
-    ZORAD_NOTIFY = 5,      // from the client: module. Asks to hear of the next change of its fields
-    ZORAD_CHANGED = 6,     // module: its fields have changed
-    ZORAD_IS_UI = 7,       // from the client; nothing follows. A user interface shows messages
+    ZORAD_FIELDS = 4,   // answers it as ZORAD_STATUS, with the packed fields in the status's data
+    ZORAD_NOTIFY = 5,   // from the client: module. Asks to hear of the next change of its fields
+    ZORAD_CHANGED = 6,  // module: its fields have changed
+    ZORAD_IS_UI = 7,    // from the client; nothing follows. A user interface shows messages
 };
 
 // A request of a client. The texts and the data live until the call returns. Runs in the poll loop.
@@ -50,8 +49,8 @@ struct ZoradFrame {
 using ZoradFrameFn = void (*)(const std::shared_ptr<ZoradTransportClient>& client,
                               const ZoradFrame& frame);
 
-// Listens, and takes over a connected descriptor (-1: none) whose peer is a user interface if `isUI`
-// says so. Main thread, as the end.
+// Listens, and takes over a connected descriptor (-1: none) whose peer is a user interface if
+// `isUI` says so. Main thread, as the end.
 void ZoradTransport_ServerInit(int fd, bool isUI, ZoradFrameFn request);
 void ZoradTransport_ServerDestroy();
 bool ZoradTransport_ServerIsInitialized();
