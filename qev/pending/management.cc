@@ -10,7 +10,6 @@
 #include "qev/main/config/policyQEV.h"
 #include "qev/pending/pending.h"
 
-PENDING void ZoradControl_AppStateChanged(int, int, int) {}
 PENDING void VMAutomation_ReportPowerOpFinished(int, int, bool, int) {}
 PENDING void QEVVmdb_ChangeStateCallback(int, int) {}
 PENDING void QEVVmdb_SetRequestReset(bool) {}
@@ -23,17 +22,6 @@ PENDING bool QEVVmdb_LateInit() { return true; }
 PENDING unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
 PENDING std::optional<SecretText> QEVVmdb_GetKeyLocatorCache() { return {}; }
 PENDING bool QEVVmdb_SetLogFileName(const std::string&) { return true; }
-PENDING void Zorad_ReportExitError(int) {}
-PENDING bool Zorad_SetPowerOnProgress(uint64_t, uint64_t) { return false; }
-PENDING void Zorad_FailHotPlugRequest() {}
-PENDING void Zorad_StopListen() {}
-PENDING void ZoradTransport_ServerResumeListen() {}
-PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.zorad.noActiveBatch)Not currently processing an active "
-                   "hot-plug batch.");
-    return false;
-}
 PENDING void QEVVmdb_PublishMemoryHotadd(uint32_t, uint32_t) {}
 PENDING void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>&) {}
 PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
@@ -41,19 +29,14 @@ PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, cons
     return {};
 }
 PENDING void VMAutomation_ReportEvent(int) {}
-PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }
 PENDING void VMAutomation_ReportResetPowerOn() {}
 
-PENDING unsigned ZoradTransport_ServerNumClients() { return 0; }
 PENDING bool QEVVmdb_IsInstanceZero() { return true; }
 PENDING void QEVVmdb_PumpPoll(bool wait) {
     Poll_LoopTimeout(false, nullptr, PollClassPump, wait ? 1'000'000 : 0);
 }
 PENDING void QEVVmdb_DialogQueue(VUIDialogType, int, const MsgList&, const char* const*, int) {}
-PENDING void Zorad_MessageQueue(VUIDialogType, int, const MsgList&, const char* const*, int) {}
 PENDING void QEVVmdb_DialogReply(int, int) {}
-PENDING void Zorad_MessageDismiss(int, int) {}
-PENDING void Zorad_MsgPostHook(MsgSeverity, const MsgList&) {}
 PENDING void VMAutomation_OpenUIDialog(bool) {}
 PENDING void VMAutomation_CloseUIDialog(bool) {}
 PENDING bool QEVVmdb_Progress(const char*, const std::string&, int, bool) { return false; }

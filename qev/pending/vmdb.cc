@@ -62,6 +62,15 @@ PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
     return context;
 }
 
+PENDING VmdbError QEVVmdb_SetCfgState(const std::string&) {
+    LOG_PENDING_ONCE();
+    return VMDB_NOT_IMPLEMENTED;
+}
+PENDING VmdbError QEVVmdb_SetRawCfgState(const std::string&) {
+    LOG_PENDING_ONCE();
+    return VMDB_NOT_IMPLEMENTED;
+}
+
 PENDING VmdbError VmdbVmCfgUtil_ReadFile(VmdbCtx* context, const std::string& path,
                                          const std::string& file, const KeySafeUserRing* ring) {
     const DictionaryPtr dict = Dictionary_Create();

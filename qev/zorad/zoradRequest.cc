@@ -78,8 +78,8 @@ VmdbError SetStatus(VmdbCtx* context, const Progress* progress, bool isError,
         VMDB_TRY(Vmdb_SetULong(context, "status/inProgress/current/", progress->done));
         VMDB_TRY(Vmdb_SetULong(context, "status/inProgress/maximum/", progress->total));
         if (messages != nullptr) {
-            VMDB_TRY(Vmdb_Set(context, "status/inProgress/statusMessage",
-                              Msg_ListToString(*messages)));
+            VMDB_TRY(
+                Vmdb_Set(context, "status/inProgress/statusMessage", Msg_ListToString(*messages)));
         }
     } else if (isError) {
         VMDB_TRY(Vmdb_Set(context, "status/", "error"));
@@ -103,14 +103,14 @@ void WriteStatus(const ZoradRequestState& request, const Progress* progress, boo
     error = error < 0 ? error : Vmdb_BeginTransaction(context.get());
     if (error >= 0) {
         error = SetStatus(context.get(), progress, isError, messages);
-        const VmdbError end = Vmdb_EndTransaction(
-            context.get(), error < 0 ? VmdbEnd::Abort : VmdbEnd::Commit);
+        const VmdbError end =
+            Vmdb_EndTransaction(context.get(), error < 0 ? VmdbEnd::Abort : VmdbEnd::Commit);
         error = error < 0 ? error : end;
     }
     if (error < 0) {
         Log("Failed to send RPC error stack to client\n");
     } else if (progress == nullptr) {
-        Vmdb_LocalArrayUnset(context.get(), "", VmdbCommands::All);
+        (void)Vmdb_LocalArrayUnset(context.get(), "", VmdbCommands::All);  // it may be gone
     }
 }
 
@@ -186,16 +186,16 @@ void ZoradRequest_QueueWork(const ZoradRequest& request, ZoradWorkFn work, const
     state->work = work;
     state->workArgument = argument;
     // At power-off the devices go, which answers their requests. "Bootstrap" stays.
-    state->workFlags = state->device->registration == nullptr ? 0 : PollFlagRemoveAtPowerOff;
+    if (state->device->registration != nullptr) {
+        state->workFlags = PollFlagRemoveAtPowerOff;
+    }
     VERIFY(Poll_Callback(kWorkClasses, state->workFlags, RunWork, state, PollRTime, 0, lock) ==
            PollSuccess);
 }
 
 // ---- Answers ---------------------------------------------------------------------------------
 
-void Zorad_ReplyDone(const ZoradRequest& request) {
-    AnswerWithPending(request, false);
-}
+void Zorad_ReplyDone(const ZoradRequest& request) { AnswerWithPending(request, false); }
 
 void Zorad_ReplyError(const ZoradRequest& request, const MsgList& messages) {
     if (MsgList_HasMsg(messages)) {
@@ -219,10 +219,10 @@ bool Zorad_SendFields(const ZoradRequest& request, std::span<const uint8_t> fiel
 
 void Zorad_ReplyUnrecognized(const ZoradRequest& request, std::string_view device,
                              std::string_view operation) {
-    Zorad_ReplyError(request, MsgList_Create("@&!*@*@(msg.rpc.error.notimplemented)Unrecognized "
-                                             "command '%s::%s'.",
-                                             std::string(device).c_str(),
-                                             std::string(operation).c_str()));
+    Zorad_ReplyError(request,
+                     MsgList_Create("@&!*@*@(msg.rpc.error.notimplemented)Unrecognized "
+                                    "command '%s::%s'.",
+                                    std::string(device).c_str(), std::string(operation).c_str()));
 }
 
 void Zorad_ReplyUnrecognizedDevice(const ZoradRequest& request, std::string_view device) {

@@ -17,6 +17,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/hotPlugManager.h"
 #include "vmcore/qev/main/monitorControl.h"
 #include "zorad/modules/MiscOpts.h"
 
