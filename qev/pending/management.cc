@@ -9,57 +9,19 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/policyQEV.h"
 #include "qev/pending/pending.h"
-#include "vmcore/qev/main/monitorFields.h"
 
-PENDING void ZoradControl_AppStateChanged(int, int, int) {}
 PENDING void VMAutomation_ReportPowerOpFinished(int, int, bool, int) {}
-PENDING bool ConfigParams_Put(const ConfigParamsFields&) { return true; }
 PENDING int GuestVars_Set(const std::string& key, const std::string& value, int) {
     return ConfigDB_SetAny(value, key) ? 0 : 2;
 }
 
-PENDING void Zorad_ReportExitError(int) {}
-PENDING bool Zorad_SetPowerOnProgress(uint64_t, uint64_t) { return false; }
-PENDING void Zorad_FailHotPlugRequest() {}
-PENDING void Zorad_StopListen() {}
-PENDING void ZoradTransport_ServerResumeListen() {}
-PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.zorad.noActiveBatch)Not currently processing an active "
-                   "hot-plug batch.");
-    return false;
-}
-PENDING bool Chipset_Put(const ChipsetZoradFields&) { return true; }
-PENDING bool HotButton_Put(const HotButtonFields&) { return true; }
-PENDING bool Serial_Put(const std::vector<SerialFields>&) { return true; }
-PENDING bool Parallel_Put(const std::vector<ParallelFields>&) { return true; }
-PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }
-PENDING bool Upgrade_Put(const UpgradeFields&) { return true; }
-PENDING bool FeatureCompat_Put(const FeatureCompatFields&) { return true; }
-PENDING bool GuestOS_Put(const GuestOSFields&) { return true; }
-PENDING const ZoradClass* FeatureCompat_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* GuestOS_GetZoradClass() { return nullptr; }
 PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
-PENDING bool Bios_Put(const BiosFields&) { return true; }
-PENDING const ZoradClass* Bios_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* GuestIsolation_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Serial_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Parallel_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Upgrade_GetZoradClass() { return nullptr; }
 PENDING void VMAutomation_ReportEvent(int) {}
-PENDING bool VMAutomation_HandleCLIHLTEvent() { return false; }
 PENDING void VMAutomation_ReportResetPowerOn() {}
 PENDING void VMAutomation_SetMemoryHotAddParams(uint32_t, uint32_t) {}
 
-PENDING unsigned ZoradTransport_ServerNumClients() { return 0; }
-PENDING void Zorad_MessageQueue(VUIDialogType, int, const MsgList&, const char* const*, int) {}
-PENDING void Zorad_MessageDismiss(int, int) {}
-PENDING void Zorad_MsgPostHook(MsgSeverity, const MsgList&) {}
 PENDING void VMAutomation_OpenUIDialog(bool) {}
 PENDING void VMAutomation_CloseUIDialog(bool) {}
-PENDING bool UUIDQEV_Put(const UUIDQEVFields&) { return true; }
-PENDING const ZoradClass* PolicyState_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* Monitor_GetZoradClass() { return nullptr; }

@@ -14,10 +14,6 @@ const std::string& QEVVmdb_GetConfigPath();  // as the command line names it, ma
 // Sends every client now what it has to hear.
 void QEVVmdb_FlushConnections();
 
-// The socket for the control server that the process was started with; -1 for none. `forUI` tells
-// whether a user interface is behind it.
-int QEVVmdb_GetTransportSocket(bool* forUI);
-
 // While a machine moves between two processes of the host, both serve its configuration file. Only
 // the primary one shows dialogs. False when the role can't be changed.
 bool QEVVmdb_SetPrimaryInstance(bool primary);
