@@ -14,14 +14,6 @@ constexpr VmdbVmCfgRow kRemovable[] = {
     {"media/removable/allowGuestConnectionControl", "%s.allowGuestConnectionControl", Bool, "1"},
 };
 
-VmdbError MapMedia(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device) {
-    const bool removable = device.media == VmdbVmCfgMedia::Removable;
-    VMDB_TRY(
-        VmdbVmCfgSetString(transfer, device.element + "media", removable ? "removable" : "fixed"));
-    return removable ? VmdbVmCfgMapRows(transfer, device.element, kRemovable, device.key)
-                     : VMDB_SUCCESS;
-}
-
 VmdbError MapFields(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDeviceKind& kind,
                     const VmdbVmCfgDevice& device) {
     VMDB_TRY(VmdbVmCfgMapRows(transfer, device.classNode, kind.rows, device.key));
@@ -47,7 +39,7 @@ VmdbError WriteOne(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDeviceKind& kind,
     VmdbVmCfgDevice written = device;
     written.element = record->path;
     written.classNode = record->path + "class/" + kind.className + "/";
-    VMDB_TRY(VmdbVmCfgWriteDevice(transfer, written));
+    VMDB_TRY(VmdbVmCfgMapMedia(transfer, written));
     return MapFields(transfer, kind, written);
 }
 
@@ -66,11 +58,15 @@ VmdbError VmdbVmCfgPublishDevice(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDev
     VMDB_TRY(VmdbVmCfgSetString(transfer, device.element + "name", name));
     VMDB_TRY(VmdbVmCfgSetString(transfer, device.element + "key", device.key));
     VMDB_TRY(VmdbVmCfgSetString(transfer, device.element + "class", device.className));
-    return MapMedia(transfer, device);
+    return VmdbVmCfgMapMedia(transfer, device);
 }
 
-VmdbError VmdbVmCfgWriteDevice(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device) {
-    return MapMedia(transfer, device);
+VmdbError VmdbVmCfgMapMedia(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device) {
+    const bool removable = device.media == VmdbVmCfgMedia::Removable;
+    VMDB_TRY(
+        VmdbVmCfgSetString(transfer, device.element + "media", removable ? "removable" : "fixed"));
+    return removable ? VmdbVmCfgMapRows(transfer, device.element, kRemovable, device.key)
+                     : VMDB_SUCCESS;
 }
 
 VmdbError VmdbVmCfgMapDevices(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDeviceKind& kind) {

@@ -29,8 +29,8 @@ VmdbVmCfgDevice VmdbVmCfgMakeDevice(const std::string& className, const std::str
 // A read: publishes the common fields, and selects the class.
 VmdbError VmdbVmCfgPublishDevice(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device,
                                  int32_t order, const std::string& name);
-// A write: the common fields of a present device.
-VmdbError VmdbVmCfgWriteDevice(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device);
+// Selects the medium, and maps whether a removable one is connected. A part of the call above.
+VmdbError VmdbVmCfgMapMedia(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice& device);
 
 // A kind whose devices have plain numbers, or of which there is one at most.
 struct VmdbVmCfgDeviceKind {

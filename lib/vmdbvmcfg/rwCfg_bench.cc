@@ -3,17 +3,33 @@
 
 #include <benchmark/benchmark.h>
 
+#include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbschema/vmSchema.h"
+#include "qev/main/config/configDB.h"
+
+extern "C" const ModuleInitEntry initRow9;  // "Defaults"
 
 namespace {
+
+CfgView* Configuration() {
+    static CfgView* const view = [] {
+        ConfigDB_InitDictionaries(ConfigManagedVM::No);
+        initRow9.init();
+        return ConfigDB_GetCfgView();
+    }();
+    return view;
+}
+
+constexpr const char* kRoot = "/vm/#_QEV/qev/cfgState/val/";
 
 // A machine with 60 devices.
 struct Machine {
     Machine() {
-        VERIFY(VmdbSchema_Run(db.get(), VmSchema_DeclareCfgState) >= 0);
+        VERIFY(VmdbSchema_Run(db.get(), VmSchema_Declare) >= 0);
         VERIFY(Vmdb_AllocCtx(db.get(), std::nullopt, &context) >= 0);
+        VERIFY(Vmdb_SetCurrentPath(context.get(), kRoot) >= 0);
         const auto add = [&](const char* kind, int count) {
             for (int number = 0; number < count; number++) {
                 view->SetBool(true, kind + std::to_string(number) + ".present");
@@ -32,13 +48,13 @@ struct Machine {
     }
     void Publish() {
         VERIFY(Vmdb_BeginTransaction(context.get()) >= 0);
-        VERIFY(VmdbVmCfg_CfgRead(context.get(), "vm.qev", view.get(), 8, 16) >= 0);
+        VERIFY(VmdbVmCfg_CfgRead(context.get(), "vm.qev", view, 8, 16) >= 0);
         VERIFY(Vmdb_EndTransaction(context.get(), VmdbEnd::Commit) >= 0);
     }
 
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
     std::unique_ptr<VmdbCtx> context;
-    const std::unique_ptr<CfgView> view = CfgView_NewDictionary();
+    CfgView* const view = Configuration();
 };
 
 void Republish(benchmark::State& state) {
@@ -62,7 +78,7 @@ void BareSets(benchmark::State& state) {
         }
         return VMDB_SUCCESS;
     };
-    VERIFY(Vmdb_Walk(context, "/", collect, VmdbOrder::ParentsFirst) >= 0);
+    VERIFY(Vmdb_Walk(context, kRoot, collect, VmdbOrder::ParentsFirst) >= 0);
     for (auto _ : state) {
         VERIFY(Vmdb_BeginTransaction(context) >= 0);
         for (const auto& [path, value] : nodes) {

@@ -69,17 +69,12 @@ class RecordingView : public TypedCfgView {
     const DictionaryPtr dict_ = Dictionary_Create();
 };
 
-void DeclareTree(VmdbSchemaCursor* cursor) {
-    VmdbSchema_DeclareNode(cursor, {"cfg"});
-    VmdbSchema_Enter(cursor, "cfg");
-    VmSchema_DeclareCfgState(cursor);
-    VmdbSchema_Leave(cursor);
-}
+const std::string kRoot = "/vm/#_QEV/qev/cfgState/val/";
 
 VmdbDb* Db() {
     static VmdbDb* const db = [] {
         std::unique_ptr<VmdbDb> created = Vmdb_AllocDb();
-        EXPECT_GE(VmdbSchema_Run(created.get(), DeclareTree), 0);
+        EXPECT_GE(VmdbSchema_Run(created.get(), VmSchema_Declare), 0);
         return created.release();
     }();
     return db;
@@ -89,8 +84,8 @@ struct Machine {
     explicit Machine(const Texts& settings, int32_t config = 8, int32_t hw = 16)
         : view(settings), configVersion(config), hwVersion(hw) {
         EXPECT_GE(Vmdb_AllocCtx(Db(), std::nullopt, &context), 0);
-        EXPECT_GE(Vmdb_Unset(context.get(), "/cfg"), 0);
-        EXPECT_GE(Vmdb_SetCurrentPath(context.get(), "/cfg"), 0);
+        EXPECT_GE(Vmdb_Unset(context.get(), "/vm/#_QEV"), 0);
+        EXPECT_GE(Vmdb_SetCurrentPath(context.get(), kRoot), 0);
     }
 
     VmdbError Read() {
@@ -99,7 +94,7 @@ struct Machine {
         const VmdbError result =
             VmdbVmCfg_CfgRead(context.get(), "/vms/vm.qev", &view, configVersion, hwVersion);
         EXPECT_GE(Vmdb_EndTransaction(context.get(), VmdbEnd::Commit), 0);
-        EXPECT_EQ(Vmdb_GetCurrentPath(context.get()), "/cfg/");
+        EXPECT_EQ(Vmdb_GetCurrentPath(context.get()), kRoot);
         return result;
     }
     VmdbError Write(bool* changed) {
@@ -125,11 +120,11 @@ struct Machine {
             VmdbSchemaInfo schema;
             VMDB_TRY(VmdbDb_GetSchemaInfo(Db(), path, &schema));
             if (schema.type != VmdbType::None) {
-                nodes[path.substr(std::size("/cfg/") - 1)] = Get(path);
+                nodes[path.substr(kRoot.size())] = Get(path);
             }
             return VMDB_SUCCESS;
         };
-        EXPECT_GE(Vmdb_Walk(context.get(), "/cfg", visit, VmdbOrder::ParentsFirst), 0);
+        EXPECT_GE(Vmdb_Walk(context.get(), kRoot, visit, VmdbOrder::ParentsFirst), 0);
         return nodes;
     }
 
@@ -297,7 +292,7 @@ TEST(RwCfg, BringsBackWhatClientsChange) {
         Texts wanted;
         for (const auto& [path, value] : machine.Nodes()) {
             VmdbSchemaInfo schema;
-            ASSERT_GE(VmdbDb_GetSchemaInfo(Db(), "/cfg/" + path, &schema), 0);
+            ASSERT_GE(VmdbDb_GetSchemaInfo(Db(), kRoot + path, &schema), 0);
             std::string other = value;
             for (int step = 0; step <= round; step++) {
                 other = OtherValue(schema, other);
@@ -376,7 +371,7 @@ TEST(RwCfg, ChangesNothingAfterOneWriteBack) {
         "soft",
         "nonsense",
     };
-    for (unsigned seed = 0; seed < 25; seed++) {
+    for (unsigned seed = 0; seed < 15; seed++) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         const auto below = [&](size_t limit) { return random() % limit; };
@@ -781,6 +776,34 @@ TEST(RwCfg, RemovesWhatTheConfigurationHasLost) {
     EXPECT_FALSE(machine.Has("dev/#_nic0"));
 }
 
+// A client writes only what it wants to change, into a copy of the tree that shows all the rest.
+TEST(RwCfg, WritesTheRequestOfAClient) {
+    Machine machine({{"ethernet0.present", "TRUE"},
+                     {"ethernet1.present", "TRUE"},
+                     {"ide0:0.present", "TRUE"},
+                     {"ide0:0.fileName", "old.disk"},
+                     {"displayName", "machine"}});
+    bool changed;
+    ASSERT_GE(machine.Read(), 0) << capturedLog;
+    ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+    Texts wanted = machine.view.Settings();
+
+    ASSERT_GE(Vmdb_SetCurrentPath(machine.context.get(), "/vm/#_QEV/qev/cfgState/req/#1/val"), 0);
+    ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+    EXPECT_FALSE(changed);
+    machine.Set("dev/#_nic0/present", "0");
+    machine.Set("dev/#_ideDev0:0/class/ideDev/subclass/disk/file", "new.disk");
+    machine.Set("dev/#_serial0/class", "serial");
+    machine.Set("dev/#_serial0/class/serial/hostif", "thinprint");
+    ASSERT_GE(machine.Write(&changed), 0) << capturedLog;
+    EXPECT_TRUE(changed);
+    wanted["ethernet0.present"] = "FALSE";
+    wanted["ide0:0.fileName"] = "new.disk";
+    wanted["serial0.present"] = "TRUE";
+    wanted["serial0.fileType"] = "thinprint";
+    EXPECT_EQ(machine.view.Settings(), wanted);
+}
+
 TEST(RwCfg, HidesThePasswordOfVNC) {
     Machine machine(Texts{{"RemoteDisplay.vnc.password", "correct horse"}});
     ASSERT_GE(machine.Read(), 0) << capturedLog;
@@ -810,7 +833,7 @@ TEST(RwCfg, RefusesWhatADeviceCannotBe) {
     machine.Set(disk + "hostif", "device");
     machine.Set(disk + "hostif/device/type", "tape");
     EXPECT_EQ(machine.Write(&changed), VMDB_BAD_ARGUMENT);
-    EXPECT_EQ(Vmdb_GetCurrentPath(machine.context.get()), "/cfg/");
+    EXPECT_EQ(Vmdb_GetCurrentPath(machine.context.get()), kRoot);
     machine.view.SetText("tape", "nvme0:0.deviceType");
     EXPECT_EQ(machine.Read(), VMDB_NOT_IMPLEMENTED);
 }

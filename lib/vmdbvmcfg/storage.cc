@@ -1,7 +1,6 @@
 #include "lib/vmdbvmcfg/storage.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "lib/log/log.h"
@@ -386,7 +385,7 @@ VmdbError WriteOne(VmdbVmCfgTransfer* transfer, const Bus& bus, int controller, 
     std::string subclass;
     VMDB_TRY(Vmdb_Get(transfer->vmdb, device.classNode + "subclass", &subclass));
     device.media = subclass == "disk" ? VmdbVmCfgMedia::Fixed : VmdbVmCfgMedia::Removable;
-    VMDB_TRY(VmdbVmCfgWriteDevice(transfer, device));
+    VMDB_TRY(VmdbVmCfgMapMedia(transfer, device));
     if (subclass == "disk") {
         return MapDisk(transfer, bus, nullptr, device);
     }
