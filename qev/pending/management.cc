@@ -23,5 +23,6 @@ PENDING void VMAutomation_ReportEvent(int) {}
 PENDING void VMAutomation_ReportResetPowerOn() {}
 PENDING void VMAutomation_SetMemoryHotAddParams(uint32_t, uint32_t) {}
 
+PENDING void Tools_SetOption(const std::string&, const std::string&) {}
 PENDING void VMAutomation_OpenUIDialog(bool) {}
 PENDING void VMAutomation_CloseUIDialog(bool) {}

@@ -80,6 +80,7 @@ constexpr CallbackRow kOutOfBand[] = {
 // The devices that these drive exist while a machine is powered on.
 constexpr CallbackRow kMain[] = {
     {"qev/rawCfgState/new", kRequest, QEVVmdbCbVmQevRawCfgState},
+    {"qev/cfgState/new", kRequest, QEVVmdbCbVmQevCfgState},
 };
 
 VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {

@@ -16,3 +16,4 @@ void QEVVmdbCbVmQevUpgradeJob(void*, std::span<const VmdbUpdate> updates);
 // ---- While a machine is powered on -------------------------------------------------------------
 
 void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
