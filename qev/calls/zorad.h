@@ -50,8 +50,6 @@ void Zorad_StopListen();                   // the machine has stopped
 void ZoradTransport_ServerResumeListen();  // the machine runs
 // False with a message when no hot-plug batch is open.
 bool ZoradHotPlugManager_IsBatchActive(MsgList* messages);
-// Appends that the operation isn't supported on this platform.
-void Zorad_ErrNotOnThisPlatform(MsgList* messages);
 
 struct ConfigParamsFields {
     using Entries = std::vector<std::pair<std::string, std::string>>;  // name, value
@@ -108,8 +106,3 @@ bool FeatureCompat_Put(const FeatureCompatFields& fields);
 bool GuestOS_Put(const GuestOSFields& fields);
 const ZoradClass* FeatureCompat_GetZoradClass();
 const ZoradClass* GuestOS_GetZoradClass();
-
-// Append that an argument of an operation isn't valid.
-void Zorad_ErrInvalidDeviceLabel(MsgList* messages, const std::string& label);
-void Zorad_ErrInvalidBackingType(MsgList* messages, int32_t type, const std::string& label);
-void Zorad_ErrInvalidBackingPath(MsgList* messages);

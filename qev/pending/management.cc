@@ -36,28 +36,9 @@ PENDING bool ZoradHotPlugManager_IsBatchActive(MsgList* messages) {
                    "hot-plug batch.");
     return false;
 }
-PENDING void Zorad_ErrNotOnThisPlatform(MsgList* messages) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.zorad.notOnThisPlatform)This operation is not supported on this "
-                   "platform.");
-}
 PENDING bool Chipset_Put(const ChipsetZoradFields&) { return true; }
 PENDING bool HotButton_Put(const HotButtonFields&) { return true; }
 PENDING void QEVVmdb_PublishMemoryHotadd(uint32_t, uint32_t) {}
-PENDING void Zorad_ErrInvalidDeviceLabel(MsgList* messages, const std::string& label) {
-    MsgList_Append(messages, "@&!*@*@(msg.zorad.invalidDeviceLabel)Device label '%s' is invalid.",
-                   label.c_str());
-}
-PENDING void Zorad_ErrInvalidBackingType(MsgList* messages, int32_t type,
-                                         const std::string& label) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.zorad.invalidBackingType)Backing type of %d is invalid for '%s'.",
-                   type, label.c_str());
-}
-PENDING void Zorad_ErrInvalidBackingPath(MsgList* messages) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.zorad.invalidBackingPath)The backing path name is invalid.");
-}
 PENDING bool Serial_Put(const std::vector<SerialFields>&) { return true; }
 PENDING bool Parallel_Put(const std::vector<ParallelFields>&) { return true; }
 PENDING bool MiscOpts_Put(const MiscOptsFields&) { return true; }

@@ -7,6 +7,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/string/str.h"
 #include "lib/user/msgList.h"
+#include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"

@@ -7,6 +7,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
+#include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
