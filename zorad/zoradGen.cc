@@ -428,6 +428,8 @@ void WriteTypes(std::ostream& out, const Module& module) {
     out << "};\nextern const " << table << " _zoradvtable_" << module.name << ";\n\n"
         << "// For the device that stands for the module; null when nobody defines the table.\n"
         << "const ZoradClass* " << module.name << "_GetZoradClass();\n\n"
+        << "// Reads and publishes the state of the module's device, if there is one. Any thread.\n"
+        << "void " << module.name << "_Publish();\n\n"
         << "// The fields as last published; null while the device isn't registered. Change them "
            "with the\n"
         << "// device's lock held.\n"
@@ -560,6 +562,7 @@ void WriteTables(std::ostream& out, const Module& module) {
         << ");\n\n"
         << "const ZoradClass* " << name << "_GetZoradClass() {\n    return &_zoradvtable_" << name
         << " != nullptr ? &_zoradclass_" << name << " : nullptr;\n}\n"
+        << "void " << name << "_Publish() { ZoradStub_PublishModule(\"" << name << "\"); }\n"
         << fields << "* " << name << "_GetFields(const Device* device) {\n    return static_cast<"
         << fields << "*>(Zorad_GetFields(device));\n}\n"
         << "bool " << name << "_Put(Device* device) { return ZoradStub_Put(device); }\n"

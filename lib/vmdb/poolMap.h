@@ -110,15 +110,17 @@ class PoolMap {
     }
     bool contains(std::string_view key) const { return Search(key).found; }
 
-    Value& operator[](std::string_view key) {
+    Value& operator[](std::string_view key) { return try_emplace(key).first->second; }
+    // False when the key was there.
+    std::pair<iterator, bool> try_emplace(std::string_view key) {
         const Place place = Search(key);
         if (place.found) {
-            return place.notBelow->value;
+            return {{&tree_, place.notBelow}, false};
         }
         Node* const node = New<Node>(pool_, key.size());
         node->keyLength = key.copy(reinterpret_cast<char*>(node + 1), key.size());
         tree_.Link(node, place.parent, place.side);
-        return node->value;
+        return {{&tree_, node}, true};
     }
 
     void erase(iterator from, iterator to) {

@@ -54,59 +54,54 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
     return VMDB_BAD_TYPE;
 }
 
-bool Agree(const VmdbSchemaInfo& a, const VmdbSchemaInfo& b) {
-    return a.type == b.type && a.defaultValue.value_or("") == b.defaultValue.value_or("") &&
-           a.sourceRoot == b.sourceRoot && a.derivedRoot == b.derivedRoot &&
-           a.xrefTarget == b.xrefTarget && a.choices == b.choices;
+bool Agree(const VmdbDeclaration& a, const VmdbDeclaration& b) {
+    return a.type == b.type && a.defaultValue == b.defaultValue && a.sourceRoot == b.sourceRoot &&
+           a.derivedRoot == b.derivedRoot && a.xrefTarget == b.xrefTarget && a.choices == b.choices;
 }
 
-void Fill(MemPool* pool, const VmdbSchemaInfo& info, VmdbSchemaNode* node) {
-    std::string choices;
-    for (const std::string& choice : info.choices) {
-        choices += choice + '\0';
-    }
-    node->flags = info.flags;
-    node->type = info.type;
-    node->secret = info.secret;
-    node->defaultValue.Assign(pool, info.defaultValue.value_or(""));
-    node->xrefTarget.Assign(pool, info.xrefTarget);
-    node->choices.Assign(pool, choices);
-    node->sourceRoot.Assign(pool, info.sourceRoot);
-    node->derivedRoot.Assign(pool, info.derivedRoot);
+void Fill(MemPool* pool, const VmdbDeclaration& from, VmdbSchemaNode* node) {
+    node->flags = from.flags;
+    node->type = from.type;
+    node->secret = from.secret;
+    node->defaultValue.Assign(pool, from.defaultValue);
+    node->xrefTarget.Assign(pool, from.xrefTarget);
+    node->choices.Assign(pool, from.choices);
+    node->sourceRoot.Assign(pool, from.sourceRoot);
+    node->derivedRoot.Assign(pool, from.derivedRoot);
 }
 
 enum class Declaring { Add, VerifyOnly };
 
 VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info, Declaring mode) {
-    VmdbSchemaInfo node = info;
-    if (node.type == VmdbType::Xref) {
-        node.xrefTarget = VmdbUtil_RelPathKeepLast(info.xrefTarget, path).value_or("");
-        if (node.xrefTarget.ends_with('/')) {
-            node.xrefTarget.pop_back();
-        }
-        if (node.xrefTarget.empty()) {
-            return VMDB_BAD_ARGUMENT;
-        }
+    std::string choices;
+    for (const std::string& choice : info.choices) {
+        choices += choice + '\0';
     }
-    if (const auto found = db->schema.find(path); found != db->schema.end()) {
-        if (!Agree(found->second.Info(), node)) {
-            return VMDB_SCHEMA_MISMATCH;
-        }
-        return mode == Declaring::Add ? VMDB_FALSE : VMDB_SUCCESS;
+    VmdbDeclaration declaration{.flags = info.flags,
+                                .type = info.type,
+                                .secret = info.secret,
+                                .xrefTarget = info.xrefTarget,
+                                .choices = choices,
+                                .sourceRoot = info.sourceRoot,
+                                .derivedRoot = info.derivedRoot};
+    if (info.defaultValue) {
+        declaration.defaultValue = *info.defaultValue;
     }
     const auto parent = db->schema.find(VmdbUtil_ParentPath(path));
-    if (mode == Declaring::VerifyOnly || parent == db->schema.end()) {
+    const bool canAdd = mode == Declaring::Add && parent != db->schema.end();
+    if (!canAdd && !db->schema.contains(path)) {
         return VMDB_NO_SCHEMA;
     }
-    VmdbSchemaNode& stored = db->schema[path];
-    Fill(&db->pool, node, &stored);
-    const VmdbSchemaNode& above = parent->second;
-    stored.depth = above.depth + 1;
-    stored.oneOf.Set(above.type == VmdbType::OneOf ? &above : above.oneOf.Get());
-    const VmdbError result = VmdbDbCheckDataType(db, stored, path, stored.defaultValue.Get());
+    VmdbSchemaNode* node;
+    const VmdbError added =
+        VmdbDbAddNode(db, canAdd ? &parent->second : nullptr, path, declaration, &node);
+    if (added != VMDB_SUCCESS) {
+        return added == VMDB_FALSE && mode == Declaring::VerifyOnly ? VMDB_SUCCESS : added;
+    }
+    const VmdbError result = VmdbDbCheckDataType(db, *node, path, node->defaultValue.Get());
     if (result < 0) {
-        const auto added = VmdbSubtree(db->schema, path);
-        db->schema.erase(added.begin(), added.end());
+        const auto refused = VmdbSubtree(db->schema, path);
+        db->schema.erase(refused.begin(), refused.end());
     }
     return result;
 }
@@ -118,13 +113,21 @@ VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo&
     }
     const VmdbLockScope locked(db);
     const VmdbError result = Declare(db, path, info, mode);
-    if (result < 0) {
-        Log("VmdbAddSchema failed: path: %s\n", std::string(path).c_str());
-    }
-    return result;
+    return result < 0 ? VmdbDbLogFailedDeclaration(path, result) : result;
 }
 
 }  // namespace
+
+VmdbDeclaration VmdbSchemaNode::Declaration() const {
+    return {.flags = flags,
+            .type = type,
+            .secret = secret,
+            .defaultValue = defaultValue.Text(),
+            .xrefTarget = xrefTarget.Text(),
+            .choices = choices.Text(),
+            .sourceRoot = sourceRoot.Text(),
+            .derivedRoot = derivedRoot.Text()};
+}
 
 VmdbSchemaInfo VmdbSchemaNode::Info() const {
     return {.flags = flags,
@@ -217,29 +220,78 @@ VmdbError VmdbDb_CheckSchemaAccess(VmdbDb* db, std::string_view path, uint32_t f
     return (info.flags & flags) != 0 ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
 }
 
+VmdbError VmdbDbLogFailedDeclaration(std::string_view path, VmdbError error) {
+    Log("VmdbAddSchema failed: path: %s\n", std::string(path).c_str());
+    return error;
+}
+
+VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_view path,
+                        const VmdbDeclaration& declaration, VmdbSchemaNode** node) {
+    VmdbDeclaration stored = declaration;
+    std::string target;
+    if (stored.type == VmdbType::Xref) {
+        target = VmdbUtil_RelPathKeepLast(stored.xrefTarget, path).value_or("");
+        if (target.ends_with('/')) {
+            target.pop_back();
+        }
+        if (target.empty()) {
+            return VMDB_BAD_ARGUMENT;
+        }
+        stored.xrefTarget = target;
+    }
+    const auto [at, added] = db->schema.try_emplace(path);
+    *node = &at->second;
+    if (!added) {
+        return Agree((*node)->Declaration(), stored) ? VMDB_FALSE : VMDB_SCHEMA_MISMATCH;
+    }
+    Fill(&db->pool, stored, *node);
+    (*node)->depth = parent->depth + 1;
+    (*node)->oneOf.Set(parent->type == VmdbType::OneOf ? parent : parent->oneOf.Get());
+    return VMDB_SUCCESS;
+}
+
 VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_view source) {
     const VmdbLockScope locked(db);
     const std::optional<std::string> root = VmdbUtil_JoinPath(path, source);
     if (!root || path.starts_with(*root)) {
         return VMDB_BAD_PATH;
     }
-    if (!db->schema.contains(*root)) {
+    const auto parent = db->schema.find(VmdbUtil_ParentPath(path));
+    auto at = db->schema.find(*root);
+    if (parent == db->schema.end() || at == db->schema.end()) {
         return VMDB_NO_SCHEMA;
     }
+    const size_t rootDepth = at->second.depth;
+    std::vector<const VmdbSchemaNode*> above{&parent->second};  // the copies that lead to the next
+    std::string up;
+    const std::string sideways = VmdbUtil_RelPath(*root, path).value_or("");
     // The copies may sort right behind the originals, so the end of the range isn't taken ahead.
-    for (auto at = db->schema.find(*root); at != db->schema.end() && at->first.starts_with(*root);
-         ++at) {
+    for (; at != db->schema.end() && at->first.starts_with(*root); ++at) {
+        const VmdbSchemaNode& original = at->second;
         const std::string copy = std::string(path).append(at->first.substr(root->size()));
-        VmdbSchemaInfo info = at->second.Info();
-        if (info.type == VmdbType::Xref) {
-            info.xrefTarget = VmdbUtil_JoinPath(at->first, info.xrefTarget).value_or("");
-        }
-        info.sourceRoot = VmdbUtil_RelPath(*root, copy).value_or("");
-        info.derivedRoot = VmdbUtil_RelPath(path, copy).value_or("");
-        if (copy.size() > kVmdbMaxPathLength || info.sourceRoot.empty()) {
+        if (copy.size() > kVmdbMaxPathLength) {
             return VMDB_BAD_PATH;
         }
-        VMDB_TRY(VmdbAddSchema(db, copy, info));
+        above.resize(original.depth - rootDepth + 1);
+        up.clear();
+        for (size_t level = rootDepth; level < original.depth; level++) {
+            up += "../";
+        }
+        const std::string toSource = up + sideways;
+        VmdbDeclaration declaration = original.Declaration();
+        declaration.derivedRoot = up;
+        declaration.sourceRoot = toSource;
+        std::string target;
+        if (declaration.type == VmdbType::Xref) {
+            target = VmdbUtil_JoinPath(at->first, declaration.xrefTarget).value_or("");
+            declaration.xrefTarget = target;
+        }
+        VmdbSchemaNode* node;
+        if (const VmdbError added = VmdbDbAddNode(db, above.back(), copy, declaration, &node);
+            added < 0) {
+            return VmdbDbLogFailedDeclaration(copy, added);
+        }
+        above.push_back(node);
     }
     return VMDB_SUCCESS;
 }

@@ -24,9 +24,22 @@ auto VmdbSubtree(Map& map, std::string_view path) {
     return std::ranges::subrange(map.lower_bound(path), map.lower_bound(VmdbUtil_SubtreeEnd(path)));
 }
 
+// What is declared of a node. The choices are each followed by a NUL.
+struct VmdbDeclaration {
+    uint32_t flags = VMDB_PEER_READ;
+    VmdbType type = VmdbType::None;
+    bool secret = false;
+    std::string_view defaultValue;
+    std::string_view xrefTarget;
+    std::string_view choices;
+    std::string_view sourceRoot;
+    std::string_view derivedRoot;
+};
+
 // The stored form of a VmdbSchemaInfo.
 struct VmdbSchemaNode {
     VmdbSchemaInfo Info() const;
+    VmdbDeclaration Declaration() const;
     void Release(MemPool* pool);
 
     uint32_t flags = VMDB_PEER_READ;
@@ -122,6 +135,14 @@ struct VmdbNode {
 };
 
 // ---- Schema ----------------------------------------------------------------------------------
+
+// Declares a node below `parent`. The default must fit the type. VMDB_FALSE when the node is there
+// with the same declaration; flags and secret marks aren't compared.
+VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_view path,
+                        const VmdbDeclaration& declaration, VmdbSchemaNode** node);
+
+// Returns `error`.
+VmdbError VmdbDbLogFailedDeclaration(std::string_view path, VmdbError error);
 
 const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path);  // or null
 VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "lib/user/msg.h"
 #include "lib/user/msgList.h"
 
 // ---- Messages --------------------------------------------------------------------------------
@@ -31,6 +32,16 @@ void Zorad_ErrInvalidMaxDevices(MsgList* messages, int32_t count, const ZoradLab
 void Zorad_ErrOperationCancelled(MsgList* messages);
 void Zorad_ErrInvalidArgument(MsgList* messages);
 void Zorad_ErrInvalidVMState(MsgList* messages);
+
+// For handlers that answer at once, which explain a failure in the thread's pending messages: runs
+// `operation` with a list, and makes the list's messages pending.
+template <typename Operation>
+bool Zorad_RunWithMessages(Operation operation) {
+    MsgList messages;
+    const bool done = operation(&messages);
+    Msg_AppendMsgList(messages);
+    return done;
+}
 
 // ---- Results ---------------------------------------------------------------------------------
 

@@ -5,3 +5,5 @@
 // Connects the adapters whose link is to come back after a delay at once: the machine is about to
 // be stunned.
 void Zorad_EthernetReconnectNow();
+// A hot-plug batch has ended: forgets which adapters it has changed.
+void Zorad_EthernetClearBatchMarks();

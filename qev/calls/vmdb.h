@@ -38,6 +38,9 @@ void QEVVmdb_SetRequestReset(bool on);
 // Takes the connections that the process was started with ("-@"); an empty text has none. False
 // when the arguments can't be used.
 bool QEVVmdb_ParseInstanceArgs(const std::string& arguments, const std::string& configPath);
+// The descriptor of the management socket that the process was started with, and whether its peer
+// is the user interface; -1 when there is none.
+int QEVVmdb_GetZoradTransport(bool* isUI);
 // Publishes the machine's configuration and accepts connections, once the file is loaded.
 bool QEVVmdb_LateInit();
 unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; null: all
@@ -49,6 +52,10 @@ std::optional<SecretText> QEVVmdb_GetKeyLocatorCache();
 // path of that root. Null on failure.
 std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx();
 std::string QEVVmdb_GetVmPath();
+// Apply the configuration state that a client has stored at the path of a request: the settings of
+// devices, or those of the machine's file.
+VmdbError QEVVmdb_SetCfgState(const std::string& requestPath);
+VmdbError QEVVmdb_SetRawCfgState(const std::string& requestPath);
 // Publishes where the log is.
 bool QEVVmdb_SetLogFileName(const std::string& path);
 

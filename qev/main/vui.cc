@@ -14,10 +14,12 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/userMessages.h"
+#include "qev/zorad/zoradBootstrap.h"
+#include "qev/zorad/zoradTransport.h"
 #include "vmcore/qev/main/monitorLoop.h"
 
 namespace {

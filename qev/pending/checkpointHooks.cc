@@ -5,6 +5,7 @@
 #include "qev/pending/pending.h"
 
 PENDING void Zorad_EthernetReconnectNow() {}
+PENDING void Zorad_EthernetClearBatchMarks() {}
 
 PENDING void SVGA_CheckpointSyncRequest() {}
 PENDING void SVGA_CheckpointSyncWait() {}

@@ -7,6 +7,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
+#include "qev/pending/pending.h"
 
 namespace {
 
@@ -64,6 +65,8 @@ bool QEVVmdb_ParseInstanceArgs(const std::string&, const std::string& configPath
     claimedPath = configPath;
     return true;
 }
+
+PENDING int QEVVmdb_GetZoradTransport(bool*) { return -1; }
 
 INIT_ROW(3, "QEVVmdb", CnxUnix_InitSocketDir, RemoveSocketDir);
 INIT_ROW(5, "QEVVmdbIPC", QEVVmdb_IPCInit, QEVVmdb_IPCExit);

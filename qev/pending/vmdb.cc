@@ -8,83 +8,16 @@
 #include "lib/file/fileLock.h"
 #include "lib/panic/panic.h"
 #include "lib/string/strUtil.h"
-#include "lib/vmdbschema/policyState.h"
+#include "lib/vmdbschema/vmSchema.h"
 #include "lib/vmdbvmcfg/vmdbVmCfgUtil.h"
 #include "qev/pending/pending.h"
 
 namespace {
 
-using enum VmdbType;
-
-constexpr VmdbSchemaRow kMachine[] = {
-    {".."},
-    {""},
-    {"mvm"},
-    {"mvm/policyEffect"},
-    {"mvm/policyEffect/policyBlocked", Bool, "0"},
-    {"mvm/policyState"},
-    {"mvm/policyState/val"},
-    {"qev"},
-    {"qev/gosInstalledStatus", Enum, "unknown", "notFound|unknown"},
-    {"qev/cfgState"},
-    {"qev/cfgState/val"},
-    {"qev/cfgState/val/policy"},
-    {"qev/cfgState/val/policy/vm"},
-    {"qev/cfgState/val/policy/vm/setupComplete", Bool, "0"},
-    {"qev/cfgState/val/dev"},
-    {"qev/cfgState/val/dev/#"},
-};
-constexpr VmdbSchemaRow kDevice[] = {
-    {"class", OneOf},
-    {"class/nic"},
-    {"class/nic/ix", Int, "0"},
-    {"class/nic/addressType", Enum, "none", "none|static|generated|jyp"},
-    {"class/nic/address", Str},
-    {"class/nic/bandwidthLimitKbps"},
-    {"class/nic/bandwidthLimitKbps/incoming", Int, "-1"},
-    {"class/nic/bandwidthLimitKbps/outgoing", Int, "-1"},
-    {"class/nic/packetLoss"},
-    {"class/nic/packetLoss/incoming"},
-    {"class/nic/packetLoss/incoming/millirate", Int, "0"},
-    {"class/nic/packetLoss/incoming/numPackets", Int, "0"},
-    {"class/nic/packetLoss/outgoing"},
-    {"class/nic/packetLoss/outgoing/millirate", Int, "0"},
-    {"class/nic/packetLoss/outgoing/numPackets", Int, "0"},
-    {"class/nic/latency"},
-    {"class/nic/latency/incoming", Int, "-1"},
-    {"class/nic/latency/outgoing", Int, "-1"},
-};
-// The policy modules use these besides the nodes of VmSchema_DeclarePolicyState.
-constexpr VmdbSchemaRow kFurtherPolicy[] = {
-    {"metadata/status", Str},
-    {"metadata/devices"},
-    {"metadata/devices/#"},
-    {"metadata/devices/#/lastConnected", Bool, "0"},
-    {"metadata/devices/#/lastAccess", Bool, "1"},
-    {"policySet/devices"},
-    {"policySet/devices/#"},
-    {"policySet/devices/#/allow", Bool, "1"},
-    {"policySet/thinPrint"},
-    {"policySet/thinPrint/enabled", Bool, "0"},
-};
-
-void DeclareMachine(VmdbSchemaCursor* cursor) {
-    VmdbSchema_Enter(cursor, "vm/#");
-    VmdbSchema_DeclareNodes(cursor, kMachine);
-    VmdbSchema_Enter(cursor, "qev/cfgState/val/dev/#");
-    VmdbSchema_DeclareNodes(cursor, kDevice);
-    VmdbSchema_Leave(cursor);
-    VmdbSchema_Enter(cursor, "mvm/policyState/val");
-    VmSchema_DeclarePolicyState(cursor);
-    VmdbSchema_DeclareNodes(cursor, kFurtherPolicy);
-    VmdbSchema_Leave(cursor);
-    VmdbSchema_Leave(cursor);
-}
-
 VmdbDb* TheDb() {
     static VmdbDb* const db = [] {
         std::unique_ptr<VmdbDb> created = Vmdb_AllocDb();
-        VERIFY(VmdbSchema_Run(created.get(), DeclareMachine) >= 0);
+        VERIFY(VmdbSchema_Run(created.get(), VmSchema_Declare) >= 0);
         return created.release();
     }();
     return db;
@@ -99,10 +32,10 @@ VmdbError StoreEntry(VmdbCtx* context, std::string path, std::string_view key, s
         path += (VmdbDb_IsSchemaPath(db, path + "#/") ? "#" : "") + std::string(part) + "/";
     }
     VmdbSchemaInfo node;
-    if (text.empty() || VmdbDb_GetSchemaInfo(db, path, &node) < 0 || node.type == None) {
+    if (text.empty() || VmdbDb_GetSchemaInfo(db, path, &node) < 0 || node.type == VmdbType::None) {
         return VMDB_SUCCESS;
     }
-    if (const auto flag = Dictionary_StringToBool(text); node.type == Bool && flag) {
+    if (const auto flag = Dictionary_StringToBool(text); node.type == VmdbType::Bool && flag) {
         return Vmdb_SetBool(context, path, *flag);
     }
     return Vmdb_Set(context, path, text);
@@ -127,6 +60,15 @@ PENDING std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
         return nullptr;
     }
     return context;
+}
+
+PENDING VmdbError QEVVmdb_SetCfgState(const std::string&) {
+    LOG_PENDING_ONCE();
+    return VMDB_NOT_IMPLEMENTED;
+}
+PENDING VmdbError QEVVmdb_SetRawCfgState(const std::string&) {
+    LOG_PENDING_ONCE();
+    return VMDB_NOT_IMPLEMENTED;
 }
 
 PENDING VmdbError VmdbVmCfgUtil_ReadFile(VmdbCtx* context, const std::string& path,

@@ -34,6 +34,7 @@ void ZoradStub_VmdbDispatch(std::string_view operation, const ZoradRequest& requ
 void ZoradStub_TransportDispatch(std::string_view operation, const ZoradRequest& request);
 void ZoradStub_Refresh(Device* device);
 bool ZoradStub_Put(Device* device);
+void ZoradStub_PublishModule(const char* name);
 
 template <typename Fields, typename Table>
 constexpr ZoradStub ZoradStub_Make(const ZoradModule* module, const Table* table,
