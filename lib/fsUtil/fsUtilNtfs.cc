@@ -22,6 +22,7 @@
 //     9       1     length of its name
 //     16      4     resident: length of the value      8   else: first virtual cluster
 //     20      2               offset of the value      32  2     offset of the runs
+//                                                      48  8     bytes of the whole data
 #include "lib/fsUtil/fsUtilNtfs.h"
 
 #include <algorithm>
@@ -264,18 +265,26 @@ View ValueOf(View attribute) {
 
 // The runs of a file, which may be spread over several records. Those of the MFT grow while they
 // are read, since its own later records lie in its first clusters.
-bool GetDataRuns(const Volume& volume, const FileRecord& record, uint32_t type, Runs* runs) {
+bool GetDataRuns(const Volume& volume, const FileRecord& record, uint32_t type, Runs* runs,
+                 uint64_t* numBytes = nullptr) {
     constexpr const char* kName = "FsUtilGetDataRunsForAttribute";
     constexpr size_t kEntryBytes = 26;
     const View listAttribute = FindAttribute(record, ATTRIBUTE_LIST);
     runs->clear();
+    const auto decode = [&](View attribute) {
+        constexpr size_t kSizesEnd = 56;
+        if (numBytes != nullptr && runs->empty() && attribute.size() >= kSizesEnd) {
+            *numBytes = Load<uint64_t>(attribute, 48);
+        }
+        return DecodeRuns(volume, attribute, runs);
+    };
     if (listAttribute.empty()) {
         const View attribute = FindAttribute(record, type);
         if (attribute.empty()) {
             Log("%s: no attribute in file record.\n", kName);
             return false;
         }
-        return IsResident(attribute) || DecodeRuns(volume, attribute, runs);
+        return IsResident(attribute) || decode(attribute);
     }
     const View list = ValueOf(listAttribute);
     bool found = false;
@@ -296,7 +305,7 @@ bool GetDataRuns(const Volume& volume, const FileRecord& record, uint32_t type, 
                 Log("%s: failed to get attribute from file record.\n", kName);
                 return false;
             }
-            if (IsResident(attribute) || !DecodeRuns(volume, attribute, runs)) {
+            if (IsResident(attribute) || !decode(attribute)) {
                 Log("%s: no data runs for this attribute.\n", kName);
                 return false;
             }
@@ -375,18 +384,19 @@ Failure FindInDirectory(const Volume& volume, const FileRecord& directory, std::
     }
     const auto blockBytes = Load<uint32_t>(root, 8);
     Runs runs;
+    uint64_t numBytes = 0;
     if (FindAttribute(directory, ATTRIBUTE_INDEX_ALLOCATION).empty() &&
         FindAttribute(directory, ATTRIBUTE_LIST).empty()) {
         return Failure::NotFound;
     }
     if (!std::has_single_bit(blockBytes) || blockBytes < kSectorBytes ||
         blockBytes > kLargestBlock ||
-        !GetDataRuns(volume, directory, ATTRIBUTE_INDEX_ALLOCATION, &runs)) {
+        !GetDataRuns(volume, directory, ATTRIBUTE_INDEX_ALLOCATION, &runs, &numBytes)) {
         Log("%s: failed to get data runs for attribute.\n", kName);
         return Failure::NotFound;
     }
     Bytes block(blockBytes);
-    const uint64_t end = EndOf(runs) * volume.ClusterBytes();
+    const uint64_t end = std::min(EndOf(runs) * volume.ClusterBytes(), numBytes);
     for (uint64_t at = 0; at + blockBytes <= end; at += blockBytes) {
         if (!ReadRuns(volume, runs, at, block)) {
             Log("%s: failed to read data from data runs.\n", kName);

@@ -21,7 +21,7 @@
 #include "lib/file/fileIO.h"
 #include "lib/iso9660/rockRidge.h"
 #include "lib/misc/encoding/littleEndian.h"
-#include "lib/misc/util.h"
+#include "lib/misc/posix.h"
 #include "lib/unicode/codeSet.h"
 
 using Iso9660Block = std::array<uint8_t, kIso9660BlockBytes>;
@@ -308,7 +308,8 @@ Iso9660Result ExtractDirectory(Iso9660Reader* reader, Iso9660Handle directory,
     if (!seen->insert(directory.extent).second) {
         return ISO9660_CORRUPT;
     }
-    if (hostDirectory.size() >= PATH_MAX || !Util_EnsureDirectory(hostDirectory, 0777)) {
+    if (hostDirectory.size() >= PATH_MAX ||
+        (Posix_Mkdir(hostDirectory, 0777) != 0 && !File_IsDirectory(hostDirectory))) {
         return ISO9660_IO_ERROR;
     }
     for (;;) {
