@@ -49,6 +49,8 @@ using GuestRpcHandler = bool (*)(void* data, std::string_view arguments, std::st
 void GuestRpc_RegisterCommand(int slot, const char* isolation, const char* command,
                               GuestRpcHandler handler, void* data);
 void GuestRpc_UnregisterCommand(int slot);
+inline constexpr int kGuestRpcDiskWiperEnable = 3;
+inline constexpr int kGuestRpcDiskShrink = 4;
 inline constexpr int kGuestRpcMemSched = 46;
 inline constexpr int kGuestRpcGetCreds = 48;
 // Queues a copy of the message for the program of the guest's tools that listens on the channel.
