@@ -326,8 +326,8 @@ class RemoteDevices {
 
     // VMDB_CANCELED when a device can't be disconnected at once, VMDB_ERROR when it can't at all.
     VmdbError Disconnect() {
-        return ForEach([this](const std::string& name, Device* device, bool) {
-            if (!device->connected) {
+        return ForEach([this](const std::string& name, const Device* device, bool) {
+            if (!Device_IsConnected(device)) {
                 return VMDB_SUCCESS;
             }
             if (const auto adapter = AdapterIndex(name)) {
@@ -356,7 +356,7 @@ class RemoteDevices {
         uint32_t delayed = 0;
         const VmdbError error =
             ForEach([&](const std::string& name, Device* device, bool connect) {
-                if (device->connected == connect) {
+                if (Device_IsConnected(device) == connect) {
                     return VMDB_SUCCESS;
                 }
                 const auto adapter = AdapterIndex(name);
