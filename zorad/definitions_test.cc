@@ -1,4 +1,5 @@
-// What clients know of the management modules, so that no change of a definition breaks them unseen.
+// What clients know of the management modules, so that no change of a definition breaks them
+// unseen.
 #include <ostream>
 #include <regex>
 #include <span>
