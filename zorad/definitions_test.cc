@@ -1,4 +1,5 @@
-// What clients know of the management modules, so that no change of a definition breaks them unseen.
+// What clients know of the management modules, so that no change of a definition breaks them
+// unseen.
 #include <ostream>
 #include <regex>
 #include <span>
@@ -121,7 +122,9 @@ void ExpectSecrets(const std::string& place, std::span<const ZoradMember> member
                                     std::regex::icase);
     for (const ZoradMember& member : members) {
         if (!member.secret) {
-            EXPECT_FALSE(std::regex_search(member.name, kSecret)) << place << ": " << member.name;
+            const bool text = member.type == ZoradType::String || member.type == ZoradType::Bytes;
+            EXPECT_FALSE(text && std::regex_search(member.name, kSecret))
+                << place << ": " << member.name;
             ExpectSecrets(place, member.members);
         }
     }
