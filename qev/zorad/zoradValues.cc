@@ -66,10 +66,12 @@ VmdbError GetArgument(VmdbCtx* context, const std::string& path, const ZoradMemb
         }
         case ZoradType::Int64:
             return Vmdb_GetLong(context, path, &argument->number);
-        case ZoradType::Double:
-            VMDB_TRY(Vmdb_GetLong(context, path, &argument->number));
-            argument->real = std::bit_cast<double>(argument->number);
+        case ZoradType::Double: {
+            int64_t bits = 0;
+            VMDB_TRY(Vmdb_GetLong(context, path, &bits));
+            argument->real = std::bit_cast<double>(bits);
             return VMDB_SUCCESS;
+        }
         default:
             NOT_REACHED();  // zoradGen refuses such an argument
     }

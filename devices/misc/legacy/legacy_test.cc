@@ -12,7 +12,9 @@
 #include "lib/adapterTable/adapterTable.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/nvram/nvman.h"
+#include "qev/zorad/testing/moduleFields.h"
 #include "vmcore/qev/main/time/vmTime.h"
+#include "zorad/modules/Serial.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
