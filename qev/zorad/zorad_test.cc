@@ -109,8 +109,7 @@ class Server : public AsyncSocketTest {
         probe_ = AddProbe();
     }
     void TearDown() override {
-        DevicesPowerOffAll();
-        delete std::exchange(theCurrentVM, nullptr);
+        PowerOff();
         FindInitModule("Zorad").exit();
         requests.clear();
         clockNs = 0;
@@ -120,6 +119,13 @@ class Server : public AsyncSocketTest {
         close(arrivals[0]);
         close(arrivals[1]);
         AsyncSocketTest::TearDown();
+    }
+
+    static void PowerOff() {
+        if (theCurrentVM != nullptr) {
+            DevicesPowerOffAll();
+            delete std::exchange(theCurrentVM, nullptr);
+        }
     }
 
     static Device* AddProbe() {
@@ -274,8 +280,8 @@ TEST_F(Server, AnswersARequestOnce) {
     EXPECT_THAT(Hear(client), ElementsAre("done 3 ZoradSample f"));
     Tell(client, Encode(ZORAD_CALL, 5, "ZoradSample", "Keep"));
     Device_Remove(probe_);
-    EXPECT_THAT(Hear(client), ElementsAre("error 5 probe msg.zorad.deviceNotAvailable",
-                                          "error 4 probe msg.zorad.deviceNotAvailable"));
+    EXPECT_THAT(Hear(client), ElementsAre("error 5 ZoradSample msg.zorad.deviceNotAvailable",
+                                          "error 4 ZoradSample msg.zorad.deviceNotAvailable"));
     // Work that has gone on for the device.
     std::thread([] { Zorad_ReplyDone(requests[3]); }).join();
     EXPECT_FALSE(ZoradRequest_IsOpen(requests[3]));
@@ -303,7 +309,7 @@ TEST_F(Server, RunsQueuedWorkUnlessTheDeviceHasGone) {
     ZoradRequest_QueueWork(requests.at(1), work, nullptr);
     requests.clear();
     Device_Remove(probe_);
-    EXPECT_THAT(Hear(client), ElementsAre("error 2 probe msg.zorad.deviceNotAvailable"));
+    EXPECT_THAT(Hear(client), ElementsAre("error 2 ZoradSample msg.zorad.deviceNotAvailable"));
 }
 
 TEST_F(Server, LimitsReportsOfProgress) {
@@ -350,9 +356,9 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
     for (const char* operation : {"Serial_SetStartConnected", "ZoradSample_IncCounter"}) {
         std::string element;
         ASSERT_GE(Vmdb_NewArrayIndex(context.get(), "qev/zorad/cmd/##", &element), 0);
-        const std::string path = Vmdb_GetCurrentPath(context.get()) + element + "/op/";
+        const std::string path = Vmdb_GetCurrentPath(context.get()) + element + "op/";
         updates.push_back({VmdbAction::Set, path, operation});
-        (void)Vmdb_Set(context.get(), path, operation);
+        ASSERT_GE(Vmdb_Set(context.get(), path, operation), 0) << path;
     }
     updates.insert(updates.begin(), {VmdbAction::Set, "/no/such/node/", "x"});
     Zorad_CmdCb(nullptr, updates);
@@ -376,8 +382,7 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
 
 TEST_F(Server, TellsWhyAPowerOnFails) {
     const Descriptor client = Connect();
-    DevicesPowerOffAll();
-    delete std::exchange(theCurrentVM, nullptr);
+    PowerOff();
     const std::string powerOn = Encode(ZORAD_CALL, 1, "Bootstrap", "PowerOn");
 
     // While it goes on.
