@@ -1,5 +1,5 @@
-// The process's own tree database, with only the nodes that the built modules use, and the files
-// that are read into it. It has no clients, and so its contexts have no poll loop for callbacks.
+// The process's own tree database, and the files that are read into it. It has no clients, and so
+// its contexts have no poll loop for callbacks.
 #include "qev/calls/vmdb.h"
 
 #include <algorithm>
