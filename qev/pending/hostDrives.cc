@@ -1,6 +1,4 @@
 // The host's own drives can't be connected, and the guest's tools have no installer.
-#include "devices/scsi/scsiDevice.h"
-#include "devices/scsi/scsiPassThru.h"
 #include "lib/cdromlib/cdromInt.h"
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/snapshot/snapshot.h"
@@ -8,10 +6,6 @@
 #include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
 
-PENDING std::unique_ptr<SCSIDevice> SCSIPassThru_Create(const std::string&, SCSIBus*, uint32_t) {
-    LOG_PENDING_ONCE();
-    return nullptr;
-}
 PENDING std::unique_ptr<CDROMBackend> CDROMHost_Open(CDROMHandle*) {
     LOG_PENDING_ONCE();
     return nullptr;
