@@ -45,7 +45,7 @@ displayName = "Tree"
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/req/#1/param/softOption", "hard"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
     EXPECT_TRUE(client.Await("qev/execState/val", "suspended"));
-    EXPECT_EQ(machine.Wait(), 0);
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
 
     ASSERT_TRUE(machine.Start());
     VmdbClient next;
@@ -54,7 +54,7 @@ displayName = "Tree"
     EXPECT_EQ(Vmdb_Set(next.Ctx(), "qev/execState/req/#1/val", "poweredOff"), 0);
     EXPECT_EQ(Vmdb_Set(next.Ctx(), "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
     EXPECT_TRUE(next.Await("qev/execState/val", "poweredOff"));
-    EXPECT_EQ(machine.Wait(), 0);
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
 }
 
 TEST(VmdbClient, ChangesTheConfiguration) {
