@@ -51,8 +51,8 @@ class Envelope {
   public:
     void Add(const std::string& module, const std::string& type) {
         imports_.insert(module);
-        members_ += "  optional " + type + " m" + std::to_string(++count_) + " = " +
-                    std::to_string(count_) + ";\n";
+        const std::string number = std::to_string(++count_);
+        members_ += "  optional " + type + " m" + number + " = " + number + ";\n";
     }
     std::string Run(const std::string& option, const std::string& input) const {
         const TestDirectory directory;
