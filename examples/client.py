@@ -6,8 +6,11 @@
     client.py my.qev PowerState.Suspend                  carries out an operation
     client.py my.qev Snapshot.Take displayName=before    with arguments; the others are 0 or empty
 
-zorad/modules has a file for each module, with its fields and operations. Run this as the machine's
-user. It needs Debian's packages python3-protobuf and protobuf-compiler.
+zorad/modules has a file for each module, with its fields and operations. A machine that asks
+something waits while a client is connected: Bootstrap shows the questions among its messages, and
+"Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers one.
+
+Run this as the machine's user. It needs Debian's packages python3-protobuf and protobuf-compiler.
 """
 import argparse
 import getpass
@@ -54,17 +57,25 @@ def load_messages(module):
 Status = load_messages("ZoradTransportStatus").ZoradTransportStatus
 
 
+def process_directory(machine):
+    """Where the process has its sockets. A link named after the machine's file leads there."""
+    name = hashlib.md5(os.path.realpath(machine).encode()).hexdigest()
+    runtime = os.environ.get("XDG_RUNTIME_DIR", os.path.expanduser("~/.cache"))
+    for root in ("/var/run/zorvan", f"{runtime}/zorvan"):  # ./run shows the second as the first
+        if os.path.islink(f"{root}/{name}"):
+            return os.readlink(f"{root}/{name}").replace("/var/run/zorvan", root, 1)
+    raise FileNotFoundError(f"{machine} isn't running.")
+
+
 def connect(machine, tls=False):
     """A socket to the process that runs the machine.
 
-    The process is handed one end of a pair of sockets, through a socket file in its directory. The
-    link to that directory is named after the machine's file.
+    The process is handed one end of a pair of sockets, through a socket file in its directory.
     """
-    link = hashlib.md5(os.path.realpath(machine).encode()).hexdigest()
     ours, theirs = socket.socketpair()
     with theirs, socket.socket(socket.AF_UNIX) as door:
         door.settimeout(20)
-        door.connect(f"/var/run/zorvan/{link}/qev-zorad-fd")
+        door.connect(f"{process_directory(machine)}/qev-zorad-fd")
         door.recv(4, socket.MSG_WAITALL)  # the process's id
         socket.send_fds(door, [b"\0"], [theirs.fileno()])
         about_us = [getpass.getuser(), "local", "SSL" if tls else "", "", "", ""]
@@ -116,6 +127,14 @@ class Client:
                     return status
                 progress(status.progress.current, status.progress.maximum)
 
+    def wait_for_end(self):
+        """Waits until the process has ended."""
+        try:
+            while True:
+                self.receive()
+        except (EOFError, ConnectionResetError):
+            pass
+
 
 def message_text(message):
     """A message for the user: its format, which is C's, with its arguments."""
@@ -130,7 +149,8 @@ def message_text(message):
         value = values[int(position) - 1] if position else next(following)
         return f"%{flags}{conversion.replace('p', 'x')}" % value
 
-    return re.sub(r"%(?:(\d+)\$)?([-+ #0-9.]*)[hlLjzt]*([a-zA-Z%])", insert, message.format)
+    text = re.sub(r"%(?:(\d+)\$)?([-+ #0-9.]*)[hlLjzt]*([a-zA-Z%])", insert, message.format)
+    return re.sub(r"@&!\*@\*@\([^)]*\)", "", text)  # ids of texts among the arguments
 
 
 def pack_arguments(messages, module, operation, arguments):
@@ -147,7 +167,8 @@ def pack_arguments(messages, module, operation, arguments):
         value = given.pop(field.name, None)
         if value is None:
             if field.label == field.LABEL_REQUIRED:
-                setattr(message, field.name, field.default_value)
+                unset = {"snapshotUid": -1}  # PowerOff would look for snapshot 0 to revert to
+                setattr(message, field.name, unset.get(field.name, field.default_value))
         elif field.type == field.TYPE_STRING:
             setattr(message, field.name, value)
         elif field.type == field.TYPE_BYTES:
@@ -180,6 +201,9 @@ def main():
 
     def finish(request):
         status = client.finish(request, lambda done, total: print(f"{done} of {total}"))
+        if any(message.id == "msg.zorad.waitForShutdown" for message in status.msg):
+            client.wait_for_end()  # this success comes as an error, since more is to come
+            sys.exit()
         for message in status.msg:
             print(message_text(message), file=sys.stderr)
         if status.cmdStatus == Status.CMD_ERROR:
@@ -204,7 +228,9 @@ def main():
 if __name__ == "__main__":
     try:
         main()
-    except (OSError, EOFError) as error:
+    except EOFError as error:
+        sys.exit(error)
+    except OSError as error:
         sys.exit(f"No machine answers: {error}")
     except KeyboardInterrupt:
         pass
