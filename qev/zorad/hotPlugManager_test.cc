@@ -8,6 +8,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/snapshot/snapshotState.h"
 #include "lib/user/msg.h"
+#include "lib/vmdb/vmdb.h"
 #include "qev/calls/ethernet.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/hotPlug.h"
