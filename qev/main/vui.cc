@@ -309,7 +309,7 @@ int nextStatusMessageId = 0;
 }  // namespace
 
 bool VUINoConnection(bool dialog) {
-    return (dialog && !QEVVmdb_IsInstanceZero()) ||
+    return (dialog && !QEVVmdb_IsPrimaryInstance()) ||
            (QEVVmdb_GetNumConnections("ui") == 0 && ZoradTransport_ServerNumClients() == 0);
 }
 

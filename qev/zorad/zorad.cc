@@ -34,7 +34,7 @@ bool Zorad_Init() {
     Msg_SetCallbacks(callbacks);
     if (ConfigDB_GetBool(true, "zoradChannel.enabled")) {
         bool isUI = true;
-        const int fd = QEVVmdb_GetZoradTransport(&isUI);
+        const int fd = QEVVmdb_GetTransportSocket(&isUI);
         ZoradTransport_ServerInit(fd, isUI, Zorad_ClientRequestCb);
     }
     zoradPutUseVMDB = ConfigDB_GetBool(true, "qev.zoradPutUseVMDB");
