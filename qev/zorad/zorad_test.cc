@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
-#include <cstring>
 #include <thread>
 
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
@@ -20,20 +19,19 @@
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/testing/zoradFrames.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradBootstrap.h"
-#include "qev/zorad/zoradTransport.h"
 #include "zorad/modules/Bootstrap.h"
-#include "zorad/modules/ZoradTransportStatus.pb-c.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
 
-int arrivals[2];        // a byte for each client that is handed over
-int handedOver = -1;    // its socket
-uint64_t clockNs = 0;   // 0: the host's
+int arrivals[2];       // a byte for each client that is handed over
+int handedOver = -1;   // its socket
+uint64_t clockNs = 0;  // 0: the host's
 std::vector<ZoradRequest> requests;
 
 // Keeps its requests, and answers "Ping".
@@ -54,47 +52,10 @@ constexpr ZoradClass kProbeClass = {
     .refresh = [](Device*) {},
 };
 
-std::string Encode(uint64_t opcode, uint64_t sequence, const std::string& device = "",
-                   const std::string& operation = "", const std::string& data = "") {
-    const auto withEnd = [](const std::string& name) {
-        return name.empty() ? name : name + '\0';
-    };
-    const std::string payload = withEnd(device) + withEnd(operation) + data;
-    const uint64_t header[] = {
-        opcode, sequence, withEnd(device).size(), withEnd(operation).size(), 0, data.size()};
-    return std::string(reinterpret_cast<const char*>(header), sizeof header) + payload;
-}
-
 // A frame with these lengths in its header, whatever comes behind.
 std::string Lengths(uint64_t device, uint64_t operation, uint64_t id, uint64_t data,
                     const std::string& payload) {
-    const uint64_t header[] = {ZORAD_CALL, 1, device, operation, id, data};
-    return std::string(reinterpret_cast<const char*>(header), sizeof header) + payload;
-}
-
-// "STATUS SEQUENCE DEVICE: MESSAGE-IDS", or the opcode and the device of other frames.
-std::string Describe(const uint64_t* header, const std::string& payload) {
-    const std::string device = payload.substr(0, header[2] - (header[2] != 0));
-    if (header[0] != ZORAD_STATUS && header[0] != ZORAD_FIELDS) {
-        return std::to_string(header[0]) + " " + device;
-    }
-    ZoradTransportStatus* const status = zorad_transport_status__unpack(
-        nullptr, header[5], reinterpret_cast<const uint8_t*>(payload.data()) + header[2]);
-    EXPECT_NE(status, nullptr);
-    constexpr const char* kNames[] = {"done", "progress", "error"};
-    std::string text = kNames[status->cmdstatus] + (" " + std::to_string(header[1])) + " " + device;
-    if (status->progress != nullptr) {
-        text += " " + std::to_string(status->progress->current) + "/" +
-                std::to_string(status->progress->maximum);
-    }
-    for (size_t i = 0; i < status->n_msg; ++i) {
-        text += std::string(" ") + status->msg[i]->id;
-    }
-    if (status->has_data) {
-        text += " " + std::string(reinterpret_cast<char*>(status->data.data), status->data.len);
-    }
-    zorad_transport_status__free_unpacked(status, nullptr);
-    return text;
+    return EncodeZoradFrame({ZORAD_CALL, 1, device, operation, id, data}, payload);
 }
 
 class Server : public AsyncSocketTest {
@@ -148,23 +109,9 @@ class Server : public AsyncSocketTest {
                   static_cast<ssize_t>(bytes.size()));
         RunPasses();
     }
-    // The frames that have come; "closed" at the end.
     static std::vector<std::string> Hear(const Descriptor& client) {
         RunPasses();
-        std::vector<std::string> frames;
-        uint64_t header[6];
-        ssize_t length;
-        while ((length = read(client.Get(), header, sizeof header)) > 0) {
-            EXPECT_EQ(length, static_cast<ssize_t>(sizeof header));
-            std::string payload(header[2] + header[3] + header[4] + header[5], '\0');
-            EXPECT_EQ(read(client.Get(), payload.data(), payload.size()),
-                      static_cast<ssize_t>(payload.size()));
-            frames.push_back(Describe(header, payload));
-        }
-        if (length == 0 || errno != EAGAIN) {
-            frames.emplace_back("closed");
-        }
-        return frames;
+        return ReceiveZoradFrames(client.Get());
     }
 
     Device* probe_ = nullptr;
@@ -199,16 +146,18 @@ TEST_F(Server, OutlivesMalformedFrames) {
         {"a sum that wraps 64 bits", Lengths(~uint64_t{0}, 2, 0, 0, "xx"), {"closed"}},
         {"a frame of more than 64 MiB", Lengths(2, 2, 0, 64 << 20, ""), {"closed"}},
         {"no module", Lengths(0, 2, 0, 0, std::string("A\0", 2)), {}},
-        {"an empty module", Encode(ZORAD_CALL, 1, std::string("\0", 1), "Ping"), {}},
-        {"no operation", Encode(ZORAD_CALL, 1, "ZoradSample"), {}},
-        {"an answer's opcode", Encode(ZORAD_STATUS, 1, "ZoradSample", "Ping"), {}},
-        {"an opcode that there isn't", Encode(~uint64_t{0}, 1, "ZoradSample", "Ping"), {}},
-        {"nothing but a header", Encode(ZORAD_CALL, 1), {}},
+        {"an empty module", EncodeZoradFrame(ZORAD_CALL, 1, std::string("\0", 1), "Ping"), {}},
+        {"no operation", EncodeZoradFrame(ZORAD_CALL, 1, "ZoradSample"), {}},
+        {"an answer's opcode", EncodeZoradFrame(ZORAD_STATUS, 1, "ZoradSample", "Ping"), {}},
+        {"an opcode that there isn't",
+         EncodeZoradFrame(~uint64_t{0}, 1, "ZoradSample", "Ping"),
+         {}},
+        {"nothing but a header", EncodeZoradFrame(ZORAD_CALL, 1), {}},
         {"an unknown module",
-         Encode(ZORAD_CALL, 9, "Nope", "Ping"),
+         EncodeZoradFrame(ZORAD_CALL, 9, "Nope", "Ping"),
          {"error 9 Nope msg.zorad.deviceNotAvailable"}},
         {"a notification of an unknown module",
-         Encode(ZORAD_NOTIFY, 9, "Nope"),
+         EncodeZoradFrame(ZORAD_NOTIFY, 9, "Nope"),
          {"error 9 Nope msg.zorad.deviceNotAvailable"}},
     };
     const Descriptor other = Connect();
@@ -217,10 +166,10 @@ TEST_F(Server, OutlivesMalformedFrames) {
         Tell(client, c.bytes);
         EXPECT_EQ(Hear(client), c.answers) << c.what;
         if (c.answers != std::vector<std::string>{"closed"}) {
-            Tell(client, Encode(ZORAD_CALL, 2, "ZoradSample", "Ping"));
+            Tell(client, EncodeZoradFrame(ZORAD_CALL, 2, "ZoradSample", "Ping"));
             EXPECT_THAT(Hear(client), ElementsAre("done 2 ZoradSample")) << c.what;
         }
-        Tell(other, Encode(ZORAD_CALL, 3, "ZoradSample", "Ping"));
+        Tell(other, EncodeZoradFrame(ZORAD_CALL, 3, "ZoradSample", "Ping"));
         EXPECT_THAT(Hear(other), ElementsAre("done 3 ZoradSample")) << c.what;
     }
     RunPasses();
@@ -228,10 +177,10 @@ TEST_F(Server, OutlivesMalformedFrames) {
 }
 
 TEST_F(Server, GoesOnInsideAFrameAfterAPause) {
-    const std::string frame = Encode(ZORAD_CALL, 7, "ZoradSample", "Keep", "data");
+    const std::string frame = EncodeZoradFrame(ZORAD_CALL, 7, "ZoradSample", "Keep", "data");
     for (const size_t cut : {size_t{20}, size_t{48}, size_t{60}}) {
         const Descriptor client = Connect();
-        Tell(client, Encode(ZORAD_IS_UI, 0));
+        Tell(client, EncodeZoradFrame(ZORAD_IS_UI, 0));
         EXPECT_EQ(ZoradTransport_ServerNumUIClients(), 1U);
         Tell(client, frame.substr(0, cut));
         EXPECT_TRUE(ZoradTransport_ServerStopListen(true));
@@ -250,7 +199,7 @@ TEST_F(Server, GoesOnInsideAFrameAfterAPause) {
 TEST_F(Server, TellsOfTheNextChangeOnly) {
     const Descriptor gone = Connect();
     const Descriptor client = Connect();
-    Tell(client, Encode(ZORAD_NOTIFY, 1, "ZoradSample"));
+    Tell(client, EncodeZoradFrame(ZORAD_NOTIFY, 1, "ZoradSample"));
     shutdown(gone.Get(), SHUT_RDWR);
     Zorad_NotifyChange(probe_);
     Zorad_NotifyChange(probe_);
@@ -265,7 +214,7 @@ TEST_F(Server, TellsOfTheNextChangeOnly) {
 TEST_F(Server, AnswersARequestOnce) {
     const Descriptor client = Connect();
     for (uint64_t sequence = 1; sequence <= 4; ++sequence) {
-        Tell(client, Encode(ZORAD_CALL, sequence, "ZoradSample", "Keep"));
+        Tell(client, EncodeZoradFrame(ZORAD_CALL, sequence, "ZoradSample", "Keep"));
     }
     ASSERT_EQ(requests.size(), 4U);
     Msg_AppendFormatted("@&!*@*@(msg.first)First.");
@@ -278,7 +227,7 @@ TEST_F(Server, AnswersARequestOnce) {
     const uint8_t fields[] = {'f'};
     EXPECT_TRUE(Zorad_SendFields(requests[2], fields));
     EXPECT_THAT(Hear(client), ElementsAre("done 3 ZoradSample f"));
-    Tell(client, Encode(ZORAD_CALL, 5, "ZoradSample", "Keep"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 5, "ZoradSample", "Keep"));
     Device_Remove(probe_);
     EXPECT_THAT(Hear(client), ElementsAre("error 5 ZoradSample msg.zorad.deviceNotAvailable",
                                           "error 4 ZoradSample msg.zorad.deviceNotAvailable"));
@@ -291,7 +240,7 @@ TEST_F(Server, AnswersARequestOnce) {
 TEST_F(Server, GivesNoClientTheAnswerOfAnother) {
     {
         const Descriptor client = Connect();
-        Tell(client, Encode(ZORAD_CALL, 1, "ZoradSample", "Keep"));
+        Tell(client, EncodeZoradFrame(ZORAD_CALL, 1, "ZoradSample", "Keep"));
     }
     RunPasses();
     const Descriptor next = Connect();
@@ -301,8 +250,8 @@ TEST_F(Server, GivesNoClientTheAnswerOfAnother) {
 
 TEST_F(Server, RunsQueuedWorkUnlessTheDeviceHasGone) {
     const Descriptor client = Connect();
-    Tell(client, Encode(ZORAD_CALL, 1, "ZoradSample", "Keep"));
-    Tell(client, Encode(ZORAD_CALL, 2, "ZoradSample", "Keep"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 1, "ZoradSample", "Keep"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 2, "ZoradSample", "Keep"));
     const auto work = [](const ZoradRequest& request, const void*) { Zorad_ReplyDone(request); };
     ZoradRequest_QueueWork(requests.at(0), work, nullptr);
     EXPECT_THAT(Hear(client), ElementsAre("done 1 ZoradSample"));
@@ -315,7 +264,7 @@ TEST_F(Server, RunsQueuedWorkUnlessTheDeviceHasGone) {
 TEST_F(Server, LimitsReportsOfProgress) {
     constexpr uint64_t kMs = 1'000'000;
     const Descriptor client = Connect();
-    Tell(client, Encode(ZORAD_CALL, 1, "ZoradSample", "Keep"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 1, "ZoradSample", "Keep"));
     const struct {
         uint64_t ms;
         uint64_t done;
@@ -350,8 +299,8 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
             }
         }
     };
-    ASSERT_GE(Vmdb_RegisterCallback(context.get(), "qev/zorad/cmd/##/status", VMDB_CB_UPDATES, note),
-              0);
+    ASSERT_GE(
+        Vmdb_RegisterCallback(context.get(), "qev/zorad/cmd/##/status", VMDB_CB_UPDATES, note), 0);
     std::vector<VmdbUpdate> updates;
     for (const char* operation : {"Serial_SetStartConnected", "ZoradSample_IncCounter"}) {
         std::string element;
@@ -383,26 +332,25 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
 TEST_F(Server, TellsWhyAPowerOnFails) {
     const Descriptor client = Connect();
     PowerOff();
-    const std::string powerOn = Encode(ZORAD_CALL, 1, "Bootstrap", "PowerOn");
+    const std::string powerOn = EncodeZoradFrame(ZORAD_CALL, 1, "Bootstrap", "PowerOn");
 
     // While it goes on.
     Tell(client, powerOn);
     EXPECT_TRUE(qevState.powerOnRequested);
-    Tell(client, Encode(ZORAD_CALL, 2, "Bootstrap", "PowerOn"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 2, "Bootstrap", "PowerOn"));
     EXPECT_THAT(Hear(client), ElementsAre("error 2 Bootstrap msg.bootstrap.alreadyon"));
     EXPECT_FALSE(Zorad_SetPowerOnProgress(1, 182));
     Msg_AppendFormatted("@&!*@*@(msg.disk.gone)The disk has gone.");
     Zorad_MsgPostHook(MsgSeverity::Error, Msg_TakeList());
     Zorad_AppStateChanged(0, APPSTATE_POWERING_ON, APPSTATE_POWERED_OFF);
-    EXPECT_THAT(Hear(client),
-                ElementsAre("progress 1 Bootstrap 1/182",
-                            "error 1 Bootstrap msg.disk.gone msg.qev.poweron.failed "
-                            "msg.zorad.waitForShutdown.fail"));
+    EXPECT_THAT(Hear(client), ElementsAre("progress 1 Bootstrap 1/182",
+                                          "error 1 Bootstrap msg.disk.gone msg.qev.poweron.failed "
+                                          "msg.zorad.waitForShutdown.fail"));
 
     // A cancelled one says so, and doesn't cancel the next.
     qevState.powerOnRequested = false;
     Tell(client, powerOn);
-    Tell(client, Encode(ZORAD_CALL, 2, "Bootstrap", "PowerOnCancel"));
+    Tell(client, EncodeZoradFrame(ZORAD_CALL, 2, "Bootstrap", "PowerOnCancel"));
     EXPECT_TRUE(Zorad_SetPowerOnProgress(1, 182));
     Zorad_AppStateChanged(0, APPSTATE_POWERING_ON, APPSTATE_POWERED_OFF);
     EXPECT_THAT(Hear(client), ElementsAre("done 2 Bootstrap", "progress 1 Bootstrap 1/182",
@@ -412,14 +360,13 @@ TEST_F(Server, TellsWhyAPowerOnFails) {
     Tell(client, powerOn);
     EXPECT_FALSE(Zorad_SetPowerOnProgress(1, 182));
     Zorad_AppStateChanged(0, APPSTATE_POWERING_ON, APPSTATE_POWERED_ON);
-    EXPECT_THAT(Hear(client),
-                ElementsAre("progress 1 Bootstrap 1/182", "done 1 Bootstrap"));
+    EXPECT_THAT(Hear(client), ElementsAre("progress 1 Bootstrap 1/182", "done 1 Bootstrap"));
 
     // One that failed before a client asked.
     qevState.powerOnRequested = false;
     Msg_AppendFormatted("@&!*@*@(msg.config.bad)The file is damaged.");
     Zorad_MsgPostHook(MsgSeverity::Error, Msg_TakeList());
-    Tell(client, Encode(ZORAD_IS_UI, 0));
+    Tell(client, EncodeZoradFrame(ZORAD_IS_UI, 0));
     Tell(client, powerOn);
     Zorad_ReportExitError(-7);
     EXPECT_THAT(Hear(client), ElementsAre("error 1 Bootstrap msg.config.bad "
@@ -434,8 +381,7 @@ TEST_F(Server, ShowsTheUsersMessages) {
     };
     std::thread(queue, 1).join();
     RunPasses();
-    const std::vector<BootstrapFields::MessageEvent>& events =
-        ZoradBootstrap_GetFields()->messages;
+    const std::vector<BootstrapFields::MessageEvent>& events = ZoradBootstrap_GetFields()->messages;
     ASSERT_EQ(events.size(), 1U);
     EXPECT_EQ(events[0].id, "msg.question");
     EXPECT_EQ(events[0].choices.cancelChoice, 1);
