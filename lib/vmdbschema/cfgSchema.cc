@@ -460,9 +460,10 @@ constexpr VmdbSchemaRow kSetCfgStateIn[] = {
     {"in/policyState/present", Bool("0")},
 };
 
+// The keys of a configuration file, some of whose values are passwords and keys.
 constexpr VmdbSchemaRow kKeyValueList[] = {
     {"all/#/key", Str()},
-    {"all/#/value", Str()},
+    {"all/#/value", Str(), Secret()},
 };
 
 }  // namespace

@@ -42,30 +42,20 @@ constexpr VmdbSchemaRow kView[] = {
     {"uiHookedKeys/pressed", Str()},
 };
 
+// The states that a key binding asks of the left and the right key of a modifier.
+constexpr char kModifierPair[] =
+    "bothUp|oneDownOtherDontCare|bothDontCare|leftDownRightUp|rightDownLeftUp|"
+    "leftDownRightDontCare|rightDownLeftDontCare|bothDown|oneDownOtherUp|oneDontCareOtherUp|"
+    "leftDontCareRightUp|rightDontCareLeftUp";
+
 constexpr VmdbSchemaRow kKeyboard[] = {
     {"keyboard/keyBindings/#", Group(), Flags(VMDB_PEER_ALL)},
     {"keyboard/keyBindings/#/keyBinding/triggerDevice", Enum("keyboard", "keyboard|mouse")},
     {"keyboard/keyBindings/#/keyBinding/useHotkeyMods", Bool("0")},
-    {"keyboard/keyBindings/#/keyBinding/control",
-     Enum("bothUp",
-          "bothUp|oneDownOtherDontCare|bothDontCare|leftDownRightUp|rightDownLeftUp|"
-          "leftDownRightDontCare|rightDownLeftDontCare|bothDown|oneDownOtherUp|oneDontCareOtherUp|"
-          "leftDontCareRightUp|rightDontCareLeftUp")},
-    {"keyboard/keyBindings/#/keyBinding/alt",
-     Enum("bothUp",
-          "bothUp|oneDownOtherDontCare|bothDontCare|leftDownRightUp|rightDownLeftUp|"
-          "leftDownRightDontCare|rightDownLeftDontCare|bothDown|oneDownOtherUp|oneDontCareOtherUp|"
-          "leftDontCareRightUp|rightDontCareLeftUp")},
-    {"keyboard/keyBindings/#/keyBinding/shift",
-     Enum("bothUp",
-          "bothUp|oneDownOtherDontCare|bothDontCare|leftDownRightUp|rightDownLeftUp|"
-          "leftDownRightDontCare|rightDownLeftDontCare|bothDown|oneDownOtherUp|oneDontCareOtherUp|"
-          "leftDontCareRightUp|rightDontCareLeftUp")},
-    {"keyboard/keyBindings/#/keyBinding/gui",
-     Enum("bothUp",
-          "bothUp|oneDownOtherDontCare|bothDontCare|leftDownRightUp|rightDownLeftUp|"
-          "leftDownRightDontCare|rightDownLeftDontCare|bothDown|oneDownOtherUp|oneDontCareOtherUp|"
-          "leftDontCareRightUp|rightDontCareLeftUp")},
+    {"keyboard/keyBindings/#/keyBinding/control", Enum("bothUp", kModifierPair)},
+    {"keyboard/keyBindings/#/keyBinding/alt", Enum("bothUp", kModifierPair)},
+    {"keyboard/keyBindings/#/keyBinding/shift", Enum("bothUp", kModifierPair)},
+    {"keyboard/keyBindings/#/keyBinding/gui", Enum("bothUp", kModifierPair)},
     {"keyboard/keyBindings/#/keyBinding/numLock", Enum("dontCare", "dontCare|on|off")},
     {"keyboard/keyBindings/#/keyBinding/capsLock", Enum("dontCare", "dontCare|on|off")},
     {"keyboard/keyBindings/#/keyBinding/scrollLock", Enum("dontCare", "dontCare|on|off")},
@@ -113,7 +103,7 @@ constexpr VmdbSchemaRow kKeyboard[] = {
     {"keyboard/eatKeys/rGui", Bool("0"), Flags(VMDB_PEER_ALL)},
     {"keyEvent", Group(), Flags(VMDB_PEER_ALL)},
     {"keyEvent/modifiers", Int("0")},
-    {"keyEvent/scancode", Int("0")},
+    {"keyEvent/scancode", Int("0"), Secret()},
     {"hotkey/control", Int("1"), Flags(VMDB_PEER_ALL)},
     {"hotkey/shift", Int("0"), Flags(VMDB_PEER_ALL)},
     {"hotkey/alt", Int("1"), Flags(VMDB_PEER_ALL)},
@@ -225,9 +215,9 @@ constexpr VmdbSchemaRow kCmd[] = {
     {"cmd/##/op/getScreenshot/out/#/positionX", Int("0")},
     {"cmd/##/op/getScreenshot/out/#/positionY", Int("0")},
     {"cmd/##/op/kblrSendKey/in/usagePage", Int("0")},
-    {"cmd/##/op/kblrSendKey/in/usageCode", Int("0")},
+    {"cmd/##/op/kblrSendKey/in/usageCode", Int("0"), Secret()},
     {"cmd/##/op/kblrSendKey/in/down", Bool("0")},
-    {"cmd/##/op/sendUnicodeCodePoint/in/unicodeCodePoint", Int("0")},
+    {"cmd/##/op/sendUnicodeCodePoint/in/unicodeCodePoint", Int("0"), Secret()},
     {"cmd/##/op/sendUnicodeCodePoint/in/timestamp", Str("0")},
     {"cmd/##/op/injectKeys/in/sequence", Str(), Secret()},
     {"cmd/##/op/sendUnityMouseEvent/in/x", Int("0")},
@@ -249,7 +239,7 @@ constexpr VmdbSchemaRow kCmd[] = {
     {"cmd/##/op/updateMouseInMKSWindow/in/inWindow", Bool("1")},
     {"cmd/##/op/dropDelayedModKeys"},
     {"cmd/##/op/releaseAllKeys"},
-    {"cmd/##/op/sendMacCGEvent/in/cgEvent", Bin("0")},
+    {"cmd/##/op/sendMacCGEvent/in/cgEvent", Bin("0"), Secret()},
     {"cmd/##/op/sendMacCGEvent/in/eventPid", Int("0")},
     {"cmd/##", Mount(VmdbSchema_DeclareCmdStatus)},
 };
