@@ -1,15 +1,8 @@
 #include "lib/vmdbvmcfg/rawCfg.h"
 
-#include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbschema/vmSchema.h"
 
 namespace {
-
-constexpr VmdbSchemaRow kList[] = {
-    {"all"},
-    {"all/#"},
-    {"all/#/key", VmdbType::Str},
-    {"all/#/value", VmdbType::Str},
-};
 
 class RawCfg : public testing::Test {
   protected:

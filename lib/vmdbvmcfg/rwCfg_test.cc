@@ -72,12 +72,10 @@ class RecordingView : public TypedCfgView {
 const std::string kRoot = "/vm/#_QEV/qev/cfgState/val/";
 
 VmdbDb* Db() {
-    static VmdbDb* const db = [] {
-        std::unique_ptr<VmdbDb> created = Vmdb_AllocDb();
-        EXPECT_GE(VmdbSchema_Run(created.get(), VmSchema_Declare), 0);
-        return created.release();
-    }();
-    return db;
+    static const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
+    static const VmdbError declared = VmdbSchema_Run(db.get(), VmSchema_Declare);
+    EXPECT_GE(declared, 0);
+    return db.get();
 }
 
 struct Machine {
