@@ -43,7 +43,9 @@ class PoolText {
             VERIFY_ALLOCATED(copy);
             text.copy(copy, text.size());
         }
-        pool->free(pool, bytes_.Get());
+        if (bytes_.Get() != nullptr) {
+            pool->free(pool, bytes_.Get());
+        }
         bytes_.Set(copy);
         length_ = text.size();
     }

@@ -5,7 +5,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/panic/panic.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
@@ -102,6 +102,8 @@ VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
     if (result < 0) {
         const auto refused = VmdbSubtree(db->schema, path);
         db->schema.erase(refused.begin(), refused.end());
+    } else {
+        VmdbCnxNoteSchema(db, path);
     }
     return result;
 }

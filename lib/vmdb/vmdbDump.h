@@ -21,6 +21,14 @@ struct VmdbTreeStats {
 };
 VmdbError Vmdb_GetTreeStats(VmdbCtx* context, std::string_view path, VmdbTreeStats* stats);
 
+// To the log: the sizes of the trees, and the contexts with their registrations. Without `verbose`
+// only registrations with updates that wait are shown.
+void VmdbDb_DumpStats(VmdbDb* db, bool verbose);
+void VmdbDb_LogCallbacks(VmdbDb* db);
+size_t VmdbDb_CountCallbacks(VmdbDb* db);
+// The paths that are mounted from other databases, and the connections that they come through.
+void VmdbDb_PrintSubs(VmdbDb* db, FILE* file);
+
 // Appends to "vmdb-THREAD.log" in the temporary directory, which the first call creates for its
 // user alone; to standard error when that fails. Any thread.
 void VmdbTrace_Printf(const char* format, ...) __attribute__((format(printf, 1, 2)));

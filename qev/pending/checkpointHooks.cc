@@ -13,4 +13,3 @@ PENDING uint64_t SVGA_GetCheckpointSize() { return 0; }
 PENDING bool SVGA_HasExtendedCaps() { return false; }
 PENDING uint32_t SVGA_GetMaxFBSize() { return 0; }
 
-PENDING void QEVVmdb_EndCurrentExecReq() {}

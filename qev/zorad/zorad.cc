@@ -6,6 +6,7 @@
 
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configDB.h"
@@ -28,9 +29,12 @@ std::unordered_set<std::string> notifications;  // modules that a client asked a
 
 bool Zorad_Init() {
     ZoradBootstrap_Attach();
+    MsgCallbacks callbacks = Msg_GetCallbacks();
+    callbacks.postHook = Zorad_MsgPostHook;
+    Msg_SetCallbacks(callbacks);
     if (ConfigDB_GetBool(true, "zoradChannel.enabled")) {
         bool isUI = true;
-        const int fd = QEVVmdb_GetZoradTransport(&isUI);
+        const int fd = QEVVmdb_GetTransportSocket(&isUI);
         ZoradTransport_ServerInit(fd, isUI, Zorad_ClientRequestCb);
     }
     zoradPutUseVMDB = ConfigDB_GetBool(true, "qev.zoradPutUseVMDB");

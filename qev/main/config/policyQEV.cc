@@ -237,7 +237,7 @@ bool LoadPolicy() {
             "file full path.\n");
     }
     const std::optional<KeySafeUserRing> ring = PolicyQEVFindPolicyKey(*configPath);
-    vmdb = QEVVmdb_AllocCtx();
+    vmdb = QEVVmdb_AllocCtxWithCallbacks();
     std::unique_ptr<PolicyContext> context;
     if (vmdb == nullptr ||
         Policy_CreateState(vmdb.get(), QEVVmdb_GetVmPath() + "/" + kPolicyStatePath, *configPath,

@@ -7,6 +7,7 @@
 #include "lib/policy/oqe.h"
 #include "lib/policy/policy.h"
 #include "qev/calls/tools.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
@@ -158,6 +159,8 @@ TEST_F(PolicyQEV, TellsTheGuestWhoItIs) {
                                "policySet.policyServer.isPolicyServer = TRUE\n";
     ASSERT_TRUE(PowerOn("policy.vm.mvmtid = source\n", server));
     EXPECT_TRUE(timers.empty());
+    const auto published = QEVVmdb_AllocCtx();
+    ASSERT_EQ(Vmdb_SetBool(published.get(), "qev/cfgState/val/policy/vm/setupComplete", false), 0);
     ASSERT_TRUE(PowerOn(kManaged + "policy.vm.entitlementName = office\n",
                         server + "policySet.guestSetup.joinDomain = TRUE\n"
                                  "policySet.guestSetup.djoinBlobSize = 4\n"
