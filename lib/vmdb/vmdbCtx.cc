@@ -79,6 +79,8 @@ VmdbError Vmdb_AllocCtx(VmdbDb* db, std::optional<std::string_view> user,
     created->self = created;
     created->user = user;
     context->reset(created.get());
+    const VmdbLockScope locked(db);
+    db->contexts.push_back(created.get());
     return VMDB_SUCCESS;
 }
 
@@ -91,6 +93,7 @@ void Vmdb_FreeCtx(VmdbCtx* context) {
     std::shared_ptr<VmdbCtx> self;
     std::unique_ptr<WQPollEntry> workEntry;
     const VmdbLockScope locked(context);
+    std::erase(context->db->contexts, context);
     self = std::move(context->self);
     workEntry = std::move(context->workEntry);
     for (const auto& callback : context->registrations) {

@@ -5,7 +5,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/panic/panic.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
@@ -96,6 +96,8 @@ VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
     if (result < 0) {
         const auto refused = VmdbSubtree(db->schema, path);
         db->schema.erase(refused.begin(), refused.end());
+    } else {
+        VmdbCnxNoteSchema(db, path);
     }
     return result;
 }
@@ -300,6 +302,7 @@ VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_vie
             added < 0) {
             return VmdbDbLogFailedDeclaration(copy, added);
         }
+        VmdbCnxNoteSchema(db, copy);
         above.push_back(node);
     }
     return VMDB_SUCCESS;
