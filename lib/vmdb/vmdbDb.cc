@@ -302,6 +302,7 @@ VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_vie
             added < 0) {
             return VmdbDbLogFailedDeclaration(copy, added);
         }
+        VmdbCnxNoteSchema(db, copy);
         above.push_back(node);
     }
     return VMDB_SUCCESS;
