@@ -230,10 +230,9 @@ void VmdbCnxEnter(void* number, void (*work)(VmdbCnx*)) {
 
 VmdbError VmdbCnxAsyncSend(VmdbCnx* cnx) {
     const std::shared_ptr<VmdbPipe2OnPipe> pipe = cnx->pipe;
-    const VmdbError result =
-        pipe != nullptr
-            ? pipe->SendInitiate(IOReady<VmdbPipeDirection::Write>, VmdbCnxClientData(cnx))
-            : VMDB_PIPE_BROKEN;
+    const VmdbError result = pipe != nullptr ? pipe->SendInitiate(IOReady<VmdbPipeDirection::Write>,
+                                                                  VmdbCnxClientData(cnx))
+                                             : VMDB_PIPE_BROKEN;
     if (result < 0) {
         VmdbCnxDisconnect(cnx, result);
     }
@@ -248,8 +247,8 @@ VmdbError VmdbCnxRecvAndPump(VmdbCnx* cnx) {
     for (int sections = 0;;) {
         while (pipe->IsReadable() && !pipe->IsSending() && sections < kSectionsPerRun) {
             sections++;
-            const VmdbError result =
-                VmdbCnxRecvSection(cnx, cnx->IsPublisher() ? kPublisherAccepts : kSubscriberAccepts);
+            const VmdbError result = VmdbCnxRecvSection(
+                cnx, cnx->IsPublisher() ? kPublisherAccepts : kSubscriberAccepts);
             if (result < 0) {
                 if (cnx->pipe == pipe && pipe->HasUnsent() && !pipe->IsSending()) {
                     static_cast<void>(VmdbCnxAsyncSend(cnx));  // the answers so far
@@ -344,8 +343,8 @@ void VmdbCnxClearMount(VmdbCnx* cnx, const std::string& local) {
     const auto subtree = VmdbSubtree(db->tuples, local);
     for (const auto& [path, tuple] : subtree) {
         if (tuple.isSet) {
-            unsets.push_back({VmdbAction::Unset, std::string(path), tuple.State().value,
-                              tuple.generation + 1});
+            unsets.push_back(
+                {VmdbAction::Unset, std::string(path), tuple.State().value, tuple.generation + 1});
         }
     }
     db->tuples.erase(subtree.begin(), subtree.end());
@@ -393,8 +392,8 @@ VmdbError Vmdb_AddConnectionAsync_Secure(VmdbDb* db, std::unique_ptr<VmdbPipe> p
         started = true;
         return VersionAsyncSendRecv(cnx, done);
     };
-    const VmdbError result = Add(db, VmdbCnxType::Subscriber, std::move(pipe), std::move(poll),
-                                 user, 0, start, path);
+    const VmdbError result =
+        Add(db, VmdbCnxType::Subscriber, std::move(pipe), std::move(poll), user, 0, start, path);
     if (!started) {
         done(result);
     }

@@ -94,7 +94,8 @@ VmdbError VmdbCnxRecvSection(VmdbCnx* cnx, uint32_t accepted);
 
 VmdbError VmdbCnxSendVersion(VmdbCnx* cnx);
 // The paths of a SUBSCRIBE or an END.
-VmdbError VmdbCnxSendPaths(VmdbCnx* cnx, const char* section, const std::vector<std::string>& paths);
+VmdbError VmdbCnxSendPaths(VmdbCnx* cnx, const char* section,
+                           const std::vector<std::string>& paths);
 VmdbError VmdbCnxSendTuples(VmdbCnx* cnx, const VmdbMount& mount,
                             std::span<const VmdbUpdate> updates);
 // Peers learn of declarations that follow their mounts: Note remembers one, under the database's

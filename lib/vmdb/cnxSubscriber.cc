@@ -152,8 +152,7 @@ VmdbError Unmount(VmdbCnx* cnx, const Request& request) {
             remote.push_back(mount.remote);
         }
     }
-    const VmdbError result =
-        remote.empty() ? VMDB_SUCCESS : VmdbCnxSendPaths(cnx, "END", remote);
+    const VmdbError result = remote.empty() ? VMDB_SUCCESS : VmdbCnxSendPaths(cnx, "END", remote);
     VmdbCnxRemoveMounts(cnx, request.unmounts[0], VmdbLocalData::Kept);
     VmdbCnxRemoveMounts(cnx, request.unmounts[1], VmdbLocalData::Unset);
     return result;
@@ -173,8 +172,9 @@ VmdbError Mount(VmdbCnx* cnx, const std::vector<VmdbMount>& mounts) {
 // ---- Commits ---------------------------------------------------------------------------------
 
 bool HasRequest(const VmdbCnx* cnx) {
-    const char* const request =
-        cnx->versionDone ? "version" : cnx->subscribeDone ? "subscribe" : nullptr;
+    const char* const request = cnx->versionDone     ? "version"
+                                : cnx->subscribeDone ? "subscribe"
+                                                     : nullptr;
     if (request != nullptr) {
         Log("%s: commit transaction not supported when an async %s request is outstanding.\n",
             "VmdbCnxCommitUpdates", request);
@@ -241,8 +241,8 @@ VmdbError CommitLater(VmdbCnx* cnx, const VmdbCtx* committer, std::span<const Vm
     if (mount == nullptr) {
         return VMDB_NOT_SUBSCRIBED;
     }
-    VmdbQueuedCommit commit{mount->local, {updates.begin(), updates.end()},
-                            committer->weak_from_this()};
+    VmdbQueuedCommit commit{
+        mount->local, {updates.begin(), updates.end()}, committer->weak_from_this()};
     // Each change counts on those before it, which the peer hasn't answered yet.
     for (VmdbUpdate& update : commit.updates) {
         if (update.action == VmdbAction::Get || update.testAndSet) {

@@ -178,8 +178,8 @@ VmdbError SendAllTuples(VmdbCnx* cnx, const VmdbMount& mount) {
     const std::string base = BaseOf(cnx, mount);
     for (const auto& [path, tuple] : VmdbSubtree(cnx->db->tuples, mount.local)) {
         if (const auto name = PathForPeer(cnx, path)) {
-            WriteTuple(&writer, base, tuple.isSet ? VmdbAction::Set : VmdbAction::Unset,
-                       *name, tuple.generation, tuple.value.Text());
+            WriteTuple(&writer, base, tuple.isSet ? VmdbAction::Set : VmdbAction::Unset, *name,
+                       tuple.generation, tuple.value.Text());
         }
     }
     return writer.End();
@@ -489,9 +489,8 @@ VmdbError RecvTuples(VmdbCnx* cnx, const std::string& argument) {
     std::ranges::stable_sort(updates, {}, StageOf);
     VmdbError result = verdict.result;
     if (result >= 0) {
-        result = VmdbDbCommitUpdates(
-            cnx->context.get(), updates,
-            cnx->IsPublisher() ? VmdbOrigin::Peer : VmdbOrigin::Publisher);
+        result = VmdbDbCommitUpdates(cnx->context.get(), updates,
+                                     cnx->IsPublisher() ? VmdbOrigin::Peer : VmdbOrigin::Publisher);
     }
     if (result < 0) {
         Warning("%s failed: (%d) %s\n", "VmdbCnxRecvTuples", result, Vmdb_GetErrorText(result));

@@ -166,7 +166,9 @@ TEST_F(Publisher, AnswersEachSection) {
         Texts sent, answer;
     } cases[] = {
         {"greeting", kHello, kHello + Status(0)},
-        {"other version", {"VERSION", kNL, "1", "3", kNL, kNL}, kHello + Status(-28) + Texts{"CLOSED"}},
+        {"other version",
+         {"VERSION", kNL, "1", "3", kNL, kNL},
+         kHello + Status(-28) + Texts{"CLOSED"}},
         {"unknown section", {"HELLO", kNL, kNL}, {"CLOSED"}},
         {"section of publishers", {"PUBLISH", kNL, kNL}, {"CLOSED"}},
         {"schema for a publisher", {"SCHEMA", "/t/", kNL, kNL}, {"CLOSED"}},
@@ -177,11 +179,15 @@ TEST_F(Publisher, AnswersEachSection) {
         {"stale", {"TUPLES", "/t", kNL, "1", "0", "str/", "1", "5", kNL, kNL}, Status(-20)},
         {"read-only", {"TUPLES", "/t", kNL, "1", "0", "state/", "1", "5", kNL, kNL}, Status(-37)},
         {"wrong type", {"TUPLES", "/t", kNL, "1", "0", "int/", "2", "x", kNL, kNL}, Status(-11)},
-        {"unknown action", {"TUPLES", "/t", kNL, "3", "0", "str/", "2", "5", kNL, kNL}, Status(-29)},
+        {"unknown action",
+         {"TUPLES", "/t", kNL, "3", "0", "str/", "2", "5", kNL, kNL},
+         Status(-29)},
         {"prefix beyond the last path",
          {"TUPLES", "/t", kNL, "1", "0", "str/", "2", "5", kNL, "1", "5", "/", "1", "5", kNL, kNL},
          Status(-29)},
-        {"above the root", {"TUPLES", "/t", kNL, "1", "0", "../../x", "1", "5", kNL, kNL}, Status(-16)},
+        {"above the root",
+         {"TUPLES", "/t", kNL, "1", "0", "../../x", "1", "5", kNL, kNL},
+         Status(-16)},
         {"a wildcard's value",
          {"TUPLES", "/t", kNL, "1", "0", "cmd/##/op/", "1", "5", kNL, kNL},
          Status(-16)},
@@ -209,8 +215,9 @@ TEST_F(Publisher, PublishesWhatThePeerMaySee) {
     const Client client = Connect();
     const Texts answer = Ask(client, {"SUBSCRIBE", kNL, "/t/", kNL, kNL});
     const auto tuples = std::ranges::find(answer, "TUPLES");
-    EXPECT_THAT(Texts(answer.begin(), answer.begin() + 14),
-                ElementsAre("SCHEMA", "/t/", kNL, "0", "0", "", "1", "0", "", "", "", "", "0", kNL));
+    EXPECT_THAT(
+        Texts(answer.begin(), answer.begin() + 14),
+        ElementsAre("SCHEMA", "/t/", kNL, "0", "0", "", "1", "0", "", "", "", "", "0", kNL));
     EXPECT_THAT(Texts(tuples, answer.end()),
                 ElementsAre("TUPLES", "/t/", kNL, "1", "0", "state/", "1", "1", kNL, "1", "2", "r/",
                             "1", "1", kNL, kNL, "PUBLISH", kNL, kNL));
@@ -218,7 +225,8 @@ TEST_F(Publisher, PublishesWhatThePeerMaySee) {
 
     EXPECT_EQ(Vmdb_Unset(ctx_.get(), "/t/str"), 0);
     EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/hidden", "2"), 0);
-    EXPECT_THAT(Received(client), ElementsAre("TUPLES", "/t/", kNL, "2", "0", "str/", "2", "", kNL, kNL));
+    EXPECT_THAT(Received(client),
+                ElementsAre("TUPLES", "/t/", kNL, "2", "0", "str/", "2", "", kNL, kNL));
 
     EXPECT_EQ(VmdbAddSchema(db_.get(), "/t/new/", {VMDB_PEER_ALL, Str}), 0);
     EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/new", "1"), 0);
@@ -243,8 +251,7 @@ TEST_F(Publisher, KeepsTheCommandsOfItsPeersApart) {
 
     std::string element = "/t/cmd/##";
     ASSERT_EQ(Vmdb_GetNextSibling(ctx_.get(), element, &element), 0);
-    EXPECT_EQ("/" + element,
-              "/t/cmd/##" + one.path.substr(one.path.find('#') + 1, 1) + "_7/");
+    EXPECT_EQ("/" + element, "/t/cmd/##" + one.path.substr(one.path.find('#') + 1, 1) + "_7/");
     EXPECT_EQ(Vmdb_Set(ctx_.get(), element + "status", "done"), 0);
     EXPECT_THAT(Received(one), ElementsAre("TUPLES", "/t/cmd/", kNL, "1", "0", "##7/status/", "1",
                                            "done", kNL, kNL));
@@ -323,10 +330,35 @@ TEST_F(Publisher, SurvivesWhateverIsSent) {
     Ask(witness, {"SUBSCRIBE", kNL, "/t/str/", kNL, kNL});
     std::mt19937 random(1);
     const auto below = [&](size_t limit) { return random() % limit; };
-    const Texts words = {"VERSION", "SUBSCRIBE", "TUPLES", "END", "SCHEMA", "/t/", "/t/cmd/##1/", "/",
-                         kNL, kNL, kNL, kNL, "0", "1", "2", "3", "255", "4294967296", "",
-                         "list/#1/v/", "list/#1/", "cmd/##2/op/", "int/", "../../", "#", "##",
-                         "/db/connection/", std::string(300, 'a'), std::string(3, '\0')};
+    const Texts words = {"VERSION",
+                         "SUBSCRIBE",
+                         "TUPLES",
+                         "END",
+                         "SCHEMA",
+                         "/t/",
+                         "/t/cmd/##1/",
+                         "/",
+                         kNL,
+                         kNL,
+                         kNL,
+                         kNL,
+                         "0",
+                         "1",
+                         "2",
+                         "3",
+                         "255",
+                         "4294967296",
+                         "",
+                         "list/#1/v/",
+                         "list/#1/",
+                         "cmd/##2/op/",
+                         "int/",
+                         "../../",
+                         "#",
+                         "##",
+                         "/db/connection/",
+                         std::string(300, 'a'),
+                         std::string(3, '\0')};
     const Texts starts[] = {{"TUPLES", "/t/", kNL}, {"SUBSCRIBE", kNL}, {"END", kNL}, kHello, {}};
     for (int round = 0; round < 3000; round++) {
         const Client client = Connect();
@@ -361,10 +393,9 @@ class Subscriber : public Publisher {
         ASSERT_EQ(Vmdb_SetCtxPoll(here_.get(), poll_), 0);
         int ends[2];
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
-        ASSERT_EQ(VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Publisher,
-                                          VmdbPipeStreams_Create(ends[1]),
-                                          VmdbOnPoll_CreateForClass(PollMaskMks), std::nullopt, 0,
-                                          &publisher_),
+        ASSERT_EQ(VmdbAddConnectionOnPipe(
+                      db_.get(), VmdbCnxType::Publisher, VmdbPipeStreams_Create(ends[1]),
+                      VmdbOnPoll_CreateForClass(PollMaskMks), std::nullopt, 0, &publisher_),
                   0);
         thread_ = std::jthread([this] { Poll_Loop(true, &stop_, PollClassMks); });
         ASSERT_EQ(VmdbAddConnectionOnPipe(local_.get(), VmdbCnxType::Subscriber,
@@ -392,7 +423,8 @@ class Subscriber : public Publisher {
         }
         EXPECT_EQ(Vmdb_Set(here_.get(), state + "new", "/" + request), 0);
         EXPECT_EQ(Vmdb_EndTransaction(here_.get(), VmdbEnd::Commit), 0);
-        EXPECT_EQ(Vmdb_WaitForValue(here_.get(), state + "new", "", VmdbWait::UntilEqual, 10000), 0);
+        EXPECT_EQ(Vmdb_WaitForValue(here_.get(), state + "new", "", VmdbWait::UntilEqual, 10000),
+                  0);
         std::string status;
         EXPECT_EQ(Vmdb_Get(here_.get(), request + "status", &status), 0);
         if (status == "error") {

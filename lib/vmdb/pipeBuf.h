@@ -30,6 +30,6 @@ class VmdbPipeBuf {
     void Drop(size_t count);
 
     std::string bytes_;
-    size_t position_ = 0;                     // the next token, or the next byte to send
+    size_t position_ = 0;                    // the next token, or the next byte to send
     size_t messageEnd_ = std::string::npos;  // the NUL of the first complete message
 };

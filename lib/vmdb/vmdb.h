@@ -212,8 +212,8 @@ enum class VmdbEnd { Abort, Commit };
 // somebody has changed a node that it read or wrote: run it again. One that only read always
 // succeeds. Without a transaction a commit is VMDB_NOT_IN_TRANSACTION and an abort VMDB_FALSE.
 VmdbError Vmdb_EndTransaction(VmdbCtx* context, VmdbEnd end);
-// The same, but doesn't wait for the database that the paths are mounted from (cnx.h): the callbacks
-// there get the updates with their status and the cookie once it has answered.
+// The same, but doesn't wait for the database that the paths are mounted from (cnx.h): the
+// callbacks there get the updates with their status and the cookie once it has answered.
 VmdbError VmdbCtxEndAsync(VmdbCtx* context, VmdbEnd end, uintptr_t cookie);
 bool Vmdb_NotInTransaction(const VmdbCtx* context);
 

@@ -41,8 +41,7 @@ void VmdbDbWakeCtx(const VmdbCtx* context) {
 void VmdbDbNotifyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
                          std::span<const VmdbUpdate> updates) {
     const VmdbCtx* const unconcerned =
-        committer != nullptr &&
-                (origin != VmdbOrigin::Local || committer->params.ignoreOwnCommits)
+        committer != nullptr && (origin != VmdbOrigin::Local || committer->params.ignoreOwnCommits)
             ? committer
             : nullptr;
     for (const VmdbUpdate& update : updates) {
@@ -112,7 +111,8 @@ VmdbError VmdbCtxAddRegistration(VmdbCtx* context, std::string_view path, uint32
                 Vmdb_GetErrorText(error));
         return error;
     }
-    context->registrations.emplace_back(new VmdbCallback{context, *whole, flags, callback, clientData});
+    context->registrations.emplace_back(
+        new VmdbCallback{context, *whole, flags, callback, clientData});
     context->db->callbacks.Add(*whole, context->registrations.back().get());
     return VMDB_SUCCESS;
 }

@@ -131,7 +131,8 @@ std::vector<VmdbUpdate> TakePending(VmdbCtx* context, uintptr_t cookie) {
 }
 
 // The connection that the list goes to, or null for this database.
-VmdbError FindTarget(const VmdbCtx* context, std::span<const VmdbUpdate> updates, VmdbCnx** target) {
+VmdbError FindTarget(const VmdbCtx* context, std::span<const VmdbUpdate> updates,
+                     VmdbCnx** target) {
     *target = updates.empty() ? nullptr : VmdbDbFindMount(context->db, updates[0].path);
     for (const VmdbUpdate& update : updates) {
         if (VmdbDbFindMount(context->db, update.path) != *target) {

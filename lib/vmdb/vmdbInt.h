@@ -174,7 +174,8 @@ enum class VmdbCompletion { Awaited, Later };
 // its own context. Takes the lock. `held` is the caller's own hold of it (or null), which is given
 // up before the connection is called.
 VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> updates,
-                              VmdbOrigin origin, VmdbCompletion completion = VmdbCompletion::Awaited,
+                              VmdbOrigin origin,
+                              VmdbCompletion completion = VmdbCompletion::Awaited,
                               VmdbLockScope* held = nullptr);
 // Applies updates that another database has accepted. Takes the lock. The committer may be null.
 void VmdbDb_ApplyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,

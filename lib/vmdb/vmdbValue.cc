@@ -260,11 +260,10 @@ VmdbError Vmdb_WaitForValue(VmdbCtx* context, std::string_view path, VmdbValue v
     static_cast<void>(VmdbDbGetCnxPath(context->db, *whole, &connection));
     const auto isLost = [&] {
         const VmdbLockScope lockedMeanwhile(context);
-        return !connection.empty() &&
-               (!context->db->connections.contains(connection) ||
-                atoi(VmdbDbGetTuple(context->db, connection + "lastError/")
-                         .value.value_or("0")
-                         .c_str()) < 0);
+        return !connection.empty() && (!context->db->connections.contains(connection) ||
+                                       atoi(VmdbDbGetTuple(context->db, connection + "lastError/")
+                                                .value.value_or("0")
+                                                .c_str()) < 0);
     };
     auto& waiting = context->db->waiting;
     waiting.push_back(context);
