@@ -35,9 +35,10 @@ displayName = "Tree"
     EXPECT_EQ(client.Get("qev/runtimeState/dev/#_memory/class/memory/sizeMb"), "64");
 
     EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
-    EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}, {"param/reset", "1"},
-                                               {"param/softOption", "hard"}}),
-              "done");
+    EXPECT_EQ(
+        client.Request("qev/execState",
+                       {{"val", "poweredOn"}, {"param/reset", "1"}, {"param/softOption", "hard"}}),
+        "done");
     ASSERT_TRUE(machine.Expect("No drive can boot."));
 
     // Suspends, and resumes in a new process.

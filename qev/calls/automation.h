@@ -24,7 +24,8 @@ void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on a
 // Count the dialogs and, with `blocking`, those that somebody waits for.
 void VMAutomation_OpenUIDialog(bool blocking);
 void VMAutomation_CloseUIDialog(bool blocking);
-// By what steps, in MB, and up to what size memory can be added to the running machine; 0: it can't.
+// By what steps, in MB, and up to what size memory can be added to the running machine; 0: it
+// can't.
 void VMAutomation_SetMemoryHotAddParams(uint32_t granuleMB, uint32_t maxMB);
 
 // Powers the machine off at once, and answers the request.

@@ -12,4 +12,3 @@ PENDING void SVGA_CheckpointSyncWait() {}
 PENDING uint64_t SVGA_GetCheckpointSize() { return 0; }
 PENDING bool SVGA_HasExtendedCaps() { return false; }
 PENDING uint32_t SVGA_GetMaxFBSize() { return 0; }
-

@@ -79,7 +79,8 @@ VmdbError HandlePoweredOn(VmdbCtx* context) {
 
 // VMDB_FALSE while a reset powers the machine off only to power it on again.
 VmdbError HandlePoweredOff(VmdbCtx* context) {
-    for (const char* path : {"qev/remDev", "qev/guestTools/runningStatus", "qev/plm", "qev/mstat"}) {
+    for (const char* path :
+         {"qev/remDev", "qev/guestTools/runningStatus", "qev/plm", "qev/mstat"}) {
         (void)Vmdb_Unset(context, path);
     }
     switch (AppState_Get(AppStateVariable::Checkpoint)) {
@@ -121,9 +122,8 @@ VmdbError EndCurrentExecReq(VmdbCtx* context) {
     const VmdbError reached = Vmdb_TestEqual(context, "../../val", wanted);
     VMDB_TRY(reached);
     // Where the state isn't as wanted, the user has been told why.
-    return reached == VMDB_SUCCESS || reset
-               ? QEVVmdbEndBusyOp(request, VMDB_SUCCESS, true)
-               : QEVVmdbEndBusyOp(request, VMDB_MESSAGE_SHOWN, false);
+    return reached == VMDB_SUCCESS || reset ? QEVVmdbEndBusyOp(request, VMDB_SUCCESS, true)
+                                            : QEVVmdbEndBusyOp(request, VMDB_MESSAGE_SHOWN, false);
 }
 
 VmdbError QueueSuspend(VmdbCtx* context, const char* softOption) {

@@ -115,8 +115,8 @@ bool QEVVmdb_Publish(std::unique_ptr<VmdbPipe> pipe, const std::optional<std::st
         error = Vmdb_Set(context.get(), node + "tag", tag);
     }
     if (error >= 0) {
-        error = Vmdb_RegisterCallback(QEVVmdb_GetRequestCtx(), node + "lastError/",
-                                      VMDB_CB_UPDATES, onLost);
+        error = Vmdb_RegisterCallback(QEVVmdb_GetRequestCtx(), node + "lastError/", VMDB_CB_UPDATES,
+                                      onLost);
     }
     if (error < 0) {
         Log("%s failed. ret = %s\n", __func__, Vmdb_GetErrorText(error));

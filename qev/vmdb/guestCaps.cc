@@ -28,8 +28,8 @@ std::optional<bool> GetBool(const char* name, const std::string& path) {
 }
 std::optional<int32_t> GetInt(const char* name, const std::string& path) {
     int32_t value = 0;
-    const bool ok = QEVVmdb_Publish(
-        name, [&](VmdbCtx* context) { return Vmdb_GetInt(context, path, &value); });
+    const bool ok =
+        QEVVmdb_Publish(name, [&](VmdbCtx* context) { return Vmdb_GetInt(context, path, &value); });
     return ok ? std::optional(value) : std::nullopt;
 }
 std::optional<std::string> GetText(const char* name, const std::string& path) {
@@ -150,8 +150,8 @@ bool QEVVmdb_ToolInstallCallback(int32_t status) {
     constexpr int32_t kLastUnderWay = 6;
     const bool initiated = status >= kFirstUnderWay && status <= kLastUnderWay;
     return QEVVmdb_Publish(__func__, [&](VmdbCtx* context) -> VmdbError {
-        VMDB_TRY(Vmdb_Set(context, "qev/guestTools/installState/val",
-                          initiated ? "initiated" : "none"));
+        VMDB_TRY(
+            Vmdb_Set(context, "qev/guestTools/installState/val", initiated ? "initiated" : "none"));
         return Vmdb_SetInt(context, "qev/guestTools/installStatus", status);
     });
 }
@@ -193,10 +193,14 @@ void QEVVmdb_SetToolsVersionStatus(bool installable, int status) {
         const char* installable;  // the older clients' words
         const char* notInstallable;
     } kStatuses[] = {
-        {"unknown", "unknown", "notAvailable"},     {"tooOld", "oldTools", "notAvailable"},
-        {"supportedOld", "oldTools", "ok"},         {"current", "ok", "ok"},
-        {"supportedNew", "ok", "ok"},               {"tooNew", "oldTools", "notAvailable"},
-        {"blacklisted", "oldTools", "notAvailable"}, {"noTools", "noTools", "notAvailable"},
+        {"unknown", "unknown", "notAvailable"},
+        {"tooOld", "oldTools", "notAvailable"},
+        {"supportedOld", "oldTools", "ok"},
+        {"current", "ok", "ok"},
+        {"supportedNew", "ok", "ok"},
+        {"tooNew", "oldTools", "notAvailable"},
+        {"blacklisted", "oldTools", "notAvailable"},
+        {"noTools", "noTools", "notAvailable"},
         {"unmanaged", "unmanaged", "unmanaged"},
     };
     const bool known = status >= 0 && static_cast<size_t>(status) < std::size(kStatuses);
@@ -238,7 +242,8 @@ bool QEVVmdbGuest_SetGuestConfDirectory(const std::string& directory) {
     return SetText(__func__, "qev/guestTools/currentStatus/guestConfDirectory", directory);
 }
 
-// ---- Packages: these act as the guest's tools ----------------------------------------------------
+// ---- Packages: these act as the guest's tools
+// ----------------------------------------------------
 
 namespace {
 
@@ -265,8 +270,8 @@ bool QEVVmdbGuest_SetToolsDeployPkgState(const ToolsDeployPkgState& state) {
         VMDB_TRY(Vmdb_SetCurrentPath(context, kDeployState));
         VMDB_TRY(Vmdb_SetInt(context, "state", state.state));
         VMDB_TRY(Vmdb_SetInt(context, "errorCode", state.errorCode));
-        VMDB_TRY(Vmdb_SetInt(context, "errorMsgSize",
-                             static_cast<int32_t>(state.errorMessage.size())));
+        VMDB_TRY(
+            Vmdb_SetInt(context, "errorMsgSize", static_cast<int32_t>(state.errorMessage.size())));
         return Vmdb_Set(context, "errorMsg", state.errorMessage);
     });
 }
@@ -284,7 +289,8 @@ std::optional<ToolsDeployPkgState> QEVVmdbGuest_GetToolsDeployPkgState() {
 
 std::string QEVVmdbGuest_GetPendingToolsDeployPkg() {
     std::string package;
-    AsGuest(__func__, [&](VmdbCtx* context) { return Vmdb_Get(context, kPendingPackage, &package); });
+    AsGuest(__func__,
+            [&](VmdbCtx* context) { return Vmdb_Get(context, kPendingPackage, &package); });
     return package;
 }
 

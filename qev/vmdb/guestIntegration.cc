@@ -57,9 +57,8 @@ VmdbError WriteTrayIcon(VmdbCtx* context, const std::string& element, const QEVV
     if (icon.tooltip) {
         VMDB_TRY(QEVVmdbSetUtf8(context, element + "tooltip", *icon.tooltip));
     }
-    return icon.blacklistKey
-               ? QEVVmdbSetUtf8(context, element + "blacklistKey", *icon.blacklistKey)
-               : VMDB_SUCCESS;
+    return icon.blacklistKey ? QEVVmdbSetUtf8(context, element + "blacklistKey", *icon.blacklistKey)
+                             : VMDB_SUCCESS;
 }
 
 // VMDB_FALSE, with a line in the log, when there is none with that id.
@@ -113,8 +112,7 @@ bool QEVVmdb_AddTrayIcon(const QEVVmdbTrayIcon& icon) {
 bool QEVVmdb_UpdateTrayIcon(const QEVVmdbTrayIcon& icon) {
     return QEVVmdb_Publish(__func__, [&](VmdbCtx* context) {
         std::string element;
-        const VmdbError found =
-            FindTrayIcon(context, "QEVVmdb_UpdateTrayIcon", icon.id, &element);
+        const VmdbError found = FindTrayIcon(context, "QEVVmdb_UpdateTrayIcon", icon.id, &element);
         return found == VMDB_SUCCESS ? WriteTrayIcon(context, element, icon) : found;
     });
 }
@@ -128,8 +126,8 @@ bool QEVVmdb_DeleteTrayIcon(const std::string& id) {
 }
 
 bool QEVVmdb_ClearTrayIcons() {
-    return QEVVmdb_Publish(
-        __func__, [](VmdbCtx* context) { return RemoveElements(context, kTrayIcons); });
+    return QEVVmdb_Publish(__func__,
+                           [](VmdbCtx* context) { return RemoveElements(context, kTrayIcons); });
 }
 
 bool QEVVmdb_AddWindowContents(uint32_t windowId, uint32_t width, uint32_t height,
@@ -160,13 +158,11 @@ std::optional<UnityOperation> QEVVmdbUnityOpFromString(const std::string& name) 
     return name == kMinimize ? std::optional(UnityOperation::Minimize) : std::nullopt;
 }
 
-bool QEVVmdb_RequestUnityOperation(uint32_t sequence, uint32_t windowId,
-                                   UnityOperation operation) {
+bool QEVVmdb_RequestUnityOperation(uint32_t sequence, uint32_t windowId, UnityOperation operation) {
     const std::optional<std::string> name = QEVVmdbUnityOpToString(operation);
     return name && QEVVmdb_Publish(__func__, [&](VmdbCtx* context) -> VmdbError {
                std::string element;
-               VMDB_TRY(
-                   Vmdb_NewArrayIndex(context, "qev/unity/unityRequestOperation/#", &element));
+               VMDB_TRY(Vmdb_NewArrayIndex(context, "qev/unity/unityRequestOperation/#", &element));
                VMDB_TRY(Vmdb_SetUint(context, element + "sequence", sequence));
                VMDB_TRY(Vmdb_SetUint(context, element + "windowId", windowId));
                return Vmdb_Set(context, element + "details", *name);

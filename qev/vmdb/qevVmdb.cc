@@ -1,4 +1,5 @@
-// The start of the machine's tree database, and contexts for everybody who publishes or reads there.
+// The start of the machine's tree database, and contexts for everybody who publishes or reads
+// there.
 #include "qev/vmdb/qevVmdb.h"
 
 #include <unistd.h>

@@ -8,9 +8,7 @@
 namespace {
 
 bool HasMonitorStatistics() { return !ConfigDB_GetBool(true, "plm.disableStats"); }
-std::string GroupPath(int32_t group) {
-    return Str_AsprintfOrPanic("qev/plm/#vmm/#%d/", group);
-}
+std::string GroupPath(int32_t group) { return Str_AsprintfOrPanic("qev/plm/#vmm/#%d/", group); }
 
 }  // namespace
 
@@ -19,8 +17,8 @@ void QEVVmdb_UpdateMHz2(std::span<const uint32_t> mhz) {
         for (size_t i = 0; i < mhz.size(); i++) {
             const auto index = static_cast<unsigned>(i);
             const std::string cpu = Str_AsprintfOrPanic("led/cpu/#%x/", index);
-            VMDB_TRY(Vmdb_SetIntIfModified(context, cpu + "id", static_cast<int32_t>(index),
-                                           nullptr));
+            VMDB_TRY(
+                Vmdb_SetIntIfModified(context, cpu + "id", static_cast<int32_t>(index), nullptr));
             VMDB_TRY(Vmdb_SetLongIfModified(context, cpu + "mhz", mhz[i], nullptr));
         }
         return VMDB_SUCCESS;

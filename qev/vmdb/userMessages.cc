@@ -61,8 +61,7 @@ VmdbError PruneEvents(VmdbCtx* context) {
 VmdbError NewEvent(VmdbCtx* context, const std::string& text, const char* messageId, int seq) {
     VMDB_TRY(PruneEvents(context));
     VMDB_TRY(Vmdb_SetCurrentPath(context, EventPath(++newestEvent)));
-    VMDB_TRY(Vmdb_Set(context, "id",
-                      messageId == nullptr ? VmdbValue() : VmdbValue(messageId)));
+    VMDB_TRY(Vmdb_Set(context, "id", messageId == nullptr ? VmdbValue() : VmdbValue(messageId)));
     VMDB_TRY(Vmdb_Set(context, "text", text));
     VMDB_TRY(Vmdb_SetInt(context, "seq", seq));
     const std::optional<std::string> request = QEVVmdb_GetBusyRequest();
@@ -234,7 +233,8 @@ void QEVVmdb_DialogQueue(VUIDialogType type, int detail, const MsgList& messages
         VMDB_TRY(NewEvent(context, text, MsgList_GetMsgID(messages), id));
         switch (type) {
             case VUIDialogType::Post:
-                VMDB_TRY(SetChoices(context, PostType(static_cast<MsgSeverity>(detail)), "ok", 0, 0));
+                VMDB_TRY(
+                    SetChoices(context, PostType(static_cast<MsgSeverity>(detail)), "ok", 0, 0));
                 break;
             case VUIDialogType::Hint:
                 VMDB_TRY(detail == static_cast<int>(MsgHintType::OkCancel)

@@ -115,7 +115,7 @@ TEST_F(ServerProcess, TellsTheClientThatStartedItOfABadFile) {
     theirs.Reset();
     EXPECT_EQ(Hear(client), "0 ");
     EXPECT_EQ(Hear(client),
-              "error 1 Bootstrap msg.dictionary.load.syntaxError "
+              "error 1 Bootstrap msg.dictionary.read.syntaxError "
               "msg.main.cannotopen msg.qev.poweron.failedErrorCode "
               "msg.zorad.waitForShutdown.fail");
     EXPECT_EQ(Hear(client), "closed");

@@ -9,6 +9,7 @@
 
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
+#include "lib/vmdb/vmdb.h"
 #include "qev/zorad/zorad.h"
 
 struct ZoradFrame;

@@ -46,9 +46,9 @@ bool VmdbClient::Connect(const std::string& configPath) {
     const std::shared_ptr<VmdbOnPoll> poll = VmdbOnPoll_CreateDefault();
     const int fd = HandOver(configPath);
     std::string connection;
-    if (fd < 0 || VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Subscriber,
-                                          VmdbPipeStreams_Create(fd), poll, std::nullopt, 0,
-                                          &connection) < 0) {
+    if (fd < 0 ||
+        VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Subscriber, VmdbPipeStreams_Create(fd),
+                                poll, std::nullopt, 0, &connection) < 0) {
         ADD_FAILURE() << "no connection";
         return false;
     }

@@ -235,11 +235,11 @@ VmdbError PlanDevices(VmdbCtx* context, const CfgDevList& now, const CfgDevList&
     // "scsi0" comes before "scsi0:1". A controller that goes takes its devices along.
     for (const auto& [name, add] : changes) {
         const auto controller = changes.find(name.substr(0, name.find(':')));
-        if (controller == changes.end() || controller->first == name || (add && controller->second)) {
+        if (controller == changes.end() || controller->first == name ||
+            (add && controller->second)) {
             actions->devices[name] = add;
         } else if (add != controller->second) {
-            Log("Cfg2HP: '%s' can't change when its controller does the opposite.\n",
-                name.c_str());
+            Log("Cfg2HP: '%s' can't change when its controller does the opposite.\n", name.c_str());
         }
     }
     return VMDB_SUCCESS;
@@ -348,29 +348,28 @@ class RemoteDevices {
         });
     }
 
-    // `allConnected` is false when a device couldn't be connected again. An adapter that changes its
-    // network is connected later, so that the guest notices.
+    // `allConnected` is false when a device couldn't be connected again. An adapter that changes
+    // its network is connected later, so that the guest notices.
     VmdbError Reconnect(bool* allConnected) {
         *allConnected = true;
         disconnected_.clear();
         uint32_t delayed = 0;
-        const VmdbError error =
-            ForEach([&](const std::string& name, Device* device, bool connect) {
-                if (Device_IsConnected(device) == connect) {
-                    return VMDB_SUCCESS;
-                }
-                const auto adapter = AdapterIndex(name);
-                if (adapter && connect && oldNetworks_.count(*adapter) != 0 &&
-                    strcasecmp(oldNetworks_[*adapter].c_str(), Network(*adapter).c_str()) != 0) {
-                    Log("%s: Reconnect of ethernet%u would be delayed.\n", "QEVVmdbEditRemDevices",
-                        *adapter);
-                    delayed |= uint32_t{1} << *adapter;
-                    return VMDB_SUCCESS;
-                }
-                const DeviceConnectResult result = Device_ConnectByName(name, connect);
-                *allConnected &= result == DEVICE_CONNECT_DONE;
-                return result == DEVICE_CONNECT_LATER ? VMDB_CANCELED : VMDB_SUCCESS;
-            });
+        const VmdbError error = ForEach([&](const std::string& name, Device* device, bool connect) {
+            if (Device_IsConnected(device) == connect) {
+                return VMDB_SUCCESS;
+            }
+            const auto adapter = AdapterIndex(name);
+            if (adapter && connect && oldNetworks_.count(*adapter) != 0 &&
+                strcasecmp(oldNetworks_[*adapter].c_str(), Network(*adapter).c_str()) != 0) {
+                Log("%s: Reconnect of ethernet%u would be delayed.\n", "QEVVmdbEditRemDevices",
+                    *adapter);
+                delayed |= uint32_t{1} << *adapter;
+                return VMDB_SUCCESS;
+            }
+            const DeviceConnectResult result = Device_ConnectByName(name, connect);
+            *allConnected &= result == DEVICE_CONNECT_DONE;
+            return result == DEVICE_CONNECT_LATER ? VMDB_CANCELED : VMDB_SUCCESS;
+        });
         if (delayed != 0) {
             Zorad_EthernetScheduleReconnect(delayed);
         }
@@ -535,8 +534,7 @@ VmdbError QEVVmdb_SetCfgState(const std::string& inputPath) {
     VMDB_TRY(Vmdb_NewArrayIndex(context.get(), "qev/cfgState/req/#", &request));
     VMDB_TRY(Vmdb_GetAbsPath(context.get(), request, &request));
     VMDB_TRY(Vmdb_CopyTree(context.get(), input + "in/val", request + "val"));
-    const VmdbError error =
-        LoggedSetCfgState(__func__, context.get(), request, input + "in/");
+    const VmdbError error = LoggedSetCfgState(__func__, context.get(), request, input + "in/");
     (void)Vmdb_Unset(context.get(), request);
     return error;
 }

@@ -112,9 +112,8 @@ void QEVVmdb_LoadConfig() {
     (void)Vmdb_UnregisterCallback(edits, config, QEVVmdbCbVmQevCfgStateVal);
     QEVVmdb_Publish("QEVVmdbLoadConfig", WriteConfig);
     QEVVmdb_LoadRawConfig();
-    if (const VmdbError error =
-            Vmdb_RegisterCallback(edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE,
-                                  QEVVmdbCbVmQevCfgStateVal);
+    if (const VmdbError error = Vmdb_RegisterCallback(
+            edits, config, VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE, QEVVmdbCbVmQevCfgStateVal);
         error < 0) {
         QEVVmdb_LogFailure("QEVVmdbLoadConfig", error);
     }
