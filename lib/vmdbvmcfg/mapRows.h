@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "lib/config/cfgView.h"
 #include "lib/vmdb/vmdb.h"

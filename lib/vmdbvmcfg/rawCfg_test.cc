@@ -7,10 +7,7 @@ namespace {
 class RawCfg : public testing::Test {
   protected:
     void SetUp() override {
-        ASSERT_GE(VmdbSchema_Run(
-                      db_.get(),
-                      [](VmdbSchemaCursor* cursor) { VmdbSchema_DeclareNodes(cursor, kList); }),
-                  0);
+        ASSERT_GE(VmdbSchema_Run(db_.get(), VmSchema_DeclareKeyValueList), 0);
         ASSERT_GE(Vmdb_AllocCtx(db_.get(), std::nullopt, &context_), 0);
     }
     std::string List() {
