@@ -26,20 +26,38 @@ auto VmdbSubtree(Map& map, std::string_view path) {
     return std::ranges::subrange(map.lower_bound(path), map.lower_bound(VmdbUtil_SubtreeEnd(path)));
 }
 
-// The stored form of a VmdbSchemaInfo.
+// What is declared of a node. The choices are each followed by a NUL.
+struct VmdbDeclaration {
+    uint32_t flags = VMDB_PEER_READ;
+    VmdbType type = VmdbType::None;
+    bool secret = false;
+    std::string_view defaultValue;
+    std::string_view xrefTarget;
+    std::string_view choices;
+    std::string_view sourceRoot;
+    std::string_view derivedRoot;
+};
+
+// The stored form of a VmdbSchemaInfo. There are thousands, which every start of the process
+// creates, so they are small.
 struct VmdbSchemaNode {
     VmdbSchemaInfo Info() const;
-    void Release(MemPool* pool);
+    VmdbDeclaration Declaration() const;
+    void Release(MemPool*) {}
+
+    // An empty default is none.
+    std::optional<std::string_view> Default() const {
+        const std::string_view text = Declaration().defaultValue;
+        return text.empty() ? std::nullopt : std::optional(text);
+    }
 
     uint32_t flags = VMDB_PEER_READ;
     VmdbType type = VmdbType::None;
     bool secret = false;
-    PoolText defaultValue;
-    PoolText xrefTarget;
-    PoolText choices;  // each followed by a NUL
-    PoolText sourceRoot;
-    PoolText derivedRoot;
-    size_t depth = 0;
+    bool derived = false;  // has a source
+    uint8_t depth = 0;
+    uint16_t lengths[5] = {};            // of the declaration's texts, which follow each other
+    Offset<const char> texts;            // behind the node's path
     Offset<const VmdbSchemaNode> oneOf;  // the nearest ONEOF node above
 };
 
@@ -128,6 +146,14 @@ struct VmdbNode {
 };
 
 // ---- Schema ----------------------------------------------------------------------------------
+
+// Declares a node below `parent`. The default must fit the type. VMDB_FALSE when the node is there
+// with the same declaration; flags and secret marks aren't compared.
+VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_view path,
+                        const VmdbDeclaration& declaration, VmdbSchemaNode** node);
+
+// Returns `error`.
+VmdbError VmdbDbLogFailedDeclaration(std::string_view path, VmdbError error);
 
 const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path);  // or null
 VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
