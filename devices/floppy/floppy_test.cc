@@ -51,6 +51,7 @@ class Floppy : public platformGuest::Guest {
     void SetUp() override {
         Guest::SetUp();
         Set("floppy.image.aiomgr=Simple");
+        Set("floppy.synchronous=TRUE");
         Set("floppy.minVirtualTime=10");
         Set("floppy0.fileType=file");
         Set("floppy0.fileName=" + media_.Path("a.img"));
