@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """Controls a running machine.
 
     client.py my.qev Disk                                prints the fields of the module Disk

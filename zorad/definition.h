@@ -71,6 +71,7 @@ struct ZoradModule {
     std::span<const ZoradMember> fields;
     std::span<const ZoradOperation> operations;
     const ProtobufCMessageDescriptor* message = nullptr;  // null in modules without C++ types
+    bool readWhenAsked = false;
 };
 
 // All modules, in the order in which they are declared.

@@ -52,6 +52,7 @@ struct Operation {
 struct Module {
     std::string name;
     bool vmdbOnly = false;
+    bool readWhenAsked = false;
     std::vector<Declaration> declarations;
     std::vector<Member> fields;
     std::vector<Operation> operations;
@@ -243,6 +244,8 @@ class Parser {
             ParseOperation();
         } else if (Accept("vmdbOnly")) {
             module_.vmdbOnly = true;
+        } else if (Accept("readWhenAsked")) {
+            module_.readWhenAsked = true;
         } else {
             Fail("unexpected '" + token_ + "'");
         }
@@ -550,7 +553,8 @@ void WriteTables(std::ostream& out, const Module& module) {
     }
     const auto query = std::ranges::find_if(
         module.operations, [](const Operation& operation) { return operation.Is("query"); });
-    out << "    .message = &" << DescriptorName(name) << ",\n};\n\n"
+    out << "    .message = &" << DescriptorName(name) << ",\n"
+        << (module.readWhenAsked ? "    .readWhenAsked = true,\n" : "") << "};\n\n"
         << "// Weak: a module whose owner isn't built has no table.\n"
         << "extern const " << table << " _zoradvtable_" << name << " __attribute__((weak));\n\n"
         << "extern const ZoradStub _zoradclass_" << name << ";\n"

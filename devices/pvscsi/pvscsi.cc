@@ -207,7 +207,6 @@ PVSCSIShared* InitSharedRecord(uint32_t number) {
     shared->number = number;
     shared->ready = 1;
     shared->busMaster = shared->stunned = 0;
-    shared->portOwner = IOSpace_NewOwnerId();
     const int32_t revision = ConfigDB_GetInt32(kLatestRevision, "pvscsi.revision");
     shared->revision = revision == 1 ? 1 : kLatestRevision;
     Log("PVSCSI: scsi%u: h/w rev #%u\n", number, shared->revision);
@@ -265,6 +264,7 @@ bool PVSCSICreateAdapter(const std::string& name, int instance, Device** device)
     auto adapter = std::make_unique<PVSCSIAdapter>(number, shared);
     HBACommon_RegisterAdapter(adapter.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(adapter.get());
+    adapter->ports.owner = IOSpace_NewOwnerId();
     adapter->maxTargets = static_cast<uint32_t>(adapter->bus->targets.size());
     if (!Connect(name, adapter.get())) {
         HBACommon_UnregisterAdapter(adapter.get());

@@ -11,6 +11,7 @@
 #include "devices/pci/pciCap.h"
 #include "devices/pci/pciMsix.h"
 #include "devices/pvscsi/pvscsiShared.h"
+#include "devices/scsi/hbaPorts.h"
 #include "devices/scsi/scsi.h"
 
 inline constexpr uint64_t kPVSCSINoPage = UINT32_MAX;
@@ -64,9 +65,10 @@ struct PVSCSIAdapter : HBAAdapter {
     PCIMSIXCapability msix;
     PCIDevSerialCapability serialNumber = {};
     std::unique_ptr<OPROM> rom;
-    uint32_t region = 0;    // of the registers
-    uint32_t mapping = 0;   // 0: the guest doesn't see them
-    uint16_t portBase = 0;  // 0: the ports aren't registered
+    uint32_t region = 0;   // of the registers
+    uint32_t mapping = 0;  // 0: the guest doesn't see them
+    HBAPorts ports = {"PVSCSI I/O Offset Register", "PVSCSI I/O Data Register",
+                      "PVSCSIIoSpaceHandler"};
 };
 
 // pvscsi.cc

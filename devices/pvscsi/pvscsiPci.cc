@@ -19,7 +19,6 @@ constexpr uint16_t kDeviceId = 0x07C0;
 constexpr uint32_t kClassSAS = 0x010700;
 constexpr uint16_t kWritableCommand =
     kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster | kPCICommandINTxDisable;
-constexpr uint32_t kPorts = 8;
 constexpr uint32_t kRegisterBar = 1;  // and 2
 // Above these the guest only asks for the size.
 constexpr uint32_t kHighestLowBar = 0xFFEFFFFE;
@@ -75,30 +74,8 @@ void ApplyInterruptMode(PVSCSIAdapter* adapter) {
 }
 
 void ApplyPorts(PVSCSIAdapter* adapter) {
-    const PCIConfigHeader& header = adapter->header;
-    const uint32_t owner = adapter->shared->portOwner;
-    const uint32_t bar = header.bars[0] & -kPorts;
-    const auto base =
-        static_cast<uint16_t>((header.command & kPCICommandIO) != 0 && bar <= UINT16_MAX ? bar : 0);
-    const uint16_t old = std::exchange(adapter->portBase, base);
-    if (old == base) {
-        return;
-    }
-    uint16_t offset = 0;
-    for (const char* const name : {"PVSCSI I/O Offset Register", "PVSCSI I/O Data Register"}) {
-        if (old != 0) {
-            IOSpace_UnregisterPorts(static_cast<uint16_t>(old + offset), 1, owner);
-        }
-        if (base != 0) {
-            IOSpace_RegisterPortSCB({.port = static_cast<uint16_t>(base + offset),
-                                     .name = name,
-                                     .owner = owner,
-                                     .flags = IOSPACE_NO_VM_LOCK,
-                                     .lock = adapter->lock},
-                                    SCB_GetHandle("PVSCSIIoSpaceHandler"), adapter->shared);
-        }
-        offset += 4;
-    }
+    adapter->ports.Apply(adapter->header.command, adapter->header.bars[0], adapter->lock,
+                         adapter->shared);
 }
 
 // All that the command register decides, but for the register region.
@@ -128,7 +105,7 @@ void WriteHeader(PVSCSIAdapter* adapter, uint32_t offset, uint32_t value) {
             Remap(adapter);
             break;
         case PCI_REG_BAR0:
-            header.bars[0] = (value & -kPorts) | kPCIBarIO;
+            header.bars[0] = (value & -kHBAPorts) | kPCIBarIO;
             ApplyPorts(adapter);
             break;
         case PCI_REG_BAR1:

@@ -260,7 +260,7 @@ struct PVSCSIShared {
     uint8_t busMaster;
     uint8_t stunned;  // for a checkpoint
     uint8_t reserved1202[2];
-    uint32_t portOwner;
+    uint32_t reserved1204;
     uint32_t interruptStatus;
     uint32_t reserved1212[3];
     uint32_t interruptMask;

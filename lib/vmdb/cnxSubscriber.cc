@@ -18,14 +18,11 @@ constexpr uint32_t kWhileGreeting = VMDB_SECTION_VERSION | VMDB_SECTION_STATUS;
 constexpr uint32_t kWhileCommitting =
     VMDB_SECTION_SCHEMA | VMDB_SECTION_TUPLES | VMDB_SECTION_STATUS | VMDB_SECTION_END;
 
-void LogTimeout(const VmdbCnx* cnx, const char* request) {
-    Warning("%s: connection %u timed out on %s\n", "VmdbCnxDisconnect", cnx->number, request);
-}
-
 void VersionTimeout(void* number) {
     VmdbCnxEnter(number, [](VmdbCnx* cnx) {
         if (cnx->versionDone) {
-            LogTimeout(cnx, "VERSION");
+            Warning("%s: connection %u timed out on VERSION\n", "VmdbAsyncVersionTimeoutHandler",
+                    cnx->number);
             VmdbCnxDisconnect(cnx, VMDB_TIMED_OUT);
         }
     });
@@ -34,7 +31,8 @@ void VersionTimeout(void* number) {
 void SubscribeTimeout(void* number) {
     VmdbCnxEnter(number, [](VmdbCnx* cnx) {
         if (cnx->subscribeDone) {
-            LogTimeout(cnx, "SUBSCRIBE");
+            Warning("%s: connection %u timed out on SUBSCRIBE\n",
+                    "VmdbAsyncSubscribeTimeoutHandler", cnx->number);
             VmdbCnxDisconnect(cnx, VMDB_TIMED_OUT);
         }
     });

@@ -95,7 +95,9 @@ class Writer {
     }
     void Number(int64_t number) { Token(std::to_string(number)); }
     void Path(std::string_view path, std::string_view mount) {
-        const std::string relative = VmdbUtil_RelPath(path, mount).value_or("");
+        const std::string relative = path.starts_with(mount)
+                                         ? std::string(path.substr(mount.size()))
+                                         : VmdbUtil_RelPath(path, mount).value_or("");
         const size_t shared = std::ranges::mismatch(relative, previous_).in1 - relative.begin();
         Number(static_cast<int64_t>(shared));
         Token(std::string_view(relative).substr(shared));

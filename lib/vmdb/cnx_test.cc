@@ -503,10 +503,12 @@ TEST_F(Subscriber, CommitsLater) {
     EXPECT_EQ(Vmdb_Set(here_.get(), "/far/t/int", "1"), VMDB_COMMIT_PENDING);
     commit("/far/t/state", "no", 3);
     EXPECT_TRUE(WaitHere("t/str", "2"));
-    while (updates_.empty() || updates_.back().cookie != 3) {
-        Run();
+    const auto refused = [&] { return std::ranges::find(updates_, 3, &VmdbUpdate::cookie); };
+    for (int pass = 0; pass < 1000 && refused() == updates_.end(); pass++) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 10'000);
     }
-    EXPECT_EQ(updates_.back().status, VMDB_NO_PERMISSION);
+    ASSERT_NE(refused(), updates_.end());
+    EXPECT_EQ(refused()->status, VMDB_NO_PERMISSION);
     EXPECT_EQ(There("str"), "2");
     EXPECT_EQ(There("state"), "");
 }

@@ -75,6 +75,7 @@ class PoolMap {
         std::string_view first;
         Value& second;
         const Entry* operator->() const { return this; }
+        char* Tail() const { return const_cast<char*>(first.data()) + first.size(); }
     };
 
     struct iterator {
@@ -113,13 +114,13 @@ class PoolMap {
     bool contains(std::string_view key) const { return Search(key).found; }
 
     Value& operator[](std::string_view key) { return try_emplace(key).first->second; }
-    // False when the key was there.
-    std::pair<iterator, bool> try_emplace(std::string_view key) {
+    // False when the key was there. A new entry has `tailSize` bytes for its value's texts.
+    std::pair<iterator, bool> try_emplace(std::string_view key, size_t tailSize = 0) {
         const Place place = Search(key);
         if (place.found) {
             return {{&tree_, place.notBelow}, false};
         }
-        Node* const node = New<Node>(pool_, key.size());
+        Node* const node = New<Node>(pool_, key.size() + tailSize);
         node->keyLength = key.copy(reinterpret_cast<char*>(node + 1), key.size());
         tree_.Link(node, place.parent, place.side);
         return {{&tree_, node}, true};

@@ -36,7 +36,7 @@ VmdbError VmdbCtxResolve(VmdbCtx* context, std::string_view path, VmdbNode* node
             return node->schema != nullptr ? VMDB_SUCCESS : VMDB_NO_SCHEMA;
         }
         const std::string rest = node->path.substr(xref.path.size());
-        std::optional<std::string> link(xref.schema->xrefTarget.Text());
+        std::optional<std::string> link(xref.schema->Declaration().xrefTarget);
         if (!VmdbUtil_HasNoElement(*link)) {
             if (rest.empty()) {
                 return VMDB_SUCCESS;

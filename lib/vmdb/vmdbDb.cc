@@ -12,9 +12,14 @@ namespace {
 constexpr uint32_t kDbLockRank = 0xf0005550;
 constexpr size_t kLoggedValueLength = 80;
 
+// In the order in which nodes keep them.
+constexpr std::string_view VmdbDeclaration::*kTexts[] = {
+    &VmdbDeclaration::defaultValue, &VmdbDeclaration::xrefTarget, &VmdbDeclaration::choices,
+    &VmdbDeclaration::sourceRoot, &VmdbDeclaration::derivedRoot};
+
 std::vector<std::string> ChoicesOf(const VmdbSchemaNode& node) {
     std::vector<std::string> choices;
-    for (std::string_view rest = node.choices.Text(); !rest.empty();) {
+    for (std::string_view rest = node.Declaration().choices; !rest.empty();) {
         rest.remove_prefix(choices.emplace_back(rest.data()).size() + 1);
     }
     return choices;
@@ -42,8 +47,8 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
         case VmdbType::Enum:
             return verdict(value && std::ranges::count(ChoicesOf(node), text) != 0);
         case VmdbType::Xref:
-            return verdict(!value ||
-                           VmdbUtil_SamePath(VmdbUtil_SchemaPath(text), node.xrefTarget.Text()));
+            return verdict(!value || VmdbUtil_SamePath(VmdbUtil_SchemaPath(text),
+                                                       node.Declaration().xrefTarget));
         case VmdbType::OneOf:
             return verdict(text.empty() ||
                            (text.find('/') == std::string::npos &&
@@ -57,17 +62,6 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
 bool Agree(const VmdbDeclaration& a, const VmdbDeclaration& b) {
     return a.type == b.type && a.defaultValue == b.defaultValue && a.sourceRoot == b.sourceRoot &&
            a.derivedRoot == b.derivedRoot && a.xrefTarget == b.xrefTarget && a.choices == b.choices;
-}
-
-void Fill(MemPool* pool, const VmdbDeclaration& from, VmdbSchemaNode* node) {
-    node->flags = from.flags;
-    node->type = from.type;
-    node->secret = from.secret;
-    node->defaultValue.Assign(pool, from.defaultValue);
-    node->xrefTarget.Assign(pool, from.xrefTarget);
-    node->choices.Assign(pool, from.choices);
-    node->sourceRoot.Assign(pool, from.sourceRoot);
-    node->derivedRoot.Assign(pool, from.derivedRoot);
 }
 
 enum class Declaring { Add, VerifyOnly };
@@ -98,7 +92,7 @@ VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info,
     if (added != VMDB_SUCCESS) {
         return added == VMDB_FALSE && mode == Declaring::VerifyOnly ? VMDB_SUCCESS : added;
     }
-    const VmdbError result = VmdbDbCheckDataType(db, *node, path, node->defaultValue.Get());
+    const VmdbError result = VmdbDbCheckDataType(db, *node, path, node->Default());
     if (result < 0) {
         const auto refused = VmdbSubtree(db->schema, path);
         db->schema.erase(refused.begin(), refused.end());
@@ -121,28 +115,27 @@ VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo&
 }  // namespace
 
 VmdbDeclaration VmdbSchemaNode::Declaration() const {
-    return {.flags = flags,
-            .type = type,
-            .secret = secret,
-            .defaultValue = defaultValue.Text(),
-            .xrefTarget = xrefTarget.Text(),
-            .choices = choices.Text(),
-            .sourceRoot = sourceRoot.Text(),
-            .derivedRoot = derivedRoot.Text()};
+    VmdbDeclaration declaration{.flags = flags, .type = type, .secret = secret};
+    const char* text = texts.Get();
+    const uint16_t* length = lengths;
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        declaration.*field = {text, *length};
+        text += *length++;
+    }
+    return declaration;
 }
 
 VmdbSchemaInfo VmdbSchemaNode::Info() const {
+    const VmdbDeclaration declaration = Declaration();
     return {.flags = flags,
             .type = type,
-            .defaultValue = std::optional<std::string>(defaultValue.Get()),
-            .xrefTarget = std::string(xrefTarget.Text()),
+            .defaultValue = std::optional<std::string>(Default()),
+            .xrefTarget = std::string(declaration.xrefTarget),
             .choices = ChoicesOf(*this),
-            .sourceRoot = std::string(sourceRoot.Text()),
-            .derivedRoot = std::string(derivedRoot.Text()),
+            .sourceRoot = std::string(declaration.sourceRoot),
+            .derivedRoot = std::string(declaration.derivedRoot),
             .secret = secret};
 }
-
-void VmdbSchemaNode::Release(MemPool* pool) { Fill(pool, {}, this); }
 
 std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
     MemPool heap;
@@ -153,7 +146,7 @@ std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
 std::unique_ptr<VmdbDb> Vmdb_CreateDb(const MemPool& pool) {
     std::unique_ptr<VmdbDb> db(new VmdbDb{pool});
     db->lock.reset(MXUser_CreateRecLock("vmdbDbLock", kDbLockRank));
-    Fill(&db->pool, {}, &db->schema["/"]);
+    db->schema["/"];
     VERIFY(VmdbSchema_Run(db.get(), VmdbDb_DeclareBuiltinSchema) >= 0);
     return db;
 }
@@ -241,12 +234,28 @@ VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_vi
         }
         stored.xrefTarget = target;
     }
-    const auto [at, added] = db->schema.try_emplace(path);
+    size_t size = 0;
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        size += (stored.*field).size();
+    }
+    if (size > UINT16_MAX) {
+        return VMDB_BAD_ARGUMENT;
+    }
+    const auto [at, added] = db->schema.try_emplace(path, size);
     *node = &at->second;
     if (!added) {
         return Agree((*node)->Declaration(), stored) ? VMDB_FALSE : VMDB_SCHEMA_MISMATCH;
     }
-    Fill(&db->pool, stored, *node);
+    char* text = at->Tail();
+    uint16_t* length = (*node)->lengths;
+    (*node)->texts.Set(text);
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        text += * length++ = (stored.*field).copy(text, size);
+    }
+    (*node)->flags = stored.flags;
+    (*node)->type = stored.type;
+    (*node)->secret = stored.secret;
+    (*node)->derived = !stored.sourceRoot.empty();
     (*node)->depth = parent->depth + 1;
     (*node)->oneOf.Set(parent->type == VmdbType::OneOf ? parent : parent->oneOf.Get());
     return VMDB_SUCCESS;
@@ -293,14 +302,15 @@ VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_vie
             added < 0) {
             return VmdbDbLogFailedDeclaration(copy, added);
         }
+        VmdbCnxNoteSchema(db, copy);
         above.push_back(node);
     }
     return VMDB_SUCCESS;
 }
 
 std::optional<std::string> VmdbSourcePath(const VmdbNode& node) {
-    const auto source = VmdbUtil_JoinPath(node.path, node.schema->sourceRoot.Text());
-    const auto root = VmdbUtil_JoinPath(node.path, node.schema->derivedRoot.Text());
+    const auto source = VmdbUtil_JoinPath(node.path, node.schema->Declaration().sourceRoot);
+    const auto root = VmdbUtil_JoinPath(node.path, node.schema->Declaration().derivedRoot);
     return source && root ? VmdbUtil_JoinPath(*source, node.path.substr(root->size()))
                           : std::nullopt;
 }

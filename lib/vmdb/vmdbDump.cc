@@ -258,3 +258,8 @@ void VmdbTrace_Printf(const char* format, ...) {
     va_end(arguments);
     fflush(file);
 }
+
+void VmdbCnxTrace(const VmdbCnx* cnx, VmdbPipeDirection direction, const std::string& text) {
+    VmdbTrace_Printf("%c %s %s \n", direction == VmdbPipeDirection::Write ? '>' : '<', text.c_str(),
+                     cnx->path.c_str());
+}

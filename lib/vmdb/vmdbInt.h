@@ -38,21 +38,26 @@ struct VmdbDeclaration {
     std::string_view derivedRoot;
 };
 
-// The stored form of a VmdbSchemaInfo.
+// The stored form of a VmdbSchemaInfo. There are thousands, which every start of the process
+// creates, so they are small.
 struct VmdbSchemaNode {
     VmdbSchemaInfo Info() const;
     VmdbDeclaration Declaration() const;
-    void Release(MemPool* pool);
+    void Release(MemPool*) {}
+
+    // An empty default is none.
+    std::optional<std::string_view> Default() const {
+        const std::string_view text = Declaration().defaultValue;
+        return text.empty() ? std::nullopt : std::optional(text);
+    }
 
     uint32_t flags = VMDB_PEER_READ;
     VmdbType type = VmdbType::None;
     bool secret = false;
-    PoolText defaultValue;
-    PoolText xrefTarget;
-    PoolText choices;  // each followed by a NUL
-    PoolText sourceRoot;
-    PoolText derivedRoot;
-    size_t depth = 0;
+    bool derived = false;  // has a source
+    uint8_t depth = 0;
+    uint16_t lengths[5] = {};            // of the declaration's texts, which follow each other
+    Offset<const char> texts;            // behind the node's path
     Offset<const VmdbSchemaNode> oneOf;  // the nearest ONEOF node above
 };
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "lib/log/log.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
@@ -52,6 +52,9 @@ VmdbError EnterChild(VmdbSchemaCursor* cursor, std::string_view name, const Vmdb
     }
     if (error < 0) {
         return VmdbDbLogFailedDeclaration(cursor->path, error);
+    }
+    if (error == VMDB_SUCCESS) {
+        VmdbCnxNoteSchema(cursor->db, cursor->path);
     }
     cursor->levels.push_back({cursor->path.size(), node});
     return error;

@@ -162,8 +162,8 @@ VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
     }
     if (tuple.isSet) {
         *value = std::move(tuple.value);
-    } else if (node.schema->sourceRoot.Text().empty()) {
-        *value = node.schema->defaultValue.Get();
+    } else if (!node.schema->derived) {
+        *value = node.schema->Default();
     } else {
         const std::optional<std::string> source = VmdbSourcePath(node);
         const VmdbSchemaNode* schema = source ? VmdbDbLookupSchema(context->db, *source) : nullptr;

@@ -396,6 +396,30 @@ TEST_F(Vmdb, StopsWhenAnotherThreadFreesTheContext) {
     EXPECT_EQ(Delivered().size(), 1);
 }
 
+TEST_F(Vmdb, FreesContextsWhileAnotherThreadDelivers) {
+    PollExitFlag stop = false;
+    std::jthread thread([&] { Poll_Loop(true, &stop, PollClassMks); });
+    const std::shared_ptr<VmdbOnPoll> poll = VmdbOnPoll_CreateForClass(PollMaskMks);
+    std::atomic<int> calls = 0;
+    for (int round = 0; round < 300; round++) {
+        std::unique_ptr<VmdbCtx> context;
+        ASSERT_EQ(Vmdb_CloneCtx(ctx_, VMDB_CLONE_PATH, &context), 0);
+        Vmdb_SetCtxParam(context.get(), {.clientData = &calls});
+        ASSERT_EQ(Vmdb_SetCtxPoll(context.get(), poll), 0);
+        const VmdbCallbackFn count = [](void* calls, Updates) {
+            ++*static_cast<std::atomic<int>*>(calls);
+        };
+        ASSERT_EQ(Vmdb_RegisterCallback(context.get(), "str", VMDB_CB_UPDATES, count), 0);
+        Set("str", std::to_string(round));
+        for (int turn = round % 3; turn > 0 && calls <= round / 3; turn--) {
+            std::this_thread::yield();
+        }
+    }
+    Set("str");
+    stop = true;
+    Poll_NotifyChange(PollMaskMks);
+}
+
 TEST_F(Vmdb, WaitsForAnotherThreadsValue) {
     EXPECT_EQ(Vmdb_WaitForValue(ctx_, "str", "done", VmdbWait::UntilEqual, 5), VMDB_FALSE);
     std::jthread writer([&] { EXPECT_EQ(Vmdb_Set(other_.get(), "str", "done"), 0); });

@@ -21,7 +21,7 @@ void MapInsert(benchmark::State& state) {
     const std::unique_ptr<VmdbDb> db = DeclareTree();
     std::vector<std::pair<std::string, std::string>> nodes;
     for (const auto [path, node] : db->schema) {
-        nodes.emplace_back(path, node.defaultValue.Text());
+        nodes.emplace_back(path, node.Default().value_or(""));
     }
     for (auto _ : state) {
         std::map<std::string, std::string> map;

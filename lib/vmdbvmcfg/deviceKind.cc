@@ -74,16 +74,16 @@ VmdbError VmdbVmCfgMapDevices(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice
     for (int number = 0; number < std::max(kind.count, 1); number++) {
         const bool isNumbered = kind.count > 0;
         const std::string digits = isNumbered ? std::to_string(number) : "";
-        VmdbVmCfgDevice device =
-            VmdbVmCfgMakeDevice(kind.className, digits, kind.key + digits, kind.media);
-        device.number = number;
+        const std::string key = kind.key + digits;
         const bool presentByDefault = number < kind.presentByDefault;
-        if (transfer->writes) {
-            VMDB_TRY(WriteOne(transfer, kind, device, presentByDefault));
+        if (!transfer->writes && !kind.isAlwaysThere &&
+            !transfer->view->GetBool(presentByDefault, key + ".present")) {
             continue;
         }
-        if (!kind.isAlwaysThere &&
-            !transfer->view->GetBool(presentByDefault, device.key + ".present")) {
+        VmdbVmCfgDevice device = VmdbVmCfgMakeDevice(kind.className, digits, key, kind.media);
+        device.number = number;
+        if (transfer->writes) {
+            VMDB_TRY(WriteOne(transfer, kind, device, presentByDefault));
             continue;
         }
         const std::string name = kind.count > 1
@@ -110,7 +110,7 @@ VmdbError VmdbVmCfgMapBacking(VmdbVmCfgTransfer* transfer, const VmdbVmCfgDevice
     if (transfer->writes) {
         VMDB_TRY(Vmdb_Get(transfer->vmdb, hostif, &chosen));
     } else {
-        chosen = *transfer->view->GetString(defaultType, typeKey);
+        chosen = transfer->view->GetString(defaultType, typeKey).value_or(defaultType);
     }
     auto backing = std::ranges::find_if(backings, [&](const VmdbVmCfgBacking& row) {
         return transfer->writes ? chosen == row.hostif : StrUtil_EqualsNoCase(chosen, row.type);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
 
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
@@ -103,6 +104,31 @@ std::string IsolationKey(std::string name) {
                                                           : "isolation.tools." + name + ".disable";
 }
 
+// A row for each switch, with the texts that it points to.
+struct Switches {
+    std::deque<std::string> texts;
+    std::vector<VmdbVmCfgRow> rows;
+};
+
+// The schema has the switches, and their defaults.
+VmdbError ListSwitches(VmdbCtx* context, Switches* switches) {
+    const std::string root = Vmdb_GetCurrentPath(context);
+    Switches found;
+    std::string node;
+    VmdbError next = Vmdb_GetFirstChild(context, "guestIsolation", &node);
+    for (; next == VMDB_SUCCESS; next = Vmdb_GetNextSibling(context, node, &node)) {
+        VmdbSchemaInfo schema;
+        VMDB_TRY(VmdbDb_GetSchemaInfo(Vmdb_GetDb(context), root + node, &schema));
+        const std::string& name = found.texts.emplace_back(VmdbUtil_GetLastComponent(node));
+        const std::string& key = found.texts.emplace_back(IsolationKey(name));
+        found.rows.push_back(
+            {name.c_str(), key.c_str(), Bool, schema.defaultValue == "1" ? "1" : "0"});
+    }
+    VMDB_TRY(next);
+    *switches = std::move(found);
+    return VMDB_SUCCESS;
+}
+
 }  // namespace
 
 VmdbError VmdbVmCfgMapToolScripts(VmdbVmCfgTransfer* transfer) {
@@ -173,19 +199,11 @@ VmdbError VmdbVmCfgReadReadme(VmdbVmCfgTransfer* transfer) {
     return VmdbVmCfgRemoveOthers(transfer->vmdb, "readme/", seen);
 }
 
-// The schema has the list of the switches, and their defaults.
 VmdbError VmdbVmCfgRWGuestIsolation(VmdbVmCfgTransfer* transfer) {
-    VmdbDb* const db = Vmdb_GetDb(transfer->vmdb);
-    const std::string root = Vmdb_GetCurrentPath(transfer->vmdb);
-    std::string node;
-    VmdbError next = Vmdb_GetFirstChild(transfer->vmdb, "guestIsolation", &node);
-    for (; next == VMDB_SUCCESS; next = Vmdb_GetNextSibling(transfer->vmdb, node, &node)) {
-        VmdbSchemaInfo schema;
-        VMDB_TRY(VmdbDb_GetSchemaInfo(db, root + node, &schema));
-        const std::string key = IsolationKey(std::string(VmdbUtil_GetLastComponent(node)));
-        const VmdbVmCfgRow row[] = {
-            {node.c_str(), key.c_str(), Bool, schema.defaultValue == "1" ? "1" : "0"}};
-        VMDB_TRY(VmdbVmCfgMapRows(transfer, "", row));
+    // The schema is the same wherever a configuration is, and for as long as the process runs.
+    static Switches& switches = *new Switches;
+    if (switches.rows.empty()) {
+        VMDB_TRY(ListSwitches(transfer->vmdb, &switches));
     }
-    return next;
+    return VmdbVmCfgMapRows(transfer, "guestIsolation/", switches.rows);
 }

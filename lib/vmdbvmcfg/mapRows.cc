@@ -141,9 +141,11 @@ VmdbError VmdbVmCfgMapRows(VmdbVmCfgTransfer* transfer, const std::string& node,
             continue;
         }
         path.assign(node).append(row.path);
-        key = row.key;
-        if (const size_t at = key.find("%s"); at != std::string::npos) {
-            key.replace(at, 2, device);
+        const std::string_view format = row.key;
+        const size_t at = device.empty() ? std::string_view::npos : format.find('%');
+        key = format.substr(0, at);
+        if (at != std::string_view::npos) {
+            key.append(device).append(format.substr(at + 2));
         }
         VMDB_TRY(transfer->writes ? WriteRow(transfer, path, key, row)
                                   : ReadRow(transfer, path, key, row));
@@ -173,7 +175,7 @@ VmdbError VmdbVmCfgSetInt(VmdbVmCfgTransfer* transfer, const std::string& path, 
     return Vmdb_SetLongIfModified(transfer->vmdb, path, value, nullptr);
 }
 VmdbError VmdbVmCfgSetBool(VmdbVmCfgTransfer* transfer, const std::string& path, bool value) {
-    return Vmdb_SetBoolIfModified(transfer->vmdb, path, value, nullptr);
+    return Vmdb_SetIfModified(transfer->vmdb, path, value ? "1" : "0", nullptr);
 }
 
 void VmdbVmCfgWriteStringValue(VmdbVmCfgTransfer* transfer, const std::string& key,
@@ -205,36 +207,52 @@ void VmdbVmCfgUnset(VmdbVmCfgTransfer* transfer, const std::string& key) {
 
 // ---- Arrays ----------------------------------------------------------------------------------
 
-VmdbError VmdbVmCfgRemoveOthers(VmdbCtx* context, const std::string& array,
-                                const VmdbVmCfgSeenSet& seen) {
+VmdbError VmdbVmCfgListPaths(VmdbCtx* context, const std::string& array,
+                             std::vector<std::string>* paths) {
+    paths->clear();
     std::string element = array + "#/";
     VmdbError next;
     while ((next = Vmdb_GetNextSibling(context, element, &element)) == VMDB_SUCCESS) {
-        if (!seen.contains(element)) {
-            VMDB_TRY(Vmdb_Unset(context, element));
-        }
+        paths->push_back(element);
     }
     return next;
+}
+
+VmdbError VmdbVmCfgRemoveOthers(VmdbCtx* context, const std::vector<std::string>& paths,
+                                const VmdbVmCfgSeenSet& seen) {
+    for (const std::string& path : paths) {
+        if (!seen.contains(path)) {
+            VMDB_TRY(Vmdb_Unset(context, path));
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
+VmdbError VmdbVmCfgRemoveOthers(VmdbCtx* context, const std::string& array,
+                                const VmdbVmCfgSeenSet& seen) {
+    std::vector<std::string> paths;
+    VMDB_TRY(VmdbVmCfgListPaths(context, array, &paths));
+    return VmdbVmCfgRemoveOthers(context, paths, seen);
 }
 
 VmdbError VmdbVmCfgListElements(VmdbCtx* context, const std::string& array,
                                 std::vector<VmdbVmCfgElement>* elements) {
     elements->clear();
-    std::string element = array + "#/";
-    VmdbError next;
-    while ((next = Vmdb_GetNextSibling(context, element, &element)) == VMDB_SUCCESS) {
-        const std::string_view name = VmdbUtil_GetLastComponent(element);
-        const std::optional<uint64_t> number = VmdbUtil_ParseIndex(name.substr(1));
+    std::vector<std::string> paths;
+    VMDB_TRY(VmdbVmCfgListPaths(context, array, &paths));
+    for (const std::string& path : paths) {
+        const std::optional<uint64_t> number =
+            VmdbUtil_ParseIndex(VmdbUtil_GetLastComponent(path).substr(1));
         if (!number) {
             continue;
         }
         if (*number >= kVmdbVmCfgMaxElements) {
             return VMDB_BAD_ARGUMENT;
         }
-        elements->push_back({element, static_cast<uint32_t>(*number)});
+        elements->push_back({path, static_cast<uint32_t>(*number)});
     }
     std::ranges::stable_sort(*elements, {}, &VmdbVmCfgElement::number);
-    return next;
+    return VMDB_SUCCESS;
 }
 
 std::string VmdbVmCfgElementPath(const std::string& array, uint32_t number) {

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "lib/config/cfgView.h"
 #include "lib/vmdb/vmdb.h"
@@ -98,7 +99,12 @@ void VmdbVmCfgUnset(VmdbVmCfgTransfer* transfer, const std::string& key);
 
 // ---- Arrays ----------------------------------------------------------------------------------
 
-// Removes the elements of `array` ("sharedFolder/") that aren't in `seen`.
+// The paths of all elements of `array` ("sharedFolder/").
+VmdbError VmdbVmCfgListPaths(VmdbCtx* context, const std::string& array,
+                             std::vector<std::string>* paths);
+// Removes the elements that aren't in `seen`.
+VmdbError VmdbVmCfgRemoveOthers(VmdbCtx* context, const std::vector<std::string>& paths,
+                                const VmdbVmCfgSeenSet& seen);
 VmdbError VmdbVmCfgRemoveOthers(VmdbCtx* context, const std::string& array,
                                 const VmdbVmCfgSeenSet& seen);
 

@@ -1,23 +1,13 @@
 #include "lib/vmdbvmcfg/rawCfg.h"
 
-#include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbschema/vmSchema.h"
 
 namespace {
-
-constexpr VmdbSchemaRow kList[] = {
-    {"all"},
-    {"all/#"},
-    {"all/#/key", VmdbType::Str},
-    {"all/#/value", VmdbType::Str},
-};
 
 class RawCfg : public testing::Test {
   protected:
     void SetUp() override {
-        ASSERT_GE(VmdbSchema_Run(
-                      db_.get(),
-                      [](VmdbSchemaCursor* cursor) { VmdbSchema_DeclareNodes(cursor, kList); }),
-                  0);
+        ASSERT_GE(VmdbSchema_Run(db_.get(), VmSchema_DeclareKeyValueList), 0);
         ASSERT_GE(Vmdb_AllocCtx(db_.get(), std::nullopt, &context_), 0);
     }
     std::string List() {

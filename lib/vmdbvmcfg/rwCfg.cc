@@ -134,9 +134,14 @@ VmdbError VmdbVmCfg_CfgRead(VmdbCtx* context, const std::string& configPath, Cfg
                                .configVersion = configVersion,
                                .hwVersion = hwVersion,
                                .configPath = configPath};
-    VmdbError result = Run(&transfer, kReadSteps);
+    // Listed before the transaction has touched all their nodes, which is faster.
+    std::vector<std::string> devices;
+    VmdbError result = VmdbVmCfgListPaths(context, "dev/", &devices);
     if (result >= 0) {
-        result = VmdbVmCfgRemoveOthers(context, "dev/", transfer.seen);
+        result = Run(&transfer, kReadSteps);
+    }
+    if (result >= 0) {
+        result = VmdbVmCfgRemoveOthers(context, devices, transfer.seen);
     }
     return LogFailure(__func__, result);
 }

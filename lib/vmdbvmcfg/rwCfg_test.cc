@@ -5,9 +5,11 @@
 #include <map>
 #include <random>
 
+#include "lib/crypto/des.h"
 #include "lib/dict/dictionary.h"
 #include "lib/dict/typedCfgView.h"
 #include "lib/log/capturedLog.h"
+#include "lib/misc/encoding/base64.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbschema/vmSchema.h"
@@ -72,12 +74,10 @@ class RecordingView : public TypedCfgView {
 const std::string kRoot = "/vm/#_QEV/qev/cfgState/val/";
 
 VmdbDb* Db() {
-    static VmdbDb* const db = [] {
-        std::unique_ptr<VmdbDb> created = Vmdb_AllocDb();
-        EXPECT_GE(VmdbSchema_Run(created.get(), VmSchema_Declare), 0);
-        return created.release();
-    }();
-    return db;
+    static const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
+    static const VmdbError declared = VmdbSchema_Run(db.get(), VmSchema_Declare);
+    EXPECT_GE(declared, 0);
+    return db.get();
 }
 
 struct Machine {
@@ -802,6 +802,37 @@ TEST(RwCfg, WritesTheRequestOfAClient) {
     wanted["serial0.present"] = "TRUE";
     wanted["serial0.fileType"] = "thinprint";
     EXPECT_EQ(machine.view.Settings(), wanted);
+}
+
+// VNC clients encrypt the server's challenge with the password, the bits of each byte reversed.
+TEST(RwCfg, PublishesTheKeyThatVNCClientsUse) {
+    const std::string password = "correct ";
+    std::string key;
+    for (const char letter : password) {
+        unsigned reversed = 0;
+        for (int bit = 0; bit < 8; bit++) {
+            reversed |= (static_cast<unsigned>(letter) >> bit & 1) << (7 - bit);
+        }
+        key += Str_AsprintfOrPanic("%02x", reversed);
+    }
+    const std::string command =
+        "printf 'a chance' | "
+        "openssl enc -des-ecb -nopad -provider legacy -provider default -K " +
+        key;
+    DesBlock answer{};
+    FILE* const output = popen(command.c_str(), "r");
+    const size_t size = fread(answer.data(), 1, answer.size(), output);
+    pclose(output);
+    if (size == 0) {
+        GTEST_SKIP() << "The host's openssl has no DES";
+    }
+
+    Machine machine(Texts{{"RemoteDisplay.vnc.password", password}});
+    ASSERT_GE(machine.Read(), 0) << capturedLog;
+    const auto schedule = Des_UseKeySchedule(Base64_EasyDecode(machine.Get("vnc/key")).value());
+    ASSERT_TRUE(schedule);
+    constexpr DesBlock kChallenge = {'a', ' ', 'c', 'h', 'a', 'n', 'c', 'e'};
+    EXPECT_EQ(Des_CryptBlock(*schedule, kChallenge), answer);
 }
 
 TEST(RwCfg, HidesThePasswordOfVNC) {

@@ -164,6 +164,7 @@ VmdbError MapCapacity(VmdbVmCfgTransfer* transfer, const std::string& path, cons
 // ---- Hard disks ------------------------------------------------------------------------------
 
 constexpr VmdbVmCfgRow kDisk[] = {
+    {"file", "%s.fileName", Str},
     {"writethru", "%s.writeThrough", Bool},
     {"digest", "%s.Digest", Bool},
     {"ctkEnabled", "%s.ctkEnabled", Bool},
@@ -185,7 +186,6 @@ constexpr VmdbVmCfgEnumRow kModes[] = {
     {"append"},     {"independent-persistent"}, {"independent-nonpersistent"},
 };
 constexpr VmdbVmCfgRow kMode[] = {{"mode", "%s.mode", Word, "persistent", kModes}};
-constexpr VmdbVmCfgRow kDiskFile[] = {{"file", "%s.fileName", Str}};
 
 bool TellsHostDevice(const Bus& bus) { return (bus.bit & (SCSI | NVME)) != 0; }
 
@@ -233,7 +233,6 @@ VmdbError FindTypeToWrite(VmdbVmCfgTransfer* transfer, const Bus& bus, const std
 VmdbError MapDisk(VmdbVmCfgTransfer* transfer, const Bus& bus, const DiskType* readType,
                   const VmdbVmCfgDevice& device) {
     const std::string disk = device.classNode + "subclass/disk/";
-    VMDB_TRY(VmdbVmCfgMapRows(transfer, disk, kDiskFile, device.key));
     std::string type;
     if (transfer->writes) {
         VMDB_TRY(FindTypeToWrite(transfer, bus, disk, &type));
@@ -312,17 +311,20 @@ VmdbError WriteCdrom(VmdbVmCfgTransfer* transfer, const Bus& bus, const VmdbVmCf
 
 // ---- Devices ---------------------------------------------------------------------------------
 
+std::string UnitNumber(int controller, int unit) {
+    return std::to_string(controller) + ":" + std::to_string(unit);
+}
 VmdbVmCfgDevice MakeDevice(const Bus& bus, int controller, int unit) {
-    const std::string number = std::to_string(controller) + ":" + std::to_string(unit);
+    const std::string number = UnitNumber(controller, unit);
     return VmdbVmCfgMakeDevice(bus.className, number, bus.key + number, VmdbVmCfgMedia::Fixed);
 }
 
 VmdbError ReadOne(VmdbVmCfgTransfer* transfer, const Bus& bus, int controller, int unit,
                   int32_t* genericDevices) {
-    VmdbVmCfgDevice device = MakeDevice(bus, controller, unit);
-    if (!transfer->view->GetBool(false, device.key + ".present")) {
+    if (!transfer->view->GetBool(false, bus.key + UnitNumber(controller, unit) + ".present")) {
         return VMDB_SUCCESS;
     }
+    VmdbVmCfgDevice device = MakeDevice(bus, controller, unit);
     const std::string type =
         transfer->view->GetString("disk", device.key + ".deviceType").value_or("disk");
     const DiskType* const diskType = FindDiskType(bus, type);

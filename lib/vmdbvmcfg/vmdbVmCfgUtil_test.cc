@@ -11,16 +11,11 @@ namespace {
 
 using testing::HasSubstr;
 
+using namespace VmdbRows;
+
 constexpr VmdbSchemaRow kTree[] = {
-    {"base"},
-    {"base/flag", VmdbType::Bool, "0"},
-    {"base/number", VmdbType::Int, "3"},
-    {"base/kind", VmdbType::OneOf},
-    {"base/kind/file"},
-    {"base/kind/file/path", VmdbType::Str},
-    {"base/list"},
-    {"base/list/#"},
-    {"base/list/#/name", VmdbType::Str},
+    {"base/flag", Bool("0")},       {"base/number", Int("3")},   {"base/kind", OneOf()},
+    {"base/kind/file/path", Str()}, {"base/list/#/name", Str()},
 };
 
 class VmdbVmCfgUtil : public testing::Test {

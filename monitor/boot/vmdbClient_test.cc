@@ -45,8 +45,9 @@ displayName = "Tree"
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/req/#1/val", "suspended"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/req/#1/param/softOption", "hard"), 0);
     EXPECT_EQ(Vmdb_Set(client.Ctx(), "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
-    EXPECT_TRUE(client.Await("qev/execState/val", "suspended"));
-    EXPECT_EQ(machine.Wait(), 0);
+    // The process ends so soon that the last change may not be seen.
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
+    EXPECT_THAT(machine.Log(), HasSubstr("Transitioned qev/execState/val to suspended\n"));
 
     ASSERT_TRUE(machine.Start());
     VmdbClient next;
@@ -54,8 +55,8 @@ displayName = "Tree"
     ASSERT_TRUE(next.Await("qev/execState/val", "poweredOn"));
     EXPECT_EQ(Vmdb_Set(next.Ctx(), "qev/execState/req/#1/val", "poweredOff"), 0);
     EXPECT_EQ(Vmdb_Set(next.Ctx(), "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
-    EXPECT_TRUE(next.Await("qev/execState/val", "poweredOff"));
-    EXPECT_EQ(machine.Wait(), 0);
+    EXPECT_EQ(machine.Wait(), 0) << machine.Log();
+    EXPECT_THAT(machine.Log(), HasSubstr("Transitioned qev/execState/val to poweredOff\n"));
 }
 
 TEST(VmdbClient, ChangesTheConfiguration) {

@@ -152,17 +152,11 @@ void AccessMemory(MonitorVCPU* vcpu, MonitorMMIOAccess* access) {
 
 void AccessPort(MonitorVCPU* vcpu, MonitorPortAccess* access) {
     auto* const shared = static_cast<PVSCSIShared*>(access->data);
-    uint64_t value = access->value;
-    if (access->port % 8 != 0) {
-        Adapter(vcpu, shared)
-            .Access(shared->ioRegister & (PVSCSI_REG_END - 4), access->size, access->isWrite,
-                    &value);
-    } else if (access->isWrite) {
-        shared->ioRegister = access->value;
-    } else {
-        value = shared->ioRegister;
-    }
-    access->value = static_cast<uint32_t>(value);
+    MonitorHalves_AccessThroughPorts(
+        access, &shared->ioRegister, PVSCSI_REG_END,
+        [=](uint32_t offset, uint32_t size, bool isWrite, uint64_t* value) {
+            Adapter(vcpu, shared).Access(offset, size, isWrite, value);
+        });
 }
 
 void ReceiveMessage(MonitorVCPU* vcpu, std::string_view, const ChannelMsg& msg) {

@@ -154,7 +154,7 @@ void TransportWork(const ZoradRequest& request, const void* argument) {
 
 // The device's lock is held.
 void SendFields(const ZoradRequest& request, const void*) {
-    const Device* const device = ZoradRequest_GetDevice(request);
+    Device* const device = ZoradRequest_GetDevice(request);
     const ZoradStub& stub = StubOf(device);
     const auto send = [&](const Device*, const void* fields) {
         Zorad_SendFields(request, ZoradMessage_PackFields(*stub.module, fields));
@@ -162,7 +162,11 @@ void SendFields(const ZoradRequest& request, const void*) {
     if (stub.query != nullptr) {
         WithQuery(request, send);
     } else {
-        send(device, Zorad_GetFields(device));
+        void* const fields = Zorad_GetFields(device);
+        if (stub.module->readWhenAsked) {
+            stub.getFields(stub.table, device, fields);
+        }
+        send(device, fields);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/config/configParams.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/zorad/zoradInt.h"
@@ -51,8 +52,8 @@ class Envelope {
   public:
     void Add(const std::string& module, const std::string& type) {
         imports_.insert(module);
-        members_ += "  optional " + type + " m" + std::to_string(++count_) + " = " +
-                    std::to_string(count_) + ";\n";
+        const std::string number = std::to_string(++count_);
+        members_ += "  optional " + type + " m" + number + " = " + number + ";\n";
     }
     std::string Run(const std::string& option, const std::string& input) const {
         const TestDirectory directory;
@@ -325,6 +326,13 @@ TEST_F(ManagementModules, FillsFieldsForAQuery) {
     snapshots = -1;
     EXPECT_THAT(Command("SnapshotTree_Query"), HasSubstr("No tree."));
     EXPECT_THAT(Call("SnapshotTree", "queryFields"), HasSubstr("No tree."));
+}
+
+TEST_F(ManagementModules, ReadsTheConfigurationWhenAsked) {
+    ConfigParams_Register();
+    ConfigDB_SetString("changed", "annotation");
+    EXPECT_EQ(Call("ConfigParams", "queryFields"), "done");
+    EXPECT_THAT(std::string(sent.begin(), sent.end()), HasSubstr("changed"));
 }
 
 TEST_F(ManagementModules, KeepsHiddenFields) {

@@ -310,6 +310,7 @@ bool StartListen() {
     const char* const name = "ZoradTransportStartListen";
     const std::unique_ptr<CnxConnectParams> params = Cnx_NewConnectParams();
     Cnx_SetUnixSocketParams(params.get(), "qev-zorad", nullptr, nullptr, 3);
+    Cnx_StopListening(params.get());  // removes the socket's file if a stop has left it
     std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
     if (!Cnx_PrepareToListen(params.get(), connection.get())) {
         Warning("%s: failed to prepare to listen on the listener\n", name);

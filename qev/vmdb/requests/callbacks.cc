@@ -3,7 +3,6 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdb/vmdbPath.h"
-#include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vui.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -97,13 +96,12 @@ bool QEVVmdbRegisterCallbacksPowerOn() {
     return true;
 }
 
-void QEVVmdbRegisterCallbacksPowerOff(Device* device) {
+void QEVVmdbRegisterCallbacksPowerOff(Device*) {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     for (const CallbackRow& row : kMain) {
         QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
     }
-    Device_DefaultPowerOff(device);
 }
 
 }  // namespace
