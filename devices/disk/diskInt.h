@@ -25,19 +25,6 @@ class DiskKeys {
     std::optional<KeySafeUserRing> ring_;
 };
 
-// Gives up all of the calling thread's holds on a lock, which may be null, for a scope.
-class DiskLockPause {
-  public:
-    explicit DiskLockPause(MXUserRecLock* lock);
-    ~DiskLockPause();
-    DiskLockPause(const DiskLockPause&) = delete;
-    DiskLockPause& operator=(const DiskLockPause&) = delete;
-
-  private:
-    MXUserRecLock* const lock_;
-    uint32_t holds_ = 0;
-};
-
 // ---- disk.cc ----
 
 std::optional<DiskMode> DiskParseMode(std::string_view text);
@@ -74,6 +61,12 @@ enum class DiskRedoPlace { WorkingDirectory, WithParent };
 [[nodiscard]] DiskLibError DiskUnlink(const std::string& path);
 std::string DiskGetModeName(DiskMode mode);  // localised
 
+// ---- diskUtil.cc ----
+
+// For the disk library's jobs: show how far they are, and go on unless the user cancels.
+bool DiskProgress(void*, uint64_t done, uint64_t total);
+bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
+
 // ---- diskPower.cc ----
 
 // Held around questions and posted messages while disks are opened in parallel; null otherwise.
@@ -84,6 +77,10 @@ enum class DiskOpenTime { Later, Now };
 // Creates and registers a handle; for a passthrough device it does nothing.
 [[nodiscard]] bool DiskNewHandle(const FTConfigDevice& device, DiskOpenTime openTime,
                                  DiskWriteThrough writeThrough);
+
+// ---- diskIo.cc ----
+
+void DiskStopFlushing();  // when all disks have gone
 
 // ---- diskPacing.cc ----
 

@@ -73,6 +73,9 @@ inline constexpr size_t kATAPIPacketLength = 12;
 inline constexpr uint32_t kCDROMSectorSize = 2048;
 inline constexpr uint32_t kCDROMRawSectorSize = 2352;
 
+// Of byte 1 of WRITE(10) and longer ones: the command ends when the data is on the medium.
+inline constexpr uint8_t kSCSIForceUnitAccess = 0x08;
+
 // Where a command's data goes. The numbers are stored in checkpoints.
 enum SCSIDirection : uint8_t {
     SCSI_DIRECTION_UNKNOWN = 0,
@@ -84,7 +87,9 @@ enum SCSIDirection : uint8_t {
 enum SCSIStatus : uint8_t {
     SCSI_STATUS_GOOD = 0x00,
     SCSI_STATUS_CHECK_CONDITION = 0x02,
+    SCSI_STATUS_BUSY = 0x08,
     SCSI_STATUS_RESERVATION_CONFLICT = 0x18,
+    SCSI_STATUS_TASK_ABORTED = 0x40,
     SCSI_STATUS_UNFINISHED = 0xAD,  // ours
 };
 
@@ -102,6 +107,7 @@ enum SCSISenseKey : uint8_t {
     SCSI_KEY_HARDWARE_ERROR = 4,
     SCSI_KEY_ILLEGAL_REQUEST = 5,
     SCSI_KEY_UNIT_ATTENTION = 6,
+    SCSI_KEY_ABORTED_COMMAND = 11,
 };
 
 // Why a command failed. All zeros: it didn't.

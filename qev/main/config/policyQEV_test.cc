@@ -12,6 +12,8 @@
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/PolicyState.h"
 
 using machineTest::Machine;
 using machineTest::timers;
@@ -106,11 +108,10 @@ TEST_F(PolicyQEV, AsksThePolicy) {
     EXPECT_TRUE(PolicyQEV_IsDragDropAllowed());
     EXPECT_NE(Device_Lookup("PolicyState"), nullptr);
 
-    PolicyStateFields fields;
-    ASSERT_TRUE(PolicyState_Load(&fields));
-    EXPECT_EQ(fields.sourceVM, "source");
+    const PolicyStateFields fields = ModuleFields(_zoradvtable_PolicyState);
+    EXPECT_EQ(fields.VMID, "source");
     EXPECT_TRUE(fields.restrictedVM);
-    EXPECT_EQ(fields.version, 3);
+    EXPECT_EQ(fields.policySetMajorVersion, 3);
 }
 
 TEST_F(PolicyQEV, RefusesAMachineWithoutItsPolicy) {
