@@ -5,11 +5,10 @@
 #include <set>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "lib/vmdb/vmdb.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configParams.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/main/testing/ownTree.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradStub.h"
