@@ -201,14 +201,14 @@ void RemoteCDROMQEV_Callback(DiskHandle* disk, std::span<const uint8_t> message)
     SCSISense sense = {message[MESSAGE_SENSE], message[MESSAGE_SENSE + 1],
                        message[MESSAGE_SENSE + 2]};
     if (sense.key == SCSI_KEY_NO_SENSE) {
-        const SCSISense failure = SenseOfStatus(LoadLittleEndian<uint32_t>(&message[MESSAGE_STATUS]));
+        const SCSISense failure =
+            SenseOfStatus(LoadLittleEndian<uint32_t>(&message[MESSAGE_STATUS]));
         sense = failure.key == SCSI_KEY_NO_SENSE ? sense : failure;
     }
     if (sense.key == SCSI_KEY_NO_SENSE) {
         const std::span<const uint8_t> data = message.subspan(MESSAGE_DATA);
-        const uint32_t length =
-            std::min(LoadLittleEndian<uint32_t>(&message[MESSAGE_DATA_LENGTH]),
-                     static_cast<uint32_t>(data.size()));
+        const uint32_t length = std::min(LoadLittleEndian<uint32_t>(&message[MESSAGE_DATA_LENGTH]),
+                                         static_cast<uint32_t>(data.size()));
         command->numBytes = CountTransferred(
             *command, length, LoadLittleEndian<uint16_t>(&message[MESSAGE_TRANSFERRED]));
         if (command->direction != SCSI_DIRECTION_OUT) {

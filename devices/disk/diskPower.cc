@@ -149,10 +149,11 @@ constexpr DeviceOps kCDROMOps = {
     .powerOff = PowerOffDisk,
     .connect = ConnectCDROM,
     .connectAux = ConnectRemoteCDROM,
-    .remoteData = [](Device* device, uint32_t, std::span<const uint8_t> message) {
-        RemoteCDROMQEV_Callback(static_cast<DiskHandle*>(device), message);
-        return 0;
-    },
+    .remoteData =
+        [](Device* device, uint32_t, std::span<const uint8_t> message) {
+            RemoteCDROMQEV_Callback(static_cast<DiskHandle*>(device), message);
+            return 0;
+        },
 };
 
 // ---- Opening -----------------------------------------------------------------------------------

@@ -7,10 +7,10 @@
 //     floppyCheckpoint.cc  save and restore
 //     floppy.cc            drives, their connection, power
 //
-// The default device lock guards everything. A command that needs a medium is carried out by a worker
-// thread, or by the remote client that has the medium. Until that is done the request and the
-// medium are theirs, and the guest's accesses to most registers wait. Then the data moves to the
-// guest, and only the command's end may still wait for a timer.
+// The default device lock guards everything. A command that needs a medium is carried out by a
+// worker thread, or by the remote client that has the medium. Until that is done the request and
+// the medium are theirs, and the guest's accesses to most registers wait. Then the data moves to
+// the guest, and only the command's end may still wait for a timer.
 #pragma once
 
 #include <array>

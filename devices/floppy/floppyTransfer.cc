@@ -142,8 +142,7 @@ void SetTimeout(FloppyController* fdc) {
     if (fdc->realTimeout) {
         Poll_CallbackRTime(FloppyTimeout, fdc, fdc->timeoutUs, false, fdc->lock);
     } else {
-        VERIFY(PollQEV_AddVTimeTimer(FloppyTimeout, fdc, fdc->timeoutUs, fdc->lock) ==
-               PollSuccess);
+        VERIFY(PollQEV_AddVTimeTimer(FloppyTimeout, fdc, fdc->timeoutUs, fdc->lock) == PollSuccess);
     }
 }
 

@@ -297,9 +297,9 @@ int RemoteFloppy_Receive(FloppyController* fdc, FloppyDrive* drive,
     }
     if (!IsQuestion(pending.kind)) {
         fdc->transfer.outcome =
-            accepted ? OutcomeOf(LoadLittleEndian<uint32_t>(&message[MESSAGE_STATUS]),
-                                 pending.block)
-                     : FloppyOutcome::Refused;
+            accepted
+                ? OutcomeOf(LoadLittleEndian<uint32_t>(&message[MESSAGE_STATUS]), pending.block)
+                : FloppyOutcome::Refused;
         Floppy_FinishTransfer(fdc);
     }
     return 0;

@@ -138,10 +138,9 @@ CDROMHandle* CDROM_Open(const std::string& name, CDROMKind kind, CDROMVerificati
         Log("CDROM: CdromID '%c' assigned to '%s', image: %c  generic: %c\n", handle->logLetter,
             name.c_str(), image ? 'Y' : 'N', kind == CDROMKind::Passthrough ? 'Y' : 'N');
     }
-    handle->backend =
-        image                          ? CDROMImage_Open(handle.get(), verification)
-        : kind == CDROMKind::HostDrive ? CDROMHost_Open(handle.get())
-                                       : CDROMGeneric_Open(handle.get());
+    handle->backend = image                          ? CDROMImage_Open(handle.get(), verification)
+                      : kind == CDROMKind::HostDrive ? CDROMHost_Open(handle.get())
+                                                     : CDROMGeneric_Open(handle.get());
     if (handle->backend == nullptr) {
         return nullptr;
     }
@@ -206,8 +205,8 @@ void CDROM_ProcessCommand(CDROMHandle* handle, CDROMCommand* command) {
         return CDROM_Finish(command, kSenseInvalidOpcode);
     }
     // A drive has forgotten the sense data that came with a command's failure.
-    if (opcode == SCSI_REQUEST_SENSE && (handle == nullptr || IsEmulated(*handle) ||
-                                         command->sense.key != SCSI_KEY_NO_SENSE)) {
+    if (opcode == SCSI_REQUEST_SENSE &&
+        (handle == nullptr || IsEmulated(*handle) || command->sense.key != SCSI_KEY_NO_SENSE)) {
         auto data = SCSICdb_EncodeSense(command->sense);
         data[SCSI_SENSE_RESPONSE_CODE] |= SCSI_SENSE_VALID;
         return CDROM_FinishWithData(command, data, command->cdb[4]);

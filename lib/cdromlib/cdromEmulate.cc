@@ -315,8 +315,8 @@ void Read(CDROMCommand* command) {
     if (count == 0) {
         return CDROM_Finish(command);
     }
-    BackendOf(*command)->ReadSectors(command, static_cast<uint32_t>(transfer.firstBlock),
-                                          count, CDROMReadDone);
+    BackendOf(*command)->ReadSectors(command, static_cast<uint32_t>(transfer.firstBlock), count,
+                                     CDROMReadDone);
 }
 
 void ReadCDByAddress(CDROMCommand* command) {
@@ -384,7 +384,7 @@ void PlayAudio(CDROMCommand* command) {
         CDROMNotImplemented(command);
     } else {
         BackendOf(*command)->PlayMSF(command, CDROMBlockToAddress(first),
-                                          CDROMBlockToAddress(first + count));
+                                     CDROMBlockToAddress(first + count));
     }
 }
 

@@ -91,8 +91,7 @@ GenericDrive::~GenericDrive() {
 
 void GenericDrive::PreventAllow(CDROMCommand* command, bool prevent) {
     if (prevent != handle_->guestLocked) {
-        if (const AIOMgrError error = SG_LockDoor(drive_.get(), prevent);
-            error != AIOMGR_SUCCESS) {
+        if (const AIOMgrError error = SG_LockDoor(drive_.get(), prevent); error != AIOMGR_SUCCESS) {
             Log("CDROM-SG:  Failed to %slock door: %s (%lx)\n", prevent ? "" : "un",
                 AIOMgr_Err2String(error), uint64_t{error});
         }
@@ -116,7 +115,8 @@ void GenericDrive::Process(CDROMCommand* command) {
                     Done, packet);
 }
 
-// Tells the guest of a change that TEST UNIT READY has found, in place of the drive's own "nothing".
+// Tells the guest of a change that TEST UNIT READY has found, in place of the drive's own
+// "nothing".
 void AddPendingEvent(CDROMHandle* handle, std::span<uint8_t, 8> answer) {
     constexpr uint8_t kClasses = 0x07;
     if ((answer[2] & kClasses) == CDROM_CLASS_NONE ||
@@ -144,8 +144,9 @@ void GenericDrive::Done(void* data, const SGResult& result) {
         sense = kSenseFailed;
     }
     if (result.bytes > command->buffer.size()) {
-        GUEST_LOG("CDROM-SG:  Command %02X returned %lu bytes of data while only %u were expected\n",
-                  opcode, result.bytes, static_cast<unsigned>(command->buffer.size()));
+        GUEST_LOG(
+            "CDROM-SG:  Command %02X returned %lu bytes of data while only %u were expected\n",
+            opcode, result.bytes, static_cast<unsigned>(command->buffer.size()));
     }
     command->numBytes =
         static_cast<uint32_t>(std::min<uint64_t>(result.bytes, command->buffer.size()));

@@ -143,8 +143,7 @@ bool HostDrive::Connect() {
     const auto ask = [&](uint64_t request, uintptr_t value) {
         return AIOMgr_IoctlSync(requests_.get(), request, reinterpret_cast<void*>(value));
     };
-    if (const AIOMgrError error = ask(CDROM_DRIVE_STATUS, CDSL_CURRENT);
-        !AIOMgr_IsSuccess(error)) {
+    if (const AIOMgrError error = ask(CDROM_DRIVE_STATUS, CDSL_CURRENT); !AIOMgr_IsSuccess(error)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.cdromLin.badFileType)CD-ROM: '%s' exists but does not appear to be a "
             "CD-ROM device.\n",
@@ -255,15 +254,15 @@ AIOTask<CDROMResult> HostDrive::OpenDisc() {
     }
     const AIOMgrError type = co_await AskDrive(CDROM_DISC_STATUS, CDSL_CURRENT);
     const uint64_t status = AIOMgr_IsSuccess(type) ? AIOMgr_SubError(type) : uint64_t{CDS_NO_INFO};
-    mediumType_ = status == CDS_AUDIO                               ? kAudio
-                  : status == CDS_DATA_1 || status == CDS_DATA_2    ? kData
-                  : status == CDS_XA_2_1 || status == CDS_XA_2_2    ? kXA
-                  : status == CDS_MIXED                             ? kMixed
-                                                                    : kOther;
+    mediumType_ = status == CDS_AUDIO                            ? kAudio
+                  : status == CDS_DATA_1 || status == CDS_DATA_2 ? kData
+                  : status == CDS_XA_2_1 || status == CDS_XA_2_2 ? kXA
+                  : status == CDS_MIXED                          ? kMixed
+                                                                 : kOther;
     if (disc_ == nullptr) {  // another command may have been faster
         AIOHandle* file;
-        const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ | FIO_PRIVILEGED,
-                                              FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
+        const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ | FIO_PRIVILEGED, FIO_ACT_OPEN,
+                                              cdromOpt.aioManager.c_str());
         disc_.reset(file);
         if (error != AIOMGR_SUCCESS) {
             co_return CDROM_NO_MEDIA;
@@ -360,7 +359,7 @@ AIOAction HostDrive::Read(CDROMCommand* command, uint32_t first, uint32_t count,
     if (found == Disc::Absent) {
         NoteEmpty();
     }
-    next(command, found == Disc::Absent           ? CDROM_NO_MEDIA
+    next(command, found == Disc::Absent         ? CDROM_NO_MEDIA
                   : error == AIOMGR_END_OF_FILE ? CDROM_LBA_OUT_OF_RANGE
                                                 : CDROM_INCOMPATIBLE_MEDIA);
 }

@@ -61,7 +61,8 @@ void RunPacket(sg_io_hdr_t* header) {
         header->status = SCSI_STATUS_CHECK_CONDITION;
         header->info = SG_INFO_CHECK;
     } else if (cdb[0] == SCSI_GET_EVENT_STATUS) {
-        const uint8_t nothing[] = {0, 6, CDROM_CLASS_MEDIA, 0x10, 0, drive.hasDisc ? uint8_t{2} : uint8_t{0}, 0, 0};
+        const uint8_t nothing[] = {
+            0, 6, CDROM_CLASS_MEDIA, 0x10, 0, drive.hasDisc ? uint8_t{2} : uint8_t{0}, 0, 0};
         std::copy_n(nothing, std::min(data.size(), sizeof nothing), data.begin());
     } else if (cdb[0] == SCSI_MODE_SENSE_10 && data.size() > 14) {
         data[8] = 0x2A;
@@ -76,7 +77,9 @@ AIOMgrError Ask(uint64_t request, void* argument) {
     drive.numRequests++;
     switch (request) {
         case CDROM_DRIVE_STATUS:
-            return Value(drive.hasDisc ? CDS_DISC_OK : drive.trayOpen ? CDS_TRAY_OPEN : CDS_NO_DISC);
+            return Value(drive.hasDisc    ? CDS_DISC_OK
+                         : drive.trayOpen ? CDS_TRAY_OPEN
+                                          : CDS_NO_DISC);
         case kAskMediaChanged:
             return Value(std::exchange(drive.changed, false));
         case CDROM_DISC_STATUS:
@@ -155,32 +158,35 @@ const AIOMgrInterface kManager = {
     .name = "Drive",
     .init = [] { return true; },
     .exit = [] {},
-    .open = [](const std::string&, uint32_t flags, FileIOAction, AIOHandle** handle) {
-        const bool reads = (flags & FIO_NONBLOCK) == 0;
-        if (reads && !drive.hasDisc) {
-            return AIOMgr_ErrorFromErrno(ENOMEDIUM);
-        }
-        drive.locked = drive.locked || (reads && (drive.options & CDO_LOCK) != 0);
-        auto* const file = new File;
-        file->reads = reads;
-        *handle = file;
-        return AIOMGR_SUCCESS;
-    },
-    .close = [](AIOHandle* handle) {
-        Wait(handle, {});
-        const std::unique_ptr<File> file(static_cast<File*>(handle));
-        drive.locked = drive.locked && !file->reads;
-        return AIOMGR_SUCCESS;
-    },
-    .queue = [](AIOHandle*, const AIORequest& io) {
-        const auto block = static_cast<uint32_t>(io.offset / kCDROMSectorSize);
-        const bool inside = drive.hasDisc && io.offset + io.size <= kBlocks * kCDROMSectorSize;
-        if (inside) {
-            StoreBigEndian(static_cast<uint8_t*>(io.entries[0].iov_base), block);
-        }
-        return Complete(inside ? AIOMGR_SUCCESS : AIOMGR_END_OF_FILE, inside ? io.size : 0, io.id,
-                        io.done, io.clientData);
-    },
+    .open =
+        [](const std::string&, uint32_t flags, FileIOAction, AIOHandle** handle) {
+            const bool reads = (flags & FIO_NONBLOCK) == 0;
+            if (reads && !drive.hasDisc) {
+                return AIOMgr_ErrorFromErrno(ENOMEDIUM);
+            }
+            drive.locked = drive.locked || (reads && (drive.options & CDO_LOCK) != 0);
+            auto* const file = new File;
+            file->reads = reads;
+            *handle = file;
+            return AIOMGR_SUCCESS;
+        },
+    .close =
+        [](AIOHandle* handle) {
+            Wait(handle, {});
+            const std::unique_ptr<File> file(static_cast<File*>(handle));
+            drive.locked = drive.locked && !file->reads;
+            return AIOMGR_SUCCESS;
+        },
+    .queue =
+        [](AIOHandle*, const AIORequest& io) {
+            const auto block = static_cast<uint32_t>(io.offset / kCDROMSectorSize);
+            const bool inside = drive.hasDisc && io.offset + io.size <= kBlocks * kCDROMSectorSize;
+            if (inside) {
+                StoreBigEndian(static_cast<uint8_t*>(io.entries[0].iov_base), block);
+            }
+            return Complete(inside ? AIOMGR_SUCCESS : AIOMGR_END_OF_FILE, inside ? io.size : 0,
+                            io.id, io.done, io.clientData);
+        },
     .ioctl = [](AIOHandle*, uint64_t request, void* argument, uint32_t id, AIOMgrCompletionFn done,
                 void* data) { return Complete(Ask(request, argument), 0, id, done, data); },
     .wait = Wait,
@@ -244,8 +250,9 @@ TEST_P(HostCDROM, ReadsADisc) {
     EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 10, 0x10, 0, 0}, 20480).size(), 2048u);
     EXPECT_EQ(Run({SCSI_READ_CD, 0, 0, 0, 0, 7, 0, 0, 1, 0xF8, 0, 0}, 2048), (Bytes{5, 0x24, 0}));
 
-    EXPECT_EQ(Run({SCSI_READ_TOC, 0, 0, 0, 0, 0, 3, 0, 100, 0}, 100),
-              (Bytes{0, 18, 1, 3, 0, 0x14, 3, 0, 0, 0, 0x0B, 0xB8, 0, 0x14, 0xAA, 0, 0, 0, 0x13, 0x88}));
+    EXPECT_EQ(
+        Run({SCSI_READ_TOC, 0, 0, 0, 0, 0, 3, 0, 100, 0}, 100),
+        (Bytes{0, 18, 1, 3, 0, 0x14, 3, 0, 0, 0, 0x0B, 0xB8, 0, 0x14, 0xAA, 0, 0, 0, 0x13, 0x88}));
     EXPECT_EQ(Run({SCSI_READ_TOC, 0, 0, 0, 0, 0, 5, 0, 100, 0}, 100).size(), 12u);
     EXPECT_EQ(Run({SCSI_READ_TOC, 0, 0, 0, 0, 0, 1, 0, 12, 0}, 100),
               (Bytes{0, 34, 1, 3, 0, 0x14, 1, 0, 0, 0, 0, 0}));

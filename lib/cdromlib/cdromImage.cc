@@ -1,5 +1,5 @@
-// The back-end for images: files of 2,048-byte sectors, plain or in a DMG, local or on a web server.
-// An image is a data disc of one track; playing audio only changes the status.
+// The back-end for images: files of 2,048-byte sectors, plain or in a DMG, local or on a web
+// server. An image is a data disc of one track; playing audio only changes the status.
 #include <algorithm>
 #include <vector>
 

@@ -99,10 +99,10 @@ uint64_t BytesOf(const Extent& extent) { return (&extent + 1)->discOffset - exte
 
 bool ReadNow(AIOHandle* file, uint64_t offset, std::span<uint8_t> data) {
     const iovec entry = {data.data(), data.size()};
-    return AIOMgr_Queue(file, {.entries = {&entry, 1},
-                               .write = false,
-                               .offset = offset,
-                               .size = data.size()}) == AIOMGR_SUCCESS;
+    return AIOMgr_Queue(
+               file,
+               {.entries = {&entry, 1}, .write = false, .offset = offset, .size = data.size()}) ==
+           AIOMGR_SUCCESS;
 }
 
 struct Fork {
@@ -323,10 +323,10 @@ void CompressedReadDone(void* data, uint32_t, uint64_t bytes, AIOMgrError error)
     const std::span<uint8_t> from(entry->compressed.get(), extent.fileBytes);
     const std::span<uint8_t> to(entry->data.get(), BytesOf(extent));
     entry->image->numReads--;
-    DecompressionDone(entry, error == AIOMGR_SUCCESS && bytes == from.size() &&
-                                 (extent.kind == DMGExtentKind::Zlib
-                                      ? DMGDecompressExtentZlib(from, to)
-                                      : DMGDecompressExtentADC(from, to)));
+    DecompressionDone(entry,
+                      error == AIOMGR_SUCCESS && bytes == from.size() &&
+                          (extent.kind == DMGExtentKind::Zlib ? DMGDecompressExtentZlib(from, to)
+                                                              : DMGDecompressExtentADC(from, to)));
 }
 
 void ReadCompressed(DMGImage* image, const Part& part) {
@@ -381,21 +381,20 @@ struct StoredRead {
 void StoredReadDone(void* data, uint32_t, uint64_t bytes, AIOMgrError error) {
     const std::unique_ptr<StoredRead> read(static_cast<StoredRead*>(data));
     read->image->numReads--;
-    Finish(read->request,
-           error == AIOMGR_SUCCESS && bytes == read->bytes ? DMG_OK : DMG_FAILED);
+    Finish(read->request, error == AIOMGR_SUCCESS && bytes == read->bytes ? DMG_OK : DMG_FAILED);
 }
 
 void ReadStored(DMGImage* image, const Part& part) {
     auto* const read = new StoredRead{image, part.request, part.buffer.size()};
     image->numReads++;
     const iovec to = {part.buffer.data(), part.buffer.size()};
-    const AIOMgrError error = AIOMgr_Queue(image->file,
-                                           {.entries = {&to, 1},
-                                            .write = false,
-                                            .offset = part.extent->fileOffset + part.offset,
-                                            .size = to.iov_len,
-                                            .done = StoredReadDone,
-                                            .clientData = read});
+    const AIOMgrError error =
+        AIOMgr_Queue(image->file, {.entries = {&to, 1},
+                                   .write = false,
+                                   .offset = part.extent->fileOffset + part.offset,
+                                   .size = to.iov_len,
+                                   .done = StoredReadDone,
+                                   .clientData = read});
     if (error != AIOMGR_PENDING) {
         StoredReadDone(read, 0, 0, error);
     }

@@ -36,11 +36,14 @@ struct Image {
         image = DMG_Open(opened);
     }
     void Read(uint64_t offset) {
-        DMG_Read(image.get(), buffer, offset, [](void*, DMGStatus status) {
-            if (status != DMG_OK) {
-                abort();
-            }
-        }, nullptr);
+        DMG_Read(
+            image.get(), buffer, offset,
+            [](void*, DMGStatus status) {
+                if (status != DMG_OK) {
+                    abort();
+                }
+            },
+            nullptr);
         benchmark::DoNotOptimize(buffer);
     }
 
@@ -67,9 +70,10 @@ void Memcpy(benchmark::State& state) {
 BENCHMARK(Memcpy);
 
 void Cached(benchmark::State& state) {
+    Image& image = TheImage();
     size_t offset = 0;
     for (auto _ : state) {
-        TheImage().Read(offset);
+        image.Read(offset);
         offset = (offset + kRead) % kExtent;
     }
     state.SetBytesProcessed(state.iterations() * int64_t{kRead});
@@ -94,9 +98,10 @@ void Inflate(benchmark::State& state) {
 BENCHMARK(Inflate);
 
 void Uncached(benchmark::State& state) {
+    Image& image = TheImage();
     size_t extent = 0;
     for (auto _ : state) {
-        TheImage().Read(extent * kExtent);
+        image.Read(extent * kExtent);
         extent = (extent + 1) % kExtents;
     }
 }

@@ -108,10 +108,12 @@ TEST_F(DMG, AgreesWithAnIndependentReader) {
     writer.Add(DMGWriter::kStored, DMGWriter::Text(7 * kSector, 2));
     writer.Add(DMGWriter::kADC, DMGWriter::Text(20 * kSector, 3));
     std::ofstream(directory_.Path("disc.dmg")) << writer.Finish();
-    const std::string command = "cd " + directory_.Path() + " && 7z x -y -oout disc.dmg > /dev/null";
+    const std::string command =
+        "cd " + directory_.Path() + " && 7z x -y -oout disc.dmg > /dev/null";
     ASSERT_EQ(system(command.c_str()), 0);
     std::string extracted;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_.Path("out"))) {
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(directory_.Path("out"))) {
         if (entry.is_regular_file()) {
             extracted += (std::stringstream() << std::ifstream(entry.path()).rdbuf()).str();
         }
@@ -163,8 +165,8 @@ TEST_F(DMG, DamagedImagesDoNoHarm) {
         };
         std::string bytes = round % 2 == 0 ? damaged.Finish() : whole;
         for (int i = round % 2 * 5; i > 0; i--) {
-            const size_t at = random() % 2 == 0 ? random() % bytes.size()
-                                                : bytes.size() - 512 + random() % 300;
+            const size_t at =
+                random() % 2 == 0 ? random() % bytes.size() : bytes.size() - 512 + random() % 300;
             bytes[at] = static_cast<char>(random());
         }
         image_ = Open(bytes, "Simple");

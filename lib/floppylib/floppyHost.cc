@@ -151,11 +151,9 @@ bool IsCached(const FloppyLibDrive& drive, uint64_t offset, uint64_t length) {
 // Reads what fits, from the start of the cylinder on.
 void FillCache(FloppyLibDrive* drive) {
     const FloppyGeometry& geometry = drive->geometry;
-    const uint64_t cylinderBytes =
-        uint64_t{geometry.heads} * geometry.sectors * kFloppySectorBytes;
+    const uint64_t cylinderBytes = uint64_t{geometry.heads} * geometry.sectors * kFloppySectorBytes;
     const uint64_t start = drive->cylinder * cylinderBytes;
-    const uint64_t end =
-        std::min(start + kFloppyBufferBytes, geometry.cylinders * cylinderBytes);
+    const uint64_t end = std::min(start + kFloppyBufferBytes, geometry.cylinders * cylinderBytes);
     drive->cache.start = start;
     drive->cache.data.resize(end - start);
     if (const AIOMgrError error = FloppyLib_ReadWrite(drive, false, start, drive->cache.data);
@@ -182,8 +180,8 @@ FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request, uint64_
 }
 
 FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request, uint64_t offset) {
-    const AIOMgrError error = FloppyLib_ReadWrite(
-        drive, true, offset, std::span(request->buffer).first(request->length));
+    const AIOMgrError error =
+        FloppyLib_ReadWrite(drive, true, offset, std::span(request->buffer).first(request->length));
     DropCache(drive);
     if (error == AIOMGR_SUCCESS) {
         FloppyLib_SetResults(request, FloppyResult::Success);
@@ -211,14 +209,14 @@ void TakeReply(const floppy_raw_cmd& raw, FloppyRequest* request) {
     if (st0 < ST0_ABNORMAL) {
         return;
     }
-    if (st0 < ST0_INVALID && raw.reply_count >= 2 &&
-        (st1 == kOverrun || st1 == kEndOfCylinder)) {
+    if (st0 < ST0_INVALID && raw.reply_count >= 2 && (st1 == kOverrun || st1 == kEndOfCylinder)) {
         GUEST_WARNING("FLOPPYLIB-LINUX: Either error or host isn't using Floppy DMA\n");
         st0 &= ST0_ABNORMAL - 1;
         st1 = 0;
     } else {
-        GUEST_WARNING("FLOPPYLIB-LINUX: Error detected, this is normal if booting linux off a "
-                      "floppy\n");
+        GUEST_WARNING(
+            "FLOPPYLIB-LINUX: Error detected, this is normal if booting linux off a "
+            "floppy\n");
     }
 }
 

@@ -175,8 +175,7 @@ FloppyOutcome Finish(FloppyRequest* request, const char* step, AIOMgrError error
 }
 
 FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request) {
-    const auto offset =
-        FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
+    const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
     if (!offset) {
         return FloppyOutcome::Refused;
     }
@@ -185,8 +184,7 @@ FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request) {
 }
 
 FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request) {
-    const auto offset =
-        FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
+    const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
     if (!offset || !MayWrite(*drive, request)) {
         return FloppyOutcome::Refused;
     }
@@ -201,8 +199,7 @@ FloppyOutcome FormatTrack(FloppyLibDrive* drive, FloppyRequest* request) {
         FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
         return FloppyOutcome::Refused;
     }
-    const auto offset =
-        FindSector(*drive, request->buffer[0], request->buffer[1], 1, request);
+    const auto offset = FindSector(*drive, request->buffer[0], request->buffer[1], 1, request);
     if (!offset || !MayWrite(*drive, request)) {
         return FloppyOutcome::Refused;
     }
@@ -227,8 +224,7 @@ void ReadSectorId(const FloppyLibDrive& drive, FloppyRequest* request) {
         st0, 0, 0, static_cast<uint8_t>(drive.cylinder), head, kPassingSector, kFloppySizeCode};
 }
 
-FloppyOutcome RunOnImage(FloppyLibDrive* drive, FloppyOperation operation,
-                         FloppyRequest* request) {
+FloppyOutcome RunOnImage(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request) {
     switch (operation) {
         case FloppyOperation::Read:
         case FloppyOperation::ReadTrack:
@@ -330,12 +326,11 @@ FloppyConnectResult FloppyImage_Connect(FloppyLibDrive* drive, const std::string
 bool FloppyImage_Create(const std::string& path, const std::string& aioManager) {
     constexpr size_t kBytes = 2880 * kFloppySectorBytes;
     AIOHandle* created;
-    AIOMgrError error = AIOMgr_Open(&created, path, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW,
-                                    aioManager.c_str());
+    AIOMgrError error =
+        AIOMgr_Open(&created, path, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW, aioManager.c_str());
     if (error != AIOMGR_SUCCESS) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.floppyimage.badcreate)Cannot create image file %s: %s\n", path.c_str(),
-            AIOMgr_Err2String(error));
+        Msg_AppendFormatted("@&!*@*@(msg.floppyimage.badcreate)Cannot create image file %s: %s\n",
+                            path.c_str(), AIOMgr_Err2String(error));
         return false;
     }
     FloppyLibDrive drive = {.file = std::unique_ptr<AIOHandle>(created), .path = path};
@@ -346,9 +341,10 @@ bool FloppyImage_Create(const std::string& path, const std::string& aioManager) 
         error = closed;
     }
     if (error != AIOMGR_SUCCESS) {
-        Msg_AppendFormatted("@&!*@*@(msg.floppyimage.badwrite)An error occurred writing to floppy "
-                            "image file %s: %s.\n",
-                            path.c_str(), AIOMgr_Err2String(error));
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.floppyimage.badwrite)An error occurred writing to floppy "
+            "image file %s: %s.\n",
+            path.c_str(), AIOMgr_Err2String(error));
         File_Unlink(path);
         return false;
     }

@@ -116,10 +116,9 @@ AIOMgrError FloppyLib_ReadWrite(FloppyLibDrive* drive, bool write, uint64_t offs
         return AIOMGR_SUCCESS;
     }
     const iovec entry = {data.data(), data.size()};
-    return AIOMgr_Queue(drive->file.get(), {.entries = {&entry, 1},
-                                            .write = write,
-                                            .offset = offset,
-                                            .size = data.size()});
+    return AIOMgr_Queue(
+        drive->file.get(),
+        {.entries = {&entry, 1}, .write = write, .offset = offset, .size = data.size()});
 }
 
 void FloppyLib_Disconnect(FloppyLibDrive* drive) {

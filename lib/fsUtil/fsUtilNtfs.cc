@@ -113,8 +113,8 @@ bool ReadRuns(const Volume& volume, const Runs& runs, uint64_t offset, std::span
             continue;
         }
         const auto length = static_cast<size_t>(std::min<uint64_t>(data.size(), end - offset));
-        const uint64_t sector = volume.start + run.lcn * volume.clusterSectors +
-                                (offset - start) / kSectorBytes;
+        const uint64_t sector =
+            volume.start + run.lcn * volume.clusterSectors + (offset - start) / kSectorBytes;
         if (!volume.disk->read(sector, length / kSectorBytes, data.data())) {
             Log("%s: failed to read from disk (offset = %lu, length = %lu).\n",
                 "FsUtilReadDataFromDataRuns", sector, length / kSectorBytes);
@@ -126,9 +126,7 @@ bool ReadRuns(const Volume& volume, const Runs& runs, uint64_t offset, std::span
     return data.empty();
 }
 
-uint64_t EndOf(const Runs& runs) {
-    return runs.empty() ? 0 : runs.back().vcn + runs.back().length;
-}
+uint64_t EndOf(const Runs& runs) { return runs.empty() ? 0 : runs.back().vcn + runs.back().length; }
 
 // Appends the runs of one attribute: for each a byte with the sizes of its two numbers, the length,
 // and the signed distance from the previous run's first cluster.
@@ -738,8 +736,8 @@ std::unique_ptr<BitVector> FsUtil_GetUnusedChunks(const std::string& diskPath,
     DiskLibHandle* opened;
     DiskLibInfo info;
     *chunkKB = 0;
-    DiskLibError error = DiskLib_OpenWithInfo(diskPath, OPEN_PARENT | OPEN_LOCK | OPEN_RDONLY, ring,
-                                              &opened, &info);
+    DiskLibError error =
+        DiskLib_OpenWithInfo(diskPath, OPEN_PARENT | OPEN_LOCK | OPEN_RDONLY, ring, &opened, &info);
     if (DiskLib_Failed(error)) {
         Log("%s: Cannot open %s: %s\n", __func__, diskPath.c_str(), DiskLib_Err2String(error));
         return nullptr;
@@ -753,11 +751,10 @@ std::unique_ptr<BitVector> FsUtil_GetUnusedChunks(const std::string& diskPath,
             DiskLib_Err2String(error));
         return nullptr;
     }
-    const PartitionDisk disk = {
-        .read = [&](uint64_t sector, uint64_t count, void* buffer) {
-            return sector < info.capacity && count <= info.capacity - sector &&
-                   !DiskLib_Failed(DiskLib_Read(opened, sector, count, buffer));
-        }};
+    const PartitionDisk disk = {.read = [&](uint64_t sector, uint64_t count, void* buffer) {
+        return sector < info.capacity && count <= info.capacity - sector &&
+               !DiskLib_Failed(DiskLib_Read(opened, sector, count, buffer));
+    }};
     ForEachUsedRange(FsUtil_ReadPartitions(disk, FsUtilPageFile::Free), info.capacity,
                      [&](uint64_t first, uint64_t end) {
                          const uint64_t chunk = first / chunkSectors;

@@ -28,7 +28,8 @@ class FsUtil : public DiskTest {
     std::string Volume() const { return Path("volume"); }
 
     // Files are "name=kilobytes"; their clusters are kept.
-    void Make(const std::string& clusterBytes, const std::vector<std::pair<std::string, int>>& files) {
+    void Make(const std::string& clusterBytes,
+              const std::vector<std::pair<std::string, int>>& files) {
         std::ofstream(Volume()).close();
         std::filesystem::resize_file(Volume(), kPartition * 512);
         ASSERT_EQ(system(("PATH=$PATH:/sbin mkntfs -F -Q -q -s 512 -p 2048 -H 255 -S 63 -c " +
@@ -42,8 +43,8 @@ class FsUtil : public DiskTest {
                 data.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
             }
             data.close();
-            ASSERT_EQ(system(("PATH=$PATH:/usr/sbin ntfscp -f -q " + Volume() + " " +
-                              Path("data") + " '" + name + "' > /dev/null 2>&1")
+            ASSERT_EQ(system(("PATH=$PATH:/usr/sbin ntfscp -f -q " + Volume() + " " + Path("data") +
+                              " '" + name + "' > /dev/null 2>&1")
                                  .c_str()),
                       0);
         }
@@ -152,7 +153,8 @@ TEST_F(FsUtil, FindsTheChunksOfADeletedFile) {
     uint64_t numUnused = 0;
     for (uint64_t chunk = 0; chunk < unused->numBits; chunk++) {
         bool anyUsed = false;
-        for (uint64_t i = chunk * chunkSectors; i < std::min((chunk + 1) * chunkSectors, kDisk); i++) {
+        for (uint64_t i = chunk * chunkSectors; i < std::min((chunk + 1) * chunkSectors, kDisk);
+             i++) {
             anyUsed = anyUsed || BitVector_IsSet(usedSectors.get(), i);
         }
         ASSERT_EQ(BitVector_IsSet(unused.get(), chunk), !anyUsed) << chunk;

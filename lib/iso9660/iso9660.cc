@@ -104,7 +104,8 @@ void TakeDescriptor(Iso9660Reader* reader, const Iso9660Block& block) {
                 if (!reader->joliet && (block[DESCRIPTOR_FLAGS] & kUnregisteredEscapes) == 0) {
                     reader->joliet = block;
                 }
-            } else if (TextAt(block, DESCRIPTOR_ESCAPES, 6) == std::string_view("\0\0\0\0\0\0", 6)) {
+            } else if (TextAt(block, DESCRIPTOR_ESCAPES, 6) ==
+                       std::string_view("\0\0\0\0\0\0", 6)) {
                 reader->enhanced |= block[DESCRIPTOR_VERSION] == kEnhancedVersion;
             }
             break;
@@ -129,9 +130,8 @@ Iso9660Result ReadDescriptors(Iso9660Reader* reader) {
         }
         TakeDescriptor(reader, block);
     }
-    if (!reader->primary ||
-        !std::has_single_bit(
-            LoadLittleEndian<uint16_t>(&(*reader->primary)[DESCRIPTOR_BLOCK_SIZE]))) {
+    if (!reader->primary || !std::has_single_bit(LoadLittleEndian<uint16_t>(
+                                &(*reader->primary)[DESCRIPTOR_BLOCK_SIZE]))) {
         return ISO9660_CORRUPT;
     }
     return ISO9660_SUCCESS;
@@ -363,8 +363,8 @@ std::string Trim(std::string_view text) {
 
 Iso9660Date ParseDate(std::string_view text) {
     Iso9660Date date;
-    const std::pair<uint32_t*, size_t> fields[] = {{&date.year, 4}, {&date.month, 2},
-                                                   {&date.day, 2},  {&date.hour, 2},
+    const std::pair<uint32_t*, size_t> fields[] = {{&date.year, 4},   {&date.month, 2},
+                                                   {&date.day, 2},    {&date.hour, 2},
                                                    {&date.minute, 2}, {&date.second, 2}};
     for (const auto& [value, width] : fields) {
         for (const char digit : text.substr(0, width)) {
@@ -439,8 +439,8 @@ Iso9660Result Iso9660_OpenPath(const std::string& path, uint32_t extensions,
     if (FileIO_Open(file.get(), path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
         return ISO9660_IO_ERROR;
     }
-    const Iso9660Result result = Iso9660_Open(Iso9660_FileIOReadCB, Iso9660_FileIOCloseCB,
-                                              file.get(), extensions, reader);
+    const Iso9660Result result =
+        Iso9660_Open(Iso9660_FileIOReadCB, Iso9660_FileIOCloseCB, file.get(), extensions, reader);
     if (result == ISO9660_SUCCESS) {
         static_cast<void>(file.release());
     }
@@ -605,9 +605,8 @@ Iso9660Result Iso9660_Extract(Iso9660Reader* reader, const std::string& path,
     if (result != ISO9660_SUCCESS) {
         return result;
     }
-    return entry.isDirectory
-               ? ExtractDirectoryTo(reader, {entry.extent, entry.length}, hostPath)
-               : Iso9660_ExtractEntry(reader, entry, hostPath);
+    return entry.isDirectory ? ExtractDirectoryTo(reader, {entry.extent, entry.length}, hostPath)
+                             : Iso9660_ExtractEntry(reader, entry, hostPath);
 }
 
 // ---- The volume --------------------------------------------------------------------------------
@@ -667,7 +666,9 @@ Iso9660Result Iso9660_GetBootEntry(Iso9660Reader* reader, uint8_t platform,
         }
         for (size_t at = 0; at < block.size(); at += kEntryBytes) {
             const uint8_t* const row = &block[at];
-            const auto word = [&](size_t offset) { return LoadLittleEndian<uint16_t>(row + offset); };
+            const auto word = [&](size_t offset) {
+                return LoadLittleEndian<uint16_t>(row + offset);
+            };
             if (number == 0 && at == 0) {
                 uint16_t sum = 0;
                 for (size_t offset = 0; offset < kEntryBytes; offset += 2) {
@@ -684,10 +685,12 @@ Iso9660Result Iso9660_GetBootEntry(Iso9660Reader* reader, uint8_t platform,
             } else if (row[0] == kExtension) {
                 continue;
             } else if (left != 0 && (row[0] == kBootable || row[0] == kNotBootable) &&
-                       std::any_of(row, row + kEntryBytes, [](uint8_t byte) { return byte != 0; })) {
+                       std::any_of(row, row + kEntryBytes,
+                                   [](uint8_t byte) { return byte != 0; })) {
                 left--;
                 if (row[0] == kBootable && current == platform) {
-                    *entry = {row[1], word(2), row[4], word(6), LoadLittleEndian<uint32_t>(row + 8)};
+                    *entry = {row[1], word(2), row[4], word(6),
+                              LoadLittleEndian<uint32_t>(row + 8)};
                     return ISO9660_SUCCESS;
                 }
             } else {

@@ -52,10 +52,10 @@ class Iso9660 : public testing::Test {
         write("deep/Grüße aus der Tiefe.txt", "tief\n");
         write(kLongName, "long\n");
         write("boot.img", std::string(2048, 'b'));
-        const std::string make = "xorriso -as mkisofs -quiet -V TESTDISC -J -joliet-long -R -b "
-                                 "boot.img -no-emul-boot -boot-load-size 4 -o " +
-                                 directory->Path("disc.iso") + " " + tree.string() +
-                                 " > /dev/null 2>&1";
+        const std::string make =
+            "xorriso -as mkisofs -quiet -V TESTDISC -J -joliet-long -R -b "
+            "boot.img -no-emul-boot -boot-load-size 4 -o " +
+            directory->Path("disc.iso") + " " + tree.string() + " > /dev/null 2>&1";
         ASSERT_EQ(system(make.c_str()), 0);
         image = ReadAll(directory->Path("disc.iso"));
     }
@@ -69,8 +69,7 @@ class Iso9660 : public testing::Test {
     static std::unique_ptr<Iso9660Reader> Open(uint32_t extensions, const std::string& bytes) {
         std::ofstream(directory->Path("used.iso")) << bytes;
         std::unique_ptr<Iso9660Reader> reader;
-        static_cast<void>(
-            Iso9660_OpenPath(directory->Path("used.iso"), extensions, &reader));
+        static_cast<void>(Iso9660_OpenPath(directory->Path("used.iso"), extensions, &reader));
         return reader;
     }
     static std::vector<std::string> List(Iso9660Reader* reader, const char* path) {
@@ -109,8 +108,7 @@ TEST_F(Iso9660, ExtractsTheTreeUnderAllOfItsNames) {
         EXPECT_TRUE(copy == tree) << extension;
     }
     const auto plain = Open(ISO9660_PLAIN, image);
-    EXPECT_EQ(List(plain.get(), "/DEEP/ER"),
-              (std::vector<std::string>{".", "..", "SECTORS.DAT"}));
+    EXPECT_EQ(List(plain.get(), "/DEEP/ER"), (std::vector<std::string>{".", "..", "SECTORS.DAT"}));
     const std::vector<std::string> names = List(plain.get(), "");
     EXPECT_NE(std::ranges::find(names, "NOEXT"), names.end());
     EXPECT_EQ(Iso9660_Probe(directory->Path("disc.iso")), 7u);
@@ -220,7 +218,8 @@ TEST_F(Iso9660, DamagedImagesDoNoHarm) {
         std::string damaged = image;
         for (int i = 0; i < 20; i++) {
             const size_t at = 32768 + random() % (metadata - 32768);
-            damaged[at] = static_cast<char>(random() % 3 == 0 ? random() : damaged[random() % metadata]);
+            damaged[at] =
+                static_cast<char>(random() % 3 == 0 ? random() : damaged[random() % metadata]);
         }
         const auto reader = Open(1 << random() % 3, damaged);
         if (reader != nullptr) {

@@ -169,7 +169,8 @@ const std::span<const Iso9660RRHandler> Iso9660RRNameTable = kName;
 
 Iso9660Result Iso9660RRWalk(Iso9660Reader* reader, Entry record,
                             std::span<const Iso9660RRHandler> table, Iso9660RRInfo* info) {
-    constexpr int kMostContinuations = 100;  // more than the longest name takes: they run in circles
+    constexpr int kMostContinuations =
+        100;  // more than the longest name takes: they run in circles
     std::array<uint8_t, kIso9660BlockBytes> block;
     Entry area = Iso9660GetSystemUseArea(reader, record);
     info->valid = 0;

@@ -59,8 +59,7 @@ bool IsDiskMajor(unsigned number) {
     const std::unique_ptr<FILE, decltype(&fclose)> devices(Posix_Fopen("/proc/devices", "r"),
                                                            fclose);
     bool inBlockDevices = false;
-    for (std::string line;
-         devices && Util_ReadLine(devices.get(), &line) == UtilReadLine::Line;) {
+    for (std::string line; devices && Util_ReadLine(devices.get(), &line) == UtilReadLine::Line;) {
         unsigned listed;
         char driver[62];
         inBlockDevices |= line.starts_with("Block devices:");
@@ -197,11 +196,11 @@ constexpr size_t kBlockBytes = 64 << 10;
 
 std::string AddFile(WiperState* state) {
     for (;;) {
-        const std::string path = File_PathJoin(state->mountPoint,
-                                               "wiper" + std::to_string(state->nextNumber++));
+        const std::string path =
+            File_PathJoin(state->mountPoint, "wiper" + std::to_string(state->nextNumber++));
         WiperState::File file;
-        const FileIOResult result = FileIO_Open(
-            &file.descriptor, path, FIO_WRITE | FIO_DELETE_ON_OPEN, FIO_ACT_CREATE_NEW);
+        const FileIOResult result =
+            FileIO_Open(&file.descriptor, path, FIO_WRITE | FIO_DELETE_ON_OPEN, FIO_ACT_CREATE_NEW);
         if (result == FIO_SUCCESS) {
             state->files.push_back(std::move(file));
             state->needsFile = false;

@@ -15,7 +15,9 @@ TEST(Wiper, ClassifiesMounts) {
         const char* message;
     } kCases[] = {
         {{"server:/home", "/home", "nfs", "rw"}, WiperType::NotWipable, "Remote filesystem."},
-        {{"x", "/x", "strangefs", "rw"}, WiperType::NotWipable, "Unknown filesystem. Contact Zorvan."},
+        {{"x", "/x", "strangefs", "rw"},
+         WiperType::NotWipable,
+         "Unknown filesystem. Contact Zorvan."},
         {{"/no/such/disk", "/x", "ext4", "rw"}, WiperType::NotWipable, "Unknown device."},
         {{"/dev/null", "/x", "ext4", "rw"}, WiperType::NotWipable, "Not a block device."},
         {{"pool", "/", "zfs", "rw"}, WiperType::ZFS, ""},
@@ -25,8 +27,9 @@ TEST(Wiper, ClassifiesMounts) {
         EXPECT_EQ(found.type, row.type) << row.mount.fileSystem;
         EXPECT_EQ(found.message, row.message);
     }
-    EXPECT_EQ(WiperPartitionClassify({"/no/such/disk", "/x", "ext4", "rw"}, WiperCheck::TypeOnly).type,
-              WiperType::Ext4);
+    EXPECT_EQ(
+        WiperPartitionClassify({"/no/such/disk", "/x", "ext4", "rw"}, WiperCheck::TypeOnly).type,
+        WiperType::Ext4);
 }
 
 TEST(Wiper, FillsAndFreesAFileSystem) {

@@ -31,8 +31,8 @@ class DMGWriter {
 
     // A piece of the disc, of whole sectors.
     void Add(uint32_t kind, const std::string& sectors) {
-        const std::string stored = kind == kZlib  ? Deflate(sectors)
-                                   : kind == kADC ? Literals(sectors)
+        const std::string stored = kind == kZlib   ? Deflate(sectors)
+                                   : kind == kADC  ? Literals(sectors)
                                    : kind == kZero ? std::string()
                                                    : sectors;
         tables_.back().chunks.push_back({kind, disc.size() / 512 - tables_.back().first,
@@ -42,8 +42,9 @@ class DMGWriter {
     }
 
     std::string Finish() const {
-        std::string list = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\"><dict>"
-                           "<key>resource-fork</key><dict><key>blkx</key><array>";
+        std::string list =
+            "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<plist version=\"1.0\"><dict>"
+            "<key>resource-fork</key><dict><key>blkx</key><array>";
         for (const Table& table : tables_) {
             if (table.chunks.empty()) {
                 continue;
@@ -52,9 +53,10 @@ class DMGWriter {
             if (damage) {
                 damage(&bytes);
             }
-            list += "<dict><key>Attributes</key><string>0x0050</string><key>ID</key><string>0"
-                    "</string><key>Name</key><string>disc</string><key>Data</key><data>" +
-                    Base64_EasyEncode(bytes.data(), bytes.size()) + "</data></dict>";
+            list +=
+                "<dict><key>Attributes</key><string>0x0050</string><key>ID</key><string>0"
+                "</string><key>Name</key><string>disc</string><key>Data</key><data>" +
+                Base64_EasyEncode(bytes.data(), bytes.size()) + "</data></dict>";
         }
         list += "</array></dict></dict></plist>\n";
 
@@ -72,8 +74,8 @@ class DMGWriter {
         return data_ + list + trailer;
     }
 
-    std::string disc;                           // what the image holds
-    uint64_t firstSectorShift = 0;              // of the second table: makes a gap
+    std::string disc;                          // what the image holds
+    uint64_t firstSectorShift = 0;             // of the second table: makes a gap
     std::function<void(std::string*)> damage;  // to each table
 
   private:
