@@ -236,7 +236,7 @@ void Drives_Init() {
     transferBuffer = Memory_Allocate(kTransferBytes, kPageSize);
     Floppy_Probe();
     static constexpr void (*kProbes[])(const PCIFunction&) = {IDE_Probe, LSILogic_Probe, AHCI_Probe,
-                                                              NVMe_Probe};
+                                                              NVMe_Probe, PVSCSI_Probe};
     for (const auto probe : kProbes) {
         for (const PCIFunction& function : PCI_GetFunctions()) {
             probe(function);

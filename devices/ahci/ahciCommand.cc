@@ -270,13 +270,18 @@ AHCIResult Submit(AHCICommand* command) {
     return AHCI_SUBMITTED;
 }
 
-AHCIResult AHCISubmitAtaCmd(const Slot& slot, const AHCITransfer& transfer) {
+AHCIResult AHCISubmitAtaCmd(const Slot& slot, const AHCITransfer& transfer,
+                            const AHCIRegisterFis& fis) {
+    constexpr uint8_t kForceUnitAccess = 0x80;  // of a queued command's device register
     AHCICommand* const command = NewCommand(slot, transfer.command);
     const AHCIProtocol protocol = command->protocol = transfer.Protocol();
     const bool read = protocol != AHCI_PROTOCOL_PIO_OUT && protocol != AHCI_PROTOCOL_DMA_OUT &&
                       protocol != AHCI_PROTOCOL_NCQ_OUT;
     command->cdbLen =
         SCSICdb_BuildTransfer({transfer.startSector, transfer.numSectors, read}, command->cdb);
+    if (protocol == AHCI_PROTOCOL_NCQ_OUT && (fis.device & kForceUnitAccess) != 0) {
+        command->cdb[1] = kSCSIForceUnitAccess;
+    }
     command->xferType = read ? SCSI_DIRECTION_IN : SCSI_DIRECTION_OUT;
     return Submit(command);
 }
@@ -434,7 +439,7 @@ AHCIResult AHCIProcessCommand(AHCIAdapter* adapter, AHCIPort* port, uint32_t num
     }
     // The guest may have changed the FIS since it was decoded; the port's books go by the first.
     if (transfer.valid != 0) {
-        return port->isATAPI != 0 ? Refuse(slot) : AHCISubmitAtaCmd(slot, transfer);
+        return port->isATAPI != 0 ? Refuse(slot) : AHCISubmitAtaCmd(slot, transfer, fis);
     }
     switch (fis.command) {
         case ATA_IDENTIFY:

@@ -143,7 +143,8 @@ struct DiskHandle : Device {
     bool firstWritePending = false;  // the content id must change with the guest's next write
     std::atomic<bool> dirty = true;  // since the last checkpoint of changed groups
 
-    uint32_t numRequests = 0;  // in flight
+    uint32_t numRequests = 0;          // in flight, with flushes
+    std::optional<uint64_t> flushTag;  // of its flushes on worker threads; empty before the first
     BlockPool requestPool;
     DiskPacing pacing;
 };
@@ -289,8 +290,25 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
 // can have changed on return.
 bool Disk_DrainIO(DiskHandle* disk);
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk);  // false for any other disk
-// Drains, and returns when all that was written is on the host's medium; false when it may not be.
-[[nodiscard]] bool Disk_Flush(DiskHandle* disk);
+// Sees to it that all writes that have been completed survive a power cut of the host. `done` runs
+// exactly once, possibly before this returns; `flushed` is false when they may not. Other requests
+// go on meanwhile.
+using DiskFlushDoneFn = void (*)(bool flushed, void* data);
+void Disk_Flush(DiskHandle* disk, DiskFlushDoneFn done, void* data);
+
+// Gives up all of the calling thread's holds on a lock, which may be null, for a scope: around
+// waits for completions, which may need it.
+class DiskLockPause {
+  public:
+    explicit DiskLockPause(MXUserRecLock* lock);
+    ~DiskLockPause();
+    DiskLockPause(const DiskLockPause&) = delete;
+    DiskLockPause& operator=(const DiskLockPause&) = delete;
+
+  private:
+    MXUserRecLock* const lock_;
+    uint32_t holds_ = 0;
+};
 
 // The guest is about to write a disk with firstWritePending: gives it a new content id. Logged
 // behind `logPrefix`; a failure is only logged.

@@ -25,19 +25,6 @@ class DiskKeys {
     std::optional<KeySafeUserRing> ring_;
 };
 
-// Gives up all of the calling thread's holds on a lock, which may be null, for a scope.
-class DiskLockPause {
-  public:
-    explicit DiskLockPause(MXUserRecLock* lock);
-    ~DiskLockPause();
-    DiskLockPause(const DiskLockPause&) = delete;
-    DiskLockPause& operator=(const DiskLockPause&) = delete;
-
-  private:
-    MXUserRecLock* const lock_;
-    uint32_t holds_ = 0;
-};
-
 // ---- disk.cc ----
 
 std::optional<DiskMode> DiskParseMode(std::string_view text);
@@ -90,6 +77,10 @@ enum class DiskOpenTime { Later, Now };
 // Creates and registers a handle; for a passthrough device it does nothing.
 [[nodiscard]] bool DiskNewHandle(const FTConfigDevice& device, DiskOpenTime openTime,
                                  DiskWriteThrough writeThrough);
+
+// ---- diskIo.cc ----
+
+void DiskStopFlushing();  // when all disks have gone
 
 // ---- diskPacing.cc ----
 

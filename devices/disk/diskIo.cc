@@ -1,4 +1,5 @@
 // The way of a transfer to the disk library and back.
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "lib/workerLib/workerLib.h"
 #include "qev/main/qev.h"
 #include "vmcore/qev/main/vprobe.h"
 
@@ -167,6 +169,34 @@ void DiskRWvDone(void* data, DiskLibError error) {
     done(status, doneData);
 }
 
+// ---- Flushing ----------------------------------------------------------------------------------
+
+// The host takes its time, so a worker thread waits for it.
+constexpr uint32_t kFlushThreads = 4;
+WorkerGroup* flushers;  // guarded by the VM lock; null before the first flush
+
+struct DiskFlush {
+    DiskHandle* disk;
+    DiskFlushDoneFn done;
+    void* data;
+    DiskLibError error = DISKLIB_SUCCESS;
+};
+
+void SyncDisk(void* data) {
+    auto* const flush = static_cast<DiskFlush*>(data);
+    flush->error = DiskLib_Sync(flush->disk->diskLib);
+}
+
+void DiskFlushDone(void* data) {
+    const std::unique_ptr<DiskFlush> flush(static_cast<DiskFlush*>(data));
+    if (DiskLib_Failed(flush->error)) {
+        GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", flush->disk->name.c_str(),
+                  DiskLib_Err2String(flush->error), flush->error);
+    }
+    flush->disk->numRequests--;
+    flush->done(!DiskLib_Failed(flush->error), flush->data);
+}
+
 }  // namespace
 
 void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, DiskIODoneFn done,
@@ -204,22 +234,35 @@ bool Disk_DrainIO(DiskHandle* disk) {
         CDROMDevice_Drain(disk);
         return true;
     }
-    return !Disk_IsOpen(disk) || !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
+    if (!Disk_IsOpen(disk)) {
+        return true;
+    }
+    const bool polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
+    if (disk->flushTag) {
+        Worker_WaitTag(*disk->flushTag);
+    }
+    return polled;
 }
 
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk) { return disk->synchronous && Disk_DrainIO(disk); }
 
-bool Disk_Flush(DiskHandle* disk) {
-    if (disk->numRequests != 0) {
-        Disk_DrainIO(disk);
+void Disk_Flush(DiskHandle* disk, DiskFlushDoneFn done, void* data) {
+    auto* const flush = new DiskFlush{disk, done, data};
+    disk->numRequests++;
+    if (disk->synchronous) {
+        SyncDisk(flush);
+        return DiskFlushDone(flush);
     }
-    const DiskLibError error = DiskLib_Sync(disk->diskLib);
-    if (DiskLib_Failed(error)) {
-        GUEST_LOG("DISK: Flushing '%s' failed: %s (%d)\n", disk->name.c_str(),
-                  DiskLib_Err2String(error), error);
+    if (flushers == nullptr) {
+        flushers = Worker_CreateGroup(kFlushThreads, 0, __func__);
     }
-    return !DiskLib_Failed(error);
+    if (!disk->flushTag) {
+        disk->flushTag = Worker_NewTag();
+    }
+    Worker_Dispatch(flushers, *disk->flushTag, SyncDisk, flush, DiskFlushDone, flush);
 }
+
+void DiskStopFlushing() { Worker_FreeGroup(std::exchange(flushers, nullptr)); }
 
 void Disk_NotifyFirstWrite(DiskHandle* disk, const char* logPrefix) {
     if (!std::exchange(disk->firstWritePending, false)) {

@@ -112,6 +112,7 @@ void DoPeriodicWork(void*) { DiskLib_RestoreIOModeAll(); }
 
 void PowerOffLayer(Device*) {
     Poll_CallbackRemoveRTime(DoPeriodicWork, nullptr, true);
+    DiskStopFlushing();
     if (!layer->fragmentedDisks.empty()) {
         Msg_Hint(MsgHintType::Ok,
                  "@&!*@*@(msg.disk.fragmented.low)A fragmented virtual disk is affecting the "

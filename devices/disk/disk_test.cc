@@ -30,7 +30,11 @@ class Disks : public Guest {
                 disk, vector, nullptr,
                 [](DiskIOStatus status, void* data) { *static_cast<DiskIOStatus*>(data) = status; },
                 &result);
-            EXPECT_TRUE(Disk_Flush(disk));
+            bool flushed = false;
+            Disk_Flush(
+                disk, [](bool done, void* data) { *static_cast<bool*>(data) = done; }, &flushed);
+            Disk_DrainIO(disk);
+            EXPECT_TRUE(flushed);
         });
         return result;
     }

@@ -164,7 +164,6 @@ NVMEShared* InitSharedRecord(uint32_t number) {
     shared->supportedNamespaces = static_cast<uint32_t>(
         std::clamp<int>(Disk_GetMaxTargetsOnAdapter(static_cast<int>(shared->adapterIndex)), 1,
                         kNVMEMaxNamespaces));
-    shared->portOwner = IOSpace_NewOwnerId();
     std::ranges::fill(shared->namespaces,
                       NVMENamespace{.controllerRef = SharedArea_GetRef(shared)});
     ResetQueues(shared, ResetDepth::Full);
@@ -210,6 +209,7 @@ bool NVMECreateController(const std::string& name, int instance, Device** device
     auto controller = std::make_unique<NVMEController>(name, number, shared);
     HBACommon_RegisterAdapter(controller.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(controller.get());
+    controller->ports.owner = shared->portOwner = IOSpace_NewOwnerId();
     if (!ConnectToMonitor(controller.get())) {
         HBACommon_UnregisterAdapter(controller.get());
         shared->ready = 0;

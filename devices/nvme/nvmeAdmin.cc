@@ -156,6 +156,7 @@ void DescribeController(const NVMEController& controller, Page* page) {
         {262, 3},                   // entries of the error log, less one
         {512, 0x66},                // log2 of the sizes of queue entries
         {513, 0x44},
+        {525, 1},  // a volatile write cache: the host's
     };
     constexpr size_t kVendor = 0, kSubsystemVendor = 2, kSerial = 4, kModel = 24, kFirmware = 64,
                      kNamespaces = 516;

@@ -9,6 +9,7 @@
 #include "devices/pci/pci.h"
 #include "devices/pci/pciCap.h"
 #include "devices/pci/pciMsix.h"
+#include "devices/scsi/hbaPorts.h"
 #include "devices/scsi/scsi.h"
 
 // What the guest has set; resets keep it. It is saved as one block.
@@ -45,9 +46,9 @@ struct NVMEController : HBAAdapter {
     PCIeCapability express = {};
     PCIAERCapability errorReporting = {};
     std::unique_ptr<OPROM> rom;
-    uint32_t region = 0;    // of the registers
-    uint32_t mapping = 0;   // 0: the guest doesn't see them
-    uint16_t portBase = 0;  // 0: the ports aren't registered
+    uint32_t region = 0;   // of the registers
+    uint32_t mapping = 0;  // 0: the guest doesn't see them
+    HBAPorts ports = {"NVME I/O Offset Register", "NVME I/O Data Register", "NVMEIoSpaceHandler"};
 };
 
 // nvme.cc

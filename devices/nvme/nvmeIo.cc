@@ -12,6 +12,7 @@ namespace {
 
 enum Opcode : uint8_t { FLUSH = 0x00, WRITE = 0x01, READ = 0x02 };
 
+constexpr uint32_t kForceUnitAccess = 1u << 30;  // of CDW12
 constexpr uint32_t kMaxBlocks = 2048;
 // Twice what the largest transfer needs. A list that leads in a circle ends here, too.
 constexpr uint32_t kMaxListEntries = 2 * kMaxBlocks;
@@ -90,6 +91,7 @@ NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmis
         command->xferType = SCSI_DIRECTION_NONE;
     } else {
         command->cdbLen = SCSICdb_BuildTransfer(transfer, command->cdb);
+        command->cdb[1] = (entry.cdw12 & kForceUnitAccess) != 0 ? kSCSIForceUnitAccess : 0;
         command->xferType = transfer.read ? SCSI_DIRECTION_IN : SCSI_DIRECTION_OUT;
     }
     SCSI_SubmitCommand(controller->bus, command, space.target);

@@ -18,7 +18,6 @@ constexpr uint16_t kWritableCommand =
     kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster | kPCICommandINTxDisable;
 constexpr uint32_t kResetCommand = 0xFFFF0000;  // as the whole dword of command and status
 constexpr int kPortBar = 2;
-constexpr uint32_t kPorts = 8;
 // Above these the guest only asks for the size.
 constexpr uint32_t kHighestLowBar = 0xFFEFFFFE;
 constexpr uint32_t kHighestUpperDword = 2047;
@@ -78,29 +77,8 @@ void ApplyInterruptMode(NVMEController* controller) {
 }
 
 void ApplyPorts(NVMEController* controller) {
-    const PCIConfigHeader& header = controller->header;
-    const uint32_t owner = controller->shared->portOwner;
-    const uint32_t bar = header.bars[kPortBar] & -kPorts;
-    const auto base =
-        static_cast<uint16_t>((header.command & kPCICommandIO) != 0 && bar <= UINT16_MAX ? bar : 0);
-    const uint16_t old = std::exchange(controller->portBase, base);
-    if (old != base && old != 0) {
-        IOSpace_UnregisterPorts(old, 1, owner);
-        IOSpace_UnregisterPorts(old + 4, 1, owner);
-    }
-    if (old == base || base == 0) {
-        return;
-    }
-    uint16_t port = base;
-    for (const char* const name : {"NVME I/O Offset Register", "NVME I/O Data Register"}) {
-        IOSpace_RegisterPortSCB({.port = port,
-                                 .name = name,
-                                 .owner = owner,
-                                 .flags = IOSPACE_NO_VM_LOCK,
-                                 .lock = controller->lock},
-                                SCB_GetHandle("NVMEIoSpaceHandler"), controller->shared);
-        port += 4;
-    }
+    controller->ports.Apply(controller->header.command, controller->header.bars[kPortBar],
+                            controller->lock, controller->shared);
 }
 
 // All that the command register decides, but for the register region.
@@ -152,7 +130,7 @@ void WriteHeader(NVMEController* controller, uint32_t offset, uint32_t value) {
             }
             break;
         case PCI_REG_BAR2:
-            header.bars[kPortBar] = (value & -kPorts) | kPCIBarIO;
+            header.bars[kPortBar] = (value & -kHBAPorts) | kPCIBarIO;
             ApplyPorts(controller);
             break;
         case PCI_REG_ROM:

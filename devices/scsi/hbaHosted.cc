@@ -111,7 +111,8 @@ bool SizeTransfer(SCSICommand* command) {
     if (iov.numBytes > UINT32_MAX) {
         return false;
     }
-    if (command->device->type != SCSI_TYPE_DISK || !SCSICdb_ParseTransfer(command->cdb.data())) {
+    if (command->device->type != SCSI_TYPE_DISK || command->device->blockSize == 0 ||
+        !SCSICdb_ParseTransfer(command->cdb.data())) {
         return true;
     }
     if (iov.numBytes < neededBytes) {

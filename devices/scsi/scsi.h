@@ -41,6 +41,11 @@ enum SCSIHostStatus : uint8_t {
     SCSI_HOST_SELECTION_TIMEOUT = 0x11,  // no such target
     SCSI_HOST_DATA_RUN = 0x12,           // more or less data than expected
     SCSI_HOST_INVALID_PARAMETER = 0x1A,
+    SCSI_HOST_HARDWARE_ERROR = 0x20,
+    SCSI_HOST_NO_RESPONSE = 0x21,
+    SCSI_HOST_BUS_RESET = 0x23,
+    SCSI_HOST_SOFTWARE_ERROR = 0x27,
+    SCSI_HOST_PARITY_ERROR = 0x34,
     SCSI_HOST_UNFINISHED = 0xDE,
 };
 

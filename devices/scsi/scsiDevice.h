@@ -63,7 +63,7 @@ class SCSIDevice {
     const std::string name;
     SCSIBus* const bus;
     const uint32_t target;
-    const SCSIDeviceType type;
+    SCSIDeviceType type;  // of a passthrough target: that of the host's device
     const bool alwaysBounce;
     const bool trackSectorChecksums;
     uint16_t presentLuns = 1;  // bit n: logical unit n

@@ -24,7 +24,12 @@ constexpr uint8_t kServiceActionMask = 0x1F;
 constexpr uint8_t kReadCapacity16Action = 0x10;
 constexpr uint8_t kPartialMediumIndicator = 0x01;  // of READ CAPACITY's last but one byte
 
-enum ModePageCode : uint8_t { PAGE_ERROR_RECOVERY = 1, PAGE_FORMAT = 3, PAGE_GEOMETRY = 4 };
+enum ModePageCode : uint8_t {
+    PAGE_ERROR_RECOVERY = 1,
+    PAGE_FORMAT = 3,
+    PAGE_GEOMETRY = 4,
+    PAGE_CACHING = 8,
+};
 enum VitalPageCode : uint8_t {
     VPD_SUPPORTED_PAGES = 0x00,
     VPD_SERIAL_NUMBER = 0x80,
@@ -78,11 +83,29 @@ bool CheckSharing(const std::string& name, uint32_t adapterIndex) {
     return true;
 }
 
+void SCSIDiskFlushDone(bool flushed, void* data) {
+    auto* const command = static_cast<SCSICommand*>(data);
+    if (flushed) {
+        SCSI_SetGood(command);
+    } else {
+        SCSI_SetSense(command, kSenseWriteError);
+    }
+    SCSIDevice_Finish(command);
+}
+
+bool MustReachMedium(const SCSICommand& command) {
+    return !command.iov.read && command.Opcode() != SCSI_WRITE_6 &&
+           (command.cdb[1] & kSCSIForceUnitAccess) != 0;
+}
+
 // Until SCSIDevice_Finish, nobody else touches the result of an active command.
 void SCSIDiskRWDone(DiskIOStatus status, void* data) {
     auto* const command = static_cast<SCSICommand*>(data);
     if (status == DISK_IO_SUCCESS) {
         command->residual = 0;  // HBAHosted_PreIo has cut the buffers to the sectors
+        if (MustReachMedium(*command)) {
+            return Disk_Flush(command->device->disk, SCSIDiskFlushDone, command);
+        }
         SCSI_SetGood(command);
     } else {
         SCSI_SetSense(command, command->iov.read ? kSenseReadError : kSenseWriteError);
@@ -257,6 +280,9 @@ void SCSIDisk::CommandScheduled(const SCSICommand& command) {
 }
 
 void SCSIDisk::Execute(SCSICommand* command) {
+    if (command->Opcode() == SCSI_SYNCHRONIZE_CACHE) {
+        return Disk_Flush(disk, SCSIDiskFlushDone, command);
+    }
     if (!SCSICdb_IsRead(command->Opcode()) && !SCSICdb_IsWrite(command->Opcode())) {
         return SCSIDevice::Execute(command);
     }
@@ -270,9 +296,6 @@ void SCSIDisk::Answer(SCSICommand* command) {
         case SCSI_VERIFY_10:
         case SCSI_VERIFY_16:
             return AnswerVerify(command, OpcodeName(command->Opcode()));
-        case SCSI_SYNCHRONIZE_CACHE:
-            return Disk_Flush(disk) ? SCSI_SetGood(command)
-                                    : SCSI_SetSense(command, kSenseWriteError);
         case SCSI_PREVENT_ALLOW_REMOVAL:
             return SCSI_SetGood(command);
         case SCSI_FORMAT_UNIT:
@@ -372,6 +395,9 @@ void SCSIDisk::AnswerVitalProductData(SCSICommand* command) const {
 
 std::span<const uint8_t> SCSIDisk::ModePage(uint8_t page) const {
     static constexpr uint8_t kErrorRecovery[8] = {PAGE_ERROR_RECOVERY, 6};
+    // The host caches what is written, so guests must flush.
+    static constexpr uint8_t kWriteCacheEnabled = 0x04;
+    static constexpr uint8_t kCaching[20] = {PAGE_CACHING, 18, kWriteCacheEnabled};
     switch (page) {
         case PAGE_ERROR_RECOVERY:
             return kErrorRecovery;
@@ -379,6 +405,8 @@ std::span<const uint8_t> SCSIDisk::ModePage(uint8_t page) const {
             return formatPage_;
         case PAGE_GEOMETRY:
             return geometryPage_;
+        case PAGE_CACHING:
+            return kCaching;
         default:
             return SCSIDevice::ModePage(page);
     }

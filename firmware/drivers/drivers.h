@@ -9,3 +9,4 @@ void IDE_Probe(const PCIFunction& function);
 void LSILogic_Probe(const PCIFunction& function);
 void AHCI_Probe(const PCIFunction& function);
 void NVMe_Probe(const PCIFunction& function);
+void PVSCSI_Probe(const PCIFunction& function);

@@ -21,6 +21,11 @@ TEST(SCSICdb, TellsDirectionAndLength) {
          SCSI_DIRECTION_IN,
          0xFFFFFFFFLL * 2048},
         {{SCSI_MODE_SELECT_10, 0, 0, 0, 0, 0, 0, 1, 0}, SCSI_DIRECTION_OUT, 256},
+        {{SCSI_VERIFY_10, 0, 0, 0, 0, 0, 0, 0, 3}, SCSI_DIRECTION_OUT, 0},
+        {{SCSI_VERIFY_10, 2, 0, 0, 0, 0, 0, 0, 3}, SCSI_DIRECTION_OUT, 3 * 2048},
+        {{SCSI_FORMAT_UNIT, 0x10}, SCSI_DIRECTION_OUT, 4},  // the header, which tells the rest
+        {{SCSI_FORMAT_UNIT, 0x30}, SCSI_DIRECTION_OUT, 8},
+        {{SCSI_READ_CD, 0, 0, 0, 0, 0, 0, 0, 2, 0xF8}, SCSI_DIRECTION_IN, 2 * 2352},
         {{0xDE}, SCSI_DIRECTION_UNKNOWN, -1},
     };
     for (const auto& c : cases) {

@@ -130,7 +130,7 @@ TEST_F(SG, KeepsTheHostFromTheDoor) {
 }
 
 TEST_F(SG, SplitsLargeTransfers) {
-    EXPECT_EQ(Read({SCSI_READ_10, 0, 0, 0, 1, 0, 0, 0, 150, 0}, 150).bytes, data_.size());
+    EXPECT_EQ(Read({SCSI_READ_10, 0, 0, 0, 1, 0, 0, 0, 150, 0}, 150).bytes, 150 * kCDROMSectorSize);
     ExpectSectors(256);
     EXPECT_THAT(drive.cdbs,
                 ElementsAre(ElementsAre(SCSI_READ_10, 0, 0, 0, 1, 0, 0, 0, kMaxSectors, 0),
@@ -138,7 +138,7 @@ TEST_F(SG, SplitsLargeTransfers) {
                             ElementsAre(SCSI_READ_10, 0, 0, 0, 1, 128, 0, 0, 22, 0)));
     // The last part starts behind what six bytes can name.
     drive.cdbs.clear();
-    EXPECT_EQ(Read({SCSI_READ_6, 0x1F, 0xFF, 0xF0, 100, 0}, 100).bytes, data_.size());
+    EXPECT_EQ(Read({SCSI_READ_6, 0x1F, 0xFF, 0xF0, 100, 0}, 100).bytes, 100 * kCDROMSectorSize);
     ExpectSectors(0x1FFFF0);
     EXPECT_EQ(drive.cdbs[0][0], SCSI_READ_6);
     EXPECT_THAT(drive.cdbs[1], ElementsAre(SCSI_READ_10, 0, 0, 0x20, 0, 0x30, 0, 0, 36, 0));

@@ -83,6 +83,7 @@ const DiskCase kDisks[] = {
     {"NVMeBehindARootPort", kRootPorts + "nvme0.present = TRUE\n" + Disk("nvme0:1")},
     {"LSILogic", OnSCSI("lsilogic") + Disk("scsi0:3")},
     {"LSILogicSAS", kRootPorts + OnSCSI("lsisas1068") + Disk("scsi0:1")},
+    {"PVSCSI", kRootPorts + OnSCSI("pvscsi") + Disk("scsi0:9")},
 };
 
 class BIOSDisk : public testing::TestWithParam<DiskCase> {};

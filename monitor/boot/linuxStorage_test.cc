@@ -105,11 +105,9 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
     }
 
-    // Eight writers at once, which are busy while the machine is suspended. A kernel that takes
-    // the disk for one with a cache flushes it, too.
-    guest.Run("for f in /sys/block/" + name +
-              "/device/scsi_disk/*/cache_type; do [ ! -e $f ] || "
-              "echo temporary write back >$f; done");
+    EXPECT_EQ("write back\n", guest.Run("cat /sys/block/" + name + "/queue/write_cache"));
+
+    // Eight writers at once, which are busy while the machine is suspended.
     const std::string newSum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
     guest.Run("for i in $(seq 0 16 112); do { while dd if=/tmp/new of=" + disk +
               " bs=64k count=16 skip=$i seek=$i oflag=direct conv=fsync && [ ! -e /tmp/stop ]; "
@@ -120,6 +118,8 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     guest.Run(
         "sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 8 ]; do sleep 1; done");
     EXPECT_EQ(newSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum <" + disk));
+    // The kernel has sent flushes.
+    guest.Run("set -- $(cat /sys/block/" + name + "/stat); [ ${16} -gt 0 ]");
     if (GetParam().hasDisc) {
         EXPECT_EQ(discSum, guest.Run("md5sum </dev/sr0"));
     }

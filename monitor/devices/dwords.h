@@ -1,8 +1,11 @@
-// For devices whose registers are dwords: accesses of any size and alignment, dword by dword.
+// For devices whose registers are dwords: accesses of any size and alignment, dword by dword, and
+// registers behind two ports.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+
+#include "monitor/devices/halves.h"
 
 // Calls `read(offset)`, which returns the dword, or `write(offset, value, mask)`, where `mask` has
 // the bits of the bytes that the guest writes, for each dword that the access touches, lowest
@@ -25,5 +28,21 @@ void MonitorHalves_AccessDwords(uint64_t offset, uint32_t size, bool isWrite, ui
     }
     if (!isWrite) {
         *value = result;
+    }
+}
+
+// The first of two ports (devices/scsi/hbaPorts.h) holds `*offset`, the second is the register
+// there: calls `access(offset, size, isWrite, value)`. `windowSize` is a power of two.
+template <typename Accessor>
+void MonitorHalves_AccessThroughPorts(MonitorPortAccess* port, uint32_t* offset,
+                                      uint32_t windowSize, Accessor access) {
+    if (port->port % 8 != 0) {
+        uint64_t value = port->value;
+        access(*offset & (windowSize - 4), port->size, port->isWrite, &value);
+        port->value = static_cast<uint32_t>(value);
+    } else if (port->isWrite) {
+        *offset = port->value;
+    } else {
+        port->value = *offset;
     }
 }

@@ -320,20 +320,13 @@ void AccessMemory(MonitorVCPU* vcpu, MonitorMMIOAccess* access) {
                 &access->value);
 }
 
-// The first port holds the offset of the register that the second one reaches.
 void AccessPort(MonitorVCPU* vcpu, MonitorPortAccess* access) {
     auto* const shared = static_cast<NVMEShared*>(access->data);
-    uint64_t value = access->value;
-    if (access->port % 8 != 0) {
-        Controller(vcpu, shared)
-            .Access(shared->ioRegister & (kNVMERegionSize - 4), access->size, access->isWrite,
-                    &value);
-    } else if (access->isWrite) {
-        shared->ioRegister = access->value;
-    } else {
-        value = shared->ioRegister;
-    }
-    access->value = static_cast<uint32_t>(value);
+    MonitorHalves_AccessThroughPorts(
+        access, &shared->ioRegister, kNVMERegionSize,
+        [=](uint32_t offset, uint32_t size, bool isWrite, uint64_t* value) {
+            Controller(vcpu, shared).Access(offset, size, isWrite, value);
+        });
 }
 
 void ReceiveMessage(MonitorVCPU* vcpu, std::string_view, const ChannelMsg& msg) {

@@ -56,7 +56,7 @@ floppy0.fileName = "floppy.img"
 pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
-pciBridge4.functions = "4"
+pciBridge4.functions = "8"
 sata0.present = "TRUE"
 sata0:0.present = "TRUE"
 sata0:0.fileName = "disk.vuvu"
@@ -79,6 +79,10 @@ scsi2.allow64bitBuslogic = "TRUE"
 scsi2:0.present = "TRUE"
 scsi2:0.deviceType = "cdrom-image"
 scsi2:0.fileName = "disc.iso"
+scsi3.present = "TRUE"
+scsi3.virtualDev = "pvscsi"
+scsi3:0.present = "TRUE"
+scsi3:0.fileName = "pvscsi.vuvu"
 nvme0.present = "TRUE"
 nvme0:0.present = "TRUE"
 nvme0:0.fileName = "nvme.vuvu"
@@ -391,7 +395,7 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     std::ofstream(directory_.Path("floppy.img")) << std::string(720 << 10, 'f');
     const std::filesystem::path tool =
         std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
-    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "scsi.vuvu"}) {
+    for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "pvscsi.vuvu", "scsi.vuvu"}) {
         ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
     }
     Run(directory_.Path("test.qev"));

@@ -38,6 +38,8 @@ std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string& name, uint32_
 // False for a null or empty label; true, with a warning, for an unknown one. Any thread.
 bool GuestIsolation_IsDisabled(const char* label);
 
+// Tells the tools of a setting ("synctime"), now or when they start.
+void Tools_SetOption(const std::string& name, const std::string& value);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
 void ToolInstall_Cancel();    // nothing happens when they aren't being installed
 
