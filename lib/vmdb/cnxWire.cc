@@ -21,6 +21,7 @@
 // sense only fail their section.
 #include <algorithm>
 #include <charconv>
+#include <unordered_set>
 
 #include "lib/log/log.h"
 #include "lib/vmdb/cnxInt.h"
@@ -36,6 +37,9 @@ constexpr size_t kMaxLongNumber = 63;
 constexpr size_t kMaxText = 255;
 constexpr size_t kMaxSharedPrefix = 256;
 constexpr size_t kAnyLength = SIZE_MAX;
+
+// A client mounts a handful. Looking through all of them must stay cheap.
+constexpr size_t kMaxMounts = 1000;
 
 constexpr uint64_t kGenerationMask = (uint64_t{1} << 56) - 1;
 
@@ -324,6 +328,9 @@ VmdbError Mount(VmdbCnx* cnx, const std::vector<std::string>& paths,
             return VMDB_NO_SCHEMA;
         }
         if (std::ranges::count(cnx->mounts, local, &VmdbMount::local) == 0) {
+            if (cnx->mounts.size() == kMaxMounts) {
+                return VMDB_NO_MEMORY;
+            }
             VmdbMount* const mount = &cnx->mounts.emplace_back(VmdbMount{cnx, local, path});
             added->push_back(mount);
             VMDB_TRY(VmdbCtxAddRegistration(cnx->context.get(), local,
@@ -450,6 +457,13 @@ VmdbError ReadTuple(VmdbCnx* cnx, const std::string& action, PathReader* paths, 
     return VMDB_SUCCESS;
 }
 
+// A transaction changes each node once. Repetitions could make its checks take forever.
+bool HasRepetitions(const std::vector<VmdbUpdate>& updates) {
+    std::unordered_set<std::string_view> paths;
+    return !std::ranges::all_of(
+        updates, [&](const VmdbUpdate& update) { return paths.insert(update.path).second; });
+}
+
 int StageOf(const VmdbUpdate& update) {
     return update.action != VmdbAction::Unset ? 2 : VmdbUtil_IsElementPath(update.path) ? 1 : 0;
 }
@@ -487,6 +501,8 @@ VmdbError RecvTuples(VmdbCnx* cnx, const std::string& argument) {
     }
     if (mount != nullptr) {
         verdict.Refuse(KeepOwn(cnx, *mount, &updates));
+    } else if (HasRepetitions(updates)) {
+        verdict.Refuse(VMDB_PIPE_BAD_TOKEN);
     }
     std::ranges::stable_sort(updates, {}, StageOf);
     VmdbError result = verdict.result;

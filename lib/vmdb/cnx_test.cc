@@ -185,6 +185,9 @@ TEST_F(Publisher, AnswersEachSection) {
         {"prefix beyond the last path",
          {"TUPLES", "/t", kNL, "1", "0", "str/", "2", "5", kNL, "1", "5", "/", "1", "5", kNL, kNL},
          Status(-29)},
+        {"the same path twice",
+         {"TUPLES", "/t", kNL, "1", "0", "str/", "2", "5", kNL, "2", "4", "", "2", "", kNL, kNL},
+         Status(-29)},
         {"above the root",
          {"TUPLES", "/t", kNL, "1", "0", "../../x", "1", "5", kNL, kNL},
          Status(-16)},
@@ -235,6 +238,28 @@ TEST_F(Publisher, PublishesWhatThePeerMaySee) {
                             kNL, kNL, "TUPLES", "/t/", kNL, "1", "0", "new/", "1", "1", kNL, kNL));
 
     EXPECT_THAT(Ask(client, {"END", kNL, "/t", kNL, kNL}), ElementsAre());
+    EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "2"), 0);
+    EXPECT_THAT(Received(client), ElementsAre());
+}
+
+TEST_F(Publisher, AsksThePolicyAboutThePeersUser) {
+    struct OnlyState : VmdbSecPolicy {
+        VmdbError CheckAccess(const std::optional<std::string>& user, std::string_view path,
+                              VmdbAction) override {
+            return user != "U:me" || path == "/t/state/" ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
+        }
+    };
+    Vmdb_SetSecPolicy(db_.get(), std::make_shared<OnlyState>());
+    for (const char* path : {"/t/str", "/t/state"}) {
+        EXPECT_EQ(Vmdb_Set(ctx_.get(), path, "1"), 0);
+    }
+    const Client client = Connect();
+    const Texts answer = Ask(client, {"SUBSCRIBE", kNL, "/t/", kNL, kNL});
+    EXPECT_THAT(Texts(std::ranges::find(answer, "TUPLES"), answer.end()),
+                ElementsAre("TUPLES", "/t/", kNL, "1", "0", "state/", "1", "1", kNL, kNL, "PUBLISH",
+                            kNL, kNL));
+    EXPECT_EQ(Ask(client, {"TUPLES", "/t/", kNL, "1", "0", "int/", "1", "1", kNL, kNL}),
+              Status(-37));
     EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "2"), 0);
     EXPECT_THAT(Received(client), ElementsAre());
 }
@@ -391,16 +416,19 @@ class Subscriber : public Publisher {
         ASSERT_EQ(Vmdb_AllocCtx(local_.get(), std::nullopt, &here_), 0);
         Vmdb_SetCtxParam(here_.get(), {.clientData = &updates_, .wait = VmdbOnPoll_LoopFor});
         ASSERT_EQ(Vmdb_SetCtxPoll(here_.get(), poll_), 0);
+        thread_ = std::jthread([this] { Poll_Loop(true, &stop_, PollClassMks); });
+        Subscribe(0);
+    }
+    void Subscribe(uint32_t options) {
         int ends[2];
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
-        ASSERT_EQ(VmdbAddConnectionOnPipe(
-                      db_.get(), VmdbCnxType::Publisher, VmdbPipeStreams_Create(ends[1]),
-                      VmdbOnPoll_CreateForClass(PollMaskMks), std::nullopt, 0, &publisher_),
+        ASSERT_EQ(VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Publisher,
+                                          VmdbPipeStreams_Create(ends[1]), farPoll_, std::nullopt,
+                                          0, &publisher_),
                   0);
-        thread_ = std::jthread([this] { Poll_Loop(true, &stop_, PollClassMks); });
         ASSERT_EQ(VmdbAddConnectionOnPipe(local_.get(), VmdbCnxType::Subscriber,
-                                          VmdbPipeStreams_Create(ends[0]), poll_, std::nullopt, 0,
-                                          &subscriber_),
+                                          VmdbPipeStreams_Create(ends[0]), poll_, std::nullopt,
+                                          options, &subscriber_),
                   0);
     }
     void TearDown() override {
@@ -443,6 +471,7 @@ class Subscriber : public Publisher {
                0;
     }
 
+    const std::shared_ptr<VmdbOnPoll> farPoll_ = VmdbOnPoll_CreateForClass(PollMaskMks);
     const std::unique_ptr<VmdbDb> local_ = Vmdb_AllocDb();
     std::unique_ptr<VmdbCtx> here_;
     std::vector<VmdbUpdate> updates_;
@@ -483,6 +512,45 @@ TEST_F(Subscriber, MirrorsAndForwards) {
     EXPECT_EQ(Here("t/state"), "");
     EXPECT_EQ(Vmdb_Set(here_.get(), "/far/t/str", "alone"), 0);
     EXPECT_EQ(There("str"), "again");
+}
+
+TEST_F(Subscriber, KeepsItsOwnSchemaOnRequest) {
+    EXPECT_EQ(VmdbDbRemoveCnx(local_.get()), 0);
+    Subscribe(VMDB_CNX_KEEP_SCHEMA);
+    EXPECT_EQ(VmdbAddSchema(local_.get(), "/far/t/", {}), 0);
+    EXPECT_EQ(VmdbAddSchema(local_.get(), "/far/t/str/", {VMDB_PEER_ALL, Str, "x"}), 0);
+    EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "1"), 0);
+    EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/int", "1"), 0);
+    EXPECT_EQ(Request("/far/t/", "/t/", true), "done");
+    EXPECT_EQ(Here("t/str"), "1");
+    EXPECT_EQ(Here("t/int"), "-2");
+}
+
+TEST_F(Subscriber, GreetsWithoutBlocking) {
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    ASSERT_EQ(VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Publisher,
+                                      VmdbPipeStreams_Create(ends[1]), farPoll_, std::nullopt, 0,
+                                      nullptr),
+              0);
+    std::vector<VmdbError> results;
+    const auto note = [&](VmdbError result) { results.push_back(result); };
+    EXPECT_EQ(Vmdb_AddConnectionAsync_Secure(local_.get(), VmdbPipeStreams_Create(ends[0]), poll_,
+                                             std::nullopt, note, &subscriber_),
+              0);
+    for (int pass = 0; pass < 1000 && results.empty(); pass++) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 10'000);
+    }
+    EXPECT_EQ(Request("/far/t/", "/t/", true), "done");
+
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    const Descriptor silent(ends[1]);
+    EXPECT_EQ(Vmdb_AddConnectionAsync_Secure(local_.get(), VmdbPipeStreams_Create(ends[0]), poll_,
+                                             std::nullopt, note, &subscriber_),
+              0);
+    EXPECT_EQ(results.size(), 1);
+    EXPECT_EQ(VmdbDbRemoveCnx(local_.get(), subscriber_), 0);
+    EXPECT_THAT(results, ElementsAre(VMDB_SUCCESS, VMDB_PIPE_BROKEN));
 }
 
 TEST_F(Subscriber, CommitsLater) {
