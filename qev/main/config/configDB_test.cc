@@ -448,6 +448,8 @@ TEST_F(ConfigDB, KeepsDataKeysFromClients) {
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", "1"));
     EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting a = <not printed>\n"));
     EXPECT_THAT(Saved(), HasSubstr("a = \"1\"\n"));
+    EXPECT_FALSE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, std::nullopt, "1"));
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("invalid arguments"));
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", std::nullopt));
     EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));
 }
