@@ -11,10 +11,10 @@
 #include "lib/poll/poll.h"
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/calls/automation.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
+#include "qev/zorad/zoradBootstrap.h"
 #include "vmmon/lockedPages.h"
 
 namespace {

@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "devices/cdrom/remoteCdrom.h"
 #include "devices/disk/disk.h"
 #include "lib/aioManagers/aioHttp.h"
 #include "lib/aiomgr/aioMgr.h"
@@ -32,10 +33,11 @@ struct CDROMDevice {
         kUndecided = 6,  // until the first command
     };
 
-    bool IsConnected() const { return handle != nullptr; }
+    bool IsConnected() const { return remote || handle != nullptr; }
     State SteadyState() const { return IsConnected() ? kPresent : kEmpty; }
 
     CDROMHandle* handle = nullptr;
+    bool remote = false;  // a client has the disc
     std::string backingName;
     State state = kUndecided;
     bool guestLocked = false;
@@ -161,6 +163,14 @@ bool IsEject(const CDROMCommand& command) {
     return command.cdb[0] == SCSI_START_STOP_UNIT && (command.cdb[4] & kMeaningful) == kEject;
 }
 
+void Forward(DiskHandle* disk, CDROMCommand* command) {
+    if (disk->cdrom->remote) {
+        RemoteCDROM_Send(disk, command);
+    } else {
+        CDROM_ProcessCommand(disk->cdrom->handle, command);
+    }
+}
+
 // These two run from the poll loop, outside the command's chain of calls.
 void DisconnectLater(void* disk) { Device_Connect(static_cast<DiskHandle*>(disk), false); }
 
@@ -191,7 +201,7 @@ void Eject(DiskHandle* disk, CDROMCommand* command) {
         drive->guestLocked = false;
         CDROM_Finish(command);
     } else if (!CDROM_IsImage(drive->handle)) {
-        CDROM_ProcessCommand(drive->handle, command);
+        Forward(disk, command);
     } else if (drive->guestLocked) {
         CDROM_Finish(command, kSenseRemovalPrevented);
     } else {
@@ -223,11 +233,11 @@ void ReportEvent(CDROMDevice* drive, CDROMCommand* command) {
 }
 
 // For commands of our own, which have no data.
-SCSISense RunNow(CDROMHandle* handle, uint8_t opcode, uint8_t argument) {
+SCSISense RunNow(DiskHandle* disk, uint8_t opcode, uint8_t argument) {
     CDROMCommand command = {
         .cdb = {opcode, 0, 0, 0, argument}, .cdbLength = 6, .done = [](CDROMCommand*) {}};
-    CDROM_ProcessCommand(handle, &command);
-    CDROM_Drain(handle);
+    Forward(disk, &command);
+    CDROMDevice_Drain(disk);
     if (command.sense.key != SCSI_KEY_NO_SENSE) {
         Log("CDROM: %s: Command 0x%02X failed with sense key %02x, asc %02x, and ascq %02x.\n",
             __func__, opcode, command.sense.key, command.sense.asc, command.sense.ascq);
@@ -235,9 +245,9 @@ SCSISense RunNow(CDROMHandle* handle, uint8_t opcode, uint8_t argument) {
     return command.sense;
 }
 
-void ReleaseLock(CDROMDevice* drive) {
-    if (drive->IsConnected() && std::exchange(drive->guestLocked, false)) {
-        RunNow(drive->handle, SCSI_PREVENT_ALLOW_REMOVAL, 0);
+void ReleaseLock(DiskHandle* disk) {
+    if (disk->cdrom->IsConnected() && std::exchange(disk->cdrom->guestLocked, false)) {
+        RunNow(disk, SCSI_PREVENT_ALLOW_REMOVAL, 0);
     }
 }
 
@@ -332,7 +342,7 @@ template <typename Function>
 void ForEachDrive(Function function) {
     Disk_ForEach([&](DiskHandle* disk) {
         if (Disk_IsCDROM(disk)) {
-            function(disk->cdrom);
+            function(disk);
         }
         return true;
     });
@@ -365,6 +375,10 @@ void CDROMDevice_Init() {
 void CDROMDevice_Create(DiskHandle* disk) { disk->cdrom = new CDROMDevice; }
 
 void CDROMDevice_Close(DiskHandle* disk) {
+    if (disk->cdrom->remote) {
+        RemoteCDROM_Disconnect(disk);
+        RemoteCDROM_Drain(disk);
+    }
     CDROM_Close(&disk->cdrom->handle, CDROMLock::Break);
     Poll_CallbackRemoveRTime(EjectLater, disk, false);
     Poll_CallbackRemoveRTime(DisconnectLater, disk, false);
@@ -392,7 +406,13 @@ bool CDROMDevice_Checkpoint(CheckpointState* state, DiskHandle* disk) {
     return true;
 }
 
-void CDROMDevice_Drain(DiskHandle* disk) { CDROM_Drain(disk->cdrom->handle); }
+void CDROMDevice_Drain(DiskHandle* disk) {
+    if (disk->cdrom->remote) {
+        RemoteCDROM_Drain(disk);
+    } else {
+        CDROM_Drain(disk->cdrom->handle);
+    }
+}
 
 DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk) {
     CDROMDevice* const drive = disk->cdrom;
@@ -414,6 +434,11 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
     if (!drive->IsConnected()) {
         return DEVICE_CONNECT_DONE;
     }
+    if (drive->remote) {
+        RemoteCDROMQEV_ConnectCallback(disk, false);
+        Disk_SetConnectionStatus(disk->name, false, DEVICE_CONNECT_DONE);
+        return DEVICE_CONNECT_DONE;
+    }
     if (drive->guestLocked && !MayBreakLock(disk)) {
         return DEVICE_CONNECT_LATER;
     }
@@ -430,6 +455,25 @@ DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk) {
     drive->state = kBeingRemoved;
     drive->connectionChanged = true;
     Disk_SetConnectionStatus(disk->name, false, DEVICE_CONNECT_DONE);
+    return DEVICE_CONNECT_DONE;
+}
+
+// A client can't take the place of a disc that is connected here.
+DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on) {
+    CDROMDevice* const drive = disk->cdrom;
+    if (on && drive->IsConnected()) {
+        Log("CDROM: Asked to connect CDROM while already connected!\n");
+        return DEVICE_CONNECT_NOT_CONNECTABLE;
+    }
+    if (std::exchange(drive->remote, on) != on) {
+        drive->connectionChanged = true;
+        NoteActivity(drive);
+    }
+    if (!on) {
+        RemoteCDROM_Disconnect(disk);
+        drive->guestLocked = false;
+        drive->state = kBeingRemoved;
+    }
     return DEVICE_CONNECT_DONE;
 }
 
@@ -466,7 +510,7 @@ void CDROMDevice_ProcessCommand(DiskHandle* disk, CDROMCommand* command) {
     if (opcode == SCSI_PREVENT_ALLOW_REMOVAL && drive->IsConnected()) {
         drive->guestLocked = command->cdb[4] != 0;
     }
-    CDROM_ProcessCommand(drive->handle, command);
+    Forward(disk, command);
 }
 
 void Disk_CDROMCheckDisconnect(DiskHandle* disk) {
@@ -476,15 +520,15 @@ void Disk_CDROMCheckDisconnect(DiskHandle* disk) {
 }
 
 void CDROMDevice_ReleaseGuestLocks() {
-    ForEachDrive([](CDROMDevice* drive) {
-        ReleaseLock(drive);
-        drive->lastPollUs.reset();
-        NoteActivity(drive);
+    ForEachDrive([](DiskHandle* disk) {
+        ReleaseLock(disk);
+        disk->cdrom->lastPollUs.reset();
+        NoteActivity(disk->cdrom);
     });
     if (GuestOS_IsDarwin(GuestOS_GetId())) {
-        ForEachDrive([](CDROMDevice* drive) { drive->warnOnLock = false; });
+        ForEachDrive([](DiskHandle* disk) { disk->cdrom->warnOnLock = false; });
         ToolInstall_Cancel();
-        ForEachDrive([](CDROMDevice* drive) { drive->warnOnLock = true; });
+        ForEachDrive([](DiskHandle* disk) { disk->cdrom->warnOnLock = true; });
     }
 }
 
@@ -495,11 +539,11 @@ void CDROMDevice_EjectHostCDROM(uint32_t number) {
         if (drive == nullptr || !drive->IsConnected() || CDROM_IsImage(drive->handle)) {
             return true;
         }
-        if (number == 0) {
+        if (number == 0 && !drive->remote) {
             Log("CDROM: Ejecting CDROM '%s' connected as '%s'\n", drive->backingName.c_str(),
                 disk->name.c_str());
-            ReleaseLock(drive);
-            RunNow(drive->handle, SCSI_START_STOP_UNIT, kEject);
+            ReleaseLock(disk);
+            RunNow(disk, SCSI_START_STOP_UNIT, kEject);
         }
         return false;
     });

@@ -24,6 +24,8 @@ void CDROMDevice_Drain(DiskHandle* disk);
 DeviceConnectResult CDROMDevice_Connect(DiskHandle* disk);
 // DEVICE_CONNECT_LATER when the guest has locked the tray and the user leaves it at that.
 DeviceConnectResult CDROMDevice_Disconnect(DiskHandle* disk);
+// The same for the disc of a remote client.
+DeviceConnectResult RemoteCDROMQEV_ConnectCallback(DiskHandle* disk, bool on);
 bool CDROMDevice_IsConnected(const DiskHandle* disk);
 uint64_t CDROMDevice_LastActivity(const DiskHandle* disk);  // monotonic milliseconds
 

@@ -186,7 +186,7 @@ void MemoryHotplug_Sync(Device*) {
         const uint32_t payload[] = {kNotifyDeviceCheck, index};
         AcpiNotifyClient_Post(hotplug->client.get(), index, payload);
     }
-    QEVVmdb_PublishMemoryHotadd(table.granuleMB, MemoryHotplug_MaxSizeMB());
+    QEVVmdb_SetMemoryHotAdd(table.granuleMB, MemoryHotplug_MaxSizeMB());
     Chipset_SetMemoryLimits(table.granuleMB, MemoryHotplug_MaxSizeMB());
     MemoryHotplug_LogNodes(table);
 }

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "lib/diskgeo/diskGeo.h"
+#include "lib/disklib/diskLibError.h"
 #include "lib/misc/containers/blockPool.h"
 #include "lib/misc/containers/ioVector.h"
 #include "lib/scsiCdb/scsiDefs.h"
@@ -225,6 +226,15 @@ struct DiskToolsVersion {
 // The newest on any disk. Without a running machine the disks are opened for it.
 DiskToolsVersion Disk_GetToolsVersion();
 void Disk_SetToolsVersion(const DiskToolsVersion& tools);
+
+// ---- Upkeep ------------------------------------------------------------------------------------
+
+// Gives back what the disk holds only zeros of. The user can cancel it, and is told of a failure.
+// The guest stands still meanwhile. Main thread; the VM lock is given up for the time.
+[[nodiscard]] DiskLibError Disk_Shrink(DiskHandle* disk);
+
+// A text that a disk keeps when it is copied, from its partition table; empty without one.
+std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib);
 
 // ---- Closing and opening again -----------------------------------------------------------------
 

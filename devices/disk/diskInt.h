@@ -61,6 +61,12 @@ enum class DiskRedoPlace { WorkingDirectory, WithParent };
 [[nodiscard]] DiskLibError DiskUnlink(const std::string& path);
 std::string DiskGetModeName(DiskMode mode);  // localised
 
+// ---- diskUtil.cc ----
+
+// For the disk library's jobs: show how far they are, and go on unless the user cancels.
+bool DiskProgress(void*, uint64_t done, uint64_t total);
+bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
+
 // ---- diskPower.cc ----
 
 // Held around questions and posted messages while disks are opened in parallel; null otherwise.

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "devices/cdrom/cdromDevice.h"
+#include "devices/cdrom/remoteCdrom.h"
 #include "devices/disk/diskInt.h"
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
@@ -134,9 +135,27 @@ DeviceConnectResult ConnectCDROM(Device* device, bool on) {
     return result;
 }
 
+DeviceConnectResult ConnectRemoteCDROM(Device* device, bool on) {
+    auto* const disk = static_cast<DiskHandle*>(device);
+    const DeviceConnectResult result = RemoteCDROMQEV_ConnectCallback(disk, on);
+    if (result == DEVICE_CONNECT_DONE) {
+        LED_SetEnabled(disk->led, on);
+    }
+    return result;
+}
+
 constexpr DeviceOps kLayerOps = {.powerOff = PowerOffLayer};
 constexpr DeviceOps kHardDiskOps = {.powerOff = PowerOffDisk};
-constexpr DeviceOps kCDROMOps = {.powerOff = PowerOffDisk, .connect = ConnectCDROM};
+constexpr DeviceOps kCDROMOps = {
+    .powerOff = PowerOffDisk,
+    .connect = ConnectCDROM,
+    .connectAux = ConnectRemoteCDROM,
+    .remoteData =
+        [](Device* device, uint32_t, std::span<const uint8_t> message) {
+            RemoteCDROMQEV_Callback(static_cast<DiskHandle*>(device), message);
+            return 0;
+        },
+};
 
 // ---- Opening -----------------------------------------------------------------------------------
 

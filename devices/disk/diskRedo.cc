@@ -76,11 +76,6 @@ DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibInfo& info, const s
 
 // ---- Old ones ----------------------------------------------------------------------------------
 
-bool DiskProgress(void*, uint64_t done, uint64_t total) {
-    Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), false);
-    return true;
-}
-
 bool DiskCommit(const std::string& redoLog) {
     const auto failed = [&](const char* step, DiskLibError error) {
         if (DiskLib_Failed(error)) {

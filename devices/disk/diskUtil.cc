@@ -1,16 +1,25 @@
-// The version of the guest's tools that disks record, and the geometry that the BIOS asks for.
+// The version of the guest's tools that disks record, what the guest may ask for, and shrinking.
 #include <algorithm>
 
 #include "devices/disk/diskInt.h"
 #include "devices/misc/firmware/backdoor.h"
 #include "lib/config/cfgView.h"
+#include "lib/config/configDB.h"
 #include "lib/disklib/diskDatabase.h"
+#include "lib/disklib/jobs/shrink.h"
 #include "lib/file/file.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/partition/partition.h"
+#include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/calls/tools.h"
+#include "qev/main/vm.h"
+#include "vmcore/qev/main/monitorLoop.h"
 
 namespace {
 
@@ -73,10 +82,104 @@ uint32_t GetDiskGeometry(void*) {
            geometry.sectors << 24;
 }
 
+// ---- Shrinking ---------------------------------------------------------------------------------
+
+// A disk takes no requests while it shrinks, so the guest must not make any.
+class GuestPause {
+  public:
+    GuestPause() {
+        MonitorLoop_Pause(true);
+        const DiskLockPause vmLockPause(VM_GetLock());  // which their last accesses may want
+        while (MonitorLoop_VCPUsRunning() && !MonitorLoop_IsPaused()) {
+            Util_SleepUsec(kPollUs);
+        }
+    }
+    ~GuestPause() { MonitorLoop_Pause(false); }
+    GuestPause(const GuestPause&) = delete;
+    GuestPause& operator=(const GuestPause&) = delete;
+
+  private:
+    static constexpr uint64_t kPollUs = 200;
+};
+
+DiskShrinkMode GetShrinkMode(const std::string& name) {
+    const std::string mode = *ConfigDB_GetString("default", "%s.shrinkMode", name.c_str());
+    return mode == "inPlace" ? SHRINK_IN_PLACE : mode == "copy" ? SHRINK_COPY : SHRINK_DEFAULT;
+}
+
+void ReportShrinkFailure(const DiskHandle* disk, DiskLibError error) {
+    if (error == DISKLIB_CANCELLED) {
+        Log("User canceled shrink operation\n");
+    } else if (error == DISKLIB_CANTSHRINK) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.Shrink.CantShrink)%s cannot shrink the virtual disk '%s' "
+                          "because a snapshot was taken while %s was preparing to shrink the disk. "
+                          "To shrink the disk, suspend or power off the virtual machine, remove "
+                          "the snapshot, then shrink the virtual disk.",
+                          ProductState_GetName(), disk->name.c_str(), ProductState_GetName());
+    } else if (DiskLib_Failed(error)) {
+        Msg_AppendAndPost(MsgSeverity::Error,
+                          "@&!*@*@(msg.Shrink.ShrinkFailed)Failed to shrink \"%s\": %s.\n",
+                          disk->fileName.c_str(), DiskLib_Err2String(error));
+    }
+}
+
+template <typename Function>
+void ForEachOpenHardDisk(Function function) {
+    Disk_ForEach([&](DiskHandle* disk) {
+        if (!Disk_IsCDROM(disk) && Disk_IsOpen(disk)) {
+            function(disk);
+        }
+        return true;
+    });
+}
+
+// ---- What the guest's tools ask for ------------------------------------------------------------
+
+bool HasNoArgument(std::string_view arguments, std::string* reply) {
+    if (!arguments.empty()) {
+        *reply = "No argument expected";
+    }
+    return arguments.empty();
+}
+
+bool MayWipe(void*, std::string_view arguments, std::string* reply) {
+    if (!HasNoArgument(arguments, reply)) {
+        return false;
+    }
+    *reply = "1";
+    ForEachOpenHardDisk([&](const DiskHandle* disk) {
+        if (!disk->canShrink) {
+            *reply = "0";
+        }
+    });
+    return true;
+}
+
+bool ShrinkAll(void*, std::string_view arguments, std::string* reply) {
+    if (!HasNoArgument(arguments, reply)) {
+        return false;
+    }
+    DiskLibError result = DISKLIB_SUCCESS;
+    ForEachOpenHardDisk([&](DiskHandle* disk) {
+        const DiskLibError error = Disk_Shrink(disk);
+        result = DiskLib_Failed(result) ? result : error;
+    });
+    // The guest's clock has stood still.
+    if (ConfigDB_GetBool(true, "time.synchronize.shrink")) {
+        Tools_TimeSynchronize(ConfigDB_GetBool(false, "time.synchronize.shrink.backward"));
+    }
+    return !DiskLib_Failed(result);
+}
+
 bool DiskBackdoor() {
     Backdoor_RegisterCommand(BACKDOOR_CMD_GET_DISK_GEO, "getDiskGeoDisable", GetDiskGeometry,
                              nullptr, Device_GetDefaultLock(),
                              BACKDOOR_VM_LOCK | BACKDOOR_ANY_PRIVILEGE);
+    GuestRpc_RegisterCommand(kGuestRpcDiskWiperEnable, "diskWiperDisable", "disk.wiper.enable",
+                             MayWipe, nullptr);
+    GuestRpc_RegisterCommand(kGuestRpcDiskShrink, "diskShrinkDisable", "disk.shrink", ShrinkAll,
+                             nullptr);
     return true;
 }
 
@@ -117,6 +220,57 @@ void Disk_SetToolsVersion(const DiskToolsVersion& tools) {
         }
         return true;
     });
+}
+
+bool DiskProgress(void*, uint64_t done, uint64_t total) {
+    Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), false);
+    return true;
+}
+
+bool DiskProgressCancellable(void*, uint64_t done, uint64_t total) {
+    return !Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), true);
+}
+
+DiskLibError Disk_Shrink(DiskHandle* disk) {
+    DiskLibError error = DISKLIB_CANTSHRINK;
+    if (disk->isShrinkable) {
+        const GuestPause guestPause;
+        Disk_DrainIO(disk);
+        const DiskLockPause vmLockPause(VM_GetLock());
+        Msg_Progress(-1, true, "@&!*@*@(msg.disk.shrinkStatus)Shrinking disk '%s'.",
+                     disk->fileName.c_str());
+        error = DiskLib_Shrink(disk->diskLib, {DiskProgressCancellable}, GetShrinkMode(disk->name),
+                               Disk_GetWorkingDir());
+        Msg_Progress(101, true);
+    }
+    ReportShrinkFailure(disk, error);
+    return error;
+}
+
+std::optional<std::string> Disk_GetIdentification(DiskLibHandle* diskLib) {
+    constexpr uint64_t kLastSector = 1;  // the MBR, and the header of a GPT
+    const PartitionDisk disk = {.read = [&](uint64_t sector, uint64_t count, void* buffer) {
+        if (sector > kLastSector || count != 1) {
+            return false;
+        }
+        const DiskLibError error = DiskLib_Read(diskLib, sector, count, buffer);
+        if (DiskLib_Failed(error)) {
+            Warning("%s: failed to read from the source disk: %s\n",
+                    "DiskReadDiskIdentificationInfo", DiskLib_Err2String(error));
+        }
+        return !DiskLib_Failed(error);
+    }};
+    if (const std::optional<PartitionGuid> guid = Partition_GetDiskGUID(disk)) {
+        std::string text = std::to_string(LoadLittleEndian<uint32_t>(guid->data())) +
+                           std::to_string(LoadLittleEndian<uint16_t>(guid->data() + 4)) +
+                           std::to_string(LoadLittleEndian<uint16_t>(guid->data() + 6));
+        for (size_t i = 8; i < guid->size(); i++) {
+            text += std::to_string((*guid)[i]);
+        }
+        return text;
+    }
+    const std::optional<uint32_t> signature = Partition_GetMBRSignature(disk);
+    return signature ? std::optional(std::to_string(*signature)) : std::nullopt;
 }
 
 POWERON_ROW(111, "DiskBackdoor", DiskBackdoor, nullptr);

@@ -1,18 +1,26 @@
 // The floppy drives: their settings, their connection, and the power of the controller.
 //
 //     floppyN.present    TRUE for drive 0 unless it says otherwise
-//     floppyN.fileType   "file" for an image; "device", the default, can't be connected yet
+//     floppyN.fileType   "file" for an image; "device", the default, for a drive of the host
 //     floppyN.fileName
-//     floppyN.readonly
+//     floppyN.autodetect a drive of the host that is found for it
+//     floppyN.readonly   of an image
+//     floppyN.trackCache reads a drive of the host a cylinder at a time
 //     floppy.force144mb  every image is a 1.44 MB disk
+//
+// A remote client can back a drive too (qev/main/device/remoteDevice.h).
 #include <algorithm>
 
 #include "devices/floppy/floppyInt.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "lib/workerLib/workerLib.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/vmdb.h"
+#include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -57,13 +65,48 @@ ConnectionStatus ReportMisconfigured(const std::string& path) {
     return STATUS_MISCONFIGURED;
 }
 
+// Machines from other systems name drives by letters.
+void OfferDevicePath(int number, std::string* path) {
+    constexpr unsigned kYes = 0;
+    const std::string device = FloppyLib_DriveDevicePath(number);
+    if ((StrUtil_EqualsNoCase(*path, "A:") || StrUtil_EqualsNoCase(*path, "B:")) &&
+        MsgQuestion(Msg_YesNoButtons, kYes,
+                    "@&!*@*@(msg.floppy.changeName)The path to floppy drive %d (\"%s\") might be "
+                    "incorrect. Would you like to change it to \"%s\"?",
+                    number, path->c_str(), device.c_str()) == kYes) {
+        *path = device;
+        ConfigDB_SetString(device.c_str(), "floppy%d.fileName", number);
+        ConfigDB_WriteConfig();
+        QEVVmdb_LoadConfig();
+    }
+}
+
+std::optional<std::string> FindPath(int number, bool isDevice) {
+    if (!isDevice || !ConfigDB_GetBool(false, "floppy%d.autodetect", number)) {
+        const auto path = ConfigDB_GetPathName(FloppyLib_DriveDevicePath(number).c_str(),
+                                               "floppy%d.fileName", number);
+        if (!path) {
+            Msg_AppendFormatted("@&!*@*@(msg.floppy.fileName)floppy%d.fileName is missing.\n",
+                                number);
+        }
+        return path;
+    }
+    const std::optional<std::string> found = QEVVmdb_GetAutodetectHostDevice(DriveName(number));
+    if (found) {
+        Log("FLOPPYLIB-MAIN : Using autodetect backend %s for %s.\n", found->c_str(),
+            DriveName(number).c_str());
+    }
+    return found;
+}
+
 ConnectionStatus InsertMedium(FloppyLibDrive* medium, int number) {
     const auto type = ConfigDB_GetString("device", "floppy%d.fileType", number);
-    const auto path = ConfigDB_GetPathName(FloppyLib_DriveDevicePath(number).c_str(),
-                                           "floppy%d.fileName", number);
+    auto path = FindPath(number, StrUtil_EqualsNoCase(*type, "device"));
     if (!path) {
-        Msg_AppendFormatted("@&!*@*@(msg.floppy.fileName)floppy%d.fileName is missing.\n", number);
         return STATUS_MISCONFIGURED;
+    }
+    if (type == "device") {
+        OfferDevicePath(number, &*path);
     }
     if (type != "file" && type != "device") {
         Msg_AppendFormatted(
@@ -75,17 +118,18 @@ ConnectionStatus InsertMedium(FloppyLibDrive* medium, int number) {
                             number);
         return STATUS_FAILED;
     }
-    if (type == "device") {
-        Log("floppy%d: the host's drives can't be used, only images (fileType \"file\").\n",
-            number);
-        return ReportMisconfigured(*path);
-    }
-    const FloppyImageOptions options = {
-        .readOnly = ConfigDB_GetBool(false, "floppy%d.readonly", number),
-        .force1440K = ConfigDB_GetBool(false, "floppy.force144mb"),
-        .aioManager = *ConfigDB_GetString("QevSimple", "floppy.image.aiomgr"),
-    };
-    const FloppyConnectResult result = FloppyImage_Connect(medium, *path, options);
+    const FloppyConnectResult result =
+        type == "device"
+            ? FloppyHost_Connect(
+                  medium, *path,
+                  {.trackCache = ConfigDB_GetBool(false, "floppy%d.trackCache", number),
+                   .allowInvalid = ConfigDB_GetBool(false, "floppy.allowInvalid"),
+                   .aioManager = *ConfigDB_GetString("Generic", "floppy.aiomgr")})
+            : FloppyImage_Connect(
+                  medium, *path,
+                  {.readOnly = ConfigDB_GetBool(false, "floppy%d.readonly", number),
+                   .force1440K = ConfigDB_GetBool(false, "floppy.force144mb"),
+                   .aioManager = *ConfigDB_GetString("QevSimple", "floppy.image.aiomgr")});
     if (result == FloppyConnectResult::CantOpen) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.floppy.connectfailure)Could not connect to floppy \"%s\". It is being "
@@ -96,18 +140,28 @@ ConnectionStatus InsertMedium(FloppyLibDrive* medium, int number) {
     return result == FloppyConnectResult::Connected ? STATUS_CONNECTED : ReportMisconfigured(*path);
 }
 
-DeviceConnectResult FloppyConnect(Device* device, bool on) {
+enum class Medium { Configured, OfClient };
+
+DeviceConnectResult Connect(Device* device, bool on, Medium medium) {
     const int number = static_cast<int>(static_cast<DriveDevice*>(device)->number);
     FloppyDrive& drive = theFloppy->drives[number];
+    // A client that is gone won't answer.
+    if (drive.remote && !on) {
+        RemoteFloppy_AbortDrive(theFloppy);
+    }
+    Floppy_WaitForTransfer(theFloppy);
     ConnectionStatus status = on ? STATUS_CONNECTED : STATUS_DISCONNECTED;
     if (drive.IsConnected() == on) {
         Log("FLOPPYLIB-MAIN : Asked to %s while drive %d was already %s, ignoring\n",
             on ? "connect" : "disconnect", number, on ? "connected" : "disconnected");
     } else {
-        if (on) {
+        if (on && medium == Medium::Configured) {
             status = InsertMedium(&drive.medium, number);
         } else {
-            FloppyImage_Disconnect(&drive.medium);
+            drive.remote = on;
+            drive.medium.readOnly = false;
+            drive.medium.geometry = {};
+            FloppyLib_Disconnect(&drive.medium);
         }
         drive.change = drive.IsConnected() ? FloppyChange::Changed : FloppyChange::Empty;
         LED_SetEnabled(drive.led, drive.IsConnected());
@@ -117,6 +171,22 @@ DeviceConnectResult FloppyConnect(Device* device, bool on) {
     return status == STATUS_MISCONFIGURED ? DEVICE_CONNECT_BLOCKED
            : status == STATUS_FAILED      ? DEVICE_CONNECT_NOT_CONNECTABLE
                                           : DEVICE_CONNECT_DONE;
+}
+
+DeviceConnectResult FloppyConnect(Device* device, bool on) {
+    return Connect(device, on, Medium::Configured);
+}
+
+// A client can't take the place of a medium that is connected here.
+DeviceConnectResult RemoteFloppyQEV_ConnectCallback(Device* device, bool on) {
+    const FloppyDrive& drive = theFloppy->drives[static_cast<DriveDevice*>(device)->number];
+    return on && drive.IsConnected() ? DEVICE_CONNECT_NOT_CONNECTABLE
+                                     : Connect(device, on, Medium::OfClient);
+}
+
+int RemoteFloppyQEV_CallbackWrapper(Device* device, uint32_t, std::span<const uint8_t> message) {
+    return RemoteFloppy_Receive(
+        theFloppy, &theFloppy->drives[static_cast<DriveDevice*>(device)->number], message);
 }
 
 // ---- The firmware's table of drives ------------------------------------------------------------
@@ -155,29 +225,38 @@ uint32_t ReadDriveTable(void* data, uint32_t offset, uint32_t length, void* buff
 // ---- Power -------------------------------------------------------------------------------------
 
 void FloppyReset(Device*) {
+    Floppy_CancelTransfer(theFloppy);
     Floppy_CancelEnding(theFloppy);
     theFloppy->regs = {};
     theFloppy->touched = true;
 }
 
 void FloppyPowerOff(Device* device) {
+    Floppy_CancelTransfer(theFloppy);
     Floppy_CancelEnding(theFloppy);
     Floppy_UnregisterPorts(theFloppy);
     for (FloppyDrive& drive : theFloppy->drives) {
-        FloppyImage_Disconnect(&drive.medium);
+        FloppyLib_Disconnect(&drive.medium);
     }
+    Worker_FreeGroup(theFloppy->workers);
     theFloppy = nullptr;
     Device_DefaultPowerOff(device);
 }
 
 constexpr DeviceOps kControllerOps = {.powerOff = FloppyPowerOff, .reset = FloppyReset};
-constexpr DeviceOps kDriveOps = {.powerOff = Device_DefaultPowerOff, .connect = FloppyConnect};
+constexpr DeviceOps kDriveOps = {
+    .powerOff = Device_DefaultPowerOff,
+    .connect = FloppyConnect,
+    .connectAux = RemoteFloppyQEV_ConnectCallback,
+    .remoteData = RemoteFloppyQEV_CallbackWrapper,
+};
 
 void AddDrive(FloppyController* fdc, unsigned number) {
     FloppyDrive& drive = fdc->drives[number];
     auto* const device = new DriveDevice(number, &kDriveOps);
     const GuestOSId guest = GuestOS_GetId();
     drive.present = true;
+    drive.device = device;
     drive.medium.realReadId = guest >= GUEST_OS_FREEBSD && guest <= GUEST_OS_FREEBSD11_64;
     drive.type = static_cast<uint8_t>(ConfigDB_GetInt32(0, "%s.driveType", device->name.c_str()));
     drive.led = LED_Create(device->name, LED_FLOPPY, 0);
@@ -200,6 +279,12 @@ bool FloppyBackend_PowerOn() {
     fdc->lock = Device_GetDefaultLock();
     fdc->checkpointOps = &kFloppyCheckpointOps;
     fdc->portOwner = IOSpace_NewOwnerId();
+    fdc->synchronous = ConfigDB_GetBool(false, "floppy.synchronous");
+    fdc->timeoutUs = int64_t{ConfigDB_GetInt32(100, "floppy.asyncTimeout")} * 1000;
+    fdc->realTimeout = ConfigDB_GetBool(true, "floppy.asyncTimeoutReal");
+    if (!fdc->synchronous) {
+        fdc->workers = Worker_CreateGroup(1, 0, __func__);
+    }
     fdc->minTransferUs = GuestOS_ConfigGetInt32("floppy.minVirtualTime");
     fdc->minReadIdUs = GuestOS_ConfigGetInt32("floppy.minVirtualTimeReadID");
     PhysMem_RegisterDeviceLock(fdc->lock, false);

@@ -1,5 +1,5 @@
-// Saving and restoring the floppy controller. A command's data has moved by the time that the
-// machine stands, so all that can be left of it is its ending.
+// Saving and restoring the floppy controller. A transfer is waited for when the machine comes to a
+// stand, so all that can be left of a command is its ending.
 #include <algorithm>
 
 #include "devices/floppy/floppyInt.h"
@@ -80,7 +80,7 @@ bool MoveDrive(CheckpointState* state, unsigned number, FloppyLibDrive* medium) 
     medium->readOnly |= readOnly;
     if (Checkpoint_IsSaving()) {  // the format's items for a drive that a remote client backs
         bool remote = false;
-        uint32_t nextId = 0;
+        uint32_t nextId = remoteFloppyNextId;
         Checkpoint_Bool(state, {"remote", number}, &remote);
         Checkpoint_Uint32(state, {"nextId", number}, &nextId);
     }
@@ -130,6 +130,7 @@ int32_t FloppyCheckpoint(CheckpointState* state, void* data) {
 int32_t Sync(CheckpointState*, void* data) {
     auto* const fdc = static_cast<FloppyController*>(static_cast<Device*>(data));
     const CheckpointMode mode = Checkpoint_GetMode();
+    Floppy_WaitForTransfer(fdc);
     Floppy_StopTimer(fdc);
     if (mode == CHECKPOINT_MODE_RESTORE_SYNC || mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
         Floppy_StartTimer(fdc);

@@ -81,7 +81,9 @@ bool NamesDrive(const FloppyCommandInfo& command) {
            operation == Seek || operation == SeekOutward || operation == SeekInward;
 }
 
-uint8_t DriveStatus(const FloppyDrive& drive, const FloppyRequest& request) {
+uint8_t DriveStatus(FloppyController* fdc) {
+    FloppyDrive& drive = fdc->Drive();
+    const FloppyRequest& request = fdc->request;
     constexpr uint8_t kAlways = ST3_READY | ST3_TWO_SIDED;
     if (!drive.present) {
         GUEST_LOG("FLOPPYLIB-MAIN : CMD Checking status for non-existent Drive %d\n",
@@ -92,7 +94,11 @@ uint8_t DriveStatus(const FloppyDrive& drive, const FloppyRequest& request) {
     if (!drive.IsConnected()) {
         return st3 | ST3_WRITE_PROTECTED;
     }
-    return st3 | (drive.medium.readOnly ? ST3_WRITE_PROTECTED : 0) | request.Selection();
+    if (drive.remote) {
+        return st3 | RemoteFloppy_ReadStatus(fdc);
+    }
+    return st3 | (drive.medium.ops->isWriteProtected(&drive.medium) ? ST3_WRITE_PROTECTED : 0) |
+           request.Selection();
 }
 
 void NoteSeek(FloppyController* fdc, uint8_t status, uint32_t cylinder) {
@@ -151,7 +157,7 @@ void Execute(FloppyController* fdc) {
             regs.specify[1] = parameters[2];
             break;
         case SenseDriveStatus:
-            results = {DriveStatus(drive, fdc->request)};
+            results = {DriveStatus(fdc)};
             break;
         case Recalibrate:
             drive.medium.cylinder = 0;
@@ -233,6 +239,7 @@ void TakeCommandByte(FloppyController* fdc) {
 
 void Reset(FloppyController* fdc) {
     FloppyRegisters& regs = fdc->regs;
+    Floppy_CancelTransfer(fdc);
     Floppy_CancelEnding(fdc);
     BecomeIdle(&regs);
     for (FloppyDrive& drive : fdc->drives) {
@@ -260,6 +267,7 @@ void WriteDOR(FloppyController* fdc, uint8_t value) {
     if ((value & ~old & DOR_NOT_RESET) != 0) {
         Reset(fdc);
     } else if ((cleared & DOR_NOT_RESET) != 0) {
+        Floppy_CancelTransfer(fdc);
         Floppy_CancelEnding(fdc);
         regs.msr &= MSR_BUSY;
         regs.interruptActive = false;
@@ -267,8 +275,20 @@ void WriteDOR(FloppyController* fdc, uint8_t value) {
 }
 
 uint8_t ReadDIR(FloppyController* fdc) {
-    const bool changed = fdc->Drive().change != FloppyChange::None;
-    return (fdc->regs.dor & DOR_MOTORS) != 0 && changed ? DIR_DISK_CHANGED : 0;
+    FloppyDrive& drive = fdc->Drive();
+    if ((fdc->regs.dor & DOR_MOTORS) == 0) {
+        return 0;
+    }
+    if (fdc->transfer.active) {  // which finds out by itself
+        drive.change = FloppyChange::None;
+    } else if (drive.IsConnected() && drive.change != FloppyChange::Changed) {
+        drive.change = drive.remote ? RemoteFloppy_CheckMedia(fdc)
+                                    : drive.medium.ops->checkMedia(&drive.medium);
+        if (drive.change == FloppyChange::Lost) {
+            Floppy_DisconnectAll(fdc);
+        }
+    }
+    return drive.change != FloppyChange::None ? DIR_DISK_CHANGED : 0;
 }
 
 // The phase alone decides which way the byte goes, whether the guest reads or writes.
@@ -300,6 +320,11 @@ uint8_t AccessFIFO(FloppyController* fdc, std::optional<uint8_t> written) {
 }
 
 uint8_t ReadRegister(FloppyController* fdc, int offset) {
+    // A remote client's answer is only taken in while somebody waits for it.
+    if (offset == PORT_DOR || offset == PORT_FIFO ||
+        (offset == PORT_MSR_DSR && fdc->transfer.active && fdc->transfer.drive->remote)) {
+        Floppy_WaitForTransfer(fdc);
+    }
     switch (offset) {
         case PORT_DOR:
             return fdc->regs.dor;
@@ -314,6 +339,10 @@ uint8_t ReadRegister(FloppyController* fdc, int offset) {
 
 void WriteRegister(FloppyController* fdc, int offset, uint8_t value) {
     FloppyRegisters& regs = fdc->regs;
+    const bool resets = offset == PORT_MSR_DSR && (value & DSR_RESET) != 0;
+    if (offset != PORT_DOR && !resets) {
+        Floppy_WaitForTransfer(fdc);
+    }
     switch (offset) {
         case PORT_DOR:
             WriteDOR(fdc, value);
@@ -321,7 +350,7 @@ void WriteRegister(FloppyController* fdc, int offset, uint8_t value) {
         case PORT_MSR_DSR:
             regs.dsr = value & ~DSR_RESET;
             regs.dsrValid = true;
-            if ((value & DSR_RESET) != 0) {
+            if (resets) {
                 Reset(fdc);
             }
             break;

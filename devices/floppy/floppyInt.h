@@ -3,21 +3,29 @@
 //
 //     floppyController.cc  registers, phases, and the commands that need no medium
 //     floppyTransfer.cc    the commands that do
+//     remoteFloppy.cc      media that a remote client has
 //     floppyCheckpoint.cc  save and restore
 //     floppy.cc            drives, their connection, power
 //
-// The default device lock guards everything. The host's I/O is done within the port access that
-// completes a command, so none is ever in flight; only the command's end may wait for a timer.
+// The default device lock guards everything. A command that needs a medium is carried out by a
+// worker thread, or by the remote client that has the medium. Until that is done the request and
+// the medium are theirs, and the guest's accesses to most registers wait. Then the data moves to
+// the guest, and only the command's end may still wait for a timer.
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "devices/misc/extCfg.h"
+#include "devices/misc/legacy/dma.h"
 #include "lib/floppylib/floppyLib.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/led.h"
+
+struct WorkerGroup;
 
 inline constexpr unsigned kFloppyDrives = 4;
 inline constexpr uint32_t kFloppyUnassigned = 255;  // an IRQ or a DMA channel
@@ -37,16 +45,27 @@ inline constexpr uint8_t MSR_RQM = 0x80;      // ready for a byte
 inline constexpr uint8_t DSR_RATE = 0x03;
 inline constexpr uint8_t DSR_RESET = 0x80;
 
-enum class FloppyChange { None, Changed, Empty };
-
 struct FloppyDrive {
     FloppyLibDrive medium;
     bool present = false;
     FloppyChange change = FloppyChange::Empty;
     uint8_t type = 0;    // for the firmware
     LED* led = nullptr;  // of a drive that is present
+    Device* device = nullptr;
+    bool remote = false;  // a client has the medium
 
-    bool IsConnected() const { return medium.file != nullptr; }
+    bool IsConnected() const { return remote || medium.ops != nullptr; }
+};
+
+// The command that is being carried out on a medium.
+struct FloppyTransfer {
+    bool active = false;
+    FloppyDrive* drive = nullptr;  // the guest may select another one meanwhile
+    FloppyOperation operation = FloppyOperation::Invalid;
+    DMATransfer dma = {};
+    int64_t startUs = 0;               // in virtual time
+    std::atomic<bool> isDone = false;  // the worker thread has set `outcome`
+    FloppyOutcome outcome = FloppyOutcome::Refused;
 };
 
 // What ends the command that is being executed.
@@ -92,6 +111,13 @@ struct FloppyController : Device {
 
     FloppyEnding ending = FloppyEnding::None;
     int64_t endingDelayUs = 0;  // of virtual time; it begins anew after a stun
+
+    FloppyTransfer transfer;
+    bool synchronous = false;        // transfers are done when the port access returns
+    WorkerGroup* workers = nullptr;  // unless they are
+    int64_t timeoutUs = 0;           // after which the guest stands still for a slow transfer
+    bool realTimeout = true;         // that long in real time, else in the machine's
+    bool timeoutArmed = false;
     int32_t minTransferUs = 0;  // some guests can't cope with a faster drive
     int32_t minReadIdUs = 0;
 
@@ -118,6 +144,24 @@ void Floppy_StopTimer(FloppyController* fdc);
 
 // floppyTransfer.cc
 void Floppy_StartDataCommand(FloppyController* fdc);
+// Return when no transfer is active, whose command then goes on, or ends without a result.
+void Floppy_WaitForTransfer(FloppyController* fdc);
+void Floppy_CancelTransfer(FloppyController* fdc);
+// What is left to do when the medium has answered; with `outcome` set.
+void Floppy_FinishTransfer(FloppyController* fdc);
+
+// remoteFloppy.cc
+extern uint32_t remoteFloppyNextId;
+// Has the client carry out the controller's transfer.
+void RemoteFloppy_Send(FloppyController* fdc);
+// Waits for the client's answer to that; one that doesn't come is a failure.
+void RemoteFloppy_WaitDrive(FloppyController* fdc);
+void RemoteFloppy_AbortDrive(FloppyController* fdc);
+// Questions, with the controller idle. They block.
+FloppyChange RemoteFloppy_CheckMedia(FloppyController* fdc);
+uint8_t RemoteFloppy_ReadStatus(FloppyController* fdc);  // ST3
+int RemoteFloppy_Receive(FloppyController* fdc, FloppyDrive* drive,
+                         std::span<const uint8_t> message);
 
 // floppyCheckpoint.cc
 extern const CheckpointGroupOps kFloppyCheckpointOps;

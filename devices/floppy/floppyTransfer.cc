@@ -1,11 +1,15 @@
-// The floppy controller's commands that need a medium, and their DMA.
+// The floppy controller's commands that need a medium: who carries them out, and their DMA.
 #include <algorithm>
 
 #include "devices/floppy/floppyInt.h"
-#include "devices/misc/legacy/dma.h"
 #include "lib/log/guestLog.h"
+#include "lib/panic/panic.h"
+#include "lib/workerLib/workerLib.h"
+#include "qev/main/pollQEV.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/qev/main/time/vmTime.h"
 
 namespace {
 
@@ -57,14 +61,9 @@ void SetPosition(FloppyLibDrive* medium, FloppyOperation operation, const Floppy
     }
 }
 
-void StartReadId(FloppyController* fdc) {
+// Only the usual disk is asked where its heads are.
+void AnswerReadId(FloppyController* fdc) {
     const FloppyLibDrive& medium = fdc->Drive().medium;
-    if (medium.geometry.sectors == FloppyGeometry().sectors) {
-        FloppyImage_ReadId(medium, &fdc->request);
-        fdc->regs.pendingStatuses = 0;
-        Floppy_EndCommandAfter(fdc, FloppyEnding::Checked, fdc->minReadIdUs);
-        return;
-    }
     GUEST_LOG("FLOPPYLIB-MAIN : Faking READ ID for Disk with %d Sectors/Track\n",
               static_cast<int>(medium.geometry.sectors));
     fdc->request.results = {fdc->request.Selection(),
@@ -77,48 +76,168 @@ void StartReadId(FloppyController* fdc) {
     Floppy_EndCommandAfter(fdc, FloppyEnding::Checked, kFloppySeekUs);
 }
 
-FloppyOutcome RunOnMedium(FloppyLibDrive* medium, FloppyOperation operation,
-                          FloppyRequest* request) {
-    switch (operation) {
-        case Read:
-        case ReadTrack:
-            return FloppyImage_Read(medium, request);
-        case Write:
-            return FloppyImage_Write(medium, request);
-        case Format:
-            return FloppyImage_Format(medium, request);
-        default:  // images know neither deleted sectors nor bad ones
-            GUEST_WARNING("FLOPPYLIB-IMAGE: PassThrough function not implemented 0x%X\n",
-                          request->parameters[FLOPPY_CODE]);
-            return FloppyOutcome::Done;
-    }
-}
-
 // The channel's count says how much is moved, up to a buffer full.
-FloppyOutcome RunWithDMA(FloppyController* fdc, FloppyOperation operation) {
+void PrepareDMA(FloppyController* fdc) {
     FloppyRequest& request = fdc->request;
-    const DMATransfer transfer = DMA_GetTransfer(theCurrentVM->dma, fdc->dmaChannel);
-    request.length = std::min(transfer.bytes, kFloppyBufferBytes);
+    DMATransfer& dma = fdc->transfer.dma;
+    const FloppyOperation operation = fdc->transfer.operation;
+    dma = DMA_GetTransfer(theCurrentVM->dma, fdc->dmaChannel);
+    request.length = std::min(dma.bytes, kFloppyBufferBytes);
     const bool reads = operation == Read || operation == ReadTrack || operation == ReadDeleted;
-    if (!reads && transfer.type == DMA_FROM_MEMORY) {
-        PhysMem_Read(transfer.address, request.buffer.data(), request.length, 0,
+    if (!reads && dma.type == DMA_FROM_MEMORY) {
+        PhysMem_Read(dma.address, request.buffer.data(), request.length, 0,
                      PHYSMEM_REQUESTER_CHIPSET);
     } else {
         std::fill_n(request.buffer.begin(), request.length, 0xFF);  // nobody drives the bus
     }
-    const FloppyOutcome outcome = RunOnMedium(&fdc->Drive().medium, operation, &request);
-    if (outcome == FloppyOutcome::Refused || transfer.type == DMA_INVALID) {
-        return outcome;
+}
+
+void FinishDMA(FloppyController* fdc) {
+    const FloppyRequest& request = fdc->request;
+    const FloppyTransfer& transfer = fdc->transfer;
+    if (transfer.outcome == FloppyOutcome::Refused || transfer.dma.type == DMA_INVALID) {
+        return;
     }
-    if (outcome == FloppyOutcome::Done && transfer.type == DMA_TO_MEMORY) {
-        PhysMem_Write(transfer.address, request.buffer.data(), request.length, 0,
+    if (transfer.outcome == FloppyOutcome::Done && transfer.dma.type == DMA_TO_MEMORY) {
+        PhysMem_Write(transfer.dma.address, request.buffer.data(), request.length, 0,
                       PHYSMEM_REQUESTER_CHIPSET);
     }
     DMA_Advance(theCurrentVM->dma, fdc->dmaChannel, request.length);
-    return outcome;
+}
+
+// ---- Waiting -----------------------------------------------------------------------------------
+
+void RunOnMedium(FloppyController* fdc) {
+    FloppyLibDrive* const medium = &fdc->transfer.drive->medium;
+    fdc->transfer.outcome = medium->ops->run(medium, fdc->transfer.operation, &fdc->request);
+}
+
+// A callback that was late may find the next transfer, which isn't done yet.
+void TransferDone(void* data) {
+    auto* const fdc = static_cast<FloppyController*>(data);
+    if (fdc->transfer.active && fdc->transfer.isDone) {
+        Floppy_FinishTransfer(fdc);
+    }
+}
+
+void RunOnWorker(void* data) {
+    auto* const fdc = static_cast<FloppyController*>(data);
+    RunOnMedium(fdc);
+    fdc->transfer.isDone = true;
+    Poll_CallbackRTime(TransferDone, fdc, 0, false, fdc->lock);
+}
+
+void WaitForMedium(FloppyController* fdc) {
+    if (fdc->transfer.drive->remote) {
+        RemoteFloppy_WaitDrive(fdc);
+    } else {
+        Worker_WaitGroup(fdc->workers);
+    }
+}
+
+void FloppyTimeout(void* data);
+
+void SetTimeout(FloppyController* fdc) {
+    fdc->timeoutArmed = true;
+    if (fdc->realTimeout) {
+        Poll_CallbackRTime(FloppyTimeout, fdc, fdc->timeoutUs, false, fdc->lock);
+    } else {
+        VERIFY(PollQEV_AddVTimeTimer(FloppyTimeout, fdc, fdc->timeoutUs, fdc->lock) == PollSuccess);
+    }
+}
+
+void ClearTimeout(FloppyController* fdc) {
+    if (!std::exchange(fdc->timeoutArmed, false)) {
+        return;
+    }
+    if (fdc->realTimeout) {
+        Poll_CallbackRemoveRTime(FloppyTimeout, fdc, false);
+    } else {
+        PollQEV_RemoveVTimeTimer(FloppyTimeout, fdc);
+    }
+}
+
+// Guests give up on a drive after a time of their own, which must not pass while the host is slow.
+void FloppyTimeout(void* data) {
+    auto* const fdc = static_cast<FloppyController*>(data);
+    fdc->timeoutArmed = false;
+    if (fdc->transfer.active) {
+        MonitorLoop_Pause(true);
+        Floppy_WaitForTransfer(fdc);
+        MonitorLoop_Pause(false);
+    }
+}
+
+void StartTransfer(FloppyController* fdc) {
+    fdc->transfer.active = true;
+    fdc->transfer.isDone = false;
+    fdc->transfer.startUs = VmTime_ReadVirtualTime();
+    if (fdc->transfer.drive->remote) {
+        RemoteFloppy_Send(fdc);
+    } else if (fdc->synchronous) {
+        RunOnMedium(fdc);
+        return Floppy_FinishTransfer(fdc);
+    } else {
+        Worker_Dispatch(fdc->workers, 0, RunOnWorker, fdc, nullptr, nullptr);
+    }
+    if (fdc->synchronous) {
+        Floppy_WaitForTransfer(fdc);
+    } else if (fdc->transfer.active) {
+        SetTimeout(fdc);
+    }
 }
 
 }  // namespace
+
+void Floppy_WaitForTransfer(FloppyController* fdc) {
+    if (fdc->transfer.active) {
+        WaitForMedium(fdc);
+        if (fdc->transfer.active) {
+            Floppy_FinishTransfer(fdc);
+        }
+    }
+}
+
+void Floppy_CancelTransfer(FloppyController* fdc) {
+    if (!fdc->transfer.active) {
+        return;
+    }
+    Log("FLOPPYLIB-MAIN : Cancelling outstanding AIO: 'FDC Reset'\n");
+    if (fdc->transfer.drive->remote) {
+        RemoteFloppy_AbortDrive(fdc);
+    } else {
+        Worker_WaitGroup(fdc->workers);
+    }
+    fdc->transfer.active = false;
+    ClearTimeout(fdc);
+    Poll_CallbackRemoveRTime(TransferDone, fdc, false);
+    LED_SetActive(fdc->transfer.drive->led, false);
+}
+
+void Floppy_FinishTransfer(FloppyController* fdc) {
+    const FloppyTransfer& transfer = fdc->transfer;
+    fdc->transfer.active = false;
+    fdc->touched = true;
+    ClearTimeout(fdc);
+    if (!fdc->synchronous) {
+        Poll_CallbackRemoveRTime(TransferDone, fdc, false);
+    }
+    const int64_t elapsedUs = VmTime_ReadVirtualTime() - transfer.startUs;
+    fdc->regs.pendingStatuses = 0;
+    if (transfer.operation == ReadId) {
+        constexpr size_t kCylinder = 3;
+        fdc->request.results[kCylinder] = static_cast<uint8_t>(transfer.drive->medium.cylinder);
+        Floppy_EndCommandAfter(fdc, FloppyEnding::Checked, fdc->minReadIdUs - elapsedUs);
+    } else {
+        if (transfer.operation != Verify) {
+            FinishDMA(fdc);
+        }
+        Floppy_EndCommandAfter(fdc, FloppyEnding::Completion, fdc->minTransferUs - elapsedUs);
+    }
+    if (transfer.outcome == FloppyOutcome::Lost) {
+        Floppy_DisconnectAll(fdc);
+    }
+}
 
 void Floppy_StartDataCommand(FloppyController* fdc) {
     FloppyRegisters& regs = fdc->regs;
@@ -135,19 +254,20 @@ void Floppy_StartDataCommand(FloppyController* fdc) {
     }
     SetPosition(&drive.medium, operation, request);
     request.rate = regs.dsrValid ? static_cast<FloppyRate>(regs.dsr & DSR_RATE) : FLOPPY_RATE_ANY;
+    request.perpendicular = regs.perpendicular != 0;
+    request.length = 0;
+    fdc->transfer.drive = &drive;
+    fdc->transfer.operation = operation;
+    fdc->transfer.dma = {.type = DMA_INVALID};
     LED_SetActive(drive.led, true);
-    if (operation == ReadId) {
-        return StartReadId(fdc);
+    if (operation == ReadId && drive.medium.geometry.sectors != FloppyGeometry().sectors) {
+        return AnswerReadId(fdc);
     }
-    const bool usesDMA = operation != Verify;
-    if (usesDMA && ((regs.specify[1] & SPECIFY_NON_DMA) != 0 || fdc->dmaChannel >= kDMAChannels)) {
-        return Stall(fdc);
+    if (operation != ReadId && operation != Verify) {
+        if ((regs.specify[1] & SPECIFY_NON_DMA) != 0 || fdc->dmaChannel >= kDMAChannels) {
+            return Stall(fdc);
+        }
+        PrepareDMA(fdc);
     }
-    const FloppyOutcome outcome =
-        usesDMA ? RunWithDMA(fdc, operation) : RunOnMedium(&drive.medium, operation, &request);
-    regs.pendingStatuses = 0;
-    Floppy_EndCommandAfter(fdc, FloppyEnding::Completion, fdc->minTransferUs);
-    if (outcome == FloppyOutcome::Lost) {
-        Floppy_DisconnectAll(fdc);
-    }
+    StartTransfer(fdc);
 }

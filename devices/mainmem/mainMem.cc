@@ -117,7 +117,7 @@ bool Allocate() {
 
 bool MainMem_PowerOn() {
     MainMemLayout_Init();
-    QEVVmdb_SetMemoryDevice(sizeMB);
+    QEVVmdb_SetMemorySize(sizeMB);
     if (!Allocate()) {
         Msg_AppendFormatted("@&!*@*@(msg.mainMem.allocFailed)Failed to allocate main memory.\n");
         TearDown();

@@ -12,11 +12,12 @@
 #include "lib/lock/userLock.h"
 #include "lib/user/msg.h"
 #include "lib/user/msgList.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zoradRequest.h"
 #include "vmcore/qev/main/intr/intr.h"
 #include "vmmon/requests.h"
+#include "zorad/modules/Chipset.h"
 
 namespace {
 
@@ -27,7 +28,8 @@ constexpr int32_t kMaxGranuleMB = 4096;
 struct ChipsetDevice : Device {
     explicit ChipsetDevice(const DeviceOps* deviceOps) : Device("Chipset", deviceOps) {}
 
-    ChipsetZoradFields fields = {};  // guarded by the device's lock
+    // As the configuration had them at power-on, sizes in MB. Guarded by the device's lock.
+    ChipsetFields fields;
 };
 ChipsetDevice* chipset = nullptr;
 
@@ -52,10 +54,14 @@ bool IsHexNumber(const std::string& text) {
     return errno == 0 && *end == '\0';
 }
 
-ChipsetCPUIDFields ReadLeaf(const char* leaf, MsgList* messages) {
+// The masks or values that the configuration gives the registers of one CPUID leaf.
+ChipsetFields::RegisterInfo ReadLeaf(const char* leaf, MsgList* messages) {
     constexpr const char* kRegisters[] = {"eax", "ebx", "ecx", "edx"};
-    ChipsetCPUIDFields fields;
-    for (size_t i = 0; i < fields.size(); i++) {
+    ChipsetFields::RegisterInfo info;
+    std::optional<std::string>* const fields[] = {&info.eax,     &info.ebx,     &info.ecx,
+                                                  &info.edx,     &info.eax_amd, &info.ebx_amd,
+                                                  &info.ecx_amd, &info.edx_amd};
+    for (size_t i = 0; i < std::size(fields); i++) {
         const bool isAMD = i >= std::size(kRegisters);
         const std::string text = *ConfigDB_GetString(
             "", "cpuid.%s.%s%s", leaf, kRegisters[i % std::size(kRegisters)], isAMD ? ".amd" : "");
@@ -68,12 +74,12 @@ ChipsetCPUIDFields ReadLeaf(const char* leaf, MsgList* messages) {
                 "@&!*@*@(msg.pAndM.invalidRegisterValue)CPUID register value (%s) is invalid.",
                 text.c_str());
         }
-        fields[i] = text;
+        *fields[i] = text;
     }
-    return fields;
+    return info;
 }
 
-ChipsetZoradFields ReadFields(MsgList* messages) {
+ChipsetFields ReadFields(MsgList* messages) {
     return {.ich7mPresent = ConfigDB_GetBool(false, "ich7m.present"),
             .smcPresent = ConfigDB_GetBool(false, "smc.present"),
             .vcpuCount = ConfigDB_GetInt32(1, "numvcpus"),
@@ -100,7 +106,7 @@ ChipsetZoradFields ReadFields(MsgList* messages) {
             .cpuID88 = ReadLeaf("80000008", messages)};
 }
 
-void CheckFields(const ChipsetZoradFields& fields, MsgList* messages) {
+void CheckFields(const ChipsetFields& fields, MsgList* messages) {
     if (fields.vcpuCount > kVMMonMaxVCPUs) {
         AppendInvalidCount(messages, fields.vcpuCount);
     }
@@ -127,28 +133,53 @@ void PowerOff(Device* device) {
 
 constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff};
 
+// Answers the request when the change has finished.
+template <auto change>
+void Request(Device*, const ZoradRequest& request, int32_t value) {
+    const auto done = [](void* data, int status, const MsgList& messages) {
+        const std::unique_ptr<ZoradRequest> answered(static_cast<ZoradRequest*>(data));
+        if (status < 0) {
+            Zorad_ReplyError(*answered, messages);
+        } else {
+            Zorad_ReplyDone(*answered);
+        }
+    };
+    change(value, done, new ZoradRequest(request));
+}
+
 }  // namespace
+
+const ZoradVTable_Chipset _zoradvtable_Chipset = {
+    .fieldsGet =
+        [](Device* device, ChipsetFields* fields) {
+            *fields = static_cast<const ChipsetDevice*>(device)->fields;
+        },
+    .SetVCpuCount = {.async = Request<ChipsetSetVCpuCount>},
+    .SetMemSize = {.async = Request<ChipsetSetMemSize>},
+    .SendNMI = {.sync = [](Device*, int32_t vcpu) { return ChipsetSendNMI(vcpu); }},
+};
 
 void ChipsetManagement_PowerOn() {
     chipset = new ChipsetDevice(&kDeviceOps);
     chipset->lock = Device_GetDefaultLock();
+    chipset->zoradClass = Chipset_GetZoradClass();
     Device_Register(chipset);
     MsgList messages;
     chipset->fields = ReadFields(&messages);
     CheckFields(chipset->fields, &messages);
     Msg_AppendMsgList(messages);
-    Chipset_Put(chipset->fields);
+    Chipset_Publish();
 }
 
 void Chipset_SetMemoryLimits(uint32_t granuleMB, uint32_t maxMB) {
     const RecLockScope scope(chipset->lock);
     chipset->fields.memoryGranuleSize = static_cast<int32_t>(granuleMB);
     chipset->fields.memoryMaxSize = static_cast<int32_t>(maxMB);
-    Chipset_Put(chipset->fields);
+    Chipset_Publish();
 }
 
 void ChipsetSetVCpuCount(int32_t count, HotPlugDoneFn done, void* data) {
-    const ChipsetZoradFields& fields = chipset->fields;
+    const ChipsetFields& fields = chipset->fields;
     MsgList messages;
     if (count <= 0 || count > kVMMonMaxVCPUs) {
         AppendInvalidCount(&messages, count);
@@ -169,7 +200,7 @@ void ChipsetSetVCpuCount(int32_t count, HotPlugDoneFn done, void* data) {
 }
 
 void ChipsetSetMemSize(int32_t sizeMB, HotPlugDoneFn done, void* data) {
-    const ChipsetZoradFields& fields = chipset->fields;
+    const ChipsetFields& fields = chipset->fields;
     MsgList messages;
     if (sizeMB <= 0 || sizeMB % 4 != 0) {
         MsgList_Append(&messages,

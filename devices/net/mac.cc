@@ -138,7 +138,7 @@ void MACVmdbNicCallback(void*, std::span<const VmdbUpdate>) {
 
 // An adapter works without this: clients then can't change its hooks while it runs.
 void WatchPublishedSettings(MACAdapter* adapter) {
-    adapter->vmdb = QEVVmdb_AllocCtx();
+    adapter->vmdb = QEVVmdb_AllocCtxWithCallbacks();
     VmdbCtx* const context = adapter->vmdb.get();
     const std::string node = Str_AsprintfOrPanic("qev/cfgState/val/dev/#_nic%d/", adapter->index);
     if (context == nullptr || Vmdb_SetCurrentPath(context, node) < 0) {

@@ -33,23 +33,6 @@ char NextLogLetter() {
     return cdromDeviceLogId;
 }
 
-bool IsOneOf(uint8_t opcode, std::initializer_list<uint8_t> opcodes) {
-    return std::ranges::find(opcodes, opcode) != opcodes.end();
-}
-
-bool StopsAudio(uint8_t opcode) {
-    return IsOneOf(opcode, {SCSI_START_STOP_UNIT, SCSI_SEEK_10, SCSI_READ_HEADER,
-                            SCSI_PLAY_AUDIO_10, SCSI_PLAY_AUDIO_MSF, SCSI_READ_CD_MSF,
-                            SCSI_SET_CD_SPEED, SCSI_PLAY_CD, SCSI_READ_CD});
-}
-
-bool NeedsMedium(uint8_t opcode) {
-    return SCSICdb_IsRead(opcode) ||
-           IsOneOf(opcode, {SCSI_READ_CAPACITY, SCSI_READ_SUBCHANNEL, SCSI_READ_TOC,
-                            SCSI_PLAY_AUDIO_10, SCSI_PLAY_AUDIO_MSF, SCSI_PAUSE_RESUME,
-                            SCSI_READ_DVD_STRUCTURE, SCSI_READ_CD_MSF, SCSI_READ_CD});
-}
-
 std::string HexBytes(std::span<const uint8_t> bytes) {
     std::string text;
     for (const uint8_t byte : bytes) {
@@ -61,6 +44,8 @@ std::string HexBytes(std::span<const uint8_t> bytes) {
 char DirectionLetter(SCSIDirection direction) {
     return direction == SCSI_DIRECTION_OUT ? 'w' : direction == SCSI_DIRECTION_IN ? 'r' : '?';
 }
+
+bool IsEmulated(const CDROMHandle& handle) { return handle.kind != CDROMKind::Passthrough; }
 
 std::string LogPrefix(const CDROMHandle* handle) {
     return Str_AsprintfOrPanic("CDROM: %c%05d:", handle == nullptr ? '?' : handle->logLetter,
@@ -84,15 +69,17 @@ void CDROMLogData(const CDROMHandle* handle, std::span<const uint8_t> data, size
     }
 }
 
-void SetPhysState(CDROMHandle* handle, CDROMPhysState state) {
+bool SetPhysState(CDROMHandle* handle, CDROMPhysState state, const char* means = "sense") {
     const CDROMPhysState old = std::exchange(handle->physState, state);
     if (old == CDROM_PHYS_UNKNOWN) {
-        Log("CDROM:  initial physical CDROM state is %u (%s)\n", state, "sense");
+        Log("CDROM:  initial physical CDROM state is %u (%s)\n", state, means);
     } else if (old != state) {
-        Log("CDROM:  switching physical CDROM state from %u to %u (%s)\n", old, state, "sense");
+        Log("CDROM:  switching physical CDROM state from %u to %u (%s)\n", old, state, means);
         handle->pendingMediaEvent =
             state == CDROM_PHYS_PRESENT ? CDROM_EVENT_NEW_MEDIUM : CDROM_EVENT_REMOVAL;
+        return true;
     }
+    return false;
 }
 
 }  // namespace
@@ -151,8 +138,9 @@ CDROMHandle* CDROM_Open(const std::string& name, CDROMKind kind, CDROMVerificati
         Log("CDROM: CdromID '%c' assigned to '%s', image: %c  generic: %c\n", handle->logLetter,
             name.c_str(), image ? 'Y' : 'N', kind == CDROMKind::Passthrough ? 'Y' : 'N');
     }
-    handle->backend =
-        image ? CDROMImage_Open(handle.get(), verification) : CDROMHost_Open(handle.get());
+    handle->backend = image                          ? CDROMImage_Open(handle.get(), verification)
+                      : kind == CDROMKind::HostDrive ? CDROMHost_Open(handle.get())
+                                                     : CDROMGeneric_Open(handle.get());
     if (handle->backend == nullptr) {
         return nullptr;
     }
@@ -167,7 +155,9 @@ bool CDROM_Close(CDROMHandle** handle, CDROMLock lock) {
         if (lock == CDROMLock::Respect) {
             return false;
         }
-        (*handle)->backend->PreventAllow(false);
+        CDROMCommand unlock = {.done = [](CDROMCommand*) {}, .handle = *handle};
+        (*handle)->backend->PreventAllow(&unlock, false);
+        CDROM_Drain(*handle);
     }
     CDROM_Drain(*handle);
     delete std::exchange(*handle, nullptr);
@@ -214,20 +204,17 @@ void CDROM_ProcessCommand(CDROMHandle* handle, CDROMCommand* command) {
     if (command->cdbLength < kShortestCdb) {
         return CDROM_Finish(command, kSenseInvalidOpcode);
     }
-    if (opcode == SCSI_REQUEST_SENSE) {
+    // A drive has forgotten the sense data that came with a command's failure.
+    if (opcode == SCSI_REQUEST_SENSE &&
+        (handle == nullptr || IsEmulated(*handle) || command->sense.key != SCSI_KEY_NO_SENSE)) {
         auto data = SCSICdb_EncodeSense(command->sense);
         data[SCSI_SENSE_RESPONSE_CODE] |= SCSI_SENSE_VALID;
         return CDROM_FinishWithData(command, data, command->cdb[4]);
     }
-    if (handle != nullptr && handle->audioStatus == CDROM_AUDIO_PLAYING && StopsAudio(opcode)) {
-        handle->backend->StopPlay();
-    }
-    if (!NeedsMedium(opcode)) {
-        CDROMEmulateCommand(command, CDROM_OK);
-    } else if (handle == nullptr) {
-        CDROMEmulateCommand(command, CDROM_NO_MEDIA);
+    if (handle == nullptr) {
+        CDROMEmulate(command);
     } else {
-        handle->backend->EnsureMedia(command, CDROMEmulateCommand);
+        handle->backend->Process(command);
     }
 }
 
@@ -273,6 +260,23 @@ SCSISense CDROMUpdatePhysStateFromSense(CDROMHandle* handle, SCSISense sense) {
         return is(kSenseNoMedium) ? sense : kSenseNoMedium;
     }
     return sense;
+}
+
+bool CDROMUpdatePhysStateFromGESN(CDROMHandle* handle, std::span<const uint8_t, 8> answer) {
+    constexpr uint8_t kClasses = 0x07;
+    const bool isMedia = (answer[2] & kClasses) == CDROM_CLASS_MEDIA;
+    const uint8_t code = answer[4] & 0x0F;
+    if (isMedia && (code == CDROM_EVENT_NEW_MEDIUM || code == CDROM_EVENT_REMOVAL)) {
+        const bool changed = SetPhysState(
+            handle, code == CDROM_EVENT_NEW_MEDIUM ? CDROM_PHYS_PRESENT : CDROM_PHYS_ABSENT,
+            "GESN");
+        handle->pendingMediaEvent = CDROM_EVENT_NONE;  // the guest hears of it from the drive
+        return changed;
+    }
+    if (handle->physState == CDROM_PHYS_UNKNOWN) {
+        SetPhysState(handle, CDROM_PHYS_ABSENT, "GESN");
+    }
+    return false;
 }
 
 CDROMEvent CDROM_GetIdleEvent(const CDROMCommand& command) {

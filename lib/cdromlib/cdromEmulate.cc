@@ -14,6 +14,29 @@ namespace {
 
 constexpr uint8_t kSingleSpeed = 176;  // kB a second
 
+bool IsOneOf(uint8_t opcode, std::initializer_list<uint8_t> opcodes) {
+    return std::ranges::find(opcodes, opcode) != opcodes.end();
+}
+
+bool StopsAudio(uint8_t opcode) {
+    return IsOneOf(opcode, {SCSI_START_STOP_UNIT, SCSI_SEEK_10, SCSI_READ_HEADER,
+                            SCSI_PLAY_AUDIO_10, SCSI_PLAY_AUDIO_MSF, SCSI_READ_CD_MSF,
+                            SCSI_SET_CD_SPEED, SCSI_PLAY_CD, SCSI_READ_CD});
+}
+
+bool NeedsMedium(uint8_t opcode) {
+    return SCSICdb_IsRead(opcode) ||
+           IsOneOf(opcode, {SCSI_READ_CAPACITY, SCSI_READ_SUBCHANNEL, SCSI_READ_TOC,
+                            SCSI_PLAY_AUDIO_10, SCSI_PLAY_AUDIO_MSF, SCSI_PAUSE_RESUME,
+                            SCSI_READ_DVD_STRUCTURE, SCSI_READ_CD_MSF, SCSI_READ_CD});
+}
+
+CDROMEmulatedBackend* BackendOf(const CDROMCommand& command) {
+    return command.handle == nullptr
+               ? nullptr
+               : static_cast<CDROMEmulatedBackend*>(command.handle->backend.get());
+}
+
 uint16_t AllocationLength(const CDROMCommand& command, size_t offset = 7) {
     return LoadBigEndian<uint16_t>(&command.cdb[offset]);
 }
@@ -23,14 +46,22 @@ CDROMAddress AddressAt(const CDROMCommand& command, size_t offset) {
 }
 
 std::optional<uint32_t> Capacity(const CDROMCommand& command) {
-    return command.handle == nullptr ? std::nullopt : command.handle->backend->ReadCapacity();
+    return command.handle == nullptr ? std::nullopt : BackendOf(command)->ReadCapacity();
 }
 
-void WithMedium(CDROMCommand* command, CDROMBackend::Continuation next) {
+void WithMedium(CDROMCommand* command, CDROMEmulatedBackend::Continuation next) {
     if (command->handle == nullptr) {
         next(command, CDROM_NO_MEDIA);
     } else {
-        command->handle->backend->EnsureMedia(command, next);
+        BackendOf(*command)->EnsureMedia(command, next);
+    }
+}
+
+void EnsureMedium(CDROMCommand* command) {
+    if (!NeedsMedium(command->cdb[0])) {
+        CDROMEmulateCommand(command, CDROM_OK);
+    } else {
+        WithMedium(command, CDROMEmulateCommand);
     }
 }
 
@@ -191,7 +222,7 @@ void CDROMEmulateModeSense(CDROMCommand* command, CDROMResult medium) {
     std::vector<uint8_t> data(headerLength);
     data[lengthWidth] = medium == CDROM_NO_MEDIA || medium == CDROM_MEDIA_CHANGED
                             ? kClosedAndEmpty
-                            : command->handle->backend->MediumType();
+                            : BackendOf(*command)->MediumType();
     for (const uint8_t* page : kModePages) {
         if (wanted != kPageAll && wanted != page[0]) {
             continue;
@@ -246,7 +277,7 @@ void StartStopUnit(CDROMCommand* command) {
     } else if (command->handle == nullptr) {
         CDROM_Finish(command, start && !loadOrEject ? kSenseNoMedium : SCSISense{});
     } else {
-        command->handle->backend->StartStopUnit(command, loadOrEject, start);
+        BackendOf(*command)->StartStopUnit(command, loadOrEject, start);
     }
 }
 
@@ -258,7 +289,7 @@ void ReadCapacity(CDROMCommand* command) {
         return CDROM_Finish(command, kSenseNoReferencePosition);
     }
     uint8_t data[8];
-    StoreBigEndian(data, *blocks - 1);
+    StoreBigEndian(data, std::max(*blocks, 1u) - 1);  // an empty image has no last block to name
     StoreBigEndian(data + 4, kCDROMSectorSize);
     CDROM_FinishWithData(command, data, command->buffer.size() >= sizeof data ? sizeof data : 0);
 }
@@ -284,8 +315,8 @@ void Read(CDROMCommand* command) {
     if (count == 0) {
         return CDROM_Finish(command);
     }
-    command->handle->backend->ReadSectors(command, static_cast<uint32_t>(transfer.firstBlock),
-                                          count, CDROMReadDone);
+    BackendOf(*command)->ReadSectors(command, static_cast<uint32_t>(transfer.firstBlock), count,
+                                     CDROMReadDone);
 }
 
 void ReadCDByAddress(CDROMCommand* command) {
@@ -294,7 +325,7 @@ void ReadCDByAddress(CDROMCommand* command) {
     if (count < 0) {
         return CDROM_Finish(command, kSenseInvalidFieldInCdb);
     }
-    command->handle->backend->ReadCD(command, start, static_cast<uint32_t>(count));
+    BackendOf(*command)->ReadCD(command, start, static_cast<uint32_t>(count));
 }
 
 // A complete disc of one session with one track, which can't be written on.
@@ -352,8 +383,8 @@ void PlayAudio(CDROMCommand* command) {
     } else if (first == UINT32_MAX) {  // from where the head is
         CDROMNotImplemented(command);
     } else {
-        command->handle->backend->PlayMSF(command, CDROMBlockToAddress(first),
-                                          CDROMBlockToAddress(first + count));
+        BackendOf(*command)->PlayMSF(command, CDROMBlockToAddress(first),
+                                     CDROMBlockToAddress(first + count));
     }
 }
 
@@ -365,19 +396,39 @@ void PlayAudioByAddress(CDROMCommand* command) {
     } else if (start == kWhereTheHeadIs) {
         CDROMNotImplemented(command);
     } else {
-        command->handle->backend->PlayMSF(command, start, end);
+        BackendOf(*command)->PlayMSF(command, start, end);
     }
 }
 
 }  // namespace
 
-void CDROMEmulateTestUnitReady(CDROMCommand* command) {
-    WithMedium(command, [](CDROMCommand* tested, CDROMResult medium) {
-        const SCSISense sense = CDROMResultToSense(medium);
-        CDROM_Finish(tested,
-                     tested->handle ? CDROMUpdatePhysStateFromSense(tested->handle, sense) : sense);
+void CDROMFinishTestUnitReady(CDROMCommand* command, SCSISense sense) {
+    CDROM_Finish(command, CDROMUpdatePhysStateFromSense(command->handle, sense));
+}
+
+void CDROMEmulatedBackend::TestUnitReady(CDROMCommand* command) {
+    EnsureMedia(command, [](CDROMCommand* tested, CDROMResult medium) {
+        CDROMFinishTestUnitReady(tested, CDROMResultToSense(medium));
     });
 }
+
+void CDROMEmulateTestUnitReady(CDROMCommand* command) {
+    if (command->handle == nullptr) {
+        return CDROM_Finish(command, kSenseNoMedium);
+    }
+    BackendOf(*command)->TestUnitReady(command);
+}
+
+void CDROMEmulate(CDROMCommand* command) {
+    if (command->handle != nullptr && command->handle->audioStatus == CDROM_AUDIO_PLAYING &&
+        StopsAudio(command->cdb[0])) {
+        BackendOf(*command)->StopPlay(command, EnsureMedium);
+    } else {
+        EnsureMedium(command);
+    }
+}
+
+void CDROMEmulatedBackend::Process(CDROMCommand* command) { CDROMEmulate(command); }
 
 // Commands that need a medium come here with a handle, or with a failure in `medium`.
 void CDROMEmulateCommand(CDROMCommand* command, CDROMResult medium) {
@@ -390,7 +441,7 @@ void CDROMEmulateCommand(CDROMCommand* command, CDROMResult medium) {
         const bool anyIsNoMedium = SCSICdb_IsRead(cdb[0]) || cdb[0] == SCSI_READ_DVD_STRUCTURE;
         return CDROM_Finish(command, anyIsNoMedium ? kSenseNoMedium : CDROMResultToSense(medium));
     }
-    CDROMBackend* const backend = command->handle ? command->handle->backend.get() : nullptr;
+    CDROMEmulatedBackend* const backend = BackendOf(*command);
     switch (cdb[0]) {
         case SCSI_TEST_UNIT_READY:
             return CDROMEmulateTestUnitReady(command);
@@ -421,10 +472,8 @@ void CDROMEmulateCommand(CDROMCommand* command, CDROMResult medium) {
         case SCSI_START_STOP_UNIT:
             return StartStopUnit(command);
         case SCSI_PREVENT_ALLOW_REMOVAL:
-            if (backend != nullptr) {
-                backend->PreventAllow((cdb[4] & 1) != 0);
-            }
-            return CDROM_Finish(command);
+            return backend == nullptr ? CDROM_Finish(command)
+                                      : backend->PreventAllow(command, (cdb[4] & 1) != 0);
         case SCSI_LOAD_UNLOAD_MEDIUM:
             GUEST_WARNING("CDROM: We are not a CD Changer.\n");
             return CDROM_Finish(command, kSenseInvalidFieldInCdb);

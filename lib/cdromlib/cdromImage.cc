@@ -1,10 +1,11 @@
-// The back-end for images: files of 2,048-byte sectors, local or on a web server. An image is a
-// data disc of one track; playing audio only changes the status.
+// The back-end for images: files of 2,048-byte sectors, plain or in a DMG, local or on a web
+// server. An image is a data disc of one track; playing audio only changes the status.
 #include <algorithm>
 #include <vector>
 
 #include "lib/cdromlib/cdromInt.h"
 #include "lib/cdromlib/toolsISO.h"
+#include "lib/dmg/dmg.h"
 #include "lib/file/file.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/bigEndian.h"
@@ -26,14 +27,19 @@ void ReportBadSignature(const std::string& name) {
                       name.c_str());
 }
 
-class Image : public CDROMBackend {
+class Image : public CDROMEmulatedBackend {
   public:
     explicit Image(CDROMHandle* handle) : handle_(handle) {}
 
     bool Connect(CDROMVerification verification);
 
     void EnsureMedia(CDROMCommand* command, Continuation next) override;
-    void Drain() override { AIOMgr_Wait(file_.get()); }
+    void Drain() override {
+        if (dmg_ != nullptr) {
+            DMG_Drain(dmg_.get());
+        }
+        AIOMgr_Wait(file_.get());
+    }
     void ReadSectors(CDROMCommand* command, uint32_t first, uint32_t count,
                      Continuation next) override;
     void ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) override;
@@ -41,11 +47,14 @@ class Image : public CDROMBackend {
     void ReadSubchannel(CDROMCommand* command) override;
     std::optional<uint32_t> ReadCapacity() override;
     uint8_t MediumType() override { return kDataDisc; }
-    void StopPlay() override;
+    void StopPlay(CDROMCommand* command, void (*next)(CDROMCommand*)) override;
     void PauseResume(CDROMCommand* command, bool resume) override;
     void PlayMSF(CDROMCommand* command, const CDROMAddress&, const CDROMAddress&) override;
     void StartStopUnit(CDROMCommand* command, bool loadOrEject, bool start) override;
-    void PreventAllow(bool prevent) override { handle_->guestLocked = prevent; }
+    void PreventAllow(CDROMCommand* command, bool prevent) override {
+        handle_->guestLocked = prevent;
+        CDROM_Finish(command);
+    }
 
   private:
     struct Read {
@@ -61,12 +70,16 @@ class Image : public CDROMBackend {
         return handle_->kind == CDROMKind::Image && File_IsDirectory(handle_->name);
     }
     AIOMgrError OpenFile();
+    void OpenDMG();
+    void CloseFile();
     static void ReadDone(void* data, uint32_t id, uint64_t bytes, AIOMgrError error);
+    static void DMGReadDone(void* data, DMGStatus status);
     CDROMResult CheckData(const Read& read);
-    CDROMResult AskWhatToDo(AIOMgrError error);
+    CDROMResult AskWhatToDo();
 
     CDROMHandle* const handle_;
     std::unique_ptr<AIOHandle> file_;  // null after an eject, until the next access
+    std::unique_ptr<DMGImage> dmg_;    // null for a plain image
     std::unique_ptr<ToolsISOVerifier> verifier_;
 };
 
@@ -88,6 +101,18 @@ AIOMgrError Image::OpenFile() {
     return error;
 }
 
+// What is to be verified is a plain image, whatever it looks like.
+void Image::OpenDMG() {
+    if (file_ != nullptr && verifier_ == nullptr) {
+        dmg_ = DMG_Open(file_.get());
+    }
+}
+
+void Image::CloseFile() {
+    dmg_.reset();
+    file_.reset();
+}
+
 bool Image::Connect(CDROMVerification verification) {
     if (IsDirectory()) {
         Msg_AppendFormatted(
@@ -103,6 +128,7 @@ bool Image::Connect(CDROMVerification verification) {
         return false;
     }
     if (verification == CDROMVerification::None) {
+        OpenDMG();
         return true;
     }
     uint64_t size;
@@ -124,13 +150,17 @@ bool Image::Connect(CDROMVerification verification) {
 void Image::EnsureMedia(CDROMCommand* command, Continuation next) {
     if (file_ == nullptr && !IsDirectory()) {
         static_cast<void>(OpenFile());
+        OpenDMG();
     }
     next(command, file_ != nullptr ? CDROM_OK : CDROM_NO_MEDIA);
 }
 
 std::optional<uint32_t> Image::ReadCapacity() {
     uint64_t size;
-    if (const AIOMgrError error = AIOMgr_GetSize(file_.get(), &size); error != AIOMGR_SUCCESS) {
+    if (dmg_ != nullptr) {
+        size = DMG_GetSize(dmg_.get());
+    } else if (const AIOMgrError error = AIOMgr_GetSize(file_.get(), &size);
+               error != AIOMGR_SUCCESS) {
         GUEST_LOG("CDROM-IMG:  Unable to retrieve the .iso image size: %s (%lx).\n",
                   AIOMgr_Err2String(error), uint64_t{error});
         return {};
@@ -164,13 +194,11 @@ CDROMResult Image::CheckData(const Read& read) {
     return CDROM_OK;
 }
 
-CDROMResult Image::AskWhatToDo(AIOMgrError error) {
+CDROMResult Image::AskWhatToDo() {
     enum Answer : unsigned { kContinue, kDisconnect };
     static const char* const kButtons[] = {"@&!*@*@(button.cdromImage.continue)Continue",
                                            "@&!*@*@(button.cdromImage.disconnect)Disconnect",
                                            nullptr};
-    Log("CDROM-IMG:  readv for '%s' failed: %s (%lx).\n", Name(), AIOMgr_Err2String(error),
-        uint64_t{error});
     if (MsgQuestion(
             kButtons, kContinue,
             "@&!*@*@(msg.cdromImage.disconnect)Operation on CD-ROM image file %s has failed. "
@@ -189,14 +217,33 @@ CDROMResult Image::AskWhatToDo(AIOMgrError error) {
 
 void Image::ReadDone(void* data, uint32_t, uint64_t, AIOMgrError error) {
     const std::unique_ptr<Read> read(static_cast<Read*>(data));
-    read->next(read->command, error == AIOMGR_SUCCESS       ? read->image->CheckData(*read)
-                              : error == AIOMGR_END_OF_FILE ? CDROM_LBA_OUT_OF_RANGE
-                                                            : read->image->AskWhatToDo(error));
+    if (error == AIOMGR_SUCCESS) {
+        return read->next(read->command, read->image->CheckData(*read));
+    }
+    if (error == AIOMGR_END_OF_FILE) {
+        return read->next(read->command, CDROM_LBA_OUT_OF_RANGE);
+    }
+    Log("CDROM-IMG:  readv for '%s' failed: %s (%lx).\n", read->image->Name(),
+        AIOMgr_Err2String(error), uint64_t{error});
+    read->next(read->command, read->image->AskWhatToDo());
+}
+
+void Image::DMGReadDone(void* data, DMGStatus status) {
+    const std::unique_ptr<Read> read(static_cast<Read*>(data));
+    if (status == DMG_FAILED) {
+        Log("CDROM-IMG:  readv for '%s' failed.\n", read->image->Name());
+    }
+    read->next(read->command, status == DMG_OK             ? CDROM_OK
+                              : status == DMG_OUT_OF_RANGE ? CDROM_LBA_OUT_OF_RANGE
+                                                           : read->image->AskWhatToDo());
 }
 
 void Image::ReadSectors(CDROMCommand* command, uint32_t first, uint32_t count, Continuation next) {
     auto* const read = new Read{this, command, next, uint64_t{first} * kCDROMSectorSize,
                                 command->buffer.first(size_t{count} * kCDROMSectorSize)};
+    if (dmg_ != nullptr) {
+        return DMG_Read(dmg_.get(), read->data, read->offset, DMGReadDone, read);
+    }
     const iovec entry = {read->data.data(), read->data.size()};
     const AIOMgrError error = AIOMgr_Queue(file_.get(), {.entries = {&entry, 1},
                                                          .write = false,
@@ -289,9 +336,10 @@ void Image::ReadSubchannel(CDROMCommand* command) {
                          LoadBigEndian<uint16_t>(&cdb[7]));
 }
 
-void Image::StopPlay() {
+void Image::StopPlay(CDROMCommand* command, void (*next)(CDROMCommand*)) {
     GUEST_WARNING("CDROM-IMG:  Unable to issue STOP command.\n");
     handle_->audioStatus = CDROM_AUDIO_NO_STATUS;
+    next(command);
 }
 
 void Image::PauseResume(CDROMCommand* command, bool resume) {
@@ -316,7 +364,7 @@ void Image::StartStopUnit(CDROMCommand* command, bool loadOrEject, bool start) {
         return CDROM_Finish(command, kSenseRemovalPrevented);
     }
     if (!start) {
-        file_.reset();
+        CloseFile();
     }
     CDROM_Finish(command);
 }

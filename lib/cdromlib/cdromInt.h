@@ -25,15 +25,26 @@ inline constexpr uint32_t kCDROMSecondsPerMinute = 60;
 CDROMAddress CDROMBlockToAddress(uint32_t block);
 uint32_t CDROMAddressToBlock(const CDROMAddress& address);
 
-// What the emulator needs of a backing. Calls that take a command end it, now or later.
+// A backing. Calls that take a command end it, now or later.
 class CDROMBackend {
   public:
     virtual ~CDROMBackend() = default;  // drained
 
+    virtual void Process(CDROMCommand* command) = 0;
+    virtual void PreventAllow(CDROMCommand* command, bool prevent) = 0;
+    virtual void Drain() = 0;
+};
+
+// What the emulator needs of one that can't answer packets by itself.
+class CDROMEmulatedBackend : public CDROMBackend {
+  public:
+    void Process(CDROMCommand* command) override;
+
     // Makes the medium ready to be read, if there is one, and goes on with `next`.
     using Continuation = void (*)(CDROMCommand* command, CDROMResult medium);
     virtual void EnsureMedia(CDROMCommand* command, Continuation next) = 0;
-    virtual void Drain() = 0;
+    // Ends with CDROMFinishTestUnitReady.
+    virtual void TestUnitReady(CDROMCommand* command);
 
     // Into the command's buffer, which has room for them; goes on with `next`.
     virtual void ReadSectors(CDROMCommand* command, uint32_t first, uint32_t count,
@@ -41,15 +52,15 @@ class CDROMBackend {
     virtual void ReadCD(CDROMCommand* command, uint32_t first, uint32_t count) = 0;
     virtual void ReadTOC(CDROMCommand* command) = 0;
     virtual void ReadSubchannel(CDROMCommand* command) = 0;
-    virtual std::optional<uint32_t> ReadCapacity() = 0;  // blocks
-    virtual uint8_t MediumType() = 0;                    // of the mode parameter header
+    // Of a medium that is ready: the blocks, and the type for the mode parameter header.
+    virtual std::optional<uint32_t> ReadCapacity() = 0;
+    virtual uint8_t MediumType() = 0;
 
-    virtual void StopPlay() = 0;
+    virtual void StopPlay(CDROMCommand* command, void (*next)(CDROMCommand* command)) = 0;
     virtual void PauseResume(CDROMCommand* command, bool resume) = 0;
     virtual void PlayMSF(CDROMCommand* command, const CDROMAddress& start,
                          const CDROMAddress& end) = 0;
     virtual void StartStopUnit(CDROMCommand* command, bool loadOrEject, bool start) = 0;
-    virtual void PreventAllow(bool prevent) = 0;
 };
 
 enum CDROMAudioStatus : uint8_t {
@@ -89,13 +100,21 @@ struct CDROMHandle {
 void CDROMProbeMedia(CDROMHandle* handle);
 // Takes note of what TEST UNIT READY has found, and returns what the guest is to hear of it.
 SCSISense CDROMUpdatePhysStateFromSense(CDROMHandle* handle, SCSISense sense);
+// The same for a drive's own answer to GET EVENT STATUS NOTIFICATION. True when the state changed.
+bool CDROMUpdatePhysStateFromGESN(CDROMHandle* handle, std::span<const uint8_t, 8> answer);
 // Fails the command, and tells the user once for each operation.
 void CDROMNotImplemented(CDROMCommand* command);
 
-// cdromEmulate.cc
+// cdromEmulate.cc. The handle may be null.
+void CDROMEmulate(CDROMCommand* command);
 void CDROMEmulateCommand(CDROMCommand* command, CDROMResult medium);
 void CDROMEmulateTestUnitReady(CDROMCommand* command);
+void CDROMFinishTestUnitReady(CDROMCommand* command, SCSISense sense);
+
+// cdromHost.cc
+void CDROMReportOpenFailure(const std::string& name, AIOMgrError error);
 
 // The back-ends: null, with a pending message, on failure.
 std::unique_ptr<CDROMBackend> CDROMImage_Open(CDROMHandle* handle, CDROMVerification verification);
 std::unique_ptr<CDROMBackend> CDROMHost_Open(CDROMHandle* handle);
+std::unique_ptr<CDROMBackend> CDROMGeneric_Open(CDROMHandle* handle);

@@ -636,18 +636,22 @@ int Dictionary_Iterate(const Dictionary* dict, const DictionaryVisitor& visitor,
     return index;
 }
 
-bool Dictionary_IsSecretName(std::string_view name) {
+bool Dictionary_IsHiddenName(std::string_view name) {
     const auto endsWith = [name](std::string_view end) {
         return name.size() >= end.size() && EqualNoCase(name.substr(name.size() - end.size()), end);
     };
-    for (const char* secret : {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey",
-                               "annotation", "authd.scramblingKey", "encryption.obfuscationKey"}) {
-        if (EqualNoCase(name, secret)) {
+    for (const char* hidden : {"dataFileKey", "ancestorDataFileKeys", "oldNewDataFileKey",
+                               "authd.scramblingKey", "encryption.obfuscationKey"}) {
+        if (EqualNoCase(name, hidden)) {
             return true;
         }
     }
-    return StrUtil_StartsWithNoCase(name, "guestinfo.") || endsWith("password") ||
-           (name.size() >= 5 && endsWith(".key"));
+    return endsWith("password") || (name.size() >= 5 && endsWith(".key"));
+}
+
+bool Dictionary_IsSecretName(std::string_view name) {
+    return Dictionary_IsHiddenName(name) || EqualNoCase(name, "annotation") ||
+           StrUtil_StartsWithNoCase(name, "guestinfo.");
 }
 
 void Dictionary_Log(const Dictionary* dict) {

@@ -200,7 +200,9 @@ int Dictionary_Iterate(const Dictionary* dict, const DictionaryVisitor& visitor,
 
 // Writes the set entries to the log, without the values that are secret.
 void Dictionary_Log(const Dictionary* dict);
-// True for the names whose values never appear in a log.
+// True for passwords and keys, whose values nobody is shown: neither logs nor management clients.
+bool Dictionary_IsHiddenName(std::string_view name);
+// True for these and the further names whose values never appear in a log.
 bool Dictionary_IsSecretName(std::string_view name);
 
 // --- Changes ---

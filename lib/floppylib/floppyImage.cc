@@ -7,6 +7,7 @@
 #include "lib/file/file.h"
 #include "lib/floppylib/floppyLib.h"
 #include "lib/log/guestLog.h"
+#include "lib/misc/posix.h"
 #include "lib/user/msg.h"
 
 namespace {
@@ -15,25 +16,17 @@ namespace {
 
 AIOMgrError ReadFile(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
     std::ranges::fill(data, 0);
-    if (offset >= drive->fileBytes || data.empty()) {
-        return AIOMGR_SUCCESS;
-    }
-    const iovec entry = {data.data(), std::min<size_t>(data.size(), drive->fileBytes - offset)};
-    return AIOMgr_Queue(
-        drive->file.get(),
-        {.entries = {&entry, 1}, .write = false, .offset = offset, .size = entry.iov_len});
+    return offset >= drive->fileBytes
+               ? AIOMGR_SUCCESS
+               : FloppyLib_ReadWrite(
+                     drive, false, offset,
+                     data.first(std::min<size_t>(data.size(), drive->fileBytes - offset)));
 }
 
 AIOMgrError WriteFile(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
-    if (data.empty()) {
-        return AIOMGR_SUCCESS;
-    }
-    const iovec entry = {data.data(), data.size()};
-    const AIOMgrError error = AIOMgr_Queue(
-        drive->file.get(),
-        {.entries = {&entry, 1}, .write = true, .offset = offset, .size = data.size()});
+    const AIOMgrError error = FloppyLib_ReadWrite(drive, true, offset, data);
     if (const uint64_t end = offset + data.size();
-        error == AIOMGR_SUCCESS && end > drive->fileBytes) {
+        error == AIOMGR_SUCCESS && !data.empty() && end > drive->fileBytes) {
         GUEST_LOG("FLOPPYLIB-LIB  : Growing floppy '%s' by %u bytes to %u bytes.\n",
                   drive->path.c_str(), static_cast<unsigned>(end - drive->fileBytes),
                   static_cast<unsigned>(end));
@@ -152,15 +145,16 @@ bool RateMatches(const FloppyGeometry& geometry, FloppyRate rate) {
 }
 
 // The sector's offset in the file. Empty, with the results set, when the controller can't find it.
-std::optional<uint64_t> FindSector(const FloppyGeometry& geometry, uint32_t cylinder, uint32_t head,
+std::optional<uint64_t> FindSector(const FloppyLibDrive& drive, uint32_t cylinder, uint32_t head,
                                    uint32_t sector, FloppyRequest* request) {
-    if (!RateMatches(geometry, request->rate) || cylinder >= geometry.cylinders ||
-        head >= geometry.heads || sector < 1 || sector > geometry.sectors) {
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return {};
+    std::optional<uint64_t> offset;
+    if (RateMatches(drive.geometry, request->rate)) {
+        offset = FloppyLib_FindSector(drive, cylinder, head, sector);
     }
-    const uint64_t track = cylinder * geometry.heads + head;
-    return (track * geometry.sectors + sector - 1) * kFloppySectorBytes;
+    if (!offset) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+    }
+    return offset;
 }
 
 bool MayWrite(const FloppyLibDrive& drive, FloppyRequest* request) {
@@ -179,6 +173,81 @@ FloppyOutcome Finish(FloppyRequest* request, const char* step, AIOMgrError error
     FloppyLib_SetResults(request, FloppyResult::Success);
     return FloppyOutcome::Done;
 }
+
+FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request) {
+    const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
+    if (!offset) {
+        return FloppyOutcome::Refused;
+    }
+    return Finish(request, "read",
+                  ReadFile(drive, *offset, std::span(request->buffer).first(request->length)));
+}
+
+FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request) {
+    const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
+    if (!offset || !MayWrite(*drive, request)) {
+        return FloppyOutcome::Refused;
+    }
+    return Finish(request, "write",
+                  WriteFile(drive, *offset, std::span(request->buffer).first(request->length)));
+}
+
+FloppyOutcome FormatTrack(FloppyLibDrive* drive, FloppyRequest* request) {
+    constexpr size_t kFillerParameter = 5;
+    constexpr uint32_t kHeaderBytes = 4;   // cylinder, head, sector, size code
+    if (request->length < kHeaderBytes) {  // the buffer would name the track of an older request
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        return FloppyOutcome::Refused;
+    }
+    const auto offset = FindSector(*drive, request->buffer[0], request->buffer[1], 1, request);
+    if (!offset || !MayWrite(*drive, request)) {
+        return FloppyOutcome::Refused;
+    }
+    std::vector<uint8_t> track(drive->geometry.sectors * kFloppySectorBytes,
+                               request->parameters[kFillerParameter]);
+    const FloppyOutcome outcome = Finish(request, "write", WriteFile(drive, *offset, track));
+    if (outcome == FloppyOutcome::Done) {
+        request->results = {request->Selection()};
+    }
+    return outcome;
+}
+
+void ReadSectorId(const FloppyLibDrive& drive, FloppyRequest* request) {
+    constexpr uint8_t kPassingSector = 6;  // any would do
+    if (!RateMatches(drive.geometry, request->rate)) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        return;
+    }
+    const uint8_t st0 = request->Selection() | (drive.realReadId ? 0 : FLOPPY_SELECT_HEAD);
+    const uint8_t head = (st0 & FLOPPY_SELECT_HEAD) != 0;
+    request->results = {
+        st0, 0, 0, static_cast<uint8_t>(drive.cylinder), head, kPassingSector, kFloppySizeCode};
+}
+
+FloppyOutcome RunOnImage(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request) {
+    switch (operation) {
+        case FloppyOperation::Read:
+        case FloppyOperation::ReadTrack:
+            return ReadSectors(drive, request);
+        case FloppyOperation::Write:
+            return WriteSectors(drive, request);
+        case FloppyOperation::Format:
+            return FormatTrack(drive, request);
+        case FloppyOperation::ReadId:
+            ReadSectorId(*drive, request);
+            return FloppyOutcome::Refused;
+        default:  // images know neither deleted sectors nor bad ones
+            GUEST_WARNING("FLOPPYLIB-IMAGE: PassThrough function not implemented 0x%X\n",
+                          request->parameters[FLOPPY_CODE]);
+            return FloppyOutcome::Done;
+    }
+}
+
+constexpr FloppyLibOps kImageOps = {
+    .run = RunOnImage,
+    .isWriteProtected = [](FloppyLibDrive* drive) { return drive->readOnly; },
+    .checkMedia = [](FloppyLibDrive*) { return FloppyChange::None; },
+};
 
 // ---- Connecting --------------------------------------------------------------------------------
 
@@ -250,67 +319,37 @@ FloppyConnectResult FloppyImage_Connect(FloppyLibDrive* drive, const std::string
         return FloppyConnectResult::BadConfiguration;
     }
     drive->geometry = FindGeometry(drive, options);
+    drive->ops = &kImageOps;
     return FloppyConnectResult::Connected;
 }
 
-void FloppyImage_Disconnect(FloppyLibDrive* drive) {
-    if (drive->file == nullptr) {
-        return;
+bool FloppyImage_Create(const std::string& path, const std::string& aioManager) {
+    constexpr size_t kBytes = 2880 * kFloppySectorBytes;
+    AIOHandle* created;
+    AIOMgrError error =
+        AIOMgr_Open(&created, path, FIO_READ | FIO_WRITE, FIO_ACT_CREATE_NEW, aioManager.c_str());
+    if (error != AIOMGR_SUCCESS) {
+        Msg_AppendFormatted("@&!*@*@(msg.floppyimage.badcreate)Cannot create image file %s: %s\n",
+                            path.c_str(), AIOMgr_Err2String(error));
+        return false;
     }
-    if (const AIOMgrError error = AIOMgr_Close(drive->file.release()); error != AIOMGR_SUCCESS) {
-        Warning("FLOPPYLIB-LIB  : %s: syserror %s.\n", "Close", AIOMgr_Err2String(error));
+    FloppyLibDrive drive = {.file = std::unique_ptr<AIOHandle>(created), .path = path};
+    std::vector<uint8_t> blank(kBytes);
+    error = FloppyLib_ReadWrite(&drive, true, 0, blank);
+    const AIOMgrError closed = AIOMgr_Close(drive.file.release());
+    if (error == AIOMGR_SUCCESS) {
+        error = closed;
     }
-}
-
-FloppyOutcome FloppyImage_Read(FloppyLibDrive* drive, FloppyRequest* request) {
-    const auto offset =
-        FindSector(drive->geometry, drive->cylinder, drive->head, drive->sector, request);
-    if (!offset) {
-        return FloppyOutcome::Refused;
+    if (error != AIOMGR_SUCCESS) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.floppyimage.badwrite)An error occurred writing to floppy "
+            "image file %s: %s.\n",
+            path.c_str(), AIOMgr_Err2String(error));
+        File_Unlink(path);
+        return false;
     }
-    return Finish(request, "read",
-                  ReadFile(drive, *offset, std::span(request->buffer).first(request->length)));
-}
-
-FloppyOutcome FloppyImage_Write(FloppyLibDrive* drive, FloppyRequest* request) {
-    const auto offset =
-        FindSector(drive->geometry, drive->cylinder, drive->head, drive->sector, request);
-    if (!offset || !MayWrite(*drive, request)) {
-        return FloppyOutcome::Refused;
+    if (Posix_Chmod(path, 0644) != 0) {
+        Log("FLOPPYLIB-IMAGE: Cannot set the mode of %s.\n", path.c_str());
     }
-    return Finish(request, "write",
-                  WriteFile(drive, *offset, std::span(request->buffer).first(request->length)));
-}
-
-FloppyOutcome FloppyImage_Format(FloppyLibDrive* drive, FloppyRequest* request) {
-    constexpr size_t kFillerParameter = 5;
-    constexpr uint32_t kHeaderBytes = 4;   // cylinder, head, sector, size code
-    if (request->length < kHeaderBytes) {  // the buffer would name the track of an older request
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return FloppyOutcome::Refused;
-    }
-    const auto offset =
-        FindSector(drive->geometry, request->buffer[0], request->buffer[1], 1, request);
-    if (!offset || !MayWrite(*drive, request)) {
-        return FloppyOutcome::Refused;
-    }
-    std::vector<uint8_t> track(drive->geometry.sectors * kFloppySectorBytes,
-                               request->parameters[kFillerParameter]);
-    const FloppyOutcome outcome = Finish(request, "write", WriteFile(drive, *offset, track));
-    if (outcome == FloppyOutcome::Done) {
-        request->results = {request->Selection()};
-    }
-    return outcome;
-}
-
-void FloppyImage_ReadId(const FloppyLibDrive& drive, FloppyRequest* request) {
-    constexpr uint8_t kPassingSector = 6;  // any would do
-    if (!RateMatches(drive.geometry, request->rate)) {
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return;
-    }
-    const uint8_t st0 = request->Selection() | (drive.realReadId ? 0 : FLOPPY_SELECT_HEAD);
-    const uint8_t head = (st0 & FLOPPY_SELECT_HEAD) != 0;
-    request->results = {
-        st0, 0, 0, static_cast<uint8_t>(drive.cylinder), head, kPassingSector, kFloppySizeCode};
+    return true;
 }

@@ -1,7 +1,11 @@
-// The table of commands, and the results of those that move data.
+// The table of commands, the results of those that move data, and what all media have in common.
 #include "lib/floppylib/floppyLib.h"
 
+#include <linux/fd.h>
+
 #include <algorithm>
+
+#include "lib/log/log.h"
 
 namespace {
 
@@ -28,6 +32,31 @@ constexpr FloppyCommandInfo floppyCommandInfo[] = {
 const FloppyCommandInfo& FloppyLib_CommandInfo(uint8_t code) {
     const auto* const row = std::ranges::find(floppyCommandInfo, code, &FloppyCommandInfo::code);
     return row == std::end(floppyCommandInfo) ? floppyCommandInfo[0] : *row;
+}
+
+uint32_t FloppyLib_CommandRow(const FloppyCommandInfo& command) {
+    return static_cast<uint32_t>(&command - floppyCommandInfo);
+}
+
+uint32_t FloppyLib_RawFlags(FloppyOperation operation) {
+    constexpr uint32_t kAlways = FD_RAW_INTR | FD_RAW_NEED_DISK;
+    constexpr uint32_t kOnTrack = kAlways | FD_RAW_NEED_SEEK;
+    switch (operation) {
+        case ReadId:
+            return kAlways;
+        case ReadTrack:
+            return kOnTrack | FD_RAW_READ;
+        case ReadDeleted:
+        case Scan:
+            return kOnTrack | FD_RAW_SPIN | FD_RAW_READ;
+        case Format:
+        case WriteDeleted:
+            return kOnTrack | FD_RAW_SPIN | FD_RAW_WRITE;
+        case Verify:
+            return kOnTrack;
+        default:
+            return 0;
+    }
 }
 
 std::string FloppyLib_DriveDevicePath(unsigned number) {
@@ -68,4 +97,37 @@ void FloppyLib_SetResults(FloppyRequest* request, FloppyResult result) {
         }
     }
     request->results = {st0, st1, st2, cylinder, head, sector, kFloppySizeCode};
+}
+
+std::optional<uint64_t> FloppyLib_FindSector(const FloppyLibDrive& drive, uint32_t cylinder,
+                                             uint32_t head, uint32_t sector) {
+    const FloppyGeometry& geometry = drive.geometry;
+    if (cylinder >= geometry.cylinders || head >= geometry.heads || sector < 1 ||
+        sector > geometry.sectors) {
+        return {};
+    }
+    const uint64_t track = cylinder * geometry.heads + head;
+    return (track * geometry.sectors + sector - 1) * kFloppySectorBytes;
+}
+
+AIOMgrError FloppyLib_ReadWrite(FloppyLibDrive* drive, bool write, uint64_t offset,
+                                std::span<uint8_t> data) {
+    if (data.empty()) {
+        return AIOMGR_SUCCESS;
+    }
+    const iovec entry = {data.data(), data.size()};
+    return AIOMgr_Queue(
+        drive->file.get(),
+        {.entries = {&entry, 1}, .write = write, .offset = offset, .size = data.size()});
+}
+
+void FloppyLib_Disconnect(FloppyLibDrive* drive) {
+    if (drive->file != nullptr) {
+        if (const AIOMgrError error = AIOMgr_Close(drive->file.release());
+            error != AIOMGR_SUCCESS) {
+            Warning("FLOPPYLIB-LIB  : %s: syserror %s.\n", "Close", AIOMgr_Err2String(error));
+        }
+    }
+    drive->ops = nullptr;
+    drive->cache = {};
 }

@@ -1,13 +1,16 @@
 // What a floppy controller and the media in its drives share: the commands of the 82077AA, the
-// request that is being carried out, and image files.
+// request that is being carried out, image files, and the host's own drives.
 //
-// Nothing here locks, and all calls block until the host has answered.
+// Nothing here locks, and all calls block until the host has answered. A request and its drive
+// belong to the call meanwhile, on whatever thread that is made.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "lib/aiomgr/aioMgr.h"
 
@@ -57,6 +60,9 @@ struct FloppyCommandInfo {
 };
 // The invalid command for a code that the controller doesn't know.
 const FloppyCommandInfo& FloppyLib_CommandInfo(uint8_t code);
+uint32_t FloppyLib_CommandRow(const FloppyCommandInfo& command);  // its number for remote clients
+// How Linux's driver is told to carry the command out: FD_RAW_ flags, 0 for reads and writes.
+uint32_t FloppyLib_RawFlags(FloppyOperation operation);
 
 // Where the commands that name a sector have their parameters.
 enum FloppyParameter : uint8_t {
@@ -97,11 +103,17 @@ struct FloppyRequest {
     std::array<uint8_t, 16> parameters = {};
     std::array<uint8_t, 16> results = {};  // of data commands: ST0, ST1, ST2, C, H, R, N
     FloppyRate rate = FLOPPY_RATE_ANY;
+    bool perpendicular = false;
     uint32_t length = 0;  // bytes to move, which the buffer holds
     std::array<uint8_t, kFloppyBufferBytes> buffer = {};
 
     uint8_t Selection() const {
         return parameters[FLOPPY_SELECT] & (FLOPPY_SELECT_UNIT | FLOPPY_SELECT_HEAD);
+    }
+    // The rate as Linux's driver and remote clients are told it.
+    uint8_t HostRate() const {
+        constexpr uint8_t kPerpendicular = 0x40;
+        return rate == FLOPPY_RATE_ANY ? 0 : rate | (perpendicular ? kPerpendicular : 0);
     }
     uint8_t SelectedHead() const { return (parameters[FLOPPY_SELECT] & FLOPPY_SELECT_HEAD) != 0; }
 };
@@ -120,6 +132,25 @@ struct FloppyGeometry {
     bool operator==(const FloppyGeometry&) const = default;
 };
 
+enum class FloppyOutcome {
+    Refused,  // no data has moved
+    Done,
+    Failed,  // the medium doesn't do it
+    Lost,    // the host can't read or write it any more
+};
+enum class FloppyChange : uint32_t { None = 0, Changed = 1, Empty = 2, Lost = 3 };
+
+struct FloppyLibDrive;
+
+// A kind of medium.
+struct FloppyLibOps {
+    // Carries out a command that needs a medium, from the drive's position, and sets the request's
+    // results. Formatting takes the track from the first sector header in the buffer.
+    FloppyOutcome (*run)(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request);
+    bool (*isWriteProtected)(FloppyLibDrive* drive);
+    FloppyChange (*checkMedia)(FloppyLibDrive* drive);  // since the last check
+};
+
 struct FloppyLibDrive {
     FloppyGeometry geometry;  // of the last medium
     uint32_t cylinder = 0;    // where the heads are; the guest can move them off the medium
@@ -128,10 +159,27 @@ struct FloppyLibDrive {
     bool readOnly = false;
     bool realReadId = false;  // READ ID tells the position, which some guests depend on
 
-    std::unique_ptr<AIOHandle> file;  // null: the drive is empty
+    const FloppyLibOps* ops = nullptr;  // null: the drive is empty
+    std::unique_ptr<AIOHandle> file;
     std::string path;
-    uint64_t fileBytes = 0;
+    std::string aioManager;
+    uint64_t fileBytes = 0;  // of an image
+
+    // Of a drive of the host.
+    int32_t generation = 0;  // of its disk, as the driver counts them; negative: not verified yet
+    struct TrackCache {
+        bool enabled = false;
+        uint64_t start = 0;
+        std::vector<uint8_t> data;
+    } cache;
 };
+
+// Where the drive's position is in its file. Empty for one that the geometry doesn't have.
+std::optional<uint64_t> FloppyLib_FindSector(const FloppyLibDrive& drive, uint32_t cylinder,
+                                             uint32_t head, uint32_t sector);
+AIOMgrError FloppyLib_ReadWrite(FloppyLibDrive* drive, bool write, uint64_t offset,
+                                std::span<uint8_t> data);
+void FloppyLib_Disconnect(FloppyLibDrive* drive);  // nothing happens when it is empty
 
 std::string FloppyLib_DriveDevicePath(unsigned number);
 
@@ -150,16 +198,16 @@ enum class FloppyConnectResult { Connected, BadConfiguration, CantOpen };
 [[nodiscard]] FloppyConnectResult FloppyImage_Connect(FloppyLibDrive* drive,
                                                       const std::string& path,
                                                       const FloppyImageOptions& options);
-void FloppyImage_Disconnect(FloppyLibDrive* drive);
+// Writes a blank image of 1.44 MB. False, with a message and no new file, on failure.
+[[nodiscard]] bool FloppyImage_Create(const std::string& path, const std::string& aioManager);
 
-enum class FloppyOutcome {
-    Refused,  // no data has moved
-    Done,
-    Lost,  // the host can't read or write the file any more
+// ---- Drives of the host ------------------------------------------------------------------------
+
+struct FloppyHostOptions {
+    bool trackCache = false;    // reads a cylinder ahead
+    bool allowInvalid = false;  // doesn't try whether there is a drive at the device
+    std::string aioManager = "Generic";
 };
-// All need a connected drive, and set the request's results. The first two begin at the drive's
-// position; formatting takes the track from the first sector header in the buffer.
-[[nodiscard]] FloppyOutcome FloppyImage_Read(FloppyLibDrive* drive, FloppyRequest* request);
-[[nodiscard]] FloppyOutcome FloppyImage_Write(FloppyLibDrive* drive, FloppyRequest* request);
-[[nodiscard]] FloppyOutcome FloppyImage_Format(FloppyLibDrive* drive, FloppyRequest* request);
-void FloppyImage_ReadId(const FloppyLibDrive& drive, FloppyRequest* request);
+// As for images. A drive without a disk is connected too.
+[[nodiscard]] FloppyConnectResult FloppyHost_Connect(FloppyLibDrive* drive, const std::string& path,
+                                                     const FloppyHostOptions& options);

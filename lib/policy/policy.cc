@@ -179,8 +179,9 @@ PolicyError Policy_WriteAuthInfo(const PolicyContext* context, const AuthInfo& i
 }
 
 PolicyError PolicyReadPolicyFile(PolicyContext* context) {
-    const VmdbError error = VmdbVmCfgUtil_ReadFile(context->vmdb.get(), context->rootPath,
-                                                   context->policyPath, context->Ring());
+    const VmdbError error =
+        VmdbVmCfgUtil_ReadFile(context->vmdb.get(), context->rootPath, context->policyPath, nullptr,
+                               context->Ring(), VmdbVmCfgRead::Replace);
     if (error < 0) {
         Log("%s: failed to read in policy file: %d.\n", __func__, error);
     }
@@ -216,8 +217,9 @@ PolicyError PolicyWritePolicyFile(PolicyContext* context) {
     if (context->ring) {
         flags |= VMDB_FILE_ENCRYPTED;
     }
-    const VmdbError written = VmdbVmCfgUtil_WriteFile(context->vmdb.get(), context->rootPath,
-                                                      context->policyPath, flags, context->Ring());
+    const VmdbError written =
+        VmdbVmCfgUtil_WriteFile(context->vmdb.get(), context->rootPath, context->policyPath, flags,
+                                nullptr, context->Ring());
     if (written < 0) {
         Log("%s: call to VmdbVmCfgUtil_WriteFile failed: %s.\n", __func__,
             Vmdb_GetErrorText(written));

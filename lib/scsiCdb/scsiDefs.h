@@ -107,6 +107,7 @@ enum SCSISenseKey : uint8_t {
     SCSI_KEY_HARDWARE_ERROR = 4,
     SCSI_KEY_ILLEGAL_REQUEST = 5,
     SCSI_KEY_UNIT_ATTENTION = 6,
+    SCSI_KEY_ABORTED_COMMAND = 11,
 };
 
 // Why a command failed. All zeros: it didn't.

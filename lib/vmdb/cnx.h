@@ -27,6 +27,9 @@ enum VmdbCnxOptions : uint32_t {
     // Schemas that arrive are only compared with the declared one, and values without a declaration
     // are skipped.
     VMDB_CNX_KEEP_SCHEMA = 1,
+    // Close a publisher whose peer is found not reading for the third time, at looks every two
+    // minutes. Such a peer does no harm but that it keeps its connection.
+    VMDB_CNX_LIMIT_SENDS = 2,
 };
 
 // How long a blocking wait of a connection may go without progress.

@@ -4,95 +4,61 @@
 
 namespace {
 
-using enum VmdbType;
+using namespace VmdbRows;
 
-constexpr VmdbSchemaRow kTop[] = {
-    {"db"},
-    {"db/connection"},
-    {"db/connection/#"},
-    {"db/connection/#/lastError", Int, "0"},
-    {"db/connection/#/tag", Str},
-    {"db/connection/#/user", Str},
-    {.path = "db/connection/#/rmtDb", .type = Xref, .target = "/rmtDb/#/"},
-    {"db/connection/#/type", OneOf},
-    {"db/connection/#/type/sub"},
-    {"db/connection/#/type/pub"},
-    {"rmtDb"},
-    {"rmtDb/#"},
-};
 constexpr VmdbSchemaRow kMountState[] = {
-    {""},
-    {"val"},
-    {"val/path"},
-    {"val/path/#"},
-    {"val/path/#/present", Bool, "1"},
-    {"val/path/#/local", Str},
-    {"req"},
-    {"req/#"},
-    {"req/#/status", OneOf},
-    {"req/#/status/done"},
-    {"req/#/status/error", Int, "0"},
-    {.path = "new", .type = Xref, .target = "../req/#"},
+    {"val/path/#/present", Bool("1")}, {"val/path/#/local", Str()},
+    {"req/#/status", OneOf()},         {"req/#/status/done"},
+    {"req/#/status/error", Int("0")},  {"new", Xref("../req/#")},
 };
 constexpr VmdbSchemaRow kSubscriberMount[] = {
-    {"val/path/#/remote", Str},
-    {"val/path/#/doUnset", Bool, "1"},
-};
-constexpr VmdbSchemaRow kInfo[] = {{""}, {"cmdEnabled", Bool, "0"}, {"cmd"}};
-constexpr VmdbSchemaRow kQuery[] = {
-    {""},
-    {"op", OneOf},
-    {"op/query"},
-    {"op/query/in"},
-    {"op/query/in/searchPath", Str},
-    {"op/query/in/filter", Str},
-    {"op/query/in/tuplePath"},
-    {"op/query/in/tuplePath/#", Str},
-    {"op/query/out"},
-    {"op/query/out/match"},
-    {"op/query/out/match/#"},
-    {"op/query/out/match/#/path", Str},
-    {"op/query/out/match/#/tupleValue"},
-    {"op/query/out/match/#/tupleValue/#", Str},
-};
-constexpr VmdbSchemaRow kCommandStatus[] = {
-    {"user", Str},
-    {"status", OneOf},
-    {"status/done"},
-    {"status/inProgress"},
-    {"status/inProgress/percentDone", Int, "-1"},
-    {"status/error"},
-    {"status/error/errCode", Int, "-1"},
-    {"status/error/errMsg", Str},
+    {"val/path/#/remote", Str()},
+    {"val/path/#/doUnset", Bool("1")},
 };
 
-void DeclareMountState(VmdbSchemaCursor* cursor, const char* path,
-                       std::span<const VmdbSchemaRow> further) {
-    VmdbSchema_Enter(cursor, path);
+void DeclareMountState(VmdbSchemaCursor* cursor) {
     VmdbSchema_DeclareNodes(cursor, kMountState);
-    VmdbSchema_DeclareNodes(cursor, further);
-    VmdbSchema_DeriveTree(cursor, "req/#/val", "../../../val");
-    VmdbSchema_Leave(cursor);
+    VmdbSchema_DeriveTree(cursor, "req/#/val", "../../../val", VMDB_PEER_READ);
 }
 
-void DeclareInfo(VmdbSchemaCursor* cursor, const char* path) {
-    VmdbSchema_Enter(cursor, path);
-    VmdbSchema_DeclareNodes(cursor, kInfo);
-    VmdbSchema_Enter(cursor, "cmd/##");
-    VmdbSchema_SetFlags(cursor, VMDB_PEER_ALL);
-    VmdbSchema_DeclareNodes(cursor, kQuery);
-    VmdbSchema_SetFlags(cursor, VMDB_PEER_READ);
-    VmdbSchema_DeclareNodes(cursor, kCommandStatus);
-    VmdbSchema_Leave(cursor);
-    VmdbSchema_Leave(cursor);
+void DeclareSubscriberMountState(VmdbSchemaCursor* cursor) {
+    VmdbSchema_DeclareNodes(cursor, kSubscriberMount);
+    DeclareMountState(cursor);
 }
+
+constexpr VmdbSchemaRow kInfo[] = {
+    {"cmdEnabled", Bool("0")},
+    {"cmd/##", Group(), Flags(VMDB_PEER_ALL)},
+    {"cmd/##/op", OneOf()},
+    {"cmd/##/op/query/in/searchPath", Str()},
+    {"cmd/##/op/query/in/filter", Str()},
+    {"cmd/##/op/query/in/tuplePath/#", Str()},
+    {"cmd/##/op/query/out/match/#/path", Str()},
+    {"cmd/##/op/query/out/match/#/tupleValue/#", Str()},
+    {"cmd/##/user", Str(), Flags(VMDB_PEER_READ)},
+    {"cmd/##/status", OneOf(), Flags(VMDB_PEER_READ)},
+    {"cmd/##/status/done"},
+    {"cmd/##/status/inProgress/percentDone", Int("-1")},
+    {"cmd/##/status/error/errCode", Int("-1")},
+    {"cmd/##/status/error/errMsg", Str()},
+};
+
+void DeclareInfo(VmdbSchemaCursor* cursor) { VmdbSchema_DeclareNodes(cursor, kInfo); }
+
+constexpr VmdbSchemaRow kBuiltin[] = {
+    {"db/connection/#/lastError", Int("0")},
+    {"db/connection/#/tag", Str()},
+    {"db/connection/#/user", Str()},
+    {"db/connection/#/rmtDb", Xref("/rmtDb/#/")},
+    {"db/connection/#/type", OneOf()},
+    {"db/connection/#/type/sub/mountState", Mount(DeclareSubscriberMountState)},
+    {"db/connection/#/type/pub/mountState", Mount(DeclareMountState)},
+    {"db/info", Mount(DeclareInfo)},
+    {"rmtDb/#/info", Mount(DeclareInfo)},
+};
 
 }  // namespace
 
 void VmdbDb_DeclareBuiltinSchema(VmdbSchemaCursor* cursor) {
-    VmdbSchema_DeclareNodes(cursor, kTop);
-    DeclareMountState(cursor, "db/connection/#/type/sub/mountState", kSubscriberMount);
-    DeclareMountState(cursor, "db/connection/#/type/pub/mountState", {});
-    DeclareInfo(cursor, "db/info");
-    DeclareInfo(cursor, "rmtDb/#/info");
+    VmdbSchema_DeclareNodes(cursor, kBuiltin);
 }

@@ -43,7 +43,9 @@ class PoolText {
             VERIFY_ALLOCATED(copy);
             text.copy(copy, text.size());
         }
-        pool->free(pool, bytes_.Get());
+        if (bytes_.Get() != nullptr) {
+            pool->free(pool, bytes_.Get());
+        }
         bytes_.Set(copy);
         length_ = text.size();
     }
@@ -73,6 +75,7 @@ class PoolMap {
         std::string_view first;
         Value& second;
         const Entry* operator->() const { return this; }
+        char* Tail() const { return const_cast<char*>(first.data()) + first.size(); }
     };
 
     struct iterator {
@@ -110,15 +113,17 @@ class PoolMap {
     }
     bool contains(std::string_view key) const { return Search(key).found; }
 
-    Value& operator[](std::string_view key) {
+    Value& operator[](std::string_view key) { return try_emplace(key).first->second; }
+    // False when the key was there. A new entry has `tailSize` bytes for its value's texts.
+    std::pair<iterator, bool> try_emplace(std::string_view key, size_t tailSize = 0) {
         const Place place = Search(key);
         if (place.found) {
-            return place.notBelow->value;
+            return {{&tree_, place.notBelow}, false};
         }
-        Node* const node = New<Node>(pool_, key.size());
+        Node* const node = New<Node>(pool_, key.size() + tailSize);
         node->keyLength = key.copy(reinterpret_cast<char*>(node + 1), key.size());
         tree_.Link(node, place.parent, place.side);
-        return node->value;
+        return {{&tree_, node}, true};
     }
 
     void erase(iterator from, iterator to) {

@@ -46,10 +46,14 @@ enum class VmdbAction : int32_t { Get = 0, Set = 1, Unset = 2 };
 struct VmdbUpdate {
     VmdbAction action = VmdbAction::Get;
     std::string path;                  // absolute, with its final "/"
-    std::optional<std::string> value;  // none for the empty text
+    std::optional<std::string> value;  // none for the empty text; of an unset, the last value
     uint64_t seq = 0;                  // the generation that the node is to reach
     bool localOnly = false;            // not for the database that the path is mounted from
     bool testAndSet = false;           // the transaction read the node before it changed it
+    // Of an asynchronous commit. With a negative status nothing has changed: the database that the
+    // path is mounted from refused the commit.
+    VmdbError status = VMDB_SUCCESS;
+    uintptr_t cookie = 0;
 };
 
 // ---- Databases -------------------------------------------------------------------------------
@@ -154,7 +158,8 @@ VmdbError Vmdb_CheckAccess(VmdbCtx* context, std::string_view path, VmdbAction a
 
 enum class VmdbWait { UntilEqual, UntilDifferent };
 // Calls the context's wait function until the node is as wanted. VMDB_FALSE when the count has
-// reached 0 first, VMDB_NO_CALLBACK without a wait function.
+// reached 0 first, VMDB_NO_CALLBACK without a wait function, VMDB_PIPE_BROKEN when the connection
+// that the node is mounted through is lost.
 VmdbError Vmdb_WaitForValue(VmdbCtx* context, std::string_view path, VmdbValue value,
                             VmdbWait until, int32_t count);
 
@@ -207,6 +212,9 @@ enum class VmdbEnd { Abort, Commit };
 // somebody has changed a node that it read or wrote: run it again. One that only read always
 // succeeds. Without a transaction a commit is VMDB_NOT_IN_TRANSACTION and an abort VMDB_FALSE.
 VmdbError Vmdb_EndTransaction(VmdbCtx* context, VmdbEnd end);
+// The same, but doesn't wait for the database that the paths are mounted from (cnx.h): the
+// callbacks there get the updates with their status and the cookie once it has answered.
+VmdbError VmdbCtxEndAsync(VmdbCtx* context, VmdbEnd end, uintptr_t cookie);
 bool Vmdb_NotInTransaction(const VmdbCtx* context);
 
 // Reads a subtree, so that the open transaction's commit fails if one of its values changes.

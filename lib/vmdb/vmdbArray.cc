@@ -37,8 +37,7 @@ Path NextElement(const VmdbCtx* context, const VmdbNode& node) {
         VmdbUtil_IsWildcardPath(node.path) ? array + "#" : VmdbUtil_SubtreeEnd(node.path);
     const Path own = Earlier(FirstElementIn(context, context->db->tuples, array, from),
                              FirstElementIn(context, context->pending, array, from));
-    const Path source =
-        node.schema->sourceRoot.Text().empty() ? std::nullopt : VmdbSourcePath(node);
+    const Path source = node.schema->derived ? VmdbSourcePath(node) : std::nullopt;
     const VmdbSchemaNode* schema = source ? VmdbDbLookupSchema(context->db, *source) : nullptr;
     const Path inherited = schema ? NextElement(context, {*source, schema}) : std::nullopt;
     return inherited ? Earlier(own, VmdbUtil_JoinPath(array, VmdbUtil_GetLastComponent(*inherited)))

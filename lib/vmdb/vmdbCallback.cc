@@ -7,12 +7,6 @@
 
 namespace {
 
-void Wake(const VmdbCtx* context) {
-    if (context->workEntry != nullptr) {
-        WQPoolSignal(context->workEntry.get());
-    }
-}
-
 // Takes what the next call gets. False when no call is due.
 bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxParams* params) {
     const VmdbCtx* context = callback->context;
@@ -38,29 +32,40 @@ bool TakeBatch(VmdbCallback* callback, std::vector<VmdbUpdate>* batch, VmdbCtxPa
 
 }  // namespace
 
-void VmdbDbNotifyUpdates(const VmdbCtx* committer, std::span<const VmdbUpdate> updates) {
+void VmdbDbWakeCtx(const VmdbCtx* context) {
+    if (context->workEntry != nullptr) {
+        WQPoolSignal(context->workEntry.get());
+    }
+}
+
+void VmdbDbNotifyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
+                         std::span<const VmdbUpdate> updates) {
+    const VmdbCtx* const unconcerned =
+        committer != nullptr && (origin != VmdbOrigin::Local || committer->params.ignoreOwnCommits)
+            ? committer
+            : nullptr;
     for (const VmdbUpdate& update : updates) {
         if (update.action == VmdbAction::Get) {
             continue;
         }
         const bool commandUnset =
             update.action == VmdbAction::Unset && !VmdbUtil_FindCmdArray(update.path).empty();
-        committer->db->callbacks.ForEachMatch(update.path, [&](VmdbCallback* callback, bool exact) {
+        db->callbacks.ForEachMatch(update.path, [&](VmdbCallback* callback, bool exact) {
             if ((commandUnset && !(callback->flags & VMDB_CB_CMD_UNSETS)) ||
                 (!exact && !(callback->flags & VMDB_CB_SUBTREE)) ||
-                (callback->context == committer && committer->params.ignoreOwnCommits)) {
+                callback->context == unconcerned) {
                 return;
             }
             if (callback->flags & VMDB_CB_UPDATES) {
                 callback->updates[update.path] = update;
             }
             if (!std::exchange(callback->pending, true)) {
-                Wake(callback->context);
+                VmdbDbWakeCtx(callback->context);
             }
         });
     }
-    for (const VmdbCtx* context : committer->db->waiting) {
-        Wake(context);
+    for (const VmdbCtx* context : db->waiting) {
+        VmdbDbWakeCtx(context);
     }
 }
 
@@ -75,10 +80,12 @@ bool VmdbCtxFireCallbacks(VmdbCtx* context) {
     VmdbCtxParams params;
     for (const auto& callback : std::views::reverse(registrations)) {
         while (TakeBatch(callback.get(), &batch, &params)) {
+            void* const clientData =
+                callback->clientData != nullptr ? callback->clientData : params.clientData;
             if (params.dispatch != nullptr) {
-                params.dispatch(params.clientData, callback->function, batch);
+                params.dispatch(clientData, callback->function, batch);
             } else {
-                callback->function(params.clientData, batch);
+                callback->function(clientData, batch);
             }
             if (!(callback->flags & VMDB_CB_UPDATES)) {
                 break;
@@ -91,6 +98,11 @@ bool VmdbCtxFireCallbacks(VmdbCtx* context) {
 
 VmdbError Vmdb_RegisterCallback(VmdbCtx* context, std::string_view path, uint32_t flags,
                                 VmdbCallbackFn callback) {
+    return VmdbCtxAddRegistration(context, path, flags, callback, nullptr);
+}
+
+VmdbError VmdbCtxAddRegistration(VmdbCtx* context, std::string_view path, uint32_t flags,
+                                 VmdbCallbackFn callback, void* clientData) {
     const VmdbLockScope locked(context);
     const auto whole = VmdbUtil_JoinPath(context->currentPath, path);
     if (!whole || VmdbDbLookupSchema(context->db, *whole) == nullptr) {
@@ -99,7 +111,8 @@ VmdbError Vmdb_RegisterCallback(VmdbCtx* context, std::string_view path, uint32_
                 Vmdb_GetErrorText(error));
         return error;
     }
-    context->registrations.emplace_back(new VmdbCallback{context, *whole, flags, callback});
+    context->registrations.emplace_back(
+        new VmdbCallback{context, *whole, flags, callback, clientData});
     context->db->callbacks.Add(*whole, context->registrations.back().get());
     return VMDB_SUCCESS;
 }
@@ -124,19 +137,35 @@ VmdbError Vmdb_UnregisterCallback(VmdbCtx* context, std::string_view path,
     return VMDB_FALSE;
 }
 
+void VmdbCtxRemoveRegistration(VmdbCtx* context, const void* clientData) {
+    const VmdbLockScope locked(context);
+    std::erase_if(context->registrations, [&](const auto& entry) {
+        if (entry->clientData != clientData) {
+            return false;
+        }
+        entry->removed = true;
+        context->db->callbacks.Remove(entry->path, entry.get());
+        return true;
+    });
+}
+
 VmdbError Vmdb_SetCtxPoll(VmdbCtx* context, std::shared_ptr<VmdbOnPoll> poll) {
+    return VmdbCtxSetPollFn(context, std::move(poll), [weak = context->weak_from_this()] {
+        if (const std::shared_ptr<VmdbCtx> alive = weak.lock()) {
+            VmdbCtxFireCallbacks(alive.get());
+        }
+    });
+}
+
+VmdbError VmdbCtxSetPollFn(VmdbCtx* context, std::shared_ptr<VmdbOnPoll> poll,
+                           std::function<void()> deliver) {
     std::unique_ptr<WQPollEntry> entry;
     if (poll != nullptr) {
-        const auto deliver = [weak = context->weak_from_this()] {
-            if (const std::shared_ptr<VmdbCtx> alive = weak.lock()) {
-                VmdbCtxFireCallbacks(alive.get());
-            }
-        };
-        VMDB_TRY(WQPoolAllocPoll(poll, deliver, &entry));
+        VMDB_TRY(WQPoolAllocPoll(poll, std::move(deliver), &entry));
     }
     const VmdbLockScope locked(context);
     context->workEntry.swap(entry);
-    Wake(context);  // changes may be queued already
+    VmdbDbWakeCtx(context);  // changes may be queued already
     return VMDB_SUCCESS;
 }
 
@@ -150,6 +179,6 @@ void Vmdb_HoldCallbacks(VmdbCtx* context, VmdbHold hold) {
     context->holdCount += hold == VmdbHold::Hold ? 1 : -1;
     VERIFY(context->holdCount >= 0);
     if (context->holdCount == 0) {
-        Wake(context);
+        VmdbDbWakeCtx(context);
     }
 }

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "lib/log/log.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
@@ -18,7 +18,28 @@ constexpr ActionInfo kActions[] = {
     {"Vmdb_Unset", "Unsetting", VMDB_PEER_UNSET},
 };
 
-VmdbError CheckUpdate(const VmdbDb* db, const VmdbUpdate& update, VmdbOrigin origin) {
+// A peer that removes an element removes all that it can see there, and needs the right to.
+VmdbError CheckRemoval(const VmdbCtx* context, std::string_view element) {
+    for (const auto& [path, tuple] : VmdbSubtree(context->db->tuples, element)) {
+        const VmdbSchemaNode* node = VmdbDbLookupSchema(context->db, path);
+        if (!tuple.isSet || path == element || (node->flags & VMDB_PEER_READ) == 0 ||
+            !VmdbUtil_FindCmdArray(path.substr(element.size() - 1)).empty()) {
+            continue;
+        }
+        if ((node->flags & VMDB_PEER_UNSET) == 0) {
+            Warning("Attempt to violate field protection bit: %s\n", std::string(path).c_str());
+            return VMDB_NO_PERMISSION;
+        }
+        VMDB_TRY(VmdbCtxCheckAccess(context, path, VmdbAction::Unset));
+    }
+    return VMDB_SUCCESS;
+}
+
+enum class Generations { Checked, Ignored };
+
+VmdbError CheckUpdate(const VmdbCtx* context, const VmdbUpdate& update, VmdbOrigin origin,
+                      Generations generations) {
+    const VmdbDb* const db = context->db;
     const auto number = static_cast<uint32_t>(update.action);
     if (number >= std::size(kActions)) {
         Warning("%s: Invalid update action: %u\n", "VmdbDbCommitUpdates", number);
@@ -32,7 +53,7 @@ VmdbError CheckUpdate(const VmdbDb* db, const VmdbUpdate& update, VmdbOrigin ori
         return VMDB_NO_SCHEMA;
     }
     const VmdbTupleState tuple = VmdbDbGetTuple(db, update.path);
-    if (update.seq != tuple.generation + 1) {
+    if (generations == Generations::Checked && update.seq != tuple.generation + 1) {
         Warning("[%s] Stale data for path: %s (current value '%s' -> new value '%s') [%" PRIu64
                 "->%" PRIu64 "]\n",
                 action.call, path,
@@ -40,17 +61,36 @@ VmdbError CheckUpdate(const VmdbDb* db, const VmdbUpdate& update, VmdbOrigin ori
                 VmdbLoggedValue(node, update.value).c_str(), tuple.generation, update.seq);
         return VMDB_STALE;
     }
-    if (origin == VmdbOrigin::Peer && (node->flags & action.peerFlag) == 0) {
-        Warning("Attempt to violate field protection bit: %s\n", path);
-        return VMDB_NO_PERMISSION;
+    if (origin == VmdbOrigin::Peer) {
+        if ((node->flags & action.peerFlag) == 0) {
+            Warning("Attempt to violate field protection bit: %s\n", path);
+            return VMDB_NO_PERMISSION;
+        }
+        if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
+            VMDB_TRY(CheckRemoval(context, update.path));
+        }
     }
     return update.action == VmdbAction::Set
                ? VmdbDbCheckDataType(db, *node, update.path, update.value)
                : VMDB_SUCCESS;
 }
 
+// An unset without a generation starts the count anew for the whole subtree. The values stay.
+void ResetGenerations(VmdbDb* db, std::string_view path) {
+    const auto subtree = VmdbSubtree(db->tuples, path);
+    for (auto at = subtree.begin(); at != subtree.end();) {
+        const auto entry = at++;
+        entry->second.generation = 0;
+        if (!entry->second.isSet) {
+            db->tuples.erase(entry, at);
+        }
+    }
+}
+
 void Apply(VmdbDb* db, const VmdbUpdate& update) {
-    if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
+    if (update.action == VmdbAction::Unset && update.seq == 0) {
+        ResetGenerations(db, update.path);
+    } else if (update.action == VmdbAction::Unset && VmdbUtil_IsElementPath(update.path)) {
         const auto element = VmdbSubtree(db->tuples, update.path);
         db->tuples.erase(element.begin(), element.end());
     } else if (update.action != VmdbAction::Get) {
@@ -75,7 +115,7 @@ Stage StageOf(const std::string& path, const VmdbPending& pending) {
     return VmdbUtil_IsElementPath(path) ? ElementUnsets : PlainUnsets;
 }
 
-VmdbError CommitPending(VmdbCtx* context) {
+std::vector<VmdbUpdate> TakePending(VmdbCtx* context, uintptr_t cookie) {
     std::vector<VmdbUpdate> updates;
     updates.reserve(context->pending.size());
     for (int stage = 0; stage < StageCount; stage++) {
@@ -83,11 +123,44 @@ VmdbError CommitPending(VmdbCtx* context) {
             if (StageOf(path, pending) == stage) {
                 updates.push_back({pending.action, path, std::move(pending.tuple.value),
                                    pending.tuple.generation + 1, pending.localOnly,
-                                   pending.readFirst});
+                                   pending.readFirst, VMDB_SUCCESS, cookie});
             }
         }
     }
-    return VmdbDbCommitUpdates(context, updates, VmdbOrigin::Local);
+    return updates;
+}
+
+// The connection that the list goes to, or null for this database.
+VmdbError FindTarget(const VmdbCtx* context, std::span<const VmdbUpdate> updates,
+                     VmdbCnx** target) {
+    *target = updates.empty() ? nullptr : VmdbDbFindMount(context->db, updates[0].path);
+    for (const VmdbUpdate& update : updates) {
+        if (VmdbDbFindMount(context->db, update.path) != *target) {
+            Warning("Distributed commit between %s and %s\n", updates[0].path.c_str(),
+                    update.path.c_str());
+            return VMDB_DISTRIBUTED_COMMIT;
+        }
+    }
+    if (*target != nullptr && (updates[0].localOnly || VmdbCnxServes(*target, context))) {
+        *target = nullptr;
+    }
+    return VMDB_SUCCESS;
+}
+
+// Without the lock, so that the connection can wait for its peer.
+VmdbError Forward(VmdbCnx* target, const VmdbCtx* context, std::span<const VmdbUpdate> updates,
+                  VmdbCompletion completion) {
+    if (MXUser_IsCurThreadHoldingRecLock(context->db->lock.get())) {
+        Warning("%s: %s is mounted and can't be changed under the lock\n", "VmdbDbCommitUpdates",
+                updates[0].path.c_str());
+        return VMDB_ALREADY_LOCKED;
+    }
+    const VmdbError result = VmdbCnxCommit(target, context, updates, completion);
+    if (result == VMDB_NOT_SUBSCRIBED) {
+        Warning("%s: Lost subscription.\n", "VmdbDbCommitUpdates");
+        return VMDB_STALE;
+    }
+    return result;
 }
 
 }  // namespace
@@ -97,20 +170,45 @@ VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path) {
     return found == db->tuples.end() ? VmdbTupleState() : found->second.State();
 }
 
+VmdbCnx* VmdbDbFindMount(const VmdbDb* db, std::string_view path) {
+    // No mount lies below another, so that only the last one before the path can hold it.
+    auto at = db->mounts.upper_bound(path);
+    return at != db->mounts.begin() && path.starts_with((--at)->first) ? at->second : nullptr;
+}
+
 VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> updates,
-                              VmdbOrigin origin) {
-    const VmdbLockScope locked(context);
+                              VmdbOrigin origin, VmdbCompletion completion, VmdbLockScope* held) {
+    VmdbLockScope locked(context);
+    VmdbCnx* found;
+    VMDB_TRY(FindTarget(context, updates, &found));
+    const std::shared_ptr<VmdbCnx> target = found != nullptr ? VmdbCnxShare(found) : nullptr;
+    const Generations generations = target != nullptr || origin == VmdbOrigin::Publisher
+                                        ? Generations::Ignored
+                                        : Generations::Checked;
     for (const VmdbUpdate& update : updates) {
-        VMDB_TRY(CheckUpdate(context->db, update, origin));
+        VMDB_TRY(CheckUpdate(context, update, origin, generations));
     }
     for (const VmdbUpdate& update : updates) {
         VMDB_TRY(VmdbCtxCheckAccess(context, update.path, update.action));
     }
-    for (const VmdbUpdate& update : updates) {
-        Apply(context->db, update);
+    if (target == nullptr) {
+        VmdbDb_ApplyUpdates(context->db, context, origin, updates);
+        return VMDB_SUCCESS;
     }
-    VmdbDbNotifyUpdates(context, updates);
-    return VMDB_SUCCESS;
+    locked.Release();
+    if (held != nullptr) {
+        held->Release();
+    }
+    return Forward(target.get(), context, updates, completion);
+}
+
+void VmdbDb_ApplyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
+                         std::span<const VmdbUpdate> updates) {
+    const VmdbLockScope locked(db);
+    for (const VmdbUpdate& update : updates) {
+        Apply(db, update);
+    }
+    VmdbDbNotifyUpdates(db, committer, origin, updates);
 }
 
 VmdbError Vmdb_BeginTransaction(VmdbCtx* context) {
@@ -118,16 +216,26 @@ VmdbError Vmdb_BeginTransaction(VmdbCtx* context) {
     return std::exchange(context->inTransaction, true) ? VMDB_IN_TRANSACTION : VMDB_SUCCESS;
 }
 
-VmdbError Vmdb_EndTransaction(VmdbCtx* context, VmdbEnd end) {
-    const VmdbLockScope locked(context);
+VmdbError VmdbCtxEnd(VmdbCtx* context, VmdbEnd end, VmdbCompletion completion, uintptr_t cookie,
+                     VmdbLockScope* held) {
     if (!std::exchange(context->inTransaction, false)) {
         return end == VmdbEnd::Commit ? VMDB_NOT_IN_TRANSACTION : VMDB_FALSE;
     }
-    const bool dirty = std::exchange(context->dirty, false);
-    const VmdbError result =
-        dirty && end == VmdbEnd::Commit ? CommitPending(context) : VMDB_SUCCESS;
+    const std::vector<VmdbUpdate> updates = TakePending(context, cookie);
     context->pending.clear();
-    return result;
+    return std::exchange(context->dirty, false) && end == VmdbEnd::Commit
+               ? VmdbDbCommitUpdates(context, updates, VmdbOrigin::Local, completion, held)
+               : VMDB_SUCCESS;
+}
+
+VmdbError Vmdb_EndTransaction(VmdbCtx* context, VmdbEnd end) {
+    VmdbLockScope locked(context);
+    return VmdbCtxEnd(context, end, VmdbCompletion::Awaited, 0, &locked);
+}
+
+VmdbError VmdbCtxEndAsync(VmdbCtx* context, VmdbEnd end, uintptr_t cookie) {
+    VmdbLockScope locked(context);
+    return VmdbCtxEnd(context, end, VmdbCompletion::Later, cookie, &locked);
 }
 
 bool Vmdb_NotInTransaction(const VmdbCtx* context) {

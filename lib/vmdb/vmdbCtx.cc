@@ -36,7 +36,7 @@ VmdbError VmdbCtxResolve(VmdbCtx* context, std::string_view path, VmdbNode* node
             return node->schema != nullptr ? VMDB_SUCCESS : VMDB_NO_SCHEMA;
         }
         const std::string rest = node->path.substr(xref.path.size());
-        std::optional<std::string> link(xref.schema->xrefTarget.Text());
+        std::optional<std::string> link(xref.schema->Declaration().xrefTarget);
         if (!VmdbUtil_HasNoElement(*link)) {
             if (rest.empty()) {
                 return VMDB_SUCCESS;
@@ -79,6 +79,8 @@ VmdbError Vmdb_AllocCtx(VmdbDb* db, std::optional<std::string_view> user,
     created->self = created;
     created->user = user;
     context->reset(created.get());
+    const VmdbLockScope locked(db);
+    db->contexts.push_back(created.get());
     return VMDB_SUCCESS;
 }
 
@@ -91,6 +93,7 @@ void Vmdb_FreeCtx(VmdbCtx* context) {
     std::shared_ptr<VmdbCtx> self;
     std::unique_ptr<WQPollEntry> workEntry;
     const VmdbLockScope locked(context);
+    std::erase(context->db->contexts, context);
     self = std::move(context->self);
     workEntry = std::move(context->workEntry);
     for (const auto& callback : context->registrations) {

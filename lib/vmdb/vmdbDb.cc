@@ -5,16 +5,21 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/panic/panic.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
 constexpr uint32_t kDbLockRank = 0xf0005550;
 constexpr size_t kLoggedValueLength = 80;
 
+// In the order in which nodes keep them.
+constexpr std::string_view VmdbDeclaration::*kTexts[] = {
+    &VmdbDeclaration::defaultValue, &VmdbDeclaration::xrefTarget, &VmdbDeclaration::choices,
+    &VmdbDeclaration::sourceRoot, &VmdbDeclaration::derivedRoot};
+
 std::vector<std::string> ChoicesOf(const VmdbSchemaNode& node) {
     std::vector<std::string> choices;
-    for (std::string_view rest = node.choices.Text(); !rest.empty();) {
+    for (std::string_view rest = node.Declaration().choices; !rest.empty();) {
         rest.remove_prefix(choices.emplace_back(rest.data()).size() + 1);
     }
     return choices;
@@ -42,8 +47,8 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
         case VmdbType::Enum:
             return verdict(value && std::ranges::count(ChoicesOf(node), text) != 0);
         case VmdbType::Xref:
-            return verdict(!value ||
-                           VmdbUtil_SamePath(VmdbUtil_SchemaPath(text), node.xrefTarget.Text()));
+            return verdict(!value || VmdbUtil_SamePath(VmdbUtil_SchemaPath(text),
+                                                       node.Declaration().xrefTarget));
         case VmdbType::OneOf:
             return verdict(text.empty() ||
                            (text.find('/') == std::string::npos &&
@@ -54,59 +59,45 @@ VmdbError CheckType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_vi
     return VMDB_BAD_TYPE;
 }
 
-bool Agree(const VmdbSchemaInfo& a, const VmdbSchemaInfo& b) {
-    return a.type == b.type && a.defaultValue.value_or("") == b.defaultValue.value_or("") &&
-           a.sourceRoot == b.sourceRoot && a.derivedRoot == b.derivedRoot &&
-           a.xrefTarget == b.xrefTarget && a.choices == b.choices;
-}
-
-void Fill(MemPool* pool, const VmdbSchemaInfo& info, VmdbSchemaNode* node) {
-    std::string choices;
-    for (const std::string& choice : info.choices) {
-        choices += choice + '\0';
-    }
-    node->flags = info.flags;
-    node->type = info.type;
-    node->secret = info.secret;
-    node->defaultValue.Assign(pool, info.defaultValue.value_or(""));
-    node->xrefTarget.Assign(pool, info.xrefTarget);
-    node->choices.Assign(pool, choices);
-    node->sourceRoot.Assign(pool, info.sourceRoot);
-    node->derivedRoot.Assign(pool, info.derivedRoot);
+bool Agree(const VmdbDeclaration& a, const VmdbDeclaration& b) {
+    return a.type == b.type && a.defaultValue == b.defaultValue && a.sourceRoot == b.sourceRoot &&
+           a.derivedRoot == b.derivedRoot && a.xrefTarget == b.xrefTarget && a.choices == b.choices;
 }
 
 enum class Declaring { Add, VerifyOnly };
 
 VmdbError Declare(VmdbDb* db, std::string_view path, const VmdbSchemaInfo& info, Declaring mode) {
-    VmdbSchemaInfo node = info;
-    if (node.type == VmdbType::Xref) {
-        node.xrefTarget = VmdbUtil_RelPathKeepLast(info.xrefTarget, path).value_or("");
-        if (node.xrefTarget.ends_with('/')) {
-            node.xrefTarget.pop_back();
-        }
-        if (node.xrefTarget.empty()) {
-            return VMDB_BAD_ARGUMENT;
-        }
+    std::string choices;
+    for (const std::string& choice : info.choices) {
+        choices += choice + '\0';
     }
-    if (const auto found = db->schema.find(path); found != db->schema.end()) {
-        if (!Agree(found->second.Info(), node)) {
-            return VMDB_SCHEMA_MISMATCH;
-        }
-        return mode == Declaring::Add ? VMDB_FALSE : VMDB_SUCCESS;
+    VmdbDeclaration declaration{.flags = info.flags,
+                                .type = info.type,
+                                .secret = info.secret,
+                                .xrefTarget = info.xrefTarget,
+                                .choices = choices,
+                                .sourceRoot = info.sourceRoot,
+                                .derivedRoot = info.derivedRoot};
+    if (info.defaultValue) {
+        declaration.defaultValue = *info.defaultValue;
     }
     const auto parent = db->schema.find(VmdbUtil_ParentPath(path));
-    if (mode == Declaring::VerifyOnly || parent == db->schema.end()) {
+    const bool canAdd = mode == Declaring::Add && parent != db->schema.end();
+    if (!canAdd && !db->schema.contains(path)) {
         return VMDB_NO_SCHEMA;
     }
-    VmdbSchemaNode& stored = db->schema[path];
-    Fill(&db->pool, node, &stored);
-    const VmdbSchemaNode& above = parent->second;
-    stored.depth = above.depth + 1;
-    stored.oneOf.Set(above.type == VmdbType::OneOf ? &above : above.oneOf.Get());
-    const VmdbError result = VmdbDbCheckDataType(db, stored, path, stored.defaultValue.Get());
+    VmdbSchemaNode* node;
+    const VmdbError added =
+        VmdbDbAddNode(db, canAdd ? &parent->second : nullptr, path, declaration, &node);
+    if (added != VMDB_SUCCESS) {
+        return added == VMDB_FALSE && mode == Declaring::VerifyOnly ? VMDB_SUCCESS : added;
+    }
+    const VmdbError result = VmdbDbCheckDataType(db, *node, path, node->Default());
     if (result < 0) {
-        const auto added = VmdbSubtree(db->schema, path);
-        db->schema.erase(added.begin(), added.end());
+        const auto refused = VmdbSubtree(db->schema, path);
+        db->schema.erase(refused.begin(), refused.end());
+    } else {
+        VmdbCnxNoteSchema(db, path);
     }
     return result;
 }
@@ -118,26 +109,33 @@ VmdbError DeclareAndLog(VmdbDb* db, std::string_view path, const VmdbSchemaInfo&
     }
     const VmdbLockScope locked(db);
     const VmdbError result = Declare(db, path, info, mode);
-    if (result < 0) {
-        Log("VmdbAddSchema failed: path: %s\n", std::string(path).c_str());
-    }
-    return result;
+    return result < 0 ? VmdbDbLogFailedDeclaration(path, result) : result;
 }
 
 }  // namespace
 
-VmdbSchemaInfo VmdbSchemaNode::Info() const {
-    return {.flags = flags,
-            .type = type,
-            .defaultValue = std::optional<std::string>(defaultValue.Get()),
-            .xrefTarget = std::string(xrefTarget.Text()),
-            .choices = ChoicesOf(*this),
-            .sourceRoot = std::string(sourceRoot.Text()),
-            .derivedRoot = std::string(derivedRoot.Text()),
-            .secret = secret};
+VmdbDeclaration VmdbSchemaNode::Declaration() const {
+    VmdbDeclaration declaration{.flags = flags, .type = type, .secret = secret};
+    const char* text = texts.Get();
+    const uint16_t* length = lengths;
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        declaration.*field = {text, *length};
+        text += *length++;
+    }
+    return declaration;
 }
 
-void VmdbSchemaNode::Release(MemPool* pool) { Fill(pool, {}, this); }
+VmdbSchemaInfo VmdbSchemaNode::Info() const {
+    const VmdbDeclaration declaration = Declaration();
+    return {.flags = flags,
+            .type = type,
+            .defaultValue = std::optional<std::string>(Default()),
+            .xrefTarget = std::string(declaration.xrefTarget),
+            .choices = ChoicesOf(*this),
+            .sourceRoot = std::string(declaration.sourceRoot),
+            .derivedRoot = std::string(declaration.derivedRoot),
+            .secret = secret};
+}
 
 std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
     MemPool heap;
@@ -148,7 +146,7 @@ std::unique_ptr<VmdbDb> Vmdb_AllocDb() {
 std::unique_ptr<VmdbDb> Vmdb_CreateDb(const MemPool& pool) {
     std::unique_ptr<VmdbDb> db(new VmdbDb{pool});
     db->lock.reset(MXUser_CreateRecLock("vmdbDbLock", kDbLockRank));
-    Fill(&db->pool, {}, &db->schema["/"]);
+    db->schema["/"];
     VERIFY(VmdbSchema_Run(db.get(), VmdbDb_DeclareBuiltinSchema) >= 0);
     return db;
 }
@@ -217,36 +215,102 @@ VmdbError VmdbDb_CheckSchemaAccess(VmdbDb* db, std::string_view path, uint32_t f
     return (info.flags & flags) != 0 ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
 }
 
+VmdbError VmdbDbLogFailedDeclaration(std::string_view path, VmdbError error) {
+    Log("VmdbAddSchema failed: path: %s\n", std::string(path).c_str());
+    return error;
+}
+
+VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_view path,
+                        const VmdbDeclaration& declaration, VmdbSchemaNode** node) {
+    VmdbDeclaration stored = declaration;
+    std::string target;
+    if (stored.type == VmdbType::Xref) {
+        target = VmdbUtil_RelPathKeepLast(stored.xrefTarget, path).value_or("");
+        if (target.ends_with('/')) {
+            target.pop_back();
+        }
+        if (target.empty()) {
+            return VMDB_BAD_ARGUMENT;
+        }
+        stored.xrefTarget = target;
+    }
+    size_t size = 0;
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        size += (stored.*field).size();
+    }
+    if (size > UINT16_MAX) {
+        return VMDB_BAD_ARGUMENT;
+    }
+    const auto [at, added] = db->schema.try_emplace(path, size);
+    *node = &at->second;
+    if (!added) {
+        return Agree((*node)->Declaration(), stored) ? VMDB_FALSE : VMDB_SCHEMA_MISMATCH;
+    }
+    char* text = at->Tail();
+    uint16_t* length = (*node)->lengths;
+    (*node)->texts.Set(text);
+    for (std::string_view VmdbDeclaration::*const field : kTexts) {
+        text += * length++ = (stored.*field).copy(text, size);
+    }
+    (*node)->flags = stored.flags;
+    (*node)->type = stored.type;
+    (*node)->secret = stored.secret;
+    (*node)->derived = !stored.sourceRoot.empty();
+    (*node)->depth = parent->depth + 1;
+    (*node)->oneOf.Set(parent->type == VmdbType::OneOf ? parent : parent->oneOf.Get());
+    return VMDB_SUCCESS;
+}
+
 VmdbError VmdbDb_DeriveSchema(VmdbDb* db, std::string_view path, std::string_view source) {
     const VmdbLockScope locked(db);
     const std::optional<std::string> root = VmdbUtil_JoinPath(path, source);
     if (!root || path.starts_with(*root)) {
         return VMDB_BAD_PATH;
     }
-    if (!db->schema.contains(*root)) {
+    const auto parent = db->schema.find(VmdbUtil_ParentPath(path));
+    auto at = db->schema.find(*root);
+    if (parent == db->schema.end() || at == db->schema.end()) {
         return VMDB_NO_SCHEMA;
     }
+    const size_t rootDepth = at->second.depth;
+    std::vector<const VmdbSchemaNode*> above{&parent->second};  // the copies that lead to the next
+    std::string up;
+    const std::string sideways = VmdbUtil_RelPath(*root, path).value_or("");
     // The copies may sort right behind the originals, so the end of the range isn't taken ahead.
-    for (auto at = db->schema.find(*root); at != db->schema.end() && at->first.starts_with(*root);
-         ++at) {
+    for (; at != db->schema.end() && at->first.starts_with(*root); ++at) {
+        const VmdbSchemaNode& original = at->second;
         const std::string copy = std::string(path).append(at->first.substr(root->size()));
-        VmdbSchemaInfo info = at->second.Info();
-        if (info.type == VmdbType::Xref) {
-            info.xrefTarget = VmdbUtil_JoinPath(at->first, info.xrefTarget).value_or("");
-        }
-        info.sourceRoot = VmdbUtil_RelPath(*root, copy).value_or("");
-        info.derivedRoot = VmdbUtil_RelPath(path, copy).value_or("");
-        if (copy.size() > kVmdbMaxPathLength || info.sourceRoot.empty()) {
+        if (copy.size() > kVmdbMaxPathLength) {
             return VMDB_BAD_PATH;
         }
-        VMDB_TRY(VmdbAddSchema(db, copy, info));
+        above.resize(original.depth - rootDepth + 1);
+        up.clear();
+        for (size_t level = rootDepth; level < original.depth; level++) {
+            up += "../";
+        }
+        const std::string toSource = up + sideways;
+        VmdbDeclaration declaration = original.Declaration();
+        declaration.derivedRoot = up;
+        declaration.sourceRoot = toSource;
+        std::string target;
+        if (declaration.type == VmdbType::Xref) {
+            target = VmdbUtil_JoinPath(at->first, declaration.xrefTarget).value_or("");
+            declaration.xrefTarget = target;
+        }
+        VmdbSchemaNode* node;
+        if (const VmdbError added = VmdbDbAddNode(db, above.back(), copy, declaration, &node);
+            added < 0) {
+            return VmdbDbLogFailedDeclaration(copy, added);
+        }
+        VmdbCnxNoteSchema(db, copy);
+        above.push_back(node);
     }
     return VMDB_SUCCESS;
 }
 
 std::optional<std::string> VmdbSourcePath(const VmdbNode& node) {
-    const auto source = VmdbUtil_JoinPath(node.path, node.schema->sourceRoot.Text());
-    const auto root = VmdbUtil_JoinPath(node.path, node.schema->derivedRoot.Text());
+    const auto source = VmdbUtil_JoinPath(node.path, node.schema->Declaration().sourceRoot);
+    const auto root = VmdbUtil_JoinPath(node.path, node.schema->Declaration().derivedRoot);
     return source && root ? VmdbUtil_JoinPath(*source, node.path.substr(root->size()))
                           : std::nullopt;
 }

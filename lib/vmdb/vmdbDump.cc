@@ -3,13 +3,14 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdlib>
 
 #include "lib/log/log.h"
 #include "lib/misc/descriptor.h"
-#include "lib/vmdb/vmdbInt.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
@@ -197,6 +198,58 @@ VmdbError Vmdb_GetTreeStats(VmdbCtx* context, std::string_view path, VmdbTreeSta
     return VMDB_SUCCESS;
 }
 
+void VmdbDb_DumpStats(VmdbDb* db, bool verbose) {
+    const VmdbLockScope locked(db);
+    const auto isXref = [](const auto& row) { return row.second.type == Xref; };
+    Warning("\n*********************************************************\n");
+    Warning("Vmdb tuples=%zu schema=%zu xrefs=%zu subs=%zu cnxs=%zu\n",
+            VmdbDb_Count(db, "/", VmdbTree::Tuples), VmdbDb_Count(db, "/", VmdbTree::Schema),
+            size_t(std::ranges::count_if(VmdbSubtree(db->schema, "/"), isXref)), db->mounts.size(),
+            db->connections.size());
+    int number = 0;
+    for (const VmdbCtx* context : std::views::reverse(db->contexts)) {
+        Warning("Context(%2d)=%p stmts=%-8zu name=%s\n", ++number,
+                static_cast<const void*>(context), context->pending.size(),
+                context->params.name.empty() ? "(null)" : context->params.name.c_str());
+        for (const auto& callback : std::views::reverse(context->registrations)) {
+            if (verbose || !callback->updates.empty()) {
+                Warning("   updates=%-8zu path=%s\n", callback->updates.size(),
+                        callback->path.c_str());
+            }
+        }
+    }
+}
+
+void VmdbDb_LogCallbacks(VmdbDb* db) {
+    const VmdbLockScope locked(db);
+    Warning("Call back list : \n");
+    for (const VmdbCtx* context : std::views::reverse(db->contexts)) {
+        Warning("On context %p : \n", static_cast<const void*>(context));
+        int number = 0;
+        for (const auto& callback : std::views::reverse(context->registrations)) {
+            Warning("CB %d : %s (%x) \n", number++, callback->path.c_str(), callback->flags);
+        }
+    }
+    Warning("Total number of callbacks = %zu\n", VmdbDb_CountCallbacks(db));
+}
+
+size_t VmdbDb_CountCallbacks(VmdbDb* db) {
+    const VmdbLockScope locked(db);
+    size_t count = 0;
+    for (const VmdbCtx* context : db->contexts) {
+        count += context->registrations.size();
+    }
+    return count;
+}
+
+void VmdbDb_PrintSubs(VmdbDb* db, FILE* file) {
+    const VmdbLockScope locked(db);
+    for (const auto& [path, cnx] : db->mounts) {
+        fprintf(file, "%s -> %p (%s)\n", path.c_str(), static_cast<const void*>(cnx),
+                cnx->path.c_str());
+    }
+}
+
 void VmdbTrace_Printf(const char* format, ...) {
     static FILE* const file = OpenTrace();
     va_list arguments;
@@ -204,4 +257,9 @@ void VmdbTrace_Printf(const char* format, ...) {
     vfprintf(file, format, arguments);
     va_end(arguments);
     fflush(file);
+}
+
+void VmdbCnxTrace(const VmdbCnx* cnx, VmdbPipeDirection direction, const std::string& text) {
+    VmdbTrace_Printf("%c %s %s \n", direction == VmdbPipeDirection::Write ? '>' : '<', text.c_str(),
+                     cnx->path.c_str());
 }

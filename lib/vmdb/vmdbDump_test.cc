@@ -11,28 +11,23 @@
 
 namespace {
 
-using enum VmdbType;
+using namespace VmdbRows;
 using testing::HasSubstr;
 
 constexpr VmdbSchemaRow kNodes[] = {
-    {"t"},
-    {"t/list"},
-    {"t/list/#"},
-    {"t/list/#/mode", Enum, "a", "a|b"},
-    {"t/op", OneOf},
-    {"t/op/a", Int, "0"},
-    {"t/op/b", Bool, "0"},
-    {.path = "t/pin", .type = Str, .secret = true},
+    {"t/list/#", Group(), Flags(VMDB_PEER_ALL)},
+    {"t/list/#/mode", Enum("a", "a|b")},
+    {"t/op", OneOf()},
+    {"t/op/a", Int("0")},
+    {"t/op/b", Bool("0")},
+    {"t/pin", Str(), Secret()},
 };
 
 TEST(VmdbDump, ShowsSchemaAndValuesButNoSecret) {
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
-    ASSERT_GE(VmdbSchema_Run(db.get(),
-                             [](VmdbSchemaCursor* cursor) {
-                                 VmdbSchema_DeclareNodes(cursor, kNodes);
-                                 VmdbSchema_SetTreeFlags(cursor, "t/list/#", VMDB_PEER_ALL);
-                             }),
-              0);
+    ASSERT_GE(
+        VmdbSchema_Run(db.get(), [](VmdbSchemaCursor* at) { VmdbSchema_DeclareNodes(at, kNodes); }),
+        0);
     std::unique_ptr<VmdbCtx> context;
     ASSERT_EQ(Vmdb_AllocCtx(db.get(), std::nullopt, &context), 0);
     ASSERT_EQ(Vmdb_SetCurrentPath(context.get(), "t"), 0);

@@ -15,6 +15,8 @@
 #include "lib/vmdb/vmdbSecPolicy.h"
 #include "lib/vmdb/wqPool.h"
 
+struct VmdbCnx;
+
 // In the order of unsigned bytes, in which every subtree is one range.
 template <typename Value>
 using VmdbPathMap = std::map<std::string, Value, std::less<>>;
@@ -24,20 +26,38 @@ auto VmdbSubtree(Map& map, std::string_view path) {
     return std::ranges::subrange(map.lower_bound(path), map.lower_bound(VmdbUtil_SubtreeEnd(path)));
 }
 
-// The stored form of a VmdbSchemaInfo.
+// What is declared of a node. The choices are each followed by a NUL.
+struct VmdbDeclaration {
+    uint32_t flags = VMDB_PEER_READ;
+    VmdbType type = VmdbType::None;
+    bool secret = false;
+    std::string_view defaultValue;
+    std::string_view xrefTarget;
+    std::string_view choices;
+    std::string_view sourceRoot;
+    std::string_view derivedRoot;
+};
+
+// The stored form of a VmdbSchemaInfo. There are thousands, which every start of the process
+// creates, so they are small.
 struct VmdbSchemaNode {
     VmdbSchemaInfo Info() const;
-    void Release(MemPool* pool);
+    VmdbDeclaration Declaration() const;
+    void Release(MemPool*) {}
+
+    // An empty default is none.
+    std::optional<std::string_view> Default() const {
+        const std::string_view text = Declaration().defaultValue;
+        return text.empty() ? std::nullopt : std::optional(text);
+    }
 
     uint32_t flags = VMDB_PEER_READ;
     VmdbType type = VmdbType::None;
     bool secret = false;
-    PoolText defaultValue;
-    PoolText xrefTarget;
-    PoolText choices;  // each followed by a NUL
-    PoolText sourceRoot;
-    PoolText derivedRoot;
-    size_t depth = 0;
+    bool derived = false;  // has a source
+    uint8_t depth = 0;
+    uint16_t lengths[5] = {};            // of the declaration's texts, which follow each other
+    Offset<const char> texts;            // behind the node's path
     Offset<const VmdbSchemaNode> oneOf;  // the nearest ONEOF node above
 };
 
@@ -72,6 +92,7 @@ struct VmdbCallback {
     std::string path;
     uint32_t flags;
     VmdbCallbackFn function;
+    void* clientData;  // null: the context's
     bool pending = false;
     bool removed = false;
     VmdbPathMap<VmdbUpdate> updates;
@@ -86,7 +107,10 @@ struct VmdbDb {
     PoolMap<VmdbSchemaNode> schema{&pool};
     PoolMap<VmdbTuple> tuples{&pool};
     PathTree<VmdbCallback*> callbacks;
-    std::vector<VmdbCtx*> waiting;  // in Vmdb_WaitForValue: every commit wakes them
+    std::vector<VmdbCtx*> contexts;  // oldest first
+    std::vector<VmdbCtx*> waiting;   // in Vmdb_WaitForValue: every commit wakes them
+    VmdbPathMap<std::shared_ptr<VmdbCnx>> connections;  // by their elements in "/db/connection/"
+    VmdbPathMap<VmdbCnx*> mounts;  // the subscribers by the paths that they mount; none nests
     uint64_t nextIndex = 0;
     std::shared_ptr<VmdbSecPolicy> policy;
 };
@@ -123,6 +147,14 @@ struct VmdbNode {
 
 // ---- Schema ----------------------------------------------------------------------------------
 
+// Declares a node below `parent`. The default must fit the type. VMDB_FALSE when the node is there
+// with the same declaration; flags and secret marks aren't compared.
+VmdbError VmdbDbAddNode(VmdbDb* db, const VmdbSchemaNode* parent, std::string_view path,
+                        const VmdbDeclaration& declaration, VmdbSchemaNode** node);
+
+// Returns `error`.
+VmdbError VmdbDbLogFailedDeclaration(std::string_view path, VmdbError error);
+
 const VmdbSchemaNode* VmdbDbLookupSchema(const VmdbDb* db, std::string_view path);  // or null
 VmdbError VmdbDbCheckDataType(const VmdbDb* db, const VmdbSchemaNode& node, std::string_view path,
                               VmdbValue value);
@@ -138,12 +170,28 @@ VmdbTupleState VmdbDbGetTuple(const VmdbDb* db, std::string_view path);
 
 enum class VmdbOrigin {
     Local,
-    Peer,  // a subscriber, whom the flags of the schema bind
+    Peer,       // a subscriber, whom the flags of the schema bind
+    Publisher,  // whose generations count here too
 };
-// Checks all updates, then applies all of them in their order. Takes the lock.
+enum class VmdbCompletion { Awaited, Later };
+// Checks all updates, then applies all of them in their order, or has the connection through which
+// their paths are mounted do so. Updates that came through a connection aren't told to callbacks of
+// its own context. Takes the lock. `held` is the caller's own hold of it (or null), which is given
+// up before the connection is called.
 VmdbError VmdbDbCommitUpdates(VmdbCtx* context, std::span<const VmdbUpdate> updates,
-                              VmdbOrigin origin);
-void VmdbDbNotifyUpdates(const VmdbCtx* committer, std::span<const VmdbUpdate> updates);
+                              VmdbOrigin origin,
+                              VmdbCompletion completion = VmdbCompletion::Awaited,
+                              VmdbLockScope* held = nullptr);
+// Applies updates that another database has accepted. Takes the lock. The committer may be null.
+void VmdbDb_ApplyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
+                         std::span<const VmdbUpdate> updates);
+void VmdbDbNotifyUpdates(VmdbDb* db, const VmdbCtx* committer, VmdbOrigin origin,
+                         std::span<const VmdbUpdate> updates);
+// Ends the open transaction. `held` as above.
+VmdbError VmdbCtxEnd(VmdbCtx* context, VmdbEnd end, VmdbCompletion completion, uintptr_t cookie,
+                     VmdbLockScope* held);
+// The subscriber whose mount holds the path, or null.
+VmdbCnx* VmdbDbFindMount(const VmdbDb* db, std::string_view path);
 
 // ---- Contexts --------------------------------------------------------------------------------
 
@@ -157,3 +205,12 @@ VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
 // The open transaction's record of a path, made from the committed state at the first touch.
 VmdbPending& VmdbCtxTouch(VmdbCtx* context, const std::string& path);
 bool VmdbDbElementExists(const VmdbCtx* context, std::string_view path);
+
+// Vmdb_SetCtxPoll with a function to run in place of the delivery. Not under the lock.
+VmdbError VmdbCtxSetPollFn(VmdbCtx* context, std::shared_ptr<VmdbOnPoll> poll,
+                           std::function<void()> deliver);
+void VmdbDbWakeCtx(const VmdbCtx* context);
+// Vmdb_RegisterCallback with client data of its own. The context must have an absolute path.
+VmdbError VmdbCtxAddRegistration(VmdbCtx* context, std::string_view path, uint32_t flags,
+                                 VmdbCallbackFn callback, void* clientData);
+void VmdbCtxRemoveRegistration(VmdbCtx* context, const void* clientData);

@@ -4,49 +4,112 @@
 #include <algorithm>
 
 #include "lib/log/log.h"
-#include "lib/vmdb/vmdbPath.h"
+#include "lib/vmdb/cnxInt.h"
 
 namespace {
 
-// Runs `step` with the whole path, unless the run has failed.
+// Runs `step` unless the run has failed.
 template <typename Step>
-void TakeStep(VmdbSchemaCursor* cursor, std::string_view path, VmdbCaller caller, Step step) {
+void TakeStep(VmdbSchemaCursor* cursor, VmdbCaller caller, Step step) {
     if (cursor->error < 0) {
         return;
     }
-    const auto whole = VmdbUtil_JoinPath(cursor->levels.back().path, path);
-    cursor->error = whole ? step(*whole) : VMDB_BAD_PATH;
-    if (cursor->error < 0) {
+    const VmdbError error = step();
+    // A mounted function may have failed and said so.
+    if (error < 0 && cursor->error >= 0) {
         Warning("%s:%u: Schema declaration error: %d, %s\n", caller.file_name(), caller.line(),
-                cursor->error, Vmdb_GetErrorText(cursor->error));
+                error, Vmdb_GetErrorText(error));
     }
+    cursor->error = error;
+}
+
+// Declares a child of the node at the cursor, and moves there.
+VmdbError EnterChild(VmdbSchemaCursor* cursor, std::string_view name, const VmdbSchemaForm& form,
+                     VmdbSchemaMark mark, VmdbError ifDifferent) {
+    VmdbSchemaNode* node = cursor->levels.back().node;
+    cursor->path.append(name) += '/';
+    VmdbDeclaration declaration{
+        .flags = mark.flags == VmdbSchemaMark::kParentsFlags ? node->flags : mark.flags,
+        .type = form.type,
+        .secret = mark.secret};
+    if (form.defaultValue != nullptr) {
+        declaration.defaultValue = form.defaultValue;
+    }
+    std::string choices;
+    if (form.type == VmdbType::Enum) {
+        choices.append(form.detail) += '|';
+        std::ranges::replace(choices, '|', '\0');
+        declaration.choices = choices;
+    } else if (form.type == VmdbType::Xref) {
+        declaration.xrefTarget = form.detail;
+    }
+    VmdbError error = VMDB_BAD_PATH;
+    if (cursor->path.size() <= kVmdbMaxPathLength) {
+        error = VmdbDbAddNode(cursor->db, node, cursor->path, declaration, &node);
+    }
+    if (error == VMDB_SCHEMA_MISMATCH) {
+        error = ifDifferent;
+    }
+    if (error < 0) {
+        return VmdbDbLogFailedDeclaration(cursor->path, error);
+    }
+    if (error == VMDB_SUCCESS) {
+        VmdbCnxNoteSchema(cursor->db, cursor->path);
+    }
+    cursor->levels.push_back({cursor->path.size(), node});
+    return error;
+}
+
+// Goes up until the cursor is above `path`, and returns the rest of the way. Rows follow each other
+// down the tree, so most of the way is there already.
+std::string_view GoUpTowards(VmdbSchemaCursor* cursor, std::string_view path) {
+    const size_t start = cursor->levels[cursor->entered.back()].pathLength;
+    for (;; cursor->levels.pop_back()) {
+        cursor->path.resize(cursor->levels.back().pathLength);
+        const std::string_view here = std::string_view(cursor->path).substr(start);
+        if (path.starts_with(here)) {
+            return path.substr(here.size());
+        }
+    }
+}
+
+// Declares the groups on the way, and stays at the node.
+VmdbError DeclareRow(VmdbSchemaCursor* cursor, std::string_view path, const VmdbSchemaForm& form,
+                     VmdbSchemaMark mark, VmdbError ifDifferent) {
+    std::string_view rest = GoUpTowards(cursor, path);
+    for (size_t end; (end = rest.find('/')) != std::string_view::npos;) {
+        VMDB_TRY(EnterChild(cursor, rest.substr(0, end), {}, {}, VMDB_FALSE));
+        rest.remove_prefix(end + 1);
+    }
+    return rest.empty() ? VMDB_SUCCESS : EnterChild(cursor, rest, form, mark, ifDifferent);
+}
+
+VmdbError DeclareOrMount(VmdbSchemaCursor* cursor, std::string_view path,
+                         const VmdbSchemaForm& form, VmdbSchemaMark mark) {
+    if (form.mount == nullptr) {
+        return DeclareRow(cursor, path, form, mark, VMDB_SCHEMA_MISMATCH);
+    }
+    VMDB_TRY(DeclareRow(cursor, path, {}, mark, VMDB_FALSE));
+    cursor->entered.push_back(cursor->levels.size() - 1);
+    form.mount(cursor);
+    cursor->entered.pop_back();
+    return cursor->error;
 }
 
 }  // namespace
 
-VmdbError VmdbSchema_Run(VmdbDb* db, void (*declare)(VmdbSchemaCursor* cursor)) {
-    VmdbSchemaCursor cursor{db};
+VmdbError VmdbSchema_Run(VmdbDb* db, VmdbSchemaFn declare) {
+    const VmdbLockScope locked(db);
+    VmdbSchemaCursor cursor{db, "/", {{1, &db->schema["/"]}}, {0}};
     declare(&cursor);
-    TakeStep(&cursor, "", VmdbCaller::current(), [&](const std::string&) {
-        return cursor.levels.size() == 1 ? VMDB_SUCCESS : VMDB_ERROR;
-    });
+    TakeStep(&cursor, VmdbCaller::current(),
+             [&] { return cursor.entered.size() == 1 ? VMDB_SUCCESS : VMDB_ERROR; });
     return cursor.error;
 }
 
-void VmdbSchema_DeclareNode(VmdbSchemaCursor* cursor, const VmdbSchemaRow& row, VmdbCaller caller) {
-    VmdbSchemaInfo info{.flags = cursor->levels.back().flags,
-                        .type = row.type,
-                        .xrefTarget = row.target != nullptr ? row.target : "",
-                        .secret = row.secret};
-    if (row.defaultValue != nullptr) {
-        info.defaultValue = row.defaultValue;
-    }
-    for (std::string_view rest = row.choices != nullptr ? row.choices : ""; !rest.empty();) {
-        const std::string& choice = info.choices.emplace_back(rest.substr(0, rest.find('|')));
-        rest.remove_prefix(std::min(choice.size() + 1, rest.size()));
-    }
-    TakeStep(cursor, row.path, caller,
-             [&](const std::string& whole) { return VmdbAddSchema(cursor->db, whole, info); });
+void VmdbSchema_DeclareNode(VmdbSchemaCursor* cursor, std::string_view path,
+                            const VmdbSchemaForm& form, VmdbSchemaMark mark, VmdbCaller caller) {
+    TakeStep(cursor, caller, [&] { return DeclareOrMount(cursor, path, form, mark); });
 }
 
 void VmdbSchema_DeclareNodes(VmdbSchemaCursor* cursor, std::span<const VmdbSchemaRow> rows,
@@ -57,37 +120,33 @@ void VmdbSchema_DeclareNodes(VmdbSchemaCursor* cursor, std::span<const VmdbSchem
 }
 
 void VmdbSchema_DeriveTree(VmdbSchemaCursor* cursor, std::string_view path, std::string_view source,
-                           VmdbCaller caller) {
-    TakeStep(cursor, path, caller, [&](const std::string& whole) {
-        return VmdbDb_DeriveSchema(cursor->db, whole, source);
-    });
-}
-
-void VmdbSchema_SetTreeFlags(VmdbSchemaCursor* cursor, std::string_view path, uint32_t flags,
-                             VmdbCaller caller) {
-    TakeStep(cursor, path, caller, [&](const std::string& whole) {
-        VmdbDb_SetSchemaFlags(cursor->db, whole, flags);
+                           uint32_t flags, VmdbCaller caller) {
+    TakeStep(cursor, caller, [&] {
+        GoUpTowards(cursor, "");
+        const auto whole = VmdbUtil_JoinPath(cursor->path, path);
+        if (!whole) {
+            return VMDB_BAD_PATH;
+        }
+        VMDB_TRY(VmdbDb_DeriveSchema(cursor->db, *whole, source));
+        VmdbDb_SetSchemaFlags(cursor->db, *whole, flags);
         return VMDB_SUCCESS;
     });
 }
 
 void VmdbSchema_Enter(VmdbSchemaCursor* cursor, std::string_view path, VmdbCaller caller) {
-    TakeStep(cursor, path, caller, [&](const std::string& whole) {
-        cursor->levels.push_back({whole, cursor->levels.back().flags});
+    TakeStep(cursor, caller, [&] {
+        VMDB_TRY(DeclareRow(cursor, path, {}, {}, VMDB_FALSE));
+        cursor->entered.push_back(cursor->levels.size() - 1);
         return VMDB_SUCCESS;
     });
 }
 
 void VmdbSchema_Leave(VmdbSchemaCursor* cursor, VmdbCaller caller) {
-    TakeStep(cursor, "", caller, [&](const std::string&) {
-        if (cursor->levels.size() == 1) {
+    TakeStep(cursor, caller, [&] {
+        if (cursor->entered.size() == 1) {
             return VMDB_BAD_PATH;
         }
-        cursor->levels.pop_back();
+        cursor->entered.pop_back();
         return VMDB_SUCCESS;
     });
-}
-
-void VmdbSchema_SetFlags(VmdbSchemaCursor* cursor, uint32_t flags) {
-    cursor->levels.back().flags = flags;
 }

@@ -4,47 +4,13 @@
 
 #include "lib/log/capturedLog.h"
 #include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbschema/sharedSchema.h"
 
 namespace {
 
-using enum VmdbType;
-
-constexpr VmdbSchemaRow kMessage[] = {
-    {".."},
-    {""},
-    {"msgList"},
-    {"msgList/#"},
-    {"msgList/#/position", Int, "0"},
-    {"msgList/#/msgid", Str},
-    {"msgList/#/format", Str},
-    {"msgList/#/numArgs", Int, "0"},
-    {"msgList/#/argList"},
-    {"msgList/#/argList/#"},
-    {"msgList/#/argList/#/index", Int, "-1"},
-    {"msgList/#/argList/#/argType", Str},
-    {"msgList/#/argList/#/integer", Int, "-1"},
-    {"msgList/#/argList/#/string", Str},
-    {"input"},
-    {"input/choice", Int, "-1"},
-    {"choiceType", OneOf},
-    {"choiceType/ok"},
-    {"choiceType/yesNo"},
-    {"choiceType/custom"},
-    {"choiceType/custom/choice"},
-    {"choiceType/custom/choice/#"},
-    {"choiceType/custom/choice/#/id", Int, "-1"},
-    {"choiceType/custom/choice/#/text", Str},
-};
-
 std::unique_ptr<VmdbCtx> AtMessage() {
     const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
-    EXPECT_GE(VmdbSchema_Run(db.get(),
-                             [](VmdbSchemaCursor* cursor) {
-                                 VmdbSchema_Enter(cursor, "event/#");
-                                 VmdbSchema_DeclareNodes(cursor, kMessage);
-                                 VmdbSchema_Leave(cursor);
-                             }),
-              0);
+    EXPECT_GE(VmdbSchema_Run(db.get(), VmdbSchema_DeclareMsgTree), 0);
     std::unique_ptr<VmdbCtx> context;
     EXPECT_EQ(Vmdb_AllocCtx(db.get(), std::nullopt, &context), 0);
     EXPECT_EQ(Vmdb_SetCurrentPath(context.get(), "event/#1"), 0);
@@ -89,7 +55,7 @@ TEST(VmdbUtil, RefusesDamagedMessages) {
         {"msgList/#3/position", "0", VMDB_EXISTS},
         {"msgList/#1/numArgs", "2000000000", VMDB_NO_SCHEMA},
         {"msgList/#1/argList/#2/index", "-1", VMDB_NO_SCHEMA},
-        {"msgList/#1/argList/#2/argType", "other", VMDB_BAD_TYPE},
+        {"msgList/#1/argList/#2/argType", "string32", VMDB_BAD_TYPE},
     };
     for (const auto& row : cases) {
         const auto context = AtMessage();

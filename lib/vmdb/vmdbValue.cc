@@ -5,6 +5,7 @@
 
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
+#include "lib/vmdb/cnx.h"
 #include "lib/vmdb/vmdbInt.h"
 
 namespace {
@@ -45,7 +46,9 @@ VmdbPending& Record(VmdbCtx* context, const std::string& path, VmdbAction action
     pending.action = action;
     pending.localOnly = false;
     pending.tuple.isSet = action == VmdbAction::Set;
-    pending.tuple.value = value == "" ? std::nullopt : value;
+    if (action == VmdbAction::Set) {
+        pending.tuple.value = value == "" ? std::nullopt : value;
+    }
     context->dirty = true;
     return pending;
 }
@@ -99,13 +102,14 @@ VmdbError SetNode(VmdbCtx* context, const VmdbNode& node, VmdbValue value) {
 // a single write is never stale.
 template <typename Write>
 VmdbError InTransaction(VmdbCtx* context, Write write) {
-    const VmdbLockScope locked(context);
+    VmdbLockScope locked(context);
     if (context->inTransaction) {
         return write();
     }
     context->inTransaction = true;
     const VmdbError result = write();
-    VMDB_TRY(Vmdb_EndTransaction(context, result < 0 ? VmdbEnd::Abort : VmdbEnd::Commit));
+    VMDB_TRY(VmdbCtxEnd(context, result < 0 ? VmdbEnd::Abort : VmdbEnd::Commit,
+                        VmdbCompletion::Awaited, 0, &locked));
     return result;
 }
 
@@ -158,8 +162,8 @@ VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
     }
     if (tuple.isSet) {
         *value = std::move(tuple.value);
-    } else if (node.schema->sourceRoot.Text().empty()) {
-        *value = node.schema->defaultValue.Get();
+    } else if (!node.schema->derived) {
+        *value = node.schema->Default();
     } else {
         const std::optional<std::string> source = VmdbSourcePath(node);
         const VmdbSchemaNode* schema = source ? VmdbDbLookupSchema(context->db, *source) : nullptr;
@@ -252,6 +256,15 @@ VmdbError Vmdb_WaitForValue(VmdbCtx* context, std::string_view path, VmdbValue v
     if (wait == nullptr || !whole) {
         return wait == nullptr ? VMDB_NO_CALLBACK : VMDB_BAD_PATH;
     }
+    std::string connection;
+    static_cast<void>(VmdbDbGetCnxPath(context->db, *whole, &connection));
+    const auto isLost = [&] {
+        const VmdbLockScope lockedMeanwhile(context);
+        return !connection.empty() && (!context->db->connections.contains(connection) ||
+                                       atoi(VmdbDbGetTuple(context->db, connection + "lastError/")
+                                                .value.value_or("0")
+                                                .c_str()) < 0);
+    };
     auto& waiting = context->db->waiting;
     waiting.push_back(context);
     locked.Release();
@@ -261,6 +274,10 @@ VmdbError Vmdb_WaitForValue(VmdbCtx* context, std::string_view path, VmdbValue v
     while ((answer = Vmdb_TestEqual(context, *whole, value)) >= 0 && answer != wanted &&
            count != 0) {
         wait(&count);
+        if (isLost()) {
+            answer = VMDB_PIPE_BROKEN;
+            break;
+        }
     }
     const VmdbLockScope lockedAgain(context);
     waiting.erase(std::ranges::find(waiting, context));

@@ -3,13 +3,17 @@
 #include <benchmark/benchmark.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/socket.h>
 
+#include <chrono>
 #include <map>
 #include <mutex>
 
 #include "lib/misc/descriptor.h"
 #include "lib/panic/panic.h"
+#include "lib/vmdb/cnx.h"
 #include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbcnx/pipeStreams.h"
 #include "lib/vmdbpoll/onPoll.h"
 
 namespace {
@@ -111,5 +115,73 @@ void CommitToCallback(benchmark::State& state) {
     }
 }
 BENCHMARK(CommitToCallback);
+
+using Clock = std::chrono::steady_clock;
+
+struct SocketPair {
+    SocketPair() {
+        int fds[2];
+        VERIFY(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, fds) == 0);
+        ends[0].Reset(fds[0]);
+        ends[1].Reset(fds[1]);
+    }
+    // The bytes that wait at the first end. True when their last one ends a message.
+    bool Receive(size_t* total) {
+        ssize_t count;
+        bool ended = false;
+        while ((count = recv(ends[0].Get(), bytes.data(), bytes.size(), 0)) > 0) {
+            *total += count;
+            ended = bytes[count - 1] == '\0';
+        }
+        return ended;
+    }
+
+    Descriptor ends[2];
+    std::vector<char> bytes = std::vector<char>(1 << 20);
+};
+
+// The time from the commit of 10,000 changes until a peer has them all. Then the time that their
+// bytes take alone, in blocks as large as the socket takes.
+void Publish(benchmark::State& state) {
+    constexpr int kTuples = 10'000;
+    Tree tree;
+    SocketPair sockets;
+    VERIFY(VmdbAddConnectionOnPipe(tree.db.get(), VmdbCnxType::Publisher,
+                                   VmdbPipeStreams_Create(sockets.ends[1].Take()),
+                                   VmdbOnPoll_CreateDefault(), std::nullopt, 0, nullptr) >= 0);
+    constexpr char kSubscribe[] = "9 SUBSCRIBE1 \n4 /vm/1 \n1 \n";
+    VERIFY(send(sockets.ends[0].Get(), kSubscribe, sizeof kSubscribe, 0) == sizeof kSubscribe);
+    size_t total = 0;
+    while (!sockets.Receive(&total)) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+    }
+    SocketPair plain;
+    for (auto _ : state) {
+        VERIFY(Vmdb_BeginTransaction(tree.context.get()) >= 0);
+        for (int done = 0; done < kTuples; done++) {
+            tree.SetNext();
+        }
+        VERIFY(Vmdb_EndTransaction(tree.context.get(), VmdbEnd::Commit) >= 0);
+        total = 0;
+        const Clock::time_point start = Clock::now();
+        while (!sockets.Receive(&total)) {
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+        }
+        const Clock::time_point published = Clock::now();
+        size_t moved = 0;
+        for (size_t sent = 0; moved < total; plain.Receive(&moved)) {
+            const size_t block = std::min(total - sent, plain.bytes.size());
+            sent += std::max<ssize_t>(send(plain.ends[1].Get(), plain.bytes.data(), block, 0), 0);
+        }
+        const std::chrono::duration<double> ours = published - start;
+        const std::chrono::duration<double> alone = Clock::now() - published;
+        state.SetIterationTime(ours.count());
+        state.counters["timesPlain"] += ours.count() / alone.count();
+    }
+    state.counters["timesPlain"].flags = benchmark::Counter::kAvgIterations;
+    state.SetLabel(std::to_string(total) + " bytes");
+    VERIFY(VmdbDbRemoveCnx(tree.db.get()) >= 0);
+}
+BENCHMARK(Publish)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

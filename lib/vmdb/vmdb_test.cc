@@ -10,7 +10,7 @@
 
 namespace {
 
-using enum VmdbType;
+using namespace VmdbRows;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -18,28 +18,22 @@ using Texts = std::vector<std::string>;
 using Updates = std::span<const VmdbUpdate>;
 
 constexpr VmdbSchemaRow kNodes[] = {
-    {"t"},
-    {"t/str", Str, "x"},
-    {"t/int", Int, "5"},
-    {"t/bool", Bool, "0"},
-    {"t/enum", Enum, "a", "a|b"},
-    {"t/bin", Bin},
-    {.path = "t/pin", .type = Int, .defaultValue = "0", .secret = true},
-    {"t/op", OneOf},
-    {"t/op/a"},
-    {"t/op/a/v", Str},
-    {"t/op/b", Str},
-    {"t/list"},
-    {"t/list/#"},
-    {"t/list/#/v", Str},
-    {"t/list/#/w", Str},
-    {"t/list/size", Str},
-    {"t/cmd"},
-    {"t/cmd/##"},
-    {"t/cmd/##/v", Str},
-    {.path = "t/link", .type = Xref, .target = "/t/list/#/"},
-    {.path = "t/alias", .type = Xref, .target = "../str"},
-    {.path = "t/loop", .type = Xref, .target = "../loop"},
+    {"t/str", Str("x")},
+    {"t/int", Int("5")},
+    {"t/bool", Bool("0")},
+    {"t/enum", Enum("a", "a|b")},
+    {"t/bin", Bin()},
+    {"t/pin", Int("0"), Secret()},
+    {"t/op", OneOf()},
+    {"t/op/a/v", Str()},
+    {"t/op/b", Str()},
+    {"t/list/#/v", Str()},
+    {"t/list/#/w", Str()},
+    {"t/list/size", Str()},
+    {"t/cmd/##/v", Str()},
+    {"t/link", Xref("/t/list/#/")},
+    {"t/alias", Xref("../str")},
+    {"t/loop", Xref("../loop")},
 };
 
 class Vmdb : public testing::Test {
@@ -48,7 +42,8 @@ class Vmdb : public testing::Test {
         ASSERT_GE(VmdbSchema_Run(db_.get(),
                                  [](VmdbSchemaCursor* cursor) {
                                      VmdbSchema_DeclareNodes(cursor, kNodes);
-                                     VmdbSchema_DeriveTree(cursor, "t/copy", "../list");
+                                     VmdbSchema_DeriveTree(cursor, "t/copy", "../list",
+                                                           VMDB_PEER_READ);
                                  }),
                   0);
         ASSERT_EQ(Vmdb_AllocCtx(db_.get(), std::nullopt, &owner_), 0);
@@ -130,17 +125,40 @@ TEST_F(Vmdb, DeclaresNodesOnce) {
     } cases[] = {
         {"/a/b/", {}, VMDB_NO_SCHEMA},
         {"/a", {}, VMDB_BAD_ARGUMENT},
-        {"/a/", {.type = Int}, VMDB_TYPE_MISMATCH},
-        {"/a/", {.type = Xref}, VMDB_BAD_ARGUMENT},
+        {"/a/", {.type = VmdbType::Int}, VMDB_TYPE_MISMATCH},
+        {"/a/", {.type = VmdbType::Xref}, VMDB_BAD_ARGUMENT},
         {"/a/", {.type = VmdbType{8}}, VMDB_BAD_TYPE},
-        {"/t/str/", {VMDB_PEER_ALL, Str, "x"}, VMDB_FALSE},
-        {"/t/str/", {VMDB_PEER_READ, Str, "y"}, VMDB_SCHEMA_MISMATCH},
+        {"/t/str/", {VMDB_PEER_ALL, VmdbType::Str, "x"}, VMDB_FALSE},
+        {"/t/str/", {VMDB_PEER_READ, VmdbType::Str, "y"}, VMDB_SCHEMA_MISMATCH},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(VmdbAddSchema(db_.get(), row.path, row.info), row.result) << &row - cases;
     }
     EXPECT_EQ(VmdbSchema_Run(db_.get(), [](VmdbSchemaCursor* at) { VmdbSchema_Enter(at, "t"); }),
               VMDB_ERROR);
+}
+
+constexpr VmdbSchemaRow kContradiction[] = {
+    {"a", Int("0")},
+    {"a", Int("1")},
+    {"b"},
+};
+
+TEST_F(Vmdb, StopsDeclaringAtTheFirstFailure) {
+    EXPECT_EQ(VmdbSchema_Run(db_.get(),
+                             [](VmdbSchemaCursor* cursor) {
+                                 const auto declare = [](VmdbSchemaCursor* at) {
+                                     VmdbSchema_DeclareNodes(at, kContradiction);
+                                 };
+                                 VmdbSchema_DeclareNode(cursor, "u/v", Mount(declare));
+                                 VmdbSchema_DeclareNode(cursor, "w", Group());
+                             }),
+              VMDB_SCHEMA_MISMATCH);
+    EXPECT_THAT(capturedLog, HasSubstr("VmdbAddSchema failed: path: /u/v/a/\n"));
+    EXPECT_EQ(capturedLog.find("Schema declaration error"),
+              capturedLog.rfind("Schema declaration error"));
+    EXPECT_EQ(VmdbDb_Count(db_.get(), "/u/", VmdbTree::Schema), 3);
+    EXPECT_FALSE(VmdbDb_IsSchemaPath(db_.get(), "/w/"));
 }
 
 TEST_F(Vmdb, TakesOnlyValuesOfTheType) {
@@ -399,6 +417,30 @@ TEST_F(Vmdb, StopsWhenAnotherThreadFreesTheContext) {
     Set("list/#1/v");
     Set("list/#2/v");
     EXPECT_EQ(Delivered().size(), 1);
+}
+
+TEST_F(Vmdb, FreesContextsWhileAnotherThreadDelivers) {
+    PollExitFlag stop = false;
+    std::jthread thread([&] { Poll_Loop(true, &stop, PollClassMks); });
+    const std::shared_ptr<VmdbOnPoll> poll = VmdbOnPoll_CreateForClass(PollMaskMks);
+    std::atomic<int> calls = 0;
+    for (int round = 0; round < 300; round++) {
+        std::unique_ptr<VmdbCtx> context;
+        ASSERT_EQ(Vmdb_CloneCtx(ctx_, VMDB_CLONE_PATH, &context), 0);
+        Vmdb_SetCtxParam(context.get(), {.clientData = &calls});
+        ASSERT_EQ(Vmdb_SetCtxPoll(context.get(), poll), 0);
+        const VmdbCallbackFn count = [](void* calls, Updates) {
+            ++*static_cast<std::atomic<int>*>(calls);
+        };
+        ASSERT_EQ(Vmdb_RegisterCallback(context.get(), "str", VMDB_CB_UPDATES, count), 0);
+        Set("str", std::to_string(round));
+        for (int turn = round % 3; turn > 0 && calls <= round / 3; turn--) {
+            std::this_thread::yield();
+        }
+    }
+    Set("str");
+    stop = true;
+    Poll_NotifyChange(PollMaskMks);
 }
 
 TEST_F(Vmdb, WaitsForAnotherThreadsValue) {

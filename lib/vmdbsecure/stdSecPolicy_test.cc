@@ -3,31 +3,19 @@
 #include <gmock/gmock.h>
 
 #include "lib/log/capturedLog.h"
-#include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbschema/vmSchema.h"
 
 // Keeps the denials out of the host's log.
 extern "C" void syslog(int, const char*, ...) {}
 
 namespace {
 
-using enum VmdbType;
+using namespace VmdbRows;
 
-constexpr VmdbSchemaRow kNodes[] = {
-    {"access"},
-    {"access/secgroups"},
-    {"access/secgroups/#"},
-    {"access/secgroups/#/rule", Str},
-    {"access/secgroups/#/group", Str},
-    {"access/rules"},
-    {"access/rules/#"},
-    {"access/rules/#/group", Str},
-    {"access/rules/#/#"},
-    {"access/rules/#/#/group", Str},
-    {"access/rules/#/#/access", Enum, "N", "R|W|N"},
-    {"vm"},
-    {"vm/#"},
-    {"vm/#/name", Str},
-};
+void DeclareNodes(VmdbSchemaCursor* cursor) {
+    VmdbSchema_DeclareNode(cursor, "access", Mount(VmSchema_DeclareAccess));
+    VmdbSchema_DeclareNode(cursor, "vm/#/name", Str());
+}
 
 class StdSecPolicy : public testing::Test {
   protected:
@@ -36,9 +24,7 @@ class StdSecPolicy : public testing::Test {
     void Start() {
         policy_.reset();
         db_ = Vmdb_AllocDb();
-        ASSERT_GE(VmdbSchema_Run(db_.get(),
-                                 [](VmdbSchemaCursor* at) { VmdbSchema_DeclareNodes(at, kNodes); }),
-                  0);
+        ASSERT_GE(VmdbSchema_Run(db_.get(), DeclareNodes), 0);
         policy_ = VmdbStdSecPolicy_Create(db_.get(), "U:qev");
         ASSERT_EQ(VmdbStdSecPolicy_AddSubPolicy(policy_.get(), "/access/"), 0);
         ASSERT_EQ(VmdbStdSecPolicy_AddMount(policy_.get(), "/access/", "/", "/"), 0);

@@ -2,6 +2,10 @@
 // headers. Main thread, unless said otherwise.
 #pragma once
 
+#include <cstdint>
+
+struct ZoradRequest;
+
 // Completes the pending power requests that the change answers.
 void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, int error);
 
@@ -20,3 +24,11 @@ void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on a
 // Count the dialogs and, with `blocking`, those that somebody waits for.
 void VMAutomation_OpenUIDialog(bool blocking);
 void VMAutomation_CloseUIDialog(bool blocking);
+// By what steps, in MB, and up to what size memory can be added to the running machine; 0: it
+// can't.
+void VMAutomation_SetMemoryHotAddParams(uint32_t granuleMB, uint32_t maxMB);
+
+// Powers the machine off at once, and answers the request.
+void ZoradPowerState_PowerOffHard(const ZoradRequest& request);
+// The machine runs, for the first time or after a reset.
+void ZoradPowerState_PoweredOn();

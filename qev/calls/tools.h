@@ -38,8 +38,15 @@ std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string& name, uint32_
 // False for a null or empty label; true, with a warning, for an unknown one. Any thread.
 bool GuestIsolation_IsDisabled(const char* label);
 
+// Tells the tools of a setting ("synctime"), now or when they start.
+void Tools_SetOption(const std::string& name, const std::string& value);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
 void ToolInstall_Cancel();    // nothing happens when they aren't being installed
+// Install the tools that belong to the guest system, or those of an image.
+void ToolInstall_Start();
+void ToolInstall_StartWithImage(const std::string& path);
+void Tools_PushOption(const std::string& name);  // tells the tools of a changed setting
+void Tools_SetSpecialGuestShellFolders();        // redirects the user's folders to shared ones
 
 // Commands of the guest's tools, each in a slot of its own. `isolation` names the setting that
 // forbids the command.
@@ -47,6 +54,8 @@ using GuestRpcHandler = bool (*)(void* data, std::string_view arguments, std::st
 void GuestRpc_RegisterCommand(int slot, const char* isolation, const char* command,
                               GuestRpcHandler handler, void* data);
 void GuestRpc_UnregisterCommand(int slot);
+inline constexpr int kGuestRpcDiskWiperEnable = 3;
+inline constexpr int kGuestRpcDiskShrink = 4;
 inline constexpr int kGuestRpcMemSched = 46;
 inline constexpr int kGuestRpcGetCreds = 48;
 // Queues a copy of the message for the program of the guest's tools that listens on the channel.

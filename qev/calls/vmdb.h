@@ -21,9 +21,9 @@ void QEVVmdb_Connect(const std::string& name, const char* client);
 void QEVVmdb_SetDevPresent(const std::string& name, int connectResult);
 
 // Publishes the device "memory" with its size.
-void QEVVmdb_SetMemoryDevice(uint32_t sizeMB);
+bool QEVVmdb_SetMemorySize(uint32_t sizeMB);
 // And by what steps and up to what size it can grow.
-void QEVVmdb_PublishMemoryHotadd(uint32_t granuleMB, uint32_t maxMB);
+bool QEVVmdb_SetMemoryHotAdd(uint32_t granuleMB, uint32_t maxMB);
 
 void QEVVmdb_AddLED(int id, const std::string& deviceName, int type);  // LEDType
 void QEVVmdb_UpdateLED(int id, int state);                             // LEDState
@@ -38,26 +38,37 @@ void QEVVmdb_SetRequestReset(bool on);
 // Takes the connections that the process was started with ("-@"); an empty text has none. False
 // when the arguments can't be used.
 bool QEVVmdb_ParseInstanceArgs(const std::string& arguments, const std::string& configPath);
+// The descriptor of the management socket that the process was started with, and whether its peer
+// is the user interface; -1 when there is none.
+int QEVVmdb_GetTransportSocket(bool* isUI);
 // Publishes the machine's configuration and accepts connections, once the file is loaded.
 bool QEVVmdb_LateInit();
 unsigned QEVVmdb_GetNumConnections(const char* tag);  // "ui": user interfaces; null: all
 // Asks the user interface for the keys that its user has unlocked: a text of
 // KeyLocator_ExportCache. Blocks for up to "qev.keylocator.timeout.ms" (60,000) milliseconds. Empty
 // when it doesn't answer.
-std::optional<SecretText> QEVVmdb_GetKeyLocatorCache();
+std::optional<SecretText> QEVVmdb_RequestKeyLocatorCache();
 // A new context at the root of the machine's state in the tree database (lib/vmdb/vmdb.h), and the
-// path of that root. Null on failure.
+// path of that root. Null on failure. Callbacks run, on the main thread, only for the second kind.
+// Any thread.
 std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx();
+std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxWithCallbacks();
 std::string QEVVmdb_GetVmPath();
+// Apply the configuration state that a client has stored at the path of a request: the settings of
+// devices, or those of the machine's file.
+VmdbError QEVVmdb_SetCfgState(const std::string& requestPath);
+VmdbError QEVVmdb_SetRawCfgState(const std::string& requestPath);
 // Publishes where the log is.
 bool QEVVmdb_SetLogFileName(const std::string& path);
 
-// Publishes the machine's configuration again. Without "configDBLock".
+// Publishes the machine's configuration again, or only the list of its keys. Without
+// "configDBLock".
 void QEVVmdb_LoadConfig();
+void QEVVmdb_LoadRawConfig();
 // Publishes where the image with the tools for the guest system is, or that there is none.
 void QEVVmdbGuest_SetToolsImagePath(const std::optional<std::string>& path);
 // False when the process was started as one of several instances for the same user interface.
-bool QEVVmdb_IsInstanceZero();
+bool QEVVmdb_IsPrimaryInstance();
 // Runs the poll loop of nested waits once; with `wait` for up to a second when nothing is due.
 void QEVVmdb_PumpPoll(bool wait);
 

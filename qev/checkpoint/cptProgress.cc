@@ -7,8 +7,8 @@
 #include "lib/log/log.h"
 #include "lib/policy/oqe.h"
 #include "lib/user/msg.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpointInt.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 namespace {
 
@@ -62,7 +62,7 @@ void CloseIndicator() {
 // Whoever has asked for the operation hears of every step. True when they cancel it.
 bool TellRequester(uint64_t doneBytes) {
     if (Checkpoint_IsRestoring()) {
-        return Zorad_SetPowerOnProgress(doneBytes >> kGiBShift, progress.totalBytes >> kGiBShift);
+        return Zorad_SetRestoreProgress(doneBytes >> kGiBShift, progress.totalBytes >> kGiBShift);
     }
     const CheckpointSaveRequest& save = checkpointState.save;
     return IsSaving() && save.progress != nullptr &&

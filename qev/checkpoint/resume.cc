@@ -12,7 +12,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/mainMem.h"
 #include "qev/calls/screen.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/restore.h"
@@ -25,6 +24,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 namespace {
 
@@ -302,7 +302,7 @@ bool RestoreHeader() {
     }
     Log("Resuming virtual machine from %s with %d MB of memory.\n", state.restorePath->c_str(),
         static_cast<int>(MainMem_GetSizeMB()));
-    Zorad_SetPowerOnProgress(0, MainMem_GetSizeMB() / kMBPerGiB);
+    Zorad_SetRestoreProgress(0, MainMem_GetSizeMB() / kMBPerGiB);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 // 0 or a snapshot error. The machine is powered off.
 [[nodiscard]] int SnapshotQEV_Revert(uint32_t uid);
@@ -15,3 +16,6 @@ bool SnapshotQEV_IsConsolidating();
 bool SnapshotQEV_CancelConsolidateIfRunning();
 // Whether the next power-off takes or reverts to a snapshot as "snapshot.action" says.
 void SnapshotQEV_SetPowerOffActionEnabled(bool enabled);
+bool SnapshotQEV_IsPowerOffActionEnabled();
+// Takes or reverts to a snapshot, as the action says. The machine has powered off.
+void SnapshotQEVTakeOnPowerOff(const std::string& action);

@@ -5,7 +5,8 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
+#include "qev/main/qev.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 namespace {
 
@@ -26,10 +27,11 @@ bool AppState_Init() {
 void AppState_Set(AppStateVariable variable, int code) {
     const int index = static_cast<int>(variable);
     const int old = codes[index].exchange(code);
-    ZoradControl_AppStateChanged(index, old, code);
+    Zorad_AppStateChanged(index, old, code);
     VMAutomation_ReportPowerOpFinished(index, code, true, 0);
     QEVVmdb_ChangeStateCallback(index, code);
     if (variable == AppStateVariable::Power && code == APPSTATE_POWERED_OFF) {
+        qevState.resetRequested = false;
         QEVVmdb_SetRequestReset(false);
     }
 }

@@ -5,7 +5,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 extern "C" const ModuleInitEntry initRow10;  // "AppState"
 
@@ -15,7 +15,7 @@ std::vector<std::string> told;
 
 }  // namespace
 
-void ZoradControl_AppStateChanged(int variable, int oldCode, int newCode) {
+void Zorad_AppStateChanged(int variable, int oldCode, int newCode) {
     told.push_back("control " + std::to_string(variable) + " " + std::to_string(oldCode) + " " +
                    std::to_string(newCode));
 }

@@ -20,6 +20,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/host.h"
+#include "zorad/modules/LogQEV.h"
 
 namespace {
 
@@ -129,6 +130,32 @@ void EndLogging() {
     Remove(&permanentLog);
 }
 
+// --- What management clients see and do ---
+
+void FieldsGet(Device*, LogQEVFields* fields) {
+    std::string name = ConfigDB_GetString(nullptr, "qev.log.fileName")
+                           .value_or(ConfigDB_GetString(kLogFileName, "log.fileName").value());
+    if (!File_IsFullPath(name)) {
+        name = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), name);
+    }
+    *fields = {.logFileName = File_FullPath(name).value_or(name),
+               .enableLogging = ConfigDB_GetBool(true, "logging")};
+}
+
+bool LogMessage(Device*, const std::optional<std::string>& message) {
+    if (message && !message->empty()) {
+        Log("%s", message->c_str());
+    }
+    return true;
+}
+
+bool SetLogLevel(Device*, const std::optional<std::string>&, const std::optional<std::string>&,
+                 int32_t) {
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.LogQEV.noLogLevels)Log levels are disabled on this build type.");
+    return false;
+}
+
 // --- Power-on ---
 
 bool LogQEV_PowerOn() {
@@ -148,7 +175,9 @@ bool LogQEV_PowerOn() {
     Preference_Log();
     auto* device = new Device("LogQEV", &Device_DefaultOps);
     device->lock = Device_GetDefaultLock();
+    device->zoradClass = LogQEV_GetZoradClass();
     Device_Register(device);
+    LogQEV_Publish();
     return true;
 }
 
@@ -157,6 +186,12 @@ bool LogLate_PowerOn() { return true; }
 void LogLate_PowerOff(Device*) {}
 
 }  // namespace
+
+const ZoradVTable_LogQEV _zoradvtable_LogQEV = {
+    .fieldsGet = FieldsGet,
+    .SetLogLevel = {.sync = SetLogLevel},
+    .Log = {.sync = LogMessage},
+};
 
 bool LogQEV_EarlyInit(const std::string& configPath) {
     const std::unique_ptr<CfgView> settings = CfgView_NewDictionary();
@@ -207,29 +242,6 @@ void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory) {
 }
 
 bool LogQEV_HasTemporaryLog() { return temporaryLog != nullptr; }
-
-bool LogQEV_Log(const std::string& message) {
-    if (!message.empty()) {
-        Log("%s", message.c_str());
-    }
-    return true;
-}
-
-bool LogQEV_SetLogLevel(const std::string&, int, const std::string&, MsgList* messages) {
-    MsgList_Append(messages,
-                   "@&!*@*@(msg.LogQEV.noLogLevels)Log levels are disabled on this build type.");
-    return false;
-}
-
-LogQEVFields LogQEV_GetFields() {
-    std::string name = ConfigDB_GetString(nullptr, "qev.log.fileName")
-                           .value_or(ConfigDB_GetString(kLogFileName, "log.fileName").value());
-    if (!File_IsFullPath(name)) {
-        name = File_PathJoin(ConfigDB_GetConfigDir().value_or("."), name);
-    }
-    return {.logging = ConfigDB_GetBool(true, "logging"),
-            .fileName = File_FullPath(name).value_or(name)};
-}
 
 POWERON_ROW(4, "Log", LogQEV_PowerOn, nullptr);
 POWERON_ROW(40, "LogLate", LogLate_PowerOn, LogLate_PowerOff);

@@ -6,8 +6,6 @@
 
 #include <string>
 
-struct MsgList;
-
 // Starts the temporary log. `configPath` is the machine's file, or empty. False when an output that
 // should exist doesn't.
 [[nodiscard]] bool LogQEV_EarlyInit(const std::string& configPath);
@@ -15,15 +13,3 @@ struct MsgList;
 // FALSE. Called when the machine's configuration is loaded.
 void LogQEV_UpdateStateAndSwitchFile(const std::string& configDirectory);
 bool LogQEV_HasTemporaryLog();
-
-// Requests of management clients.
-bool LogQEV_Log(const std::string& message);
-// Never possible; `messages` (may be null) tell so.
-bool LogQEV_SetLogLevel(const std::string& module, int level, const std::string& extension,
-                        MsgList* messages);
-
-struct LogQEVFields {
-    bool logging;
-    std::string fileName;  // absolute
-};
-LogQEVFields LogQEV_GetFields();

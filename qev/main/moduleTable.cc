@@ -10,9 +10,9 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/user/msg.h"
 #include "lib/workerLib/workerLib.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 // The tables refer to their rows weakly: a row that no module claims is null. With QEV_ALL_ROWS
 // such a gap fails the link instead.

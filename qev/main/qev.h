@@ -19,6 +19,7 @@
 struct QEVState {
     std::atomic<bool> poweredOn;         // a machine exists, from power-on to power-off
     std::atomic<bool> powerOnRequested;  // until the power-on begins
+    std::atomic<bool> resetRequested;    // the machine powers off only to power on again
     std::atomic<bool> configCheckFailed;
     std::atomic<bool> startPaused;           // the next power-on leaves the virtual CPUs paused
     std::atomic<bool> toolsSoftPowerOn;      // the guest's power-on scripts run after the power-on

@@ -14,12 +14,12 @@
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"
 #include "qev/main/moduleTable.h"
+#include "qev/zorad/zoradBootstrap.h"
 
 namespace {
 

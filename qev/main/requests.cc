@@ -13,7 +13,6 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
@@ -22,6 +21,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zoradTransport.h"
 #include "vmcore/qev/main/monitorLoop.h"
 
 QEVState qevState;
@@ -135,6 +135,7 @@ bool QEVRequestReset() {
     if (ConfigDB_GetBool(false, "qev.reset.powerOff") || Upgrade_IsPending() ||
         Checkpoint_IsSuspendResumeActive()) {
         Log("VM reset requested: Attempting QEV power-off/on.\n");
+        qevState.resetRequested = true;
         QEVVmdb_SetRequestReset(true);
         SetRunState(VM_RESET_REQUESTED);
     } else {

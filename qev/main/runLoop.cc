@@ -15,7 +15,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/screen.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/restore.h"
@@ -31,6 +30,8 @@
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/hotPlugManager.h"
+#include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
 #include "vmcore/qev/main/monitorLoop.h"
 

@@ -15,7 +15,6 @@
 #include "lib/poll/poll.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configDB.h"
@@ -25,6 +24,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zoradBootstrap.h"
 #include "vmcore/qev/main/monitorLoop.h"
 
 using testing::Contains;

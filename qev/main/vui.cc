@@ -14,10 +14,11 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/appState.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/userMessages.h"
+#include "qev/zorad/zoradTransport.h"
 #include "vmcore/qev/main/monitorLoop.h"
 
 namespace {
@@ -291,7 +292,6 @@ bool VUI_Init() {
         callbacks.progressList = ProgressList;
         callbacks.hintList = HintList;
         callbacks.panicHook = PurgeDialogs;
-        callbacks.postHook = Zorad_MsgPostHook;
         Msg_SetCallbacks(callbacks);
     }
     // Clients that outlive a process tell its dialogs from those of the next one.
@@ -309,7 +309,7 @@ int nextStatusMessageId = 0;
 }  // namespace
 
 bool VUINoConnection(bool dialog) {
-    return (dialog && !QEVVmdb_IsInstanceZero()) ||
+    return (dialog && !QEVVmdb_IsPrimaryInstance()) ||
            (QEVVmdb_GetNumConnections("ui") == 0 && ZoradTransport_ServerNumClients() == 0);
 }
 

@@ -6,10 +6,11 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/appState.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/testing/machineTest.h"
+#include "qev/zorad/userMessages.h"
+#include "qev/zorad/zoradTransport.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -11,6 +11,8 @@ PENDING int SnapshotQEV_Revert(uint32_t) {
 PENDING bool SnapshotQEV_IsConsolidating() { return false; }
 PENDING bool SnapshotQEV_CancelConsolidateIfRunning() { return true; }
 PENDING void SnapshotQEV_SetPowerOffActionEnabled(bool) {}
+PENDING bool SnapshotQEV_IsPowerOffActionEnabled() { return true; }
+PENDING void SnapshotQEVTakeOnPowerOff(const std::string&) { LOG_PENDING_ONCE(); }
 
 PENDING void FSR_SaveArgs(int, char* const*) {}
 PENDING void FSR_DestinationDone() {}

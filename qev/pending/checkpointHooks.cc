@@ -5,11 +5,10 @@
 #include "qev/pending/pending.h"
 
 PENDING void Zorad_EthernetReconnectNow() {}
+PENDING void Zorad_EthernetClearBatchMarks() {}
 
 PENDING void SVGA_CheckpointSyncRequest() {}
 PENDING void SVGA_CheckpointSyncWait() {}
 PENDING uint64_t SVGA_GetCheckpointSize() { return 0; }
 PENDING bool SVGA_HasExtendedCaps() { return false; }
 PENDING uint32_t SVGA_GetMaxFBSize() { return 0; }
-
-PENDING void QEVVmdb_EndCurrentExecReq() {}

@@ -11,13 +11,6 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/pending/pending.h"
 
-PENDING void QEVVmdb_RegisterConfigurableDevice(const std::string&) {}
-PENDING void QEVVmdb_UnregisterConfigurableDevice(const std::string&) {}
-PENDING void QEVVmdb_Connect(const std::string&, const char*) {}
-PENDING void QEVVmdb_SetDevPresent(const std::string&, int) {}
-PENDING void QEVVmdb_AddLED(int, const std::string&, int) {}
-PENDING void QEVVmdb_UpdateLED(int, int) {}
-PENDING void QEVVmdb_RemoveLED(int) {}
 PENDING unsigned SWBWindow_GetCount() { return 0; }
 
 PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}

@@ -1,18 +1,9 @@
 // The host's own drives can't be connected, and the guest's tools have no installer.
-#include "lib/cdromlib/cdromInt.h"
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/snapshot/snapshot.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
-
-PENDING std::unique_ptr<CDROMBackend> CDROMHost_Open(CDROMHandle*) {
-    LOG_PENDING_ONCE();
-    return nullptr;
-}
-PENDING std::optional<std::string> QEVVmdb_GetAutodetectHostDevice(const std::string&) {
-    return {};
-}
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
 PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string&) {

@@ -15,11 +15,6 @@ PENDING uint32_t TXT_GetProtectedRange() { return 0; }
 PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }
-PENDING bool OverheadMem_Put(const OverheadMemFields&) { return true; }
-PENDING void QEVVmdb_SetMemoryDevice(uint32_t) {}
-PENDING void CrashDetector_Put(bool) {}
-PENDING const ZoradClass* OverheadMem_GetZoradClass() { return nullptr; }
-PENDING const ZoradClass* CrashDetector_GetZoradClass() { return nullptr; }
 
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;
 PENDING void VProbe_FireStatic1(VProbeStatic, uint64_t) {}

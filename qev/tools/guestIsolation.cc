@@ -6,8 +6,8 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/strUtil.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
+#include "zorad/modules/GuestIsolation.h"
 
 namespace {
 
@@ -28,6 +28,7 @@ bool PowerOn() {
     device->lock = Device_GetDefaultLock();
     device->zoradClass = GuestIsolation_GetZoradClass();
     Device_Register(device);
+    GuestIsolation_Publish();
     return true;
 }
 
@@ -57,12 +58,15 @@ bool GuestIsolation_IsDisabled(const char* label) {
     return GuestIsolation_GetBool(name);
 }
 
-GuestIsolationFields GuestIsolation_GetFields() {
-    return {.copy = GuestIsolation_GetBool("copy"),
-            .dnd = GuestIsolation_GetBool("dnd"),
-            .hgfs = GuestIsolation_GetBool("hgfs"),
-            .paste = GuestIsolation_GetBool("paste"),
-            .statusMsgs = GuestIsolation_GetBool("statusMsgs")};
-}
+const ZoradVTable_GuestIsolation _zoradvtable_GuestIsolation = {
+    .fieldsGet =
+        [](Device*, GuestIsolationFields* fields) {
+            *fields = {.copyDisabled = GuestIsolation_GetBool("copy"),
+                       .dndDisabled = GuestIsolation_GetBool("dnd"),
+                       .hgfsDisabled = GuestIsolation_GetBool("hgfs"),
+                       .pasteDisabled = GuestIsolation_GetBool("paste"),
+                       .statusMsgsDisabled = GuestIsolation_GetBool("statusMsgs")};
+        },
+};
 
 POWERON_ROW(12, "GuestIsolation", PowerOn, nullptr);

@@ -8,13 +8,3 @@
 
 // True when forbidden, and, with a warning, for an unknown label. Case doesn't count. Any thread.
 bool GuestIsolation_GetBool(std::string_view label);
-
-// What management clients see: which of these features are forbidden.
-struct GuestIsolationFields {
-    bool copy;
-    bool dnd;
-    bool hgfs;
-    bool paste;
-    bool statusMsgs;
-};
-GuestIsolationFields GuestIsolation_GetFields();

@@ -10,11 +10,11 @@
 #include "lib/user/msg.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/device/device.h"
+#include "zorad/modules/GuestOS.h"
 
 namespace {
 
@@ -25,19 +25,19 @@ std::string DefaultDisplayName() {
     return std::filesystem::path(ConfigDB_GetConfigFilePath().value_or("")).stem();
 }
 
-void Publish() {
-    GuestOS_Put(
-        {.annotation = ConfigDB_GetString(nullptr, "annotation"),
-         .guestOS = ConfigDB_GetString(nullptr, "guestOS"),
-         .guestOSAltName = ConfigDB_GetString(nullptr, "guestOSAltName"),
-         .displayName = ConfigDB_GetString(nullptr, "displayName").value_or(DefaultDisplayName()),
-         .isWindows = GuestOS_IsWindows(GuestOS_GetId())});
+void FieldsGet(Device*, GuestOSFields* fields) {
+    *fields = {
+        .annotation = ConfigDB_GetString(nullptr, "annotation"),
+        .guestOS = ConfigDB_GetString(nullptr, "guestOS"),
+        .guestOSAltName = ConfigDB_GetString(nullptr, "guestOSAltName"),
+        .displayName = ConfigDB_GetString(nullptr, "displayName").value_or(DefaultDisplayName()),
+        .isWindows = GuestOS_IsWindows(GuestOS_GetId())};
 }
 
 void WriteAndPublish() {
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
-    Publish();
+    GuestOS_Publish();
 }
 
 // Old configurations only have a hint. False when the user doesn't stand by it.
@@ -117,12 +117,26 @@ bool GuestOS_PowerOn() {
         QEVVmdbGuest_SetToolsImagePath(GuestOS_GetToolsImageName());
         PrepareFirstUse();
     }
-    Publish();
+    GuestOS_Publish();
     return known;
 }
 POWERON_ROW(6, "GuestOS", GuestOS_PowerOn, nullptr);
 
 }  // namespace
+
+const ZoradVTable_GuestOS _zoradvtable_GuestOS = {
+    .fieldsGet = FieldsGet,
+    .SetAnnotation = {.sync =
+                          [](Device*, const std::optional<std::string>& annotation) {
+                              GuestOS_SetAnnotation(annotation.value_or(""));
+                              return true;
+                          }},
+    .SetDisplayName = {.sync =
+                           [](Device*, const std::optional<std::string>& name) {
+                               GuestOS_SetDisplayName(name.value_or(""));
+                               return true;
+                           }},
+};
 
 void GuestOS_SetDisplayName(const std::string& name) {
     if (name == DefaultDisplayName()) {

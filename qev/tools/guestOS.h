@@ -8,14 +8,6 @@
 #include <optional>
 #include <string>
 
-struct GuestOSFields {
-    std::optional<std::string> annotation;
-    std::optional<std::string> guestOS;
-    std::optional<std::string> guestOSAltName;
-    std::string displayName;
-    bool isWindows;
-};
-
 // Both write the configuration, and publish it. The default name is that of the machine's file.
 void GuestOS_SetDisplayName(const std::string& name);
 void GuestOS_SetAnnotation(const std::string& annotation);

@@ -15,13 +15,13 @@
 #include "qev/calls/chipset.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 #include "vmcore/qev/main/memory/physMem.h"
+#include "zorad/modules/Bios.h"
 
 namespace {
 
@@ -40,32 +40,34 @@ constexpr char kLegacyBootKey[] = "efi.legacyBoot.enabled";
 constexpr int32_t kDefaultRetryDelayMs = 10000;
 
 constexpr CfgEnumEntry kFirmwareTypes[] = {
-    {"bios", FIRMWARE_BIOS}, {"efi", FIRMWARE_EFI}, {nullptr, -1}};
+    {"bios", BiosFields::FIRMWARE_BIOS}, {"efi", BiosFields::FIRMWARE_EFI}, {nullptr, -1}};
 constexpr CfgEnumEntry kProtocols[] = {
-    {"ipv4", NETWORKBOOT_INET}, {"ipv6", NETWORKBOOT_INET6}, {nullptr, -1}};
+    {"ipv4", BiosFields::NETWORKBOOT_INET}, {"ipv6", BiosFields::NETWORKBOOT_INET6}, {nullptr, -1}};
 
 void Commit() {
-    Bios_Put(Bios_GetFields());
+    Bios_Publish();
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
 }
 
-void SetFlag(const char* key, bool value) {
+bool SetFlag(const char* key, bool value) {
     CfgView_SetBoolIfNotDefault(ConfigDB_GetCfgView(), nullptr, key, false, value);
     Commit();
+    return true;
 }
 
-void SetText(const char* key, const char* value) {
-    CfgView_SetStringIfNotDefault(ConfigDB_GetCfgView(), nullptr, key, nullptr, value);
+bool SetText(const char* key, const std::optional<std::string>& value) {
+    CfgView_SetStringIfNotDefault(ConfigDB_GetCfgView(), nullptr, key, nullptr,
+                                  value ? value->c_str() : nullptr);
     Commit();
+    return true;
 }
 
-bool SetDelay(const char* key, int32_t defaultMs, int32_t delayMs, MsgList* messages) {
+bool SetDelay(const char* key, int32_t defaultMs, int32_t delayMs) {
     if (delayMs < 0) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.bios.invalidDelay)The specified delay of %d is not in the "
-                       "range 0-%d.",
-                       delayMs, INT32_MAX);
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.bios.invalidDelay)The specified delay of %d is not in the range 0-%d.",
+            delayMs, INT32_MAX);
         return false;
     }
     CfgView_SetIntIfNotDefault(ConfigDB_GetCfgView(), nullptr, key, defaultMs, delayMs);
@@ -74,9 +76,6 @@ bool SetDelay(const char* key, int32_t defaultMs, int32_t delayMs, MsgList* mess
 }
 
 bool SetEnum(const char* key, const CfgEnumEntry* table, int32_t value) {
-    if (CfgEnum_FindByValue(value, table) == nullptr) {
-        return false;
-    }
     CfgView_SetEnum(ConfigDB_GetCfgView(), nullptr, key, table, value);
     Commit();
     return true;
@@ -354,19 +353,17 @@ bool PowerOn() {
     device->lock = Device_GetDefaultLock();
     device->zoradClass = Bios_GetZoradClass();
     Device_Register(device);
-    Bios_Put(Bios_GetFields());
+    Bios_Publish();
     return true;
 }
 
-}  // namespace
-
-BiosFields Bios_GetFields() {
+void FieldsGet(Device*, BiosFields* fields) {
     CfgView* const config = ConfigDB_GetCfgView();
-    return {
-        .firmware =
-            static_cast<BiosFirmwareType>(CfgView_GetEnum(config, kFirmwareKey, kFirmwareTypes)),
-        .networkBootProtocol =
-            static_cast<BiosNetworkBootProtocol>(CfgView_GetEnum(config, kProtocolKey, kProtocols)),
+    *fields = {
+        .firmware = static_cast<BiosFields::FirmwareType>(
+            CfgView_GetEnum(config, kFirmwareKey, kFirmwareTypes)),
+        .networkBootProtocol = static_cast<BiosFields::NetworkBootProtocol>(
+            CfgView_GetEnum(config, kProtocolKey, kProtocols)),
         .biosBootDelay = config->GetInt32(0, kBootDelayKey),
         .biosBootRetryDelay = config->GetInt32(kDefaultRetryDelayMs, kRetryDelayKey),
         .biosBootDeviceClasses = config->GetString(nullptr, kClassesKey),
@@ -379,44 +376,39 @@ BiosFields Bios_GetFields() {
     };
 }
 
-bool Bios_SetBiosBootDelay(int32_t delayMs, MsgList* messages) {
-    return SetDelay(kBootDelayKey, 0, delayMs, messages);
-}
+template <const char* key>
+constexpr auto kFlagSetter = [](Device*, bool value) { return SetFlag(key, value); };
+template <const char* key>
+constexpr auto kTextSetter =
+    [](Device*, const std::optional<std::string>& value) { return SetText(key, value); };
+template <const char* key, int32_t defaultMs>
+constexpr auto kDelaySetter =
+    [](Device*, int32_t delayMs) { return SetDelay(key, defaultMs, delayMs); };
 
-bool Bios_SetBiosBootRetryDelay(int32_t delayMs, MsgList* messages) {
-    return SetDelay(kRetryDelayKey, kDefaultRetryDelayMs, delayMs, messages);
-}
+}  // namespace
 
-void Bios_SetBiosBootRetryEnabled(bool enabled) { SetFlag(kRetryEnabledKey, enabled); }
+const ZoradVTable_Bios _zoradvtable_Bios = {
+    .fieldsGet = FieldsGet,
+    .SetBiosBootDelay = {.sync = kDelaySetter<kBootDelayKey, 0>},
+    .SetBiosBootRetryDelay = {.sync = kDelaySetter<kRetryDelayKey, kDefaultRetryDelayMs>},
+    .SetBiosBootRetryEnabled = {.sync = kFlagSetter<kRetryEnabledKey>},
+    .SetBiosForceSetupOnce = {.sync = kFlagSetter<kForceSetupKey>},
+    .SetBiosBootOrder = {.sync = kTextSetter<kBootOrderKey>},
+    .SetBiosHddOrder = {.sync = kTextSetter<kHddOrderKey>},
+    .SetEFILegacyBootEnabled = {.sync = kFlagSetter<kLegacyBootKey>},
+    .SetFirmware = {.sync =
+                        [](Device*, BiosFields::FirmwareType type) {
+                            return SetEnum(kFirmwareKey, kFirmwareTypes, type);
+                        }},
+    .SetNetworkBootProtocol = {.sync =
+                                   [](Device*, BiosFields::NetworkBootProtocol protocol) {
+                                       return SetEnum(kProtocolKey, kProtocols, protocol);
+                                   }},
+};
 
 void Bios_SetBiosForceSetupOnce(bool force) {
     const RecLockScope lock(Device_GetDefaultLock());  // against the firmware, which clears it
     SetFlag(kForceSetupKey, force);
-}
-
-void Bios_SetBiosBootOrder(const char* order) { SetText(kBootOrderKey, order); }
-void Bios_SetBiosHddOrder(const char* order) { SetText(kHddOrderKey, order); }
-void Bios_SetEFILegacyBootEnabled(bool enabled) { SetFlag(kLegacyBootKey, enabled); }
-
-bool Bios_SetFirmware(int32_t firmwareType, MsgList* messages) {
-    if (!SetEnum(kFirmwareKey, kFirmwareTypes, firmwareType)) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.bios.invalidFirmware)The specified firmware of %d is invalid.",
-                       firmwareType);
-        return false;
-    }
-    return true;
-}
-
-bool Bios_SetNetworkBootProtocol(int32_t protocol, MsgList* messages) {
-    if (!SetEnum(kProtocolKey, kProtocols, protocol)) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.bios.invalidNetBoot)The specified network boot protocol of %d "
-                       "is invalid.",
-                       protocol);
-        return false;
-    }
-    return true;
 }
 
 void Bios_RegisterCommands() {

@@ -17,6 +17,7 @@
 #include "qev/main/nvram/nvman.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
+#include "zorad/modules/Bios.h"
 
 using namespace std::string_literals;
 using testing::Contains;
@@ -202,8 +203,8 @@ TEST_F(Firmware, CommandsActOnTheMachine) {
     EXPECT_EQ(Peek(kBuffer, 10), "Model-123\0"s);
 
     Bios_SetBiosForceSetupOnce(true);
-    EXPECT_FALSE(Bios_SetBiosBootDelay(-1, nullptr));
-    EXPECT_FALSE(Bios_SetFirmware(2, nullptr));
+    EXPECT_FALSE(_zoradvtable_Bios.SetBiosBootDelay.sync(nullptr, -1));
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("not in the range"));
     EXPECT_THAT(SavedConfig(), HasSubstr("forceSetupOnce"));
     EXPECT_EQ(Call(48), 0u);
     EXPECT_EQ(Call(48), 7u);

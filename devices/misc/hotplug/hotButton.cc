@@ -1,6 +1,7 @@
 #include "devices/misc/hotplug/hotButton.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "devices/chipset/acpiNotify.h"
 #include "devices/misc/extCfg.h"
@@ -9,17 +10,18 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/chipset.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "zorad/modules/HotButton.h"
 
 struct HotButton : Device {
     explicit HotButton(const DeviceOps* deviceOps) : Device("HotButton", deviceOps) {}
 
     uint32_t available = 0;
     bool hasLidStatus = false;
+    std::atomic<uint32_t> sleepState = 0;  // 1 while the guest is in S1
     ExtCfgRegionPtr region;
     AcpiNotifyClientPtr client;
 };
@@ -82,6 +84,7 @@ bool PowerOn() {
     auto* const device = new HotButton(&kDeviceOps);
     device->lock = Device_GetDefaultLock();
     device->checkpointOps = &kCheckpointOps;
+    device->zoradClass = HotButton_GetZoradClass();
     device->region.reset(
         ExtCfgDevice_RegisterRegion("HotButton", 0x3000, 256, Read, nullptr, nullptr));
     device->client = AcpiNotifyQueue_AddClient(nullptr, ACPI_NOTIFY_HOT_BUTTON, nullptr, nullptr);
@@ -95,6 +98,13 @@ bool PowerOn() {
 }
 
 }  // namespace
+
+const ZoradVTable_HotButton _zoradvtable_HotButton = {
+    .fieldsGet =
+        [](Device* device, HotButtonFields* fields) {
+            fields->sleepState = static_cast<HotButton*>(device)->sleepState;
+        },
+};
 
 POWERON_ROW(106, "HotButton", PowerOn, nullptr);
 
@@ -124,6 +134,7 @@ HotButtonResult HotButton_Press(uint32_t button) {
 
 void HotButton_SetSleepState(uint32_t state) {
     if (TheDevice() != nullptr) {
-        HotButton_Put({.sleepState = state});
+        TheDevice()->sleepState = state;
+        HotButton_Publish();
     }
 }

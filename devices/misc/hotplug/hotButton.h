@@ -20,7 +20,5 @@ enum HotButtonResult : int {  // as management clients get it
 };
 HotButtonResult HotButton_Press(uint32_t button);
 
-struct HotButtonFields {
-    uint32_t sleepState;  // 1 while the guest is in S1, else 0
-};
+// Publishes whether the guest sleeps: 1 while it is in S1, else 0.
 void HotButton_SetSleepState(uint32_t state);

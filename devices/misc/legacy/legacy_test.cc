@@ -12,7 +12,9 @@
 #include "lib/adapterTable/adapterTable.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/nvram/nvman.h"
+#include "qev/zorad/testing/moduleFields.h"
 #include "vmcore/qev/main/time/vmTime.h"
+#include "zorad/modules/Serial.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -529,12 +531,13 @@ TEST_F(SIO, ClientsChangeAndConnectPorts) {
         EXPECT_EQ(SIOZorad_SetSerialBackingInfo(c.label, c.backing, &messages), *c.refusal == 0);
         EXPECT_EQ(messages.messages.empty() ? "" : messages.messages.front().id, c.refusal);
     }
-    const SerialFields fields = SIOZorad_GetSerialFields().at(0);
+    const auto port = [] { return ModuleFields(_zoradvtable_Serial).perDevice.at(0); };
+    const SerialFields::SerialInfo fields = port();
     EXPECT_TRUE(fields.autoDetect);
     EXPECT_EQ(fields.backingPathName, "p");
-    EXPECT_EQ(fields.pipeEndPoint, SERIAL_PIPE_CLIENT);
+    EXPECT_EQ(fields.pipeEndPoint, SerialFields::SERIAL_PIPE_CLIENT);
 
-    const auto status = [] { return SIOZorad_GetSerialFields().at(0).connectionStatus; };
+    const auto status = [&] { return static_cast<int>(port().connectionStatus); };
     const SerialBackingInfo sink = {SERIAL_BACKING_FILE, "/dev/null"};
     EXPECT_FALSE(SIOZorad_ConnectionControl(SIOPortKind::Serial, "serial0", kSIOConnect, nullptr));
     EXPECT_EQ(status(), SIO_NOT_CONNECTABLE);

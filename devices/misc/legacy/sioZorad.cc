@@ -7,10 +7,12 @@
 #include "lib/lock/userLock.h"
 #include "lib/string/str.h"
 #include "lib/user/msgList.h"
+#include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "zorad/modules/Parallel.h"
+#include "zorad/modules/Serial.h"
 
 namespace {
 
@@ -100,21 +102,49 @@ std::vector<Port> PresentPorts(SIOPortKind kind) {
     return ports;
 }
 
-SIOPortFields CommonFields(const Port& port, const CfgEnumEntry* backingTypes) {
-    return {.label = port.label,
-            .autoDetect = port.Get(kAutodetect),
-            .startConnected = port.Get(kStartConnected),
-            .allowGuestControl = port.Get(kGuestControl),
-            .backingType = port.Get(kFileType, backingTypes),
-            .backingPathName = port.GetText(kFileName),
-            .connectionStatus = port.GetStatus()};
+// What both kinds have.
+template <typename Info>
+Info ReadInfo(const Port& port, const CfgEnumEntry* backingTypes) {
+    Info info;
+    info.label = port.label;
+    info.autoDetect = port.Get(kAutodetect);
+    info.startConnected = port.Get(kStartConnected);
+    info.allowGuestControl = port.Get(kGuestControl);
+    info.backingType = static_cast<decltype(info.backingType)>(port.Get(kFileType, backingTypes));
+    info.backingPathName = port.GetText(kFileName);
+    info.connectionStatus = static_cast<decltype(info.connectionStatus)>(port.GetStatus());
+    return info;
+}
+
+void GetSerialFields(Device*, SerialFields* fields) {
+    fields->perDevice.clear();
+    for (const Port& port : PresentPorts(SIOPortKind::Serial)) {
+        auto info = ReadInfo<SerialFields::SerialInfo>(port, kSerialBackingTypes);
+        info.readOnly = port.Get(kReadOnly);
+        info.yieldOnMsrRead = port.Get(kYieldOnMsrRead);
+        info.tryNoRxLoss = port.Get(kTryNoRxLoss);
+        info.pipeEndPoint =
+            static_cast<SerialFields::PipeEnd>(port.Get(kPipeEndPoint, kSerialPipeEndPoints));
+        info.netEndPoint = static_cast<SerialFields::NetEnd>(port.Get(kNetEndPoint, kNetEndPoints));
+        info.vspcPath = port.GetText(kProxy);
+        fields->perDevice.push_back(std::move(info));
+    }
+}
+
+void GetParallelFields(Device*, ParallelFields* fields) {
+    fields->perDevice.clear();
+    for (const Port& port : PresentPorts(SIOPortKind::Parallel)) {
+        auto info = ReadInfo<ParallelFields::ParallelInfo>(port, kParallelBackingTypes);
+        info.bidirectional = port.Get(kBidirectional);
+        fields->perDevice.push_back(std::move(info));
+    }
 }
 
 void Publish(SIOPortKind kind) {
     if (kind == SIOPortKind::Serial) {
-        Serial_Put(SIOZorad_GetSerialFields());
+        Serial_Publish();
     } else {
-        Parallel_Put(SIOZorad_GetParallelFields());
+        Parallel_Publish();
     }
 }
 
@@ -195,24 +225,65 @@ void RegisterDevice(const char* name, const ZoradClass* zoradClass) {
 
 }  // namespace
 
-std::vector<SerialFields> SIOZorad_GetSerialFields() {
-    std::vector<SerialFields> fields;
-    for (const Port& port : PresentPorts(SIOPortKind::Serial)) {
-        fields.push_back({CommonFields(port, kSerialBackingTypes), port.Get(kReadOnly),
-                          port.Get(kYieldOnMsrRead), port.Get(kTryNoRxLoss),
-                          port.Get(kPipeEndPoint, kSerialPipeEndPoints),
-                          port.Get(kNetEndPoint, kNetEndPoints), port.GetText(kProxy)});
-    }
-    return fields;
+// ---- The modules' operations
+// ---------------------------------------------------------------------
+
+namespace {
+
+using Text = std::optional<std::string>;
+
+// The handler of an operation that sets a flag of both kinds, or connects.
+template <SIOPortKind kind, auto operation, typename Argument = bool>
+bool OfPort(Device*, const Text& label, Argument argument) {
+    return Zorad_RunWithMessages(
+        [&](MsgList* messages) { return operation(kind, label.value_or(""), argument, messages); });
 }
 
-std::vector<ParallelFields> SIOZorad_GetParallelFields() {
-    std::vector<ParallelFields> fields;
-    for (const Port& port : PresentPorts(SIOPortKind::Parallel)) {
-        fields.push_back({CommonFields(port, kParallelBackingTypes), port.Get(kBidirectional)});
-    }
-    return fields;
+template <auto operation>
+bool OfSerialPort(Device*, const Text& label, bool on) {
+    return Zorad_RunWithMessages(
+        [&](MsgList* messages) { return operation(label.value_or(""), on, messages); });
 }
+
+bool SetSerialBackingInfo(Device*, const Text& label, SerialFields::BackingType type,
+                          const Text& path, const Text& netProxy, SerialFields::PipeEnd pipeEnd,
+                          SerialFields::NetEnd netEnd) {
+    return Zorad_RunWithMessages([&](MsgList* messages) {
+        return SIOZorad_SetSerialBackingInfo(label.value_or(""),
+                                             {type, path, netProxy, pipeEnd, netEnd}, messages);
+    });
+}
+
+bool SetParallelBackingInfo(Device*, const Text& label, ParallelFields::BackingType type,
+                            const Text& path, bool bidirectional) {
+    return Zorad_RunWithMessages([&](MsgList* messages) {
+        return SIOZorad_SetParallelBackingInfo(label.value_or(""), type, path, bidirectional,
+                                               messages);
+    });
+}
+
+}  // namespace
+
+const ZoradVTable_Serial _zoradvtable_Serial = {
+    .fieldsGet = GetSerialFields,
+    .SetStartConnected = {.sync = OfPort<SIOPortKind::Serial, SIOZorad_SetStartConnected>},
+    .SetAllowGuestControl = {.sync = OfPort<SIOPortKind::Serial, SIOZorad_SetAllowGuestControl>},
+    .SetYieldOnMsrRead = {.sync = OfSerialPort<SIOZorad_SetYieldOnMsrRead>},
+    .SetTryNoRxLoss = {.sync = OfSerialPort<SIOZorad_SetTryNoRxLoss>},
+    .SetBackingInfo = {.sync = SetSerialBackingInfo},
+    .ConnectionControl =
+        {.sync = OfPort<SIOPortKind::Serial, SIOZorad_ConnectionControl, SerialFields::ConnectOp>},
+};
+
+const ZoradVTable_Parallel _zoradvtable_Parallel = {
+    .fieldsGet = GetParallelFields,
+    .SetStartConnected = {.sync = OfPort<SIOPortKind::Parallel, SIOZorad_SetStartConnected>},
+    .SetAllowGuestControl = {.sync = OfPort<SIOPortKind::Parallel, SIOZorad_SetAllowGuestControl>},
+    .SetBackingInfo = {.sync = SetParallelBackingInfo},
+    .ConnectionControl =
+        {.sync =
+             OfPort<SIOPortKind::Parallel, SIOZorad_ConnectionControl, ParallelFields::ConnectOp>},
+};
 
 bool SIOZorad_SetStartConnected(SIOPortKind kind, const std::string& label, bool on,
                                 MsgList* messages) {
@@ -327,4 +398,6 @@ void SIOZorad_ReportConnection(SIOPortKind kind, const Device* port, bool connec
 void SIOZorad_RegisterDevices() {
     RegisterDevice("Parallel", Parallel_GetZoradClass());
     RegisterDevice("Serial", Serial_GetZoradClass());
+    Publish(SIOPortKind::Parallel);
+    Publish(SIOPortKind::Serial);
 }

@@ -10,7 +10,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "devices/serial/serialBackend.h"
 #include "qev/main/device/device.h"
@@ -32,29 +31,6 @@ enum SerialNetEndPoint : int32_t {
 };
 enum ParallelBackingType : int32_t { PARALLEL_BACKING_DEVICE = 0, PARALLEL_BACKING_FILE = 1 };
 inline constexpr int32_t kSIOConnect = 0;  // every other operation disconnects
-
-struct SIOPortFields {
-    std::string label;
-    bool autoDetect;
-    bool startConnected;
-    bool allowGuestControl;
-    int32_t backingType;  // SerialBackingType or ParallelBackingType
-    std::optional<std::string> backingPathName;
-    int32_t connectionStatus;  // SIOConnectionStatus
-};
-struct SerialFields : SIOPortFields {
-    bool readOnly;
-    bool yieldOnMsrRead;
-    bool tryNoRxLoss;
-    int32_t pipeEndPoint;  // SerialPipeEndPoint
-    int32_t netEndPoint;   // SerialNetEndPoint
-    std::optional<std::string> vspcPath;
-};
-struct ParallelFields : SIOPortFields {
-    bool bidirectional;
-};
-std::vector<SerialFields> SIOZorad_GetSerialFields();
-std::vector<ParallelFields> SIOZorad_GetParallelFields();
 
 enum class SIOPortKind { Serial, Parallel };
 

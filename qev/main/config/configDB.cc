@@ -140,6 +140,10 @@ bool SetWhereItBelongs(const std::string& value, const std::string& key, MsgList
     Dictionary* nonPersistent = Layer(ConfigLayer::NonPersistent);
     const DictionaryName name(key);
     const DictionaryValue text = DictionaryValue::Text(value.c_str());
+    if (ConfigDBIsStagingThread()) {
+        DictionarySetEx(Layer(ConfigLayer::Staging), text, ConfigDBSectionOf(key), name, messages);
+        return false;
+    }
     const bool inRun = nonPersistent != nullptr && !Dictionary_NotSet(nonPersistent, name);
     bool inFile = config != nullptr && !Dictionary_NotSet(config, name);
     const bool toRun = inRun || (!inFile && key.starts_with("guestinfo."));
@@ -616,7 +620,7 @@ DictionaryPtr ConfigDB_EndStaging() {
     return DictionaryPtr(std::exchange(Layer(ConfigLayer::Staging), nullptr));
 }
 
-void ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent persistent) {
+bool ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent persistent) {
     bool allowed = true;
     Dictionary_Iterate(
         staged,
@@ -627,7 +631,7 @@ void ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent persistent) {
         false);
     if (!allowed) {
         Msg_Reset(true);
-        return;
+        return false;
     }
     const ConfigLayer layer =
         persistent == ConfigPersistent::Yes ? ConfigLayer::Config : ConfigLayer::Recording;
@@ -646,6 +650,7 @@ void ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent persistent) {
             },
             false);
     }
+    return true;
 }
 
 // --- Iteration ---

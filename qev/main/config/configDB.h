@@ -136,9 +136,9 @@ void ConfigDB_ClearDictionary(ConfigLayer layer);
 void ConfigDB_BeginStaging();
 DictionaryPtr ConfigDB_EndStaging();
 enum class ConfigPersistent { No, Yes };
-// Puts all staged changes into the machine's file, or into this power cycle; none of them when the
-// rules refuse one.
-void ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent);
+// Puts all staged changes into the machine's file, or into this power cycle. False, with none of
+// them taken over, when the rules refuse one.
+bool ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent);
 
 // --- Iteration ---
 //

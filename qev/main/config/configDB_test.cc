@@ -21,13 +21,13 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configFile.h"
-#include "qev/main/config/configParams.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/ConfigParams.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -200,7 +200,7 @@ TEST_F(ConfigDB, RefusesChanges) {
     EXPECT_FALSE(ConfigDB_SetAny("x", "bad"));
     EXPECT_THAT(TakePosted(), ElementsAre("msg.test.refused", "msg.test.refused"));
     EXPECT_FALSE(ConfigDB_SetAnyEx(ConfigLayer::Config, "x", "bad"));
-    EXPECT_FALSE(ConfigDBZoradSetEntry("bad", "x"));
+    EXPECT_FALSE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "bad", "x"));
     Msg_Reset(false);
     EXPECT_TRUE(ConfigDB_NotSet("bad"));
 }
@@ -420,15 +420,21 @@ TEST_F(ConfigDB, KeepsDataKeysFromClients) {
         Load("config.version = 8\nancestorDataFileKeys = \"numkeys=0\"\ndataFileKey = "
              "\"type=key:cipher=AES-128:key=AAAAAAAAAAAAAAAAAAAAAA%3d%3d\"\n"));
     ConfigDB_SetFromString(ConfigLayer::NonPersistent, "run=1", ConfigReplace::Yes);
-    const ConfigParamsFields fields = ConfigParams_GetFields();
-    EXPECT_THAT(fields.values, ElementsAre(std::pair("config.version", "8")));
-    EXPECT_THAT(fields.volatileValues,
-                ElementsAre(std::pair("config.version", "8"), std::pair("run", "1")));
+    const auto names = [](const std::vector<ConfigParamsFields::Entry>& entries) {
+        std::string all;
+        for (const ConfigParamsFields::Entry& entry : entries) {
+            all += *entry.name + "=" + *entry.value + " ";
+        }
+        return all;
+    };
+    const ConfigParamsFields fields = ModuleFields(_zoradvtable_ConfigParams);
+    EXPECT_EQ(names(fields.values), "config.version=8 ");
+    EXPECT_EQ(names(fields.volatileValues), "config.version=8 run=1 ");
     logged.clear();
-    EXPECT_TRUE(ConfigDBZoradSetEntry("a", "1"));
+    EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", "1"));
     EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting a = <not printed>\n"));
     EXPECT_THAT(Saved(), HasSubstr("a = \"1\"\n"));
-    EXPECT_TRUE(ConfigDBZoradSetEntry("a", nullptr));
+    EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", std::nullopt));
     EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));
 }
 

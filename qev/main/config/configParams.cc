@@ -1,20 +1,20 @@
 #include "qev/main/config/configParams.h"
 
-#include <strings.h>
-
 #include <atomic>
 
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "zorad/modules/ConfigParams.h"
 
 namespace {
+
+using Text = std::optional<std::string>;
 
 std::atomic<bool> watched = false;
 
@@ -27,53 +27,30 @@ constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
 };
 
-// Whoever has these reads the machine's encrypted files.
-bool IsDataKey(const std::string& name) {
-    for (const char* key : kConfigDBDataKeys) {
-        if (strcasecmp(name.c_str(), key) == 0) {
-            return true;
-        }
-    }
-    return false;
-}
-
-ConfigParamsFields ReadFields() {
-    ConfigParamsFields fields;
-    const auto into = [](ConfigParamsFields::Entries* entries) {
+// Passwords and keys are left out.
+void ReadFields(ConfigParamsFields* fields) {
+    const auto into = [](std::vector<ConfigParamsFields::Entry>* entries) {
+        entries->clear();
         return [entries](const std::string& name, const std::string& text, int) {
-            if (!IsDataKey(name)) {
-                entries->emplace_back(name, text);
+            if (!Dictionary_IsHiddenName(name)) {
+                entries->push_back({name, text});
             }
             return true;
         };
     };
-    ConfigDB_IterateDictionary(into(&fields.values), ConfigLayer::Config);
-    ConfigDB_Iterate(into(&fields.volatileValues));
-    return fields;
+    ConfigDB_IterateDictionary(into(&fields->values), ConfigLayer::Config);
+    ConfigDB_Iterate(into(&fields->volatileValues));
 }
 
-}  // namespace
-
-void ConfigParams_Register() {
-    auto* device = new Device("ConfigParams", &kDeviceOps);
-    device->lock = theCurrentVM->vmLock;
-    Device_Register(device);
-    ConfigParams_Put(ReadFields());
-    watched = false;
-}
-
-ConfigParamsFields ConfigParams_GetFields() {
+void FieldsGet(Device*, ConfigParamsFields* fields) {
     watched = true;
-    return ReadFields();
+    ReadFields(fields);
 }
 
-void ConfigParams_Refresh() {
-    if (watched) {
-        ConfigParams_Put(ReadFields());
-    }
-}
-
-bool ConfigDBZoradSetEntry(const std::string& name, const char* value) {
+// Sets an entry of the machine's file, or removes it.
+bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& valueArgument) {
+    const std::string name = nameArgument.value_or("");
+    const char* const value = valueArgument ? valueArgument->c_str() : nullptr;
     if (value != nullptr && !ConfigCheck_ValidateEntry(name, value)) {
         Log("%s: Cannot make config edit %s=\"%s\"\n", "ConfigDBZoradSetEntry", name.c_str(),
             Dictionary_IsSecretName(name) ? "<not printed>" : value);
@@ -103,9 +80,11 @@ bool ConfigDBZoradSetEntry(const std::string& name, const char* value) {
     return true;
 }
 
-bool ConfigDBZoradSetVolatileEntry(const std::string& name, const char* value) {
-    if (value != nullptr) {
-        ConfigDB_SetAny(value, name);
+// The same wherever the setting stands, also for this run only.
+bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text& value) {
+    const std::string name = nameArgument.value_or("");
+    if (value) {
+        ConfigDB_SetAny(*value, name);
     } else {
         const bool removed = ConfigDB_UnsetInDictionary(ConfigLayer::Config, name);
         ConfigDB_UnsetInDictionary(ConfigLayer::NonPersistent, name);
@@ -116,4 +95,30 @@ bool ConfigDBZoradSetVolatileEntry(const std::string& name, const char* value) {
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
     return true;
+}
+
+}  // namespace
+
+const ZoradVTable_ConfigParams _zoradvtable_ConfigParams = {
+    .fieldsGet = FieldsGet,
+    .SetEntry = {.sync = ConfigDBZoradSetEntry},
+    .SetVolatileEntry = {.sync = ConfigDBZoradSetVolatileEntry},
+};
+
+void ConfigParams_Register() {
+    auto* device = new Device("ConfigParams", &kDeviceOps);
+    device->lock = theCurrentVM->vmLock;
+    device->zoradClass = ConfigParams_GetZoradClass();
+    Device_Register(device);
+    if (ConfigParamsFields* const fields = ConfigParams_GetFields(device)) {
+        ReadFields(fields);
+        ConfigParams_Put(device);
+    }
+    watched = false;
+}
+
+void ConfigParams_Refresh() {
+    if (watched) {
+        ConfigParams_Publish();
+    }
 }

@@ -50,7 +50,7 @@ bool KeyLocatorQEV_LoadCache() {
     if (QEVVmdb_GetNumConnections("ui") == 0) {
         return true;
     }
-    const std::optional<SecretText> cache = QEVVmdb_GetKeyLocatorCache();
+    const std::optional<SecretText> cache = QEVVmdb_RequestKeyLocatorCache();
     return cache && KeyLocator_ImportCache(keyLocator, *cache) == KeyLocatorError::Success;
 }
 

@@ -19,7 +19,7 @@ std::optional<std::string> Preference_GetString(const char* defaultValue, const 
                           : std::nullopt;
 }
 unsigned QEVVmdb_GetNumConnections(const char*) { return numUserInterfaces; }
-std::optional<SecretText> QEVVmdb_GetKeyLocatorCache() { return cacheOfUserInterface; }
+std::optional<SecretText> QEVVmdb_RequestKeyLocatorCache() { return cacheOfUserInterface; }
 
 namespace {
 

@@ -1,18 +1,16 @@
-#include "qev/main/config/miscOpts.h"
-
 #include <gmock/gmock.h>
 
-#include <algorithm>
 #include <fstream>
 #include <sstream>
 
 #include "lib/keyLocator/keySafe.h"
 #include "lib/misc/testing/testDirectory.h"
-#include "lib/user/msgList.h"
-#include "qev/calls/zorad.h"
+#include "lib/user/msg.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/MiscOpts.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -20,7 +18,7 @@ using testing::Not;
 
 namespace {
 
-int published = 0;
+const ZoradVTable_MiscOpts& kModule = _zoradvtable_MiscOpts;
 
 std::shared_ptr<const CryptoKey> NewKey() {
     const CryptoCipher* cipher;
@@ -39,19 +37,10 @@ class MiscOptsTest : public testing::Test {
                                    "gui.viewModeAtPowerOn = \"unity\"\n";
         ConfigDB_InitDictionaries(ConfigManagedVM::No);
         EXPECT_TRUE(ConfigDB_Load(machine_));
-        published = 0;
     }
     ~MiscOptsTest() override { ConfigDB_Exit(); }
 
-    static MiscOptsValue Get(const std::string& key) {
-        for (const auto& [name, value] : MiscOpts_GetFields().settings) {
-            if (name == key) {
-                return value;
-            }
-        }
-        ADD_FAILURE() << key;
-        return {};
-    }
+    static MiscOptsFields Fields() { return ModuleFields(kModule); }
     std::string Machine() const {
         std::ostringstream text;
         text << std::ifstream(machine_).rdbuf();
@@ -63,73 +52,60 @@ class MiscOptsTest : public testing::Test {
 };
 
 TEST_F(MiscOptsTest, Fields) {
-    EXPECT_EQ(Get("config.version"), MiscOptsValue(int64_t{8}));
-    EXPECT_EQ(Get("gui.viewModeAtPowerOn"), MiscOptsValue(int64_t{2}));
-    EXPECT_EQ(Get("sched.swap.hostLocal"), MiscOptsValue(int64_t{2}));
-    EXPECT_EQ(Get("buslogic.noDriver"), MiscOptsValue(true));
-    EXPECT_EQ(Get("priority.grabbed"), MiscOptsValue());
-    EXPECT_EQ(Get("vm.createDate"), MiscOptsValue());
-    EXPECT_EQ(Get("suspend.Directory"), MiscOptsValue(directory_.Path()));
-    EXPECT_EQ(Get("workingDir"), MiscOptsValue(directory_.Path("below")));
-    EXPECT_THAT(MiscOpts_GetFields().readmeFiles, ElementsAre("a", "c"));
+    const MiscOptsFields fields = Fields();
+    EXPECT_EQ(fields.configVersion, 8);
+    EXPECT_EQ(fields.viewModeAtPowerOn, MiscOptsFields::VIEW_MODE_UNITY);
+    EXPECT_EQ(fields.hostLocalSwap, MiscOptsFields::HOST_LOCAL_SWAP_INHERIT);
+    EXPECT_TRUE(fields.buslogicNeeded);
+    EXPECT_EQ(fields.grabbed, std::nullopt);
+    EXPECT_EQ(fields.suspendDirectory, directory_.Path());
+    EXPECT_EQ(fields.workingDir, directory_.Path("below"));
+    EXPECT_THAT(fields.readMeInfo.files, ElementsAre("a", "c"));
 
-    EXPECT_EQ(Get("nvram"), MiscOptsValue());
+    EXPECT_EQ(fields.nvramFileName, std::nullopt);
     std::ofstream(directory_.Path("nvram")) << "x";
-    EXPECT_EQ(Get("nvram"), MiscOptsValue(directory_.Path("nvram")));
-}
-
-TEST_F(MiscOptsTest, KeepsTheDataKeys) {
-    for (const auto& [name, value] : MiscOpts_GetFields().settings) {
-        EXPECT_EQ(std::ranges::count(kConfigDBDataKeys, name), 0) << name;
-    }
+    EXPECT_EQ(Fields().nvramFileName, directory_.Path("nvram"));
 }
 
 TEST_F(MiscOptsTest, NamesTheKeyServer) {
-    EXPECT_EQ(MiscOpts_GetFields().keyServerId, std::nullopt);
+    EXPECT_EQ(Fields().keyServerId, std::nullopt);
     KeySafeUserRing ring;
     KeySafeUserRing_AddKey(&ring, NewKey());
     ASSERT_EQ(KeySafeUserRing_AddFQID(&ring, "server", "name", NewKey()), KeySafeError::Success);
     ASSERT_TRUE(Dictionary_Rekey(Dictionaries[static_cast<int>(ConfigLayer::Config)], &ring));
-    EXPECT_EQ(MiscOpts_GetFields().keyServerId, "server");
-    EXPECT_EQ(MiscOpts_GetFields().keyId, "name");
+    EXPECT_EQ(Fields().keyServerId, "server");
+    EXPECT_EQ(Fields().keyId, "name");
 }
 
 TEST_F(MiscOptsTest, ChangesAreWrittenUnlessTheyEqualTheDefault) {
-    EXPECT_TRUE(MiscOpts_SetViewModeAtPowerOn(MiscOptsViewMode::Unity));  // as it is
-    EXPECT_EQ(published, 0);
-    EXPECT_TRUE(MiscOpts_SetViewModeAtPowerOn(MiscOptsViewMode::Windowed));
-    EXPECT_TRUE(MiscOpts_SetLastPoweredViewMode(MiscOptsViewMode::FullScreen));
-    EXPECT_TRUE(MiscOpts_SetMaxHotRemoveWait(40, nullptr));
-    EXPECT_EQ(published, 3);
+    const std::string before = Machine();
+    const auto setAtPowerOn = kModule.SetViewModeAtPowerOn.sync;
+    EXPECT_TRUE(setAtPowerOn(nullptr, MiscOptsFields::VIEW_MODE_UNITY));  // as it is
+    EXPECT_EQ(Machine(), before);
+    EXPECT_TRUE(setAtPowerOn(nullptr, MiscOptsFields::VIEW_MODE_CONSOLE_WINDOWED));
+    EXPECT_TRUE(
+        kModule.SetLastPoweredViewMode.sync(nullptr, MiscOptsFields::VIEW_MODE_CONSOLE_FULLSCREEN));
+    EXPECT_TRUE(kModule.SetMaxHotRemoveWait.sync(nullptr, 40));
     EXPECT_THAT(Machine(), Not(HasSubstr("gui.viewModeAtPowerOn")));
     EXPECT_THAT(Machine(), HasSubstr("gui.lastPoweredViewMode = \"fullscreen\""));
     EXPECT_THAT(Machine(), HasSubstr("qev.hotRemoveWait = \"40\""));
-    EXPECT_TRUE(MiscOpts_SetMaxHotRemoveWait(30, nullptr));
+    EXPECT_TRUE(kModule.SetMaxHotRemoveWait.sync(nullptr, 30));
     EXPECT_THAT(Machine(), Not(HasSubstr("qev.hotRemoveWait")));
 }
 
 TEST_F(MiscOptsTest, Refusals) {
     const std::string before = Machine();
-    MsgList wait;
-    EXPECT_FALSE(MiscOpts_SetMaxHotRemoveWait(-1, &wait));
-    EXPECT_THAT(MsgList_ToString(wait), HasSubstr("(-1) is invalid."));
-    MsgList level;
-    EXPECT_FALSE(MiscOpts_SetQEVBuildType(MiscOptsBuildType::Debug, &level));
-    EXPECT_THAT(MsgList_ToString(level), HasSubstr("is supported on ZUL only."));
+    EXPECT_FALSE(kModule.SetMaxHotRemoveWait.sync(nullptr, -1));
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("(-1) is invalid."));
+    EXPECT_FALSE(kModule.SetQEVBuildType.sync(nullptr, MiscOptsFields::QEV_BUILD_TYPE_DEBUG));
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("is supported on ZUL only."));
     for (const auto& [operation, told] :
-         {std::pair(-1, "Invalid cryptographic operation."), std::pair(1, "must be powered off"),
-          std::pair(3, "not supported on this platform.")}) {
-        MsgList messages;
-        EXPECT_FALSE(MiscOpts_CryptographyControl(operation, &messages));
-        EXPECT_THAT(MsgList_ToString(messages), HasSubstr(told));
+         {std::pair(MiscOptsFields::ENCRYPTION_OP_DECRYPT, "must be powered off"),
+          std::pair(MiscOptsFields::ENCRYPTION_OP_REKEY, "not supported on this platform.")}) {
+        EXPECT_FALSE(kModule.CryptographyControl.sync(nullptr, operation, {}, {}, false));
+        EXPECT_THAT(Msg_TakeText(), HasSubstr(told));
     }
-    EXPECT_EQ(published, 0);
     EXPECT_EQ(Machine(), before);
 }
 
 }  // namespace
-
-bool MiscOpts_Put(const MiscOptsFields&) {
-    published++;
-    return true;
-}

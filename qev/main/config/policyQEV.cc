@@ -24,6 +24,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vui.h"
+#include "zorad/modules/PolicyState.h"
 
 namespace {
 
@@ -236,7 +237,7 @@ bool LoadPolicy() {
             "file full path.\n");
     }
     const std::optional<KeySafeUserRing> ring = PolicyQEVFindPolicyKey(*configPath);
-    vmdb = QEVVmdb_AllocCtx();
+    vmdb = QEVVmdb_AllocCtxWithCallbacks();
     std::unique_ptr<PolicyContext> context;
     if (vmdb == nullptr ||
         Policy_CreateState(vmdb.get(), QEVVmdb_GetVmPath() + "/" + kPolicyStatePath, *configPath,
@@ -308,6 +309,7 @@ bool StartPolicy() {
     auto device = std::make_unique<Device>("PolicyState", &Device_DefaultOps);
     device->zoradClass = PolicyState_GetZoradClass();
     Device_Register(device.release());
+    PolicyState_Publish();
 
     const bool usesServer = Policy_IsUsingPolicyServer(policyContext.get());
     if (usesServer) {
@@ -382,41 +384,30 @@ bool PolicyQEV_IsDragDropAllowed() {
 
 // ---- The PolicyState module ------------------------------------------------------------------
 
-static void ReadPolicySet(Dictionary* dict, const char* prefix, PolicyStateFields* fields) {
-    const auto text = [&](const char* name) {
-        return *Dictionary_GetString(dict, "", "%s%s", prefix, name);
-    };
-    fields->version = Dictionary_GetInt32(dict, 0, "%sversion", prefix);
-    fields->minorVersion = Dictionary_GetInt32(dict, 0, "%sminorVersion", prefix);
-    fields->useServer = Dictionary_GetBool(dict, false, "%spolicyServer.useServer", prefix);
-    fields->serverAddress = text("policyServer.serverAddress");
-    fields->overrideKey = text("adminOverride.key");
-    fields->overrideSalt = text("adminOverride.salt");
-    fields->forceEncryptionPasswordChangeOnMove =
-        Dictionary_GetBool(dict, false, "%sforceEncryptionPasswordChangeOnMove", prefix);
-}
-
-void PolicyState_ReadPolicySet(Dictionary* dict, PolicyStateFields* fields) {
-    ReadPolicySet(dict, "", fields);
-}
-
-bool PolicyState_Load(PolicyStateFields* fields) {
+static void PolicyStateFieldsGet(Device*, PolicyStateFields* fields) {
     *fields = {};
     const std::string configPath = ConfigDB_GetConfigFilePath().value_or("");
     const std::optional<KeySafeUserRing> ring = PolicyQEVFindPolicyKey(configPath);
     const DictionaryPtr owner = Dictionary_Create();
-    Dictionary* dict = owner.get();
+    Dictionary* const dict = owner.get();
     if (!Dictionary_LoadAndUnlock(dict, Policy_GetFilePath(configPath).c_str(), nullptr,
                                   ring ? &*ring : nullptr, nullptr)) {
-        return false;
+        return;
     }
-    fields->sourceVM = *Dictionary_GetString(dict, "", "header.support.mvmtid");
-    fields->headerVersion = Dictionary_GetInt32(dict, 0, "header.support.version");
-    fields->headerMinorVersion = Dictionary_GetInt32(dict, 0, "header.support.minorVersion");
-    fields->restrictedVM = Dictionary_GetBool(dict, false, "header.support.restrictedVM");
-    fields->needsGHIOptIn = Dictionary_GetBool(dict, false, "metadata.setup.needsGHIOptIn");
-    fields->needsEncryptionPasswordChange =
-        Dictionary_GetBool(dict, false, "metadata.setup.needsEncryptionPasswordChange");
-    ReadPolicySet(dict, "policySet.", fields);
-    return true;
+    const auto number = [&](const char* name) { return Dictionary_GetInt32(dict, 0, "%s", name); };
+    const auto flag = [&](const char* name) { return Dictionary_GetBool(dict, false, "%s", name); };
+    fields->VMID = Dictionary_GetString(dict, "", "header.support.mvmtid");
+    fields->majorVersion = number("header.support.version");
+    fields->minorVersion = number("header.support.minorVersion");
+    fields->restrictedVM = flag("header.support.restrictedVM");
+    fields->needsGHIOptin = flag("metadata.setup.needsGHIOptIn");
+    fields->needsEncryptionPasswordChange = flag("metadata.setup.needsEncryptionPasswordChange");
+    fields->policySetMajorVersion = number("policySet.version");
+    fields->policySetMinorVersion = number("policySet.minorVersion");
+    fields->useServer = flag("policySet.policyServer.useServer");
+    fields->serverAddress = Dictionary_GetString(dict, "", "policySet.policyServer.serverAddress");
+    fields->forceEncryptionPasswordChangeOnMove =
+        flag("policySet.forceEncryptionPasswordChangeOnMove");
 }
+
+const ZoradVTable_PolicyState _zoradvtable_PolicyState = {.fieldsGet = PolicyStateFieldsGet};

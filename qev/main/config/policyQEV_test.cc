@@ -7,10 +7,13 @@
 #include "lib/policy/oqe.h"
 #include "lib/policy/policy.h"
 #include "qev/calls/tools.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vui.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/PolicyState.h"
 
 using machineTest::Machine;
 using machineTest::timers;
@@ -105,11 +108,10 @@ TEST_F(PolicyQEV, AsksThePolicy) {
     EXPECT_TRUE(PolicyQEV_IsDragDropAllowed());
     EXPECT_NE(Device_Lookup("PolicyState"), nullptr);
 
-    PolicyStateFields fields;
-    ASSERT_TRUE(PolicyState_Load(&fields));
-    EXPECT_EQ(fields.sourceVM, "source");
+    const PolicyStateFields fields = ModuleFields(_zoradvtable_PolicyState);
+    EXPECT_EQ(fields.VMID, "source");
     EXPECT_TRUE(fields.restrictedVM);
-    EXPECT_EQ(fields.version, 3);
+    EXPECT_EQ(fields.policySetMajorVersion, 3);
 }
 
 TEST_F(PolicyQEV, RefusesAMachineWithoutItsPolicy) {
@@ -157,6 +159,8 @@ TEST_F(PolicyQEV, TellsTheGuestWhoItIs) {
                                "policySet.policyServer.isPolicyServer = TRUE\n";
     ASSERT_TRUE(PowerOn("policy.vm.mvmtid = source\n", server));
     EXPECT_TRUE(timers.empty());
+    const auto published = QEVVmdb_AllocCtx();
+    ASSERT_EQ(Vmdb_SetBool(published.get(), "qev/cfgState/val/policy/vm/setupComplete", false), 0);
     ASSERT_TRUE(PowerOn(kManaged + "policy.vm.entitlementName = office\n",
                         server + "policySet.guestSetup.joinDomain = TRUE\n"
                                  "policySet.guestSetup.djoinBlobSize = 4\n"

@@ -15,7 +15,6 @@
 #include "lib/user/msg.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configDB.h"
@@ -24,8 +23,12 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "zorad/modules/Upgrade.h"
 
 namespace {
+
+using UpgradeState = UpgradeFields::UpgradeStateType;
+using UpgradeWhen = UpgradeFields::UpgradeWhenType;
 
 constexpr int32_t kConfigVersion = 8;  // of the files of every machine that this program runs
 constexpr int32_t kNewestVersion = HWVERSION_CURRENT;
@@ -36,9 +39,15 @@ constexpr char kVersionKey[] = "virtualHW.scheduledUpgrade.version";
 constexpr char kReasonKey[] = "virtualHW.scheduledUpgrade.reason";
 constexpr char kNeedsPowerOnKey[] = "virtualHW.scheduledUpgrade.poweredOffNeedsPowerOn";
 
-constexpr CfgEnumEntry kStates[] = {
-    {nullptr, 0}, {"scheduled", 1}, {"done", 2}, {"failed", 3}, {nullptr, -1}};
-constexpr CfgEnumEntry kWhens[] = {{nullptr, 0}, {"safe", 1}, {"always", 2}, {nullptr, -1}};
+constexpr CfgEnumEntry kStates[] = {{nullptr, UpgradeFields::UPGRADE_STATE_NONE},
+                                    {"scheduled", UpgradeFields::UPGRADE_STATE_SCHEDULED},
+                                    {"done", UpgradeFields::UPGRADE_STATE_DONE},
+                                    {"failed", UpgradeFields::UPGRADE_STATE_FAILED},
+                                    {nullptr, -1}};
+constexpr CfgEnumEntry kWhens[] = {{nullptr, UpgradeFields::UPGRADE_WHEN_NEVER},
+                                   {"safe", UpgradeFields::UPGRADE_WHEN_SAFE},
+                                   {"always", UpgradeFields::UPGRADE_WHEN_ALWAYS},
+                                   {nullptr, -1}};
 
 // What the machine's power-off is, once it is known.
 enum class PowerOffKind { None, Reset, PowerOff } powerOffKind;
@@ -48,16 +57,19 @@ bool rebootForUpgrade = false;
 // --- The schedule ---
 
 UpgradeState GetState() {
-    return UpgradeState{CfgView_GetEnum(ConfigDB_GetCfgView(), kStateKey, kStates)};
+    return static_cast<UpgradeState>(CfgView_GetEnum(ConfigDB_GetCfgView(), kStateKey, kStates));
 }
 void SetState(UpgradeState state) {
-    CfgView_SetEnum(ConfigDB_GetCfgView(), nullptr, kStateKey, kStates, static_cast<int>(state));
+    CfgView_SetEnum(ConfigDB_GetCfgView(), nullptr, kStateKey, kStates, state);
+}
+
+UpgradeWhen GetWhen() {
+    return static_cast<UpgradeWhen>(CfgView_GetEnum(ConfigDB_GetCfgView(), kWhenKey, kWhens));
 }
 
 UpgradeWhen UpgradeGetSchedule() {
-    return GetState() == UpgradeState::Scheduled
-               ? UpgradeWhen{CfgView_GetEnum(ConfigDB_GetCfgView(), kWhenKey, kWhens)}
-               : UpgradeWhen::None;
+    return GetState() == UpgradeFields::UPGRADE_STATE_SCHEDULED ? GetWhen()
+                                                                : UpgradeFields::UPGRADE_WHEN_NEVER;
 }
 
 void WriteConfig() {
@@ -68,16 +80,16 @@ void WriteConfig() {
 void Save() {
     WriteConfig();
     QEVVmdb_LoadConfig();
-    Upgrade_Put(Upgrade_GetFields());
+    Upgrade_Publish();
 }
 
 void UpgradeFinish(const MsgList& messages) {
     if (MsgList_HasMsg(messages)) {
         MsgList_Log(messages);
-        SetState(UpgradeState::Failed);
+        SetState(UpgradeFields::UPGRADE_STATE_FAILED);
         ConfigDB_SetString(Msg_ListToString(messages).c_str(), kReasonKey);
     } else {
-        SetState(UpgradeState::Done);
+        SetState(UpgradeFields::UPGRADE_STATE_DONE);
         ConfigDB_Unset(kReasonKey);
     }
     ConfigDB_Unset(kWhenKey);
@@ -87,7 +99,8 @@ void UpgradeFinish(const MsgList& messages) {
 
 void UpgradeRunScheduled(bool softPowerOff) {
     const UpgradeWhen when = UpgradeGetSchedule();
-    if (when != UpgradeWhen::Always && !(when == UpgradeWhen::Safe && softPowerOff)) {
+    if (when != UpgradeFields::UPGRADE_WHEN_ALWAYS &&
+        !(when == UpgradeFields::UPGRADE_WHEN_SAFE && softPowerOff)) {
         return;
     }
     MsgList messages;
@@ -224,7 +237,7 @@ bool Upgrade_PowerOn() {
     device->zoradClass = Upgrade_GetZoradClass();
     Device_Register(device);
     ConfigDB_Unset(kNeedsPowerOnKey);
-    Upgrade_Put(Upgrade_GetFields());
+    Upgrade_Publish();
     return true;
 }
 
@@ -244,6 +257,42 @@ void UpgradeLate_PowerOff(Device*) {
     }
 }
 
+// --- What management clients see and change ---
+
+void FieldsGet(Device*, UpgradeFields* fields) {
+    *fields = {
+        .poweredOffNeedsPowerOn = ConfigDB_GetBool(false, kNeedsPowerOnKey),
+        .scheduledUpgradeVersion = ConfigDB_GetInt32(0, kVersionKey),
+        .scheduledUpgradeReason = ConfigDB_GetString(nullptr, kReasonKey),
+        .scheduledUpgradeState = GetState(),
+        .scheduledUpgradeWhen = GetWhen(),
+    };
+}
+
+bool SetScheduledUpgradeVersion(Device*, int32_t version) {  // 0: the newest
+    if (version < 0 || version > kNewestVersion) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.upgrade.invalidUpgradeVersion)Upgrade version value (%d) is invalid.",
+            version);
+        return false;
+    }
+    CfgView_SetIntIfNotDefault(ConfigDB_GetCfgView(), nullptr, kVersionKey, 0, version);
+    Save();
+    return true;
+}
+
+bool SetScheduledUpgradeState(Device*, UpgradeState state) {
+    SetState(state);
+    Save();
+    return true;
+}
+
+bool SetScheduledUpgradeWhen(Device*, UpgradeWhen when) {
+    CfgView_SetEnum(ConfigDB_GetCfgView(), nullptr, kWhenKey, kWhens, when);
+    Save();
+    return true;
+}
+
 // --- The guest's reboot ---
 
 // The guest has shut down in good order, so that its tools have left.
@@ -255,7 +304,8 @@ bool ToolsHaveLeft() {
 
 void TurnRebootIntoPowerCycle(void*) {
     const UpgradeWhen when = UpgradeGetSchedule();
-    if (when == UpgradeWhen::None || (when == UpgradeWhen::Safe && !ToolsHaveLeft())) {
+    if (when == UpgradeFields::UPGRADE_WHEN_NEVER ||
+        (when == UpgradeFields::UPGRADE_WHEN_SAFE && !ToolsHaveLeft())) {
         return;
     }
     if (!rebootForUpgrade) {
@@ -270,6 +320,13 @@ void TurnRebootIntoPowerCycle(void*) {
 }
 
 }  // namespace
+
+const ZoradVTable_Upgrade _zoradvtable_Upgrade = {
+    .fieldsGet = FieldsGet,
+    .SetScheduledUpgradeVersion = {.sync = SetScheduledUpgradeVersion},
+    .SetScheduledUpgradeState = {.sync = SetScheduledUpgradeState},
+    .SetScheduledUpgradeWhen = {.sync = SetScheduledUpgradeWhen},
+};
 
 bool Upgrade_DoUpgrade(uint32_t flags, int32_t targetVersion, bool* cancelled, MsgList* messages) {
     VERIFY(ConfigDB_HasConfigFile());
@@ -304,44 +361,9 @@ void Upgrade_GuestReboot() {
 
 bool Upgrade_IsPending() {
     const int32_t version = ConfigDB_GetInt32(0, kVersionKey);
-    return GetState() == UpgradeState::Scheduled &&
+    return GetState() == UpgradeFields::UPGRADE_STATE_SCHEDULED &&
            UpgradeCheck(version == 0 ? kNewestVersion : version,
                         UPGRADE_CHECK_TOOLS | UPGRADE_SCHEDULED, nullptr) == Decision::Upgrade;
-}
-
-UpgradeFields Upgrade_GetFields() {
-    return {
-        .poweredOffNeedsPowerOn = ConfigDB_GetBool(false, kNeedsPowerOnKey),
-        .version = ConfigDB_GetInt32(0, kVersionKey),
-        .reason = ConfigDB_GetString(nullptr, kReasonKey).value_or(""),
-        .state = GetState(),
-        .when = UpgradeWhen{CfgView_GetEnum(ConfigDB_GetCfgView(), kWhenKey, kWhens)},
-    };
-}
-
-bool Upgrade_SetScheduledUpgradeVersion(int32_t version, MsgList* messages) {
-    if (version < 0 || version > kNewestVersion) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.upgrade.invalidUpgradeVersion)Upgrade version value (%d) is "
-                       "invalid.",
-                       version);
-        return false;
-    }
-    CfgView_SetIntIfNotDefault(ConfigDB_GetCfgView(), nullptr, kVersionKey, 0, version);
-    Save();
-    return true;
-}
-
-bool Upgrade_SetScheduledUpgradeState(UpgradeState state) {
-    SetState(state);
-    Save();
-    return true;
-}
-
-bool Upgrade_SetScheduledUpgradeWhen(UpgradeWhen when) {
-    CfgView_SetEnum(ConfigDB_GetCfgView(), nullptr, kWhenKey, kWhens, static_cast<int>(when));
-    Save();
-    return true;
 }
 
 POWERON_ROW(3, "Upgrade", Upgrade_PowerOn, nullptr);

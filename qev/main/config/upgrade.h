@@ -9,7 +9,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 struct MsgList;
 
@@ -30,27 +29,3 @@ void Upgrade_GuestReboot();
 
 // An upgrade would be carried out now, if the machine were powered off.
 bool Upgrade_IsPending();
-
-// --- The schedule, as management clients see and change it ---
-
-enum class UpgradeState : int32_t { None = 0, Scheduled = 1, Done = 2, Failed = 3 };
-enum class UpgradeWhen : int32_t {
-    None = 0,
-    Safe = 1,    // when the guest reboots with its tools running, or is shut down by them
-    Always = 2,  // at the next power-on or power-off
-};
-
-struct UpgradeFields {
-    bool poweredOffNeedsPowerOn;
-    int32_t version;     // 0: the newest
-    std::string reason;  // why the last scheduled upgrade failed
-    UpgradeState state;
-    UpgradeWhen when;
-};
-UpgradeFields Upgrade_GetFields();
-
-// Each writes the machine's file and publishes the fields. False, with a message, for a version
-// that this program doesn't run; 0 is the newest.
-[[nodiscard]] bool Upgrade_SetScheduledUpgradeVersion(int32_t version, MsgList* messages);
-bool Upgrade_SetScheduledUpgradeState(UpgradeState state);
-bool Upgrade_SetScheduledUpgradeWhen(UpgradeWhen when);

@@ -8,6 +8,8 @@
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/Upgrade.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -54,6 +56,7 @@ class Upgrade : public machineTest::Machine {
         theCurrentVM = new VM;
     }
 
+    static UpgradeFields Fields() { return ModuleFields(_zoradvtable_Upgrade); }
     static int32_t Version() { return ConfigDB_GetInt32(0, "virtualHW.version"); }
 };
 
@@ -160,8 +163,9 @@ TEST_F(Upgrade, UpgradesOnRequestAndClearsTheSchedule) {
         EXPECT_EQ(cancelled, row.messages.size() == 1);
         EXPECT_EQ(IdsOf(messages), row.messages);
         EXPECT_EQ(Version(), row.version);
-        EXPECT_EQ(Upgrade_GetFields().state,
-                  row.expected ? UpgradeState::None : UpgradeState::Scheduled);
+        EXPECT_EQ(Fields().scheduledUpgradeState, row.expected
+                                                      ? UpgradeFields::UPGRADE_STATE_NONE
+                                                      : UpgradeFields::UPGRADE_STATE_SCHEDULED);
         EXPECT_EQ(SavedConfig().find("virtualHW.version = \"16\"") != std::string::npos,
                   row.version == 16);
     }
@@ -220,8 +224,8 @@ TEST_F(Upgrade, RunsTheScheduleAtItsMoment) {
         PowerOffMachine(row.restart);
         EXPECT_EQ(Version(), row.version);
         if (row.version > 10) {
-            EXPECT_EQ(Upgrade_GetFields().state, UpgradeState::Done);
-            EXPECT_EQ(Upgrade_GetFields().when, UpgradeWhen::None);
+            EXPECT_EQ(Fields().scheduledUpgradeState, UpgradeFields::UPGRADE_STATE_DONE);
+            EXPECT_EQ(Fields().scheduledUpgradeWhen, UpgradeFields::UPGRADE_WHEN_NEVER);
             EXPECT_THAT(SavedConfig(), Not(HasSubstr("scheduledUpgrade.when")));
         }
     }
@@ -231,10 +235,11 @@ TEST_F(Upgrade, KeepsTheReasonOfAFailedSchedule) {
     Configure(kAlways);
     askForTools = true;
     ASSERT_TRUE(PowerOnMachine());
-    const UpgradeFields fields = Upgrade_GetFields();
-    EXPECT_EQ(fields.state, UpgradeState::Failed);
-    EXPECT_EQ(fields.version, 0);
-    EXPECT_THAT(fields.reason, HasSubstr("not running the latest version of Zorvan Tools"));
+    const UpgradeFields fields = Fields();
+    EXPECT_EQ(fields.scheduledUpgradeState, UpgradeFields::UPGRADE_STATE_FAILED);
+    EXPECT_EQ(fields.scheduledUpgradeVersion, 0);
+    EXPECT_THAT(fields.scheduledUpgradeReason.value_or(""),
+                HasSubstr("not running the latest version of Zorvan Tools"));
     EXPECT_EQ(Version(), 10);
 }
 
@@ -260,20 +265,21 @@ TEST_F(Upgrade, TurnsAGuestsRebootIntoAPowerCycle) {
     reboot();
     reboot();  // the power cycle didn't happen
     EXPECT_EQ(resets, 2);
-    EXPECT_EQ(Upgrade_GetFields().state, UpgradeState::Failed);
-    EXPECT_THAT(Upgrade_GetFields().reason, HasSubstr("could not be initiated"));
+    EXPECT_EQ(Fields().scheduledUpgradeState, UpgradeFields::UPGRADE_STATE_FAILED);
+    EXPECT_THAT(Fields().scheduledUpgradeReason.value_or(""), HasSubstr("could not be initiated"));
 }
 
 TEST_F(Upgrade, TakesASchedule) {
     Configure(kVersion10);
-    MsgList messages;
-    EXPECT_FALSE(Upgrade_SetScheduledUpgradeVersion(17, &messages));
-    EXPECT_THAT(IdsOf(messages), ElementsAre("msg.upgrade.invalidUpgradeVersion"));
-    EXPECT_TRUE(Upgrade_SetScheduledUpgradeVersion(12, nullptr));
-    EXPECT_TRUE(Upgrade_SetScheduledUpgradeState(UpgradeState::Scheduled));
-    EXPECT_TRUE(Upgrade_SetScheduledUpgradeWhen(UpgradeWhen::Always));
+    const ZoradVTable_Upgrade& module = _zoradvtable_Upgrade;
+    EXPECT_FALSE(module.SetScheduledUpgradeVersion.sync(nullptr, 17));
+    EXPECT_THAT(IdsOf(Msg_TakeList()), ElementsAre("msg.upgrade.invalidUpgradeVersion"));
+    EXPECT_TRUE(module.SetScheduledUpgradeVersion.sync(nullptr, 12));
+    EXPECT_TRUE(
+        module.SetScheduledUpgradeState.sync(nullptr, UpgradeFields::UPGRADE_STATE_SCHEDULED));
+    EXPECT_TRUE(module.SetScheduledUpgradeWhen.sync(nullptr, UpgradeFields::UPGRADE_WHEN_ALWAYS));
     EXPECT_THAT(SavedConfig(), HasSubstr("virtualHW.scheduledUpgrade.state = \"scheduled\""));
-    EXPECT_EQ(Upgrade_GetFields().version, 12);
-    EXPECT_TRUE(Upgrade_SetScheduledUpgradeVersion(0, nullptr));
+    EXPECT_EQ(Fields().scheduledUpgradeVersion, 12);
+    EXPECT_TRUE(module.SetScheduledUpgradeVersion.sync(nullptr, 0));
     EXPECT_THAT(SavedConfig(), Not(HasSubstr("scheduledUpgrade.version")));
 }

@@ -10,11 +10,11 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "zorad/modules/UUIDQEV.h"
 
 namespace {
 
@@ -23,16 +23,21 @@ constexpr char kLocationKey[] = "uuid.location";
 constexpr char kActionKey[] = "uuid.action";
 constexpr char kVcKey[] = "vc.uuid";
 
-constexpr CfgEnumEntry kActions[] = {
-    {nullptr, 0}, {"create", 1}, {"keep", 2}, {"ask", 3}, {nullptr, -1}};
+constexpr CfgEnumEntry kActions[] = {{nullptr, UUIDQEVFields::UUIDQEV_ACTION_NONE},
+                                     {"create", UUIDQEVFields::UUIDQEV_ACTION_CREATE},
+                                     {"keep", UUIDQEVFields::UUIDQEV_ACTION_KEEP},
+                                     {"ask", UUIDQEVFields::UUIDQEV_ACTION_ASK},
+                                     {nullptr, -1}};
 
 bool poweredOn = false;
 bool copied = false;
 UUID biosUUID;  // changes only while it isn't valid
 std::atomic<bool> biosValid = false;
 
-UUIDQEVAction GetAction() {
-    return static_cast<UUIDQEVAction>(CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
+// What to do when the machine's file isn't where it was.
+UUIDQEVFields::ActionType GetAction() {
+    return static_cast<UUIDQEVFields::ActionType>(
+        CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
 }
 
 // A UUID of the configuration; one that can't be read is logged and counts as none.
@@ -70,16 +75,16 @@ Origin FindOrigin() {
         return Origin::Moved;
     }
     switch (GetAction()) {
-        case UUIDQEVAction::Create:
+        case UUIDQEVFields::UUIDQEV_ACTION_CREATE:
             return Origin::Copied;
-        case UUIDQEVAction::Keep:
+        case UUIDQEVFields::UUIDQEV_ACTION_KEEP:
             return Origin::Moved;
-        case UUIDQEVAction::None:
+        case UUIDQEVFields::UUIDQEV_ACTION_NONE:
             if (const auto text = ConfigDB_GetString(nullptr, kActionKey)) {
                 Log("UUID: Invalid uuid.action setting: '%s'.\n", text->c_str());
             }
             break;
-        case UUIDQEVAction::Ask:
+        case UUIDQEVFields::UUIDQEV_ACTION_ASK:
             break;
     }
     return AskUser();
@@ -156,6 +161,25 @@ constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
 };
 
+void FieldsGet(Device*, UUIDQEVFields* fields) {
+    *fields = {.uuidAction = GetAction(),
+               .uuidBios = ConfigDB_GetString(nullptr, kBiosKey),
+               .uuidLocation = ConfigDB_GetString(nullptr, kLocationKey),
+               .tesvUUID = ConfigDB_GetString(nullptr, kVcKey)};
+}
+
+bool SetTesvUUID(Device*, const std::optional<std::string>& text) {
+    if (text && !UUID_ParseSpaced(*text)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.UUIDQEV.invalidUUIDQEVTesvUUID)The UUIDQEV tesvUUID field value is "
+            "invalid %s.",
+            text->c_str());
+        return false;
+    }
+    UUIDQEV_SetVcUUIDAndPublish(text ? text->c_str() : nullptr);
+    return true;
+}
+
 bool UUIDQEV_PowerOn() {
     const auto path = ConfigDB_GetConfigFilePath();
     const auto location = path ? UUID_ParseSpaced(UUID_CreateLocation(*path)) : std::nullopt;
@@ -172,12 +196,18 @@ bool UUIDQEV_PowerOn() {
     biosValid = Checkpoint_GetMode() != CHECKPOINT_MODE_RESTORING;
     auto* device = new Device("UUIDQEV", &kDeviceOps);
     device->checkpointOps = &kCheckpointOps;
+    device->zoradClass = UUIDQEV_GetZoradClass();
     Device_Register(device);
-    UUIDQEV_Put(UUIDQEVGetFields());
+    UUIDQEV_Publish();
     return true;
 }
 
 }  // namespace
+
+const ZoradVTable_UUIDQEV _zoradvtable_UUIDQEV = {
+    .fieldsGet = FieldsGet,
+    .SetTesvUUID = {.sync = SetTesvUUID},
+};
 
 std::optional<UUID> UUIDQEV_GetValidBiosUUID() {
     return biosValid ? std::optional(biosUUID) : std::nullopt;
@@ -197,13 +227,6 @@ std::optional<UUID> UUIDQEV_GetBiosUUID() {
 
 bool UUIDQEV_WasCopied() { return copied; }
 
-UUIDQEVFields UUIDQEVGetFields() {
-    return {.action = GetAction(),
-            .bios = ConfigDB_GetString(nullptr, kBiosKey),
-            .location = ConfigDB_GetString(nullptr, kLocationKey),
-            .vcUUID = ConfigDB_GetString(nullptr, kVcKey)};
-}
-
 void UUIDQEV_SetVcUUID(const char* text) {
     const auto wanted = text == nullptr ? std::nullopt : std::optional<std::string>(text);
     if (ConfigDB_GetString(nullptr, kVcKey) == wanted) {
@@ -216,19 +239,7 @@ void UUIDQEV_SetVcUUID(const char* text) {
 
 void UUIDQEV_SetVcUUIDAndPublish(const char* text) {
     UUIDQEV_SetVcUUID(text);
-    UUIDQEV_Put(UUIDQEVGetFields());
-}
-
-bool UUIDQEV_SetVcUUIDCommand(const char* text, MsgList* messages) {
-    if (text != nullptr && !UUID_ParseSpaced(text)) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.UUIDQEV.invalidUUIDQEVTesvUUID)The UUIDQEV tesvUUID field "
-                       "value is invalid %s.",
-                       text);
-        return false;
-    }
-    UUIDQEV_SetVcUUIDAndPublish(text);
-    return true;
+    UUIDQEV_Publish();
 }
 
 POWERON_ROW(63, "UUIDQEV", UUIDQEV_PowerOn, nullptr);

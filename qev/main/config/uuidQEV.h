@@ -8,11 +8,8 @@
 #pragma once
 
 #include <optional>
-#include <string>
 
 #include "lib/uuid/uuid.h"
-
-struct MsgList;
 
 // The UUID that the guest sees. Empty until the module has powered on, and while the state of a
 // suspended machine, which brings its own, isn't restored yet. Any thread.
@@ -22,18 +19,7 @@ std::optional<UUID> UUIDQEV_GetBiosUUID();
 // The user has said at this power-on that the machine is a copy.
 bool UUIDQEV_WasCopied();
 
-enum class UUIDQEVAction : int { None = 0, Create = 1, Keep = 2, Ask = 3 };
-// What management clients see.
-struct UUIDQEVFields {
-    UUIDQEVAction action = UUIDQEVAction::None;  // what to do when the file is elsewhere
-    std::optional<std::string> bios;
-    std::optional<std::string> location;
-    std::optional<std::string> vcUUID;  // "vc.uuid": given by a management server
-};
-UUIDQEVFields UUIDQEVGetFields();
-
-// Set "vc.uuid", or remove it with null, and write the machine's file. The second publishes the
-// fields as well. The third is for clients: false, with a message, for anything but a UUID.
+// Set "vc.uuid", given by a management server, or remove it with null, and write the machine's
+// file. The second publishes the fields as well.
 void UUIDQEV_SetVcUUID(const char* text);
 void UUIDQEV_SetVcUUIDAndPublish(const char* text);
-bool UUIDQEV_SetVcUUIDCommand(const char* text, MsgList* messages);

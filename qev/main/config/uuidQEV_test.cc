@@ -6,6 +6,8 @@
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/UUIDQEV.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -49,7 +51,9 @@ class UUIDQEVTest : public machineTest::Machine {
         Configure("uuid.bios = \"" + bios + "\"\nuuid.location = \"" + location + "\"\n" + more);
         return PowerOnModule("UUIDQEV");
     }
-    static std::string Bios() { return UUIDQEVGetFields().bios.value_or("none"); }
+    static std::string Bios() {
+        return ModuleFields(_zoradvtable_UUIDQEV).uuidBios.value_or("none");
+    }
 
     std::string here_;
 };
@@ -117,13 +121,13 @@ TEST_F(UUIDQEVTest, ASuspendedMachineBringsItsOwn) {
 
 TEST_F(UUIDQEVTest, TheManagementServersUUID) {
     ASSERT_TRUE(PowerOn(kOldBios, here_));
-    EXPECT_TRUE(UUIDQEV_SetVcUUIDCommand(kElsewhere, nullptr));
+    const auto set = _zoradvtable_UUIDQEV.SetTesvUUID.sync;
+    EXPECT_TRUE(set(nullptr, kElsewhere));
     EXPECT_THAT(SavedConfig(), HasSubstr(std::string("vc.uuid = \"") + kElsewhere));
-    MsgList messages;
-    EXPECT_FALSE(UUIDQEV_SetVcUUIDCommand("x", &messages));
-    EXPECT_EQ(MsgList_ToString(messages), "The UUIDQEV tesvUUID field value is invalid x.\n");
-    EXPECT_EQ(UUIDQEVGetFields().vcUUID, kElsewhere);
-    EXPECT_TRUE(UUIDQEV_SetVcUUIDCommand(nullptr, nullptr));
+    EXPECT_FALSE(set(nullptr, "x"));
+    EXPECT_EQ(MsgList_ToString(Msg_TakeList()), "The UUIDQEV tesvUUID field value is invalid x.\n");
+    EXPECT_EQ(ModuleFields(_zoradvtable_UUIDQEV).tesvUUID, kElsewhere);
+    EXPECT_TRUE(set(nullptr, std::nullopt));
     EXPECT_THAT(SavedConfig(), Not(HasSubstr("vc.uuid")));
 }
 

@@ -11,8 +11,8 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/remoteDeviceInt.h"
-#include "qev/main/device/zoradClass.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zorad.h"
 
 namespace {
 

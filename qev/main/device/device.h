@@ -12,6 +12,7 @@
 // through Device_Lock or Device_LockWithVMLockHeld, which give the VM lock up meanwhile.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -76,7 +77,12 @@ struct Device {
     std::optional<std::string> clientString;  // published with the connected state
     MXUserRecLock* lock = nullptr;            // borrowed, or owned by the device's kind
     bool lockAfterVMLock = false;             // may be taken with the VM lock held
-    const ZoradClass* zoradClass = nullptr;   // management interface, while registered
+
+    // The module that clients see the device as, while it is registered, and what the management
+    // server (qev/zorad) keeps for it.
+    const ZoradClass* zoradClass = nullptr;
+    void* zoradFields = nullptr;
+    std::atomic<bool> zoradNotify = false;  // a client waits for a change of the fields
 
     // An adapter's place in the adapter table, set when power-on or hot-plug has created it.
     const AdapterClass* adapterClass = nullptr;

@@ -29,8 +29,8 @@
 #include "qev/main/config/policyQEV.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/remoteDeviceInt.h"
-#include "qev/main/device/zoradClass.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zorad.h"
 #include "vmcore/qev/main/cpu/vcpuRegisters.h"
 
 namespace {

@@ -15,8 +15,8 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
-#include "qev/main/device/zoradClass.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zorad.h"
 #include "vmcore/qev/main/monitorAction.h"
 
 namespace {

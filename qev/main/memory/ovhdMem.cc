@@ -15,13 +15,13 @@
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMemInt.h"
 #include "qev/main/memory/ovhdModel.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/vprobe.h"
+#include "zorad/modules/OverheadMem.h"
 
 const char* const ovhdmemCategoryName[4] = {"paged", "nonpaged", "excluded", "anonymous"};
 
@@ -77,7 +77,7 @@ struct {
     int32_t logPeriodS;  // 0: no samples are taken
 } samples;
 
-OverheadMemFields published;
+OverheadMemFields::Reservations published;
 
 Group GroupOf(OvhdMemKind kind) {
     switch (kind) {
@@ -238,8 +238,9 @@ void LogReport(Report report) {
     const OvhdMemTotals totals =
         OvhdMem_Totals(atPowerOn ? OvhdMemReservation::Current : OvhdMemReservation::Maximum);
     OvhdMemLogTotals(atPowerOn ? "Precise Reservation" : "Maximum Reservation", totals);
-    (atPowerOn ? published.atPowerOn : published.current) = {totals.paged,
-                                                             totals.nonpaged + totals.anonymous, 0};
+    (atPowerOn ? published.precise.inPages : published.maximum.inPages) = {
+        .paged = static_cast<int32_t>(totals.paged),
+        .nonPaged = static_cast<int32_t>(totals.nonpaged + totals.anonymous)};
 }
 
 void Sample(void*) {
@@ -281,6 +282,15 @@ const DeviceOps kDeviceOps = {
 
 uint32_t* ShareSums(const char* name) {
     return static_cast<uint32_t*>(SharedArea_GetPerVM(name, kGroups * sizeof(uint32_t)));
+}
+
+void FieldsGet(Device*, OverheadMemFields* fields) {
+    fields->configEntries.clear();
+    for (auto& [key, value] : OvhdMemGetFields()) {
+        fields->configEntries.push_back({std::move(key), std::move(value)});
+    }
+    const RecLockScope scope(OvhdMemLock());
+    fields->reservation = published;
 }
 
 bool PowerOnEarly() { return true; }
@@ -479,15 +489,16 @@ void OvhdMemLogTotals(const char* label, const OvhdMemTotals& totals) {
         (totals.paged + totals.nonpaged + totals.anonymous) / 256, MainMem_GetSizeMB());
 }
 
-void OvhdMemPublish() {
-    OverheadMemFields fields;
-    {
-        const RecLockScope scope(OvhdMemLock());
-        fields = published;
-    }
-    fields.configEntries = OvhdMemGetFields();
-    OverheadMem_Put(fields);
-}
+void OvhdMemPublish() { OverheadMem_Publish(); }
+
+const ZoradVTable_OverheadMem _zoradvtable_OverheadMem = {
+    .fieldsGet = FieldsGet,
+    .OverheadMemStatsLog = {.sync =
+                                [](Device*, const std::optional<std::string>& identifier) {
+                                    return OvhdMem_StatsLog(identifier ? identifier->c_str()
+                                                                       : nullptr);
+                                }},
+};
 
 POWERON_ROW(19, "OvhdMemEarly", PowerOnEarly, nullptr);
 POWERON_ROW(25, "OvhdMem", PowerOn, nullptr);

@@ -13,12 +13,13 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/testing/moduleFields.h"
+#include "zorad/modules/OverheadMem.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -34,7 +35,6 @@ struct {
 } shared;
 std::string readmitted;
 bool readmits;
-OverheadMemFields published;
 PollCallbackFn timer;
 
 class OvhdMemTest : public testing::Test {
@@ -74,11 +74,6 @@ void* SharedArea_GetPerVM(const char* name, size_t size) {
 bool VMMon_Readmit(int32_t paged, int32_t nonpaged, int32_t anonymous) {
     readmitted += Str_AsprintfOrPanic("%d,%d,%d ", paged, nonpaged, anonymous);
     return readmits;
-}
-
-bool OverheadMem_Put(const OverheadMemFields& fields) {
-    published = fields;
-    return true;
 }
 
 uint32_t MainMem_GetSizeMB() { return 64; }
@@ -218,8 +213,9 @@ TEST_F(OvhdMemTest, Reports) {
                           "   -      -      -\n"));
     EXPECT_THAT(capturedLog, HasSubstr("VMMEM: Maximum Reservation: 2MB (MainMem=64MB)\n"
                                        "OvhdMem: end stats dump test\n"));
-    EXPECT_EQ(published.current.paged, 512u);
-    EXPECT_EQ(published.atPowerOn.paged, 0u);
+    const auto reservation = ModuleFields(_zoradvtable_OverheadMem).reservation;
+    EXPECT_EQ(reservation.maximum.inPages.paged, 512);
+    EXPECT_EQ(reservation.precise.inPages.paged, 0);
 }
 
 TEST_F(OvhdMemTest, ReportsAveragesWhileTheMachineRuns) {
@@ -227,7 +223,7 @@ TEST_F(OvhdMemTest, ReportsAveragesWhileTheMachineRuns) {
     OvhdMem_SetInitialReservation(46, OvhdMemKind::Heap, 512);
     ASSERT_TRUE(PowerOnModule("OvhdMemLate"));
     EXPECT_THAT(capturedLog, HasSubstr("OvhdMem: Static (Power On) Overheads\n"));
-    EXPECT_EQ(published.atPowerOn.paged, 512u);
+    EXPECT_EQ(ModuleFields(_zoradvtable_OverheadMem).reservation.precise.inPages.paged, 512);
     capturedLog.clear();
     OvhdMem_AllocPages(46, 10);
     timer(nullptr);

@@ -1,26 +1,31 @@
-#include "vmcore/qev/main/monitorFields.h"
-
+// The monitor's settings as management clients see them: the module "Monitor".
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
+#include "zorad/modules/Monitor.h"
 
 namespace {
 
-MonitorAssist GetAssist(const char* key) {
-    static constexpr CfgEnumEntry kWords[] = {
-        {"automatic", static_cast<int>(MonitorAssist::Automatic)},
-        {"hardware", static_cast<int>(MonitorAssist::Hardware)},
-        {"software", static_cast<int>(MonitorAssist::Software)},
-        {nullptr, -1}};
-    return static_cast<MonitorAssist>(CfgView_GetEnum(ConfigDB_GetCfgView(), key, kWords));
+constexpr CfgEnumEntry kMMUs[] = {{"automatic", MonitorFields::MONITOR_VMMU_AUTOMATIC},
+                                  {"hardware", MonitorFields::MONITOR_VMMU_HARDWARE},
+                                  {"software", MonitorFields::MONITOR_VMMU_SOFTWARE},
+                                  {nullptr, -1}};
+constexpr CfgEnumEntry kExecutions[] = {{"automatic", MonitorFields::MONITOR_VEXEC_AUTOMATIC},
+                                        {"hardware", MonitorFields::MONITOR_VEXEC_HARDWARE},
+                                        {"software", MonitorFields::MONITOR_VEXEC_SOFTWARE},
+                                        {nullptr, -1}};
+
+void FieldsGet(Device*, MonitorFields* fields) {
+    CfgView* const view = ConfigDB_GetCfgView();
+    *fields = {.useVirtualMmu = static_cast<MonitorFields::VirtualMMUType>(
+                   CfgView_GetEnum(view, "monitor.virtual_mmu", kMMUs)),
+               .useVirtualExec = static_cast<MonitorFields::VirtualExecType>(
+                   CfgView_GetEnum(view, "monitor.virtual_exec", kExecutions)),
+               .disableAcceleration = ConfigDB_GetBool(false, "disable_acceleration"),
+               .enableGuestIntegrity = ConfigDB_GetBool(false, "guestIntegrity.enable"),
+               .enableVvtd = ConfigDB_GetBool(false, "vvtd.enable"),
+               .enableVbs = ConfigDB_GetBool(false, "windows.vbs.enabled")};
 }
 
 }  // namespace
 
-MonitorFields Monitor_GetFields() {
-    return {.disableAcceleration = ConfigDB_GetBool(false, "disable_acceleration"),
-            .virtualMMU = GetAssist("monitor.virtual_mmu"),
-            .virtualExecution = GetAssist("monitor.virtual_exec"),
-            .guestIntegrity = ConfigDB_GetBool(false, "guestIntegrity.enable"),
-            .virtualVTd = ConfigDB_GetBool(false, "vvtd.enable"),
-            .windowsVBS = ConfigDB_GetBool(false, "windows.vbs.enabled")};
-}
+const ZoradVTable_Monitor _zoradvtable_Monitor = {.fieldsGet = FieldsGet};

@@ -25,7 +25,6 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/device/device.h"
-#include "qev/main/device/zoradClass.h"
 #include "qev/main/host/iopl.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
@@ -33,6 +32,7 @@
 #include "qev/main/memory/ovhdMem.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zorad.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cpu/cptVcpu.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
@@ -44,13 +44,13 @@
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorAction.h"
 #include "vmcore/qev/main/monitorControl.h"
-#include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "zorad/modules/Monitor.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/qev/main/monitor_init"
@@ -467,9 +467,7 @@ void RegisterSettings() {
     auto* const device = new Device("Monitor", &Device_DefaultOps);
     device->zoradClass = Monitor_GetZoradClass();
     Device_Register(device);
-    if (device->zoradClass != nullptr) {
-        device->zoradClass->refresh(device);
-    }
+    Monitor_Publish();
 }
 
 bool Monitor_PowerOn() {

@@ -12,24 +12,24 @@
 #include "qev/calls/backdoor.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/config/numVCPUs.h"
-#include "qev/main/device/zoradClass.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/zorad/testing/moduleFields.h"
 #include "vmcore/loader/monitorImage.h"
 #include "vmcore/qev/main/cpu/cpuid.h"
 #include "vmcore/qev/main/cpu/vcpuContext.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/monitorFields.h"
 #include "vmcore/qev/main/monitorPageTables.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/sharedState.h"
 #include "vmcore/qev/main/time/timeTracker.h"
 #include "vmcore/qev/main/time/vcpuTimes.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "zorad/modules/Monitor.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -49,16 +49,6 @@ void Backdoor_RegisterCommand(int command, const char*, BackdoorHandler handler,
 void PhysMem_Read(uint64_t address, void* destination, uint64_t length, uint32_t, uint32_t) {
     guestReads.push_back(address);
     memset(destination, 0x5A, length);
-}
-std::optional<MonitorFields> published;
-const ZoradClass* Monitor_GetZoradClass() {
-    static constexpr ZoradClass kClass = {
-        .name = "Monitor",
-        .attach = [](Device*) {},
-        .detach = [](Device*) {},
-        .refresh = [](Device*) { published = Monitor_GetFields(); },
-    };
-    return &kClass;
 }
 void PollQEV_SetVirtualTimeWatcher(PollDeadlineWatcher newWatcher) { watcher = newWatcher; }
 
@@ -146,11 +136,11 @@ TEST_F(MonitorStart, PublishesOptions) {
 
 TEST_F(MonitorStart, ShowsClientsItsSettings) {
     PowerOn(1, "monitor.virtual_mmu = \"software\"\nvvtd.enable = \"TRUE\"\n");
-    ASSERT_TRUE(published);
-    EXPECT_EQ(published->virtualMMU, MonitorAssist::Software);
-    EXPECT_EQ(published->virtualExecution, MonitorAssist::Automatic);
-    EXPECT_TRUE(published->virtualVTd);
-    EXPECT_FALSE(published->windowsVBS);
+    const MonitorFields fields = ModuleFields(_zoradvtable_Monitor);
+    EXPECT_EQ(fields.useVirtualMmu, MonitorFields::MONITOR_VMMU_SOFTWARE);
+    EXPECT_EQ(fields.useVirtualExec, MonitorFields::MONITOR_VEXEC_AUTOMATIC);
+    EXPECT_TRUE(fields.enableVvtd);
+    EXPECT_FALSE(fields.enableVbs);
 }
 
 TEST_F(MonitorStart, PassesThePollLoopsDeadlineOn) {

@@ -7,7 +7,6 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/calls/screen.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
@@ -15,6 +14,7 @@
 #include "vmcore/qev/main/cpu/msr.h"
 #include "vmcore/qev/main/cpu/perfCounters.h"
 #include "vmcore/qev/main/cpu/winVbs.h"
+#include "zorad/modules/FeatureCompat.h"
 
 namespace {
 
@@ -145,21 +145,29 @@ bool CheckRequirements(const VMFeatureCaps& caps) {
     return false;
 }
 
-FeatureCompatFields::Pairs ToPairs(const VMFeatureMasks& masks) {
-    FeatureCompatFields::Pairs pairs;
+std::vector<FeatureCompatFields::FeatureCompatMask> ToPairs(const VMFeatureMasks& masks) {
+    std::vector<FeatureCompatFields::FeatureCompatMask> pairs;
     for (const auto& [name, mask] : masks.entries) {
-        pairs.emplace_back(name, VMFeature_MaskToString(mask));
+        pairs.push_back({std::string(name), VMFeature_MaskToString(mask)});
     }
     return pairs;
 }
 
-FeatureCompatFields::Pairs ToPairs(const VMFeatureReqs& reqs) {
-    FeatureCompatFields::Pairs pairs;
+std::vector<FeatureCompatFields::FeatureCompatRequirement> ToPairs(const VMFeatureReqs& reqs) {
+    std::vector<FeatureCompatFields::FeatureCompatRequirement> pairs;
     for (const auto& [name, req] : reqs.entries) {
-        pairs.emplace_back(VMFeature_ReqNameToString(*reqs.names, name),
-                           VMFeature_ReqToString(req));
+        pairs.push_back({VMFeature_ReqNameToString(*reqs.names, name), VMFeature_ReqToString(req)});
     }
     return pairs;
+}
+
+void FieldsGet(Device*, FeatureCompatFields* fields) {
+    VMFeatureReqs cold = {FeatureCompat_GetNames()};
+    FeatureCompat_AddMaskAndGuestReqs(&cold);
+    *fields = {.masks = ToPairs(machine.masks),
+               .kplMasks = ToPairs(kplMasks),
+               .coldMigrateReqs = ToPairs(cold),          // of a copy that is powered off
+               .hotMigrateReqs = ToPairs(machine.reqs)};  // of the running machine
 }
 
 bool FeatureCompatLate_PowerOn() {
@@ -172,18 +180,14 @@ bool FeatureCompatLate_PowerOn() {
     Log("FeatureCompat: Requirements:\n");
     VMFeature_LogReqs(machine.reqs);
     const bool guestFits = CheckRequirements(caps);
-
-    VMFeatureReqs cold = {caps.names};
-    FeatureCompat_AddMaskAndGuestReqs(&cold);
-    FeatureCompat_Put({.masks = ToPairs(machine.masks),
-                       .kplMasks = ToPairs(kplMasks),
-                       .hotMigrateReqs = ToPairs(machine.reqs),
-                       .coldMigrateReqs = ToPairs(cold)});
+    FeatureCompat_Publish();
     return masksFit && guestFits;
 }
 POWERON_ROW(163, "FeatureCompatLate", FeatureCompatLate_PowerOn, nullptr);
 
 }  // namespace
+
+const ZoradVTable_FeatureCompat _zoradvtable_FeatureCompat = {.fieldsGet = FieldsGet};
 
 bool FeatureCompat_Enabled() { return HWVersionQEV_ConfigGetBool("featureCompat.enable"); }
 

@@ -7,9 +7,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
-#include <utility>
-#include <vector>
 
 #include "lib/vmfeature/vmFeatureSources.h"
 
@@ -33,12 +30,3 @@ enum class FeatureCompatSet : int {
 // Those of the performance counters (general ones in bits 0 to 31, fixed ones in bits 32 to 63)
 // that the set has.
 uint64_t FeatureCompat_MaskCounters(uint64_t counters, FeatureCompatSet set);
-
-// What management clients are told: names of features, with the strings of masks or requirements.
-struct FeatureCompatFields {
-    using Pairs = std::vector<std::pair<std::string, std::string>>;
-    Pairs masks;
-    Pairs kplMasks;
-    Pairs hotMigrateReqs;   // of the running machine
-    Pairs coldMigrateReqs;  // of a copy that is powered off
-};

@@ -6,13 +6,20 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/str.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "zorad/modules/CrashDetector.h"
 
 namespace {
 
 std::atomic<bool> registered;
+
+std::atomic<bool> crashed;
+
+void SetCrashed(bool on) {
+    crashed = on;
+    CrashDetector_Publish();
+}
 
 const DeviceOps kOps = {
     .powerOff =
@@ -20,7 +27,7 @@ const DeviceOps kOps = {
             registered = false;
             Device_DefaultPowerOff(device);
         },
-    .reset = [](Device*) { CrashDetector_Put(false); },
+    .reset = [](Device*) { SetCrashed(false); },
 };
 
 bool PowerOn() {
@@ -29,7 +36,7 @@ bool PowerOn() {
     device->zoradClass = CrashDetector_GetZoradClass();
     Device_Register(device);
     registered = true;
-    CrashDetector_Put(false);
+    SetCrashed(false);
     return true;
 }
 
@@ -45,9 +52,13 @@ USER_CALL(USERCALL_CRASH_MSR, UserCallVMLock::Free, ReportSyntheticMSR);
 
 }  // namespace
 
+const ZoradVTable_CrashDetector _zoradvtable_CrashDetector = {
+    .fieldsGet = [](Device*, CrashDetectorFields* fields) { fields->crashDetected = crashed; },
+};
+
 void CrashDetector_SetCrashed() {
     if (registered) {
-        CrashDetector_Put(true);
+        SetCrashed(true);
     } else {
         Log("VM powering off. Crash detected, but ignored.\n");
     }

@@ -3,35 +3,33 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <string>
 
 #include "lib/log/capturedLog.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/testing/moduleFields.h"
 #include "vmcore/qev/main/userCalls.h"
+#include "zorad/modules/CrashDetector.h"
 
 namespace {
-std::string published;
-}
 
-void CrashDetector_Put(bool crashed) { published += crashed ? '1' : '0'; }
-
-namespace {
+bool IsCrashed() { return ModuleFields(_zoradvtable_CrashDetector).crashDetected; }
 
 TEST(CrashDetector, PublishesCrashesOfTheRunningMachine) {
     VM vm;
     theCurrentVM = &vm;
     ASSERT_TRUE(PowerOnModule("CrashDetector"));
+    EXPECT_FALSE(IsCrashed());
     CrashDetector_SetCrashed();
+    EXPECT_TRUE(IsCrashed());
     vm.devices->ops->reset(vm.devices);
-    EXPECT_EQ(published, "010");
+    EXPECT_FALSE(IsCrashed());
     DevicesPowerOffAll();
     capturedLog.clear();
     CrashDetector_SetCrashed();
-    EXPECT_EQ(published, "010");
+    EXPECT_FALSE(IsCrashed());
     EXPECT_EQ(capturedLog, "VM powering off. Crash detected, but ignored.\n");
     theCurrentVM = nullptr;
 

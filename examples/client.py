@@ -1,0 +1,236 @@
+#!/usr/bin/python3
+"""Controls a running machine.
+
+    client.py my.qev Disk                                prints the fields of the module Disk
+    client.py my.qev --watch Disk                        and again whenever they change
+    client.py my.qev PowerState.Suspend                  carries out an operation
+    client.py my.qev Snapshot.Take displayName=before    with arguments; the others are 0 or empty
+
+zorad/modules has a file for each module, with its fields and operations. A machine that asks
+something waits while a client is connected: Bootstrap shows the questions among its messages, and
+"Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers one.
+
+Run this as the machine's user. It needs Debian's packages python3-protobuf and protobuf-compiler.
+"""
+import argparse
+import getpass
+import glob
+import hashlib
+import importlib
+import os
+import re
+import socket
+import ssl
+import struct
+import subprocess
+import sys
+import tempfile
+
+from google.protobuf import text_format
+
+ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
+
+# A frame begins with its kind, the request's number, and the sizes of what follows: the names of
+# the module and the operation and an id for the log, each with a NUL behind it, and the data.
+HEADER = struct.Struct("<6Q")
+STARTED, CALL, STATUS, GET_FIELDS, FIELDS, NOTIFY, CHANGED, IS_UI = range(8)
+
+
+def load_messages(module):
+    """A module's messages as Python classes, from the .proto file that the build has written."""
+    files = glob.glob(f"{ROOT}/build/*/generated/zorad/modules/{module}.proto")
+    if module == "ZoradTransportStatus":
+        files = [f"{ROOT}/zorad/{module}.proto"]
+    if not files:
+        sys.exit(f"There is no module {module}, or qev hasn't been built.")
+    newest = max(files, key=os.path.getmtime)
+    with tempfile.TemporaryDirectory() as output:
+        subprocess.run(["protoc", f"-I{os.path.dirname(newest)}", f"-I{ROOT}/zorad",
+                        f"--python_out={output}", newest], check=True)
+        sys.path.insert(0, output)
+        try:
+            return importlib.import_module(f"{module}_pb2")
+        finally:
+            sys.path.remove(output)
+
+
+Status = load_messages("ZoradTransportStatus").ZoradTransportStatus
+
+
+def process_directory(machine):
+    """Where the process has its sockets. A link named after the machine's file leads there."""
+    name = hashlib.md5(os.path.realpath(machine).encode()).hexdigest()
+    runtime = os.environ.get("XDG_RUNTIME_DIR", os.path.expanduser("~/.cache"))
+    for root in ("/var/run/zorvan", f"{runtime}/zorvan"):  # ./run shows the second as the first
+        if os.path.islink(f"{root}/{name}"):
+            return os.readlink(f"{root}/{name}").replace("/var/run/zorvan", root, 1)
+    raise FileNotFoundError(f"{machine} isn't running.")
+
+
+def connect(machine, tls=False):
+    """A socket to the process that runs the machine.
+
+    The process is handed one end of a pair of sockets, through a socket file in its directory.
+    """
+    ours, theirs = socket.socketpair()
+    with theirs, socket.socket(socket.AF_UNIX) as door:
+        door.settimeout(20)
+        door.connect(f"{process_directory(machine)}/qev-zorad-fd")
+        door.recv(4, socket.MSG_WAITALL)  # the process's id
+        socket.send_fds(door, [b"\0"], [theirs.fileno()])
+        about_us = [getpass.getuser(), "local", "SSL" if tls else "", "", "", ""]
+        door.sendall("".join(part + "\0" for part in about_us).encode())
+    if tls:
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
+        context.check_hostname = False  # the directory's permissions vouch for the other end
+        context.verify_mode = ssl.CERT_NONE
+        ours = context.wrap_socket(ours)
+    return ours
+
+
+class Client:
+    """Talks to a machine over a socket."""
+
+    def __init__(self, sock):
+        self.stream = sock.makefile("rwb")
+        self.sequence = 0
+        self.changed = set()  # modules whose fields have changed, as asked for with NOTIFY
+
+    def send(self, kind, module="", operation="", data=b"", log_id=""):
+        """Sends a frame and returns its number."""
+        self.sequence += 1
+        parts = [name.encode() + b"\0" if name else b"" for name in (module, operation, log_id)]
+        parts.append(data)
+        self.stream.write(HEADER.pack(kind, self.sequence, *map(len, parts)) + b"".join(parts))
+        self.stream.flush()
+        return self.sequence
+
+    def receive(self):
+        """The next frame: its kind, its number, the module and the data."""
+        header = self.stream.read(HEADER.size)
+        if len(header) < HEADER.size:
+            raise EOFError("The machine has closed the connection.")
+        kind, number, *sizes = HEADER.unpack(header)
+        payload = self.stream.read(sum(sizes))
+        module = payload[:sizes[0]].rstrip(b"\0").decode()
+        if kind == CHANGED:
+            self.changed.add(module)
+        return kind, number, module, payload[sum(sizes[:3]):]
+
+    def finish(self, request, progress=lambda done, total: None):
+        """Waits for the last answer to a request and returns it."""
+        while True:
+            kind, number, _, data = self.receive()
+            if kind in (STATUS, FIELDS) and number == request:
+                status = Status.FromString(data)
+                if status.cmdStatus != Status.CMD_INPROGRESS:
+                    return status
+                progress(status.progress.current, status.progress.maximum)
+
+    def wait_for_end(self):
+        """Waits until the process has ended."""
+        try:
+            while True:
+                self.receive()
+        except (EOFError, ConnectionResetError):
+            pass
+
+
+def message_text(message):
+    """A message for the user: its format, which is C's, with its arguments."""
+    kinds = {1: "signed32", 2: "signed64", 3: "unsigned32", 4: "unsigned64", 5: "float64"}
+    values = [getattr(arg, kinds.get(arg.type, "string8")) for arg in message.args]
+    following = iter(values)
+
+    def insert(match):
+        position, flags, conversion = match.groups()
+        if conversion == "%":
+            return "%"
+        value = values[int(position) - 1] if position else next(following)
+        return f"%{flags}{conversion.replace('p', 'x')}" % value
+
+    text = re.sub(r"%(?:(\d+)\$)?([-+ #0-9.]*)[hlLjzt]*([a-zA-Z%])", insert, message.format)
+    return re.sub(r"@&!\*@\*@\([^)]*\)", "", text)  # ids of texts among the arguments
+
+
+def pack_arguments(messages, module, operation, arguments):
+    """An operation's full name and its message, with arguments such as "displayName=before"."""
+    names = [operation, f"Initiate{operation}"]  # as PowerState's begin
+    name = next((name for name in names if hasattr(messages, f"{module}_{name}")), None)
+    if name is None:
+        sys.exit(f"{module} has no operation {operation}.")
+    message = getattr(messages, f"{module}_{name}")()
+    enums = getattr(messages, module).DESCRIPTOR.enum_types
+    numbers = {value.name: value.number for enum in enums for value in enum.values}
+    given = dict(argument.partition("=")[::2] for argument in arguments)
+    for field in message.DESCRIPTOR.fields:
+        value = given.pop(field.name, None)
+        if value is None:
+            if field.label == field.LABEL_REQUIRED:
+                unset = {"snapshotUid": -1}  # PowerOff would look for snapshot 0 to revert to
+                setattr(message, field.name, unset.get(field.name, field.default_value))
+        elif field.type == field.TYPE_STRING:
+            setattr(message, field.name, value)
+        elif field.type == field.TYPE_BYTES:
+            setattr(message, field.name, value.encode())
+        elif field.type == field.TYPE_BOOL:
+            setattr(message, field.name, value.lower() in ("1", "true", "yes"))
+        elif field.type == field.TYPE_DOUBLE:
+            setattr(message, field.name, float(value))
+        else:  # enumerations are numbers too
+            setattr(message, field.name, numbers[value] if value in numbers else int(value, 0))
+    if given:
+        sys.exit(f"{module}.{name} has no argument {next(iter(given))}.")
+    return name, message.SerializeToString()
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__,
+                                     formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("machine", help="its .qev file")
+    parser.add_argument("what", metavar="MODULE[.OPERATION]")
+    parser.add_argument("arguments", nargs="*", metavar="NAME=VALUE")
+    parser.add_argument("--watch", action="store_true", help="print the fields at every change")
+    parser.add_argument("--tls", action="store_true", help="encrypt the connection")
+    options = parser.parse_args()
+    module, _, operation = options.what.partition(".")
+    messages = load_messages(module)
+    if operation:
+        operation, data = pack_arguments(messages, module, operation, options.arguments)
+    client = Client(connect(options.machine, options.tls))
+
+    def finish(request):
+        status = client.finish(request, lambda done, total: print(f"{done} of {total}"))
+        if any(message.id == "msg.zorad.waitForShutdown" for message in status.msg):
+            client.wait_for_end()  # this success comes as an error, since more is to come
+            sys.exit()
+        for message in status.msg:
+            print(message_text(message), file=sys.stderr)
+        if status.cmdStatus == Status.CMD_ERROR:
+            sys.exit(1)
+        return status
+
+    if operation:
+        finish(client.send(CALL, module, operation, data))
+        return
+    while True:
+        if options.watch:  # asked for before the fields are read, so that no change is missed
+            client.changed.clear()
+            client.send(NOTIFY, module)
+        fields = getattr(messages, module).FromString(finish(client.send(GET_FIELDS, module)).data)
+        print(text_format.MessageToString(fields, as_utf8=True), end="", flush=True)
+        if not options.watch:
+            return
+        while module not in client.changed:
+            client.receive()
+
+
+if __name__ == "__main__":
+    try:
+        main()
+    except EOFError as error:
+        sys.exit(error)
+    except OSError as error:
+        sys.exit(f"No machine answers: {error}")
+    except KeyboardInterrupt:
+        pass

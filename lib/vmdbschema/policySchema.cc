@@ -1,0 +1,80 @@
+// The schema of a restricted machine's policy, and of what the machine remembers about it.
+#include "lib/vmdbschema/vmSchema.h"
+
+namespace {
+
+using namespace VmdbRows;
+
+constexpr VmdbSchemaRow kPolicyState[] = {
+    {"header/support/mvmtid", Str()},
+    {"header/support/version", Int("6")},
+    {"header/support/mvdiOQE", Bool("0")},
+    {"header/support/restrictedVM", Bool("0")},
+    {"metadata/instanceid", Str()},
+    {"metadata/setup/needsGHIOptIn", Bool("0")},
+    {"metadata/setup/needsEncryptionPasswordChange", Bool("0")},
+    {"metadata/setup/hasMPConfiguredOnce", Bool("0")},
+    {"metadata/setup/reencrypted", Bool("0")},
+    {"metadata/setup/needsFirstUseSetup", Bool("0")},
+    {"metadata/setup/needsFirstUploadKey", Bool("0")},
+    {"metadata/setup/needsUpdateInstanceKeys", Bool("0")},
+    {"metadata/setup/needsGuestSetup", Bool("0")},
+    {"metadata/unlock/username", Str()},
+    {"metadata/unlock/triedInfo", Str()},
+    {"metadata/status", Str()},
+    {"metadata/devices/#/lastConnected", Bool("0")},
+    {"metadata/devices/#/lastAccess", Bool("1")},
+    {"policySet/version", Int("6")},
+    {"policySet/policyServer/useServer", Bool("0")},
+    {"policySet/policyServer/isPolicyServer", Bool("0")},
+    {"policySet/policyServer/serverAddress", Str()},
+    {"policySet/policyServer/updateFrequency", Int("30")},
+    {"policySet/policyServer/rootCertificates", Str()},
+    {"policySet/usbDevices/#/vendorID", Int("0")},
+    {"policySet/usbDevices/#/productID", Int("0")},
+    {"policySet/usbDevices/#/family", Int("0")},
+    {"policySet/usbDevices/#/type", Int("0")},
+    {"policySet/usbDevices/#/classID", Int("0")},
+    {"policySet/usbDevices/#/name", Str()},
+    {"policySet/usbDevices/#/allow", Bool("1")},
+    {"policySet/devices/#/allow", Bool("1")},
+    {"policySet/thinPrint/enabled", Bool("0")},
+    {"policySet/adminOverride/key", Str(), Secret()},
+    {"policySet/adminOverride/salt", Str(), Secret()},
+    {"policySet/forceEncryptionPasswordChangeOnMove", Bool("0")},
+    {"policySet/authentication/type", Enum("none", "none|activeDirectory|managedPassword")},
+    {"policySet/needsReencrypt", Bool("0")},
+    {"policySet/revoked", Bool("0")},
+    {"policySet/wiped", Bool("0")},
+    {"policySet/guestSetup/joinDomain", Bool("0")},
+    {"policySet/guestSetup/djoinBlob", Str(), Secret()},
+    {"policySet/guestSetup/djoinBlobSize", Int("0")},
+    {"policySet/ghi/allowCopyPaste", Bool("1")},
+    {"policySet/ghi/allowCopyPasteHG", Bool("1")},
+    {"policySet/ghi/allowCopyPasteGH", Bool("1")},
+    {"policySet/ghi/allowDragDrop", Bool("1")},
+    {"policySet/ghi/allowDragDropHG", Bool("1")},
+    {"policySet/ghi/allowDragDropGH", Bool("1")},
+    {"policySet/ghi/allowFolderSharing", Bool("1")},
+    {"policySet/ghi/needsFirstSetHgfs", Bool("1")},
+    {"policySet/vmSettings/allowChangeCPU", Bool("1")},
+    {"policySet/vmSettings/allowChangeMemory", Bool("1")},
+    {"policySet/vmSettings/autoScaleDownCPU", Bool("1")},
+    {"policySet/vmSettings/autoScaleDownMemory", Bool("1")},
+    {"policySet/vmSettings/entitlementName", Str()},
+    {"policySet/vmSettings/hideRestrictedPassword", Bool("0")},
+    {"policySet/vmSettings/allowAddNewDisk", Bool("0")},
+    {"policySet/vmSettings/ethernet/#/macAddress", Str()},
+    {"policySet/vmSettings/policyEthernet/#/macAddress", Str()},
+    {"policySet/vmSettings/policyEthernet/#/connectionType", Str()},
+    {"policySet/vmSettings/policyEthernet/#/allowVirtualSwitch", Bool("0")},
+    {"policySet/unlockSettings/allowTriedTimes", Int("3")},
+    {"policySet/unlockSettings/lockCacheTime", Int("15")},
+    {"protection", Enum("obfuscate", "none|obfuscate|encrypt")},
+};
+
+}  // namespace
+
+void VmSchema_DeclarePolicyState(VmdbSchemaCursor* cursor) {
+    VmdbSchema_DeclareNodes(cursor, kPolicyState);
+}

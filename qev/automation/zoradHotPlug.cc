@@ -1,0 +1,90 @@
+// The module "HotPlugManager": a client changes the hardware of the running machine in batches
+// (qev/zorad/hotPlugManager.h).
+#include <memory>
+
+#include "devices/chipset/memoryHotplug.h"
+#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "lib/log/log.h"
+#include "lib/mirraneMsg/jolTranslate.h"
+#include "lib/user/msg.h"
+#include "qev/automation/zoradModules.h"
+#include "qev/checkpoint/hotExtend.h"
+#include "qev/main/device/device.h"
+#include "qev/zorad/hotPlugManager.h"
+#include "qev/zorad/zorad.h"
+#include "zorad/modules/HotPlugManager.h"
+
+namespace {
+
+using ExtendResult = CheckpointHotExtendResult;
+
+bool ZoradHotPlugManager_BeginBatch(Device*, int32_t) { return ZoradHotPlugManager_Begin(); }
+
+void ZoradHotPlugManager_EndBatch(Device*, const ZoradRequest& request, int64_t id, bool commit) {
+    ZoradHotPlugManager_End(request, id, commit);
+}
+
+void ZoradHotPlugManagerExtendDiskCommandCallback(void* data, ExtendResult result) {
+    const std::unique_ptr<ZoradRequest> request(static_cast<ZoradRequest*>(data));
+    const JolError error = Jol_TranslateDiskLibError(result.error);
+    if (error == JOL_OK && result.stunned) {
+        return Zorad_ReplyDone(*request);
+    }
+    Log("%s. %s: %s.\n", __func__, Jol_GetErrorName(error), Jol_GetErrorText(error));
+    Zorad_ReplyError(*request,
+                     MsgList_CreateStr(Jol_GetErrorText(error == JOL_OK ? JOL_E_FAIL : error)));
+}
+
+void ZoradHotPlugManager_ExtendDisk(Device*, const ZoradRequest& request,
+                                    const std::optional<std::string>& type, int32_t adapter,
+                                    int32_t target, int64_t sectors) {
+    if (!type || adapter < 0 || target < 0 || sectors <= 0) {
+        return Zorad_ReplyError(request, MsgList_CreateStr(Jol_GetErrorText(JOL_E_INVALID_ARG)));
+    }
+    Checkpoint_HotExtendDisk(*type, adapter, target, static_cast<uint64_t>(sectors), {},
+                             ZoradHotPlugManagerExtendDiskCommandCallback,
+                             new ZoradRequest(request));
+}
+
+void ZoradHotPlugManagerCompletionCallback(void* data, int status, const MsgList& messages) {
+    const std::unique_ptr<ZoradRequest> request(static_cast<ZoradRequest*>(data));
+    ZoradHotPlugManager_Answer(*request, status, messages);
+}
+
+// `change` changes an amount within the open batch.
+void InBatch(const ZoradRequest& request, int32_t amount,
+             void (*change)(int32_t, HotPlugDoneFn, void*)) {
+    MsgList messages;
+    if (!ZoradHotPlugManager_IsBatchActive(&messages)) {
+        return Zorad_ReplyError(request, messages);
+    }
+    change(amount, ZoradHotPlugManagerCompletionCallback, new ZoradRequest(request));
+}
+
+void ZoradHotPlugManager_UpdateNumVCPUs(Device*, const ZoradRequest& request, int32_t count) {
+    Log("%s: newNumCPUs = %d\n", __func__, count);
+    InBatch(request, count, VCPUHotPlug_Request);
+}
+
+void ZoradHotPlugManager_ResizeMemory(Device*, const ZoradRequest& request, int32_t sizeMB) {
+    Log("%s: newSizeMb = %d\n", __func__, sizeMB);
+    InBatch(request, sizeMB, MemoryHotplug_Request);
+}
+
+}  // namespace
+
+const ZoradVTable_HotPlugManager _zoradvtable_HotPlugManager = {
+    .BeginBatch = {.sync = ZoradHotPlugManager_BeginBatch},
+    .EndBatch = {.async = ZoradHotPlugManager_EndBatch},
+    .ExtendDisk = {.async = ZoradHotPlugManager_ExtendDisk},
+    .UpdateNumVCPUs = {.async = ZoradHotPlugManager_UpdateNumVCPUs},
+    .ResizeMemory = {.async = ZoradHotPlugManager_ResizeMemory},
+};
+
+void ZoradHotPlugManager_Register() {
+    auto* const device = new Device("HotPlugManager", &Device_DefaultOps);
+    device->zoradClass = HotPlugManager_GetZoradClass();
+    Device_Register(device);
+    *HotPlugManager_GetFields(device) = {.newDeviceAdapterNum = -1, .newDeviceTargetNum = -1};
+    HotPlugManager_Put(device);
+}

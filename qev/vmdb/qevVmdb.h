@@ -1,0 +1,59 @@
+// The process's own tree database: what the rest of qev/vmdb shares. Everybody else includes
+// qev/calls/vmdb.h.
+//
+// The machine's state lies below "/vm/#_QEV", and relative paths start there. Clients write
+// requests into the tree; the callback sets carry them out.
+//
+// Main thread, unless said otherwise.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "lib/vmdb/vmdb.h"
+#include "qev/calls/vmdb.h"
+
+inline constexpr char kVmPath[] = "/vm/#_QEV";
+
+VmdbDb* QEVVmdb_GetDb();  // null outside the process's life
+
+// The context whose callbacks carry out requests. It is served while the machine runs or is paused,
+// and holds its requests back while one is being carried out.
+VmdbCtx* QEVVmdb_GetRequestCtx();
+// The context whose callbacks also run in nested waits (QEVVmdb_PumpPoll): answers to questions and
+// commands to the control server come while a request waits for them.
+VmdbCtx* QEVVmdb_GetPumpedCtx();
+// The context that stands for the guest's tools. It has no callbacks.
+VmdbCtx* QEVVmdb_GetGuestCtx();
+// The adaptor that serves the connections, also in nested waits.
+std::shared_ptr<VmdbOnPoll> QEVVmdb_GetPumpedPoll();
+
+// A context at the machine's root for another user; its callbacks run on the main thread. Null on
+// failure. Any thread.
+std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxForUser(std::optional<std::string_view> user);
+
+// The last client has gone, or will not come: the process may end when it is idle.
+void QEVVmdb_EnableIdleExit();
+
+// Runs `write` in one transaction, with a context at the machine's root. False on failure, which is
+// logged and has changed nothing. Any thread.
+bool QEVVmdb_Publish(const char* name, const std::function<VmdbError(VmdbCtx*)>& write);
+
+// Logs a failure as "NAME failed: ret = TEXT". Any thread.
+void QEVVmdb_LogFailure(const char* name, VmdbError error);
+// For failures that only an inconsistent database brings about: ends the process.
+void QEVVmdb_Require(const char* name, VmdbError error);
+
+// ---- Connections (connections.cc) ------------------------------------------------------------
+
+// Opens the socket through which further clients connect.
+bool QEVVmdb_ListenForClients();
+
+// ---- Callback sets, which qev/vmdb/requests fills ----------------------------------------------
+
+// Each registers one set for the life of the process.
+VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context);
+VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context);

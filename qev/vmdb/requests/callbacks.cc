@@ -1,0 +1,127 @@
+#include "qev/vmdb/requests/callbacks.h"
+
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/vmdb/vmdbPath.h"
+#include "qev/main/qev.h"
+#include "qev/main/vui.h"
+#include "qev/vmdb/qevVmdb.h"
+#include "qev/zorad/zorad.h"
+
+namespace {
+
+struct CallbackRow {
+    const char* path;
+    uint32_t flags;
+    VmdbCallbackFn handler;
+};
+
+constexpr uint32_t kRequest = VMDB_CB_HOLDABLE | VMDB_CB_UPDATES;
+
+// The state has changed: nobody may be interested in the machine any more.
+void QEVVmdbCbVmQevExecStateVal(void*, std::span<const VmdbUpdate>) {
+    if (QEVVmdb_GetNumConnections("ui") == 0 && enableIdleExit && !qevState.poweredOn) {
+        Log("%s: no more client connections.\n", __func__);
+    }
+}
+
+// A subscriber's element stays when its peer has gone.
+void QEVVmdbCbDbConnection(void*, std::span<const VmdbUpdate>) {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    QEVVmdb_Require(__func__, context == nullptr ? VMDB_ERROR : VMDB_SUCCESS);
+    std::string next = "/db/connection/#";
+    while (Vmdb_GetNextSibling(context.get(), next, &next) == VMDB_SUCCESS) {
+        int32_t lastError;
+        QEVVmdb_Require(__func__, Vmdb_GetInt(context.get(), next + "lastError", &lastError));
+        if (lastError < 0) {
+            QEVVmdb_Require(__func__, Vmdb_Unset(context.get(), next));
+        }
+    }
+}
+
+// A client has answered a question. What it wrote need not belong to one that this process asked.
+void QEVVmdbCbVmMsgEventInputChoice(void*, std::span<const VmdbUpdate> updates) {
+    if (updates.empty() || updates.front().action != VmdbAction::Set) {
+        return;
+    }
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    QEVVmdb_Require(__func__, context == nullptr ? VMDB_ERROR : VMDB_SUCCESS);
+    const std::string& choicePath = updates.front().path;
+    const std::string event(VmdbUtil_ParentPath(VmdbUtil_ParentPath(choicePath)));
+    bool prompt = false;
+    bool revoked = false;
+    int32_t seq = 0;
+    int32_t choice = 0;
+    if (Vmdb_GetBool(context.get(), event + "prompt", &prompt) < 0 ||
+        Vmdb_GetBool(context.get(), event + "revoked", &revoked) < 0 ||
+        Vmdb_GetInt(context.get(), event + "seq", &seq) < 0 ||
+        Vmdb_GetInt(context.get(), choicePath, &choice) < 0) {
+        Log("%s: ignoring the answer at '%s'.\n", __func__, choicePath.c_str());
+        return;
+    }
+    if (prompt && !revoked) {
+        VUIDialogReply(seq, choice, VUIReplySource::Process);
+    }
+}
+
+constexpr CallbackRow kEarly[] = {
+    {"qev/execState/new", kRequest, QEVVmdbCbVmQevExecState},
+    {"qev/execState/val", VMDB_CB_HOLDABLE, QEVVmdbCbVmQevExecStateVal},
+    {"qev/upgradeJob/#/run", kRequest, QEVVmdbCbVmQevUpgradeJob},
+};
+
+constexpr CallbackRow kOutOfBand[] = {
+    {"/db/connection", VMDB_CB_SUBTREE, QEVVmdbCbDbConnection},
+    {"msg/event/#/input/choice", VMDB_CB_UPDATES, QEVVmdbCbVmMsgEventInputChoice},
+    {"qev/zorad/cmd/##/op", VMDB_CB_UPDATES, Zorad_CmdCb},
+};
+
+// The devices that these drive exist while a machine is powered on.
+constexpr CallbackRow kMain[] = {
+    {"qev/guestTools/installState/new", kRequest, QEVVmdbCbVmQevGuestToolsInstallState},
+    {"qev/usbCmd/##/op", kRequest, QEVVmdbCbUsbCmd},
+    {"qev/rawCfgState/new", kRequest, QEVVmdbCbVmQevRawCfgState},
+    {"qev/cfgState/new", kRequest, QEVVmdbCbVmQevCfgState},
+    {"qev/remDev/#/connectState/new", kRequest, QEVVmdbCbVmQevRemDevConnectState},
+    {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
+    {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
+    {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
+    {"qev/cfgState/val/opt/logVmSample", kRequest, QEVVmdbCbOptLogVmSample},
+    {"qev/cfgState/val/opt/memTrimRate", kRequest, QEVVmdbCbOptMemTrimRate},
+    {"qev/testOnly/cmd/##/op", kRequest, QEVVmdbTestOnlyCmd},
+    {"qev/cfgState/val/hgfsUsability/redirectShellFolder", VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE,
+     QEVVmdbCbRedirectShellFolder},
+    {"qev/cfgState/val/hgfsUsability/mapRootShare", kRequest, QEVVmdbCbMapRootShare},
+    {"qev/cfgState/val/hgfsUsability/linkRootShare", kRequest, QEVVmdbCbLinkRootShare},
+    {"qev/cfgState/val/messageBusTunnelEnabled", kRequest, QEVVmdbCbMessageBusTunnel},
+};
+
+VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {
+    for (const CallbackRow& row : rows) {
+        VMDB_TRY(Vmdb_RegisterCallback(context, row.path, row.flags, row.handler));
+    }
+    return VMDB_SUCCESS;
+}
+
+bool QEVVmdbRegisterCallbacksPowerOn() {
+    VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
+    QEVVmdb_Require(__func__, Register(context, kMain));
+    return true;
+}
+
+void QEVVmdbRegisterCallbacksPowerOff(Device*) {
+    VmdbCtx* const context = QEVVmdb_GetRequestCtx();
+    QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
+    for (const CallbackRow& row : kMain) {
+        QEVVmdb_Require(__func__, Vmdb_UnregisterCallback(context, row.path, row.handler));
+    }
+}
+
+}  // namespace
+
+VmdbError QEVVmdbCb_RegisterEarlyCallbacks(VmdbCtx* context) { return Register(context, kEarly); }
+VmdbError QEVVmdbCb_RegisterOBCallbacks(VmdbCtx* context) { return Register(context, kOutOfBand); }
+
+POWERON_ROW(178, "QEVVmdbRegisterCallbacks", QEVVmdbRegisterCallbacksPowerOn,
+            QEVVmdbRegisterCallbacksPowerOff);

@@ -1,0 +1,540 @@
+// Clients change the configuration as a whole: "qev/cfgState".
+//
+// A request holds the wanted tree. What a running machine can't take over by its settings alone
+// (devices that come or go, processors, memory) becomes a hot-plug action: the configuration is
+// written without it, and the action, once it has succeeded, brings the settings up to date.
+#include <strings.h>
+
+#include <array>
+#include <map>
+
+#include "devices/chipset/memoryHotplug.h"
+#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/poll/poll.h"
+#include "lib/string/str.h"
+#include "lib/user/msg.h"
+#include "lib/vmdb/vmdbPath.h"
+#include "lib/vmdbvmcfg/rwCfg.h"
+#include "qev/calls/ethernet.h"
+#include "qev/calls/tools.h"
+#include "qev/main/appState.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/device.h"
+#include "qev/main/device/hotPlug.h"
+#include "qev/vmdb/busyOp.h"
+#include "qev/vmdb/connections.h"
+#include "qev/vmdb/qevVmdb.h"
+#include "qev/vmdb/requests/callbacks.h"
+#include "qev/vmdb/requests/configRequests.h"
+
+namespace {
+
+constexpr char kGeneration[] = "/vm/#_QEV/qev/cfgState/val/generationNo";
+
+// ---- The devices of a configuration tree -------------------------------------------------------
+
+struct CfgDevice {
+    std::string element;  // its node, absolute and with a final "/"
+    bool present;
+};
+struct CfgDevList {
+    std::map<std::string, CfgDevice> devices;  // by name, as in the machine's file
+    int32_t numVCPUs = 0;
+    int32_t memoryMB = 0;
+};
+
+// How the name of a device follows from its class.
+enum class Indexes { None, One, ControllerAndUnit };
+constexpr struct {
+    const char* name;  // of the class
+    const char* device;
+    Indexes indexes;
+} kClasses[] = {
+    {"ideDev", "ide", Indexes::ControllerAndUnit},
+    {"scsiDev", "scsi", Indexes::ControllerAndUnit},
+    {"sataDev", "sata", Indexes::ControllerAndUnit},
+    {"scsiCtlr", "scsi", Indexes::One},
+    {"sataCtlr", "sata", Indexes::One},
+    {"nic", "ethernet", Indexes::One},
+    {"serial", "serial", Indexes::One},
+    {"parallel", "parallel", Indexes::One},
+    {"pciPassthru", "pciPassthru", Indexes::One},
+    {"vmci", "vmci", Indexes::One},
+    {"pciBridge", "pciBridge", Indexes::One},
+    {"usbCtlr", "usb", Indexes::None},
+    {"audio", "sound", Indexes::None},
+    {"xhciCtlr", "usb_xhci", Indexes::None},
+};
+constexpr const char* kFixedClasses[] = {"vmi", "RTC", "svga", "mouse", "floppy"};
+
+VmdbError AddDevice(CfgDevList* list, const std::string& name, const std::string& element,
+                    bool present) {
+    return list->devices.emplace(name, CfgDevice{element, present}).second ? VMDB_SUCCESS
+                                                                           : VMDB_EXISTS;
+}
+
+// `node` is that of the class.
+VmdbError DeviceName(VmdbCtx* context, const std::string& node, const char* device, Indexes indexes,
+                     std::string* name) {
+    *name = device;
+    uint32_t controller = 0;
+    uint32_t unit = 0;
+    if (indexes == Indexes::ControllerAndUnit) {
+        VMDB_TRY(Vmdb_GetUint(context, node + "ctlrIx", &controller));
+        VMDB_TRY(Vmdb_GetUint(context, node + "ix", &unit));
+        *name += std::to_string(controller) + ":" + std::to_string(unit);
+    } else if (indexes == Indexes::One) {
+        VMDB_TRY(Vmdb_GetUint(context, node + "ix", &unit));
+        *name += std::to_string(unit);
+    }
+    return VMDB_SUCCESS;
+}
+
+VmdbError CollectDevice(VmdbCtx* context, const std::string& element, CfgDevList* list) {
+    std::string type;
+    VMDB_TRY(Vmdb_Get(context, element + "class", &type));
+    if (type.empty()) {
+        return VMDB_SUCCESS;
+    }
+    bool present;
+    VMDB_TRY(Vmdb_GetBool(context, element + "present", &present));
+    const std::string node = element + "class/" + type + "/";
+    if (strcasecmp(type.c_str(), "vcpu") == 0) {
+        return present ? Vmdb_GetInt(context, node + "num", &list->numVCPUs) : VMDB_SUCCESS;
+    }
+    if (strcasecmp(type.c_str(), "memory") == 0) {
+        return present ? Vmdb_GetInt(context, node + "sizeMb", &list->memoryMB) : VMDB_SUCCESS;
+    }
+    for (const auto& known : kClasses) {
+        if (strcasecmp(type.c_str(), known.name) != 0) {
+            continue;
+        }
+        std::string name;
+        VMDB_TRY(DeviceName(context, node, known.device, known.indexes, &name));
+        VMDB_TRY(AddDevice(list, name, element, present));
+        if (name != "usb") {
+            return VMDB_SUCCESS;
+        }
+        bool ehci;
+        VMDB_TRY(Vmdb_GetBool(context, node + "ehci", &ehci));
+        return AddDevice(list, "ehci", element, present && ehci);
+    }
+    for (const char* fixed : kFixedClasses) {
+        if (strcasecmp(type.c_str(), fixed) == 0) {
+            return VMDB_SUCCESS;
+        }
+    }
+    Log("Cfg2HP: Unknown class %s\n", type.c_str());
+    return VMDB_SUCCESS;
+}
+
+// `tree` is the configuration's root, with a final "/".
+VmdbError CollectDevices(VmdbCtx* context, const std::string& tree, CfgDevList* list) {
+    std::string element = tree + "dev/#";
+    for (;;) {
+        const VmdbError next = Vmdb_GetNextSibling(context, element, &element);
+        if (next != VMDB_SUCCESS) {
+            return next;
+        }
+        std::string absolute;
+        VMDB_TRY(Vmdb_GetAbsPath(context, element, &absolute));
+        VMDB_TRY(CollectDevice(context, absolute, list));
+    }
+}
+
+// ---- What becomes a hot-plug action ------------------------------------------------------------
+
+struct HotPlugActions {
+    std::optional<int32_t> numVCPUs;
+    std::optional<int32_t> memoryMB;
+    std::map<std::string, bool> devices;  // true: add
+
+    bool IsEmpty() const { return !numVCPUs && !memoryMB && devices.empty(); }
+};
+
+// The size is to change at the next power-on: one such setting replaces an earlier one.
+void DeferMemorySize(int32_t sizeMB) {
+    constexpr char kCount[] = "qev.onpoweronkeys";
+    const int32_t count = std::max(0, ConfigDB_GetInt32(0, kCount));
+    for (int32_t i = 0; i < count; i++) {
+        if (ConfigDB_GetString("", "qev.onpoweron%d.key", i) == "memsize") {
+            ConfigDB_Unset("qev.onpoweron%d.key", i);
+            ConfigDB_Unset("qev.onpoweron%d.value", i);
+        }
+    }
+    ConfigDB_SetString("memsize", "qev.onpoweron%d.key", count);
+    ConfigDB_SetInt32(sizeMB, "qev.onpoweron%d.value", count);
+    ConfigDB_SetInt32(count + 1, kCount);
+}
+
+struct CfgRequest {
+    std::string val;  // the wanted tree, absolute and with a final "/"
+    HotPlugActions actions;
+    std::optional<int32_t> deferredMemoryMB;
+};
+
+// A setting that changes only once the action has succeeded is taken back in the request.
+VmdbError PlanProcessorsAndMemory(VmdbCtx* context, const CfgDevList& now, const CfgDevList& wanted,
+                                  CfgRequest* request) {
+    if (now.numVCPUs != wanted.numVCPUs) {
+        const VmdbError undone =
+            Vmdb_SetInt(context, request->val + "dev/#_vcpu/class/vcpu/num", now.numVCPUs);
+        if (undone < 0) {
+            Log("Cfg2HP: Could not undo change in processor count: %d\n", undone);
+            return undone;
+        }
+        request->actions.numVCPUs = wanted.numVCPUs;
+    }
+    if (now.memoryMB != wanted.memoryMB) {
+        const std::string memory = request->val + "dev/#_memory/class/memory/";
+        const VmdbError undone = Vmdb_SetInt(context, memory + "sizeMb", now.memoryMB);
+        if (undone < 0) {
+            Log("Cfg2HP: Could not undo change in memory size: %d\n", undone);
+            return undone;
+        }
+        bool onRestart = false;
+        if (Vmdb_GetBool(context, memory + "changeOnRestart", &onRestart) >= 0 && onRestart) {
+            request->deferredMemoryMB = wanted.memoryMB;
+        } else {
+            request->actions.memoryMB = wanted.memoryMB;
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
+VmdbError UndoRemoval(VmdbCtx* context, const std::string& name, const std::string& element) {
+    const VmdbError undone =
+        Vmdb_SetBool(context, element + (name == "ehci" ? "class/usbCtlr/ehci" : "present"), true);
+    if (undone < 0) {
+        Log("Cfg2HP: Could not undo change to remove device %s: %d\n", name.c_str(), undone);
+    }
+    return undone;
+}
+
+VmdbError PlanDevices(VmdbCtx* context, const CfgDevList& now, const CfgDevList& wanted,
+                      HotPlugActions* actions) {
+    std::map<std::string, bool> changes;  // true: add
+    for (const auto& [name, device] : now.devices) {
+        const auto found = wanted.devices.find(name);
+        if (device.present && (found == wanted.devices.end() || !found->second.present)) {
+            if (found != wanted.devices.end()) {
+                VMDB_TRY(UndoRemoval(context, name, found->second.element));
+            }
+            changes[name] = false;
+        }
+    }
+    for (const auto& [name, device] : wanted.devices) {
+        const auto found = now.devices.find(name);
+        if (device.present && (found == now.devices.end() || !found->second.present)) {
+            changes[name] = true;
+        }
+    }
+    // "scsi0" comes before "scsi0:1". A controller that goes takes its devices along.
+    for (const auto& [name, add] : changes) {
+        const auto controller = changes.find(name.substr(0, name.find(':')));
+        if (controller == changes.end() || controller->first == name ||
+            (add && controller->second)) {
+            actions->devices[name] = add;
+        } else if (add != controller->second) {
+            Log("Cfg2HP: '%s' can't change when its controller does the opposite.\n", name.c_str());
+        }
+    }
+    return VMDB_SUCCESS;
+}
+
+// ---- The actions: they run once the request has been answered ----------------------------------
+
+struct PluggedDevice {
+    std::string name;
+};
+
+void ReportHotPlug(const char* what, int status, const MsgList& messages, const char* message,
+                   const std::string& device) {
+    if (status >= 0) {
+        Log("%s successfully initiated, %d\n", what, status);
+        return;
+    }
+    Log("%s failed, %d\n", what, status);
+    Msg_AppendMsgList(messages);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+    Msg_AppendAndPost(MsgSeverity::Error, message, device.c_str());
+#pragma GCC diagnostic pop
+}
+
+void QEVVmdbHotAddDone(void* data, int status, const MsgList& messages) {
+    const std::unique_ptr<PluggedDevice> device(static_cast<PluggedDevice*>(data));
+    ReportHotPlug(("Device " + device->name + " hotadd request").c_str(), status, messages,
+                  "@&!*@*@(msg.qevvmdb.devhotadd)Could not add device %s.\n", device->name);
+}
+void QEVVmdbHotRemoveDone(void* data, int status, const MsgList& messages) {
+    const std::unique_ptr<PluggedDevice> device(static_cast<PluggedDevice*>(data));
+    ReportHotPlug(("Device " + device->name + " hotremove request").c_str(), status, messages,
+                  "@&!*@*@(msg.qevvmdb.devhotremove)Could not remove device %s.\n", device->name);
+}
+void QEVVmdbMemHotPlugDone(void*, int status, const MsgList& messages) {
+    ReportHotPlug("Memory hotplug request", status, messages,
+                  "@&!*@*@(msg.qevvmdb.memoryhotplug)Could not initiate memory hot plug.\n", "");
+}
+void QEVVmdbCPUHotPlugDone(void*, int status, const MsgList& messages) {
+    ReportHotPlug("CPU hotplug request", status, messages,
+                  "@&!*@*@(msg.qevvmdb.cpuhotplug)Could not initiate CPU hot plug.\n", "");
+}
+void QEVVmdbHotPlugBatchDone(void*, int, const MsgList& messages) {
+    if (MsgList_HasMsg(messages)) {
+        Msg_PostMsgList(MsgSeverity::Error, messages);
+    }
+}
+
+void QEVVmdbHotPlugRun(void* data) {
+    const std::unique_ptr<HotPlugActions> actions(static_cast<HotPlugActions*>(data));
+    const bool inBatch = Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN) == HOTPLUG_DONE;
+    if (actions->numVCPUs) {
+        VCPUHotPlug_Request(*actions->numVCPUs, QEVVmdbCPUHotPlugDone, nullptr);
+    }
+    if (actions->memoryMB) {
+        MemoryHotplug_Request(*actions->memoryMB, QEVVmdbMemHotPlugDone, nullptr);
+    }
+    for (const auto& [name, add] : actions->devices) {
+        auto* const device = new PluggedDevice{name};
+        if (add) {
+            Devices_HotAdd(name, nullptr, false, QEVVmdbHotAddDone, device);
+        } else {
+            Devices_HotRemove(name, QEVVmdbHotRemoveDone, device);
+        }
+    }
+    if (inBatch) {
+        Devices_HotPlugCommitBatch(true, QEVVmdbHotPlugBatchDone, nullptr);
+    }
+}
+
+// ---- Devices that are connected anew, so that they take changed settings over ------------------
+
+class RemoteDevices {
+  public:
+    // `path` is the node above "remDev/#", with a final "/".
+    RemoteDevices(VmdbCtx* context, std::string path) : context_(context), path_(std::move(path)) {}
+    RemoteDevices(const RemoteDevices&) = delete;
+    ~RemoteDevices() {  // a refused request leaves everything as it was
+        for (const std::string& name : disconnected_) {
+            Device_ConnectByName(name, true);
+        }
+    }
+
+    // VMDB_CANCELED when a device can't be disconnected at once, VMDB_ERROR when it can't at all.
+    VmdbError Disconnect() {
+        return ForEach([this](const std::string& name, const Device* device, bool) {
+            if (!Device_IsConnected(device)) {
+                return VMDB_SUCCESS;
+            }
+            if (const auto adapter = AdapterIndex(name)) {
+                oldNetworks_[*adapter] = Network(*adapter);
+                Zorad_EthernetCancelReconnect(*adapter);
+            }
+            switch (Device_ConnectByName(name, false)) {
+                case DEVICE_CONNECT_DONE:
+                    disconnected_.push_back(name);
+                    return VMDB_SUCCESS;
+                case DEVICE_CONNECT_LATER:
+                    return VMDB_CANCELED;
+                default:
+                    Log("%s failed to disconnect device %s\n", "QEVVmdbEditRemDevices",
+                        name.c_str());
+                    return VMDB_ERROR;
+            }
+        });
+    }
+
+    // `allConnected` is false when a device couldn't be connected again. An adapter that changes
+    // its network is connected later, so that the guest notices.
+    VmdbError Reconnect(bool* allConnected) {
+        *allConnected = true;
+        disconnected_.clear();
+        uint32_t delayed = 0;
+        const VmdbError error = ForEach([&](const std::string& name, Device* device, bool connect) {
+            if (Device_IsConnected(device) == connect) {
+                return VMDB_SUCCESS;
+            }
+            const auto adapter = AdapterIndex(name);
+            if (adapter && connect && oldNetworks_.count(*adapter) != 0 &&
+                strcasecmp(oldNetworks_[*adapter].c_str(), Network(*adapter).c_str()) != 0) {
+                Log("%s: Reconnect of ethernet%u would be delayed.\n", "QEVVmdbEditRemDevices",
+                    *adapter);
+                delayed |= uint32_t{1} << *adapter;
+                return VMDB_SUCCESS;
+            }
+            const DeviceConnectResult result = Device_ConnectByName(name, connect);
+            *allConnected &= result == DEVICE_CONNECT_DONE;
+            return result == DEVICE_CONNECT_LATER ? VMDB_CANCELED : VMDB_SUCCESS;
+        });
+        if (delayed != 0) {
+            Zorad_EthernetScheduleReconnect(delayed);
+        }
+        return error;
+    }
+
+  private:
+    static std::optional<unsigned> AdapterIndex(const std::string& name) {
+        constexpr std::string_view kPrefix = "ethernet";
+        constexpr unsigned kMaxAdapters = 32;
+        if (strncasecmp(name.c_str(), kPrefix.data(), kPrefix.size()) != 0) {
+            return std::nullopt;
+        }
+        const auto index =
+            static_cast<unsigned>(strtoul(name.c_str() + kPrefix.size(), nullptr, 10));
+        return index < kMaxAdapters ? std::optional(index) : std::nullopt;
+    }
+
+    // What the adapter is connected to; empty when that isn't known.
+    static std::string Network(unsigned adapter) {
+        std::string type =
+            ConfigDB_GetString("", "ethernet%u.connectionType", adapter).value_or("");
+        if (type.empty()) {
+            type = "bridged";
+        }
+        if (strcasecmp(type.c_str(), "custom") == 0) {
+            return ConfigDB_GetString("", "ethernet%u.vnet", adapter).value_or("");
+        }
+        return strcasecmp(type.c_str(), "pvn") == 0
+                   ? ConfigDB_GetString("", "ethernet%u.pvnID", adapter).value_or("")
+                   : type;
+    }
+
+    template <typename Visit>
+    VmdbError ForEach(const Visit& visit) {
+        if (AppState_Get(AppStateVariable::Power) != APPSTATE_POWERED_ON) {
+            return VMDB_SUCCESS;
+        }
+        std::string element = path_ + "remDev/#";
+        for (;;) {
+            const VmdbError next = Vmdb_GetNextSibling(context_, element, &element);
+            if (next != VMDB_SUCCESS) {
+                return next;
+            }
+            std::string name;
+            bool connect;
+            VMDB_TRY(Vmdb_Get(context_, element + "key", &name));
+            VMDB_TRY(Vmdb_GetBool(context_, element + "connected", &connect));
+            Device* const device = Device_Lookup(name);
+            if (device == nullptr) {
+                Log("%s: invalid removable device %s\n", "QEVVmdbEditRemDevices", name.c_str());
+                continue;
+            }
+            VMDB_TRY(visit(name, device, connect));
+        }
+    }
+
+    VmdbCtx* const context_;
+    const std::string path_;
+    std::vector<std::string> disconnected_;
+    std::map<unsigned, std::string> oldNetworks_;
+};
+
+// ---- The request -------------------------------------------------------------------------------
+
+VmdbError Plan(VmdbCtx* context, CfgRequest* request) {
+    CfgDevList now;
+    CfgDevList wanted;
+    VMDB_TRY(CollectDevices(context, std::string(kVmPath) + "/qev/cfgState/val/", &now));
+    VMDB_TRY(CollectDevices(context, request->val, &wanted));
+    VMDB_TRY(PlanProcessorsAndMemory(context, now, wanted, request));
+    return PlanDevices(context, now, wanted, &request->actions);
+}
+
+VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* changed) {
+    int32_t configVersion;
+    int32_t hwVersion;
+    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/cfgVersion", &configVersion));
+    VMDB_TRY(Vmdb_GetInt(context, std::string(kVmPath) + "/qev/hwVersion", &hwVersion));
+    VMDB_TRY(Vmdb_SetCurrentPath(context, request.val));
+    return QEVVmdb_ChangeConfig([&](CfgView* view) -> VmdbError {
+        VMDB_TRY(VmdbVmCfg_CfgWrite(context, view, configVersion, hwVersion, changed));
+        for (const auto& [name, add] : request.actions.devices) {
+            view->SetBool(!add, name + ".present");
+        }
+        if (request.deferredMemoryMB) {
+            DeferMemorySize(*request.deferredMemoryMB);
+            *changed = true;
+        }
+        return VMDB_SUCCESS;
+    });
+}
+
+VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const std::string& remDev) {
+    CfgRequest request;
+    request.val = requestPath + "val/";
+    int32_t generation;
+    int32_t basedOn;
+    VMDB_TRY(Vmdb_GetInt(context, kGeneration, &generation));
+    VMDB_TRY(Vmdb_GetInt(context, request.val + "generationNo", &basedOn));
+    if (basedOn != -1 && basedOn != generation) {
+        Warning("[QEVVMDB] CfgState has been concurrently updated\n");
+        return VMDB_STALE;
+    }
+    VMDB_TRY(Plan(context, &request));
+
+    RemoteDevices devices(context, remDev);
+    VMDB_TRY(devices.Disconnect());
+    bool changed = false;
+    VMDB_TRY(WriteSettings(context, request, &changed));
+    bool allConnected;
+    VMDB_TRY(devices.Reconnect(&allConnected));
+
+    bool syncTime;
+    VMDB_TRY(Vmdb_GetBool(context, request.val + "toolsSyncTime", &syncTime));
+    Tools_SetOption("synctime", syncTime ? "1" : "0");
+    if (changed) {
+        ConfigDB_WriteConfig();
+        QEVVmdb_AnnounceConfigChange();
+        VMDB_TRY(Vmdb_SetInt(context, kGeneration, generation + 1));
+    }
+    if (!request.actions.IsEmpty() &&
+        Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, QEVVmdbHotPlugRun,
+                      new HotPlugActions(request.actions), PollLoopPass, 0,
+                      nullptr) == PollSuccess) {
+        Poll_NotifyChange(PollMaskMain);
+    }
+    return allConnected ? VMDB_SUCCESS : VMDB_MESSAGE_SHOWN;
+}
+
+VmdbError LoggedSetCfgState(const char* caller, VmdbCtx* context, const std::string& request,
+                            const std::string& remDev) {
+    const VmdbError error = SetCfgState(context, request, remDev);
+    if (error < 0) {
+        Log("%s Failed: %s\n", "QEVVmdbSetCfgState", Vmdb_GetErrorText(error));
+    } else {
+        Log("%s: cfgReqPath=%s, remDevPath=%s\n", caller, request.c_str(), remDev.c_str());
+    }
+    return error;
+}
+
+}  // namespace
+
+void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates) {
+    std::string request;
+    const std::unique_ptr<VmdbCtx> context = QEVVmdbBeginBusyOpFromVmdbUpdate(updates, &request);
+    if (context != nullptr) {
+        const VmdbError error =
+            LoggedSetCfgState(__func__, context.get(), request, request + "param/");
+        (void)QEVVmdbEndBusyOp(request, error, error >= 0 || error == VMDB_MESSAGE_SHOWN);
+    }
+}
+
+VmdbError QEVVmdb_SetCfgState(const std::string& inputPath) {
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    if (context == nullptr) {
+        return VMDB_ERROR;
+    }
+    std::string input;
+    std::string request;
+    VMDB_TRY(Vmdb_GetAbsPath(context.get(), inputPath, &input));
+    VMDB_TRY(Vmdb_NewArrayIndex(context.get(), "qev/cfgState/req/#", &request));
+    VMDB_TRY(Vmdb_GetAbsPath(context.get(), request, &request));
+    VMDB_TRY(Vmdb_CopyTree(context.get(), input + "in/val", request + "val"));
+    const VmdbError error = LoggedSetCfgState(__func__, context.get(), request, input + "in/");
+    (void)Vmdb_Unset(context.get(), request);
+    return error;
+}

@@ -1,0 +1,19 @@
+// Changes of the configuration that clients ask for through the tree database.
+//
+// Main thread.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "lib/config/cfgView.h"
+#include "lib/vmdb/vmdb.h"
+
+// Lets `change` set keys, and takes all of them over or, when it fails or the rules refuse one,
+// none; the user has then been told. The machine's file isn't written yet.
+VmdbError QEVVmdb_ChangeConfig(const std::function<VmdbError(CfgView*)>& change);
+// Counts a change that came from a client, and publishes the configuration again.
+void QEVVmdb_AnnounceConfigChange();
+
+// Sets the keys that the request element at `request` lists ("val", as in lib/vmdbvmcfg/rawCfg.h).
+VmdbError QEVVmdb_SetRawCfgState(const std::string& request);
