@@ -62,19 +62,11 @@ std::array<Request, 100> remoteCDROMRing;
 size_t nextSlot = 0;
 std::vector<Answered> answered;
 
-class DefaultLock {
-  public:
-    DefaultLock() { MXUser_AcquireRecLock(Device_GetDefaultLock()); }
-    ~DefaultLock() { MXUser_ReleaseRecLock(Device_GetDefaultLock()); }
-    DefaultLock(const DefaultLock&) = delete;
-    DefaultLock& operator=(const DefaultLock&) = delete;
-};
-
 void CompleteAnswered(void*) {
     for (;;) {
         Answered next;
         {
-            const DefaultLock lock;
+            const RecLockScope lock(Device_GetDefaultLock());
             if (answered.empty()) {
                 return;
             }
@@ -157,7 +149,7 @@ void RemoteCDROM_Send(DiskHandle* disk, CDROMCommand* command) {
         message.insert(message.end(), command->buffer.begin(), command->buffer.end());
     }
 
-    const DefaultLock lock;
+    const RecLockScope lock(Device_GetDefaultLock());
     Request& request = remoteCDROMRing[nextSlot];
     if (request.disk != nullptr) {
         GUEST_LOG("RemoteCDROMQEV: We've overloaded the cdrom ring buffer\n");
@@ -172,7 +164,7 @@ void RemoteCDROM_Send(DiskHandle* disk, CDROMCommand* command) {
 void RemoteCDROM_Drain(DiskHandle* disk) {
     for (;;) {
         CompleteAnswered(nullptr);
-        const DefaultLock lock;
+        const RecLockScope lock(Device_GetDefaultLock());
         if (std::ranges::find(remoteCDROMRing, disk, &Request::disk) == remoteCDROMRing.end()) {
             break;
         }
@@ -184,7 +176,7 @@ void RemoteCDROM_Drain(DiskHandle* disk) {
 }
 
 void RemoteCDROM_Disconnect(DiskHandle* disk) {
-    const DefaultLock lock;
+    const RecLockScope lock(Device_GetDefaultLock());
     while (GiveUpOne(disk)) {
     }
 }

@@ -4,10 +4,13 @@
 
 #include "devices/misc/testing/platformGuest.h"
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
+#include "zorad/modules/Floppy.h"
 
 namespace {
 
@@ -17,6 +20,13 @@ constexpr uint16_t kDOR = 0x3F2, kMSR = 0x3F4, kFIFO = 0x3F5, kDIR = 0x3F7, kCCR
 constexpr uint8_t kToMemory = 0x46, kFromMemory = 0x4A;  // modes of DMA channel 2
 constexpr uint32_t kBuffer = 0x20000;
 constexpr size_t k1440K = 1440 << 10;
+
+// A remote client with a disk of its own.
+struct Client {
+    bool answers = true;
+    std::string disk;
+    Bytes request;
+} client;
 
 int edges;
 std::vector<std::pair<PollCallbackFn, void*>> timers;
@@ -30,6 +40,43 @@ PollStatus PollQEV_AddVTimeTimer(PollCallbackFn callback, void* data, int64_t, M
 }
 bool PollQEV_RemoveVTimeTimer(PollCallbackFn callback, void* data) {
     return std::erase(timers, std::pair(callback, data)) != 0;
+}
+
+void RemoteDevice_SendData(Device*, uint32_t, std::span<const uint8_t> payload) {
+    client.request.assign(payload.begin(), payload.end());
+}
+bool RemoteDevice_Wait(Device* device, int) {
+    if (!client.answers || client.request.empty()) {
+        return false;
+    }
+    Bytes reply = std::exchange(client.request, {});
+    const auto field = [&](size_t at) { return LoadLittleEndian<uint32_t>(&reply[at]); };
+    const uint8_t* const parameters = &reply[64];
+    const size_t offset =
+        ((parameters[2] * 2 + parameters[3]) * 18 + parameters[4] - 1) * size_t{512};
+    const size_t length = field(60);
+    uint32_t status = 0x0A;
+    if (field(8) == 0) {
+        status = 0x0E;
+        StoreLittleEndian(&reply[108], static_cast<uint32_t>(length));
+        reply.insert(reply.end(), &client.disk[offset], &client.disk[offset + length]);
+    } else if (field(8) == 1) {
+        std::copy_n(&reply[112], length, client.disk.begin() + static_cast<ptrdiff_t>(offset));
+        reply.resize(112);
+        StoreLittleEndian<uint32_t>(&reply[108], 0);
+    } else if (field(8) == 4) {
+        StoreLittleEndian<uint32_t>(&reply[24], 1);
+    } else if (field(8) == 5) {
+        reply[80] = 0x28 | parameters[1];
+    }
+    if (field(8) < 2) {
+        const uint8_t results[] = {parameters[1], 0, 0, parameters[2], parameters[3],
+                                   parameters[4], 2};
+        std::ranges::copy(results, &reply[80]);
+    }
+    StoreLittleEndian(&reply[28], status);
+    device->ops->remoteData(device, 0, reply);
+    return true;
 }
 
 namespace {
@@ -179,6 +226,24 @@ TEST_F(Floppy, RefusesWhatTheMediumCantDoAndLeavesItAlone) {
     }
 }
 
+TEST_F(Floppy, OtherProgramsReadWhatIsWritten) {
+    const std::string source = media_.Path("source.img");
+    const std::string make = "mformat -C -f 1440 -i " + source + " && echo hello | mcopy -i " +
+                             source + " - ::hello.txt";
+    if (system(make.c_str()) != 0) {
+        GTEST_SKIP() << "there is no mtools";
+    }
+    const std::string disk = (std::stringstream() << std::ifstream(source).rdbuf()).str();
+    constexpr size_t kCylinder = 36 * 512;
+    for (uint8_t cylinder = 0; cylinder < 80; cylinder++) {
+        StartDMA(kFromMemory, disk.substr(cylinder * kCylinder, kCylinder));
+        ASSERT_EQ(Ask({0xC5, 0, cylinder, 0, 1, 2, 18, 0x1B, 0xFF}).at(0), 0);
+    }
+    const std::string check =
+        "[ \"$(mtype -i " + media_.Path("a.img") + " ::hello.txt)\" = hello ]";
+    EXPECT_EQ(system(check.c_str()), 0);
+}
+
 TEST_F(Floppy, FindsTheGeometry) {
     const auto withBootSector = [](char heads) {
         std::string image(320 * 512, 0);
@@ -216,6 +281,67 @@ TEST_F(Floppy, EmptyDriveShowsAChangeAndStallsUntilAReset) {
     Out(kMSR, 1, 0x80);
     EXPECT_TRUE(timers.empty());
     EXPECT_EQ(Ask({0x08}), (Bytes{0xC0, 0}));
+}
+
+TEST_F(Floppy, ARemoteClientCarriesCommandsOut) {
+    Device* const drive = Device_Lookup("floppy0");
+    EXPECT_EQ(drive->ops->connectAux(drive, true), DEVICE_CONNECT_NOT_CONNECTABLE);
+    ASSERT_EQ(Device_ConnectByName("floppy0", false), DEVICE_CONNECT_DONE);
+    client = {.disk = Pattern(k1440K)};
+    ASSERT_EQ(drive->ops->connectAux(drive, true), DEVICE_CONNECT_DONE);
+    Ask({0x07, 0});
+    StartDMA(kToMemory, std::string(1024, '-'));
+    EXPECT_EQ(Ask({0x46, 0, 3, 0, 2, 2, 18, 0x1B, 0xFF}), (Bytes{0, 0, 0, 3, 0, 2, 2}));
+    EXPECT_EQ(Memory(1024), client.disk.substr((3 * 36 + 1) * 512, 1024));
+    StartDMA(kFromMemory, std::string(512, 'w'));
+    EXPECT_EQ(Ask({0x45, 0, 3, 0, 2, 2, 18, 0x1B, 0xFF}).at(0), 0);
+    EXPECT_EQ(client.disk.substr((3 * 36 + 1) * 512, 512), std::string(512, 'w'));
+    EXPECT_EQ(In(kDIR, 1), 0x80u);
+    EXPECT_EQ(Ask({0x04, 0}), (Bytes{0x28}));
+
+    // Replies that don't fit their request, and none at all.
+    client.answers = false;
+    StartDMA(kToMemory, std::string(512, '-'));
+    EXPECT_EQ(Ask({0x46, 0, 0, 0, 1, 2, 18, 0x1B, 0xFF}), (Bytes{0x40, 1, 1, 0, 0, 1, 2}));
+    Bytes late = std::exchange(client.request, {});
+    EXPECT_EQ(drive->ops->remoteData(drive, 0, late), 0);
+    EXPECT_EQ(drive->ops->remoteData(drive, 0, std::span(late).first(111)), 0);
+    EXPECT_EQ(Memory(512), std::string(512, '-'));
+    EXPECT_EQ(drive->ops->connectAux(drive, false), DEVICE_CONNECT_DONE);
+    EXPECT_EQ(Ask({0x4A, 0}), Bytes{});
+}
+
+TEST_F(Floppy, ClientsSeeAndChangeDrives) {
+    const ZoradVTable_Floppy& module = _zoradvtable_Floppy;
+    const auto look = [&] {
+        FloppyFields fields;
+        module.fieldsGet(nullptr, &fields);
+        EXPECT_EQ(fields.perDevice.size(), 1u);
+        return fields.perDevice.at(0);
+    };
+    EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_IS_CONNECTED);
+    EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
+    EXPECT_FALSE(module.SetReadOnly.sync(nullptr, "floppy0", true));
+    EXPECT_FALSE(module.SetStartConnected.sync(nullptr, "floppy1", false));
+    EXPECT_TRUE(module.SetStartConnected.sync(nullptr, "floppy0", false));
+    EXPECT_FALSE(look().startConnected);
+
+    EXPECT_TRUE(
+        module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_DISCONNECT_OP));
+    EXPECT_TRUE(module.SetReadOnly.sync(nullptr, "floppy0", true));
+    EXPECT_TRUE(module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_CONNECT_OP));
+    EXPECT_EQ(Ask({0x04, 0}), (Bytes{0x78}));
+    EXPECT_TRUE(
+        module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_DISCONNECT_OP));
+
+    EXPECT_FALSE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_FILE,
+                                            {}, false));
+    EXPECT_FALSE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_FILE,
+                                            "b.img", true));
+    EXPECT_TRUE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_DEVICE,
+                                           {}, false));
+    EXPECT_TRUE(look().autoDetect);
+    EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
 }
 
 TEST_F(Floppy, CommandsSurviveACheckpointAfterEachByte) {

@@ -117,7 +117,7 @@ struct VmdbSchemaMark {
 //     {"cmd/##", Group(), Flags(VMDB_PEER_ALL)},
 //     {"cmd/##", Mount(VmdbSchema_DeclareCmdStatus)},
 //
-// A default that doesn't fit its type is an error of compilation. Groups need a row only when they
+// A default that doesn't fit its type fails to compile. Groups need a row only when they
 // are empty or have flags of their own.
 namespace VmdbRows {
 

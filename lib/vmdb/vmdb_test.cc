@@ -138,6 +138,29 @@ TEST_F(Vmdb, DeclaresNodesOnce) {
               VMDB_ERROR);
 }
 
+constexpr VmdbSchemaRow kContradiction[] = {
+    {"a", Int("0")},
+    {"a", Int("1")},
+    {"b"},
+};
+
+TEST_F(Vmdb, StopsDeclaringAtTheFirstFailure) {
+    EXPECT_EQ(VmdbSchema_Run(db_.get(),
+                             [](VmdbSchemaCursor* cursor) {
+                                 const auto declare = [](VmdbSchemaCursor* at) {
+                                     VmdbSchema_DeclareNodes(at, kContradiction);
+                                 };
+                                 VmdbSchema_DeclareNode(cursor, "u/v", Mount(declare));
+                                 VmdbSchema_DeclareNode(cursor, "w", Group());
+                             }),
+              VMDB_SCHEMA_MISMATCH);
+    EXPECT_THAT(capturedLog, HasSubstr("VmdbAddSchema failed: path: /u/v/a/\n"));
+    EXPECT_EQ(capturedLog.find("Schema declaration error"),
+              capturedLog.rfind("Schema declaration error"));
+    EXPECT_EQ(VmdbDb_Count(db_.get(), "/u/", VmdbTree::Schema), 3);
+    EXPECT_FALSE(VmdbDb_IsSchemaPath(db_.get(), "/w/"));
+}
+
 TEST_F(Vmdb, TakesOnlyValuesOfTheType) {
     const struct {
         const char* path;

@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "devices/misc/firmware/backdoor.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -42,6 +43,41 @@ const Controller kControllers[] = {
          "scsi0.allow64bitBuslogic = TRUE\n",
      "sd", true},
 };
+
+// "drive eject /dev/sr0", and "drive ide1:0 1", which has the process connect a device as the
+// guest's tools do.
+constexpr char kDriveProgram[] = R"(
+#include <fcntl.h>
+#include <linux/cdrom.h>
+#include <string.h>
+#include <sys/io.h>
+#include <sys/ioctl.h>
+static unsigned Call(unsigned command, unsigned *argument) {
+    unsigned result = MAGIC;
+    __asm__ volatile("inl %%dx, %%eax"
+                     : "+a"(result), "+b"(*argument) : "c"(command), "d"(0x5658) : "memory");
+    return result;
+}
+int main(int count, char **arguments) {
+    if (count != 3) return 1;
+    if (strcmp(arguments[1], "eject") == 0)
+        return ioctl(open(arguments[2], O_RDONLY | O_NONBLOCK), CDROMEJECT) != 0;
+    if (iopl(3) != 0) return 2;
+    for (unsigned index = 0; index < 52; index++) {
+        char name[32];
+        for (unsigned offset = 0; offset < sizeof name; offset += 4) {
+            unsigned argument = index << 16 | offset;
+            if (Call(11, &argument) != 1) return 3;
+            memcpy(name + offset, &argument, 4);
+        }
+        if (strcmp(name, arguments[1]) == 0) {
+            unsigned argument = index | (arguments[2][0] == '1') << 31;
+            return Call(12, &argument) != 1;
+        }
+    }
+    return 4;
+}
+)";
 
 // Makes a file of random bytes, and returns what md5sum says of them.
 std::string MakeImage(const std::string& path, int sizeMB) {
@@ -93,6 +129,50 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
 
 INSTANTIATE_TEST_SUITE_P(, LinuxStorage, testing::ValuesIn(kControllers),
                          [](const auto& test) { return test.param.name; });
+
+// The disc is in the drive that the settings name, a CD-ROM drive of each kind.
+class LinuxDisc : public testing::TestWithParam<std::pair<const char*, std::string>> {};
+
+TEST_P(LinuxDisc, IsEjectedAndChanged) {
+    SKIP_WITHOUT_LINUX();
+    const auto& [drive, settings] = GetParam();
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu") +
+                     Attach(drive, "disc.iso") + settings +
+                     "isolation.device.connectable.disable = FALSE\n");
+    const std::string firstSum = MakeImage(guest.Path("disc.iso"), 2);
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") + " && cat > drive.c <<'END'\n" + kDriveProgram +
+                          "\nEND\ngcc -Os -static -DMAGIC=" + std::to_string(kBackdoorMagic) +
+                          " drive.c -o drive && truncate -s 2M drive"));
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 2, guest.Path("drive")));
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(
+        "cat /dev/$(grep -lx 4096 /sys/block/*/size | cut -d/ -f4) >/tmp/drive; "
+        "chmod +x /tmp/drive");
+    EXPECT_EQ(firstSum, guest.Run("md5sum </dev/sr0"));
+
+    // While a guest has the disc open, it can't be taken away.
+    guest.Run("exec 3</dev/sr0; ! /tmp/drive eject /dev/sr0; exec 3<&-");
+    EXPECT_EQ(firstSum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </dev/sr0"));
+    guest.Run("/tmp/drive eject /dev/sr0; sleep 1; ! head -c 1 /dev/sr0 2>/dev/null");
+
+    // The user puts another disc in, and then exchanges it without asking the guest.
+    const std::string connect = std::string("/tmp/drive ") + drive + " ";
+    const std::string awaitDisc =
+        "for i in $(seq 20); do head -c 1 /dev/sr0 >/dev/null 2>&1 && "
+        "break; sleep 0.5; done; md5sum </dev/sr0";
+    const std::string secondSum = MakeImage(guest.Path("disc.iso"), 3);
+    EXPECT_EQ(secondSum, guest.Run(connect + "1 && " + awaitDisc));
+    const std::string thirdSum = MakeImage(guest.Path("next.iso"), 1);
+    ASSERT_TRUE(RunOnHost("mv " + guest.Path("next.iso") + " " + guest.Path("disc.iso")));
+    EXPECT_EQ(thirdSum, guest.Run(connect + "0 && " + connect + "1 && " + awaitDisc));
+    guest.PowerOff();
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , LinuxDisc,
+    testing::Values(std::pair("ide1:0", ""), std::pair("sata0:2", ""),
+                    std::pair("scsi0:2", "scsi0.present = TRUE\nscsi0.virtualDev = lsilogic\n")),
+    [](const auto& test) { return std::string(test.param.first, 4); });
 
 TEST(LinuxFloppy, IsReadAndWritten) {
     SKIP_WITHOUT_LINUX();

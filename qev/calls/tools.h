@@ -42,6 +42,11 @@ bool GuestIsolation_IsDisabled(const char* label);
 void Tools_SetOption(const std::string& name, const std::string& value);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
 void ToolInstall_Cancel();    // nothing happens when they aren't being installed
+// Install the tools that belong to the guest system, or those of an image.
+void ToolInstall_Start();
+void ToolInstall_StartWithImage(const std::string& path);
+void Tools_PushOption(const std::string& name);  // tells the tools of a changed setting
+void Tools_SetSpecialGuestShellFolders();        // redirects the user's folders to shared ones
 
 // Commands of the guest's tools, each in a slot of its own. `isolation` names the setting that
 // forbids the command.

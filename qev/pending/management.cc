@@ -23,6 +23,10 @@ PENDING void VMAutomation_ReportEvent(int) {}
 PENDING void VMAutomation_ReportResetPowerOn() {}
 PENDING void VMAutomation_SetMemoryHotAddParams(uint32_t, uint32_t) {}
 
+PENDING void ToolInstall_Start() {}
+PENDING void ToolInstall_StartWithImage(const std::string&) {}
+PENDING void Tools_PushOption(const std::string&) {}
+PENDING void Tools_SetSpecialGuestShellFolders() {}
 PENDING void Tools_SetOption(const std::string&, const std::string&) {}
 PENDING void VMAutomation_OpenUIDialog(bool) {}
 PENDING void VMAutomation_CloseUIDialog(bool) {}

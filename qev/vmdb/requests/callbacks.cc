@@ -78,8 +78,22 @@ constexpr CallbackRow kOutOfBand[] = {
 
 // The devices that these drive exist while a machine is powered on.
 constexpr CallbackRow kMain[] = {
+    {"qev/guestTools/installState/new", kRequest, QEVVmdbCbVmQevGuestToolsInstallState},
+    {"qev/usbCmd/##/op", kRequest, QEVVmdbCbUsbCmd},
     {"qev/rawCfgState/new", kRequest, QEVVmdbCbVmQevRawCfgState},
     {"qev/cfgState/new", kRequest, QEVVmdbCbVmQevCfgState},
+    {"qev/remDev/#/connectState/new", kRequest, QEVVmdbCbVmQevRemDevConnectState},
+    {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
+    {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
+    {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
+    {"qev/cfgState/val/opt/logVmSample", kRequest, QEVVmdbCbOptLogVmSample},
+    {"qev/cfgState/val/opt/memTrimRate", kRequest, QEVVmdbCbOptMemTrimRate},
+    {"qev/testOnly/cmd/##/op", kRequest, QEVVmdbTestOnlyCmd},
+    {"qev/cfgState/val/hgfsUsability/redirectShellFolder", VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE,
+     QEVVmdbCbRedirectShellFolder},
+    {"qev/cfgState/val/hgfsUsability/mapRootShare", kRequest, QEVVmdbCbMapRootShare},
+    {"qev/cfgState/val/hgfsUsability/linkRootShare", kRequest, QEVVmdbCbLinkRootShare},
+    {"qev/cfgState/val/messageBusTunnelEnabled", kRequest, QEVVmdbCbMessageBusTunnel},
 };
 
 VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {

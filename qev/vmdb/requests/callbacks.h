@@ -17,3 +17,17 @@ void QEVVmdbCbVmQevUpgradeJob(void*, std::span<const VmdbUpdate> updates);
 
 void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
+
+void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbVmQevGuestToolsInstallState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbOptMemTrimRate(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbOptLogVmSample(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbOptDisableAcceleration(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbMessageBusTunnel(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbLinkRootShare(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbMapRootShare(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbRedirectShellFolder(void*, std::span<const VmdbUpdate> updates);
