@@ -24,6 +24,7 @@ void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevGuestToolsInstallState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbSensorModeChanged(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptMemTrimRate(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptLogVmSample(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptDisableAcceleration(void*, std::span<const VmdbUpdate> updates);

@@ -1,17 +1,20 @@
 // Commands and requests for single devices: hot plug, connecting, ejecting, the guest's tools; and
 // settings that take effect as soon as a client changes them.
+#include <algorithm>
 #include <cstdlib>
 
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/chipset/memoryHotplug.h"
 #include "devices/disk/disk.h"
 #include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/sensor/sensor.h"
 #include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/calls/tools.h"
+#include "qev/calls/usb.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
@@ -20,6 +23,7 @@
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
 #include "qev/vmdb/requests/cmdStatus.h"
+#include "qev/zorad/zorad.h"
 #include "vmcore/qev/main/monitorControl.h"
 
 namespace {
@@ -260,6 +264,42 @@ void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates
 
 void QEVVmdbCbVmQevGuestToolsInstallState(void*, std::span<const VmdbUpdate> updates) {
     CarryOut(__func__, updates, ChangeToolsInstall);
+}
+
+void QEVVmdbCbSensorModeChanged(void*, std::span<const VmdbUpdate> updates) {
+    constexpr const char* kSensors[] = {"Accelerometer", "AmbientLight", "Compass",    "Gyrometer",
+                                        "Inclinometer",  "Location",     "Orientation"};
+    constexpr const char* kModes[] = {"disabled", "manual", "pass-through"};
+    constexpr int32_t kLocation = 5;
+    constexpr int32_t kPassThrough = 2;
+    if (updates.empty() || updates.front().action != VmdbAction::Set) {
+        return;
+    }
+    if (!VUsb_IsEnabled()) {
+        Log("Not setting sensor mode since vusb isn't running\n");
+        return;
+    }
+    Device* const device = Zorad_LookupDevice("Sensor");
+    if (device == nullptr) {
+        Log("Zorad sensor device does not exist.\n");
+        return;
+    }
+    const std::string& path = updates.front().path;
+    const std::string value = updates.front().value.value_or("");
+    Log("%s: Updating %s to %s.\n", __func__, path.c_str(), value.c_str());
+    const auto sensor = std::ranges::find_if(kSensors, [&](const char* name) {
+        return path.ends_with(std::string("/sensor") + name + "/");
+    });
+    const auto mode = std::ranges::find(kModes, value);
+    auto modeNumber = static_cast<int32_t>(mode - kModes);
+    const auto number = static_cast<int32_t>(sensor - kSensors);
+    if (number == kLocation && modeNumber == kPassThrough) {  // the host has none to offer
+        modeNumber = 0;
+    }
+    if (!Sensor_SetMode(device, number, modeNumber)) {
+        Log("Failed to change to sensor mode:%d\n", modeNumber);
+        Msg_Reset(true);
+    }
 }
 
 void QEVVmdbCbOptMemTrimRate(void*, std::span<const VmdbUpdate> updates) {
