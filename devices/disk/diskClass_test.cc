@@ -24,8 +24,8 @@ class StorageClasses : public Guest {
         std::string id;
         Locked([&] {
             if (!operation()) {
-                const char* const text = MsgList_GetMsgID(Msg_TakeList());
-                id = text == nullptr ? "?" : text;
+                const MsgList messages = Msg_TakeList();
+                id = MsgList_HasMsg(messages) ? MsgList_GetMsgID(messages) : "?";
             }
         });
         return id;
@@ -33,9 +33,10 @@ class StorageClasses : public Guest {
 };
 
 TEST_F(StorageClasses, ListWhatIsConfigured) {
-    Start(Disk("sata0:0") + Disc("sata0:1") + Disc("sata0:2") +
+    Start(Disk("sata0:0") + Disc("sata0:1") +
           R"(sata0.present = TRUE
 sata0:0.mode = independent-persistent
+sata0:2.present = TRUE
 sata0:2.fileName = "auto detect"
 sata0:2.deviceType = cdrom-raw
 sata0:2.startConnected = FALSE

@@ -10,6 +10,7 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
 #include "qev/zorad/hotPlugManager.h"
+#include "qev/zorad/zorad.h"
 #include "zorad/modules/IDE.h"
 #include "zorad/modules/NVME.h"
 #include "zorad/modules/SATA.h"
@@ -239,8 +240,12 @@ bool FindFirstFree(Device*, Text label) {
 
 // ---- Power-on ----------------------------------------------------------------------------------
 
+// By the time the guest starts, the adapters have been given their slots.
+constexpr DeviceOps kClassOps = {.powerOff = Device_DefaultPowerOff,
+                                 .postPowerOn = Zorad_RefreshDevice};
+
 bool CreateClass(const char* name, const ZoradClass* zoradClass, void (*publish)()) {
-    auto* const device = new Device(name, &Device_DefaultOps);
+    auto* const device = new Device(name, &kClassOps);
     device->lock = Device_GetDefaultLock();
     device->zoradClass = zoradClass;
     Device_Register(device);
