@@ -472,8 +472,7 @@ bool ConnectionControl(Device*, DiskClassText label, DiskFields::ConnectOp opera
 
 // ---- Hot plug ----------------------------------------------------------------------------------
 
-void AnswerHotAdd(const ZoradDeviceRequest& target, int status, const MsgList& messages) {
-    Disk_Publish();
+void AnswerHotPlug(const ZoradDeviceRequest& target, int status, const MsgList& messages) {
     ZoradHotPlugManager_Answer(target.request, status, messages);
 }
 
@@ -485,8 +484,7 @@ void AnswerHotRemove(const ZoradDeviceRequest& target, int status, const MsgList
                      ConfigLayer::Recording,
                      device.prefix + std::to_string(device.bus) + ".searchPoint");
     }
-    Disk_Publish();
-    ZoradHotPlugManager_Answer(target.request, status, messages);
+    AnswerHotPlug(target, status, messages);
 }
 
 void SetPresent(Device*, const ZoradRequest& request, DiskClassText label, bool present) {
@@ -511,7 +509,7 @@ void SetPresent(Device*, const ZoradRequest& request, DiskClassText label, bool 
     }
     ZoradHotPlugManager_QueueAction(
         present ? ZoradHotPlugAction::Add : ZoradHotPlugAction::RemoveAndWait, {request, *label},
-        present ? AnswerHotAdd : AnswerHotRemove);
+        present ? AnswerHotPlug : AnswerHotRemove);
 }
 
 }  // namespace
