@@ -1,5 +1,6 @@
 // Snapshots and migration until they are built: the machine has none, and is never moved.
 #include "qev/checkpoint/checkpoint.h"
+#include "qev/calls/diskBranch.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/pending/pending.h"
@@ -39,4 +40,12 @@ PENDING void Migrate_FailReceive(const MsgList&) {}
 PENDING int32_t Checkpoint_TransferMemoryMigrate(CheckpointState*) {
     LOG_PENDING_ONCE();
     return CHECKPOINT_FAILED;
+}
+
+PENDING void BranchDisk_Branch(const std::string&, DiskLibProgressCallback, BranchDiskDoneFn done,
+                               void* data) {
+    LOG_PENDING_ONCE();
+    done(data, MsgList_Create("@&!*@*@(msg.disk.zorad.branch.error)An error occurred while "
+                              "branching a disk: %s.",
+                              "Not supported"));
 }

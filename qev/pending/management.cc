@@ -1,10 +1,12 @@
 // Management clients: nobody listens. Guest variables are settings of this run.
 #include "qev/calls/automation.h"
+#include "qev/calls/diskWipe.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 
 #include "lib/poll/poll.h"
+#include "lib/user/msg.h"
 #include "lib/user/msgList.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/policyQEV.h"
@@ -30,3 +32,16 @@ PENDING void Tools_SetSpecialGuestShellFolders() {}
 PENDING void Tools_SetOption(const std::string&, const std::string&) {}
 PENDING void VMAutomation_OpenUIDialog(bool) {}
 PENDING void VMAutomation_CloseUIDialog(bool) {}
+
+PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
+                                    ToolsDiskWipeProgressFn, void*, int) {
+    LOG_PENDING_ONCE();
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.disk.zorad.wipe.toolsNotRunning)Zorvan Tools is not running in the guest.\n");
+    started(data, false, "Zorvan Tools is not running in the Guest OS");
+}
+PENDING void ToolsDiskWipe_Cancel(ToolsDiskWipeDoneFn done, void* data) {
+    if (done != nullptr) {
+        done(data, false, "Could not send disk wipe cancel RPC");
+    }
+}

@@ -131,6 +131,10 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
+    return Reconnect();
+}
+
+bool RealMachine::Reconnect() {
     RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
     if (!IsReadable(listener_.Get(), 0)) {
         Fail("the serial port doesn't connect");
@@ -138,6 +142,22 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
     }
     console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
     return true;
+}
+
+std::optional<std::string> RealMachine::Ask(const std::string& request) const {
+    return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " + Path("vm.qev") +
+                     " " + request);
+}
+
+std::string RealMachine::GetClientObstacle() {
+    if (geteuid() != 0) {
+        return "only root's machines have a directory for clients";
+    }
+    return system(
+               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && "
+               "which protoc >/dev/null") == 0
+               ? ""
+               : "needs python3-protobuf and protobuf-compiler";
 }
 
 int RealMachine::Wait() {
