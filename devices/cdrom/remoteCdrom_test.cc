@@ -91,8 +91,8 @@ TEST_F(RemoteCDROM, RepliesCompletePackets) {
         uint8_t key;
     } kCases[] = {
         {kRead, {}, kOk, 4096, 4096, 4096, 4096, 0},
-        {kRead, {}, kOk, 4096, 8192, 8192, 4096, 0},    // more than was asked for
-        {kRead, {}, kOk, 4096, 4096, 1000, 1000, 0},    // less than it says
+        {kRead, {}, kOk, 4096, 8192, 8192, 4096, 0},  // more than was asked for
+        {kRead, {}, kOk, 4096, 4096, 1000, 1000, 0},  // less than it says
         {{SCSI_READ_TOC, 0, 0, 0, 0, 0, 0, 0x10, 0, 0}, {}, kOk, 20, 4096, 4096, 20, 0},
         {kRead, {2, 0x3A, 0}, 1988, 0, 4096, 4096, 0, 2},
         {kRead, {}, 1982, 0, 0, 0, 0, 3},

@@ -1,6 +1,6 @@
-// Reads of a flat disk on the way that a controller's take, beside the same reads of its file through
-// the AIO manager alone; and the retrying manager beside the one that it forwards to. The file is in
-// the host's cache, so that the cost of the way shows.
+// Reads of a flat disk on the way that a controller's take, beside the same reads of its file
+// through the AIO manager alone; and the retrying manager beside the one that it forwards to. The
+// file is in the host's cache, so that the cost of the way shows.
 #include <benchmark/benchmark.h>
 
 #include <cstdlib>

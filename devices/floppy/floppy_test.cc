@@ -69,7 +69,8 @@ bool RemoteDevice_Wait(Device* device, int) {
         reply[80] = 0x28 | parameters[1];
     }
     if (field(8) < 2) {
-        const uint8_t results[] = {parameters[1], 0, 0, parameters[2], parameters[3], parameters[4], 2};
+        const uint8_t results[] = {parameters[1], 0, 0, parameters[2], parameters[3],
+                                   parameters[4], 2};
         std::ranges::copy(results, &reply[80]);
     }
     StoreLittleEndian(&reply[28], status);

@@ -36,11 +36,14 @@ struct Image {
         image = DMG_Open(opened);
     }
     void Read(uint64_t offset) {
-        DMG_Read(image.get(), buffer, offset, [](void*, DMGStatus status) {
-            if (status != DMG_OK) {
-                abort();
-            }
-        }, nullptr);
+        DMG_Read(
+            image.get(), buffer, offset,
+            [](void*, DMGStatus status) {
+                if (status != DMG_OK) {
+                    abort();
+                }
+            },
+            nullptr);
         benchmark::DoNotOptimize(buffer);
     }
 

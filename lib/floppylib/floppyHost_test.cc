@@ -61,34 +61,37 @@ const AIOMgrInterface kManager = {
     .name = "Floppy",
     .init = [] { return true; },
     .exit = [] {},
-    .open = [](const std::string&, uint32_t, FileIOAction, AIOHandle** handle) {
-        if (driver.openErrno != 0) {
-            return AIOMgr_ErrorFromErrno(driver.openErrno);
-        }
-        *handle = new AIOHandle;
-        return AIOMGR_SUCCESS;
-    },
-    .close = [](AIOHandle* handle) {
-        delete handle;
-        return AIOMGR_SUCCESS;
-    },
-    .queue = [](AIOHandle*, const AIORequest& io) {
-        if (io.offset + io.size > driver.disk.size()) {
-            return AIOMgr_ErrorFromErrno(EIO);
-        }
-        if (io.write && (driver.flags & FD_DISK_WRITABLE) == 0) {
-            return AIOMgr_ErrorFromErrno(EROFS);
-        }
-        auto* const memory = static_cast<uint8_t*>(io.entries[0].iov_base);
-        const auto disk = driver.disk.begin() + static_cast<ptrdiff_t>(io.offset);
-        if (io.write) {
-            std::copy_n(memory, io.size, disk);
-        } else {
-            std::copy_n(disk, io.size, memory);
-            driver.numReads++;
-        }
-        return AIOMGR_SUCCESS;
-    },
+    .open =
+        [](const std::string&, uint32_t, FileIOAction, AIOHandle** handle) {
+            if (driver.openErrno != 0) {
+                return AIOMgr_ErrorFromErrno(driver.openErrno);
+            }
+            *handle = new AIOHandle;
+            return AIOMGR_SUCCESS;
+        },
+    .close =
+        [](AIOHandle* handle) {
+            delete handle;
+            return AIOMGR_SUCCESS;
+        },
+    .queue =
+        [](AIOHandle*, const AIORequest& io) {
+            if (io.offset + io.size > driver.disk.size()) {
+                return AIOMgr_ErrorFromErrno(EIO);
+            }
+            if (io.write && (driver.flags & FD_DISK_WRITABLE) == 0) {
+                return AIOMgr_ErrorFromErrno(EROFS);
+            }
+            auto* const memory = static_cast<uint8_t*>(io.entries[0].iov_base);
+            const auto disk = driver.disk.begin() + static_cast<ptrdiff_t>(io.offset);
+            if (io.write) {
+                std::copy_n(memory, io.size, disk);
+            } else {
+                std::copy_n(disk, io.size, memory);
+                driver.numReads++;
+            }
+            return AIOMGR_SUCCESS;
+        },
     .ioctl = [](AIOHandle*, uint64_t request, void* argument, uint32_t, AIOMgrCompletionFn,
                 void*) { return Ask(request, argument); },
     .wait = [](AIOHandle*, std::span<const uint32_t>) { return false; },
@@ -125,8 +128,8 @@ class FloppyHost : public testing::Test {
     }
     // From the sector on, one sector.
     FloppyOutcome Run(FloppyOperation operation, uint8_t code, uint32_t cylinder, uint32_t sector) {
-        request_.parameters = {code, 1, static_cast<uint8_t>(cylinder), 0,
-                               static_cast<uint8_t>(sector), 2, 18};
+        request_.parameters = {
+            code, 1, static_cast<uint8_t>(cylinder), 0, static_cast<uint8_t>(sector), 2, 18};
         request_.length = 512;
         drive_.cylinder = cylinder;
         drive_.head = 0;

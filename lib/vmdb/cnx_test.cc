@@ -529,10 +529,10 @@ TEST_F(Subscriber, KeepsItsOwnSchemaOnRequest) {
 TEST_F(Subscriber, GreetsWithoutBlocking) {
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
-    ASSERT_EQ(VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Publisher,
-                                      VmdbPipeStreams_Create(ends[1]), farPoll_, std::nullopt, 0,
-                                      nullptr),
-              0);
+    ASSERT_EQ(
+        VmdbAddConnectionOnPipe(db_.get(), VmdbCnxType::Publisher, VmdbPipeStreams_Create(ends[1]),
+                                farPoll_, std::nullopt, 0, nullptr),
+        0);
     std::vector<VmdbError> results;
     const auto note = [&](VmdbError result) { results.push_back(result); };
     EXPECT_EQ(Vmdb_AddConnectionAsync_Secure(local_.get(), VmdbPipeStreams_Create(ends[0]), poll_,

@@ -44,8 +44,8 @@ const Controller kControllers[] = {
      "sd", true},
 };
 
-// "drive eject /dev/sr0", and "drive ide1:0 1", which has the process connect a device as the guest's
-// tools do.
+// "drive eject /dev/sr0", and "drive ide1:0 1", which has the process connect a device as the
+// guest's tools do.
 constexpr char kDriveProgram[] = R"(
 #include <fcntl.h>
 #include <linux/cdrom.h>
@@ -140,14 +140,14 @@ TEST_P(LinuxDisc, IsEjectedAndChanged) {
                      Attach(drive, "disc.iso") + settings +
                      "isolation.device.connectable.disable = FALSE\n");
     const std::string firstSum = MakeImage(guest.Path("disc.iso"), 2);
-    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") + " && cat > drive.c <<'END'\n" +
-                          kDriveProgram + "\nEND\ngcc -Os -static -DMAGIC=" +
-                          std::to_string(kBackdoorMagic) +
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") + " && cat > drive.c <<'END'\n" + kDriveProgram +
+                          "\nEND\ngcc -Os -static -DMAGIC=" + std::to_string(kBackdoorMagic) +
                           " drive.c -o drive && truncate -s 2M drive"));
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 2, guest.Path("drive")));
     ASSERT_TRUE(guest.Boot());
-    guest.Run("cat /dev/$(grep -lx 4096 /sys/block/*/size | cut -d/ -f4) >/tmp/drive; "
-              "chmod +x /tmp/drive");
+    guest.Run(
+        "cat /dev/$(grep -lx 4096 /sys/block/*/size | cut -d/ -f4) >/tmp/drive; "
+        "chmod +x /tmp/drive");
     EXPECT_EQ(firstSum, guest.Run("md5sum </dev/sr0"));
 
     // While a guest has the disc open, it can't be taken away.
@@ -157,8 +157,9 @@ TEST_P(LinuxDisc, IsEjectedAndChanged) {
 
     // The user puts another disc in, and then exchanges it without asking the guest.
     const std::string connect = std::string("/tmp/drive ") + drive + " ";
-    const std::string awaitDisc = "for i in $(seq 20); do head -c 1 /dev/sr0 >/dev/null 2>&1 && "
-                                  "break; sleep 0.5; done; md5sum </dev/sr0";
+    const std::string awaitDisc =
+        "for i in $(seq 20); do head -c 1 /dev/sr0 >/dev/null 2>&1 && "
+        "break; sleep 0.5; done; md5sum </dev/sr0";
     const std::string secondSum = MakeImage(guest.Path("disc.iso"), 3);
     EXPECT_EQ(secondSum, guest.Run(connect + "1 && " + awaitDisc));
     const std::string thirdSum = MakeImage(guest.Path("next.iso"), 1);
