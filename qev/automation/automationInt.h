@@ -79,6 +79,7 @@ struct VMAutomationCommand {
     std::vector<uint8_t> message;
     Descriptor passedFd;
 
+    SecretBytes guestCredential;     // as the guest's tools read it
     std::vector<uint8_t> reply;      // the body of the dispatcher's answer
     bool soft = false;               // the guest's tools carry the power operation out
     void* progressHandle = nullptr;  // of the snapshot that is being taken
@@ -141,6 +142,8 @@ JolError VMAutomation_AuthenticateSequenceNumber(VMAutomationConnection* connect
 // The clients of an encrypted machine prove with every request that they have its key.
 JolError VMAutomation_AuthenticateRequest(VMAutomationConnection* connection,
                                           std::span<const uint8_t> message);
+// Takes the client's login for the guest out of the request and puts it into `guestCredential`.
+JolError VMAutomationGetUserCredentialForGuest(VMAutomationCommand* command);
 // False for clients of an encrypted machine that haven't proved it yet.
 bool VMAutomation_MayHearEvents(const VMAutomationConnection& connection);
 

@@ -24,7 +24,8 @@ bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState ==
 JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
     if (handler == nullptr) {
         if ((command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0) {
-            return JOL_E_TOOLS_NOT_RUNNING;
+            const JolError error = VMAutomationGetUserCredentialForGuest(command);
+            return error == JOL_OK ? JOL_E_TOOLS_NOT_RUNNING : error;
         }
         Log("VMAutomation: Received unrecognized command.\n");
         return JOL_E_UNRECOGNIZED_COMMAND;

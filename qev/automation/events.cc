@@ -230,6 +230,13 @@ void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, in
     VMAutomation_QueueOnMainThread([=] { PowerOpFinished(variable, code, success); });
 }
 
+void VMAutomation_UnityStateCallback(bool active) {
+    JolPropertyList properties;
+    JolPropertyList_SetBool(&properties, JOL_PROPERTY_UNITY_ACTIVE, active);
+    SendProperties(EVENT_PROPERTY_UPDATE, properties);
+    VMAutomationPublishState();
+}
+
 void VMAutomation_ReportToolsRunningState(bool running) {
     Log("%s: Tools have %s.\n", __func__, running ? "powered on" : "powered off");
     if (running) {

@@ -76,6 +76,14 @@ void Publish(Change change) {
     Device_Unlock(device);
 }
 
+bool PublishMemoryHotAdd(VMAutomationFields* fields) {
+    const bool can = memoryHotAdd.stepMB != 0;
+    fields->hotAddMemory = can;
+    fields->hotAddMemoryStepMB = can ? static_cast<int32_t>(memoryHotAdd.stepMB) : -1;
+    fields->hotAddMaxMemoryMB = can ? int64_t{memoryHotAdd.maxMB} : -1;
+    return true;
+}
+
 // ---- The configuration and the snapshots, as texts -------------------------------------------
 
 bool GetConfigText(std::string* text) {
@@ -270,6 +278,7 @@ void VMAutomationPublishState() {
 
 void VMAutomationPublishStaticState() {
     Publish([](VMAutomationFields* fields) {
+        PublishMemoryHotAdd(fields);
         const uint32_t chipset = Chipset_GetVersion();
         fields->productFullVersion = ProductState_GetVersionWithBuild();
         fields->productName = ProductState_GetName();
@@ -284,12 +293,7 @@ void VMAutomationPublishStaticState() {
 
 void VMAutomation_SetMemoryHotAddParams(uint32_t granuleMB, uint32_t maxMB) {
     memoryHotAdd = {granuleMB, maxMB};
-    Publish([](VMAutomationFields* fields) {
-        fields->hotAddMemory = memoryHotAdd.stepMB != 0;
-        fields->hotAddMemoryStepMB = static_cast<int32_t>(memoryHotAdd.stepMB);
-        fields->hotAddMaxMemoryMB = memoryHotAdd.maxMB;
-        return true;
-    });
+    Publish(PublishMemoryHotAdd);
 }
 
 void VMAutomationClearCachedState() { memoryHotAdd = {}; }

@@ -22,7 +22,8 @@ void VMAutomation_ReportEvent(VMAutomationEvent event);  // any thread
 bool VMAutomation_HandleCLIHLTEvent();
 // The guest's tools have started or stopped.
 void VMAutomation_ReportToolsRunningState(bool running);
-void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on again
+void VMAutomation_UnityStateCallback(bool active);  // the guest's windows are shown on the host's
+void VMAutomation_ReportResetPowerOn();             // a reset has powered the machine on again
 // Count the dialogs, during which clients' commands wait, and, with `blocking`, those that somebody
 // waits for. Any thread.
 void VMAutomation_OpenUIDialog(bool blocking);

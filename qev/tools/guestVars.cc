@@ -79,10 +79,12 @@ bool Exceeds(const std::string& key, size_t charge) {
     return space.limit != 0 && charge > old && space.total - old + charge > space.limit;
 }
 
-void WarnOnce(const char* format, const std::string& key) {
-    static bool warned = false;
-    if (!std::exchange(warned, true)) {
-        Log("GuestVars: guestInfo grows over limit due to %s %s.\n", key.c_str(), format);
+// Says it once in the life of the process.
+void LogOverLimit(const char* format, const std::string& key) __attribute__((format(printf, 1, 0)));
+void LogOverLimit(const char* format, const std::string& key) {
+    static bool logged = false;
+    if (!std::exchange(logged, true)) {
+        Log(format, key.c_str());
     }
 }
 
@@ -139,7 +141,7 @@ void HaveChanges(void*, std::span<const VmdbUpdate> updates) {
         const ExclLockScope lock(SpaceLock());
         const size_t charge = ChargeOf(key, value);
         if (Exceeds(key, charge)) {
-            WarnOnce("update", key);
+            LogOverLimit("GuestVars: guestInfo grows over limit due to %s update.\n", key);
         }
         Charge(key, charge);
         space.changed = true;
@@ -285,7 +287,7 @@ void CountConfigured() {
              .changed = true};
     for (const auto& [name, value] : variables) {
         if (Exceeds(name, ChargeOf(name, value))) {
-            WarnOnce("in the config", name);
+            LogOverLimit("GuestVars: guestInfo grows over limit due to %s in the config.\n", name);
         }
         Charge(name, ChargeOf(name, value));
     }

@@ -6,6 +6,7 @@
 
 A scenario is one of the functions below. What isn't as it should be ends it with a traceback.
 """
+import base64
 import getpass
 import hashlib
 import hmac
@@ -15,8 +16,10 @@ import select
 import socket
 import ssl
 import struct
+import subprocess
 import sys
 import time
+import urllib.parse
 
 COMMON = struct.Struct("<IHIIIIB")
 REQUEST = struct.Struct("<iIIQII")
@@ -37,10 +40,12 @@ GUEST, CONFIG = 1, 2
 
 # ---- Messages --------------------------------------------------------------------------------
 
-def request(command, body=b"", cookie=0, flags=0, common=IS_REQUEST, trailer=b""):
-    head = COMMON.pack(MAGIC, VERSION, HEADER + len(body) + len(trailer), HEADER, len(body), 0,
-                       common)
-    return head + REQUEST.pack(command, flags, 0xFFFFFFFF, cookie, 0, 0) + body + trailer
+def request(command, body=b"", cookie=0, flags=0, common=IS_REQUEST, trailer=b"", login=0,
+            credentials=b""):
+    head = COMMON.pack(MAGIC, VERSION, HEADER + len(body) + len(credentials) + len(trailer),
+                       HEADER, len(body), len(credentials), common)
+    return (head + REQUEST.pack(command, flags, 0xFFFFFFFF, cookie, 0, login) + body +
+            credentials + trailer)
 
 
 def properties(*items):
@@ -240,7 +245,7 @@ def refuses_strangers(machine):
     for command in (POWER_OFF, RESET, SUSPEND, PAUSE, ADD, BEGIN, TRANSFER_CONNECTION, 196):
         expect(client.ask(command, b"\0" * 16, flags=ANY_STATE), (3014, b""))
     expect(client.ask(500)[0], 3001)
-    expect(client.ask(78, common=IS_REQUEST | 4)[0], 3016)
+    expect(client.ask(78, common=IS_REQUEST | 4)[0], 3018)
     expect(client.state()[129], 8)
 
     token = "the daemon's token"
@@ -403,6 +408,41 @@ def guards_requests(machine):
         return client.ask(GET_STATE, flags=HAS_TRAILER, trailer=trailer)[0]
 
     expect([numbered(n) for n in (7, 8, 8, 10, 9, 10)], [0, 0, 35, 35, 0, 0])
+
+
+def reads_credentials(machine):
+    """Logins for the guest, which has no tools to check them."""
+    client = Client(connect(machine, "10.0.0.1"))
+
+    def log_in(login, credentials=b""):
+        return client.ask(78, common=IS_REQUEST | 4, login=login, credentials=credentials)[0]
+
+    expect([log_in(kind) for kind in (0, 2, 3, 5, 12)], [3018, 3018, 3032, 3032, 3032])
+    expect(log_in(1, b"x\0"), 3001)  # without a session key
+    body = client.ask(SESSION_KEY, b"\0" * 16 + struct.pack("<i", 1))[1]
+    key = base64.b64decode(urllib.parse.unquote(body[16:].decode()).split("key=")[-1])
+    expect(len(key), 16)
+
+    def seal(plain):
+        start = os.urandom(16)
+        sealed = subprocess.run(["openssl", "enc", "-aes-128-cbc", "-K", key.hex(), "-iv",
+                                 start.hex()], input=plain, capture_output=True, check=True).stdout
+        return base64.b64encode(start + sealed + hmac.new(key, plain, "sha1").digest()) + b"\0"
+
+    def login(name, password, spoil=0):
+        return (struct.pack("<II", len(name), len(password) + spoil) + name + b"\0" + password +
+                b"\0")
+
+    for kind, plain, error in ((1, login(b"user", b"secret"), 3016), (1, login(b"", b"x"), 3015),
+                               (1, login(b"user", b"x", 1), 10001), (1, b"short", 10001),
+                               (1, login(b"user", b"xy", -1), 3), (7, login(b"u", b"p"), 3032),
+                               (9, struct.pack("<I", 6) + b"ticket\0", 3016),
+                               (9, struct.pack("<I", 0xFFFFFFFF) + b"ticket\0", 10001),
+                               (11, login(b"token", b""), 3016)):
+        expect(log_in(kind, seal(plain)), error)
+    expect(log_in(1, seal(login(b"u", b"p"))[:-1]), 10000)
+    expect(log_in(1, b"***\0"), 10000)
+    assert log_in(1, base64.b64encode(b"A" * 68) + b"\0") not in (0, 3016)
 
 
 def takes_connections_over(machine):
