@@ -24,7 +24,7 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("startConnected: false\n")));
 
     // The machine stops for a moment, and takes no clients meanwhile.
-    client.RunBatch([&] { EXPECT_TRUE(run("HotPlugManager.ResizeMemory newMemSizeMB=512")); });
+    machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
 
     EXPECT_TRUE(run("PowerState.Suspend"));
