@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
 #include <regex>
 #include <string>
 #include <vector>
@@ -272,6 +273,28 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
         guest.AwaitDiskGone();
         EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.unit))));
     }
+    guest.PowerOff();
+}
+
+TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    MakeImage(guest.Path("data"), 20);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 20, guest.Path("data")));
+    const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path("data.vuvu")); };
+    ASSERT_TRUE(guest.Boot());
+    guest.Run("ln -s /dev/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4) /tmp/disk");
+    guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=15 conv=fsync");
+    const std::string sum = guest.Run("md5sum </tmp/disk");
+    const uintmax_t before = fileBytes();
+    // Readers are busy meanwhile.
+    guest.Run("while dd if=/tmp/disk of=/dev/null bs=64k iflag=direct; do :; done 2>/dev/null &");
+    EXPECT_TRUE(guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1"));
+    EXPECT_LT(fileBytes(), before / 2);
+    EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </tmp/disk"));
     guest.PowerOff();
 }
 
