@@ -257,9 +257,9 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
         const char* afterAdding;  // a parallel bus doesn't tell its host
         const char* afterRemoving;
     } cases[] = {
-        {"sata0:3", "", ""},
-        {"nvme0:1", "", ""},
-        {"scsi0:2", "", ""},
+        {"sata0:3", "true", "true"},
+        {"nvme0:1", "true", "true"},
+        {"scsi0:2", "true", "true"},
         {"scsi1:2", "for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done",
          "echo 1 >/sys/block/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)/device/delete"},
     };
