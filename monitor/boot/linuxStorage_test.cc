@@ -276,6 +276,40 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
     guest.PowerOff();
 }
 
+TEST(LinuxHotPlug, AdaptersComeAndGo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
+    ASSERT_TRUE(guest.Boot());
+    const struct {
+        std::string module, adapter, driver;
+        std::vector<std::string> settings;
+    } cases[] = {
+        {"SATA", "sata1", "ahci", {}},
+        {"SCSI", "scsi0", "mptsas", {"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_LSISAS"}},
+        {"NVME", "nvme0", "nvme", {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.adapter);
+        const std::string setPresent = c.module + ".SetPresent deviceLabel=" + c.adapter;
+        std::vector<std::string> operations = c.settings;
+        operations.push_back(setPresent + " present=true");
+        for (const std::string& operation : guest.AddDisk(c.adapter + ":0")) {
+            operations.push_back(operation);
+        }
+        guest.Plug(operations);
+        ASSERT_TRUE(guest.Reconnect());
+        guest.Run("modprobe " + c.driver);
+        guest.UseDisk();
+        guest.Plug({setPresent + " present=false"});
+        guest.AwaitDiskGone();
+        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+    }
+    guest.PowerOff();
+}
+
 TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
     SKIP_WITHOUT_LINUX();
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
