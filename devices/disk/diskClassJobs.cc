@@ -54,8 +54,8 @@ struct SharingChange {
     MsgList messages;
 };
 
-// The machine stands. It opens the disk again when it runs on, and must power off if that fails, so
-// the disk is tried first.
+// The machine stands. It would have to power off if the disk couldn't be opened when it runs on, so
+// that is done here, where the old mode can still be kept.
 void DiskHotSetSharing(void* data) {
     auto* const change = static_cast<SharingChange*>(data);
     Log("%s: Setting sharing mode %d for %s\n", __func__, change->sharing, change->label.c_str());
@@ -63,19 +63,21 @@ void DiskHotSetSharing(void* data) {
     if (disk == nullptr) {
         return Zorad_ErrDoesNotExist(&change->messages, change->label);
     }
+    CfgView* const config = ConfigDB_GetCfgView();
+    const std::string key = change->label + ".sharing";
+    const std::optional<std::string> old = config->GetString(nullptr, key);
     Disk_Close(disk);
-    DiskLibHandle* opened = nullptr;
-    const DiskLibError error =
-        DiskLib_Open(disk->fileName, OPEN_RDONLY | OPEN_LOCK, DiskKeys().Get(), &opened);
-    const DiskLibPtr proof(opened);
-    if (DiskLib_Failed(error)) {
+    WriteSharing(config, change->label, change->sharing);
+    if (!DiskDDB(disk, DiskWriteThrough::AsConfigured)) {
+        MsgList reasons;
+        DiskTakeMessages(&reasons);
         MsgList_Append(&change->messages,
                        "@&!*@*@(msg.disk.setSharing.failed)The disk set sharing operation failed: "
                        "%s.",
-                       DiskLib_Err2String(error));
-        return;
+                       MsgList_ToString(reasons).c_str());
+        CfgView_SetStringIfNotDefault(config, change->label.c_str(), "sharing", nullptr,
+                                      old ? old->c_str() : nullptr);
     }
-    WriteSharing(ConfigDB_GetCfgView(), change->label, change->sharing);
 }
 
 void DiskSetSharingCallback(void* data, bool stunned) {
@@ -175,6 +177,7 @@ void AnswerShrink() {
 }
 
 void OnShrinkEnded(void*) {
+    Worker_WaitGroup(shrinkJob->worker);  // its thread may just be leaving ShrinkDisks
     Worker_FreeGroup(std::exchange(shrinkJob->worker, nullptr));
     Checkpoint_Unstun([](void*, int) { AnswerShrink(); }, nullptr);
 }

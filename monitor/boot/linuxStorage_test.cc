@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -244,9 +245,9 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
         const char* afterAdding;  // a parallel bus doesn't tell its host
         const char* afterRemoving;
     } cases[] = {
-        {"sata0:3", "", ""},
-        {"nvme0:1", "", ""},
-        {"scsi0:2", "", ""},
+        {"sata0:3", "true", "true"},
+        {"nvme0:1", "true", "true"},
+        {"scsi0:2", "true", "true"},
         {"scsi1:2", "for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done",
          "echo 1 >/sys/block/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)/device/delete"},
     };
@@ -260,6 +261,62 @@ TEST(LinuxHotPlug, DisksComeAndGo) {
         guest.AwaitDiskGone();
         EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.unit))));
     }
+    guest.PowerOff();
+}
+
+TEST(LinuxHotPlug, AdaptersComeAndGo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
+    ASSERT_TRUE(guest.Boot());
+    const struct {
+        std::string module, adapter, driver;
+        std::vector<std::string> settings;
+    } cases[] = {
+        {"SATA", "sata1", "ahci", {}},
+        {"SCSI", "scsi0", "mptsas", {"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_LSISAS"}},
+        {"NVME", "nvme0", "nvme", {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.adapter);
+        const std::string setPresent = c.module + ".SetPresent deviceLabel=" + c.adapter;
+        std::vector<std::string> operations = c.settings;
+        operations.push_back(setPresent + " present=true");
+        for (const std::string& operation : guest.AddDisk(c.adapter + ":0")) {
+            operations.push_back(operation);
+        }
+        guest.Plug(operations);
+        ASSERT_TRUE(guest.Reconnect());
+        guest.Run("modprobe " + c.driver);
+        guest.UseDisk();
+        guest.Plug({setPresent + " present=false"});
+        guest.AwaitDiskGone();
+        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+    }
+    guest.PowerOff();
+}
+
+TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    MakeImage(guest.Path("data"), 20);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 20, guest.Path("data")));
+    const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path("data.vuvu")); };
+    ASSERT_TRUE(guest.Boot());
+    guest.Run("ln -s /dev/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4) /tmp/disk");
+    guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=15 conv=fsync");
+    const std::string sum = guest.Run("md5sum </tmp/disk");
+    const uintmax_t before = fileBytes();
+    // Readers are busy meanwhile.
+    guest.Run("while dd if=/tmp/disk of=/dev/null bs=64k iflag=direct; do :; done 2>/dev/null &");
+    EXPECT_TRUE(guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1"));
+    EXPECT_LT(fileBytes(), before / 2);
+    EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </tmp/disk"));
     guest.PowerOff();
 }
 
