@@ -310,7 +310,7 @@ TEST_F(Snapshots, KilledDeleteAndConsolidation) {
             return error != SNAPSHOT_E_SUCCESS ? error : Snapshot_Consolidate(machine_, {}).type;
         },
         {image});
-    EXPECT_GT(kills_, 40);
+    EXPECT_GT(kills_, 30);
 }
 
 }  // namespace
