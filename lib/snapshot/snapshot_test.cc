@@ -148,6 +148,7 @@ class Snapshots : public DiskTest {
         EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
         EXPECT_TRUE(Holds(Disk(), image_));
         ExpectSnapshotsHold();
+        EXPECT_EQ(DiskFiles().size(), Names().size() + 1) << testing::PrintToString(Files());
     }
 
     const SnapshotMachine machine_ = {Path("vm.qev")};

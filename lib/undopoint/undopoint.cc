@@ -53,9 +53,9 @@ std::string Absolute(const UndopointInfo& info, const std::string& name) {
 bool IsDisk(const UndopointInfo& info, const std::string& node, const char* controllerType) {
     const std::string type = GetText(info, node + ".deviceType", "disk");
     return GetBool(info, node + ".present") && !GetText(info, node + ".fileName").empty() &&
-           std::ranges::any_of(std::initializer_list<const char*>{"disk", controllerType,
-                                                                  "plainDisk", "rawDisk"},
-                               [&](const char* name) { return StrUtil_EqualsNoCase(type, name); });
+           std::ranges::any_of(
+               std::initializer_list<const char*>{"disk", controllerType, "plainDisk", "rawDisk"},
+               [&](const char* name) { return StrUtil_EqualsNoCase(type, name); });
 }
 
 std::vector<std::string> ListDisks(const UndopointInfo& info) {
@@ -255,9 +255,8 @@ std::optional<UndopointDisk> UndopointGetDataFileKey(const UndopointInfo& info,
                                                      const std::string& node) {
     const std::string fileName = GetText(info, node + ".fileName");
     const std::string modeName = GetText(info, node + ".mode", "persistent");
-    const auto mode = std::ranges::find_if(kModes, [&](const auto& row) {
-        return StrUtil_EqualsNoCase(modeName, row.name);
-    });
+    const auto mode = std::ranges::find_if(
+        kModes, [&](const auto& row) { return StrUtil_EqualsNoCase(modeName, row.name); });
     if (fileName.empty()) {
         return std::nullopt;
     }

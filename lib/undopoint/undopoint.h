@@ -1,10 +1,10 @@
 // Undo points: how machines with configurations of version 6 and below threw away what their disks
 // had written since the start. Newer ones have snapshots.
 //
-// The upgrade of a machine turns its undo points into the form of version 7: undoable disks that name
-// their redo logs, and copies of the configuration and the NVRAM. All calls work on a dictionary that
-// holds the machine's configuration; the path is that of its file. The dictionary outlives the
-// information. Failures are logged.
+// The upgrade of a machine turns its undo points into the form of version 7: undoable disks that
+// name their redo logs, and copies of the configuration and the NVRAM. All calls work on a
+// dictionary that holds the machine's configuration; the path is that of its file. The dictionary
+// outlives the information. Failures are logged.
 #pragma once
 
 #include <memory>
@@ -48,9 +48,9 @@ bool Undopoint_Exists(const UndopointInfo& info);
 
 // Where the files of an undo point are, if there is one.
 struct UndopointFileNames {
-    std::string checkpoint;        // the state of a running or suspended machine
-    std::string configBackup;      // the configuration as it was
-    std::string nvramBackup;       // and the other files
+    std::string checkpoint;    // the state of a running or suspended machine
+    std::string configBackup;  // the configuration as it was
+    std::string nvramBackup;   // and the other files
     std::string screenshotBackup;
 };
 UndopointFileNames Undopoint_GetFileNames(const UndopointInfo& info);

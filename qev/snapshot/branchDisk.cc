@@ -103,8 +103,7 @@ void Stun(void* data) {
 }
 
 void InNextTurn(PollCallbackFn function, BranchDiskRequest* request) {
-    VERIFY(Poll_Callback(PollMaskMain, 0, function, request, PollRTime, 0, nullptr) ==
-           PollSuccess);
+    VERIFY(Poll_Callback(PollMaskMain, 0, function, request, PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void BranchDiskQuiesceCB(void* data, bool, SnapshotError error) {
@@ -139,6 +138,5 @@ void BranchDiskTryQuiesceFileSystem(void* data) {
 // The moment is too short for progress.
 void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback, BranchDiskDoneFn done,
                        void* data) {
-    InNextTurn(BranchDiskTryQuiesceFileSystem,
-               new BranchDiskRequest{disk, done, data, {}, {}});
+    InNextTurn(BranchDiskTryQuiesceFileSystem, new BranchDiskRequest{disk, done, data, {}, {}});
 }

@@ -1,5 +1,5 @@
-// The modules "Snapshot" and "SnapshotTree", through which clients work with snapshots, and the part
-// that snapshots have in the machine's power cycle.
+// The modules "Snapshot" and "SnapshotTree", through which clients work with snapshots, and the
+// part that snapshots have in the machine's power cycle.
 #include <algorithm>
 #include <memory>
 
@@ -75,8 +75,8 @@ bool SnapshotQEVInit() { return Snapshot_Init(&kConfigStore); }
 
 void FieldsGet(Device*, SnapshotFields* fields) {
     fields->lastUID = lastUid;
-    fields->powerOffAction = static_cast<PowerOffAction>(
-        CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
+    fields->powerOffAction =
+        static_cast<PowerOffAction>(CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
     fields->templateVM = ConfigDB_GetBool(false, kTemplateKey);
     fields->lazySaving = Checkpoint_IsLazySaving();
     fields->lazyRestoring = Checkpoint_IsLazyRestoring();
@@ -251,8 +251,7 @@ bool RefreshConsolidateSpaceInfo(Device* device) {
 
 void IsRevertAllowed(Device*, const ZoradRequest& request, int32_t uid) {
     MsgList messages;
-    const SnapshotError error =
-        Snapshot_IsRevertAllowed(SnapshotQEV_GetMachine(), uid, &messages);
+    const SnapshotError error = Snapshot_IsRevertAllowed(SnapshotQEV_GetMachine(), uid, &messages);
     if (error.Failed()) {
         MsgList_Append(&messages,
                        "@&!*@*@(msg.snapshot.zorad.revert.error)An error occurred while reverting "

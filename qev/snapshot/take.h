@@ -1,5 +1,5 @@
-// Taking, deleting and reverting to snapshots of this process's machine. qev/checkpoint/snapshotQEV.h
-// has what the layers below ask for.
+// Taking, deleting and reverting to snapshots of this process's machine.
+// qev/checkpoint/snapshotQEV.h has what the layers below ask for.
 //
 // Main thread.
 #pragma once
@@ -33,8 +33,8 @@ struct SnapshotQEVTakeParams {
     SnapshotQEVDoneFn done = nullptr;
     // For a lazy take: the guest runs again. May be null.
     void (*started)(void* data, int32_t uid) = nullptr;
-    void* data = nullptr;                // for both
-    std::vector<uint8_t> quiesceData;    // with SNAPSHOT_QEV_QUIESCED
+    void* data = nullptr;              // for both
+    std::vector<uint8_t> quiesceData;  // with SNAPSHOT_QEV_QUIESCED
 };
 // The messages of a failure are pending when `done` runs.
 void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params);

@@ -211,14 +211,15 @@ void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates) {
 }
 
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates) {
-    QEVVmdb_ForEachCommand(updates, [](VmdbCtx* context, const QEVVmdbCommand& command) -> VmdbError {
-        if (command.name == "ejectCDROM") {
-            uint32_t drive;
-            VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
-            CDROMDevice_EjectHostCDROM(drive);
-        }
-        return VMDB_SUCCESS;
-    });
+    QEVVmdb_ForEachCommand(
+        updates, [](VmdbCtx* context, const QEVVmdbCommand& command) -> VmdbError {
+            if (command.name == "ejectCDROM") {
+                uint32_t drive;
+                VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
+                CDROMDevice_EjectHostCDROM(drive);
+            }
+            return VMDB_SUCCESS;
+        });
 }
 
 // The machine has no virtual USB.
