@@ -40,7 +40,7 @@ const std::string& DiskPath() {
         Require(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr) &&
                 AIOGeneric_InitEx(32));
         ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
-        Require(PowerOnModule("QEVAIOManager") && DiskLib_Init());
+        Require(DiskLib_Init() && PowerOnModule("QEVAIOManager"));
         return !DiskLib_Failed(DiskLib_Create(
             {.path = path, .capacity = kCapacity, .layout = DiskLibMonolithicFlat{}}));
     }();
@@ -62,41 +62,38 @@ class Reader {
         for (uint32_t i = 0; i < depth; i++) {
             Next(i);
         }
-        uint64_t wanted = 0;
         for (auto _ : state) {
-            for (wanted++; done_ < wanted;) {
-                Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
-            }
+            Next(AwaitOne());
         }
-        state.SetBytesProcessed(static_cast<int64_t>(done_ * size));
-        stop_ = true;
-        while (running_ != 0) {
-            Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
+        state.SetBytesProcessed(state.iterations() * state.range(0));
+        for (size_t i = 0; i < depth; i++) {
+            AwaitOne();
         }
     }
 
   protected:
     virtual void Read(uint32_t number, uint64_t sector, std::vector<uint8_t>* buffer) = 0;
-    void Done(uint32_t number) {
-        running_--;
-        done_++;
-        if (!stop_) {
-            Next(number);
-        }
-    }
+    void Done(uint32_t number) { done_.push_back(number); }
 
   private:
+    uint32_t AwaitOne() {
+        while (done_.empty()) {
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 1'000'000);
+        }
+        const uint32_t number = done_.back();
+        done_.pop_back();
+        return number;
+    }
     void Next(uint32_t number) {
         const uint64_t places = kCapacity / sectors_;
-        running_++;
         Read(number, (random_ ? generator_() : next_++) % places * sectors_, &buffers_[number]);
     }
 
     std::vector<std::vector<uint8_t>> buffers_;
     std::minstd_rand generator_{1};
-    uint64_t sectors_ = 1, next_ = 0, done_ = 0;
-    size_t running_ = 0;
-    bool random_ = false, stop_ = false;
+    std::vector<uint32_t> done_;
+    uint64_t sectors_ = 1, next_ = 0;
+    bool random_ = false;
 };
 
 class ManagerReader : public Reader {

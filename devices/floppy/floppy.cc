@@ -25,6 +25,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
+#include "zorad/modules/Floppy.h"
 
 namespace {
 
@@ -168,6 +169,7 @@ DeviceConnectResult Connect(Device* device, bool on, Medium medium) {
         theFloppy->touched = true;
     }
     ConfigDB_SetInt32(status, "floppy%d.connectionStatus", number);
+    Floppy_Publish();
     return status == STATUS_MISCONFIGURED ? DEVICE_CONNECT_BLOCKED
            : status == STATUS_FAILED      ? DEVICE_CONNECT_NOT_CONNECTABLE
                                           : DEVICE_CONNECT_DONE;
@@ -238,7 +240,10 @@ void FloppyPowerOff(Device* device) {
     for (FloppyDrive& drive : theFloppy->drives) {
         FloppyLib_Disconnect(&drive.medium);
     }
-    Worker_FreeGroup(theFloppy->workers);
+    if (theFloppy->workers != nullptr) {
+        Worker_WaitGroup(theFloppy->workers);  // whose last item may not have ended quite yet
+        Worker_FreeGroup(theFloppy->workers);
+    }
     theFloppy = nullptr;
     Device_DefaultPowerOff(device);
 }
@@ -273,11 +278,16 @@ bool FloppyBackend_PowerOn() {
         }
     }
     if (present.empty() && HWVersionQEV_ConfigGetBool("sio.optionalDevs")) {
+        auto* const module = new Device("FloppyClass", &Device_DefaultOps);
+        module->lock = Device_GetDefaultLock();
+        module->zoradClass = Floppy_GetZoradClass();
+        Device_Register(module);
         return true;
     }
     auto* const fdc = theFloppy = new FloppyController("Floppy", &kControllerOps);
     fdc->lock = Device_GetDefaultLock();
     fdc->checkpointOps = &kFloppyCheckpointOps;
+    fdc->zoradClass = Floppy_GetZoradClass();
     fdc->portOwner = IOSpace_NewOwnerId();
     fdc->synchronous = ConfigDB_GetBool(false, "floppy.synchronous");
     fdc->timeoutUs = int64_t{ConfigDB_GetInt32(100, "floppy.asyncTimeout")} * 1000;
@@ -296,6 +306,7 @@ bool FloppyBackend_PowerOn() {
     for (const unsigned number : present) {
         AddDrive(fdc, number);
     }
+    Floppy_Publish();
     return true;
 }
 

@@ -6,6 +6,7 @@
 //     remoteFloppy.cc      media that a remote client has
 //     floppyCheckpoint.cc  save and restore
 //     floppy.cc            drives, their connection, power
+//     floppyClass.cc       what management clients see and change
 //
 // The default device lock guards everything. A command that needs a medium is carried out by a
 // worker thread, or by the remote client that has the medium. Until that is done the request and

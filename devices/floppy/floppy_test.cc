@@ -10,6 +10,7 @@
 #include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
+#include "zorad/modules/Floppy.h"
 
 namespace {
 
@@ -225,6 +226,24 @@ TEST_F(Floppy, RefusesWhatTheMediumCantDoAndLeavesItAlone) {
     }
 }
 
+TEST_F(Floppy, OtherProgramsReadWhatIsWritten) {
+    const std::string source = media_.Path("source.img");
+    const std::string make = "mformat -C -f 1440 -i " + source + " && echo hello | mcopy -i " +
+                             source + " - ::hello.txt";
+    if (system(make.c_str()) != 0) {
+        GTEST_SKIP() << "there is no mtools";
+    }
+    const std::string disk = (std::stringstream() << std::ifstream(source).rdbuf()).str();
+    constexpr size_t kCylinder = 36 * 512;
+    for (uint8_t cylinder = 0; cylinder < 80; cylinder++) {
+        StartDMA(kFromMemory, disk.substr(cylinder * kCylinder, kCylinder));
+        ASSERT_EQ(Ask({0xC5, 0, cylinder, 0, 1, 2, 18, 0x1B, 0xFF}).at(0), 0);
+    }
+    const std::string check =
+        "[ \"$(mtype -i " + media_.Path("a.img") + " ::hello.txt)\" = hello ]";
+    EXPECT_EQ(system(check.c_str()), 0);
+}
+
 TEST_F(Floppy, FindsTheGeometry) {
     const auto withBootSector = [](char heads) {
         std::string image(320 * 512, 0);
@@ -290,6 +309,39 @@ TEST_F(Floppy, ARemoteClientCarriesCommandsOut) {
     EXPECT_EQ(Memory(512), std::string(512, '-'));
     EXPECT_EQ(drive->ops->connectAux(drive, false), DEVICE_CONNECT_DONE);
     EXPECT_EQ(Ask({0x4A, 0}), Bytes{});
+}
+
+TEST_F(Floppy, ClientsSeeAndChangeDrives) {
+    const ZoradVTable_Floppy& module = _zoradvtable_Floppy;
+    const auto look = [&] {
+        FloppyFields fields;
+        module.fieldsGet(nullptr, &fields);
+        EXPECT_EQ(fields.perDevice.size(), 1u);
+        return fields.perDevice.at(0);
+    };
+    EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_IS_CONNECTED);
+    EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
+    EXPECT_FALSE(module.SetReadOnly.sync(nullptr, "floppy0", true));
+    EXPECT_FALSE(module.SetStartConnected.sync(nullptr, "floppy1", false));
+    EXPECT_TRUE(module.SetStartConnected.sync(nullptr, "floppy0", false));
+    EXPECT_FALSE(look().startConnected);
+
+    EXPECT_TRUE(
+        module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_DISCONNECT_OP));
+    EXPECT_TRUE(module.SetReadOnly.sync(nullptr, "floppy0", true));
+    EXPECT_TRUE(module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_CONNECT_OP));
+    EXPECT_EQ(Ask({0x04, 0}), (Bytes{0x78}));
+    EXPECT_TRUE(
+        module.ConnectionControl.sync(nullptr, "floppy0", FloppyFields::FLOPPY_DISCONNECT_OP));
+
+    EXPECT_FALSE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_FILE,
+                                            {}, false));
+    EXPECT_FALSE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_FILE,
+                                            "b.img", true));
+    EXPECT_TRUE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_DEVICE,
+                                           {}, false));
+    EXPECT_TRUE(look().autoDetect);
+    EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
 }
 
 TEST_F(Floppy, CommandsSurviveACheckpointAfterEachByte) {

@@ -70,9 +70,10 @@ void Memcpy(benchmark::State& state) {
 BENCHMARK(Memcpy);
 
 void Cached(benchmark::State& state) {
+    Image& image = TheImage();
     size_t offset = 0;
     for (auto _ : state) {
-        TheImage().Read(offset);
+        image.Read(offset);
         offset = (offset + kRead) % kExtent;
     }
     state.SetBytesProcessed(state.iterations() * int64_t{kRead});
@@ -97,9 +98,10 @@ void Inflate(benchmark::State& state) {
 BENCHMARK(Inflate);
 
 void Uncached(benchmark::State& state) {
+    Image& image = TheImage();
     size_t extent = 0;
     for (auto _ : state) {
-        TheImage().Read(extent * kExtent);
+        image.Read(extent * kExtent);
         extent = (extent + 1) % kExtents;
     }
 }

@@ -11,7 +11,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/policy/oqe.h"
-#include "qev/calls/vmdb.h"
+#include "qev/main/testing/ownTree.h"
 
 namespace {
 

@@ -6,8 +6,9 @@
 //
 // The context's current path is the root of the tree: that of the machine's configuration, or of a
 // client's request, which has the same layout. Both calls belong to the main thread, work in the
-// context's open transaction, and leave the current path as it was. They log a failure, and what
-// they had done before it stays: the caller aborts the transaction or drops the staged changes.
+// context's open transaction if there is one, and leave the current path as it was. They log a
+// failure, and what they had done before it stays: the caller aborts the transaction or drops the
+// staged changes.
 #pragma once
 
 #include <cstdint>

@@ -856,6 +856,14 @@ TEST(RwCfg, HidesThePasswordOfVNC) {
     EXPECT_EQ(machine.Get("vnc/key"), "b3RoZXI=");
 }
 
+TEST(RwCfg, WarnsOfWordsThatItDoesNotKnow) {
+    Machine machine({{"ethernet0.present", "TRUE"},
+                     {"ethernet0.virtualDev", "ne2000"},
+                     {"ethernet0.addressType", "Static"}});
+    ASSERT_GE(machine.Read(), 0) << capturedLog;
+    EXPECT_EQ(capturedLog, "Value `ne2000' for variable `ethernet0.virtualDev' is not valid.\n");
+}
+
 TEST(RwCfg, RefusesWhatADeviceCannotBe) {
     Machine machine({{"nvme0.present", "TRUE"}, {"nvme0:0.present", "TRUE"}});
     ASSERT_GE(machine.Read(), 0) << capturedLog;

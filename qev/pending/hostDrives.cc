@@ -1,4 +1,4 @@
-// The host's own drives can't be connected, and the guest's tools have no installer.
+// The guest's tools have no installer, and nobody names the children of disks.
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/snapshot/snapshot.h"
 #include "qev/calls/tools.h"

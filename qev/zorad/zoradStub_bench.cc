@@ -1,10 +1,8 @@
 // Publishing fields through the type tables, beside doing the same by hand.
 #include <benchmark/benchmark.h>
 
-#include "lib/panic/panic.h"
-#include "lib/vmdb/vmdb.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/device/device.h"
+#include "qev/main/testing/ownTree.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradMessage.h"
 #include "qev/zorad/zoradStub.h"

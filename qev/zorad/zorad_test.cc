@@ -290,8 +290,11 @@ TEST_F(Server, LimitsReportsOfProgress) {
 // ---- The tree database -----------------------------------------------------------------------
 
 TEST_F(Server, AnswersEachCommandOfTheDatabase) {
+    if (!FindInitModule("QEVVmdb").init()) {
+        GTEST_SKIP() << "there is no directory for the process's sockets";
+    }
     static std::vector<std::string> statuses;
-    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     const auto note = [](void*, std::span<const VmdbUpdate> updates) {
         for (const VmdbUpdate& update : updates) {
             if (update.action == VmdbAction::Set) {
@@ -301,16 +304,13 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
     };
     ASSERT_GE(
         Vmdb_RegisterCallback(context.get(), "qev/zorad/cmd/##/status", VMDB_CB_UPDATES, note), 0);
-    std::vector<VmdbUpdate> updates;
+    std::string path;
     for (const char* operation : {"Serial_SetStartConnected", "ZoradSample_IncCounter"}) {
-        std::string element;
-        ASSERT_GE(Vmdb_NewArrayIndex(context.get(), "qev/zorad/cmd/##", &element), 0);
-        const std::string path = Vmdb_GetCurrentPath(context.get()) + element + "op/";
-        updates.push_back({VmdbAction::Set, path, operation});
+        ASSERT_GE(Vmdb_NewArrayIndex(context.get(), "qev/zorad/cmd/##", &path), 0);
+        path += "op/";
         ASSERT_GE(Vmdb_Set(context.get(), path, operation), 0) << path;
     }
-    updates.insert(updates.begin(), {VmdbAction::Set, "/no/such/node/", "x"});
-    Zorad_CmdCb(nullptr, updates);
+    RunPasses();
     ASSERT_EQ(requests.size(), 1U);
     Zorad_ReportProgress(requests[0], 1, 4);
     VmdbCtxFireCallbacks(context.get());
@@ -320,11 +320,24 @@ TEST_F(Server, AnswersEachCommandOfTheDatabase) {
                        &percent),
               0);
     EXPECT_EQ(percent, "25");
+
+    // One that can't be read doesn't stop those behind it.
+    const std::vector<VmdbUpdate> updates = {
+        {VmdbAction::Set, "/no/such/node/"},
+        {VmdbAction::Set, Vmdb_GetCurrentPath(context.get()) + path},
+    };
+    Zorad_CmdCb(nullptr, updates);
+    EXPECT_EQ(requests.size(), 2U);
+
     statuses.clear();
     Zorad_ReplyDone(requests[0]);
     VmdbCtxFireCallbacks(context.get());
     EXPECT_THAT(statuses, ElementsAre("done"));
-    EXPECT_NE(Vmdb_IsSet(context.get(), updates[2].path), VMDB_SUCCESS);  // it is over
+    EXPECT_NE(Vmdb_IsSet(context.get(), path), VMDB_SUCCESS);  // it is over
+    requests.clear();
+    PowerOff();
+    context.reset();
+    FindInitModule("QEVVmdb").exit();
 }
 
 // ---- Bootstrap -------------------------------------------------------------------------------

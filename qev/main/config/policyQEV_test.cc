@@ -11,6 +11,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "qev/main/testing/ownTree.h"
 #include "qev/main/vui.h"
 #include "qev/zorad/testing/moduleFields.h"
 #include "zorad/modules/PolicyState.h"
