@@ -15,6 +15,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/snapshot/consolidate.h"
+#include "qev/snapshot/stressTest.h"
 #include "qev/snapshot/take.h"
 #include "qev/zorad/zoradRequest.h"
 #include "zorad/modules/Snapshot.h"
@@ -333,6 +334,7 @@ int32_t Sync(CheckpointState*, void*) {
 }
 
 void PowerOff(Device* device) {
+    SnapshotStressTest_PowerOff();
     SnapshotQEVEndConsolidation();
     SnapshotQEVEndTakes();
     Device_DefaultPowerOff(device);
@@ -367,6 +369,7 @@ bool SnapshotQEV_PowerOn() {
     if (!DeleteHelperSnapshot()) {
         return false;
     }
+    SnapshotStressTest_PowerOn();
     Checkpoint_AddStunNotifier(SnapshotQEV_StunNotifier);
     lastUid = 0;
     currentTake = currentConsolidation = nullptr;

@@ -18,8 +18,8 @@ enum SnapshotQEVTakeFlags : uint32_t {
     SNAPSHOT_QEV_QUIESCED = 0x4,          // through the guest's tools
     SNAPSHOT_QEV_FORCE_NATIVE = 0x8,      // by the storage, which this host can't
     SNAPSHOT_QEV_SAVE_ALLOC_MAPS = 0x10,  // with what the guest's tools know of free space
-    SNAPSHOT_QEV_TRY_NATIVE = 0x20,
-    SNAPSHOT_QEV_LAZY = 0x40,  // memory is saved while the guest runs again
+    SNAPSHOT_QEV_TRY_NATIVE = 0x20,       // where the storage can; here the others are taken
+    SNAPSHOT_QEV_LAZY = 0x40,             // memory is saved while the guest runs again
 };
 
 // `uid` is 0 when there is no snapshot. Called exactly once, possibly before the take returns.
