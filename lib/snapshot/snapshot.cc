@@ -76,6 +76,11 @@ SnapshotError Begin(const SnapshotMachine& machine, const SnapshotInfo& info, Sn
     if (database.unfinishedUid != 0) {
         return {SNAPSHOT_E_UNCOMMITTED};
     }
+    SNAPSHOT_TRY(NoteBaseDisks(session, disks));
+    for (const SnapshotDisk& disk : disks) {
+        AddLeftover(session,
+                    SnapshotNextChild(*session, disk));  // until the configuration names it
+    }
     const int32_t uid = ++database.lastUid;
     const std::string stateFile = SnapshotNewStateFile(*session, uid);
     database.unfinishedUid = uid;
@@ -100,7 +105,6 @@ SnapshotError End(SnapshotSession* session, const SnapshotTake& take, uint32_t f
     }
     std::vector<SnapshotDisk> disks;
     SNAPSHOT_TRY(GetDisksToTake(*session, &disks));
-    SNAPSHOT_TRY(NoteBaseDisks(session, disks));
     std::vector<SnapshotDisk> running;
     std::vector<SnapshotDisk> kept = disks;
     SNAPSHOT_TRY(SnapshotCreateChildren(*session, disks, &running));
@@ -117,6 +121,9 @@ SnapshotError End(SnapshotSession* session, const SnapshotTake& take, uint32_t f
     if (error.Failed()) {
         SnapshotDeleteDisks(*session, running);
         return error;
+    }
+    for (const SnapshotDisk& disk : running) {
+        std::erase(database.leftovers, disk.fileName);
     }
     record->disks = kept;
     record->type = type;
@@ -443,35 +450,41 @@ SnapshotError Snapshot_Revert(const SnapshotMachine& machine, int32_t uid) {
         AddStateFiles(&session, session.Setting(kSnapshotStateFileKey));
     }
     DictionaryPtr config;
-    std::vector<SnapshotDisk> children;
     SNAPSHOT_TRY(MakeRevertedConfig(session, saved, &config));
     SNAPSHOT_TRY(RevertNvram(&session, saved, config.get()));
-    SNAPSHOT_TRY(SnapshotCreateChildren(session, record.disks, &children));
-    for (const auto& [name, value] : SnapshotDiskSettings(children)) {
-        Dictionary_SetString(config.get(), value.c_str(), "%s", name.c_str());
-    }
     Dictionary_Unset(config.get(), kSnapshotStateFileKey);
     Dictionary_Unset(config.get(), kSnapshotStateReadOnlyKey);
     if (record.type == SnapshotType::PoweredOn) {
         Dictionary_SetString(config.get(), record.stateFile.c_str(), "%s", kSnapshotStateFileKey);
         Dictionary_SetBool(config.get(), true, "%s", kSnapshotStateReadOnlyKey);
     }
+    const auto setDisks = [&](std::span<const SnapshotDisk> disks) {
+        for (const auto& [name, value] : SnapshotDiskSettings(disks)) {
+            Dictionary_SetString(session.config.get(), value.c_str(), "%s", name.c_str());
+        }
+    };
 
-    // First the database lists both the new files and those that they replace: whichever the
+    // First the database lists both the files to come and those that they replace: whichever the
     // configuration doesn't name in the end are deleted.
     DictionaryPtr today = std::exchange(session.config, std::move(config));
+    setDisks(record.disks);
     std::set<std::string> used;
     SnapshotError error = SnapshotGetUsedLinks(session, &used);
     for (const SnapshotChain& chain : present) {
         SnapshotAddUnusedLinks(&session, chain, used);
     }
-    for (const SnapshotDisk& child : children) {
-        AddLeftover(&session, child.fileName);
+    for (const SnapshotDisk& disk : record.disks) {
+        AddLeftover(&session, SnapshotNextChild(session, disk));
     }
     if (!error.Failed()) {
         error = SnapshotSaveDatabase(&session);
     }
+    std::vector<SnapshotDisk> children;
     if (!error.Failed()) {
+        error = SnapshotCreateChildren(session, record.disks, &children);
+    }
+    if (!error.Failed()) {
+        setDisks(children);
         error = SnapshotReplaceConfig(&session, session.config.get());
     }
     if (error.Failed()) {

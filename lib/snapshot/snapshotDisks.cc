@@ -47,16 +47,12 @@ SnapshotError CreateChild(const SnapshotSession& session, const SnapshotDisk& di
         return Snapshot_ErrFromDiskLib(error);
     }
     const std::unique_ptr<DiskLibHandle> parent(handle);
-    const std::string searchPath = session.Setting("fileSearchPath");
-    const bool notWithParent =
-        Dictionary_GetBool(session.config.get(), true, "snapshot.redoNotWithParent");
-    const std::optional<std::string> path = Snapshot_MakeChildDiskName(
-        parentPath, searchPath.empty() ? "." : searchPath, session.workingDir, notWithParent);
-    if (!path) {
+    const std::string name = SnapshotNextChild(session, disk);
+    if (name.empty()) {
         return {SNAPSHOT_E_EXISTS};
     }
     DiskLibCreateParam param;
-    error = DiskLib_InitChildCreateParam(parent.get(), *path, &param);
+    error = DiskLib_InitChildCreateParam(parent.get(), session.Resolve(name), &param);
     if (!DiskLib_Failed(error)) {
         if (info.hasDataKeys || info.encryptedDescriptor) {
             if (!session.dataFileRing) {
@@ -66,7 +62,7 @@ SnapshotError CreateChild(const SnapshotSession& session, const SnapshotDisk& di
         }
         error = DiskLib_CreateChild(parent.get(), param);
     }
-    *child = {disk.node, session.NameOf(*path)};
+    *child = {disk.node, name};
     return Snapshot_ErrFromDiskLib(error);
 }
 
@@ -112,6 +108,14 @@ SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string
         chain->push_back(File_FullPath(link).value_or(link));
     }
     return {};
+}
+
+std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk) {
+    const std::string searchPath = session.Setting("fileSearchPath");
+    const std::optional<std::string> path = Snapshot_MakeChildDiskName(
+        session.FindDisk(disk.fileName), searchPath.empty() ? "." : searchPath, session.workingDir,
+        Dictionary_GetBool(session.config.get(), true, "snapshot.redoNotWithParent"));
+    return path ? session.NameOf(*path) : "";
 }
 
 SnapshotError SnapshotCreateChildren(const SnapshotSession& session,

@@ -70,11 +70,14 @@ void AddExisting(const std::string& path, std::vector<std::string>* paths) {
 bool Delete(const SnapshotSession& session, const std::string& path) {
     if (VMEncryptor_IsDiskName(path)) {
         const DiskLibError error = DiskLib_Unlink(path, session.DiskKeys());
-        if (DiskLib_Failed(error)) {
-            Log("SNAPSHOT: Can't delete the disk '%s': %s.\n", path.c_str(),
-                DiskLib_Err2String(error));
+        if (!DiskLib_Failed(error)) {
+            return true;
         }
-        return !DiskLib_Failed(error);
+        Log("SNAPSHOT: Can't delete the disk '%s': %s.\n", path.c_str(), DiskLib_Err2String(error));
+        if (error == DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {
+            return false;
+        }
+        // A process that died while it made the disk has left something that is none yet.
     }
     return File_UnlinkIfExists(path) == 0;
 }

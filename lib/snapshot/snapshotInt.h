@@ -107,6 +107,8 @@ using SnapshotChain = std::vector<std::string>;
 SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string& path,
                                SnapshotChain* chain);
 
+// What the next child of the disk will be called; empty when there is no free name.
+std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk);
 // Makes a child of each disk; `*children` has the same nodes. After a failure there are none.
 SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
                                      std::span<const SnapshotDisk> disks,

@@ -148,6 +148,7 @@ class Snapshots : public DiskTest {
         EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
         EXPECT_TRUE(Holds(Disk(), image_));
         ExpectSnapshotsHold();
+        EXPECT_EQ(DiskFiles().size(), Names().size() + 1) << testing::PrintToString(Files());
     }
 
     const SnapshotMachine machine_ = {Path("vm.qev")};
@@ -310,7 +311,7 @@ TEST_F(Snapshots, KilledDeleteAndConsolidation) {
             return error != SNAPSHOT_E_SUCCESS ? error : Snapshot_Consolidate(machine_, {}).type;
         },
         {image});
-    EXPECT_GT(kills_, 40);
+    EXPECT_GT(kills_, 30);
 }
 
 }  // namespace

@@ -17,8 +17,7 @@ int32_t CountTiers(const SnapshotSession& session) {
 }
 
 // The oldest snapshots of the tier, but for `keep` of them.
-SnapshotError Shorten(const SnapshotMachine& machine, int32_t tier, size_t keep,
-                      int32_t* deleted) {
+SnapshotError Shorten(const SnapshotMachine& machine, int32_t tier, size_t keep, int32_t* deleted) {
     *deleted = 0;
     SnapshotSession session;
     SNAPSHOT_TRY(SnapshotOpenForChange(machine, &session));
@@ -112,13 +111,12 @@ SnapshotError Snapshot_TimeStampTiers(const SnapshotMachine& machine,
     std::vector<SnapshotConfigStore::Setting> settings;
     for (int32_t i = 0; i < CountTiers(session); i++) {
         const std::string prefix = Prefix(i);
-        const int32_t uid =
-            Dictionary_GetInt32(session.config.get(), 0, "%suid", prefix.c_str());
+        const int32_t uid = Dictionary_GetInt32(session.config.get(), 0, "%suid", prefix.c_str());
         const auto time = std::ranges::find(times, uid, &SnapshotTierTime::uid);
         if (time != times.end()) {
             settings.push_back({prefix + "timeSincelast", std::to_string(time->sinceLastS)});
-            settings.push_back({prefix + "baseTierSnapshotCount",
-                                std::to_string(time->baseTierSnapshotCount)});
+            settings.push_back(
+                {prefix + "baseTierSnapshotCount", std::to_string(time->baseTierSnapshotCount)});
         }
     }
     return settings.empty() ? SnapshotError{} : SnapshotChangeConfig(&session, settings);

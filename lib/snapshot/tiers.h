@@ -23,8 +23,7 @@ struct SnapshotTier {
 SnapshotError Snapshot_ListRollingTiers(const SnapshotMachine& machine,
                                         std::vector<SnapshotTier>* tiers);
 
-SnapshotError Snapshot_AddSnapshotToTier(const SnapshotMachine& machine, int32_t uid,
-                                         int32_t tier);
+SnapshotError Snapshot_AddSnapshotToTier(const SnapshotMachine& machine, int32_t uid, int32_t tier);
 // Takes the oldest snapshots beyond the tier's maximum off it. `*deleted` of them are gone.
 SnapshotError Snapshot_CleanUpTier(const SnapshotMachine& machine, const SnapshotTier& tier,
                                    int32_t* deleted);

@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <regex>
 
 #include "monitor/boot/testing/linuxGuest.h"
 
 using testing::HasSubstr;
 using testing::Not;
+using testing::Optional;
 
 namespace {
 
@@ -58,6 +58,9 @@ TEST_F(LinuxSnapshot, RevertsToFilesAndMemory) {
     guest_.Run("echo new >/data/file; echo more >/data/more; echo new >/tmp/file; sync");
     EXPECT_THAT(Client("Snapshot"), HasSubstr("lastUID: 1\n"));
     EXPECT_THAT(Client("SnapshotTree"), HasSubstr("displayName: \"a\""));
+    EXPECT_THAT(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/monitor/boot/testing/readState.py " +
+                          guest_.Path("vm-Snapshot1.vmsn")),
+                Optional(HasSubstr("Snapshot config")));
     Client("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1");
     EXPECT_EQ(guest_.Wait(), 0);
 

@@ -1,9 +1,9 @@
-// Consolidation: online, in steps for which the machine stands still only briefly, or offline, while
-// it stands still for all of it.
+// Consolidation: online, in steps for which the machine stands still only briefly, or offline,
+// while it stands still for all of it.
 //
-// For the machine's own disks the long part works on links that the guest doesn't write: a disk that
-// has only two gets a new top link first. That new link is combined in the end, under stun, or once
-// more in the same way while it is large.
+// For the machine's own disks the long part works on links that the guest doesn't write: a disk
+// that has only two gets a new top link first. That new link is combined in the end, under stun, or
+// once more in the same way while it is large.
 //
 //     Begin ─► stun ─► PickItem ─► unstun ─► Combine ─► CombineEnded ─► stun ─► ItemCombined ─┐
 //                         ▲  └─ none left, or cancelled ─► unstun ─► End                      │
@@ -49,7 +49,7 @@ struct Consolidation : SnapshotQEVConsolidateParams {
 
     bool needsBranch = true;
     bool branched = false;
-    int32_t helperBranches = 0;         // since the last combine under stun
+    int32_t helperBranches = 0;        // since the last combine under stun
     std::optional<double> bytesPerUs;  // of the last combine; empty when it is unknown
 
     uint64_t totalItems = 0;
@@ -148,11 +148,11 @@ bool CombineProgressTotal(void* data, uint64_t done, uint64_t total) {
         return false;
     }
     if (job->progress != nullptr &&
-        !job->progress(job->progressData,
-                       (total == 0 ? 0 : done * kUnitsPerCombine / total) +
-                           (job->combinesStarted - 1) * kUnitsPerCombine,
-                       std::max<uint64_t>(job->totalItems, job->combinesStarted) *
-                           kUnitsPerCombine)) {
+        !job->progress(
+            job->progressData,
+            (total == 0 ? 0 : done * kUnitsPerCombine / total) +
+                (job->combinesStarted - 1) * kUnitsPerCombine,
+            std::max<uint64_t>(job->totalItems, job->combinesStarted) * kUnitsPerCombine)) {
         job->cancelled = true;
     }
     return !job->cancelled;
@@ -202,9 +202,9 @@ void MeasureRate(Consolidation* job) {
     DiskExtentSizeInfo size;
     DiskLibHandle* const handle = job->Handle();
     const DiskLibError error =
-        handle == nullptr ? DISKLIB_INVAL
-                          : DiskLib_GetSpaceUsed(handle, job->item->firstLink,
-                                                 job->item->linkCount - 1, &size);
+        handle == nullptr
+            ? DISKLIB_INVAL
+            : DiskLib_GetSpaceUsed(handle, job->item->firstLink, job->item->linkCount - 1, &size);
     if (DiskLib_Failed(error)) {
         Log("%s: Failed to get size of consolidated disks : %s (%d).\n", kName,
             DiskLib_Err2String(error), error);
@@ -234,8 +234,7 @@ bool NeedsIteration(Consolidation* job) {
     const std::string& path = job->item->links.front();
     DiskLibHandle* handle = nullptr;
     uint64_t bytes = 0;
-    DiskLibError error =
-        DiskLib_Open(path, OPEN_NOIO | OPEN_RDONLY, job->item->Keys(), &handle);
+    DiskLibError error = DiskLib_Open(path, OPEN_NOIO | OPEN_RDONLY, job->item->Keys(), &handle);
     const std::unique_ptr<DiskLibHandle> helper(handle);
     if (!DiskLib_Failed(error)) {
         error = DiskLib_BottomLinkSpaceUsed(handle, &bytes);
@@ -246,8 +245,7 @@ bool NeedsIteration(Consolidation* job) {
         job->error = Snapshot_ErrFromDiskLib(error);
         return false;
     }
-    const double seconds =
-        static_cast<double>(bytes) / (*job->bytesPerUs * kMicrosecondsPerSecond);
+    const double seconds = static_cast<double>(bytes) / (*job->bytesPerUs * kMicrosecondsPerSecond);
     Log("%s: Size of helper disk '%s' = %lu bytes, approx. time required for consolidating helper "
         "disk = %f sec.\n",
         kName, path.c_str(), bytes, seconds);
@@ -331,18 +329,18 @@ void Combine(void* data, int unstunned) {
     job->startUs = NowUs();
     job->combining = true;
     // Answers ASYNC; the outcome comes through `done`.
-    DiskLibCombine(job->Handle(), item.firstLink, item.linkCount, {CombineProgressTotal, job},
-                   {.chunkReady = [](void* clientData) {
-                        Queue(NextChunk, static_cast<Consolidation*>(clientData));
-                    },
-                    .done =
-                        [](void* clientData, DiskLibError result) {
-                            auto* const ended = static_cast<Consolidation*>(clientData);
-                            ended->combineResult = result;
-                            ended->combining = false;
-                            Queue(CombineEnded, ended);
-                        },
-                    .clientData = job});
+    DiskLibCombine(
+        job->Handle(), item.firstLink, item.linkCount, {CombineProgressTotal, job},
+        {.chunkReady =
+             [](void* clientData) { Queue(NextChunk, static_cast<Consolidation*>(clientData)); },
+         .done =
+             [](void* clientData, DiskLibError result) {
+                 auto* const ended = static_cast<Consolidation*>(clientData);
+                 ended->combineResult = result;
+                 ended->combining = false;
+                 Queue(CombineEnded, ended);
+             },
+         .clientData = job});
 }
 
 // ---- Choosing, under stun ----------------------------------------------------------------------
@@ -353,8 +351,8 @@ void CombineUnderStun(Consolidation* job) {
     const std::string node = job->item->node;
     job->combinesStarted++;
     job->startUs = NowUs();
-    const SnapshotError error = Snapshot_ConsolidateWorkItem(SnapshotQEV_GetMachine(), *job->item,
-                                                             {HelperProgress, job});
+    const SnapshotError error =
+        Snapshot_ConsolidateWorkItem(SnapshotQEV_GetMachine(), *job->item, {HelperProgress, job});
     if (error.Failed()) {
         Log("%s: Synchronous consolidate failed for disk node: %s. Adding it to skip list.\n",
             "SnapshotQEV", node.c_str());
@@ -561,8 +559,7 @@ bool SnapshotQEV_StunNotifier(CheckpointOperation operation) {
            operation == CHECKPOINT_OPERATION_RESET || SnapshotQEV_CancelConsolidateIfRunning();
 }
 
-SnapshotError SnapshotQEV_SpaceNeededForConsolidate(
-    std::vector<SnapshotSpaceEstimate>* estimates) {
+SnapshotError SnapshotQEV_SpaceNeededForConsolidate(std::vector<SnapshotSpaceEstimate>* estimates) {
     estimates->clear();
     std::vector<SnapshotWorkItem> items;
     SNAPSHOT_TRY(Snapshot_GetConsolidateWorkItems(SnapshotQEV_GetMachine(), &items));

@@ -95,8 +95,7 @@ void SnapshotQEVTakeOnPowerOff(const std::string& configured) {
     }
     const bool canTake = !ProductState_IsProduct(kProductWithoutSnapshots);
     const int32_t target = GetRevertTarget(tree);
-    const std::string action =
-        Equals(configured, kPrompt) ? Ask(canTake, target != 0) : configured;
+    const std::string action = Equals(configured, kPrompt) ? Ask(canTake, target != 0) : configured;
     if (Equals(action, kTake) && canTake) {
         Take();
     } else if (strncasecmp(action.c_str(), kRevert, sizeof kRevert - 1) == 0 && target != 0) {

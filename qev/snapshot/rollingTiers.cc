@@ -1,7 +1,7 @@
 // Rolling snapshots: when a tier is due, and what follows a take.
 //
-// A timer looks every minute. At most one take or consolidation is under way: its end sets the timer
-// again.
+// A timer looks every minute. At most one take or consolidation is under way: its end sets the
+// timer again.
 #include "qev/snapshot/rollingTiers.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ struct Tier : SnapshotTier {
 };
 
 struct State {
-    std::list<Tier> tiers;           // the newest first
+    std::list<Tier> tiers;             // the newest first
     int32_t pendingConsolidation = 0;  // snapshots that were deleted since the last one
     int64_t minIdleUs = 0;
     bool saveAllocMaps = true;
@@ -85,8 +85,7 @@ void Schedule() {
     }
     if (theCurrentVM->runState == VM_POWERING_ON || theCurrentVM->runState == VM_RUNNING) {
         Poll_CallbackRemoveRTime(Check, nullptr, false);
-        VERIFY(Poll_CallbackRTime(Check, nullptr, kCheckIntervalUs, false, nullptr) ==
-               PollSuccess);
+        VERIFY(Poll_CallbackRTime(Check, nullptr, kCheckIntervalUs, false, nullptr) == PollSuccess);
     }
     PublishNextTake();
 }
@@ -162,8 +161,8 @@ bool TakeDueTiers() {
         }
     }
     for (Tier& tier : state.tiers) {
-        const bool counts = tier.live && tier.baseTier != 0 &&
-                            std::ranges::find(*due, tier.baseTier) != due->end();
+        const bool counts =
+            tier.live && tier.baseTier != 0 && std::ranges::find(*due, tier.baseTier) != due->end();
         if (counts && ++tier.baseTierCount >= tier.baseTierInterval) {
             due->push_back(tier.uid);
             info.clientFlags |= tier.info.clientFlags;
@@ -201,8 +200,7 @@ void Check(void*) {
     if (!Checkpoint_IsLazySaving() && state.pendingConsolidation > 0) {
         return SnapshotQEV_Consolidate({.done = Consolidated});
     }
-    const bool idle = !Checkpoint_IsLazySaving() &&
-                      Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE &&
+    const bool idle = !Checkpoint_IsLazySaving() && Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE &&
                       NowUs() - MKSLastInputTime() >= state.minIdleUs;
     if (!idle || !TakeDueTiers()) {
         Schedule();
@@ -277,13 +275,11 @@ void SnapshotQEV_ChangeRollingTiers(std::span<const SnapshotTier> descriptors) {
             return false;
         }
         int32_t deleted;
-        const SnapshotError error =
-            Snapshot_KillTier(SnapshotQEV_GetMachine(), tier.uid, &deleted);
+        const SnapshotError error = Snapshot_KillTier(SnapshotQEV_GetMachine(), tier.uid, &deleted);
         state.pendingConsolidation += deleted;
         if (error.Failed()) {
             Log("%s: Failed to remove all snapshots from tier %d: %s (%d)\n",
-                "SnapshotQEV_ChangeRollingTiers", tier.uid, Snapshot_Err2String(error),
-                error.type);
+                "SnapshotQEV_ChangeRollingTiers", tier.uid, Snapshot_Err2String(error), error.type);
         }
         return true;
     });

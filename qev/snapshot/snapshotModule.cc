@@ -1,5 +1,5 @@
-// The modules "Snapshot" and "SnapshotTree", through which clients work with snapshots, and the part
-// that snapshots have in the machine's power cycle.
+// The modules "Snapshot" and "SnapshotTree", through which clients work with snapshots, and the
+// part that snapshots have in the machine's power cycle.
 #include <algorithm>
 #include <memory>
 
@@ -15,6 +15,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/snapshot/consolidate.h"
+#include "qev/snapshot/stressTest.h"
 #include "qev/snapshot/take.h"
 #include "qev/zorad/zoradRequest.h"
 #include "zorad/modules/Snapshot.h"
@@ -75,8 +76,8 @@ bool SnapshotQEVInit() { return Snapshot_Init(&kConfigStore); }
 
 void FieldsGet(Device*, SnapshotFields* fields) {
     fields->lastUID = lastUid;
-    fields->powerOffAction = static_cast<PowerOffAction>(
-        CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
+    fields->powerOffAction =
+        static_cast<PowerOffAction>(CfgView_GetEnum(ConfigDB_GetCfgView(), kActionKey, kActions));
     fields->templateVM = ConfigDB_GetBool(false, kTemplateKey);
     fields->lazySaving = Checkpoint_IsLazySaving();
     fields->lazyRestoring = Checkpoint_IsLazyRestoring();
@@ -251,8 +252,7 @@ bool RefreshConsolidateSpaceInfo(Device* device) {
 
 void IsRevertAllowed(Device*, const ZoradRequest& request, int32_t uid) {
     MsgList messages;
-    const SnapshotError error =
-        Snapshot_IsRevertAllowed(SnapshotQEV_GetMachine(), uid, &messages);
+    const SnapshotError error = Snapshot_IsRevertAllowed(SnapshotQEV_GetMachine(), uid, &messages);
     if (error.Failed()) {
         MsgList_Append(&messages,
                        "@&!*@*@(msg.snapshot.zorad.revert.error)An error occurred while reverting "
@@ -334,6 +334,7 @@ int32_t Sync(CheckpointState*, void*) {
 }
 
 void PowerOff(Device* device) {
+    SnapshotStressTest_PowerOff();
     SnapshotQEVEndConsolidation();
     SnapshotQEVEndTakes();
     Device_DefaultPowerOff(device);
@@ -368,6 +369,7 @@ bool SnapshotQEV_PowerOn() {
     if (!DeleteHelperSnapshot()) {
         return false;
     }
+    SnapshotStressTest_PowerOn();
     Checkpoint_AddStunNotifier(SnapshotQEV_StunNotifier);
     lastUid = 0;
     currentTake = currentConsolidation = nullptr;

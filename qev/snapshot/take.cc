@@ -39,7 +39,7 @@ namespace {
 
 struct Request : SnapshotQEVTakeParams {
     enum class Stage {
-        Saving,     // until the work under stun is done
+        Saving,      // until the work under stun is done
         LazySaving,  // memory is being saved, and the machine is about to run
         Finishing,
     };
@@ -244,8 +244,8 @@ bool ReportProgress(Request* request, bool isSave, uint64_t done, uint64_t total
 void LazySaveDone(void* data, int result) {
     auto* const request = static_cast<Request*>(data);
     if (result < CHECKPOINT_DONE) {
-        Fail(request, {result == CHECKPOINT_CANCELLED ? SNAPSHOT_E_CANCELLED
-                                                      : SNAPSHOT_E_CHECKPOINT});
+        Fail(request,
+             {result == CHECKPOINT_CANCELLED ? SNAPSHOT_E_CANCELLED : SNAPSHOT_E_CHECKPOINT});
     }
     request->stage = Request::Stage::Finishing;
     Finish(request);
@@ -300,10 +300,10 @@ SnapshotError TakeWithState(Request* request, bool* lazy) {
     *lazy = result == CHECKPOINT_LAZY;
     if (!error.Failed()) {
         Disk_CloseAll();
-        error = Snapshot_TakeEnd(machine, request->take,
-                                 *lazy ? SnapshotStateFile::StillWritten
-                                       : SnapshotStateFile::Complete,
-                                 &request->messages);
+        error =
+            Snapshot_TakeEnd(machine, request->take,
+                             *lazy ? SnapshotStateFile::StillWritten : SnapshotStateFile::Complete,
+                             &request->messages);
         if (error.Failed()) {
             Checkpoint_AbortGroups();
         }

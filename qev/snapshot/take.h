@@ -1,5 +1,5 @@
-// Taking, deleting and reverting to snapshots of this process's machine. qev/checkpoint/snapshotQEV.h
-// has what the layers below ask for.
+// Taking, deleting and reverting to snapshots of this process's machine.
+// qev/checkpoint/snapshotQEV.h has what the layers below ask for.
 //
 // Main thread.
 #pragma once
@@ -18,8 +18,8 @@ enum SnapshotQEVTakeFlags : uint32_t {
     SNAPSHOT_QEV_QUIESCED = 0x4,          // through the guest's tools
     SNAPSHOT_QEV_FORCE_NATIVE = 0x8,      // by the storage, which this host can't
     SNAPSHOT_QEV_SAVE_ALLOC_MAPS = 0x10,  // with what the guest's tools know of free space
-    SNAPSHOT_QEV_TRY_NATIVE = 0x20,
-    SNAPSHOT_QEV_LAZY = 0x40,  // memory is saved while the guest runs again
+    SNAPSHOT_QEV_TRY_NATIVE = 0x20,       // where the storage can; here the others are taken
+    SNAPSHOT_QEV_LAZY = 0x40,             // memory is saved while the guest runs again
 };
 
 // `uid` is 0 when there is no snapshot. Called exactly once, possibly before the take returns.
@@ -33,8 +33,8 @@ struct SnapshotQEVTakeParams {
     SnapshotQEVDoneFn done = nullptr;
     // For a lazy take: the guest runs again. May be null.
     void (*started)(void* data, int32_t uid) = nullptr;
-    void* data = nullptr;                // for both
-    std::vector<uint8_t> quiesceData;    // with SNAPSHOT_QEV_QUIESCED
+    void* data = nullptr;              // for both
+    std::vector<uint8_t> quiesceData;  // with SNAPSHOT_QEV_QUIESCED
 };
 // The messages of a failure are pending when `done` runs.
 void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params);

@@ -57,9 +57,9 @@ void AnswerFailure(VmdbCtx* context, SnapshotError error, const char* what) {
     if (!detail.ends_with('\n') && !detail.ends_with('.')) {
         detail += '.';
     }
-    QEVVmdbCmdSetStatus(context, {.result = Snapshot_IsCancelError(error) ? VMDB_CANCELED
-                                                                          : VMDB_MESSAGE,
-                                  .error = Msg_LocalizeString(what) + detail});
+    QEVVmdbCmdSetStatus(context,
+                        {.result = Snapshot_IsCancelError(error) ? VMDB_CANCELED : VMDB_MESSAGE,
+                         .error = Msg_LocalizeString(what) + detail});
 }
 
 void AnswerTake(VmdbCtx* context, const std::string& name, int32_t uid) {
