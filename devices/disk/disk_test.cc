@@ -1,9 +1,17 @@
 // Opening the machine's disks, and what becomes of what the guest writes.
 #include <filesystem>
+#include <map>
 
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/aiomgr/aioSimple.h"
+#include "qev/calls/tools.h"
+
+static std::map<std::string, GuestRpcHandler> guestCommands;
+void GuestRpc_RegisterCommand(int, const char*, const char* command, GuestRpcHandler handler,
+                              void*) {
+    guestCommands[command] = handler;
+}
 
 namespace {
 
@@ -73,6 +81,29 @@ TEST_F(Disks, RefuseRequestsBeyondTheirEnd) {
     for (const uint64_t sector : {kDiskSectors - 1, UINT64_MAX}) {
         EXPECT_EQ(Transfer(false, sector, &bytes), DISK_IO_OUT_OF_RANGE) << sector;
     }
+}
+
+TEST_F(Disks, ShrinkWhenTheGuestAsksForIt) {
+    Start(Settings());
+    ASSERT_TRUE(PowerOnModule("DiskBackdoor"));
+    Bytes bytes(kDiskSectors * 512);
+    bytes[440] = 0x39, bytes[441] = 0x30, bytes[510] = 0x55, bytes[511] = 0xAA;
+    EXPECT_EQ(Transfer(false, 0, &bytes), DISK_IO_SUCCESS);
+    const auto fileBytes = [&] { return std::filesystem::file_size(Path("sata0-0.vuvu")); };
+    const uint64_t before = fileBytes();
+    std::string reply;
+    Locked([&] {
+        EXPECT_FALSE(guestCommands.at("disk.shrink")(nullptr, "now", &reply));
+        EXPECT_EQ(reply, "No argument expected");
+        EXPECT_TRUE(guestCommands.at("disk.wiper.enable")(nullptr, "", &reply));
+        EXPECT_EQ(reply, "1");
+        EXPECT_TRUE(guestCommands.at("disk.shrink")(nullptr, "", &reply));
+        EXPECT_EQ(Disk_GetIdentification(Disk_HandleLookupFromID("sata0:0")), "12345");
+    });
+    EXPECT_LT(fileBytes(), before / 2);
+    Bytes read(bytes.size());
+    EXPECT_EQ(Transfer(true, 0, &read), DISK_IO_SUCCESS);
+    EXPECT_TRUE(read == bytes);
 }
 
 TEST_F(Disks, StopThePowerOnWhenTheyCannotBeOpened) {

@@ -240,7 +240,10 @@ void FloppyPowerOff(Device* device) {
     for (FloppyDrive& drive : theFloppy->drives) {
         FloppyLib_Disconnect(&drive.medium);
     }
-    Worker_FreeGroup(theFloppy->workers);
+    if (theFloppy->workers != nullptr) {
+        Worker_WaitGroup(theFloppy->workers);  // whose last item may not have ended quite yet
+        Worker_FreeGroup(theFloppy->workers);
+    }
     theFloppy = nullptr;
     Device_DefaultPowerOff(device);
 }
@@ -275,10 +278,10 @@ bool FloppyBackend_PowerOn() {
         }
     }
     if (present.empty() && HWVersionQEV_ConfigGetBool("sio.optionalDevs")) {
-        auto* const placeholder = new Device("FloppyClass", &Device_DefaultOps);
-        placeholder->lock = Device_GetDefaultLock();
-        placeholder->zoradClass = Floppy_GetZoradClass();
-        Device_Register(placeholder);
+        auto* const module = new Device("FloppyClass", &Device_DefaultOps);
+        module->lock = Device_GetDefaultLock();
+        module->zoradClass = Floppy_GetZoradClass();
+        Device_Register(module);
         return true;
     }
     auto* const fdc = theFloppy = new FloppyController("Floppy", &kControllerOps);

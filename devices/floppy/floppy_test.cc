@@ -226,6 +226,24 @@ TEST_F(Floppy, RefusesWhatTheMediumCantDoAndLeavesItAlone) {
     }
 }
 
+TEST_F(Floppy, OtherProgramsReadWhatIsWritten) {
+    const std::string source = media_.Path("source.img");
+    const std::string make = "mformat -C -f 1440 -i " + source + " && echo hello | mcopy -i " +
+                             source + " - ::hello.txt";
+    if (system(make.c_str()) != 0) {
+        GTEST_SKIP() << "there is no mtools";
+    }
+    const std::string disk = (std::stringstream() << std::ifstream(source).rdbuf()).str();
+    constexpr size_t kCylinder = 36 * 512;
+    for (uint8_t cylinder = 0; cylinder < 80; cylinder++) {
+        StartDMA(kFromMemory, disk.substr(cylinder * kCylinder, kCylinder));
+        ASSERT_EQ(Ask({0xC5, 0, cylinder, 0, 1, 2, 18, 0x1B, 0xFF}).at(0), 0);
+    }
+    const std::string check =
+        "[ \"$(mtype -i " + media_.Path("a.img") + " ::hello.txt)\" = hello ]";
+    EXPECT_EQ(system(check.c_str()), 0);
+}
+
 TEST_F(Floppy, FindsTheGeometry) {
     const auto withBootSector = [](char heads) {
         std::string image(320 * 512, 0);

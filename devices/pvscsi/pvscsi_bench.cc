@@ -1,8 +1,10 @@
 // Reads of a disk through each kind of controller, 32 at once, from the guest's ring on, beside the
-// same reads in the disk layer. The disk's I/O runs in the call, so all times are processor times.
+// same reads in the disk layer.
 //
-// PVSCSI must reach 0.9 of the disk's own rate; AHCI and NVMe may take 1.3 times its time for each
-// command. Large reads straight into guest memory must be 1.3 times as fast as bounced ones.
+// With I/O on worker threads, as in a running machine, PVSCSI must reach 0.9 of the disk's own
+// rate. The other benchmarks have it in the call, so that they show processor times: AHCI and NVMe
+// may take 1.3 times that of PVSCSI for each command, and large reads straight into guest memory
+// must be 1.3 times as fast as bounced ones.
 #include <benchmark/benchmark.h>
 
 #include "devices/ahci/ahciShared.h"
@@ -10,6 +12,16 @@
 #include "devices/pvscsi/pvscsiShared.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "devices/vide/ataDefs.h"
+#include "lib/aioManagers/aioGeneric.h"
+#include "lib/disklib/diskLib.h"
+#include "lib/thread/vthread.h"
+#include "lib/workerLib/workerLib.h"
+#include "qev/main/host/ptsc.h"
+
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
 
 namespace {
 
@@ -31,6 +43,7 @@ class Rig : public storageGuest::Guest {
   public:
     Rig(const std::string& adapter, const std::string& settings, uint32_t bar) {
         SetUp();
+        ptscInfo.hz = 1'000'000'000;  // or every command counts as slow, and is logged
         Start(adapter + ".present = TRUE\n" + SlotSettings() + settings + Disk(adapter + ":0"));
         WriteConfig(BdfOf("pciBridge4"), PCI_REG_BUS_NUMBERS, 0x030300);
         WriteConfig(BdfOf(adapter), static_cast<uint32_t>(bar), kRegisters);
@@ -68,10 +81,16 @@ class PVSCSIRig : public Rig {
                  .cdbLength = 10,
                  .tag = SCSI_TAG_SIMPLE});
     }
-    void Run(uint32_t count) {
+    void Kick(uint32_t count) {
         produced_ += count;
         Poke(kState, produced_);
         Write(kRegisters + PVSCSI_REG_KICK, 4, 0);
+    }
+    void Run(uint32_t count) {
+        Kick(count);
+        Reap();
+    }
+    void Reap() {
         VERIFY(Peek<uint32_t>(kState + offsetof(PVSCSIRingsState, completion)) == produced_);
         Poke(kState + offsetof(PVSCSIRingsState, completion) + 4, produced_);
     }
@@ -90,8 +109,33 @@ void Finish(benchmark::State& state, uint32_t commands) {
     state.SetItemsProcessed(state.iterations() * commands);
 }
 
+// Worker threads for the I/O of the machines that are started meanwhile.
+class Workers {
+  public:
+    Workers() {
+        VThread_Init("bench");  // the last thread that is registered ends the process
+        VERIFY(DiskLib_Init());
+        VERIFY(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
+        AIOGeneric_InitEx(kDepth / 2);
+        diskLibMiscOptions.aioMgrName = "Generic";
+    }
+    ~Workers() {
+        diskLibMiscOptions.aioMgrName = "Simple";
+        AIOGeneric_Exit();
+        Worker_Exit();
+        DiskLib_Exit();
+    }
+};
+constexpr char kOnWorkers[] = "hard-disk.synchronous = FALSE\n";
+
+void Drain() {
+    const RecLockScope scope(theCurrentVM->vmLock);
+    Disk_DrainIO(Disk_HandleLookupFromName("scsi0:0"));
+}
+
 void DiskAlone(benchmark::State& state) {
-    PVSCSIRig rig;
+    const Workers workers;
+    PVSCSIRig rig(kOnWorkers);
     std::vector<uint8_t> buffer(kDepth * kBlockSize);
     for (auto _ : state) {
         const RecLockScope scope(theCurrentVM->vmLock);
@@ -107,12 +151,27 @@ void DiskAlone(benchmark::State& state) {
             vector.entries = &entry;
             Disk_RWv(
                 disk, vector, nullptr, [](DiskIOStatus, void*) {}, nullptr);
-            Disk_DrainIOIfSynchronous(disk);
         }
+        Drain();
     }
     Finish(state, kDepth);
 }
-BENCHMARK(DiskAlone);
+BENCHMARK(DiskAlone)->UseRealTime();
+
+void PVSCSIOnWorkers(benchmark::State& state) {
+    const Workers workers;
+    PVSCSIRig rig(kOnWorkers);
+    for (uint32_t slot = 0; slot < kDepth; slot++) {
+        rig.Put(slot, SCSI_READ_10, kBlockSectors);
+    }
+    for (auto _ : state) {
+        rig.Kick(kDepth);
+        Drain();
+        rig.Reap();
+    }
+    Finish(state, kDepth);
+}
+BENCHMARK(PVSCSIOnWorkers)->UseRealTime();
 
 void PVSCSI(benchmark::State& state) {
     PVSCSIRig rig;

@@ -3,12 +3,17 @@
 
 #include "lib/lock/lockRanks.h"
 #include "lib/log/log.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/vmdb/cnxInt.h"
 
 namespace {
 
 constexpr int64_t kWatchdogUs = 120'000'000;
 constexpr int kStuckSendsAllowed = 2;
+// For all connections that are flushed together. The process flushes them when it ends, and peers
+// that don't read must not keep it.
+constexpr int64_t kFlushTimeoutMs = 10'000;
+constexpr int64_t kNsPerMs = 1'000'000;
 // What one run takes from its peer before the poll loop's other callbacks have their turn.
 constexpr int kSectionsPerRun = 64;
 
@@ -181,16 +186,16 @@ VmdbError Add(VmdbDb* db, VmdbCnxType type, std::unique_ptr<VmdbPipe> pipe,
     return VMDB_SUCCESS;
 }
 
-VmdbError Flush(VmdbCnx* cnx) {
+VmdbError Flush(VmdbCnx* cnx, int64_t timeoutMs) {
     const RecLockScope locked(cnx->lock.get());
     for (int round = 0; round < 2 && cnx->pipe != nullptr; round++) {
         const std::shared_ptr<VmdbPipe2OnPipe> pipe = cnx->pipe;
-        if (const VmdbError result = pipe->WaitSend(kVmdbCnxTimeoutMs); result < 0) {
+        if (const VmdbError result = pipe->WaitSend(timeoutMs); result < 0) {
             VmdbCnxDisconnect(cnx, result);
             return result;
         }
         VMDB_TRY(VmdbCnxRecvAndPump(cnx));
-        if (const VmdbError result = pipe->WaitSend(kVmdbCnxTimeoutMs); result < 0) {
+        if (const VmdbError result = pipe->WaitSend(timeoutMs); result < 0) {
             VmdbCnxDisconnect(cnx, result);
             return result;
         }
@@ -402,11 +407,14 @@ VmdbError Vmdb_AddConnectionAsync_Secure(VmdbDb* db, std::unique_ptr<VmdbPipe> p
 
 VmdbError VmdbDbFlushCnx(VmdbDb* db, std::optional<std::string_view> path) {
     VmdbError result = path ? VMDB_FALSE : VMDB_SUCCESS;
+    const int64_t startNs = Hostinfo_MonotonicTimeNS();
     for (const std::shared_ptr<VmdbCnx>& cnx : Find(db, path)) {
         if (cnx->IsPublisher() && result >= 0) {
             result = VMDB_SUCCESS;
         }
-        if (const VmdbError flushed = cnx->IsPublisher() ? Flush(cnx.get()) : VMDB_SUCCESS;
+        const int64_t passedMs = (Hostinfo_MonotonicTimeNS() - startNs) / kNsPerMs;
+        const int64_t leftMs = std::max<int64_t>(0, kFlushTimeoutMs - passedMs);
+        if (const VmdbError flushed = cnx->IsPublisher() ? Flush(cnx.get(), leftMs) : VMDB_SUCCESS;
             flushed < 0 && result >= 0) {
             result = flushed;
         }

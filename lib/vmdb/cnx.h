@@ -50,9 +50,9 @@ VmdbError Vmdb_AddConnectionAsync_Secure(VmdbDb* db, std::unique_ptr<VmdbPipe> p
                                          std::optional<std::string_view> user,
                                          std::function<void(VmdbError)> done, std::string* path);
 
-// Sends all that a publisher has to say, and blocks until it is written. VMDB_FALSE when the path
-// names no publisher. Without a path, all publishers: one that fails is closed and doesn't stop the
-// others.
+// Sends all that a publisher has to say, and blocks until it is written, for about ten seconds at
+// most. VMDB_FALSE when the path names no publisher. Without a path, all publishers: one that
+// fails, or whose peer doesn't read, is closed and doesn't stop the others.
 VmdbError VmdbDbFlushCnx(VmdbDb* db, std::optional<std::string_view> path = std::nullopt);
 
 // Closes a connection and removes it from the database; without a path, all of them.

@@ -158,6 +158,12 @@ TEST(VmdbPipeBuf, FramesTokens) {
     }
 }
 
+TEST(VmdbPipeBuf, TakesNoEndlessMessage) {
+    VmdbPipeBuf buffer;
+    EXPECT_EQ(buffer.AddReceived(std::string(kVmdbMaxMessageBytes, 'a')), VMDB_SUCCESS);
+    EXPECT_EQ(buffer.AddReceived("a"), VMDB_NO_MEMORY);
+}
+
 TEST_F(Publisher, AnswersEachSection) {
     EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "1"), 0);
     const std::string longName(200, 'n');

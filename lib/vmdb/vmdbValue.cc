@@ -273,11 +273,11 @@ VmdbError Vmdb_WaitForValue(VmdbCtx* context, std::string_view path, VmdbValue v
     VmdbError answer;
     while ((answer = Vmdb_TestEqual(context, *whole, value)) >= 0 && answer != wanted &&
            count != 0) {
-        wait(&count);
         if (isLost()) {
             answer = VMDB_PIPE_BROKEN;
             break;
         }
+        wait(&count);
     }
     const VmdbLockScope lockedAgain(context);
     waiting.erase(std::ranges::find(waiting, context));

@@ -17,8 +17,8 @@ constexpr VmdbSchemaRow kNodes[] = {
     {"access"},
     {"access/secgroups"},
     {"access/secgroups/#"},
-    {"access/secgroups/#/rule", VmdbType::Str},
-    {"access/secgroups/#/group", VmdbType::Str},
+    {"access/secgroups/#/rule", VmdbRows::Str()},
+    {"access/secgroups/#/group", VmdbRows::Str()},
     {"access/rules"},
     {"access/rules/#"},
 };

@@ -133,7 +133,7 @@ const ZoradVTable_GuestOS _zoradvtable_GuestOS = {
                           }},
     .SetDisplayName = {.sync =
                            [](Device*, const std::optional<std::string>& name) {
-                               GuestOS_SetDisplayName(name.value_or(""));
+                               GuestOS_SetDisplayName(name.value_or(DefaultDisplayName()));
                                return true;
                            }},
 };

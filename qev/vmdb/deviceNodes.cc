@@ -4,7 +4,6 @@
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
@@ -48,11 +47,8 @@ const char* PresenceName(int connectResult) {
             return "present";
         case DEVICE_CONNECT_NOT_CONNECTABLE:
             return "recoverableError";
-        case DEVICE_CONNECT_BLOCKED:
-        case DEVICE_CONNECT_LATER:
-            return "unrecoverableError";
         default:
-            NOT_REACHED();
+            return "unrecoverableError";
     }
 }
 

@@ -332,6 +332,13 @@ TEST_F(ManagementModules, ReadsTheConfigurationWhenAsked) {
     ConfigDB_SetString("changed", "annotation");
     EXPECT_EQ(Call("ConfigParams", "queryFields"), "done");
     EXPECT_THAT(std::string(sent.begin(), sent.end()), HasSubstr("changed"));
+
+    RunTimers();
+    EXPECT_TRUE(ConfigDB_SetAny("b", "a"));  // now also for those who read the tree
+    EXPECT_TRUE(ConfigDB_SetAny("d", "c"));
+    EXPECT_EQ(RunTimers().size(), 1u);
+    EXPECT_GE(Vmdb_SetCurrentPath(context_.get(), "fields/ConfigParams/volatileValues"), 0);
+    EXPECT_EQ(Vmdb_IsSet(context_.get(), "#3"), VMDB_SUCCESS);
 }
 
 TEST_F(ManagementModules, KeepsHiddenFields) {

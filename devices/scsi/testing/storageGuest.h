@@ -91,10 +91,12 @@ class Guest : public pciGuest::Guest {
 
     // Powers off the machine before. False when a disk or a device refuses.
     [[nodiscard]] bool TryStart(const std::string& settings) {
-        pciGuest::Guest::Start(
-            settings +
-            "floppy0.present = FALSE\nguestOS = debian10-64\ndisk.asyncOpen = FALSE\n"
-            "hard-disk.synchronous = TRUE\n");
+        std::string all =
+            settings + "floppy0.present = FALSE\nguestOS = debian10-64\ndisk.asyncOpen = FALSE\n";
+        if (settings.find("hard-disk.synchronous") == std::string::npos) {
+            all += "hard-disk.synchronous = TRUE\n";
+        }
+        pciGuest::Guest::Start(all);
         poweredOn_ = true;
         const RecLockScope scope(theCurrentVM->vmLock);
         for (const char* module : {"DiskEarly", "Disk", "HBACommon", "DevicePowerOn"}) {

@@ -112,8 +112,9 @@ int SettingLogLevel() {
     return ConfigDBGetState().settingLogLevel;
 }
 
-void LogUnset(const DictionaryName& key) {
-    Log_Level(SettingLogLevel(), "ConfigDB: Unsetting \"%s\"\n", std::string(key.text).c_str());
+void LogRemoval(const std::string& key, bool isPrefix) {
+    Log_Level(SettingLogLevel(), "ConfigDB: Unsetting %s\"%s\"\n",
+              isPrefix ? "all entries with prefix " : "", key.c_str());
     ConfigDBFT_MarkStale();
 }
 
@@ -540,24 +541,65 @@ bool ConfigDB_SetAny(const std::string& value, const std::string& key) {
     return !MsgList_HasMsg(messages);
 }
 
+namespace {
+
+bool UnsetIn(Dictionary* dict, const std::string& key, bool isPrefix) {
+    return dict != nullptr && (isPrefix ? Dictionary_UnsetByPrefix(dict, key)
+                                        : Dictionary_Unset(dict, DictionaryName(key)));
+}
+
+bool HoldsAny(Dictionary* dict, const std::string& key, bool isPrefix) {
+    if (dict == nullptr || !isPrefix) {
+        return dict != nullptr && !Dictionary_NotSet(dict, DictionaryName(key));
+    }
+    bool found = false;
+    Dictionary_Iterate(
+        dict,
+        [&](const std::string& name, const std::string&, int) {
+            found = strncasecmp(name.c_str(), key.c_str(), key.size()) == 0;
+            return !found;
+        },
+        false);
+    return found;
+}
+
+// With the lock held. True when the machine's file has lost an entry.
+bool UnsetEverywhere(const std::string& key, bool isPrefix) {
+    bool held = false;
+    for (Dictionary* dict : Dictionaries) {
+        if (UnsetIn(dict, key, isPrefix)) {
+            held |= dict == Layer(ConfigLayer::Config);
+        }
+    }
+    return held;
+}
+
+// True when the machine's file loses an entry, or will when the staged changes are merged.
+bool Remove(const std::string& key, bool isPrefix) {
+    bool held;
+    {
+        const ExclLockScope lock(ConfigDBLock());
+        if (ConfigDBIsStagingThread()) {
+            UnsetIn(Layer(ConfigLayer::Staging), key, isPrefix);
+            ConfigDBGetState().stagedRemovals.push_back({key, isPrefix});
+            return HoldsAny(Layer(ConfigLayer::Config), key, isPrefix);
+        }
+        held = UnsetEverywhere(key, isPrefix);
+    }
+    if (held) {
+        LogRemoval(key, isPrefix);
+    }
+    return held;
+}
+
+}  // namespace
+
 bool ConfigDB_Unset(const char* keyFormat, ...) {
     va_list args;
     va_start(args, keyFormat);
     const FormattedName key(keyFormat, args);
     va_end(args);
-    bool held = false;
-    {
-        const ExclLockScope lock(ConfigDBLock());
-        for (Dictionary* dict : Dictionaries) {
-            if (dict != nullptr && Dictionary_Unset(dict, key.Get())) {
-                held |= dict == Layer(ConfigLayer::Config);
-            }
-        }
-    }
-    if (held) {
-        LogUnset(key.Get());
-    }
-    return held;
+    return Remove(std::string(key.Get().text), false);
 }
 
 bool ConfigDB_UnsetByPrefix(const char* prefixFormat, ...) {
@@ -565,21 +607,7 @@ bool ConfigDB_UnsetByPrefix(const char* prefixFormat, ...) {
     va_start(args, prefixFormat);
     const FormattedName prefix(prefixFormat, args);
     va_end(args);
-    bool held = false;
-    {
-        const ExclLockScope lock(ConfigDBLock());
-        for (Dictionary* dict : Dictionaries) {
-            if (dict != nullptr && Dictionary_UnsetByPrefix(dict, prefix.Get().text)) {
-                held |= dict == Layer(ConfigLayer::Config);
-            }
-        }
-    }
-    if (held) {
-        Log_Level(SettingLogLevel(), "ConfigDB: Unsetting all entries with prefix \"%s\"\n",
-                  std::string(prefix.Get().text).c_str());
-        ConfigDBFT_MarkStale();
-    }
-    return held;
+    return Remove(std::string(prefix.Get().text), true);
 }
 
 bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const DictionaryName& key) {
@@ -589,7 +617,7 @@ bool ConfigDB_UnsetInDictionary(ConfigLayer layer, const DictionaryName& key) {
         held = Layer(layer) != nullptr && Dictionary_Unset(Layer(layer), key);
     }
     if (held && layer == ConfigLayer::Config) {
-        LogUnset(key);
+        LogRemoval(std::string(key.text), false);
     }
     return held;
 }
@@ -609,6 +637,7 @@ void ConfigDB_BeginStaging() {
     VERIFY(!state.staging);
     state.staging = true;
     state.stagingThread = std::this_thread::get_id();
+    state.stagedRemovals.clear();
     ConfigDBSetLayer(ConfigLayer::Staging, Dictionary_Create(), "");
 }
 
@@ -635,11 +664,19 @@ bool ConfigDB_MergeStaged(Dictionary* staged, ConfigPersistent persistent) {
     }
     const ConfigLayer layer =
         persistent == ConfigPersistent::Yes ? ConfigLayer::Config : ConfigLayer::Recording;
+    std::vector<ConfigDBState::Removal> removals;
     {
         const ExclLockScope lock(ConfigDBLock());
+        removals = std::exchange(ConfigDBGetState().stagedRemovals, {});
+        std::erase_if(removals, [](const ConfigDBState::Removal& removal) {
+            return !UnsetEverywhere(removal.key, removal.isPrefix);
+        });
         if (Layer(layer) != nullptr) {
             Dictionary_CopySet(staged, Layer(layer));
         }
+    }
+    for (const auto& [key, isPrefix] : removals) {
+        LogRemoval(key, isPrefix);
     }
     if (layer == ConfigLayer::Config) {
         Dictionary_Iterate(

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "lib/dict/dictionary.h"
 #include "lib/keyLocator/vmEncryptor.h"
@@ -33,6 +34,11 @@ struct ConfigDBKeys {
 struct ConfigDBState {
     bool staging = false;
     std::thread::id stagingThread;
+    struct Removal {
+        std::string key;  // or the prefix of many
+        bool isPrefix;
+    };
+    std::vector<Removal> stagedRemovals;  // of the last staging, until they are merged
     int settingLogLevel = LOG_LEVEL_INFO;
 
     // The machine's file, see configFile.cc. Empty while none is loaded.

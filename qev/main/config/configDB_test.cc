@@ -241,9 +241,17 @@ TEST_F(ConfigDB, SetsAnyKeyWhereItStands) {
 
 TEST_F(ConfigDB, StagesTheChangesOfOneThread) {
     ConfigDB_SetInt32(1, "a");
+    ConfigDB_SetInt32(1, "gone");
+    ConfigDB_SetInt32(1, "many.1");
+    ConfigDB_SetInt32(1, "many.2");
     ConfigDB_BeginStaging();
     logged.clear();
     ConfigDB_SetInt32(2, "a");
+    EXPECT_TRUE(ConfigDB_SetAny("2", "any"));
+    EXPECT_TRUE(ConfigDB_Unset("gone"));
+    EXPECT_FALSE(ConfigDB_Unset("never"));
+    EXPECT_TRUE(ConfigDB_UnsetByPrefix("many."));
+    ConfigDB_SetInt32(2, "many.2");
     EXPECT_EQ(logged, "");
     std::thread([] {
         EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
@@ -254,12 +262,18 @@ TEST_F(ConfigDB, StagesTheChangesOfOneThread) {
     EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
     EXPECT_EQ(ConfigDB_GetInt32(0, "b"), 3);
 
+    EXPECT_EQ(ConfigDB_GetInt32(0, "any"), 0);
+
     refusedKey = "a";
-    ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes);
+    EXPECT_FALSE(ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes));
     EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "gone"), 1);
     refusedKey.clear();
-    ConfigDB_MergeStaged(staged.get(), ConfigPersistent::No);
+    EXPECT_TRUE(ConfigDB_MergeStaged(staged.get(), ConfigPersistent::No));
     EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 2);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "gone"), 0);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "many.1"), 0);
+    EXPECT_EQ(ConfigDB_GetInt32(0, "many.2"), 2);
     ConfigDB_ClearDictionary(ConfigLayer::Recording);
     EXPECT_EQ(ConfigDB_GetInt32(0, "a"), 1);
     ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes);
@@ -434,6 +448,8 @@ TEST_F(ConfigDB, KeepsDataKeysFromClients) {
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", "1"));
     EXPECT_THAT(logged, HasSubstr("ConfigDB: Setting a = <not printed>\n"));
     EXPECT_THAT(Saved(), HasSubstr("a = \"1\"\n"));
+    EXPECT_FALSE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, std::nullopt, "1"));
+    EXPECT_THAT(Msg_TakeText(), HasSubstr("invalid arguments"));
     EXPECT_TRUE(_zoradvtable_ConfigParams.SetEntry.sync(nullptr, "a", std::nullopt));
     EXPECT_THAT(Saved(), Not(HasSubstr("a = \"1\"\n")));
 }

@@ -3,13 +3,16 @@
 #include <atomic>
 
 #include "lib/log/log.h"
+#include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configCheck.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
+#include "qev/zorad/zorad.h"
 #include "zorad/modules/ConfigParams.h"
 
 namespace {
@@ -17,6 +20,7 @@ namespace {
 using Text = std::optional<std::string>;
 
 std::atomic<bool> watched = false;
+std::atomic<bool> queued = false;  // the fields will be published from the poll loop
 
 void PowerOff(Device* device) {
     watched = false;
@@ -47,10 +51,20 @@ void FieldsGet(Device*, ConfigParamsFields* fields) {
     ReadFields(fields);
 }
 
+bool CheckName(const std::string& name) {
+    return !name.empty() || Zorad_RunWithMessages([](MsgList* messages) {
+        Zorad_ErrInvalidArgument(messages);
+        return false;
+    });
+}
+
 // Sets an entry of the machine's file, or removes it.
 bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& valueArgument) {
     const std::string name = nameArgument.value_or("");
     const char* const value = valueArgument ? valueArgument->c_str() : nullptr;
+    if (!CheckName(name)) {
+        return false;
+    }
     if (value != nullptr && !ConfigCheck_ValidateEntry(name, value)) {
         Log("%s: Cannot make config edit %s=\"%s\"\n", "ConfigDBZoradSetEntry", name.c_str(),
             Dictionary_IsSecretName(name) ? "<not printed>" : value);
@@ -83,6 +97,9 @@ bool ConfigDBZoradSetEntry(Device*, const Text& nameArgument, const Text& valueA
 // The same wherever the setting stands, also for this run only.
 bool ConfigDBZoradSetVolatileEntry(Device*, const Text& nameArgument, const Text& value) {
     const std::string name = nameArgument.value_or("");
+    if (!CheckName(name)) {
+        return false;
+    }
     if (value) {
         ConfigDB_SetAny(*value, name);
     } else {
@@ -115,10 +132,16 @@ void ConfigParams_Register() {
         ConfigParams_Put(device);
     }
     watched = false;
+    queued = false;
 }
 
+// The caller may hold locks that come after the module's, and often changes several settings.
 void ConfigParams_Refresh() {
-    if (watched) {
-        ConfigParams_Publish();
+    if (watched && Zorad_LookupDevice("ConfigParams") != nullptr && !queued.exchange(true)) {
+        const auto publish = [](void*) {
+            queued = false;
+            ConfigParams_Publish();
+        };
+        (void)Poll_CallbackRTime(publish, nullptr, 0, false, nullptr);
     }
 }

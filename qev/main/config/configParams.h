@@ -6,5 +6,5 @@
 
 // Registers the module's device and publishes the fields once. Main thread, while powering on.
 void ConfigParams_Register();
-// Publishes the fields if a client has asked for them since the module was registered.
+// Publishes the fields, soon, if a client has asked for them since the module was registered.
 void ConfigParams_Refresh();
