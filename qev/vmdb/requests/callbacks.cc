@@ -86,6 +86,8 @@ constexpr CallbackRow kMain[] = {
     {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
     {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
     {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
+    {"qev/snapshot/cmd/##/op", kRequest, QEVVmdbSnapshotCmd},
+    {"qev/cfgState/val/snapshot", VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE, QEVVmdbCbRollingTiers},
     {"qev/cfgState/val/opt/logVmSample", kRequest, QEVVmdbCbOptLogVmSample},
     {"qev/cfgState/val/sensorAccelerometer", kRequest, QEVVmdbCbSensorModeChanged},
     {"qev/cfgState/val/sensorAmbientLight", kRequest, QEVVmdbCbSensorModeChanged},

@@ -19,6 +19,8 @@ void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbSnapshotCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbRollingTiers(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates);

@@ -23,41 +23,13 @@
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
 #include "qev/vmdb/requests/cmdStatus.h"
+#include "qev/vmdb/requests/commandArray.h"
 #include "qev/zorad/zorad.h"
 #include "vmcore/qev/main/monitorControl.h"
 
 namespace {
 
 // ---- Command arrays ----------------------------------------------------------------------------
-
-// A command that was written: its "op" node, with a final "/", and the name there.
-struct Command {
-    std::string op;
-    std::string name;
-
-    std::string Argument(const char* argument) const { return op + name + "/in/" + argument; }
-};
-
-// Calls `run` for each command of the commit, with a context at its element. A failure becomes the
-// command's outcome.
-template <typename Run>
-void ForEachCommand(std::span<const VmdbUpdate> updates, const Run& run) {
-    for (const VmdbUpdate& update : updates) {
-        if (update.action != VmdbAction::Set) {
-            continue;
-        }
-        const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
-        if (context == nullptr ||
-            Vmdb_SetCurrentPath(context.get(), VmdbUtil_ParentPath(update.path)) < 0) {
-            continue;
-        }
-        const VmdbError error = run(context.get(), Command{update.path, update.value.value_or("")});
-        if (error < 0) {
-            QEVVmdbCmdSetStatus(context.get(),
-                                {.result = error, .error = Vmdb_GetErrorText(error)});
-        }
-    }
-}
 
 // `data` is the command's element.
 void QEVVmdbHotPlugCmdDone(void* data, int status, const MsgList& messages) {
@@ -73,7 +45,7 @@ void QEVVmdbHotPlugCmdDone(void* data, int status, const MsgList& messages) {
     }
 }
 
-VmdbError ReadOptions(VmdbCtx* context, const Command& command, Dictionary* options) {
+VmdbError ReadOptions(VmdbCtx* context, const QEVVmdbCommand& command, Dictionary* options) {
     std::string option = command.Argument("options/#");
     for (;;) {
         const VmdbError next = Vmdb_GetNextSibling(context, option, &option);
@@ -88,8 +60,8 @@ VmdbError ReadOptions(VmdbCtx* context, const Command& command, Dictionary* opti
     }
 }
 
-VmdbError RunHotPlugCmd(VmdbCtx* context, const Command& command) {
-    const auto element = [&] { return new std::string(VmdbUtil_ParentPath(command.op)); };
+VmdbError RunHotPlugCmd(VmdbCtx* context, const QEVVmdbCommand& command) {
+    const auto element = [&] { return new std::string(command.Element()); };
     if (command.name == "vcpu") {
         int32_t count;
         VMDB_TRY(Vmdb_GetInt(context, command.Argument("num"), &count));
@@ -117,7 +89,7 @@ VmdbError RunHotPlugCmd(VmdbCtx* context, const Command& command) {
     return VMDB_SUCCESS;
 }
 
-VmdbError RunTestCmd(VmdbCtx* context, const Command& command) {
+VmdbError RunTestCmd(VmdbCtx* context, const QEVVmdbCommand& command) {
     std::string type;
     int32_t adapter;
     int32_t target;
@@ -235,27 +207,28 @@ std::optional<int32_t> NumberOf(std::span<const VmdbUpdate> updates) {
 }  // namespace
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, RunHotPlugCmd);
+    QEVVmdb_ForEachCommand(updates, RunHotPlugCmd);
 }
 
 void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, RunTestCmd);
+    QEVVmdb_ForEachCommand(updates, RunTestCmd);
 }
 
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, [](VmdbCtx* context, const Command& command) -> VmdbError {
-        if (command.name == "ejectCDROM") {
-            uint32_t drive;
-            VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
-            CDROMDevice_EjectHostCDROM(drive);
-        }
-        return VMDB_SUCCESS;
-    });
+    QEVVmdb_ForEachCommand(
+        updates, [](VmdbCtx* context, const QEVVmdbCommand& command) -> VmdbError {
+            if (command.name == "ejectCDROM") {
+                uint32_t drive;
+                VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
+                CDROMDevice_EjectHostCDROM(drive);
+            }
+            return VMDB_SUCCESS;
+        });
 }
 
 // The machine has no virtual USB.
 void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, [](VmdbCtx*, const Command&) { return VMDB_ERROR; });
+    QEVVmdb_ForEachCommand(updates, [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_ERROR; });
 }
 
 void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates) {
