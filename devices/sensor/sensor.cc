@@ -199,9 +199,9 @@ void SensorGetFields(Device*, SensorFields* fields) {
             *state.mode = SensorFields::SENSOR_MODE_DISABLED;
         }
         if (hasUsb ? !Apply(sensor, fields) : !isLocation) {
-            changed |= !config->NotSet(key);
-            SensorStoreMode(sensor, SensorFields::SENSOR_MODE_DISABLED, fields);
-            changed |= SensorClearValues(sensor, fields);
+            *state.mode = SensorFields::SENSOR_MODE_DISABLED;
+            const bool wasSet = !config->NotSet(key) && config->Unset(key);
+            changed |= SensorClearValues(sensor, fields) || wasSet;
         }
     }
     if (changed) {

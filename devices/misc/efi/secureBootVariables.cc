@@ -170,19 +170,23 @@ bool SetUpKey(NvVarStore* store, int index, bool first) {
         (void)NvVarStore_Replace(store, old, std::nullopt);
     }
     const std::vector<uint8_t> value = SecureBoot_GetDefaultValue(index);
-    if (!value.empty() && !SetReadOnly(store, key.defaultName, value)) {
+    const NvVariable* const variable = NvVarStore_Find(*store, key.vendor, key.name);
+    if (variable != nullptr && variable->attributes != kSecureBootKeyAttributes) {
+        Log("pvnvram: A secure boot variable has incorrect attributes.\n");
+        NvVar_Dump("pvnvram", *variable);
         return false;
     }
-    if (const NvVariable* const variable = NvVarStore_Find(*store, key.vendor, key.name)) {
-        if (variable->attributes != kSecureBootKeyAttributes) {
-            Log("pvnvram: A secure boot variable has incorrect attributes.\n");
-            return false;
-        }
+    if (value.empty()) {
         return true;
     }
-    return !first || value.empty() ||
-           PvNvram_SetPlatformVariable(store, key.vendor, key.name, kSecureBootKeyAttributes,
-                                       WithPrivateDescriptor(value));
+    if (!SetReadOnly(store, key.defaultName, value) ||
+        (variable == nullptr && first &&
+         !PvNvram_SetPlatformVariable(store, key.vendor, key.name, kSecureBootKeyAttributes,
+                                      WithPrivateDescriptor(value)))) {
+        Log("A default secure boot variable is too large.\n");
+        return false;
+    }
+    return true;
 }
 
 bool SetUp(NvVarStore* store) {
