@@ -704,8 +704,8 @@ const ZoradVTable_Ethernet _zoradvtable_Ethernet = {
     .SetNiocTypeBacking = {.sync = SetNiocTypeBacking},
     .SetPciSlotNumber = {.sync = SetPciSlotNumber},
     .ConnectionControl = {.async = ConnectionControl},
-    .SetMigrateConnectionControl = {.sync =
-                                        SetField<&kMigrateConnect, Refuse::Never, Announce::Nobody>},
+    .SetMigrateConnectionControl =
+        {.sync = SetField<&kMigrateConnect, Refuse::Never, Announce::Nobody>},
     .SetUptCompatibility = {.sync = SetField<&Info::uptCompatibilityEnabled,
                                              Refuse::ConnectedOrPending, Announce::Nobody>},
     .SetIsolation = {.sync = SetField<&Info::isolation>},
