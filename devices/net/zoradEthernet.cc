@@ -569,7 +569,8 @@ bool AnswerIsPresent(Device*, const Text& label) {
 // ---- Hot plug and connections ------------------------------------------------------------------
 
 void HotRemoveDone(const ZoradDeviceRequest& target, int status, const MsgList& messages) {
-    if (status >= 0 && !MsgList_HasMsg(messages)) {
+    const bool machineIsOn = ethernetClass != nullptr;  // the guest had time to power off
+    if (machineIsOn && status >= 0 && !MsgList_HasMsg(messages)) {
         const RecLockScope lock(ethernetClass->lock);
         MsgList ignored;
         ethernetClass->adapters[*ParseLabel(target.name, &ignored)] = {};
