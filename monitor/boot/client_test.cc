@@ -2,7 +2,7 @@
 // machine.
 #include <gmock/gmock.h>
 
-#include "monitor/boot/testing/managementClient.h"
+#include "monitor/boot/testing/realMachine.h"
 
 using testing::HasSubstr;
 using testing::Optional;
@@ -10,12 +10,11 @@ using testing::Optional;
 namespace {
 
 TEST(Client, ControlsAMachine) {
-    if (const std::string obstacle = ManagementClient::GetObstacle(); !obstacle.empty()) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
     RealMachine machine("memsize = \"256\"\nmem.hotadd = \"TRUE\"");
-    const ManagementClient client(machine);
-    const auto run = [&](const std::string& arguments) { return client.Run(arguments); };
+    const auto run = [&](const std::string& request) { return machine.Ask(request); };
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("label: \"serial0\"\n")));
@@ -25,7 +24,7 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("startConnected: false\n")));
 
     // The machine stops for a moment, and takes no clients meanwhile.
-    client.RunBatch([&] { EXPECT_TRUE(run("HotPlugManager.ResizeMemory newMemSizeMB=512")); });
+    machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
 
     EXPECT_TRUE(run("PowerState.Suspend"));

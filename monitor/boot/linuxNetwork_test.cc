@@ -11,7 +11,6 @@
 
 #include "devices/net/testing/privateNetwork.h"
 #include "monitor/boot/testing/linuxGuest.h"
-#include "monitor/boot/testing/managementClient.h"
 
 namespace {
 
@@ -149,29 +148,29 @@ INSTANTIATE_TEST_SUITE_P(Adapters, LinuxNetwork,
 // A client plugs an adapter in, moves it about and takes it out again, under a running guest.
 TEST(LinuxHotPlug, AnAdapterComesWorksAndGoes) {
     SKIP_WITHOUT_LINUX();
-    if (const std::string obstacle = ManagementClient::GetObstacle(); !obstacle.empty()) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
     LinuxGuest guest(LinuxGuest::kOnAHCI);
     ASSERT_TRUE(guest.Boot());
     EXPECT_EQ("lo\n", guest.Run("ls /sys/class/net"));
-    const ManagementClient client(guest);
-    const auto run = [&](const std::string& operation, const std::string& arguments) {
-        EXPECT_TRUE(client.Run("Ethernet." + operation + " deviceLabel=ethernet0 " + arguments));
+    const auto operation = [](const std::string& name, const std::string& arguments) {
+        return "Ethernet." + name + " deviceLabel=ethernet0 " + arguments;
+    };
+    const auto run = [&](const std::string& name, const std::string& arguments) {
+        EXPECT_TRUE(guest.Ask(operation(name, arguments)));
     };
     const auto await = [&](const std::string& condition) {
         guest.Run("timeout 60 sh -c 'until " + condition + "; do sleep 0.2; done'");
     };
-    client.RunBatch([&] {
-        run("SetVirtualDevice", "virtualDev=ETHERNET_EMULATION_E1000");
-        run("SetConnectionType", "connectionType=ETHERNET_CNXTYPE_NAT");
-        run("SetPresent", "present=true");
-    });
+    guest.Plug({operation("SetVirtualDevice", "virtualDev=ETHERNET_EMULATION_E1000"),
+                operation("SetConnectionType", "connectionType=ETHERNET_CNXTYPE_NAT"),
+                operation("SetPresent", "present=true")});
     guest.Run("modprobe e1000");
     await("[ -e /sys/class/net/eth0 ]");
     guest.Run("ip link set eth0 up && udhcpc -n -q -i eth0 -s /etc/dhcp -T 1 -t 30");
     EXPECT_THAT(guest.Run("ip -4 address show eth0"), HasSubstr("10.0.2.15/24"));
-    EXPECT_THAT(client.Run("Ethernet").value_or(""),
+    EXPECT_THAT(guest.Ask("Ethernet").value_or(""),
                 testing::AllOf(HasSubstr("connectionStatus: 1\n"), HasSubstr("addressType: 2\n")));
 
     run("SetTransferLatency", "txlatency=300 rxlatency=-1");
@@ -185,9 +184,9 @@ TEST(LinuxHotPlug, AnAdapterComesWorksAndGoes) {
     await("ping -c 1 -W 1 10.0.2.2");
     guest.Run("dmesg -c >/dev/null");  // the driver complains of frames that had no cable
 
-    client.RunBatch([&] { run("SetPresent", "present=false"); });
+    guest.Plug({operation("SetPresent", "present=false")});
     await("[ ! -e /sys/class/net/eth0 ]");
-    EXPECT_EQ("", client.Run("Ethernet"));
+    EXPECT_EQ("", guest.Ask("Ethernet"));
     guest.ExpectCleanLog();
     guest.PowerOff();
 }
