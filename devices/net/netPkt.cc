@@ -314,7 +314,8 @@ bool FillSegments(const Plan& plan, FrameReader* reader, NetPktSegment* segment,
         const size_t length = std::min<size_t>(plan.request.mss, plan.payloadLength - position);
         uint8_t* const frame = segment->Bytes();
         memcpy(frame, header, plan.headerLength);
-        // Ahead of the payload: a sum of fields that have just been stored makes the processor wait.
+        // Ahead of the payload: a sum of fields that have just been stored makes the processor
+        // wait.
         AdaptHeader(plan, frame, position, length);
         const std::optional<uint16_t> sum = reader->NetPktCopy(frame + plan.headerLength, length);
         if (!sum) {

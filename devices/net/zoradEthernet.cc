@@ -569,7 +569,8 @@ bool AnswerIsPresent(Device*, const Text& label) {
 // ---- Hot plug and connections ------------------------------------------------------------------
 
 void HotRemoveDone(const ZoradDeviceRequest& target, int status, const MsgList& messages) {
-    if (status >= 0 && !MsgList_HasMsg(messages)) {
+    const bool machineIsOn = ethernetClass != nullptr;  // the guest had time to power off
+    if (machineIsOn && status >= 0 && !MsgList_HasMsg(messages)) {
         const RecLockScope lock(ethernetClass->lock);
         MsgList ignored;
         ethernetClass->adapters[*ParseLabel(target.name, &ignored)] = {};
@@ -704,8 +705,8 @@ const ZoradVTable_Ethernet _zoradvtable_Ethernet = {
     .SetNiocTypeBacking = {.sync = SetNiocTypeBacking},
     .SetPciSlotNumber = {.sync = SetPciSlotNumber},
     .ConnectionControl = {.async = ConnectionControl},
-    .SetMigrateConnectionControl = {.sync =
-                                        SetField<&kMigrateConnect, Refuse::Never, Announce::Nobody>},
+    .SetMigrateConnectionControl =
+        {.sync = SetField<&kMigrateConnect, Refuse::Never, Announce::Nobody>},
     .SetUptCompatibility = {.sync = SetField<&Info::uptCompatibilityEnabled,
                                              Refuse::ConnectedOrPending, Announce::Nobody>},
     .SetIsolation = {.sync = SetField<&Info::isolation>},

@@ -171,17 +171,18 @@ TEST(LinuxHotPlug, AnAdapterComesWorksAndGoes) {
     guest.Run("ip link set eth0 up && udhcpc -n -q -i eth0 -s /etc/dhcp -T 1 -t 30");
     EXPECT_THAT(guest.Run("ip -4 address show eth0"), HasSubstr("10.0.2.15/24"));
     EXPECT_THAT(guest.Ask("Ethernet").value_or(""),
-                testing::AllOf(HasSubstr("connectionStatus: ETHERNET_IS_CONNECTED\n"),
-                               HasSubstr("addressType: ETHERNET_ADDRTYPE_GENERATED\n")));
+                testing::AllOf(HasSubstr("connectionStatus: 1\n"), HasSubstr("addressType: 2\n")));
 
     run("SetTransferLatency", "txlatency=300 rxlatency=-1");
     await("ping -c 1 10.0.2.2 | grep -q \"time=[3-9][0-9][0-9][.]\"");
     run("SetTransferLatency", "txlatency=-1 rxlatency=-1");
 
+    guest.ExpectCleanLog();
     run("ConnectionControl", "connectOp=ETHERNET_DISCONNECT_OP");
     await("grep -q 0 /sys/class/net/eth0/carrier");
     run("ConnectionControl", "connectOp=ETHERNET_CONNECT_OP");
     await("ping -c 1 -W 1 10.0.2.2");
+    guest.Run("dmesg -c >/dev/null");  // the driver complains of frames that had no cable
 
     guest.Plug({operation("SetPresent", "present=false")});
     await("[ ! -e /sys/class/net/eth0 ]");

@@ -141,7 +141,7 @@ bool RealMachine::Reconnect() {
         Fail("the serial port doesn't connect");
         return false;
     }
-    console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    AcceptConsole();
     return true;
 }
 
@@ -184,7 +184,14 @@ int RealMachine::Wait() {
 
 std::string RealMachine::Log() const { return ReadWhole(Path("zorvan.log")); }
 
+void RealMachine::AcceptConsole() {
+    if (IsReadable(listener_.Get(), 0)) {
+        console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    }
+}
+
 void RealMachine::Send(std::string_view text) {
+    AcceptConsole();
     EXPECT_EQ(static_cast<ssize_t>(text.size()),
               send(console_.Get(), text.data(), text.size(), MSG_NOSIGNAL));
 }
@@ -205,6 +212,7 @@ std::optional<std::string> RealMachine::Expect(std::string_view text) {
 
 // False when nothing came.
 bool RealMachine::Receive(int timeoutMs) {
+    AcceptConsole();
     if (!IsReadable(console_.Get(), timeoutMs)) {
         return false;
     }

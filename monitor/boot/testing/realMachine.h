@@ -53,6 +53,8 @@ class RealMachine {
     std::optional<std::string> Expect(std::string_view text);
 
   private:
+    // Hot plug suspends and resumes the machine within its process, which connects the port anew.
+    void AcceptConsole();
     bool Receive(int timeoutMs);
     void Fail(const std::string& what) const;
 
