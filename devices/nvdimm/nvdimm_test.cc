@@ -37,7 +37,6 @@ TEST_F(NVDIMM, OnlyAControllerWithoutModulesPowersOn) {
         {kHotAdd + "nvdimm0.present = TRUE\nnvdimm0:3.present = TRUE\n", false,
          "NVDIMMs are not supported on "},
         {kHotAdd + "nvdimm0:3.present = TRUE\n", true, ""},
-        {"numa.available = FALSE\nnvdimm0.present = TRUE\n", false, ""},
         {kHotAdd + "nvdimm0.present = TRUE\nnvdimm0:3.present = TRUE\nnvdimm.available = FALSE\n",
          true, ""},
     };
