@@ -131,6 +131,10 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
+    return AcceptConsole();
+}
+
+bool RealMachine::AcceptConsole() {
     RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
     if (!IsReadable(listener_.Get(), 0)) {
         Fail("the serial port doesn't connect");

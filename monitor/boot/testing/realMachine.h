@@ -34,6 +34,9 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
+    // Waits for the console to connect anew, as it does when a hot plug suspends and resumes the
+    // machine within its process.
+    [[nodiscard]] bool AcceptConsole();
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
