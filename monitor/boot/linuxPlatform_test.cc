@@ -70,7 +70,7 @@ bool Change(LinuxGuest& guest, const std::string& operation) {
     return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
                      guest.Path("vm.qev") + " " + operation)
                .has_value() &&
-           guest.AcceptConsole();
+           guest.Reconnect();
 }
 
 TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {

@@ -4,12 +4,16 @@
 #include <signal.h>
 
 #include <string>
+#include <vector>
 
 #include "devices/misc/firmware/backdoor.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
 
+using testing::HasSubstr;
+using testing::Not;
+using testing::Optional;
 using testing::StartsWith;
 
 struct Controller {
@@ -187,6 +191,76 @@ TEST(LinuxFloppy, IsReadAndWritten) {
     const std::string written = guest.Run("head -c 102400 /bin/busybox | md5sum");
     EXPECT_EQ(written, RunOnHost("tail -c +7169 " + image + " | head -c 100K | md5sum"));
     guest.ExpectCleanLog();
+}
+
+// ---- Hot plug ----------------------------------------------------------------------------------
+
+class PluggableGuest : public LinuxGuest {
+  public:
+    using LinuxGuest::LinuxGuest;
+
+    // What adds a disk of 20 MB to it.
+    std::vector<std::string> AddDisk(const std::string& unit) {
+        sum_ = MakeImage(Path("plugged"), kSizeMB);
+        EXPECT_TRUE(RunOnHost("rm -f " + Path("plugged.vuvu")));
+        EXPECT_TRUE(MakeDisk("plugged.vuvu", kSizeMB, Path("plugged")));
+        return {
+            "Disk.SetBackingInfo deviceLabel=" + unit + " backingPathName=" + Path("plugged.vuvu"),
+            "Disk.SetPresent present=true deviceLabel=" + unit};
+    }
+    // The guest finds the disk, reads it and writes it.
+    void UseDisk() {
+        const std::string find = "$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)";
+        EXPECT_EQ(sum_, Run("for i in $(seq 60); do [ " + find + " ] && break; sleep 1; done; " +
+                            "md5sum </dev/" + find));
+        EXPECT_EQ(Run("head -c 409600 /bin/busybox | md5sum"),
+                  Run("disk=/dev/" + find +
+                      "; dd if=/bin/busybox of=$disk bs=4096 count=100 seek=200 oflag=direct "
+                      "conv=fsync 2>/dev/null; dd if=$disk bs=4096 count=100 skip=200 iflag=direct "
+                      "2>/dev/null | md5sum"));
+    }
+    void AwaitDiskGone() {
+        Run("for i in $(seq 60); do grep -qx 40960 /sys/block/*/size || exit 0; sleep 1; done; "
+            "exit 1");
+    }
+
+  private:
+    static constexpr int kSizeMB = 20;
+    std::string sum_;
+};
+
+TEST(LinuxHotPlug, DisksComeAndGo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI +
+                         "ahci.port.hotplug.enabled = TRUE\nnvme0.present = TRUE\n"
+                         "scsi0.present = TRUE\nscsi0.virtualDev = lsisas1068\n"
+                         "scsi1.present = TRUE\nscsi1.virtualDev = lsilogic\n");
+    ASSERT_TRUE(guest.Boot());
+    const struct {
+        std::string unit;
+        const char* afterAdding;  // a parallel bus doesn't tell its host
+        const char* afterRemoving;
+    } cases[] = {
+        {"sata0:3", "", ""},
+        {"nvme0:1", "", ""},
+        {"scsi0:2", "", ""},
+        {"scsi1:2", "for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done",
+         "echo 1 >/sys/block/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)/device/delete"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.unit);
+        guest.Plug(guest.AddDisk(c.unit));
+        guest.Run(c.afterAdding);
+        guest.UseDisk();
+        guest.Plug({"Disk.SetPresent present=false deviceLabel=" + c.unit});
+        guest.Run(c.afterRemoving);
+        guest.AwaitDiskGone();
+        EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.unit))));
+    }
+    guest.PowerOff();
 }
 
 }  // namespace

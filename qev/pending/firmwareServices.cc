@@ -3,6 +3,7 @@
 #include "qev/pending/pending.h"
 
 PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
+PENDING int64_t MKSLastInputTime() { return 0; }
 PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
 
 PENDING const SVGAFeatureList* SVGA3d_GetHostFeatures() { return nullptr; }

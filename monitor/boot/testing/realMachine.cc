@@ -12,6 +12,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include "lib/misc/host/process.h"
@@ -131,10 +132,10 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
-    return AcceptConsole();
+    return Reconnect();
 }
 
-bool RealMachine::AcceptConsole() {
+bool RealMachine::Reconnect() {
     RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
     if (!IsReadable(listener_.Get(), 0)) {
         Fail("the serial port doesn't connect");
@@ -142,6 +143,33 @@ bool RealMachine::AcceptConsole() {
     }
     console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
     return true;
+}
+
+std::optional<std::string> RealMachine::Ask(const std::string& request) const {
+    return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " + Path("vm.qev") +
+                     " " + request);
+}
+
+void RealMachine::Plug(const std::vector<std::string>& operations) const {
+    EXPECT_TRUE(Ask("HotPlugManager.BeginBatch maxDurationSeconds=60"));
+    for (const std::string& operation : operations) {
+        EXPECT_TRUE(Ask(operation));
+    }
+    std::smatch batch;
+    const std::string fields = Ask("HotPlugManager").value_or("");
+    ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
+    EXPECT_TRUE(Ask("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
+}
+
+std::string RealMachine::GetClientObstacle() {
+    if (geteuid() != 0) {
+        return "only root's machines have a directory for clients";
+    }
+    return system(
+               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && "
+               "which protoc >/dev/null") == 0
+               ? ""
+               : "needs python3-protobuf and protobuf-compiler";
 }
 
 int RealMachine::Wait() {

@@ -34,13 +34,19 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
-    // Waits for the console to connect anew, as it does when a hot plug suspends and resumes the
-    // machine within its process.
-    [[nodiscard]] bool AcceptConsole();
+    // Takes the serial port up again, after the process has suspended and resumed the machine.
+    [[nodiscard]] bool Reconnect();
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
     std::string Log() const;
+
+    // Has the example's client carry out an operation ("Serial.SetStartConnected ..."), or print
+    // the fields of a module. Returns what it prints.
+    std::optional<std::string> Ask(const std::string& request) const;
+    // Has it carry out operations in a hot-plug batch.
+    void Plug(const std::vector<std::string>& operations) const;
+    static std::string GetClientObstacle();  // why there is no client; empty when there is one
 
     void Send(std::string_view text);
     // Reads the console through `text`, and returns what came before it, without carriage returns.
