@@ -34,6 +34,8 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
+    // Leaves it to a client to power the machine on and to answer its questions.
+    [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
@@ -44,6 +46,7 @@ class RealMachine {
     std::optional<std::string> Expect(std::string_view text);
 
   private:
+    bool AwaitPowerOn();
     bool Receive(int timeoutMs);
     void Fail(const std::string& what) const;
 
