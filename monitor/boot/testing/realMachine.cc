@@ -121,7 +121,13 @@ bool RealMachine::MakeDisk(const std::string& name, int sizeMB, const std::strin
 }
 
 bool RealMachine::Start(const std::vector<std::string>& options) {
-    std::vector<std::string> arguments = {QEV_BINARY, "-s", "gui.shellMsg=TRUE", "-x"};
+    std::vector<std::string> all = options;
+    all.insert(all.end(), {"-s", "gui.shellMsg=TRUE", "-x"});
+    return StartProcess(all) && Reconnect();
+}
+
+bool RealMachine::StartProcess(const std::vector<std::string>& options) {
+    std::vector<std::string> arguments = {QEV_BINARY};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(Path("vm.qev"));
     const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
@@ -132,7 +138,7 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
-    return Reconnect();
+    return true;
 }
 
 bool RealMachine::Reconnect() {

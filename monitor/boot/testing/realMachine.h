@@ -36,6 +36,8 @@ class RealMachine {
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
     // Takes the serial port up again, after the process has suspended and resumed the machine.
     [[nodiscard]] bool Reconnect();
+    // Leaves it to a client to power the machine on and to answer its questions.
+    [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
