@@ -1,6 +1,4 @@
-// Snapshots and migration until they are built: the machine has none, and is never moved.
-#include "qev/checkpoint/checkpoint.h"
-#include "qev/checkpoint/migrate.h"
+// Snapshots until they are built: the machine has none.
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/pending/pending.h"
 
@@ -13,30 +11,3 @@ PENDING bool SnapshotQEV_CancelConsolidateIfRunning() { return true; }
 PENDING void SnapshotQEV_SetPowerOffActionEnabled(bool) {}
 PENDING bool SnapshotQEV_IsPowerOffActionEnabled() { return true; }
 PENDING void SnapshotQEVTakeOnPowerOff(const std::string&) { LOG_PENDING_ONCE(); }
-
-PENDING void FSR_SaveArgs(int, char* const*) {}
-PENDING void FSR_DestinationDone() {}
-PENDING void Migrate_FailEarlyPowerOn() {}
-PENDING void Migrate_CleanupIfDeferred() {}
-PENDING bool Migrate_InProgress() { return false; }
-PENDING bool Migrate_IsSource() { return false; }
-PENDING bool Migrate_IsDestination() { return false; }
-PENDING int Migrate_GetMigrationType() { return MIGRATION_NONE; }
-PENDING bool FSR_Start(FSRDoneFn, void*) {
-    LOG_PENDING_ONCE();
-    return false;
-}
-PENDING void FSR_SetRole(FSRRole) {}
-PENDING bool FSR_IsSource() { return false; }
-PENDING bool FSR_IsDestination() { return false; }
-PENDING void FSR_SourceDone() {}
-PENDING void* Migrate_Open(Dumper*, const std::string&, DumperAccess, void*) {
-    LOG_PENDING_ONCE();
-    return nullptr;
-}
-PENDING void Migrate_MarkSourceStopped() {}
-PENDING void Migrate_FailReceive(const MsgList&) {}
-PENDING int32_t Checkpoint_TransferMemoryMigrate(CheckpointState*) {
-    LOG_PENDING_ONCE();
-    return CHECKPOINT_FAILED;
-}

@@ -120,7 +120,13 @@ bool RealMachine::MakeDisk(const std::string& name, int sizeMB, const std::strin
 }
 
 bool RealMachine::Start(const std::vector<std::string>& options) {
-    std::vector<std::string> arguments = {QEV_BINARY, "-s", "gui.shellMsg=TRUE", "-x"};
+    std::vector<std::string> all = {"-x"};
+    all.insert(all.end(), options.begin(), options.end());
+    return Launch(all) && AwaitConsole();
+}
+
+bool RealMachine::Launch(const std::vector<std::string>& options) {
+    std::vector<std::string> arguments = {QEV_BINARY, "-s", "gui.shellMsg=TRUE"};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(Path("vm.qev"));
     const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
@@ -131,6 +137,10 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
+    return true;
+}
+
+bool RealMachine::AwaitConsole() {
     RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
     if (!IsReadable(listener_.Get(), 0)) {
         Fail("the serial port doesn't connect");

@@ -34,6 +34,9 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
+    // The two halves of that, for a process that clients ask for a machine.
+    [[nodiscard]] bool Launch(const std::vector<std::string>& options);
+    [[nodiscard]] bool AwaitConsole();
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
