@@ -11,7 +11,6 @@
 
 namespace {
 
-using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -47,6 +46,15 @@ std::string Ask(const RealMachine& machine, const std::string& request) {
 std::string Move(const RealMachine& source) {
     EXPECT_THAT(Ask(source, "Migrate.PrepareSource " + Spec()), HasSubstr("done"));
     return Ask(source, std::string("Migrate.MigrateSource dstwid=9 mid=") + kId);
+}
+
+// A machine's file moves with it: the power-on has written there what the guest must find again.
+void CopyConfiguration(const RealMachine& source, const RealMachine& destination) {
+    const std::string disk = LinuxGuest::kDisk;
+    EXPECT_TRUE(RunOnHost("sed 's,^serial0.fileName.*,serial0.fileName = \"" +
+                          destination.Path("console") + "\",; s,\"*" + disk + "\"*,\"" +
+                          source.Path(disk) + "\",' " + source.Path("vm.qev") + " >" +
+                          destination.Path("vm.qev")));
 }
 
 // Runs until the machine that it is for has come, or won't.
@@ -86,11 +94,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
-    constexpr char kMachine[] = "numvcpus = 2\nhpet0.present = TRUE\nmemsize = 256\n";
-    LinuxGuest source(LinuxGuest::kOnAHCI + kMachine);
-    const std::string sameDisk =
-        "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = \"" +
-        source.Path(LinuxGuest::kDisk) + "\"\n";
+    LinuxGuest source(LinuxGuest::kOnAHCI + "numvcpus = 2\nhpet0.present = TRUE\nmemsize = 256\n");
     ASSERT_TRUE(source.Boot());
     source.Run(kStartWork);
     const std::string sum = source.Run("cp /tmp/w/data /kept; md5sum </kept");
@@ -111,7 +115,8 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     for (const std::string moment :
          {"from state 9 to 10", "from state 10 to 11", "restoring memory"}) {
         SCOPED_TRACE(moment);
-        LinuxGuest destination(sameDisk + kMachine);
+        LinuxGuest destination("");
+        CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
         ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
         std::future<std::string> moved =
@@ -123,7 +128,8 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
         received.get();
     }
 
-    LinuxGuest destination(sameDisk + kMachine);
+    LinuxGuest destination("");
+    CopyConfiguration(source, destination);
     std::future<std::string> received = AskToReceive(&destination);
     ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
     EXPECT_THAT(Move(source), HasSubstr("done"));
@@ -136,6 +142,29 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
                                    "sleep 0.1; done; sort -u sums"));
     destination.ExpectCleanLog();
     destination.PowerOff();
+}
+
+TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    for (const std::string moment : {"from state 9 to 10", "from state 10 to 11"}) {
+        SCOPED_TRACE(moment);
+        RealMachine source("memsize = \"256\"");
+        ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+        RealMachine destination("");
+        CopyConfiguration(source, destination);
+        std::future<std::string> received = AskToReceive(&destination);
+        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        std::future<std::string> moved =
+            std::async(std::launch::async, [&] { return Move(source); });
+        ASSERT_TRUE(AwaitLog(destination, moment));
+        kill(source.Pid(), SIGKILL);
+        moved.get();
+        EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+        destination.Wait();
+        EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
+    }
 }
 
 TEST(Migrate, NoForgedMachineRuns) {
@@ -151,9 +180,9 @@ TEST(Migrate, NoForgedMachineRuns) {
         ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
         EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));
         EXPECT_THAT(received.get(), Not(HasSubstr("done")));
-        EXPECT_GE(destination.Wait(), 0);
+        EXPECT_EQ(1, destination.Wait());
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
-        EXPECT_THAT(destination.Log(), Not(ContainsRegex("state [0-9]+ to 12.*Success")));
+        EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
 }
 
