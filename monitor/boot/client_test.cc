@@ -2,8 +2,6 @@
 // machine.
 #include <gmock/gmock.h>
 
-#include <regex>
-
 #include "monitor/boot/testing/realMachine.h"
 
 using testing::HasSubstr;
@@ -26,12 +24,7 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("startConnected: false\n")));
 
     // The machine stops for a moment, and takes no clients meanwhile.
-    EXPECT_TRUE(run("HotPlugManager.BeginBatch maxDurationSeconds=60"));
-    EXPECT_TRUE(run("HotPlugManager.ResizeMemory newMemSizeMB=512"));
-    std::smatch batch;
-    const std::string fields = run("HotPlugManager").value_or("");
-    ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
-    EXPECT_TRUE(run("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
+    machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
 
     EXPECT_TRUE(run("PowerState.Suspend"));

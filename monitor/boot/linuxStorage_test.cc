@@ -4,7 +4,6 @@
 #include <signal.h>
 
 #include <filesystem>
-#include <regex>
 #include <string>
 #include <vector>
 
@@ -201,17 +200,6 @@ class PluggableGuest : public LinuxGuest {
   public:
     using LinuxGuest::LinuxGuest;
 
-    // Has a client carry the operations out in a batch.
-    void Plug(const std::vector<std::string>& operations) {
-        EXPECT_TRUE(Ask("HotPlugManager.BeginBatch maxDurationSeconds=60"));
-        for (const std::string& operation : operations) {
-            EXPECT_TRUE(Ask(operation));
-        }
-        std::smatch batch;
-        const std::string fields = Ask("HotPlugManager").value_or("");
-        ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
-        EXPECT_TRUE(Ask("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
-    }
     // What adds a disk of 20 MB to it.
     std::vector<std::string> AddDisk(const std::string& unit) {
         sum_ = MakeImage(Path("plugged"), kSizeMB);

@@ -269,6 +269,6 @@ void QEV_ReportPoweredOn(bool report) {
     ZoradTransport_ServerResumeListen();
     Tools_PostPowerOn();
     if (report) {
-        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_POWERED_ON);
+        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED);
     }
 }

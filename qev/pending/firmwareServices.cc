@@ -11,6 +11,7 @@ PENDING std::optional<uint64_t> PCIPassthru_GetActualBAR(uint32_t) { return {}; 
 PENDING bool vvtdLoaded = false;
 
 PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
+PENDING int64_t MKSLastInputTime() { return 0; }
 PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
 
 PENDING const SVGAFeatureList* SVGA3d_GetHostFeatures() { return nullptr; }

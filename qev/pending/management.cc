@@ -12,27 +12,15 @@
 #include "qev/main/config/policyQEV.h"
 #include "qev/pending/pending.h"
 
-PENDING void VMAutomation_ReportPowerOpFinished(int, int, bool, int) {}
-PENDING int GuestVars_Set(const std::string& key, const std::string& value, int) {
-    return ConfigDB_SetAny(value, key) ? 0 : 2;
-}
-
 PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
-PENDING void VMAutomation_ReportEvent(int) {}
-PENDING void VMAutomation_ReportResetPowerOn() {}
-PENDING void VMAutomation_SetMemoryHotAddParams(uint32_t, uint32_t) {}
-
 PENDING void ToolInstall_Start() {}
 PENDING void ToolInstall_StartWithImage(const std::string&) {}
 PENDING void Tools_PushOption(const std::string&) {}
 PENDING void Tools_SetSpecialGuestShellFolders() {}
 PENDING void Tools_SetOption(const std::string&, const std::string&) {}
-PENDING void VMAutomation_OpenUIDialog(bool) {}
-PENDING void VMAutomation_CloseUIDialog(bool) {}
-
 PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
                                     ToolsDiskWipeProgressFn, void*, int) {
     LOG_PENDING_ONCE();

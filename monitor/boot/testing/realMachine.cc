@@ -12,6 +12,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include "lib/misc/host/process.h"
@@ -147,6 +148,17 @@ bool RealMachine::Reconnect() {
 std::optional<std::string> RealMachine::Ask(const std::string& request) const {
     return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " + Path("vm.qev") +
                      " " + request);
+}
+
+void RealMachine::Plug(const std::vector<std::string>& operations) const {
+    EXPECT_TRUE(Ask("HotPlugManager.BeginBatch maxDurationSeconds=60"));
+    for (const std::string& operation : operations) {
+        EXPECT_TRUE(Ask(operation));
+    }
+    std::smatch batch;
+    const std::string fields = Ask("HotPlugManager").value_or("");
+    ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
+    EXPECT_TRUE(Ask("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
 }
 
 std::string RealMachine::GetClientObstacle() {

@@ -44,6 +44,8 @@ class RealMachine {
     // Has the example's client carry out an operation ("Serial.SetStartConnected ..."), or print
     // the fields of a module. Returns what it prints.
     std::optional<std::string> Ask(const std::string& request) const;
+    // Has it carry out operations in a hot-plug batch.
+    void Plug(const std::vector<std::string>& operations) const;
     static std::string GetClientObstacle();  // why there is no client; empty when there is one
 
     void Send(std::string_view text);
