@@ -313,7 +313,8 @@ bool SnapshotTreePublish(Device*, SnapshotTreeFields* fields, MsgList* messages)
 
 int32_t SaveGroup(CheckpointState* state, void*) {
     const CheckpointOperation operation = Checkpoint_GetOperation(state);
-    if (!Checkpoint_IsSaving() || operation == CHECKPOINT_OPERATION_MIGRATION ||
+    if (!ConfigDB_HasConfigFile() || !Checkpoint_IsSaving() ||
+        operation == CHECKPOINT_OPERATION_MIGRATION ||
         operation == CHECKPOINT_OPERATION_CHANGED_GROUPS) {
         return CHECKPOINT_DONE;
     }
@@ -366,7 +367,7 @@ bool DeleteHelperSnapshot() {
 }
 
 bool SnapshotQEV_PowerOn() {
-    if (!DeleteHelperSnapshot()) {
+    if (ConfigDB_HasConfigFile() && !DeleteHelperSnapshot()) {
         return false;
     }
     SnapshotStressTest_PowerOn();
