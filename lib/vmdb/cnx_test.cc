@@ -335,6 +335,26 @@ TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
     EXPECT_THAT(Received(second), ElementsAre("CLOSED"));
 }
 
+TEST_F(Publisher, ClosesWhereOneMessageWouldHoldUpTheOthers) {
+    constexpr size_t kLines = 50'001;
+    Texts tokens = {"END", kNL};
+    for (size_t line = 0; line < kLines; line++) {
+        tokens.insert(tokens.end(), {"/t/", kNL});
+    }
+    tokens.push_back(kNL);
+    const Client flooding = Connect();
+    const std::string message = Message(tokens);
+    for (size_t sent = 0; sent < message.size();) {
+        const ssize_t count =
+            send(flooding.socket.Get(), message.data() + sent, message.size() - sent, MSG_NOSIGNAL);
+        ASSERT_TRUE(count > 0 || errno == EAGAIN);
+        sent += std::max<ssize_t>(0, count);
+        Run();
+    }
+    EXPECT_THAT(Received(flooding), ElementsAre("CLOSED"));
+    EXPECT_THAT(Ask(Connect(), kHello), testing::Not(testing::IsEmpty()));
+}
+
 // A peer that floods, or that doesn't read what it asked for, costs the others nothing but time.
 TEST_F(Publisher, GoesOnBesideAPeerThatDoesNotRead) {
     const Client stuck = Connect();
