@@ -1,6 +1,5 @@
-// The guest's tools have no installer, and nobody names the children of disks.
+// The guest's tools have no installer.
 #include "lib/cdromlib/toolsISO.h"
-#include "lib/snapshot/snapshot.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
@@ -14,11 +13,4 @@ PENDING std::unique_ptr<ToolsISOVerifier> ToolsISO_CreateVerifier(const std::str
                                                                   ToolsISOSignature) {
     LOG_PENDING_ONCE();
     return nullptr;
-}
-
-PENDING std::optional<std::string> Snapshot_MakeChildDiskName(const std::string&,
-                                                              const std::string&,
-                                                              const std::string&, bool) {
-    LOG_PENDING_ONCE();
-    return {};
 }
