@@ -115,6 +115,18 @@ JolError Jol_ReportError(JolError error, const char* function, int line, const c
     return error;
 }
 
+int jolDebugGlobalSpewLevel = 0;
+
+void Jol_Debug(const char* format, ...) {
+    if (jolDebugGlobalSpewLevel == 0) {
+        return;
+    }
+    va_list arguments;
+    va_start(arguments, format);
+    Log("Jol: %s", Str_VasprintfOrPanic(format, arguments).c_str());
+    va_end(arguments);
+}
+
 std::string Jol_HostOptionsToString(uint32_t flags) { return NamesOf(kHostOptions, flags); }
 std::string Jol_VMOpenOptionsToString(uint32_t flags) { return NamesOf(kOpenOptions, flags); }
 std::string Jol_PowerOptionsToString(uint32_t flags) { return NamesOf(kPowerOptions, flags); }

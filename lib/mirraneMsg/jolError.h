@@ -23,6 +23,11 @@ bool Jol_IsFileError(JolError error);
 JolError Jol_ReportError(JolError error, const char* function, int line, const char* file,
                          const char* format, ...) __attribute__((format(printf, 5, 6)));
 
+// How much automation clients and the machine's process log about each other: 0 is errors only.
+extern int jolDebugGlobalSpewLevel;
+// A line of the log, unless the level is 0.
+void Jol_Debug(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
 // The names of the flags that are set, with " | " between them.
 std::string Jol_HostOptionsToString(uint32_t flags);
 std::string Jol_VMOpenOptionsToString(uint32_t flags);

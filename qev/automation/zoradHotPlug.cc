@@ -7,6 +7,7 @@
 #include "lib/log/log.h"
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"
+#include "qev/automation/hotPlugCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/checkpoint/hotExtend.h"
 #include "qev/main/device/device.h"
@@ -71,6 +72,78 @@ void ZoradHotPlugManager_ResizeMemory(Device*, const ZoradRequest& request, int3
     InBatch(request, sizeMB, MemoryHotplug_Request);
 }
 
+// ---- Devices ---------------------------------------------------------------------------------
+
+void ReplyError(const ZoradRequest& request, JolError error) {
+    Zorad_ReplyError(request, MsgList_CreateStr(Jol_GetErrorText(error)));
+}
+
+// A device that is being added, and where.
+struct Addition {
+    ZoradRequest request;
+    VMAutomationSlot slot;
+};
+
+void ZoradHotPlugManagerAddDeviceCompletion(void* data, int status, const MsgList& messages) {
+    const std::unique_ptr<Addition> addition(static_cast<Addition*>(data));
+    Device* const device = Zorad_LookupDevice("HotPlugManager");
+    if (status >= 0 && device != nullptr) {
+        Device_Lock(device);
+        HotPlugManagerFields* const fields = HotPlugManager_GetFields(device);
+        fields->newDeviceAdapterNum = addition->slot.bus;
+        fields->newDeviceTargetNum = addition->slot.unit;
+        HotPlugManager_Put(device);
+        Device_Unlock(device);
+    }
+    ZoradHotPlugManager_Answer(addition->request, status, messages);
+}
+
+void ZoradHotPlugManager_AddDevice(Device*, const ZoradRequest& request, int32_t deviceType,
+                                   const std::vector<uint8_t>& deviceBlob, int32_t backingType,
+                                   const std::vector<uint8_t>& backingBlob) {
+    MsgList messages;
+    if (!ZoradHotPlugManager_IsBatchActive(&messages)) {
+        return Zorad_ReplyError(request, messages);
+    }
+    JolPropertyList device;
+    JolPropertyList backing;
+    JolError error = JolPropertyList_Deserialize(&device, deviceBlob);
+    if (error == JOL_OK) {
+        error = JolPropertyList_Deserialize(&backing, backingBlob);
+    }
+    if (error != JOL_OK) {
+        return ReplyError(request, error);
+    }
+    auto* const addition = new Addition{request, {}};
+    error = VMAutomationHotAddDeviceImpl(deviceType, device, backingType, backing,
+                                         ZoradHotPlugManagerAddDeviceCompletion, addition,
+                                         &addition->slot);
+    if (error != JOL_OK) {
+        delete addition;
+        ReplyError(request, error);
+    }
+}
+
+void ZoradHotPlugManager_RemoveDevice(Device*, const ZoradRequest& request, int32_t deviceType,
+                                      const std::vector<uint8_t>& deviceBlob) {
+    MsgList messages;
+    if (!ZoradHotPlugManager_IsBatchActive(&messages)) {
+        return Zorad_ReplyError(request, messages);
+    }
+    JolPropertyList device;
+    JolError error = JolPropertyList_Deserialize(&device, deviceBlob);
+    if (error != JOL_OK) {
+        return ReplyError(request, error);
+    }
+    auto* const kept = new ZoradRequest(request);
+    error = VMAutomationHotRemoveDeviceImpl(deviceType, device,
+                                            ZoradHotPlugManagerCompletionCallback, kept);
+    if (error != JOL_OK) {
+        delete kept;
+        ReplyError(request, error);
+    }
+}
+
 }  // namespace
 
 const ZoradVTable_HotPlugManager _zoradvtable_HotPlugManager = {
@@ -79,6 +152,8 @@ const ZoradVTable_HotPlugManager _zoradvtable_HotPlugManager = {
     .ExtendDisk = {.async = ZoradHotPlugManager_ExtendDisk},
     .UpdateNumVCPUs = {.async = ZoradHotPlugManager_UpdateNumVCPUs},
     .ResizeMemory = {.async = ZoradHotPlugManager_ResizeMemory},
+    .AddDevice = {.async = ZoradHotPlugManager_AddDevice},
+    .RemoveDevice = {.async = ZoradHotPlugManager_RemoveDevice},
 };
 
 void ZoradHotPlugManager_Register() {

@@ -6,22 +6,26 @@
 
 struct ZoradRequest;
 
-// Completes the pending power requests that the change answers.
+// Completes the pending power requests that the change answers. Any thread.
 void VMAutomation_ReportPowerOpFinished(int variable, int code, bool success, int error);
 
 enum VMAutomationEvent : int {
-    VMAUTOMATION_EVENT_POWERED_ON = 0,
-    VMAUTOMATION_EVENT_LAZY_SAVE_DONE = 2,
-    VMAUTOMATION_EVENT_LAZY_SAVE_FAILED = 3,
-    VMAUTOMATION_EVENT_LAZY_RESTORE_DONE = 4,
+    VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED = 0,
+    VMAUTOMATION_EVENT_BG_SNAPSHOT_COMPLETED = 2,
+    VMAUTOMATION_EVENT_BG_SNAPSHOT_FAILED = 3,
+    VMAUTOMATION_EVENT_BG_RESUME_COMPLETED = 4,
     VMAUTOMATION_EVENT_SNAPSHOT_CHANGED = 5,
 };
-void VMAutomation_ReportEvent(int event);
+void VMAutomation_ReportEvent(VMAutomationEvent event);  // any thread
 // The guest has halted for good. True when a client wanted the machine to power off then, which has
 // been requested. On a virtual CPU's thread with the VM lock held.
 bool VMAutomation_HandleCLIHLTEvent();
-void VMAutomation_ReportResetPowerOn();  // a reset has powered the machine on again
-// Count the dialogs and, with `blocking`, those that somebody waits for.
+// The guest's tools have started or stopped.
+void VMAutomation_ReportToolsRunningState(bool running);
+void VMAutomation_UnityStateCallback(bool active);  // the guest's windows are shown on the host's
+void VMAutomation_ReportResetPowerOn();             // a reset has powered the machine on again
+// Count the dialogs, during which clients' commands wait, and, with `blocking`, those that somebody
+// waits for. Any thread.
 void VMAutomation_OpenUIDialog(bool blocking);
 void VMAutomation_CloseUIDialog(bool blocking);
 // By what steps, in MB, and up to what size memory can be added to the running machine; 0: it

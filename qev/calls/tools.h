@@ -56,6 +56,8 @@ void GuestRpc_RegisterCommand(int slot, const char* isolation, const char* comma
 void GuestRpc_UnregisterCommand(int slot);
 inline constexpr int kGuestRpcDiskWiperEnable = 3;
 inline constexpr int kGuestRpcDiskShrink = 4;
+inline constexpr int kGuestRpcInfoGet = 14;
+inline constexpr int kGuestRpcInfoSet = 15;
 inline constexpr int kGuestRpcMemSched = 46;
 inline constexpr int kGuestRpcGetCreds = 48;
 // Queues a copy of the message for the program of the guest's tools that listens on the channel.
@@ -67,8 +69,19 @@ enum GuestVarsFlags : int {
     GUESTVARS_FROM_CONFIG = 2,  // through the host's configuration view
     GUESTVARS_FROM_CHECKPOINT = 4,
 };
-// Sets a variable ("guestinfo.NAME"). 0 on success.
-int GuestVars_Set(const std::string& key, const std::string& value, int flags);
+enum GuestVarsStatus : int {
+    GUESTVARS_OK = 0,
+    GUESTVARS_NO_SPACE = 1,
+    GUESTVARS_BAD_KEY = 2,
+    GUESTVARS_BAD_VALUE = 3,
+    GUESTVARS_NOT_FOUND = 4,
+    GUESTVARS_VMDB_ERROR = 5,  // not published, or not changed
+};
+// The text that the guest's tools get for it.
+const char* GuestVars_StatusText(GuestVarsStatus status);
+// Variables are named "guestinfo.NAME". Both calls on any thread.
+GuestVarsStatus GuestVars_Get(const std::string& key, std::string* value);
+GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, int flags);
 
 // The installation of the guest's tools borrows a CD-ROM drive. With the VM lock held.
 struct ToolInstallImage {

@@ -300,5 +300,5 @@ void Checkpoint_LazyRestoreDone(int32_t result) {
         CheckpointClearRestoreFile();
     }
     state.dumper.reset();
-    VMAutomation_ReportEvent(VMAUTOMATION_EVENT_LAZY_RESTORE_DONE);
+    VMAutomation_ReportEvent(VMAUTOMATION_EVENT_BG_RESUME_COMPLETED);
 }

@@ -229,8 +229,8 @@ void Checkpoint_LazySaveDone(int32_t groupResult) {
         state.dumper.reset();
         return;
     }
-    VMAutomation_ReportEvent(result == CHECKPOINT_DONE ? VMAUTOMATION_EVENT_LAZY_SAVE_DONE
-                                                       : VMAUTOMATION_EVENT_LAZY_SAVE_FAILED);
+    VMAutomation_ReportEvent(result == CHECKPOINT_DONE ? VMAUTOMATION_EVENT_BG_SNAPSHOT_COMPLETED
+                                                       : VMAUTOMATION_EVENT_BG_SNAPSHOT_FAILED);
     ReportIOError();
     state.dumper.reset();
     DropMessagesIfQuiet();
@@ -263,6 +263,9 @@ bool Checkpoint_CancelLazy() {
     Checkpoint_FinishLazy(true, false);
     return true;
 }
+
+bool Checkpoint_IsLazySaving() { return state.lazy == CheckpointLazy::Save; }
+bool Checkpoint_IsLazyRestoring() { return state.lazy == CheckpointLazy::Restore; }
 
 void Checkpoint_AbortGroups() {
     CheckpointForEachGroup([](const CheckpointGroup& group) {

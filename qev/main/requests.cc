@@ -255,7 +255,6 @@ void QEV_ReportPoweredOn(bool report) {
     const RecLockScope lock(theCurrentVM->vmLock);
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     theCurrentVM->reportedPoweredOn = true;
-    FSR_DestinationDone();
     Disk_PostPowerOn();
     if (!Disk_AttachDEZAFilter()) {
         if (ConfigDB_GetBool(false, "disk.needDEZAAttachToPowerOn")) {
@@ -269,6 +268,6 @@ void QEV_ReportPoweredOn(bool report) {
     ZoradTransport_ServerResumeListen();
     Tools_PostPowerOn();
     if (report) {
-        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_POWERED_ON);
+        VMAutomation_ReportEvent(VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED);
     }
 }

@@ -34,9 +34,9 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn, void*, void (*do
     suspendDone = done;
 }
 bool QEVRequestPowerOff() { return ++powerOffs != 0; }
-int GuestVars_Set(const std::string& key, const std::string& value, int) {
+GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, int) {
     guestVariables[key] = value;
-    return 0;
+    return GUESTVARS_OK;
 }
 void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler handler, void*) {
     getCredentials = handler;

@@ -1,0 +1,98 @@
+// A real machine, driven by a client in another language that knows nothing but the messages.
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "lib/asyncsocket/testing/asyncSocketTest.h"
+#include "monitor/boot/testing/realMachine.h"
+#include "qev/automation/automationInt.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+
+static std::string configPath;
+std::optional<std::string> ConfigDB_GetConfigFilePath() { return configPath; }
+
+namespace {
+
+TEST(AutomationProcess, ServesAnIndependentClient) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's machines have a directory for clients";
+    }
+    RealMachine machine(
+        "memsize = \"256\"\nRemoteDisplay.vnc.key = \"hunter2\"\n"
+        "pciBridge0.present = \"TRUE\"\n");
+    const auto run = [&](const char* scenario) {
+        return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR
+                         "/qev/automation/testing/automationClient.py " +
+                         machine.Path("vm.qev") + " " + scenario)
+            .has_value();
+    };
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    for (const char* scenario :
+         {"tells_its_state", "keeps_variables", "pauses", "refuses_strangers", "guards_requests",
+          "reads_credentials", "takes_connections_over", "survives_nonsense", "bounds_its_clients",
+          "resets", "plugs_devices", "suspends"}) {
+        EXPECT_TRUE(run(scenario)) << scenario;
+    }
+    EXPECT_EQ(machine.Wait(), 0);
+    ASSERT_TRUE(machine.Start());
+    if (access("/etc/zorvan/ssl/rui.key", R_OK) == 0) {  // the server's, which few hosts have
+        EXPECT_TRUE(run("speaks_tls"));
+    }
+    EXPECT_TRUE(run("powers_off"));
+    EXPECT_EQ(machine.Wait(), 0);
+}
+
+// This process has a client, and the machine moves to another one.
+class AutomationTransfer : public AsyncSocketTest {};
+
+TEST_F(AutomationTransfer, LetsClientsGoOnInAnotherProcess) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root's machines have a directory for clients";
+    }
+    RealMachine machine("memsize = \"256\"\n");
+    ASSERT_TRUE(machine.Start());
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    configPath = machine.Path("vm.qev");
+    ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
+    vmAutomation = {.initialized = true};
+
+    int ends[2] = {-1, -1};
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+    const Descriptor client(ends[1]);
+    const VMAutomationConnectionPtr connection = VMAutomationNewConnection(ends[0], true, false);
+    VMAutomationAddConnection(connection);
+    VMAutomationListenForNextMessage(connection);
+    VMAutomationQueueCommand(
+        {connection, JolMsg_NewRequest(JOL_COMMAND_VM_PAUSE, 1, 0, {}), Descriptor()});
+    const std::vector<uint8_t> next = JolMsg_NewRequest(JOL_COMMAND_VM_UNPAUSE, 2, 0, {});
+    constexpr size_t kBegun = 10;
+    ASSERT_EQ(write(client.Get(), next.data(), kBegun), static_cast<ssize_t>(kBegun));
+    RunPasses();
+    VMAutomationCloseConnection(connection, VMAutomationEnd::HandedOver);
+    ASSERT_EQ(write(client.Get(), next.data() + kBegun, next.size() - kBegun),
+              static_cast<ssize_t>(next.size() - kBegun));
+
+    std::vector<uint64_t> answered;
+    while (answered.size() < 2) {
+        std::vector<uint8_t> message(kJolHeaderSize);
+        JolResponseHeader response;
+        ASSERT_EQ(recv(client.Get(), message.data(), message.size(), MSG_WAITALL),
+                  static_cast<ssize_t>(message.size()));
+        ASSERT_EQ(JolMsg_CheckResponse(message, &response), JOL_OK);
+        message.resize(response.common.bodyLength);
+        if ((response.common.flags & JOL_MSG_EVENT) == 0) {
+            EXPECT_EQ(uint32_t{response.error}, 0u);
+            answered.push_back(response.cookie);
+        } else {  // that it has paused
+            ASSERT_EQ(recv(client.Get(), message.data(), message.size(), MSG_WAITALL),
+                      static_cast<ssize_t>(message.size()));
+        }
+    }
+    EXPECT_EQ(answered, (std::vector<uint64_t>{1, 2}));
+    vmAutomation = {};
+    ConfigDB_Exit();
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// Finds the handler of a command.
+#include <algorithm>
+
+#include "lib/log/log.h"
+#include "qev/automation/automationInt.h"
+#include "qev/main/vm.h"
+
+namespace {
+
+const VMAutomationHandler* Find(int32_t command) {
+    for (const VMAutomationHandlers& handlers :
+         {vmAutomationPowerHandlers, vmAutomationHotPlugHandlers, vmAutomationVariableHandlers,
+          vmAutomationStateHandlers, vmAutomationSessionHandlers}) {
+        const auto found = std::ranges::find(handlers, command, &VMAutomationHandler::command);
+        if (found != handlers.end()) {
+            return &*found;
+        }
+    }
+    return nullptr;
+}
+
+bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState == VM_RUNNING; }
+
+JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
+    if (handler == nullptr) {
+        if ((command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0) {
+            const JolError error = VMAutomationGetUserCredentialForGuest(command);
+            return error == JOL_OK ? JOL_E_TOOLS_NOT_RUNNING : error;
+        }
+        Log("VMAutomation: Received unrecognized command.\n");
+        return JOL_E_UNRECOGNIZED_COMMAND;
+    }
+    JolCursor body;
+    const JolError error = JolMsg_ParseRequest(command->message, handler->fixedSize, &body);
+    if (error != JOL_OK) {
+        return error;
+    }
+    if (handler->needs == VMAutomationNeeds::Machine && !MachineRuns()) {
+        return JOL_E_VM_NOT_RUNNING;
+    }
+    return handler->handler(command, &body);
+}
+
+}  // namespace
+
+void VMAutomation_Dispatch(VMAutomationCommand* command) {
+    const uint64_t id = command->id;
+    const VMAutomationHandler* const handler = Find(command->request.command);
+    const JolError error = Run(handler, command);
+    if (error == JOL_OK && handler->answer == VMAutomationAnswer::ByHandler) {
+        return;
+    }
+    // The handler may have answered all the same, or closed the connection.
+    if (VMAutomationCommand* const open = VMAutomationFindCommand(id); open != nullptr) {
+        Jol_Debug("%s: Send a response. err = %ld\n", __func__, static_cast<long>(error));
+        const std::vector<uint8_t> reply = std::move(open->reply);
+        VMAutomation_SendResponse(open, error, reply);
+    }
+}

@@ -1,0 +1,188 @@
+// The automation server's life, and the socket through which clients come in.
+#include <algorithm>
+#include <utility>
+
+#include "lib/config/preference.h"
+#include "lib/connect/cnx.h"
+#include "lib/connect/cnxUnix.h"
+#include "lib/crypto/cryptoKeyedHash.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
+#include "lib/user/msg.h"
+#include "qev/automation/automationInt.h"
+#include "qev/automation/powerCommands.h"
+#include "qev/automation/zoradModules.h"
+#include "qev/calls/vmdb.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/appState.h"
+#include "qev/main/config/configDB.h"
+#include "qev/main/config/configFile.h"
+#include "qev/main/device/device.h"
+#include "qev/main/vm.h"
+#include "zorad/modules/VMAutomation.h"
+
+VMAutomationServer vmAutomation;
+
+namespace {
+
+constexpr char kSocketName[] = "testAutomation";
+constexpr uint32_t kAcceptFlags = PollFlagPeriodic | PollFlagRead;
+
+std::unique_ptr<CnxConnection> listener;
+
+// ---- Clients that come -----------------------------------------------------------------------
+
+// A client of the daemon sends the token first that the daemon has told us.
+void CheckToken(const VMAutomationConnectionPtr& connection, const std::string& token) {
+    connection->message.assign(token.size(), 0);
+    connection->token = token;
+    const auto check = [](void*, int, AsyncSocket*, void* data) {
+        const auto& all = VMAutomation_GetConnections();
+        const auto found = std::ranges::find(all, data, &VMAutomationConnectionPtr::get);
+        if (found == all.end()) {
+            return;
+        }
+        const VMAutomationConnectionPtr client = *found;
+        const std::string expected = std::exchange(client->token, {});
+        const std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(expected.data()),
+                                             expected.size());
+        if (CryptoKeyedHash_Equal(client->message, bytes)) {
+            Log("%s: new connection from authd authenticated\n", "VMAutomationQEVAuthdSecurity");
+            VMAutomationListenForNextMessage(client);
+        } else {
+            Log("%s: failed client auth check!\n", "VMAutomationQEVAuthdSecurity");
+            VMAutomationCloseConnection(client, VMAutomationEnd::Closed);
+        }
+    };
+    const AsyncSocketError error =
+        AsyncSocket_Recv(connection->socket, connection->message.data(),
+                         static_cast<int>(connection->message.size()), check, connection.get());
+    if (error != ASOCKERR_SUCCESS) {
+        VMAutomationCloseConnection(connection, VMAutomationEnd::Closed);
+    }
+}
+
+void VMAutomationAcceptConnection(void*) {
+    const std::unique_ptr<CnxConnection> accepted = Cnx_NewConnection();
+    if (!Cnx_Accept(listener.get(), accepted.get())) {
+        Warning("VMAutomation: Unable to accept a connection.\n");
+        return;
+    }
+    const bool isSSL = Cnx_IsSSL(accepted.get());
+    const std::string token = Cnx_GetPeerExtraInfo(accepted.get());
+    if (isSSL && token.empty() && ConfigDB_GetBool(false, "vmAutomation.secureHandoff")) {
+        Log("VMAutomation: cannot authenticate 2nd SSL session\n");
+        return;
+    }
+    const VMAutomationConnectionPtr connection = VMAutomationNewConnection(
+        Cnx_GetPeerFD(accepted.get(), true), Cnx_GetPeerIP(accepted.get()) == "local", isSSL);
+    if (connection == nullptr) {
+        return;
+    }
+    VMAutomationAddConnection(connection);
+    if (token.empty()) {
+        VMAutomationListenForNextMessage(connection);
+    } else {
+        CheckToken(connection, token);
+    }
+}
+
+bool VMAutomationOpenListenerSocket() {
+    if (listener != nullptr) {
+        return true;
+    }
+    const std::unique_ptr<CnxConnectParams> params = Cnx_NewConnectParams();
+    Cnx_SetUnixSocketParams(params.get(), kSocketName, nullptr, nullptr, 3);
+    Cnx_StopListening(params.get());  // removes the socket's file if there is one
+    std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
+    if (!Cnx_PrepareToListen(params.get(), connection.get()) ||
+        Poll_Callback(PollMaskMainThread, kAcceptFlags, VMAutomationAcceptConnection, nullptr,
+                      PollDevice, Cnx_GetWaitFD(connection.get(), false), nullptr) != PollSuccess) {
+        Warning("VMAutomation: Unable to open the listener socket.\n");
+        return false;
+    }
+    listener = std::move(connection);
+    Jol_Debug("%s() listening\n", __func__);
+    return true;
+}
+
+// ---- With the process ------------------------------------------------------------------------
+
+bool VMAutomation_Init() {
+    jolDebugGlobalSpewLevel = Preference_GetInt32(0, "jol.debugLevel");
+    Log("VMAutomation: Initializing VMAutomation.\n");
+    vmAutomation = {.initialized = true, .qevIsInitializing = true};
+    AsyncSocket_Init();
+    // A process without a directory for its sockets runs its machine without such clients.
+    VMAutomationOpenListenerSocket();
+    VMAutomation_WatchConnections();
+    return true;
+}
+
+void VMAutomation_LateShutdown() {
+    if (listener != nullptr) {
+        Log("%s. Closing listener socket.\n", __func__);
+        Poll_CallbackRemove(PollMaskMainThread, kAcceptFlags, VMAutomationAcceptConnection, nullptr,
+                            PollDevice);
+        listener.reset();
+    }
+    const bool handOver = AppState_Get(AppStateVariable::Checkpoint) == APPSTATE_HANDED_OVER;
+    if (handOver) {
+        Log("Passing sockets to new QEV.\n");
+    }
+    for (const VMAutomationConnectionPtr& connection : std::vector(VMAutomation_GetConnections())) {
+        VMAutomationCloseConnection(
+            connection, handOver ? VMAutomationEnd::HandedOver : VMAutomationEnd::PowerOff);
+    }
+    VMAutomation_UnwatchConnections();
+    vmAutomation.initialized = false;
+}
+
+// ---- With the machine ------------------------------------------------------------------------
+
+void VMAutomationPowerOff(Device* device) {
+    vmAutomation.restarting = theCurrentVM->restartPending || Checkpoint_IsSuspendResumeActive();
+    Device_DefaultPowerOff(device);
+    VMAutomationClearCachedState();
+    if (vmAutomation.restarting) {
+        Log("VMAutomation: Leaving module running until next state change.\n");
+        return;
+    }
+    vmAutomation.poweredOff = true;
+    VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
+    VMAutomation_RefuseQueuedCommands();
+    CnxUnix_SetConfigFileLink(ConfigDB_GetConfigFilePath().value_or(""), false);
+}
+constexpr DeviceOps kOps = {.powerOff = VMAutomationPowerOff};
+
+bool VMAutomation_EarlyPowerOn() {
+    VMAutomation_InitPause();
+    auto* const device = new Device("VMAutomation", &kOps);
+    device->zoradClass = VMAutomation_GetZoradClass();
+    Device_Register(device);
+    VMAutomationPublishState();
+    ZoradHotPlugManager_Register();
+    ZoradVMVariable_Register();
+    ZoradPowerState_Register();
+    return true;
+}
+
+bool VMAutomation_PowerOn() {
+    vmAutomation.poweredOff = false;
+    vmAutomation.restarting = false;
+    vmAutomation.qevIsInitializing = false;
+    (void)Poll_Callback(
+        PollMaskMain | PollMaskPaused, PollFlagPeriodic | PollFlagRemoveAtPowerOff,
+        [](void*) { VMAutomationProcessQueuedCommands(); }, nullptr, PollLoopPass, 0, nullptr);
+    VMAutomationPublishStaticState();
+    VMAutomationOpenListenerSocket();
+    CnxUnix_SetConfigFileLink(ConfigDB_GetConfigFilePath().value_or(""), true);
+    return true;
+}
+
+}  // namespace
+
+INIT_ROW(6, "VMAutomation", VMAutomation_Init, VMAutomation_LateShutdown);
+POWERON_ROW(53, "VMAutomationEarly", VMAutomation_EarlyPowerOn, nullptr);
+POWERON_ROW(180, "VMAutomation", VMAutomation_PowerOn, nullptr);
