@@ -194,12 +194,17 @@ TEST_P(Resume, GuestMovesBetweenTheEngines) {
     EXPECT_EQ(Play({}), "QRSTUVWXYZ");
 }
 
-TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
+// From now on the machines are encrypted, until the ring is reset.
+void MakeKeyRing() {
     const CryptoCipher* cipher;
     std::unique_ptr<CryptoKey> key;
     ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CryptoError::Success);
     ASSERT_EQ(CryptoKey_Generate(cipher, &key), CryptoError::Success);
     KeySafeUserRing_AddKey(&keyRing.emplace(), std::move(key));
+}
+
+TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
+    MakeKeyRing();
     for (const char* compressed : {"TRUE", "FALSE"}) {
         Configure(std::string("mainMem.backing = named\nmainMem.save.compressEncryptedVmem = ") +
                   compressed + "\n");
@@ -210,6 +215,22 @@ TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
         EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
         EXPECT_THAT(StateFiles(), IsEmpty());
     }
+    keyRing.reset();
+}
+
+TEST_P(ResumeOnOneEngine, FirmwareVariablesAndTPMGoOn) {
+    MakeKeyRing();  // a TPM is for encrypted machines
+    const std::filesystem::path program = QEV_BINARY;
+    Configure(
+        "firmware = efi\nefi32.filename = efi.rom\nuefi.secureBoot.enabled = TRUE\n"
+        "windows.vbs.mor = TRUE\nvtpm.present = TRUE\nsmc.present = TRUE\nlibdir = \"" +
+        program.parent_path().parent_path().string() + "\"\n");
+    const std::string image = Contents(directory_.Path("test.rom"));
+    std::ofstream(directory_.Path("efi.rom"), std::ios::binary)
+        << std::string((2 << 20) - image.size(), '\xFF') << image;
+    EXPECT_EQ(Play({{{'H', Suspend}}}), "ABCDEFGH");
+    EXPECT_EQ(Play({{{'P', SuspendAndResume}}}), "IJKLMNOPQRSTUVWXYZ");
+    EXPECT_THAT(LinesWith("VTPM: "), IsEmpty());
     keyRing.reset();
 }
 

@@ -29,6 +29,17 @@ bool VUsb_IsDeviceName(const std::string&) { return false; }
 // What the machine's file says, so that the controller keeps its slot and the user is told.
 bool VUsb_IsPresent() { return ConfigDB_GetBool(false, "usb.present"); }
 
+bool VUsb_IsEnabled() { return false; }
+
+bool UsbSensors_SetMode(int, int) { return false; }
+bool UsbSensors_SetAccelerometer(double, double, double) { return false; }
+bool UsbSensors_SetGyrometer(double, double, double) { return false; }
+bool UsbSensors_SetCompass(double) { return false; }
+bool UsbSensors_SetAmbientLight(double) { return false; }
+bool UsbSensors_SetOrientation(double, double, double, double) { return false; }
+bool UsbSensors_SetInclinometer(double, double, double) { return false; }
+bool UsbSensors_SetLocation(double, double, double, double, double) { return false; }
+
 void Usbg_NotifyAutoConnectEvent(int) {}
 
 int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) {

@@ -16,6 +16,7 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -85,20 +86,6 @@ DiskHandle* FindDisk(Predicate matches) {
 
 // A configured path may be relative to the machine's directory, which needn't be the current one.
 std::string MachineDirectory() { return ConfigDB_GetConfigDir().value_or("."); }
-
-std::string ResolveFileName(const std::string& name) {
-    std::string searchPath = *ConfigDB_GetString(".", "fileSearchPath");
-    const std::string workingDir = *ConfigDB_GetString("", "workingDir");
-    if (!workingDir.empty()) {
-        searchPath += ";" + workingDir;
-    }
-    const std::optional<std::string> path =
-        File_FindFileInSearchPath(name, searchPath, MachineDirectory());
-    if (!path) {
-        Log("Unable to find file %s\n", name.c_str());
-    }
-    return path.value_or(name);
-}
 
 std::string GetInquiryID(const DiskHandle* disk, const char* key, const char* defaultValue) {
     std::optional<std::string> value =
@@ -267,6 +254,20 @@ DiskInquiryIDs Disk_GetInquiryIDs(const DiskHandle* disk) {
 
 // ---- Configuration -----------------------------------------------------------------------------
 
+std::string DiskFindFile(const std::string& name) {
+    std::string searchPath = *ConfigDB_GetString(".", "fileSearchPath");
+    const std::string workingDir = *ConfigDB_GetString("", "workingDir");
+    if (!workingDir.empty()) {
+        searchPath += ";" + workingDir;
+    }
+    const std::optional<std::string> path =
+        File_FindFileInSearchPath(name, searchPath, MachineDirectory());
+    if (!path) {
+        Log("Unable to find file %s\n", name.c_str());
+    }
+    return path.value_or(name);
+}
+
 std::optional<DiskMode> DiskParseMode(std::string_view text) { return FindWord(kModes, text); }
 
 bool DiskIsNonPersistent(DiskMode mode) {
@@ -292,7 +293,7 @@ std::optional<DiskBacking> Disk_GetConfiguredBacking(const std::string& name) {
     if (!redoLog.empty() && !File_IsFullPath(redoLog)) {
         redoLog = File_PathJoin(MachineDirectory(), redoLog);
     }
-    return DiskBacking{ResolveFileName(fileName), *mode, redoLog};
+    return DiskBacking{DiskFindFile(fileName), *mode, redoLog};
 }
 
 std::string Disk_GetWorkingDir() {
@@ -325,6 +326,7 @@ void Disk_SetConnectionStatus(const std::string& name, bool connect, DeviceConne
     }
     ConfigDB_SetAnyEx(ConfigLayer::NonPersistent, std::to_string(status),
                       name + ".connectionStatus");
+    Disk_Publish();
 }
 
 // ---- For the layer itself ----------------------------------------------------------------------

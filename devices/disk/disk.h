@@ -31,6 +31,7 @@ struct CDROMDevice;
 struct DiskHandle;
 struct DiskLibHandle;
 struct LED;
+struct SnapshotWorkItem;
 
 // ---- Adapters ----------------------------------------------------------------------------------
 //
@@ -119,7 +120,11 @@ struct DiskHandle : Device {
 
     DiskLibHandle* diskLib = nullptr;  // null while the disk is closed
     std::string fileName;              // of the top link: the disk, or the redo log over it
-    uint64_t capacity = 0;             // in logical sectors
+    // Links of the disk that are to be combined: the next opening makes them writable, and leaves
+    // its result. Null for none; borrowed.
+    const SnapshotWorkItem* consolidation = nullptr;
+    DiskLibError consolidationError = DISKLIB_SUCCESS;
+    uint64_t capacity = 0;  // in logical sectors
     uint32_t logicalSectorSize = 0;
     uint32_t physicalSectorSize = 0;
     uint8_t logicalToDiskLibSectorShift = 0;

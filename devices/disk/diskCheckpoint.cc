@@ -7,6 +7,7 @@
 #include "lib/disklib/storage/filters.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
+#include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "vmcore/qev/main/time/vmTime.h"
@@ -144,8 +145,11 @@ int32_t CheckContentID(const DiskHandle* disk) {
 }
 
 int32_t Continue(DiskHandle* disk) {
-    if (!Disk_IsOpen(disk) && !DiskDDB(disk, DiskWriteThrough::AsConfigured)) {
-        return CHECKPOINT_FAILED;
+    if (!Disk_IsOpen(disk)) {
+        if (!DiskDDB(disk, DiskWriteThrough::AsConfigured)) {
+            return CHECKPOINT_FAILED;
+        }
+        ConfigDB_WriteConfig();  // the disk may have a new top link
     }
     if (Disk_IsShared(disk)) {
         const DiskLibError error = DiskLib_ReopenDescriptors(disk->diskLib, DiskKeys().Get());

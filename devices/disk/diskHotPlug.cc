@@ -1,12 +1,11 @@
 // Disks and CD-ROM drives that are added to a running machine or taken out of it.
 #include <utility>
 
-#include "devices/disk/diskInt.h"
+#include "devices/disk/diskClass.h"
 #include "devices/scsi/hbaCommon.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
-#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
@@ -137,8 +136,7 @@ bool Add(const Place& place, Dictionary* settings, bool clean) {
         return false;
     }
     ConfigDB_MergeStaged(staged.get(), ConfigPersistent::Yes);
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
+    DiskClassSaveSettings();
     if (waitsForAdapter) {
         Devices_QueueHotPlugAction(place.name, true, QueuedAddDone, new std::string(place.name));
     }

@@ -29,6 +29,8 @@ class DiskKeys {
 
 std::optional<DiskMode> DiskParseMode(std::string_view text);
 bool DiskIsNonPersistent(DiskMode mode);
+// The path of a disk's file as found in the machine's search path, else the name itself.
+std::string DiskFindFile(const std::string& name);
 // Moves the thread's pending messages into the list, which may be null.
 void DiskTakeMessages(MsgList* messages);
 
@@ -66,6 +68,16 @@ std::string DiskGetModeName(DiskMode mode);  // localised
 // For the disk library's jobs: show how far they are, and go on unless the user cancels.
 bool DiskProgress(void*, uint64_t done, uint64_t total);
 bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
+// Shrinks the disk, which takes no requests, as its settings say. Any thread.
+[[nodiscard]] DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress);
+// The guest has stood still for a while: its tools set its clock, if the settings say so.
+void DiskCatchUpGuestClock();
+
+// ---- diskClassJobs.cc ----
+
+// Cancels what runs on worker threads, and waits for its end: before a disk powers off.
+void DiskClassStopJobs();
+void DiskClassForgetJobs();  // the machine has powered off
 
 // ---- diskPower.cc ----
 

@@ -16,6 +16,7 @@
 #include "lib/misc/page.h"
 #include "lib/misc/util.h"
 #include "lib/productState/productState.h"
+#include "lib/snapshot/consolidation.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
@@ -99,6 +100,24 @@ DiskLibError OpenUnderRedoLog(Opening* opening) {
     return error;
 }
 
+// Fails where there is nothing to consolidate.
+DiskLibError OpenForConsolidation(Opening* opening) {
+    DiskHandle* const disk = opening->disk;
+    if (disk->consolidation == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    DiskLibHandle* chain;
+    const DiskLibError error =
+        Snapshot_WorkItemOpenDisk(*disk->consolidation, opening->flags, &chain);
+    opening->chain.reset(chain);
+    disk->consolidationError = error;
+    if (DiskLib_Failed(error)) {
+        Log("DISK: Failed to open disk for consolidate '%s' : %s (%d)\n", opening->path.c_str(),
+            DiskLib_Err2String(error), error);
+    }
+    return error;
+}
+
 // A disk into which a consolidation was merging must not be written before that has been resumed.
 DiskLibError DiskConsolidateBranchIfNeeded(Opening* opening) {
     std::optional<std::string> text;
@@ -126,7 +145,11 @@ DiskLibError OpenChain(Opening* opening) {
     DiskLibError error;
     opening->path = opening->backing.fileName;
     if (mode == DiskMode::Persistent || mode == DiskMode::IndependentPersistent) {
-        error = Disk_OpenWithRetries(opening->path, opening->flags | OPEN_PARENT, &opening->chain);
+        error = OpenForConsolidation(opening);
+        if (DiskLib_Failed(error)) {
+            error =
+                Disk_OpenWithRetries(opening->path, opening->flags | OPEN_PARENT, &opening->chain);
+        }
     } else if (mode == DiskMode::IndependentNonPersistent) {
         error = OpenUnderRedoLog(opening);
     } else {

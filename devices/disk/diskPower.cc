@@ -26,6 +26,7 @@
 #include "qev/main/device/led.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -85,6 +86,7 @@ void CloseForGood(DiskHandle* disk) {
 
 void PowerOffDisk(Device* device) {
     auto* const disk = static_cast<DiskHandle*>(device);
+    DiskClassStopJobs();
     if (Disk_IsOpen(disk) || Disk_IsCDROM(disk)) {
         const int status = VUI_AddStatusMessage(
             "@&!*@*@(msg.disk.powerOff.syncing)Syncing disk '%s' for power off.",
@@ -112,6 +114,7 @@ void DoPeriodicWork(void*) { DiskLib_RestoreIOModeAll(); }
 
 void PowerOffLayer(Device*) {
     Poll_CallbackRemoveRTime(DoPeriodicWork, nullptr, true);
+    DiskClassForgetJobs();
     DiskStopFlushing();
     if (!layer->fragmentedDisks.empty()) {
         Msg_Hint(MsgHintType::Ok,
@@ -329,8 +332,11 @@ bool Disk_Ovhd() { return true; }
 
 bool DiskEarly() {
     layer = new DiskLayer("DiskEarlyDevice", &kLayerOps);
+    layer->lock = Device_GetDefaultLock();
+    layer->zoradClass = Disk_GetZoradClass();
     layer->mustDelay = GuestOS_ConfigGetBool("disk.mustDelay");
     Device_Register(layer);
+    Disk_Publish();
     layer->insertionPoint = new Device("DiskInsertionPoint", &Device_DefaultOps);
     Device_Register(layer->insertionPoint);
     CDROMDevice_Init();

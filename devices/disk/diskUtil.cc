@@ -165,10 +165,7 @@ bool ShrinkAll(void*, std::string_view arguments, std::string* reply) {
         const DiskLibError error = Disk_Shrink(disk);
         result = DiskLib_Failed(result) ? result : error;
     });
-    // The guest's clock has stood still.
-    if (ConfigDB_GetBool(true, "time.synchronize.shrink")) {
-        Tools_TimeSynchronize(ConfigDB_GetBool(false, "time.synchronize.shrink.backward"));
-    }
+    DiskCatchUpGuestClock();
     return !DiskLib_Failed(result);
 }
 
@@ -231,6 +228,16 @@ bool DiskProgressCancellable(void*, uint64_t done, uint64_t total) {
     return !Msg_Progress(total == 0 ? 100 : static_cast<int>(done * 100 / total), true);
 }
 
+DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress) {
+    return DiskLib_Shrink(disk->diskLib, progress, GetShrinkMode(disk->name), Disk_GetWorkingDir());
+}
+
+void DiskCatchUpGuestClock() {
+    if (ConfigDB_GetBool(true, "time.synchronize.shrink")) {
+        Tools_TimeSynchronize(ConfigDB_GetBool(false, "time.synchronize.shrink.backward"));
+    }
+}
+
 DiskLibError Disk_Shrink(DiskHandle* disk) {
     DiskLibError error = DISKLIB_CANTSHRINK;
     if (disk->isShrinkable) {
@@ -239,8 +246,7 @@ DiskLibError Disk_Shrink(DiskHandle* disk) {
         const DiskLockPause vmLockPause(VM_GetLock());
         Msg_Progress(-1, true, "@&!*@*@(msg.disk.shrinkStatus)Shrinking disk '%s'.",
                      disk->fileName.c_str());
-        error = DiskLib_Shrink(disk->diskLib, {DiskProgressCancellable}, GetShrinkMode(disk->name),
-                               Disk_GetWorkingDir());
+        error = DiskShrinkIdle(disk, {DiskProgressCancellable});
         Msg_Progress(101, true);
     }
     ReportShrinkFailure(disk, error);

@@ -407,7 +407,7 @@ bool SetLatency(const char* setter, int index, MACDirection direction, int32_t l
         MAC_RemoveHook(adapter.Get(), direction, priority);
         return true;
     }
-    latencyMs = InRangeOr(latencyMs, 4, 2000, 20);
+    latencyMs = InRangeOr(latencyMs, 4, kMACMaxLatencyMs, 20);
     delay->SetLatency(latencyMs);
     Log(transmit ? "MACLatency: Setting TX latency %d succeed. \n"
                  : "MACLatency: Setting RX latency %d succeed.\n",

@@ -12,6 +12,7 @@
 
 inline constexpr int32_t kMACInjectionOff = -1;  // a limit or a latency
 inline constexpr int32_t kMACMaxLimitKbps = 10485760;
+inline constexpr int32_t kMACMaxLatencyMs = 2000;
 
 // A kilobit has 1,024 bits. Frames that are held when the limit ends are still delivered.
 bool MACBW_SetTxLimit(int index, int32_t limitKbps);
@@ -21,7 +22,7 @@ bool MACBW_SetRxLimit(int index, int32_t limitKbps);
 bool MACFI_SetTxPacketDropRate(int index, uint32_t rate, int32_t burst);
 bool MACFI_SetRxPacketDropRate(int index, uint32_t rate, int32_t burst);
 
-// 4 to 2,000 ms; any other latency counts as 20 ms. When it ends, held frames are sent at once, and
-// those that were received are dropped.
+// 4 ms to kMACMaxLatencyMs; any other latency counts as 20 ms. When it ends, held frames are sent
+// at once, and those that were received are dropped.
 bool MACLatency_SetTxLatency(int index, int32_t latencyMs);
 bool MACLatency_SetRxLatency(int index, int32_t latencyMs);

@@ -243,6 +243,7 @@ bool HasRoomForHeaders(const Plan& plan) {
     return true;
 }
 
+// Leaves the IPv4 checksum's field at 0, ready for the sum.
 bool ReadHeader(const Plan& plan, FrameReader* reader, uint8_t* header) {
     size_t done = 0;
     if (plan.tagSize != 0) {
@@ -252,7 +253,13 @@ bool ReadHeader(const Plan& plan, FrameReader* reader, uint8_t* header) {
         StoreBigEndian<uint32_t>(header + kEthTypeOffset, plan.request.vlanTag);
         done = kEthTypeOffset + plan.tagSize;
     }
-    return reader->NetPktCopy(header + done, plan.headerLength - done).has_value();
+    if (!reader->NetPktCopy(header + done, plan.headerLength - done)) {
+        return false;
+    }
+    if (plan.sumsIP) {
+        StoreSum(header + plan.ipField, 0);
+    }
+    return true;
 }
 
 // Makes a copy of the guest's header that of the segment with `length` bytes from `position` on.
@@ -285,7 +292,6 @@ void AdaptHeader(const Plan& plan, uint8_t* frame, size_t position, size_t lengt
 // `rest` is the sum of what the second checksum covers besides the header.
 void StoreChecksums(const Plan& plan, uint8_t* frame, uint32_t rest) {
     if (plan.sumsIP) {
-        StoreSum(frame + plan.ipField, 0);
         StoreSum(frame + plan.ipField,
                  ~InetCsum_Partial(frame + plan.ipStart, plan.request.ipcLen));
     }
@@ -308,11 +314,13 @@ bool FillSegments(const Plan& plan, FrameReader* reader, NetPktSegment* segment,
         const size_t length = std::min<size_t>(plan.request.mss, plan.payloadLength - position);
         uint8_t* const frame = segment->Bytes();
         memcpy(frame, header, plan.headerLength);
+        // Ahead of the payload: a sum of fields that have just been stored makes the processor
+        // wait.
+        AdaptHeader(plan, frame, position, length);
         const std::optional<uint16_t> sum = reader->NetPktCopy(frame + plan.headerLength, length);
         if (!sum) {
             return false;
         }
-        AdaptHeader(plan, frame, position, length);
         StoreChecksums(plan, frame,
                        (l4HeaderLength % 2 == 0 ? *sum : __builtin_bswap16(*sum)) +
                            htons(static_cast<uint16_t>(l4HeaderLength + length)));

@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "devices/nvme/nvmeInt.h"
+#include "devices/scsi/adapterClasses.h"
 #include "devices/scsi/hbaCommon.h"
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDisk.h"
@@ -250,9 +251,6 @@ bool CreateNamespace(const std::string& name, int child, Device* parent, Device*
     return true;
 }
 
-// The monitor's module has reserved what the controllers share.
-bool Init() { return true; }
-
 }  // namespace
 
 NVMEController::NVMEController(const std::string& deviceName, uint32_t controllerNumber,
@@ -311,4 +309,4 @@ void NVMe_UpdateNamespaceSize(uint32_t number, uint32_t unit, uint64_t capacity)
 
 USER_CALL(USERCALL_NVME, UserCallVMLock::Held, NVMEHandleMonitorRequest);
 MONITOR_MODULE_CHOOSER(NVME, NVME_SelectModule);
-ADAPTER_CLASS_FUNCTIONS(nvme, Init, NVMECreateController, CreateNamespace);
+ADAPTER_CLASS_FUNCTIONS(nvme, AdapterClasses_CreateNVMe, NVMECreateController, CreateNamespace);

@@ -151,6 +151,7 @@ void DescribeController(const NVMEController& controller, Page* page) {
         {74, 0x7C},
         {75, 0xE5},                 // the maker's identifier
         {77, 8},                    // log2 of the pages in the largest transfer
+        {93, 1},                    // tells of changed namespaces; without it no guest listens
         {259, kNVMEMaxEvents - 1},  // event requests
         {260, 3},                   // one firmware slot, read-only
         {262, 3},                   // entries of the error log, less one
@@ -189,7 +190,8 @@ Outcome Identify(const NVMEController& controller, const NVMESubmission& entry) 
 }
 
 Outcome GetLogPage(NVMEShared* shared, const NVMESubmission& entry) {
-    enum LogPage : uint8_t { ERRORS = 1, HEALTH = 2, FIRMWARE_SLOTS = 3 };
+    enum LogPage : uint8_t { ERRORS = 1, HEALTH = 2, FIRMWARE_SLOTS = 3, CHANGED_NAMESPACES = 4 };
+    constexpr uint32_t kTooManyToList = UINT32_MAX;  // the guest looks at all of them
     constexpr uint8_t kErrorEvents = 0x1, kHealthEvents = 0x2;
     constexpr std::pair<uint8_t, uint16_t> kHealth[] = {
         {1, 303},   {3, 100},               // kelvins, and the percentage of spare space
@@ -215,6 +217,10 @@ Outcome GetLogPage(NVMEShared* shared, const NVMESubmission& entry) {
             page.Put<uint8_t>(kActiveSlot, 1);
             page.PutText(kFirstRevision, kFirmwareRevision);
             break;
+        case CHANGED_NAMESPACES:
+            page.Put(0, kTooManyToList);
+            limit = kPageSize;
+            break;
         default:
             return NVME_INVALID_LOG_PAGE;
     }
@@ -238,7 +244,7 @@ constexpr struct {
     {0x05, &NVMEFeatures::errorRecovery, 0xFFFF},
     {0x08, &NVMEFeatures::interruptCoalescing, 0xFFFF},
     {0x0A, &NVMEFeatures::writeAtomicity, 0x1},
-    {0x0B, &NVMEFeatures::eventConfiguration, 0xFF},
+    {0x0B, &NVMEFeatures::eventConfiguration, 0x1FF},
 };
 
 Outcome AccessVector(NVMEShared* shared, uint32_t value, bool set) {

@@ -13,6 +13,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/devicePowerOn.h"
 #include "vmcore/qev/main/monitorAction.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -39,6 +40,7 @@ void Finish(const Removal& removal) {
         ConfigDB_WriteConfig();
     }
     QEVVmdb_LoadConfig();
+    Disk_Publish();
     Devices_HotPlugNoteChange(removal.name, false);
     if (removal.done != nullptr) {
         removal.done(removal.data, HOTPLUG_DONE, {});

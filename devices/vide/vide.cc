@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "devices/cdrom/scsiCdrom.h"
+#include "devices/scsi/adapterClasses.h"
 #include "devices/scsi/hbaCommon.h"
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
@@ -128,9 +129,6 @@ void VIDEUserHandleMonitorRequest(UserCallBlock* block) {
     VIDEUserHandleRequest(&unit, request);
 }
 
-// The first channel's creation builds the controller.
-bool Init() { return true; }
-
 }  // namespace
 
 VIDEController::VIDEController()
@@ -162,4 +160,4 @@ void VIDEPublishIdentity(VIDEUnit* unit) {
 }
 
 USER_CALL(USERCALL_IDE, UserCallVMLock::Held, VIDEUserHandleMonitorRequest);
-ADAPTER_CLASS_FUNCTIONS(ide, Init, VIDEUserCreateChannel, VIDEUserInitDrive);
+ADAPTER_CLASS_FUNCTIONS(ide, AdapterClasses_CreateIDE, VIDEUserCreateChannel, VIDEUserInitDrive);

@@ -124,8 +124,8 @@ Error CheckSnapshotFile(const Machine& machine, const std::string& path) {
 Error CheckAll(const Machine& machine, SnapshotError listed, const char* failure,
                const std::vector<std::string>& paths,
                Error (*check)(const Machine&, const std::string&)) {
-    if (listed.code != SnapshotErrorCode::Success) {
-        Log(failure, Snapshot_Err2String(listed), static_cast<int>(listed.code));
+    if (listed.Failed()) {
+        Log(failure, Snapshot_Err2String(listed), listed.type);
         return Error::SnapshotLib;
     }
     for (const std::string& path : paths) {
@@ -363,8 +363,7 @@ VMEncryptorError VMEncryptor_ValidateVMEncryptedFiles(const std::string& configP
     }
     const struct {
         const char* failure;
-        SnapshotError (*list)(const std::string&, KeyLocatorState*, const KeySafeUserRing*,
-                              std::vector<std::string>*);
+        SnapshotError (*list)(const SnapshotMachine&, std::vector<std::string>*);
         Error (*check)(const Machine&, const std::string&);
     } kGroups[] = {
         {"VE_VVEF: Failed to get suspend files: %s (%d)\n", Snapshot_GetSuspendFiles, CheckFile},
@@ -372,24 +371,24 @@ VMEncryptorError VMEncryptor_ValidateVMEncryptedFiles(const std::string& configP
          CheckConfigFile},
         {"VE_VVEF: Failed to get base disks: %s (%d)\n", Snapshot_GetBaseDisks, CheckDisk},
     };
+    const SnapshotMachine snapshots = {configPath, keyLocator, ring};
     std::vector<std::string> paths;
     for (const auto& group : kGroups) {
-        const SnapshotError listed = group.list(configPath, keyLocator, ring, &paths);
+        const SnapshotError listed = group.list(snapshots, &paths);
         error = CheckAll(machine, listed, group.failure, paths, group.check);
         if (error != Error::Success) {
             return error;
         }
     }
     SnapshotTree tree;
-    const SnapshotError listed = Snapshot_GetTree(configPath, keyLocator, ring, &tree);
+    const SnapshotError listed = Snapshot_GetTree(snapshots, &tree);
     error =
         CheckAll(machine, listed, "VE_VVEF: Failed to get snapshot tree: %s (%d)\n", {}, nullptr);
     for (const SnapshotTree::Node& node : tree.nodes) {
         if (error != Error::Success) {
             break;
         }
-        const SnapshotError files =
-            Snapshot_GetFilesForSnapshot(configPath, keyLocator, ring, node.uid, &paths);
+        const SnapshotError files = Snapshot_GetFilesForSnapshot(snapshots, node.uid, &paths);
         error = CheckAll(machine, files, "VE_VVEF: Failed to get files for snapshot: %s (%d)\n",
                          paths, CheckSnapshotFile);
     }

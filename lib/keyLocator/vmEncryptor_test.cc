@@ -24,25 +24,20 @@ SnapshotError List(const std::vector<std::string>& files, std::vector<std::strin
 }
 }  // namespace
 
-SnapshotError Snapshot_GetSuspendFiles(const std::string&, KeyLocatorState*, const KeySafeUserRing*,
-                                       std::vector<std::string>* paths) {
+SnapshotError Snapshot_GetSuspendFiles(const SnapshotMachine&, std::vector<std::string>* paths) {
     return List(suspendFiles, paths);
 }
-SnapshotError Snapshot_GetConfigFiles(const std::string&, KeyLocatorState*, const KeySafeUserRing*,
-                                      std::vector<std::string>* paths) {
+SnapshotError Snapshot_GetConfigFiles(const SnapshotMachine&, std::vector<std::string>* paths) {
     return List(configFiles, paths);
 }
-SnapshotError Snapshot_GetBaseDisks(const std::string&, KeyLocatorState*, const KeySafeUserRing*,
-                                    std::vector<std::string>* paths) {
+SnapshotError Snapshot_GetBaseDisks(const SnapshotMachine&, std::vector<std::string>* paths) {
     return List(baseDisks, paths);
 }
-SnapshotError Snapshot_GetTree(const std::string&, KeyLocatorState*, const KeySafeUserRing*,
-                               SnapshotTree* tree) {
+SnapshotError Snapshot_GetTree(const SnapshotMachine&, SnapshotTree* tree) {
     tree->nodes = {{1}};
     return {};
 }
-SnapshotError Snapshot_GetFilesForSnapshot(const std::string&, KeyLocatorState*,
-                                           const KeySafeUserRing*, int32_t,
+SnapshotError Snapshot_GetFilesForSnapshot(const SnapshotMachine&, int32_t,
                                            std::vector<std::string>* paths) {
     return List(snapshotFiles, paths);
 }

@@ -9,7 +9,6 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/objlib/objLib.h"
-#include "lib/user/msgFmt.h"
 
 namespace {
 
@@ -29,30 +28,10 @@ SnapshotError Hint(HintFn hint, const std::string& configPath, SnapshotHintKind 
         return {};
     }
     const ObjLibError error = hint({&configPath, 1}, static_cast<uint32_t>(kind));
-    return ObjLib_Failed(error) ? SnapshotError{SNAPSHOT_E_OBJLIB, error} : SnapshotError{};
+    return Snapshot_ErrFromObjLib(error);
 }
 
 }  // namespace
-
-const char* Snapshot_Err2MsgString(SnapshotError error) {
-    switch (error.type) {
-        case SNAPSHOT_E_SUCCESS:
-            return "@&!*@*@(msg.snapshot.error-SUCCESS)The operation completed successfully";
-        case SNAPSHOT_E_FILEIO:
-            return FileIO_MsgError(static_cast<FileIOResult>(error.libraryError));
-        case SNAPSHOT_E_NOPERM:
-            return "@&!*@*@(msg.snapshot.error-NOPERM)Insufficient permissions";
-        case SNAPSHOT_E_CONFIG:
-            return "@&!*@*@(msg.snapshot.error-CONFIG)The configuration file could not be written";
-        case SNAPSHOT_E_OBJLIB:
-            return ObjLib_Err2MsgString(static_cast<ObjLibError>(error.libraryError));
-    }
-    return "@&!*@*@(msg.snapshot.error.invalid)Invalid snapshot error";
-}
-
-const char* Snapshot_Err2String(SnapshotError error) {
-    return MsgFmt_English(Snapshot_Err2MsgString(error));
-}
 
 void* Snapshot_QEVDumperOpen(const KeySafeUserRing* keyRing, const std::string& path,
                              DumperAccess access, Dumper* dumper) {

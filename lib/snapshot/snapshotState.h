@@ -9,26 +9,9 @@
 #include <string>
 
 #include "lib/checkpointdumper/dumper.h"
+#include "lib/snapshot/snapshotError.h"
 
 struct KeySafeUserRing;
-
-// Passed on to clients as numbers.
-enum SnapshotErrorType : int {
-    SNAPSHOT_E_SUCCESS = 0,
-    SNAPSHOT_E_FILEIO = 3,  // library error: FileIOResult
-    SNAPSHOT_E_NOPERM = 10,
-    SNAPSHOT_E_CONFIG = 11,
-    SNAPSHOT_E_OBJLIB = 35,  // library error: ObjLibError
-};
-struct [[nodiscard]] SnapshotError {
-    SnapshotErrorType type = SNAPSHOT_E_SUCCESS;
-    uint64_t libraryError = 0;
-
-    bool Failed() const { return type != SNAPSHOT_E_SUCCESS; }
-};
-// A message string (lib/user/msg.h), and its English text.
-const char* Snapshot_Err2MsgString(SnapshotError error);
-const char* Snapshot_Err2String(SnapshotError error);
 
 inline constexpr char kSnapshotStateFileKey[] = "checkpoint.vmState";
 inline constexpr char kSnapshotStateReadOnlyKey[] = "checkpoint.vmState.readOnly";

@@ -16,6 +16,7 @@ constexpr int64_t kFlushTimeoutMs = 10'000;
 constexpr int64_t kNsPerMs = 1'000'000;
 // What one run takes from its peer before the poll loop's other callbacks have their turn.
 constexpr int kSectionsPerRun = 64;
+constexpr int64_t kRunNs = 20 * kNsPerMs;
 
 constexpr uint32_t kPublisherAccepts = VMDB_SECTION_SUBSCRIBE | VMDB_SECTION_SCHEMA |
                                        VMDB_SECTION_TUPLES | VMDB_SECTION_END |
@@ -249,6 +250,7 @@ VmdbError VmdbCnxRecvAndPump(VmdbCnx* cnx) {
     if (pipe == nullptr) {
         return VMDB_PIPE_BROKEN;
     }
+    const uint64_t endNs = Hostinfo_MonotonicTimeNS() + kRunNs;
     for (int sections = 0;;) {
         while (pipe->IsReadable() && !pipe->IsSending() && sections < kSectionsPerRun) {
             sections++;
@@ -263,6 +265,9 @@ VmdbError VmdbCnxRecvAndPump(VmdbCnx* cnx) {
             }
             if (cnx->pipe != pipe) {
                 return VMDB_PIPE_BROKEN;
+            }
+            if (Hostinfo_MonotonicTimeNS() >= endNs) {
+                sections = kSectionsPerRun;
             }
         }
         if (!pipe->IsSending()) {

@@ -45,7 +45,8 @@ struct VmdbCnx : std::enable_shared_from_this<VmdbCnx> {
     std::unique_ptr<VmdbCtx> context;       // acts for the peer
     std::unique_ptr<VmdbCtx> trusted;       // writes the connection's own nodes
     bool delivering = false;
-    int stuckSends = 0;  // seen by the watchdog
+    int stuckSends = 0;           // seen by the watchdog
+    bool reportedDenial = false;  // a value that the policy withholds from the peer
 
     std::list<VmdbMount> mounts;       // changed under both locks
     std::set<std::string> newSchemas;  // a publisher's peer hasn't been told; the database's lock

@@ -41,6 +41,10 @@ constexpr size_t kAnyLength = SIZE_MAX;
 // A client mounts a handful. Looking through all of them must stay cheap.
 constexpr size_t kMaxMounts = 1000;
 
+// A client sends far fewer lines at once than there are nodes. A section is handled in one go, and
+// the machine waits meanwhile.
+constexpr size_t kMaxLinesOfClient = 50'000;
+
 constexpr uint64_t kGenerationMask = (uint64_t{1} << 56) - 1;
 
 constexpr struct {
@@ -137,14 +141,21 @@ void WriteTuple(Writer* writer, std::string_view mount, VmdbAction action, std::
     writer->EndLine();
 }
 
+// A mount may hold thousands of nodes that the policy withholds from the peer. The log gets the
+// first one of each connection.
+bool MayRead(VmdbCnx* cnx, std::string_view path) {
+    const VmdbDenial denial = cnx->reportedDenial ? VmdbDenial::Silent : VmdbDenial::Reported;
+    const bool allowed = VmdbCtxCheckAccess(cnx->context.get(), path, VmdbAction::Get, denial) >= 0;
+    cnx->reportedDenial |= !allowed;
+    return allowed;
+}
+
 // The path as the peer knows it. None when it may not know it at all.
-std::optional<std::string> PathForPeer(const VmdbCnx* cnx, std::string_view path) {
+std::optional<std::string> PathForPeer(VmdbCnx* cnx, std::string_view path) {
     std::string result(path);
     const VmdbSchemaNode* node = VmdbDbLookupSchema(cnx->db, path);
     if (node == nullptr || (node->flags & VMDB_PEER_READ) == 0 ||
-        (cnx->IsPublisher() &&
-         (!RemovePrefixes(cnx, &result) ||
-          VmdbCtxCheckAccess(cnx->context.get(), path, VmdbAction::Get) < 0))) {
+        (cnx->IsPublisher() && (!RemovePrefixes(cnx, &result) || !MayRead(cnx, path)))) {
         return std::nullopt;
     }
     return result;
@@ -233,10 +244,14 @@ VmdbError ExpectEndOfLine(VmdbCnx* cnx) {
 // Reads the lines of a section up to the empty one. `readLine` gets a line's first token.
 template <typename ReadLine>
 VmdbError ForEachLine(VmdbCnx* cnx, size_t maxLength, ReadLine readLine) {
-    for (std::string first;;) {
+    std::string first;
+    for (size_t count = 0;; count++) {
         VMDB_TRY(cnx->pipe->ReadStr(&first, maxLength));
         if (first == kEndOfLine) {
             return VMDB_SUCCESS;
+        }
+        if (cnx->IsPublisher() && count == kMaxLinesOfClient) {
+            return VMDB_NO_MEMORY;
         }
         VMDB_TRY(readLine(first));
         VMDB_TRY(SkipLine(cnx));

@@ -251,12 +251,16 @@ TEST_F(Publisher, PublishesWhatThePeerMaySee) {
 TEST_F(Publisher, AsksThePolicyAboutThePeersUser) {
     struct OnlyState : VmdbSecPolicy {
         VmdbError CheckAccess(const std::optional<std::string>& user, std::string_view path,
-                              VmdbAction) override {
-            return user != "U:me" || path == "/t/state/" ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
+                              VmdbAction, VmdbDenial denial) override {
+            const bool allowed = user != "U:me" || path == "/t/state/";
+            reports += !allowed && denial == VmdbDenial::Reported;
+            return allowed ? VMDB_SUCCESS : VMDB_NO_PERMISSION;
         }
+        int reports = 0;
     };
-    Vmdb_SetSecPolicy(db_.get(), std::make_shared<OnlyState>());
-    for (const char* path : {"/t/str", "/t/state"}) {
+    const auto policy = std::make_shared<OnlyState>();
+    Vmdb_SetSecPolicy(db_.get(), policy);
+    for (const char* path : {"/t/str", "/t/state", "/t/int"}) {
         EXPECT_EQ(Vmdb_Set(ctx_.get(), path, "1"), 0);
     }
     const Client client = Connect();
@@ -264,10 +268,12 @@ TEST_F(Publisher, AsksThePolicyAboutThePeersUser) {
     EXPECT_THAT(Texts(std::ranges::find(answer, "TUPLES"), answer.end()),
                 ElementsAre("TUPLES", "/t/", kNL, "1", "0", "state/", "1", "1", kNL, kNL, "PUBLISH",
                             kNL, kNL));
-    EXPECT_EQ(Ask(client, {"TUPLES", "/t/", kNL, "1", "0", "int/", "1", "1", kNL, kNL}),
+    EXPECT_EQ(policy->reports, 1) << "for all that is withheld";
+    EXPECT_EQ(Ask(client, {"TUPLES", "/t/", kNL, "1", "0", "int/", "2", "1", kNL, kNL}),
               Status(-37));
     EXPECT_EQ(Vmdb_Set(ctx_.get(), "/t/str", "2"), 0);
     EXPECT_THAT(Received(client), ElementsAre());
+    EXPECT_EQ(policy->reports, 2);
 }
 
 TEST_F(Publisher, KeepsTheCommandsOfItsPeersApart) {
@@ -327,6 +333,26 @@ TEST_F(Publisher, ClosesWithThePeerAndOnRequest) {
     EXPECT_EQ(VmdbDbFlushCnx(db_.get(), client.path), VMDB_FALSE);
     EXPECT_EQ(Vmdb_Unset(ctx_.get(), second.path), 0);
     EXPECT_THAT(Received(second), ElementsAre("CLOSED"));
+}
+
+TEST_F(Publisher, ClosesWhereOneMessageWouldHoldUpTheOthers) {
+    constexpr size_t kLines = 50'001;
+    Texts tokens = {"END", kNL};
+    for (size_t line = 0; line < kLines; line++) {
+        tokens.insert(tokens.end(), {"/t/", kNL});
+    }
+    tokens.push_back(kNL);
+    const Client flooding = Connect();
+    const std::string message = Message(tokens);
+    for (size_t sent = 0; sent < message.size();) {
+        const ssize_t count =
+            send(flooding.socket.Get(), message.data() + sent, message.size() - sent, MSG_NOSIGNAL);
+        ASSERT_TRUE(count > 0 || errno == EAGAIN);
+        sent += std::max<ssize_t>(0, count);
+        Run();
+    }
+    EXPECT_THAT(Received(flooding), ElementsAre("CLOSED"));
+    EXPECT_THAT(Ask(Connect(), kHello), testing::Not(testing::IsEmpty()));
 }
 
 // A peer that floods, or that doesn't read what it asked for, costs the others nothing but time.

@@ -52,11 +52,12 @@ VmdbError VmdbCtxResolve(VmdbCtx* context, std::string_view path, VmdbNode* node
     return VMDB_CIRCULAR_XREF;
 }
 
-VmdbError VmdbCtxCheckAccess(const VmdbCtx* context, std::string_view path, VmdbAction action) {
+VmdbError VmdbCtxCheckAccess(const VmdbCtx* context, std::string_view path, VmdbAction action,
+                             VmdbDenial denial) {
     VmdbSecPolicy* const policy = context->db->policy.get();
     return policy == nullptr || context->params.trusted
                ? VMDB_SUCCESS
-               : policy->CheckAccess(context->user, path, action);
+               : policy->CheckAccess(context->user, path, action, denial);
 }
 
 VmdbError Vmdb_CheckAccess(VmdbCtx* context, std::string_view path, VmdbAction action) {

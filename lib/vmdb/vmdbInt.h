@@ -198,7 +198,8 @@ VmdbCnx* VmdbDbFindMount(const VmdbDb* db, std::string_view path);
 // Joins the path to the current one and follows cross references. With VMDB_NO_SCHEMA the node
 // still has its path.
 VmdbError VmdbCtxResolve(VmdbCtx* context, std::string_view path, VmdbNode* node);
-VmdbError VmdbCtxCheckAccess(const VmdbCtx* context, std::string_view path, VmdbAction action);
+VmdbError VmdbCtxCheckAccess(const VmdbCtx* context, std::string_view path, VmdbAction action,
+                             VmdbDenial denial = VmdbDenial::Reported);
 // Reads through the open transaction, without a look at ONEOF nodes. VMDB_FALSE for a default.
 VmdbError VmdbCtxReadNode(VmdbCtx* context, const VmdbNode& node,
                           std::optional<std::string>* value);

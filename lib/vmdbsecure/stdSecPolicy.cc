@@ -33,7 +33,7 @@ struct Mount {
 
 struct Policy final : VmdbStdSecPolicy {
     VmdbError CheckAccess(const std::optional<std::string>& user, std::string_view path,
-                          VmdbAction action) override;
+                          VmdbAction action, VmdbDenial denial) override;
 
     std::unique_ptr<VmdbCtx> context;
     std::map<std::string, SubPolicy> subPolicies;  // by root
@@ -95,9 +95,9 @@ VmdbError Judge(const Policy& policy, const std::optional<std::string>& user, st
 }
 
 VmdbError Policy::CheckAccess(const std::optional<std::string>& user, std::string_view path,
-                              VmdbAction action) {
+                              VmdbAction action, VmdbDenial denial) {
     const VmdbError result = Judge(*this, user, path, action);
-    if (result < 0) {
+    if (result < 0 && denial == VmdbDenial::Reported) {
         constexpr const char* kVerbs[] = {"read", "write", "unset"};
         const std::string text = std::string("VMDB: denied (") + kVerbs[static_cast<int>(action)] +
                                  ") user=" + user.value_or("(null)") +

@@ -63,7 +63,8 @@ TEST(StdSecPolicySyslog, ReportsDenialsAsErrors) {
     EXPECT_EQ(Vmdb_Set(context.get(), "access/secgroups/#1/rule", "/none/"), 0);
     EXPECT_EQ(Vmdb_Set(context.get(), "access/secgroups/#1/group", "nobody"), 0);
     VmdbStdSecPolicy_FireCallbacks(policy.get());
-    EXPECT_EQ(policy->CheckAccess("U:eve", "/none/", VmdbAction::Set), VMDB_NO_PERMISSION);
+    EXPECT_EQ(policy->CheckAccess("U:eve", "/none/", VmdbAction::Set, VmdbDenial::Reported),
+              VMDB_NO_PERMISSION);
     EXPECT_TRUE(waitFor([&] {
         return ReadAll(directory.Path("log"))
                    .find("err  VMDB: denied (write) user=U:eve path=/none/") != std::string::npos;

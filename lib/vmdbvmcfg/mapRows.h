@@ -120,5 +120,5 @@ std::string VmdbVmCfgElementPath(const std::string& array, uint32_t number);
 
 // The number of elements that a key tells, from 0 to kVmdbVmCfgMaxElements.
 uint32_t VmdbVmCfgGetCount(VmdbVmCfgTransfer* transfer, const std::string& key);
-// A broken count in a file must not fill the tree.
-inline constexpr uint32_t kVmdbVmCfgMaxElements = 0x10000;
+// A count that a file or a client got wrong must not fill the tree, nor hold up the machine.
+inline constexpr uint32_t kVmdbVmCfgMaxElements = 1024;

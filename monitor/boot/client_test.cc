@@ -1,9 +1,6 @@
 // The example's client, which knows nothing but the messages that the build writes, controls a real
 // machine.
 #include <gmock/gmock.h>
-#include <unistd.h>
-
-#include <regex>
 
 #include "monitor/boot/testing/realMachine.h"
 
@@ -13,18 +10,11 @@ using testing::Optional;
 namespace {
 
 TEST(Client, ControlsAMachine) {
-    if (system("/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && which protoc "
-               ">/dev/null") != 0) {
-        GTEST_SKIP() << "needs python3-protobuf and protobuf-compiler";
-    }
-    if (geteuid() != 0) {
-        GTEST_SKIP() << "only root's machines have a directory for clients";
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
     }
     RealMachine machine("memsize = \"256\"\nmem.hotadd = \"TRUE\"");
-    const auto run = [&](const std::string& arguments) {
-        return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
-                         machine.Path("vm.qev") + " " + arguments);
-    };
+    const auto run = [&](const std::string& request) { return machine.Ask(request); };
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("label: \"serial0\"\n")));
@@ -34,12 +24,7 @@ TEST(Client, ControlsAMachine) {
     EXPECT_THAT(run("Serial"), Optional(HasSubstr("startConnected: false\n")));
 
     // The machine stops for a moment, and takes no clients meanwhile.
-    EXPECT_TRUE(run("HotPlugManager.BeginBatch maxDurationSeconds=60"));
-    EXPECT_TRUE(run("HotPlugManager.ResizeMemory newMemSizeMB=512"));
-    std::smatch batch;
-    const std::string fields = run("HotPlugManager").value_or("");
-    ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
-    EXPECT_TRUE(run("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
+    machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
 
     EXPECT_TRUE(run("PowerState.Suspend"));

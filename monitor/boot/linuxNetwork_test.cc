@@ -120,8 +120,12 @@ ethernet0.virtualDev = )" +
                       exit packets + 1000 > $12 }' /proc/net/snmp)");
     EXPECT_EQ("0\n", guest.Run("sort -u /sys/class/net/eth0/statistics/*_errors"));
 
+    // In the midst of traffic. The connection ends with the process.
+    std::future<std::string> flood = server.Exchange("");
+    guest.Run("cat /dev/zero | " + server.Client() + " >/dev/null 2>&1 & sleep 1");
     ASSERT_EQ(0, kill(guest.Pid(), SIGHUP));
     ASSERT_EQ(0, guest.Wait());
+    EXPECT_FALSE(flood.get().empty());
     ASSERT_TRUE(guest.Start());
     guest.Run("timeout 60 sh -c 'until ping -c 1 -W 1 10.0.2.2; do sleep 0.1; done'");
     ASSERT_FALSE(HasFailure());
@@ -140,5 +144,51 @@ INSTANTIATE_TEST_SUITE_P(Adapters, LinuxNetwork,
                                          Adapter{"e1000e", "e1000e", "MSI"},
                                          Adapter{"vlance", "pcnet32", "IO-APIC"}),
                          [](const auto& info) { return info.param.model; });
+
+// A client plugs an adapter in, moves it about and takes it out again, under a running guest.
+TEST(LinuxHotPlug, AnAdapterComesWorksAndGoes) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI);
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_EQ("lo\n", guest.Run("ls /sys/class/net"));
+    const auto operation = [](const std::string& name, const std::string& arguments) {
+        return "Ethernet." + name + " deviceLabel=ethernet0 " + arguments;
+    };
+    const auto run = [&](const std::string& name, const std::string& arguments) {
+        EXPECT_TRUE(guest.Ask(operation(name, arguments)));
+    };
+    const auto await = [&](const std::string& condition) {
+        guest.Run("timeout 60 sh -c 'until " + condition + "; do sleep 0.2; done'");
+    };
+    guest.Plug({operation("SetVirtualDevice", "virtualDev=ETHERNET_EMULATION_E1000"),
+                operation("SetConnectionType", "connectionType=ETHERNET_CNXTYPE_NAT"),
+                operation("SetPresent", "present=true")});
+    guest.Run("modprobe e1000");
+    await("[ -e /sys/class/net/eth0 ]");
+    guest.Run("ip link set eth0 up && udhcpc -n -q -i eth0 -s /etc/dhcp -T 1 -t 30");
+    EXPECT_THAT(guest.Run("ip -4 address show eth0"), HasSubstr("10.0.2.15/24"));
+    EXPECT_THAT(guest.Ask("Ethernet").value_or(""),
+                testing::AllOf(HasSubstr("connectionStatus: 1\n"), HasSubstr("addressType: 2\n")));
+
+    run("SetTransferLatency", "txlatency=300 rxlatency=-1");
+    await("ping -c 1 10.0.2.2 | grep -q \"time=[3-9][0-9][0-9][.]\"");
+    run("SetTransferLatency", "txlatency=-1 rxlatency=-1");
+
+    guest.ExpectCleanLog();
+    run("ConnectionControl", "connectOp=ETHERNET_DISCONNECT_OP");
+    await("grep -q 0 /sys/class/net/eth0/carrier");
+    run("ConnectionControl", "connectOp=ETHERNET_CONNECT_OP");
+    await("ping -c 1 -W 1 10.0.2.2");
+    guest.Run("dmesg -c >/dev/null");  // the driver complains of frames that had no cable
+
+    guest.Plug({operation("SetPresent", "present=false")});
+    await("[ ! -e /sys/class/net/eth0 ]");
+    EXPECT_EQ("", guest.Ask("Ethernet"));
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
 
 }  // namespace

@@ -65,6 +65,40 @@ rtc.diffFromUTC = 0
     guest.PowerOff();
 }
 
+// Has a management client change the machine, which is suspended and resumed for it.
+bool Change(LinuxGuest& guest, const std::string& operation) {
+    return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                     guest.Path("vm.qev") + " " + operation)
+               .has_value() &&
+           guest.Reconnect();
+}
+
+TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {
+    SKIP_WITHOUT_LINUX();
+    if (geteuid() != 0 || system("/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && "
+                                 "which protoc >/dev/null") != 0) {
+        GTEST_SKIP() << "needs root, python3-protobuf and protobuf-compiler";
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI +
+                     "numvcpus = 1\nvcpu.hotadd = TRUE\nmemsize = 512\nmem.hotadd = TRUE\n");
+    ASSERT_TRUE(guest.Boot());
+    const std::string sum = guest.Run("head -c 3000000 /dev/urandom >/tmp/kept; md5sum /tmp/kept");
+    ASSERT_TRUE(Change(guest, "Chipset.SetVCpuCount vcpuCount=2"));
+    EXPECT_EQ("2\n", guest.Run("cd /sys/devices/system/cpu; for i in $(seq 60); do "
+                               "[ -d cpu1 ] && break; sleep 1; done; "
+                               "grep -q 1 cpu1/online || echo 1 >cpu1/online; nproc"));
+    ASSERT_TRUE(Change(guest, "Chipset.SetMemSize memorySize=1024"));
+    EXPECT_EQ(
+        "online\n",
+        guest.Run("cd /sys/devices/system/memory; for i in $(seq 60); do "
+                  "[ -d memory7 ] && break; sleep 1; done; for i in memory[4-7]; do "
+                  "grep -q online $i/state || echo online >$i/state; done; cat memory7/state"));
+    EXPECT_GT(atoi(guest.Run("awk '/MemTotal/ { print $2 / 1024 }' /proc/meminfo").c_str()), 800);
+    EXPECT_EQ(sum, guest.Run("md5sum /tmp/kept"));
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
 TEST(LinuxPlatform, BootsOnTheHostsKVM) {
     if (access("/dev/kvm", R_OK | W_OK) != 0) {
         GTEST_SKIP() << "no KVM";

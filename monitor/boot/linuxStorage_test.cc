@@ -3,13 +3,18 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <filesystem>
 #include <string>
+#include <vector>
 
 #include "devices/misc/firmware/backdoor.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
 
+using testing::HasSubstr;
+using testing::Not;
+using testing::Optional;
 using testing::StartsWith;
 
 struct Controller {
@@ -187,6 +192,132 @@ TEST(LinuxFloppy, IsReadAndWritten) {
     const std::string written = guest.Run("head -c 102400 /bin/busybox | md5sum");
     EXPECT_EQ(written, RunOnHost("tail -c +7169 " + image + " | head -c 100K | md5sum"));
     guest.ExpectCleanLog();
+}
+
+// ---- Hot plug ----------------------------------------------------------------------------------
+
+class PluggableGuest : public LinuxGuest {
+  public:
+    using LinuxGuest::LinuxGuest;
+
+    // What adds a disk of 20 MB to it.
+    std::vector<std::string> AddDisk(const std::string& unit) {
+        sum_ = MakeImage(Path("plugged"), kSizeMB);
+        EXPECT_TRUE(RunOnHost("rm -f " + Path("plugged.vuvu")));
+        EXPECT_TRUE(MakeDisk("plugged.vuvu", kSizeMB, Path("plugged")));
+        return {
+            "Disk.SetBackingInfo deviceLabel=" + unit + " backingPathName=" + Path("plugged.vuvu"),
+            "Disk.SetPresent present=true deviceLabel=" + unit};
+    }
+    // The guest finds the disk, reads it and writes it.
+    void UseDisk() {
+        const std::string find = "$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)";
+        EXPECT_EQ(sum_, Run("for i in $(seq 60); do [ " + find + " ] && break; sleep 1; done; " +
+                            "md5sum </dev/" + find));
+        EXPECT_EQ(Run("head -c 409600 /bin/busybox | md5sum"),
+                  Run("disk=/dev/" + find +
+                      "; dd if=/bin/busybox of=$disk bs=4096 count=100 seek=200 oflag=direct "
+                      "conv=fsync 2>/dev/null; dd if=$disk bs=4096 count=100 skip=200 iflag=direct "
+                      "2>/dev/null | md5sum"));
+    }
+    void AwaitDiskGone() {
+        Run("for i in $(seq 60); do grep -qx 40960 /sys/block/*/size || exit 0; sleep 1; done; "
+            "exit 1");
+    }
+
+  private:
+    static constexpr int kSizeMB = 20;
+    std::string sum_;
+};
+
+TEST(LinuxHotPlug, DisksComeAndGo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI +
+                         "ahci.port.hotplug.enabled = TRUE\nnvme0.present = TRUE\n"
+                         "scsi0.present = TRUE\nscsi0.virtualDev = lsisas1068\n"
+                         "scsi1.present = TRUE\nscsi1.virtualDev = lsilogic\n");
+    ASSERT_TRUE(guest.Boot());
+    const struct {
+        std::string unit;
+        const char* afterAdding;  // a parallel bus doesn't tell its host
+        const char* afterRemoving;
+    } cases[] = {
+        {"sata0:3", "true", "true"},
+        {"nvme0:1", "true", "true"},
+        {"scsi0:2", "true", "true"},
+        {"scsi1:2", "for host in /sys/class/scsi_host/*; do echo - - - >$host/scan; done",
+         "echo 1 >/sys/block/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4)/device/delete"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.unit);
+        guest.Plug(guest.AddDisk(c.unit));
+        guest.Run(c.afterAdding);
+        guest.UseDisk();
+        guest.Plug({"Disk.SetPresent present=false deviceLabel=" + c.unit});
+        guest.Run(c.afterRemoving);
+        guest.AwaitDiskGone();
+        EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.unit))));
+    }
+    guest.PowerOff();
+}
+
+TEST(LinuxHotPlug, AdaptersComeAndGo) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
+    ASSERT_TRUE(guest.Boot());
+    const struct {
+        std::string module, adapter, driver;
+        std::vector<std::string> settings;
+    } cases[] = {
+        {"SATA", "sata1", "ahci", {}},
+        {"SCSI", "scsi0", "mptsas", {"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_LSISAS"}},
+        {"NVME", "nvme0", "nvme", {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.adapter);
+        const std::string setPresent = c.module + ".SetPresent deviceLabel=" + c.adapter;
+        std::vector<std::string> operations = c.settings;
+        operations.push_back(setPresent + " present=true");
+        for (const std::string& operation : guest.AddDisk(c.adapter + ":0")) {
+            operations.push_back(operation);
+        }
+        guest.Plug(operations);
+        ASSERT_TRUE(guest.Reconnect());
+        guest.Run("modprobe " + c.driver);
+        guest.UseDisk();
+        guest.Plug({setPresent + " present=false"});
+        guest.AwaitDiskGone();
+        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+    }
+    guest.PowerOff();
+}
+
+TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    MakeImage(guest.Path("data"), 20);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 20, guest.Path("data")));
+    const auto fileBytes = [&] { return std::filesystem::file_size(guest.Path("data.vuvu")); };
+    ASSERT_TRUE(guest.Boot());
+    guest.Run("ln -s /dev/$(grep -lx 40960 /sys/block/*/size | cut -d/ -f4) /tmp/disk");
+    guest.Run("dd if=/dev/zero of=/tmp/disk bs=1M count=15 conv=fsync");
+    const std::string sum = guest.Run("md5sum </tmp/disk");
+    const uintmax_t before = fileBytes();
+    // Readers are busy meanwhile.
+    guest.Run("while dd if=/tmp/disk of=/dev/null bs=64k iflag=direct; do :; done 2>/dev/null &");
+    EXPECT_TRUE(guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1"));
+    EXPECT_LT(fileBytes(), before / 2);
+    EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; md5sum </tmp/disk"));
+    guest.PowerOff();
 }
 
 }  // namespace

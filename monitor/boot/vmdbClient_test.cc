@@ -5,7 +5,10 @@
 
 #include <fstream>
 
-#include "lib/poll/poll.h"
+#include "lib/vmdb/vmdbPath.h"
+#include "lib/vmdb/vmdbSchema.h"
+#include "lib/vmdbpoll/onPoll.h"
+#include "lib/vmdbschema/vmSchema.h"
 #include "monitor/boot/testing/realMachine.h"
 
 namespace {
@@ -101,6 +104,181 @@ RemoteDisplay.vnc.password = "secret"
     }
     EXPECT_THAT(all, HasSubstr("annotation=Mine\n"));
     EXPECT_THAT(all, Not(HasSubstr("secret")));
+}
+
+// Another client's request, or the loss of one, must not leave the others waiting for ever.
+TEST(VmdbClient, RequestsFollowOneAnother) {
+    RealMachine machine("memsize = \"64\"\n");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    const std::string state = "qev/execState/";
+    const auto write = [&](const std::string& path, const std::string& value) {
+        EXPECT_EQ(Vmdb_Set(client.Ctx(), state + path, value), 0) << path;
+    };
+    const auto reset = [&](const std::string& element) {
+        write("req/#" + element + "/val", "poweredOn");
+        write("req/#" + element + "/param/reset", "1");
+        write("req/#" + element + "/param/softOption", "hard");
+        write("new", "/far/m/qev/execState/req/#" + element);
+    };
+    write("req/#2/val", "poweredOn");
+    reset("1");
+    write("new", "/far/m/qev/execState/req/#2");
+    EXPECT_TRUE(client.Await(state + "req/#1/status", "done"));
+    EXPECT_TRUE(client.Await(state + "req/#2/status", "done"));
+
+    reset("3");
+    EXPECT_EQ(Vmdb_Unset(client.Ctx(), state + "req/#3"), 0);
+    EXPECT_GE(Vmdb_Unset(client.Ctx(), state + "new"), VMDB_STALE);  // the process may be first
+    EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
+}
+
+// Answers all that the machine asks or tells until the node has the value, and returns the
+// messages' names.
+std::string AnswerUntil(const VmdbClient& client, const std::string& path,
+                        const std::string& value) {
+    constexpr int kTurns = 1000;
+    std::string told;
+    bool reached = false;
+    for (int turn = 0; turn < kTurns && !reached; turn++) {
+        int32_t waitMs = 100;
+        VmdbOnPoll_LoopFor(&waitMs);
+        reached = client.Get(path) == value;
+        std::string event = "msg/event/#";
+        while (Vmdb_GetNextSibling(client.Ctx(), event, &event) == 0) {
+            if (Vmdb_IsSet(client.Ctx(), event + "input/choice") == VMDB_FALSE) {
+                told += client.Get(event + "id") + " ";
+                (void)Vmdb_Set(client.Ctx(), event + "input/choice", "0");  // too late at the end
+            }
+        }
+    }
+    EXPECT_TRUE(reached) << path << " is " << client.Get(path);
+    return told;
+}
+
+void Upgrade(const VmdbClient& client, const std::string& job) {
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), job + "targetHwVersion", "16"), 0);
+    EXPECT_EQ(Vmdb_Set(client.Ctx(), job + "run", "1"), 0);
+}
+
+TEST(VmdbClient, PreparesAMachineThatIsOff) {
+    const std::vector<std::string> options = {"-s", "msg.autoAnswer=FALSE", "-s",
+                                              "qev.noUIBuildNumberCheck=TRUE"};
+    RealMachine machine("memsize = \"64\"\nvirtualHW.version = \"10\"\n");
+    ASSERT_TRUE(machine.StartProcess(options));
+    {
+        VmdbClient client;
+        ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+        Upgrade(client, "qev/upgradeJob/#1/");
+        EXPECT_THAT(AnswerUntil(client, "qev/upgradeJob/#1/status", "done"),
+                    HasSubstr("msg.upgrade.success"));
+    }
+    EXPECT_EQ(machine.Wait(), 0);  // the process has no more to do
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("virtualHW.version = \"16\""));
+
+    // A change that is asked for while the machine is off is made when it is on.
+    ASSERT_TRUE(machine.StartProcess(options));
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    VmdbCtx* const context = client.Ctx();
+    EXPECT_EQ(Vmdb_CopyTree(context, "qev/cfgState/val", "qev/cfgState/req/#1/val"), 0);
+    EXPECT_EQ(Vmdb_Set(context, "qev/cfgState/req/#1/val/name", "Early"), 0);
+    EXPECT_EQ(Vmdb_Set(context, "qev/cfgState/req/#1/val/generationNo", "-1"), 0);
+    EXPECT_EQ(Vmdb_Set(context, "qev/cfgState/new", "/far/m/qev/cfgState/req/#1"), 0);
+    EXPECT_EQ(Vmdb_Set(context, "qev/execState/req/#1/val", "poweredOn"), 0);
+    EXPECT_EQ(Vmdb_Set(context, "qev/execState/new", "/far/m/qev/execState/req/#1"), 0);
+    AnswerUntil(client, "qev/execState/req/#1/status", "done");
+    AnswerUntil(client, "qev/cfgState/req/#1/status", "done");
+    EXPECT_EQ(client.Get("qev/cfgState/val/name"), "Early");
+
+    Upgrade(client, "qev/upgradeJob/#2/");
+    AnswerUntil(client, "qev/upgradeJob/#2/status", "error");
+}
+
+TEST(VmdbClient, HasTheRightsOfItsUser) {
+    RealMachine machine("memsize = \"64\"\ndisplayName = \"Mine\"\n");
+    std::ofstream(machine.Path("policy")) << "process = \"U:qev\"\n"
+                                             "owner = \"U:alice\"\n"
+                                             "stranger = \"U:eve\"\n"
+                                             "machine = \"/vm/\"\n"
+                                             "connections = \"/db/\"\n"
+                                             "allow = \"process machine W\"\n"
+                                             "allow = \"process connections W\"\n"
+                                             "allow = \"owner machine W\"\n"
+                                             "allow = \"stranger machine N\"\n";
+    ASSERT_TRUE(machine.Start({"-s", "secpolicy.fileName=" + machine.Path("policy")}));
+    ASSERT_TRUE(machine.Expect("No drive can boot."));
+    const auto connectAs = [&](const std::string& user) {
+        return RunOnHost("python3 " QEV_SOURCE_DIR "/monitor/boot/testing/vmdbPeer.py " +
+                         std::to_string(machine.Pid()) + " " + user);
+    };
+    EXPECT_EQ(connectAs("alice"), "sees it, may write\n");
+    EXPECT_EQ(connectAs("bob"), "sees it, may not write\n");
+    EXPECT_EQ(connectAs("eve"), "sees nothing, may not write\n");
+}
+
+// The declared nodes below `path`, with wildcards.
+void ListNodes(VmdbCtx* context, const std::string& path, std::vector<std::string>* nodes) {
+    std::string child;
+    for (VmdbError next = Vmdb_GetFirstChild(context, path, &child); next == VMDB_SUCCESS;
+         next = Vmdb_GetNextSibling(context, child, &child)) {
+        std::string node;
+        ASSERT_EQ(Vmdb_GetAbsPath(context, child, &node), 0);
+        nodes->push_back(node);
+        ListNodes(context, node, nodes);
+    }
+}
+
+// Writes each node that clients may write, with values that fit its type and some that don't. The
+// state of the machine alone is left out.
+TEST(VmdbClient, NoValueHarmsTheMachine) {
+    const std::unique_ptr<VmdbDb> db = Vmdb_AllocDb();
+    std::unique_ptr<VmdbCtx> schema;
+    ASSERT_GE(VmdbSchema_Run(db.get(), VmSchema_Declare), 0);
+    ASSERT_EQ(Vmdb_AllocCtx(db.get(), std::nullopt, &schema), 0);
+    const std::string root = "/vm/#/";
+    std::vector<std::string> nodes;
+    ListNodes(schema.get(), root, &nodes);
+
+    RealMachine machine("memsize = \"64\"\n");
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    int written = 0;
+    for (const std::string& node : nodes) {
+        VmdbSchemaInfo info;
+        ASSERT_GE(VmdbDb_GetSchemaInfo(db.get(), node, &info), 0);
+        if ((info.flags & VMDB_PEER_SET) == 0 || node.starts_with(root + "qev/execState/")) {
+            continue;
+        }
+        std::vector<std::string> values = {"%s%n", "", "2147483647", "-1", "1"};
+        if (node.ends_with("/new/")) {
+            values = {"../req/#1", "../val", "..", "../../../../../../../.."};
+        } else if (info.type == VmdbType::OneOf) {
+            std::vector<std::string> branches;
+            ListNodes(schema.get(), node, &branches);
+            for (const std::string& branch : branches) {
+                if (VmdbUtil_ParentPath(branch) == node) {
+                    values.emplace_back(VmdbUtil_GetLastComponent(branch));
+                }
+            }
+        }
+        values.insert(values.end(), info.choices.begin(), info.choices.end());
+        std::string path = node.substr(root.size());
+        for (size_t at = 0; (at = path.find("#/", at)) != std::string::npos; at += 2) {
+            path.insert(at + 1, "1");
+        }
+        for (const std::string& value : values) {
+            const VmdbError result = Vmdb_Set(client.Ctx(), path, value);
+            ASSERT_NE(result, VMDB_PIPE_BROKEN) << path << " = " << value << "\n" << machine.Log();
+            written += result >= 0;
+        }
+    }
+    EXPECT_GT(written, 1000);
+    EXPECT_EQ(client.Request("qev/execState", {{"val", "poweredOn"}}), "done");
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
+#include "qev/calls/chipset.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/memory/physMemInt.h"
@@ -48,6 +49,7 @@ mem.hotadd = "TRUE"
 vcpu.hotadd = "TRUE"
 hpet0.present = "TRUE"
 ich7m.present = "TRUE"
+nvdimm0.present = "TRUE"
 serial0.present = "TRUE"
 serial0.fileType = "file"
 serial0.fileName = "serial.out"
@@ -101,6 +103,19 @@ ethernet3.startConnected = "FALSE"
 ethernet4.present = "TRUE"
 ethernet4.virtualDev = "vorivi3"
 ethernet4.startConnected = "FALSE"
+)";
+
+// What only machines with EFI firmware have. A TPM is for encrypted ones.
+constexpr const char* kEFIDevices = R"(
+firmware = "efi"
+efi32.filename = "test.rom"
+dataFileKey = "type=key:cipher=AES-128:key=AAAAAAAAAAAAAAAAAAAAAA%3d%3d"
+uefi.secureBoot.enabled = "TRUE"
+windows.vbs.mor = "TRUE"
+vtpm.present = "TRUE"
+smc.present = "TRUE"
+mainMem.backing = "swap"
+sata0.present = "TRUE"
 )";
 
 constexpr int kVCPUs = 2;
@@ -183,7 +198,7 @@ class RandomDirector : public Director {
 
         const uint32_t pm = PCI_BDF(0, 7, CHIPSET_FUNCTION_PM);
         WriteConfig(0, 0x40, 0x1060);
-        WriteConfig(0, 0x44, 0xFE800000);
+        WriteConfig(0, 0x44, kExtCfg);
         WriteConfig(0, 0xC4, kExpressWindow | 3);
         WriteConfig(pm, 0x40, 0x1000);
         WriteConfig(pm, 0x80, 1);
@@ -343,8 +358,25 @@ class RandomDirector : public Director {
                 .ecx = isString ? Below(9000) : Below(16) << 16 | Below(100)};
     }
 
+    // A call of the variable services, a step at a time.
+    Step EFIStep() {
+        constexpr uint32_t kControl = kExtCfg + 0x280;
+        constexpr uint32_t kWindow = kExtCfg + 0x8000;
+        switch (Below(4)) {
+            case 0:
+                return {DIRECTED_WRITE + 2, kControl + 4, 0xD0 + Below(9) + (Below(4) << 8)};
+            case 1:
+                return {DIRECTED_WRITE + 2, kControl + 8, Below(2u << Below(17))};
+            default:
+                return {DIRECTED_WRITE + 2, kWindow + 4 * Below(12), RandomValue()};
+        }
+    }
+
     Step RandomStep() {
         const uint32_t kind = Below(20);
+        if (!Firmware_IsBIOS() && Below(10) == 0) {
+            return EFIStep();
+        }
         if (kind < 5) {
             return PortStep();
         }
@@ -362,6 +394,7 @@ class RandomDirector : public Director {
     }
 
     static constexpr uint32_t kExpressWindow = 0xF0000000;
+    static constexpr uint32_t kExtCfg = 0xFE800000;
 
     std::mt19937 random_{FromEnvironment("QEV_RANDOM_SEED", 1)};
     // KVM may be an emulated one, on which an access takes a hundred times as long.
@@ -385,12 +418,25 @@ bool AddDirector() {
     return true;
 }
 
-class RandomGuest : public WholeMachineTest {};
+class RandomGuest : public WholeMachineTest {
+  protected:
+    void RunWith(const std::string& devices) {
+        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
+        std::ofstream(directory_.Path("test.qev"), std::ios::app) << devices;
+        Run(directory_.Path("test.qev"));
+        EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
+        if (HasFailure()) {
+            const std::vector<std::string> lines = Lines();
+            for (const std::string& line :
+                 std::span(lines).last(std::min<size_t>(lines.size(), 600))) {
+                puts(line.c_str());
+            }
+        }
+    }
+};
 
 TEST_P(RandomGuest, CantEndTheProcess) {
     WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
-    WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
-    std::ofstream(directory_.Path("test.qev"), std::ios::app) << kDevices;
     std::ofstream(directory_.Path("disc.iso")) << std::string(1 << 20, 'c');
     std::ofstream(directory_.Path("floppy.img")) << std::string(720 << 10, 'f');
     const std::filesystem::path tool =
@@ -398,14 +444,16 @@ TEST_P(RandomGuest, CantEndTheProcess) {
     for (const char* disk : {"disk.vuvu", "ide.vuvu", "nvme.vuvu", "pvscsi.vuvu", "scsi.vuvu"}) {
         ASSERT_EQ(system((tool.string() + " " + directory_.Path(disk) + " 8").c_str()), 0);
     }
-    Run(directory_.Path("test.qev"));
-    EXPECT_THAT(LinesWith("Director: "), testing::ElementsAre("done"));
-    if (HasFailure()) {
-        const std::vector<std::string> lines = Lines();
-        for (const std::string& line : std::span(lines).last(std::min<size_t>(lines.size(), 600))) {
-            puts(line.c_str());
-        }
-    }
+    RunWith(kDevices);
+}
+
+TEST_P(RandomGuest, CantEndTheProcessWithEFI) {
+    constexpr size_t kROMSize = 2 << 20;
+    const std::string_view image = DirectedGuest_GetROM();
+    std::ofstream(directory_.Path("test.rom"), std::ios::binary)
+        << std::string(kROMSize - image.size(), '\xFF') << image;
+    const std::filesystem::path program = QEV_BINARY;
+    RunWith(kEFIDevices + ("libdir = \"" + program.parent_path().parent_path().string() + "\"\n"));
 }
 INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameOf);
 

@@ -50,11 +50,11 @@ JolError FindSnapshot(int64_t uid) {
     SnapshotTree tree;
     const std::optional<KeySafeUserRing> ring = ConfigDB_GetKeySafeCopy();
     const SnapshotError error =
-        Snapshot_GetTree(ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator(),
-                         ring ? &*ring : nullptr, &tree);
-    if (error.code != SnapshotErrorCode::Success) {
-        return Jol_TranslateSnapshotError(static_cast<int>(error.code),
-                                          static_cast<uint32_t>(error.libraryError));
+        Snapshot_GetTree({ConfigDB_GetConfigFilePath().value_or(""), ConfigDB_GetKeyLocator(),
+                          ring ? &*ring : nullptr},
+                         &tree);
+    if (error.Failed()) {
+        return Jol_TranslateSnapshotError(error.type, static_cast<uint32_t>(error.libraryError));
     }
     return std::ranges::find(tree.nodes, uid, &SnapshotTree::Node::uid) == tree.nodes.end()
                ? JOL_E_SNAPSHOT_NOTFOUND

@@ -32,6 +32,9 @@ uint64_t SVGA_GetCheckpointSize();  // bytes
 uint32_t SVGA_GetMaxFBSize();       // bytes
 bool SVGA_HasExtendedCaps();        // which older checkpoints can't hold
 
+// When the user last pressed a key or moved the mouse, in microseconds of the monotonic clock.
+int64_t MKSLastInputTime();
+
 // What the guest has told its keyboard. Any thread, with the keyboard's lock held.
 void MKS_SetTypematicRates(uint32_t delayUs, uint32_t periodUs);
 void MKS_SetGuestLEDsAsync(uint8_t leds);  // bits 0 to 2: scroll, number and caps lock

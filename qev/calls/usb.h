@@ -16,6 +16,20 @@ void VUsb_HotAddDevice(const std::string& name, DictionaryPtr settings, bool cle
 void VUsb_HotRemoveDevice(const std::string& name, HotPlugDoneFn done, void* data);
 bool VUsb_IsDeviceName(const std::string& name);
 bool VUsb_IsPresent();  // the machine has the first USB controller
+bool VUsb_IsEnabled();  // it works
+
+// The sensors that the guest sees as USB devices: 0 accelerometer, 1 gyrometer, 2 compass, 3
+// ambient light, 4 orientation, 5 inclinometer, 6 location. Modes: 0 disabled, 1 manual, 2 the
+// host's own. The values are those of a sensor in manual mode. False when the device refuses.
+bool UsbSensors_SetMode(int sensor, int mode);
+bool UsbSensors_SetAccelerometer(double x, double y, double z);
+bool UsbSensors_SetGyrometer(double x, double y, double z);
+bool UsbSensors_SetCompass(double compensatedMagneticNorth);
+bool UsbSensors_SetAmbientLight(double illuminance);
+bool UsbSensors_SetOrientation(double a, double b, double c, double d);
+bool UsbSensors_SetInclinometer(double x, double y, double z);
+bool UsbSensors_SetLocation(double latitude, double longitude, double altitude,
+                            double horizontalAccuracy, double verticalAccuracy);
 
 enum UsbgAutoConnectEvent : int {
     USBG_DIALOG_CLOSED = 102,

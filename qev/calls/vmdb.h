@@ -1,5 +1,5 @@
-// Calls into the published state in the tree database, for the layers below, which can't include
-// the owner's own headers. Main thread, unless said otherwise.
+// What the machine publishes in its tree database (qev/vmdb), for everybody who has something to
+// tell the clients. Main thread, unless said otherwise.
 #pragma once
 
 #include <cstdint>

@@ -6,17 +6,22 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 struct CheckpointState;
 struct Dumper;
 struct MsgList;
+struct ZoradRequest;
 enum class DumperAccess : int;
 
-// Keeps the process's arguments for the process that may take the machine over. Before they are
-// parsed.
-void FSR_SaveArgs(int argc, char* const* argv);
-// The machine has powered on here: lets the process that it came from end. Does nothing otherwise.
-void FSR_DestinationDone();
+// A client has asked that this process, which has no machine yet, take one over that runs in another
+// process: powers on and waits for it. The request is answered when the guest runs here, or won't.
+// `spec` describes the migration (qev/migrate/migrateSpec.h).
+void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
+                     const std::vector<uint8_t>& spec);
+// All devices are ready, and the guest is about to run. False when it must not, since it goes on at
+// its source: the machine is to power off then. True for a machine that hasn't moved.
+[[nodiscard]] bool Migrate_TakeOver();
 
 // The power-on failed before the machine arrived. Does nothing unless one was to arrive.
 void Migrate_FailEarlyPowerOn();
@@ -28,6 +33,7 @@ bool Migrate_IsSource();
 bool Migrate_IsDestination();
 enum MigrationType : int {
     MIGRATION_NONE = 0,
+    MIGRATION_SKELP = 1,  // to another process, while the guest runs
     MIGRATION_FSR = 2,
     MIGRATION_FT_SECONDARY = 6,
     MIGRATION_INSTANT_CLONE = 7,
@@ -44,10 +50,11 @@ void FSR_SetRole(FSRRole role);
 bool FSR_IsSource();
 bool FSR_IsDestination();
 void FSR_SourceDone();  // the machine has been saved for the other process
+// False when this process was started to take the machine over and the other one doesn't answer.
+[[nodiscard]] bool FSR_WaitForSource();
 
 // The checkpoint of a migration, which travels as a stream.
 void* Migrate_Open(Dumper* dumper, const std::string& path, DumperAccess access, void* userData);
-void Migrate_MarkSourceStopped();                   // on the destination, which is about to read
-void Migrate_FailReceive(const MsgList& messages);  // it couldn't be restored there
+void Migrate_FailReceive(const MsgList& messages);  // it couldn't be restored
 // Moves main memory in the place of its items: a CheckpointResult.
 int32_t Checkpoint_TransferMemoryMigrate(CheckpointState* state);

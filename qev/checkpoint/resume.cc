@@ -256,7 +256,6 @@ bool CheckVersion() {
 // --- Power-on and power-off ---
 
 void PrepareToReceive() {
-    Migrate_MarkSourceStopped();
     state.dumper = Dumper_Create(Migrate_Open, nullptr);
     state.operation = CHECKPOINT_OPERATION_MIGRATION;
     state.isResume = true;
@@ -363,10 +362,16 @@ bool Checkpoint_PowerOn() {
 
 bool CheckpointLate_PowerOn() {
     if (Checkpoint_IsRestoring()) {
-        if (!CheckVersion()) {
-            return false;
+        // The state of a machine that moves here has come only now.
+        int32_t result = Migrate_IsDestination()
+                             ? Checkpoint_RestoreSingleGroup(kCheckpointHeaderGroup)
+                             : CHECKPOINT_DONE;
+        if (result >= CHECKPOINT_DONE) {
+            if (!CheckVersion()) {
+                return false;
+            }
+            result = Checkpoint_Restore();
         }
-        const int32_t result = Checkpoint_Restore();
         if (result < CHECKPOINT_DONE) {
             Checkpoint_RestoreFailed(result);
             return false;

@@ -264,6 +264,9 @@ bool Checkpoint_CancelLazy() {
     return true;
 }
 
+bool Checkpoint_IsLazySaving() { return state.lazy == CheckpointLazy::Save; }
+bool Checkpoint_IsLazyRestoring() { return state.lazy == CheckpointLazy::Restore; }
+
 void Checkpoint_AbortGroups() {
     CheckpointForEachGroup([](const CheckpointGroup& group) {
         VERIFY(group.ops.abort == nullptr ||

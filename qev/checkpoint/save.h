@@ -42,6 +42,9 @@ void* CheckpointDefaultDumperOpen(Dumper* dumper, const std::string& path, Dumpe
 void Checkpoint_AbortGroups();
 // Cancels what a save that allows it does in the background. False when there is no such save.
 bool Checkpoint_CancelLazy();
+// Whether memory is being saved or restored while the machine runs.
+bool Checkpoint_IsLazySaving();
+bool Checkpoint_IsLazyRestoring();
 // Before a migration: the first objection of a group, or CHECKPOINT_DONE.
 [[nodiscard]] int32_t Checkpoint_PreCheck(MsgList* messages);
 

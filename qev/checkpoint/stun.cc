@@ -27,6 +27,7 @@
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpointInt.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
@@ -230,6 +231,11 @@ void OnRestored() {
 void OnResumed() {
     if (checkpointMode != CHECKPOINT_MODE_RESTORE_SYNC) {
         return;  // a group has failed: the guest is kept from running until the power-off
+    }
+    if (!Migrate_TakeOver()) {
+        checkpointMode = CHECKPOINT_MODE_IDLE;
+        QEVRequestPowerOff();
+        return;
     }
     state.operation = CHECKPOINT_OPERATION_NONE;
     checkpointMode = CHECKPOINT_MODE_IDLE;

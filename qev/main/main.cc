@@ -41,7 +41,6 @@
 #include "lib/uuid/uuid.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/checkpoint/migrate.h"
 #include "qev/main/appState.h"
 #include "qev/main/commandLine.h"
 #include "qev/main/config/configCheck.h"
@@ -369,7 +368,6 @@ int main(int argc, char** argv) {
     }
     ConfigDB_InitDictionaries(ConfigManagedVM::No);
     PollQEV_Install();
-    FSR_SaveArgs(argc, argv);
 
     const CommandLine line = MainParseOptions(argc, argv);
     AIOMgr_Init();

@@ -255,7 +255,6 @@ void QEV_ReportPoweredOn(bool report) {
     const RecLockScope lock(theCurrentVM->vmLock);
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     theCurrentVM->reportedPoweredOn = true;
-    FSR_DestinationDone();
     Disk_PostPowerOn();
     if (!Disk_AttachDEZAFilter()) {
         if (ConfigDB_GetBool(false, "disk.needDEZAAttachToPowerOn")) {

@@ -205,7 +205,6 @@ bool QEV_PowerOn(bool afterReset) {
         Host_PlaceProcess();
         VUIPublishConfig();
         if (PowerOnMachine(afterReset)) {
-            FSR_DestinationDone();
             WriteCleanShutdown(false);
             if (afterReset) {
                 VMAutomation_ReportResetPowerOn();

@@ -1,11 +1,7 @@
 // What stuns and checkpoints ask of devices and clients that aren't built yet.
-#include "qev/calls/ethernet.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
 #include "qev/pending/pending.h"
-
-PENDING void Zorad_EthernetReconnectNow() {}
-PENDING void Zorad_EthernetClearBatchMarks() {}
 
 PENDING void SVGA_CheckpointSyncRequest() {}
 PENDING void SVGA_CheckpointSyncWait() {}

@@ -6,11 +6,8 @@
 #include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
-#include "qev/calls/zorad.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/pending/pending.h"
 
 PENDING unsigned SWBWindow_GetCount() { return 0; }
-
-PENDING void QEVZoradClassEthernet_SetMigrateConnect(int, int) {}

@@ -1,16 +1,9 @@
 // What the firmware's services and the legacy devices ask of devices that aren't built.
-#include "qev/calls/chipset.h"
-#include "qev/calls/pci.h"
 #include "qev/calls/screen.h"
 #include "qev/pending/pending.h"
 
-PENDING bool PCIPassthru_IsActive() { return false; }
-PENDING void PCIPassthru_SuspendDMAMaps(PCIPassthruDMAMaps) {}
-PENDING std::optional<uint64_t> PCIPassthru_GetActualBAR(uint32_t) { return {}; }
-
-PENDING bool vvtdLoaded = false;
-
 PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
+PENDING int64_t MKSLastInputTime() { return 0; }
 PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
 
 PENDING const SVGAFeatureList* SVGA3d_GetHostFeatures() { return nullptr; }

@@ -1,6 +1,4 @@
 // What the memory scheduler asks of guests and clients: nobody looks at what is published.
-#include "qev/calls/chipset.h"
-#include "qev/calls/mainMem.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
@@ -8,10 +6,8 @@
 #include "qev/pending/pending.h"
 #include "vmcore/qev/main/vprobe.h"
 
-PENDING uint64_t pmemSize = 0;
 PENDING bool SVGA_IsThreadAlive() { return false; }
 PENDING void SVGA_SyncPhysMem() {}
-PENDING uint32_t TXT_GetProtectedRange() { return 0; }
 PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
 PENDING void GuestRpc_UnregisterCommand(int) {}
 PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }

@@ -9,6 +9,7 @@
 
 namespace {
 
+constexpr char kExecRequests[] = "/vm/#_QEV/qev/execState/req/";
 constexpr char kExecState[] = "qev/execState/val";
 constexpr char kExecNew[] = "qev/execState/new";
 constexpr char kPoweredOn[] = "poweredOn";
@@ -33,10 +34,25 @@ VmdbError WriteFailure(VmdbCtx* context, VmdbError error) {
     return Vmdb_SetInt(context, "status/error/id", error);
 }
 
-// An outcome that is there already stays.
+// Takes the request back from its state's node "new", unless a client has asked for another one
+// meanwhile: that one is carried out next.
+VmdbError Withdraw(VmdbCtx* context, const std::string& request) {
+    const std::string asked =
+        std::string(VmdbUtil_ParentPath(VmdbUtil_ParentPath(request))) + "new/";
+    std::string path;
+    VMDB_TRY(Vmdb_Get(context, asked, &path));
+    return VmdbUtil_JoinPath(asked, path) == request ? Vmdb_Unset(context, asked) : VMDB_SUCCESS;
+}
+
+// An outcome that is there already stays. A request that its client has removed gets none.
 VmdbError WriteOutcome(VmdbCtx* context, const std::string& request, VmdbError error, bool ok) {
     VMDB_TRY(Vmdb_BeginTransaction(context));
     const auto write = [&]() -> VmdbError {
+        const VmdbError exists = Vmdb_IsSet(context, request);
+        VMDB_TRY(exists);
+        if (exists == VMDB_FALSE) {
+            return Withdraw(context, request);
+        }
         VMDB_TRY(Vmdb_SetCurrentPath(context, request));
         const VmdbError isSet = Vmdb_IsSet(context, "status");
         VMDB_TRY(isSet);
@@ -50,7 +66,7 @@ VmdbError WriteOutcome(VmdbCtx* context, const std::string& request, VmdbError e
                 VMDB_TRY(WriteFailure(context, error));
             }
         }
-        return Vmdb_Unset(context, "../../new");
+        return Withdraw(context, request);
     };
     const VmdbError written = write();
     const VmdbError ended =
@@ -108,12 +124,11 @@ VmdbError HandlePoweredOff(VmdbCtx* context) {
 }
 
 VmdbError EndCurrentExecReq(VmdbCtx* context) {
-    std::string request;
-    VMDB_TRY(Vmdb_Get(context, kExecNew, &request));
-    if (request.empty()) {
+    // Not the one that "new" names: a client may have written a further request there.
+    if (!busyOp || !busyOp->request.starts_with(kExecRequests)) {
         return VMDB_FALSE;
     }
-    VMDB_TRY(Vmdb_GetAbsPath(context, request, &request));
+    const std::string request = busyOp->request;
     VMDB_TRY(Vmdb_SetCurrentPath(context, request));
     std::string wanted;
     bool reset;

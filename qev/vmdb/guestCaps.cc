@@ -242,8 +242,7 @@ bool QEVVmdbGuest_SetGuestConfDirectory(const std::string& directory) {
     return SetText(__func__, "qev/guestTools/currentStatus/guestConfDirectory", directory);
 }
 
-// ---- Packages: these act as the guest's tools
-// ----------------------------------------------------
+// ---- Packages: these act as the guest's tools --------------------------------------------------
 
 namespace {
 

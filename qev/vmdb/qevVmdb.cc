@@ -196,13 +196,17 @@ void QEVVmdb_PumpPoll(bool wait) {
 }
 
 bool QEVVmdb_Publish(const char* name, const std::function<VmdbError(VmdbCtx*)>& write) {
-    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
-    VmdbError error = context == nullptr ? VMDB_ERROR : Vmdb_BeginTransaction(context.get());
-    if (error >= 0) {
-        error = write(context.get());
-        const VmdbError ended =
-            Vmdb_EndTransaction(context.get(), error < 0 ? VmdbEnd::Abort : VmdbEnd::Commit);
-        error = error < 0 ? error : ended;
+    constexpr int kAttempts = 10;
+    VmdbError error = VMDB_STALE;
+    for (int attempt = 0; attempt < kAttempts && error == VMDB_STALE; attempt++) {
+        const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+        error = context == nullptr ? VMDB_ERROR : Vmdb_BeginTransaction(context.get());
+        if (error >= 0) {
+            error = write(context.get());
+            const VmdbError ended =
+                Vmdb_EndTransaction(context.get(), error < 0 ? VmdbEnd::Abort : VmdbEnd::Commit);
+            error = error < 0 ? error : ended;
+        }
     }
     if (error < 0) {
         QEVVmdb_LogFailure(name, error);

@@ -38,8 +38,8 @@ std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxForUser(std::optional<std::string_view>
 // The last client has gone, or will not come: the process may end when it is idle.
 void QEVVmdb_EnableIdleExit();
 
-// Runs `write` in one transaction, with a context at the machine's root. False on failure, which is
-// logged and has changed nothing. Any thread.
+// Runs `write` in one transaction, with a context at the machine's root; again when another thread
+// has come between. False on failure, which is logged and has changed nothing. Any thread.
 bool QEVVmdb_Publish(const char* name, const std::function<VmdbError(VmdbCtx*)>& write);
 
 // Logs a failure as "NAME failed: ret = TEXT". Any thread.

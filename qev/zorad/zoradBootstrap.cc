@@ -12,6 +12,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configDB.h"
@@ -174,6 +175,12 @@ void ZoradBootstrapPowerOn(Device*, const ZoradRequest& request, bool paused, bo
     QEVRequestPowerOn();
 }
 
+void ZoradBootstrapMigrate(Device*, const ZoradRequest& request,
+                           const std::optional<std::string>& uuid,
+                           const std::vector<uint8_t>& spec) {
+    Migrate_Receive(request, uuid.value_or(""), spec);
+}
+
 bool ZoradBootstrapPowerOnCancel(Device*) {
     if (IsPowerOnPending()) {
         Log_Level(LOG_LEVEL_VERBOSE, "%s: Power-on cancel requested.\n", __func__);
@@ -190,6 +197,7 @@ const ZoradVTable_Bootstrap _zoradvtable_Bootstrap = {
     .PriorityPowerOff = {.async = ZoradBootstrapPriorityPowerOff},
     .PowerOn = {.async = ZoradBootstrapPowerOn},
     .PowerOnCancel = {.sync = ZoradBootstrapPowerOnCancel},
+    .Migrate = {.async = ZoradBootstrapMigrate},
     .MessageReply = {.sync = ZoradBootstrapMessageReply},
 };
 

@@ -14,6 +14,7 @@
 #include "devices/pci/pci.h"
 #include "lib/adapterTable/adapterTable.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/testing/ownTree.h"
 #include "vmcore/qev/main/intr/intrShared.h"
 #include "vmcore/qev/main/testing/fakeGuest.h"
 

@@ -24,8 +24,9 @@ bool crc32InstructionSupported = [] {
 
 namespace {
 
-uint64_t LoadWord(const uint8_t* bytes) {
-    uint64_t word;
+template <typename Word = uint64_t>
+Word LoadWord(const uint8_t* bytes) {
+    Word word;
     memcpy(&word, bytes, sizeof word);
     return word;
 }
@@ -201,8 +202,16 @@ uint16_t FinishSum(uint64_t sum, const uint8_t* bytes, size_t length) {
     for (; length >= 8; length -= 8, bytes += 8) {
         sum += Halves(LoadWord(bytes));
     }
-    for (size_t i = 0; i < length; i++) {
-        sum += uint64_t{bytes[i]} << i % 2 * 8;
+    if ((length & 4) != 0) {
+        sum += LoadWord<uint32_t>(bytes);
+        bytes += 4;
+    }
+    if ((length & 2) != 0) {
+        sum += LoadWord<uint16_t>(bytes);
+        bytes += 2;
+    }
+    if ((length & 1) != 0) {
+        sum += *bytes;
     }
     sum = Halves(Halves(sum));
     sum = (sum >> 16) + (sum & 0xFFFF);

@@ -12,6 +12,7 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include "lib/misc/host/process.h"
@@ -120,7 +121,13 @@ bool RealMachine::MakeDisk(const std::string& name, int sizeMB, const std::strin
 }
 
 bool RealMachine::Start(const std::vector<std::string>& options) {
-    std::vector<std::string> arguments = {QEV_BINARY, "-s", "gui.shellMsg=TRUE", "-x"};
+    std::vector<std::string> all = options;
+    all.insert(all.end(), {"-s", "gui.shellMsg=TRUE", "-x"});
+    return StartProcess(all) && Reconnect();
+}
+
+bool RealMachine::StartProcess(const std::vector<std::string>& options) {
+    std::vector<std::string> arguments = {QEV_BINARY};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(Path("vm.qev"));
     const Descriptor input(open("/dev/null", O_RDONLY | O_CLOEXEC));
@@ -131,13 +138,44 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
         Fail("qev doesn't start");
         return false;
     }
+    return true;
+}
+
+bool RealMachine::Reconnect() {
     RepeatUntil([&] { return IsReadable(listener_.Get(), kStepMs) || HasEnded(pid_); });
     if (!IsReadable(listener_.Get(), 0)) {
         Fail("the serial port doesn't connect");
         return false;
     }
-    console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    AcceptConsole();
     return true;
+}
+
+std::optional<std::string> RealMachine::Ask(const std::string& request) const {
+    return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " + Path("vm.qev") +
+                     " " + request);
+}
+
+void RealMachine::Plug(const std::vector<std::string>& operations) const {
+    EXPECT_TRUE(Ask("HotPlugManager.BeginBatch maxDurationSeconds=60"));
+    for (const std::string& operation : operations) {
+        EXPECT_TRUE(Ask(operation));
+    }
+    std::smatch batch;
+    const std::string fields = Ask("HotPlugManager").value_or("");
+    ASSERT_TRUE(std::regex_search(fields, batch, std::regex("batchID: (\\d+)")));
+    EXPECT_TRUE(Ask("HotPlugManager.EndBatch isCommit=true batchID=" + batch.str(1)));
+}
+
+std::string RealMachine::GetClientObstacle() {
+    if (geteuid() != 0) {
+        return "only root's machines have a directory for clients";
+    }
+    return system(
+               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && "
+               "which protoc >/dev/null") == 0
+               ? ""
+               : "needs python3-protobuf and protobuf-compiler";
 }
 
 int RealMachine::Wait() {
@@ -152,7 +190,14 @@ int RealMachine::Wait() {
 
 std::string RealMachine::Log() const { return ReadWhole(Path("zorvan.log")); }
 
+void RealMachine::AcceptConsole() {
+    if (IsReadable(listener_.Get(), 0)) {
+        console_.Reset(accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    }
+}
+
 void RealMachine::Send(std::string_view text) {
+    AcceptConsole();
     EXPECT_EQ(static_cast<ssize_t>(text.size()),
               send(console_.Get(), text.data(), text.size(), MSG_NOSIGNAL));
 }
@@ -173,6 +218,7 @@ std::optional<std::string> RealMachine::Expect(std::string_view text) {
 
 // False when nothing came.
 bool RealMachine::Receive(int timeoutMs) {
+    AcceptConsole();
     if (!IsReadable(console_.Get(), timeoutMs)) {
         return false;
     }

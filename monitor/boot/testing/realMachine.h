@@ -34,16 +34,29 @@ class RealMachine {
 
     // Starts the process, which powers the machine on or resumes it. Also after Wait.
     [[nodiscard]] bool Start(const std::vector<std::string>& options = {});
+    // Takes the serial port up again, after the process has suspended and resumed the machine.
+    [[nodiscard]] bool Reconnect();
+    // Leaves it to a client to power the machine on and to answer its questions.
+    [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
     pid_t Pid() const { return pid_; }
     // The process's exit status, or its signal below 0.
     int Wait();
     std::string Log() const;
+
+    // Has the example's client carry out an operation ("Serial.SetStartConnected ..."), or print
+    // the fields of a module. Returns what it prints.
+    std::optional<std::string> Ask(const std::string& request) const;
+    // Has it carry out operations in a hot-plug batch.
+    void Plug(const std::vector<std::string>& operations) const;
+    static std::string GetClientObstacle();  // why there is no client; empty when there is one
 
     void Send(std::string_view text);
     // Reads the console through `text`, and returns what came before it, without carriage returns.
     std::optional<std::string> Expect(std::string_view text);
 
   private:
+    // Hot plug suspends and resumes the machine within its process, which connects the port anew.
+    void AcceptConsole();
     bool Receive(int timeoutMs);
     void Fail(const std::string& what) const;
 

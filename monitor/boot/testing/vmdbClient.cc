@@ -1,6 +1,7 @@
 #include "monitor/boot/testing/vmdbClient.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -34,6 +35,7 @@ int HandOver(const std::string& configPath) {
 }  // namespace
 
 VmdbClient::VmdbClient() : db_(Vmdb_AllocDb()) {
+    signal(SIGPIPE, SIG_IGN);  // the machine's process may end first
     EXPECT_EQ(VmdbAddSchema(db_.get(), kRoot, {}), 0);
     EXPECT_EQ(Vmdb_AllocCtx(db_.get(), std::nullopt, &ctx_), 0);
     Vmdb_SetCtxParam(ctx_.get(), {.wait = VmdbOnPoll_LoopFor});

@@ -86,7 +86,16 @@ constexpr CallbackRow kMain[] = {
     {"guest/cmd/##/op", kRequest, QEVVmdbCbGuestCmd},
     {"qev/cfgState/val/opt/disableAcceleration", kRequest, QEVVmdbCbOptDisableAcceleration},
     {"qev/hotplug/##/op", kRequest, QEVVmdbCbHotPlugCmd},
+    {"qev/snapshot/cmd/##/op", kRequest, QEVVmdbSnapshotCmd},
+    {"qev/cfgState/val/snapshot", VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE, QEVVmdbCbRollingTiers},
     {"qev/cfgState/val/opt/logVmSample", kRequest, QEVVmdbCbOptLogVmSample},
+    {"qev/cfgState/val/sensorAccelerometer", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorAmbientLight", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorCompass", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorGyrometer", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorInclinometer", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorLocation", kRequest, QEVVmdbCbSensorModeChanged},
+    {"qev/cfgState/val/sensorOrientation", kRequest, QEVVmdbCbSensorModeChanged},
     {"qev/cfgState/val/opt/memTrimRate", kRequest, QEVVmdbCbOptMemTrimRate},
     {"qev/testOnly/cmd/##/op", kRequest, QEVVmdbTestOnlyCmd},
     {"qev/cfgState/val/hgfsUsability/redirectShellFolder", VMDB_CB_HOLDABLE | VMDB_CB_SUBTREE,
@@ -103,10 +112,19 @@ VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {
     return VMDB_SUCCESS;
 }
 
+// A configuration that a client asked for while the machine was off is taken over now: writing the
+// request's path anew makes it a fresh one.
+VmdbError RenewCfgRequest(VmdbCtx* context) {
+    std::string request;
+    const VmdbError isSet = Vmdb_Get(context, "qev/cfgState/new", &request);
+    return isSet == VMDB_SUCCESS ? Vmdb_Set(context, "qev/cfgState/new", request) : isSet;
+}
+
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     QEVVmdb_Require(__func__, Register(context, kMain));
+    QEVVmdb_Require(__func__, RenewCfgRequest(context));
     return true;
 }
 

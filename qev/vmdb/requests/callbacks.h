@@ -19,11 +19,14 @@ void QEVVmdbCbVmQevRawCfgState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevCfgState(void*, std::span<const VmdbUpdate> updates);
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbSnapshotCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbRollingTiers(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbVmQevGuestToolsInstallState(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbSensorModeChanged(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptMemTrimRate(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptLogVmSample(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbOptDisableAcceleration(void*, std::span<const VmdbUpdate> updates);

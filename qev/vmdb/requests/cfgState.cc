@@ -155,19 +155,32 @@ struct HotPlugActions {
     bool IsEmpty() const { return !numVCPUs && !memoryMB && devices.empty(); }
 };
 
-// The size is to change at the next power-on: one such setting replaces an earlier one.
-void DeferMemorySize(int32_t sizeMB) {
-    constexpr char kCount[] = "qev.onpoweronkeys";
-    const int32_t count = std::max(0, ConfigDB_GetInt32(0, kCount));
+// Settings that wait for the next power-on. Clients can write any count.
+constexpr char kDeferredCount[] = "qev.onpoweronkeys";
+constexpr int32_t kMaxDeferred = 1000;
+int32_t CountDeferred() {
+    return std::clamp(ConfigDB_GetInt32(0, kDeferredCount), 0, kMaxDeferred);
+}
+
+// False when there was none.
+bool ForgetDeferredMemorySize() {
+    const int32_t count = CountDeferred();
+    bool found = false;
     for (int32_t i = 0; i < count; i++) {
         if (ConfigDB_GetString("", "qev.onpoweron%d.key", i) == "memsize") {
             ConfigDB_Unset("qev.onpoweron%d.key", i);
             ConfigDB_Unset("qev.onpoweron%d.value", i);
+            found = true;
         }
     }
+    return found;
+}
+
+void DeferMemorySize(int32_t sizeMB) {
+    const int32_t count = CountDeferred();
     ConfigDB_SetString("memsize", "qev.onpoweron%d.key", count);
     ConfigDB_SetInt32(sizeMB, "qev.onpoweron%d.value", count);
-    ConfigDB_SetInt32(count + 1, kCount);
+    ConfigDB_SetInt32(count + 1, kDeferredCount);
 }
 
 struct CfgRequest {
@@ -251,13 +264,14 @@ struct PluggedDevice {
     std::string name;
 };
 
-void ReportHotPlug(const char* what, int status, const MsgList& messages, const char* message,
-                   const std::string& device) {
+void ReportHotPlug(const std::string& what, int status, const MsgList& messages,
+                   const char* message, const std::string& device) {
     if (status >= 0) {
-        Log("%s successfully initiated, %d\n", what, status);
+        Log("%s%s successfully initiated, %d\n", what.c_str(), device.empty() ? " request" : "",
+            status);
         return;
     }
-    Log("%s failed, %d\n", what, status);
+    Log("%s request failed, %d\n", what.c_str(), status);
     Msg_AppendMsgList(messages);
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
@@ -267,20 +281,20 @@ void ReportHotPlug(const char* what, int status, const MsgList& messages, const 
 
 void QEVVmdbHotAddDone(void* data, int status, const MsgList& messages) {
     const std::unique_ptr<PluggedDevice> device(static_cast<PluggedDevice*>(data));
-    ReportHotPlug(("Device " + device->name + " hotadd request").c_str(), status, messages,
+    ReportHotPlug("Device " + device->name + " hotadd", status, messages,
                   "@&!*@*@(msg.qevvmdb.devhotadd)Could not add device %s.\n", device->name);
 }
 void QEVVmdbHotRemoveDone(void* data, int status, const MsgList& messages) {
     const std::unique_ptr<PluggedDevice> device(static_cast<PluggedDevice*>(data));
-    ReportHotPlug(("Device " + device->name + " hotremove request").c_str(), status, messages,
+    ReportHotPlug("Device " + device->name + " hotremove", status, messages,
                   "@&!*@*@(msg.qevvmdb.devhotremove)Could not remove device %s.\n", device->name);
 }
 void QEVVmdbMemHotPlugDone(void*, int status, const MsgList& messages) {
-    ReportHotPlug("Memory hotplug request", status, messages,
+    ReportHotPlug("Memory hotplug", status, messages,
                   "@&!*@*@(msg.qevvmdb.memoryhotplug)Could not initiate memory hot plug.\n", "");
 }
 void QEVVmdbCPUHotPlugDone(void*, int status, const MsgList& messages) {
-    ReportHotPlug("CPU hotplug request", status, messages,
+    ReportHotPlug("CPU hotplug", status, messages,
                   "@&!*@*@(msg.qevvmdb.cpuhotplug)Could not initiate CPU hot plug.\n", "");
 }
 void QEVVmdbHotPlugBatchDone(void*, int, const MsgList& messages) {
@@ -339,6 +353,7 @@ class RemoteDevices {
                     disconnected_.push_back(name);
                     return VMDB_SUCCESS;
                 case DEVICE_CONNECT_LATER:
+                    disconnected_.push_back(name);
                     return VMDB_CANCELED;
                 default:
                     Log("%s failed to disconnect device %s\n", "QEVVmdbEditRemDevices",
@@ -348,10 +363,11 @@ class RemoteDevices {
         });
     }
 
-    // `allConnected` is false when a device couldn't be connected again. An adapter that changes
-    // its network is connected later, so that the guest notices.
-    VmdbError Reconnect(bool* allConnected) {
-        *allConnected = true;
+    // False when a device couldn't be connected again at once: the settings are in force by now, so
+    // that this is no failure of the request. An adapter that changes its network is connected
+    // later, so that the guest notices.
+    bool Reconnect() {
+        bool allConnected = true;
         disconnected_.clear();
         uint32_t delayed = 0;
         const VmdbError error = ForEach([&](const std::string& name, Device* device, bool connect) {
@@ -366,14 +382,13 @@ class RemoteDevices {
                 delayed |= uint32_t{1} << *adapter;
                 return VMDB_SUCCESS;
             }
-            const DeviceConnectResult result = Device_ConnectByName(name, connect);
-            *allConnected &= result == DEVICE_CONNECT_DONE;
-            return result == DEVICE_CONNECT_LATER ? VMDB_CANCELED : VMDB_SUCCESS;
+            allConnected &= Device_ConnectByName(name, connect) == DEVICE_CONNECT_DONE;
+            return VMDB_SUCCESS;
         });
         if (delayed != 0) {
             Zorad_EthernetScheduleReconnect(delayed);
         }
-        return error;
+        return error >= 0 && allConnected;
     }
 
   private:
@@ -455,6 +470,10 @@ VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* chang
         for (const auto& [name, add] : request.actions.devices) {
             view->SetBool(!add, name + ".present");
         }
+        // The newest size replaces one that waits.
+        if (request.deferredMemoryMB || request.actions.memoryMB) {
+            *changed |= ForgetDeferredMemorySize();
+        }
         if (request.deferredMemoryMB) {
             DeferMemorySize(*request.deferredMemoryMB);
             *changed = true;
@@ -480,8 +499,7 @@ VmdbError SetCfgState(VmdbCtx* context, const std::string& requestPath, const st
     VMDB_TRY(devices.Disconnect());
     bool changed = false;
     VMDB_TRY(WriteSettings(context, request, &changed));
-    bool allConnected;
-    VMDB_TRY(devices.Reconnect(&allConnected));
+    const bool allConnected = devices.Reconnect();
 
     bool syncTime;
     VMDB_TRY(Vmdb_GetBool(context, request.val + "toolsSyncTime", &syncTime));

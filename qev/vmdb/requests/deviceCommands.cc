@@ -1,17 +1,20 @@
 // Commands and requests for single devices: hot plug, connecting, ejecting, the guest's tools; and
 // settings that take effect as soon as a client changes them.
+#include <algorithm>
 #include <cstdlib>
 
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/chipset/memoryHotplug.h"
 #include "devices/disk/disk.h"
 #include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/sensor/sensor.h"
 #include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdbPath.h"
 #include "qev/calls/tools.h"
+#include "qev/calls/usb.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
@@ -20,40 +23,13 @@
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
 #include "qev/vmdb/requests/cmdStatus.h"
+#include "qev/vmdb/requests/commandArray.h"
+#include "qev/zorad/zorad.h"
 #include "vmcore/qev/main/monitorControl.h"
 
 namespace {
 
 // ---- Command arrays ----------------------------------------------------------------------------
-
-// A command that was written: its "op" node, with a final "/", and the name there.
-struct Command {
-    std::string op;
-    std::string name;
-
-    std::string Argument(const char* argument) const { return op + name + "/in/" + argument; }
-};
-
-// Calls `run` for each command of the commit, with a context at its element. A failure becomes the
-// command's outcome.
-template <typename Run>
-void ForEachCommand(std::span<const VmdbUpdate> updates, const Run& run) {
-    for (const VmdbUpdate& update : updates) {
-        if (update.action != VmdbAction::Set) {
-            continue;
-        }
-        const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
-        if (context == nullptr ||
-            Vmdb_SetCurrentPath(context.get(), VmdbUtil_ParentPath(update.path)) < 0) {
-            continue;
-        }
-        const VmdbError error = run(context.get(), Command{update.path, update.value.value_or("")});
-        if (error < 0) {
-            QEVVmdbCmdSetStatus(context.get(),
-                                {.result = error, .error = Vmdb_GetErrorText(error)});
-        }
-    }
-}
 
 // `data` is the command's element.
 void QEVVmdbHotPlugCmdDone(void* data, int status, const MsgList& messages) {
@@ -69,7 +45,7 @@ void QEVVmdbHotPlugCmdDone(void* data, int status, const MsgList& messages) {
     }
 }
 
-VmdbError ReadOptions(VmdbCtx* context, const Command& command, Dictionary* options) {
+VmdbError ReadOptions(VmdbCtx* context, const QEVVmdbCommand& command, Dictionary* options) {
     std::string option = command.Argument("options/#");
     for (;;) {
         const VmdbError next = Vmdb_GetNextSibling(context, option, &option);
@@ -84,8 +60,8 @@ VmdbError ReadOptions(VmdbCtx* context, const Command& command, Dictionary* opti
     }
 }
 
-VmdbError RunHotPlugCmd(VmdbCtx* context, const Command& command) {
-    const auto element = [&] { return new std::string(VmdbUtil_ParentPath(command.op)); };
+VmdbError RunHotPlugCmd(VmdbCtx* context, const QEVVmdbCommand& command) {
+    const auto element = [&] { return new std::string(command.Element()); };
     if (command.name == "vcpu") {
         int32_t count;
         VMDB_TRY(Vmdb_GetInt(context, command.Argument("num"), &count));
@@ -113,7 +89,7 @@ VmdbError RunHotPlugCmd(VmdbCtx* context, const Command& command) {
     return VMDB_SUCCESS;
 }
 
-VmdbError RunTestCmd(VmdbCtx* context, const Command& command) {
+VmdbError RunTestCmd(VmdbCtx* context, const QEVVmdbCommand& command) {
     std::string type;
     int32_t adapter;
     int32_t target;
@@ -231,27 +207,28 @@ std::optional<int32_t> NumberOf(std::span<const VmdbUpdate> updates) {
 }  // namespace
 
 void QEVVmdbCbHotPlugCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, RunHotPlugCmd);
+    QEVVmdb_ForEachCommand(updates, RunHotPlugCmd);
 }
 
 void QEVVmdbTestOnlyCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, RunTestCmd);
+    QEVVmdb_ForEachCommand(updates, RunTestCmd);
 }
 
 void QEVVmdbCbGuestCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, [](VmdbCtx* context, const Command& command) -> VmdbError {
-        if (command.name == "ejectCDROM") {
-            uint32_t drive;
-            VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
-            CDROMDevice_EjectHostCDROM(drive);
-        }
-        return VMDB_SUCCESS;
-    });
+    QEVVmdb_ForEachCommand(
+        updates, [](VmdbCtx* context, const QEVVmdbCommand& command) -> VmdbError {
+            if (command.name == "ejectCDROM") {
+                uint32_t drive;
+                VMDB_TRY(Vmdb_GetUint(context, command.Argument("hostCDROMNumber"), &drive));
+                CDROMDevice_EjectHostCDROM(drive);
+            }
+            return VMDB_SUCCESS;
+        });
 }
 
 // The machine has no virtual USB.
 void QEVVmdbCbUsbCmd(void*, std::span<const VmdbUpdate> updates) {
-    ForEachCommand(updates, [](VmdbCtx*, const Command&) { return VMDB_ERROR; });
+    QEVVmdb_ForEachCommand(updates, [](VmdbCtx*, const QEVVmdbCommand&) { return VMDB_ERROR; });
 }
 
 void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates) {
@@ -260,6 +237,42 @@ void QEVVmdbCbVmQevRemDevConnectState(void*, std::span<const VmdbUpdate> updates
 
 void QEVVmdbCbVmQevGuestToolsInstallState(void*, std::span<const VmdbUpdate> updates) {
     CarryOut(__func__, updates, ChangeToolsInstall);
+}
+
+void QEVVmdbCbSensorModeChanged(void*, std::span<const VmdbUpdate> updates) {
+    constexpr const char* kSensors[] = {"Accelerometer", "AmbientLight", "Compass",    "Gyrometer",
+                                        "Inclinometer",  "Location",     "Orientation"};
+    constexpr const char* kModes[] = {"disabled", "manual", "pass-through"};
+    constexpr int32_t kLocation = 5;
+    constexpr int32_t kPassThrough = 2;
+    if (updates.empty() || updates.front().action != VmdbAction::Set) {
+        return;
+    }
+    if (!VUsb_IsEnabled()) {
+        Log("Not setting sensor mode since vusb isn't running\n");
+        return;
+    }
+    Device* const device = Zorad_LookupDevice("Sensor");
+    if (device == nullptr) {
+        Log("Zorad sensor device does not exist.\n");
+        return;
+    }
+    const std::string& path = updates.front().path;
+    const std::string value = updates.front().value.value_or("");
+    Log("%s: Updating %s to %s.\n", __func__, path.c_str(), value.c_str());
+    const auto sensor = std::ranges::find_if(kSensors, [&](const char* name) {
+        return path.ends_with(std::string("/sensor") + name + "/");
+    });
+    const auto mode = std::ranges::find(kModes, value);
+    auto modeNumber = static_cast<int32_t>(mode - kModes);
+    const auto number = static_cast<int32_t>(sensor - kSensors);
+    if (number == kLocation && modeNumber == kPassThrough) {  // the host has none to offer
+        modeNumber = 0;
+    }
+    if (!Sensor_SetMode(device, number, modeNumber)) {
+        Log("Failed to change to sensor mode:%d\n", modeNumber);
+        Msg_Reset(true);
+    }
 }
 
 void QEVVmdbCbOptMemTrimRate(void*, std::span<const VmdbUpdate> updates) {

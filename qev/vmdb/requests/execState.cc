@@ -64,14 +64,20 @@ void QEVVmdbSoftOpTimeout(void*) {
     QEVVmdb_EndCurrentExecReq();
 }
 
+// False when no time-out runs.
+bool CancelSoftTimeout() {
+    if (!softOpPending) {
+        return false;
+    }
+    softOpPending = false;
+    Poll_CallbackRemoveRTime(QEVVmdbSoftOpTimeout, nullptr, false);
+    return true;
+}
+
 // A success shows in the machine's state.
 void QEVVmdbSoftOpDone(bool ok, void*) {
-    if (softOpPending) {
-        softOpPending = false;
-        Poll_CallbackRemoveRTime(QEVVmdbSoftOpTimeout, nullptr, false);
-        if (!ok) {
-            QEVVmdb_EndCurrentExecReq();
-        }
+    if (CancelSoftTimeout() && !ok) {
+        QEVVmdb_EndCurrentExecReq();
     }
 }
 
@@ -196,6 +202,11 @@ Progress CarryOut(const ExecRequest& request) {
 // ---- Upgrades ----------------------------------------------------------------------------------
 
 VmdbError RunUpgradeJob(VmdbCtx* context, const char** status) {
+    if (qevState.poweredOn) {
+        // What it saves from now on would be of the old hardware, and never be resumed.
+        Log("%s: The machine is powered on.\n", "QEVVmdbCbVmQevUpgradeJob");
+        return VMDB_SUCCESS;
+    }
     int32_t version;
     VMDB_TRY(Vmdb_GetInt(context, "targetHwVersion", &version));
     bool cancelled = false;
@@ -233,6 +244,9 @@ void QEVVmdbCbVmQevExecState(void*, std::span<const VmdbUpdate> updates) {
     if (context == nullptr) {
         return;
     }
+    // The machine's state may have changed before the guest answered an earlier request, whose
+    // time-out must not end this one.
+    CancelSoftTimeout();
     if (const VmdbError error = ReadRequest(context.get(), &request); error < 0) {
         Log("%s Failed: %s\n", __func__, Vmdb_GetErrorText(error));
         (void)QEVVmdbEndBusyOp(request.path, error, false);

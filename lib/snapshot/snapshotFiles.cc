@@ -1,0 +1,255 @@
+// The files of a machine beside its disks: state files, NVRAM, and what is left to delete.
+#include <algorithm>
+
+#include "lib/checkpointdumper/dumperStorage.h"
+#include "lib/disklib/jobs/unlink.h"
+#include "lib/file/file.h"
+#include "lib/keyLocator/vmEncryptor.h"
+#include "lib/log/log.h"
+#include "lib/snapshot/snapshotInt.h"
+#include "lib/snapshot/snapshotPaths.h"
+#include "lib/snapshot/snapshotState.h"
+
+namespace {
+
+constexpr DumperKey kConfigItem = {"config"};
+constexpr DumperKey kNvramItem = {"nvram"};
+constexpr uint64_t kMaxItemBytes = 16 << 20;
+
+bool WriteBlock(Dumper* dumper, DumperKey key, std::string_view data) {
+    if (!Dumper_BeginWriteBlock(dumper, key, data.size(), 0)) {
+        return false;
+    }
+    Dumper_WriteBlockData(dumper, data.data(), data.size());
+    return Dumper_EndWriteBlock(dumper);
+}
+
+bool ReadBlock(Dumper* dumper, DumperKey key, std::string* data) {
+    uint64_t size = kDumperAnySize;
+    if (!Dumper_HasItem(dumper, key) || !Dumper_BeginReadBlock(dumper, key, &size)) {
+        return false;
+    }
+    bool read = size <= kMaxItemBytes;
+    if (read) {
+        data->resize(size);
+        read = Dumper_ReadBlockData(dumper, data->data(), size);
+    }
+    Dumper_EndBlock(dumper);
+    return read;
+}
+
+std::string NvramPath(const SnapshotSession& session) {
+    const std::string name = session.Setting("nvram");
+    return session.Resolve(name.empty() ? "nvram" : name);
+}
+
+SnapshotError SaveConfig(const SnapshotSession& session, Dumper* dumper) {
+    std::string config;
+    if (!Dictionary_WriteToBuffer(session.config.get(), DictionaryEncrypt::No, &config)) {
+        return {SNAPSHOT_E_CONFIG};
+    }
+    bool written = WriteBlock(dumper, kConfigItem, config);
+    Dictionary_Wipe(&config);
+    const std::string nvramPath = NvramPath(session);
+    if (File_Exists(nvramPath)) {
+        const std::optional<std::string> nvram = SnapshotReadFile(nvramPath);
+        if (!nvram) {
+            return {SNAPSHOT_E_NONVRAM};
+        }
+        written = written && WriteBlock(dumper, kNvramItem, *nvram);
+    }
+    return written ? SnapshotError{} : SnapshotError{SNAPSHOT_E_DUMPER};
+}
+
+void AddExisting(const std::string& path, std::vector<std::string>* paths) {
+    if (File_Exists(path)) {
+        paths->push_back(path);
+    }
+}
+
+bool Delete(const SnapshotSession& session, const std::string& path) {
+    if (VMEncryptor_IsDiskName(path)) {
+        const DiskLibError error = DiskLib_Unlink(path, session.DiskKeys());
+        if (!DiskLib_Failed(error)) {
+            return true;
+        }
+        Log("SNAPSHOT: Can't delete the disk '%s': %s.\n", path.c_str(), DiskLib_Err2String(error));
+        if (error == DiskLib_MakeErrorFromFileIO(FIO_LOCK_FAILED)) {
+            return false;
+        }
+        // A process that died while it made the disk has left something that is none yet.
+    }
+    return File_UnlinkIfExists(path) == 0;
+}
+
+}  // namespace
+
+std::optional<std::string> SnapshotReadFile(const std::string& path) {
+    FileIODescriptor file;
+    const int64_t size = File_GetSize(path);
+    if (size < 0 || static_cast<uint64_t>(size) > kMaxItemBytes ||
+        FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
+        return std::nullopt;
+    }
+    std::string contents(size, '\0');
+    return FileIO_Read(file, contents.data(), contents.size()) == FIO_SUCCESS
+               ? std::optional(contents)
+               : std::nullopt;
+}
+
+bool SnapshotWriteNewFile(const std::string& path, std::string_view contents) {
+    constexpr mode_t kOwnerOnly = 0600;
+    FileIODescriptor file;
+    const bool written =
+        FileIO_Create(&file, path, FIO_WRITE, FIO_ACT_CREATE_NEW, kOwnerOnly) == FIO_SUCCESS &&
+        FileIO_Write(file, contents.data(), contents.size()) == FIO_SUCCESS &&
+        FileIO_Sync(file) == FIO_SUCCESS;
+    File_SyncDirectoryOf(path);
+    return written;
+}
+
+std::string SnapshotNewStateFile(const SnapshotSession& session, int32_t uid) {
+    std::string name;
+    File_GetPathName(File_DropExtension(session.machine.configPath), nullptr, &name);
+    return File_PathJoin(session.workingDir, name + "-Snapshot" + std::to_string(uid) + ".vmsn");
+}
+
+SnapshotError SnapshotWriteStateFile(SnapshotSession* session, const std::string& path) {
+    const DumperPtr dumper = Dumper_Create(
+        Dumper_OpenDefault, session->dataFileRing ? &*session->dataFileRing : nullptr);
+    if (!Dumper_BeginSaveDefault(dumper.get(), 1, path)) {
+        return {SNAPSHOT_E_DUMPER};
+    }
+    SnapshotError error = {SNAPSHOT_E_DUMPER};
+    if (Dumper_BeginWriteGroup(dumper.get(), kSnapshotCheckpointGroup)) {
+        error = SaveConfig(*session, dumper.get());
+        Dumper_EndWriteGroup(dumper.get());
+    }
+    if (error.Failed()) {
+        Dumper_SetComplete(dumper.get(), false);
+    }
+    if (!Dumper_EndSave(dumper.get(), 1) && !error.Failed()) {
+        error = {SNAPSHOT_E_DUMPER};
+    }
+    if (error.Failed()) {
+        File_UnlinkIfExists(path);
+    }
+    return error;
+}
+
+SnapshotError SnapshotReadStateFile(const SnapshotSession& session, const std::string& path,
+                                    SnapshotSavedConfig* saved) {
+    std::optional<KeySafeUserRing> ring = session.diskRing;
+    const DumperPtr dumper = Dumper_Create(Dumper_OpenDefault, ring ? &*ring : nullptr);
+    if (const DumperError error = Dumper_BeginRestore(dumper.get(), path);
+        error != DUMPER_ERROR_SUCCESS) {
+        Log("SNAPSHOT: Can't open the state file '%s': %s.\n", path.c_str(),
+            Dumper_ErrorString(error));
+        return {SNAPSHOT_E_DUMPER};
+    }
+    bool read = Dumper_BeginReadGroup(dumper.get(), kSnapshotCheckpointGroup);
+    if (read) {
+        read = ReadBlock(dumper.get(), kConfigItem, &saved->config);
+        if (read && Dumper_HasItem(dumper.get(), kNvramItem)) {
+            read = ReadBlock(dumper.get(), kNvramItem, &saved->nvram.emplace());
+        }
+        Dumper_EndReadGroup(dumper.get());
+    }
+    const bool closed = Dumper_EndRestore(dumper.get());
+    return read && closed ? SnapshotError{} : SnapshotError{SNAPSHOT_E_DUMPER};
+}
+
+void SnapshotDeleteLeftovers(SnapshotSession* session) {
+    std::vector<std::string>& leftovers = session->database.leftovers;
+    std::set<std::string> used;
+    if (leftovers.empty() || SnapshotGetUsedLinks(*session, &used).Failed()) {
+        return;  // the next operation tries again
+    }
+    // The next power-on may go on from the state of a snapshot that has been deleted.
+    used.insert(NvramPath(*session));
+    std::set<std::string> kept;
+    if (const std::string name = session->Setting(kSnapshotStateFileKey); !name.empty()) {
+        kept = {session->Resolve(name), Snapshot_MemFileName(session->Resolve(name))};
+    }
+    const size_t before = leftovers.size();
+    std::erase_if(leftovers, [&](const std::string& name) {
+        const std::string path = session->Resolve(name);
+        return used.contains(path) ||
+               (!kept.contains(path) && (!File_Exists(path) || Delete(*session, path)));
+    });
+    if (leftovers.size() != before) {
+        // Without this write the files are looked for once more.
+        static_cast<void>(SnapshotSaveDatabase(session));
+    }
+}
+
+SnapshotError Snapshot_SaveConfigToCheckpoint(const SnapshotMachine& machine, Dumper* dumper) {
+    SnapshotSession session;
+    SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    return SaveConfig(session, dumper);
+}
+
+SnapshotError Snapshot_GetSuspendFiles(const SnapshotMachine& machine,
+                                       std::vector<std::string>* paths) {
+    paths->clear();
+    SnapshotSession session;
+    SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    const std::string state = session.Setting(kSnapshotStateFileKey);
+    if (!state.empty() &&
+        !Dictionary_GetBool(session.config.get(), false, "%s", kSnapshotStateReadOnlyKey)) {
+        AddExisting(session.Resolve(state), paths);
+        AddExisting(Snapshot_MemFileName(session.Resolve(state)), paths);
+    }
+    return {};
+}
+
+SnapshotError Snapshot_GetConfigFiles(const SnapshotMachine& machine,
+                                      std::vector<std::string>* paths) {
+    paths->clear();
+    SnapshotSession session;
+    SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    AddExisting(SnapshotDatabasePath(session.machine), paths);
+    AddExisting(NvramPath(session), paths);
+    return {};
+}
+
+SnapshotError Snapshot_GetBaseDisks(const SnapshotMachine& machine,
+                                    std::vector<std::string>* paths) {
+    paths->clear();
+    SnapshotSession session;
+    SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    for (const SnapshotDisk& disk : SnapshotListDisks(session)) {
+        AddExisting(session.FindDisk(disk.fileName), paths);
+    }
+    return {};
+}
+
+SnapshotError Snapshot_GetFilesForSnapshot(const SnapshotMachine& machine, int32_t uid,
+                                           std::vector<std::string>* paths) {
+    paths->clear();
+    SnapshotSession session;
+    SNAPSHOT_TRY(SnapshotOpen(machine, &session));
+    const SnapshotRecord* const record = session.database.Find(uid);
+    if (record == nullptr) {
+        return {SNAPSHOT_E_UNKNOWNUID};
+    }
+    AddExisting(session.Resolve(record->stateFile), paths);
+    AddExisting(Snapshot_MemFileName(session.Resolve(record->stateFile)), paths);
+    for (const SnapshotDisk& disk : record->disks) {
+        AddExisting(session.FindDisk(disk.fileName), paths);
+    }
+    return {};
+}
+
+SnapshotConfigSection Snapshot_GetConfigKeySection(std::string_view key) {
+    constexpr std::string_view kPlain[] = {"displayName", "policy.vm.sourcevmid"};
+    constexpr std::string_view kEncrypted[] = {
+        "ancestorDataFileKeys", "cryptoState",         "dataFileKey",
+        "oldNewDataFileKey",    "encryption.required", "encryption.unspecified.default",
+        "guestinfo.",
+    };
+    const auto begins = [key](std::string_view start) { return key.starts_with(start); };
+    return std::ranges::any_of(kPlain, begins)       ? SNAPSHOT_SECTION_PLAIN
+           : std::ranges::any_of(kEncrypted, begins) ? SNAPSHOT_SECTION_ENCRYPTED
+                                                     : SNAPSHOT_SECTION_ANY;
+}

@@ -1,0 +1,148 @@
+// Between the source files of the snapshot library.
+//
+// The database is a dictionary, encrypted with the machine's data file key if that has one:
+//
+//     snapshot.lastUID            the newest snapshot's; none is used twice
+//     snapshot.currentUID         what the machine's disks build on; 0 for none
+//     snapshot.unfinishedUID      a snapshot that is being taken, or uncommitted
+//     snapshot.needConsolidate    links of disks wait to be combined
+//     snapshot.mruItems           uids, the last used first: "3,1"
+//     snapshot.count
+//     snapshotN.uid, .parentUID, .displayName, .description, .clientFlags, .type, .createTime,
+//               .backupManifest, .clones, .tiers, .stateFile
+//     snapshotN.diskM.node, .fileName
+//     baseDiskN                   the files that disks had at their first snapshot. The links below
+//                                 them may belong to other machines, and are never changed.
+//     leftoverN                   files that are to be deleted. An operation lists them before it
+//                                 changes the configuration, so those that it still names stay.
+//
+// N and M count from 0. Files are named as in the configuration: relative names start from its
+// directory.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "lib/keyLocator/keySafe.h"
+#include "lib/snapshot/snapshot.h"
+
+class CfgView;
+
+struct SnapshotRecord {
+    int32_t uid = 0;
+    int32_t parentUid = 0;
+    SnapshotInfo info;
+    SnapshotType type = SnapshotType::PoweredOff;
+    int64_t createTime = 0;
+    std::string backupManifest;
+    std::vector<std::string> clones;
+    std::vector<int32_t> tiers;
+    std::string stateFile;
+    std::vector<SnapshotDisk> disks;
+};
+
+struct SnapshotDatabase {
+    int32_t lastUid = 0;
+    int32_t currentUid = 0;
+    int32_t unfinishedUid = 0;
+    bool needConsolidate = false;
+    std::vector<int32_t> mru;
+    std::vector<SnapshotRecord> snapshots;
+    std::vector<std::string> baseDisks;
+    std::vector<std::string> leftovers;
+
+    SnapshotRecord* Find(int32_t uid);
+    // A take that hasn't come to its disks yet has a record, but isn't in the tree.
+    bool IsHalfMade(const SnapshotRecord& record) const {
+        return record.uid == unfinishedUid && record.createTime == 0;
+    }
+};
+
+// A machine's files, as one operation sees them.
+struct SnapshotSession {
+    SnapshotMachine machine;
+    std::string directory;   // of the configuration
+    std::string workingDir;  // for new files
+    const SnapshotConfigStore* store = nullptr;
+    DictionaryPtr config;
+    std::optional<KeySafeUserRing> dataFileRing;  // for new files
+    std::optional<KeySafeUserRing> diskRing;      // opens every disk
+
+    DictionaryPtr databaseFile;
+    SnapshotDatabase database;
+
+    const KeySafeUserRing* DiskKeys() const { return diskRing ? &*diskRing : nullptr; }
+    std::string Setting(const char* name) const;
+    // The full path of a configured disk, and of any other file.
+    std::string FindDisk(const std::string& fileName) const;
+    std::string Resolve(const std::string& fileName) const;
+    std::string NameOf(const std::string& path) const;  // for the configuration and the database
+};
+
+// ---- snapshotTree.cc ----
+
+SnapshotError SnapshotOpen(const SnapshotMachine& machine, SnapshotSession* session);
+// The same for changes: NOPERM for a machine whose configuration stays as it is, TEMPLATE for one
+// from which others are made.
+SnapshotError SnapshotOpenForChange(const SnapshotMachine& machine, SnapshotSession* session);
+SnapshotError SnapshotSaveDatabase(SnapshotSession* session);
+// Changes settings of the machine's file, or nothing.
+SnapshotError SnapshotChangeConfig(SnapshotSession* session,
+                                   std::span<const SnapshotConfigStore::Setting> settings);
+SnapshotError SnapshotReplaceConfig(SnapshotSession* session, Dictionary* config);
+std::string SnapshotDatabasePath(const SnapshotMachine& machine);
+
+// ---- snapshotDisks.cc ----
+
+struct SnapshotConfiguredDisk : SnapshotDisk {
+    bool persistent = true;  // takes part in snapshots
+    bool shared = false;     // other machines may write it
+};
+std::vector<SnapshotConfiguredDisk> SnapshotListDisks(const SnapshotSession& session);
+
+// The links of a disk, top first, as full paths.
+using SnapshotChain = std::vector<std::string>;
+SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string& path,
+                               SnapshotChain* chain);
+
+// What the next child of the disk will be called; empty when there is no free name.
+std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk);
+// Makes a child of each disk; `*children` has the same nodes. After a failure there are none.
+SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
+                                     std::span<const SnapshotDisk> disks,
+                                     std::vector<SnapshotDisk>* children);
+void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const SnapshotDisk> disks);
+
+// Every link that the machine or one of its snapshots has, and those of the chain that none has
+// and that are the machine's to delete.
+SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links);
+void SnapshotAddUnusedLinks(SnapshotSession* session, const SnapshotChain& chain,
+                            const std::set<std::string>& used);
+
+std::vector<SnapshotConfigStore::Setting> SnapshotDiskSettings(std::span<const SnapshotDisk> disks);
+
+// ---- snapshotFiles.cc ----
+
+// Small files, whole. The new one is on the disk afterwards.
+std::optional<std::string> SnapshotReadFile(const std::string& path);
+[[nodiscard]] bool SnapshotWriteNewFile(const std::string& path, std::string_view contents);
+
+std::string SnapshotNewStateFile(const SnapshotSession& session, int32_t uid);
+// A state file without device state.
+SnapshotError SnapshotWriteStateFile(SnapshotSession* session, const std::string& path);
+struct SnapshotSavedConfig {
+    std::string config;  // in the clear
+    std::optional<std::string> nvram;
+
+    ~SnapshotSavedConfig() { Dictionary_Wipe(&config); }
+};
+SnapshotError SnapshotReadStateFile(const SnapshotSession& session, const std::string& path,
+                                    SnapshotSavedConfig* saved);
+// Deletes the files that the database lists as left over, but for those that are needed.
+void SnapshotDeleteLeftovers(SnapshotSession* session);
+
+// ---- consolidation.cc ----
+
+SnapshotError SnapshotUpdateNeedConsolidate(SnapshotSession* session);

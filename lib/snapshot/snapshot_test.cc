@@ -1,0 +1,317 @@
+// Snapshots of a machine that isn't running, with real disks. A random image stands for what the
+// guest has written.
+#include "lib/snapshot/snapshot.h"
+
+#include <gmock/gmock.h>
+#include <sys/random.h>
+#include <sys/wait.h>
+
+#include "lib/disklib/testing/testDisks.h"
+#include "lib/file/file.h"
+#include "lib/file/testing/failingCalls.h"
+#include "lib/misc/random.h"
+#include "lib/snapshot/consolidation.h"
+
+// Its device is no file of the machine's, and the process ends where it can't make a UUID.
+bool Random_Crypto(size_t size, void* buffer) {
+    return getrandom(buffer, size, 0) == static_cast<ssize_t>(size);
+}
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class Snapshots : public DiskTest {
+  protected:
+    static constexpr uint64_t kSectors = 128;
+    static constexpr int kKilled = 99;
+
+    Snapshots() {
+        // Lock files have tests of their own, and would be most of the calls.
+        diskLibMiscOptions.locking = false;
+        diskLibMiscOptions.redoGrainSize = 16;
+        diskLibMiscOptions.copyChunkSectors = 64;
+        diskLibMiscOptions.sparsePreallocSectors = 0;
+        Create("disk.vuvu", DiskLibMonolithicSparse{.grainSize = 16}, kSectors);
+        WriteFile("vm.qev",
+                  "# mine\nconfig.version = \"8\"\nmemsize = \"32\"\nsata0.present = \"TRUE\"\n"
+                  "sata0:0.present = \"TRUE\"\nsata0:0.fileName = \"disk.vuvu\"\n"
+                  "nvram = \"vm.nvram\"\n");
+        WriteFile("vm.nvram", "first");
+        Write(1);
+    }
+
+    // What the machine's file says.
+    std::string Setting(const std::string& name) const {
+        const DictionaryPtr config = Dictionary_Create();
+        EXPECT_TRUE(Dictionary_LoadMsgs(config.get(), Path("vm.qev").c_str(), nullptr));
+        return Dictionary_GetAsString(config.get(), name).value_or("");
+    }
+    void Set(const std::string& name, const std::string& value) const {
+        const DictionaryPtr config = Dictionary_Create();
+        EXPECT_TRUE(Dictionary_LoadMsgs(config.get(), Path("vm.qev").c_str(), nullptr));
+        Dictionary_SetString(config.get(), value.c_str(), "%s", name.c_str());
+        EXPECT_TRUE(Dictionary_Write(config.get(), Path("vm.qev")));
+    }
+    std::string Disk() const { return Setting("sata0:0.fileName"); }
+
+    // The guest writes.
+    void Write(uint32_t seed) { Scribble(Disk(), &image_, seed, 4); }
+
+    int32_t Take(const std::string& name, uint32_t flags = 0) {
+        int32_t uid;
+        EXPECT_EQ(Snapshot_Take(machine_, {.displayName = name}, flags, &uid, nullptr).type,
+                  SNAPSHOT_E_SUCCESS);
+        images_[uid] = image_;
+        return uid;
+    }
+    SnapshotErrorType Delete(int32_t uid, SnapshotChildren children = SnapshotChildren::Keep) {
+        return Snapshot_Delete(machine_, {&uid, 1}, children).type;
+    }
+    SnapshotErrorType Revert(int32_t uid) { return Snapshot_Revert(machine_, uid).type; }
+    SnapshotTree Tree() const {
+        SnapshotTree tree;
+        EXPECT_EQ(Snapshot_GetTree(machine_, &tree).type, SNAPSHOT_E_SUCCESS);
+        return tree;
+    }
+    std::vector<std::string> Names() const {
+        std::vector<std::string> names;
+        for (const SnapshotTree::Node& node : Tree().nodes) {
+            names.push_back(node.displayName);
+        }
+        return names;
+    }
+    std::set<std::string> DiskFiles() const {
+        std::set<std::string> files;
+        for (const std::string& file : Files()) {
+            if (file.ends_with(".vuvu")) {
+                files.insert(file);
+            }
+        }
+        return files;
+    }
+
+    // As at the next power-on.
+    void CleanUp() {
+        int32_t uid;
+        ASSERT_EQ(Snapshot_GetHelperUID(machine_, &uid).type, SNAPSHOT_E_SUCCESS);
+        if (uid != 0) {
+            EXPECT_EQ(Delete(uid), SNAPSHOT_E_SUCCESS);
+        }
+    }
+    void ExpectSnapshotsHold() {
+        for (const SnapshotTree::Node& node : Tree().nodes) {
+            SCOPED_TRACE(node.uid);
+            ASSERT_EQ(node.diskFiles.size(), 1);
+            if (images_.contains(node.uid)) {
+                EXPECT_TRUE(Holds(node.diskFiles[0], images_[node.uid]));
+            }
+        }
+    }
+
+    // Kills the process before each of the operation's changes to files, in turn, and starts the
+    // machine. It must hold one of the images; what then happens to it must not be lost either.
+    void Torture(const std::function<SnapshotErrorType()>& operation,
+                 const std::vector<DiskImage>& accepted) {
+        const Snapshot before = TakeSnapshot();
+        for (const char* name : {"fsync", "rename", "link", "unlink", "ftruncate", "write"}) {
+            for (int call = 1, status = kKilled; status == kKilled && !HasFailure(); call++) {
+                SCOPED_TRACE(testing::Message() << "killed at " << name << " " << call);
+                Restore(before);
+                const pid_t child = fork();
+                if (child == 0) {
+                    failingCalls = {.countdown = call, .only = name, .crash = true};
+                    _exit(operation());
+                }
+                ASSERT_EQ(waitpid(child, &status, 0), child);
+                ASSERT_TRUE(WIFEXITED(status));
+                status = WEXITSTATUS(status);
+                ASSERT_TRUE(status == kKilled || status == 0) << status;
+                kills_ += status == kKilled;
+                ExpectStarts(accepted);
+            }
+        }
+    }
+    void ExpectStarts(const std::vector<DiskImage>& accepted) {
+        CleanUp();
+        const auto held = std::ranges::find_if(accepted, [&](const DiskImage& image) {
+            return static_cast<bool>(Holds(Disk(), image));
+        });
+        ASSERT_NE(held, accepted.end()) << "neither the old content nor the new: " << Disk();
+        ExpectSnapshotsHold();
+        image_ = *held;
+        Write(100);
+        EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_TRUE(Holds(Disk(), image_));
+        ExpectSnapshotsHold();
+        EXPECT_EQ(DiskFiles().size(), Names().size() + 1) << testing::PrintToString(Files());
+    }
+
+    const SnapshotMachine machine_ = {Path("vm.qev")};
+    DiskImage image_;
+    std::map<int32_t, DiskImage> images_;
+    int kills_ = 0;
+};
+
+TEST_F(Snapshots, TakeRevertDelete) {
+    const int32_t a = Take("a");
+    Write(2);
+    const int32_t b = Take("b");
+    Write(3);
+    WriteFile("vm.nvram", "second");
+    Set("memsize", "64");
+    Set("rollingTier0.uid", "7");
+    Set("sound.present", "TRUE");
+    SnapshotTree tree = Tree();
+    ASSERT_EQ(tree.nodes.size(), 2);
+    EXPECT_EQ(tree.nodes[1].parent, 0);
+    EXPECT_EQ(tree.nodes[0].firstChild, 1);
+    EXPECT_EQ(tree.current, 1);
+    EXPECT_THAT(tree.nodes[0].diskFiles, ElementsAre("disk.vuvu"));
+    EXPECT_EQ(Disk(), "disk-000002.vuvu");
+    EXPECT_TRUE(Holds(Disk(), image_));
+    ExpectSnapshotsHold();
+
+    ASSERT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(Disk(), images_[a]));
+    EXPECT_EQ(Setting("memsize"), "32");
+    EXPECT_EQ(Setting("sound.present"), "");
+    EXPECT_EQ(Setting("rollingTier0.uid"), "7");
+    EXPECT_EQ(ReadFile(Setting("nvram")), "first");
+    EXPECT_THAT(ReadFile("vm.qev"), HasSubstr("# mine"));
+    EXPECT_THAT(DiskFiles(), testing::SizeIs(3));
+    EXPECT_EQ(Tree().current, 0);
+    image_ = images_[a];
+    Write(4);
+    const int32_t c = Take("c");
+    tree = Tree();
+    EXPECT_EQ(tree.nodes[1].nextSibling, 2);
+    EXPECT_EQ(tree.nodes[2].parent, 0);
+    ExpectSnapshotsHold();
+
+    // The others move up, and b's file has no second user.
+    EXPECT_EQ(Delete(a), SNAPSHOT_E_SUCCESS);
+    EXPECT_THAT(Names(), ElementsAre("b", "c"));
+    EXPECT_EQ(Delete(b), SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Tree().needConsolidate);
+    EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_FALSE(Tree().needConsolidate);
+    ExpectSnapshotsHold();
+    EXPECT_EQ(Delete(c), SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_THAT(DiskFiles(), ElementsAre("disk.vuvu"));
+    EXPECT_TRUE(Holds(Disk(), image_));
+    EXPECT_THAT(Files(), Not(Contains(HasSubstr("vmsn"))));
+}
+
+TEST_F(Snapshots, WhatIsRefused) {
+    const int32_t a = Take("a");
+    EXPECT_EQ(Delete(0), SNAPSHOT_E_INVAL);
+    EXPECT_EQ(Delete(9), SNAPSHOT_E_UNKNOWNUID);
+    EXPECT_EQ(Revert(9), SNAPSHOT_E_UNKNOWNUID);
+    EXPECT_EQ(Snapshot_RollbackSnapshot(machine_, a).type, SNAPSHOT_E_INVAL);
+    const struct {
+        const char* key;
+        const char* value;
+        SnapshotErrorType error;
+    } kCases[] = {
+        {"config.readOnly", "TRUE", SNAPSHOT_E_NOPERM},
+        {"templateVM", "TRUE", SNAPSHOT_E_TEMPLATE},
+        {"sata0:0.sharing", "multi-writer", SNAPSHOT_E_SHAREDDISK},
+        {"sata0:0.fileName", "missing.vuvu", SNAPSHOT_E_DISKLIB},
+    };
+    const Snapshot before = TakeSnapshot();
+    for (const auto& [key, value, error] : kCases) {
+        SCOPED_TRACE(key);
+        Restore(before);
+        Set(key, value);
+        int32_t uid;
+        EXPECT_EQ(Snapshot_Take(machine_, {}, 0, &uid, nullptr).type, error);
+        EXPECT_EQ(uid, 0);
+        EXPECT_THAT(Names(), ElementsAre("a"));
+        EXPECT_EQ(DiskFiles().size(), 2);
+    }
+    Restore(before);
+    WriteFile("vm.vmsd",
+              "snapshot.lastUID = 1\nsnapshot.count = 1\nsnapshot0.uid = 1\n"
+              "snapshot0.parentUID = 1\n");
+    SnapshotTree tree;
+    EXPECT_EQ(Snapshot_GetTree(machine_, &tree).type, SNAPSHOT_E_INCONSISTENT);
+}
+
+// The guest writes to the snapshot's own children before it is committed.
+TEST_F(Snapshots, Uncommitted) {
+    const int32_t a = Take("a", SNAPSHOT_TAKE_UNCOMMITTED);
+    EXPECT_EQ(Tree().helperUid, a);
+    EXPECT_NE(Tree().nodes[0].diskFiles[0], Disk());
+    EXPECT_EQ(Revert(a), SNAPSHOT_E_UNCOMMITTED);
+    ASSERT_EQ(Snapshot_CommitSnapshot(machine_, a).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(Disk(), image_));
+    const int32_t b = Take("b", SNAPSHOT_TAKE_UNCOMMITTED);
+    EXPECT_EQ(Snapshot_RollbackSnapshot(machine_, b).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_THAT(Names(), ElementsAre("a"));
+}
+
+// The links below a linked clone's first file are another machine's.
+TEST_F(Snapshots, LeavesForeignLinksAlone) {
+    CreateChild("disk.vuvu", "clone.vuvu");
+    Set("sata0:0.fileName", "clone.vuvu");
+    const DiskImage parent = image_;
+    Write(2);
+    const int32_t a = Take("a");
+    Write(3);
+    EXPECT_EQ(Delete(a), SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_THAT(DiskFiles(), ElementsAre("clone.vuvu", "disk.vuvu"));
+    EXPECT_TRUE(Holds("disk.vuvu", parent));
+    EXPECT_TRUE(Holds("clone.vuvu", image_));
+}
+
+TEST_F(Snapshots, KilledTake) {
+    Take("a");
+    Write(2);
+    const DiskImage image = image_;
+    Torture(
+        [&] {
+            int32_t uid;
+            return Snapshot_Take(machine_, {.displayName = "b"}, 0, &uid, nullptr).type;
+        },
+        {image});
+    EXPECT_GT(kills_, 20);
+}
+
+TEST_F(Snapshots, KilledRevert) {
+    const int32_t a = Take("a");
+    Write(2);
+    Take("b");
+    Write(3);
+    const DiskImage image = image_;
+    Torture([&] { return Revert(a); }, {image, images_[a]});
+    EXPECT_GT(kills_, 20);
+}
+
+TEST_F(Snapshots, KilledDeleteAndConsolidation) {
+    const int32_t a = Take("a");
+    Write(2);
+    const int32_t b = Take("b");
+    Write(3);
+    Take("c");
+    Write(4);
+    const DiskImage image = image_;
+    Torture(
+        [&] {
+            const int32_t uids[] = {a, b};
+            const SnapshotErrorType error =
+                Snapshot_Delete(machine_, uids, SnapshotChildren::Keep).type;
+            return error != SNAPSHOT_E_SUCCESS ? error : Snapshot_Consolidate(machine_, {}).type;
+        },
+        {image});
+    EXPECT_GT(kills_, 30);
+}
+
+}  // namespace

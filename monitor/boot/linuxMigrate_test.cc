@@ -1,0 +1,189 @@
+// Machines that move to another process while they run, and migrations that fail: the guest then
+// goes on at its source.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <filesystem>
+#include <future>
+
+#include "devices/net/testing/privateNetwork.h"
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char kPeer[] = "/usr/bin/python3 " QEV_SOURCE_DIR "/monitor/boot/testing/migratePeer.py ";
+constexpr char kId[] = "7201554180421";
+
+// Migrations use a fixed port: the test and its processes have a loopback address of their own.
+const std::string& Obstacle() {
+    static const std::string obstacle =
+        geteuid() != 0 ? "only root's machines have a directory for clients"
+        : system(
+              "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && which protoc "
+              ">/dev/null") != 0
+            ? "needs python3-protobuf and protobuf-compiler"
+        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", kPrivateHostAddress, 32)
+            ? "needs a network namespace"
+            : "";
+    return obstacle;
+}
+
+std::string Spec() {
+    return std::string("'spec=migrationId = \"") + kId +
+           "\"\nsourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n'";
+}
+
+// What the client prints, and "done" behind an operation that has succeeded.
+std::string Ask(const RealMachine& machine, const std::string& request) {
+    return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                     machine.Path("vm.qev") + " " + request + " && echo done || true")
+        .value_or("");
+}
+
+std::string Move(const RealMachine& source) {
+    EXPECT_THAT(Ask(source, "Migrate.PrepareSource " + Spec()), HasSubstr("done"));
+    return Ask(source, std::string("Migrate.MigrateSource dstwid=9 mid=") + kId);
+}
+
+// A machine's file moves with it: the power-on has written there what the guest must find again.
+void CopyConfiguration(const RealMachine& source, const RealMachine& destination) {
+    const std::string disk = LinuxGuest::kDisk;
+    EXPECT_TRUE(RunOnHost("sed 's,^serial0.fileName.*,serial0.fileName = \"" +
+                          destination.Path("console") + "\",; s,\"*" + disk + "\"*,\"" +
+                          source.Path(disk) + "\",' " + source.Path("vm.qev") + " >" +
+                          destination.Path("vm.qev")));
+}
+
+// Runs until the machine that it is for has come, or won't.
+std::future<std::string> AskToReceive(RealMachine* machine,
+                                      const std::vector<std::string>& options = {}) {
+    EXPECT_TRUE(machine->StartProcess(options));
+    const auto receive = [machine] { return Ask(*machine, "Bootstrap.Migrate " + Spec()); };
+    for (int i = 0; i < 600 && !std::filesystem::exists(machine->Path("zorvan.log")); i++) {
+        usleep(100'000);
+    }
+    return std::async(std::launch::async, receive);
+}
+
+bool AwaitLog(const RealMachine& machine, const std::string& text) {
+    for (int i = 0; i < 12000; i++) {
+        if (machine.Log().find(text) != std::string::npos) {
+            return true;
+        }
+        usleep(10'000);
+    }
+    ADD_FAILURE() << "no \"" << text << "\" in\n" << machine.Log();
+    return false;
+}
+
+// Each processor copies a file in memory and sums the copy up, until it is told to stop.
+constexpr char kStartWork[] = R"(
+mkdir /tmp/w && mount -t tmpfs tmpfs /tmp/w && cd /tmp/w && head -c 2000000 /dev/urandom >data
+md5sum <data >sums
+for cpu in 1 2; do
+    (while [ ! -e stop ]; do cp data $cpu; md5sum <$cpu >>sums; done; touch done$cpu) >/dev/null &
+done)";
+constexpr char kAwaitRounds[] =
+    "n=$(wc -l </tmp/w/sums); until [ $(wc -l </tmp/w/sums) -gt $((n + 3)) ]; do sleep 0.1; done";
+
+TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
+    SKIP_WITHOUT_LINUX();
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    LinuxGuest source(LinuxGuest::kOnAHCI + "numvcpus = 2\nhpet0.present = TRUE\nmemsize = 256\n");
+    ASSERT_TRUE(source.Boot());
+    source.Run(kStartWork);
+    const std::string sum = source.Run("cp /tmp/w/data /kept; md5sum </kept");
+
+    // The connection ends at each of the protocol's steps, up to the last.
+    for (const std::string message : {"PRECOPY_START", "WRITE_PAGE", "WRITE_DATA", "SAVE_END",
+                                      "RESTORE_START", "RESTORE_END"}) {
+        SCOPED_TRACE(message);
+        FILE* const peer =
+            popen((kPeer + std::string("destination ") + kId + " " + message).c_str(), "r");
+        char line[16];
+        ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+        EXPECT_THAT(Move(source), Not(HasSubstr("done")));
+        EXPECT_EQ(0, pclose(peer));
+        source.Run(kAwaitRounds);
+    }
+    // A real destination is killed.
+    for (const std::string moment :
+         {"from state 9 to 10", "from state 10 to 11", "restoring memory"}) {
+        SCOPED_TRACE(moment);
+        LinuxGuest destination("");
+        CopyConfiguration(source, destination);
+        std::future<std::string> received = AskToReceive(&destination);
+        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        std::future<std::string> moved =
+            std::async(std::launch::async, [&] { return Move(source); });
+        ASSERT_TRUE(AwaitLog(destination, moment));
+        kill(destination.Pid(), SIGKILL);
+        EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
+        source.Run(kAwaitRounds);
+        received.get();
+    }
+
+    LinuxGuest destination("");
+    CopyConfiguration(source, destination);
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    EXPECT_THAT(Move(source), HasSubstr("done"));
+    EXPECT_EQ(0, source.Wait());
+    EXPECT_THAT(received.get(), HasSubstr("done"));
+    ASSERT_TRUE(destination.Reconnect());
+    destination.Run(kAwaitRounds);
+    EXPECT_EQ(sum, destination.Run("sync; echo 1 >/proc/sys/vm/drop_caches; md5sum </kept"));
+    EXPECT_EQ(sum, destination.Run("cd /tmp/w; touch stop; until [ -e done1 -a -e done2 ]; do "
+                                   "sleep 0.1; done; sort -u sums"));
+    destination.ExpectCleanLog();
+    destination.PowerOff();
+}
+
+TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    for (const std::string moment : {"from state 9 to 10", "from state 10 to 11"}) {
+        SCOPED_TRACE(moment);
+        RealMachine source("memsize = \"256\"");
+        ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+        RealMachine destination("");
+        CopyConfiguration(source, destination);
+        std::future<std::string> received = AskToReceive(&destination);
+        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        std::future<std::string> moved =
+            std::async(std::launch::async, [&] { return Move(source); });
+        ASSERT_TRUE(AwaitLog(destination, moment));
+        kill(source.Pid(), SIGKILL);
+        moved.get();
+        EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+        destination.Wait();
+        EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
+    }
+}
+
+TEST(Migrate, NoForgedMachineRuns) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    for (const std::string fault :
+         {"type", "largeType", "version", "morePages", "noPages", "pageBehindEnd", "pageWraps",
+          "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
+        SCOPED_TRACE(fault);
+        RealMachine destination("memsize = \"32\"");
+        std::future<std::string> received = AskToReceive(&destination);
+        ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+        EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));
+        EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+        EXPECT_EQ(1, destination.Wait());
+        EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
+        EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
+    }
+}
+
+}  // namespace

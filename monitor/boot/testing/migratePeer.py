@@ -1,0 +1,104 @@
+#!/usr/bin/python3
+"""Plays one side of a migration, written from the protocol's tables alone.
+
+    migratePeer.py destination ID MESSAGE    takes what comes, and hangs up at the first MESSAGE
+    migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
+"""
+import socket
+import struct
+import sys
+
+HEADER = struct.Struct("<IIQQIIIIQI28x")
+(INIT, SAVE_END, PRECOPY_START, PRECOPY_END, WRITE_DATA, WRITE_PAGE, READ_PAGE, RESTORE_START,
+ RESTORE_END) = range(9)
+ANSWERED = (INIT, PRECOPY_START, RESTORE_START, RESTORE_END)
+LOOPBACK = struct.unpack("<I", socket.inet_aton("127.0.0.1"))[0]
+TOP = 1 << 64
+
+
+def receive(sock, length):
+    data = bytearray()
+    while len(data) < length:
+        data += sock.recv(length - len(data)) or sys.exit(3)
+    return bytes(data)
+
+
+def destination(migration, last):
+    with socket.create_server(("127.0.0.1", 8000)) as server:
+        print("listening", flush=True)
+        sock = server.accept()[0]
+    while True:
+        header = receive(sock, HEADER.size)
+        kind, version, _, offset, length, reply, address, _, number, _ = HEADER.unpack(header)
+        assert (version, reply, address, number) == (0x20000, 0, LOOPBACK, migration)
+        assert kind in (WRITE_PAGE, WRITE_DATA, PRECOPY_START) or (offset, length) == (0, 0)
+        if kind == last:
+            return
+        receive(sock, length)
+        if kind in ANSWERED:
+            sock.sendall(header)
+
+
+class Source:
+    def __init__(self, migration):
+        self.migration = migration
+        self.sock = socket.create_connection(("127.0.0.1", 8000))
+
+    def send(self, kind, data=b"", offset=0, version=0x20000, length=None):
+        header = HEADER.pack(kind, version, 0, offset, len(data) if length is None else length, 0,
+                             LOOPBACK, 0, self.migration, 0x77)
+        self.sock.sendall(header + data)
+        if kind in ANSWERED:
+            assert receive(self.sock, HEADER.size) == header
+
+    def start(self, pages):
+        self.send(INIT)
+        self.send(PRECOPY_START, struct.pack("<Q24x", pages))
+        self.send(PRECOPY_END)
+        self.send(WRITE_PAGE, b"\x5a" * 65536, 65536)
+        self.send(WRITE_PAGE, offset=8192)
+
+    def expect_end(self):
+        self.sock.settimeout(20)
+        try:
+            assert self.sock.recv(1) == b""
+        except ConnectionResetError:
+            pass
+
+
+# What a source must not get away with. None of them may start a guest.
+CASES = {
+    "type": lambda peer, pages: peer.send(READ_PAGE),
+    "largeType": lambda peer, pages: peer.send(40),
+    "version": lambda peer, pages: peer.send(PRECOPY_END, version=0x30000),
+    "morePages": lambda peer, pages: peer.send(PRECOPY_START, struct.pack("<Q24x", TOP // 4096)),
+    "noPages": lambda peer, pages: peer.send(PRECOPY_START),
+    "pageBehindEnd": lambda peer, pages: peer.send(WRITE_PAGE, b"x" * 4096, pages * 4096),
+    "pageWraps": lambda peer, pages: peer.send(WRITE_PAGE, b"x" * 4096, TOP - 4096),
+    "shortPageAtEnd": lambda peer, pages: peer.send(WRITE_PAGE, b"x", pages * 4096 - 1),
+    "dataWraps": lambda peer, pages: peer.send(WRITE_DATA, b"x" * 100, TOP - 50),
+    "dataFarAway": lambda peer, pages: peer.send(WRITE_DATA, b"x", 1 << 40),
+    "hugeBody": lambda peer, pages: peer.send(WRITE_PAGE, length=(1 << 32) - 1),
+    "noCheckpoint": lambda peer, pages: peer.send(SAVE_END),
+    "hangUp": lambda peer, pages: peer.sock.shutdown(socket.SHUT_WR),
+}
+
+
+def source(migration, pages, case):
+    stranger = Source(migration + 1)  # turned away, without harm to the migration
+    stranger.sock.sendall(HEADER.pack(PRECOPY_END, 0x20000, 0, 0, 0, 0, LOOPBACK, 0,
+                                      migration + 1, 0))
+    stranger.expect_end()
+    peer = Source(migration)
+    peer.start(pages)
+    try:
+        CASES[case](peer, pages)
+    except (ConnectionError, SystemExit):
+        pass
+    peer.expect_end()
+
+
+if sys.argv[1] == "destination":
+    destination(int(sys.argv[2]), globals()[sys.argv[3]])
+else:
+    source(int(sys.argv[2]), int(sys.argv[3]), sys.argv[4])

@@ -1,0 +1,596 @@
+// The connection of a migration: the messages' way, the source, and the destination.
+#include "qev/migrate/migrateHosted.h"
+
+#include <arpa/inet.h>
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <list>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "devices/mainmem/backing.h"
+#include "devices/mainmem/mainMem.h"
+#include "lib/asyncsocket/asyncSocket.h"
+#include "lib/log/log.h"
+#include "lib/misc/err.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/misc/page.h"
+#include "lib/poll/poll.h"
+#include "qev/migrate/migrateWire.h"
+
+namespace {
+
+constexpr int kSliceMs = 100;  // clients are served in between
+constexpr uint64_t kBlockBytes = 16 * kPageSize;
+constexpr size_t kPageCountBytes = 32;
+
+// Served also while the machine is paused or saved.
+constexpr AsyncSocketPollParams kPoll = {.pollClass = PollMaskMainThread};
+
+// Of a process that is the source, its connection to the destination; else the one from the source.
+AsyncSocket* connection = nullptr;
+MigrateSpec spec;
+
+int64_t NowUs() { return static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000); }
+
+void CloseConnection() {
+    if (AsyncSocket* const old = std::exchange(connection, nullptr)) {
+        AsyncSocket_Close(old);
+    }
+}
+
+template <typename Step>
+AsyncSocketError RepeatUntil(int64_t deadlineUs, size_t length, Step step) {
+    AsyncSocket* const socket = connection;
+    size_t done = 0;
+    while (done < length) {
+        if (NowUs() >= deadlineUs) {
+            return ASOCKERR_TIMEOUT;
+        }
+        int moved = 0;
+        const AsyncSocketError error = step(done, static_cast<int>(length - done), &moved);
+        done += static_cast<size_t>(std::max(moved, 0));
+        if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT) {
+            return error;
+        }
+        if (error == ASOCKERR_TIMEOUT) {
+            Poll_LoopTimeout(false, nullptr, PollClassPump, 0);
+            if (connection != socket) {
+                return ASOCKERR_CLOSED;
+            }
+        }
+    }
+    return ASOCKERR_SUCCESS;
+}
+
+AsyncSocketError SendAll(std::span<const uint8_t> data, int64_t deadlineUs) {
+    return RepeatUntil(deadlineUs, data.size(), [&](size_t done, int length, int* moved) {
+        return AsyncSocket_SendBlocking(connection, &data[done], length, moved, kSliceMs);
+    });
+}
+
+AsyncSocketError ReceiveHeader(MigrateHeader* header, int64_t deadlineUs) {
+    MigrateHeaderBytes bytes;
+    const AsyncSocketError error =
+        RepeatUntil(deadlineUs, bytes.size(), [&](size_t done, int length, int* moved) {
+            return AsyncSocket_RecvBlocking(connection, &bytes[done], length, moved, kSliceMs);
+        });
+    if (error == ASOCKERR_SUCCESS) {
+        *header = MigrateHeader_Decode(bytes);
+    }
+    return error;
+}
+
+bool IsOurs(const MigrateHeader& header) {
+    if (header.version >> kMigrateMajorShift != kMigrateVersion >> kMigrateMajorShift) {
+        Log("MIGRATE: Bad version %d message %d (I am version %d)\n",
+            static_cast<int>(header.version), static_cast<int>(header.type),
+            static_cast<int>(kMigrateVersion));
+        return false;
+    }
+    if (header.migrationId != spec.migrationId) {
+        Log("MIGRATE: Refused a message of another migration.\n");
+        return false;
+    }
+    return true;
+}
+
+// ---- The source --------------------------------------------------------------------------------
+
+struct {
+    MigrateConnectedFn connected = nullptr;  // until it has been called
+    uint32_t worldId = 0;
+    int64_t deadlineUs = INT64_MAX;
+} source;
+
+void EndConnecting(const char* error) {
+    if (const MigrateConnectedFn connected = std::exchange(source.connected, nullptr)) {
+        connected(error);
+    }
+}
+
+void OnConnected(AsyncSocket* asock, void*) {
+    AsyncSocket_UseNodelay(asock, true);
+    EndConnecting(nullptr);
+}
+
+// Later failures show in the calls that wait.
+void OnSourceError(AsyncSocketError error, AsyncSocket* asock, void*) {
+    Log("MIGRATE: Error %d on socket %p!\n", error, static_cast<void*>(asock));
+    if (source.connected != nullptr) {
+        CloseConnection();
+        EndConnecting(AsyncSocket_Err2String(error));
+    }
+}
+
+bool SendMessage(MigrateMessage type, std::span<const uint8_t> data = {}, uint64_t offset = 0) {
+    const char* const name = MigrateMessage_Name(type);
+    const MigrateHeaderBytes header =
+        MigrateHeader_Encode({.type = type,
+                              .offset = offset,
+                              .length = static_cast<uint32_t>(data.size()),
+                              .address = spec.source.s_addr,
+                              .migrationId = spec.migrationId,
+                              .worldId = source.worldId});
+    AsyncSocketError error = SendAll(header, source.deadlineUs);
+    if (error == ASOCKERR_SUCCESS) {
+        error = SendAll(data, source.deadlineUs);
+    }
+    if (error != ASOCKERR_SUCCESS) {
+        Log("MIGRATE: Unable to send data for %s: %s\n", name, AsyncSocket_Err2String(error));
+        CloseConnection();
+    }
+    return error == ASOCKERR_SUCCESS;
+}
+
+bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer) {
+    const char* const name = MigrateMessage_Name(type);
+    if (answer.replyLength != 0) {
+        Log("MIGRATE: Received %d bytes wanting a %d byte response to %s\n",
+            static_cast<int>(answer.replyLength), 0, name);
+        return false;
+    }
+    if (answer.type != type) {
+        Log("MIGRATE: Received a response to %d when I sent %s(%d)!\n",
+            static_cast<int>(answer.type), name, type);
+        return false;
+    }
+    return true;
+}
+
+bool AwaitAnswer(MigrateMessage type) {
+    MigrateHeader answer;
+    const AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
+    if (error != ASOCKERR_SUCCESS) {
+        Log("MIGRATE: Failure waiting for response to %s\n", MigrateMessage_Name(type));
+    }
+    if (error != ASOCKERR_SUCCESS || !IsAnswerTo(type, answer)) {
+        CloseConnection();
+        return false;
+    }
+    return true;
+}
+
+bool SendPages(std::span<const uint8_t> memory, void (*progress)(int percent)) {
+    for (uint64_t offset = 0; offset < memory.size(); offset += kBlockBytes) {
+        const uint64_t length = std::min<uint64_t>(kBlockBytes, memory.size() - offset);
+        if (!SendMessage(MIGRATE_WRITE_PAGE, memory.subspan(offset, length), offset)) {
+            Log("MIGRATE: Couldn't write pages %ld-%ld!\n", static_cast<long>(offset / kPageSize),
+                static_cast<long>((offset + length) / kPageSize - 1));
+            return false;
+        }
+        progress(static_cast<int>((offset + length) * 100 / memory.size()));
+    }
+    return true;
+}
+
+// True when the other end has gone for certain, after reading nothing more than has been answered.
+bool HasPeerEnded(AsyncSocketError error) {
+    const int osError = error == ASOCKERR_GENERIC ? AsyncSocket_GetOSError(connection) : 0;
+    return error == ASOCKERR_REMOTE_DISCONNECT || osError == ECONNRESET || osError == EPIPE;
+}
+
+// ---- The destination ---------------------------------------------------------------------------
+
+constexpr size_t kMaxCandidates = 8;
+constexpr uint32_t kMaxBodyBytes = 1 << 20;
+constexpr uint64_t kFirstCheckpointBytes = 2 << 20;
+constexpr uint64_t kMaxCheckpointBytes = uint64_t{2} << 30;
+constexpr int64_t kAnswerTimeUs = 10'000'000;
+
+// The guest's memory until the machine's own exists. Pages cost nothing before they are written.
+class PageBuffer {
+  public:
+    PageBuffer() = default;
+    PageBuffer(const PageBuffer&) = delete;
+    PageBuffer& operator=(const PageBuffer&) = delete;
+    ~PageBuffer() { Free(); }
+
+    bool Allocate(uint64_t bytes) {
+        Free();
+        void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE,
+                                  MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (memory != MAP_FAILED) {
+            pages_ = {static_cast<uint8_t*>(memory), bytes};
+        }
+        return memory != MAP_FAILED;
+    }
+    void Free() {
+        if (!pages_.empty()) {
+            munmap(pages_.data(), pages_.size());
+            pages_ = {};
+        }
+    }
+    std::span<uint8_t> Get() const { return pages_; }
+
+  private:
+    std::span<uint8_t> pages_;
+};
+
+// Somebody who has connected. The first whose header names the migration is the source.
+struct Peer {
+    AsyncSocket* socket;
+    MigrateHeaderBytes headerBytes;
+    MigrateHeader header;
+    std::vector<uint8_t> body;
+};
+
+struct {
+    AsyncSocket* listener = nullptr;
+    std::list<Peer> peers;
+    MigrateReceived received = MigrateReceived::Nothing;
+    uint64_t bytes = 0;
+    PageBuffer memory;
+    std::vector<uint8_t> checkpoint;
+} destination;
+
+uint64_t GuestBytes() { return MainMem_GetSizeMB() * kMainMemPagesPerMB * kPageSize; }
+
+void StopListening() {
+    if (AsyncSocket* const listener = std::exchange(destination.listener, nullptr)) {
+        AsyncSocket_Close(listener);
+    }
+}
+
+void DropPeer(Peer* peer) {
+    if (peer->socket == connection) {
+        connection = nullptr;
+        destination.received = MigrateReceived::Failed;
+    }
+    AsyncSocket_Close(peer->socket);
+    destination.peers.remove_if([peer](const Peer& other) { return &other == peer; });
+}
+
+void AdoptSource(Peer* peer) {
+    connection = peer->socket;
+    destination.received = MigrateReceived::Some;
+    StopListening();
+    for (auto it = destination.peers.begin(); it != destination.peers.end();) {
+        Peer* const other = &*it++;
+        if (other != peer) {
+            DropPeer(other);
+        }
+    }
+}
+
+bool StartPages(const Peer& peer) {
+    uint64_t numPages = 0;
+    if (peer.body.size() != kPageCountBytes) {
+        return false;
+    }
+    memcpy(&numPages, peer.body.data(), sizeof numPages);
+    const uint64_t ownPages = GuestBytes() / kPageSize;
+    if (numPages != ownPages) {
+        Log("MIGRATE: Guest RAM is %lu pages, but we migrated %lu!\n", ownPages, numPages);
+        return false;
+    }
+    return destination.memory.Allocate(GuestBytes());
+}
+
+bool TakeCheckpointData(const Peer& peer) {
+    const uint64_t offset = peer.header.offset;
+    const uint64_t length = peer.body.size();
+    std::vector<uint8_t>& checkpoint = destination.checkpoint;
+    if (offset > kMaxCheckpointBytes || length > kMaxCheckpointBytes - offset) {
+        Log("MIGRATE: Received checkpoint data at %lu, which is out of range!\n", offset);
+        return false;
+    }
+    if (offset + length > checkpoint.size()) {
+        const uint64_t capacity =
+            std::max<uint64_t>(checkpoint.size() + checkpoint.size() / 2, offset + length);
+        Log("MIGRATE: Growing migrate CPT buffer to %ld bytes.\n", static_cast<long>(capacity));
+        checkpoint.resize(capacity);
+    }
+    std::copy(peer.body.begin(), peer.body.end(),
+              checkpoint.begin() + static_cast<ptrdiff_t>(offset));
+    return true;
+}
+
+bool TakePages(const Peer& peer) {
+    const std::span<uint8_t> memory = destination.memory.Get();
+    const uint64_t offset = peer.header.offset;
+    const bool isZero = peer.body.size() < kPageSize;
+    const uint64_t length = isZero ? kPageSize : peer.body.size();
+    if (offset > memory.size() || length > memory.size() - offset) {
+        Log("MIGRATE: Received RAM at %ld, which is out of range!\n", static_cast<long>(offset));
+        return false;
+    }
+    const std::span<uint8_t> target = memory.subspan(offset, length);
+    if (isZero) {
+        std::fill(target.begin(), target.end(), 0);
+    } else {
+        std::copy(peer.body.begin(), peer.body.end(), target.begin());
+    }
+    return true;
+}
+
+bool HandleMessage(const Peer& peer) {
+    const uint32_t type = peer.header.type;
+    switch (type) {
+        case MIGRATE_INIT:
+            Log("MIGRATE: Starting migration in of world 0x%x.\n", peer.header.worldId);
+            return true;
+        case MIGRATE_SAVE_END:
+            Log("MIGRATE: migID 0x%x is all done.\n", peer.header.worldId);
+            destination.received = MigrateReceived::All;
+            return true;
+        case MIGRATE_PRECOPY_START:
+            return StartPages(peer);
+        case MIGRATE_PRECOPY_END:
+            return true;
+        case MIGRATE_WRITE_DATA:
+            return TakeCheckpointData(peer);
+        case MIGRATE_WRITE_PAGE:
+            return TakePages(peer);
+        default:
+            Log("MIGRATE: Received unknown message %d.  Aborting.\n", static_cast<int>(type));
+            return false;
+    }
+}
+
+bool Answer(const MigrateHeader& header) {
+    const AsyncSocketError error = SendAll(MigrateHeader_Encode(header), NowUs() + kAnswerTimeUs);
+    if (error != ASOCKERR_SUCCESS) {
+        Log("MIGRATE: Unable to send reply: %s\n", AsyncSocket_Err2String(error));
+    }
+    return error == ASOCKERR_SUCCESS;
+}
+
+void OnHeader(void* buffer, int length, AsyncSocket* asock, void* clientData);
+
+void FinishMessage(Peer* peer) {
+    const uint32_t type = peer->header.type;
+    destination.bytes += kMigrateHeaderBytes + peer->body.size();
+    if (!HandleMessage(*peer)) {
+        Log("MIGRATE: Failed while handling message %d.  Aborting.\n", static_cast<int>(type));
+        DropPeer(peer);
+        return;
+    }
+    const bool answers = type == MIGRATE_INIT || type == MIGRATE_PRECOPY_START;
+    if (answers && !Answer(peer->header)) {
+        DropPeer(peer);
+        return;
+    }
+    if (type == MIGRATE_SAVE_END) {  // MigrateHosted_TakeOver reads on
+        AsyncSocket_CancelRecvEx(peer->socket, nullptr, nullptr, nullptr, true);
+    } else if (AsyncSocket_Recv(peer->socket, peer->headerBytes.data(), kMigrateHeaderBytes,
+                                OnHeader, peer) != ASOCKERR_SUCCESS) {
+        DropPeer(peer);
+    }
+}
+
+void OnBody(void*, int, AsyncSocket*, void* clientData) {
+    FinishMessage(static_cast<Peer*>(clientData));
+}
+
+void OnHeader(void*, int, AsyncSocket*, void* clientData) {
+    auto* const peer = static_cast<Peer*>(clientData);
+    peer->header = MigrateHeader_Decode(peer->headerBytes);
+    if (!IsOurs(peer->header) || peer->header.length > kMaxBodyBytes) {
+        DropPeer(peer);
+        return;
+    }
+    if (connection == nullptr) {
+        AdoptSource(peer);
+    }
+    peer->body.resize(peer->header.length);
+    if (peer->body.empty()) {
+        FinishMessage(peer);
+    } else if (AsyncSocket_Recv(peer->socket, peer->body.data(),
+                                static_cast<int>(peer->body.size()), OnBody,
+                                peer) != ASOCKERR_SUCCESS) {
+        DropPeer(peer);
+    }
+}
+
+void OnPeerError(AsyncSocketError error, AsyncSocket* asock, void* clientData) {
+    Log("MIGRATE: Error %d on socket %p!\n", error, static_cast<void*>(asock));
+    DropPeer(static_cast<Peer*>(clientData));
+}
+
+void OnAccepted(AsyncSocket* asock, void*) {
+    std::string address;
+    if (AsyncSocket_GetRemoteIPStr(asock, &address) != ASOCKERR_SUCCESS ||
+        address != MigrateSpec_AddressText(spec.source)) {
+        Log("MIGRATE: Refused a connection from %s.\n", address.c_str());
+        AsyncSocket_Close(asock);
+        return;
+    }
+    if (destination.peers.size() == kMaxCandidates) {
+        DropPeer(&destination.peers.front());
+    }
+    Peer* const peer = &destination.peers.emplace_back(Peer{.socket = asock});
+    AsyncSocket_SetErrorFn(asock, OnPeerError, peer);
+    AsyncSocket_UseNodelay(asock, true);
+    if (AsyncSocket_Recv(asock, peer->headerBytes.data(), kMigrateHeaderBytes, OnHeader, peer) !=
+        ASOCKERR_SUCCESS) {
+        DropPeer(peer);
+    }
+}
+
+void OnListenerError(AsyncSocketError error, AsyncSocket* asock, void*) {
+    Log("MIGRATE: Error %d on socket %p!\n", error, static_cast<void*>(asock));
+}
+
+bool AwaitFromSource(MigrateMessage type, int64_t deadlineUs) {
+    MigrateHeader header;
+    const AsyncSocketError error = ReceiveHeader(&header, deadlineUs);
+    if (error != ASOCKERR_SUCCESS) {
+        Log("MIGRATE: Failure waiting for %s: %s\n", MigrateMessage_Name(type),
+            AsyncSocket_Err2String(error));
+        return false;
+    }
+    if (!IsOurs(header) || header.type != type || header.length != 0) {
+        Log("MIGRATE: Received %s in the place of %s.\n", MigrateMessage_Name(header.type),
+            MigrateMessage_Name(type));
+        return false;
+    }
+    return Answer(header);
+}
+
+}  // namespace
+
+void MigrateHosted_Connect(const MigrateSpec& migration, uint32_t worldId,
+                           MigrateConnectedFn done) {
+    spec = migration;
+    source = {.connected = done, .worldId = worldId};
+    AsyncSocketError error = ASOCKERR_SUCCESS;
+    connection = AsyncSocket_Connect(MigrateSpec_AddressText(spec.destination).c_str(),
+                                     kMigratePort, OnConnected, nullptr, &kPoll, &error);
+    if (connection == nullptr) {
+        EndConnecting(AsyncSocket_Err2String(error));
+        return;
+    }
+    AsyncSocket_SetErrorFn(connection, OnSourceError, nullptr);
+}
+
+void MigrateHosted_SetDeadline(int64_t deadlineUs) { source.deadlineUs = deadlineUs; }
+bool MigrateHosted_IsLate() { return NowUs() >= source.deadlineUs; }
+
+bool MigrateHosted_WriteData(uint64_t offset, const void* data, size_t length) {
+    if (length == 0) {
+        return true;
+    }
+    if (!SendMessage(MIGRATE_WRITE_DATA, {static_cast<const uint8_t*>(data), length}, offset)) {
+        Log("MIGRATE: Couldn't write %lu bytes of CPT data at offset %lu\n", length, offset);
+        return false;
+    }
+    return true;
+}
+
+bool MigrateHosted_SendMemory(void (*progress)(int percent)) {
+    const uint64_t numPages = GuestBytes() / kPageSize;
+    std::array<uint8_t, kPageCountBytes> count = {};
+    memcpy(count.data(), &numPages, sizeof numPages);
+    if (!SendMessage(MIGRATE_PRECOPY_START, count) || !AwaitAnswer(MIGRATE_PRECOPY_START)) {
+        Log("MIGRATE: Couldn't initiate precopy!\n");
+        return false;
+    }
+    if (!SendMessage(MIGRATE_PRECOPY_END)) {
+        Log("MIGRATE: Couldn't end precopy!\n");
+        return false;
+    }
+    return SendPages({MainMem_GetPageFile()->Base(), GuestBytes()}, progress);
+}
+
+bool MigrateHosted_OfferMachine() {
+    if (!SendMessage(MIGRATE_SAVE_END)) {
+        Log("MIGRATE: Couldn't send SAVE_END!\n");
+        return false;
+    }
+    return SendMessage(MIGRATE_RESTORE_START) && AwaitAnswer(MIGRATE_RESTORE_START);
+}
+
+MigrateHandOver MigrateHosted_HandOver(int64_t patienceS) {
+    const int64_t deadlineUs = NowUs() + patienceS * 1'000'000;
+    const MigrateHeaderBytes header = MigrateHeader_Encode({.type = MIGRATE_RESTORE_END,
+                                                            .address = spec.source.s_addr,
+                                                            .migrationId = spec.migrationId,
+                                                            .worldId = source.worldId});
+    AsyncSocketError error = SendAll(header, deadlineUs);
+    MigrateHeader answer;
+    if (error == ASOCKERR_SUCCESS) {
+        error = ReceiveHeader(&answer, deadlineUs);
+    }
+    MigrateHandOver result = MigrateHandOver::Unknown;
+    if (error == ASOCKERR_SUCCESS) {
+        result = IsAnswerTo(MIGRATE_RESTORE_END, answer) ? MigrateHandOver::Taken
+                                                         : MigrateHandOver::Unknown;
+    } else if (HasPeerEnded(error)) {
+        result = MigrateHandOver::NotTaken;
+    }
+    CloseConnection();
+    return result;
+}
+
+bool MigrateHosted_Listen(const MigrateSpec& migration) {
+    spec = migration;
+    destination.received = MigrateReceived::Nothing;
+    destination.bytes = 0;
+    destination.checkpoint.assign(kFirstCheckpointBytes, 0);
+    AsyncSocketError error = ASOCKERR_SUCCESS;
+    destination.listener =
+        AsyncSocket_Listen(nullptr, kMigratePort, OnAccepted, nullptr, &kPoll, &error);
+    if (destination.listener == nullptr) {
+        Log("MIGRATE: failed to %s to IP %d port %d, error %d: %s\n", "listen",
+            static_cast<int>(spec.destination.s_addr), static_cast<int>(kMigratePort), error,
+            AsyncSocket_Err2String(error));
+        return false;
+    }
+    AsyncSocket_SetErrorFn(destination.listener, OnListenerError, nullptr);
+    return true;
+}
+
+MigrateProgress MigrateHosted_GetProgress() { return {destination.received, destination.bytes}; }
+
+size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length) {
+    const std::vector<uint8_t>& checkpoint = destination.checkpoint;
+    if (offset >= checkpoint.size()) {
+        Log("MIGRATE: Request for %d bytes at %d (beyond %ld)\n", static_cast<int>(length),
+            static_cast<int>(offset), static_cast<long>(checkpoint.size()));
+        return 0;
+    }
+    const size_t count = std::min<size_t>(length, checkpoint.size() - offset);
+    memcpy(buffer, &checkpoint[offset], count);
+    return count;
+}
+
+bool MigrateHosted_InstallMemory() {
+    const std::span<uint8_t> received = destination.memory.Get();
+    if (received.size() != GuestBytes()) {
+        Log("MIGRATE: Guest RAM is %lu pages, but we migrated %lu!\n", GuestBytes() / kPageSize,
+            received.size() / kPageSize);
+        return false;
+    }
+    uint8_t* const memory = MainMem_GetPageFile()->Base();
+    for (uint64_t offset = 0; offset < received.size(); offset += kBlockBytes) {
+        const auto block =
+            received.subspan(offset, std::min<uint64_t>(kBlockBytes, received.size() - offset));
+        memcpy(memory + offset, block.data(), block.size());
+        madvise(block.data(), block.size(), MADV_DONTNEED);  // never twice the guest's memory
+    }
+    destination.memory.Free();
+    return true;
+}
+
+bool MigrateHosted_TakeOver(int timeoutMs) {
+    const int64_t deadlineUs = NowUs() + int64_t{timeoutMs} * 1000;
+    return connection != nullptr && AwaitFromSource(MIGRATE_RESTORE_START, deadlineUs) &&
+           AwaitFromSource(MIGRATE_RESTORE_END, deadlineUs);
+}
+
+void MigrateHosted_Close() {
+    source.connected = nullptr;
+    StopListening();
+    while (!destination.peers.empty()) {
+        DropPeer(&destination.peers.front());
+    }
+    CloseConnection();
+    destination.memory.Free();
+    destination.checkpoint = {};
+}

@@ -1,0 +1,37 @@
+// What a client says about a migration, the same text to both sides:
+//
+//     migrationId = "7201554180421"            not 0; drawn at random, it admits the source
+//     sourceAddress = "192.0.2.1"
+//     destinationAddress = "192.0.2.2"
+//     maxSwitchoverSeconds = "30"              0: as configured
+//     priority = "high"                        or "low"; for the log
+//     invalidateSourceConfig = "TRUE"          the source's file can't be powered on afterwards
+//
+// It is written like a machine's file. Kinds of migration that this host has no means for are known
+// by their keys, and refused.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+struct MsgList;
+
+struct MigrateSpec {
+    uint64_t migrationId = 0;
+    in_addr source = {};
+    in_addr destination = {};
+    uint32_t maxSwitchoverSeconds = 0;
+    bool highPriority = true;
+    bool invalidateSourceConfig = false;
+};
+
+// Empty, with the reason in `messages`, for what can't be used. `isSource`: this process is the one
+// that the machine leaves.
+std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool isSource,
+                                             MsgList* messages);
+
+std::string MigrateSpec_AddressText(in_addr address);

@@ -1,0 +1,142 @@
+// Branching a disk: it gets a new top link while the machine stands still for a moment, with the
+// guest's file systems at rest if its tools run.
+#include <memory>
+#include <string>
+
+#include "devices/disk/disk.h"
+#include "lib/log/log.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/snapshot/consolidation.h"
+#include "lib/user/msg.h"
+#include "qev/calls/diskBranch.h"
+#include "qev/calls/tools.h"
+#include "qev/calls/toolsBackup.h"
+#include "qev/calls/vmdb.h"
+#include "qev/checkpoint/checkpoint.h"
+#include "qev/main/vm.h"
+#include "qev/snapshot/take.h"
+
+namespace {
+
+struct BranchDiskRequest {
+    std::string disk;
+    BranchDiskDoneFn done;
+    void* data;
+    SnapshotError error;
+    MsgList messages;
+    bool fileSystemQuiesced = false;
+};
+
+void BranchDiskBranchCB(BranchDiskRequest* finished) {
+    const std::unique_ptr<BranchDiskRequest> request(finished);
+    if (request->error.Failed()) {
+        const char* const text = Snapshot_Err2String(request->error);
+        Log("%s: Failed to branch the disk %s: %s\n", __func__, request->disk.c_str(), text);
+        if (Snapshot_IsCancelError(request->error)) {
+            MsgList_Append(&request->messages,
+                           "@&!*@*@(msg.zorad.operationCancelled)The operation was cancelled by "
+                           "the user.");
+        } else {
+            MsgList_Append(&request->messages,
+                           "@&!*@*@(msg.disk.zorad.branch.error)An error occurred while branching "
+                           "a disk: %s.",
+                           text);
+        }
+    }
+    request->done(request->data, request->error.Failed() ? request->messages : MsgList());
+}
+
+void BranchDiskEndQuiesceCB(void* data, bool, SnapshotError error) {
+    auto* const request = static_cast<BranchDiskRequest*>(data);
+    if (error.Failed()) {
+        Warning("%s: End file system quiesce failed: %s (%d).\n", __func__,
+                Snapshot_Err2String(error), error.type);
+    } else {
+        Log("%s: file system quiesce ended.\n", __func__);
+    }
+    BranchDiskBranchCB(request);
+}
+
+void EndQuiesce(BranchDiskRequest* request) {
+    if (request->fileSystemQuiesced) {
+        ToolsBackup_EndQuiesce(0, request->error, BranchDiskEndQuiesceCB, request);
+    } else {
+        BranchDiskBranchCB(request);
+    }
+}
+
+void BranchDiskUnstunCB(void* data, int result) {
+    auto* const request = static_cast<BranchDiskRequest*>(data);
+    if (result < CHECKPOINT_DONE) {
+        MsgList_AppendList(&request->messages, Msg_TakeList());
+        Warning("%s: Failed to unstun VM.\n", __func__);
+        request->error =
+            request->error.Failed() ? request->error : SnapshotError{SNAPSHOT_E_CHECKPOINT};
+    }
+    EndQuiesce(request);
+}
+
+void BranchDiskStunCB(void* data, int result) {
+    auto* const request = static_cast<BranchDiskRequest*>(data);
+    if (result < CHECKPOINT_DONE) {
+        Log("%s: Failed to stun VM.\n", __func__);
+        MsgList_AppendList(&request->messages, Msg_TakeList());
+        request->error = {SNAPSHOT_E_CHECKPOINT};
+        return EndQuiesce(request);
+    }
+    if (DiskHandle* const disk = Disk_HandleLookupFromName(request->disk)) {
+        Disk_Close(disk);
+        request->error = Snapshot_BranchDisk(SnapshotQEV_GetMachine(), disk->name);
+        QEVVmdb_LoadConfig();
+    } else {
+        MsgList_Append(&request->messages,
+                       "@&!*@*@(msg.zorad.invalidDeviceLabel)Device label '%s' is invalid.",
+                       request->disk.c_str());
+        request->error = {SNAPSHOT_E_FAILED};
+    }
+    Checkpoint_Unstun(BranchDiskUnstunCB, request);
+}
+
+void Stun(void* data) {
+    CheckpointStun(CHECKPOINT_OPERATION_QUIESCE, CHECKPOINT_STUN_RETRY, BranchDiskStunCB, data);
+}
+
+void InNextTurn(PollCallbackFn function, BranchDiskRequest* request) {
+    VERIFY(Poll_Callback(PollMaskMain, 0, function, request, PollRTime, 0, nullptr) == PollSuccess);
+}
+
+void BranchDiskQuiesceCB(void* data, bool, SnapshotError error) {
+    auto* const request = static_cast<BranchDiskRequest*>(data);
+    request->fileSystemQuiesced = !error.Failed();
+    if (error.Failed()) {
+        Warning("%s: File system quiescing failed: %s (%d).\n", __func__,
+                Snapshot_Err2String(error), error.type);
+    }
+    InNextTurn(Stun, request);
+}
+
+void BranchDiskTryQuiesceFileSystem(void* data) {
+    auto* const request = static_cast<BranchDiskRequest*>(data);
+    if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
+        MsgList_Append(&request->messages,
+                       "@&!*@*@(msg.snapshot.preparedPowerOff)The virtual machine powered off "
+                       "before the snapshot operation could complete.");
+        request->error = {SNAPSHOT_E_FAILED};
+        return BranchDiskBranchCB(request);
+    }
+    int status = 0;
+    if (Tools_GetAppStatus("toolbox", &status, nullptr) && status == 1) {
+        return ToolsBackup_QuiesceFileSystem(BranchDiskQuiesceCB, request);
+    }
+    Log("%s: Tools are not running: skipping FS quiesing.\n", __func__);
+    Stun(request);
+}
+
+}  // namespace
+
+// The moment is too short for progress.
+void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback, BranchDiskDoneFn done,
+                       void* data) {
+    InNextTurn(BranchDiskTryQuiesceFileSystem, new BranchDiskRequest{disk, done, data, {}, {}});
+}
