@@ -25,7 +25,7 @@ const std::string& Obstacle() {
               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && which protoc "
               ">/dev/null") != 0
             ? "needs python3-protobuf and protobuf-compiler"
-        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", kPrivateHostAddress, 32)
+        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", "127.0.0.1", 8)
             ? "needs a network namespace"
             : "";
     return obstacle;
@@ -171,11 +171,14 @@ TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
+    RealMachine source("memsize = \"32\"");  // it only stands for the one that is awaited
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     for (const std::string fault :
          {"type", "largeType", "version", "morePages", "noPages", "pageBehindEnd", "pageWraps",
           "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
         SCOPED_TRACE(fault);
-        RealMachine destination("memsize = \"32\"");
+        RealMachine destination("");
+        CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
         ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
         EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));
