@@ -123,6 +123,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
             std::async(std::launch::async, [&] { return Move(source); });
         ASSERT_TRUE(AwaitLog(destination, moment));
         kill(destination.Pid(), SIGKILL);
+        EXPECT_EQ(-SIGKILL, destination.Wait());  // a zombie would still hold the disk's lock
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
         source.Run(kAwaitRounds);
         received.get();
