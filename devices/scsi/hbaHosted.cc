@@ -127,15 +127,15 @@ bool Bounce(SCSICommand* command) {
     if (!HBAHostedAllocBounce(command)) {
         return false;
     }
-    if (TakesGuestData(*command)) {
-        VisitBuffers(command, command->iov.numBytes,
-                     [=](uint64_t address, uint64_t length, uint64_t offset) {
-                         ReadBuffer(*command, address, command->bounceBuffer.get() + offset,
-                                    length);
-                         return true;
-                     });
-    }
-    return true;
+    // What isn't memory reads as something, which must not get to the medium.
+    const auto gather = [=](uint64_t address, uint64_t length, uint64_t offset) {
+        if (command->sgAddrType == SCSI_ADDRESS_GUEST && !PhysMem_IsValidRange(address, length)) {
+            return false;
+        }
+        ReadBuffer(*command, address, command->bounceBuffer.get() + offset, length);
+        return true;
+    };
+    return !TakesGuestData(*command) || VisitBuffers(command, command->iov.numBytes, gather);
 }
 
 }  // namespace
