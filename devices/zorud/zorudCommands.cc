@@ -128,27 +128,8 @@ Result DestroyPD(ZORUDDevice* device, const ZORUDHandleRequest& request, ZORUDRe
     return DoneIf(pd != nullptr);
 }
 
-bool IsValidMR(const ZORUDDeviceCaps& caps, const ZORUDCreateMR& request) {
-    switch (request.kind) {
-        case ZORUD_MR_MEMORY:
-            return request.start != 0 && request.length != 0 && request.length <= caps.maxMRSize &&
-                   request.numPages != 0 && request.numPages <= kZORUDMaxRingPages &&
-                   (request.access & ZORUD_ACCESS_WINDOW) == 0;
-        case ZORUD_MR_DMA:
-            return request.access == ZORUD_ACCESS_LOCAL_WRITE && request.start == 0 &&
-                   request.numPages == 0 && request.directory == 0;
-        case ZORUD_MR_FAST:
-            return request.numPages != 0 && request.numPages <= 128;
-        default:
-            return false;
-    }
-}
-
 Result CreateMR(ZORUDDevice* device, const ZORUDCreateMR& request, ZORUDResponse* response) {
     VRDMAPD* const pd = device->backend->pds.Find(request.pd);
-    if (pd == nullptr || !IsValidMR(device->caps, request)) {
-        return Result::Failed;
-    }
     const VRDMAMR* const mr =
         ZORUD_MRCreate(device, {.pd = pd,
                                 .access = request.access,
@@ -178,16 +159,13 @@ Result DestroyMR(ZORUDDevice* device, const ZORUDHandleRequest& request, ZORUDRe
 }
 
 Result CreateCQ(ZORUDDevice* device, const ZORUDCreateCQ& request, ZORUDResponse* response) {
-    ZORUDUserCtx* const context = device->backend->userContexts.Find(request.userContext);
-    if (context == nullptr || request.numCQEs == 0 || request.numCQEs > device->caps.maxCQEs ||
-        request.numPages < 2 || request.numPages > kZORUDMaxRingPages) {
-        return Result::Failed;
-    }
     response->words[1] = request.numCQEs;
-    return AnswerHandle(ZORUD_CQCreate(device, {.userContext = context,
-                                                .numCQEs = request.numCQEs,
-                                                .ring = {request.numPages, request.directory}}),
-                        response);
+    return AnswerHandle(
+        ZORUD_CQCreate(device,
+                       {.userContext = device->backend->userContexts.Find(request.userContext),
+                        .numCQEs = request.numCQEs,
+                        .ring = {request.numPages, request.directory}}),
+        response);
 }
 
 Result ResizeCQ(ZORUDDevice*, const ZORUDHandleRequest&, ZORUDResponse*) { return Result::Failed; }
@@ -204,17 +182,13 @@ VRDMASRQ* FindSRQ(const ZORUDDevice& device, uint32_t handle) {
 }
 
 Result CreateSRQ(ZORUDDevice* device, const ZORUDCreateSRQ& request, ZORUDResponse* response) {
-    VRDMAPD* const pd = device->backend->pds.Find(request.pd);
     const ZORUDSRQAttributes& attributes = request.attributes;
-    if (device->shared->hasSRQs == 0 || request.type != 0 || pd == nullptr ||
-        attributes.maxWRs == 0 || attributes.maxWRs > device->caps.maxSRQWRs ||
-        attributes.maxSGEs == 0 || attributes.maxSGEs > device->caps.maxSRQSGEs ||
-        request.numPages < 3 || request.numPages > kZORUDMaxRingPages) {
+    if (request.type != 0) {
         return Result::Failed;
     }
     return AnswerHandle(
         ZORUD_SRQCreate(device,
-                        {.pd = pd,
+                        {.pd = device->backend->pds.Find(request.pd),
                          .attributes = {attributes.maxWRs, attributes.maxSGEs, attributes.limit},
                          .ring = {request.numPages, request.directory}}),
         response);
@@ -250,45 +224,7 @@ Result DestroySRQ(ZORUDDevice* device, const ZORUDHandleRequest& request, ZORUDR
 
 // ---- Queue pairs -------------------------------------------------------------------------------
 
-bool IsValidQP(const ZORUDDevice& device, const ZORUDCreateQP& request) {
-    const auto isWithin = [](uint32_t value, uint32_t most) { return value != 0 && value <= most; };
-    const ZORUDQPCaps& caps = request.caps;
-    const bool usesSRQ = request.usesSRQ != 0;
-    const uint32_t atomics = request.maxAtomicArgument;
-    if (request.type != ZORUD_QP_RC &&
-        (usesSRQ || (request.type != ZORUD_QP_GSI && request.type != ZORUD_QP_UD))) {
-        return false;
-    }
-    if (!isWithin(caps.maxSendWRs, device.caps.maxWRs) ||
-        !isWithin(caps.maxSendSGEs, device.caps.maxSGEs) ||
-        (!usesSRQ && (!isWithin(caps.maxRecvWRs, device.caps.maxWRs) ||
-                      !isWithin(caps.maxRecvSGEs, device.caps.maxSGEs)))) {
-        return false;
-    }
-    if (atomics != 0 && (device.shared->allowsAtomicArguments == 0 || atomics < 8 ||
-                         atomics > 256 || !std::has_single_bit(atomics))) {
-        return false;
-    }
-    // The page of indices, the pages for sending, and at least one for receiving.
-    return request.numSendPages != 0 &&
-           request.numSendPages + (usesSRQ ? 1 : 2) <= request.numPages;
-}
-
 Result CreateQP(ZORUDDevice* device, const ZORUDCreateQP& request, ZORUDResponse* response) {
-    const ZORUDBackend& backend = *device->backend;
-    const VRDMAPD* const pd = backend.pds.Find(request.pd);
-    const VRDMACQ* const sendCQ = backend.cqs.Find(request.sendCQ);
-    const VRDMACQ* const recvCQ = backend.cqs.Find(request.recvCQ);
-    if (!IsValidQP(*device, request) || pd == nullptr || sendCQ == nullptr || recvCQ == nullptr ||
-        sendCQ->userContext != pd->userContext || recvCQ->userContext != pd->userContext) {
-        return Result::Failed;
-    }
-    if (request.usesSRQ != 0) {
-        const VRDMASRQ* const srq = backend.srqs.Find(request.srq);
-        if (srq == nullptr || srq->pd != pd) {
-            return Result::Failed;
-        }
-    }
     return AnswerHandle(ZORUD_QPCreate(device, request), response);
 }
 

@@ -126,20 +126,10 @@ void DestroyBackend(ZORUDDevice* device) {
 }
 
 bool Activate(ZORUDDevice* device) {
-    if (device->state != ZORUDState::Inactive) {
+    if (device->state != ZORUDState::Inactive || !ZORUD_StartBackend(device)) {
         return false;
     }
-    if (device->version != kZORUDFirstVersion) {
-        AdjustCaps(device);
-    }
-    device->backend = std::make_unique<ZORUDBackend>(device->caps, device->shared->hasSRQs != 0);
-    if (!device->host->SetEnabled(true)) {
-        DestroyBackend(device);
-        return false;
-    }
-    if (!ReadSharedRegion(device) ||
-        device->backend->userContexts.Add({.doorbellPage = device->doorbellPage}) == nullptr ||
-        !JoinGroup(device)) {
+    if (!ReadSharedRegion(device)) {
         device->host->SetEnabled(false);
         DestroyBackend(device);
         return false;
@@ -162,13 +152,30 @@ void Control(ZORUDDevice* device, uint32_t value) {
 ZORUDDevice::ZORUDDevice(std::string deviceName, uint32_t deviceVersion,
                          const ZORUDDeviceCaps& deviceCaps, ZORUDSharedState* sharedState,
                          ZORUDHost* rdmaHost)
-    : name(std::move(deviceName)),
+    : Device(std::move(deviceName), &Device_DefaultOps),
       version(deviceVersion),
       caps(deviceCaps),
       shared(sharedState),
       host(rdmaHost) {}
 
 ZORUDDevice::~ZORUDDevice() { DestroyBackend(this); }
+
+bool ZORUD_StartBackend(ZORUDDevice* device) {
+    if (device->version != kZORUDFirstVersion) {
+        AdjustCaps(device);
+    }
+    device->backend = std::make_unique<ZORUDBackend>(device->caps, device->shared->hasSRQs != 0);
+    const bool enabled = device->host->SetEnabled(true);
+    if (enabled && JoinGroup(device) &&
+        device->backend->userContexts.Add({.doorbellPage = device->doorbellPage}) != nullptr) {
+        return true;
+    }
+    if (enabled) {
+        device->host->SetEnabled(false);
+    }
+    DestroyBackend(device);
+    return false;
+}
 
 void ZORUD_Reset(ZORUDDevice* device) {
     ZORUDSharedState& shared = *device->shared;

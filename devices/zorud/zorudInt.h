@@ -21,8 +21,12 @@
 #include <utility>
 #include <vector>
 
+#include "devices/net/adapterParts.h"
+#include "devices/pci/pci.h"
+#include "devices/pci/pciMsix.h"
 #include "devices/zorud/zorudRegs.h"
 #include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/qev/main/memory/physMem.h"
 
 inline constexpr uint32_t kZORUDNoHandle = UINT32_MAX;
 inline constexpr uint32_t kZORUDMaxRingPages = 0x40000;  // what a page directory reaches
@@ -137,8 +141,11 @@ struct VRDMAQP {
     VRDMACQ* recvCQ = nullptr;
     VRDMASRQ* srq = nullptr;  // may be null
     ZORUDRing ring;
+    uint16_t numSendPages = 0;
+    uint16_t maxAtomicArgument = 0;
     ZORUDWorkQueue send;
-    ZORUDWorkQueue recv;  // without slots when there is an SRQ
+    ZORUDWorkQueue recv;   // without slots when there is an SRQ
+    bool flushes = false;  // when the restored machine goes on
 };
 
 // Handles are given out in turn, so that one that was freed isn't soon used again.
@@ -148,8 +155,11 @@ class ZORUDObjTable {
     ZORUDObjTable(uint32_t firstHandle, uint32_t capacity)
         : first_(firstHandle), next_(firstHandle), capacity_(capacity) {}
 
-    // Null when the table is full.
+    // Under the object's handle, or under a new one when it has none. Null when there is no room.
     Object* Add(Object object) {
+        if (object.handle != kZORUDNoHandle) {
+            return AddAt(object.handle, std::move(object));
+        }
         for (const auto& [from, to] : {std::pair(next_, capacity_), std::pair(first_, next_)}) {
             for (uint32_t handle = from; handle < to; handle++) {
                 if (Find(handle) == nullptr) {
@@ -178,6 +188,11 @@ class ZORUDObjTable {
     }
     Object* Find(uint32_t handle) const {
         return handle < slots_.size() ? slots_[handle].get() : nullptr;
+    }
+    uint32_t Count() const {
+        uint32_t count = 0;
+        ForEach([&count](const Object*) { count++; });
+        return count;
     }
     void Remove(Object* object) {  // and frees it
         for (size_t i = object->handle; i < slots_.size() && slots_[i].get() == object; i++) {
@@ -264,13 +279,23 @@ enum class ZORUDState : uint32_t { Inactive, Active };
 
 inline constexpr uint32_t kZORUDFirstVersion = 17;  // knows no shared receive queues
 
-struct ZORUDDevice {
-    // All are borrowed.
+struct ZORUDPCI {
+    PCIFunction* function = nullptr;
+    PCIConfigHeader header = {};
+    PCIPMCapability power = {};
+    PCIeCapability express = {};
+    PCIMSICapability msi = {};
+    PCIMSIXCapability msix;
+    uint32_t region = kPhysMemNoRegion;
+    AdapterWindow windows[3];  // by BAR
+};
+
+struct ZORUDDevice : Device {
+    // The shared state and the host are borrowed.
     ZORUDDevice(std::string deviceName, uint32_t deviceVersion, const ZORUDDeviceCaps& deviceCaps,
                 ZORUDSharedState* sharedState, ZORUDHost* rdmaHost);
-    ~ZORUDDevice();
+    ~ZORUDDevice() override;
 
-    const std::string name;
     const uint32_t version;
     ZORUDDeviceCaps caps;
     ZORUDSharedState* const shared;
@@ -278,6 +303,7 @@ struct ZORUDDevice {
     uint32_t requester = 0;  // of its accesses to guest memory
     std::array<uint8_t, 6> mac = {};
     IntrSource sources[kZORUDVectors] = {};
+    ZORUDPCI pci;
 
     std::unique_ptr<ZORUDBackend> backend;  // from activation to reset
     ZORUDState state = ZORUDState::Inactive;
@@ -304,6 +330,22 @@ void ZORUD_WriteRegister(ZORUDDevice* device, uint32_t offset, uint32_t value);
 void ZORUD_WriteDoorbell(ZORUDDevice* device, uint32_t offset, uint32_t value);
 void ZORUD_Reset(ZORUDDevice* device);
 void ZORUD_RaiseVector(ZORUDDevice* device, ZORUDVector vector);
+// Enables the host and creates the tables and the kernel's context: for activation, and to restore
+// an active adapter. False, with nothing left behind, when the host refuses.
+[[nodiscard]] bool ZORUD_StartBackend(ZORUDDevice* device);
+
+// ---- zorudPci.cc -------------------------------------------------------------------------------
+
+[[nodiscard]] bool ZORUD_PCIInit(ZORUDDevice* device);  // with the device's lock set
+void ZORUD_PCIDestroy(ZORUDDevice* device);
+[[nodiscard]] bool ZORUD_PCICheckpoint(CheckpointState* state, ZORUDDevice* device);
+
+// ---- zorudCheckpoint.cc ------------------------------------------------------------------------
+
+// Saves or restores the whole adapter. When that fails, a restored one has been reset.
+[[nodiscard]] bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device);
+// Once the restored machine goes on: completes the work of connections that are lost.
+void ZORUD_Continue(ZORUDDevice* device);
 
 // ---- zorudMemory.cc ----------------------------------------------------------------------------
 
@@ -328,10 +370,15 @@ enum class ZORUDCopy { FromGuest, ToGuest };
 
 void ZORUD_DispatchCmd(ZORUDDevice* device);
 
-// ---- zorudObjects.cc: null when an object can't be created, false while one is used ------------
+// ---- zorudObjects.cc ---------------------------------------------------------------------------
+//
+// Create calls check what the guest or a checkpoint asks for, and return null when they refuse it.
+// An object that comes with a handle is restored: its indices in guest memory stay as they are.
+// Destroy calls return false while the object is used.
 
 void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext);
-VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext);
+VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext,
+                        uint32_t handle = kZORUDNoHandle);
 void ZORUD_PDDestroy(ZORUDDevice* device, VRDMAPD* pd);
 VRDMAMR* ZORUD_MRCreate(ZORUDDevice* device, VRDMAMR mr);
 void ZORUD_MRDestroy(ZORUDDevice* device, VRDMAMR* mr);
@@ -346,10 +393,12 @@ ZORUDStatus ZORUD_MRAccess(ZORUDDevice* device, VRDMAMR* mr, const VRDMAPD* pd, 
 
 // ---- zorudQueuePair.cc -------------------------------------------------------------------------
 
-VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request);
+VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request,
+                        uint32_t handle = kZORUDNoHandle);
 void ZORUD_QPDestroy(ZORUDDevice* device, VRDMAQP* qp);
 bool ZORUD_QPCheckTransition(const VRDMAQP& qp, uint32_t from, uint32_t to, uint32_t mask);
 [[nodiscard]] bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state,
                                   uint32_t mask, const ZORUDQPAttributes& attributes);
+void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp);  // completes all work as flushed
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 void ZORUD_QPRecvDoorbell(ZORUDDevice* device, VRDMAQP* qp);

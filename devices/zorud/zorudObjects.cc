@@ -6,6 +6,23 @@
 namespace {
 
 constexpr uint32_t kFastRegions = 4;  // without shifted keys
+constexpr uint32_t kMaxFastRegisterPages = 128;
+
+bool IsValidMR(const ZORUDDeviceCaps& caps, const VRDMAMR& mr) {
+    switch (mr.kind) {
+        case ZORUD_MR_MEMORY:
+            return mr.start != 0 && mr.length != 0 && mr.length <= caps.maxMRSize &&
+                   mr.pages.numPages != 0 && mr.pages.numPages <= kZORUDMaxRingPages &&
+                   (mr.access & ZORUD_ACCESS_WINDOW) == 0;
+        case ZORUD_MR_DMA:
+            return mr.access == ZORUD_ACCESS_LOCAL_WRITE && mr.start == 0 &&
+                   mr.pages.numPages == 0 && mr.pages.directory == 0;
+        case ZORUD_MR_FAST:
+            return mr.pages.numPages != 0 && mr.pages.numPages <= kMaxFastRegisterPages;
+        default:
+            return false;
+    }
+}
 
 }  // namespace
 
@@ -25,8 +42,8 @@ void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext) {
     backend.userContexts.Remove(userContext);
 }
 
-VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext) {
-    VRDMAPD* const pd = device->backend->pds.Add({.userContext = userContext});
+VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext, uint32_t handle) {
+    VRDMAPD* const pd = device->backend->pds.Add({.handle = handle, .userContext = userContext});
     if (pd != nullptr && !device->host->CreatePD(pd)) {
         device->backend->pds.Remove(pd);
         return nullptr;
@@ -53,11 +70,16 @@ void ZORUD_PDDestroy(ZORUDDevice* device, VRDMAPD* pd) {
 VRDMAMR* ZORUD_MRCreate(ZORUDDevice* device, VRDMAMR mr) {
     ZORUDObjTable<VRDMAMR>& table = device->backend->mrs;
     const bool shiftsKeys = device->shared->shiftsKeys != 0;
+    if (mr.pd == nullptr || !IsValidMR(device->caps, mr)) {
+        return nullptr;
+    }
     if (mr.start != 0 && !ZORUD_InitRing(*device, mr.pages, 0)) {
         return nullptr;
     }
     VRDMAMR* added = nullptr;
-    if (mr.kind == ZORUD_MR_FAST && !shiftsKeys) {
+    if (mr.kind == ZORUD_MR_FAST && !shiftsKeys && mr.handle != kZORUDNoHandle) {
+        added = table.AddAt(mr.handle, mr, kZORUDFastKeys);
+    } else if (mr.kind == ZORUD_MR_FAST && !shiftsKeys) {
         for (uint32_t i = 0; i < kFastRegions && added == nullptr; i++) {
             added = table.AddAt(i * kZORUDFastKeys, mr, kZORUDFastKeys);
         }
@@ -82,7 +104,10 @@ void ZORUD_MRDestroy(ZORUDDevice* device, VRDMAMR* mr) {
 }
 
 VRDMACQ* ZORUD_CQCreate(ZORUDDevice* device, VRDMACQ cq) {
-    if (!ZORUD_InitRing(*device, cq.ring, 2 * sizeof(ZORUDRingIndices))) {
+    const bool isNew = cq.handle == kZORUDNoHandle;
+    if (cq.userContext == nullptr || cq.numCQEs == 0 || cq.numCQEs > device->caps.maxCQEs ||
+        cq.ring.numPages < 2 || cq.ring.numPages > kZORUDMaxRingPages ||
+        !ZORUD_InitRing(*device, cq.ring, isNew ? 2 * sizeof(ZORUDRingIndices) : 0)) {
         return nullptr;
     }
     VRDMACQ* const added = device->backend->cqs.Add(cq);
@@ -103,7 +128,17 @@ bool ZORUD_CQDestroy(ZORUDDevice* device, VRDMACQ* cq) {
 }
 
 VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq) {
-    if (srq.ring.numPages % 2 == 0 || !ZORUD_InitRing(*device, srq.ring, kPageSize)) {
+    const ZORUDDeviceCaps& caps = device->caps;
+    const ZORUDSRQAttributes& attributes = srq.attributes;
+    const bool isNew = srq.handle == kZORUDNoHandle;
+    if (device->shared->hasSRQs == 0 || srq.pd == nullptr || attributes.maxWRs == 0 ||
+        attributes.maxWRs > caps.maxSRQWRs || attributes.maxSGEs == 0 ||
+        attributes.maxSGEs > caps.maxSRQSGEs) {
+        return nullptr;
+    }
+    // A page of indices and two halves.
+    if (srq.ring.numPages < 3 || srq.ring.numPages > kZORUDMaxRingPages ||
+        srq.ring.numPages % 2 == 0 || !ZORUD_InitRing(*device, srq.ring, isNew ? kPageSize : 0)) {
         return nullptr;
     }
     const uint64_t half = (srq.ring.numPages - 1) / 2 * kPageSize;

@@ -154,11 +154,45 @@ void Discard(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue&
     TakeAll(device, qp, queue, [](const WRBuffer&) {});
 }
 
+// ---- Creation ----------------------------------------------------------------------------------
+
+bool IsValidQP(const ZORUDDevice& device, const ZORUDCreateQP& request) {
+    const auto isWithin = [](uint32_t value, uint32_t most) { return value != 0 && value <= most; };
+    const ZORUDQPCaps& caps = request.caps;
+    const bool usesSRQ = request.usesSRQ != 0;
+    const uint32_t atomics = request.maxAtomicArgument;
+    if (request.type != ZORUD_QP_RC &&
+        (usesSRQ || (request.type != ZORUD_QP_GSI && request.type != ZORUD_QP_UD))) {
+        return false;
+    }
+    if (!isWithin(caps.maxSendWRs, device.caps.maxWRs) ||
+        !isWithin(caps.maxSendSGEs, device.caps.maxSGEs) ||
+        (!usesSRQ && (!isWithin(caps.maxRecvWRs, device.caps.maxWRs) ||
+                      !isWithin(caps.maxRecvSGEs, device.caps.maxSGEs)))) {
+        return false;
+    }
+    if (atomics != 0 && (device.shared->allowsAtomicArguments == 0 || atomics < 8 ||
+                         atomics > 256 || !std::has_single_bit(atomics))) {
+        return false;
+    }
+    // The page of indices, the pages for sending, and at least one for receiving.
+    return request.numSendPages != 0 &&
+           request.numSendPages + (usesSRQ ? 1 : 2) <= request.numPages;
+}
+
+bool HasValidOwners(const VRDMAQP& qp, bool usesSRQ) {
+    return qp.pd != nullptr && qp.sendCQ != nullptr && qp.recvCQ != nullptr &&
+           qp.sendCQ->userContext == qp.pd->userContext &&
+           qp.recvCQ->userContext == qp.pd->userContext &&
+           (!usesSRQ || (qp.srq != nullptr && qp.srq->pd == qp.pd));
+}
+
 }  // namespace
 
-VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request) {
+VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint32_t handle) {
     ZORUDBackend& backend = *device->backend;
     VRDMAQP qp = {
+        .handle = handle,
         .type = static_cast<ZORUDQPType>(request.type),
         .attributes = {.pathMTU = kMaxPathMTU, .destination = kZORUDNoHandle, .caps = request.caps},
         .signalAll = request.signalAll != 0,
@@ -166,7 +200,12 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request) {
         .sendCQ = backend.cqs.Find(request.sendCQ),
         .recvCQ = backend.cqs.Find(request.recvCQ),
         .srq = request.usesSRQ != 0 ? backend.srqs.Find(request.srq) : nullptr,
-        .ring = {request.numPages, request.directory}};
+        .ring = {request.numPages, request.directory},
+        .numSendPages = request.numSendPages,
+        .maxAtomicArgument = request.maxAtomicArgument};
+    if (!IsValidQP(*device, request) || !HasValidOwners(qp, request.usesSRQ != 0)) {
+        return nullptr;
+    }
     const auto layOut = [](ZORUDWorkQueue* queue, uint32_t numPages, uint32_t maxWRs) {
         queue->slotSize = std::bit_ceil(
             static_cast<uint32_t>(queue->sgeOffset + queue->maxSGEs * sizeof(ZORUDSGE)));
@@ -194,7 +233,8 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request) {
     } else {
         qp.attributes.caps.maxRecvWRs = qp.attributes.caps.maxRecvSGEs = 0;
     }
-    if (!ZORUD_InitRing(*device, qp.ring, 2 * sizeof(ZORUDRingIndices))) {
+    const bool isNew = handle == kZORUDNoHandle;
+    if (!ZORUD_InitRing(*device, qp.ring, isNew ? 2 * sizeof(ZORUDRingIndices) : 0)) {
         return nullptr;
     }
     VRDMAQP* const added =
@@ -273,14 +313,18 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
         own.destination &= kPSNMask;
     }
     if (state == ZORUD_QPS_ERR) {
-        FlushSend(device, qp);
-        FlushRecv(device, qp);
+        ZORUD_QPFlush(device, qp);
         if (device->shared->hostSuppliesCaps == 0 && qp->srq != nullptr &&
             before != ZORUD_QPS_ERR) {
             device->host->PostEvent(ZORUD_EVENT_LAST_WQE, qp->handle);
         }
     }
     return true;
+}
+
+void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp) {
+    FlushSend(device, qp);
+    FlushRecv(device, qp);
 }
 
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp) {

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "devices/zorud/zorudInt.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/testing/fakeGuest.h"
 
@@ -58,8 +59,14 @@ class ZORUD : public fakeGuest::Guest {
         shared_.hostFeatures = kZORUDHostHasSRQs;
         device_ = std::make_unique<ZORUDDevice>("Ethernet0", 18, kCaps, &shared_, &host_);
         host_.device = device_.get();
-        for (IntrSource& source : device_->sources) {
-            IntrSource_Init(&source, &source == device_->sources ? 10 : kIntrNoLine, 0);
+        ASSERT_TRUE(PowerOnModule("PCI"));
+        PCIBus* const bus = PCI_CreateBus(nullptr, 0, PCIBusKind::Root);
+        PCI_SetBusNumber(bus, 0);
+        PCI_SetSlotMask(bus, 1u << 17, PCISlotKind::Express);
+        device_->lock = Device_GetDefaultLock();
+        {
+            const RecLockScope vmLock(theCurrentVM->vmLock);
+            ASSERT_TRUE(ZORUD_PCIInit(device_.get()));
         }
         for (int ring = 0; ring < 8; ring++) {
             const uint64_t directory = Ring(ring);
@@ -75,8 +82,9 @@ class ZORUD : public fakeGuest::Guest {
         Get(ZORUD_REG_VERSION);
     }
     void TearDown() override {
-        for (IntrSource& source : device_->sources) {
-            IntrSource_Detach(&source);
+        {
+            const RecLockScope vmLock(theCurrentVM->vmLock);
+            ZORUD_PCIDestroy(device_.get());
         }
         device_.reset();
         Guest::TearDown();
@@ -96,6 +104,17 @@ class ZORUD : public fakeGuest::Guest {
     }
     uint32_t Get(uint32_t offset) { return ZORUD_ReadRegister(device_.get(), offset); }
     void Set(uint32_t offset, uint32_t value) { ZORUD_WriteRegister(device_.get(), offset, value); }
+    uint32_t Config(uint32_t offset, PCIConfigFlags flags, uint32_t value = 0) {
+        const PCIFunction* const function = device_->pci.function;
+        const RecLockScope lock(function->lock);
+        const RecLockScope vmLock(theCurrentVM->vmLock);
+        function->handler(offset, flags, &value, function->context);
+        return value;
+    }
+    uint32_t ReadConfig(uint32_t offset) { return Config(offset, PCIConfigFlags::ReadDword); }
+    void WriteConfig(uint32_t offset, uint32_t value) {
+        Config(offset, PCIConfigFlags::WriteDword, value);
+    }
     uint32_t Activate() {
         Poke(kRegion, region_);
         Set(ZORUD_REG_DSR_LOW, kRegion);
@@ -106,7 +125,7 @@ class ZORUD : public fakeGuest::Guest {
 
     // Whether the device took the command; response_ is what it answered.
     template <typename Request>
-        requires std::is_class_v<Request>
+    requires std::is_class_v<Request>
     bool Run(ZORUDCommand command, Request request) {
         request.header = {++cookie_, command, 0};
         Poke(kResponseSlot, ZORUDResponse{});
@@ -197,11 +216,11 @@ TEST_F(ZORUD, InterruptsWaitForTheirMask) {
     ASSERT_EQ(Activate(), 0u);
     ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMMAND);
     ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMPLETION);
-    EXPECT_EQ(LineCount(10), 0u);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
     Set(ZORUD_REG_IMR, 0);
-    EXPECT_EQ(LineCount(10), 1u);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 1u);
     EXPECT_EQ(Get(ZORUD_REG_ICR), 5u);
-    EXPECT_EQ(LineCount(10), 0u);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
     EXPECT_EQ(Get(ZORUD_REG_ICR), 0u);
 }
 
@@ -344,6 +363,81 @@ TEST_F(ZORUD, RegionsEndWhereTheyEnd) {
     EXPECT_EQ(Peek<uint16_t>(RingPage(4, 1) + 0x7FF), 0x5A);
     EXPECT_EQ(ZORUD_MRAccess(device_.get(), mr, nullptr, 0x5800, {bytes, 1}, ZORUDCopy::FromGuest),
               ZORUD_STATUS_BIND_ERROR);
+}
+
+TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
+    constexpr uint32_t kRegisters = 0xF0002000, kDoorbells = 0xF0100000;
+    const std::pair<uint32_t, uint32_t> afterAllOnes[] = {
+        {0x00, 0x0820C9B1}, {0x04, 0x00100006}, {0x08, 0x02070001}, {0x0C, 0x0080F000},
+        {0x10, 0xFFFFE000}, {0x14, 0xFFFFE000}, {0x18, 0xFFF00004}, {0x2C, 0x0820C9B1},
+        {0x3C, 0xFF0601FF}, {0x40, 0xC8034801}, {0x9C, 0xC0020011}, {0xA0, 0},
+        {0xA4, 0x1000},     {0xA8, 0}};
+    for (const auto& [offset, value] : afterAllOnes) {
+        WriteConfig(offset, UINT32_MAX);
+        EXPECT_EQ(ReadConfig(offset), value) << std::hex << offset;
+    }
+    EXPECT_EQ(shared_.intrMode, ZORUD_INTR_MSIX);
+    WriteConfig(PCI_REG_BAR0, 0xF0000000);
+    WriteConfig(PCI_REG_BAR1, kRegisters);
+    WriteConfig(PCI_REG_BAR2, kDoorbells);
+    WriteConfig(PCI_REG_BAR3, 0);
+    device_->mac = {2, 3, 4, 5, 6, 7};
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_LOW, 4), 0x05040302u);
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_HIGH, 4), 0x0706u);
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_HIGH, 2), 0u);
+
+    CreateOwners();
+    Write(kDoorbells + 0x3004, 4, ZORUD_DOORBELL_SOLICITED);
+    EXPECT_EQ(device_->backend->cqs.Find(0)->armed, ZORUD_ARM_SOLICITED);
+    WriteConfig(PCI_REG_COMMAND, 0xFFFF0000);
+    EXPECT_EQ(device_->state, ZORUDState::Inactive);
+}
+
+TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
+    CreateOwners();
+    ZORUDCreateQP request = QP();
+    const uint32_t connected = Create(ZORUD_CMD_CREATE_QP, request);
+    request.type = ZORUD_QP_UD;
+    request.directory = Ring(4);
+    const uint32_t datagrams = Create(ZORUD_CMD_CREATE_QP, request);
+    Create(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.kind = ZORUD_MR_FAST, .numPages = 3});
+    Create(ZORUD_CMD_CREATE_SRQ,
+           ZORUDCreateSRQ{.directory = Ring(5), .numPages = 7, .attributes = {16, 2}});
+    EXPECT_TRUE(Modify(connected, ZORUD_QPS_INIT, 0x38));
+    EXPECT_TRUE(Modify(datagrams, ZORUD_QPS_INIT, 0x70));
+    Poke(RingPage(3, 0), ZORUDRingIndices{1, 0});
+
+    TestCheckpoint checkpoint;
+    const auto move = [&](CheckpointState* state) {
+        return ZORUD_Checkpoint(state, device_.get());
+    };
+    const auto restore = [&](TestCheckpoint saved) {
+        Get(ZORUD_REG_VERSION);
+        return saved.Restore(TestCheckpoint::MoveFn(move)) != 0;
+    };
+    ASSERT_TRUE(checkpoint.Save(TestCheckpoint::MoveFn(move)));
+    ASSERT_TRUE(restore(checkpoint));
+    const ZORUDBackend& backend = *device_->backend;
+    EXPECT_EQ(backend.userContexts.Count(), 1u);
+    EXPECT_EQ(backend.qps.Find(connected)->attributes.state, ZORUD_QPS_ERR);
+    EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
+    EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
+    EXPECT_NE(backend.srqs.Find(0), nullptr);
+    EXPECT_THAT(host_.statuses, IsEmpty());
+    ZORUD_Continue(device_.get());
+    EXPECT_THAT(host_.statuses, ElementsAre(5));
+    EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, datagrams));
+
+    const std::pair<const char*, uint32_t> damages[] = {
+        {"PD.ucHandle", 7},         {"CQ.numPages", 1},          {"MR.flags", 9},
+        {"QP.handle", 900},         {"QP.sq.numPages", 8},       {"QP.totalPages", 0x10008},
+        {"QP.caps.maxSendSge", 17}, {"SRQ.attr.maxSge", 1 << 30}};
+    for (const auto& [name, value] : damages) {
+        TestCheckpoint damaged = checkpoint;
+        damaged.Set({name, 0}, value);
+        EXPECT_FALSE(restore(damaged)) << name;
+        EXPECT_EQ(device_->backend, nullptr);
+    }
 }
 
 // The guest sends whatever it likes, and changes its page directories under the device.
