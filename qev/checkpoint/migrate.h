@@ -14,9 +14,9 @@ struct MsgList;
 struct ZoradRequest;
 enum class DumperAccess : int;
 
-// A client has asked that this process, which has no machine yet, take one over that runs in another
-// process: powers on and waits for it. The request is answered when the guest runs here, or won't.
-// `spec` describes the migration (qev/migrate/migrateSpec.h).
+// A client has asked that this process, which has no machine yet, take one over that runs in
+// another process: powers on and waits for it. The request is answered when the guest runs here, or
+// won't. `spec` describes the migration (qev/migrate/migrateSpec.h).
 void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
                      const std::vector<uint8_t>& spec);
 // All devices are ready, and the guest is about to run. False when it must not, since it goes on at
