@@ -138,13 +138,20 @@ SnapshotError Branch(const SnapshotMachine& machine, const std::string& node) {
     if (!disk->persistent || disk->shared) {
         return {disk->shared ? SNAPSHOT_E_SHAREDDISK : SNAPSHOT_E_INDEPDISK};
     }
+    // Without a base below it, no consolidation would ever combine the new link.
+    SNAPSHOT_TRY(SnapshotNoteBaseDisks(&session, {{*disk}}));
+    session.database.leftovers.push_back(SnapshotNextChild(session, *disk));
+    SNAPSHOT_TRY(SnapshotSaveDatabase(&session));
     std::vector<SnapshotDisk> children;
     SNAPSHOT_TRY(SnapshotCreateChildren(session, {{*disk}}, &children));
     const SnapshotError error = SnapshotChangeConfig(&session, SnapshotDiskSettings(children));
     if (error.Failed()) {
         SnapshotDeleteDisks(session, children);
+        return error;
     }
-    return error;
+    std::erase(session.database.leftovers, children.front().fileName);
+    SNAPSHOT_TRY(SnapshotUpdateNeedConsolidate(&session));
+    return SnapshotSaveDatabase(&session);
 }
 
 }  // namespace

@@ -13,8 +13,12 @@
 
 namespace {
 
-// The unfinished snapshot that this process is taking. Any other is what a dead process has left.
+// The unfinished snapshot that this process is taking. Any other is left of a take that has failed,
+// or of a dead process.
 int32_t liveUid = 0;
+
+SnapshotError Delete(SnapshotSession* session, std::span<const int32_t> uids,
+                     SnapshotChildren children);
 
 void AddLeftover(SnapshotSession* session, const std::string& name) {
     std::vector<std::string>& leftovers = session->database.leftovers;
@@ -50,22 +54,6 @@ SnapshotError GetDisksToTake(const SnapshotSession& session, std::vector<Snapsho
     return {};
 }
 
-// What a disk has at its first snapshot is the lowest file that consolidation may write.
-SnapshotError NoteBaseDisks(SnapshotSession* session, std::span<const SnapshotDisk> disks) {
-    std::vector<std::string>& baseDisks = session->database.baseDisks;
-    for (const SnapshotDisk& disk : disks) {
-        SnapshotChain chain;
-        SNAPSHOT_TRY(SnapshotGetChain(*session, session->FindDisk(disk.fileName), &chain));
-        const bool known = std::ranges::any_of(baseDisks, [&](const std::string& base) {
-            return std::ranges::find(chain, session->FindDisk(base)) != chain.end();
-        });
-        if (!known) {
-            baseDisks.push_back(session->NameOf(chain.front()));
-        }
-    }
-    return {};
-}
-
 SnapshotError Begin(const SnapshotMachine& machine, const SnapshotInfo& info, SnapshotTake* take,
                     SnapshotSession* session) {
     *take = {};
@@ -73,10 +61,13 @@ SnapshotError Begin(const SnapshotMachine& machine, const SnapshotInfo& info, Sn
     SnapshotDatabase& database = session->database;
     std::vector<SnapshotDisk> disks;
     SNAPSHOT_TRY(GetDisksToTake(*session, &disks));
-    if (database.unfinishedUid != 0) {
-        return {SNAPSHOT_E_UNCOMMITTED};
+    if (const int32_t unfinished = database.unfinishedUid; unfinished != 0) {
+        if (unfinished == liveUid) {
+            return {SNAPSHOT_E_UNCOMMITTED};
+        }
+        SNAPSHOT_TRY(Delete(session, {&unfinished, 1}, SnapshotChildren::Keep));
     }
-    SNAPSHOT_TRY(NoteBaseDisks(session, disks));
+    SNAPSHOT_TRY(SnapshotNoteBaseDisks(session, disks));
     for (const SnapshotDisk& disk : disks) {
         AddLeftover(session,
                     SnapshotNextChild(*session, disk));  // until the configuration names it
@@ -175,6 +166,7 @@ SnapshotError Delete(SnapshotSession* session, std::span<const int32_t> uids,
         }
         gone.insert(uid);
     }
+    liveUid = gone.contains(liveUid) ? 0 : liveUid;
     std::vector<SnapshotRecord> kept;
     std::vector<SnapshotRecord> removed;
     for (const SnapshotRecord& record : database.snapshots) {  // parents come first
@@ -205,7 +197,6 @@ SnapshotError Delete(SnapshotSession* session, std::span<const int32_t> uids,
     }
     SNAPSHOT_TRY(SnapshotUpdateNeedConsolidate(session));
     SNAPSHOT_TRY(SnapshotSaveDatabase(session));
-    liveUid = gone.contains(liveUid) ? 0 : liveUid;
     SnapshotDeleteLeftovers(session);
     return {};
 }
@@ -311,26 +302,38 @@ SnapshotError RevertNvram(SnapshotSession* session, const SnapshotSavedConfig& s
     return {};
 }
 
+// The nearest snapshot that has a link of the chain; 0 for none.
+int32_t FindOwner(const SnapshotSession& session, const SnapshotChain& chain) {
+    for (const std::string& link : chain) {
+        for (const SnapshotRecord& record : session.database.snapshots) {
+            for (const SnapshotDisk& disk : record.disks) {
+                if (session.FindDisk(disk.fileName) == link) {
+                    return record.uid;
+                }
+            }
+        }
+    }
+    return 0;
+}
+
 // The snapshot whose disks the machine's disks build on. A process that died between the writes of
-// the configuration and the database has left another in the latter.
+// the configuration and the database has left another in the latter. Disks that took no part in the
+// last snapshot build on an older one.
 void SettleCurrent(SnapshotSession* session) {
+    int32_t found = 0;
     for (const SnapshotConfiguredDisk& disk : SnapshotListDisks(*session)) {
         SnapshotChain chain;
         if (!disk.persistent ||
             SnapshotGetChain(*session, session->FindDisk(disk.fileName), &chain).Failed()) {
             continue;
         }
-        for (const std::string& link : chain) {
-            for (const SnapshotRecord& record : session->database.snapshots) {
-                for (const SnapshotDisk& kept : record.disks) {
-                    if (session->FindDisk(kept.fileName) == link) {
-                        session->database.currentUid = record.uid;
-                        return;
-                    }
-                }
-            }
+        const int32_t owner = FindOwner(*session, chain);
+        if (owner != 0 && owner == session->database.currentUid) {
+            return;
         }
+        found = found == 0 ? owner : found;
     }
+    session->database.currentUid = found == 0 ? session->database.currentUid : found;
 }
 
 }  // namespace
@@ -375,6 +378,8 @@ SnapshotError Snapshot_TakeEnd(const SnapshotMachine& machine, const SnapshotTak
 }
 
 void Snapshot_TakeAbort(const SnapshotMachine& machine, const SnapshotTake& take) {
+    // Also when this fails, for lack of space perhaps: the next take then tries again.
+    liveUid = liveUid == take.uid ? 0 : liveUid;
     const SnapshotError error = Snapshot_Delete(machine, {&take.uid, 1}, SnapshotChildren::Keep);
     if (error.Failed()) {
         Log("SNAPSHOT: Could not clean up snapshot %d: %s\n", take.uid, Snapshot_Err2String(error));

@@ -68,6 +68,10 @@ SnapshotError CreateChild(const SnapshotSession& session, const SnapshotDisk& di
 
 }  // namespace
 
+bool SnapshotIsChildDiskName(const std::string& name) {
+    return EndsInNumber(File_DropExtension(name));
+}
+
 std::vector<SnapshotConfiguredDisk> SnapshotListDisks(const SnapshotSession& session) {
     const std::unique_ptr<CfgView> view = CfgView_NewDictionary();
     Dictionary_Iterate(
@@ -146,6 +150,21 @@ void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const Snapsho
                 DiskLib_Err2String(error));
         }
     }
+}
+
+SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const SnapshotDisk> disks) {
+    std::vector<std::string>& baseDisks = session->database.baseDisks;
+    for (const SnapshotDisk& disk : disks) {
+        SnapshotChain chain;
+        SNAPSHOT_TRY(SnapshotGetChain(*session, session->FindDisk(disk.fileName), &chain));
+        const bool known = std::ranges::any_of(baseDisks, [&](const std::string& base) {
+            return std::ranges::find(chain, session->FindDisk(base)) != chain.end();
+        });
+        if (!known) {
+            baseDisks.push_back(session->NameOf(chain.front()));
+        }
+    }
+    return {};
 }
 
 SnapshotError SnapshotGetUsedLinks(const SnapshotSession& session, std::set<std::string>* links) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "lib/checkpointdumper/dumperStorage.h"
+#include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
 #include "lib/keyLocator/vmEncryptor.h"
@@ -80,6 +81,27 @@ bool Delete(const SnapshotSession& session, const std::string& path) {
         // A process that died while it made the disk has left something that is none yet.
     }
     return File_UnlinkIfExists(path) == 0;
+}
+
+// A machine may come from elsewhere, and its database mustn't have just any file deleted: only such
+// as snapshots make, beside the machine's files.
+bool IsSnapshotFile(const SnapshotSession& session, const std::set<std::string>& links,
+                    const std::string& path) {
+    constexpr std::string_view kStateExtensions[] = {".vmsn", ".vmss", ".vmem"};
+    std::string directory;
+    std::string name;
+    File_GetPathName(path, &directory, &name);
+    const bool isKnownKind =
+        VMEncryptor_IsDiskName(name)
+            ? SnapshotIsChildDiskName(name)
+            : name.find("nvram") != std::string::npos ||
+                  std::ranges::any_of(kStateExtensions, [&](std::string_view extension) {
+                      return name.ends_with(extension);
+                  });
+    return isKnownKind && (directory == session.directory || directory == session.workingDir ||
+                           std::ranges::any_of(links, [&](const std::string& link) {
+                               return DiskLibPathDirectory(link) == directory;
+                           }));
 }
 
 }  // namespace
@@ -174,8 +196,14 @@ void SnapshotDeleteLeftovers(SnapshotSession* session) {
     const size_t before = leftovers.size();
     std::erase_if(leftovers, [&](const std::string& name) {
         const std::string path = session->Resolve(name);
-        return used.contains(path) ||
-               (!kept.contains(path) && (!File_Exists(path) || Delete(*session, path)));
+        if (used.contains(path)) {
+            return true;
+        }
+        if (!IsSnapshotFile(*session, used, path)) {
+            Log("SNAPSHOT: '%s' isn't a snapshot's to delete.\n", path.c_str());
+            return true;
+        }
+        return !kept.contains(path) && (!File_Exists(path) || Delete(*session, path));
     });
     if (leftovers.size() != before) {
         // Without this write the files are looked for once more.

@@ -109,11 +109,15 @@ SnapshotError SnapshotGetChain(const SnapshotSession& session, const std::string
 
 // What the next child of the disk will be called; empty when there is no free name.
 std::string SnapshotNextChild(const SnapshotSession& session, const SnapshotDisk& disk);
+bool SnapshotIsChildDiskName(const std::string& name);  // of a file, without its directory
 // Makes a child of each disk; `*children` has the same nodes. After a failure there are none.
 SnapshotError SnapshotCreateChildren(const SnapshotSession& session,
                                      std::span<const SnapshotDisk> disks,
                                      std::vector<SnapshotDisk>* children);
 void SnapshotDeleteDisks(const SnapshotSession& session, std::span<const SnapshotDisk> disks);
+
+// What a disk has before its first new link is the lowest file that consolidation may write.
+SnapshotError SnapshotNoteBaseDisks(SnapshotSession* session, std::span<const SnapshotDisk> disks);
 
 // Every link that the machine or one of its snapshots has, and those of the chain that none has
 // and that are the machine's to delete.

@@ -6,9 +6,12 @@
 #include <sys/random.h>
 #include <sys/wait.h>
 
+#include <fstream>
+
 #include "lib/disklib/testing/testDisks.h"
 #include "lib/file/file.h"
 #include "lib/file/testing/failingCalls.h"
+#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/misc/random.h"
 #include "lib/snapshot/consolidation.h"
 
@@ -119,7 +122,8 @@ class Snapshots : public DiskTest {
                  const std::vector<DiskImage>& accepted) {
         const Snapshot before = TakeSnapshot();
         for (const char* name : {"fsync", "rename", "link", "unlink", "ftruncate", "write"}) {
-            for (int call = 1, status = kKilled; status == kKilled && !HasFailure(); call++) {
+            for (int call = 1, status = kKilled, secondStatus; status == kKilled && !HasFailure();
+                 call++) {
                 SCOPED_TRACE(testing::Message() << "killed at " << name << " " << call);
                 Restore(before);
                 const pid_t child = fork();
@@ -132,6 +136,14 @@ class Snapshots : public DiskTest {
                 status = WEXITSTATUS(status);
                 ASSERT_TRUE(status == kKilled || status == 0) << status;
                 kills_ += status == kKilled;
+                // Again while the next process cleans up.
+                const pid_t next = fork();
+                if (next == 0) {
+                    failingCalls = {.countdown = call, .only = name, .crash = true};
+                    CleanUp();
+                    _exit(0);
+                }
+                ASSERT_EQ(waitpid(next, &secondStatus, 0), next);
                 ExpectStarts(accepted);
             }
         }
@@ -312,6 +324,166 @@ TEST_F(Snapshots, KilledDeleteAndConsolidation) {
         },
         {image});
     EXPECT_GT(kills_, 30);
+}
+
+// A machine from elsewhere must not have its new owner's files deleted.
+TEST_F(Snapshots, DeletesOnlyWhatSnapshotsMake) {
+    Take("a");
+    const TestDirectory elsewhere;
+    const std::string foreign = elsewhere.Path("other-000001.vuvu");
+    std::ofstream(foreign) << "precious";
+    WriteFile("letter.txt", "precious");
+    WriteFile("old-000007.vuvu", "left");
+    WriteFile("vm.vmsd", ReadFile("vm.vmsd") + "leftover0 = \"letter.txt\"\nleftover1 = \"" +
+                             foreign + "\"\nleftover2 = \"" + elsewhere.Path("x/../..") + foreign +
+                             "\"\nleftover3 = \"old-000007.vuvu\"\n");
+    CleanUp();
+    EXPECT_TRUE(File_Exists(foreign));
+    EXPECT_THAT(Files(), Contains("letter.txt"));
+    EXPECT_THAT(Files(), Not(Contains("old-000007.vuvu")));
+    EXPECT_THAT(ReadFile("vm.vmsd"), Not(HasSubstr("leftover")));
+}
+
+TEST_F(Snapshots, BranchedDisksAreConsolidated) {
+    for (const bool withSnapshot : {false, true}) {
+        SCOPED_TRACE(withSnapshot);
+        const int32_t a = withSnapshot ? Take("a") : 0;
+        EXPECT_EQ(Snapshot_BranchDisk(machine_, "sata0:0").type, SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(DiskFiles().size(), withSnapshot ? 3 : 2);
+        Write(2);
+        EXPECT_TRUE(Tree().needConsolidate);
+        EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(DiskFiles().size(), withSnapshot ? 2 : 1);
+        EXPECT_TRUE(Holds(Disk(), image_));
+        if (withSnapshot) {
+            ExpectSnapshotsHold();
+            EXPECT_EQ(Delete(a), SNAPSHOT_E_SUCCESS);
+        }
+    }
+}
+
+// On a full host even the removal of a failed snapshot fails. The machine takes the next one when
+// there is space again.
+TEST_F(Snapshots, TakesAfterAFailedAbort) {
+    const Snapshot before = TakeSnapshot();
+    for (FailingCalls calls(ENOSPC); calls.Next();) {
+        Restore(before);
+        SnapshotTake take;
+        ASSERT_EQ(Snapshot_TakeBegin(machine_, {.displayName = "a"}, &take).type,
+                  SNAPSHOT_E_SUCCESS);
+        calls.Run([&] {
+            Snapshot_TakeAbort(machine_, take);
+            return 0;
+        });
+        SCOPED_TRACE(calls.Failed());
+        Take("b");
+        EXPECT_THAT(Names(), ElementsAre("b"));
+        EXPECT_TRUE(Holds(Disk(), image_));
+    }
+}
+
+TEST_F(Snapshots, OfAnEncryptedMachine) {
+    std::optional<KeySafeUserRing> users;
+    std::optional<KeySafeUserRing> data;
+    VMEncryptorKey key;
+    ASSERT_EQ(VMEncryptor_CreateDataFileKey(nullptr, nullptr, &users), VMEncryptorError::Success);
+    ASSERT_EQ(VMEncryptor_CreateDataFileKey(nullptr, &key, &data), VMEncryptorError::Success);
+    const DictionaryPtr config = Dictionary_Create();
+    ASSERT_TRUE(Dictionary_LoadMsgs(config.get(), Path("vm.qev").c_str(), nullptr));
+    ASSERT_TRUE(Dictionary_Rekey(config.get(), &*users));
+    VMEncryptor_SetCryptoState(config.get(), VMCryptoState::Encrypted);
+    ASSERT_EQ(VMEncryptor_SetDataFileKey(config.get(), VMDataFileKey::Current, key),
+              VMEncryptorError::Success);
+    Dictionary_SetString(config.get(), "secret.vuvu", "sata0:0.fileName");
+    ASSERT_TRUE(Dictionary_Write(config.get(), Path("vm.qev")));
+    ring_ = *data;
+    Create("secret.vuvu", DiskLibMonolithicSparse{.grainSize = 16}, kSectors);
+    const SnapshotMachine machine = {Path("vm.qev"), nullptr, &*users};
+    const auto disk = [&] {
+        std::vector<SnapshotDisk> disks;
+        EXPECT_EQ(Snapshot_GetDisks(machine, &disks).type, SNAPSHOT_E_SUCCESS);
+        return disks.empty() ? "" : disks[0].fileName;
+    };
+
+    DiskImage image;
+    Scribble(disk(), &image, 1);
+    const DiskImage old = image;
+    int32_t uids[2];
+    ASSERT_EQ(Snapshot_Take(machine, {.displayName = "hidden"}, 0, &uids[0], nullptr).type,
+              SNAPSHOT_E_SUCCESS);
+    EXPECT_THAT(ReadFile("vm.vmsd"), Not(HasSubstr("hidden")));
+    EXPECT_THAT(ReadFile("vm-Snapshot1.vmsn"), Not(HasSubstr("secret.vuvu")));
+    Scribble(disk(), &image, 2);
+    ASSERT_EQ(Snapshot_Take(machine, {.displayName = "b"}, 0, &uids[1], nullptr).type,
+              SNAPSHOT_E_SUCCESS);
+    ASSERT_EQ(Snapshot_Revert(machine, uids[0]).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(disk(), old));
+    ASSERT_EQ(Snapshot_Revert(machine, uids[1]).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_TRUE(Holds(disk(), image));
+    ASSERT_EQ(Snapshot_Delete(machine, uids, SnapshotChildren::Keep).type, SNAPSHOT_E_SUCCESS);
+    ASSERT_EQ(Snapshot_Consolidate(machine, {}).type, SNAPSHOT_E_SUCCESS);
+    EXPECT_EQ(disk(), "secret.vuvu");
+    EXPECT_TRUE(Holds(disk(), image));
+    EXPECT_THAT(DiskFiles(), ElementsAre("disk.vuvu", "secret.vuvu"));
+    EXPECT_THAT(ReadFile("vm.qev"), Not(HasSubstr("secret.vuvu")));
+}
+
+// Calls that fail, on a full host for example, leave the old content or the new, with two disks
+// also both from the same time.
+TEST_F(Snapshots, FailingCallsLoseNothing) {
+    Create("second.vuvu", DiskLibMonolithicSparse{.grainSize = 16}, kSectors);
+    Set("sata0:1.present", "TRUE");
+    Set("sata0:1.fileName", "second.vuvu");
+    const auto second = [&] { return Setting("sata0:1.fileName"); };
+    DiskImage secondImage;
+    Scribble(second(), &secondImage, 5);
+    const DiskImage secondOld = secondImage;
+    const int32_t a = Take("a");
+    Write(2);
+    Scribble(second(), &secondImage, 6);
+    const int32_t b = Take("b");
+    Write(3);
+    Scribble(second(), &secondImage, 7);
+    const Snapshot before = TakeSnapshot();
+    const std::function<SnapshotErrorType()> kOperations[] = {
+        [&] {
+            int32_t uid;
+            return Snapshot_Take(machine_, {}, 0, &uid, nullptr).type;
+        },
+        [&] { return Revert(a); },
+        [&] {
+            const int32_t uids[] = {a, b};
+            const SnapshotErrorType error =
+                Snapshot_Delete(machine_, uids, SnapshotChildren::Keep).type;
+            return error != SNAPSHOT_E_SUCCESS ? error : Snapshot_Consolidate(machine_, {}).type;
+        },
+    };
+    for (const auto& operation : kOperations) {
+        for (const char* name : {"fsync", "rename", "unlink", "ftruncate", "write", "pwrite"}) {
+            for (int call = 1; !HasFailure(); call++) {
+                Restore(before);
+                failingCalls = {.countdown = call, .error = ENOSPC, .only = name};
+                const SnapshotErrorType result = operation();
+                const bool failed = !std::exchange(failingCalls, {}).failed.empty();
+                SCOPED_TRACE(testing::Message() << &operation - kOperations << ": " << name << " "
+                                                << call << ", answered " << result);
+                const bool isNew = &operation == &kOperations[1] && Holds(Disk(), images_[a]);
+                EXPECT_TRUE(isNew || Holds(Disk(), image_));
+                EXPECT_TRUE(Holds(second(), isNew ? secondOld : secondImage));
+                EXPECT_TRUE(isNew || &operation != &kOperations[1] || result != SNAPSHOT_E_SUCCESS);
+                CleanUp();
+                EXPECT_TRUE(Holds(Disk(), isNew ? images_[a] : image_));
+                for (const SnapshotTree::Node& node : Tree().nodes) {
+                    EXPECT_TRUE(!images_.contains(node.uid) ||
+                                Holds(node.diskFiles[0], images_[node.uid]))
+                        << node.uid;
+                }
+                if (!failed) {
+                    break;
+                }
+            }
+        }
+    }
 }
 
 }  // namespace

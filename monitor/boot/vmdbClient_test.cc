@@ -219,6 +219,63 @@ TEST(VmdbClient, HasTheRightsOfItsUser) {
     EXPECT_EQ(connectAs("eve"), "sees nothing, may not write\n");
 }
 
+// Snapshot commands, on a machine that runs and on one that a client has stunned.
+TEST(VmdbClient, TakesSnapshots) {
+    RealMachine machine(
+        "memsize = \"64\"\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
+        "sata0:0.fileName = disk.vuvu\n");
+    ASSERT_TRUE(machine.MakeDisk("disk.vuvu", 1));
+    ASSERT_TRUE(machine.Start());
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(machine.Path("vm.qev")));
+    ASSERT_TRUE(client.Await("qev/execState/val", "poweredOn"));
+    std::string element;
+    const auto command = [&](const std::string& name,
+                             const std::vector<std::pair<std::string, std::string>>& arguments) {
+        EXPECT_GE(Vmdb_NewArrayIndex(client.Ctx(), "qev/snapshot/cmd/##", &element), 0);
+        EXPECT_EQ(Vmdb_BeginTransaction(client.Ctx()), 0);
+        EXPECT_GE(Vmdb_Set(client.Ctx(), element + "op", name), 0);
+        for (const auto& [argument, value] : arguments) {
+            EXPECT_GE(Vmdb_Set(client.Ctx(), element + "op/" + name + "/in/" + argument, value), 0);
+        }
+        EXPECT_EQ(Vmdb_EndTransaction(client.Ctx(), VmdbEnd::Commit), 0);
+        std::string status;
+        for (int turn = 0; turn < 600; turn++) {
+            status = client.Get(element + "status");
+            if (status == "done" || status == "error" || status == "canceled") {
+                break;
+            }
+            int32_t waitMs = 100;
+            VmdbOnPoll_LoopFor(&waitMs);
+        }
+        return status;
+    };
+    const auto take = [&](const std::string& name, const char* withState) {
+        EXPECT_EQ(
+            command("take",
+                    {{"displayName", name}, {"saveDeviceState", withState}, {"lazy", withState}}),
+            "done")
+            << client.Get(element + "status/error/errMsg");
+        return client.Get(element + "op/take/out/snapshotUID");
+    };
+    EXPECT_EQ(take("a", "0"), "1");
+    EXPECT_EQ(take("b", "1"), "2");
+    EXPECT_EQ(command("stun", {}), "done");
+    EXPECT_EQ(client.Get("qev/snapshot/stunned"), "1");
+    EXPECT_EQ(take("c", "1"), "3");
+    EXPECT_EQ(client.Get("qev/snapshot/stunned"), "0");
+    EXPECT_EQ(command("stun", {}), "done");
+    EXPECT_EQ(command("consolidate", {}), "done");
+    EXPECT_EQ(command("unstun", {}), "done");
+    EXPECT_EQ(command("take", {{"saveDeviceState", "0"}, {"lazy", "1"}}), "error");
+    EXPECT_EQ(command("shrinkDiskTree", {}), "error");
+    EXPECT_EQ(
+        client.Request("qev/execState",
+                       {{"val", "poweredOn"}, {"param/reset", "1"}, {"param/softOption", "hard"}}),
+        "done");
+    EXPECT_THAT(ReadFile(machine.Path("vm.qev")), HasSubstr("disk-000003.vuvu"));
+}
+
 // The declared nodes below `path`, with wildcards.
 void ListNodes(VmdbCtx* context, const std::string& path, std::vector<std::string>* nodes) {
     std::string child;

@@ -86,11 +86,11 @@ void SetConsolidating(bool on) {
 }
 
 void Finish(Consolidation* job) {
+    if (job->ownHandle != nullptr) {
+        DiskLib_Close(std::exchange(job->ownHandle, nullptr));  // a combine ends now, and queues
+    }
     Poll_CallbackRemove(PollMaskMain, 0, NextChunk, job, PollRTime);
     Poll_CallbackRemove(PollMaskMain, 0, CombineEnded, job, PollRTime);
-    if (job->ownHandle != nullptr) {
-        DiskLib_Close(std::exchange(job->ownHandle, nullptr));
-    }
     if (DiskHandle* const disk = job->CurrentDisk()) {
         disk->consolidation = nullptr;
     }
