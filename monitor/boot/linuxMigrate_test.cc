@@ -4,9 +4,12 @@
 #include <signal.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 
 #include "devices/net/testing/privateNetwork.h"
+#include "lib/hostlog/hostlog.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -123,8 +126,8 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
             std::async(std::launch::async, [&] { return Move(source); });
         ASSERT_TRUE(AwaitLog(destination, moment));
         kill(destination.Pid(), SIGKILL);
-        EXPECT_EQ(-SIGKILL, destination.Wait());  // a zombie would still hold the disk's lock
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
+        EXPECT_EQ(-SIGKILL, destination.Wait());
         source.Run(kAwaitRounds);
         received.get();
     }
@@ -188,6 +191,32 @@ TEST(Migrate, NoForgedMachineRuns) {
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
         EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
+}
+
+// Both the file and the item that names it are the manager's.
+TEST(Migrate, TheHostLogKeepsWhatAManagerHasWritten) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    const TestDirectory directory;
+    const std::string path = directory.Path("vm.hlog");
+    const std::string file = directory.Path("copied");
+    std::ofstream(file) << "x";
+    const auto written =
+        Hostlog_Create(path.c_str(), "manager", HostlogToFrom::From, HostlogOpType::Skelp);
+    Hostlog_Set(written.get(), {.migrationId = std::stoull(kId)});
+    ASSERT_TRUE(Hostlog_AddCleanupItem(written.get(), HostlogItemType::File, false, file) &&
+                Hostlog_Flush(written.get()));
+
+    RealMachine destination("memsize = \"32\"\nmigrate.hostlog = \"" + path + "\"");
+    // It has never run, so its file lacks what a machine in motion needs.
+    EXPECT_THAT(AskToReceive(&destination).get(), Not(HasSubstr("done")));
+    EXPECT_EQ(1, destination.Wait());
+    const auto kept = Hostlog_Load(path);
+    ASSERT_NE(nullptr, kept);
+    EXPECT_EQ(HostlogState::Failure, Hostlog_Get(kept.get(), true).state);
+    EXPECT_TRUE(Hostlog_HasItem(kept.get(), file));
+    EXPECT_TRUE(std::filesystem::exists(file));
 }
 
 }  // namespace

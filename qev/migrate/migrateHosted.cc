@@ -246,6 +246,7 @@ struct {
     MigrateReceived received = MigrateReceived::Nothing;
     uint64_t bytes = 0;
     PageBuffer memory;
+    uint64_t memoryEnd = 0;  // of the last pages that have come; they come in order
     std::vector<uint8_t> checkpoint;
 } destination;
 
@@ -326,6 +327,7 @@ bool TakePages(const Peer& peer) {
     } else {
         std::copy(peer.body.begin(), peer.body.end(), target.begin());
     }
+    destination.memoryEnd = offset + length;
     return true;
 }
 
@@ -537,6 +539,7 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
     spec = migration;
     destination.received = MigrateReceived::Nothing;
     destination.bytes = 0;
+    destination.memoryEnd = 0;
     destination.checkpoint.assign(kFirstCheckpointBytes, 0);
     AsyncSocketError error = ASOCKERR_SUCCESS;
     destination.listener =
@@ -551,7 +554,11 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
     return true;
 }
 
-MigrateProgress MigrateHosted_GetProgress() { return {destination.received, destination.bytes}; }
+MigrateProgress MigrateHosted_GetProgress() {
+    const uint64_t size = destination.memory.Get().size();
+    return {destination.received, destination.bytes,
+            size == 0 ? 0 : static_cast<int>(destination.memoryEnd * 100 / size)};
+}
 
 size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length) {
     const std::vector<uint8_t>& checkpoint = destination.checkpoint;
