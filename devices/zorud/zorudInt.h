@@ -24,6 +24,7 @@
 #include "devices/net/adapterParts.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciMsix.h"
+#include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMem.h"
@@ -33,7 +34,6 @@ inline constexpr uint32_t kZORUDMaxRingPages = 0x40000;  // what a page director
 inline constexpr uint32_t kZORUDFastKeys = 256;          // of a fast-register region
 inline constexpr uint32_t kZORUDGSIHandle = 1;
 
-using ZORUDGID = std::array<uint8_t, 16>;
 inline constexpr uint32_t kZORUDGIDs = 6;
 
 enum ZORUDIntrMode : uint32_t { ZORUD_INTR_INTX, ZORUD_INTR_MSI, ZORUD_INTR_MSIX };
