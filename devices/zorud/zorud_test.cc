@@ -423,17 +423,16 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     EXPECT_EQ(completion.immediateOrKey, 0x12345678u);
     EXPECT_EQ(completion.sourceQP, qps[0]);
 
-    for (size_t length = 0; length < host_.sent.size(); length++) {
-        receive(1, 100);
+    // Cut before the end of its headers.
+    receive(1, 47);
+    host_.statuses.clear();
+    for (size_t length = 0; length < 76; length++) {
         ZORUD_ReceiveDatagram(
             device_.get(), std::vector<uint8_t>(host_.sent.begin(), host_.sent.begin() + length));
     }
-    receive(1, 47);  // too short for it
-    if (device_->backend->qps.Find(qps[1])->attributes.state == ZORUD_QPS_RTS) {
-        Poke(RingPage(4, 0) + 8, ZORUDRingIndices{2, 1});
-        send(0, 8);
-        EXPECT_THAT(host_.statuses, ElementsAre(1, 0));
-    }
+    EXPECT_THAT(host_.statuses, IsEmpty());
+    send(0, 8);  // one byte more than there is room for
+    EXPECT_THAT(host_.statuses, ElementsAre(1, 0));
     EXPECT_EQ(device_->backend->qps.Find(qps[1])->attributes.state, ZORUD_QPS_ERR);
     send(0, 5000);  // stays in the queue
     EXPECT_THAT(host_.statuses, IsEmpty());
