@@ -24,6 +24,7 @@
 #include "devices/net/adapterParts.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciMsix.h"
+#include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMem.h"
@@ -33,7 +34,6 @@ inline constexpr uint32_t kZORUDMaxRingPages = 0x40000;  // what a page director
 inline constexpr uint32_t kZORUDFastKeys = 256;          // of a fast-register region
 inline constexpr uint32_t kZORUDGSIHandle = 1;
 
-using ZORUDGID = std::array<uint8_t, 16>;
 inline constexpr uint32_t kZORUDGIDs = 6;
 
 enum ZORUDIntrMode : uint32_t { ZORUD_INTR_INTX, ZORUD_INTR_MSI, ZORUD_INTR_MSIX };
@@ -265,7 +265,9 @@ struct ZORUDHost {
     virtual bool QueryQP(VRDMAQP*) { return true; }
     virtual void DestroyQP(VRDMAQP*) {}
     virtual void RecvPosted(VRDMAQP*) {}  // to a connected queue pair that isn't ready yet
-    virtual void SendHook(VRDMAQP*) {}    // work waits in the send queue
+    virtual void SendHook(VRDMAQP*) {}    // work waits in the queue of a connection
+    // Carries a datagram to the machine with that GID. False leaves it in the queue.
+    virtual bool Transmit(const ZORUDGID&, std::span<const uint8_t>) { return false; }
 
     virtual bool RegisterMR(VRDMAMR*) { return true; }
     virtual void DeregisterMR(VRDMAMR*) {}
@@ -400,5 +402,21 @@ bool ZORUD_QPCheckTransition(const VRDMAQP& qp, uint32_t from, uint32_t to, uint
 [[nodiscard]] bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state,
                                   uint32_t mask, const ZORUDQPAttributes& attributes);
 void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp);  // completes all work as flushed
+void ZORUD_QPComplete(ZORUDDevice* device, const VRDMAQP& qp, const ZORUDSendWR& wr,
+                      ZORUDStatus status);
+void ZORUD_QPFail(ZORUDDevice* device, VRDMAQP* qp);  // enters the error state
+// The request at the head of a queue; false when there is none. It stays until it is consumed.
+inline constexpr size_t kZORUDLargestWR = 2048;
+using ZORUDWRBuffer = std::array<uint8_t, kZORUDLargestWR>;
+[[nodiscard]] bool ZORUD_QPPeek(const ZORUDDevice& device, const VRDMAQP& qp,
+                                const ZORUDWorkQueue& queue, ZORUDWRBuffer* buffer);
+[[nodiscard]] bool ZORUD_QPConsume(const ZORUDDevice& device, const VRDMAQP& qp,
+                                   const ZORUDWorkQueue& queue);
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 void ZORUD_QPRecvDoorbell(ZORUDDevice* device, VRDMAQP* qp);
+
+// ---- zorudDatagram.cc --------------------------------------------------------------------------
+
+void ZORUD_SendDatagrams(ZORUDDevice* device, VRDMAQP* qp);
+// From another machine, which may send anything.
+void ZORUD_ReceiveDatagram(ZORUDDevice* device, std::span<const uint8_t> message);

@@ -67,8 +67,7 @@ Masks GetMasks(ZORUDQPType type, uint32_t from, uint32_t to) {
 
 // ---- Work requests -----------------------------------------------------------------------------
 
-constexpr size_t kLargestWR = 2048;
-using WRBuffer = std::array<uint8_t, kLargestWR>;
+using WRBuffer = ZORUDWRBuffer;
 
 template <typename WR>
 WR As(const WRBuffer& buffer) {
@@ -77,24 +76,12 @@ WR As(const WRBuffer& buffer) {
     return wr;
 }
 
-// Takes the request at the head of the queue.
-bool Take(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue,
-          WRBuffer* buffer) {
-    ZORUDRingIndices indices;
-    if (queue.numSlots == 0 || !ZORUD_CopyPages(device, qp.ring, queue.indices, &indices,
-                                                sizeof indices, ZORUDCopy::FromGuest)) {
-        return false;
-    }
-    if ((indices.tail | indices.head) >= 2 * queue.numSlots || indices.tail == indices.head) {
-        return false;
-    }
-    const uint64_t place = queue.firstPage * kPageSize +
-                           uint64_t{indices.head & (queue.numSlots - 1)} * queue.slotSize;
-    uint32_t head = (indices.head + 1) & (2 * queue.numSlots - 1);
-    return ZORUD_CopyPages(device, qp.ring, place, buffer->data(), queue.slotSize,
+bool ReadIndices(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue,
+                 ZORUDRingIndices* indices) {
+    return queue.numSlots != 0 &&
+           ZORUD_CopyPages(device, qp.ring, queue.indices, indices, sizeof *indices,
                            ZORUDCopy::FromGuest) &&
-           ZORUD_CopyPages(device, qp.ring, queue.indices + offsetof(ZORUDRingIndices, head), &head,
-                           sizeof head, ZORUDCopy::ToGuest);
+           (indices->tail | indices->head) < 2 * queue.numSlots && indices->tail != indices->head;
 }
 
 // Calls `function` for each request that is taken. A guest that goes on posting meanwhile doesn't
@@ -103,7 +90,9 @@ template <typename Function>
 void TakeAll(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue,
              Function function) {
     WRBuffer buffer;
-    for (uint32_t i = 0; i < queue.numSlots && Take(device, qp, queue, &buffer); i++) {
+    for (uint32_t i = 0; i < queue.numSlots && ZORUD_QPPeek(device, qp, queue, &buffer) &&
+                         ZORUD_QPConsume(device, qp, queue);
+         i++) {
         function(buffer);
     }
 }
@@ -130,14 +119,7 @@ uint32_t CompletionOpcode(uint32_t opcode) {
 
 void FlushSend(ZORUDDevice* device, VRDMAQP* qp) {
     TakeAll(*device, *qp, qp->send, [&](const WRBuffer& buffer) {
-        const auto wr = As<ZORUDSendWR>(buffer);
-        device->host->PostCompletion(
-            qp->sendCQ,
-            {.id = wr.id,
-             .qp = qp->handle,
-             .opcode = CompletionOpcode(wr.opcode),
-             .status = ZORUD_STATUS_FLUSHED,
-             .sourceQP = qp->type == ZORUD_QP_RC ? qp->attributes.destination : wr.remoteQP});
+        ZORUD_QPComplete(device, *qp, As<ZORUDSendWR>(buffer), ZORUD_STATUS_FLUSHED);
     });
 }
 
@@ -211,7 +193,7 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
             static_cast<uint32_t>(queue->sgeOffset + queue->maxSGEs * sizeof(ZORUDSGE)));
         queue->numSlots = std::min<uint32_t>(
             std::bit_ceil(maxWRs), std::bit_floor(numPages * kPageSize / queue->slotSize));
-        return queue->slotSize <= kLargestWR;
+        return queue->slotSize <= kZORUDLargestWR;
     };
     const uint32_t atomics = 4 * request.maxAtomicArgument;
     qp.send = {.indices = 0,
@@ -322,6 +304,44 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
     return true;
 }
 
+bool ZORUD_QPPeek(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue,
+                  ZORUDWRBuffer* buffer) {
+    ZORUDRingIndices indices;
+    return ReadIndices(device, qp, queue, &indices) &&
+           ZORUD_CopyPages(device, qp.ring,
+                           queue.firstPage * kPageSize +
+                               uint64_t{indices.head & (queue.numSlots - 1)} * queue.slotSize,
+                           buffer->data(), queue.slotSize, ZORUDCopy::FromGuest);
+}
+
+bool ZORUD_QPConsume(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue) {
+    ZORUDRingIndices indices;
+    if (!ReadIndices(device, qp, queue, &indices)) {
+        return false;
+    }
+    uint32_t head = (indices.head + 1) & (2 * queue.numSlots - 1);
+    return ZORUD_CopyPages(device, qp.ring, queue.indices + offsetof(ZORUDRingIndices, head), &head,
+                           sizeof head, ZORUDCopy::ToGuest);
+}
+
+void ZORUD_QPComplete(ZORUDDevice* device, const VRDMAQP& qp, const ZORUDSendWR& wr,
+                      ZORUDStatus status) {
+    if (status == ZORUD_STATUS_OK && !qp.signalAll && (wr.flags & ZORUD_SEND_SIGNALED) == 0) {
+        return;
+    }
+    device->host->PostCompletion(
+        qp.sendCQ, {.id = wr.id,
+                    .qp = qp.handle,
+                    .opcode = CompletionOpcode(wr.opcode),
+                    .status = status,
+                    .sourceQP = qp.type == ZORUD_QP_RC ? qp.attributes.destination : wr.remoteQP});
+}
+
+void ZORUD_QPFail(ZORUDDevice* device, VRDMAQP* qp) {
+    qp->attributes.state = ZORUD_QPS_ERR;
+    ZORUD_QPFlush(device, qp);
+}
+
 void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp) {
     FlushSend(device, qp);
     FlushRecv(device, qp);
@@ -335,7 +355,11 @@ void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp) {
             Discard(*device, *qp, qp->send);
             break;
         case ZORUD_QPS_RTS:
-            device->host->SendHook(qp);
+            if (qp->type == ZORUD_QP_RC) {
+                device->host->SendHook(qp);
+            } else {
+                ZORUD_SendDatagrams(device, qp);
+            }
             break;
         case ZORUD_QPS_ERR:
             FlushSend(device, qp);

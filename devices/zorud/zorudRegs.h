@@ -379,7 +379,7 @@ enum ZORUDOpcode : uint32_t {  // verbs
     ZORUD_WR_LOCAL_INVALIDATE = 10,
     ZORUD_WR_FAST_REGISTER = 11,
 };
-enum ZORUDSendFlag : uint32_t { ZORUD_SEND_SIGNALED = 0x2 };
+enum ZORUDSendFlag : uint32_t { ZORUD_SEND_SIGNALED = 0x2, ZORUD_SEND_SOLICITED = 0x4 };
 
 struct ZORUDSendWR {  // the SGEs follow, behind room for arguments of atomic operations
     uint64_t id;
@@ -389,8 +389,17 @@ struct ZORUDSendWR {  // the SGEs follow, behind room for arguments of atomic op
     uint32_t flags;
     uint32_t immediateOrKey;
     uint32_t reserved28;
-    uint32_t remoteQP;  // of a datagram
-    uint32_t byOpcode[11];
+    uint32_t remoteQP;  // this and the rest: of a datagram
+    uint32_t remoteQKey;
+    uint32_t reserved40;
+    uint32_t classAndFlow;  // traffic class << 20 | flow label
+    uint8_t gid[16];
+    uint8_t reserved64;
+    uint8_t sourceGIDIndex;
+    uint8_t reserved66;
+    uint8_t hopLimit;
+    uint8_t mac[6];
+    uint8_t reserved74[6];
 };
 static_assert(sizeof(ZORUDSendWR) == 80);
 
@@ -402,12 +411,20 @@ struct ZORUDRecvWR {  // the SGEs follow
 
 enum ZORUDStatus : uint32_t {  // verbs
     ZORUD_STATUS_OK = 0,
+    ZORUD_STATUS_LENGTH = 1,
+    ZORUD_STATUS_OPERATION = 2,
+    ZORUD_STATUS_PROTECTION = 4,
     ZORUD_STATUS_FLUSHED = 5,
     ZORUD_STATUS_BIND_ERROR = 6,
     ZORUD_STATUS_BAD_RESPONSE = 7,
     ZORUD_STATUS_INVALID_REQUEST = 9,
 };
 inline constexpr uint32_t kZORUDCompletedReceive = 128;  // an opcode of completions
+
+enum ZORUDCompletionFlag : uint32_t {
+    ZORUD_COMPLETION_SOURCE = 0x1,
+    ZORUD_COMPLETION_IMMEDIATE = 0x2
+};
 
 struct ZORUDCompletion {
     uint64_t id;

@@ -43,12 +43,18 @@ struct TestHost : ZORUDHost {
                                {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
+    bool Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
+        sent.assign(message.begin(), message.end());
+        ZORUD_ReceiveDatagram(device, message);  // both ends are on this machine
+        return true;
+    }
 
     ZORUDDevice* device = nullptr;
     std::optional<std::string> group = "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
     bool enabled = false;
     std::vector<uint32_t> events;
     std::vector<uint32_t> statuses;
+    std::vector<uint8_t> sent;
 };
 
 class ZORUD : public fakeGuest::Guest {
@@ -363,6 +369,75 @@ TEST_F(ZORUD, RegionsEndWhereTheyEnd) {
     EXPECT_EQ(Peek<uint16_t>(RingPage(4, 1) + 0x7FF), 0x5A);
     EXPECT_EQ(ZORUD_MRAccess(device_.get(), mr, nullptr, 0x5800, {bytes, 1}, ZORUDCopy::FromGuest),
               ZORUD_STATUS_BIND_ERROR);
+}
+
+TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
+    constexpr uint64_t kSource = 0x108800, kTarget = 0x10A800;
+    CreateOwners();
+    ASSERT_TRUE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1, 2, 3}, .gidType = 2}));
+    const uint32_t key =
+        Create(ZORUD_CMD_CREATE_MR,
+               ZORUDCreateMR{.access = ZORUD_ACCESS_LOCAL_WRITE, .kind = ZORUD_MR_DMA});
+    uint32_t qps[2];
+    for (int i = 0; i < 2; i++) {
+        ZORUDCreateQP request = QP();
+        request.type = ZORUD_QP_UD;
+        request.directory = Ring(3 + i);
+        qps[i] = Create(ZORUD_CMD_CREATE_QP, request);
+        EXPECT_TRUE(Modify(qps[i], ZORUD_QPS_INIT, 0x70));
+        EXPECT_TRUE(Modify(qps[i], ZORUD_QPS_RTR, 0));
+        EXPECT_TRUE(Modify(qps[i], ZORUD_QPS_RTS, 0x10000));
+    }
+    uint32_t tail = 0;
+    const auto send = [&](uint32_t qkey, uint32_t length) {
+        const uint64_t slot = RingPage(3, 1) + tail * 128;
+        Poke(slot, ZORUDSendWR{.id = 5,
+                               .numSGEs = 1,
+                               .opcode = ZORUD_WR_SEND_IMMEDIATE,
+                               .flags = ZORUD_SEND_SIGNALED,
+                               .immediateOrKey = 0x12345678,
+                               .remoteQP = qps[1],
+                               .remoteQKey = qkey,
+                               .gid = {1, 2, 3}});
+        Poke(slot + sizeof(ZORUDSendWR), ZORUDSGE{kSource, length, key});
+        Poke(RingPage(3, 0), ++tail);
+        host_.statuses.clear();
+        ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
+    };
+    const auto receive = [&](uint32_t slot, uint32_t length) {
+        Poke(RingPage(4, 1 + kSendPages) + slot * 64, ZORUDRecvWR{.id = 6, .numSGEs = 1});
+        Poke(RingPage(4, 1 + kSendPages) + slot * 64 + 16, ZORUDSGE{kTarget, length, key});
+        Poke(RingPage(4, 0) + 8, slot + 1);
+    };
+    Poke(kSource, uint64_t{0x1122334455667788});
+    send(0, 8);  // nobody waits for it
+    EXPECT_THAT(host_.statuses, ElementsAre(0));
+    receive(0, 100);
+    send(9, 8);
+    EXPECT_THAT(host_.statuses, ElementsAre(0));
+    send(0, 8);
+    EXPECT_THAT(host_.statuses, ElementsAre(0, 0));
+    EXPECT_EQ(Peek<uint64_t>(kTarget + 40), 0x1122334455667788u);
+    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1) + 2 * sizeof(ZORUDCompletion));
+    EXPECT_EQ(completion.length, 48u);
+    EXPECT_EQ(completion.immediateOrKey, 0x12345678u);
+    EXPECT_EQ(completion.sourceQP, qps[0]);
+
+    // Cut before the end of its headers.
+    receive(1, 47);
+    host_.statuses.clear();
+    for (size_t length = 0; length < 76; length++) {
+        ZORUD_ReceiveDatagram(
+            device_.get(), std::vector<uint8_t>(host_.sent.begin(), host_.sent.begin() + length));
+    }
+    EXPECT_THAT(host_.statuses, IsEmpty());
+    send(0, 8);  // one byte more than there is room for
+    EXPECT_THAT(host_.statuses, ElementsAre(1, 0));
+    EXPECT_EQ(device_->backend->qps.Find(qps[1])->attributes.state, ZORUD_QPS_ERR);
+    send(0, 5000);  // stays in the queue
+    EXPECT_THAT(host_.statuses, IsEmpty());
+    EXPECT_TRUE(Modify(qps[0], ZORUD_QPS_ERR, 0));
+    EXPECT_THAT(host_.statuses, ElementsAre(5));
 }
 
 TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
