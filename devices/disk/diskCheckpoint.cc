@@ -59,6 +59,11 @@ bool MovePacing(CheckpointState* state, DiskHandle* disk) {
         pacing.delayQueued = false;
         return false;
     }
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
+        // Nothing here would ever end an operation that the file counts, and the watchdog would
+        // stop the machine for it. The guest's driver has its own timeout.
+        pacing.numActiveAsyncOps = 0;
+    }
     return true;
 }
 

@@ -108,16 +108,18 @@ VmdbError Vmdb_CloneCtx(const VmdbCtx* context, uint32_t flags, std::unique_ptr<
     std::unique_ptr<VmdbCtx> created;
     VMDB_TRY(Vmdb_AllocCtx(context->db, flags & VMDB_CLONE_USER ? context->user : std::nullopt,
                            &created));
-    const VmdbCtxParams params = Vmdb_GetCtxParam(context);
-    if (flags & VMDB_CLONE_PARAMS) {
-        created->params = params;
-        created->params.name.clear();
-    }
-    if (flags & VMDB_CLONE_PATH) {
-        created->currentPath = Vmdb_GetCurrentPath(context);
+    {
+        const VmdbLockScope locked(context);
+        if (flags & VMDB_CLONE_PARAMS) {
+            created->params = context->params;
+            created->params.name.clear();
+        }
+        if (flags & VMDB_CLONE_PATH) {
+            created->currentPath = context->currentPath;
+        }
     }
     if (flags & VMDB_CLONE_POLL) {
-        created->params.wait = params.wait;
+        created->params.wait = Vmdb_GetCtxParam(context).wait;
         VMDB_TRY(Vmdb_SetCtxPoll(created.get(), Vmdb_GetCtxPoll(context)));
     }
     *clone = std::move(created);

@@ -25,7 +25,7 @@ const std::string& Obstacle() {
               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && which protoc "
               ">/dev/null") != 0
             ? "needs python3-protobuf and protobuf-compiler"
-        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", kPrivateHostAddress, 32)
+        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", "127.0.0.1", 8)
             ? "needs a network namespace"
             : "";
     return obstacle;
@@ -123,6 +123,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
             std::async(std::launch::async, [&] { return Move(source); });
         ASSERT_TRUE(AwaitLog(destination, moment));
         kill(destination.Pid(), SIGKILL);
+        EXPECT_EQ(-SIGKILL, destination.Wait());  // a zombie would still hold the disk's lock
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
         source.Run(kAwaitRounds);
         received.get();
@@ -171,11 +172,14 @@ TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
+    RealMachine source("memsize = \"32\"");  // it only stands for the one that is awaited
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     for (const std::string fault :
          {"type", "largeType", "version", "morePages", "noPages", "pageBehindEnd", "pageWraps",
           "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
         SCOPED_TRACE(fault);
-        RealMachine destination("memsize = \"32\"");
+        RealMachine destination("");
+        CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
         ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
         EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));

@@ -111,7 +111,7 @@ enum class VMAutomationEnd : int {
     PowerOff = 2,
     HandedOver = 3,  // another process of the machine takes the clients over
 };
-void VMAutomationCloseConnection(const VMAutomationConnectionPtr& connection, VMAutomationEnd end);
+void VMAutomationCloseConnection(VMAutomationConnectionPtr connection, VMAutomationEnd end);
 // Queues a message. A client that leaves too much unread is closed.
 void VMAutomation_Send(const VMAutomationConnectionPtr& connection, std::vector<uint8_t> message);
 

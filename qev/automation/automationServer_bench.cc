@@ -10,6 +10,8 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/testing/ownTree.h"
 
+unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
+
 namespace {
 
 struct Sockets {

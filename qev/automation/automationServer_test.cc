@@ -22,6 +22,7 @@ bool ConfigDB_IsEncrypted() { return machineKey != nullptr; }
 
 CheckpointMode Checkpoint_GetMode() { return CHECKPOINT_MODE_IDLE; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
+void Checkpoint_SuspendEx(uint32_t, CheckpointProgressFn, void*, CheckpointSuspendDoneFn, void*) {}
 bool QEVRequestPowerOff() { return true; }
 bool QEVRequestReset() { return true; }
 void QEV_StopVCPUs(bool, const char*) {}

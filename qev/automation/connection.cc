@@ -164,7 +164,7 @@ void VMAutomation_ReceiveRest(const VMAutomationConnectionPtr& connection) {
     Receive(connection, VMAutomationReceiveData);
 }
 
-void VMAutomationCloseConnection(const VMAutomationConnectionPtr& connection, VMAutomationEnd end) {
+void VMAutomationCloseConnection(VMAutomationConnectionPtr connection, VMAutomationEnd end) {
     if (std::ranges::count(connections, connection) == 0) {
         Jol_Debug("VMAutomation: Closing an already closed connection.\n");
         return;

@@ -151,7 +151,8 @@ bool VMAutomationHookMsgLazyProgress() {
 
 // ---- User interfaces come and go -------------------------------------------------------------
 
-std::unique_ptr<VmdbCtx> connectionsContext;
+// Never destroyed: the process may end while a machine runs.
+std::unique_ptr<VmdbCtx>& connectionsContext = *new std::unique_ptr<VmdbCtx>;
 
 void VMAutomationConnectionVMDBCallback(void*, std::span<const VmdbUpdate>) {
     JolPropertyList properties;

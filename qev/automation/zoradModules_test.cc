@@ -4,10 +4,12 @@
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "lib/user/msg.h"
 #include "qev/automation/powerCommands.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
+#include "qev/main/testing/ownTree.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
 #include "qev/zorad/zoradBootstrap.h"
@@ -68,6 +70,8 @@ bool ZoradTransport_ServerSendResponse(const std::shared_ptr<ZoradTransportClien
     events.emplace_back(reply.messages == nullptr ? "done" : MsgList_GetMsgID(*reply.messages));
     return true;
 }
+unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }
+void QEVVmdb_LoadRawConfig() {}
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) { return StartSoft("halt", done, data); }
 bool QEV_SoftReboot(QEVSoftDoneFn done, void* data) { return StartSoft("reboot", done, data); }
 bool QEVRequestPowerOff() {

@@ -391,7 +391,12 @@ void OnBody(void*, int, AsyncSocket*, void* clientData) {
 void OnHeader(void*, int, AsyncSocket*, void* clientData) {
     auto* const peer = static_cast<Peer*>(clientData);
     peer->header = MigrateHeader_Decode(peer->headerBytes);
-    if (!IsOurs(peer->header) || peer->header.length > kMaxBodyBytes) {
+    if (!IsOurs(peer->header)) {
+        DropPeer(peer);
+        return;
+    }
+    if (peer->header.length > kMaxBodyBytes) {
+        Log("MIGRATE: Refused a message of %u bytes.\n", peer->header.length);
         DropPeer(peer);
         return;
     }

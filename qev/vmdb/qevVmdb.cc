@@ -31,6 +31,7 @@ struct Binding {
     std::unique_ptr<VmdbDb> db;
     std::shared_ptr<VmdbOnPoll> mainPoll;
     std::shared_ptr<VmdbOnPoll> pumpedPoll;
+    std::unique_ptr<VmdbCtx> model;  // the one that QEVVmdb_AllocCtx copies; never changes
     std::unique_ptr<VmdbCtx> requests;
     std::unique_ptr<VmdbCtx> pumped;
     std::unique_ptr<VmdbCtx> guest;
@@ -139,6 +140,7 @@ VmdbError Start() {
     binding.mainPoll = VmdbOnPoll_CreateForClass(PollMaskMain | PollMaskPaused);
     binding.db = Vmdb_AllocDb();
     VMDB_TRY(VmdbSchema_Run(binding.db.get(), VmSchema_Declare));
+    VMDB_TRY(AllocCtx(kUser, nullptr, Waits::WithPump, &binding.model));
     VMDB_TRY(WithCtx("QEVVmdbInitSecPolicy", LoadSecurityPolicy));
     VMDB_TRY(AllocCtx(kUser, binding.mainPoll, Waits::WithPump, &binding.requests));
     VMDB_TRY(QEVVmdbCb_RegisterEarlyCallbacks(binding.requests.get()));
@@ -179,7 +181,18 @@ std::shared_ptr<VmdbOnPoll> QEVVmdb_GetPumpedPoll() { return binding.pumpedPoll;
 
 std::string QEVVmdb_GetVmPath() { return kVmPath; }
 
-std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() { return AllocCtxOrNull(kUser, nullptr); }
+std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
+    std::unique_ptr<VmdbCtx> context;
+    const VmdbError error =
+        binding.model == nullptr
+            ? VMDB_BAD_ARGUMENT
+            : Vmdb_CloneCtx(binding.model.get(),
+                            VMDB_CLONE_USER | VMDB_CLONE_PARAMS | VMDB_CLONE_PATH, &context);
+    if (error < 0) {
+        QEVVmdb_LogFailure("QEVVmdbAllocCtx", error);
+    }
+    return context;
+}
 std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxWithCallbacks() {
     return AllocCtxOrNull(kUser, binding.mainPoll);
 }

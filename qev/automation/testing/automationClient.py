@@ -352,6 +352,7 @@ def plugs_devices(machine):
     expect(set_connected(b"serial7", 1), 12001)
     expect(set_connected(b"serial0", 0), 0)
     expect(is_connected(b"serial0"), (0, b"\0\0\0\0\0"))
+    expect(set_connected(b"serial0", 1), 0)
 
     def add(kind, device=b"", backing_kind=0, backing=b"", who=client):
         error, body = who.ask(ADD, struct.pack("<iIiI", kind, len(device), backing_kind,

@@ -114,17 +114,22 @@ VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {
 
 // A configuration that a client asked for while the machine was off is taken over now: writing the
 // request's path anew makes it a fresh one.
-VmdbError RenewCfgRequest(VmdbCtx* context) {
+void RenewCfgRequest(VmdbCtx* context) {
     std::string request;
-    const VmdbError isSet = Vmdb_Get(context, "qev/cfgState/new", &request);
-    return isSet == VMDB_SUCCESS ? Vmdb_Set(context, "qev/cfgState/new", request) : isSet;
+    VmdbError error = Vmdb_Get(context, "qev/cfgState/new", &request);
+    if (error == VMDB_SUCCESS) {
+        error = Vmdb_Set(context, "qev/cfgState/new", request);
+    }
+    if (error < 0) {
+        QEVVmdb_LogFailure(__func__, error);
+    }
 }
 
 bool QEVVmdbRegisterCallbacksPowerOn() {
     VmdbCtx* const context = QEVVmdb_GetRequestCtx();
     QEVVmdb_Require(__func__, Vmdb_SetCurrentPath(context, kVmPath));
     QEVVmdb_Require(__func__, Register(context, kMain));
-    QEVVmdb_Require(__func__, RenewCfgRequest(context));
+    RenewCfgRequest(context);
     return true;
 }
 
