@@ -122,8 +122,7 @@ bool SaveNeeded(void* data) {
 
 int32_t Sync(CheckpointState* state, void* data) {
     AHCIAdapter* const adapter = AdapterOf(data);
-    const CheckpointMode mode = Checkpoint_GetMode();
-    const bool stopping = mode == CHECKPOINT_MODE_STUNNING;
+    const bool stopping = Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING;
     for (AHCIPort& port : adapter->Ports()) {
         if (stopping) {
             AHCIUnscheduleDelayedFis(&port);
@@ -137,11 +136,9 @@ int32_t Sync(CheckpointState* state, void* data) {
     // Checkpoints of changed groups follow each other too quickly to change the memory map.
     if (!stopping) {
         AHCIMapBar(adapter);
+        AHCIResumeIssuing(*adapter);
     } else if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
         AHCIUnmapBar(adapter);
-    }
-    if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
-        AHCIResumeIssuing(*adapter);
     }
     return CHECKPOINT_DONE;
 }

@@ -221,6 +221,21 @@ TEST_F(AHCI, ServesADiskThatIsAddedWhileItRuns) {
     EXPECT_EQ(Data(512), Pattern(2 * 512, 512));
 }
 
+TEST_F(AHCI, IssuesAfterAResumeWhatWaitedAtTheSuspend) {
+    Issue(ATA_READ_DMA, 6, 1, 512);
+    TakeCauses();
+    Poke(kData, Bytes(512));
+    ASSERT_EQ(Resume("sata0", Settings(),
+                     [](TestCheckpoint* c) {
+                         c->Set({"cmdsToIssue", 0}, uint32_t{1});
+                         c->Set({"regPxCI", 0}, uint32_t{1});
+                     }),
+              CHECKPOINT_DONE);
+    DeliverMessages();
+    EXPECT_EQ(TakeCauses(), kAHCIIntrDHRS);
+    EXPECT_EQ(Data(512), Pattern(6 * 512, 512));
+}
+
 TEST_F(AHCI, GoesOnAfterAResume) {
     Issue(ATA_READ_DMA, 0, 1, 512);
     ASSERT_EQ(Resume("sata0", Settings()), CHECKPOINT_DONE);

@@ -228,7 +228,7 @@ int32_t Sync(CheckpointState*, void* data) {
     if (!SCSI_QuiesceForCheckpoint(adapter->bus)) {
         return CHECKPOINT_FAILED;
     }
-    if (Checkpoint_GetMode() == CHECKPOINT_MODE_CONTINUE_SYNC &&
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING &&
         std::exchange(adapter->scanIsDue, false)) {
         BusLogicScanMailboxes(adapter);
     }

@@ -261,6 +261,16 @@ TEST_F(BusLogic, ResumesInTheMiddleOfItsWork) {
     EXPECT_EQ(Run({}), Result(1));
 }
 
+TEST_F(BusLogic, ScansAfterAResumeWhenTheCheckpointSaysSo) {
+    Poke(kCCB, CCB{});
+    Poke(kOutgoing, Mailbox{kCCB, 0, 0, 0, kStart});
+    ASSERT_EQ(Resume("SCSI0", machine_, [](TestCheckpoint* c) { c->Set("waitingForCCBs", true); }),
+              CHECKPOINT_DONE);
+    RunDelayed();
+    EXPECT_EQ(TakeInterrupt(), kMailboxLoaded);
+    EXPECT_EQ(Take(), Result(1));
+}
+
 TEST_F(BusLogic, RefusesACheckpointThatPointsBeyondItsBuffer) {
     Send({0x04});
     EXPECT_EQ(Resume("SCSI0", machine_,
