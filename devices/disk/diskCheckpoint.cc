@@ -59,6 +59,11 @@ bool MovePacing(CheckpointState* state, DiskHandle* disk) {
         pacing.delayQueued = false;
         return false;
     }
+    if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
+        // Nothing here would ever end an operation that the file counts, and the watchdog would
+        // stop the machine for it. The guest's driver has its own timeout.
+        pacing.numActiveAsyncOps = 0;
+    }
     return true;
 }
 
@@ -70,6 +75,27 @@ void SaveAllocationMap(CheckpointState* state, DiskHandle* disk) {
     Checkpoint_Int32(state, "allocMapLength", &length);
     Checkpoint_Block(state, "allocMap", map.bits.data(), map.bits.size());
     disk->dirty = true;
+}
+
+int32_t CheckContentID(const DiskHandle* disk) {
+    const char* const path = disk->fileName.c_str();
+    uint32_t current = 0;
+    if (DiskLib_Failed(DiskLib_GetCID(disk->diskLib, &current))) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.Failed.getContent)Unable to get information for disk '%s'.\n",
+            path);
+        return CHECKPOINT_FAILED;
+    }
+    if (current != disk->contentID) {
+        Log("DISK:%s:%d contentID mismatch on '%s' - was 0x%X, is 0x%X\n", __func__, __LINE__, path,
+            disk->contentID, current);
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.notCheckpointed3)Resuming virtual disk '%s' failed. The disk has "
+            "been modified since a snapshot was taken or the virtual machine was suspended.\n",
+            path);
+        return kDiskHasChanged;
+    }
+    return CHECKPOINT_DONE;
 }
 
 int32_t MoveHardDisk(CheckpointState* state, void* data) {
@@ -85,6 +111,13 @@ int32_t MoveHardDisk(CheckpointState* state, void* data) {
     Checkpoint_Bool(state, "isVirtualSSD", &disk->virtualSSD);
     if (!MovePacing(state, disk)) {
         return CHECKPOINT_FAILED;
+    }
+    // Now, while the user can still keep the state. A migrated machine's disks are opened later.
+    if (!saving && Disk_IsOpen(disk) && !Disk_IsShared(disk) && disk->contentID != 0) {
+        if (CheckContentID(disk) != CHECKPOINT_DONE) {
+            return CHECKPOINT_FAILED;
+        }
+        disk->contentID = 0;
     }
     if (saving && !disk->allocationMap.bits.empty()) {
         SaveAllocationMap(state, disk);
@@ -119,27 +152,6 @@ int32_t Stun(DiskHandle* disk) {
     }
     if (std::exchange(disk->contentID, 0) != 0) {
         disk->dirty = true;
-    }
-    return CHECKPOINT_DONE;
-}
-
-int32_t CheckContentID(const DiskHandle* disk) {
-    const char* const path = disk->fileName.c_str();
-    uint32_t current = 0;
-    if (DiskLib_Failed(DiskLib_GetCID(disk->diskLib, &current))) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.checkpoint.Failed.getContent)Unable to get information for disk '%s'.\n",
-            path);
-        return CHECKPOINT_FAILED;
-    }
-    if (current != disk->contentID) {
-        Log("DISK:%s:%d contentID mismatch on '%s' - was 0x%X, is 0x%X\n", __func__, __LINE__, path,
-            disk->contentID, current);
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.disk.notCheckpointed3)Resuming virtual disk '%s' failed. The disk has "
-            "been modified since a snapshot was taken or the virtual machine was suspended.\n",
-            path);
-        return kDiskHasChanged;
     }
     return CHECKPOINT_DONE;
 }
@@ -192,8 +204,8 @@ int32_t Disk_SyncWithPacing(DiskHandle* disk, CheckpointMode mode) {
             result = Stun(disk);
         }
         DiskSuspendContinuation(disk);
-    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
-        if (Disk_IsHardDisk(disk)) {
+    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC || mode == CHECKPOINT_MODE_RESTORE_SYNC) {
+        if (mode == CHECKPOINT_MODE_CONTINUE_SYNC && Disk_IsHardDisk(disk)) {
             result = Continue(disk);
         }
         DiskResumeContinuation(disk);

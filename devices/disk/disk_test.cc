@@ -74,6 +74,24 @@ TEST_F(Disks, KeepWritesAsTheirModeSays) {
     }
 }
 
+TEST_F(Disks, CommitOrDiscardTheRedoLogOfACrashedMachine) {
+    uint64_t sector = 60;
+    for (const std::string answer : {"Discard", "Commit"}) {
+        Bytes written(1024, 0xA5);
+        Start(Settings("sata0:0.mode = independent-nonpersistent\nworkingDir = \"" + Path("") +
+                       "\"\n"));
+        EXPECT_EQ(Transfer(false, sector += 10, &written), DISK_IO_SUCCESS);
+        const std::string redoLog = *ConfigDB_GetString("", "sata0:0.redo");
+        EXPECT_TRUE(std::filesystem::exists(redoLog));
+        theCurrentVM->reportedPoweredOn = false;  // so its end leaves the redo log
+        Start(Settings("sata0:0.redo = \"" + redoLog +
+                       "\"\nanswer.msg.disk.redoLogPersistent = " + answer + "\n"));
+        EXPECT_EQ(OnDisk("sata0:0", sector, 2),
+                  answer == "Commit" ? written : Pattern(sector * 512, 1024));
+        EXPECT_FALSE(std::filesystem::exists(redoLog)) << answer;
+    }
+}
+
 TEST_F(Disks, RefuseRequestsBeyondTheirEnd) {
     Start(Settings());
     Bytes bytes(1024);

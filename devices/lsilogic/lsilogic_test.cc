@@ -171,6 +171,16 @@ TEST_F(LSILogic, FollowsChains) {
     EXPECT_EQ(OnDisk("scsi0:3", 50, 3), Pattern(99, 1536));
 }
 
+TEST_F(LSILogic, WritesNothingFromWhereThereIsNoMemory) {
+    for (const char* bounces : {"FALSE", "TRUE"}) {
+        Begin("lsilogic\nscsi0:0.useBounceBuffers = " + std::string(bounces));
+        MPIIORequest request = Command({0x2A, 0, 0, 0, 0, 60, 0, 0, 1, 0}, 512);
+        request.firstElement = {kOnlyElement | MPIElement::k64Bit | 512, 0, UINT32_MAX};
+        EXPECT_EQ(Run(request).status, MPI_INVALID_SGL) << bounces;
+        EXPECT_EQ(OnDisk("scsi0:0", 60, 1), Pattern(60 * 512, 512)) << bounces;
+    }
+}
+
 TEST_F(LSILogic, ServesPages) {
     const struct {
         uint8_t action, type, number;

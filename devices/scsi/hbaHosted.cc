@@ -2,6 +2,7 @@
 #include "devices/scsi/hbaHosted.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -21,6 +22,9 @@ namespace {
 
 // The guest chooses the size. This is the largest transfer of ATA, with 4,096-byte sectors.
 constexpr uint64_t kMaxBounceBytes = 256 << 20;
+// Of all commands together. A guest can queue hundreds that each name the same memory many times.
+constexpr uint64_t kMaxBouncedBytes = 2 * kMaxBounceBytes;
+std::atomic<uint64_t> bouncedBytes = 0;
 
 // Written while adapters are created.
 bool dumpHwIOVec = false;
@@ -127,15 +131,15 @@ bool Bounce(SCSICommand* command) {
     if (!HBAHostedAllocBounce(command)) {
         return false;
     }
-    if (TakesGuestData(*command)) {
-        VisitBuffers(command, command->iov.numBytes,
-                     [=](uint64_t address, uint64_t length, uint64_t offset) {
-                         ReadBuffer(*command, address, command->bounceBuffer.get() + offset,
-                                    length);
-                         return true;
-                     });
-    }
-    return true;
+    // What isn't memory reads as something, which must not get to the medium.
+    const auto gather = [=](uint64_t address, uint64_t length, uint64_t offset) {
+        if (command->sgAddrType == SCSI_ADDRESS_GUEST && !PhysMem_IsValidRange(address, length)) {
+            return false;
+        }
+        ReadBuffer(*command, address, command->bounceBuffer.get() + offset, length);
+        return true;
+    };
+    return !TakesGuestData(*command) || VisitBuffers(command, command->iov.numBytes, gather);
 }
 
 }  // namespace
@@ -234,11 +238,12 @@ HBADirectResult HBAHostedBuildDirectSGT(SCSICommand* command) {
 bool HBAHostedAllocBounce(SCSICommand* command) {
     const uint64_t size = command->iov.numBytes;
     void* buffer = nullptr;
-    if (size > kMaxBounceBytes ||
+    if (size > kMaxBounceBytes || bouncedBytes + size > kMaxBouncedBytes ||
         posix_memalign(&buffer, kPageSize, std::max<uint64_t>(size, 1)) != 0) {
         GUEST_LOG("Attempt to allocate %lu bytes of memory failed\n", size);
         return false;
     }
+    bouncedBytes += size;
     memset(buffer, 0, size);
     command->bounceBuffer.reset(static_cast<uint8_t*>(buffer));
     command->dataEntries.Clear();
@@ -289,7 +294,10 @@ void HBAHosted_PostIo(SCSICommand* command) {
 
 void HBAHosted_ReleaseBuffers(SCSICommand* command) {
     PhysMem_ReleaseList(&command->memHandles);
-    command->bounceBuffer.reset();
+    if (command->bounceBuffer != nullptr) {
+        bouncedBytes -= command->dataEntries.Get()[0].iov_len;
+        command->bounceBuffer.reset();
+    }
     command->sgTable.Clear();
     command->dataEntries.Clear();
     PublishEntries(command);

@@ -77,6 +77,19 @@ TEST_F(SCSIDiskData, IsUnderstoodByTools) {
     });
 }
 
+TEST(BounceBuffers, AreLimitedTogether) {
+    SCSICommand commands[3];
+    for (SCSICommand& command : commands) {
+        command.iov.numBytes = 250 << 20;
+        EXPECT_EQ(HBAHostedAllocBounce(&command), &command != &commands[2]);
+    }
+    HBAHosted_ReleaseBuffers(&commands[0]);
+    EXPECT_TRUE(HBAHostedAllocBounce(&commands[2]));
+    for (SCSICommand& command : commands) {
+        HBAHosted_ReleaseBuffers(&command);
+    }
+}
+
 TEST_F(SCSIDiskData, WritesReachTheMediumWhenTheyMust) {
     Locked([&] {
         Initiator initiator("scsi0:0");

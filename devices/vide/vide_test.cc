@@ -252,6 +252,13 @@ TEST_F(IDE, GoesOnInTheMiddleOfACommandAfterAResume) {
     EXPECT_EQ(Peek(kData, 1024), Pattern(30 * 512, 1024));
 }
 
+TEST_F(IDE, ForgetsOperationsThatNobodyWillEnd) {
+    EXPECT_EQ(Resume("ide0:0", Settings(),
+                     [](TestCheckpoint* c) { c->Set("numActiveAsyncOps", int32_t{3}); }),
+              CHECKPOINT_DONE);
+    EXPECT_EQ(Disk_HandleLookupFromName("ide0:0")->pacing.numActiveAsyncOps, 0);
+}
+
 TEST_F(IDE, RefusesImpossibleCheckpoints) {
     const std::function<void(TestCheckpoint*)> damages[] = {
         [](TestCheckpoint* c) {

@@ -1,10 +1,27 @@
-// The paravirtual RDMA adapter, which this product doesn't offer: a machine that has one is
-// refused.
+// The place of paravirtual RDMA adapters in the machine. This product doesn't offer them: a machine
+// that has one is refused. The other sources here are the device itself, which a product with RDMA
+// would create instead.
+#include "devices/zorud/zorudInt.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
+#include "vmcore/loader/monitorModules.h"
+#include "vmcore/qev/main/deviceCensus.h"
+#include "vmcore/qev/main/sharedArea.h"
 
 namespace {
+
+constexpr uint32_t kSharedWithBothSize = 168;
+
+const char* SelectMonitorModule() {
+    if (Net_GetNumAdapters().zorud == 0) {
+        return nullptr;
+    }
+    // Only the first adapter shares its state.
+    SharedArea_Reserve("zorudUMKShared", kSharedWithBothSize);
+    SharedArea_Reserve("zorudUMShared", sizeof(ZORUDSharedState));
+    return "zorud-vrdma";
+}
 
 bool Refuse(const std::string&, int, Device**) {
     Msg_AppendAndPost(MsgSeverity::Error,
@@ -16,4 +33,5 @@ bool Refuse(const std::string&, int, Device**) {
 
 }  // namespace
 
+MONITOR_MODULE_CHOOSER(ZORUD, SelectMonitorModule);
 ADAPTER_TYPE_FUNCTIONS(ethernet, zorud, Refuse, nullptr);

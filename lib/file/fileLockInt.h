@@ -13,7 +13,8 @@
 const std::string& FileLockMachineID();
 
 // A process of this host: "4711-98765(qev)", its id, start time and name; "4711-0" when the host
-// tells no more. Empty when there is no such process.
+// tells no more. Empty when there is no such process, or it
+// has ended and its parent doesn't know yet.
 std::optional<std::string> FileLockProcessSignature(pid_t pid);
 // Whether the process of such a text still runs: its id may have been given to another one since.
 bool FileLockValidExecutionID(const std::string& executionID);

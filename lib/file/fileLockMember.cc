@@ -19,7 +19,10 @@ namespace {
 
 constexpr size_t kMaxTokens = 16;
 constexpr size_t kMaxCommandLength = 64;
-constexpr int kStartTimeField = 22;  // of /proc/PID/stat, counted from 1
+// Of /proc/PID/stat, counted from 1.
+constexpr int kStateField = 3;
+constexpr int kThreadsField = 20;
+constexpr int kStartTimeField = 22;
 
 template <typename Number>
 bool ParseNumber(std::string_view text, Number* number) {
@@ -44,26 +47,43 @@ bool ParseExecution(const std::string& text, Execution* execution) {
     return sscanf(text.c_str(), "%d-%lu", &execution->pid, &execution->started) >= 1;
 }
 
-// The command with its parentheses, then the start time, of one line of /proc/PID/stat. The command
-// may itself hold blanks and parentheses.
-bool ParseStat(std::string_view line, std::string_view* command, std::string_view* started) {
+// One line of /proc/PID/stat. The command, here with its parentheses, may itself hold blanks and
+// parentheses.
+struct Stat {
+    std::string_view command;
+    std::string_view state;
+    std::string_view threads;
+    std::string_view started;
+};
+
+std::optional<Stat> ParseStat(std::string_view line) {
     const size_t open = line.find(" (");
     const size_t close = line.rfind(") ");
     if (open == std::string_view::npos || close == std::string_view::npos || close <= open) {
-        return false;
+        return std::nullopt;
     }
-    *command = line.substr(open + 1, close - open);
+    Stat stat = {.command = line.substr(open + 1, close - open)};
     std::string_view rest = line.substr(close + 2);
-    for (int field = 3; field < kStartTimeField; field++) {
-        const size_t blank = rest.find(' ');
-        if (blank == std::string_view::npos) {
-            return false;
+    for (int field = kStateField; field <= kStartTimeField; field++) {
+        const std::string_view value = rest.substr(0, rest.find(' '));
+        if (value.empty()) {
+            return std::nullopt;
         }
-        rest.remove_prefix(blank + 1);
+        rest.remove_prefix(std::min(value.size() + 1, rest.size()));
+        if (field == kStateField) {
+            stat.state = value;
+        } else if (field == kThreadsField) {
+            stat.threads = value;
+        } else if (field == kStartTimeField) {
+            stat.started = value;
+        }
     }
-    *started = rest.substr(0, rest.find(' '));
-    return !started->empty();
+    return stat;
 }
+
+// It has ended, and only its parent hasn't asked for its exit status yet. A process whose first
+// thread alone has ended looks the same, but for the number of its threads.
+bool IsZombie(const Stat& stat) { return stat.state == "Z" && stat.threads == "1"; }
 
 }  // namespace
 
@@ -93,18 +113,20 @@ std::optional<std::string> FileLockProcessSignature(pid_t pid) {
     }
     std::string_view text(line, length);
     text = text.substr(0, text.find('\n'));
-    std::string_view command;
-    std::string_view started;
-    if (!ParseStat(text, &command, &started)) {
+    const std::optional<Stat> stat = ParseStat(text);
+    if (!stat) {
         return Str_AsprintfOrPanic("%d-0", pid);
     }
-    std::string name(command);
+    if (IsZombie(*stat)) {
+        return std::nullopt;
+    }
+    std::string name(stat->command);
     std::ranges::replace(name, ' ', '_');
     if (name.size() > kMaxCommandLength) {
         name.resize(kMaxCommandLength - 1);
         name.push_back(')');
     }
-    return std::to_string(pid).append("-").append(started).append(name);
+    return std::to_string(pid).append("-").append(stat->started).append(name);
 }
 
 bool FileLockValidExecutionID(const std::string& executionID) {

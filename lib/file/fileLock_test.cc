@@ -304,6 +304,19 @@ TEST_F(FileLockTest, SurvivesACrashAtAnyStep) {
     }
 }
 
+TEST_F(FileLockTest, AProcessThatIsDeadButNotReapedHoldsNothing) {
+    const pid_t child = fork();
+    if (child == 0) {
+        (void)Lock(FileLockMode::Exclusive).release();
+        _exit(0);
+    }
+    siginfo_t info;
+    ASSERT_EQ(waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOWAIT), 0);
+    EXPECT_TRUE(std::filesystem::exists(locks_));
+    EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
+    EXPECT_EQ(waitpid(child, nullptr, 0), child);
+}
+
 // Processes add to a number in a file, each step of it on its own.
 TEST_F(FileLockTest, ProcessesTakeTurns) {
     constexpr int kProcesses = 4;

@@ -4,9 +4,12 @@
 #include <signal.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
 
 #include "devices/net/testing/privateNetwork.h"
+#include "lib/hostlog/hostlog.h"
+#include "lib/misc/testing/testDirectory.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -25,7 +28,7 @@ const std::string& Obstacle() {
               "/usr/bin/python3 -c 'import google.protobuf' 2>/dev/null && which protoc "
               ">/dev/null") != 0
             ? "needs python3-protobuf and protobuf-compiler"
-        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", kPrivateHostAddress, 32)
+        : !PrivateNetwork_Enter() || !PrivateNetwork_SetAddress("lo", "127.0.0.1", 8)
             ? "needs a network namespace"
             : "";
     return obstacle;
@@ -124,6 +127,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
         ASSERT_TRUE(AwaitLog(destination, moment));
         kill(destination.Pid(), SIGKILL);
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
+        EXPECT_EQ(-SIGKILL, destination.Wait());
         source.Run(kAwaitRounds);
         received.get();
     }
@@ -171,11 +175,14 @@ TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
     }
+    RealMachine source("memsize = \"32\"");  // it only stands for the one that is awaited
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     for (const std::string fault :
          {"type", "largeType", "version", "morePages", "noPages", "pageBehindEnd", "pageWraps",
           "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
         SCOPED_TRACE(fault);
-        RealMachine destination("memsize = \"32\"");
+        RealMachine destination("");
+        CopyConfiguration(source, destination);
         std::future<std::string> received = AskToReceive(&destination);
         ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
         EXPECT_TRUE(RunOnHost(kPeer + std::string("source ") + kId + " 8192 " + fault));
@@ -184,6 +191,32 @@ TEST(Migrate, NoForgedMachineRuns) {
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
         EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
+}
+
+// Both the file and the item that names it are the manager's.
+TEST(Migrate, TheHostLogKeepsWhatAManagerHasWritten) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    const TestDirectory directory;
+    const std::string path = directory.Path("vm.hlog");
+    const std::string file = directory.Path("copied");
+    std::ofstream(file) << "x";
+    const auto written =
+        Hostlog_Create(path.c_str(), "manager", HostlogToFrom::From, HostlogOpType::Skelp);
+    Hostlog_Set(written.get(), {.migrationId = std::stoull(kId)});
+    ASSERT_TRUE(Hostlog_AddCleanupItem(written.get(), HostlogItemType::File, false, file) &&
+                Hostlog_Flush(written.get()));
+
+    RealMachine destination("memsize = \"32\"\nmigrate.hostlog = \"" + path + "\"");
+    // It has never run, so its file lacks what a machine in motion needs.
+    EXPECT_THAT(AskToReceive(&destination).get(), Not(HasSubstr("done")));
+    EXPECT_EQ(1, destination.Wait());
+    const auto kept = Hostlog_Load(path);
+    ASSERT_NE(nullptr, kept);
+    EXPECT_EQ(HostlogState::Failure, Hostlog_Get(kept.get(), true).state);
+    EXPECT_TRUE(Hostlog_HasItem(kept.get(), file));
+    EXPECT_TRUE(std::filesystem::exists(file));
 }
 
 }  // namespace

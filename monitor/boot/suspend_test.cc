@@ -95,6 +95,31 @@ TEST_F(Suspend, TheCountdownGoesOnInANewProcess) {
     EXPECT_THAT(RunOnHost("ls " + machine_).value_or(""), Not(HasSubstr(".vm")));
 }
 
+// The guest would go on with what it remembers of a file system that somebody else has changed.
+TEST_F(Suspend, RefusesADiskThatHasChangedAndKeepsTheState) {
+    const std::string disk = machine_ + "/disk.vuvu";
+    const std::filesystem::path program = QEV_BINARY;
+    ASSERT_TRUE(RunOnHost(program.parent_path().string() + "/makeDisk " + disk + " 8"));
+    std::ofstream(config_, std::ios::app)
+        << "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = disk.vuvu\n";
+    const std::string before = Run("3\n", SIGHUP);
+    ASSERT_EQ(status_, 0);
+
+    std::stringstream bytes;
+    bytes << std::ifstream(disk, std::ios::binary).rdbuf();
+    std::string changed = bytes.str();
+    const size_t contentID = changed.find("\nCID=");
+    ASSERT_NE(contentID, std::string::npos);
+    changed.replace(contentID, 13, "\nCID=0badcafe");
+    std::ofstream(disk, std::ios::binary) << changed;
+    EXPECT_EQ(Run("", 0), "");
+    EXPECT_NE(status_, 0);
+
+    std::ofstream(disk, std::ios::binary) << bytes.str();
+    EXPECT_EQ(before + Run("", 0), "3\n2\n1\n");
+    EXPECT_EQ(status_, 0);
+}
+
 // ---- Crashes -----------------------------------------------------------------------------------
 
 // A sync, rename or deletion of the state's files, of the configuration or of their directory.

@@ -180,7 +180,8 @@ void Channel::WriteCommand(uint8_t command) {
     }
     if (channel_->ioInProgress != 0) {
         Ask(VIDE_REQUEST_RESET);
-        if (drive_ != &channel_->Selected()) {  // by another virtual CPU, meanwhile
+        // Another virtual CPU may have selected a drive or begun a command meanwhile.
+        if (drive_ != &channel_->Selected() || channel_->ioInProgress != 0) {
             return;
         }
     }

@@ -81,6 +81,7 @@ struct VMAutomationCommand {
 
     SecretBytes guestCredential;     // as the guest's tools read it
     std::vector<uint8_t> reply;      // the body of the dispatcher's answer
+    uint32_t additionalError = 0;    // what the answer says besides its error
     bool soft = false;               // the guest's tools carry the power operation out
     void* progressHandle = nullptr;  // of the snapshot that is being taken
 };
@@ -194,6 +195,7 @@ extern const VMAutomationHandlers vmAutomationHotPlugHandlers;
 extern const VMAutomationHandlers vmAutomationVariableHandlers;
 extern const VMAutomationHandlers vmAutomationStateHandlers;
 extern const VMAutomationHandlers vmAutomationSessionHandlers;
+extern const VMAutomationHandlers vmAutomationSnapshotHandlers;
 
 void VMAutomation_Dispatch(VMAutomationCommand* command);
 
@@ -205,6 +207,17 @@ void VMAutomation_QueueOnMainThread(std::function<void()> work);
 void VMAutomation_WatchConnections();
 void VMAutomation_UnwatchConnections();
 void VMAutomationSendPausedEvent(bool paused);
+// The configuration and the list of snapshots, to one client or, with null, to all.
+void VMAutomationSendSnapshotUpdateEvent(const VMAutomationConnectionPtr& connection);
+
+// Events for the client of a request. Sending can end the command.
+void VMAutomation_SendProgressMessage(const VMAutomationCommand& command, uint64_t workToDo,
+                                      uint64_t workDone);
+enum class VMAutomationStage : uint32_t {
+    Consolidating = 10,       // the snapshots are deleted, their disks remain
+    SavingInBackground = 32,  // the machine runs again, its memory is being saved
+};
+void VMAutomation_SendStageEvent(const VMAutomationCommand& command, VMAutomationStage stage);
 
 // ---- The machine's state (stateRequests.cc) --------------------------------------------------
 

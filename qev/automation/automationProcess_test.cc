@@ -20,7 +20,9 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     }
     RealMachine machine(
         "memsize = \"256\"\nRemoteDisplay.vnc.key = \"hunter2\"\n"
-        "pciBridge0.present = \"TRUE\"\n");
+        "pciBridge0.present = \"TRUE\"\nsata0.present = \"TRUE\"\n"
+        "sata0:1.present = \"TRUE\"\nsata0:1.fileName = \"data.vuvu\"\n");
+    ASSERT_TRUE(machine.MakeDisk("data.vuvu", 8));
     const auto run = [&](const char* scenario) {
         return RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR
                          "/qev/automation/testing/automationClient.py " +
@@ -30,9 +32,9 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
     for (const char* scenario :
-         {"tells_its_state", "keeps_variables", "pauses", "refuses_strangers", "guards_requests",
-          "reads_credentials", "takes_connections_over", "survives_nonsense", "bounds_its_clients",
-          "resets", "plugs_devices", "suspends"}) {
+         {"tells_its_state", "keeps_variables", "pauses", "takes_snapshots", "refuses_strangers",
+          "guards_requests", "reads_credentials", "takes_connections_over", "survives_nonsense",
+          "bounds_its_clients", "resets", "plugs_devices", "suspends"}) {
         EXPECT_TRUE(run(scenario)) << scenario;
     }
     EXPECT_EQ(machine.Wait(), 0);

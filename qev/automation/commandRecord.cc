@@ -34,8 +34,8 @@ bool VMAutomationNotifyCompletionWithVmdb(uint64_t cookie) {
 }
 
 void Send(const VMAutomationConnectionPtr& connection, const JolRequestHeader& request,
-          JolError error, std::span<const uint8_t> body, uint32_t flags) {
-    std::vector<uint8_t> message = JolMsg_NewResponse(&request, error, 0, body);
+          JolError error, uint32_t additionalError, std::span<const uint8_t> body, uint32_t flags) {
+    std::vector<uint8_t> message = JolMsg_NewResponse(&request, error, additionalError, body);
     if (message.empty()) {
         message = JolMsg_NewResponse(&request, JOL_E_OUT_OF_MEMORY, 0, {});
     }
@@ -114,12 +114,13 @@ VMAutomationCommand* VMAutomation_FindCommandByProgress(JolCommand number, const
 void VMAutomation_SendResponse(VMAutomationCommand* command, JolError error,
                                std::span<const uint8_t> body, uint32_t responseFlags) {
     const CommandPtr answered = Take(command);  // sending may close the connection
-    Send(answered->connection, answered->request, error, body, responseFlags);
+    Send(answered->connection, answered->request, error, answered->additionalError, body,
+         responseFlags);
 }
 
 void VMAutomation_Refuse(const VMAutomationConnectionPtr& connection,
                          const JolRequestHeader& request, JolError error) {
-    Send(connection, request, error, {}, 0);
+    Send(connection, request, error, 0, {}, 0);
 }
 
 void VMAutomationDiscardActiveCommands(const VMAutomationConnectionPtr& connection,

@@ -10,7 +10,7 @@ namespace {
 const VMAutomationHandler* Find(int32_t command) {
     for (const VMAutomationHandlers& handlers :
          {vmAutomationPowerHandlers, vmAutomationHotPlugHandlers, vmAutomationVariableHandlers,
-          vmAutomationStateHandlers, vmAutomationSessionHandlers}) {
+          vmAutomationStateHandlers, vmAutomationSessionHandlers, vmAutomationSnapshotHandlers}) {
         const auto found = std::ranges::find(handlers, command, &VMAutomationHandler::command);
         if (found != handlers.end()) {
             return &*found;

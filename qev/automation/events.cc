@@ -44,9 +44,13 @@ std::vector<uint8_t> MakeEvent(const JolRequestHeader* request, std::span<const 
     return message;
 }
 
-void SendToAll(std::span<const uint8_t> body) {
+// To one client or, with null, to all.
+void SendTo(const VMAutomationConnectionPtr& only, std::span<const uint8_t> body) {
     const std::vector<uint8_t> message = MakeEvent(nullptr, body);
     for (const VMAutomationConnectionPtr& connection : std::vector(VMAutomation_GetConnections())) {
+        if (only != nullptr && connection != only) {
+            continue;
+        }
         if (!VMAutomation_MayHearEvents(*connection)) {
             Jol_Debug(
                 "VMAutomation: Ignoring %s because connection %u has not authenticated "
@@ -58,7 +62,10 @@ void SendToAll(std::span<const uint8_t> body) {
     }
 }
 
-void SendProperties(EventType type, const JolPropertyList& properties) {
+void SendToAll(std::span<const uint8_t> body) { SendTo(nullptr, body); }
+
+void SendProperties(EventType type, const JolPropertyList& properties,
+                    const VMAutomationConnectionPtr& only = nullptr) {
     std::vector<uint8_t> list;
     if (!VMAutomationIsVMReady() ||
         JolPropertyList_Serialize(properties, JolProperties::All, &list) != JOL_OK) {
@@ -68,23 +75,7 @@ void SendProperties(EventType type, const JolPropertyList& properties) {
     JolMsg_Append<uint32_t>(&body, 0);
     JolMsg_Append<uint32_t>(&body, static_cast<uint32_t>(list.size()));
     body.insert(body.end(), list.begin(), list.end());
-    SendToAll(body);
-}
-
-void VMAutomationSendSnapshotUpdateEvent() {
-    JolPropertyList properties;
-    if (!VMAutomation_GetConnections().empty() &&
-        VMAutomation_AddSnapshotDictBuffersToPropList(&properties)) {
-        SendProperties(EVENT_SNAPSHOT_UPDATE, properties);
-    }
-}
-
-void SendProgress(const VMAutomationCommand& command, int percent) {
-    constexpr int kAll = 100;
-    std::vector<uint8_t> body = StartEvent(EVENT_PROGRESS);
-    JolMsg_Append<int64_t>(&body, kAll);
-    JolMsg_Append<int64_t>(&body, percent);
-    VMAutomation_Send(command.connection, MakeEvent(&command.request, body));
+    SendTo(only, body);
 }
 
 // ---- Progress of background snapshots --------------------------------------------------------
@@ -114,7 +105,8 @@ bool VMAutomationLazyProgressHook(void* handle, const char* id, const std::strin
             const VMAutomationCommand* const command =
                 VMAutomation_FindCommandByProgress(JOL_COMMAND_CREATE_RUNNING_VM_SNAPSHOT, handle);
             if (command != nullptr) {
-                SendProgress(*command, percent);
+                constexpr int kAll = 100;
+                VMAutomation_SendProgressMessage(*command, kAll, static_cast<uint64_t>(percent));
             }
         });
     }
@@ -151,7 +143,8 @@ bool VMAutomationHookMsgLazyProgress() {
 
 // ---- User interfaces come and go -------------------------------------------------------------
 
-std::unique_ptr<VmdbCtx> connectionsContext;
+// Never destroyed: the process may end while a machine runs.
+std::unique_ptr<VmdbCtx>& connectionsContext = *new std::unique_ptr<VmdbCtx>;
 
 void VMAutomationConnectionVMDBCallback(void*, std::span<const VmdbUpdate>) {
     JolPropertyList properties;
@@ -174,7 +167,7 @@ void PowerOpFinished(int variable, int code, bool success) {
     } else if (code == APPSTATE_POWERED_ON && theCurrentVM != nullptr &&
                theCurrentVM->runState == VM_RUNNING) {
         if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
-            VMAutomationSendSnapshotUpdateEvent();
+            VMAutomationSendSnapshotUpdateEvent(nullptr);
         }
         VMAutomationReportPowerStateChange(JOL_COMMAND_VM_POWERON, false, JOL_OK);
         VMAutomationReportPowerStateChange(JOL_COMMAND_VM_RESET, false, JOL_OK);
@@ -204,6 +197,28 @@ void VMAutomation_WatchConnections() {
 
 void VMAutomation_UnwatchConnections() { connectionsContext.reset(); }
 
+void VMAutomationSendSnapshotUpdateEvent(const VMAutomationConnectionPtr& connection) {
+    JolPropertyList properties;
+    if (!VMAutomation_GetConnections().empty() &&
+        VMAutomation_AddSnapshotDictBuffersToPropList(&properties)) {
+        SendProperties(EVENT_SNAPSHOT_UPDATE, properties, connection);
+    }
+}
+
+void VMAutomation_SendProgressMessage(const VMAutomationCommand& command, uint64_t workToDo,
+                                      uint64_t workDone) {
+    std::vector<uint8_t> body = StartEvent(EVENT_PROGRESS);
+    JolMsg_Append<uint64_t>(&body, workToDo);
+    JolMsg_Append<uint64_t>(&body, workDone);
+    VMAutomation_Send(command.connection, MakeEvent(&command.request, body));
+}
+
+void VMAutomation_SendStageEvent(const VMAutomationCommand& command, VMAutomationStage stage) {
+    std::vector<uint8_t> body;
+    JolMsg_Append<uint32_t>(&body, static_cast<uint32_t>(stage));
+    VMAutomation_Send(command.connection, MakeEvent(&command.request, body));
+}
+
 void VMAutomationSendPausedEvent(bool paused) {
     std::vector<uint8_t> body = StartEvent(EVENT_PAUSED);
     body.push_back(paused);
@@ -217,7 +232,7 @@ void VMAutomation_ReportEvent(VMAutomationEvent event) {
     if (event == VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED ||
         event == VMAUTOMATION_EVENT_BG_RESUME_COMPLETED ||
         event == VMAUTOMATION_EVENT_SNAPSHOT_CHANGED) {
-        VMAutomation_QueueOnMainThread(VMAutomationSendSnapshotUpdateEvent);
+        VMAutomation_QueueOnMainThread([] { VMAutomationSendSnapshotUpdateEvent(nullptr); });
     }
 }
 

@@ -5,12 +5,14 @@
 #include "lib/user/msg.h"
 #include "qev/automation/powerCommands.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/appState.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/testing/ownTree.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
+#include "qev/zorad/zoradBootstrap.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradTransport.h"
 #include "zorad/modules/PowerState.h"
@@ -144,6 +146,13 @@ TEST_F(Modules, ResetsOrTellsWhyNot) {
     EXPECT_THAT(TakeEvents(), ElementsAre("reset"));
     EXPECT_TRUE(ZoradRequest_IsOpen(request));  // until the machine is on again
     EXPECT_EQ(PowerState_GetFields(device)->powerState, PowerStateFields::POWER_STATE_RESETTING);
+    const ZoradRequest second = MakeRequest();
+    reset(device, second, PowerStateFields::POWER_STATE_OPERATION_HARD);
+    EXPECT_THAT(TakeEvents(), ElementsAre("reset"));
+    Zorad_AppStateChanged(static_cast<int>(AppStateVariable::Power), APPSTATE_POWERED_ON,
+                          APPSTATE_POWERED_ON);
+    EXPECT_THAT(TakeEvents(), ElementsAre("done", "done"));
+    EXPECT_FALSE(ZoradRequest_IsOpen(request) || ZoradRequest_IsOpen(second));
     disksAreBusy = true;
     reset(device, MakeRequest(), PowerStateFields::POWER_STATE_OPERATION_HARD);
     EXPECT_THAT(TakeEvents(), ElementsAre("reset", "msg.zorad.reset.fail"));

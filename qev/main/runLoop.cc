@@ -201,7 +201,9 @@ bool PowerOnMachine(bool afterReset) {
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
     enableIdleExit = true;
-    if (CheckUIBuild() && CheckNesting() && CheckWorkingDirectory()) {
+    // A restart must not lose a running machine to a client that has connected meanwhile. Hot plug
+    // restarts it, too.
+    if ((afterReset || CheckUIBuild()) && CheckNesting() && CheckWorkingDirectory()) {
         Host_PlaceProcess();
         VUIPublishConfig();
         if (PowerOnMachine(afterReset)) {

@@ -5,15 +5,18 @@
 #include <memory>
 #include <utility>
 
+#include "devices/mainmem/mainMem.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/hostlog/hostlog.h"
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
+#include "qev/calls/mainMem.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/save.h"
 #include "qev/checkpoint/stateFiles.h"
@@ -25,6 +28,7 @@
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
 #include "qev/zorad/zoradBootstrap.h"
+#include "vmcore/qev/main/memory/busMem.h"
 
 namespace {
 
@@ -75,16 +79,39 @@ void RemoveStatusMessage() {
 
 // ---- The host log ------------------------------------------------------------------------------
 
-std::unique_ptr<Hostlog> CreateHostlog(const std::string& hostUUID) {
+// What a manager has written for this migration: its items stay in the file.
+std::unique_ptr<Hostlog> MigrateReadHostLog(const std::string& path, uint64_t migrationId) {
+    if (!File_Exists(path)) {
+        return nullptr;
+    }
+    std::unique_ptr<Hostlog> hostlog = Hostlog_Load(path);
+    if (hostlog == nullptr) {
+        Warning("%s: Failed to read in an exsting hostlog.  Generating a new one.\n", __func__);
+        return nullptr;
+    }
+    const uint64_t found = Hostlog_Get(hostlog.get(), true).migrationId.value_or(0);
+    if (found != migrationId) {
+        Log("%s: Hostlog's migID %ld doesn't match active migID %ld.  Resetting hostlog state.\n",
+            __func__, static_cast<long>(found), static_cast<long>(migrationId));
+        return nullptr;
+    }
+    return hostlog;
+}
+
+std::unique_ptr<Hostlog> OpenHostlog(uint64_t migrationId, const std::string& hostUUID) {
     const std::string path = ConfigDB_GetBool(false, "migrate.disableHostLog")
                                  ? ""
                                  : ConfigDB_GetString("", "migrate.hostlog").value_or("");
     const auto toFrom = Migrate_IsSource() ? HostlogToFrom::To : HostlogToFrom::From;
+    const std::string uuid = hostUUID.empty() ? "[placeholder uuid]" : hostUUID;
     if (path.empty()) {
         Log("%s: Won't persist hostlog to disk.\n", "MigrateReadHostLog");
+    } else if (std::unique_ptr<Hostlog> hostlog = MigrateReadHostLog(path, migrationId)) {
+        Hostlog_Set(hostlog.get(),
+                    {.uuid = uuid, .toFrom = toFrom, .opType = HostlogOpType::Skelp});
+        return hostlog;
     }
-    return Hostlog_Create(path.empty() ? nullptr : path.c_str(),
-                          hostUUID.empty() ? "[placeholder uuid]" : hostUUID, toFrom,
+    return Hostlog_Create(path.empty() ? nullptr : path.c_str(), uuid, toFrom,
                           HostlogOpType::Skelp);
 }
 
@@ -157,7 +184,7 @@ void MigrateSetInfo(MigrateState state, const MigrateSpec& spec, const std::stri
     record.spec.maxSwitchoverSeconds = SwitchoverSeconds(spec.maxSwitchoverSeconds);
     outcome = {};
     SetState(state);
-    record.hostlog = CreateHostlog(hostUUID);
+    record.hostlog = OpenHostlog(spec.migrationId, hostUUID);
 }
 
 void StartExpired(void*) {
@@ -354,6 +381,12 @@ bool FailWait(MsgList reasons) {
 bool MigrateWaitForData() {
     Log("%s: waiting for data.\n", __func__);
     SetState(MigrateState::DestWaiting);
+    RemoveStatusMessage();
+    record.statusMessage = VUI_AddStatusMessage(
+        "@&!*@*@(msg.checkpoint.migration.waitingForDataDest)Migrating: Waiting for data from "
+        "source (<%s> id=%ld) ...",
+        MigrateSpec_AddressText(record.spec.source).c_str(),
+        static_cast<long>(record.spec.migrationId));
     const uint64_t startNs = Hostinfo_MonotonicTimeNS();
     const auto deadlineAfter = [](int32_t seconds) {
         return static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000) +
@@ -393,6 +426,9 @@ bool MigrateWaitForData() {
                     : MsgList_Create("@&!*@*@(msg.checkpoint.migration.noprogress)Timed out "
                                      "waiting for migration data.\n"));
         }
+        if (lastBytes != 0) {
+            Migrate_ShowProgress(progress.percent);
+        }
         constexpr uint32_t kPassUs = 10'000;
         Poll_LoopTimeout(false, nullptr, PollClassMain, kPassUs);
     }
@@ -429,6 +465,21 @@ bool MayStun(CheckpointOperation operation) {
     return false;
 }
 
+// Memory that the scheduler wants to have before the guest runs.
+void MigrateBusMemPrealloc() {
+    enum : uint8_t { kPowerOn = 1, kResume = 2, kLiveMigration = 4 };
+    const uint8_t mode = Migrate_IsDestination()    ? kLiveMigration
+                         : Checkpoint_IsRestoring() ? kResume
+                                                    : kPowerOn;
+    Log("%s: BusMem preallocation begins.\n", __func__);
+    BusMem_PreallocHint(pmemSize / kPageSize + MainMem_GetSizeMB() * kMainMemPagesPerMB);
+    if (mode != kResume) {  // a resumed machine's memory comes with its state
+        BusMem_PreallocMainMem(mode);
+    }
+    BusMem_PreallocPMem(mode);
+    Log("%s: BusMem preallocation completes.\n", __func__);
+}
+
 bool Migrate_PowerOn() {
     if (!Migrate_IsDestination() && ConfigDB_GetBool(false, "%s", kDisabledKey)) {
         Msg_AppendAndPost(MsgSeverity::Error,
@@ -448,6 +499,7 @@ bool Migrate_PowerOn() {
     }
     MigrateModule_Register();
     Checkpoint_AddStunNotifier(MayStun);
+    MigrateBusMemPrealloc();
     if (!Migrate_IsDestination()) {
         Zorad_SetMigrateReady(true, false);
         return true;
@@ -598,8 +650,13 @@ void Migrate_SetFailureMsgList(MsgList reasons) {
     MsgList list = Msg_TakeList();
     MsgList_AppendList(&list, std::move(reasons));
     if (IsFinished()) {
-        Log("Migrate: Secondary failure after initial failure: %s\n",
-            MsgList_ToString(list).c_str());
+        const std::string text = MsgList_ToString(list);
+        if (MsgList_HasMsg(outcome.error)) {
+            Warning("Migrate: Secondary failure after initial failure: %s\n", text.c_str());
+        } else {
+            Warning("Migrate: Failure encountered after declaring success: %s (ignoring)\n",
+                    text.c_str());
+        }
         return;
     }
     Log("Migrate: Caching migration error message list:\n");
@@ -689,9 +746,16 @@ void Migrate_ShowProgress(int percent) {
     }
     record.percent = percent;
     RemoveStatusMessage();
-    record.statusMessage = VUI_AddStatusMessage(
-        "@&!*@*@(msg.checkpoint.migration.waitForDataSource)Migrating to (<%s>, %ld) %%%d done.",
-        MigrateSpec_AddressText(record.spec.destination).c_str(),
-        static_cast<long>(record.spec.migrationId), percent);
+    const auto id = static_cast<long>(record.spec.migrationId);
+    record.statusMessage =
+        Migrate_IsSource()
+            ? VUI_AddStatusMessage(
+                  "@&!*@*@(msg.checkpoint.migration.waitForDataSource)Migrating "
+                  "to (<%s>, %ld) %%%d done.",
+                  MigrateSpec_AddressText(record.spec.destination).c_str(), id, percent)
+            : VUI_AddStatusMessage(
+                  "@&!*@*@(msg.checkpoint.migration.dataWaitUpdate)Receiving "
+                  "data from (<%s>, %ld), %%%d done.",
+                  MigrateSpec_AddressText(record.spec.source).c_str(), id, percent);
     Zorad_ReportProgress(record.owner, static_cast<uint64_t>(percent), 100);
 }

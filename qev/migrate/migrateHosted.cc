@@ -246,6 +246,7 @@ struct {
     MigrateReceived received = MigrateReceived::Nothing;
     uint64_t bytes = 0;
     PageBuffer memory;
+    uint64_t memoryEnd = 0;  // of the last pages that have come; they come in order
     std::vector<uint8_t> checkpoint;
 } destination;
 
@@ -326,6 +327,7 @@ bool TakePages(const Peer& peer) {
     } else {
         std::copy(peer.body.begin(), peer.body.end(), target.begin());
     }
+    destination.memoryEnd = offset + length;
     return true;
 }
 
@@ -391,7 +393,12 @@ void OnBody(void*, int, AsyncSocket*, void* clientData) {
 void OnHeader(void*, int, AsyncSocket*, void* clientData) {
     auto* const peer = static_cast<Peer*>(clientData);
     peer->header = MigrateHeader_Decode(peer->headerBytes);
-    if (!IsOurs(peer->header) || peer->header.length > kMaxBodyBytes) {
+    if (!IsOurs(peer->header)) {
+        DropPeer(peer);
+        return;
+    }
+    if (peer->header.length > kMaxBodyBytes) {
+        Log("MIGRATE: Refused a message of %u bytes.\n", peer->header.length);
         DropPeer(peer);
         return;
     }
@@ -532,6 +539,7 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
     spec = migration;
     destination.received = MigrateReceived::Nothing;
     destination.bytes = 0;
+    destination.memoryEnd = 0;
     destination.checkpoint.assign(kFirstCheckpointBytes, 0);
     AsyncSocketError error = ASOCKERR_SUCCESS;
     destination.listener =
@@ -546,7 +554,11 @@ bool MigrateHosted_Listen(const MigrateSpec& migration) {
     return true;
 }
 
-MigrateProgress MigrateHosted_GetProgress() { return {destination.received, destination.bytes}; }
+MigrateProgress MigrateHosted_GetProgress() {
+    const uint64_t size = destination.memory.Get().size();
+    return {destination.received, destination.bytes,
+            size == 0 ? 0 : static_cast<int>(destination.memoryEnd * 100 / size)};
+}
 
 size_t MigrateHosted_ReadData(uint64_t offset, void* buffer, size_t length) {
     const std::vector<uint8_t>& checkpoint = destination.checkpoint;

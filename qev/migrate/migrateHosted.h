@@ -64,6 +64,7 @@ enum class MigrateReceived { Nothing, Some, All, Failed };
 struct MigrateProgress {
     MigrateReceived received;
     uint64_t bytes;
+    int percent;  // of the guest's memory
 };
 // The data comes in while the poll loop's main class runs.
 MigrateProgress MigrateHosted_GetProgress();

@@ -40,7 +40,8 @@ bool CheckKind(Dictionary* dict, bool isSource, MsgList* messages) {
     const char* const skelp = MigrateTypeToString[static_cast<int>(MigrateType::Skelp)];
     const std::string type = Dictionary_GetString(dict, skelp, "migrateType").value_or("");
     if (strcasecmp(type.c_str(), MigrateTypeToString[static_cast<int>(MigrateType::FtCpt)]) == 0) {
-        Log("Attempt to start FT but not %s\n", isSource ? "the primary" : "a secondary");
+        Log(isSource ? "Attempt to start FT but not the primary\n"
+                     : "Attempt to start FT but not a secondary\n");
     }
     const char* const* flag = std::find_if(
         std::begin(kUnsupportedFlags), std::end(kUnsupportedFlags),

@@ -103,7 +103,9 @@ VmdbError Publish(const std::string& name, const std::string& value) {
                : VMDB_FALSE;
 }
 
-std::unique_ptr<VmdbCtx> changes;  // whose callback hears of clients' changes
+// Its callback hears of clients' changes. Never destroyed: the process may end while a machine
+// runs.
+std::unique_ptr<VmdbCtx>& changes = *new std::unique_ptr<VmdbCtx>;
 
 std::optional<std::string> Current(const std::string& key) {
     return ConfigDB_NotSet("%s", key.c_str()) ? std::nullopt

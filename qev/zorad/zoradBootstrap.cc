@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "lib/log/log.h"
 #include "lib/misc/host/hostinfo.h"
@@ -35,6 +36,9 @@ struct Steps {
 std::unique_ptr<Device> bootstrapDevice;
 
 ZoradRequest powerOnRequest;  // waits for the machine to be on, or off
+// Older requests for the reset that it waits for. If the machine goes off instead, their
+// device is detached, which answers them.
+std::vector<ZoradRequest> joinedResets;
 bool powerOnCancelled = false;
 Steps moduleSteps;
 Steps restoreSteps;
@@ -126,6 +130,7 @@ void TakePowerOffSnapshot() {
 }
 
 void PoweredOff(int oldCode) {
+    joinedResets.clear();
     if (IsPowerOnPending() && !qevState.resetRequested) {
         AnswerFailedPowerOn();
         powerOnPending = false;
@@ -144,6 +149,9 @@ void PoweredOn() {
     ZoradPowerState_PoweredOn();
     Zorad_ReplyDone(powerOnRequest);
     SetPowerOnRequest({});
+    for (const ZoradRequest& request : std::exchange(joinedResets, {})) {
+        Zorad_ReplyDone(request);
+    }
     TakeCollectedMessages();
     SnapshotQEV_SetPowerOffActionEnabled(true);
 }
@@ -270,6 +278,9 @@ bool Zorad_RefreshPowerOnProgress() { return ReportPowerOnProgress(); }
 void Zorad_Reset(const ZoradRequest& request) {
     Log("%s: Attaching to reset.\n", __func__);
     powerOnCancelled = false;
+    if (IsPowerOnPending()) {
+        joinedResets.push_back(powerOnRequest);
+    }
     SetPowerOnRequest(request);
 }
 

@@ -94,9 +94,12 @@ bool SetBlobValue(Device* device, const std::vector<uint8_t>& value) {
     return true;
 }
 
+// Refuses counts that would exhaust the memory of the process or of the tree database. `size` is
+// that of one value in bytes.
 template <typename T>
-bool Fill(Device* device, std::vector<T>* list, int32_t count, const T& value) {
-    if (count < 0) {
+bool Fill(Device* device, std::vector<T>* list, int32_t count, const T& value, size_t size) {
+    constexpr size_t kMaxBytes = 1 << 20;
+    if (count < 0 || static_cast<size_t>(count) > kMaxBytes / size) {
         MsgList messages;
         Zorad_ErrInvalidArgument(&messages);
         Msg_AppendMsgList(messages);
@@ -110,13 +113,15 @@ bool Fill(Device* device, std::vector<T>* list, int32_t count, const T& value) {
 bool StrArrayFill(Device* device, const Text& text, int32_t count) {
     Log("%s: Filling array with %d instances of \"%s\".\n", "ZoradSampleStrArrayFill", count,
         Shown(text));
-    return Fill(device, &ZoradSample_GetFields(device)->strArray, count, text.value_or(""));
+    const std::string value = text.value_or("");
+    return Fill(device, &ZoradSample_GetFields(device)->strArray, count, value,
+                sizeof value + value.size());
 }
 
 bool Int64ArrayFill(Device* device, int64_t value, int32_t count) {
     Log("%s: Filling array with %d instances of %" PRId64 ".\n", "ZoradSampleInt64ArrayFill", count,
         value);
-    return Fill(device, &ZoradSample_GetFields(device)->int64Array, count, value);
+    return Fill(device, &ZoradSample_GetFields(device)->int64Array, count, value, sizeof value);
 }
 
 const char* BackingName(ZoradSampleFields::BackingType type) {

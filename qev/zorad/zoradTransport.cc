@@ -50,8 +50,11 @@ struct ZoradTransportClient {
     bool isUI;
     bool receiving = true;  // false while paused
     Header header = {};
-    std::vector<uint8_t> payload;  // empty while a header is received
-    int received = 0;              // of either, before a pause
+    // Null while a header is received. Not filled beforehand: a client that announces much and
+    // sends nothing must not cost memory.
+    std::unique_ptr<uint8_t[]> payload;
+    size_t payloadSize = 0;
+    int received = 0;  // of the header or the payload, before a pause
 
     ~ZoradTransportClient() { AsyncSocket_Close(socket); }
     bool IsConnected() const {
@@ -89,10 +92,10 @@ void HaveBytes(void*, int, AsyncSocket*, void* data);
 
 // Posts the receive of what is missing of the header or the payload; closes the client on failure.
 bool Receive(const ClientPtr& client) {
-    const bool inHeader = client->payload.empty();
+    const bool inHeader = client->payload == nullptr;
     uint8_t* const buffer =
-        inHeader ? reinterpret_cast<uint8_t*>(&client->header) : client->payload.data();
-    const int length = static_cast<int>(inHeader ? sizeof(Header) : client->payload.size());
+        inHeader ? reinterpret_cast<uint8_t*>(&client->header) : client->payload.get();
+    const int length = static_cast<int>(inHeader ? sizeof(Header) : client->payloadSize);
     const AsyncSocketError error =
         AsyncSocket_Recv(client->socket, buffer + client->received, length - client->received,
                          HaveBytes, client.get());
@@ -199,20 +202,19 @@ bool Process(const ClientPtr& client, const Header& header, std::span<const uint
 void HaveBytes(void*, int, AsyncSocket*, void* data) {
     const ClientPtr client = Find(static_cast<ZoradTransportClient*>(data));
     client->received = 0;
-    size_t size = 0;
-    if (client->payload.empty()) {
-        if (!GetPayloadSize(client->header, &size)) {
+    if (client->payload == nullptr) {
+        if (!GetPayloadSize(client->header, &client->payloadSize)) {
             Warning("%s: Invalid header received\n", "ZoradTransportProcessClientHeader");
             return CloseClient(client, ASOCKERR_INVALID);
         }
-        if (size != 0) {
-            client->payload.resize(size);
+        if (client->payloadSize != 0) {
+            client->payload = std::make_unique_for_overwrite<uint8_t[]>(client->payloadSize);
             Receive(client);
             return;
         }
     }
-    const std::vector<uint8_t> payload = std::exchange(client->payload, {});
-    if (!Process(client, client->header, payload)) {
+    const std::unique_ptr<uint8_t[]> payload = std::move(client->payload);
+    if (!Process(client, client->header, {payload.get(), client->payloadSize})) {
         Warning("%s: Invalid payload received\n", "ZoradTransportProcessClientPayload");
         CloseClient(client, ASOCKERR_INVALID);
     } else if (!client->IsConnected()) {

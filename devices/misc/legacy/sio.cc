@@ -583,6 +583,7 @@ bool CheckpointFurtherPorts(CheckpointState* state, SIOState* sio) {
         if (Place& place = sio->serial[n].configured; sio->serial[n].present) {
             Checkpoint_Uint16(state, {"sioSerialBase", n}, &place.base);
             Checkpoint_Uint8(state, {"sioSerialIRQ", n}, &place.irq);
+            place.base &= kSerialBaseMask;
             place.irq = ValidIRQ(place.irq);
         }
     }
@@ -595,6 +596,7 @@ bool CheckpointFurtherPorts(CheckpointState* state, SIOState* sio) {
             if (mode > PARALLEL_EPP) {
                 return false;
             }
+            place.base &= kParallelBaseMask;
             place.irq = ValidIRQ(place.irq);
             place.mode = static_cast<ParallelMode>(mode);
         }

@@ -127,7 +127,7 @@ class Guest : public pciGuest::Guest {
         const RecLockScope scope(theCurrentVM->vmLock);
         const int32_t result = checkpoint.Restore(group);
         if (result == CHECKPOINT_DONE) {
-            EXPECT_EQ(checkpoint.Sync(group, CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_DONE);
+            EXPECT_EQ(checkpoint.Sync(group, CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
         }
         return result;
     }

@@ -35,6 +35,7 @@ GET_STATE, SESSION_KEY, READ, WRITE, CONNECT, IS_CONNECTED = 50, 83, 88, 89, 92,
 EXTEND, SAMPLE, PAUSE, UNPAUSE, PERFORMANCE = 102, 115, 122, 123, 128
 ADD, REMOVE, BEGIN, COMMIT = 138, 139, 158, 159
 TRANSFER_CONNECTION, TRANSFER_REQUEST, TRANSFER_DATA, NONCE = 160, 161, 162, 174
+TAKE, DELETE, DELETE_SEVERAL, CONSOLIDATE, DESCRIBE, USED = 39, 15, 172, 40, 155, 156
 GUEST, CONFIG = 1, 2
 
 
@@ -126,7 +127,8 @@ class Client:
         magic, version, total, header, body, credentials, flags = COMMON.unpack_from(head)
         assert (magic, version, header, credentials) == (MAGIC, VERSION, HEADER, 0)
         assert total == header + body and flags in (0, IS_EVENT)
-        cookie, response, duration, error, _, reserved = RESPONSE.unpack_from(head, COMMON.size)
+        cookie, response, duration, error, self.second_error, reserved = RESPONSE.unpack_from(
+            head, COMMON.size)
         assert duration == 0xFFFFFFFF and reserved == 0
         return flags, cookie, response, error, self.read(body)
 
@@ -242,7 +244,8 @@ def pauses(machine):
 
 def refuses_strangers(machine):
     client = Client(connect(machine, "127.0.0.1"))
-    for command in (POWER_OFF, RESET, SUSPEND, PAUSE, ADD, BEGIN, TRANSFER_CONNECTION, 196):
+    for command in (POWER_OFF, RESET, SUSPEND, PAUSE, ADD, BEGIN, TRANSFER_CONNECTION, 196, TAKE,
+                    DELETE, DELETE_SEVERAL, CONSOLIDATE, DESCRIBE, USED):
         expect(client.ask(command, b"\0" * 16, flags=ANY_STATE), (3014, b""))
     expect(client.ask(500)[0], 3001)
     expect(client.ask(78, common=IS_REQUEST | 4)[0], 3018)
@@ -286,7 +289,8 @@ def survives_nonsense(machine):
         with connect(machine, chance.choice(("local", "10.0.0.1"))) as hostile:
             command = chance.choice((READ, WRITE, CONNECT, IS_CONNECTED, EXTEND, ADD, REMOVE,
                                      COMMIT, SESSION_KEY, TRANSFER_CONNECTION, TRANSFER_REQUEST,
-                                     TRANSFER_DATA, 171, SAMPLE))
+                                     TRANSFER_DATA, 171, SAMPLE, DELETE, DELETE_SEVERAL, DESCRIBE,
+                                     USED))
             body = b"".join(struct.pack("<I", chance.choice((0, 1, 2, 4, 20, 50, 0xFFFFFFFF,
                                                              chance.getrandbits(32))))
                             for _ in range(chance.randrange(40)))
@@ -383,6 +387,62 @@ def plugs_devices(machine):
     expect(client.ask(COMMIT, struct.pack("<i", 1))[0], 0)  # the machine has stopped for it
     expect(client.get(CONFIG, "ethernet1.present"), "TRUE")
     expect(client.get(CONFIG, "ethernet1.connectionType"), "nat")
+
+
+def takes_snapshots(machine):
+    client = Client(connect(machine))
+
+    def take(name, options=0, memory=0, native=0, about=b"why", more=b""):
+        error, body = client.ask(TAKE, struct.pack("<iBBII", options, native, memory, len(name),
+                                                   len(about)) +
+                                 name + b"\0" + about + b"\0" + more)
+        return error, struct.unpack("<i", body)[0] if body else None
+
+    expect(take(b"x", 0x40, memory=1), (3, None))  # can't be both quiesced and with the memory
+    expect(take(b"x", native=1), (6, None))
+    expect(client.ask(TAKE, struct.pack("<iBBII", 0, 0, 0, 0xFFFFFFFF, 1) + b"x\0")[0], 10001)
+    error, uid = take(b"x", 0x80)  # no storage of this host does it
+    assert error != 0 and (client.second_error, uid) == (1, 0), (error, client.second_error, uid)
+
+    error, first = take(b"first")
+    assert (error, client.second_error) == (0, 0) and first > 0
+    assert client.event(25)
+    error, second = take(b"second", memory=1, more=struct.pack("<I", 5))
+    assert error == 0 and second > first
+    expect(client.event(32), b"")
+    error, third = take(b"third")
+    expect(error, 0)
+    snapshots = client.state()[4229].decode()
+    assert all(name in snapshots for name in ("first", "second", "third", "why"))
+
+    def describe(uid, name, tiers=-1, size=0, data=b"", unsupported=0):
+        return client.ask(DESCRIBE, struct.pack("<iiiIIiI", uid, 0, tiers, len(name) + 1, 0,
+                                                unsupported, size) + name + b"\0" + data)
+
+    error, body = describe(first, b"renamed")
+    expect((error, struct.unpack_from("<I", body)[0]), (0, len(body) - 4))
+    texts = parse_properties(body[4:])
+    assert b"renamed" in texts[4229] and b"hunter2" not in texts[4228]
+    for tiers, size, data in ((3, 8, b"\0" * 12), (1, 0, b""), (2, 8, b"\0" * 4),
+                              (-1, 4, b"\0" * 4), (0x40000000, 0, b"")):
+        expect(describe(first, b"x", tiers, size, data)[0], 10001)
+    expect(describe(first, b"x", unsupported=1)[0], 6)
+    assert describe(9999, b"x")[0] != 0
+    expect(client.ask(USED, struct.pack("<ii", first, 5)), (0, b""))
+    assert client.ask(USED, struct.pack("<ii", first, -1))[0] != 0
+
+    def delete_several(count, *uids):
+        return client.ask(DELETE_SEVERAL, struct.pack(f"<ii{len(uids)}i", 2, count, *uids))[0]
+
+    expect([delete_several(count, first) for count in (0, -1, 0x40000000, 2)], [3, 3, 3, 10001])
+    assert client.ask(DELETE, struct.pack("<ii", 0, 9999))[0] != 0
+    client.events.clear()
+    expect(delete_several(2, first, second), 0)
+    assert all(event[0] != 10 for event in client.events)
+    expect(client.ask(DELETE, struct.pack("<ii", 0, third)), (0, b""))
+    expect(client.event(10), b"")
+    expect(client.ask(CONSOLIDATE), (0, b""))
+    assert "why" not in client.state()[4229].decode()
 
 
 def guards_requests(machine):

@@ -35,7 +35,8 @@ constexpr char kNoPolicies[] =
     "@&!*@*@(msg.qev.noPolicies)This virtual machine has been corrupted or tampered with.\n";
 
 std::unique_ptr<PolicyContext> policyContext;  // null for a machine without a policy
-std::unique_ptr<VmdbCtx> vmdb;                 // at the machine's root
+// At the machine's root. Never destroyed: the process may end while a machine runs.
+std::unique_ptr<VmdbCtx>& vmdb = *new std::unique_ptr<VmdbCtx>;
 int guestSetupTries = 0;
 bool suspending = false;
 

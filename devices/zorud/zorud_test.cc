@@ -1,0 +1,480 @@
+// The paravirtual RDMA adapter as its driver sees it, on a host that the test plays.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "devices/zorud/zorudInt.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/qev/main/testing/fakeGuest.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr uint64_t kRegion = 0x100000;
+constexpr uint64_t kCommandSlot = 0x101000;
+constexpr uint64_t kResponseSlot = 0x102000;
+constexpr uint64_t kRings = 0x110000;  // kRingSize each: directory, table, pages
+constexpr uint64_t kRingSize = 0x10000;
+constexpr uint32_t kRingPages = 8;
+constexpr uint32_t kSendPages = 3;
+
+constexpr ZORUDDeviceCaps kCaps = {.maxMRSize = uint64_t{1} << 40,
+                                   .maxQPs = 64,
+                                   .maxCQs = 64,
+                                   .maxCQEs = 1024,
+                                   .maxMRs = 2048,
+                                   .maxPDs = 64,
+                                   .maxReads = 16,
+                                   .maxUserContexts = 16,
+                                   .pkeyTableLength = 1,
+                                   .numPorts = 1,
+                                   .gidTypes = 2};
+
+struct TestHost : ZORUDHost {
+    std::optional<std::string> GetUUID() override { return group; }
+    bool SetEnabled(bool on) override { return enabled = on, true; }
+    void PostEvent(ZORUDEvent event, uint32_t) override { events.push_back(event); }
+    bool PostCompletion(VRDMACQ* cq, const ZORUDCompletion& completion) override {
+        statuses.push_back(completion.status);
+        return ZORUD_WriteRing(*device, cq->ring,
+                               {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
+    }
+    bool KeyValid(const VRDMAMR&) override { return true; }
+
+    ZORUDDevice* device = nullptr;
+    std::optional<std::string> group = "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
+    bool enabled = false;
+    std::vector<uint32_t> events;
+    std::vector<uint32_t> statuses;
+};
+
+class ZORUD : public fakeGuest::Guest {
+  protected:
+    void SetUp() override {
+        Guest::SetUp();
+        shared_.activeMTU = 4096;
+        shared_.hostFeatures = kZORUDHostHasSRQs;
+        device_ = std::make_unique<ZORUDDevice>("Ethernet0", 18, kCaps, &shared_, &host_);
+        host_.device = device_.get();
+        ASSERT_TRUE(PowerOnModule("PCI"));
+        PCIBus* const bus = PCI_CreateBus(nullptr, 0, PCIBusKind::Root);
+        PCI_SetBusNumber(bus, 0);
+        PCI_SetSlotMask(bus, 1u << 17, PCISlotKind::Express);
+        device_->lock = Device_GetDefaultLock();
+        {
+            const RecLockScope vmLock(theCurrentVM->vmLock);
+            ASSERT_TRUE(ZORUD_PCIInit(device_.get()));
+        }
+        for (int ring = 0; ring < 8; ring++) {
+            const uint64_t directory = Ring(ring);
+            Poke(directory, directory + 0x1000);
+            for (uint64_t page = 0; page < kRingPages; page++) {
+                Poke(directory + 0x1000 + 8 * page, directory + 0x2000 + 0x1000 * page);
+            }
+        }
+        region_ = {.commandSlot = kCommandSlot,
+                   .responseSlot = kResponseSlot,
+                   .events = {kRingPages, 0, Ring(0)},
+                   .completions = {kRingPages, 0, Ring(1)}};
+        Get(ZORUD_REG_VERSION);
+    }
+    void TearDown() override {
+        {
+            const RecLockScope vmLock(theCurrentVM->vmLock);
+            ZORUD_PCIDestroy(device_.get());
+        }
+        device_.reset();
+        Guest::TearDown();
+    }
+
+    static uint64_t Ring(int number) { return kRings + number * kRingSize; }
+    static uint64_t RingPage(int number, int page) { return Ring(number) + 0x2000 + 0x1000 * page; }
+    template <typename Value>
+    static void Poke(uint64_t address, const Value& value) {
+        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+    }
+    template <typename Value>
+    static Value Peek(uint64_t address) {
+        Value value;
+        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+        return value;
+    }
+    uint32_t Get(uint32_t offset) { return ZORUD_ReadRegister(device_.get(), offset); }
+    void Set(uint32_t offset, uint32_t value) { ZORUD_WriteRegister(device_.get(), offset, value); }
+    uint32_t Config(uint32_t offset, PCIConfigFlags flags, uint32_t value = 0) {
+        const PCIFunction* const function = device_->pci.function;
+        const RecLockScope lock(function->lock);
+        const RecLockScope vmLock(theCurrentVM->vmLock);
+        function->handler(offset, flags, &value, function->context);
+        return value;
+    }
+    uint32_t ReadConfig(uint32_t offset) { return Config(offset, PCIConfigFlags::ReadDword); }
+    void WriteConfig(uint32_t offset, uint32_t value) {
+        Config(offset, PCIConfigFlags::WriteDword, value);
+    }
+    uint32_t Activate() {
+        Poke(kRegion, region_);
+        Set(ZORUD_REG_DSR_LOW, kRegion);
+        Set(ZORUD_REG_DSR_HIGH, 0);
+        Set(ZORUD_REG_CTL, ZORUD_CTL_ACTIVATE);
+        return Get(ZORUD_REG_ERR);
+    }
+
+    // Whether the device took the command; response_ is what it answered.
+    template <typename Request>
+    requires std::is_class_v<Request>
+    bool Run(ZORUDCommand command, Request request) {
+        request.header = {++cookie_, command, 0};
+        Poke(kResponseSlot, ZORUDResponse{});
+        Poke(kCommandSlot, request);
+        Set(ZORUD_REG_REQUEST, 0);
+        response_ = Peek<ZORUDResponse>(kResponseSlot);
+        return Get(ZORUD_REG_ERR) == 0;
+    }
+    bool Run(ZORUDCommand command, uint32_t handle) {
+        return Run(command, ZORUDHandleRequest{.handle = handle});
+    }
+    uint32_t Create(ZORUDCommand command, const auto& request) {
+        EXPECT_TRUE(Run(command, request)) << command;
+        EXPECT_EQ(response_.cookie, cookie_);
+        EXPECT_EQ(response_.acknowledgement, command | kZORUDAcknowledged);
+        return response_.words[0];
+    }
+    // With a domain 0 and the completion queue 0 in ring 2.
+    void CreateOwners() {
+        ASSERT_EQ(Activate(), 0u);
+        ASSERT_EQ(Create(ZORUD_CMD_CREATE_PD, 0u), 0u);
+        ASSERT_EQ(
+            Create(ZORUD_CMD_CREATE_CQ,
+                   ZORUDCreateCQ{.directory = Ring(2), .numCQEs = 64, .numPages = kRingPages}),
+            0u);
+    }
+    ZORUDCreateQP QP() {
+        return {.directory = Ring(3),
+                .caps = {16, 16, 2, 2},
+                .numPages = kRingPages,
+                .numSendPages = kSendPages,
+                .type = ZORUD_QP_RC};
+    }
+    bool Modify(uint32_t qp, ZORUDQPState state, uint32_t mask) {
+        return Run(
+            ZORUD_CMD_MODIFY_QP,
+            ZORUDModifyQP{.qp = qp,
+                          .mask = mask | ZORUD_QPM_STATE,
+                          .attributes = {.state = state, .pathMTU = 5, .destination = 0x7000002}});
+    }
+
+    ZORUDSharedState shared_ = {};
+    TestHost host_;
+    std::unique_ptr<ZORUDDevice> device_;
+    ZORUDSharedRegion region_ = {};
+    ZORUDResponse response_ = {};
+    uint64_t cookie_ = 100;
+};
+
+TEST_F(ZORUD, ActivationChecksTheSharedRegion) {
+    const struct {
+        std::function<void()> change;
+        bool accepted;
+    } cases[] = {
+        {[&] { region_.events.numPages = 1; }, false},
+        {[&] { region_.completions.numPages = 0x40001; }, false},
+        {[&] { region_.completions.numPages = 0x40000; }, true},
+        {[&] { region_.events.directory += 8; }, false},
+        {[&] { region_.commandSlot = UINT64_MAX - 0xFFF; }, false},
+        {[&] { region_.responseSlot = uint64_t{1} << 45; }, false},
+        {[&] { host_.group = "not a group"; }, false},
+        {[&] { host_.group.reset(); }, false},
+    };
+    const ZORUDSharedRegion region = region_;
+    const auto group = host_.group;
+    for (int row = 0; const auto& [change, accepted] : cases) {
+        SCOPED_TRACE(row++);
+        region_ = region;
+        host_.group = group;
+        change();
+        EXPECT_EQ(Activate(), accepted ? 0 : kZORUDError);
+        EXPECT_EQ(host_.enabled, accepted);
+        EXPECT_EQ(device_->backend != nullptr, accepted);
+        EXPECT_EQ(Get(ZORUD_REG_VERSION), 18u);
+        EXPECT_FALSE(host_.enabled);
+    }
+    region_ = region;
+    host_.group = group;
+    EXPECT_EQ(Activate(), 0u);
+    EXPECT_EQ(Peek<ZORUDSharedRegion>(kRegion).caps.maxWRs, 1024u);
+    Set(ZORUD_REG_CTL, ZORUD_CTL_ACTIVATE);
+    EXPECT_EQ(Get(ZORUD_REG_ERR), kZORUDError);
+    EXPECT_TRUE(Run(ZORUD_CMD_QUERY_PORT, 0));
+    EXPECT_EQ(response_.words[0], 4u);
+}
+
+TEST_F(ZORUD, InterruptsWaitForTheirMask) {
+    ASSERT_EQ(Activate(), 0u);
+    ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMMAND);
+    ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMPLETION);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
+    Set(ZORUD_REG_IMR, 0);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 1u);
+    EXPECT_EQ(Get(ZORUD_REG_ICR), 5u);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
+    EXPECT_EQ(Get(ZORUD_REG_ICR), 0u);
+}
+
+TEST_F(ZORUD, RefusesInvalidObjects) {
+    CreateOwners();
+    const ZORUDCreateMR memory = {
+        .start = 0x5000, .length = 0x2000, .directory = Ring(4), .numPages = 2};
+    const auto mr = [&](auto change) {
+        ZORUDCreateMR request = memory;
+        change(&request);
+        return Run(ZORUD_CMD_CREATE_MR, request);
+    };
+    EXPECT_TRUE(mr([](ZORUDCreateMR*) {}));
+    EXPECT_FALSE(mr([](ZORUDCreateMR* request) { request->access = 0x10; }));
+    EXPECT_FALSE(mr([](ZORUDCreateMR* request) { request->pd = 1; }));
+    EXPECT_FALSE(mr([](ZORUDCreateMR* request) { request->kind = 3; }));
+    EXPECT_FALSE(mr([](ZORUDCreateMR* request) { request->directory = 1; }));
+    EXPECT_FALSE(Run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.access = 3, .kind = ZORUD_MR_DMA}));
+    EXPECT_FALSE(Run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.kind = ZORUD_MR_FAST, .numPages = 129}));
+
+    // The first region holds handle 0, so that three ranges of keys are left.
+    for (uint32_t i = 1; i <= 4; i++) {
+        EXPECT_EQ(Run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.kind = ZORUD_MR_FAST, .numPages = 128}),
+                  i < 4);
+    }
+    EXPECT_FALSE(Run(ZORUD_CMD_DESTROY_MR, 257));
+    EXPECT_TRUE(Run(ZORUD_CMD_DESTROY_MR, 256));
+    EXPECT_FALSE(Run(ZORUD_CMD_DESTROY_MR, 256));
+
+    const auto qp = [&](auto change) {
+        ZORUDCreateQP request = QP();
+        change(&request);
+        return Run(ZORUD_CMD_CREATE_QP, request);
+    };
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->type = 3; }));
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->numSendPages = kRingPages; }));
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->numSendPages = kRingPages + 1; }));
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->caps.maxSendSGEs = 17; }));
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->sendCQ = 9; }));
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->usesSRQ = 1; }));
+    EXPECT_TRUE(qp([](ZORUDCreateQP* request) { request->type = ZORUD_QP_GSI; }));
+    EXPECT_EQ(response_.words[0], 1u);
+    EXPECT_FALSE(qp([](ZORUDCreateQP* request) { request->type = ZORUD_QP_GSI; }));
+
+    EXPECT_FALSE(Run(ZORUD_CMD_DESTROY_CQ, 0));  // the queue pair uses it
+    EXPECT_TRUE(Run(ZORUD_CMD_DESTROY_QP, 1));
+    EXPECT_TRUE(Run(ZORUD_CMD_DESTROY_CQ, 0));
+    EXPECT_FALSE(Run(ZORUD_CMD_DESTROY_UC, 0));
+    EXPECT_FALSE(Run(ZORUD_CMD_RESIZE_CQ, 0));
+    EXPECT_FALSE(Run(static_cast<ZORUDCommand>(21), 0));
+    EXPECT_FALSE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gidType = 3}));
+    EXPECT_FALSE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.index = 6, .gidType = 2}));
+    EXPECT_TRUE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.index = 5, .gidType = 2}));
+}
+
+TEST_F(ZORUD, SharedQueuesOutliveTheirUsers) {
+    CreateOwners();
+    ZORUDCreateSRQ srq = {.directory = Ring(5), .numPages = 6, .attributes = {16, 2}};
+    EXPECT_FALSE(Run(ZORUD_CMD_CREATE_SRQ, srq));
+    srq.numPages = 7;
+    ASSERT_EQ(Create(ZORUD_CMD_CREATE_SRQ, srq), 0u);
+    ZORUDCreateQP qp = QP();
+    qp.usesSRQ = 1;
+    ASSERT_EQ(Create(ZORUD_CMD_CREATE_QP, qp), 2u);
+    EXPECT_FALSE(Run(ZORUD_CMD_DESTROY_SRQ, 0));
+    ZORUDModifySRQ modify = {.mask = ZORUD_SRQ_LIMIT, .attributes = {.limit = 17}};
+    EXPECT_FALSE(Run(ZORUD_CMD_MODIFY_SRQ, modify));
+    modify.attributes.limit = 16;
+    EXPECT_TRUE(Run(ZORUD_CMD_MODIFY_SRQ, modify));
+    EXPECT_TRUE(Run(ZORUD_CMD_QUERY_SRQ, 0));
+    EXPECT_EQ(response_.words[2], 16u);
+    EXPECT_TRUE(Run(ZORUD_CMD_DESTROY_PD, 0));
+    EXPECT_FALSE(Run(ZORUD_CMD_QUERY_SRQ, 0));
+    EXPECT_TRUE(Run(ZORUD_CMD_DESTROY_CQ, 0));
+}
+
+TEST_F(ZORUD, QueuePairsChangeStateAndFlush) {
+    CreateOwners();
+    const uint32_t qp = Create(ZORUD_CMD_CREATE_QP, QP());
+    ASSERT_EQ(qp, 2u);
+    EXPECT_TRUE(Modify(qp, ZORUD_QPS_RESET, 0));
+    EXPECT_EQ(response_.acknowledgement, 0u);
+    EXPECT_FALSE(Modify(qp, ZORUD_QPS_RTR, 0x129180));
+    EXPECT_EQ(response_.error, 0xFF);
+    EXPECT_TRUE(Modify(qp, ZORUD_QPS_INIT, 0x38));
+    EXPECT_FALSE(Modify(qp, ZORUD_QPS_RTR, 0x29180));
+    EXPECT_TRUE(Modify(qp, ZORUD_QPS_RTR, 0x129180));
+    EXPECT_TRUE(Modify(qp, ZORUD_QPS_RTS, 0x12E00));
+    EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, qp));
+    EXPECT_EQ(response_.words[0], ZORUD_QPS_RTS);
+    EXPECT_EQ(response_.words[7], 2u);
+
+    // Three requests to send and one to receive, then indices that lie beyond the ring.
+    Poke(RingPage(3, 0), ZORUDRingIndices{3, 0});
+    Poke(RingPage(3, 0) + 8, ZORUDRingIndices{1, 0});
+    Poke(RingPage(3, 1), ZORUDSendWR{.id = 77, .opcode = ZORUD_WR_READ});
+    EXPECT_TRUE(Modify(qp, ZORUD_QPS_ERR, 0));
+    EXPECT_THAT(host_.statuses, ElementsAre(5, 5, 5, 5));
+    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1));
+    EXPECT_EQ(completion.id, 77u);
+    EXPECT_EQ(completion.opcode, 2u);
+    EXPECT_EQ(Peek<ZORUDRingIndices>(RingPage(2, 0) + 8).tail, 4u);
+    EXPECT_EQ(Peek<ZORUDRingIndices>(RingPage(3, 0)).head, 3u);
+
+    host_.statuses.clear();
+    Poke(RingPage(3, 0), ZORUDRingIndices{32, 3});
+    ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qp);
+    EXPECT_THAT(host_.statuses, IsEmpty());
+}
+
+TEST_F(ZORUD, RegionsEndWhereTheyEnd) {
+    CreateOwners();
+    ASSERT_TRUE(
+        Run(ZORUD_CMD_CREATE_MR,
+            ZORUDCreateMR{.start = 0x5800, .length = 0x1000, .directory = Ring(4), .numPages = 2}));
+    VRDMAMR* const mr = device_->backend->mrs.Find(response_.words[0]);
+    const VRDMAPD* const pd = device_->backend->pds.Find(0);
+    uint8_t bytes[0x1001];
+    memset(bytes, 0x5A, sizeof bytes);
+    const struct {
+        uint64_t address;
+        size_t length;
+        ZORUDStatus status;
+    } cases[] = {
+        {0x5800, 0x1000, ZORUD_STATUS_OK},
+        {0x6800, 0, ZORUD_STATUS_OK},
+        {0x5800, 0x1001, ZORUD_STATUS_BAD_RESPONSE},
+        {0x6800, 1, ZORUD_STATUS_BAD_RESPONSE},
+        {0x57FF, 1, ZORUD_STATUS_BAD_RESPONSE},
+        {UINT64_MAX, 2, ZORUD_STATUS_BAD_RESPONSE},
+        {UINT64_MAX - 0xFFF, 0x1000, ZORUD_STATUS_BAD_RESPONSE},
+    };
+    for (const auto& [address, length, status] : cases) {
+        EXPECT_EQ(
+            ZORUD_MRAccess(device_.get(), mr, pd, address, {bytes, length}, ZORUDCopy::ToGuest),
+            status)
+            << std::hex << address;
+    }
+    EXPECT_EQ(Peek<uint16_t>(RingPage(4, 0) + 0x7FF), 0x5A00);
+    EXPECT_EQ(Peek<uint16_t>(RingPage(4, 1) + 0x7FF), 0x5A);
+    EXPECT_EQ(ZORUD_MRAccess(device_.get(), mr, nullptr, 0x5800, {bytes, 1}, ZORUDCopy::FromGuest),
+              ZORUD_STATUS_BIND_ERROR);
+}
+
+TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
+    constexpr uint32_t kRegisters = 0xF0002000, kDoorbells = 0xF0100000;
+    const std::pair<uint32_t, uint32_t> afterAllOnes[] = {
+        {0x00, 0x0820C9B1}, {0x04, 0x00100006}, {0x08, 0x02070001}, {0x0C, 0x0080F000},
+        {0x10, 0xFFFFE000}, {0x14, 0xFFFFE000}, {0x18, 0xFFF00004}, {0x2C, 0x0820C9B1},
+        {0x3C, 0xFF0601FF}, {0x40, 0xC8034801}, {0x9C, 0xC0020011}, {0xA0, 0},
+        {0xA4, 0x1000},     {0xA8, 0}};
+    for (const auto& [offset, value] : afterAllOnes) {
+        WriteConfig(offset, UINT32_MAX);
+        EXPECT_EQ(ReadConfig(offset), value) << std::hex << offset;
+    }
+    EXPECT_EQ(shared_.intrMode, ZORUD_INTR_MSIX);
+    WriteConfig(PCI_REG_BAR0, 0xF0000000);
+    WriteConfig(PCI_REG_BAR1, kRegisters);
+    WriteConfig(PCI_REG_BAR2, kDoorbells);
+    WriteConfig(PCI_REG_BAR3, 0);
+    device_->mac = {2, 3, 4, 5, 6, 7};
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_LOW, 4), 0x05040302u);
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_HIGH, 4), 0x0706u);
+    EXPECT_EQ(Read(kRegisters + ZORUD_REG_MAC_HIGH, 2), 0u);
+
+    CreateOwners();
+    Write(kDoorbells + 0x3004, 4, ZORUD_DOORBELL_SOLICITED);
+    EXPECT_EQ(device_->backend->cqs.Find(0)->armed, ZORUD_ARM_SOLICITED);
+    WriteConfig(PCI_REG_COMMAND, 0xFFFF0000);
+    EXPECT_EQ(device_->state, ZORUDState::Inactive);
+}
+
+TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
+    CreateOwners();
+    ZORUDCreateQP request = QP();
+    const uint32_t connected = Create(ZORUD_CMD_CREATE_QP, request);
+    request.type = ZORUD_QP_UD;
+    request.directory = Ring(4);
+    const uint32_t datagrams = Create(ZORUD_CMD_CREATE_QP, request);
+    Create(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.kind = ZORUD_MR_FAST, .numPages = 3});
+    Create(ZORUD_CMD_CREATE_SRQ,
+           ZORUDCreateSRQ{.directory = Ring(5), .numPages = 7, .attributes = {16, 2}});
+    EXPECT_TRUE(Modify(connected, ZORUD_QPS_INIT, 0x38));
+    EXPECT_TRUE(Modify(datagrams, ZORUD_QPS_INIT, 0x70));
+    Poke(RingPage(3, 0), ZORUDRingIndices{1, 0});
+
+    TestCheckpoint checkpoint;
+    const auto move = [&](CheckpointState* state) {
+        return ZORUD_Checkpoint(state, device_.get());
+    };
+    const auto restore = [&](TestCheckpoint saved) {
+        Get(ZORUD_REG_VERSION);
+        return saved.Restore(TestCheckpoint::MoveFn(move)) != 0;
+    };
+    ASSERT_TRUE(checkpoint.Save(TestCheckpoint::MoveFn(move)));
+    ASSERT_TRUE(restore(checkpoint));
+    const ZORUDBackend& backend = *device_->backend;
+    EXPECT_EQ(backend.userContexts.Count(), 1u);
+    EXPECT_EQ(backend.qps.Find(connected)->attributes.state, ZORUD_QPS_ERR);
+    EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
+    EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
+    EXPECT_NE(backend.srqs.Find(0), nullptr);
+    EXPECT_THAT(host_.statuses, IsEmpty());
+    ZORUD_Continue(device_.get());
+    EXPECT_THAT(host_.statuses, ElementsAre(5));
+    EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, datagrams));
+
+    const std::pair<const char*, uint32_t> damages[] = {
+        {"PD.ucHandle", 7},         {"CQ.numPages", 1},          {"MR.flags", 9},
+        {"QP.handle", 900},         {"QP.sq.numPages", 8},       {"QP.totalPages", 0x10008},
+        {"QP.caps.maxSendSge", 17}, {"SRQ.attr.maxSge", 1 << 30}};
+    for (const auto& [name, value] : damages) {
+        TestCheckpoint damaged = checkpoint;
+        damaged.Set({name, 0}, value);
+        EXPECT_FALSE(restore(damaged)) << name;
+        EXPECT_EQ(device_->backend, nullptr);
+    }
+}
+
+// The guest sends whatever it likes, and changes its page directories under the device.
+TEST_F(ZORUD, SurvivesHostileCommands) {
+    std::mt19937 random(1);
+    const auto value = [&] {
+        const uint32_t masks[] = {0, 1, 3, 0xF, 0xFF, 0xFFF, UINT32_MAX};
+        return static_cast<uint32_t>(random()) & masks[random() % std::size(masks)];
+    };
+    for (int round = 0; round < 20; round++) {
+        ASSERT_EQ(Activate(), 0u);
+        for (int i = 0; i < 1000; i++) {
+            std::array<uint32_t, kZORUDRequestSize / 4> request;
+            std::generate(request.begin(), request.end(), value);
+            request[2] = random() % 22;
+            if (random() % 4 != 0) {  // the directory of most requests
+                const uint64_t ring = Ring(random() % 8);
+                memcpy(&request[request[2] == ZORUD_CMD_CREATE_MR ? 8 : 4], &ring, sizeof ring);
+            }
+            if (request[2] == ZORUD_CMD_CREATE_QP && random() % 2 == 0) {
+                ZORUDCreateQP qp = QP();
+                qp.header.command = ZORUD_CMD_CREATE_QP;
+                qp.numSendPages = value();
+                memcpy(request.data(), &qp, sizeof qp);
+            }
+            Poke(kCommandSlot, request);
+            Set(ZORUD_REG_REQUEST, 0);
+            ZORUD_WriteDoorbell(device_.get(), random() % 2 * 4, value() << 29 | random() % 8);
+            Poke(RingPage(random() % 8, 0) + random() % 4 * 4, value());
+            if (random() % 64 == 0) {
+                Poke(Ring(random() % 8) + 0x1000 + random() % 4 * 8, uint64_t{value()} << 12);
+            }
+        }
+        Get(ZORUD_REG_VERSION);
+        TearDown();
+        SetUp();
+    }
+}
+
+}  // namespace

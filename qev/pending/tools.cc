@@ -1,0 +1,71 @@
+// The guest's tools: none run in the guest, and there are none to install.
+#include "qev/calls/tools.h"
+#include "lib/cdromlib/toolsISO.h"
+#include "lib/user/msg.h"
+#include "qev/calls/diskWipe.h"
+#include "qev/calls/toolsBackup.h"
+#include "qev/pending/pending.h"
+
+PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
+PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string&) {
+    return {};
+}
+PENDING void ToolInstall_Cancel() {}
+PENDING std::unique_ptr<ToolsISOVerifier> ToolsISO_CreateVerifier(const std::string&, uint64_t,
+                                                                  ToolsISOSignature) {
+    LOG_PENDING_ONCE();
+    return nullptr;
+}
+PENDING void Tools_PostPowerOn() {}
+PENDING int Tools_GetRunningStatus() { return 0; }
+PENDING uint32_t Tools_GetVersion() { return 0; }
+PENDING bool Tools_IsoImageExists() { return false; }
+PENDING bool Tools_GetAppStatus(const std::string&, int*, bool*) { return false; }
+PENDING void Tools_TimeSynchronize(bool) { LOG_PENDING_ONCE(); }
+PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
+                                                   void (*)(void*), void*) {
+    LOG_PENDING_ONCE();
+    return false;
+}
+PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
+                                                        const std::optional<std::string>&, bool) {
+    return {};
+}
+PENDING void ToolInstall_Start() {}
+PENDING void ToolInstall_StartWithImage(const std::string&) {}
+PENDING void Tools_PushOption(const std::string&) {}
+PENDING void Tools_SetSpecialGuestShellFolders() {}
+PENDING void Tools_SetOption(const std::string&, const std::string&) {}
+PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
+                                    ToolsDiskWipeProgressFn, void*, int) {
+    LOG_PENDING_ONCE();
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.disk.zorad.wipe.toolsNotRunning)Zorvan Tools is not running in the guest.\n");
+    started(data, false, "Zorvan Tools is not running in the Guest OS");
+}
+PENDING void ToolsDiskWipe_Cancel(ToolsDiskWipeDoneFn done, void* data) {
+    if (done != nullptr) {
+        done(data, false, "Could not send disk wipe cancel RPC");
+    }
+}
+PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
+PENDING void GuestRpc_UnregisterCommand(int) {}
+PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }
+PENDING void ToolsBackup_StartSnapshotQuiesce(ToolsBackupDoneFn done, void* data,
+                                              CheckpointProgressFn, void*,
+                                              std::span<const uint8_t>) {
+    LOG_PENDING_ONCE();
+    done(data, false, {SNAPSHOT_E_NOQUIESCING});
+}
+PENDING void ToolsBackup_QuiesceFileSystem(ToolsBackupDoneFn done, void* data) {
+    LOG_PENDING_ONCE();
+    done(data, false, {SNAPSHOT_E_NOQUIESCING});
+}
+PENDING void ToolsBackup_EndQuiesce(int32_t, SnapshotError error, ToolsBackupDoneFn done,
+                                    void* data) {
+    done(data, false, error);
+}
+PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBackupDoneFn done,
+                                           void* data) {
+    done(data, false, error);
+}
