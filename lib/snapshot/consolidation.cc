@@ -25,6 +25,7 @@ struct Links {
     std::map<std::string, std::set<std::string>> children;
     std::set<std::string> ofSnapshots;  // the files that they name
     std::set<std::string> bases;
+    std::set<std::string> pinned;  // below disks that no longer take part in snapshots
 };
 
 SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
@@ -44,6 +45,10 @@ SnapshotError ReadLinks(const SnapshotSession& session, Links* links) {
     for (const SnapshotConfiguredDisk& disk : SnapshotListDisks(session)) {
         if (disk.persistent && !disk.shared) {
             SNAPSHOT_TRY(add(disk, true));
+        } else if (const std::string path = session.FindDisk(disk.fileName); File_Exists(path)) {
+            SnapshotChain chain;
+            SNAPSHOT_TRY(SnapshotGetChain(session, path, &chain));
+            links->pinned.insert(chain.begin(), chain.end());
         }
     }
     for (const SnapshotRecord& record : session.database.snapshots) {
@@ -74,7 +79,8 @@ SnapshotError FindItems(const SnapshotSession& session, std::vector<SnapshotWork
         }
         for (size_t first = 0; first < base;) {
             size_t next = first + 1;
-            while (next <= base && !links.ofSnapshots.contains(chain[next]) &&
+            while (next <= base && !links.pinned.contains(chain[next]) &&
+                   !links.ofSnapshots.contains(chain[next]) &&
                    links.children[chain[next]].size() == 1) {
                 next++;
             }

@@ -382,6 +382,30 @@ TEST_F(Snapshots, TakesAfterAFailedAbort) {
     }
 }
 
+// A disk that has become independent keeps the links that it builds on.
+TEST_F(Snapshots, IndependentDisksKeepTheirLinks) {
+    const int32_t a = Take("a");
+    Write(2);
+    const int32_t b = Take("b");
+    ASSERT_EQ(Revert(a), SNAPSHOT_E_SUCCESS);
+    image_ = images_[a];
+    Write(3);
+    for (const auto& [key, value] : {std::pair{"sata0:0.mode", "independent-persistent"},
+                                     {"sata0:0.sharing", "multi-writer"}}) {
+        SCOPED_TRACE(key);
+        const Snapshot before = TakeSnapshot();
+        Set(key, value);
+        EXPECT_EQ(Delete(a), SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_TRUE(Holds(Disk(), image_));
+        ExpectSnapshotsHold();
+        EXPECT_EQ(Delete(b), SNAPSHOT_E_SUCCESS);
+        EXPECT_EQ(Snapshot_Consolidate(machine_, {}).type, SNAPSHOT_E_SUCCESS);
+        EXPECT_TRUE(Holds(Disk(), image_));
+        Restore(before);
+    }
+}
+
 TEST_F(Snapshots, OfAnEncryptedMachine) {
     std::optional<KeySafeUserRing> users;
     std::optional<KeySafeUserRing> data;
