@@ -37,7 +37,8 @@ struct Binding {
     std::unique_ptr<VmdbCtx> guest;
     bool hasSocketDir = false;
 };
-Binding binding;
+// Never destroyed: the process may end while a machine runs.
+Binding& binding = *new Binding;
 
 // Lets clients go on while somebody waits for a value. A negative count is no limit.
 void QEVVmdbWaitCb(int32_t* remainingMs) {
