@@ -188,7 +188,9 @@ void VMAutomationCloseConnection(VMAutomationConnectionPtr connection, VMAutomat
     Jol_Debug("VMAutomation: currConnections down to: %zu\n", connections.size());
 }
 
-void VMAutomation_Send(const VMAutomationConnectionPtr& connection, std::vector<uint8_t> message) {
+void VMAutomation_Send(const VMAutomationConnectionPtr& to, std::vector<uint8_t> message) {
+    // An error closes the connection within the call, and frees the command that `to` may be in.
+    const VMAutomationConnectionPtr connection = to;
     if (!vmAutomation.initialized || connection->socket == nullptr || message.empty()) {
         return;
     }

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "lib/dict/dictll.h"
 #include "lib/lock/lockRanks.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -30,6 +31,7 @@ namespace {
 
 constexpr char kPrefix[] = "guestinfo.";
 constexpr size_t kPrefixLength = sizeof kPrefix - 1;
+constexpr size_t kMaxKeyLength = 1'023;  // queries of the configuration cut longer ones
 constexpr char kVmdbPath[] = "guest/guestInfo/config/";
 
 // ---- Space -----------------------------------------------------------------------------------
@@ -339,7 +341,9 @@ GuestVarsStatus GuestVars_Get(const std::string& key, std::string* value) {
 }
 
 GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, int flags) {
-    if (!key.starts_with(kPrefix) || !Unicode_IsValidUTF8String(key)) {
+    // The configuration would refuse other names with a message to the user, which neither the
+    // guest nor a client without rights may bring about.
+    if (!key.starts_with(kPrefix) || key.size() > kMaxKeyLength || !DictLL_IsName(key)) {
         return GUESTVARS_BAD_KEY;
     }
     if (!Unicode_IsValidUTF8String(value)) {

@@ -47,12 +47,17 @@ TEST_F(GuestVars, TravelBetweenGuestAndHost) {
         {infoSet, "guestinfo.a/b 5", "failed Invalid key name supplied"},
         {infoSet, "guestinfo... 5", "failed Invalid key name supplied"},
         {infoSet, "guestinfo.a \xFF", "failed Invalid value supplied"},
+        {infoSet, "guestinfo.a=b 5", "failed Invalid key name supplied"},
+        {infoSet, "guestinfo.a\nmemsize 5", "failed Invalid key name supplied"},
+        {infoSet, "guestinfo.\xC3\xA9 5", "failed Invalid key name supplied"},
         {infoSet, "guestinfo.dnsName here", "ok "},
     };
     for (const auto& test : cases) {
         EXPECT_EQ(Ask(test.handler, test.arguments), test.reply) << test.arguments;
     }
     EXPECT_EQ(Published("dnsName"), "here");
+    EXPECT_EQ(GuestVars_Set("guestinfo." + std::string(1013, 'x'), "host", 0), GUESTVARS_OK);
+    EXPECT_EQ(GuestVars_Set("guestinfo." + std::string(1014, 'x'), "host", 0), GUESTVARS_BAD_KEY);
     EXPECT_EQ(GuestVars_Set("guestinfo.a/b", "host", 0), GUESTVARS_OK);
     std::string value;
     EXPECT_EQ(GuestVars_Get("guestinfo.a/b", &value), GUESTVARS_OK);

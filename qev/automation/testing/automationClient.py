@@ -221,6 +221,8 @@ def keeps_variables(machine):
     expect(other.get(CONFIG, "RemoteDisplay.vnc.key"), "")
     for name in ("guestinfo.x", "GuestInfo.x", "a=b", ""):
         expect(client.put(CONFIG, name, "1"), 3)
+    for name in ("a=b", "a\nmemsize", "\u00e9", "x" * 2000):  # what no file could hold
+        expect(other.put(GUEST, name, "1"), 3)
     expect(client.get(5, "x"), 3003)
     expect(other.put(CONFIG, "annotation", "changed"), 3014)
     expect(client.ask(READ, b"\0" * 11)[0], 10000)
