@@ -18,15 +18,23 @@ int ErrorOf(bool done) { return done || errno == EAGAIN ? 0 : errno; }
 
 WakeFds WakeFds_Open() {
     WakeFds fds;
-    fds.readFd = fds.writeFd = Eventfd_Create(0, 0);
-    if (fds.readFd == -1) {
-        int ends[2];
-        VERIFY(pipe(ends) == 0);
-        fds = {.readFd = ends[0], .writeFd = ends[1]};
-        SetNonBlocking(fds.writeFd);
-    }
-    SetNonBlocking(fds.readFd);
+    VERIFY(WakeFds_TryOpen(&fds));
     return fds;
+}
+
+bool WakeFds_TryOpen(WakeFds* fds) {
+    if (const int event = Eventfd_Create(0, 0); event != -1) {
+        *fds = {.readFd = event, .writeFd = event};
+    } else {
+        int ends[2];
+        if (pipe(ends) != 0) {
+            return false;
+        }
+        *fds = {.readFd = ends[0], .writeFd = ends[1]};
+        SetNonBlocking(fds->writeFd);
+    }
+    SetNonBlocking(fds->readFd);
+    return true;
 }
 
 void WakeFds_Close(const WakeFds& fds) {

@@ -11,6 +11,8 @@ struct WakeFds {
 
 // Ends the process when the host has no descriptor left.
 WakeFds WakeFds_Open();
+// Returns false with errno instead, and leaves `fds` alone.
+[[nodiscard]] bool WakeFds_TryOpen(WakeFds* fds);
 void WakeFds_Close(const WakeFds& fds);
 
 // Neither blocks. Both return 0 or an error number; having nothing to drain, or more wake-ups
