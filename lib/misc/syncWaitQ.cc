@@ -85,7 +85,7 @@ std::string FifoName(const SyncWaitQ* queue, uint64_t sequence) {
 }
 
 // None, with errno, on failure. Opened for both directions, a FIFO needs no peer, and writing to it
-// raises no SIGPIPE. Anything else that somebody has put in its place is left alone.
+// raises no SIGPIPE. Any other file that somebody has put in its place is refused.
 Descriptor OpenFifo(const std::string& name) {
     Descriptor fifo(Posix_Open(name, O_RDWR | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
     if (!fifo) {

@@ -19,13 +19,16 @@
 #include <vector>
 
 #include "lib/misc/host/eventfd.h"
+#include "lib/misc/posix.h"
 #include "lib/misc/testing/testDirectory.h"
 
 namespace {
 
 bool haveEventfd = true;
 int pipeError = 0;
-std::function<void()> beforeMkfifo;  // runs once
+// Run once.
+std::function<void()> beforeMkfifo;
+thread_local std::function<void()> beforeOpen;
 
 }  // namespace
 
@@ -35,6 +38,13 @@ int Eventfd_Create(uint32_t initialValue, int flags) {
         return -1;
     }
     return eventfd(initialValue, flags);
+}
+
+int Posix_Open(const std::string& path, int flags, mode_t mode) {
+    if (const auto hook = std::exchange(beforeOpen, nullptr)) {
+        hook();
+    }
+    return open(path.c_str(), flags, mode);
 }
 
 extern "C" int pipe(int ends[2]) noexcept {
@@ -181,6 +191,33 @@ TEST_P(SyncWaitQNamed, AddSeesAWakeUpThatOvertakesIt) {
     EXPECT_TRUE(std::filesystem::is_empty(directory_.Path()));
     SyncWaitQ_Remove(&queue_, early);
     SyncWaitQ_Remove(&queue_, overtaken);
+}
+
+// The Add finds the sequence changed and removes the FIFO before the wake-up has opened it.
+TEST_P(SyncWaitQNamed, AddThatOvertakesAWakeUpForgetsNobody) {
+    const int early = SyncWaitQ_Add(&queue_);
+    std::atomic<bool> atOpen = false;
+    std::atomic<bool> added = false;
+    std::thread waker;
+    beforeMkfifo = [&] {
+        waker = std::thread([&] {
+            beforeOpen = [&] {
+                atOpen = true;
+                atOpen.notify_one();
+                added.wait(false);
+            };
+            EXPECT_TRUE(SyncWaitQ_WakeUp(&queue_));
+        });
+        atOpen.wait(false);
+    };
+    const int late = SyncWaitQ_Add(&queue_);
+    added = true;
+    added.notify_one();
+    waker.join();
+    EXPECT_TRUE(IsReadable(early));
+    EXPECT_TRUE(IsReadable(late));
+    SyncWaitQ_Remove(&queue_, early);
+    SyncWaitQ_Remove(&queue_, late);
 }
 
 TEST_P(SyncWaitQNamed, WakesOtherProcesses) {
