@@ -171,6 +171,45 @@ TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
     }
 }
 
+// A snapshot or revert at the source's power-off would replace the disks under the guest.
+TEST(Migrate, TheSourceLeavesTheDisksOfAMovedMachineAlone) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"\nsnapshot.action = \"autoCommit\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    FILE* const peer = popen((kPeer + std::string("taker ") + kId + " RESTORE_END /").c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    EXPECT_THAT(Move(source), HasSubstr("done"));
+    EXPECT_EQ(0, pclose(peer));
+    EXPECT_EQ(0, source.Wait());
+    EXPECT_FALSE(std::filesystem::exists(source.Path("vm.vmsd")));
+}
+
+TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    const std::string go = source.Path("go");
+    FILE* const peer =
+        popen((kPeer + std::string("taker ") + kId + " RESTORE_START " + go).c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine, and could run it
+    std::future<std::string> off =
+        std::async(std::launch::async, [&] { return Ask(source, "Bootstrap.PriorityPowerOff"); });
+    sleep(3);
+    std::ofstream(go) << "x";
+    EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
+    EXPECT_NE(0, pclose(peer));  // the machine was never handed over
+    off.get();
+    EXPECT_EQ(0, source.Wait());
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();

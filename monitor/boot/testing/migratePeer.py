@@ -2,11 +2,14 @@
 """Plays one side of a migration, written from the protocol's tables alone.
 
     migratePeer.py destination ID MESSAGE    takes what comes, and hangs up at the first MESSAGE
+    migratePeer.py taker ID MESSAGE FILE     takes the machine; answers MESSAGE when FILE is there
     migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
 """
+import os
 import socket
 import struct
 import sys
+import time
 
 HEADER = struct.Struct("<IIQQIIIIQI28x")
 (INIT, SAVE_END, PRECOPY_START, PRECOPY_END, WRITE_DATA, WRITE_PAGE, READ_PAGE, RESTORE_START,
@@ -23,7 +26,7 @@ def receive(sock, length):
     return bytes(data)
 
 
-def destination(migration, last):
+def destination(migration, last, delayed=None, path=""):
     with socket.create_server(("127.0.0.1", 8000)) as server:
         print("listening", flush=True)
         sock = server.accept()[0]
@@ -35,8 +38,14 @@ def destination(migration, last):
         if kind == last:
             return
         receive(sock, length)
+        if kind == delayed:
+            print("delayed", flush=True)
+            while not os.path.exists(path):
+                time.sleep(0.1)
         if kind in ANSWERED:
             sock.sendall(header)
+        if kind == RESTORE_END:
+            return
 
 
 class Source:
@@ -100,5 +109,7 @@ def source(migration, pages, case):
 
 if sys.argv[1] == "destination":
     destination(int(sys.argv[2]), globals()[sys.argv[3]])
+elif sys.argv[1] == "taker":
+    destination(int(sys.argv[2]), None, globals()[sys.argv[3]], sys.argv[4])
 else:
     source(int(sys.argv[2]), int(sys.argv[3]), sys.argv[4])
