@@ -210,6 +210,46 @@ TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
     EXPECT_EQ(0, source.Wait());
 }
 
+TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine storage("");  // both have its disk
+    ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
+    RealMachine first(
+        "memsize = \"32\"\nsata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.fileName = \"" +
+        storage.Path("shared.vuvu") + "\"");
+    RealMachine second("");
+    ASSERT_TRUE(first.Start() && first.Expect("No drive can boot."));
+
+    EXPECT_THAT(Ask(first, "Migrate.PrepareSource " + Spec()), HasSubstr("done"));
+    EXPECT_THAT(Ask(first, "Migrate.Cancel"), HasSubstr("done"));
+    CopyConfiguration(first, second);
+    std::future<std::string> received = AskToReceive(&second);
+    ASSERT_TRUE(AwaitLog(second, "waiting for data"));
+    EXPECT_THAT(Ask(second, "Migrate.Cancel"), HasSubstr("done"));
+    EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+    EXPECT_EQ(1, second.Wait());
+
+    RealMachine* source = &first;
+    RealMachine* destination = &second;
+    for (int move = 0; move < 2; move++) {
+        SCOPED_TRACE(move);
+        CopyConfiguration(*source, *destination);
+        std::filesystem::remove(destination->Path("zorvan.log"));
+        received = AskToReceive(destination);
+        ASSERT_TRUE(AwaitLog(*destination, "waiting for data"));
+        EXPECT_THAT(Move(*source), HasSubstr("done"));
+        EXPECT_EQ(0, source->Wait());
+        EXPECT_THAT(received.get(), HasSubstr("done"));
+        ASSERT_TRUE(destination->Reconnect());
+        Ask(*destination, "PowerState.InitiateReset opType=2");
+        EXPECT_TRUE(destination->Expect("No drive can boot."));
+        std::swap(source, destination);
+    }
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
@@ -230,6 +270,27 @@ TEST(Migrate, NoForgedMachineRuns) {
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
         EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
+}
+
+// The destination waits for room for its answers, and serves clients meanwhile.
+TEST(Migrate, ADestinationCanBeCancelledWhoseSourceDoesNotListen) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    RealMachine destination("");
+    CopyConfiguration(source, destination);
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    FILE* const peer = popen((kPeer + std::string("source ") + kId + " 8192 deaf").c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    Ask(destination, "Migrate.Cancel");
+    EXPECT_THAT(received.get(), HasSubstr("cancelled"));
+    EXPECT_EQ(1, destination.Wait());
+    EXPECT_EQ(0, pclose(peer));
+    EXPECT_THAT(destination.Log(), HasSubstr("Unable to send reply: Closed socket"));
 }
 
 // Both the file and the item that names it are the manager's.

@@ -706,7 +706,9 @@ bool Migrate_TakeOver() {
         return true;
     }
     const int32_t timeoutS = std::clamp(ConfigDB_GetInt32(120, "migration.dataTimeout"), 1, 3600);
-    if (IsFinished() || !MigrateHosted_TakeOver(timeoutS * 1000)) {
+    // Switched off here before it has arrived, the guest goes on at its source.
+    if (IsFinished() || theCurrentVM->runState != VM_RUNNING ||
+        !MigrateHosted_TakeOver(timeoutS * 1000)) {
         Migrate_FailReceive({});
         return false;
     }

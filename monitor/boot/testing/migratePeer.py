@@ -6,6 +6,7 @@
     migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
 """
 import os
+import select
 import socket
 import struct
 import sys
@@ -70,9 +71,24 @@ class Source:
     def expect_end(self):
         self.sock.settimeout(20)
         try:
-            assert self.sock.recv(1) == b""
+            while self.sock.recv(1 << 20):  # answers that nobody has read
+                pass
         except ConnectionResetError:
             pass
+
+
+def ask_without_reading(peer, _):
+    """Until the answers fill the buffers on both sides, and the destination stops reading."""
+    header = HEADER.pack(INIT, 0x20000, 0, 0, 0, 0, LOOPBACK, 0, peer.migration, 0)
+    peer.sock.settimeout(1)
+    try:
+        while True:
+            peer.sock.sendall(header * 1000)
+    except TimeoutError:
+        print("full", flush=True)
+    end = select.poll()
+    end.register(peer.sock, 0)
+    assert end.poll(20000)
 
 
 # What a source must not get away with. None of them may start a guest.
@@ -89,6 +105,7 @@ CASES = {
     "dataFarAway": lambda peer, pages: peer.send(WRITE_DATA, b"x", 1 << 40),
     "hugeBody": lambda peer, pages: peer.send(WRITE_PAGE, length=(1 << 32) - 1),
     "noCheckpoint": lambda peer, pages: peer.send(SAVE_END),
+    "deaf": ask_without_reading,
     "hangUp": lambda peer, pages: peer.sock.shutdown(socket.SHUT_WR),
 }
 
