@@ -250,6 +250,36 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
 }
 
+// The destination has opened the disk, and then takes longer than the source may wait.
+TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine storage("");
+    ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
+    RealMachine source(
+        "memsize = \"32\"\nskelp.maxSwitchoverSeconds = \"4\"\n"
+        "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.fileName = \"" +
+        storage.Path("shared.vuvu") + "\"");
+    RealMachine destination("");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    CopyConfiguration(source, destination);
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_TRUE(AwaitLog(destination, "DISK: OPEN"));
+    kill(destination.Pid(), SIGSTOP);
+    EXPECT_TRUE(AwaitLog(source, "Attempting to continue running on the source"));
+    kill(destination.Pid(), SIGCONT);
+    EXPECT_THAT(moved.get(), HasSubstr("exceeded the maximum switchover time"));
+    EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+    destination.Wait();
+    EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
+    Ask(source, "PowerState.InitiateReset opType=2");
+    EXPECT_TRUE(source.Expect("No drive can boot."));
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
