@@ -250,7 +250,8 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
 }
 
-// The destination has opened the disk, and then takes longer than the source may wait.
+// The destination has opened the disk, and then takes longer than the source may wait. The guest's
+// writes are in a file that either side would delete at the machine's power-off.
 TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
@@ -260,7 +261,7 @@ TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     RealMachine source(
         "memsize = \"32\"\nskelp.maxSwitchoverSeconds = \"4\"\n"
         "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
-        "sata0:0.fileName = \"" +
+        "sata0:0.mode = \"independent-nonpersistent\"\nsata0:0.fileName = \"" +
         storage.Path("shared.vuvu") + "\"");
     RealMachine destination("");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
