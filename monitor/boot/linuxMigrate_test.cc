@@ -171,6 +171,116 @@ TEST(Migrate, AMachineIsLostWithItsSourceUntilItHasMoved) {
     }
 }
 
+// A snapshot or revert at the source's power-off would replace the disks under the guest.
+TEST(Migrate, TheSourceLeavesTheDisksOfAMovedMachineAlone) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"\nsnapshot.action = \"autoCommit\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    FILE* const peer = popen((kPeer + std::string("taker ") + kId + " RESTORE_END /").c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    EXPECT_THAT(Move(source), HasSubstr("done"));
+    EXPECT_EQ(0, pclose(peer));
+    EXPECT_EQ(0, source.Wait());
+    EXPECT_FALSE(std::filesystem::exists(source.Path("vm.vmsd")));
+}
+
+TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    const std::string go = source.Path("go");
+    FILE* const peer =
+        popen((kPeer + std::string("taker ") + kId + " RESTORE_START " + go).c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine, and could run it
+    std::future<std::string> off =
+        std::async(std::launch::async, [&] { return Ask(source, "Bootstrap.PriorityPowerOff"); });
+    sleep(3);
+    std::ofstream(go) << "x";
+    EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
+    EXPECT_NE(0, pclose(peer));  // the machine was never handed over
+    off.get();
+    EXPECT_EQ(0, source.Wait());
+}
+
+TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine storage("");  // both have its disk
+    ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
+    RealMachine first(
+        "memsize = \"32\"\nsata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.fileName = \"" +
+        storage.Path("shared.vuvu") + "\"");
+    RealMachine second("");
+    ASSERT_TRUE(first.Start() && first.Expect("No drive can boot."));
+
+    EXPECT_THAT(Ask(first, "Migrate.PrepareSource " + Spec()), HasSubstr("done"));
+    EXPECT_THAT(Ask(first, "Migrate.Cancel"), HasSubstr("done"));
+    CopyConfiguration(first, second);
+    std::future<std::string> received = AskToReceive(&second);
+    ASSERT_TRUE(AwaitLog(second, "waiting for data"));
+    EXPECT_THAT(Ask(second, "Migrate.Cancel"), HasSubstr("done"));
+    EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+    EXPECT_EQ(1, second.Wait());
+
+    RealMachine* source = &first;
+    RealMachine* destination = &second;
+    for (int move = 0; move < 2; move++) {
+        SCOPED_TRACE(move);
+        CopyConfiguration(*source, *destination);
+        std::filesystem::remove(destination->Path("zorvan.log"));
+        received = AskToReceive(destination);
+        ASSERT_TRUE(AwaitLog(*destination, "waiting for data"));
+        EXPECT_THAT(Move(*source), HasSubstr("done"));
+        EXPECT_EQ(0, source->Wait());
+        EXPECT_THAT(received.get(), HasSubstr("done"));
+        ASSERT_TRUE(destination->Reconnect());
+        Ask(*destination, "PowerState.InitiateReset opType=2");
+        EXPECT_TRUE(destination->Expect("No drive can boot."));
+        std::swap(source, destination);
+    }
+}
+
+// The destination has opened the disk, and then takes longer than the source may wait. The guest's
+// writes are in a file that either side would delete at the machine's power-off.
+TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine storage("");
+    ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
+    RealMachine source(
+        "memsize = \"32\"\nskelp.maxSwitchoverSeconds = \"4\"\n"
+        "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+        "sata0:0.mode = \"independent-nonpersistent\"\nsata0:0.fileName = \"" +
+        storage.Path("shared.vuvu") + "\"");
+    RealMachine destination("");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    CopyConfiguration(source, destination);
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
+    ASSERT_TRUE(AwaitLog(destination, "DISK: OPEN"));
+    kill(destination.Pid(), SIGSTOP);
+    EXPECT_TRUE(AwaitLog(source, "Attempting to continue running on the source"));
+    kill(destination.Pid(), SIGCONT);
+    EXPECT_THAT(moved.get(), HasSubstr("exceeded the maximum switchover time"));
+    EXPECT_THAT(received.get(), Not(HasSubstr("done")));
+    destination.Wait();
+    EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
+    Ask(source, "PowerState.InitiateReset opType=2");
+    EXPECT_TRUE(source.Expect("No drive can boot."));
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
@@ -191,6 +301,27 @@ TEST(Migrate, NoForgedMachineRuns) {
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
         EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
+}
+
+// The destination waits for room for its answers, and serves clients meanwhile.
+TEST(Migrate, ADestinationCanBeCancelledWhoseSourceDoesNotListen) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    RealMachine destination("");
+    CopyConfiguration(source, destination);
+    std::future<std::string> received = AskToReceive(&destination);
+    ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
+    FILE* const peer = popen((kPeer + std::string("source ") + kId + " 8192 deaf").c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    Ask(destination, "Migrate.Cancel");
+    EXPECT_THAT(received.get(), HasSubstr("cancelled"));
+    EXPECT_EQ(1, destination.Wait());
+    EXPECT_EQ(0, pclose(peer));
+    EXPECT_THAT(destination.Log(), HasSubstr("Unable to send reply: Closed socket"));
 }
 
 // Both the file and the item that names it are the manager's.

@@ -19,6 +19,7 @@
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/save.h"
+#include "qev/checkpoint/snapshotQEV.h"
 #include "qev/checkpoint/stateFiles.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/nvram/nvman.h"
@@ -245,6 +246,13 @@ void ResumeSource() {
     Checkpoint_Unstun(OnSourceResumed, nullptr);
 }
 
+// The guest may run at the destination. The snapshot or revert that "snapshot.action" wants at a
+// power-off would replace the disks under it.
+void PowerOffForGood() {
+    SnapshotQEV_SetPowerOffActionEnabled(false);
+    QEVRequestPowerOff();
+}
+
 // The guest runs at the destination. Nothing of this machine may reach what they share.
 void CompleteSource() {
     Migrate_SetSuccess();
@@ -253,7 +261,7 @@ void CompleteSource() {
         ConfigDB_WriteConfig();
     }
     Log("Migrate: Powering off\n");
-    QEVRequestPowerOff();
+    PowerOffForGood();
     Cleanup();
 }
 
@@ -265,7 +273,7 @@ void AbandonSource() {
                        "destination to resume or fail to power on and release the swap file "
                        "lock.\n"));
     QEVSkipCleanShutdown();
-    QEVRequestPowerOff();
+    PowerOffForGood();
 }
 
 bool SendMachine() {
@@ -283,7 +291,8 @@ bool SendMachine() {
         "resume (<%s> id=%ld) ...",
         MigrateSpec_AddressText(record.spec.destination).c_str(),
         static_cast<long>(record.spec.migrationId));
-    return MigrateHosted_OfferMachine();
+    // A guest that a client has switched off meanwhile must not run on there.
+    return MigrateHosted_OfferMachine() && theCurrentVM->runState == VM_RUNNING;
 }
 
 MigrateHandOver HandOver() {
@@ -577,6 +586,8 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     Log("Received migrate 'from' request for mid id %ld, src ip <%s>.\n",
         static_cast<long>(spec->migrationId), MigrateSpec_AddressText(spec->source).c_str());
     EnsureHostLogFile();
+    // If the machine doesn't come, its disks belong to the source.
+    SnapshotQEV_SetPowerOffActionEnabled(false);
     MigrateSetInfo(MigrateState::DestPrepared, *spec, hostUUID);
     record.owner = request;
     record.statusMessage = VUI_AddStatusMessage(
@@ -695,7 +706,9 @@ bool Migrate_TakeOver() {
         return true;
     }
     const int32_t timeoutS = std::clamp(ConfigDB_GetInt32(120, "migration.dataTimeout"), 1, 3600);
-    if (IsFinished() || !MigrateHosted_TakeOver(timeoutS * 1000)) {
+    // Switched off here before it has arrived, the guest goes on at its source.
+    if (IsFinished() || theCurrentVM->runState != VM_RUNNING ||
+        !MigrateHosted_TakeOver(timeoutS * 1000)) {
         Migrate_FailReceive({});
         return false;
     }

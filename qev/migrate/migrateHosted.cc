@@ -375,7 +375,9 @@ void FinishMessage(Peer* peer) {
     }
     const bool answers = type == MIGRATE_INIT || type == MIGRATE_PRECOPY_START;
     if (answers && !Answer(peer->header)) {
-        DropPeer(peer);
+        if (connection != nullptr) {  // else a client has cancelled meanwhile, and the peer is gone
+            DropPeer(peer);
+        }
         return;
     }
     if (type == MIGRATE_SAVE_END) {  // MigrateHosted_TakeOver reads on

@@ -2,11 +2,15 @@
 """Plays one side of a migration, written from the protocol's tables alone.
 
     migratePeer.py destination ID MESSAGE    takes what comes, and hangs up at the first MESSAGE
+    migratePeer.py taker ID MESSAGE FILE     takes the machine; answers MESSAGE when FILE is there
     migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
 """
+import os
+import select
 import socket
 import struct
 import sys
+import time
 
 HEADER = struct.Struct("<IIQQIIIIQI28x")
 (INIT, SAVE_END, PRECOPY_START, PRECOPY_END, WRITE_DATA, WRITE_PAGE, READ_PAGE, RESTORE_START,
@@ -23,7 +27,7 @@ def receive(sock, length):
     return bytes(data)
 
 
-def destination(migration, last):
+def destination(migration, last, delayed=None, path=""):
     with socket.create_server(("127.0.0.1", 8000)) as server:
         print("listening", flush=True)
         sock = server.accept()[0]
@@ -35,8 +39,14 @@ def destination(migration, last):
         if kind == last:
             return
         receive(sock, length)
+        if kind == delayed:
+            print("delayed", flush=True)
+            while not os.path.exists(path):
+                time.sleep(0.1)
         if kind in ANSWERED:
             sock.sendall(header)
+        if kind == RESTORE_END:
+            return
 
 
 class Source:
@@ -61,9 +71,24 @@ class Source:
     def expect_end(self):
         self.sock.settimeout(20)
         try:
-            assert self.sock.recv(1) == b""
+            while self.sock.recv(1 << 20):  # answers that nobody has read
+                pass
         except ConnectionResetError:
             pass
+
+
+def ask_without_reading(peer, _):
+    """Until the answers fill the buffers on both sides, and the destination stops reading."""
+    header = HEADER.pack(INIT, 0x20000, 0, 0, 0, 0, LOOPBACK, 0, peer.migration, 0)
+    peer.sock.settimeout(1)
+    try:
+        while True:
+            peer.sock.sendall(header * 1000)
+    except TimeoutError:
+        print("full", flush=True)
+    end = select.poll()
+    end.register(peer.sock, 0)
+    assert end.poll(20000)
 
 
 # What a source must not get away with. None of them may start a guest.
@@ -80,6 +105,7 @@ CASES = {
     "dataFarAway": lambda peer, pages: peer.send(WRITE_DATA, b"x", 1 << 40),
     "hugeBody": lambda peer, pages: peer.send(WRITE_PAGE, length=(1 << 32) - 1),
     "noCheckpoint": lambda peer, pages: peer.send(SAVE_END),
+    "deaf": ask_without_reading,
     "hangUp": lambda peer, pages: peer.sock.shutdown(socket.SHUT_WR),
 }
 
@@ -100,5 +126,7 @@ def source(migration, pages, case):
 
 if sys.argv[1] == "destination":
     destination(int(sys.argv[2]), globals()[sys.argv[3]])
+elif sys.argv[1] == "taker":
+    destination(int(sys.argv[2]), None, globals()[sys.argv[3]], sys.argv[4])
 else:
     source(int(sys.argv[2]), int(sys.argv[3]), sys.argv[4])
