@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
@@ -131,6 +132,61 @@ struct ZORUDWorkQueue {
     uint32_t maxSGEs = 0;
 };
 
+// The pieces of memory that a work request names.
+struct ZORUDPieces {
+    std::vector<ZORUDSGE> list;
+    uint64_t length = 0;
+};
+
+// A send request that was taken from its queue.
+struct ZORUDRequest {
+    ZORUDSendWR wr = {};
+    ZORUDPieces pieces;
+    uint64_t done = 0;      // bytes that were sent, or that a read has received
+    uint32_t response = 0;  // the number of the peer's answer
+    bool isLocal = false;   // done, but waits for its turn to be completed
+};
+
+struct ZORUDReceive {  // a receive request that a message fills
+    uint64_t id = 0;
+    ZORUDPieces pieces;
+    uint64_t done = 0;
+};
+
+struct ZORUDRemoteRange {  // of our memory, which the peer writes or reads
+    uint64_t address = 0;
+    uint32_t key = 0;
+    uint32_t length = 0;
+    uint32_t done = 0;
+};
+
+struct ZORUDAnswer {
+    bool isRead = false;
+    uint8_t syndrome = 0;
+    uint32_t psn = 0;
+    uint32_t response = 0;
+    ZORUDRemoteRange range;  // of a read
+};
+
+// What is under way between a queue pair and its peer.
+struct ZORUDConnection {
+    std::deque<ZORUDRequest> outstanding;  // sent; oldest first
+    std::optional<ZORUDRequest> sending;   // a part of it may have been sent
+    uint32_t numReads = 0;                 // of both
+
+    std::optional<ZORUDReceive> receive;
+    ZORUDRemoteRange write;
+    uint32_t keyToInvalidate = 0;
+    bool invalidates = false;
+    uint8_t previousOpcode = 3;  // ZORUD_MSG_SEND_ONLY
+    std::deque<ZORUDAnswer> answers;
+    bool isEstablished = false;
+
+    bool isWaiting = false;  // for the link to the peer, with a timer
+    uint32_t retries = 0;
+    ZORUDPeerKey key;  // whom it waits for
+};
+
 struct VRDMAQP {
     uint32_t handle = kZORUDNoHandle;
     ZORUDQPType type = ZORUD_QP_RC;
@@ -146,6 +202,11 @@ struct VRDMAQP {
     ZORUDWorkQueue send;
     ZORUDWorkQueue recv;   // without slots when there is an SRQ
     bool flushes = false;  // when the restored machine goes on
+    ZORUDDevice* device = nullptr;
+    ZORUDConnection connection;
+    // Both ends of a connection count the answers, of 24 bits. A change to RESET keeps the counts.
+    uint32_t lastResponse = 0;  // to own requests
+    uint32_t lastAnswer = 0;    // to the peer's
 };
 
 // Handles are given out in turn, so that one that was freed isn't soon used again.
@@ -235,6 +296,9 @@ struct ZORUDBackend {
 
 // ---- The host's side ---------------------------------------------------------------------------
 
+enum class ZORUDPath { Ready, Failed, Pending };
+enum class ZORUDTransmit { Sent, Busy, Lost };
+
 // What the RDMA stack of a host does for the adapter. Every function answers here as for a host
 // without one, which accepts all objects but can't activate the adapter. False refuses the
 // operation, which is then undone.
@@ -265,14 +329,24 @@ struct ZORUDHost {
     virtual bool QueryQP(VRDMAQP*) { return true; }
     virtual void DestroyQP(VRDMAQP*) {}
     virtual void RecvPosted(VRDMAQP*) {}  // to a connected queue pair that isn't ready yet
-    virtual void SendHook(VRDMAQP*) {}    // work waits in the queue of a connection
-    // Carries a datagram to the machine with that GID. False leaves it in the queue.
-    virtual bool Transmit(const ZORUDGID&, std::span<const uint8_t>) { return false; }
+    // Finds the machine and opens the link to it. While that is pending, the caller asks again; a
+    // retry also accepts a machine whose addresses have changed.
+    virtual ZORUDPath Connect(const ZORUDPeerKey&, bool /*isRetry*/) { return ZORUDPath::Failed; }
+    // Carries a message to the machine with that GID, and never calls back before it returns. When
+    // the link is busy, the host calls VRDMAQP_Kick for the queue pairs once it has room again.
+    virtual ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t>) {
+        return ZORUDTransmit::Lost;
+    }
 
     virtual bool RegisterMR(VRDMAMR*) { return true; }
     virtual void DeregisterMR(VRDMAMR*) {}
     virtual bool KeyValid(const VRDMAMR&) { return false; }
     virtual bool FastRegState(VRDMAMR*) { return true; }
+    // Before a region's remote key becomes invalid, or is replaced.
+    virtual bool InvalidateKey(VRDMAMR*, uint32_t /*key*/) { return true; }
+    virtual bool ReplaceKey(VRDMAMR*, uint32_t /*key*/) { return true; }
+    // Takes a request from a shared queue; false when there is none.
+    virtual bool GetSRQRecv(VRDMASRQ*, std::span<uint8_t>) { return false; }
 };
 
 // ---- The adapter -------------------------------------------------------------------------------
@@ -393,6 +467,12 @@ VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq);
 ZORUDStatus ZORUD_MRAccess(ZORUDDevice* device, VRDMAMR* mr, const VRDMAPD* pd, uint64_t address,
                            std::span<uint8_t> buffer, ZORUDCopy direction);
 
+VRDMAMR* ZORUD_MRFind(const ZORUDDevice& device, uint32_t key);
+// Work requests that change a region of the domain `pd`.
+ZORUDStatus ZORUD_MRInvalidate(ZORUDDevice* device, const VRDMAPD* pd, uint32_t key);
+ZORUDStatus ZORUD_MRFastRegister(ZORUDDevice* device, const VRDMAPD* pd,
+                                 const ZORUDFastRegisterWR& wr);
+
 // ---- zorudQueuePair.cc -------------------------------------------------------------------------
 
 VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request,
@@ -415,8 +495,27 @@ using ZORUDWRBuffer = std::array<uint8_t, kZORUDLargestWR>;
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 void ZORUD_QPRecvDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 
+// The pieces that a request of a queue names. False when there are more than the queue allows, or
+// when they are too long.
+[[nodiscard]] bool ZORUD_SGETotal(const ZORUDWorkQueue& queue, const ZORUDWRBuffer& buffer,
+                                  uint32_t count, ZORUDPieces* pieces);
+// Copies between `bytes` and the pieces, from an offset into them on.
+ZORUDStatus ZORUD_SGECopy(ZORUDDevice* device, const VRDMAPD* pd, const ZORUDPieces& pieces,
+                          uint64_t offset, std::span<uint8_t> bytes, ZORUDCopy direction);
+
 // ---- zorudDatagram.cc --------------------------------------------------------------------------
 
 void ZORUD_SendDatagrams(ZORUDDevice* device, VRDMAQP* qp);
 // From another machine, which may send anything.
 void ZORUD_ReceiveDatagram(ZORUDDevice* device, std::span<const uint8_t> message);
+
+// ---- zorudConnected.cc -------------------------------------------------------------------------
+
+// Finds the link to a peer. While that is pending, a timer asks again, and then goes on with the
+// queue pair's work.
+ZORUDPath VRDMAQP_Connect(VRDMAQP* qp, const ZORUDPeerKey& key, uint32_t retries);
+void VRDMAQP_StopWaiting(VRDMAQP* qp);
+// Sends what waits: for doorbells, and when a link has room again.
+void VRDMAQP_Kick(VRDMAQP* qp);
+// Any message for a queue pair from another machine, which may send anything.
+void ZORUD_ReceiveMessage(ZORUDDevice* device, std::span<const uint8_t> message);

@@ -43,10 +43,10 @@ struct TestHost : ZORUDHost {
                                {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
-    bool Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
+    ZORUDPath Connect(const ZORUDPeerKey&, bool) override { return ZORUDPath::Ready; }
+    ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         sent.assign(message.begin(), message.end());
-        ZORUD_ReceiveDatagram(device, message);  // both ends are on this machine
-        return true;
+        return ZORUDTransmit::Sent;
     }
 
     ZORUDDevice* device = nullptr;
@@ -402,7 +402,9 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
         Poke(slot + sizeof(ZORUDSendWR), ZORUDSGE{kSource, length, key});
         Poke(RingPage(3, 0), ++tail);
         host_.statuses.clear();
+        host_.sent.clear();
         ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
+        ZORUD_ReceiveMessage(device_.get(), host_.sent);  // both ends are on this machine
     };
     const auto receive = [&](uint32_t slot, uint32_t length) {
         Poke(RingPage(4, 1 + kSendPages) + slot * 64, ZORUDRecvWR{.id = 6, .numSGEs = 1});
@@ -418,7 +420,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     send(0, 8);
     EXPECT_THAT(host_.statuses, ElementsAre(0, 0));
     EXPECT_EQ(Peek<uint64_t>(kTarget + 40), 0x1122334455667788u);
-    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1) + 2 * sizeof(ZORUDCompletion));
+    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1) + 3 * sizeof(ZORUDCompletion));
     EXPECT_EQ(completion.length, 48u);
     EXPECT_EQ(completion.immediateOrKey, 0x12345678u);
     EXPECT_EQ(completion.sourceQP, qps[0]);
@@ -432,7 +434,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     }
     EXPECT_THAT(host_.statuses, IsEmpty());
     send(0, 8);  // one byte more than there is room for
-    EXPECT_THAT(host_.statuses, ElementsAre(1, 0));
+    EXPECT_THAT(host_.statuses, ElementsAre(0, 1));
     EXPECT_EQ(device_->backend->qps.Find(qps[1])->attributes.state, ZORUD_QPS_ERR);
     send(0, 5000);  // stays in the queue
     EXPECT_THAT(host_.statuses, IsEmpty());
