@@ -27,6 +27,7 @@
 #include "devices/pci/pciMsix.h"
 #include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
+#include "devices/zorud/zorudTransport.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMem.h"
 
@@ -295,9 +296,6 @@ struct ZORUDBackend {
 };
 
 // ---- The host's side ---------------------------------------------------------------------------
-
-enum class ZORUDPath { Ready, Failed, Pending };
-enum class ZORUDTransmit { Sent, Busy, Lost };
 
 // What the RDMA stack of a host does for the adapter. Every function answers here as for a host
 // without one, which accepts all objects but can't activate the adapter. False refuses the
