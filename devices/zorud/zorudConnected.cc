@@ -652,6 +652,45 @@ void VRDMAQP_Kick(VRDMAQP* qp) {
     }
 }
 
+void ZORUD_KickAll(ZORUDDevice* device) {
+    if (device->backend == nullptr) {
+        return;
+    }
+    device->backend->qps.ForEach([](VRDMAQP* qp) {
+        const uint32_t state = qp->attributes.state;
+        if (state == ZORUD_QPS_RESET || state == ZORUD_QPS_INIT) {
+            return;
+        }
+        if (!qp->connection.isWaiting) {
+            GoOn(qp);
+        } else if (qp->device->host->Connect(qp->connection.key, true) == ZORUDPath::Ready) {
+            VRDMAQP_StopWaiting(qp);
+            GoOn(qp);
+        }
+    });
+}
+
+void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid) {
+    if (device->backend == nullptr) {
+        return;
+    }
+    device->backend->qps.ForEach([&](VRDMAQP* qp) {
+        ZORUDConnection& connection = qp->connection;
+        if (qp->type != ZORUD_QP_RC || std::to_array(qp->attributes.address.gid) != gid) {
+            return;
+        }
+        connection.answers.clear();
+        if (connection.sending) {
+            AwaitAnswer(qp);
+        }
+        if (!connection.outstanding.empty()) {
+            CompleteOldest(qp, ZORUD_STATUS_GENERAL);
+        } else if (connection.receive) {
+            ZORUD_QPFail(device, qp);
+        }
+    });
+}
+
 void ZORUD_ReceiveMessage(ZORUDDevice* device, std::span<const uint8_t> bytes) {
     if (device->backend == nullptr || bytes.size() < kZORUDMessageHeader) {
         return;

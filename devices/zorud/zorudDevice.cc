@@ -110,17 +110,19 @@ void AdjustCaps(ZORUDDevice* device) {
 
 bool JoinGroup(ZORUDDevice* device) {
     const std::optional<std::string> group = device->host->GetUUID();
-    if (!group || !UUID_ParseSpaced(*group)) {
+    const std::optional<UUID> uuid = group ? UUID_ParseSpaced(*group) : std::nullopt;
+    if (!uuid) {
         Warning("ZORUD: TCP: Failed to get a valid vrdma uuid\n");
         return false;
     }
-    return true;
+    return device->host->StartEndpoint(device, *uuid);
 }
 
 void DestroyBackend(ZORUDDevice* device) {
     if (device->backend != nullptr) {
         device->backend->userContexts.ForEach(
             [device](ZORUDUserCtx* context) { ZORUD_UCDestroy(device, context); });
+        device->host->StopEndpoint();
         device->backend.reset();
     }
 }

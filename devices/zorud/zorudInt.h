@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "devices/net/adapterParts.h"
+#include "devices/net/mac.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciMsix.h"
 #include "devices/zorud/zorudDiscovery.h"
@@ -306,6 +307,9 @@ struct ZORUDHost {
     virtual bool SetEnabled(bool) { return true; }
     // The identifier of the group of machines that may talk to each other.
     virtual std::optional<std::string> GetUUID() { return std::nullopt; }
+    // Joins that group, from activation to reset.
+    virtual bool StartEndpoint(ZORUDDevice*, const UUID&) { return true; }
+    virtual void StopEndpoint() {}
     virtual bool AddGID(const ZORUDGID&, uint32_t /*index*/, uint32_t /*mtu*/, uint32_t /*vlan*/) {
         return true;
     }
@@ -345,6 +349,23 @@ struct ZORUDHost {
     virtual bool ReplaceKey(VRDMAMR*, uint32_t /*key*/) { return true; }
     // Takes a request from a shared queue; false when there is none.
     virtual bool GetSRQRecv(VRDMASRQ*, std::span<uint8_t>) { return false; }
+};
+
+// A host whose adapters reach each other through its network. Their discovery travels through the
+// Ethernet adapter that the device rides on, whose lock is the device's, too.
+struct ZORUDLinkedHost : ZORUDHost {
+    bool StartEndpoint(ZORUDDevice* device, const UUID& group) override;
+    void StopEndpoint() override;
+    bool RemoveGID(const ZORUDGID& gid, uint32_t index) override;
+    ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry) override;
+    ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) override;
+
+    virtual SSL_CTX* NewContext();  // with a certificate; null on failure
+    virtual std::optional<std::array<uint8_t, 16>> GetAddress();
+    virtual void SendFrame(std::span<const uint8_t> frame);
+
+    MACAdapter* ethernet = nullptr;  // borrowed
+    std::unique_ptr<ZORUDTransport> transport;
 };
 
 // ---- The adapter -------------------------------------------------------------------------------
@@ -515,5 +536,9 @@ ZORUDPath VRDMAQP_Connect(VRDMAQP* qp, const ZORUDPeerKey& key, uint32_t retries
 void VRDMAQP_StopWaiting(VRDMAQP* qp);
 // Sends what waits: for doorbells, and when a link has room again.
 void VRDMAQP_Kick(VRDMAQP* qp);
+// The same for all queue pairs, also those that wait for a link.
+void ZORUD_KickAll(ZORUDDevice* device);
+// Ends the connections to that machine that have work under way.
+void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid);
 // Any message for a queue pair from another machine, which may send anything.
 void ZORUD_ReceiveMessage(ZORUDDevice* device, std::span<const uint8_t> message);
