@@ -122,6 +122,7 @@ void DestroyBackend(ZORUDDevice* device) {
     if (device->backend != nullptr) {
         device->backend->userContexts.ForEach(
             [device](ZORUDUserCtx* context) { ZORUD_UCDestroy(device, context); });
+        ZORUD_StopRediscovery(device);
         device->host->StopEndpoint();
         device->backend.reset();
     }
@@ -199,6 +200,7 @@ void ZORUD_Reset(ZORUDDevice* device) {
     if (shared.hasSRQs != 0) {
         device->caps.maxSRQs = kMaxSRQs;
     }
+    device->savedPeers.clear();
     device->error = 0;
     device->state = ZORUDState::Inactive;
     device->sharedRegion = device->commandSlot = device->responseSlot = device->doorbellPage = 0;

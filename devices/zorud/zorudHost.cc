@@ -82,6 +82,22 @@ ZORUDTransmit ZORUDLinkedHost::Transmit(const ZORUDGID& gid, std::span<const uin
     return transport != nullptr ? transport->Transmit(gid, message) : ZORUDTransmit::Lost;
 }
 
+std::span<const ZORUDPeer> ZORUDLinkedHost::GetPeers() {
+    return transport != nullptr ? transport->Peers() : std::span<const ZORUDPeer>();
+}
+
+void ZORUDLinkedHost::Drain() {
+    if (transport != nullptr) {
+        transport->Drain(false);
+    }
+}
+
+void ZORUDLinkedHost::Resume() {
+    if (transport != nullptr) {
+        transport->Resume();
+    }
+}
+
 SSL_CTX* ZORUDLinkedHost::NewContext() {
     SSL_CTX* const context = SSL_NewDefaultContext();
     if (!SSL_LoadCertAndKey(context)) {

@@ -122,6 +122,9 @@ struct VRDMASRQ {
     uint32_t slotSize = 0;
     uint32_t numSlots = 0;
     uint32_t numQPs = 0;
+    uint32_t type = 0;  // this and the rest: the host's, kept in checkpoints
+    uint32_t stagingIndex = 0;
+    uint32_t stagingCount = 0;
 };
 
 // One direction of a queue pair: slots of a power of two bytes, a power of two of them.
@@ -340,6 +343,12 @@ struct ZORUDHost {
         return ZORUDTransmit::Lost;
     }
 
+    // Of the machines that it knows, for checkpoints.
+    virtual std::span<const ZORUDPeer> GetPeers() { return {}; }
+    // Waits until no request is under way, and holds new ones back until Resume.
+    virtual void Drain() {}
+    virtual void Resume() {}
+
     virtual bool RegisterMR(VRDMAMR*) { return true; }
     virtual void DeregisterMR(VRDMAMR*) {}
     virtual bool KeyValid(const VRDMAMR&) { return false; }
@@ -359,6 +368,10 @@ struct ZORUDLinkedHost : ZORUDHost {
     bool RemoveGID(const ZORUDGID& gid, uint32_t index) override;
     ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry) override;
     ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) override;
+
+    std::span<const ZORUDPeer> GetPeers() override;
+    void Drain() override;
+    void Resume() override;
 
     virtual SSL_CTX* NewContext();  // with a certificate; null on failure
     virtual std::optional<std::array<uint8_t, 16>> GetAddress();
@@ -416,6 +429,8 @@ struct ZORUDDevice : Device {
         uint32_t vlan;
         uint8_t type;
     } binds[kZORUDGIDs] = {};
+    std::vector<ZORUDPeerKey> savedPeers;  // from a checkpoint
+    uint32_t rediscoveries = 0;            // left; a timer runs unless 0
 };
 
 // ---- zorudDevice.cc ----------------------------------------------------------------------------
@@ -439,8 +454,10 @@ void ZORUD_PCIDestroy(ZORUDDevice* device);
 
 // Saves or restores the whole adapter. When that fails, a restored one has been reset.
 [[nodiscard]] bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device);
-// Once the restored machine goes on: completes the work of connections that are lost.
-void ZORUD_Continue(ZORUDDevice* device);
+// For the sync function of the adapter's checkpoint group. Quiets the links of a machine that is
+// stunned. Once it goes on, also a restored one, completes the work of connections that are lost.
+void ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode);
+void ZORUD_StopRediscovery(ZORUDDevice* device);
 
 // ---- zorudMemory.cc ----------------------------------------------------------------------------
 

@@ -43,7 +43,11 @@ struct TestHost : ZORUDHost {
                                {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
-    ZORUDPath Connect(const ZORUDPeerKey&, bool) override { return ZORUDPath::Ready; }
+    ZORUDPath Connect(const ZORUDPeerKey& key, bool) override {
+        connected.push_back(key.vlan);
+        return path;
+    }
+    std::span<const ZORUDPeer> GetPeers() override { return peers; }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         sent.assign(message.begin(), message.end());
         return ZORUDTransmit::Sent;
@@ -55,6 +59,9 @@ struct TestHost : ZORUDHost {
     std::vector<uint32_t> events;
     std::vector<uint32_t> statuses;
     std::vector<uint8_t> sent;
+    ZORUDPath path = ZORUDPath::Ready;
+    std::vector<uint32_t> connected;  // the VLANs
+    std::vector<ZORUDPeer> peers;
 };
 
 class ZORUD : public fakeGuest::Guest {
@@ -483,6 +490,9 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_TRUE(Modify(connected, ZORUD_QPS_INIT, 0x38));
     EXPECT_TRUE(Modify(datagrams, ZORUD_QPS_INIT, 0x70));
     Poke(RingPage(3, 0), ZORUDRingIndices{1, 0});
+    device_->backend->srqs.Find(0)->stagingIndex = 5;
+    device_->backend->qps.Find(connected)->connection.isEstablished = true;
+    host_.peers = {{.key = {.vlan = 7}}, {.key = {.vlan = 8}}};
 
     TestCheckpoint checkpoint;
     const auto move = [&](CheckpointState* state) {
@@ -499,10 +509,19 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_EQ(backend.qps.Find(connected)->attributes.state, ZORUD_QPS_ERR);
     EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
     EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
-    EXPECT_NE(backend.srqs.Find(0), nullptr);
+    ASSERT_NE(backend.srqs.Find(0), nullptr);
+    EXPECT_EQ(backend.srqs.Find(0)->stagingIndex, 5u);
+    EXPECT_TRUE(backend.qps.Find(connected)->connection.isEstablished);
     EXPECT_THAT(host_.statuses, IsEmpty());
-    ZORUD_Continue(device_.get());
+    host_.connected.clear();
+    host_.path = ZORUDPath::Pending;
+    ZORUD_CheckpointMode(device_.get(), CHECKPOINT_MODE_RESTORE_SYNC);
     EXPECT_THAT(host_.statuses, ElementsAre(5));
+    EXPECT_THAT(host_.connected, ElementsAre(7, 8));
+    EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
+    host_.path = ZORUDPath::Ready;
+    EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
+    EXPECT_THAT(RunTimers(), IsEmpty());
     EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, datagrams));
 
     const std::pair<const char*, uint32_t> damages[] = {
@@ -515,6 +534,8 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
         EXPECT_FALSE(restore(damaged)) << name;
         EXPECT_EQ(device_->backend, nullptr);
     }
+    checkpoint.Set({"TCP.peer.peerCount"}, uint32_t{1} << 30);
+    EXPECT_FALSE(restore(checkpoint));
 }
 
 // The guest sends whatever it likes, and changes its page directories under the device.
