@@ -376,7 +376,7 @@ void CheckpointRegisters(CheckpointState* state, ZORUDDevice* device, bool* isAc
 }
 
 bool CheckpointDevice(CheckpointState* state, ZORUDDevice* device) {
-    bool isActive = device->state == ZORUDState::Active;
+    bool isActive = device->state != ZORUDState::Inactive;
     CheckpointRegisters(state, device, &isActive);
     if (isActive && Adapter_IsRestoring()) {
         if (!ZORUD_StartBackend(device)) {

@@ -632,6 +632,9 @@ void VRDMAQP_StopWaiting(VRDMAQP* qp) {
 }
 
 void VRDMAQP_Kick(VRDMAQP* qp) {
+    if (qp->device->state == ZORUDState::LinkDown) {
+        return;  // until the link is up
+    }
     if (qp->type != ZORUD_QP_RC) {
         ZORUD_SendDatagrams(qp->device, qp);
         return;

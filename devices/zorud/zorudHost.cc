@@ -35,6 +35,9 @@ class DiscoveryHook : public MACHook {
 }  // namespace
 
 bool ZORUDLinkedHost::StartEndpoint(ZORUDDevice* device, const UUID& group) {
+    if (transport != nullptr) {
+        return true;
+    }
     const auto address = GetAddress();
     SSL_CTX* const context = address ? NewContext() : nullptr;
     if (context == nullptr) {

@@ -383,7 +383,8 @@ struct ZORUDLinkedHost : ZORUDHost {
 
 // ---- The adapter -------------------------------------------------------------------------------
 
-enum class ZORUDState : uint32_t { Inactive, Active };
+// The host moves an active adapter to LinkDown when its own link goes down.
+enum class ZORUDState : uint32_t { Inactive, Active, LinkDown };
 
 inline constexpr uint32_t kZORUDFirstVersion = 17;  // knows no shared receive queues
 

@@ -20,7 +20,11 @@ enum ZORUDRegister : uint32_t {
     ZORUD_REG_MAC_LOW = 0x20,
     ZORUD_REG_MAC_HIGH = 0x24,
 };
-enum ZORUDControl : uint32_t { ZORUD_CTL_ACTIVATE = 0, ZORUD_CTL_RESET = 2 };
+enum ZORUDControl : uint32_t {
+    ZORUD_CTL_ACTIVATE = 0,
+    ZORUD_CTL_LINK_UP = 1,  // activates the device again, with its objects
+    ZORUD_CTL_RESET = 2,
+};
 
 // Doorbells. Bits 0 to 23 hold the handle.
 enum ZORUDDoorbell : uint32_t {

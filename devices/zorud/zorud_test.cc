@@ -48,6 +48,10 @@ struct TestHost : ZORUDHost {
         return path;
     }
     std::span<const ZORUDPeer> GetPeers() override { return peers; }
+    bool AddGID(const ZORUDGID&, uint32_t index, uint32_t, uint32_t) override {
+        return index != refusedGID;
+    }
+    bool CreatePD(VRDMAPD*) override { return acceptsPDs; }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         sent.assign(message.begin(), message.end());
         return ZORUDTransmit::Sent;
@@ -62,6 +66,8 @@ struct TestHost : ZORUDHost {
     ZORUDPath path = ZORUDPath::Ready;
     std::vector<uint32_t> connected;  // the VLANs
     std::vector<ZORUDPeer> peers;
+    uint32_t refusedGID = kZORUDGIDs;
+    bool acceptsPDs = true;
 };
 
 class ZORUD : public fakeGuest::Guest {
@@ -223,6 +229,30 @@ TEST_F(ZORUD, ActivationChecksTheSharedRegion) {
     EXPECT_EQ(Get(ZORUD_REG_ERR), kZORUDError);
     EXPECT_TRUE(Run(ZORUD_CMD_QUERY_PORT, 0));
     EXPECT_EQ(response_.words[0], 4u);
+}
+
+TEST_F(ZORUD, LinkUpRegistersEverythingAgain) {
+    CreateOwners();
+    for (uint32_t i = 0; i < 2; i++) {
+        EXPECT_TRUE(
+            Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.index = i, .gid = {1}, .gidType = 2}));
+    }
+    const auto linkUp = [&] {
+        device_->state = ZORUDState::LinkDown;
+        Set(ZORUD_REG_CTL, ZORUD_CTL_LINK_UP);
+        return Get(ZORUD_REG_ERR);
+    };
+    host_.refusedGID = 1;
+    EXPECT_EQ(linkUp(), 0u);
+    EXPECT_EQ(device_->state, ZORUDState::Active);
+    EXPECT_EQ(shared_.gids[0], ZORUDGID{1});
+    EXPECT_EQ(shared_.gids[1], ZORUDGID{});
+    host_.acceptsPDs = false;
+    EXPECT_EQ(linkUp(), kZORUDError);
+    host_.group.reset();
+    EXPECT_EQ(linkUp(), kZORUDError);
+    EXPECT_EQ(device_->state, ZORUDState::LinkDown);
+    EXPECT_FALSE(host_.enabled);
 }
 
 TEST_F(ZORUD, InterruptsWaitForTheirMask) {
