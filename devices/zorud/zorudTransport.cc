@@ -7,9 +7,11 @@
 #include <algorithm>
 #include <chrono>
 #include <string_view>
+#include <utility>
 
 #include "devices/zorud/zorudMessage.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/poll/poll.h"
 
 namespace {
 
@@ -33,6 +35,7 @@ constexpr size_t kMapHeaderSize = 16, kDescriptorSize = 4;
 constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
 
 constexpr size_t kMaxConnections = 1024;
+constexpr size_t kMaxOwnMessages = 256;
 constexpr int kFlushMs = 5000, kDrainMs = 3000;
 constexpr std::chrono::seconds kDrainTime{15};
 
@@ -161,6 +164,9 @@ std::unique_ptr<ZORUDTransport> ZORUDTransport::Start(const UUID& group, const S
 }
 
 ZORUDTransport::~ZORUDTransport() {
+    if (!own_.empty()) {
+        Poll_CallbackRemoveRTime(DeliverOwn, this, false);
+    }
     for (const auto& connection : connections_) {
         if (connection->asock != nullptr) {
             AsyncSocket_Close(connection->asock);
@@ -169,6 +175,24 @@ ZORUDTransport::~ZORUDTransport() {
     connections_.clear();
     if (listener_ != nullptr) {
         AsyncSocket_Close(listener_);
+    }
+}
+
+// ---- Queue pairs of the same machine -----------------------------------------------------------
+
+bool ZORUDTransport::IsOwn(const ZORUDGID& gid) const {
+    return gid != ZORUDGID{} &&
+           std::find(self_.gids.begin(), self_.gids.end(), gid) != self_.gids.end();
+}
+
+void ZORUDTransport::DeliverOwn(void* transport) {
+    auto* const self = static_cast<ZORUDTransport*>(transport);
+    const auto messages = std::exchange(self->own_, {});
+    for (const std::vector<uint8_t>& message : messages) {
+        self->callbacks_.received(message);
+    }
+    if (messages.size() >= kMaxOwnMessages) {
+        self->callbacks_.ready();
     }
 }
 
@@ -269,6 +293,9 @@ void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
 
 ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
     using Match = ZORUDDiscovery::Match;
+    if (IsOwn(key.remoteGID)) {
+        return ZORUDPath::Ready;
+    }
     const ZORUDPeer* const peer = discovery_->Find(key, isRetry ? Match::GIDs : Match::Addresses);
     if (peer == nullptr) {
         discovery_->Request(key);
@@ -286,6 +313,16 @@ ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
 }
 
 ZORUDTransmit ZORUDTransport::Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) {
+    if (IsOwn(gid)) {
+        if (own_.size() >= kMaxOwnMessages) {
+            return ZORUDTransmit::Busy;
+        }
+        if (own_.empty()) {
+            Poll_CallbackRTime(DeliverOwn, this, 0, false, poll_.lock);
+        }
+        own_.emplace_back(message.begin(), message.end());
+        return ZORUDTransmit::Sent;
+    }
     const ZORUDPeer* const peer = FindPeer(gid);
     Connection* const connection = peer != nullptr ? FindConnection(peer->endpoint) : nullptr;
     if (connection == nullptr || connection->state == State::Opened) {
@@ -518,6 +555,10 @@ ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
 bool ZORUDTransport::IsQuiet() const { return FindQuiescing() == nullptr; }
 
 void ZORUDTransport::Drain(bool isLeaving) {
+    while (!own_.empty()) {
+        Poll_CallbackRemoveRTime(DeliverOwn, this, false);
+        DeliverOwn(this);
+    }
     Quiesce();
     const auto end = std::chrono::steady_clock::now() + kDrainTime;
     for (Connection* next = FindQuiescing();

@@ -81,6 +81,8 @@ class ZORUDTransport {
     struct Connection;
     ZORUDTransport(const AsyncSocketPollParams& poll, const Self& self, Callbacks callbacks);
 
+    bool IsOwn(const ZORUDGID& gid) const;
+    static void DeliverOwn(void* transport);
     const ZORUDPeer* FindPeer(const ZORUDGID& gid) const;
     Connection* FindConnection(const ZORUDEndpoint& endpoint) const;
     Connection* FindQuiescing() const;
@@ -101,4 +103,5 @@ class ZORUDTransport {
     std::unique_ptr<ZORUDDiscovery> discovery_;
     AsyncSocket* listener_ = nullptr;
     std::vector<std::unique_ptr<Connection>> connections_;
+    std::vector<std::vector<uint8_t>> own_;  // from this machine to itself; a timer delivers them
 };

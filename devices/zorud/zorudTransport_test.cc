@@ -153,6 +153,22 @@ TEST_F(ZORUDTransportTest, MachinesThatOpenLinksToEachOtherKeepOne) {
     a_->other = nullptr;
 }
 
+TEST_F(ZORUDTransportTest, AMachineReachesItself) {
+    a_->other = a_.get();
+    EXPECT_EQ(a_->Connect(), ZORUDPath::Ready);
+    int sent = 0;
+    while (a_->Send(1) == ZORUDTransmit::Sent) {
+        sent++;
+    }
+    EXPECT_TRUE(a_->received.empty());  // never before the call returns
+    RunUntil([&] { return a_->numReady != 0; });
+    EXPECT_EQ(a_->received.size(), static_cast<size_t>(sent));
+    EXPECT_EQ(a_->Send(2), ZORUDTransmit::Sent);
+    a_->transport->Drain(false);
+    EXPECT_EQ(a_->received.back(), 2);
+    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);  // and goes with its timer
+}
+
 TEST_F(ZORUDTransportTest, QuietLinksCarryOnlyAnswers) {
     ConnectBoth();
     a_->transport->Quiesce();
