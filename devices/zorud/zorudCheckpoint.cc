@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "devices/zorud/zorudInt.h"
+#include "lib/log/log.h"
+#include "lib/poll/poll.h"
 
 namespace {
 
@@ -145,6 +147,9 @@ bool CheckpointSRQ(CheckpointState* state, ZORUDDevice* device) {
                               item("SRQ.elemSize", &srq.slotSize);
                               item("SRQ.maxElems", &srq.numSlots);
                               item("SRQ.pageDirPA", &srq.ring.directory);
+                              item("SRQ.type", &srq.type);
+                              item("SRQ.stgCnt", &srq.stagingCount);
+                              item("SRQ.stgIndex", &srq.stagingIndex);
                               srq.pd = backend.pds.Find(pd);
                               return saved != nullptr || (srq.handle != kZORUDNoHandle &&
                                                           ZORUD_SRQCreate(device, srq) != nullptr);
@@ -232,6 +237,10 @@ bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP*
     item("QP.pageDirPA", &request.directory);
     item("QP.maxAtomicArg", &request.maxAtomicArgument);
     item("QP.srqHandle", &request.srq);
+    uint8_t isEstablished = qp.connection.isEstablished;
+    uint16_t sgeOffset = qp.send.sgeOffset - sizeof(ZORUDSendWR);  // follows from the argument
+    item("QP.connEstablished", &isEstablished);
+    item("QP.sqSgeOffset", &sgeOffset);
     CheckpointAttributes(state, index, &attributes);
     if (saved != nullptr) {
         return true;
@@ -254,6 +263,7 @@ bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP*
         attributes.pathMTU++;
     }
     restored->attributes = attributes;
+    restored->connection.isEstablished = isEstablished != 0;
     if (!KeepsState(*device, *restored, attributes.state)) {
         restored->attributes.state = ZORUD_QPS_ERR;
         restored->flushes = true;
@@ -266,6 +276,73 @@ bool CheckpointQP(CheckpointState* state, ZORUDDevice* device) {
                           [&](const AdapterItems&, const VRDMAQP* saved, int index) {
                               return CheckpointOneQP(state, device, saved, index);
                           });
+}
+
+// ---- Peers -------------------------------------------------------------------------------------
+
+constexpr uint32_t kMaxPeers = 4096;
+constexpr uint32_t kRediscoveries = 7;
+constexpr int64_t kRediscoveryUs = 2'000'000;
+
+bool CheckpointPeers(CheckpointState* state, ZORUDDevice* device) {
+    const bool isRestoring = Adapter_IsRestoring();
+    std::vector<ZORUDPeerKey>& keys = device->savedPeers;
+    if (!isRestoring) {
+        keys.clear();
+        for (const ZORUDPeer& peer : device->host->GetPeers()) {
+            keys.push_back(peer.key);
+        }
+    }
+    auto count = static_cast<uint32_t>(keys.size());
+    AdapterItems{state}("TCP.peer.peerCount", &count);
+    if (count > kMaxPeers) {
+        return false;
+    }
+    keys.resize(count);
+    for (int index = 0; ZORUDPeerKey & key : keys) {
+        const auto block = [&](const char* name, auto* bytes) {
+            Checkpoint_Block(state, {name, index}, bytes->data(), bytes->size());
+        };
+        block("TCP.peer.dgid", &key.remoteGID);
+        block("TCP.peer.sgid", &key.localGID);
+        block("TCP.peer.dmac", &key.remoteMAC);
+        block("TCP.peer.smac", &key.localMAC);
+        AdapterItems(state, index)("TCP.peer.vlan", &key.vlan);
+        if (!isRestoring || Checkpoint_HasItem(state, {"TCP.peer.initiatorDmac", index})) {
+            block("TCP.peer.initiatorDmac", &key.initiatorMAC);
+        }
+        index++;
+    }
+    return true;
+}
+
+// Looks for the saved peers until there are links to all.
+void Rediscover(void* data) {
+    auto* const device = static_cast<ZORUDDevice*>(data);
+    bool isPending = false;
+    for (const ZORUDPeerKey& key : device->savedPeers) {
+        isPending = device->host->Connect(key, true) == ZORUDPath::Pending || isPending;
+    }
+    device->rediscoveries = isPending ? device->rediscoveries - 1 : 0;
+    if (device->rediscoveries != 0) {
+        Poll_CallbackRTime(Rediscover, device, kRediscoveryUs, false, device->lock);
+    }
+}
+
+// Completes the work of connections that the checkpoint or the end of their other queue pair has
+// cut.
+void FlushLost(ZORUDDevice* device) {
+    const ZORUDBackend& backend = *device->backend;
+    backend.qps.ForEach([&](VRDMAQP* qp) {
+        const uint32_t state = qp->attributes.state;
+        const bool isConnected =
+            qp->type == ZORUD_QP_RC && state >= ZORUD_QPS_RTR && state != ZORUD_QPS_ERR;
+        const bool hasLostPeer = isConnected && KeepsState(*device, *qp, state) &&
+                                 backend.qps.Find(qp->attributes.destination) == nullptr;
+        if (std::exchange(qp->flushes, false) || hasLostPeer) {
+            ZORUD_QPFail(device, qp);
+        }
+    });
 }
 
 // ---- Registers ---------------------------------------------------------------------------------
@@ -299,17 +376,19 @@ void CheckpointRegisters(CheckpointState* state, ZORUDDevice* device, bool* isAc
 }
 
 bool CheckpointDevice(CheckpointState* state, ZORUDDevice* device) {
-    bool isActive = device->state == ZORUDState::Active;
+    bool isActive = device->state != ZORUDState::Inactive;
     CheckpointRegisters(state, device, &isActive);
     if (isActive && Adapter_IsRestoring()) {
         if (!ZORUD_StartBackend(device)) {
+            Warning("ZORUD: TCP: Failed to initialize TCP endpoint on restore\n");
             return false;
         }
         device->state = ZORUDState::Active;
     }
     return (!isActive || (CheckpointUC(state, device) && CheckpointPD(state, device) &&
                           CheckpointCQ(state, device) && CheckpointMR(state, device) &&
-                          CheckpointSRQ(state, device) && CheckpointQP(state, device))) &&
+                          CheckpointSRQ(state, device) && CheckpointQP(state, device) &&
+                          CheckpointPeers(state, device))) &&
            ZORUD_PCICheckpoint(state, device);
 }
 
@@ -326,13 +405,33 @@ bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device) {
     return done;
 }
 
-void ZORUD_Continue(ZORUDDevice* device) {
+void ZORUD_StopRediscovery(ZORUDDevice* device) {
+    if (std::exchange(device->rediscoveries, 0) != 0) {
+        Poll_CallbackRemoveRTime(Rediscover, device, false);
+    }
+}
+
+void ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode) {
     if (device->backend == nullptr) {
         return;
     }
-    device->backend->qps.ForEach([device](VRDMAQP* qp) {
-        if (std::exchange(qp->flushes, false)) {
-            ZORUD_QPFlush(device, qp);
-        }
-    });
+    switch (mode) {
+        case CHECKPOINT_MODE_STUNNING:
+            device->host->Drain();
+            break;
+        case CHECKPOINT_MODE_RESTORE_SYNC:  // no other mode follows
+            FlushLost(device);
+            if (!device->savedPeers.empty()) {
+                ZORUD_StopRediscovery(device);
+                device->rediscoveries = kRediscoveries;
+                Rediscover(device);
+            }
+            break;
+        case CHECKPOINT_MODE_CONTINUE_SYNC:
+            FlushLost(device);
+            device->host->Resume();
+            break;
+        default:
+            break;
+    }
 }

@@ -110,17 +110,20 @@ void AdjustCaps(ZORUDDevice* device) {
 
 bool JoinGroup(ZORUDDevice* device) {
     const std::optional<std::string> group = device->host->GetUUID();
-    if (!group || !UUID_ParseSpaced(*group)) {
+    const std::optional<UUID> uuid = group ? UUID_ParseSpaced(*group) : std::nullopt;
+    if (!uuid) {
         Warning("ZORUD: TCP: Failed to get a valid vrdma uuid\n");
         return false;
     }
-    return true;
+    return device->host->StartEndpoint(device, *uuid);
 }
 
 void DestroyBackend(ZORUDDevice* device) {
     if (device->backend != nullptr) {
         device->backend->userContexts.ForEach(
             [device](ZORUDUserCtx* context) { ZORUD_UCDestroy(device, context); });
+        ZORUD_StopRediscovery(device);
+        device->host->StopEndpoint();
         device->backend.reset();
     }
 }
@@ -138,9 +141,53 @@ bool Activate(ZORUDDevice* device) {
     return true;
 }
 
+// The host may have forgotten everything while its link was down.
+bool RegisterAgain(ZORUDDevice* device) {
+    ZORUDHost* const host = device->host;
+    const ZORUDBackend& backend = *device->backend;
+    for (uint32_t i = 0; i < kZORUDGIDs; i++) {
+        ZORUDGID& gid = device->shared->gids[i];
+        if (gid != ZORUDGID{} &&
+            !host->AddGID(gid, i, device->binds[i].mtu, device->binds[i].vlan)) {
+            gid = {};
+        }
+    }
+    bool done = true;
+    const auto all = [&done](const auto& table, auto create) {
+        table.ForEach([&](auto* object) { done = done && create(object); });
+    };
+    all(backend.cqs, [host](VRDMACQ* cq) { return host->CreateCQ(cq); });
+    all(backend.pds, [host](VRDMAPD* pd) { return host->CreatePD(pd); });
+    all(backend.mrs, [host](VRDMAMR* mr) { return host->RegisterMR(mr); });
+    all(backend.srqs, [host](VRDMASRQ* srq) { return host->CreateSRQ(srq); });
+    all(backend.qps, [host](VRDMAQP* qp) { return host->CreateQP(qp); });
+    return done;
+}
+
+void LinkUp(ZORUDDevice* device) {
+    if (device->state != ZORUDState::LinkDown || device->backend == nullptr) {
+        return;
+    }
+    const bool enabled = device->host->SetEnabled(true);
+    const bool joined = enabled && JoinGroup(device);
+    if (joined) {
+        device->state = ZORUDState::Active;
+    } else if (enabled) {
+        device->host->SetEnabled(false);
+    }
+    if (!joined || !RegisterAgain(device)) {
+        Warning("ZORUD: Failed to activate device on link up\n");
+        device->error = kZORUDError;
+        return;
+    }
+    ZORUD_KickAll(device);
+}
+
 void Control(ZORUDDevice* device, uint32_t value) {
     if (value == ZORUD_CTL_RESET) {
         ZORUD_Reset(device);
+    } else if (value == ZORUD_CTL_LINK_UP) {
+        LinkUp(device);
     } else if (value == ZORUD_CTL_ACTIVATE && !Activate(device)) {
         Warning("ZORUD: Failed to activate device\n");
         device->error = kZORUDError;
@@ -197,6 +244,7 @@ void ZORUD_Reset(ZORUDDevice* device) {
     if (shared.hasSRQs != 0) {
         device->caps.maxSRQs = kMaxSRQs;
     }
+    device->savedPeers.clear();
     device->error = 0;
     device->state = ZORUDState::Inactive;
     device->sharedRegion = device->commandSlot = device->responseSlot = device->doorbellPage = 0;

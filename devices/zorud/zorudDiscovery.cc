@@ -274,3 +274,9 @@ const ZORUDPeer* ZORUDDiscovery::Find(const ZORUDPeerKey& key, Match match) cons
 void ZORUDDiscovery::DropLocal(const ZORUDGID& gid) {
     std::erase_if(peers_, [&](const ZORUDPeer& peer) { return peer.key.localGID == gid; });
 }
+
+void ZORUDDiscovery::DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid) {
+    std::erase_if(peers_, [&](const ZORUDPeer& peer) {
+        return peer.endpoint == endpoint && (gid == nullptr || peer.key.remoteGID == *gid);
+    });
+}

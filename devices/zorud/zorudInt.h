@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
@@ -22,10 +23,12 @@
 #include <vector>
 
 #include "devices/net/adapterParts.h"
+#include "devices/net/mac.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciMsix.h"
 #include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
+#include "devices/zorud/zorudTransport.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMem.h"
 
@@ -119,6 +122,9 @@ struct VRDMASRQ {
     uint32_t slotSize = 0;
     uint32_t numSlots = 0;
     uint32_t numQPs = 0;
+    uint32_t type = 0;  // this and the rest: the host's, kept in checkpoints
+    uint32_t stagingIndex = 0;
+    uint32_t stagingCount = 0;
 };
 
 // One direction of a queue pair: slots of a power of two bytes, a power of two of them.
@@ -129,6 +135,61 @@ struct ZORUDWorkQueue {
     uint32_t numSlots = 0;
     uint32_t sgeOffset = 0;
     uint32_t maxSGEs = 0;
+};
+
+// The pieces of memory that a work request names.
+struct ZORUDPieces {
+    std::vector<ZORUDSGE> list;
+    uint64_t length = 0;
+};
+
+// A send request that was taken from its queue.
+struct ZORUDRequest {
+    ZORUDSendWR wr = {};
+    ZORUDPieces pieces;
+    uint64_t done = 0;      // bytes that were sent, or that a read has received
+    uint32_t response = 0;  // the number of the peer's answer
+    bool isLocal = false;   // done, but waits for its turn to be completed
+};
+
+struct ZORUDReceive {  // a receive request that a message fills
+    uint64_t id = 0;
+    ZORUDPieces pieces;
+    uint64_t done = 0;
+};
+
+struct ZORUDRemoteRange {  // of our memory, which the peer writes or reads
+    uint64_t address = 0;
+    uint32_t key = 0;
+    uint32_t length = 0;
+    uint32_t done = 0;
+};
+
+struct ZORUDAnswer {
+    bool isRead = false;
+    uint8_t syndrome = 0;
+    uint32_t psn = 0;
+    uint32_t response = 0;
+    ZORUDRemoteRange range;  // of a read
+};
+
+// What is under way between a queue pair and its peer.
+struct ZORUDConnection {
+    std::deque<ZORUDRequest> outstanding;  // sent; oldest first
+    std::optional<ZORUDRequest> sending;   // a part of it may have been sent
+    uint32_t numReads = 0;                 // of both
+
+    std::optional<ZORUDReceive> receive;
+    ZORUDRemoteRange write;
+    uint32_t keyToInvalidate = 0;
+    bool invalidates = false;
+    uint8_t previousOpcode = 3;  // ZORUD_MSG_SEND_ONLY
+    std::deque<ZORUDAnswer> answers;
+    bool isEstablished = false;
+
+    bool isWaiting = false;  // for the link to the peer, with a timer
+    uint32_t retries = 0;
+    ZORUDPeerKey key;  // whom it waits for
 };
 
 struct VRDMAQP {
@@ -146,6 +207,11 @@ struct VRDMAQP {
     ZORUDWorkQueue send;
     ZORUDWorkQueue recv;   // without slots when there is an SRQ
     bool flushes = false;  // when the restored machine goes on
+    ZORUDDevice* device = nullptr;
+    ZORUDConnection connection;
+    // Both ends of a connection count the answers, of 24 bits. A change to RESET keeps the counts.
+    uint32_t lastResponse = 0;  // to own requests
+    uint32_t lastAnswer = 0;    // to the peer's
 };
 
 // Handles are given out in turn, so that one that was freed isn't soon used again.
@@ -244,6 +310,9 @@ struct ZORUDHost {
     virtual bool SetEnabled(bool) { return true; }
     // The identifier of the group of machines that may talk to each other.
     virtual std::optional<std::string> GetUUID() { return std::nullopt; }
+    // Joins that group, from activation to reset.
+    virtual bool StartEndpoint(ZORUDDevice*, const UUID&) { return true; }
+    virtual void StopEndpoint() {}
     virtual bool AddGID(const ZORUDGID&, uint32_t /*index*/, uint32_t /*mtu*/, uint32_t /*vlan*/) {
         return true;
     }
@@ -265,19 +334,57 @@ struct ZORUDHost {
     virtual bool QueryQP(VRDMAQP*) { return true; }
     virtual void DestroyQP(VRDMAQP*) {}
     virtual void RecvPosted(VRDMAQP*) {}  // to a connected queue pair that isn't ready yet
-    virtual void SendHook(VRDMAQP*) {}    // work waits in the queue of a connection
-    // Carries a datagram to the machine with that GID. False leaves it in the queue.
-    virtual bool Transmit(const ZORUDGID&, std::span<const uint8_t>) { return false; }
+    // Finds the machine and opens the link to it. While that is pending, the caller asks again; a
+    // retry also accepts a machine whose addresses have changed.
+    virtual ZORUDPath Connect(const ZORUDPeerKey&, bool /*isRetry*/) { return ZORUDPath::Failed; }
+    // Carries a message to the machine with that GID, and never calls back before it returns. When
+    // the link is busy, the host calls VRDMAQP_Kick for the queue pairs once it has room again.
+    virtual ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t>) {
+        return ZORUDTransmit::Lost;
+    }
+
+    // Of the machines that it knows, for checkpoints.
+    virtual std::span<const ZORUDPeer> GetPeers() { return {}; }
+    // Waits until no request is under way, and holds new ones back until Resume.
+    virtual void Drain() {}
+    virtual void Resume() {}
 
     virtual bool RegisterMR(VRDMAMR*) { return true; }
     virtual void DeregisterMR(VRDMAMR*) {}
     virtual bool KeyValid(const VRDMAMR&) { return false; }
     virtual bool FastRegState(VRDMAMR*) { return true; }
+    // Before a region's remote key becomes invalid, or is replaced.
+    virtual bool InvalidateKey(VRDMAMR*, uint32_t /*key*/) { return true; }
+    virtual bool ReplaceKey(VRDMAMR*, uint32_t /*key*/) { return true; }
+    // Takes a request from a shared queue; false when there is none.
+    virtual bool GetSRQRecv(VRDMASRQ*, std::span<uint8_t>) { return false; }
+};
+
+// A host whose adapters reach each other through its network. Their discovery travels through the
+// Ethernet adapter that the device rides on, whose lock is the device's, too.
+struct ZORUDLinkedHost : ZORUDHost {
+    bool StartEndpoint(ZORUDDevice* device, const UUID& group) override;
+    void StopEndpoint() override;
+    bool RemoveGID(const ZORUDGID& gid, uint32_t index) override;
+    ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry) override;
+    ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) override;
+
+    std::span<const ZORUDPeer> GetPeers() override;
+    void Drain() override;
+    void Resume() override;
+
+    virtual SSL_CTX* NewContext();  // with a certificate; null on failure
+    virtual std::optional<std::array<uint8_t, 16>> GetAddress();
+    virtual void SendFrame(std::span<const uint8_t> frame);
+
+    MACAdapter* ethernet = nullptr;  // borrowed
+    std::unique_ptr<ZORUDTransport> transport;
 };
 
 // ---- The adapter -------------------------------------------------------------------------------
 
-enum class ZORUDState : uint32_t { Inactive, Active };
+// The host moves an active adapter to LinkDown when its own link goes down.
+enum class ZORUDState : uint32_t { Inactive, Active, LinkDown };
 
 inline constexpr uint32_t kZORUDFirstVersion = 17;  // knows no shared receive queues
 
@@ -323,6 +430,8 @@ struct ZORUDDevice : Device {
         uint32_t vlan;
         uint8_t type;
     } binds[kZORUDGIDs] = {};
+    std::vector<ZORUDPeerKey> savedPeers;  // from a checkpoint
+    uint32_t rediscoveries = 0;            // left; a timer runs unless 0
 };
 
 // ---- zorudDevice.cc ----------------------------------------------------------------------------
@@ -346,8 +455,10 @@ void ZORUD_PCIDestroy(ZORUDDevice* device);
 
 // Saves or restores the whole adapter. When that fails, a restored one has been reset.
 [[nodiscard]] bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device);
-// Once the restored machine goes on: completes the work of connections that are lost.
-void ZORUD_Continue(ZORUDDevice* device);
+// For the sync function of the adapter's checkpoint group. Quiets the links of a machine that is
+// stunned. Once it goes on, also a restored one, completes the work of connections that are lost.
+void ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode);
+void ZORUD_StopRediscovery(ZORUDDevice* device);
 
 // ---- zorudMemory.cc ----------------------------------------------------------------------------
 
@@ -393,6 +504,12 @@ VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq);
 ZORUDStatus ZORUD_MRAccess(ZORUDDevice* device, VRDMAMR* mr, const VRDMAPD* pd, uint64_t address,
                            std::span<uint8_t> buffer, ZORUDCopy direction);
 
+VRDMAMR* ZORUD_MRFind(const ZORUDDevice& device, uint32_t key);
+// Work requests that change a region of the domain `pd`.
+ZORUDStatus ZORUD_MRInvalidate(ZORUDDevice* device, const VRDMAPD* pd, uint32_t key);
+ZORUDStatus ZORUD_MRFastRegister(ZORUDDevice* device, const VRDMAPD* pd,
+                                 const ZORUDFastRegisterWR& wr);
+
 // ---- zorudQueuePair.cc -------------------------------------------------------------------------
 
 VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request,
@@ -415,8 +532,31 @@ using ZORUDWRBuffer = std::array<uint8_t, kZORUDLargestWR>;
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 void ZORUD_QPRecvDoorbell(ZORUDDevice* device, VRDMAQP* qp);
 
+// The pieces that a request of a queue names. False when there are more than the queue allows, or
+// when they are too long.
+[[nodiscard]] bool ZORUD_SGETotal(const ZORUDWorkQueue& queue, const ZORUDWRBuffer& buffer,
+                                  uint32_t count, ZORUDPieces* pieces);
+// Copies between `bytes` and the pieces, from an offset into them on.
+ZORUDStatus ZORUD_SGECopy(ZORUDDevice* device, const VRDMAPD* pd, const ZORUDPieces& pieces,
+                          uint64_t offset, std::span<uint8_t> bytes, ZORUDCopy direction);
+
 // ---- zorudDatagram.cc --------------------------------------------------------------------------
 
 void ZORUD_SendDatagrams(ZORUDDevice* device, VRDMAQP* qp);
 // From another machine, which may send anything.
 void ZORUD_ReceiveDatagram(ZORUDDevice* device, std::span<const uint8_t> message);
+
+// ---- zorudConnected.cc -------------------------------------------------------------------------
+
+// Finds the link to a peer. While that is pending, a timer asks again, and then goes on with the
+// queue pair's work.
+ZORUDPath VRDMAQP_Connect(VRDMAQP* qp, const ZORUDPeerKey& key, uint32_t retries);
+void VRDMAQP_StopWaiting(VRDMAQP* qp);
+// Sends what waits: for doorbells, and when a link has room again.
+void VRDMAQP_Kick(VRDMAQP* qp);
+// The same for all queue pairs, also those that wait for a link.
+void ZORUD_KickAll(ZORUDDevice* device);
+// Ends the connections to that machine that have work under way.
+void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid);
+// Any message for a queue pair from another machine, which may send anything.
+void ZORUD_ReceiveMessage(ZORUDDevice* device, std::span<const uint8_t> message);

@@ -27,9 +27,7 @@ int VerifyClient(int, X509_STORE_CTX* store) {
     return fingerprint && context->IsKnown(*fingerprint);
 }
 
-void FreeMessage(const void*, int, AsyncSocket*, void* message) {
-    delete static_cast<std::vector<uint8_t>*>(message);
-}
+constexpr size_t kBusyBytes = 1 << 20, kDrainedBytes = kBusyBytes / 4;
 
 }  // namespace
 
@@ -54,7 +52,10 @@ ZORUDLink::ZORUDLink(AsyncSocket* asock, Callbacks callbacks)
     AsyncSocket_UseNodelay(asock, true);
 }
 
-ZORUDLink::~ZORUDLink() { AsyncSocket_Close(asock_); }
+ZORUDLink::~ZORUDLink() {
+    isBusy_ = false;
+    AsyncSocket_Close(asock_);
+}
 
 std::unique_ptr<ZORUDLink> ZORUDLink::Open(AsyncSocket* asock, const ZORUDLinkContext& context,
                                            const std::string& fingerprint, Callbacks callbacks) {
@@ -127,14 +128,45 @@ bool ZORUDLink::Send(uint16_t kind, std::span<const uint8_t> body) {
     if (!isOpen_ || body.size() > UINT16_MAX) {
         return false;
     }
-    auto message = std::make_unique<std::vector<uint8_t>>(kHeaderSize + body.size());
-    StoreBigEndian(message->data() + kKindOffset, kind);
-    StoreBigEndian(message->data() + kLengthOffset, static_cast<uint16_t>(body.size()));
-    std::copy(body.begin(), body.end(), message->begin() + kHeaderSize);
-    if (AsyncSocket_Send(asock_, message->data(), static_cast<int>(message->size()), FreeMessage,
+    auto message = std::make_unique<Message>(this, std::vector<uint8_t>(kHeaderSize + body.size()));
+    std::vector<uint8_t>& bytes = message->bytes;
+    StoreBigEndian(&bytes[kKindOffset], kind);
+    StoreBigEndian(&bytes[kLengthOffset], static_cast<uint16_t>(body.size()));
+    std::copy(body.begin(), body.end(), bytes.begin() + kHeaderSize);
+    queuedBytes_ += bytes.size();
+    isBusy_ = isBusy_ || queuedBytes_ >= kBusyBytes;
+    if (AsyncSocket_Send(asock_, bytes.data(), static_cast<int>(bytes.size()), MessageSent,
                          message.get()) != ASOCKERR_SUCCESS) {
+        queuedBytes_ -= bytes.size();
         return false;
     }
-    message.release();  // FreeMessage has it
+    message.release();  // MessageSent has it
     return true;
+}
+
+void ZORUDLink::MessageSent(const void*, int, AsyncSocket*, void* data) {
+    const std::unique_ptr<Message> message(static_cast<Message*>(data));
+    ZORUDLink* const link = message->link;
+    link->queuedBytes_ -= message->bytes.size();
+    if (link->isBusy_ && link->queuedBytes_ <= kDrainedBytes) {
+        link->isBusy_ = false;
+        if (link->callbacks_.drained) {
+            link->callbacks_.drained();
+        }
+    }
+}
+
+void ZORUDLink::Flush(int timeoutMs) {
+    if (isOpen_) {
+        // What couldn't be sent is lost with the link.
+        std::ignore = AsyncSocket_Flush(asock_, timeoutMs);
+    }
+}
+
+void ZORUDLink::HandleOne(int timeoutMs) {
+    const AsyncSocketError error = AsyncSocket_DoOneMsg(asock_, AsyncSocketSide::Read, timeoutMs);
+    // A callback that has destroyed the link has closed the socket.
+    if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT && error != ASOCKERR_CLOSED) {
+        Fail();
+    }
 }

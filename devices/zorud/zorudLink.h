@@ -45,7 +45,8 @@ class ZORUDLink {
         std::function<void()> opened;  // the handshake is over
         // The body is valid during the call. May destroy the link.
         std::function<void(uint16_t kind, std::span<const uint8_t> body)> received;
-        std::function<void()> failed;  // once; may destroy the link
+        std::function<void()> failed;   // once; may destroy the link
+        std::function<void()> drained;  // after IsBusy was true; may be empty
     };
 
     // Takes a connected socket. The side that has connected names the fingerprint of the other.
@@ -60,12 +61,21 @@ class ZORUDLink {
 
     // Once the link is open. False for a body above 65,535 bytes, and when the link has failed.
     [[nodiscard]] bool Send(uint16_t kind, std::span<const uint8_t> body);
+    // Whether so much waits to be sent that more should wait elsewhere.
+    bool IsBusy() const { return isBusy_; }
+    void Flush(int timeoutMs);      // waits until all is sent
+    void HandleOne(int timeoutMs);  // waits for data; calls back, and so may destroy the link
 
   private:
     static constexpr int kHeaderSize = 8;
+    struct Message {
+        ZORUDLink* link;
+        std::vector<uint8_t> bytes;
+    };
 
     ZORUDLink(AsyncSocket* asock, Callbacks callbacks);
     void Fail();
+    static void MessageSent(const void* buffer, int length, AsyncSocket* asock, void* message);
     static void HandshakeDone(bool ok, AsyncSocket* asock, void* link);
     static void HeaderReceived(void* buffer, int length, AsyncSocket* asock, void* link);
     static void BodyReceived(void* buffer, int length, AsyncSocket* asock, void* link);
@@ -75,6 +85,8 @@ class ZORUDLink {
     SSLVerifyParam verify_;
     bool isOpen_ = false;
     bool hasFailed_ = false;
+    bool isBusy_ = false;
+    size_t queuedBytes_ = 0;
     uint8_t header_[kHeaderSize];
     std::vector<uint8_t> body_;
 };

@@ -189,3 +189,44 @@ ZORUDStatus ZORUD_MRAccess(ZORUDDevice* device, VRDMAMR* mr, const VRDMAPD* pd, 
                ? ZORUD_STATUS_OK
                : ZORUD_STATUS_BAD_RESPONSE;
 }
+
+VRDMAMR* ZORUD_MRFind(const ZORUDDevice& device, uint32_t key) {
+    return device.backend->mrs.Find(device.shared->shiftsKeys != 0 ? key >> 8 : key);
+}
+
+ZORUDStatus ZORUD_MRInvalidate(ZORUDDevice* device, const VRDMAPD* pd, uint32_t key) {
+    VRDMAMR* const mr = ZORUD_MRFind(*device, key);
+    if (mr == nullptr) {
+        return ZORUD_STATUS_BIND_ERROR;
+    }
+    if (mr->pd != pd) {
+        return ZORUD_STATUS_PROTECTION;
+    }
+    return device->host->InvalidateKey(mr, key) ? ZORUD_STATUS_OK : ZORUD_STATUS_BIND_ERROR;
+}
+
+ZORUDStatus ZORUD_MRFastRegister(ZORUDDevice* device, const VRDMAPD* pd,
+                                 const ZORUDFastRegisterWR& wr) {
+    VRDMAMR* const mr = ZORUD_MRFind(*device, wr.key);
+    // Only the guest's kernel creates regions of this kind. Any other would let a program that has
+    // a queue pair map whatever pages it names.
+    if (mr == nullptr || mr->pd != pd || mr->kind != ZORUD_MR_FAST || wr.numPages == 0 ||
+        wr.numPages > mr->pages.numPages ||
+        wr.start % kPageSize + wr.length > wr.numPages * kPageSize) {
+        return ZORUD_STATUS_PROTECTION;
+    }
+    if (!device->host->ReplaceKey(mr, wr.key)) {
+        return ZORUD_STATUS_BIND_ERROR;
+    }
+    mr->length = 0;  // no access before all is checked
+    const ZORUDRing pages = {mr->pages.numPages, wr.directory};
+    if (wr.start != 0 && !ZORUD_InitRing(*device, pages, 0)) {
+        return ZORUD_STATUS_GENERAL;
+    }
+    mr->pages = pages;
+    mr->start = wr.start;
+    mr->length = wr.length;
+    mr->access = wr.access;
+    mr->rkey = wr.key;
+    return device->host->RegisterMR(mr) ? ZORUD_STATUS_OK : ZORUD_STATUS_BIND_ERROR;
+}

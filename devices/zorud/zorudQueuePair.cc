@@ -118,18 +118,31 @@ uint32_t CompletionOpcode(uint32_t opcode) {
 }
 
 void FlushSend(ZORUDDevice* device, VRDMAQP* qp) {
+    ZORUDConnection& connection = qp->connection;
+    if (connection.sending) {
+        connection.outstanding.push_back(*std::exchange(connection.sending, std::nullopt));
+    }
+    for (const ZORUDRequest& request : std::exchange(connection.outstanding, {})) {
+        ZORUD_QPComplete(device, *qp, request.wr, ZORUD_STATUS_FLUSHED);
+    }
+    connection.numReads = 0;
     TakeAll(*device, *qp, qp->send, [&](const WRBuffer& buffer) {
         ZORUD_QPComplete(device, *qp, As<ZORUDSendWR>(buffer), ZORUD_STATUS_FLUSHED);
     });
 }
 
 void FlushRecv(ZORUDDevice* device, VRDMAQP* qp) {
-    TakeAll(*device, *qp, qp->recv, [&](const WRBuffer& buffer) {
-        device->host->PostCompletion(qp->recvCQ, {.id = As<ZORUDRecvWR>(buffer).id,
+    const auto flush = [&](uint64_t id) {
+        device->host->PostCompletion(qp->recvCQ, {.id = id,
                                                   .qp = qp->handle,
                                                   .opcode = kZORUDCompletedReceive,
                                                   .status = ZORUD_STATUS_FLUSHED});
-    });
+    };
+    if (const auto receive = std::exchange(qp->connection.receive, std::nullopt)) {
+        flush(receive->id);
+    }
+    TakeAll(*device, *qp, qp->recv,
+            [&](const WRBuffer& buffer) { flush(As<ZORUDRecvWR>(buffer).id); });
 }
 
 void Discard(const ZORUDDevice& device, const VRDMAQP& qp, const ZORUDWorkQueue& queue) {
@@ -184,7 +197,8 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
         .srq = request.usesSRQ != 0 ? backend.srqs.Find(request.srq) : nullptr,
         .ring = {request.numPages, request.directory},
         .numSendPages = request.numSendPages,
-        .maxAtomicArgument = request.maxAtomicArgument};
+        .maxAtomicArgument = request.maxAtomicArgument,
+        .device = device};
     if (!IsValidQP(*device, request) || !HasValidOwners(qp, request.usesSRQ != 0)) {
         return nullptr;
     }
@@ -237,6 +251,7 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
 }
 
 void ZORUD_QPDestroy(ZORUDDevice* device, VRDMAQP* qp) {
+    VRDMAQP_StopWaiting(qp);
     device->host->DestroyQP(qp);
     qp->sendCQ->numQPs--;
     qp->recvCQ->numQPs--;
@@ -266,6 +281,8 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
     if (state == ZORUD_QPS_RESET) {
         own.destination = kZORUDNoHandle;
         own.address = {};
+        VRDMAQP_StopWaiting(qp);
+        qp->connection = {};
         // Clears the indices, and so drops all work.
         return ZORUD_InitRing(*device, qp->ring, kPageSize);
     }
@@ -300,6 +317,8 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
             before != ZORUD_QPS_ERR) {
             device->host->PostEvent(ZORUD_EVENT_LAST_WQE, qp->handle);
         }
+    } else if (state == ZORUD_QPS_RTR && qp->type == ZORUD_QP_RC) {
+        VRDMAQP_Kick(qp);
     }
     return true;
 }
@@ -355,11 +374,7 @@ void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp) {
             Discard(*device, *qp, qp->send);
             break;
         case ZORUD_QPS_RTS:
-            if (qp->type == ZORUD_QP_RC) {
-                device->host->SendHook(qp);
-            } else {
-                ZORUD_SendDatagrams(device, qp);
-            }
+            VRDMAQP_Kick(qp);
             break;
         case ZORUD_QPS_ERR:
             FlushSend(device, qp);
@@ -388,4 +403,44 @@ void ZORUD_QPRecvDoorbell(ZORUDDevice* device, VRDMAQP* qp) {
         default:
             break;
     }
+}
+
+bool ZORUD_SGETotal(const ZORUDWorkQueue& queue, const ZORUDWRBuffer& buffer, uint32_t count,
+                    ZORUDPieces* pieces) {
+    if (count > queue.maxSGEs) {
+        return false;
+    }
+    *pieces = {std::vector<ZORUDSGE>(count), 0};
+    for (size_t offset = queue.sgeOffset; ZORUDSGE & piece : pieces->list) {
+        memcpy(&piece, buffer.data() + offset, sizeof piece);
+        offset += sizeof piece;
+        piece.length = piece.length == 0 ? kZORUDLongestSGE : piece.length;
+        pieces->length += piece.length;
+    }
+    return pieces->length <= kZORUDLongestSGE;
+}
+
+ZORUDStatus ZORUD_SGECopy(ZORUDDevice* device, const VRDMAPD* pd, const ZORUDPieces& pieces,
+                          uint64_t offset, std::span<uint8_t> bytes, ZORUDCopy direction) {
+    if (offset > pieces.length || bytes.size() > pieces.length - offset) {
+        return ZORUD_STATUS_LENGTH;
+    }
+    for (const ZORUDSGE& piece : pieces.list) {
+        if (offset >= piece.length) {
+            offset -= piece.length;
+            continue;
+        }
+        const size_t size = std::min<size_t>(piece.length - offset, bytes.size());
+        if (size == 0) {
+            break;
+        }
+        VRDMAMR* const mr = ZORUD_MRFind(*device, piece.key);
+        if (mr == nullptr || ZORUD_MRAccess(device, mr, pd, piece.address + offset,
+                                            bytes.first(size), direction) != ZORUD_STATUS_OK) {
+            return ZORUD_STATUS_PROTECTION;
+        }
+        bytes = bytes.subspan(size);
+        offset = 0;
+    }
+    return ZORUD_STATUS_OK;
 }

@@ -20,7 +20,11 @@ enum ZORUDRegister : uint32_t {
     ZORUD_REG_MAC_LOW = 0x20,
     ZORUD_REG_MAC_HIGH = 0x24,
 };
-enum ZORUDControl : uint32_t { ZORUD_CTL_ACTIVATE = 0, ZORUD_CTL_RESET = 2 };
+enum ZORUDControl : uint32_t {
+    ZORUD_CTL_ACTIVATE = 0,
+    ZORUD_CTL_LINK_UP = 1,  // activates the device again, with its objects
+    ZORUD_CTL_RESET = 2,
+};
 
 // Doorbells. Bits 0 to 23 hold the handle.
 enum ZORUDDoorbell : uint32_t {
@@ -379,7 +383,11 @@ enum ZORUDOpcode : uint32_t {  // verbs
     ZORUD_WR_LOCAL_INVALIDATE = 10,
     ZORUD_WR_FAST_REGISTER = 11,
 };
-enum ZORUDSendFlag : uint32_t { ZORUD_SEND_SIGNALED = 0x2, ZORUD_SEND_SOLICITED = 0x4 };
+enum ZORUDSendFlag : uint32_t {
+    ZORUD_SEND_FENCED = 0x1,  // waits for all reads before it
+    ZORUD_SEND_SIGNALED = 0x2,
+    ZORUD_SEND_SOLICITED = 0x4,
+};
 
 struct ZORUDSendWR {  // the SGEs follow, behind room for arguments of atomic operations
     uint64_t id;
@@ -403,6 +411,27 @@ struct ZORUDSendWR {  // the SGEs follow, behind room for arguments of atomic op
 };
 static_assert(sizeof(ZORUDSendWR) == 80);
 
+struct ZORUDRemoteWR {  // the same bytes of a write or a read
+    uint8_t common[32];
+    uint64_t address;
+    uint32_t key;
+    uint8_t reserved44[36];
+};
+static_assert(sizeof(ZORUDRemoteWR) == sizeof(ZORUDSendWR));
+
+struct ZORUDFastRegisterWR {  // and of a fast register
+    uint8_t common[32];
+    uint64_t start;
+    uint64_t directory;
+    uint32_t reserved48;
+    uint32_t numPages;
+    uint32_t length;
+    uint32_t access;
+    uint32_t key;
+    uint8_t reserved68[12];
+};
+static_assert(sizeof(ZORUDFastRegisterWR) == sizeof(ZORUDSendWR));
+
 struct ZORUDRecvWR {  // the SGEs follow
     uint64_t id;
     uint32_t numSGEs;
@@ -418,12 +447,20 @@ enum ZORUDStatus : uint32_t {  // verbs
     ZORUD_STATUS_BIND_ERROR = 6,
     ZORUD_STATUS_BAD_RESPONSE = 7,
     ZORUD_STATUS_INVALID_REQUEST = 9,
+    ZORUD_STATUS_REMOTE_ACCESS = 10,
+    ZORUD_STATUS_REMOTE_OPERATION = 11,
+    ZORUD_STATUS_RETRY_EXCEEDED = 12,
+    ZORUD_STATUS_NO_RECEIVE = 13,
+    ZORUD_STATUS_TIMEOUT = 20,
+    ZORUD_STATUS_GENERAL = 21,
 };
-inline constexpr uint32_t kZORUDCompletedReceive = 128;  // an opcode of completions
+inline constexpr uint32_t kZORUDCompletedReceive = 128;  // opcodes of completions
+inline constexpr uint32_t kZORUDCompletedWrite = 129;    // a peer's write with immediate data
 
 enum ZORUDCompletionFlag : uint32_t {
     ZORUD_COMPLETION_SOURCE = 0x1,
-    ZORUD_COMPLETION_IMMEDIATE = 0x2
+    ZORUD_COMPLETION_IMMEDIATE = 0x2,
+    ZORUD_COMPLETION_INVALIDATED = 0x4,
 };
 
 struct ZORUDCompletion {
@@ -440,6 +477,9 @@ struct ZORUDCompletion {
 static_assert(sizeof(ZORUDCompletion) == 64);
 
 enum ZORUDEvent : uint32_t {  // verbs
+    ZORUD_EVENT_REQUEST_ERROR = 2,
+    ZORUD_EVENT_ACCESS_ERROR = 3,
+    ZORUD_EVENT_ESTABLISHED = 4,
     ZORUD_EVENT_PORT_ACTIVE = 9,
     ZORUD_EVENT_PORT_ERROR = 10,
     ZORUD_EVENT_LAST_WQE = 16,

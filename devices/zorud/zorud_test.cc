@@ -43,10 +43,18 @@ struct TestHost : ZORUDHost {
                                {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
-    bool Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
+    ZORUDPath Connect(const ZORUDPeerKey& key, bool) override {
+        connected.push_back(key.vlan);
+        return path;
+    }
+    std::span<const ZORUDPeer> GetPeers() override { return peers; }
+    bool AddGID(const ZORUDGID&, uint32_t index, uint32_t, uint32_t) override {
+        return index != refusedGID;
+    }
+    bool CreatePD(VRDMAPD*) override { return acceptsPDs; }
+    ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         sent.assign(message.begin(), message.end());
-        ZORUD_ReceiveDatagram(device, message);  // both ends are on this machine
-        return true;
+        return ZORUDTransmit::Sent;
     }
 
     ZORUDDevice* device = nullptr;
@@ -55,6 +63,11 @@ struct TestHost : ZORUDHost {
     std::vector<uint32_t> events;
     std::vector<uint32_t> statuses;
     std::vector<uint8_t> sent;
+    ZORUDPath path = ZORUDPath::Ready;
+    std::vector<uint32_t> connected;  // the VLANs
+    std::vector<ZORUDPeer> peers;
+    uint32_t refusedGID = kZORUDGIDs;
+    bool acceptsPDs = true;
 };
 
 class ZORUD : public fakeGuest::Guest {
@@ -216,6 +229,30 @@ TEST_F(ZORUD, ActivationChecksTheSharedRegion) {
     EXPECT_EQ(Get(ZORUD_REG_ERR), kZORUDError);
     EXPECT_TRUE(Run(ZORUD_CMD_QUERY_PORT, 0));
     EXPECT_EQ(response_.words[0], 4u);
+}
+
+TEST_F(ZORUD, LinkUpRegistersEverythingAgain) {
+    CreateOwners();
+    for (uint32_t i = 0; i < 2; i++) {
+        EXPECT_TRUE(
+            Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.index = i, .gid = {1}, .gidType = 2}));
+    }
+    const auto linkUp = [&] {
+        device_->state = ZORUDState::LinkDown;
+        Set(ZORUD_REG_CTL, ZORUD_CTL_LINK_UP);
+        return Get(ZORUD_REG_ERR);
+    };
+    host_.refusedGID = 1;
+    EXPECT_EQ(linkUp(), 0u);
+    EXPECT_EQ(device_->state, ZORUDState::Active);
+    EXPECT_EQ(shared_.gids[0], ZORUDGID{1});
+    EXPECT_EQ(shared_.gids[1], ZORUDGID{});
+    host_.acceptsPDs = false;
+    EXPECT_EQ(linkUp(), kZORUDError);
+    host_.group.reset();
+    EXPECT_EQ(linkUp(), kZORUDError);
+    EXPECT_EQ(device_->state, ZORUDState::LinkDown);
+    EXPECT_FALSE(host_.enabled);
 }
 
 TEST_F(ZORUD, InterruptsWaitForTheirMask) {
@@ -402,7 +439,9 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
         Poke(slot + sizeof(ZORUDSendWR), ZORUDSGE{kSource, length, key});
         Poke(RingPage(3, 0), ++tail);
         host_.statuses.clear();
+        host_.sent.clear();
         ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
+        ZORUD_ReceiveMessage(device_.get(), host_.sent);  // both ends are on this machine
     };
     const auto receive = [&](uint32_t slot, uint32_t length) {
         Poke(RingPage(4, 1 + kSendPages) + slot * 64, ZORUDRecvWR{.id = 6, .numSGEs = 1});
@@ -418,7 +457,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     send(0, 8);
     EXPECT_THAT(host_.statuses, ElementsAre(0, 0));
     EXPECT_EQ(Peek<uint64_t>(kTarget + 40), 0x1122334455667788u);
-    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1) + 2 * sizeof(ZORUDCompletion));
+    const auto completion = Peek<ZORUDCompletion>(RingPage(2, 1) + 3 * sizeof(ZORUDCompletion));
     EXPECT_EQ(completion.length, 48u);
     EXPECT_EQ(completion.immediateOrKey, 0x12345678u);
     EXPECT_EQ(completion.sourceQP, qps[0]);
@@ -432,7 +471,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     }
     EXPECT_THAT(host_.statuses, IsEmpty());
     send(0, 8);  // one byte more than there is room for
-    EXPECT_THAT(host_.statuses, ElementsAre(1, 0));
+    EXPECT_THAT(host_.statuses, ElementsAre(0, 1));
     EXPECT_EQ(device_->backend->qps.Find(qps[1])->attributes.state, ZORUD_QPS_ERR);
     send(0, 5000);  // stays in the queue
     EXPECT_THAT(host_.statuses, IsEmpty());
@@ -481,6 +520,9 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_TRUE(Modify(connected, ZORUD_QPS_INIT, 0x38));
     EXPECT_TRUE(Modify(datagrams, ZORUD_QPS_INIT, 0x70));
     Poke(RingPage(3, 0), ZORUDRingIndices{1, 0});
+    device_->backend->srqs.Find(0)->stagingIndex = 5;
+    device_->backend->qps.Find(connected)->connection.isEstablished = true;
+    host_.peers = {{.key = {.vlan = 7}}, {.key = {.vlan = 8}}};
 
     TestCheckpoint checkpoint;
     const auto move = [&](CheckpointState* state) {
@@ -497,10 +539,19 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_EQ(backend.qps.Find(connected)->attributes.state, ZORUD_QPS_ERR);
     EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
     EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
-    EXPECT_NE(backend.srqs.Find(0), nullptr);
+    ASSERT_NE(backend.srqs.Find(0), nullptr);
+    EXPECT_EQ(backend.srqs.Find(0)->stagingIndex, 5u);
+    EXPECT_TRUE(backend.qps.Find(connected)->connection.isEstablished);
     EXPECT_THAT(host_.statuses, IsEmpty());
-    ZORUD_Continue(device_.get());
+    host_.connected.clear();
+    host_.path = ZORUDPath::Pending;
+    ZORUD_CheckpointMode(device_.get(), CHECKPOINT_MODE_RESTORE_SYNC);
     EXPECT_THAT(host_.statuses, ElementsAre(5));
+    EXPECT_THAT(host_.connected, ElementsAre(7, 8));
+    EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
+    host_.path = ZORUDPath::Ready;
+    EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
+    EXPECT_THAT(RunTimers(), IsEmpty());
     EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, datagrams));
 
     const std::pair<const char*, uint32_t> damages[] = {
@@ -513,6 +564,8 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
         EXPECT_FALSE(restore(damaged)) << name;
         EXPECT_EQ(device_->backend, nullptr);
     }
+    checkpoint.Set({"TCP.peer.peerCount"}, uint32_t{1} << 30);
+    EXPECT_FALSE(restore(checkpoint));
 }
 
 // The guest sends whatever it likes, and changes its page directories under the device.

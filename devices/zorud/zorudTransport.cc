@@ -1,0 +1,592 @@
+#include "devices/zorud/zorudTransport.h"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <netinet/in.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string_view>
+#include <utility>
+
+#include "devices/zorud/zorudMessage.h"
+#include "lib/misc/encoding/bigEndian.h"
+#include "lib/poll/poll.h"
+
+namespace {
+
+enum Kind : uint16_t {
+    kData,
+    kHello,
+    kHelloReply,
+    kQuiesce,
+    kAcknowledge,
+    kMapRequest,
+    kMap,
+    kLeaving,
+    kMapAcknowledge = 12,
+    kReject,
+};
+
+constexpr size_t kHelloMACOffset = 32, kHelloVLANOffset = 44, kHelloModeOffset = 54;
+constexpr size_t kHelloGIDTypesOffset = 55, kHelloMapOffset = 56;
+constexpr size_t kMapResourcesOffset = 4, kMapGIDsOffset = 8, kMapSequenceOffset = 12;
+constexpr size_t kMapHeaderSize = 16, kDescriptorSize = 4;
+constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
+
+constexpr size_t kMaxConnections = 1024;
+constexpr size_t kMaxOwnMessages = 256;
+constexpr int kFlushMs = 5000, kDrainMs = 3000;
+constexpr std::chrono::seconds kDrainTime{15};
+
+constexpr std::array<uint8_t, 12> kMappedPrefix = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+
+std::string AddressText(const std::array<uint8_t, 16>& address) {
+    char text[INET6_ADDRSTRLEN] = "";
+    const bool isIPv4 = std::equal(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin());
+    inet_ntop(isIPv4 ? AF_INET : AF_INET6, address.data() + (isIPv4 ? kMappedPrefix.size() : 0),
+              text, sizeof text);
+    return text;
+}
+
+// Higher is better; below 0 is unusable.
+int RankIPv6(const in6_addr& address) {
+    return IN6_IS_ADDR_UNSPECIFIED(&address) ? -1
+           : IN6_IS_ADDR_LOOPBACK(&address)  ? 0
+           : IN6_IS_ADDR_LINKLOCAL(&address) ? 1
+           : IN6_IS_ADDR_V4MAPPED(&address)  ? 2
+           : IN6_IS_ADDR_V4COMPAT(&address)  ? 3
+           : IN6_IS_ADDR_SITELOCAL(&address) ? 4
+                                             : 5;
+}
+constexpr int kRankIPv4 = 10;
+
+}  // namespace
+
+std::optional<std::array<uint8_t, 16>> ZORUD_ChooseHostAddress(const ifaddrs* interfaces) {
+    std::optional<std::array<uint8_t, 16>> best;
+    int bestRank = -1;
+    for (const ifaddrs* each = interfaces; each != nullptr; each = each->ifa_next) {
+        const std::string_view name = each->ifa_name;
+        if ((!name.starts_with("eth") && !name.starts_with("em")) || each->ifa_addr == nullptr) {
+            continue;
+        }
+        std::array<uint8_t, 16> address;
+        int rank = -1;
+        if (each->ifa_addr->sa_family == AF_INET) {
+            const auto* const ipv4 = reinterpret_cast<const sockaddr_in*>(each->ifa_addr);
+            const auto* const bytes = reinterpret_cast<const uint8_t*>(&ipv4->sin_addr);
+            std::copy_n(bytes, sizeof ipv4->sin_addr,
+                        std::copy(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin()));
+            rank = kRankIPv4;
+        } else if (each->ifa_addr->sa_family == AF_INET6) {
+            const auto* const ipv6 = reinterpret_cast<const sockaddr_in6*>(each->ifa_addr);
+            std::copy_n(ipv6->sin6_addr.s6_addr, address.size(), address.begin());
+            rank = RankIPv6(ipv6->sin6_addr);
+        }
+        if (rank > bestRank) {
+            best = address;
+            bestRank = rank;
+        }
+    }
+    return best;
+}
+
+enum class State {
+    Opened,        // before the hello
+    Open,          // takes requests
+    Quiescing,     // this side has asked for it
+    Quiet,         // the peer has
+    Greeted,       // or both have
+    Acknowledged,  // by this side, which waits for the peer
+};
+
+struct ZORUDTransport::Connection {
+    ZORUDTransport* transport = nullptr;
+    ZORUDEndpoint endpoint;        // of an accepted one: since the hello
+    std::string fingerprint;       // likewise
+    ZORUDPeerKey key;              // whom the hello is for
+    AsyncSocket* asock = nullptr;  // until the link has it
+    std::unique_ptr<ZORUDLink> link;
+    State state = State::Opened;
+    bool isOpener = false;
+};
+
+// ---- Start and end -----------------------------------------------------------------------------
+
+ZORUDTransport::ZORUDTransport(const AsyncSocketPollParams& poll, const Self& self,
+                               Callbacks callbacks)
+    : poll_(poll), self_(self), callbacks_(std::move(callbacks)) {}
+
+std::unique_ptr<ZORUDTransport> ZORUDTransport::Start(const UUID& group, const Self& self,
+                                                      SSL_CTX* context,
+                                                      const AsyncSocketPollParams& poll,
+                                                      Callbacks callbacks) {
+    std::unique_ptr<ZORUDTransport> transport(new ZORUDTransport(poll, self, std::move(callbacks)));
+    ZORUDTransport* const that = transport.get();
+    that->context_ =
+        std::make_unique<ZORUDLinkContext>(context, [that](const std::string& fingerprint) {
+            const auto peers = that->Peers();
+            return std::any_of(peers.begin(), peers.end(), [&](const ZORUDPeer& peer) {
+                return peer.fingerprint == fingerprint;
+            });
+        });
+    that->listener_ = AsyncSocket_Listen(
+        AddressText(self.address).c_str(), self.port,
+        [](AsyncSocket* asock, void* data) {
+            auto* const owner = static_cast<ZORUDTransport*>(data);
+            if (owner->connections_.size() >= kMaxConnections) {
+                AsyncSocket_Close(asock);
+                return;
+            }
+            auto connection = std::make_unique<Connection>();
+            connection->transport = owner;
+            connection->link =
+                ZORUDLink::Accept(asock, *owner->context_, owner->LinkCallbacks(connection.get()));
+            if (connection->link != nullptr) {
+                owner->connections_.push_back(std::move(connection));
+            }
+        },
+        that, &that->poll_, nullptr);
+    if (that->listener_ == nullptr) {
+        return nullptr;
+    }
+    const auto port = static_cast<uint16_t>(AsyncSocket_GetPort(that->listener_));
+    that->discovery_ = ZORUDDiscovery::Create(group,
+                                              {.mac = self.mac,
+                                               .endpoint = {self.address, port},
+                                               .fingerprint = that->context_->Fingerprint(),
+                                               .mode = self.mode,
+                                               .gidTypes = self.gidTypes,
+                                               .gids = self.gids},
+                                              that->callbacks_.sendFrame);
+    return that->discovery_ != nullptr ? std::move(transport) : nullptr;
+}
+
+ZORUDTransport::~ZORUDTransport() {
+    if (!own_.empty()) {
+        Poll_CallbackRemoveRTime(DeliverOwn, this, false);
+    }
+    for (const auto& connection : connections_) {
+        if (connection->asock != nullptr) {
+            AsyncSocket_Close(connection->asock);
+        }
+    }
+    connections_.clear();
+    if (listener_ != nullptr) {
+        AsyncSocket_Close(listener_);
+    }
+}
+
+// ---- Queue pairs of the same machine -----------------------------------------------------------
+
+bool ZORUDTransport::IsOwn(const ZORUDGID& gid) const {
+    return gid != ZORUDGID{} &&
+           std::find(self_.gids.begin(), self_.gids.end(), gid) != self_.gids.end();
+}
+
+void ZORUDTransport::DeliverOwn(void* transport) {
+    auto* const self = static_cast<ZORUDTransport*>(transport);
+    const auto messages = std::exchange(self->own_, {});
+    for (const std::vector<uint8_t>& message : messages) {
+        self->callbacks_.received(message);
+    }
+    if (messages.size() >= kMaxOwnMessages) {
+        self->callbacks_.ready();
+    }
+}
+
+// ---- Links -------------------------------------------------------------------------------------
+
+const ZORUDPeer* ZORUDTransport::FindPeer(const ZORUDGID& gid) const {
+    const auto peers = Peers();
+    const auto found = std::find_if(peers.begin(), peers.end(), [&](const ZORUDPeer& peer) {
+        return peer.key.remoteGID == gid;
+    });
+    return found == peers.end() ? nullptr : &*found;
+}
+
+ZORUDTransport::Connection* ZORUDTransport::FindConnection(const ZORUDEndpoint& endpoint) const {
+    const auto found =
+        std::find_if(connections_.begin(), connections_.end(),
+                     [&](const auto& connection) { return connection->endpoint == endpoint; });
+    return found == connections_.end() ? nullptr : found->get();
+}
+
+ZORUDLink::Callbacks ZORUDTransport::LinkCallbacks(Connection* connection) {
+    return {.opened =
+                [this, connection] {
+                    if (connection->isOpener) {
+                        Send(connection, kHello, BuildHello(connection->key));
+                    }
+                },
+            .received = [this, connection](
+                            uint16_t kind,
+                            std::span<const uint8_t> body) { Receive(connection, kind, body); },
+            .failed =
+                [this, connection] {
+                    if (connection->link != nullptr) {  // else its creation fails
+                        Close(connection, connection->state == State::Opened);
+                    }
+                },
+            .drained = [this] { callbacks_.ready(); }};
+}
+
+void ZORUDTransport::Open(const ZORUDPeer& peer) {
+    auto owned = std::make_unique<Connection>();
+    Connection* const connection = owned.get();
+    connection->transport = this;
+    connection->endpoint = peer.endpoint;
+    connection->fingerprint = peer.fingerprint;
+    connection->key = peer.key;
+    connection->isOpener = true;
+    connections_.push_back(std::move(owned));
+    connection->asock = AsyncSocket_Connect(
+        AddressText(peer.endpoint.address).c_str(), peer.endpoint.port,
+        [](AsyncSocket* asock, void* data) {
+            auto* const self = static_cast<Connection*>(data);
+            self->asock = nullptr;
+            self->link = ZORUDLink::Open(asock, *self->transport->context_, self->fingerprint,
+                                         self->transport->LinkCallbacks(self));
+            if (self->link == nullptr) {
+                self->transport->Close(self, true);
+            }
+        },
+        connection, &poll_, nullptr);
+    if (connection->asock == nullptr) {
+        Close(connection, true);
+        return;
+    }
+    AsyncSocket_SetErrorFn(
+        connection->asock,
+        [](AsyncSocketError, AsyncSocket*, void* data) {
+            auto* const self = static_cast<Connection*>(data);
+            self->transport->Close(self, true);
+        },
+        connection);
+}
+
+void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
+    const auto found = std::find_if(connections_.begin(), connections_.end(),
+                                    [&](const auto& each) { return each.get() == connection; });
+    const std::unique_ptr<Connection> closed = std::move(*found);
+    connections_.erase(found);
+    if (closed->asock != nullptr) {
+        AsyncSocket_Close(closed->asock);
+    }
+    if (closed->endpoint == ZORUDEndpoint{}) {
+        return;
+    }
+    std::vector<ZORUDGID> gids;
+    for (const ZORUDPeer& peer : Peers()) {
+        if (peer.endpoint == closed->endpoint) {
+            gids.push_back(peer.key.remoteGID);
+        }
+    }
+    if (dropsPeers) {
+        discovery_->DropRemote(closed->endpoint);
+    }
+    if (closed->state != State::Opened) {
+        std::for_each(gids.begin(), gids.end(), callbacks_.lost);
+    }
+}
+
+ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
+    using Match = ZORUDDiscovery::Match;
+    if (IsOwn(key.remoteGID)) {
+        return ZORUDPath::Ready;
+    }
+    const ZORUDPeer* const peer = discovery_->Find(key, isRetry ? Match::GIDs : Match::Addresses);
+    if (peer == nullptr) {
+        discovery_->Request(key);
+        return ZORUDPath::Pending;
+    }
+    const Connection* const connection = FindConnection(peer->endpoint);
+    if (connection == nullptr) {
+        if (connections_.size() >= kMaxConnections) {
+            return ZORUDPath::Failed;
+        }
+        Open(ZORUDPeer(*peer));
+        return ZORUDPath::Pending;
+    }
+    return connection->state == State::Opened ? ZORUDPath::Pending : ZORUDPath::Ready;
+}
+
+ZORUDTransmit ZORUDTransport::Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) {
+    if (IsOwn(gid)) {
+        if (own_.size() >= kMaxOwnMessages) {
+            return ZORUDTransmit::Busy;
+        }
+        if (own_.empty()) {
+            Poll_CallbackRTime(DeliverOwn, this, 0, false, poll_.lock);
+        }
+        own_.emplace_back(message.begin(), message.end());
+        return ZORUDTransmit::Sent;
+    }
+    const ZORUDPeer* const peer = FindPeer(gid);
+    Connection* const connection = peer != nullptr ? FindConnection(peer->endpoint) : nullptr;
+    if (connection == nullptr || connection->state == State::Opened) {
+        return ZORUDTransmit::Lost;
+    }
+    // The peer of a quiet link still waits for its answers.
+    const uint8_t opcode = ZORUD_ParseMessage(message.first<kZORUDMessageHeader>()).opcode;
+    const bool isAnswer = opcode >= ZORUD_MSG_READ_FIRST && opcode <= ZORUD_MSG_ACKNOWLEDGE;
+    if (connection->link->IsBusy() || (connection->state != State::Open && !isAnswer)) {
+        return ZORUDTransmit::Busy;
+    }
+    return connection->link->Send(kData, message) ? ZORUDTransmit::Sent : ZORUDTransmit::Lost;
+}
+
+// ---- Control messages --------------------------------------------------------------------------
+
+void ZORUDTransport::Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body) {
+    // A link that has failed says so by itself.
+    std::ignore = connection->link->Send(kind, body);
+}
+
+std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
+    std::vector<ZORUDGID> gids;
+    std::copy_if(self_.gids.begin(), self_.gids.end(), std::back_inserter(gids),
+                 [](const ZORUDGID& gid) { return gid != ZORUDGID{}; });
+    std::vector<uint8_t> hello(kHelloMapOffset + kMapHeaderSize);
+    const auto append = [&hello](const auto& bytes) {
+        hello.insert(hello.end(), bytes.begin(), bytes.end());
+    };
+    std::copy(key.localGID.begin(), key.localGID.end(), hello.begin());
+    std::copy(key.remoteGID.begin(), key.remoteGID.end(), hello.begin() + sizeof(ZORUDGID));
+    std::copy(key.remoteMAC.begin(), key.remoteMAC.end(),
+              std::copy(key.localMAC.begin(), key.localMAC.end(), &hello[kHelloMACOffset]));
+    StoreBigEndian(&hello[kHelloVLANOffset], key.vlan);
+    hello[kHelloModeOffset] = self_.mode;
+    hello[kHelloGIDTypesOffset] = self_.gidTypes;
+    if (!gids.empty()) {
+        StoreBigEndian(&hello[kHelloMapOffset + kMapGIDsOffset], uint32_t{1});
+        append(std::array<uint8_t, kDescriptorSize>{kGIDsAdded, 0, 0,
+                                                    static_cast<uint8_t>(gids.size())});
+        std::for_each(gids.begin(), gids.end(), append);
+    }
+    return hello;
+}
+
+void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body) {
+    if (connection->state == State::Opened && kind != kHello && kind != kHelloReply) {
+        // It has refused the hello, or is another link's loser.
+        Close(connection, kind == kReject);
+        return;
+    }
+    switch (kind) {
+        case kData:
+            ReceiveData(*connection, body);
+            break;
+        case kHello:
+        case kHelloReply:
+            ReceiveHello(connection, kind == kHelloReply, body);
+            break;
+        case kQuiesce:
+            // All requests that it has sent came before this, and were answered.
+            if (connection->state == State::Quiescing) {
+                connection->state = State::Greeted;
+            } else if (connection->state == State::Open) {
+                connection->state = State::Quiet;
+                Send(connection, kQuiesce);
+            }
+            break;
+        case kAcknowledge:
+            if (connection->state == State::Acknowledged) {
+                connection->state = State::Open;
+                callbacks_.ready();
+            } else if (connection->state == State::Quiet || connection->state == State::Greeted) {
+                connection->state = State::Open;
+                Send(connection, kAcknowledge);
+                callbacks_.ready();
+            } else {
+                Close(connection, false);
+            }
+            break;
+        case kMapRequest:
+            if (body.size() >= sizeof(uint32_t)) {
+                std::array<uint8_t, kMapHeaderSize> map = {};
+                std::copy_n(body.begin(), sizeof(uint32_t), map.begin());
+                Send(connection, kMap, map);
+            }
+            break;
+        case kMap:
+            if (!ReceiveMap(connection, body)) {
+                Close(connection, false);
+            } else if (const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
+                       LoadBigEndian<uint32_t>(sequence.data()) != 0) {
+                Send(connection, kMapAcknowledge, sequence);
+            }
+            break;
+        case kLeaving:
+        case kReject:
+            Close(connection, true);
+            break;
+        default:
+            break;  // for hosts with RDMA hardware
+    }
+}
+
+void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
+                                  std::span<const uint8_t> body) {
+    if (connection->state != State::Opened || isReply != connection->isOpener ||
+        body.size() < kHelloMapOffset + kMapHeaderSize || body[kHelloModeOffset] != self_.mode ||
+        body[kHelloGIDTypesOffset] != self_.gidTypes) {
+        Close(connection, false);
+        return;
+    }
+    ZORUDPeerKey key = {.vlan = LoadBigEndian<uint32_t>(&body[kHelloVLANOffset])};
+    std::copy_n(body.begin(), sizeof(ZORUDGID), key.remoteGID.begin());
+    std::copy_n(body.begin() + sizeof(ZORUDGID), sizeof(ZORUDGID), key.localGID.begin());
+    key.remoteMAC = Eth_LoadAddress(&body[kHelloMACOffset]);
+    key.localMAC = Eth_LoadAddress(&body[kHelloMACOffset + sizeof(MACAddress)]);
+    if (!isReply) {
+        const ZORUDPeer* const peer = discovery_->Find(key, ZORUDDiscovery::Match::GIDs);
+        if (peer == nullptr) {
+            Send(connection, kReject);  // upon which it closes the link
+            return;
+        }
+        // When both have opened a link, that of the larger GID stays.
+        if (Connection* const other = FindConnection(peer->endpoint); other != nullptr) {
+            if (self_.gids[0] >= key.remoteGID) {
+                Send(connection, kLeaving);
+                return;
+            }
+            Close(other, false);
+        }
+        connection->endpoint = peer->endpoint;
+        connection->key = peer->key;
+    }
+    if (!ReceiveMap(connection, body.subspan(kHelloMapOffset))) {
+        Close(connection, false);
+        return;
+    }
+    if (isReply) {
+        connection->state = State::Acknowledged;
+        Send(connection, kAcknowledge);
+    } else {
+        connection->state = State::Greeted;
+        Send(connection, kHelloReply, BuildHello(connection->key));
+    }
+}
+
+// False when it is malformed.
+bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t> map) {
+    if (map.size() < kMapHeaderSize) {
+        return false;
+    }
+    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
+    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
+    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
+    const auto take = [&rest](uint64_t size) {
+        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    };
+    const auto countOf = [](std::span<const uint8_t> descriptor) {
+        return LoadBigEndian<uint16_t>(&descriptor[2]);
+    };
+    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
+        return false;
+    }
+    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
+    uint64_t resourcesSize = 0;
+    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
+        const auto descriptor = resources.subspan(i, kDescriptorSize);
+        resourcesSize +=
+            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
+    }
+    if (take(resourcesSize).size() != resourcesSize) {
+        return false;
+    }
+    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
+    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
+        return false;
+    }
+    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
+        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
+        for (uint32_t count = countOf(descriptor); count != 0; count--) {
+            const auto bytes = take(sizeof(ZORUDGID));
+            if (bytes.size() != sizeof(ZORUDGID)) {
+                return false;
+            }
+            if (descriptor[0] == kGIDsRemoved) {
+                ZORUDGID gid;
+                std::copy(bytes.begin(), bytes.end(), gid.begin());
+                discovery_->DropRemote(connection->endpoint, &gid);
+            }
+        }
+    }
+    return true;
+}
+
+void ZORUDTransport::ReceiveData(const Connection& connection, std::span<const uint8_t> message) {
+    if (message.size() < kZORUDMessageHeader) {
+        return;
+    }
+    // No machine speaks for another one's GID.
+    const ZORUDGID source = ZORUD_ParseMessage(message.first<kZORUDMessageHeader>()).source;
+    const auto peers = Peers();
+    if (std::any_of(peers.begin(), peers.end(), [&](const ZORUDPeer& peer) {
+            return peer.key.remoteGID == source && peer.endpoint == connection.endpoint;
+        })) {
+        callbacks_.received(message);
+    }
+}
+
+// ---- Drain -------------------------------------------------------------------------------------
+
+void ZORUDTransport::Quiesce() {
+    for (const auto& connection : connections_) {
+        if (connection->state == State::Open) {
+            connection->state = State::Quiescing;
+            Send(connection.get(), kQuiesce);
+        }
+    }
+}
+
+ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
+    const auto found =
+        std::find_if(connections_.begin(), connections_.end(),
+                     [](const auto& connection) { return connection->state == State::Quiescing; });
+    return found == connections_.end() ? nullptr : found->get();
+}
+
+bool ZORUDTransport::IsQuiet() const { return FindQuiescing() == nullptr; }
+
+void ZORUDTransport::Drain(bool isLeaving) {
+    while (!own_.empty()) {
+        Poll_CallbackRemoveRTime(DeliverOwn, this, false);
+        DeliverOwn(this);
+    }
+    Quiesce();
+    const auto end = std::chrono::steady_clock::now() + kDrainTime;
+    for (Connection* next = FindQuiescing();
+         next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
+        next->link->Flush(kFlushMs);
+        next->link->HandleOne(kDrainMs);
+    }
+    while (isLeaving && !connections_.empty()) {
+        Connection* const connection = connections_.back().get();
+        if (connection->link != nullptr && connection->state != State::Opened) {
+            Send(connection, kLeaving);
+            connection->link->Flush(kFlushMs);
+        }
+        Close(connection, false);
+    }
+}
+
+void ZORUDTransport::Resume() {
+    std::vector<Connection*> lost;
+    for (const auto& connection : connections_) {
+        if (connection->state == State::Greeted) {
+            connection->state = State::Acknowledged;
+            Send(connection.get(), kAcknowledge);
+        } else if (connection->state == State::Quiescing) {
+            lost.push_back(connection.get());  // the peer hasn't answered in time
+        }
+    }
+    for (Connection* const connection : lost) {
+        Close(connection, false);
+    }
+}

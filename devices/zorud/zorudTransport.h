@@ -1,0 +1,107 @@
+// The way from an adapter to the other machines of its RDMA group: it finds their processes by
+// discovery (zorudDiscovery.h), keeps one link to each (zorudLink.h), and carries the messages of
+// queue pairs on them. Besides those, links have control messages:
+//
+//     hello     0 sender's GID, 16 receiver's GID, 32 sender's and 38 receiver's MAC address,
+//               44 VLAN, 48 flags, 54 mode, 55 GID types, 56 a map
+//     map       0 id, 4 number of resource descriptors, 8 number of GID descriptors, 12 sequence;
+//               then the descriptors, the resources' words, the GID descriptors and the GIDs
+//
+// All numbers are big-endian. A descriptor has 4 bytes: kind, whether they are added, and a count.
+// Resources matter only to hosts with RDMA hardware; they are checked and skipped.
+//
+// A link is set up by hello, its reply, and two acknowledgements. To save the machine, its process
+// asks the others to be quiet; requests then wait until an acknowledgement ends that.
+//
+// All calls and callbacks run with the lock of the poll parameters held.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "devices/zorud/zorudDiscovery.h"
+#include "devices/zorud/zorudLink.h"
+#include "lib/asyncsocket/asyncSocket.h"
+
+struct ifaddrs;
+
+enum class ZORUDPath { Ready, Failed, Pending };
+enum class ZORUDTransmit { Sent, Busy, Lost };
+
+// The address on which the other machines' processes reach this one: of an interface "eth..." or
+// "em...", and rather IPv4. Nullopt when there is none.
+std::optional<std::array<uint8_t, 16>> ZORUD_ChooseHostAddress(const ifaddrs* interfaces);
+
+class ZORUDTransport {
+  public:
+    struct Self {
+        MACAddress mac = {};
+        std::array<uint8_t, 16> address = {};  // see ZORUDEndpoint
+        uint16_t port = 0;                     // 0: any
+        uint8_t mode = 0;
+        uint8_t gidTypes = 0;
+        std::span<const ZORUDGID> gids;  // borrowed; all zero: free
+    };
+    struct Callbacks {
+        std::function<void(std::span<const uint8_t> frame)> sendFrame;  // in the guest's network
+        std::function<void(std::span<const uint8_t> message)> received;
+        std::function<void()> ready;  // a link takes messages again
+        std::function<void(const ZORUDGID& remote)> lost;
+    };
+
+    // Takes `context`. Null when the host can't listen or refuses the key.
+    static std::unique_ptr<ZORUDTransport> Start(const UUID& group, const Self& self,
+                                                 SSL_CTX* context,
+                                                 const AsyncSocketPollParams& poll,
+                                                 Callbacks callbacks);
+    ~ZORUDTransport();
+    ZORUDTransport(const ZORUDTransport&) = delete;
+    ZORUDTransport& operator=(const ZORUDTransport&) = delete;
+
+    // As ZORUDHost has them.
+    ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry);
+    ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message);
+
+    // A frame for the guest. True when it was for the transport.
+    bool ReceiveFrame(std::span<const uint8_t> frame) { return discovery_->Receive(frame); }
+    void DropLocal(const ZORUDGID& gid) { discovery_->DropLocal(gid); }
+    std::span<const ZORUDPeer> Peers() const { return discovery_->Peers(); }
+
+    // Holds new requests back until Resume. Links are quiet once none is under way.
+    void Quiesce();
+    bool IsQuiet() const;
+    // Quiesces and waits, for some seconds at most. Who leaves for another host closes the links.
+    void Drain(bool isLeaving);
+    void Resume();
+
+  private:
+    struct Connection;
+    ZORUDTransport(const AsyncSocketPollParams& poll, const Self& self, Callbacks callbacks);
+
+    bool IsOwn(const ZORUDGID& gid) const;
+    static void DeliverOwn(void* transport);
+    const ZORUDPeer* FindPeer(const ZORUDGID& gid) const;
+    Connection* FindConnection(const ZORUDEndpoint& endpoint) const;
+    Connection* FindQuiescing() const;
+    ZORUDLink::Callbacks LinkCallbacks(Connection* connection);
+    void Open(const ZORUDPeer& peer);
+    void Close(Connection* connection, bool dropsPeers);
+    void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
+    std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;
+    void Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body);
+    void ReceiveHello(Connection* connection, bool isReply, std::span<const uint8_t> body);
+    bool ReceiveMap(Connection* connection, std::span<const uint8_t> map);
+    void ReceiveData(const Connection& connection, std::span<const uint8_t> message);
+
+    const AsyncSocketPollParams poll_;
+    const Self self_;
+    const Callbacks callbacks_;
+    std::unique_ptr<ZORUDLinkContext> context_;
+    std::unique_ptr<ZORUDDiscovery> discovery_;
+    AsyncSocket* listener_ = nullptr;
+    std::vector<std::unique_ptr<Connection>> connections_;
+    std::vector<std::vector<uint8_t>> own_;  // from this machine to itself; a timer delivers them
+};
