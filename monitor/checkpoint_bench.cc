@@ -157,7 +157,9 @@ BENCHMARK(Stun)->ArgName("groups")->Arg(0)->Arg(100)->UseManualTime()->Iteration
 
 constexpr char kAllAtOnce[] = "mainMem.backing = swap\nmainMem.partialLazyRestore = FALSE\n";
 
-// The same kind of memory as the guest's.
+// The same kind of memory as the guest's. Each iteration takes it anew, as each machine does: on a
+// virtual host, writing to pages that have been free for a while costs ten times as much as writing
+// to those that were in use just before.
 class PlainMemory {
   public:
     ~PlainMemory() { munmap(bytes_, kGiB); }
@@ -182,19 +184,19 @@ class PlainMemory {
 };
 
 void PlainWrite(benchmark::State& state) {
-    PlainMemory memory;
-    memory.Fill();
     for (auto _ : state) {
         const TestDirectory directory;
+        PlainMemory memory;
+        memory.Fill();
         start = Now();
         memory.Write(directory.Path("file"));
         state.SetIterationTime(Now() - start);
     }
 }
 
-void SuspendWritten(benchmark::State& state) {
+void SuspendWritten(benchmark::State& state, const char* settings) {
     for (auto _ : state) {
-        state.SetIterationTime(Machine(1024, kAllAtOnce).Run(FillAndSuspend));
+        state.SetIterationTime(Machine(1024, settings).Run(FillAndSuspend));
     }
 }
 
@@ -228,7 +230,8 @@ void Slow(benchmark::internal::Benchmark* benchmark) {
     benchmark->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 }
 BENCHMARK(PlainWrite)->Apply(Slow);
-BENCHMARK(SuspendWritten)->Apply(Slow);
+BENCHMARK_CAPTURE(SuspendWritten, swap, kAllAtOnce)->Apply(Slow);
+BENCHMARK_CAPTURE(SuspendWritten, named, "mainMem.backing = named\n")->Apply(Slow);
 BENCHMARK(SuspendUntouched)->Apply(Slow);
 BENCHMARK(PlainRead)->Apply(Slow);
 BENCHMARK_CAPTURE(Resume, allAtOnce, kAllAtOnce)->Arg(1024)->Apply(Slow);
