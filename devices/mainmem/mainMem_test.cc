@@ -213,8 +213,8 @@ TEST_F(MainMem, HoldsTheGuestWhileTheDiskIsFull) {
     ASSERT_TRUE(Restart(4, "mainMem.backing = swap\nmainMem.freeSpaceCheck = TRUE\n"));
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     freeSpace = 221 << 20;
-    for (int i = 0; i < 2; i++) {
-        EXPECT_THAT(RunTimers(), ElementsAre(1'000'000));
+    for (const int64_t delayUs : {1'000'000, 1'000'000, 2'000'000}) {
+        EXPECT_THAT(RunTimers(), ElementsAre(delayUs));
         EXPECT_THAT(buttons, ElementsAre("Continue", "Power Off"));
         EXPECT_EQ(stopCount, 1);
     }
