@@ -399,9 +399,13 @@ class Signer {
             " -keyout " + Path(name + ".key") + " -out " + Path(name + ".crt"));
         Run("cert-to-efi-sig-list " + Path(name + ".crt") + " " + Path(name + ".esl"));
     }
-    // The content of a write of `variable`.
+    // The content of a write of `variable`. Without a key it is one that only enrols.
     std::string Sign(const std::string& key, const std::string& variable, const std::string& list,
                      const std::string& options) const {
+        if (key.empty()) {
+            return Raw(EfiTime{.year = 2027}) + Raw(24) + Raw(0x0EF10200) +
+                   Raw(EFI_CERT_TYPE_PKCS7_GUID) + Contents(list);
+        }
         Run("sign-efi-sig-list " + options + " -k " + Path(key + ".key") + " -c " +
             Path(key + ".crt") + " " + variable + " " + Path(list) + " " + Path("out.auth"));
         return Contents("out.auth");
@@ -474,7 +478,9 @@ TEST_F(SecureBoot, KeysAreWrittenByTheirOwners) {
         uint32_t append, status;
         const char* setupMode;
     } kSteps[] = {
-        {"PK", "owner.esl", "stranger", 1, 0, DONE, "\0"},  // nobody owns the machine yet
+        {"dbt", "owner.esl", "", 1, 0, DONE, "\1"},  // nobody owns the machine yet
+        {"PK", "owner.esl", "stranger", 1, 0, DONE, "\0"},
+        {"KEK", "vendor.esl", "", 1, 0, VIOLATION, "\0"},
         {"PK", "stranger.esl", "stranger", 2, 0, VIOLATION, "\0"},
         {"KEK", "vendor.esl", "vendor", 1, 0, VIOLATION, "\0"},
         {"KEK", "vendor.esl", "owner", 1, 0, DONE, "\0"},
@@ -515,6 +521,29 @@ TEST_F(SecureBoot, KeysAreWrittenByTheirOwners) {
     EXPECT_EQ(write("owner", "2"), VIOLATION);
     EXPECT_EQ(write("stranger", "2", 1), VIOLATION);
     EXPECT_EQ(write("stranger", "2"), DONE);
+}
+
+// The platform key that it begins with has no certificate.
+TEST_F(SecureBoot, VendorsReviseTheDatabasesOfANewMachine) {
+    if (system("which sign-efi-sig-list openssl >/dev/null") != 0) {
+        GTEST_SKIP() << "needs efitools and openssl";
+    }
+    const Signer signer;
+    signer.MakeKey("vendor");
+    signer.MakeKey("stranger");
+    Signer::Run("openssl x509 -in " + signer.Path("vendor.crt") + " -outform der -out " +
+                signer.Path("vendor.der"));
+    Start("uefi.secureBoot.enabled = TRUE\nuefi.secureBoot.KEKDefault.file0 = \"" +
+          signer.Path("vendor.der") + "\"");
+    const auto write = [&](const std::string& variable, const std::string& key) {
+        return SetKey(variable, signer.Sign(key, variable, "stranger.esl", "-a -t 2026-01-01"),
+                      0x40);
+    };
+    EXPECT_EQ(write("dbx", "stranger"), VIOLATION);
+    EXPECT_EQ(write("dbx", "vendor"), DONE);
+    EXPECT_THAT(Get(kEfiImageSecurityDatabase, "dbx"), HasSubstr(signer.Contents("stranger.esl")));
+    EXPECT_EQ(write("KEK", "vendor"), VIOLATION);
+    EXPECT_EQ(write("PK", "vendor"), VIOLATION);
 }
 
 TEST_F(SecureBoot, CountersAreSignedWithPlainKeys) {
