@@ -294,6 +294,30 @@ TEST_F(TPM, FirmwareIsMeasuredAndStateKept) {
     }
 }
 
+TEST_F(TPM, FullMemoryEndsOnlyTheCommand) {
+    if (system("which tpm2_nvdefine socat >/dev/null 2>&1") != 0) {
+        GTEST_SKIP() << "needs tpm2-tools and socat";
+    }
+    Start();
+    ASSERT_EQ(Run(kStartup), kSuccess);
+    std::string output;
+    const auto define = [&](int index) {
+        output = Tool("tpm2_nvdefine -C o -s 2048 " + std::to_string(0x1500000 + index));
+        return output.starts_with("nv-index");
+    };
+    int count = 0;
+    while (count < 100 && define(count)) {
+        count++;
+    }
+    EXPECT_GT(count, 10);
+    EXPECT_THAT(output, HasSubstr("insufficient space"));
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("vTPM"), CHECKPOINT_DONE);
+    ASSERT_EQ(checkpoint.Restore("vTPM"), CHECKPOINT_DONE);
+    EXPECT_EQ(Tool("tpm2_nvundefine -C o 0x1500000"), "");
+    EXPECT_TRUE(define(0)) << output;
+}
+
 TEST_F(TPM, LaunchedCodeIsMeasuredInItsOwnRegister) {
     Start();
     ASSERT_EQ(Run(kStartup), kSuccess);
