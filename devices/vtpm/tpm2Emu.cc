@@ -70,8 +70,12 @@ bool TPM2Emu_Start(TPM2EmuChannel* channel) {
     const std::vector<std::string> noEnvironment;
     const std::array<int, 5> descriptors = {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO,
                                             commands.Get(), answers.Get()};
-    if (Process_Spawn({*program, "-r3", "-w4"},
-                      {.environment = &noEnvironment, .descriptors = descriptors}, nullptr) != 0) {
+    // In a session of its own: the signals of a terminal are for the machine, which needs its TPM
+    // to answer them.
+    if (Process_Spawn(
+            {*program, "-r3", "-w4"},
+            {.environment = &noEnvironment, .descriptors = descriptors, .newSession = true},
+            nullptr) != 0) {
         Log("VTPM: Could not start TPM emulator: %s\n", strerror(errno));
         return false;
     }

@@ -3,6 +3,7 @@
 #include "devices/vtpm/vtpm.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -208,6 +209,25 @@ TEST_F(TPM, RunsCommandsAndAnswersBadOnes) {
     Write(kFifo, 4, 0x80);
     Write(kStatus, 1, 0x20);  // too early
     EXPECT_EQ(Status() & 0x18, 0x08u);
+}
+
+// A closed terminal or Ctrl-C reaches all of its programs. The machine still needs its TPM then, to
+// be suspended or shut down.
+TEST_F(TPM, OutlivesTheTerminal) {
+    ASSERT_TRUE(getpgrp() == getpid() || setpgid(0, 0) == 0);
+    signal(SIGHUP, [](int) {});
+    Start();
+    kill(0, SIGHUP);
+    EXPECT_EQ(Run(kStartup), kSuccess);
+    signal(SIGHUP, SIG_DFL);
+}
+
+TEST_F(TPM, WorksWithoutChangingTheNVRAM) {
+    Nvman_SetMode(NvramMode::NonPersistent);
+    Start();
+    EXPECT_EQ(Run(kStartup), kSuccess);
+    uint32_t size;
+    EXPECT_FALSE(Nvman_GetEntrySize("VTPM NVM", &size));
 }
 
 TEST_F(TPM, Interrupts) {

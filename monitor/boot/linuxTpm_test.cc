@@ -3,45 +3,16 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "devices/net/testing/privateNetwork.h"
-#include "lib/dict/dictionary.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
 
-// Only encrypted machines have a TPM. The key of this one is in the user's preferences.
-void Encrypt(const std::string& path, const std::string& home) {
-    const CryptoCipher* cipher;
-    std::unique_ptr<CryptoKey> key;
-    SecretText text;
-    ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CryptoError::Success);
-    ASSERT_EQ(CryptoKey_Generate(cipher, &key), CryptoError::Success);
-    ASSERT_EQ(CryptoKey_Export(key.get(), nullptr, &text), CryptoError::Success);
-    std::filesystem::create_directories(home + "/.zorvan");
-    std::ofstream(home + "/.zorvan/preferences")
-        << "encryption.obfuscationKey = \"" << std::string_view(text) << "\"\n";
-    setenv("HOME", home.c_str(), 1);
-
-    KeySafeUserRing ring;
-    KeySafeUserRing_AddLocator(&ring, KeyLocator_CreateRole(KeyLocatorRole::Obfuscation),
-                               std::move(key));
-    VMEncryptorKey dataKey;
-    ASSERT_EQ(VMEncryptor_CreateDataFileKey(nullptr, &dataKey, nullptr), VMEncryptorError::Success);
-    const DictionaryPtr dict = Dictionary_Create();
-    ASSERT_TRUE(Dictionary_Load(dict.get(), path.c_str()));
-    ASSERT_TRUE(Dictionary_Rekey(dict.get(), &ring));
-    ASSERT_EQ(VMEncryptor_SetDataFileKey(dict.get(), VMDataFileKey::Current, dataKey),
-              VMEncryptorError::Success);
-    ASSERT_TRUE(Dictionary_Write(dict.get(), path));
-}
-
-// Only machines with UEFI firmware have one, too. The BIOS does for the guest.
+// Only machines with UEFI firmware have a TPM. The BIOS does for the guest.
 void MakeFirmware(const std::string& path) {
     constexpr size_t kSize = 2 << 20;
     const auto build = std::filesystem::path(QEV_BINARY).parent_path().parent_path();
@@ -56,10 +27,12 @@ class GuestWithTpm : public LinuxGuest {
     GuestWithTpm()
         : LinuxGuest(kOnAHCI +
                          "firmware = efi\nefi64.filename = efi.rom\nvtpm.present = TRUE\n"
+                         // Only encrypted ones, too.
+                         "dataFileKey = "
+                         "\"type=key:cipher=AES-128:key=AAAAAAAAAAAAAAAAAAAAAA%3d%3d\"\n"
                          "signal.suspendOnHUP = TRUE\nmemsize = 256\n",
                      "tpm_tis.force=1 tpm_tis.interrupts=0") {
         MakeFirmware(Path("efi.rom"));
-        Encrypt(Path("vm.qev"), Path("home"));
     }
     std::string Register(int number) {
         return Run("cat /sys/class/tpm/tpm0/pcr-sha256/" + std::to_string(number));
