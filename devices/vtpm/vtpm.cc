@@ -205,10 +205,9 @@ int32_t VTPMServeEmulatorRequest(TPM2EmuChannel* channel, uint16_t type, uint16_
             return answer(TPM2EMU_OK);
         }
         case TPM2EMU_EK_CSR:
-            StoreCertificate(kCSRKey, payload);
-            return answer(TPM2EMU_OK);
         case TPM2EMU_EK_CERTIFICATE:
-            StoreCertificate(kCertificateKey, payload);
+            StoreCertificate(type == TPM2EMU_EK_CSR ? kCSRKey : kCertificateKey, payload);
+            VTPM_Publish();
             return answer(TPM2EMU_OK);
         default:
             return answer(TPM2EMU_UNKNOWN_REQUEST);

@@ -12,6 +12,8 @@
 
 namespace {
 
+using testing::HasSubstr;
+
 // Only machines with UEFI firmware have a TPM. The BIOS does for the guest.
 void MakeFirmware(const std::string& path) {
     constexpr size_t kSize = 2 << 20;
@@ -57,6 +59,7 @@ TEST(LinuxTpm, KeepsItsState) {
     }
     GuestWithTpm guest;
     ASSERT_TRUE(guest.Boot());
+    EXPECT_THAT(guest.Ask("VTPM").value_or(""), HasSubstr("Virtual TPM"));  // the certificate
     const std::string firmware = guest.Register(0);
     EXPECT_NE(kUnused, firmware);
     EXPECT_EQ(kUnused, guest.Register(16));
