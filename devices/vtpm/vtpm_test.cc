@@ -460,7 +460,8 @@ TEST(TPM2EmuChannel, ChecksWhatTheEmulatorSends) {
         channel.input = FileIO_FromPosixDescriptor(answers[0], O_RDONLY);
         channel.output = FileIO_FromPosixDescriptor(commands[1], O_WRONLY);
         EXPECT_EQ(TPM2Emu_Request(&channel, 6, {}, handler), c.result) << c.what;
-        EXPECT_EQ(channel.received.size(), c.result == 0 ? 2u : channel.received.size());
+        EXPECT_EQ(channel.received.size(), c.result == 0 ? 2u : 0u) << c.what;
+        EXPECT_EQ(FileIO_IsValid(channel.input), c.result <= 0) << c.what;
         close(commands[0]);
     }
 }
