@@ -787,8 +787,15 @@ TEST_F(EfiGuest, OldFirmwareKeepsItsVariablesItself) {
     Write(kWindow + 0x100, 4, 0);
     ASSERT_EQ(checkpoint.Restore("efinv"), CHECKPOINT_DONE);
     EXPECT_EQ(Read(kWindow + 0x100, 1), 'a');
-    checkpoint.Set("nvSize", 0x10001u);
-    EXPECT_EQ(checkpoint.Restore("efinv"), CHECKPOINT_FAILED);
+    TestCheckpoint damaged = checkpoint;
+    damaged.Set("nvSize", 0x10001u);
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_FAILED);
+    damaged = checkpoint;
+    damaged.Erase("nvData");
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_FAILED);
+    damaged.Clear();  // it was saved before the machine had the device
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_DONE);
+    EXPECT_EQ(Read(kWindow + 0x100, 1), 'a');
 }
 
 TEST_F(EfiGuest, MemoryOverwriteRequestIsLocked) {
