@@ -14,6 +14,7 @@
 #include "devices/vtpm/tpm2Emu.h"
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/crypto/cryptoHash.h"
+#include "lib/file/testing/failingCalls.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/ssl/ssl.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
@@ -24,6 +25,7 @@
 using namespace std::string_literals;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -228,6 +230,17 @@ TEST_F(TPM, WorksWithoutChangingTheNVRAM) {
     EXPECT_EQ(Run(kStartup), kSuccess);
     uint32_t size;
     EXPECT_FALSE(Nvman_GetEntrySize("VTPM NVM", &size));
+}
+
+// The guest's commands hold passwords.
+TEST_F(TPM, FailureIsLoggedWithoutItsCommand) {
+    testing::internal::CaptureStderr();
+    Start();
+    failingCalls = {.countdown = 1, .error = ENOSPC, .only = "pwrite"};
+    EXPECT_EQ(Run(kStartup), kFailure);
+    failingCalls = {};
+    EXPECT_THAT(TakeLog(), HasSubstr("Entering failure mode"));
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), Not(HasSubstr("80 01")));
 }
 
 TEST_F(TPM, Interrupts) {

@@ -26,6 +26,7 @@
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -131,6 +132,20 @@ Message AskMachine(uint16_t type, View payload = {}) {
 void LogLine(const std::string& text) {
     const std::string line = text + "\n";
     AskMachine(TPM2EMU_LOG, {reinterpret_cast<const uint8_t*>(line.c_str()), line.size() + 1});
+}
+
+// When a command makes libtpms fail, it writes a line that says where, and then the whole command,
+// which may hold passwords. Only the line goes into the machine's log.
+int libraryOutput = -1;
+
+void LogLibraryFailure() {
+    char text[200];
+    const ssize_t size = pread(libraryOutput, text, sizeof text, 0);
+    if (size > 0) {
+        LogLine(std::string(text, std::find(text, text + size, '\n')));
+        (void)!ftruncate(libraryOutput, 0);
+        lseek(libraryOutput, 0, SEEK_SET);
+    }
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
@@ -250,11 +265,10 @@ std::optional<Bytes> Process(View command) {
     static uint32_t allocated = 0;
     uint32_t size = 0;
     Bytes copy(command.begin(), command.end());
-    if (TPMLIB_Process(&response, &size, &allocated, copy.data(),
-                       static_cast<uint32_t>(copy.size())) != TPM_SUCCESS) {
-        return std::nullopt;
-    }
-    return Bytes(response, response + size);
+    const TPM_RESULT result = TPMLIB_Process(&response, &size, &allocated, copy.data(),
+                                             static_cast<uint32_t>(copy.size()));
+    LogLibraryFailure();
+    return result == TPM_SUCCESS ? std::optional(Bytes(response, response + size)) : std::nullopt;
 }
 
 enum TPMCommand : uint32_t {
@@ -468,6 +482,8 @@ int32_t Start(bool isNew) {
             return kFailed;
         }
     }
+    libraryOutput = memfd_create("libtpms", MFD_CLOEXEC);
+    TPMLIB_SetDebugFD(libraryOutput);
     libtpms_callbacks callbacks = {};
     callbacks.sizeOfStruct = sizeof callbacks;
     callbacks.tpm_nvram_init = [] { return TPM_RESULT{TPM_SUCCESS}; };
