@@ -346,8 +346,13 @@ TEST_F(TPM, FullMemoryEndsOnlyTheCommand) {
     EXPECT_THAT(output, HasSubstr("insufficient space"));
     TestCheckpoint checkpoint;
     ASSERT_EQ(checkpoint.Save("vTPM"), CHECKPOINT_DONE);
+    // The NVRAM may still belong to a machine that moves here: it has the same already.
+    EXPECT_TRUE(Nvman_DeleteEntry("VTPM NVM"));
     ASSERT_EQ(checkpoint.Restore("vTPM"), CHECKPOINT_DONE);
+    uint32_t size;
+    EXPECT_FALSE(Nvman_GetEntrySize("VTPM NVM", &size));
     EXPECT_EQ(Tool("tpm2_nvundefine -C o 0x1500000"), "");
+    EXPECT_TRUE(Nvman_GetEntrySize("VTPM NVM", &size));
     EXPECT_TRUE(define(0)) << output;
 }
 

@@ -207,7 +207,21 @@ constexpr size_t kLargestAddition = 4096;
 
 bool IsMemoryFull() { return EncodeMemory().size() > kLargestMemory - kLargestAddition; }
 
-bool StoreMemory() { return AskMachine(TPM2EMU_WRITE_MEMORY, EncodeMemory()).status >= 0; }
+Bytes storedMemory;  // as the machine has it; empty: unknown
+
+// A machine that is moving here still belongs to its source while its state is restored, and so
+// does its NVRAM: what is there already isn't written again.
+bool StoreMemory() {
+    Bytes encoded = EncodeMemory();
+    if (encoded != storedMemory) {
+        storedMemory.clear();
+        if (AskMachine(TPM2EMU_WRITE_MEMORY, encoded).status < 0) {
+            return false;
+        }
+        storedMemory = std::move(encoded);
+    }
+    return true;
+}
 
 // ---- What libtpms asks for ---------------------------------------------------------------------
 
@@ -481,6 +495,7 @@ int32_t Start(bool isNew) {
             LogLine("The memory of the TPM is damaged.");
             return kFailed;
         }
+        storedMemory = stored.payload;
     }
     libraryOutput = memfd_create("libtpms", MFD_CLOEXEC);
     TPMLIB_SetDebugFD(libraryOutput);
