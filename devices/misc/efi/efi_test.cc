@@ -450,6 +450,18 @@ class SecureBoot : public EfiGuest {
     static constexpr uint32_t kUnavailable = 0xFFFFFFFF;
 };
 
+// The image with the first of its signatures, which has zeros behind it.
+std::string WithLongSignature(std::string image) {
+    constexpr uint32_t kLength = 300'000;
+    const size_t directory = Number<uint32_t>(image, 60) + 168;
+    const auto table = Number<uint32_t>(image, directory);
+    image.resize(table + Number<uint32_t>(image, table));
+    image.resize(table + kLength);
+    image.replace(table, sizeof kLength, Raw(kLength));
+    image.replace(directory + 4, sizeof kLength, Raw(kLength));
+    return image;
+}
+
 constexpr char kOwnKeys[] =
     "uefi.secureBoot.enabled = TRUE\nuefi.secureBoot.PKDefault.present = FALSE\n"
     "uefi.secureBoot.KEKDefault.present = FALSE\nuefi.secureBoot.dbDefault.present = FALSE\n"
@@ -694,6 +706,7 @@ TEST_F(SecureBoot, ApprovesWhatMicrosoftHasSigned) {
          }(),
          "2 unrecognized"},
         {"cut", shim->substr(0, shim->size() / 2), "Analysis failed"},
+        {"endless signature", WithLongSignature(*shim), "Failed to walk"},
         {"no image", std::string(5000, 'x'), "Failed to prepare"},
         {"short", "MZ", "Failed to prepare"},
     };
