@@ -19,6 +19,7 @@ struct PIT : Device {
 
     PITShared* const shared = kSharedPIT.Get();
     SpeakerShared* const speaker = kSharedSpeaker.Get();
+    uint32_t beepHz = 0;  // as last reported; by virtual CPU 0 alone
 };
 
 namespace {
@@ -40,10 +41,13 @@ uint32_t GetBeepHz(const PIT& pit) {
                : kInputHz / (counter.input != 0 ? counter.input : largestCount);
 }
 
+// The monitor looks often. A stream that has failed is only opened again for another tone.
 void PIT_UpdateSpeaker(UserCallBlock* block) {
+    PIT* const pit = theCurrentVM->pit;
     const bool isAudible = PcSpeaker_IsAudible();
-    if (isAudible) {
-        PcSpeaker_Beep(GetBeepHz(*theCurrentVM->pit));
+    if (const uint32_t hz = GetBeepHz(*pit); isAudible && hz != pit->beepHz) {
+        pit->beepHz = hz;
+        PcSpeaker_Beep(hz);
     }
     block->As<SpeakerRequest>()->isAudible = isAudible;
 }
