@@ -235,7 +235,7 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     MonitorMSRs_Save(*vcpu);
     uint64_t tsc = 0;
     MonitorMSRs_Get(*vcpu, kMonitorTSC, &tsc);
-    vcpu->tscAhead = tsc - MonitorClock_Count();
+    vcpu->tscAhead = tsc - MonitorClock_Count() + vcpu->stood;
 }
 
 void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
@@ -285,7 +285,7 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
     for (uint32_t i = 0; i < kPICs; i++) {
         SavePIC(GetChip(vcpu, i).chip.pic, &pics[i]);
     }
-    const uint64_t behind = MonitorClock_Count() - VirtualTime();
+    const uint64_t behind = MonitorClock_Count() - MonitorClock_Stood() - VirtualTime();
     for (const auto& other : vcpus) {
         if (other->unservedVector >= 0) {
             TakeBackPICInterrupt(pics, other->unservedVector);

@@ -26,7 +26,7 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
     const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
     uint64_t gained = 0;
     if (stands) {
-        tracker->hostToGuest.addend -= behind;
+        __atomic_fetch_sub(&tracker->hostToGuest.addend, behind, __ATOMIC_RELAXED);
     } else if (behind > 0) {
         gained = static_cast<uint64_t>(behind);
         __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
@@ -39,4 +39,10 @@ uint64_t MonitorClock_Count() {
     // Only the addend changes while there are virtual CPUs.
     const RateConv_Params& params = kSharedTimeTracker.Get()->hostToGuest;
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
+}
+
+uint64_t MonitorClock_Stood() {
+    const int64_t addend =
+        __atomic_load_n(&kSharedTimeTracker.Get()->hostToGuest.addend, __ATOMIC_RELAXED);
+    return -static_cast<uint64_t>(addend);
 }

@@ -1,6 +1,7 @@
 // The device "Timer": the programmable interval timer, which the monitor runs.
 #include <algorithm>
 #include <type_traits>
+#include <utility>
 
 #include "devices/misc/legacy/timerClient.h"
 #include "devices/pit/pcSpeaker.h"
@@ -43,11 +44,13 @@ uint32_t GetBeepHz(const PIT& pit) {
 
 // The monitor looks often. A stream that has failed is only opened again for another tone.
 void PIT_UpdateSpeaker(UserCallBlock* block) {
-    PIT* const pit = theCurrentVM->pit;
     const bool isAudible = PcSpeaker_IsAudible();
-    if (const uint32_t hz = GetBeepHz(*pit); isAudible && hz != pit->beepHz) {
-        pit->beepHz = hz;
-        PcSpeaker_Beep(hz);
+    if (isAudible) {
+        PIT* const pit = theCurrentVM->pit;
+        const uint32_t hz = GetBeepHz(*pit);
+        if (hz != std::exchange(pit->beepHz, hz)) {
+            PcSpeaker_Beep(hz);
+        }
     }
     block->As<SpeakerRequest>()->isAudible = isAudible;
 }
