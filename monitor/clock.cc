@@ -1,5 +1,7 @@
 #include "monitor/clock.h"
 
+#include <atomic>
+
 #include "qev/main/host/ptsc.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTrackerShared.h"
@@ -7,6 +9,7 @@
 namespace {
 
 TimeTrackerShared* tracker;  // of the machine: looked up once, since every exit advances the clock
+std::atomic<uint64_t> stood;
 
 }  // namespace
 
@@ -26,7 +29,8 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
     const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
     uint64_t gained = 0;
     if (stands) {
-        __atomic_fetch_sub(&tracker->hostToGuest.addend, behind, __ATOMIC_RELAXED);
+        tracker->hostToGuest.addend -= behind;
+        stood.fetch_add(static_cast<uint64_t>(behind), std::memory_order_relaxed);
     } else if (behind > 0) {
         gained = static_cast<uint64_t>(behind);
         __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
@@ -41,8 +45,4 @@ uint64_t MonitorClock_Count() {
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
 }
 
-uint64_t MonitorClock_Stood() {
-    const int64_t addend =
-        __atomic_load_n(&kSharedTimeTracker.Get()->hostToGuest.addend, __ATOMIC_RELAXED);
-    return -static_cast<uint64_t>(addend);
-}
+uint64_t MonitorClock_Stood() { return stood.load(std::memory_order_relaxed); }
