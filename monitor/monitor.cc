@@ -734,6 +734,8 @@ void RunMonitor(void* data) {
     if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
         if (IsInCheckpoint(*vcpu)) {
             MonitorCheckpoint_LoadVCPU(vcpu, machine->startCount);
+        } else {
+            MonitorCheckpoint_AddVCPU(*vcpu, machine->startCount);
         }
         Stand(vcpu);
     }

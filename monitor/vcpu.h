@@ -216,6 +216,8 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu);
 // `startCount`: MonitorClock_Count when the machine was put into the process. The TSCs go on from
 // there, whenever their virtual CPUs come.
 void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount);
+// For one that the machine has got since: its TSC is in step with the others.
+void MonitorCheckpoint_AddVCPU(const MonitorVCPU& vcpu, uint64_t startCount);
 // The interrupt controllers, the timer and the clocks. All virtual CPUs have saved, or loaded,
 // their state.
 void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
