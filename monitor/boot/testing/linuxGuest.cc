@@ -28,18 +28,23 @@ constexpr char kExpectedWarnings[] =
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }
 
-// Test programs share the disk. It is made again when the example has changed. The emulated host on
-// which some tests get their KVM loses the state that XSAVE keeps.
+// The emulated host on which some tests get their KVM loses the state that XSAVE keeps.
+std::string DiskCommand(const std::string& disk, const std::string& kernelArguments = "") {
+    return "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel " QEV_SOURCE_DIR
+           "/examples/linux/makeDisk " +
+           Programs().string() + " " + disk + " noxsave " + kernelArguments;
+}
+
+// Test programs share the disk. It is made again when the example has changed.
 std::string MakeSharedDisk() {
     const std::string disk = SharedDisk();
     const std::string example = QEV_SOURCE_DIR "/examples/linux";
     std::filesystem::create_directories(std::filesystem::path(disk).parent_path());
     const TestDirectory scratch;
-    const std::string command =
-        "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel flock " + disk +
-        ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " + example + " -newer " + disk +
-        ")\" ] || { rm -f " + disk + " && " + example + "/makeDisk " + Programs().string() + " " +
-        disk + " noxsave; }' >" + scratch.Path("output") + " 2>&1";
+    const std::string command = "flock " + disk + ".lock sh -c '[ -f " + disk +
+                                " ] && [ -z \"$(find " + example + " -newer " + disk +
+                                ")\" ] || { rm -f " + disk + " && " + DiskCommand(disk) + "; }' >" +
+                                scratch.Path("output") + " 2>&1";
     const bool made = system(command.c_str()) == 0;
     std::stringstream output;
     output << std::ifstream(scratch.Path("output")).rdbuf();
@@ -56,10 +61,12 @@ const std::string& LinuxGuest_GetObstacle() {
     return obstacle;
 }
 
-LinuxGuest::LinuxGuest(const std::string& settings)
+LinuxGuest::LinuxGuest(const std::string& settings, const std::string& kernelArguments)
     : RealMachine(kSlots + settings +
                   (settings.find("memsize") == std::string::npos ? "\nmemsize = 512" : "")) {
-    if (LinuxGuest_GetObstacle().empty()) {
+    if (!kernelArguments.empty()) {
+        RunOnHost(DiskCommand(Path(kDisk), kernelArguments));
+    } else if (LinuxGuest_GetObstacle().empty()) {
         std::filesystem::copy_file(SharedDisk(), Path(kDisk));
     }
 }

@@ -29,8 +29,9 @@ class LinuxGuest : public RealMachine {
     static inline const std::string kOnAHCI =
         "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = linux.vuvu\n";
 
-    // The machine has 512 MB unless the settings have "memsize", and PCI and PCI Express slots.
-    explicit LinuxGuest(const std::string& settings);
+    // The machine has 512 MB unless the settings have "memsize", and PCI and PCI Express slots. A
+    // disk for other arguments of the kernel takes half a minute.
+    explicit LinuxGuest(const std::string& settings, const std::string& kernelArguments = "");
 
     // Starts the process and waits for the shell.
     [[nodiscard]] bool Boot();
