@@ -402,10 +402,28 @@ TEST_P(ResumeOnOneEngine, TheGuestNeverMeetsADeviceThatIsNotReady) {
     };
     EXPECT_EQ(Play({.actions = {{'C', stun}}, .sync = failAtTheEnd}), "ABC");
     EXPECT_THAT(Lines(), Contains(HasSubstr("msg.checkpoint.continuesync.error")));
+}
 
-    Play({{{'H', Suspend}}});
-    EXPECT_EQ(Play({.sync = failAtTheEnd}), "");
-    EXPECT_THAT(Lines(), Contains(HasSubstr("msg.checkpoint.restoresync.fail")));
+// The guest hasn't run, so that nothing of its state is lost.
+TEST_P(ResumeOnOneEngine, AStateWaitsUntilAllDevicesAreReady) {
+    const auto failToBegin = [] {
+        return Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORE_SYNC ? 0 : 1;
+    };
+    for (const char* settings : {"mainMem.backing = swap\n", "mainMem.backing = named\n",
+                                 "mainMem.partialLazyRestore = FALSE\n"}) {
+        SCOPED_TRACE(settings);
+        Configure(settings);
+        Play({{{'H', Suspend}}});
+        const std::vector<std::string> files = StateFiles();
+        for (int attempt = 0; attempt < 2; attempt++) {
+            EXPECT_EQ(Play({.sync = failToBegin}), "");
+            EXPECT_THAT(Lines(), Contains(HasSubstr("msg.checkpoint.restoresync.fail")));
+            EXPECT_TRUE(IsSuspended());
+            EXPECT_EQ(StateFiles(), files);
+        }
+        EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
+        EXPECT_THAT(StateFiles(), IsEmpty());
+    }
 }
 
 TEST_P(Resume, StunsWaitForTheirTurnOrAreRefused) {

@@ -364,6 +364,8 @@ int32_t MainMemCptAbort(CheckpointState*, void*) {
     MainMemCpt_Finish(MainMemFinish::Abort);
     if (Checkpoint_IsSaving()) {
         MainMemRecoverFailedSuspend();
+    } else if (Checkpoint_GetMode() == CHECKPOINT_MODE_RESTORE_SYNC && MainMem_IsImageTakenOver()) {
+        MainMem_GetPageFile()->SetKeep(true);  // the guest never ran in it
     }
     return CHECKPOINT_DONE;
 }

@@ -80,7 +80,7 @@ struct CheckpointState {
     std::optional<std::string> restorePath;  // until the file isn't needed any more
     std::string restoredFrom;                // the same, for messages after that
     bool isResume = false;                   // of a suspended state, or of a migrated machine
-    bool awaitsCommit = false;               // restored, but the power-on may still fail
+    bool awaitsGuest = false;                // restored, but the guest may still never run
     bool keepFile = false;                   // the suspended state is still needed
 
     // The background part of a save or restore.

@@ -204,21 +204,10 @@ int32_t RestoreAllGroups() {
     return !CheckpointProgress_End() && result == CHECKPOINT_DONE ? CHECKPOINT_CANCELLED : result;
 }
 
-// The configuration forgets the state before anything happens to its file: whenever the process
-// dies, the next power-on either resumes or starts afresh, and is never refused.
-int32_t UseStateUp() {
+// A suspended state can be resumed only once.
+bool EndAndMark() {
     const bool marks = state.isResume && !ConfigDB_GetBool(false, "resume.repeatableLegacy");
-    if (!IsMigration() && !Checkpoint_ClearVMState()) {
-        static_cast<void>(EndRestore(DumperEnd::Keep));
-        return CHECKPOINT_IO_ERROR;
-    }
-    if (EndRestore(marks ? DumperEnd::MarkResumed : DumperEnd::Keep)) {
-        return CHECKPOINT_DONE;
-    }
-    if (!IsMigration()) {
-        static_cast<void>(CheckpointRecordVMState(state.restorePath, !state.isResume));
-    }
-    return CHECKPOINT_FAILED;
+    return EndRestore(marks ? DumperEnd::MarkResumed : DumperEnd::Keep);
 }
 
 }  // namespace
@@ -241,7 +230,7 @@ int32_t Checkpoint_Restore() {
         if (result != CHECKPOINT_DONE) {
             static_cast<void>(EndRestore(DumperEnd::Keep));
         } else if (IsMigration()) {  // a stream can't be opened again
-            result = UseStateUp();
+            result = EndAndMark() ? CHECKPOINT_DONE : CHECKPOINT_FAILED;
         } else if (!EndRestore(DumperEnd::Keep)) {
             result = CHECKPOINT_FAILED;
         }
@@ -249,7 +238,7 @@ int32_t Checkpoint_Restore() {
     if (result != CHECKPOINT_DONE) {
         Checkpoint_AbortGroups();
     }
-    state.awaitsCommit = result == CHECKPOINT_DONE;
+    state.awaitsGuest = result == CHECKPOINT_DONE;
     if (state.numPending != 0) {
         CheckpointProgress_StartLazy();
         return CHECKPOINT_LAZY;
@@ -258,25 +247,43 @@ int32_t Checkpoint_Restore() {
     return result;
 }
 
-int32_t Checkpoint_CommitRestore() {
+int32_t Checkpoint_ForgetRestored() {
+    if (!IsMigration() && !Checkpoint_ClearVMState()) {
+        Checkpoint_AbortGroups();
+        return CHECKPOINT_IO_ERROR;
+    }
+    state.keepFile = false;
+    return CHECKPOINT_DONE;
+}
+
+bool Checkpoint_CommitRestore() {
     const RecLockScope lock(VM_GetLock());
-    int32_t result = CHECKPOINT_DONE;
     if (!IsMigration()) {
         if (state.dumper == nullptr) {
             state.dumper = Dumper_Create(CheckpointDefaultDumperOpen, nullptr);
         }
-        result = BeginRestore() ? UseStateUp() : CHECKPOINT_FAILED;
+        if (!BeginRestore() || !EndAndMark()) {
+            return false;
+        }
     }
-    if (result != CHECKPOINT_DONE) {
-        Checkpoint_AbortGroups();
-        return result;
-    }
-    state.awaitsCommit = state.keepFile = false;
+    state.awaitsGuest = false;
     if (state.numPending == 0) {
         state.dumper.reset();
         CheckpointClearRestoreFile();
     }
-    return CHECKPOINT_DONE;
+    return true;
+}
+
+void Checkpoint_KeepRestored() {
+    Checkpoint_AbortGroups();
+    if (!IsMigration()) {
+        state.keepFile = true;
+        if (const SnapshotError error = CheckpointRecordVMState(state.restorePath, !state.isResume);
+            error.Failed()) {
+            Warning("CPT: Failed to record the saved state '%s' again: %s.\n", Path(),
+                    Snapshot_Err2String(error));
+        }
+    }
 }
 
 void Checkpoint_LazyRestoreDone(int32_t result) {
@@ -296,7 +303,7 @@ void Checkpoint_LazyRestoreDone(int32_t result) {
     }
     CheckpointProgress_End();
     state.lazy = CheckpointLazy::None;
-    if (!state.awaitsCommit) {
+    if (!state.awaitsGuest) {
         CheckpointClearRestoreFile();
     }
     state.dumper.reset();

@@ -14,9 +14,15 @@ int32_t Checkpoint_RestoreSingleGroup(const std::string& name);
 // group works on in the background.
 int32_t Checkpoint_Restore();
 
-// On success the configuration no longer names the restored state, and a suspended one can't be
-// resumed again. After a failure both are as they were.
-int32_t Checkpoint_CommitRestore();
+// The configuration no longer names the restored state. That comes before anything else happens to
+// the state or to the disks: whenever the process dies, the next power-on either resumes or starts
+// afresh, and is never refused.
+int32_t Checkpoint_ForgetRestored();
+// Then, when all groups are ready for the guest, one of these. The first uses a suspended state up,
+// which can't be resumed again; false when that fails. The second is for a guest that won't run:
+// the configuration names its state again.
+[[nodiscard]] bool Checkpoint_CommitRestore();
+void Checkpoint_KeepRestored();
 
 // For the run loop, when all modules are on. Those after the restore pass can still refuse a state,
 // as when this host lacks a feature that the guest has seen, and it must then stay. False fails the

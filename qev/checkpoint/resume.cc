@@ -396,7 +396,7 @@ void Checkpoint_Exit() {
 }  // namespace
 
 bool Checkpoint_FinishPowerOn() {
-    const int32_t result = state.awaitsCommit ? Checkpoint_CommitRestore() : CHECKPOINT_DONE;
+    const int32_t result = state.awaitsGuest ? Checkpoint_ForgetRestored() : CHECKPOINT_DONE;
     if (result < CHECKPOINT_DONE) {
         Checkpoint_RestoreFailed(result);
     }

@@ -28,6 +28,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
+#include "qev/checkpoint/restore.h"
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
@@ -213,9 +214,10 @@ void OnContinuing() {
 
 void OnRestored() {
     checkpointMode = CHECKPOINT_MODE_RESTORE_SYNC;
-    if (SyncGroups(Phase::Unstun) >= CHECKPOINT_DONE) {
+    if (SyncGroups(Phase::Unstun) >= CHECKPOINT_DONE && Checkpoint_CommitRestore()) {
         return;
     }
+    Checkpoint_KeepRestored();  // the user can try again
     Msg_AppendAndPost(MsgSeverity::Error,
                       "@&!*@*@(msg.checkpoint.restoresync.fail)An error occurred while restoring "
                       "the device state from file \"%s\". Power off and restart the virtual "
