@@ -2,6 +2,7 @@
 #include "lib/connect/cnx.h"
 
 #include <fcntl.h>
+#include <sys/socket.h>
 
 #include <cstdarg>
 
@@ -317,8 +318,12 @@ bool Cnx_StopListening(CnxConnectParams* params) {
            CnxUnixRemoveListener(params->socketName + "-fd");
 }
 
-bool Cnx_Accept(CnxConnection* listener, CnxConnection* connection) {
-    return listener->acceptFn(listener, connection);
+void Cnx_Accept(CnxConnection* listener, const CnxReceiver& receiver) {
+    listener->acceptFn(listener, receiver);
+}
+
+void Cnx_Refuse(CnxConnection* listener) {
+    const Descriptor client(accept4(listener->waitFd.Get(), nullptr, nullptr, SOCK_CLOEXEC));
 }
 
 // ---- A connection ----------------------------------------------------------------------------

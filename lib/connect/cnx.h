@@ -10,9 +10,10 @@
 //     std::unique_ptr<CnxConnection> listener = Cnx_NewConnection();
 //     if (Cnx_PrepareToListen(params.get(), listener.get())) {
 //         ... poll Cnx_GetWaitFD; then, for each client:
-//         std::unique_ptr<CnxConnection> client = Cnx_NewConnection();
-//         if (Cnx_Accept(listener.get(), client.get())) {
-//             int fd = Cnx_GetPeerFD(client.get(), true);
+//         Cnx_Accept(listener.get(), {.receive = TakeClient});
+//     }
+//     void TakeClient(void*, std::unique_ptr<CnxConnection> client) {
+//         int fd = client == nullptr ? -1 : Cnx_GetPeerFD(client.get(), true);
 //
 // Local sockets are in the process's socket directory, which must exist (lib/connect/cnxUnix.h).
 //
@@ -24,6 +25,8 @@
 #include <memory>
 #include <span>
 #include <string>
+
+#include "lib/poll/poll.h"
 
 struct CnxConnectParams;
 struct CnxConnection;
@@ -159,9 +162,20 @@ void Cnx_IgnoreAuthdPathPreference();
 [[nodiscard]] bool Cnx_PrepareToListen(CnxConnectParams* params, CnxConnection* connection);
 // Removes the socket's name. The listener itself ends when it is freed.
 bool Cnx_StopListening(CnxConnectParams* params);
-// Takes one client over into a new connection. Null refuses it, and false is returned. Waits for a
-// daemon that has connected and doesn't hand over, but for seconds only.
-bool Cnx_Accept(CnxConnection* listener, CnxConnection* connection);
+
+// Who gets a client, and in which classes of the poll loop.
+struct CnxReceiver {
+    // Null: the client has vanished, isn't trusted or wasn't handed over in time. May end the
+    // listener.
+    void (*receive)(void* data, std::unique_ptr<CnxConnection> client);
+    void* data = nullptr;
+    PollClassMask classes = PollMaskMainThread;
+    MXUserRecLock* lock = nullptr;  // as for Poll_Callback
+};
+// Takes one client over. Nothing waits for a daemon that has connected and doesn't hand over: the
+// receiver is called once, by this call or later by the poll loop, unless the listener ends before.
+void Cnx_Accept(CnxConnection* listener, const CnxReceiver& receiver);
+void Cnx_Refuse(CnxConnection* listener);  // hangs up on one client
 
 // ---- A connection ---------------------------------------------------------------------------
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -62,6 +63,20 @@ struct CnxSockCloser {
     void operator()(SSLSock* sock) const { SSL_SockClose(sock); }
 };
 
+// Takes a client over from the daemon, in callbacks of the poll loop.
+struct CnxHandshake {
+    CnxHandshake(CnxConnection* listener, const CnxReceiver& receiver, Descriptor socket);
+    ~CnxHandshake();
+    CnxHandshake(const CnxHandshake&) = delete;
+    CnxHandshake& operator=(const CnxHandshake&) = delete;
+
+    CnxConnection* const listener;
+    const CnxReceiver receiver;
+    const Descriptor socket;  // to the daemon
+    Descriptor peer;          // the client's, once it has come
+    std::string peerInfo;     // as far as it has come
+};
+
 struct CnxConnection {
     CnxError error = CNX_OK;
     std::string errorText;
@@ -70,7 +85,8 @@ struct CnxConnection {
     std::unique_ptr<SSLSock, CnxSockCloser> authdSock;  // on waitFd, which it doesn't own
     int replyTimeoutMs = 600'000;
     std::optional<CnxTCPOptions> savedTCPOptions;  // to put back when the daemon is done
-    bool (*acceptFn)(CnxConnection* listener, CnxConnection* connection) = nullptr;
+    void (*acceptFn)(CnxConnection* listener, const CnxReceiver& receiver) = nullptr;
+    std::list<CnxHandshake> handshakes;  // of a listener's clients on their way in
 
     bool isSSL = false;
     // From the daemon's greeting.

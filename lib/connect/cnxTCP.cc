@@ -106,22 +106,21 @@ int Connect(int fd, const addrinfo& address, int timeoutMs) {
                                                                     : waitError;
 }
 
-bool AcceptTCP(CnxConnection* listener, CnxConnection* connection) {
+void AcceptTCP(CnxConnection* listener, const CnxReceiver& receiver) {
     sockaddr_in address = {};
     socklen_t size = sizeof address;
     Descriptor socket(accept4(listener->waitFd.Get(), reinterpret_cast<sockaddr*>(&address), &size,
                               SOCK_CLOEXEC));
-    if (connection == nullptr) {
-        return false;
-    }
     if (!socket) {
-        return CnxSetError(connection, CNX_TRANSPORT, "Failed to accept connection. Reason: %s",
-                           Err_LastErrnoString());
+        Log("Failed to accept connection. Reason: %s\n", Err_LastErrnoString());
+        receiver.receive(receiver.data, nullptr);
+        return;
     }
+    std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
     char text[INET_ADDRSTRLEN];
     connection->peerAddress = inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
     connection->peerFd = std::move(socket);
-    return true;
+    receiver.receive(receiver.data, std::move(connection));
 }
 
 }  // namespace

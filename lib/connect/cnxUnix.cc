@@ -22,8 +22,10 @@ namespace {
 
 constexpr size_t kMaxPeerInfo = 1792;
 constexpr int kSendTimeoutMs = 20'000;
-// A client has its answer ready when it connects. Until it comes the poll loop stands still.
-constexpr int kReceiveTimeoutMs = 5'000;
+// The daemon has all it sends ready when it connects.
+constexpr int64_t kHandshakeUs = 5'000'000;
+
+constexpr uint32_t kReadFlags = PollFlagPeriodic | PollFlagRead;
 
 // Products whose sockets belong to root.
 constexpr uint32_t kProductsOfRoot = 0x2;
@@ -37,8 +39,11 @@ bool MakeAddress(const std::string& path, sockaddr_un* address) {
 
 // ---- Receiving -------------------------------------------------------------------------------
 
+enum class Progress { Waiting, Complete, Failed };
+
 // What arrives with a message has an owner at once, whatever it is.
-Descriptor ReceiveDescriptor(int socketFd) {
+Progress ReceiveDescriptor(CnxHandshake* handshake) {
+    const int socketFd = handshake->socket.Get();
     char byte;
     iovec data = {&byte, 1};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];  // which may hold a second descriptor
@@ -47,25 +52,26 @@ Descriptor ReceiveDescriptor(int socketFd) {
     message.msg_iovlen = 1;
     message.msg_control = control;
     message.msg_controllen = sizeof control;
-    ssize_t received = -1;
-    if (FdUtil_WaitReadable(socketFd, kReceiveTimeoutMs)) {
-        do {
-            received = recvmsg(socketFd, &message, MSG_CMSG_CLOEXEC);
-        } while (received < 0 && errno == EINTR);
+    ssize_t received;
+    do {
+        received = recvmsg(socketFd, &message, MSG_CMSG_CLOEXEC);
+    } while (received < 0 && errno == EINTR);
+    if (received < 0 && errno == EAGAIN) {
+        return Progress::Waiting;
     }
     if (received < 0) {
         Warning("CnxAcceptConnection: Could not receive fd on %d: recvmsg failed: %s\n", socketFd,
                 Err_LastErrnoString());
-        return {};
+        return Progress::Failed;
+    }
+    if (received == 0) {
+        return Progress::Failed;  // somebody wanted to know whether we are there
     }
     const cmsghdr* header = CMSG_FIRSTHDR(&message);
-    if (received == 0) {
-        return {};  // somebody wanted to know whether we are there
-    }
     if (header == nullptr) {
         Warning("CnxAcceptConnection: Could not receive fd on %d: control message is NULL\n",
                 socketFd);
-        return {};
+        return Progress::Failed;
     }
     Descriptor passed[2];
     if (header->cmsg_level == SOL_SOCKET && header->cmsg_type == SCM_RIGHTS) {
@@ -81,20 +87,95 @@ Descriptor ReceiveDescriptor(int socketFd) {
             "expected %zu, level %d, expected %d, type %d, expected %d)\n",
             socketFd, header->cmsg_len, CMSG_LEN(sizeof(int)), header->cmsg_level, SOL_SOCKET,
             header->cmsg_type, SCM_RIGHTS);
-        return {};
+        return Progress::Failed;
     }
-    return std::move(passed[0]);
+    handshake->peer = std::move(passed[0]);
+    return Progress::Complete;
 }
 
-bool ReceivePeerInfo(int socketFd, CnxConnection* connection) {
-    char info[kMaxPeerInfo + 1];
-    size_t length;
-    if (FdUtil_ReadFully(socketFd, info, sizeof info, &length, kReceiveTimeoutMs) || errno != 0) {
-        Warning("Failed to read cnx handshake data: %s\n",
-                length == sizeof info ? "too long" : Err_LastErrnoString());
-        return false;
+void WarnOfPeerInfo(const char* reason) {
+    Warning("Failed to read cnx handshake data: %s\n", reason);
+}
+
+// Up to the end of the stream.
+Progress ReceivePeerInfo(CnxHandshake* handshake) {
+    char bytes[kMaxPeerInfo + 1];
+    for (;;) {
+        const ssize_t received = read(handshake->socket.Get(), bytes, sizeof bytes);
+        if (received == 0) {
+            return Progress::Complete;
+        }
+        if (received < 0 && errno == EAGAIN) {
+            return Progress::Waiting;
+        }
+        if (received < 0 && errno != EINTR) {
+            WarnOfPeerInfo(Err_LastErrnoString());
+            return Progress::Failed;
+        }
+        handshake->peerInfo.append(bytes, static_cast<size_t>(std::max<ssize_t>(received, 0)));
+        if (handshake->peerInfo.size() > kMaxPeerInfo) {
+            WarnOfPeerInfo("too long");
+            return Progress::Failed;
+        }
     }
-    return CnxParsePeerInfo(connection, {info, length});
+}
+
+Progress Receive(CnxHandshake* handshake) {
+    const Progress progress = handshake->peer ? Progress::Complete : ReceiveDescriptor(handshake);
+    return progress == Progress::Complete ? ReceivePeerInfo(handshake) : progress;
+}
+
+// Null when the client can't be served.
+std::unique_ptr<CnxConnection> MakeConnection(CnxHandshake* handshake) {
+    std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
+    if (!CnxParsePeerInfo(connection.get(), handshake->peerInfo)) {
+        return nullptr;
+    }
+    const int peerFd = handshake->peer.Get();
+    if (!FdUtil_SetNonBlocking(peerFd)) {
+        Warning("Could not make %d non-blocking: %s\n", peerFd, Err_LastErrnoString());
+        return nullptr;
+    }
+    const int on = 1;
+    if (setsockopt(peerFd, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0) {
+        Log("CnxAcceptConnection: Cnx posix unable to set socket option to keepalive: %s\n",
+            Err_LastErrnoString());
+    }
+    connection->peerFd = std::move(handshake->peer);
+    return connection;
+}
+
+// Frees the handshake.
+void End(CnxHandshake* handshake, Progress progress) {
+    std::unique_ptr<CnxConnection> connection =
+        progress == Progress::Complete ? MakeConnection(handshake) : nullptr;
+    const CnxReceiver receiver = handshake->receiver;
+    handshake->listener->handshakes.remove_if(
+        [=](const CnxHandshake& other) { return &other == handshake; });
+    receiver.receive(receiver.data, std::move(connection));
+}
+
+void GoOn(void* data) {
+    auto* const handshake = static_cast<CnxHandshake*>(data);
+    if (const Progress progress = Receive(handshake); progress != Progress::Waiting) {
+        End(handshake, progress);
+    }
+}
+
+// The loop may have been away all the time, and the client not.
+void GiveUp(void* data) {
+    auto* const handshake = static_cast<CnxHandshake*>(data);
+    const Progress progress = Receive(handshake);
+    if (progress == Progress::Waiting) {
+        const char* const reason = Err_ErrnoToString(ETIMEDOUT);
+        if (handshake->peer) {
+            WarnOfPeerInfo(reason);
+        } else {
+            Warning("CnxAcceptConnection: Could not receive fd on %d: recvmsg failed: %s\n",
+                    handshake->socket.Get(), reason);
+        }
+    }
+    End(handshake, progress);
 }
 
 // The directory keeps others away from the socket; what the daemon says about a client is believed,
@@ -110,34 +191,24 @@ bool IsTrusted(int socketFd) {
     return false;
 }
 
-bool CnxAcceptConnection(CnxConnection* listener, CnxConnection* connection) {
-    const Descriptor socket(
+void CnxAcceptConnection(CnxConnection* listener, const CnxReceiver& receiver) {
+    Descriptor socket(
         accept4(listener->waitFd.Get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (!socket) {
         Warning("CnxAcceptConnection: Could not accept connection on %d: %s\n",
                 listener->waitFd.Get(), Err_LastErrnoString());
-        return false;
+    } else if (IsTrusted(socket.Get())) {
+        const int32_t pid = getpid();
+        send(socket.Get(), &pid, sizeof pid, MSG_NOSIGNAL);  // a failure shows in what follows
+        CnxHandshake& handshake =
+            listener->handshakes.emplace_back(listener, receiver, std::move(socket));
+        if (Poll_Callback(receiver.classes, kReadFlags, GoOn, &handshake, PollDevice,
+                          handshake.socket.Get(), receiver.lock) != PollSuccess) {
+            End(&handshake, Progress::Failed);
+        }
+        return;
     }
-    if (connection == nullptr || !IsTrusted(socket.Get())) {
-        return false;
-    }
-    const int32_t pid = getpid();
-    send(socket.Get(), &pid, sizeof pid, MSG_NOSIGNAL);  // a failure shows in what follows
-    Descriptor peer = ReceiveDescriptor(socket.Get());
-    if (!peer || !ReceivePeerInfo(socket.Get(), connection)) {
-        return false;
-    }
-    if (!FdUtil_SetNonBlocking(peer.Get())) {
-        Warning("Could not make %d non-blocking: %s\n", peer.Get(), Err_LastErrnoString());
-        return false;
-    }
-    const int on = 1;
-    if (setsockopt(peer.Get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) != 0) {
-        Log("CnxAcceptConnection: Cnx posix unable to set socket option to keepalive: %s\n",
-            Err_LastErrnoString());
-    }
-    connection->peerFd = std::move(peer);
-    return true;
+    receiver.receive(receiver.data, nullptr);
 }
 
 // ---- Sending ---------------------------------------------------------------------------------
@@ -164,6 +235,17 @@ bool SendDescriptor(int socketFd, int fd) {
 }
 
 }  // namespace
+
+CnxHandshake::CnxHandshake(CnxConnection* owner, const CnxReceiver& to, Descriptor daemon)
+    : listener(owner), receiver(to), socket(std::move(daemon)) {
+    static_cast<void>(
+        Poll_Callback(receiver.classes, 0, GiveUp, this, PollRTime, kHandshakeUs, receiver.lock));
+}
+
+CnxHandshake::~CnxHandshake() {
+    Poll_CallbackRemove(receiver.classes, 0, GiveUp, this, PollRTime);
+    Poll_CallbackRemove(receiver.classes, kReadFlags, GoOn, this, PollDevice);
+}
 
 // ---- Listeners -------------------------------------------------------------------------------
 

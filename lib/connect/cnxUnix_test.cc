@@ -14,6 +14,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/pollDefault/pollDefault.h"
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
@@ -23,9 +24,7 @@ namespace {
 
 std::string rootDir;
 
-// Waits for what doesn't come take no time, while this is set.
-bool skipsWaits = false;
-std::atomic<uint64_t> skippedNs;
+std::atomic<uint64_t> skippedNs;  // by the clock
 
 // Sockets of this process, in a directory of the test's own.
 class LocalSockets : public testing::Test {
@@ -33,8 +32,9 @@ class LocalSockets : public testing::Test {
     void SetUp() override {
         rootDir = directory_.Path("zorvan");
         capturedLog.clear();
+        PollDefault_Init();
     }
-    void TearDown() override { skipsWaits = false; }
+    void TearDown() override { Poll_Exit(); }
 
     static std::string UserDir() { return rootDir + "/" + std::to_string(getuid()); }
     std::string File(const std::string& name) {
@@ -68,6 +68,30 @@ std::unique_ptr<CnxConnection> Listen(const char* name) {
     return listener;
 }
 
+// Clients as a listener's owner gets them.
+struct Arrivals {
+    std::vector<std::unique_ptr<CnxConnection>> clients;
+
+    CnxReceiver Receiver() {
+        return {.receive =
+                    [](void* data, std::unique_ptr<CnxConnection> client) {
+                        static_cast<Arrivals*>(data)->clients.push_back(std::move(client));
+                    },
+                .data = this};
+    }
+    void Await(size_t count) {
+        while (clients.size() < count) {
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 10'000);
+        }
+    }
+};
+
+void RunPasses() {
+    for (int i = 0; i < 5; i++) {
+        Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+    }
+}
+
 size_t CountDescriptors() {
     const fs::directory_iterator list("/proc/self/fd");
     return static_cast<size_t>(std::distance(begin(list), end(list)));
@@ -79,15 +103,6 @@ std::string CnxRootDir() { return rootDir; }
 uint64_t Hostinfo_MonotonicTimeNS() {
     return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count()) +
            skippedNs;
-}
-extern "C" int poll(pollfd* polled, nfds_t count, int timeoutMs) {
-    const timespec time = {skipsWaits ? 0 : timeoutMs / 1000,
-                           skipsWaits ? 0 : timeoutMs % 1000 * 1'000'000L};
-    const int ready = ppoll(polled, count, &time, nullptr);
-    if (skipsWaits && ready == 0) {
-        skippedNs += static_cast<uint64_t>(timeoutMs) * 1'000'000;
-    }
-    return ready;
 }
 
 TEST_F(LocalSockets, HaveADirectoryWhileItIsUsed) {
@@ -172,9 +187,12 @@ TEST_F(LocalSockets, PassDescriptorsToTheProcessOfAConfiguration) {
     });
     pollfd polled = {Cnx_GetWaitFD(listener.get(), false), POLLIN, 0};
     EXPECT_EQ(ppoll(&polled, 1, nullptr, nullptr), 1);
-    const auto client = Cnx_NewConnection();
-    EXPECT_TRUE(Cnx_Accept(listener.get(), client.get())) << capturedLog;
+    Arrivals arrivals;
+    Cnx_Accept(listener.get(), arrivals.Receiver());
+    arrivals.Await(1);
     sender.join();
+    const auto client = std::move(arrivals.clients[0]);
+    ASSERT_NE(client, nullptr) << capturedLog;
     EXPECT_EQ(Cnx_GetPeerUser(client.get()), Hostinfo_GetUser());
     EXPECT_EQ(Cnx_GetPeerIP(client.get()), "10.1.2.3");
     EXPECT_TRUE(Cnx_IsSSL(client.get()));
@@ -213,7 +231,7 @@ TEST_F(LocalSockets, RefuseClientsThatTheyDontUnderstand) {
     };
     ASSERT_TRUE(CnxUnix_InitSocketDir());
     const auto listener = Listen("mks");
-    skipsWaits = true;
+    RunPasses();  // the loop takes a descriptor of its own
     for (const auto& row : cases) {
         SCOPED_TRACE(testing::PrintToString(row.info.substr(0, 20)) + " with " +
                      std::to_string(row.descriptors));
@@ -241,16 +259,59 @@ TEST_F(LocalSockets, RefuseClientsThatTheyDontUnderstand) {
         if (row.closes) {
             client.Reset();
         }
-        auto accepted = Cnx_NewConnection();
-        EXPECT_EQ(Cnx_Accept(listener.get(), accepted.get()), row.log == nullptr);
+        {
+            Arrivals arrivals;
+            Cnx_Accept(listener.get(), arrivals.Receiver());
+            RunPasses();
+            EXPECT_EQ(arrivals.clients.size(), row.closes ? 1 : 0);
+            skippedNs += 5'000'000'000;
+            arrivals.Await(1);
+            EXPECT_EQ(arrivals.clients[0] != nullptr, row.log == nullptr);
+        }
         EXPECT_THAT(capturedLog, HasSubstr(row.log == nullptr ? "" : row.log));
-        accepted.reset();
         EXPECT_EQ(CountDescriptors(), before - (row.closes ? 1 : 0));
     }
     const Descriptor client = CnxConnectIn(CnxProcessDir(), "mks-fd");
-    EXPECT_FALSE(Cnx_Accept(listener.get(), nullptr));
+    Cnx_Refuse(listener.get());
     char byte;
     EXPECT_EQ(read(client.Get(), &byte, 1), 0);
+    CnxUnix_ExitSocketDir();
+}
+
+TEST_F(LocalSockets, ASilentClientKeepsNobodyWaiting) {
+    ASSERT_TRUE(CnxUnix_InitSocketDir());
+    auto listener = Listen("mks");
+    Arrivals arrivals;
+    const auto arrive = [&] {
+        Descriptor socket = CnxConnectIn(CnxProcessDir(), "mks-fd");
+        Cnx_Accept(listener.get(), arrivals.Receiver());
+        RunPasses();
+        int32_t pid = 0;
+        EXPECT_EQ(read(socket.Get(), &pid, sizeof pid), 4);
+        EXPECT_EQ(pid, getpid());
+        return socket;
+    };
+    const auto handOver = [&](Descriptor socket, const char* address) {
+        EXPECT_TRUE(CnxUnix_PassFD(socket.Get(), 0, {.address = address}));
+        socket.Reset();
+        arrivals.Await(arrivals.clients.size() + 1);
+        ASSERT_NE(arrivals.clients.back(), nullptr) << capturedLog;
+        EXPECT_EQ(Cnx_GetPeerIP(arrivals.clients.back().get()), address);
+    };
+    Descriptor hesitant = arrive();
+    handOver(arrive(), "quick");
+    // The loop was away meanwhile.
+    skippedNs += 5'000'000'000;
+    handOver(std::move(hesitant), "late");
+
+    // They go with the listener.
+    const Descriptor silent = arrive();
+    listener.reset();
+    skippedNs += 5'000'000'000;
+    RunPasses();
+    EXPECT_EQ(arrivals.clients.size(), 2);
+    char byte;
+    EXPECT_EQ(read(silent.Get(), &byte, 1), 0);
     CnxUnix_ExitSocketDir();
 }
 

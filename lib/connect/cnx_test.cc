@@ -488,13 +488,20 @@ TEST_F(Clients, ComeToTCPListeners) {
     sockaddr_in address;
     socklen_t size = sizeof address;
     getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size);
-    const auto none = Cnx_NewConnection();
-    EXPECT_FALSE(Cnx_Accept(listener.get(), none.get()));
+    std::unique_ptr<CnxConnection> peer;
+    const CnxReceiver receiver = {.receive =
+                                      [](void* data, std::unique_ptr<CnxConnection> accepted) {
+                                          *static_cast<std::unique_ptr<CnxConnection>*>(data) =
+                                              std::move(accepted);
+                                      },
+                                  .data = &peer};
+    Cnx_Accept(listener.get(), receiver);
+    EXPECT_EQ(peer, nullptr);
     const Descriptor client(socket(AF_INET, SOCK_STREAM, 0));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     ASSERT_EQ(connect(client.Get(), reinterpret_cast<sockaddr*>(&address), size), 0);
-    const auto peer = Cnx_NewConnection();
-    EXPECT_TRUE(Cnx_Accept(listener.get(), peer.get()));
+    Cnx_Accept(listener.get(), receiver);
+    ASSERT_NE(peer, nullptr);
     EXPECT_EQ(Cnx_GetPeerIP(peer.get()), "127.0.0.1");
     EXPECT_EQ(Cnx_SetTCPTimeouts(peer.get(), 10, 1, 3), CNX_OK);
     EXPECT_EQ(Cnx_SetTCPTimeouts(peer.get(), 10, -1, 3), CNX_INVALID_PARAMS);

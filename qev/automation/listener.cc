@@ -63,9 +63,8 @@ void CheckToken(const VMAutomationConnectionPtr& connection, const std::string& 
     }
 }
 
-void VMAutomationAcceptConnection(void*) {
-    const std::unique_ptr<CnxConnection> accepted = Cnx_NewConnection();
-    if (!Cnx_Accept(listener.get(), accepted.get())) {
+void TakeClient(void*, std::unique_ptr<CnxConnection> accepted) {
+    if (accepted == nullptr) {
         Warning("VMAutomation: Unable to accept a connection.\n");
         return;
     }
@@ -87,6 +86,8 @@ void VMAutomationAcceptConnection(void*) {
         CheckToken(connection, token);
     }
 }
+
+void VMAutomationAcceptConnection(void*) { Cnx_Accept(listener.get(), {.receive = TakeClient}); }
 
 bool VMAutomationOpenListenerSocket() {
     if (listener != nullptr) {

@@ -157,23 +157,27 @@ std::unique_ptr<VmdbPipe> MakePipe(int fd, bool isSSL) {
     return VmdbPipeStreams_Create(socket);
 }
 
-void QEVVmdbAcceptVmdbConnection(void*) {
-    const std::unique_ptr<CnxConnection> client = Cnx_NewConnection();
-    if (!Cnx_Accept(clientListener.get(), client.get())) {
-        Warning("%s: Failed to get connection on vmdb port\n", __func__);
+void QEVVmdbTakeClient(void*, std::unique_ptr<CnxConnection> client) {
+    const char* const name = "QEVVmdbAcceptVmdbConnection";
+    if (client == nullptr) {
+        Warning("%s: Failed to get connection on vmdb port\n", name);
         return;
     }
     std::optional<std::string> user;
-    if (const std::string name = Cnx_GetPeerUser(client.get()); !name.empty()) {
-        user = name;
+    if (const std::string peer = Cnx_GetPeerUser(client.get()); !peer.empty()) {
+        user = peer;
     }
     std::unique_ptr<VmdbPipe> pipe =
         MakePipe(Cnx_GetPeerFD(client.get(), true), Cnx_IsSSL(client.get()));
     if (pipe != nullptr &&
         !QEVVmdb_Publish(std::move(pipe), user, kUITag, QEVVmdbConnectionLostCb)) {
-        Log("%s: call to QEVVmdb_Publish(userName '%s') failed.\n", __func__,
+        Log("%s: call to QEVVmdb_Publish(userName '%s') failed.\n", name,
             user ? user->c_str() : "NULL");
     }
+}
+
+void QEVVmdbAcceptVmdbConnection(void*) {
+    Cnx_Accept(clientListener.get(), {.receive = QEVVmdbTakeClient});
 }
 
 // ---- Sockets -----------------------------------------------------------------------------------
@@ -201,7 +205,7 @@ void StopListening(std::unique_ptr<CnxConnection>* listener, uint32_t flags,
 
 // Whoever connects learns that the process lives, and no more.
 constexpr uint32_t kLiveFlags = kListenFlags | PollFlagNoVMLock;
-void QEVVmdbLiveAccept(void*) { Cnx_Accept(liveListener.get(), nullptr); }
+void QEVVmdbLiveAccept(void*) { Cnx_Refuse(liveListener.get()); }
 
 bool ClaimConfigFile() {
     if (!instance.hasClaim && !instance.configPath.empty()) {

@@ -299,13 +299,16 @@ ClientPtr AddClient(int fd, bool isSSL, bool isUI) {
     return Receive(client) ? client : nullptr;
 }
 
-void ZoradTransportAccept(void*) {
-    const std::unique_ptr<CnxConnection> connection = Cnx_NewConnection();
-    if (!Cnx_Accept(listener.get(), connection.get())) {
-        Warning("%s: Failed to complete connection\n", __func__);
+void TakeClient(void*, std::unique_ptr<CnxConnection> connection) {
+    if (connection == nullptr) {
+        Warning("%s: Failed to complete connection\n", "ZoradTransportAccept");
         return;
     }
     AddClient(Cnx_GetPeerFD(connection.get(), true), Cnx_IsSSL(connection.get()), false);
+}
+
+void ZoradTransportAccept(void*) {
+    Cnx_Accept(listener.get(), {.receive = TakeClient, .lock = ListLock()});
 }
 
 bool StartListen() {

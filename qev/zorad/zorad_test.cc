@@ -121,9 +121,10 @@ class Server : public AsyncSocketTest {
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return arrivals[0]; }
-bool Cnx_Accept(CnxConnection*, CnxConnection*) {
+void Cnx_Accept(CnxConnection*, const CnxReceiver& receiver) {
     char byte;
-    return read(arrivals[0], &byte, 1) == 1;
+    EXPECT_EQ(read(arrivals[0], &byte, 1), 1);
+    receiver.receive(receiver.data, Cnx_NewConnection());
 }
 int Cnx_GetPeerFD(CnxConnection*, bool) { return handedOver; }
 uint64_t Hostinfo_MonotonicTimeNS() {

@@ -438,19 +438,19 @@ void ReceiveToken(const Connection& connection) {
 
 CnxConnection* daemonListener = nullptr;  // from the first power-on to the end of the process
 
-void RemoteDevice_AuthdHandoff(void*) {
-    if (!qevState.poweredOn) {
-        Log("REMDEV: Connection from authd while powered off\n");
-        Cnx_Accept(daemonListener, nullptr);
-        return;
-    }
-    const std::unique_ptr<CnxConnection> client = Cnx_NewConnection();
-    if (!Cnx_Accept(daemonListener, client.get())) {
+void TakeClientOfDaemon(void*, std::unique_ptr<CnxConnection> client) {
+    if (client == nullptr) {
         Log("REMDEV: failed to complete async op for authd connection!\n");
-        return;
+    } else if (!qevState.poweredOn) {
+        Log("REMDEV: Connection from authd while powered off\n");
+    } else {
+        RemoteDevice_TakeClient(Cnx_GetPeerFD(client.get(), true), Cnx_IsSSL(client.get()),
+                                Cnx_GetPeerExtraInfo(client.get()));
     }
-    RemoteDevice_TakeClient(Cnx_GetPeerFD(client.get(), true), Cnx_IsSSL(client.get()),
-                            Cnx_GetPeerExtraInfo(client.get()));
+}
+
+void RemoteDevice_AuthdHandoff(void*) {
+    Cnx_Accept(daemonListener, {.receive = TakeClientOfDaemon, .classes = PollMaskMain});
 }
 
 bool ListenToDaemon() {

@@ -120,15 +120,15 @@ int handedOver = -1;
 
 bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
 int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
-bool Cnx_Accept(CnxConnection*, CnxConnection* client) {
+void Cnx_Accept(CnxConnection*, const CnxReceiver& receiver) {
     char byte;
     EXPECT_EQ(read(daemonPipe[0], &byte, 1), 1);
-    if (client == nullptr) {
+    receiver.receive(receiver.data, Cnx_NewConnection());
+    if (handedOver != -1) {
         close(handedOver);
     }
-    return client != nullptr;
 }
-int Cnx_GetPeerFD(CnxConnection*, bool) { return handedOver; }
+int Cnx_GetPeerFD(CnxConnection*, bool) { return std::exchange(handedOver, -1); }
 std::string Cnx_GetPeerExtraInfo(const CnxConnection*) { return "token"; }
 
 TEST_F(RemoteClients, BackADevice) {
