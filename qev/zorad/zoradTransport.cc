@@ -21,6 +21,8 @@
 namespace {
 
 constexpr uint64_t kMaxPayload = 64 << 20;
+// A client that has left more than this unread gets no more, and is dropped.
+constexpr size_t kMaxUnread = 16 << 20;
 constexpr int kDrainMs = 20'000;
 constexpr uint32_t kAcceptFlags = PollFlagPeriodic | PollFlagRead;
 
@@ -54,7 +56,8 @@ struct ZoradTransportClient {
     // sends nothing must not cost memory.
     std::unique_ptr<uint8_t[]> payload;
     size_t payloadSize = 0;
-    int received = 0;  // of the header or the payload, before a pause
+    int received = 0;        // of the header or the payload, before a pause
+    size_t queuedBytes = 0;  // that its socket hasn't taken yet
 
     ~ZoradTransportClient() { AsyncSocket_Close(socket); }
     bool IsConnected() const {
@@ -258,16 +261,28 @@ std::vector<uint8_t> MakeFrame(ZoradOpcode opcode, uint64_t sequence, std::strin
     return frame;
 }
 
-AsyncSocketError Send(const ClientPtr& client, std::vector<uint8_t> bytes) {
-    auto frame = std::make_unique<std::vector<uint8_t>>(std::move(bytes));
+struct Outgoing {
+    ZoradTransportClient* client;  // whose socket gives all of them back when it closes
+    std::vector<uint8_t> frame;
+
+    ~Outgoing() { client->queuedBytes -= frame.size(); }
+};
+
+AsyncSocketError Send(const ClientPtr& client, std::vector<uint8_t> frame) {
+    if (client->queuedBytes > kMaxUnread) {
+        Warning("%s: transport %p doesn't read what it gets\n", "ZoradTransport",
+                static_cast<void*>(client.get()));
+        CloseClient(client, ASOCKERR_TIMEOUT);
+        return ASOCKERR_CLOSED;
+    }
+    client->queuedBytes += frame.size();
+    auto* const outgoing = new Outgoing{client.get(), std::move(frame)};
     const AsyncSocketError error = AsyncSocket_Send(
-        client->socket, frame->data(), static_cast<int>(frame->size()),
-        [](const void*, int, AsyncSocket*, void* sent) {
-            delete static_cast<std::vector<uint8_t>*>(sent);
-        },
-        frame.get());
-    if (error == ASOCKERR_SUCCESS) {
-        frame.release();  // deleted when it is sent
+        client->socket, outgoing->frame.data(), static_cast<int>(outgoing->frame.size()),
+        [](const void*, int, AsyncSocket*, void* sent) { delete static_cast<Outgoing*>(sent); },
+        outgoing);
+    if (error != ASOCKERR_SUCCESS) {
+        delete outgoing;
     }
     return error;
 }

@@ -177,6 +177,25 @@ TEST_F(Server, OutlivesMalformedFrames) {
     EXPECT_EQ(ZoradTransport_ServerNumClients(), 1U);
 }
 
+TEST_F(Server, DropsAClientThatDoesNotReadItsAnswers) {
+    const Descriptor silent = Connect();
+    const Descriptor reader = Connect();
+    const std::string module(1 << 20, 'm');
+    std::string buffer(2 << 20, '\0');
+    int published = 0;
+    for (; ZoradTransport_ServerNumClients() == 2 && published < 100; published++) {
+        ZoradTransport_ServerSendPublish(module);
+        for (size_t left = 48 + module.size() + 1; left > 0;) {
+            RunPasses();
+            left -= static_cast<size_t>(
+                std::max<ssize_t>(0, read(reader.Get(), buffer.data(), buffer.size())));
+        }
+    }
+    EXPECT_EQ(published, 17);  // the last one found more than 16 MiB waiting
+    Tell(reader, EncodeZoradFrame(ZORAD_CALL, 1, "ZoradSample", "Ping"));
+    EXPECT_THAT(Hear(reader), ElementsAre("done 1 ZoradSample"));
+}
+
 TEST_F(Server, GoesOnInsideAFrameAfterAPause) {
     const std::string frame = EncodeZoradFrame(ZORAD_CALL, 7, "ZoradSample", "Keep", "data");
     for (const size_t cut : {size_t{20}, size_t{48}, size_t{60}}) {
