@@ -1,16 +1,27 @@
 // Opening the machine's disks, and what becomes of what the guest writes.
+#include <chrono>
+#include <deque>
 #include <filesystem>
 #include <map>
 
 #include "devices/disk/qevAioMgr.h"
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/aiomgr/aioSimple.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/pollDefault/pollDefault.h"
 #include "qev/calls/tools.h"
 
 static std::map<std::string, GuestRpcHandler> guestCommands;
 void GuestRpc_RegisterCommand(int, const char*, const char* command, GuestRpcHandler handler,
                               void*) {
     guestCommands[command] = handler;
+}
+
+static uint64_t clockNs = 0;  // 0: the real one
+uint64_t Hostinfo_MonotonicTimeNS() {
+    return clockNs != 0
+               ? clockNs
+               : static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count());
 }
 
 namespace {
@@ -182,6 +193,92 @@ TEST_F(Disks, TryFailedTransfersAgainAndThenAskTheUser) {
     EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
     PowerOffModule("QEVAIOManager");
     AIOMgr_DelMgr(&flaky);
+}
+
+// A host's disk, whose writes end when the test says so.
+std::deque<AIORequest> submitted;
+bool hasRoom;
+
+bool EndWrites() {
+    const bool any = !submitted.empty();
+    while (!submitted.empty()) {
+        const AIORequest write = submitted.front();
+        submitted.pop_front();
+        write.done(write.clientData, write.id, hasRoom ? write.size : 0,
+                   hasRoom ? AIOMGR_SUCCESS : AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL));
+    }
+    return any;
+}
+
+TEST_F(Disks, WaitForRoomWithoutFillingTheLog) {
+    PollDefault_Init();
+    static AIOMgrInterface full = gSimpleAIOMgrInterface;
+    full.name = "Full";
+    full.init = [] { return true; };
+    full.exit = [] {};
+    full.isAsync = [](AIOHandle*) { return true; };
+    full.queue = [](AIOHandle*, const AIORequest& request) {
+        submitted.push_back(request);
+        return AIOMGR_PENDING;
+    };
+    full.wait = [](AIOHandle*, std::span<const uint32_t>) { return EndWrites(); };
+    Start("aiomgr.simple = Full\n");
+    MsgCallbacks callbacks = {};
+    callbacks.question = [](auto...) { return questions++, 0u; };
+    Msg_SetCallbacks(callbacks);
+    ASSERT_TRUE(AIOMgr_AddMgr(&full));
+    ASSERT_TRUE(PowerOnModule("QEVAIOManager"));
+    std::ofstream(Path("file")) << "data";
+    AIOHandle* file;
+    ASSERT_EQ(AIOMgr_Open(&file, Path("file"), FIO_WRITE, FIO_ACT_OPEN, gQevSimpleAIOMgr.name),
+              AIOMGR_SUCCESS);
+    std::string ends;
+    const auto write = [&] {
+        const iovec entry = {const_cast<char*>("data"), 4};
+        const auto done = [](void* data, uint32_t, uint64_t, AIOMgrError error) {
+            *static_cast<std::string*>(data) += AIOMgr_IsSuccess(error) ? '+' : '-';
+        };
+        EXPECT_EQ(AIOMgr_Queue(file, {.entries = {&entry, 1},
+                                      .write = true,
+                                      .size = 4,
+                                      .done = done,
+                                      .clientData = &ends}),
+                  AIOMGR_PENDING);
+    };
+    clockNs = Hostinfo_MonotonicTimeNS();
+    questions = 0;
+    hasRoom = false;
+    for (int i = 0; i < 3; i++) {
+        write();
+    }
+    EndWrites();
+    for (const int seconds : {1, 2, 4, 8}) {
+        EXPECT_THAT(submitted, testing::IsEmpty());
+        EXPECT_THAT(RunTimers(), testing::ElementsAre(seconds * 1'000'000));
+        EXPECT_EQ(submitted.size(), 3);
+        EXPECT_EQ(ends, "");
+        EndWrites();
+    }
+    EXPECT_EQ(ends, "---");
+    EXPECT_EQ(questions, 5);
+    write();
+    EndWrites();
+    EXPECT_EQ(ends, "----");
+    EXPECT_EQ(questions, 5) << "nobody has answered the last time";
+
+    // A reset or a power-off doesn't wait for the timer.
+    clockNs += 300'000'000'000;
+    write();
+    EndWrites();
+    EXPECT_EQ(questions, 6);
+    hasRoom = true;
+    AIOMgr_Wait(file);
+    EXPECT_EQ(ends, "----+");
+    EXPECT_EQ(AIOMgr_Close(file), AIOMGR_SUCCESS);
+    PowerOffModule("QEVAIOManager");
+    AIOMgr_DelMgr(&full);
+    Poll_Exit();
+    clockNs = 0;
 }
 
 }  // namespace

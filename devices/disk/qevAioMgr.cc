@@ -20,6 +20,7 @@
 #include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/perfmon/diskCounters.h"
+#include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
@@ -35,6 +36,13 @@ constexpr uint64_t kUSBHoldOffUs = 5'000'000;
 constexpr uint64_t kAutomaticAnswerUs = 50'000;
 constexpr uint64_t kAutomaticPauseUs = 200'000;
 constexpr uint32_t kMaxAutomaticAnswers = 10;
+// On a full file system a write waits longer for room, outside the main thread's time: for 1, 2, 4
+// and 8 seconds, since guests give a command up after 30.
+constexpr int64_t kFirstWaitUs = 1'000'000;
+constexpr uint32_t kMaxWaits = 4;
+// Nor is the log of a process without a user to use up what the disk still has: after that a file's
+// failures go to the guest unasked for some time.
+constexpr uint64_t kUnaskedUs = 300'000'000;
 
 struct Request;
 
@@ -46,11 +54,13 @@ struct File : AIOHandle {
     uint32_t accessFlags;
     std::string manager;
     std::atomic<int32_t> waiters = 0;
+    std::atomic<uint64_t> unaskedUntilUs = 0;
 
     // Guarded by the lock.
     Underlying underlying;  // never null; holds null after a reopen has failed
     bool reopening = false;
-    std::vector<Request*> parked;  // until the file is open again
+    std::vector<Request*> parked;   // until the file is open again
+    std::vector<Request*> delayed;  // until a timer runs, or somebody waits for them
 };
 
 struct Request {
@@ -149,6 +159,45 @@ bool ReopenFileSystem(const File& failed) {
     return result;
 }
 
+// ---- Writes that wait for room -----------------------------------------------------------------
+
+void SubmitDelayed(void* data) {
+    std::vector<Request*> delayed;
+    {
+        const ExclLockScope scope(Lock());
+        delayed.swap(static_cast<File*>(data)->delayed);
+        if (!delayed.empty()) {
+            Poll_CallbackRemove(PollMaskMainThread, 0, SubmitDelayed, data, PollRTime);
+        }
+    }
+    std::ranges::for_each(delayed, Submit);
+}
+
+// False when somebody is waiting for the request.
+bool Delay(Request* request, int64_t delayUs) {
+    File& file = request->file;
+    const ExclLockScope scope(Lock());
+    if (file.waiters != 0) {
+        return false;
+    }
+    file.delayed.push_back(request);
+    if (file.delayed.size() == 1) {
+        static_cast<void>(Poll_Callback(PollMaskMainThread, 0, SubmitDelayed, &file, PollRTime,
+                                        delayUs, nullptr));
+    }
+    return true;
+}
+
+// One question serves for all writes that fail meanwhile.
+bool DelayWithOthers(Request* request) {
+    const ExclLockScope scope(Lock());
+    const bool joins = request->io.write && !request->file.delayed.empty();
+    if (joins) {
+        request->file.delayed.push_back(request);
+    }
+    return joins;
+}
+
 // ---- Failures ----------------------------------------------------------------------------------
 
 enum Answer : unsigned { kRetry, kCancel, kContinue };
@@ -226,24 +275,34 @@ void LogFailure(const Request& request, AIOMgrError error, int64_t freeBytes) {
     }
 }
 
+enum class Verdict { Final, Retry, Delayed };
+
 // The end of a file is an answer, not a fault of the host.
-bool ShouldRetry(Request* request, AIOMgrError error) {
+Verdict Judge(Request* request, AIOMgrError error, bool mayDelay) {
     if (AIOMgr_IsSuccess(error) || error == AIOMGR_END_OF_FILE) {
-        return false;
+        return Verdict::Final;
     }
-    const File& file = request->file;
+    File& file = request->file;
     const char* const path = file.path.c_str();
     const int64_t freeBytes = File_GetFreeSpace(file.path, FileMissing::UseParent);
-    LogFailure(*request, error, freeBytes);
+    const bool unasked = NowUs() < file.unaskedUntilUs;
+    if (!unasked) {
+        LogFailure(*request, error, freeBytes);
+    }
     if (request->retries++ < kSilentRetries) {
-        return true;
+        return Verdict::Retry;
+    }
+    if (unasked) {
+        return Verdict::Final;
     }
     if (file.waiters != 0 && StrUtil_EqualsNoCase(file.manager, "Linux")) {
         Log("QEVAIOMGR: Cannot retry failing %s \"%s\" due to active AIOMgr_Wait on current "
             "thread\n",
             request->io.write ? "write" : "read", path);
-        return false;
+        return Verdict::Final;
     }
+    const bool full =
+        IsFull(request->io, freeBytes) || error == AIOMgr_Error(AIOMGR_KIND_FILE, FIO_DEVICE_FULL);
     while (request->automaticAnswers < kMaxAutomaticAnswers) {
         const uint64_t askedUs = NowUs();
         const unsigned answer = Ask(path, request->io, error, freeBytes);
@@ -251,19 +310,26 @@ bool ShouldRetry(Request* request, AIOMgrError error) {
             Abandon(path);
         }
         if (answer != kRetry) {
-            return false;
+            return Verdict::Final;
         }
         if (NowUs() - askedUs < kAutomaticAnswerUs) {
-            request->automaticAnswers++;
+            const uint32_t earlier = request->automaticAnswers++;
+            if (full && mayDelay && earlier == kMaxWaits) {
+                break;
+            }
+            if (full && mayDelay && Delay(request, kFirstWaitUs << earlier)) {
+                return Verdict::Delayed;
+            }
             Util_SleepUsec(kAutomaticPauseUs);
         }
         if (IsFull(request->io, freeBytes) || request->io.done == nullptr ||
             ReopenFileSystem(file)) {
-            return true;
+            return Verdict::Retry;
         }
     }
     Warning("QEVAIOMGR: Nobody mends \"%s\"; the guest gets the error.\n", path);
-    return false;
+    file.unaskedUntilUs = NowUs() + kUnaskedUs;
+    return Verdict::Final;
 }
 
 // ---- Transfers ---------------------------------------------------------------------------------
@@ -274,7 +340,7 @@ AIOMgrError TransferNow(Request* request) {
     AIOMgrError error;
     do {
         error = AIOMgr_Queue(Below(&request->file)->get(), io);
-    } while (ShouldRetry(request, error));
+    } while (Judge(request, error, false) == Verdict::Retry);
     return error;
 }
 
@@ -295,13 +361,16 @@ bool ParkIfReopening(Request* request) {
 
 void Completed(void* data, uint32_t, uint64_t bytes, AIOMgrError error) {
     auto* const request = static_cast<Request*>(data);
-    if (!AIOMgr_IsSuccess(error) && ParkIfReopening(request)) {
+    if (!AIOMgr_IsSuccess(error) && (ParkIfReopening(request) || DelayWithOthers(request))) {
         return;
     }
-    if (ShouldRetry(request, error)) {
-        Submit(request);
-    } else {
-        Finish(request, bytes, error);
+    switch (Judge(request, error, true)) {
+        case Verdict::Final:
+            return Finish(request, bytes, error);
+        case Verdict::Retry:
+            return Submit(request);
+        case Verdict::Delayed:
+            return;
     }
 }
 
@@ -373,6 +442,7 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     File* const file = static_cast<File*>(handle);
     bool waited = false;
     file->waiters++;
+    SubmitDelayed(file);
     for (Underlying below; below != Below(file);) {
         below = Below(file);
         waited = AIOMgr_Wait(below->get(), ids) || waited;
