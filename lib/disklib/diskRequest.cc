@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "lib/disklib/diskHandle.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/checksum.h"
 #include "lib/string/str.h"
@@ -84,8 +85,8 @@ void Account(const Request& request, DiskLibError result) {
         DiskLibRWvTrace(*request.traced);
     }
     if (DiskLib_Failed(result)) {
-        Log("DISKLIB-LIB   : RWv failed ioId: #%d (%d) (%d) %s.\n", request.id, result,
-            DiskLib_ErrorCode(result), "");
+        GUEST_LOG("DISKLIB-LIB   : RWv failed ioId: #%d (%d) (%d) %s.\n", request.id, result,
+                  DiskLib_ErrorCode(result), "");
     }
     if (++handle->numIOs % kRequestsPerLogLine == 0) {
         Log("DISKLIB-LIB   : numIOs = %d numMergedIOs = %d numSplitIOs = %d\n", handle->numIOs, 0,

@@ -25,6 +25,7 @@
 #include "lib/disklib/common/extentFormats.h"
 #include "lib/disklib/common/grainTableCache.h"
 #include "lib/disklib/foreign/foreignImage.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/bigEndian.h"
 
@@ -315,8 +316,8 @@ ExtentStep AllocateBlock(VpcSparseExtent* extent, const IOVector* piece) {
         error = ExtentFile_Sync(extent);
     }
     if (DiskLib_Failed(error)) {
-        Log("DISKLIB-VPCSPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
-            DiskLib_Err2String(error), uint64_t{error});
+        GUEST_LOG("DISKLIB-VPCSPARSE: \"%s\" : failed to grow disk: %s (%lx).\n",
+                  extent->path.c_str(), DiskLib_Err2String(error), uint64_t{error});
         co_return error;
     }
     // The space is spent also when the next write fails, since its entry may have reached the file.

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "lib/disklib/sparse/sparseExtent.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 
 namespace {
@@ -321,8 +322,8 @@ ExtentStep AppendGrains(SparseExtent* extent, SparseGrainAlloc span, const NewGr
         }
     }
     if (DiskLib_Failed(error)) {
-        Log("DISKLIB-SPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
-            DiskLib_Err2String(error), uint64_t{error});
+        GUEST_LOG("DISKLIB-SPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
+                  DiskLib_Err2String(error), uint64_t{error});
     }
     co_return error;
 }
