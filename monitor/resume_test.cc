@@ -15,6 +15,7 @@
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/checkpoint/save.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/intr/intr.h"
@@ -424,6 +425,25 @@ TEST_P(ResumeOnOneEngine, AStateWaitsUntilAllDevicesAreReady) {
         EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
         EXPECT_THAT(StateFiles(), IsEmpty());
     }
+}
+
+// The main loop serves another class of callbacks while the guest is paused.
+TEST_P(ResumeOnOneEngine, APausedMachineIsSuspendedOrResetAtOnce) {
+    const auto suspend = [] {
+        QEV_StopVCPUs(true, "test");
+        QEVRequestSuspend(Done, nullptr);
+    };
+    const auto reset = [] {
+        QEV_StopVCPUs(true, "test");
+        Devices_ResetAll([](bool ok) {
+            Log("Reset: %d\n", ok);
+            QEVRequestPowerOff();
+        });
+    };
+    Configure("");
+    EXPECT_EQ(Play({{{'H', suspend}}}), "ABCDEFGH");
+    EXPECT_EQ(Play({{{'P', reset}}}), "IJKLMNOP");
+    EXPECT_THAT(LinesWith("Reset: "), ElementsAre("1"));
 }
 
 TEST_P(Resume, StunsWaitForTheirTurnOrAreRefused) {

@@ -27,7 +27,11 @@ TEST(Client, ControlsAMachine) {
     machine.Plug({"HotPlugManager.ResizeMemory newMemSizeMB=512"});
     EXPECT_THAT(run("Chipset"), Optional(HasSubstr("memorySize: 512\n")));
 
-    EXPECT_TRUE(run("PowerState.Suspend"));
+    // A paused machine doesn't keep clients waiting until it goes on.
+    for (const char* request : {"VMAutomation.PauseVM", "PowerState.Reset",
+                                "Snapshot.Take displayName=a", "PowerState.Suspend"}) {
+        EXPECT_TRUE(run(request)) << request;
+    }
     EXPECT_EQ(machine.Wait(), 0);
     ASSERT_TRUE(machine.Start());
     EXPECT_THAT(run("PowerState"), Optional(HasSubstr("powerState: 2\n")));

@@ -160,8 +160,8 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
             to.ended(suspend->data, SUSPEND_E_STATE);
         }
     };
-    VERIFY(Poll_Callback(PollMaskMain, 0, start, new Suspend{callbacks, data}, PollRTime, 0,
-                         nullptr) == PollSuccess);
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Suspend{callbacks, data},
+                         PollRTime, 0, nullptr) == PollSuccess);
     return JOL_OK;
 }
 

@@ -188,8 +188,8 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
             request->done(request->data, 1);
         }
     };
-    VERIFY(Poll_Callback(PollMaskMain, 0, start, new Request{done, data}, PollRTime, 0, nullptr) ==
-           PollSuccess);
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, 0, start, new Request{done, data},
+                         PollRTime, 0, nullptr) == PollSuccess);
 }
 
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {

@@ -521,8 +521,8 @@ void SnapshotQEV_TakeSnapshot(SnapshotQEVTakeParams params) {
     request->timing = ConfigDB_GetBool(false, "snapshot.create.timing");
     request->startUs = NowUs();
     request->awaitsStun = true;
-    VERIFY(Poll_Callback(PollMaskMain, PollFlagRemoveAtPowerOff, Prepared, request, PollRTime, 0,
-                         nullptr) == PollSuccess);
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, Prepared, request,
+                         PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void SnapshotQEVEndTakes() {

@@ -182,11 +182,11 @@ void RequestRemovalStun(void*) {
 
 void Devices_Reset(Device* device, DeviceDoneFn done) {
     // On the main thread, where checkpoints run: the guest asks on its virtual CPU's.
-    Poll_CallbackRTime(
-        [](void* data) {
-            CheckpointStun(CHECKPOINT_OPERATION_RESET, CHECKPOINT_STUN_RETRY, ResetStunned, data);
-        },
-        new ResetRequest{device, done}, 0, false, nullptr);
+    const auto stun = [](void* data) {
+        CheckpointStun(CHECKPOINT_OPERATION_RESET, CHECKPOINT_STUN_RETRY, ResetStunned, data);
+    };
+    VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, stun,
+                         new ResetRequest{device, done}, PollRTime, 0, nullptr) == PollSuccess);
 }
 
 void Devices_ResetAll(DeviceDoneFn done) { Devices_Reset(nullptr, done); }
