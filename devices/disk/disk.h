@@ -251,6 +251,9 @@ void Disk_CloseSome(const DiskFilter& filter);
 [[nodiscard]] bool Disk_OpenAll(MsgList* messages);
 [[nodiscard]] bool Disk_OpenSome(const DiskFilter& filter, MsgList* messages);
 
+// Whether another process has one of the closed hard disks. Doesn't wait for it.
+bool Disk_AnyIsLocked();
+
 // Counted. In between, disks that are opened for writing are made ready for native snapshots.
 void Disk_NativeSnapshotBegin();
 void Disk_NativeSnapshotEnd();

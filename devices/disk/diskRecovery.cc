@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "devices/disk/diskInt.h"
@@ -9,6 +10,7 @@
 #include "lib/disklib/convert/diskConvert.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/storage/filters.h"
+#include "lib/file/fileLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/memUtil.h"
 #include "lib/productState/productState.h"
@@ -19,6 +21,8 @@
 namespace {
 
 enum YesNo : unsigned { kYes = 0, kNo = 1 };
+
+constexpr int32_t kMaxSleeps = 3;
 
 DiskLibError Open(const std::string& path, uint32_t flags, const KeySafeUserRing* ring,
                   DiskLibPtr* handle) {
@@ -223,13 +227,29 @@ bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILE
 
 }  // namespace
 
-// After a failed migration the other side may take a while to give the disk up.
+bool Disk_AnyIsLocked() {
+    return !Disk_ForEach([](DiskHandle* disk) {
+        const std::optional<DiskBacking> backing = Disk_IsHardDisk(disk) && !Disk_IsOpen(disk)
+                                                       ? Disk_GetConfiguredBacking(disk->name)
+                                                       : std::nullopt;
+        if (!backing) {
+            return true;
+        }
+        const std::string& path = backing->redoLog.empty() ? backing->fileName : backing->redoLog;
+        int error = 0;
+        return FileLock_Lock(path, FileLockMode::Exclusive, 0, &error, nullptr) != nullptr ||
+               error != EAGAIN;
+    });
+}
+
+// After a failed migration the other side may lock the disk once more before it gives it up. For
+// longer waits there is Disk_AnyIsLocked, since nothing else goes on here meanwhile.
 DiskLibError Disk_OpenWithRetries(const std::string& path, uint32_t flags, DiskLibPtr* handle) {
     const DiskKeys keys;
     for (int32_t retry = 1;; retry++) {
         const DiskLibError error = DiskOpenWithRecovery(path, flags, keys.Get(), handle);
         if (!IsLocked(error) || !Migrate_IsSource() ||
-            retry > ConfigDB_GetInt32(15, "migrate.maxDiskReopenRetries")) {
+            retry > std::min(ConfigDB_GetInt32(15, "migrate.maxDiskReopenRetries"), kMaxSleeps)) {
             return error;
         }
         Util_SleepUsec(static_cast<uint64_t>(retry) * 1'000'000);

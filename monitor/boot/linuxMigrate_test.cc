@@ -259,7 +259,8 @@ TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
     ASSERT_TRUE(AwaitLog(destination, "DISK: OPEN"));
     kill(destination.Pid(), SIGSTOP);
-    EXPECT_TRUE(AwaitLog(source, "Attempting to continue running on the source"));
+    EXPECT_TRUE(AwaitLog(source, "The disks are locked"));
+    EXPECT_THAT(Ask(source, "VMAutomation"), HasSubstr("guestMemory: 32\n"));
     kill(destination.Pid(), SIGCONT);
     EXPECT_THAT(moved.get(), HasSubstr("exceeded the maximum switchover time"));
     EXPECT_THAT(received.get(), Not(HasSubstr("done")));

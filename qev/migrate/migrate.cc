@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "devices/disk/disk.h"
 #include "devices/mainmem/mainMem.h"
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
@@ -13,6 +14,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
@@ -51,7 +53,8 @@ struct Record {
     std::optional<MsgCallbacks> callbacks;  // that the destination has replaced
     int statusMessage = 0;
     int percent = 0;
-    bool isStopped = false;  // the source has stopped the guest
+    int32_t diskRetries = 0;  // after a failure
+    bool isStopped = false;   // the source has stopped the guest
     bool cleanupDeferred = false;
 };
 Record record;
@@ -238,12 +241,27 @@ void OnSourceResumed(void*, int result) {
     Cleanup();
 }
 
+// The destination may take a while to give the disks up. The guest stands still until then, but the
+// main loop goes on.
+void ResumeWithDisks(void*) {
+    const int32_t maxRetries = ConfigDB_GetInt32(15, "migrate.maxDiskReopenRetries");
+    if (theCurrentVM->runState == VM_RUNNING && record.diskRetries < maxRetries &&
+        Disk_AnyIsLocked()) {
+        record.diskRetries++;
+        Log("Migrate: The disks are locked. Trying again in %d s.\n", record.diskRetries);
+        VERIFY(Poll_Callback(PollMaskMainThread, PollFlagRemoveAtPowerOff, ResumeWithDisks, nullptr,
+                             PollRTime, record.diskRetries * kUsPerSecond, nullptr) == PollSuccess);
+        return;
+    }
+    Checkpoint_Unstun(OnSourceResumed, nullptr);
+}
+
 void ResumeSource() {
     Log("Migrate: Attempting to continue running on the source.\n");
     if (record.nvramMode) {
         Nvman_SetMode(*record.nvramMode);
     }
-    Checkpoint_Unstun(OnSourceResumed, nullptr);
+    ResumeWithDisks(nullptr);
 }
 
 // The guest may run at the destination. The snapshot or revert that "snapshot.action" wants at a
