@@ -63,8 +63,9 @@ class ZORUDLink {
     [[nodiscard]] bool Send(uint16_t kind, std::span<const uint8_t> body);
     // Whether so much waits to be sent that more should wait elsewhere.
     bool IsBusy() const { return isBusy_; }
-    void Flush(int timeoutMs);      // waits until all is sent
-    void HandleOne(int timeoutMs);  // waits for data; calls back, and so may destroy the link
+    void Flush(int timeoutMs);  // waits until all is sent
+    // Waits for data; false when none has come. Calls back, and so may destroy the link.
+    bool HandleOne(int timeoutMs);
 
   private:
     static constexpr int kHeaderSize = 8;

@@ -44,7 +44,7 @@ void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext) {
 
 VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext, uint32_t handle) {
     VRDMAPD* const pd = device->backend->pds.Add({.handle = handle, .userContext = userContext});
-    if (pd != nullptr && !device->host->CreatePD(pd)) {
+    if (pd != nullptr && handle == kZORUDNoHandle && !device->host->CreatePD(pd)) {
         device->backend->pds.Remove(pd);
         return nullptr;
     }
@@ -91,7 +91,7 @@ VRDMAMR* ZORUD_MRCreate(ZORUDDevice* device, VRDMAMR mr) {
     }
     added->lkey = shiftsKeys ? added->handle << 8 : added->handle;
     added->rkey = mr.kind == ZORUD_MR_DMA ? UINT32_MAX : added->lkey;
-    if (!device->host->RegisterMR(added)) {
+    if (mr.handle == kZORUDNoHandle && !device->host->RegisterMR(added)) {
         table.Remove(added);
         return nullptr;
     }
@@ -111,7 +111,7 @@ VRDMACQ* ZORUD_CQCreate(ZORUDDevice* device, VRDMACQ cq) {
         return nullptr;
     }
     VRDMACQ* const added = device->backend->cqs.Add(cq);
-    if (added != nullptr && !device->host->CreateCQ(added)) {
+    if (added != nullptr && isNew && !device->host->CreateCQ(added)) {
         device->backend->cqs.Remove(added);
         return nullptr;
     }
@@ -147,7 +147,7 @@ VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq) {
     srq.numSlots = std::min<uint64_t>(std::bit_ceil(srq.attributes.maxWRs),
                                       std::bit_floor(half / srq.slotSize));
     VRDMASRQ* const added = device->backend->srqs.Add(srq);
-    if (added != nullptr && !device->host->CreateSRQ(added)) {
+    if (added != nullptr && isNew && !device->host->CreateSRQ(added)) {
         device->backend->srqs.Remove(added);
         return nullptr;
     }
