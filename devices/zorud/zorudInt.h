@@ -511,9 +511,9 @@ void ZORUD_DispatchCmd(ZORUDDevice* device);
 // ---- zorudObjects.cc ---------------------------------------------------------------------------
 //
 // Create calls check what the guest or a checkpoint asks for, and return null when they refuse it.
-// An object that comes with a handle is restored: its indices in guest memory stay as they are, and
-// the host hears of it from ZORUD_RegisterObjects.
-// Destroy calls return false while the object is used.
+// An object that comes with a handle is restored: its guest memory stays as it is, whatever the
+// guest has made of it since, and the host hears of the object from ZORUD_RegisterObjects. Destroy
+// calls return false while the object is used.
 
 void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext);
 VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext,

@@ -232,7 +232,7 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
         qp.attributes.caps.maxRecvWRs = qp.attributes.caps.maxRecvSGEs = 0;
     }
     const bool isNew = handle == kZORUDNoHandle;
-    if (!ZORUD_InitRing(*device, qp.ring, isNew ? 2 * sizeof(ZORUDRingIndices) : 0)) {
+    if (isNew && !ZORUD_InitRing(*device, qp.ring, 2 * sizeof(ZORUDRingIndices))) {
         return nullptr;
     }
     VRDMAQP* const added =

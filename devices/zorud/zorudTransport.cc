@@ -322,6 +322,22 @@ void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
     std::for_each(closed->gids.begin(), closed->gids.end(), callbacks_.lost);
 }
 
+// Closes a link to the same machine at another endpoint. It can outlast the process there: when its
+// host has failed, for example.
+bool ZORUDTransport::CloseFormer(const ZORUDPeer& peer) {
+    const auto found =
+        std::find_if(connections_.begin(), connections_.end(), [&](const auto& connection) {
+            const auto& gids = connection->gids;
+            return connection->endpoint != peer.endpoint &&
+                   std::find(gids.begin(), gids.end(), peer.key.remoteGID) != gids.end();
+        });
+    if (found == connections_.end()) {
+        return false;
+    }
+    Close(found->get(), false);
+    return true;
+}
+
 ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
     using Match = ZORUDDiscovery::Match;
     if (IsOwn(key.remoteGID)) {
@@ -334,6 +350,9 @@ ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
     }
     if (IsTravelling(key.remoteGID)) {
         return ZORUDPath::Ready;  // it opens the link, and isn't open before
+    }
+    if (CloseFormer(*peer)) {
+        return Connect(key, isRetry);  // callbacks may have changed anything
     }
     const Connection* const connection = FindConnection(peer->endpoint);
     if (connection == nullptr) {
@@ -488,21 +507,24 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
     key.remoteMAC = Eth_LoadAddress(&body[kHelloMACOffset]);
     key.localMAC = Eth_LoadAddress(&body[kHelloMACOffset + sizeof(MACAddress)]);
     if (!isReply) {
-        const ZORUDPeer* const peer = discovery_->Find(key, ZORUDDiscovery::Match::GIDs);
-        if (peer == nullptr) {
+        const ZORUDPeer* const found = discovery_->Find(key, ZORUDDiscovery::Match::GIDs);
+        if (found == nullptr) {
             Send(connection, kReject);  // upon which it closes the link
             return;
         }
+        const ZORUDPeer peer = *found;  // closing links may change the list
         // When both have opened a link, that of the larger GID stays.
-        if (Connection* const other = FindConnection(peer->endpoint); other != nullptr) {
-            if (self_.gids[0] >= key.remoteGID) {
-                Send(connection, kLeaving);
-                return;
-            }
+        Connection* const other = FindConnection(peer.endpoint);
+        if (other != nullptr && self_.gids[0] >= key.remoteGID) {
+            Send(connection, kLeaving);
+            return;
+        }
+        connection->endpoint = peer.endpoint;
+        connection->key = peer.key;
+        if (other != nullptr) {
             Close(other, false);
         }
-        connection->endpoint = peer->endpoint;
-        connection->key = peer->key;
+        CloseFormer(peer);
     }
     if (!ReceiveMap(connection, body.subspan(kHelloMapOffset))) {
         Close(connection, false);

@@ -105,6 +105,7 @@ class ZORUDTransport {
     ZORUDLink::Callbacks LinkCallbacks(Connection* connection);
     void Open(const ZORUDPeer& peer);
     void Close(Connection* connection, bool dropsPeers);
+    bool CloseFormer(const ZORUDPeer& peer);
     void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
     void Announce(const ZORUDGID& gid, bool isAdded);
     std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;

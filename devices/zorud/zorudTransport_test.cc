@@ -230,6 +230,17 @@ TEST_F(ZORUDTransportTest, MachinesThatMoveAreExpected) {
     }
 }
 
+TEST_F(ZORUDTransportTest, AMachineThatRunsElsewhereReplacesItself) {
+    ConnectBoth();
+    authority_.Sign("c", "/CN=c", "");
+    Machine c(2, authority_.Context("c"));
+    c.other = a_.get();
+    a_->other = &c;
+    RunUntil([&] { return c.Connect() == ZORUDPath::Ready && a_->IsOpen(); });
+    EXPECT_THAT(a_->lost, ElementsAre(2));
+    a_->other = nullptr;
+}
+
 TEST_F(ZORUDTransportTest, OthersLearnThatAGIDIsGone) {
     ConnectBoth();
     a_->transport->AnnounceAdded({9});

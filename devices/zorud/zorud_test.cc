@@ -1,9 +1,11 @@
 // The paravirtual RDMA adapter as its driver sees it, on a host that the test plays.
 #include "devices/net/testing/adapterGuest.h"
 #include "devices/zorud/zorudInt.h"
+#include "lib/ssl/testing/sslTest.h"
 #include "qev/checkpoint/migrate.h"
 
 using adapterGuest::kGroup;
+using adapterGuest::wire;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -40,7 +42,7 @@ struct TestHost : ZORUDHost {
     }
     bool CreatePD(VRDMAPD*) override { return numPDs++, acceptsPDs; }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
-        sent.assign(message.begin(), message.end());
+        sent.emplace_back(message.begin(), message.end());
         return ZORUDTransmit::Sent;
     }
 
@@ -50,7 +52,7 @@ struct TestHost : ZORUDHost {
     std::vector<uint32_t> events;
     std::vector<uint32_t> statuses;
     int numSolicited = 0;
-    std::vector<uint8_t> sent;
+    std::vector<std::vector<uint8_t>> sent;
     ZORUDPath path = ZORUDPath::Ready;
     std::vector<uint32_t> connected;  // the VLANs
     std::vector<ZORUDPeer> peers;
@@ -63,16 +65,28 @@ class ZORUD : public adapterGuest::Guest {
   protected:
     void SetUp() override {
         Guest::SetUp();
-        {
-            const RecLockScope vmLock(theCurrentVM->vmLock);
-            Device* created = nullptr;
-            ASSERT_TRUE(ZORUD_Create(0, &host_, &created)) << Msg_TakeText();
-            Guest::device_ = created;
-        }
-        device_ = static_cast<ZORUDDevice*>(Guest::device_);
+        Create(&host_);
         host_.device = device_;
+        LayOutRings();
+        region_ = {.commandSlot = kCommandSlot,
+                   .responseSlot = kResponseSlot,
+                   .events = {kRingPages, 0, Ring(0)},
+                   .completions = {kRingPages, 0, Ring(1)}};
+        Get(ZORUD_REG_VERSION);
+    }
+    void Create(ZORUDHost* host) {
+        const RecLockScope vmLock(theCurrentVM->vmLock);
+        if (device_ != nullptr) {
+            Device_Remove(std::exchange(device_, nullptr));
+        }
+        Device* created = nullptr;
+        ASSERT_TRUE(ZORUD_Create(0, host, &created)) << Msg_TakeText();
+        Guest::device_ = created;
+        device_ = static_cast<ZORUDDevice*>(created);
         shared_ = device_->shared;
         shared_->hostFeatures = kZORUDHostHasSRQs;
+    }
+    static void LayOutRings() {
         for (int ring = 0; ring < 8; ring++) {
             const uint64_t directory = Ring(ring);
             Poke(directory, directory + 0x1000);
@@ -80,11 +94,6 @@ class ZORUD : public adapterGuest::Guest {
                 Poke(directory + 0x1000 + 8 * page, directory + 0x2000 + 0x1000 * page);
             }
         }
-        region_ = {.commandSlot = kCommandSlot,
-                   .responseSlot = kResponseSlot,
-                   .events = {kRingPages, 0, Ring(0)},
-                   .completions = {kRingPages, 0, Ring(1)}};
-        Get(ZORUD_REG_VERSION);
     }
     static uint64_t Ring(int number) { return kRings + number * kRingSize; }
     static uint64_t RingPage(int number, int page) { return Ring(number) + 0x2000 + 0x1000 * page; }
@@ -396,7 +405,9 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
         host_.statuses.clear();
         host_.sent.clear();
         ZORUD_WriteDoorbell(device_, ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
-        ZORUD_ReceiveMessage(device_, host_.sent);  // both ends are on this machine
+        for (const auto& message : host_.sent) {
+            ZORUD_ReceiveMessage(device_, message);  // both ends are on this machine
+        }
     };
     const auto receive = [&](uint32_t slot, uint32_t length) {
         Poke(RingPage(4, 1 + kSendPages) + slot * 64, ZORUDRecvWR{.id = 6, .numSGEs = 1});
@@ -422,7 +433,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     host_.statuses.clear();
     for (size_t length = 0; length < 76; length++) {
         ZORUD_ReceiveDatagram(
-            device_, std::vector<uint8_t>(host_.sent.begin(), host_.sent.begin() + length));
+            device_, std::vector<uint8_t>(host_.sent[0].begin(), host_.sent[0].begin() + length));
     }
     EXPECT_THAT(host_.statuses, IsEmpty());
     send(0, 8);  // one byte more than there is room for
@@ -460,6 +471,44 @@ TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
     EXPECT_EQ(device_->backend->cqs.Find(0)->armed, ZORUD_ARM_SOLICITED);
     WriteConfig(PCI_REG_COMMAND, 0xFFFF0000);
     EXPECT_EQ(device_->state, ZORUDState::Inactive);
+}
+
+struct LinkedHost : ZORUDLinkedHost {
+    std::optional<std::string> GetUUID() override { return TestHost().group; }
+    SSL_CTX* NewContext() override { return authority.Context("a"); }
+    std::optional<std::array<uint8_t, 16>> GetAddress() override {
+        return std::array<uint8_t, 16>{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127, 0, 0, 1};
+    }
+    TestAuthority authority;
+};
+
+TEST_F(ZORUD, DiscoveryTravelsInTheGuestsNetwork) {
+    SSL_Init(nullptr, nullptr, nullptr);
+    LinkedHost host;
+    host.authority.Sign("a", "/CN=a", "");
+    Create(&host);
+    Connect(true);
+    ASSERT_EQ(Activate(), 0u);
+    ASSERT_TRUE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1}, .gidType = 2}));
+
+    std::vector<Frame> frames;
+    const ZORUDGID gids[] = {{2}};
+    const auto other = ZORUDDiscovery::Create(
+        *UUID_ParseSpaced(*host.GetUUID()),
+        {.mac = kTestPeerMAC, .gidTypes = ZORUD_GID_ROUTABLE, .gids = gids},
+        [&](std::span<const uint8_t> frame) { frames.emplace_back(frame.begin(), frame.end()); });
+    other->Request({.remoteGID = {1}, .localGID = {2}, .remoteMAC = kTestGuestMAC});
+    frames.insert(frames.begin(), Frame(100, 1));  // somebody else's
+    Deliver(frames);
+    EXPECT_TRUE(wire.waiting.empty());
+    const std::vector<Frame> answers = TakeSent();
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_TRUE(other->Receive(answers[0]));
+    ASSERT_EQ(other->Peers().size(), 1u);
+    EXPECT_EQ(other->Peers()[0].fingerprint, host.authority.Thumbprint("a", "sha1"));
+    EXPECT_EQ(host.transport->Peers().size(), 1u);
+    Get(ZORUD_REG_VERSION);
+    Create(&host_);
 }
 
 TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
@@ -532,43 +581,133 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_FALSE(restore(checkpoint));
 }
 
-// The guest sends whatever it likes, and changes its page directories under the device.
-TEST_F(ZORUD, SurvivesHostileCommands) {
+// The guest does whatever it likes. It often has queue pairs that are connected to each other;
+// their messages come changed, and checkpoints happen in between.
+TEST_F(ZORUD, SurvivesHostileGuests) {
+    constexpr uint32_t kQPs = 4;  // from handle 2 on, in pairs; their rings from 3 on
     std::mt19937 random(1);
     const auto value = [&] {
         const uint32_t masks[] = {0, 1, 3, 0xF, 0xFF, 0xFFF, UINT32_MAX};
         return static_cast<uint32_t>(random()) & masks[random() % std::size(masks)];
     };
-    for (int round = 0; round < 20; round++) {
-        ASSERT_EQ(Activate(), 0u);
-        for (int i = 0; i < 1000; i++) {
-            std::array<uint32_t, kZORUDRequestSize / 4> request;
-            std::generate(request.begin(), request.end(), value);
-            request[2] = random() % 22;
-            if (random() % 4 != 0) {  // the directory of most requests
-                const uint64_t ring = Ring(random() % 8);
-                memcpy(&request[request[2] == ZORUD_CMD_CREATE_MR ? 8 : 4], &ring, sizeof ring);
-            }
-            if (request[2] == ZORUD_CMD_CREATE_QP && random() % 2 == 0) {
-                ZORUDCreateQP qp = QP();
-                qp.header.command = ZORUD_CMD_CREATE_QP;
-                qp.numSendPages = value();
-                memcpy(request.data(), &qp, sizeof qp);
-            }
-            Poke(kCommandSlot, request);
-            Set(ZORUD_REG_REQUEST, 0);
-            ZORUD_WriteDoorbell(device_, random() % 2 * 4, value() << 29 | random() % 8);
-            Poke(RingPage(random() % 8, 0) + random() % 4 * 4, value());
-            if (random() % 64 == 0) {
-                Poke(Ring(random() % 8) + 0x1000 + random() % 4 * 8, uint64_t{value()} << 12);
-            }
+    const auto run = [&](ZORUDCommand command, auto request) {
+        request.header.command = command;
+        Poke(kCommandSlot, request);
+        Set(ZORUD_REG_REQUEST, 0);
+    };
+    const auto connect = [&] {
+        const uint32_t masks[] = {1, 0x39, 0x129181, 0x12E01};  // to RESET, INIT, RTR and RTS
+        for (uint32_t i = 0; i < kQPs * std::size(masks); i++) {
+            const uint32_t state = i / kQPs;
+            run(ZORUD_CMD_MODIFY_QP, ZORUDModifyQP{.qp = 2 + i % kQPs,
+                                                   .mask = masks[state],
+                                                   .attributes = {.state = state,
+                                                                  .pathMTU = 1,
+                                                                  .destination = (2 + i % kQPs) ^ 1,
+                                                                  .access = 6,
+                                                                  .maxReads = 2,
+                                                                  .maxResponderReads = 2,
+                                                                  .address = {.gid = {1}}}});
         }
+    };
+    const auto begin = [&] {
         Get(ZORUD_REG_VERSION);
-        TearDown();
-        SetUp();
+        LayOutRings();
+        CreateOwners();
+        run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1}, .gidType = 2});
+        run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.access = 1, .kind = ZORUD_MR_DMA});
+        run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.start = 0x1000,
+                                               .length = 0x2000,
+                                               .directory = Ring(7),
+                                               .access = 7,
+                                               .numPages = 2});
+        for (uint32_t i = 0; i < kQPs; i++) {
+            ZORUDCreateQP qp = QP();
+            qp.directory = Ring(3 + i);
+            run(ZORUD_CMD_CREATE_QP, qp);
+        }
+        connect();
+    };
+    const auto post = [&] {
+        const uint32_t qp = random() % kQPs;
+        for (const bool sends : {true, false}) {
+            const uint64_t indices = RingPage(3 + qp, 0) + (sends ? 0 : sizeof(ZORUDRingIndices));
+            const auto tail = Peek<uint32_t>(indices);
+            const uint64_t place = sends ? RingPage(3 + qp, 1) + tail % 16 * 128
+                                         : RingPage(3 + qp, 1 + kSendPages) + tail % 16 * 64;
+            ZORUDRemoteWR wr = {.address = 0x1000 + value() % 0x1000, .key = 1};
+            const ZORUDSendWR common = {.numSGEs = 1u + (random() % 16 == 0),
+                                        .opcode = value() % (random() % 16 == 0 ? 12 : 5),
+                                        .flags = value() % 8,
+                                        .immediateOrKey = value()};
+            memcpy(wr.common, &common, sizeof wr.common);
+            Poke(place, wr);
+            Poke(place + (sends ? sizeof(ZORUDSendWR) : sizeof(ZORUDRecvWR)),
+                 ZORUDSGE{0x108000 + value() % 0x1000, 1 + value() % 0xFFF, random() % 16 == 0});
+            Poke(indices, (tail + 1) % 32);
+        }
+        ZORUD_WriteDoorbell(device_, ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | (2 + qp));
+    };
+    const auto deliver = [&] {
+        for (std::vector<uint8_t>& message : std::exchange(host_.sent, {})) {
+            if (random() % 32 == 0) {
+                message[random() % message.size()] = static_cast<uint8_t>(value());
+                message.resize(message.size() - random() % 8);
+            }
+            ZORUD_ReceiveMessage(device_, message);
+        }
+    };
+    const auto command = [&] {
+        std::array<uint32_t, kZORUDRequestSize / 4> request;
+        std::generate(request.begin(), request.end(), value);
+        request[2] = random() % 22;
+        const uint64_t ring = Ring(random() % 8);  // the directory of most requests
+        memcpy(&request[request[2] == ZORUD_CMD_CREATE_MR ? 8 : 4], &ring, sizeof ring);
+        Poke(kCommandSlot, request);
+        Set(ZORUD_REG_REQUEST, 0);
+        ZORUD_WriteDoorbell(device_, random() % 2 * 4, value() << 29 | random() % 8);
+    };
+    const auto damage = [&] {
+        Poke(RingPage(random() % 8, 0) + random() % 4 * 4, value());
+        if (random() % 32 == 0) {
+            Poke(Ring(random() % 8) + 0x1000 + random() % 4 * 8, uint64_t{value()} << 12);
+            Set(random() % 12 * 4, value());
+        }
+    };
+    const auto checkpoint = [&] {
+        TestCheckpoint saved;
+        EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
+        if (random() % 2 == 0) {
+            EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_DONE);
+            return;
+        }
+        migrationType = random() % 2 == 0 ? MIGRATION_NONE : MIGRATION_SKELP;
+        EXPECT_EQ(saved.Save(kGroup), CHECKPOINT_DONE);
+        EXPECT_EQ(saved.Restore(kGroup), CHECKPOINT_DONE);
+        EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
+        migrationType = MIGRATION_NONE;
+    };
+    const std::pair<int, std::function<void()>> steps[] = {
+        // of a hundred
+        {35, post},  {30, deliver},   {20, connect}, {8, command},
+        {5, damage}, {1, checkpoint}, {1, begin}};
+    begin();
+    for (int i = 0; i < 20000; i++) {
+        int chance = random() % 100;
+        for (const auto& [share, step] : steps) {
+            if (chance >= 0 && chance < share) {
+                step();
+            }
+            chance -= share;
+        }
     }
+    EXPECT_GT(std::ranges::count(host_.statuses, 0u), 100);  // enough of it has worked
 }
 
 }  // namespace
 
 int Migrate_GetMigrationType() { return migrationType; }
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
