@@ -1,16 +1,20 @@
-// A driver for the paravirtual RDMA adapter, in a whole machine: its registers are served on the
-// virtual CPU's thread, and its messages on the main thread. The host is the test's own, since this
-// product doesn't offer the adapter.
+// Drivers for the paravirtual RDMA adapters of two machines, which reach each other's memory. The
+// registers are served on a virtual CPU's thread, the links on the main thread. The host is the
+// test's own, since this product doesn't offer the adapter.
 #include "devices/zorud/zorudInt.h"
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
 
 #include <deque>
 
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
 #include "lib/adapterTable/adapterRows.h"
+#include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "lib/ssl/testing/sslTest.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
@@ -19,15 +23,32 @@
 
 namespace {
 
+int self = 0;     // which of the two machines this process is
+int networks[2];  // the guests' network: a socket for each
 TestAuthority* authority;
+
+constexpr MACAddress MACOf(int machine) { return {2, 0, 0, 0, 0, static_cast<uint8_t>(machine)}; }
 
 struct TestHost : ZORUDLinkedHost {
     std::optional<std::string> GetUUID() override {
         return "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
     }
-    SSL_CTX* NewContext() override { return authority->Context("a"); }
+    SSL_CTX* NewContext() override { return authority->Context(self == 0 ? "a" : "b"); }
     std::optional<std::array<uint8_t, 16>> GetAddress() override {
         return std::array<uint8_t, 16>{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127, 0, 0, 1};
+    }
+    void SendFrame(std::span<const uint8_t> frame) override {
+        EXPECT_EQ(send(networks[self], frame.data(), frame.size(), 0),
+                  static_cast<ssize_t>(frame.size()));
+    }
+    static void ReceiveFrame(void* host) {
+        const auto* const that = static_cast<TestHost*>(host);
+        uint8_t frame[kMACBufferSize];
+        const ssize_t size = recv(networks[self], frame, sizeof frame, 0);
+        const RecLockScope lock(that->device->lock);
+        if (size > 0 && that->transport != nullptr) {
+            that->transport->ReceiveFrame({frame, static_cast<size_t>(size)});
+        }
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
     bool PostCompletion(VRDMACQ* cq, const ZORUDCompletion& completion, bool) override {
@@ -37,13 +58,22 @@ struct TestHost : ZORUDLinkedHost {
     ZORUDDevice* device = nullptr;
 };
 
+// As for a snapshot, in the midst of the traffic.
+void StandStill(void*) {
+    if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
+        Checkpoint_StunForDiskOp([](void*) { Log("Standing still\n"); }, [](void*, bool) {},
+                                 nullptr);
+    }
+}
+
 bool Create(const std::string&, int number, Device** device) {
     static TestHost host;
     if (!ZORUD_Create(number, &host, device)) {
         return false;
     }
     host.device = static_cast<ZORUDDevice*>(*device);
-    return true;
+    Poll_CallbackRTime(StandStill, nullptr, 100'000, true, nullptr);
+    return Poll_CallbackDevice(TestHost::ReceiveFrame, &host, networks[self], true) == PollSuccess;
 }
 
 template <typename Value>
@@ -57,7 +87,8 @@ Value Peek(uint64_t address) {
     return value;
 }
 
-// Writes from one queue pair to memory through another one of the same adapter.
+// Both machines connect a queue pair. The first writes to the memory of the other and reads it,
+// over and over.
 class Driver : public Director {
   public:
     DirectedStep Next(int) override {
@@ -72,10 +103,13 @@ class Driver : public Director {
   private:
     static constexpr uint32_t kRegisters = 0x90000000, kDoorbells = 0x90100000;
     static constexpr uint32_t kShared = 0x300000, kCommands = 0x301000, kResponses = 0x302000;
-    static constexpr uint32_t kSource = 0x303000;
+    static constexpr uint32_t kBuffer = 0x303000;
+    static constexpr uint32_t kQP = 2, kSlots = 4, kRounds = 1000;
+    static constexpr uint32_t kRemote = ZORUD_ACCESS_REMOTE_WRITE | ZORUD_ACCESS_REMOTE_READ;
     static constexpr uint32_t kPages = 4, kPageSize = 0x1000;
-    enum Ring { Events, Notifications, Completions, Sender, Receiver, Target };
+    enum Ring { Events, Notifications, Completions, Requests, Target };
 
+    static uint8_t GIDOf(int machine) { return static_cast<uint8_t>(machine + 1); }
     static uint64_t Directory(int ring) { return 0x310000 + ring * 0x10000; }
     static uint64_t Page(int ring, int page) { return Directory(ring) + (2 + page) * kPageSize; }
 
@@ -122,7 +156,8 @@ class Driver : public Director {
         Write(kRegisters + ZORUD_REG_DSR_LOW, kShared);
         Write(kRegisters + ZORUD_REG_DSR_HIGH, 0);
         Write(kRegisters + ZORUD_REG_CTL, ZORUD_CTL_ACTIVATE);
-        Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1}, .gidType = ZORUD_GID_ROUTABLE});
+        Run(ZORUD_CMD_CREATE_BIND,
+            ZORUDCreateBind{.gid = {GIDOf(self)}, .gidType = ZORUD_GID_ROUTABLE});
         Run(ZORUD_CMD_CREATE_PD, ZORUDHandleRequest{});
         Run(ZORUD_CMD_CREATE_CQ,
             ZORUDCreateCQ{.directory = Directory(Completions), .numCQEs = 64, .numPages = kPages});
@@ -131,55 +166,71 @@ class Driver : public Director {
         Run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.start = kPageSize,
                                                .length = kPageSize,
                                                .directory = Directory(Target),
-                                               .access = ZORUD_ACCESS_REMOTE_WRITE,
+                                               .access = kRemote,
                                                .numPages = 1});
-        for (const int ring : {Sender, Receiver}) {
-            Run(ZORUD_CMD_CREATE_QP, ZORUDCreateQP{.directory = Directory(ring),
-                                                   .caps = {4, 4, 1, 1},
-                                                   .numPages = kPages,
-                                                   .numSendPages = 1,
-                                                   .type = ZORUD_QP_RC});
+        Run(ZORUD_CMD_CREATE_QP, ZORUDCreateQP{.directory = Directory(Requests),
+                                               .caps = {4, 4, 1, 1},
+                                               .numPages = kPages,
+                                               .numSendPages = 1,
+                                               .type = ZORUD_QP_RC});
+        ZORUDQPAttributes attributes = {.pathMTU = 5,
+                                        .destination = kQP,
+                                        .access = kRemote,
+                                        .maxReads = 1,
+                                        .maxResponderReads = 1,
+                                        .address = {.gid = {GIDOf(!self)}}};
+        std::ranges::copy(MACOf(!self), attributes.address.mac);
+        for (const uint32_t mask : {0x39, 0x129181, 0x12E01}) {  // to INIT, RTR and RTS
+            attributes.state++;
+            Run(ZORUD_CMD_MODIFY_QP,
+                ZORUDModifyQP{.qp = kQP, .mask = mask, .attributes = attributes});
         }
-        for (const uint32_t qp : {2u, 3u}) {
-            const uint32_t masks[] = {0x39, 0x129181, 0x12E01};  // to INIT, RTR and RTS
-            for (uint32_t state = ZORUD_QPS_INIT; state <= ZORUD_QPS_RTS; state++) {
-                Run(ZORUD_CMD_MODIFY_QP,
-                    ZORUDModifyQP{.qp = qp,
-                                  .mask = masks[state - 1],
-                                  .attributes = {.state = state,
-                                                 .pathMTU = 5,
-                                                 .destination = qp ^ 1,
-                                                 .access = ZORUD_ACCESS_REMOTE_WRITE,
-                                                 .address = {.gid = {1}}}});
-            }
+        if (self == 0) {
+            Do([this] { Send(); });
         }
-        Do([this] { Send(); });
     }
 
+    // A write, and a read of the same bytes to another place.
     void Send() {
-        ZORUDRemoteWR wr = {.address = kPageSize, .key = 1};
-        const ZORUDSendWR common = {.id = 77, .numSGEs = 1, .flags = ZORUD_SEND_SIGNALED};
-        memcpy(wr.common, &common, sizeof wr.common);
-        Poke(kSource, uint32_t{4711});
-        Poke(Page(Sender, 1), wr);
-        Poke(Page(Sender, 1) + sizeof wr, ZORUDSGE{kSource, sizeof(uint32_t), 0});
-        Poke(Page(Sender, 0), uint32_t{1});
-        Write(kDoorbells, ZORUD_DOORBELL_SEND | 2);
+        Poke(kBuffer, ++round_);
+        for (uint32_t i = 0; i < 2; i++) {
+            const uint64_t slot = Page(Requests, 1) + (2 * round_ - 2 + i) % kSlots * 128;
+            ZORUDRemoteWR wr = {.address = kPageSize, .key = 1};
+            const ZORUDSendWR common = {.numSGEs = 1,
+                                        .opcode = i == 0 ? ZORUD_WR_WRITE : ZORUD_WR_READ,
+                                        .flags = ZORUD_SEND_SIGNALED};
+            memcpy(wr.common, &common, sizeof wr.common);
+            Poke(slot, wr);
+            Poke(slot + sizeof wr, ZORUDSGE{kBuffer + 8 * i, sizeof(uint32_t), 0});
+        }
+        Poke(Page(Requests, 0), 2 * round_ % (2 * kSlots));
+        Write(kDoorbells, ZORUD_DOORBELL_SEND | kQP);
         Do([this] { Await(); });
     }
 
     void Await() {
-        if (Peek<ZORUDRingIndices>(Page(Completions, 0) + sizeof(ZORUDRingIndices)).tail == 0) {
+        ZORUDRingIndices indices = Peek<ZORUDRingIndices>(Page(Completions, 0) + sizeof indices);
+        if (indices.tail - indices.head < 2) {
             Do([this] { Await(); });
             return;
         }
-        const auto completion = Peek<ZORUDCompletion>(Page(Completions, 1));
-        Log("Driver: request %lu has status %u and has written %u\n", completion.id,
-            completion.status, Peek<uint32_t>(Page(Target, 0)));
+        bool done = Peek<uint32_t>(kBuffer + 8) == round_;
+        for (; indices.head != indices.tail; indices.head++) {
+            done = done && Peek<ZORUDCompletion>(Page(Completions, 1) +
+                                                 indices.head * sizeof(ZORUDCompletion))
+                                   .status == ZORUD_STATUS_OK;
+        }
+        Poke(Page(Completions, 0) + sizeof indices, ZORUDRingIndices{});
+        if (done && round_ < kRounds) {
+            Send();
+            return;
+        }
+        Log("Driver: round %u has %s\n", round_, done ? "succeeded" : "failed");
         theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
         QEV_WakeMainLoop();
     }
 
+    uint32_t round_ = 0;
     std::deque<DirectedStep> steps_ = {
         {.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
              // The adapter is behind one of the ports of the root complex.
@@ -203,22 +254,39 @@ bool AddDriver() {
 
 class ZORUDGuest : public WholeMachineTest {};
 
-TEST_P(ZORUDGuest, SendsToItself) {
+TEST_P(ZORUDGuest, ReachesTheMemoryOfAnotherMachine) {
     TestAuthority certificates;
     certificates.Sign("a", "/CN=a", "");
+    certificates.Sign("b", "/CN=b", "");
     authority = &certificates;
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM, 0, networks), 0);
     WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
-    WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", 1);
-    std::ofstream(directory_.Path("test.qev"), std::ios::app) << R"(
+    std::string configs[2];
+    for (int i = 0; i < 2; i++) {
+        const std::string own = directory_.Path(std::to_string(i));
+        std::filesystem::create_directory(own);
+        configs[i] = own + "/test.qev";
+        WholeMachine_WriteConfig(configs[i], directory_.Path("test.rom"), 1);
+        std::ofstream(configs[i], std::ios::app) << R"(
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
 ethernet0.present = "TRUE"
 ethernet0.virtualDev = "zorud"
 ethernet0.startConnected = "FALSE"
-)";
-    Run(directory_.Path("test.qev"));
-    EXPECT_THAT(LinesWith("Driver: "),
-                testing::ElementsAre("request 77 has status 0 and has written 4711"));
+ethernet0.addressType = "static"
+ethernet0.address = "02:00:00:00:00:0)" << i << "\"\n";
+    }
+    const pid_t other = fork();
+    if (other == 0) {
+        self = 1;
+        WholeMachine_Run(configs[1]);
+        _exit(0);
+    }
+    Run(configs[0]);
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    EXPECT_FALSE(LinesWith("Standing still").empty());
+    EXPECT_THAT(LinesWith("Driver: "), testing::ElementsAre("round 1000 has succeeded"));
 }
 INSTANTIATE_TEST_SUITE_P(, ZORUDGuest, testing::Bool(), WholeMachineTest::NameOf);
 
