@@ -189,9 +189,7 @@ ZORUDTransport::~ZORUDTransport() {
     if (!own_.empty()) {
         Poll_CallbackRemoveRTime(DeliverOwn, this, false);
     }
-    for (const auto& traveller : travellers_) {
-        Poll_CallbackRemoveRTime(GiveUp, traveller.get(), false);
-    }
+    EndTravels(nullptr);
     for (const auto& connection : connections_) {
         if (connection->asock != nullptr) {
             AsyncSocket_Close(connection->asock);
@@ -255,8 +253,8 @@ ZORUDTransport::Connection* ZORUDTransport::FindLink(const ZORUDGID& gid) const 
 ZORUDLink::Callbacks ZORUDTransport::LinkCallbacks(Connection* connection) {
     return {.opened =
                 [this, connection] {
-                    if (connection->isOpener) {
-                        Send(connection, kHello, BuildHello(connection->key));
+                    if (connection->isOpener && connection->link != nullptr) {
+                        Greet(connection);
                     }
                 },
             .received = [this, connection](
@@ -289,6 +287,8 @@ void ZORUDTransport::Open(const ZORUDPeer& peer) {
                                          self->transport->LinkCallbacks(self));
             if (self->link == nullptr) {
                 self->transport->Close(self, true);
+            } else if (self->link->IsOpen()) {
+                self->transport->Greet(self);  // the handshake is over already
             }
         },
         connection, &poll_, nullptr);
@@ -395,6 +395,10 @@ ZORUDTransmit ZORUDTransport::Transmit(const ZORUDGID& gid, std::span<const uint
 void ZORUDTransport::Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body) {
     // A link that has failed says so by itself.
     std::ignore = connection->link->Send(kind, body);
+}
+
+void ZORUDTransport::Greet(Connection* connection) {
+    Send(connection, kHello, BuildHello(connection->key));
 }
 
 std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
@@ -530,7 +534,7 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         Close(connection, false);
         return;
     }
-    EndTravels(connection->endpoint);
+    EndTravels(&connection->endpoint);
     if (isReply) {
         connection->state = State::Acknowledged;
         Send(connection, kAcknowledge);
@@ -618,10 +622,10 @@ void ZORUDTransport::AwaitReturn(const ZORUDEndpoint& endpoint) {
     }
 }
 
-void ZORUDTransport::EndTravels(const ZORUDEndpoint& endpoint) {
+void ZORUDTransport::EndTravels(const ZORUDEndpoint* endpoint) {
     std::erase_if(travellers_, [&](const auto& traveller) {
         const ZORUDPeer* const peer = FindPeer(traveller->gid);
-        return peer != nullptr && peer->endpoint == endpoint &&
+        return (endpoint == nullptr || (peer != nullptr && peer->endpoint == *endpoint)) &&
                Poll_CallbackRemoveRTime(GiveUp, traveller.get(), false);
     });
 }
@@ -696,6 +700,9 @@ void ZORUDTransport::Drain(bool isLeaving) {
     for (Connection* next = FindQuiescing();
          next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
         HandleOne(next, kDrainMs);
+    }
+    if (isLeaving) {  // it looks for the others itself when it arrives, or stays
+        EndTravels(nullptr);
     }
     while (isLeaving && !connections_.empty()) {
         Connection* const connection = connections_.back().get();

@@ -107,6 +107,7 @@ class ZORUDTransport {
     void Close(Connection* connection, bool dropsPeers);
     bool CloseFormer(const ZORUDPeer& peer);
     void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
+    void Greet(Connection* connection);
     void Announce(const ZORUDGID& gid, bool isAdded);
     std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;
     void Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body);
@@ -115,7 +116,7 @@ class ZORUDTransport {
     void ReceiveData(const Connection& connection, std::span<const uint8_t> message);
     bool IsTravelling(const ZORUDGID& gid) const;
     void AwaitReturn(const ZORUDEndpoint& endpoint);
-    void EndTravels(const ZORUDEndpoint& endpoint);
+    void EndTravels(const ZORUDEndpoint* endpoint);  // null: of all machines
     static void GiveUp(void* traveller);
 
     const AsyncSocketPollParams poll_;

@@ -18,6 +18,7 @@
 #include "lib/ssl/testing/sslTest.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
+#include "qev/checkpoint/migrate.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 
@@ -58,9 +59,14 @@ struct TestHost : ZORUDLinkedHost {
     ZORUDDevice* device = nullptr;
 };
 
-// As for a snapshot, in the midst of the traffic.
+int migrationType = MIGRATION_NONE;
+
+// In the midst of the traffic, as for a snapshot. Sometimes the machine is about to move to another
+// host, and stays.
 void StandStill(void*) {
+    static int count = 0;
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
+        migrationType = ++count % 4 == 0 ? MIGRATION_SKELP : MIGRATION_NONE;
         Checkpoint_StunForDiskOp([](void*) { Log("Standing still\n"); }, [](void*, bool) {},
                                  nullptr);
     }
@@ -291,6 +297,8 @@ ethernet0.address = "02:00:00:00:00:0)" << i << "\"\n";
 INSTANTIATE_TEST_SUITE_P(, ZORUDGuest, testing::Bool(), WholeMachineTest::NameOf);
 
 }  // namespace
+
+int Migrate_GetMigrationType() { return migrationType; }
 
 ADAPTER_TYPE_FUNCTIONS(ethernet, zorud, Create, nullptr);
 POWERON_ROW(122, "GuestAppMonitor", AddDriver, nullptr);
