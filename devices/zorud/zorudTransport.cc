@@ -458,16 +458,19 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
             }
             break;
         case kAcknowledge:
-            if (connection->state == State::Acknowledged) {
-                connection->state = State::Open;
-                callbacks_.ready();
-            } else if (connection->state == State::Quiet || connection->state == State::Greeted) {
-                connection->state = State::Open;
+            if (connection->state != State::Acknowledged && connection->state != State::Quiet &&
+                connection->state != State::Greeted) {
+                Close(connection, false);
+                break;
+            }
+            if (std::exchange(connection->state, State::Open) != State::Acknowledged) {
                 connection->owesQuiet = false;
                 Send(connection, kAcknowledge);
-                callbacks_.ready();
+            }
+            if (isQuiescing_) {
+                Quiesce();
             } else {
-                Close(connection, false);
+                callbacks_.ready();
             }
             break;
         case kMapRequest:
@@ -642,6 +645,7 @@ void ZORUDTransport::GiveUp(void* traveller) {
 // ---- Drain -------------------------------------------------------------------------------------
 
 void ZORUDTransport::Quiesce() {
+    isQuiescing_ = true;
     for (const auto& connection : connections_) {
         if (connection->state == State::Open) {
             connection->state = State::Quiescing;
@@ -652,8 +656,11 @@ void ZORUDTransport::Quiesce() {
 
 ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
     const auto found =
-        std::find_if(connections_.begin(), connections_.end(),
-                     [](const auto& connection) { return connection->state == State::Quiescing; });
+        std::find_if(connections_.begin(), connections_.end(), [](const auto& connection) {
+            // The peer of a link that is being set up may send requests already.
+            return connection->state == State::Quiescing ||
+                   connection->state == State::Acknowledged;
+        });
     return found == connections_.end() ? nullptr : found->get();
 }
 
@@ -715,6 +722,7 @@ void ZORUDTransport::Drain(bool isLeaving) {
 }
 
 void ZORUDTransport::Resume() {
+    isQuiescing_ = false;
     for (const auto& connection : connections_) {
         // Some peers may not have answered in time.
         if (connection->state == State::Greeted || connection->state == State::Quiescing) {

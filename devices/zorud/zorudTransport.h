@@ -125,6 +125,7 @@ class ZORUDTransport {
     std::unique_ptr<ZORUDLinkContext> context_;
     std::unique_ptr<ZORUDDiscovery> discovery_;
     AsyncSocket* listener_ = nullptr;
+    bool isQuiescing_ = false;  // until Resume, also links that are opened meanwhile
     std::vector<std::unique_ptr<Connection>> connections_;
     std::vector<std::unique_ptr<Traveller>> travellers_;
     std::vector<std::vector<uint8_t>> own_;  // from this machine to itself; a timer delivers them

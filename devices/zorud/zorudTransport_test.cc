@@ -212,6 +212,7 @@ TEST_F(ZORUDTransportTest, MachinesThatMoveAreExpected) {
         a_->transport->Quiesce();
         RunUntil([&] { return a_->transport->IsQuiet(); });
         a_->transport->Drain(true);
+        a_->transport->Resume();
         RunUntil([&] { return !b_->lost.empty(); });
         EXPECT_THAT(std::exchange(b_->lost, {}), ElementsAre(1));
         EXPECT_EQ(b_->Connect(), ZORUDPath::Ready);  // its requests wait

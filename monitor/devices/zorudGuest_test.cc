@@ -24,6 +24,9 @@
 
 namespace {
 
+// KVM may be an emulated one, on which an access takes a hundred times as long.
+uint32_t NumRounds() { return wholeMachineEngine == "software" ? 1000 : 30; }
+
 int self = 0;     // which of the two machines this process is
 int networks[2];  // the guests' network: a socket for each
 TestAuthority* authority;
@@ -110,7 +113,7 @@ class Driver : public Director {
     static constexpr uint32_t kRegisters = 0x90000000, kDoorbells = 0x90100000;
     static constexpr uint32_t kShared = 0x300000, kCommands = 0x301000, kResponses = 0x302000;
     static constexpr uint32_t kBuffer = 0x303000;
-    static constexpr uint32_t kQP = 2, kSlots = 4, kRounds = 1000;
+    static constexpr uint32_t kQP = 2, kSlots = 4;
     static constexpr uint32_t kRemote = ZORUD_ACCESS_REMOTE_WRITE | ZORUD_ACCESS_REMOTE_READ;
     static constexpr uint32_t kPages = 4, kPageSize = 0x1000;
     enum Ring { Events, Notifications, Completions, Requests, Target };
@@ -220,18 +223,19 @@ class Driver : public Director {
             Do([this] { Await(); });
             return;
         }
-        bool done = Peek<uint32_t>(kBuffer + 8) == round_;
+        uint32_t status = ZORUD_STATUS_OK;
         for (; indices.head != indices.tail; indices.head++) {
-            done = done && Peek<ZORUDCompletion>(Page(Completions, 1) +
-                                                 indices.head * sizeof(ZORUDCompletion))
-                                   .status == ZORUD_STATUS_OK;
+            status |=
+                Peek<ZORUDCompletion>(Page(Completions, 1) + indices.head * sizeof(ZORUDCompletion))
+                    .status;
         }
         Poke(Page(Completions, 0) + sizeof indices, ZORUDRingIndices{});
-        if (done && round_ < kRounds) {
+        const auto read = Peek<uint32_t>(kBuffer + 8);
+        if (status == ZORUD_STATUS_OK && read == round_ && round_ < NumRounds()) {
             Send();
             return;
         }
-        Log("Driver: round %u has %s\n", round_, done ? "succeeded" : "failed");
+        Log("Driver: round %u has read %u, status %u\n", round_, read, status);
         theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
         QEV_WakeMainLoop();
     }
@@ -292,7 +296,9 @@ ethernet0.address = "02:00:00:00:00:0)" << i << "\"\n";
     kill(other, SIGKILL);
     waitpid(other, nullptr, 0);
     EXPECT_FALSE(LinesWith("Standing still").empty());
-    EXPECT_THAT(LinesWith("Driver: "), testing::ElementsAre("round 1000 has succeeded"));
+    const std::string last = std::to_string(NumRounds());
+    EXPECT_THAT(LinesWith("Driver: "),
+                testing::ElementsAre("round " + last + " has read " + last + ", status 0"));
 }
 INSTANTIATE_TEST_SUITE_P(, ZORUDGuest, testing::Bool(), WholeMachineTest::NameOf);
 
