@@ -25,10 +25,12 @@
 namespace {
 
 // KVM may be an emulated one, on which an access takes a hundred times as long.
-uint32_t NumRounds() { return wholeMachineEngine == "software" ? 1000 : 30; }
+bool IsSlow() { return wholeMachineEngine != "software"; }
+uint32_t NumRounds() { return IsSlow() ? 30 : 1000; }
 
 int self = 0;     // which of the two machines this process is
 int networks[2];  // the guests' network: a socket for each
+std::atomic<bool> otherIsThere = false;
 TestAuthority* authority;
 
 constexpr MACAddress MACOf(int machine) { return {2, 0, 0, 0, 0, static_cast<uint8_t>(machine)}; }
@@ -50,7 +52,8 @@ struct TestHost : ZORUDLinkedHost {
         uint8_t frame[kMACBufferSize];
         const ssize_t size = recv(networks[self], frame, sizeof frame, 0);
         const RecLockScope lock(that->device->lock);
-        if (size > 0 && that->transport != nullptr) {
+        otherIsThere = otherIsThere || size == 1;
+        if (size > 1 && that->transport != nullptr) {
             that->transport->ReceiveFrame({frame, static_cast<size_t>(size)});
         }
     }
@@ -68,11 +71,13 @@ int migrationType = MIGRATION_NONE;
 // host, and stays.
 void StandStill(void*) {
     static int count = 0;
-    if (Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE) {
-        migrationType = ++count % 4 == 0 ? MIGRATION_SKELP : MIGRATION_NONE;
-        Checkpoint_StunForDiskOp([](void*) { Log("Standing still\n"); }, [](void*, bool) {},
-                                 nullptr);
-    }
+    migrationType = ++count % 4 == 0 ? MIGRATION_SKELP : MIGRATION_NONE;
+    Checkpoint_StunForDiskOp([](void*) { Log("Standing still\n"); },
+                             [](void*, bool) {
+                                 Poll_CallbackRTime(StandStill, nullptr,
+                                                    IsSlow() ? 500'000 : 100'000, false, nullptr);
+                             },
+                             nullptr);
 }
 
 bool Create(const std::string&, int number, Device** device) {
@@ -81,7 +86,7 @@ bool Create(const std::string&, int number, Device** device) {
         return false;
     }
     host.device = static_cast<ZORUDDevice*>(*device);
-    Poll_CallbackRTime(StandStill, nullptr, 100'000, true, nullptr);
+    Poll_CallbackRTime(StandStill, nullptr, 100'000, false, nullptr);
     return Poll_CallbackDevice(TestHost::ReceiveFrame, &host, networks[self], true) == PollSuccess;
 }
 
@@ -177,6 +182,18 @@ class Driver : public Director {
                                                .directory = Directory(Target),
                                                .access = kRemote,
                                                .numPages = 1});
+        Do([this] {
+            send(networks[self], "", 1, 0);
+            Meet();
+        });
+    }
+
+    // A peer that isn't there soon enough would end the connection.
+    void Meet() {
+        if (!otherIsThere) {
+            Do([this] { Meet(); });
+            return;
+        }
         Run(ZORUD_CMD_CREATE_QP, ZORUDCreateQP{.directory = Directory(Requests),
                                                .caps = {4, 4, 1, 1},
                                                .numPages = kPages,
