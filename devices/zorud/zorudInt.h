@@ -265,7 +265,7 @@ class ZORUDObjTable {
             slots_[i].reset();
         }
     }
-    // False after the first object for which `function` is.
+    // Whether `function` is true for all objects. It isn't called after the first that fails.
     template <typename Function>
     bool All(Function function) const {
         bool all = true;
@@ -353,7 +353,7 @@ struct ZORUDHost {
     // Whether that machine takes new requests now. Else the host calls ZORUD_KickAll once it does.
     virtual bool IsOpen(const ZORUDGID&) { return true; }
     // Carries a message to the machine with that GID, and never calls back before it returns. When
-    // the link is busy, the host calls VRDMAQP_Kick for the queue pairs once it has room again.
+    // the link is busy, the host calls ZORUD_KickAll once it has room again.
     virtual ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t>) {
         return ZORUDTransmit::Lost;
     }

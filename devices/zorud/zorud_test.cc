@@ -230,6 +230,23 @@ TEST_F(ZORUD, InterruptsWaitForTheirMask) {
     EXPECT_EQ(Get(ZORUD_REG_ICR), 5u);
     EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
     EXPECT_EQ(Get(ZORUD_REG_ICR), 0u);
+
+    // A masked vector doesn't take the line from another.
+    Set(ZORUD_REG_IMR, ~1u);
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMMAND);
+    Set(ZORUD_REG_IMR, 2);
+    EXPECT_TRUE(LineIsUp());
+
+    // With MSI there is one message for all vectors.
+    Get(ZORUD_REG_ICR);
+    WriteConfig(PCI_REG_COMMAND, kPCICommandBusMaster);
+    WriteConfig(0x88, 0xFEE00000);
+    WriteConfig(0x90, 0x41);
+    WriteConfig(0x84, 1 << 16);
+    TakeVectors();
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMPLETION);
+    EXPECT_THAT(TakeVectors(), ElementsAre(0x41));
+    EXPECT_EQ(Get(ZORUD_REG_ICR), 4u);
 }
 
 TEST_F(ZORUD, RefusesInvalidObjects) {
