@@ -1,6 +1,7 @@
 // The way of a transfer to the disk library and back.
 #include <memory>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "devices/cdrom/cdromDevice.h"
@@ -236,6 +237,10 @@ bool Disk_DrainIO(DiskHandle* disk) {
     }
     if (!Disk_IsOpen(disk)) {
         return true;
+    }
+    std::optional<WorkerPatientWaits> patientWaits;
+    if (QEV_GetCurrentVCPU() >= 0) {  // the others and the main thread go on
+        patientWaits.emplace();
     }
     const bool polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
     if (disk->flushTag) {
