@@ -113,7 +113,7 @@ void NVMEHandleMonitorRequest(UserCallBlock* block) {
         case NVME_ACTION_RESET:
             return Reset(controller, ResetDepth::KeepAdminQueues);
         case NVME_ACTION_FLUSH:
-            return SCSI_FlushBus(controller->bus, SCSIReset::Yes);
+            return NVMEShutDown(controller);
         case NVME_ACTION_FLUSH_UNIT:
             return SCSI_FlushDevice(controller->bus, request->unit);
         case NVME_ACTION_FIRST_WRITE:

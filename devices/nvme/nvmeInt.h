@@ -62,6 +62,9 @@ NVMEResult NVMEExecute(NVMEController* controller, uint16_t sqId, uint16_t slot)
 NVMEResult NVMEFinish(NVMEShared* shared, uint16_t sqId, const NVMESubmission& entry,
                       NVMEStatus status, uint32_t result = 0);
 
+// The guest is about to switch the machine off: what it has written must outlast that.
+void NVMEShutDown(NVMEController* controller);
+
 // nvmeAdmin.cc
 NVMEResult NVMEExecuteAdmin(NVMEController* controller, const NVMESubmission& entry);
 

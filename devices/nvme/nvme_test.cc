@@ -15,6 +15,8 @@ constexpr uint64_t CC = kRegisters + 0x14, CSTS = kRegisters + 0x1C;
 constexpr uint16_t kEntries = 4;
 constexpr uint16_t kNone = 0xFFFF;  // in place of a status
 
+int numSyncs = 0;
+
 enum Opcode : uint8_t {
     FLUSH = 0,
     WRITE = 1,
@@ -25,6 +27,7 @@ enum Opcode : uint8_t {
     DELETE_CQ = 4,
     CREATE_CQ = 5,
     IDENTIFY = 6,
+    ABORT = 8,
     SET_FEATURES = 9,
     GET_FEATURES = 10,
     REQUEST_EVENT = 12,
@@ -109,6 +112,8 @@ TEST_F(NVMe, AnswersAdminCommands) {
         {Entry(CREATE_CQ, 0, 0x00010003, 0x100001), NVME_INVALID_VECTOR},
         {Entry(CREATE_SQ, 0, 0x00010002, 0x30001), NVME_INVALID_COMPLETION_QUEUE},
         {Entry(DELETE_CQ, 0, 1), NVME_QUEUE_IN_USE},
+        {Entry(ABORT, 0, 0x12340001), NVME_SUCCESS, 1},
+        {Entry(ABORT, 0, 16), NVME_INVALID_QUEUE_ID},
         {Entry(DELETE_SQ, 0, 0), NVME_INVALID_QUEUE_ID},
         {Entry(DELETE_SQ, 0, 1), NVME_SUCCESS},
         {Entry(DELETE_CQ, 0, 1), NVME_SUCCESS},
@@ -196,9 +201,18 @@ TEST_F(NVMe, SendsTheVectorOfEachQueue) {
     EXPECT_FALSE(IsAnyLineAsserted());
 }
 
-TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
+TEST_F(NVMe, FlushesItsDisksWhenAskedAndBeforeAShutdown) {
+    numSyncs = 0;
+    EXPECT_EQ(Run(&io_, Entry(FLUSH, 2, 0)), 0);
+    EXPECT_EQ(numSyncs, 1);
     Write(CC, 4, 0x464001);
     EXPECT_EQ(Read(CSTS, 4), 0x9u);
+    EXPECT_EQ(numSyncs, 3);
+    EXPECT_EQ(Reap(&io_), kNone);
+}
+
+TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
+    Write(CC, 4, 0x464001);
     Write(CC, 4, 0);
     EXPECT_EQ(Read(CSTS, 4), 0u);
     Enable();
@@ -224,3 +238,8 @@ TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
 }
 
 }  // namespace
+
+DiskLibError DiskLib_Sync(DiskLibHandle*) {
+    numSyncs++;
+    return DISKLIB_SUCCESS;
+}
