@@ -45,14 +45,11 @@ std::optional<uint32_t> FindNamespace(const NVMEShared& shared, uint32_t unit) {
 }
 
 void HotAdd(NVMEController* controller, uint32_t unit) {
-    const std::string name = Disk_FormatName(StorageKind::NVMe, controller->number, unit);
-    if (controller->numNamespaces == kNVMEMaxNamespaces) {
-        Log("NVME-CORE:Cannot hot-add %s as all the NSIDs have been allocated. If the number of "
-            "disks is below max on this controller, then a VM power-cycle would help.\n",
-            name.c_str());
-    } else if (NVMEShowNamespace(controller, controller->numNamespaces, unit)) {
+    // Of several disks that come at once, the last may find no id left.
+    if (controller->HasRoomFor(unit) &&
+        NVMEShowNamespace(controller, controller->numNamespaces, unit)) {
         controller->numNamespaces++;
-        Log("NVME-CORE:Successfully hot-added the device: %s\n", name.c_str());
+        Log("NVME-CORE:Successfully hot-added the device: nvme%u:%u\n", controller->number, unit);
     }
 }
 
@@ -257,6 +254,16 @@ NVMEController::NVMEController(const std::string& deviceName, uint32_t controlle
                                NVMEShared* record)
     : HBAAdapter(deviceName, &kDeviceOps, StorageKind::NVMe, controllerNumber), shared(record) {
     checkpointOps = &NVME_CheckpointOps;
+}
+
+bool NVMEController::HasRoomFor(uint32_t unit) const {
+    if (numNamespaces < kNVMEMaxNamespaces) {
+        return true;
+    }
+    Log("NVME-CORE:Cannot hot-add nvme%u:%u as all the NSIDs have been allocated. If the number of "
+        "disks is below max on this controller, then a VM power-cycle would help.\n",
+        number, unit);
+    return false;
 }
 
 void NVME_Reset(Device* device) {

@@ -27,6 +27,8 @@ struct NVMEFeatures {
 struct NVMEController : HBAAdapter {
     NVMEController(const std::string& name, uint32_t number, NVMEShared* shared);
 
+    bool HasRoomFor(uint32_t unit) const override;
+
     // nvmeIo.cc
     void Complete(SCSICommand* command) override;
     void CompleteWithError(SCSICommand* command) override;

@@ -219,6 +219,27 @@ TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
     EXPECT_EQ(Run(&io_, Entry(READ, 1, 0)), 0);
 }
 
+TEST_F(NVMe, RefusesADiskWhenNoNamespaceIdIsLeft) {
+    const std::string path = Path("nvme0:2.vuvu");
+    for (uint32_t namespaces = 2;; namespaces++) {
+        Disk("nvme0:2");
+        int status = -1;
+        Locked([&] {
+            Disk_HotAddFile(
+                StorageKind::NVMe, 0, 2, path, "", "",
+                [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
+                &status);
+        });
+        DeliverMessages();
+        if (status != 0) {
+            EXPECT_EQ(namespaces, kNVMEMaxNamespaces) << TakeLog();
+            break;
+        }
+        HotRemove(StorageKind::NVMe, 2);
+    }
+    EXPECT_EQ(Disk_HandleLookupFromName("nvme0:2"), nullptr);
+}
+
 TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
     for (int i = 0; i < 4; i++) {
         EXPECT_EQ(Run(&admin_, Entry(REQUEST_EVENT, 0, 0)), kNone);
