@@ -149,6 +149,7 @@ struct DiskHandle : Device {
     std::atomic<bool> dirty = true;  // since the last checkpoint of changed groups
 
     uint32_t numRequests = 0;          // in flight, with flushes
+    uint32_t numVCPUDrains = 0;        // virtual CPUs inside Disk_DrainIO
     std::optional<uint64_t> flushTag;  // of its flushes on worker threads; empty before the first
     BlockPool requestPool;
     DiskPacing pacing;
