@@ -242,7 +242,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = AHCI_Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = AHCI_Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool ConnectToMonitor(AHCIAdapter* adapter) {
     AHCIShared* const shared = adapter->shared;

@@ -72,7 +72,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 // The fewest expanders through which the phys reach all targets.
 bool PlanExpanders(const std::string& name, uint32_t numTargets, LSITopology* sas) {

@@ -176,7 +176,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(controller);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = NVME_Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = NVME_Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool ConnectToMonitor(NVMEController* controller) {
     controller->channel = Channel_Register(controller->name, 0);

@@ -227,7 +227,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool Connect(const std::string& name, PVSCSIAdapter* adapter) {
     PVSCSIShared* const shared = adapter->shared;

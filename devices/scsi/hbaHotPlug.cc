@@ -149,6 +149,14 @@ bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target) {
     return true;
 }
 
+void HBACommon_DetachDisk(const DiskHandle* disk) {
+    if (const SCSIDevice* const device = disk->vscsiDevice) {
+        HBAAdapter* const adapter = device->Adapter();
+        const HBALockScope scope(adapter->lock);
+        SCSI_RemoveDevice(adapter->bus, device->target);
+    }
+}
+
 void HBACommon_FinishRemovals() {
     Poll_CallbackRemoveRTime(FinishFromPoll, nullptr, false);
     for (const Removal& removal : std::exchange(removals, {})) {

@@ -293,7 +293,9 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
         guest.UseDisk();
         guest.Plug({setPresent + " present=false"});
         guest.AwaitDiskGone();
-        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+        for (const std::string& module : {c.module, std::string("Disk")}) {  // which goes with it
+            EXPECT_THAT(guest.Ask(module), Optional(Not(HasSubstr(c.adapter))));
+        }
     }
     guest.PowerOff();
 }
