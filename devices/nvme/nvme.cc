@@ -49,7 +49,8 @@ void HotAdd(NVMEController* controller, uint32_t unit) {
     if (controller->HasRoomFor(unit) &&
         NVMEShowNamespace(controller, controller->numNamespaces, unit)) {
         controller->numNamespaces++;
-        Log("NVME-CORE:Successfully hot-added the device: nvme%u:%u\n", controller->number, unit);
+        Log("NVME-CORE:Successfully hot-added the device: %s\n",
+            Disk_FormatName(StorageKind::NVMe, controller->number, unit).c_str());
     }
 }
 
@@ -264,9 +265,9 @@ bool NVMEController::HasRoomFor(uint32_t unit) const {
     if (numNamespaces < kNVMEMaxNamespaces) {
         return true;
     }
-    Log("NVME-CORE:Cannot hot-add nvme%u:%u as all the NSIDs have been allocated. If the number of "
-        "disks is below max on this controller, then a VM power-cycle would help.\n",
-        number, unit);
+    Log("NVME-CORE:Cannot hot-add %s as all the NSIDs have been allocated. If the number of disks "
+        "is below max on this controller, then a VM power-cycle would help.\n",
+        Disk_FormatName(StorageKind::NVMe, number, unit).c_str());
     return false;
 }
 
