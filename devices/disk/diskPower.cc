@@ -110,9 +110,6 @@ void PowerOffDisk(Device* device) {
     *link = disk->next;
     BlockPool_Destroy(&disk->requestPool);
     Device_DefaultPowerOff(disk);
-    if (theCurrentVM->runState != VM_STOPPED) {
-        Disk_Publish();
-    }
 }
 
 void DoPeriodicWork(void*) { DiskLib_RestoreIOModeAll(); }
