@@ -238,7 +238,7 @@ bool CreateNamespace(const std::string& name, int child, Device* parent, Device*
     DiskHandle* const disk = Disk_HandleLookupFromName(name);
     if (!Disk_IsHardDisk(disk)) {
         Log("NVME-CORE:Failed to lookup the device: %s\n", name.c_str());
-        return false;
+        return ConfigDB_GetBool(false, "disk.powerOnWithDisabledDisk");
     }
     Log("NVME-CORE:Creating Hard Disk (devIdx:%d) on NVME adapter.\n", child);
     std::unique_ptr<SCSIDevice> target = SCSIDisk_CreateDisk(name, controller->bus, unit);

@@ -146,6 +146,13 @@ TEST_F(NVMe, DescribesItsNamespaces) {
     EXPECT_EQ(Peek<uint8_t>(kData + 130), 9);
 }
 
+TEST_F(NVMe, StartsWithoutADiskThatTheUserDoesWithout) {
+    const std::string missing = "nvme0:3.present = TRUE\nnvme0:3.fileName = missing.vuvu\n";
+    EXPECT_FALSE(TryStart(Settings() + missing));
+    EXPECT_TRUE(TryStart(Settings() + missing +
+                         "disk.powerOnWithDisabledDisk = TRUE\nmsg.autoAnswer = TRUE\n"));
+}
+
 TEST_F(NVMe, ChecksIOCommands) {
     Poke(kPageList + 0xFF8, kPageList + 0xFF8);
     const std::pair<NVMESubmission, uint16_t> cases[] = {
