@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "devices/misc/firmware/backdoor.h"
+#include "lib/disklib/create/diskCreate.h"
+#include "lib/disklib/diskLib.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -160,6 +162,44 @@ TEST(LinuxReset, LosesNothingThatIsInFlight) {
                                  " | md5sum"))
             << disk;
     }
+    guest.PowerOff();
+}
+
+TEST(LinuxSectors, AreOfTheDisksSize) {
+    SKIP_WITHOUT_LINUX();
+    const struct {
+        const char *unit, *settings;
+        uint32_t logical;
+    } disks[] = {
+        {"sata0:1", "", 4096},
+        {"sata0:2", "", 512},
+        {"nvme0:0", "", 4096},
+        {"ide0:0", "", 4096},
+        {"scsi0:0", "scsi0.virtualDev = lsisas1068\n", 4096},
+    };
+    std::string settings = LinuxGuest::kOnAHCI;
+    for (const auto& disk : disks) {
+        settings += Attach(disk.unit, std::to_string(&disk - disks) + ".vuvu") + disk.settings;
+    }
+    LinuxGuest guest(settings);
+    ASSERT_TRUE(DiskLib_Init());
+    for (const auto& disk : disks) {
+        EXPECT_EQ(DiskLib_Create({.path = guest.Path(std::to_string(&disk - disks) + ".vuvu"),
+                                  .capacity = 16384,
+                                  .layout = DiskLibMonolithicSparse{},
+                                  .logicalSectorSize = disk.logical,
+                                  .physicalSectorSize = 4096}),
+                  DISKLIB_SUCCESS);
+    }
+    DiskLib_Exit();
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_EQ(guest.Run("head -c 8388608 /dev/urandom >/tmp/new; "
+                        "for disk in $(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); do "
+                        "dd if=/tmp/new of=/dev/$disk bs=1M oflag=direct 2>/dev/null; "
+                        "cd /sys/block/$disk/queue; echo $(cat logical_block_size "
+                        "physical_block_size) $(cmp /tmp/new /dev/$disk && echo good); done | "
+                        "sort -r"),
+              "512 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n");
     guest.PowerOff();
 }
 
