@@ -33,7 +33,9 @@ void NoteTarget(LSIAdapter* adapter, uint32_t target) {
 void LSILogicUserChannelHandler(UserCallBlock* block) {
     const LSIRequest request = *block->As<LSIRequest>();
     auto* const adapter = static_cast<LSIAdapter*>(HBACommon_GetAdapter(request.adapterIndex));
-    VERIFY(adapter != nullptr);
+    if (adapter == nullptr) {
+        return;  // removed since the guest began its access
+    }
     const HBALockScope scope(adapter->lock);
     switch (request.type) {
         case LSI_REQUEST_DOORBELL_WRITE:

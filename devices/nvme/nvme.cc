@@ -102,7 +102,10 @@ void Reset(NVMEController* controller, ResetDepth depth) {
 void NVMEHandleMonitorRequest(UserCallBlock* block) {
     auto* const request = block->As<NVMERequest>();
     NVMEController* const controller = FindController(request->controller);
-    VERIFY(controller != nullptr && request->sqId < kNVMEQueues);
+    if (controller == nullptr) {
+        return;  // removed since the guest began its access
+    }
+    VERIFY(request->sqId < kNVMEQueues);
     const HBALockScope scope(controller->lock);
     switch (request->action) {
         case NVME_ACTION_EXECUTE:

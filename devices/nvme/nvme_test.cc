@@ -226,6 +226,14 @@ TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
     EXPECT_EQ(Run(&io_, Entry(READ, 1, 0)), 0);
 }
 
+// The guest's access had begun.
+TEST_F(NVMe, IsRemovedBeforeAnAccessIsServed) {
+    Locked([] { Device_Remove(Device_Lookup("nvme0")); });
+    *halvesGuest::callBlock.As<NVMERequest>() = {.action = NVME_ACTION_EXECUTE};
+    Monitor_Call(nullptr, USERCALL_NVME);
+    EXPECT_EQ(halvesGuest::callBlock.As<NVMERequest>()->result, NVME_UNREADABLE);
+}
+
 TEST_F(NVMe, RefusesADiskWhenNoNamespaceIdIsLeft) {
     const std::string path = Path("nvme0:2.vuvu");
     for (uint32_t namespaces = 2;; namespaces++) {

@@ -60,7 +60,9 @@ void PVSCSIHandleMonitorRequest(UserCallBlock* block) {
     auto* const request = block->As<PVSCSIRequest>();
     auto* const adapter = static_cast<PVSCSIAdapter*>(
         HBACommon_GetAdapter(HBACommon_AdapterIndex(StorageKind::SCSI, request->adapter)));
-    VERIFY(adapter != nullptr);
+    if (adapter == nullptr) {
+        return;  // removed since the guest began its access
+    }
     const HBALockScope scope(adapter->lock);
     PVSCSIShared* const shared = adapter->shared;
     switch (request->action) {
