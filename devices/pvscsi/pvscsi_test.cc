@@ -118,7 +118,7 @@ TEST_F(PVSCSI, AnswersAsADisk) {
         {{SCSI_READ_CAPACITY, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, {0, 0, 0x0F, 0xFF, 0, 0, 2, 0}},
         {{SCSI_READ_10, 0, 0, 0, 0, 6, 0, 0, 2, 0}, 1024, Pattern(6 * 512, 1024)},
         {{SCSI_SYNCHRONIZE_CACHE, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 0, {}},
-        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseReadError.asc},
+        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseBlockOutOfRange.asc},
         {{0x02, 0, 0, 0, 0, 0}, 0, {}, kSenseInvalidOpcode.asc},
     };
     for (const auto& c : cases) {
