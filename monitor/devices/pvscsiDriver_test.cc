@@ -36,10 +36,13 @@ constexpr uint32_t kBetweenChanges = 300;
 // Guest memory.
 constexpr uint32_t kState = 0x200000, kRequests = 0x201000, kCompletions = 0x202000;
 constexpr uint32_t kLists = 0x203000;
+constexpr uint32_t kMessages = 0x204000, kAnswer = 0x205000;
 constexpr uint32_t kBuffers = 0x300000;
 constexpr uint32_t kRequestEntries = 32, kCompletionEntries = 128;
 constexpr uint32_t kSlots = 48;  // more than the request ring holds
 constexpr uint32_t kRegisters = 0xE0000000;
+constexpr uint32_t kUnplugged = 1;  // a target
+constexpr uint32_t kNoAnswer = UINT32_MAX;
 
 template <typename Value>
 Value Peek(uint32_t address) {
@@ -223,11 +226,8 @@ class Driver : public Director {
                                                      sizeof(PVSCSICompletionDescriptor)));
         }
         Poke(kState + offsetof(PVSCSIRingsState, completion.consumer), ring.consumer);
-        if (numEnded_ == kNumRequests && ready_) {
-            ready_ = false;
-            Log("Driver: done\n");
-            theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
-            QEV_WakeMainLoop();
+        if (numEnded_ == kNumRequests && std::exchange(ready_, false)) {
+            Unplug();
         }
     }
 
@@ -286,6 +286,29 @@ class Driver : public Director {
              }});
     }
 
+    // ---- The end ----
+
+    void Unplug() {
+        Poke(kAnswer, kNoAnswer);
+        Command(PVSCSI_SETUP_MESSAGE_RING,
+                PVSCSIMessageRingArguments{1, 0, {kMessages / kPageSize}});
+        Command(PVSCSI_UNPLUG, PVSCSIUnplugArguments{kAnswer, 0, kUnplugged, {}});
+        AwaitAnswer();
+    }
+    void AwaitAnswer() {
+        Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
+                 const auto answer = Peek<uint32_t>(kAnswer);
+                 if (answer == kNoAnswer) {
+                     return AwaitAnswer();
+                 }
+                 const auto message = Peek<PVSCSIMessageDescriptor>(kMessages);
+                 Log("Driver: unplugging has ended with %u, message %u for target %u\n", answer,
+                     message.type, message.target);
+                 theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
+                 QEV_WakeMainLoop();
+             }});
+    }
+
     std::deque<Step> steps_;  // of the first processor, before anything else
     std::minstd_rand random_{1};
     std::vector<uint32_t> versions_ = std::vector<uint32_t>(kNumSectors);
@@ -309,10 +332,11 @@ class PVSCSIDriver : public WholeMachineTest {};
 TEST_P(PVSCSIDriver, GetsWhatItHasWritten) {
     const std::filesystem::path tool =
         std::filesystem::path(QEV_BINARY).replace_filename("makeDisk");
-    ASSERT_EQ(
-        system((tool.string() + " " + directory_.Path("disk.vuvu") + " " + std::to_string(kDiskMB))
-                   .c_str()),
-        0);
+    for (const char* disk : {"disk.vuvu", "unplugged.vuvu"}) {
+        const std::string command =
+            tool.string() + " " + directory_.Path(disk) + " " + std::to_string(kDiskMB);
+        ASSERT_EQ(system(command.c_str()), 0);
+    }
     WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
     WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
     std::ofstream(directory_.Path("test.qev"), std::ios::app) << R"(
@@ -323,9 +347,12 @@ scsi0.present = "TRUE"
 scsi0.virtualDev = "pvscsi"
 scsi0:0.present = "TRUE"
 scsi0:0.fileName = "disk.vuvu"
+scsi0:1.present = "TRUE"
+scsi0:1.fileName = "unplugged.vuvu"
 )";
     Run(directory_.Path("test.qev"));
-    EXPECT_THAT(LinesWith("Driver: "), testing::ElementsAre("done"));
+    EXPECT_THAT(LinesWith("Driver: "),
+                testing::ElementsAre("unplugging has ended with 0, message 1 for target 1"));
 }
 INSTANTIATE_TEST_SUITE_P(, PVSCSIDriver, testing::Bool(), WholeMachineTest::NameOf);
 
