@@ -1,5 +1,6 @@
 // A driver of the paravirtual SCSI adapter, on two processors, with as many requests under way as
-// fit. The disk works beside the guest, as in machines that people use.
+// fit. The disk works beside the guest, as in machines that people use. Meanwhile the machine is
+// suspended and resumed.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -18,9 +19,10 @@
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/poll/poll.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
-#include "qev/main/vm.h"
+#include "qev/main/device/hotPlug.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 
 namespace {
@@ -34,12 +36,15 @@ constexpr uint32_t kNumRequests = 3000;
 constexpr uint32_t kBetweenChanges = 300;
 
 // Guest memory.
-constexpr uint32_t kState = 0x200000, kRequests = 0x201000, kCompletions = 0x202000;
+constexpr uint32_t kState = 0x200000, kCompletions = 0x202000;
+constexpr uint32_t kRequestPages[] = {0x206000, 0x201000};
 constexpr uint32_t kLists = 0x203000;
 constexpr uint32_t kMessages = 0x204000, kAnswer = 0x205000;
 constexpr uint32_t kBuffers = 0x300000;
-constexpr uint32_t kRequestEntries = 32, kCompletionEntries = 128;
-constexpr uint32_t kSlots = 48;  // more than the request ring holds
+constexpr uint32_t kEntriesPerPage = kPageSize / sizeof(PVSCSIRequestDescriptor);
+constexpr uint32_t kRequestEntries = std::size(kRequestPages) * kEntriesPerPage;
+constexpr uint32_t kCompletionEntries = 128;
+constexpr uint32_t kSlots = 80;  // more than the request ring holds
 constexpr uint32_t kRegisters = 0xE0000000;
 constexpr uint32_t kUnplugged = 1;  // a target
 constexpr uint32_t kNoAnswer = UINT32_MAX;
@@ -59,6 +64,12 @@ using Step = DirectedStep;
 
 class Driver : public Director {
   public:
+    // Of the machine: the second time it resumes.
+    void PowerOn() {
+        DirectedGuest_Attach(this);
+        resumed_ = std::exchange(poweredOn_, true);
+    }
+
     void Started(int vcpu) override {
         if (vcpu == 0) {
             constexpr uint32_t kInterruptCommand = 0xFEE00300;
@@ -86,9 +97,17 @@ class Driver : public Director {
                     .value = signal,
                     .then = [this](uint32_t) { Reap(); }};
         }
+        if (numEnded_ > kBetweenChanges && !std::exchange(suspended_, true)) {
+            Poll_CallbackRTime(Suspend, nullptr, 0, false, nullptr);
+        }
         if (vcpu == 0 && numEnded_ >= nextChange_) {
             nextChange_ += kBetweenChanges;
             random_() % 2 == 0 ? Reset() : Abort();
+            return {DIRECTED_NOTHING};
+        }
+        if (vcpu == 0 && HasEnough() && numEnded_ == numStarted_) {
+            ready_ = false;
+            Unplug();
             return {DIRECTED_NOTHING};
         }
         if (FillRing()) {
@@ -148,10 +167,25 @@ class Driver : public Director {
     }
 
     void SetUpRings() {
-        Command(PVSCSI_SETUP_RINGS,
-                PVSCSIRingsArguments{
-                    1, 1, kState / kPageSize, {kRequests / kPageSize}, {kCompletions / kPageSize}});
+        PVSCSIRingsArguments rings = {std::size(kRequestPages), 1, kState / kPageSize, {}, {}};
+        std::ranges::transform(kRequestPages, rings.requestRing,
+                               [](uint32_t address) { return address / kPageSize; });
+        rings.completionRing[0] = kCompletions / kPageSize;
+        Command(PVSCSI_SETUP_RINGS, rings);
         Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) { ready_ = true; }});
+    }
+
+    // Adding an adapter to the running machine does it.
+    static void Suspend(void*) {
+        Devices_HotAdd(
+            "sata0", nullptr, false,
+            [](void*, int status, const MsgList&) {
+                if (status != HOTPLUG_DONE) {
+                    Log("Driver: the machine can't be suspended\n");
+                    QEVRequestPowerOff();
+                }
+            },
+            nullptr);
     }
 
     // ---- Requests ----
@@ -164,14 +198,19 @@ class Driver : public Director {
     }
     static uint32_t BufferOf(uint32_t slot) { return kBuffers + slot * kMaxSectors * kSectorSize; }
 
+    bool HasEnough() const { return numStarted_ >= kNumRequests && resumed_; }
+
     // False when nothing was added.
     bool FillRing() {
+        if (HasEnough()) {
+            return false;
+        }
         auto ring = Peek<PVSCSIRingState>(kState);
         const uint32_t first = ring.producer;
         for (uint32_t slot = 0; slot < kSlots; slot++) {
             Request& request = requests_[slot];
             if (request.underWay || ring.producer - ring.consumer == kRequestEntries ||
-                numStarted_ == kNumRequests || random_() % 4 == 0) {
+                random_() % 4 == 0) {
                 continue;
             }
             const uint32_t count = random_() % kMaxSectors + 1;
@@ -184,7 +223,9 @@ class Driver : public Director {
             }
             request = {sector, count, nextVersion_++, random_() % 2 == 0, true};
             numStarted_++;
-            Poke(kRequests + ring.producer++ % kRequestEntries * sizeof(PVSCSIRequestDescriptor),
+            const uint32_t place = ring.producer++ % kRequestEntries;
+            Poke(kRequestPages[place / kEntriesPerPage] +
+                     place % kEntriesPerPage * sizeof(PVSCSIRequestDescriptor),
                  Describe(slot));
         }
         Poke(kState, ring.producer);
@@ -219,6 +260,9 @@ class Driver : public Director {
     }
 
     void Reap() {
+        if (!ready_) {  // the other processor is setting up new rings
+            return;
+        }
         auto ring = Peek<PVSCSIRingState>(kState + offsetof(PVSCSIRingsState, completion));
         for (; ring.consumer != ring.producer; ring.consumer++) {
             End(Peek<PVSCSICompletionDescriptor>(kCompletions +
@@ -226,9 +270,6 @@ class Driver : public Director {
                                                      sizeof(PVSCSICompletionDescriptor)));
         }
         Poke(kState + offsetof(PVSCSIRingsState, completion.consumer), ring.consumer);
-        if (numEnded_ == kNumRequests && std::exchange(ready_, false)) {
-            Unplug();
-        }
     }
 
     void End(const PVSCSICompletionDescriptor& completion) {
@@ -304,8 +345,7 @@ class Driver : public Director {
                  const auto message = Peek<PVSCSIMessageDescriptor>(kMessages);
                  Log("Driver: unplugging has ended with %u, message %u for target %u\n", answer,
                      message.type, message.target);
-                 theCurrentVM->runState = VM_POWER_OFF_REQUESTED;
-                 QEV_WakeMainLoop();
+                 QEVRequestPowerOff();
              }});
     }
 
@@ -319,11 +359,14 @@ class Driver : public Director {
     uint32_t numEnded_ = 0;
     uint32_t nextChange_ = kBetweenChanges;
     bool ready_ = false;
+    bool poweredOn_ = false;
+    bool suspended_ = false;  // or about to be
+    bool resumed_ = false;
 };
 
 bool AddDriver() {
     static Driver driver;
-    DirectedGuest_Attach(&driver);
+    driver.PowerOn();
     return true;
 }
 
@@ -341,6 +384,7 @@ TEST_P(PVSCSIDriver, GetsWhatItHasWritten) {
     WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", kVCPUs);
     std::ofstream(directory_.Path("test.qev"), std::ios::app) << R"(
 mainMem.backing = "swap"
+pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
 scsi0.present = "TRUE"
