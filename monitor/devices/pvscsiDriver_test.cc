@@ -102,7 +102,14 @@ class Driver : public Director {
         }
         if (vcpu == 0 && numEnded_ >= nextChange_) {
             nextChange_ += kBetweenChanges;
-            random_() % 2 == 0 ? Reset() : Abort();
+            const uint32_t choice = random_() % 4;
+            if (choice == 0) {
+                Reset();
+            } else if (choice == 1 && suspended_ == resumed_) {  // a suspended machine forgets it
+                ResetFunction();
+            } else {
+                Abort();
+            }
             return {DIRECTED_NOTHING};
         }
         if (vcpu == 0 && HasEnough() && numEnded_ == numStarted_) {
@@ -157,15 +164,18 @@ class Driver : public Director {
                  for (uint32_t bdf = 0; bdf < numBuses << 8; bdf++) {
                      const Device* const owner = PCI_LookupFunction(bdf)->owner;
                      if (owner != nullptr && owner->name == "SCSI0") {
-                         WriteConfig(bdf, PCI_REG_BAR1, kRegisters);
-                         WriteConfig(bdf, PCI_REG_COMMAND,
-                                     kPCICommandMemory | kPCICommandBusMaster);
-                         SetUpRings();
+                         bdf_ = bdf;
+                         Enable();
                      }
                  }
              }});
     }
 
+    void Enable() {
+        WriteConfig(bdf_, PCI_REG_BAR1, kRegisters);
+        WriteConfig(bdf_, PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
+        SetUpRings();
+    }
     void SetUpRings() {
         PVSCSIRingsArguments rings = {std::size(kRequestPages), 1, kState / kPageSize, {}, {}};
         std::ranges::transform(kRequestPages, rings.requestRing,
@@ -310,21 +320,43 @@ class Driver : public Director {
         Command(PVSCSI_ABORT, PVSCSIAbortArguments{slot, 0, 0});
     }
 
-    // Nothing is written any more when the reset is over; what was under way may have been.
     void Reset() {
         ready_ = false;
         Add({DIRECTED_WRITE + 2, kRegisters + PVSCSI_REG_COMMAND, PVSCSI_RESET});
         Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
-                 for (Request& request : requests_) {
-                     if (std::exchange(request.underWay, false)) {
-                         numEnded_++;
-                         for (uint32_t i = 0; request.write && i < request.count; i++) {
-                             versions_[request.sector + i] = kUnknown;
-                         }
-                     }
-                 }
+                 ForgetRequests();
                  SetUpRings();
              }});
+    }
+
+    // By the register that every PCI Express function has for it.
+    void ResetFunction() {
+        constexpr uint32_t kDeviceControl = 0x48, kStart = 0x8000;
+        ready_ = false;
+        WriteConfig(bdf_, kDeviceControl, kStart);
+        AwaitReset();
+    }
+    void AwaitReset() {
+        Add({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | bdf_ << 8 | PCI_REG_COMMAND});
+        Add({.operation = DIRECTED_IN + 1, .place = kPCIDataPort, .then = [this](uint32_t command) {
+                 if ((command & UINT16_MAX) != 0) {
+                     return AwaitReset();
+                 }
+                 ForgetRequests();
+                 Enable();
+             }});
+    }
+
+    // Nothing is written any more when a reset is over; what was under way may have been.
+    void ForgetRequests() {
+        for (Request& request : requests_) {
+            if (std::exchange(request.underWay, false)) {
+                numEnded_++;
+                for (uint32_t i = 0; request.write && i < request.count; i++) {
+                    versions_[request.sector + i] = kUnknown;
+                }
+            }
+        }
     }
 
     // ---- The end ----
@@ -353,6 +385,7 @@ class Driver : public Director {
     std::minstd_rand random_{1};
     std::vector<uint32_t> versions_ = std::vector<uint32_t>(kNumSectors);
     uint32_t nextVersion_ = 1;
+    uint32_t bdf_ = 0;
     Request requests_[kSlots] = {};
     uint32_t signals_[kVCPUs] = {};  // read from the adapter, and not yet acknowledged
     uint32_t numStarted_ = 0;
