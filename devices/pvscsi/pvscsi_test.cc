@@ -352,6 +352,22 @@ TEST_F(PVSCSI, TellsOfTargetsThatGo) {
               SCSI_HOST_SELECTION_TIMEOUT);
 }
 
+TEST_F(PVSCSI, TellsOfTargetsThatCome) {
+    Disk("scsi0:4");
+    Locked([&] {
+        Disk_HotAddFile(StorageKind::SCSI, 0, 4, Path("scsi0:4.vuvu"), "", "", nullptr, nullptr);
+    });
+    DeliverMessages();
+    ASSERT_EQ(Peek<uint32_t>(kMessageState + kProducer), 1u) << TakeLog();
+    const auto message = Peek<PVSCSIMessageDescriptor>(kMessages);
+    EXPECT_EQ(message.type, PVSCSI_TARGET_ADDED);
+    EXPECT_EQ(message.target, 4u);
+    EXPECT_EQ(InterruptStatus(), 4u);
+    const Bytes read = {SCSI_READ_10, 0, 0, 0, 0, 6, 0, 0, 1, 0};
+    EXPECT_EQ(Run(Request(read, 512, 4)).dataLength, 512u);
+    EXPECT_EQ(Peek(kData, 512), Pattern(6 * 512, 512));
+}
+
 // Every request ends, and the process goes on. Nothing is written below kLists.
 TEST_F(PVSCSI, EndsWhateverTheGuestAsksFor) {
     std::mt19937_64 random(1);
