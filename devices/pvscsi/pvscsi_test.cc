@@ -31,6 +31,9 @@ class PVSCSI : public Guest {
     void Begin(const std::string& settings) {
         Start(settings);
         NumberBus();
+        EnableAndSetUp();
+    }
+    void EnableAndSetUp() {
         WriteConfig(BdfOf("scsi0"), PCI_REG_BAR1, kRegisters);
         WriteConfig(BdfOf("scsi0"), PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
         Write(kRegisters + PVSCSI_REG_INTERRUPT_MASK, 4, kPVSCSIInterrupts);
@@ -420,6 +423,12 @@ TEST_F(PVSCSI, GoesOnAfterAResume) {
     EXPECT_EQ(Read(kRegisters + PVSCSI_REG_COMMAND, 4), PVSCSI_GET_PAGE);
     EXPECT_EQ(Run(ReadRequest(6, 1)).hostStatus, SCSI_HOST_OK);
     EXPECT_EQ(Peek(kData, 512), Pattern(6 * 512, 512));
+    // An adapter that is new to the machine.
+    ASSERT_EQ(Resume("SCSI0", Settings(), [](TestCheckpoint* checkpoint) { checkpoint->Clear(); }),
+              CHECKPOINT_DONE);
+    NumberBus();
+    EnableAndSetUp();
+    EXPECT_EQ(Run(ReadRequest(6, 1)).hostStatus, SCSI_HOST_OK);
     const std::pair<const char*, uint32_t> damages[] = {
         {"sasMaxPhys", 8},   {"reqRingNumPages", 3},  {"msgRingNumPages", 32},
         {"cmdArgsIdx", 160}, {"cmpRingNumPages", 64},
