@@ -33,7 +33,7 @@ constexpr uint32_t kNumSectors = kDiskMB << 11;
 constexpr uint32_t kSectorSize = 512;
 constexpr uint32_t kMaxSectors = 64;  // of a request
 constexpr uint32_t kNumRequests = 3000;
-constexpr uint32_t kBetweenChanges = 300;
+constexpr uint32_t kBetweenChanges = 100;
 
 // Guest memory.
 constexpr uint32_t kState = 0x200000, kCompletions = 0x202000;
@@ -105,7 +105,7 @@ class Driver : public Director {
             const uint32_t choice = random_() % 4;
             if (choice == 0) {
                 Reset();
-            } else if (choice == 1 && suspended_ == resumed_) {  // a suspended machine forgets it
+            } else if (choice == 1) {
                 ResetFunction();
             } else {
                 Abort();
