@@ -37,6 +37,7 @@ TEST_F(SCSIDiskPeer, ConformsToTheStandard) {
     const std::pair<const char*, std::vector<std::string>> suites[] = {
         {"Inquiry", {"Standard", "BlockLimits"}},
         {"Mandatory", {}},
+        {"ModeSense6", {"Control-SWP"}},  // its page can't be changed
         {"ReadCapacity10", {}},
         {"ReadCapacity16", {}},
         {"Read6", {}},
@@ -48,17 +49,27 @@ TEST_F(SCSIDiskPeer, ConformsToTheStandard) {
         {"Write12", {"WriteProtect", "DpoFua"}},
         {"Write16", {"WriteProtect", "DpoFua"}},
     };
-    constexpr uint64_t kSectors = 1 << 16;  // some tests need as many
+    constexpr uint64_t kSmall = 1 << 16;        // some tests need as many sectors
+    constexpr uint64_t kLarge = 5'000'000'000;  // more than READ CAPACITY(10) can tell
+    ASSERT_EQ(DiskLib_Create({.path = Path("large.vuvu"),
+                              .capacity = kLarge,
+                              .layout = DiskLibSplitFlat{},
+                              .adapterType = DISKLIB_ADAPTER_LSILOGIC}),
+              DISKLIB_SUCCESS);
     Start("scsi0.present = TRUE\nscsi0.virtualDev = lsilogic\ndisk.EnableUUID = TRUE\n" +
-          Disk("scsi0:0", kSectors));
+          Disk("scsi0:0", kSmall) + "scsi0:1.present = TRUE\nscsi0:1.fileName = \"" +
+          Path("large.vuvu") + "\"\n");
     Locked([&] {
-        Initiator disk("scsi0:0");
-        ISCSITarget target(&disk);
-        for (const auto& [suite, exceptions] : suites) {
-            const std::string report =
-                target.Serve(std::string("iscsi-test-cu --dataloss --test=SCSI.") + suite);
-            EXPECT_THAT(report, testing::HasSubstr("Test: ")) << suite;
-            EXPECT_THAT(FindFailures(report), IsSubsetOf(exceptions)) << suite << report;
+        for (const char* name : {"scsi0:0", "scsi0:1"}) {
+            Initiator disk(name);
+            ISCSITarget target(&disk);
+            for (const auto& [suite, exceptions] : suites) {
+                const std::string report =
+                    target.Serve(std::string("iscsi-test-cu --dataloss --test=SCSI.") + suite);
+                EXPECT_THAT(report, testing::HasSubstr("Test: ")) << name << suite;
+                EXPECT_THAT(FindFailures(report), IsSubsetOf(exceptions))
+                    << name << suite << report;
+            }
         }
     });
 }
