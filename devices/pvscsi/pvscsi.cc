@@ -144,6 +144,9 @@ bool CheckpointRegisters(CheckpointState* state, PVSCSIShared* shared) {
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
     PVSCSIAdapter* const adapter = AdapterOf(data);
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+        return CHECKPOINT_DONE;  // it has been added to the machine since
+    }
     Checkpoint_Uint64(state, "sasWWID", &adapter->sasWWID);
     Checkpoint_Uint32(state, "sasMaxPhys", &adapter->maxTargets);
     CheckpointVersion(state, "opromVersionString", &adapter->romVersion);

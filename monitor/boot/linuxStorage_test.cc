@@ -1,5 +1,6 @@
 // Debian's kernel with its stock drivers on each storage controller.
 #include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -339,6 +340,16 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
     }
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
     ASSERT_TRUE(guest.Boot());
+    // 64-bit guests can't have this one. The machine goes on without.
+    testing::TestPartResultArray refusals;
+    {
+        const testing::ScopedFakeTestPartResultReporter reporter(&refusals);
+        guest.Plug({"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_BUSLOGIC",
+                    "SCSI.SetPresent deviceLabel=scsi0 present=true"});
+    }
+    ASSERT_GT(refusals.size(), 0);
+    EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'scsi0' failed."));
+    ASSERT_TRUE(guest.Reconnect());
     const struct {
         std::string module, adapter, driver;
         std::vector<std::string> settings;

@@ -4,15 +4,19 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
@@ -30,6 +34,19 @@ struct ResetRequest {
     DeviceDoneFn done;
 };
 
+MXUserExclLock* AwaitedResetsLock() {
+    static MXUserExclLock* lock = nullptr;
+    return MXUser_GetOrCreateExclLock(&lock, "deviceResetLock", 0xff000002);
+}
+
+// Asked for, and not yet begun; null stands for all devices. Guarded by that lock.
+std::vector<const Device*> awaitedResets;
+
+bool IsResetAwaited(const Device* device) {
+    const ExclLockScope lock(AwaitedResetsLock());
+    return std::ranges::find(awaitedResets, device) != awaitedResets.end();
+}
+
 void ResetDone(void* data, int result) {
     const std::unique_ptr<ResetRequest> request(static_cast<ResetRequest*>(data));
     resetting = false;
@@ -39,11 +56,15 @@ void ResetDone(void* data, int result) {
 }
 
 void ResetStunned(void* data, int result) {
+    const Device* only = static_cast<ResetRequest*>(data)->device;
+    {
+        const ExclLockScope lock(AwaitedResetsLock());
+        std::erase(awaitedResets, only);
+    }
     if (result <= 0) {
         ResetDone(data, result);
         return;
     }
-    const Device* only = static_cast<ResetRequest*>(data)->device;
     Checkpoint_ClearRestrictedAdd();
     resetting = true;
     if (only == nullptr) {
@@ -183,7 +204,34 @@ void RequestRemovalStun(void*) {
 
 }  // namespace
 
+void DevicesForgetResets() {
+    const ExclLockScope lock(AwaitedResetsLock());
+    awaitedResets.clear();
+}
+
+void DevicesCheckpointResets(CheckpointState* state) {
+    const auto move = [=](const std::string& item, Device* device) {
+        if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
+            if (Checkpoint_HasItem(state, item)) {
+                Devices_Reset(device, nullptr);
+            }
+        } else if (IsResetAwaited(device)) {
+            bool awaited = true;
+            Checkpoint_Bool(state, item, &awaited);
+        }
+    };
+    move("reset", nullptr);
+    for (Device* device : DeviceList()) {
+        move(device->name + ".reset", device);
+    }
+}
+
 void Devices_Reset(Device* device, DeviceDoneFn done) {
+    {
+        const ExclLockScope lock(AwaitedResetsLock());
+        awaitedResets.push_back(device);
+    }
+    Devices_NoteChanged();
     // On the main thread, where checkpoints run: the guest asks on its virtual CPU's.
     Poll_CallbackRTime(
         [](void* data) {
