@@ -100,7 +100,6 @@ void SetUpShadowRAM() {
 }
 
 void SetUpDataAreas() {
-    constexpr uint32_t kEndOfBDA = 0x500;
     memset(Pointer(0), 0, kEndOfBDA);
     memcpy(Pointer(0), biosVectors, sizeof biosVectors);
     memset(Pointer(kExtendedBDA), 0, KiB);

@@ -26,8 +26,8 @@ enum Vector : uint16_t {
 // ---- The system --------------------------------------------------------------------------------
 
 enum SystemFunction : uint16_t {
-    SYSTEM_WAIT = 0x86,  // these two in AH, the others in AX
-    SYSTEM_EXTENDED_MEMORY = 0x88,
+    SYSTEM_WAIT = 0x8600,  // AL doesn't count for these two
+    SYSTEM_EXTENDED_MEMORY = 0x8800,
     SYSTEM_A20_OFF = 0x2400,
     SYSTEM_A20_ON = 0x2401,
     SYSTEM_A20_GET = 0x2402,
@@ -37,8 +37,30 @@ enum SystemFunction : uint16_t {
 };
 constexpr uint8_t kUnsupported = 0x86;
 
+// ---- Address line 20 ---------------------------------------------------------------------------
+
+// It is on while either the keyboard controller or the fast port keeps it on.
+constexpr uint16_t kControllerData = 0x60;
+constexpr uint16_t kControllerCommand = 0x64;
+constexpr uint8_t kReadOutputPort = 0xD0;
+constexpr uint8_t kWriteOutputPort = 0xD1;
+constexpr uint8_t kOutputPortButA20 = 0xDD;
 constexpr uint16_t kFastA20Port = 0x92;
-constexpr uint8_t kFastA20 = 0x2;
+constexpr uint8_t kA20 = 0x2;  // of all three
+
+void SetA20(bool on) {
+    const uint8_t bit = on ? kA20 : 0;
+    Out8(kControllerCommand, kWriteOutputPort);
+    Out8(kControllerData, kOutputPortButA20 | bit);
+    Out8(kFastA20Port, bit);
+}
+
+bool IsA20On() {
+    Out8(kControllerCommand, kReadOutputPort);
+    return (In8(kControllerData) | In8(kFastA20Port)) & kA20;
+}
+
+// ---- Memory and waiting ------------------------------------------------------------------------
 
 void GetMapEntry(Frame* frame) {
     constexpr uint32_t kSignature = 0x534D4150;  // "SMAP"
@@ -80,8 +102,9 @@ ServiceResult Wait(Frame* frame) {
 }
 
 ServiceResult ServeSystem(Frame* frame) {
-    const bool byAH = frame->a.h == SYSTEM_WAIT || frame->a.h == SYSTEM_EXTENDED_MEMORY;
-    switch (const uint16_t function = byAH ? frame->a.h : frame->a.x) {
+    const uint16_t byAH = frame->a.h << 8;
+    const bool isByAH = byAH == SYSTEM_WAIT || byAH == SYSTEM_EXTENDED_MEMORY;
+    switch (const uint16_t function = isByAH ? byAH : frame->a.x) {
         case SYSTEM_WAIT:
             return Wait(frame);
         case SYSTEM_EXTENDED_MEMORY:
@@ -90,12 +113,12 @@ ServiceResult ServeSystem(Frame* frame) {
             break;
         case SYSTEM_A20_OFF:
         case SYSTEM_A20_ON:
-            Out8(kFastA20Port, function == SYSTEM_A20_ON ? kFastA20 : 0);
+            SetA20(function == SYSTEM_A20_ON);
             frame->SetStatus(0);
             break;
         case SYSTEM_A20_GET:
             frame->SetStatus(0);
-            frame->a.l = (In8(kFastA20Port) & kFastA20) != 0;
+            frame->a.l = IsA20On();
             break;
         case SYSTEM_A20_SUPPORT:
             frame->SetStatus(0);
