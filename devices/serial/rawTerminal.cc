@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <csignal>
 #include <mutex>
+#include <utility>
 
 #include "lib/misc/errnoGuard.h"
 #include "lib/user/msg.h"
@@ -50,7 +51,7 @@ bool HasModesOf(const termios& a, const termios& b) {
 // ---- Messages on the terminal ------------------------------------------------------------------
 
 int numLoans = 0;      // guarded by terminalsLock
-MsgCallbacks console;  // those that show messages on the terminal; likewise
+MsgCallbacks console;  // what really shows the messages
 
 template <typename Function>
 void ForEachTerminal(const Function& function) {
@@ -88,18 +89,22 @@ auto OnTerminal(Arguments... arguments) {
     return (console.*kCallback)(arguments...);
 }
 
-// Management clients may have taken the place of the terminal.
-void LendTerminalToMessages() {
-    MsgCallbacks callbacks = Msg_GetCallbacks();
-    decltype(callbacks.question) question = OnTerminal<&MsgCallbacks::question, true>;
-    if (callbacks.question == nullptr || callbacks.question == question) {
-        return;
+template <auto kCallback, bool kForAnswer>
+void Wrap(MsgCallbacks* callbacks) {
+    auto& callback = callbacks->*kCallback;
+    const std::remove_reference_t<decltype(callback)> wrapped = OnTerminal<kCallback, kForAnswer>;
+    if (callback != nullptr && callback != wrapped) {
+        console.*kCallback = std::exchange(callback, wrapped);
     }
-    console = callbacks;
-    callbacks.post = OnTerminal<&MsgCallbacks::post, false>;
-    callbacks.question = question;
-    callbacks.progress = OnTerminal<&MsgCallbacks::progress, false>;
-    callbacks.hint = OnTerminal<&MsgCallbacks::hint, true>;
+}
+
+// There is nothing to wrap where management clients have taken the place of the terminal.
+void LendTerminalsToMessages() {
+    MsgCallbacks callbacks = Msg_GetCallbacks();
+    Wrap<&MsgCallbacks::post, false>(&callbacks);
+    Wrap<&MsgCallbacks::question, true>(&callbacks);
+    Wrap<&MsgCallbacks::progress, false>(&callbacks);
+    Wrap<&MsgCallbacks::hint, true>(&callbacks);
     Msg_SetCallbacks(callbacks);
 }
 
@@ -125,7 +130,7 @@ std::unique_ptr<RawTerminal> RawTerminal::Create(int fd) {
         return nullptr;
     }
     ReplaceTerminal(nullptr, terminal.get());
-    LendTerminalToMessages();
+    LendTerminalsToMessages();
     return terminal;
 }
 
