@@ -26,7 +26,8 @@ enum Vector : uint16_t {
 // ---- The system --------------------------------------------------------------------------------
 
 enum SystemFunction : uint16_t {
-    SYSTEM_WAIT = 0x8600,  // AL doesn't count for these two
+    SYSTEM_WAIT = 0x8600,  // AL doesn't count for these three
+    SYSTEM_MOVE_BLOCK = 0x8700,
     SYSTEM_EXTENDED_MEMORY = 0x8800,
     SYSTEM_A20_OFF = 0x2400,
     SYSTEM_A20_ON = 0x2401,
@@ -85,6 +86,24 @@ void GetMemorySizes(Frame* frame) {
     frame->b.x = frame->d.x = (top - below16MiB) / (64 * KiB);
 }
 
+// Between any addresses. The caller's table has the descriptors of both places.
+void MoveBlock(Frame* frame) {
+    constexpr uint32_t kSource = 0x10, kDestination = 0x18;
+    uint8_t* const table = RealPointer(frame->es, frame->si.x);
+    const auto find = [table](uint32_t offset) {
+        return Pointer((Field<uint32_t>(table, offset + 2) & 0xFFFFFF) | table[offset + 7] << 24);
+    };
+    const bool wasOff = !IsA20On();
+    if (wasOff) {
+        SetA20(true);
+    }
+    memcpy(find(kDestination), find(kSource), frame->c.x * sizeof(uint16_t));
+    if (wasOff) {
+        SetA20(false);
+    }
+    frame->SetStatus(0);
+}
+
 // Halts while a whole tick is left, and polls for the rest.
 ServiceResult Wait(Frame* frame) {
     static bool waiting;
@@ -103,10 +122,14 @@ ServiceResult Wait(Frame* frame) {
 
 ServiceResult ServeSystem(Frame* frame) {
     const uint16_t byAH = frame->a.h << 8;
-    const bool isByAH = byAH == SYSTEM_WAIT || byAH == SYSTEM_EXTENDED_MEMORY;
+    const bool isByAH =
+        byAH == SYSTEM_WAIT || byAH == SYSTEM_MOVE_BLOCK || byAH == SYSTEM_EXTENDED_MEMORY;
     switch (const uint16_t function = isByAH ? byAH : frame->a.x) {
         case SYSTEM_WAIT:
             return Wait(frame);
+        case SYSTEM_MOVE_BLOCK:
+            MoveBlock(frame);
+            break;
         case SYSTEM_EXTENDED_MEMORY:
             frame->SetStatus(0);
             frame->a.x = (Min(Memory_GetLowTop(), 64 * MiB) - MiB) / KiB;

@@ -184,6 +184,14 @@ syslinux --offset 1048576 raw)"},
 cp /usr/lib/ISOLINUX/isolinux.bin files
 xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
     -o boot.iso files)"},
+        // A floppy in memory.
+        {kDiscs[0].settings, R"(
+cp /usr/lib/ISOLINUX/isolinux.bin /usr/lib/syslinux/memdisk .
+mformat -C -f 1440 -i floppy; mcopy -i floppy files/* ::; syslinux floppy
+mv isolinux.bin memdisk floppy files
+echo DEFAULT memdisk initrd=floppy >files/isolinux.cfg
+xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
+    -o boot.iso files)"},
         {kFloppy,
          "mformat -C -f 1440 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
         {kFloppy, "mformat -C -f 720 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
