@@ -25,7 +25,7 @@ bool MakeMedium(RealMachine& machine, const std::string& script) {
     std::ofstream(machine.Path("files/random")) << random;
     return RunOnHost("set -e; cd " + machine.Path("") + R"(
 grub=/usr/lib/grub/i386-pc
-modules="biosdisk part_msdos ext2 iso9660 echo hashsum gcry_sha1 hexdump loadenv lsmmap halt reboot normal"
+modules="biosdisk part_msdos ext2 iso9660 echo hashsum gcry_sha1 hexdump iorw loadenv lsmmap halt reboot normal"
 grub-editenv files/env create
 )" + script)
         .has_value();
@@ -244,6 +244,15 @@ TEST(BIOS, KeepsTheKeyBehindAnEscape) {
     ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu") && machine.Start() && machine.Expect(kPrompt));
     machine.Send("\033echo heard\r");
     EXPECT_TRUE(machine.Expect("\nheard\n"));
+}
+
+TEST(BIOS, StartsTheClockThatASystemHasStopped) {
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu") && machine.Start() && machine.Expect(kPrompt));
+    const std::string selectMode = "outb 0x70 0x0b; ";
+    machine.Send(selectMode + "outb 0x71 0x82; reboot\r");
+    ASSERT_TRUE(machine.Expect("GRUB loading") && machine.Expect(kPrompt));
+    EXPECT_THAT(Ask(machine, selectMode + "inb 0x71"), HasSubstr("\n0x2\n"));
 }
 
 // 80 KB are more than the port and its socket keep for a peer that doesn't read.
