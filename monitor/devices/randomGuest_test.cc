@@ -4,6 +4,7 @@
 // A device joins by being configured in kDevices. Its ports and windows are found in the machine's
 // own tables. The test says most in the address sanitizer's build; QEV_RANDOM_SEED and
 // QEV_RANDOM_ACCESSES give other runs and longer ones.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -12,6 +13,7 @@
 #include <functional>
 #include <random>
 
+#include "devices/heci/heciHost.h"
 #include "devices/misc/chipset.h"
 #include "devices/misc/firmware/backdoor.h"
 #include "devices/pci/pciBridge.h"
@@ -35,6 +37,17 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
         done(data, 1);
     }
 }
+
+// A management engine whose clients always have a message.
+int HECIHost_Open() { return open("/dev/null", O_RDWR | O_CLOEXEC); }
+bool HECIHost_Enumerate(int, HECIClientMap* clients) { return *clients = {0xFF}, true; }
+bool HECIHost_GetProperties(int, uint8_t client, HECIClientProperties* properties) {
+    *properties = {.protocol = {client}, .maxConnections = client, .maxMessageLength = 700};
+    return true;
+}
+bool HECIHost_Connect(int, const std::array<uint8_t, 16>&) { return true; }
+ssize_t HECIHost_Read(int, void*, size_t size) { return static_cast<ssize_t>(size); }
+ssize_t HECIHost_Write(int, const void*, size_t size) { return static_cast<ssize_t>(size); }
 
 namespace {
 
@@ -114,6 +127,7 @@ uefi.secureBoot.enabled = "TRUE"
 windows.vbs.mor = "TRUE"
 vtpm.present = "TRUE"
 smc.present = "TRUE"
+heci.present = "TRUE"
 mainMem.backing = "swap"
 sata0.present = "TRUE"
 )";

@@ -94,23 +94,26 @@ unsigned CountRequestedRemovals() {
     return count;
 }
 
-// The management's records of a class list its adapters.
-void RefreshAdapterClass(const std::string& deviceName) {
+void RefreshClass(const char* name) {
+    Device* const record = Device_Lookup(name);
+    if (record != nullptr && record->zoradClass != nullptr) {
+        record->zoradClass->refresh(record);
+    }
+}
+
+// The management's records list the adapters of a class, and one of them all disks.
+void RefreshClassOf(const std::string& deviceName) {
     static constexpr struct {
         std::string_view prefix;
         const char* record;
     } kClasses[] = {
-        {"scsi", "SCSIClass"},
-        {"sata", "SATAClass"},
-        {"ethernet", "EthernetClass"},
-        {"pciBridge", "PCIBridgeClass"},
+        {"scsi", "SCSIClass"},         {"sata", "SATAClass"},           {"nvme", "NVMEClass"},
+        {"ethernet", "EthernetClass"}, {"pciBridge", "PCIBridgeClass"},
     };
     for (const auto& row : kClasses) {
         if (strncasecmp(deviceName.c_str(), row.prefix.data(), row.prefix.size()) == 0) {
-            Device* record = Device_Lookup(row.record);
-            if (record != nullptr && record->zoradClass != nullptr) {
-                record->zoradClass->refresh(record);
-            }
+            const bool isDisk = deviceName.find(':') != std::string::npos;
+            RefreshClass(isDisk ? "DiskEarlyDevice" : row.record);
         }
     }
 }
@@ -163,7 +166,7 @@ void RemovalStunned(void*, int result) {
         Device_UnregisterCheckpoint(device);
         ConfigDB_SetBool(false, "%s.present", device->name.c_str());
         device->registration->removalState = DeviceRemoval::Removed;
-        RefreshAdapterClass(device->name);
+        RefreshClassOf(device->name);
     }
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
