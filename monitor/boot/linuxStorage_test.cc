@@ -194,6 +194,43 @@ TEST(LinuxFloppy, IsReadAndWritten) {
     guest.ExpectCleanLog();
 }
 
+// The user is asked while the machine waits for the floppy disk.
+TEST(LinuxFloppy, LosesNothingWhenTheHostIsFull) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\n"
+                     "floppy0.fileName = small/a.img\n");
+    const std::string small = guest.Path("small");
+    if (system(("mkdir " + small + " && mount -t tmpfs -o size=256k none " + small).c_str()) != 0) {
+        GTEST_SKIP() << "needs the right to mount file systems";
+    }
+    const std::shared_ptr<void> unmount(nullptr, [&](void*) { RunOnHost("umount -l " + small); });
+    ASSERT_TRUE(RunOnHost("truncate -s 1440K " + small + "/a.img"));
+    ASSERT_TRUE(guest.StartProcess({"-s", "msg.autoAnswer=FALSE", "-x"}) && guest.Reconnect() &&
+                guest.AwaitShell());
+    // Without a client nobody would be asked.
+    ASSERT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                          guest.Path("vm.qev") + " --watch Bootstrap >/dev/null 2>&1 &"));
+    guest.Run("modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done");
+    guest.Send("dd if=/bin/busybox of=/dev/fd0 bs=1k count=600 conv=fsync; echo status=$?\n");
+
+    std::string messages;
+    for (int i = 0; i < 60 && messages.find("diskfull") == std::string::npos; i++) {
+        messages = guest.Ask("Bootstrap").value_or("diskfull");
+    }
+    ASSERT_TRUE(RunOnHost("mount -o remount,size=4M " + small));
+    const size_t number = messages.rfind("seq: ");
+    ASSERT_NE(number, std::string::npos);
+    EXPECT_TRUE(guest.Ask("Bootstrap.MessageReply choice=0 seq=" +
+                          std::to_string(atoi(&messages[number + 5]))));
+    EXPECT_TRUE(guest.Expect("status=0\n"));
+    EXPECT_EQ(guest.Run("head -c 614400 /bin/busybox | md5sum"),
+              RunOnHost("head -c 614400 " + small + "/a.img | md5sum"));
+}
+
 // ---- Hot plug ----------------------------------------------------------------------------------
 
 class PluggableGuest : public LinuxGuest {
