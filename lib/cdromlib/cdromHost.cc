@@ -230,10 +230,15 @@ AIOTask<HostDrive::Disc> HostDrive::FindDisc() {
     }
 }
 
-// True once for each change.
+// True once for each change. The guest also hears of it as an event, since not every command that
+// finds it can tell: the library's own can't.
 AIOTask<bool> HostDrive::HasChanged() {
-    const AIOMgrError changed = co_await AskDrive(kAskMediaChanged, CDSL_CURRENT);
-    co_return AIOMgr_IsSuccess(changed) && AIOMgr_SubError(changed) != 0;
+    const AIOMgrError answer = co_await AskDrive(kAskMediaChanged, CDSL_CURRENT);
+    const bool changed = AIOMgr_IsSuccess(answer) && AIOMgr_SubError(answer) != 0;
+    if (changed) {
+        handle_->pendingMediaEvent = CDROM_EVENT_NEW_MEDIUM;
+    }
+    co_return changed;
 }
 
 AIOTask<CDROMResult> HostDrive::OpenDisc() {
@@ -287,6 +292,9 @@ AIOAction HostDrive::Test(CDROMCommand* command) {
                   static_cast<long>(*emptySince_ + cdromOpt.statusTtlSeconds - NowSeconds()));
         CDROMFinishTestUnitReady(command, kSenseNoMedium);
         co_return;
+    }
+    if (requests_ == nullptr) {  // opening it again has failed
+        ReopenRequests();
     }
     const Disc found = co_await FindDisc();
     if (found == Disc::Absent) {
@@ -628,7 +636,10 @@ AIOAction HostDrive::Lock(CDROMCommand* command, bool lock) {
     disc_.reset();
     handle_->guestLocked = false;
     if (lock) {
-        const CDROMResult opened = co_await OpenDisc();
+        CDROMResult opened = co_await OpenDisc();
+        if (opened == CDROM_MEDIA_CHANGED) {
+            opened = co_await OpenDisc();
+        }
         handle_->guestLocked = opened != CDROM_NO_MEDIA;
     }
     CDROM_Finish(command);

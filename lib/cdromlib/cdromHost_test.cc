@@ -276,6 +276,23 @@ TEST_P(HostCDROM, TellsOfEachChangeOnce) {
     EXPECT_EQ(Run(kReady), Bytes{});
 }
 
+// The library finds a change by itself, between two polls of the guest.
+TEST_P(HostCDROM, TellsOfADiscThatWasExchangedQuickly) {
+    const Bytes poll = {SCSI_GET_EVENT_STATUS, 1, 0, 0, 0x10, 0, 0, 0, 8, 0};
+    const Bytes quiet = {0, 6, 4, 0x56, 0, 2, 0, 0}, newDisc = {0, 6, 4, 0x56, 2, 2, 0, 0};
+    drive.changed = true;  // as every driver says at first
+    Open(CDROMKind::HostDrive);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    drive.Change(true);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    EXPECT_EQ(Run(poll, 8), newDisc);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    drive.Change(true);
+    EXPECT_EQ(Run({SCSI_PREVENT_ALLOW_REMOVAL, 0, 0, 0, 1, 0}), Bytes{});
+    EXPECT_TRUE(drive.locked);
+    EXPECT_EQ(Run(poll, 8), newDisc);
+}
+
 TEST_P(HostCDROM, LocksAndOpensTheTray) {
     Open(CDROMKind::HostDrive);
     EXPECT_EQ(drive.options, uint64_t{CDO_USE_FFLAGS});
