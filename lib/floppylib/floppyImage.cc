@@ -196,6 +196,13 @@ AIOTask<FloppyOutcome> WriteSectors(FloppyLibDrive* drive, FloppyRequest* reques
     if (!offset || !MayWrite(*drive, request)) {
         co_return FloppyOutcome::Refused;
     }
+    // An image that outgrows its disk would have another geometry the next time.
+    const FloppyGeometry& geometry = drive->geometry;
+    if (*offset + request->length >
+        uint64_t{geometry.cylinders} * geometry.heads * geometry.sectors * kFloppySectorBytes) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return FloppyOutcome::Refused;
+    }
     const AIOMgrError error =
         co_await WriteFile(drive, *offset, std::span(request->buffer).first(request->length));
     co_return Finish(request, "write", error);
