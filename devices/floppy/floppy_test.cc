@@ -51,7 +51,7 @@ bool RemoteDevice_Wait(Device* device, int) {
     }
     Bytes reply = std::exchange(client.request, {});
     const auto field = [&](size_t at) { return LoadLittleEndian<uint32_t>(&reply[at]); };
-    const uint8_t* const parameters = &reply[64];
+    const Bytes parameters(&reply[64], &reply[80]);  // the reply grows
     const size_t offset =
         ((parameters[2] * 2 + parameters[3]) * 18 + parameters[4] - 1) * size_t{512};
     const size_t length = field(60);

@@ -99,11 +99,12 @@ AIOTask<AIOMgrError> ReadState(FloppyLibDrive* drive, floppy_drive_struct* state
 }
 
 AIOTask<FloppyChange> FloppyHostMediaChangedCallback(FloppyLibDrive* drive) {
+    constexpr char kName[] = "FloppyHostMediaChangedCallback";  // a coroutine hasn't __func__
     floppy_drive_struct state = {};
     AIOMgrError error = co_await ReadState(drive, &state);
     if (error != AIOMGR_SUCCESS) {
-        GUEST_WARNING("FLOPPYLIB-LINUX: %s: Get & Poll Stats ioctls failed, error %d: %s\n",
-                      __func__, static_cast<int>(AIOMgr_SubError(error)), AIOMgr_Err2String(error));
+        GUEST_WARNING("FLOPPYLIB-LINUX: %s: Get & Poll Stats ioctls failed, error %d: %s\n", kName,
+                      static_cast<int>(AIOMgr_SubError(error)), AIOMgr_Err2String(error));
         DropCache(drive);
         co_return FloppyChange::Empty;
     }
@@ -112,8 +113,7 @@ AIOTask<FloppyChange> FloppyHostMediaChangedCallback(FloppyLibDrive* drive) {
         uint8_t byte;
         error = co_await AskLater(drive, FDFLUSH);
         if (error != AIOMGR_SUCCESS) {
-            GUEST_LOG("FLOPPYLIB-LINUX: %s: FDFLUSH failed: %s\n", "FloppyHostMediaChangedCallback",
-                      AIOMgr_Err2String(error));
+            GUEST_LOG("FLOPPYLIB-LINUX: %s: FDFLUSH failed: %s\n", kName, AIOMgr_Err2String(error));
         }
         const std::span<uint8_t> first(&byte, 1);
         error = co_await AIO_Transfer(drive->file.get(), AIODirection::Read, first, 0);
@@ -259,6 +259,9 @@ AIOTask<FloppyOutcome> MoveSectors(FloppyLibDrive* drive, bool write, FloppyRequ
         co_return change == FloppyChange::Lost ? FloppyOutcome::Lost : FloppyOutcome::Refused;
     }
     const std::span<uint8_t> data = std::span(request->buffer).first(request->length);
+    if (data.empty()) {
+        co_return FinishRead(request, AIOMGR_SUCCESS);
+    }
     if (!write) {
         const AIOMgrError error = co_await ReadSectors(drive, *offset, data);
         co_return FinishRead(request, error);
