@@ -523,6 +523,7 @@ AIOAction HostDrive::SendPosition(CDROMCommand* command) {
         co_return;
     }
     cdrom_subchnl position = {};
+    position.cdsc_adr = 1;  // newer drivers leave it alone
     position.cdsc_format = (cdb[1] & 2) != 0 ? CDROM_MSF : CDROM_LBA;
     const uint8_t addresses = position.cdsc_format;
     const AIOMgrError error = co_await AskDisc(CDROMSUBCHNL, &position);
@@ -624,8 +625,8 @@ void HostDrive::StartStopUnit(CDROMCommand* command, bool loadOrEject, bool star
     MoveTray(command, start);
 }
 
-// With the option set, the driver locks the tray when the disc is opened, and unlocks it when that
-// is closed.
+// With the option set, the driver locks the tray when the disc is opened. It would unlock it when
+// nobody has the drive open any more.
 AIOAction HostDrive::Lock(CDROMCommand* command, bool lock) {
     const AIOMgrError error =
         co_await AskDrive(lock ? CDROM_SET_OPTIONS : CDROM_CLEAR_OPTIONS, CDO_LOCK);
@@ -641,6 +642,8 @@ AIOAction HostDrive::Lock(CDROMCommand* command, bool lock) {
             opened = co_await OpenDisc();
         }
         handle_->guestLocked = opened != CDROM_NO_MEDIA;
+    } else {
+        co_await AskDrive(CDROM_LOCKDOOR, 0);
     }
     CDROM_Finish(command);
 }

@@ -33,6 +33,7 @@ struct Drive {
     bool locked = false;
     uint64_t options = CDO_AUTO_CLOSE | CDO_LOCK | CDO_USE_FFLAGS;
     int numRequests = 0;
+    int numOpen = 0;
     bool later = false;  // requests are completed when somebody waits
     std::vector<std::function<void()>> pending;
 
@@ -42,10 +43,6 @@ struct Drive {
         trayOpen = !disc;
     }
 } drive;
-
-struct File : AIOHandle {
-    bool reads;  // the disc, which the driver then locks in
-};
 
 AIOMgrError Value(uint64_t value) { return AIOMgr_Error(AIOMGR_KIND_SUCCESS, value); }
 
@@ -165,16 +162,16 @@ const AIOMgrInterface kManager = {
                 return AIOMgr_ErrorFromErrno(ENOMEDIUM);
             }
             drive.locked = drive.locked || (reads && (drive.options & CDO_LOCK) != 0);
-            auto* const file = new File;
-            file->reads = reads;
-            *handle = file;
+            drive.numOpen++;
+            *handle = new AIOHandle;
             return AIOMGR_SUCCESS;
         },
     .close =
         [](AIOHandle* handle) {
             Wait(handle, {});
-            const std::unique_ptr<File> file(static_cast<File*>(handle));
-            drive.locked = drive.locked && !file->reads;
+            delete handle;
+            drive.numOpen--;
+            drive.locked = drive.locked && drive.numOpen > 0;
             return AIOMGR_SUCCESS;
         },
     .queue =

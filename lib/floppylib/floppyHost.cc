@@ -19,6 +19,8 @@
 namespace {
 
 constexpr AIOMgrError kInterrupted = AIOMgr_Error(AIOMGR_KIND_SYSTEM, EINTR);
+// What newer kernels answer to all raw commands, unless they were built to carry them out.
+constexpr AIOMgrError kNoRawCommands = AIOMgr_Error(AIOMGR_KIND_SYSTEM, EOPNOTSUPP);
 
 AIOMgrError Ask(FloppyLibDrive* drive, uint64_t request, void* argument = nullptr) {
     return AIOMgr_IoctlSync(drive->file.get(), request, argument);
@@ -205,6 +207,28 @@ FloppyOutcome FinishWrite(FloppyRequest* request, AIOMgrError error) {
     return FloppyOutcome::Failed;
 }
 
+AIOTask<FloppyOutcome> MoveSectors(FloppyLibDrive* drive, bool write, FloppyRequest* request) {
+    const FloppyChange change = co_await FloppyHostMediaChangedCallback(drive);
+    const auto offset = FloppyLib_FindSector(*drive, drive->cylinder, drive->head, drive->sector);
+    if (change == FloppyChange::Empty || change == FloppyChange::Lost ||
+        !offset) {  // a new disk may be smaller
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return change == FloppyChange::Lost ? FloppyOutcome::Lost : FloppyOutcome::Refused;
+    }
+    const std::span<uint8_t> data = std::span(request->buffer).first(request->length);
+    if (data.empty()) {
+        co_return FinishRead(request, AIOMGR_SUCCESS);
+    }
+    if (!write) {
+        const AIOMgrError error = co_await ReadSectors(drive, *offset, data);
+        co_return FinishRead(request, error);
+    }
+    const AIOMgrError error =
+        co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, *offset);
+    DropCache(drive);
+    co_return FinishWrite(request, error);
+}
+
 // ---- Other commands ----------------------------------------------------------------------------
 
 // The host's controller sees the end of a transfer without its DMA channel's signal and calls that
@@ -240,6 +264,21 @@ AIOTask<FloppyOutcome> PassThrough(FloppyLibDrive* drive, FloppyOperation operat
     raw.cmd_count = info.commandBytes;
     std::copy_n(request->parameters.begin(), info.commandBytes, raw.cmd);
     const AIOMgrError error = co_await RunRawCommand(drive, &raw);
+    if (error == kNoRawCommands &&
+        (operation == FloppyOperation::ReadId || operation == FloppyOperation::ReadTrack)) {
+        drive->sector = operation == FloppyOperation::ReadId ? 1 : drive->sector;
+        const FloppyOutcome outcome = co_await MoveSectors(drive, false, request);
+        if (outcome == FloppyOutcome::Done && operation == FloppyOperation::ReadId) {
+            request->results = {request->Selection(),
+                                0,
+                                0,
+                                static_cast<uint8_t>(drive->cylinder),
+                                request->SelectedHead(),
+                                1,
+                                kFloppySizeCode};
+        }
+        co_return outcome;
+    }
     if (error != AIOMGR_SUCCESS) {
         GUEST_WARNING("FLOPPYLIB-LINUX: FDRAWCMD ioctl on drive %s %s: %s\n", drive->path.c_str(),
                       "failed", AIOMgr_Err2String(error));
@@ -248,28 +287,6 @@ AIOTask<FloppyOutcome> PassThrough(FloppyLibDrive* drive, FloppyOperation operat
     }
     TakeReply(raw, request);
     co_return FloppyOutcome::Done;
-}
-
-AIOTask<FloppyOutcome> MoveSectors(FloppyLibDrive* drive, bool write, FloppyRequest* request) {
-    const FloppyChange change = co_await FloppyHostMediaChangedCallback(drive);
-    const auto offset = FloppyLib_FindSector(*drive, drive->cylinder, drive->head, drive->sector);
-    if (change == FloppyChange::Empty || change == FloppyChange::Lost ||
-        !offset) {  // a new disk may be smaller
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        co_return change == FloppyChange::Lost ? FloppyOutcome::Lost : FloppyOutcome::Refused;
-    }
-    const std::span<uint8_t> data = std::span(request->buffer).first(request->length);
-    if (data.empty()) {
-        co_return FinishRead(request, AIOMGR_SUCCESS);
-    }
-    if (!write) {
-        const AIOMgrError error = co_await ReadSectors(drive, *offset, data);
-        co_return FinishRead(request, error);
-    }
-    const AIOMgrError error =
-        co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, *offset);
-    DropCache(drive);
-    co_return FinishWrite(request, error);
 }
 
 AIOTask<FloppyOutcome> RunOnHost(FloppyLibDrive* drive, FloppyOperation operation,
@@ -331,6 +348,10 @@ bool HasDrive(FloppyLibDrive* drive, unsigned unit) {
     raw.cmd[0] = kRecalibrate;
     raw.cmd[1] = static_cast<uint8_t>(unit);
     const AIOMgrError error = FloppyLib_RunNow(drive, RunRawCommand(drive, &raw));
+    if (error == kNoRawCommands) {
+        Log("FLOPPYLIB-LINUX: Floppy drive %s is not checked.\n", drive->path.c_str());
+        return true;
+    }
     if (error != AIOMGR_SUCCESS) {
         Log("FLOPPYLIB-LINUX: Cannot determine status of %s: %s.\n", drive->path.c_str(),
             AIOMgr_Err2String(error));

@@ -23,6 +23,7 @@ struct Driver {
     unsigned long flags = FD_DISK_WRITABLE;
     bool present = true;
     int openErrno = 0;
+    int rawErrno = 0;
     int numReads = 0;
     floppy_raw_cmd raw = {};  // the last one
     uint8_t reply[7] = {};
@@ -62,6 +63,9 @@ AIOMgrError Ask(uint64_t request, void* argument) {
         case FDFLUSH:
             return AIOMGR_SUCCESS;
         case FDRAWCMD: {
+            if (driver.rawErrno != 0) {
+                return AIOMgr_ErrorFromErrno(driver.rawErrno);
+            }
             auto* const raw = static_cast<floppy_raw_cmd*>(argument);
             driver.raw = *raw;
             raw->reply_count = 7;
@@ -245,6 +249,18 @@ TEST_P(FloppyHost, PassesOtherCommandsOn) {
     EXPECT_EQ(request_.results[0], 1);
     EXPECT_EQ(request_.results[1], 0);
     EXPECT_EQ(request_.results[3], 7);
+}
+
+TEST_P(FloppyHost, DoesWithoutRawCommands) {
+    driver.rawErrno = EOPNOTSUPP;
+    ASSERT_EQ(Connect(), FloppyConnectResult::Connected);
+    EXPECT_EQ(Run(FloppyOperation::ReadTrack, 0x42, 7, 1), FloppyOutcome::Done);
+    EXPECT_EQ(request_.buffer[0], driver.disk[7 * 36 * 512]);
+    EXPECT_EQ(Run(FloppyOperation::ReadId, 0x4A, 7, 0), FloppyOutcome::Done);
+    EXPECT_EQ(request_.results[0], 1);
+    EXPECT_EQ(request_.results[3], 7);
+    EXPECT_EQ(Run(FloppyOperation::Format, 0x4D, 7, 0), FloppyOutcome::Refused);
+    EXPECT_EQ(request_.results[0], ST0_INVALID);
 }
 
 }  // namespace
