@@ -44,9 +44,10 @@ AIOMgrError Open(FloppyLibDrive* drive, uint32_t accessFlags) {
     return error;
 }
 
+// What the host only kept in its cache would be lost with a disk that can't take it.
 AIOMgrError OpenExclusively(FloppyLibDrive* drive) {
-    return Open(drive, FIO_READ | FIO_WRITE | FIO_NONBLOCK | FIO_EXCL_READ | FIO_EXCL_WRITE |
-                           AIO_ROOT_IOCTL);
+    return Open(drive, FIO_READ | FIO_WRITE | FIO_SYNC | FIO_NONBLOCK | FIO_EXCL_READ |
+                           FIO_EXCL_WRITE | AIO_ROOT_IOCTL);
 }
 
 AIOTask<AIOMgrError> RunRawCommand(FloppyLibDrive* drive, floppy_raw_cmd* command) {
@@ -223,8 +224,12 @@ AIOTask<FloppyOutcome> MoveSectors(FloppyLibDrive* drive, bool write, FloppyRequ
         const AIOMgrError error = co_await ReadSectors(drive, *offset, data);
         co_return FinishRead(request, error);
     }
-    const AIOMgrError error =
-        co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, *offset);
+    floppy_drive_struct state = {};
+    AIOMgrError error = co_await ReadState(drive, &state);
+    if (error == AIOMGR_SUCCESS && (state.flags & FD_DISK_WRITABLE) == 0) {
+        co_return FinishWrite(request, AIOMGR_READ_ONLY);
+    }
+    error = co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, *offset);
     DropCache(drive);
     co_return FinishWrite(request, error);
 }

@@ -43,9 +43,6 @@ AIOMgrError Transfer(const AIORequest& io) {
     if (io.offset + io.size > driver.disk.size()) {
         return AIOMgr_ErrorFromErrno(EIO);
     }
-    if (io.write && (driver.flags & FD_DISK_WRITABLE) == 0) {
-        return AIOMgr_ErrorFromErrno(EROFS);
-    }
     auto* const memory = static_cast<uint8_t*>(io.entries[0].iov_base);
     const auto disk = driver.disk.begin() + static_cast<ptrdiff_t>(io.offset);
     if (io.write) {
