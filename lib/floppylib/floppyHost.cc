@@ -257,6 +257,41 @@ void TakeReply(const floppy_raw_cmd& raw, FloppyRequest* request) {
     }
 }
 
+// The three commands that guests can't do without, by other requests of the driver.
+AIOTask<FloppyOutcome> RunWithoutRawCommands(FloppyLibDrive* drive, FloppyOperation operation,
+                                             FloppyRequest* request) {
+    constexpr uint32_t kHeaderBytes = 4;
+    if (operation == FloppyOperation::Format && request->length < kHeaderBytes) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return FloppyOutcome::Refused;
+    }
+    if (operation == FloppyOperation::Format) {
+        format_descr track = {.head = request->buffer[1], .track = request->buffer[0]};
+        AIOMgrError error = co_await AskLater(drive, FDFMTBEG);
+        if (error == AIOMGR_SUCCESS) {
+            error = co_await AskLater(drive, FDFMTTRK, &track);
+            co_await AskLater(drive, FDFMTEND);
+        }
+        const FloppyOutcome outcome = FinishWrite(request, error);
+        if (outcome == FloppyOutcome::Done) {
+            request->results = {request->Selection()};
+        }
+        co_return outcome;
+    }
+    drive->sector = operation == FloppyOperation::ReadId ? 1 : drive->sector;
+    const FloppyOutcome outcome = co_await MoveSectors(drive, false, request);
+    if (outcome == FloppyOutcome::Done && operation == FloppyOperation::ReadId) {
+        request->results = {request->Selection(),
+                            0,
+                            0,
+                            static_cast<uint8_t>(drive->cylinder),
+                            request->SelectedHead(),
+                            1,
+                            kFloppySizeCode};
+    }
+    co_return outcome;
+}
+
 AIOTask<FloppyOutcome> PassThrough(FloppyLibDrive* drive, FloppyOperation operation,
                                    FloppyRequest* request) {
     const FloppyCommandInfo& info = FloppyLib_CommandInfo(request->parameters[FLOPPY_CODE]);
@@ -270,18 +305,9 @@ AIOTask<FloppyOutcome> PassThrough(FloppyLibDrive* drive, FloppyOperation operat
     std::copy_n(request->parameters.begin(), info.commandBytes, raw.cmd);
     const AIOMgrError error = co_await RunRawCommand(drive, &raw);
     if (error == kNoRawCommands &&
-        (operation == FloppyOperation::ReadId || operation == FloppyOperation::ReadTrack)) {
-        drive->sector = operation == FloppyOperation::ReadId ? 1 : drive->sector;
-        const FloppyOutcome outcome = co_await MoveSectors(drive, false, request);
-        if (outcome == FloppyOutcome::Done && operation == FloppyOperation::ReadId) {
-            request->results = {request->Selection(),
-                                0,
-                                0,
-                                static_cast<uint8_t>(drive->cylinder),
-                                request->SelectedHead(),
-                                1,
-                                kFloppySizeCode};
-        }
+        (operation == FloppyOperation::ReadId || operation == FloppyOperation::ReadTrack ||
+         operation == FloppyOperation::Format)) {
+        const FloppyOutcome outcome = co_await RunWithoutRawCommands(drive, operation, request);
         co_return outcome;
     }
     if (error != AIOMGR_SUCCESS) {

@@ -56,6 +56,13 @@ AIOMgrError Transfer(const AIORequest& io) {
 
 AIOMgrError Ask(uint64_t request, void* argument) {
     switch (request) {
+        case FDFMTTRK: {
+            const auto& track = *static_cast<format_descr*>(argument);
+            std::fill_n(&driver.disk[(track.track * 2 + track.head) * 18 * 512], 18 * 512, 0xF6);
+            return AIOMGR_SUCCESS;
+        }
+        case FDFMTBEG:
+        case FDFMTEND:
         case FDRESET:
         case FDFLUSH:
             return AIOMGR_SUCCESS;
@@ -256,7 +263,10 @@ TEST_P(FloppyHost, DoesWithoutRawCommands) {
     EXPECT_EQ(Run(FloppyOperation::ReadId, 0x4A, 7, 0), FloppyOutcome::Done);
     EXPECT_EQ(request_.results[0], 1);
     EXPECT_EQ(request_.results[3], 7);
-    EXPECT_EQ(Run(FloppyOperation::Format, 0x4D, 7, 0), FloppyOutcome::Refused);
+    request_.buffer[0] = 7, request_.buffer[1] = 1;
+    EXPECT_EQ(Run(FloppyOperation::Format, 0x4D, 7, 0), FloppyOutcome::Done);
+    EXPECT_EQ(driver.disk[(7 * 36 + 18) * 512], 0xF6);
+    EXPECT_EQ(Run(FloppyOperation::Verify, 0xD6, 7, 0), FloppyOutcome::Refused);
     EXPECT_EQ(request_.results[0], ST0_INVALID);
 }
 
