@@ -231,6 +231,31 @@ TEST(LinuxFloppy, LosesNothingWhenTheHostIsFull) {
               RunOnHost("head -c 614400 " + small + "/a.img | md5sum"));
 }
 
+// The guest plays the host: its kernel has the drives that ours lacks.
+TEST(LinuxHostDrives, ServeTheLibrariesOfOurDrives) {
+    SKIP_WITHOUT_LINUX();
+    const std::string program =
+        std::filesystem::path(QEV_BINARY).parent_path() / "../tests/lib_cdromlib_realDrives_test";
+    if (!std::filesystem::exists(program)) {
+        GTEST_SKIP() << program << " isn't built";
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu") +
+                     Attach("ide1:0", "disc.iso") +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\nfloppy0.fileName = a.img\n");
+    MakeImage(guest.Path("disc.iso"), 3);
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") +
+                          " && truncate -s 1440K a.img && mkdir root && cp " + program +
+                          " root/test && cp -L $(ldd root/test | grep -o '/[^ ]*') root/ && "
+                          "strip root/* && truncate -s 80M fs && mkfs.ext4 -q -d root fs"));
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 80, guest.Path("fs")));
+    ASSERT_TRUE(guest.Boot());
+    const std::string output = guest.Run(
+        "modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done; "
+        "mkdir /tmp/root; mount /dev/$(grep -lx 163840 /sys/block/*/size | cut -d/ -f4) /tmp/root; "
+        "cd /tmp/root; QEV_TEST_DRIVES=1 ./ld-linux-x86-64.so.2 --library-path . ./test 2>&1");
+    EXPECT_THAT(output, HasSubstr("[  PASSED  ] 2 tests"));
+}
+
 // ---- Hot plug ----------------------------------------------------------------------------------
 
 class PluggableGuest : public LinuxGuest {
