@@ -70,8 +70,12 @@ bool TPM2Emu_Start(TPM2EmuChannel* channel) {
     const std::vector<std::string> noEnvironment;
     const std::array<int, 5> descriptors = {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO,
                                             commands.Get(), answers.Get()};
-    if (Process_Spawn({*program, "-r3", "-w4"},
-                      {.environment = &noEnvironment, .descriptors = descriptors}, nullptr) != 0) {
+    // In a session of its own: the signals of a terminal are for the machine, which needs its TPM
+    // to answer them.
+    if (Process_Spawn(
+            {*program, "-r3", "-w4"},
+            {.environment = &noEnvironment, .descriptors = descriptors, .newSession = true},
+            nullptr) != 0) {
         Log("VTPM: Could not start TPM emulator: %s\n", strerror(errno));
         return false;
     }
@@ -117,11 +121,10 @@ int32_t TPM2Emu_Receive(TPM2EmuChannel* channel, uint16_t* type, uint16_t* seque
     return FileIO_Read(channel->input, channel->received.data(), channel->received.size());
 }
 
-int32_t TPM2Emu_Request(TPM2EmuChannel* channel, uint16_t type, std::span<const uint8_t> payload,
-                        TPM2EmuRequestHandler handler) {
-    if (payload.size() > kTPM2EmuLargestPayload) {
-        return TPM2EMU_TOO_LONG;
-    }
+namespace {
+
+int32_t Exchange(TPM2EmuChannel* channel, uint16_t type, std::span<const uint8_t> payload,
+                 TPM2EmuRequestHandler handler) {
     const uint16_t sequence = channel->sequence++;
     int32_t result = TPM2Emu_Send(channel, type, sequence, payload);
     while (result == TPM2EMU_OK) {
@@ -139,6 +142,20 @@ int32_t TPM2Emu_Request(TPM2EmuChannel* channel, uint16_t type, std::span<const 
         // The handler's own messages would take the place of what it works on.
         const std::vector<uint8_t> request = std::move(channel->received);
         result = handler(channel, receivedType, receivedSequence, request, status);
+    }
+    return result;
+}
+
+}  // namespace
+
+int32_t TPM2Emu_Request(TPM2EmuChannel* channel, uint16_t type, std::span<const uint8_t> payload,
+                        TPM2EmuRequestHandler handler) {
+    if (payload.size() > kTPM2EmuLargestPayload) {
+        return TPM2EMU_TOO_LONG;
+    }
+    const int32_t result = Exchange(channel, type, payload, handler);
+    if (result > TPM2EMU_OK) {
+        TPM2Emu_Close(channel);
     }
     return result;
 }

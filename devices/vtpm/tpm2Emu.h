@@ -72,7 +72,9 @@ using TPM2EmuRequestHandler = int32_t (*)(TPM2EmuChannel* channel, uint16_t type
 [[nodiscard]] bool TPM2Emu_Start(TPM2EmuChannel* channel);
 void TPM2Emu_Close(TPM2EmuChannel* channel);
 
-// TPM2EMU_OK with the answer's payload in channel->received; else a status, or a FileIOResult.
+// TPM2EMU_OK with the answer's payload in channel->received; else a status, or a FileIOResult. What
+// follows a broken message can't be understood, and might never come: the channel is closed then,
+// and further requests fail.
 int32_t TPM2Emu_Request(TPM2EmuChannel* channel, uint16_t type, std::span<const uint8_t> payload,
                         TPM2EmuRequestHandler handler);
 

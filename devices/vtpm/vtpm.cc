@@ -189,8 +189,12 @@ int32_t VTPMServeEmulatorRequest(TPM2EmuChannel* channel, uint16_t type, uint16_
                        : answer(TPM2EMU_STORAGE_FAILED);
         }
         case TPM2EMU_WRITE_MEMORY:
-            return answer(Nvman_WriteEntry(kMemoryEntry, payload) ? TPM2EMU_OK
-                                                                  : TPM2EMU_STORAGE_FAILED);
+            // A machine that leaves its NVRAM alone, as configured or after a failure that the user
+            // has seen, runs on with what its devices have in memory.
+            return answer(Nvman_GetMode() == NvramMode::NonPersistent ||
+                                  Nvman_WriteEntry(kMemoryEntry, payload)
+                              ? TPM2EMU_OK
+                              : TPM2EMU_STORAGE_FAILED);
         case TPM2EMU_LOG: {
             const std::string_view text(reinterpret_cast<const char*>(payload.data()),
                                         payload.size());
@@ -201,10 +205,9 @@ int32_t VTPMServeEmulatorRequest(TPM2EmuChannel* channel, uint16_t type, uint16_
             return answer(TPM2EMU_OK);
         }
         case TPM2EMU_EK_CSR:
-            StoreCertificate(kCSRKey, payload);
-            return answer(TPM2EMU_OK);
         case TPM2EMU_EK_CERTIFICATE:
-            StoreCertificate(kCertificateKey, payload);
+            StoreCertificate(type == TPM2EMU_EK_CSR ? kCSRKey : kCertificateKey, payload);
+            VTPM_Publish();
             return answer(TPM2EMU_OK);
         default:
             return answer(TPM2EMU_UNKNOWN_REQUEST);

@@ -3,6 +3,7 @@
 #include "devices/vtpm/vtpm.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -13,6 +14,7 @@
 #include "devices/vtpm/tpm2Emu.h"
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/crypto/cryptoHash.h"
+#include "lib/file/testing/failingCalls.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/ssl/ssl.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
@@ -23,6 +25,7 @@
 using namespace std::string_literals;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -210,6 +213,36 @@ TEST_F(TPM, RunsCommandsAndAnswersBadOnes) {
     EXPECT_EQ(Status() & 0x18, 0x08u);
 }
 
+// A closed terminal or Ctrl-C reaches all of its programs. The machine still needs its TPM then, to
+// be suspended or shut down.
+TEST_F(TPM, OutlivesTheTerminal) {
+    ASSERT_TRUE(getpgrp() == getpid() || setpgid(0, 0) == 0);
+    signal(SIGHUP, [](int) {});
+    Start();
+    kill(0, SIGHUP);
+    EXPECT_EQ(Run(kStartup), kSuccess);
+    signal(SIGHUP, SIG_DFL);
+}
+
+TEST_F(TPM, WorksWithoutChangingTheNVRAM) {
+    Nvman_SetMode(NvramMode::NonPersistent);
+    Start();
+    EXPECT_EQ(Run(kStartup), kSuccess);
+    uint32_t size;
+    EXPECT_FALSE(Nvman_GetEntrySize("VTPM NVM", &size));
+}
+
+// The guest's commands hold passwords.
+TEST_F(TPM, FailureIsLoggedWithoutItsCommand) {
+    testing::internal::CaptureStderr();
+    Start();
+    failingCalls = {.countdown = 1, .error = ENOSPC, .only = "pwrite"};
+    EXPECT_EQ(Run(kStartup), kFailure);
+    failingCalls = {};
+    EXPECT_THAT(TakeLog(), HasSubstr("Entering failure mode"));
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), Not(HasSubstr("80 01")));
+}
+
 TEST_F(TPM, Interrupts) {
     Start();
     Write(kAccess, 1, 0x02);
@@ -292,6 +325,35 @@ TEST_F(TPM, FirmwareIsMeasuredAndStateKept) {
         damaged.Set(item, value);
         EXPECT_EQ(damaged.Restore("vTPM"), CHECKPOINT_FAILED) << item;
     }
+}
+
+TEST_F(TPM, FullMemoryEndsOnlyTheCommand) {
+    if (system("which tpm2_nvdefine socat >/dev/null 2>&1") != 0) {
+        GTEST_SKIP() << "needs tpm2-tools and socat";
+    }
+    Start();
+    ASSERT_EQ(Run(kStartup), kSuccess);
+    std::string output;
+    const auto define = [&](int index) {
+        output = Tool("tpm2_nvdefine -C o -s 2048 " + std::to_string(0x1500000 + index));
+        return output.starts_with("nv-index");
+    };
+    int count = 0;
+    while (count < 100 && define(count)) {
+        count++;
+    }
+    EXPECT_GT(count, 10);
+    EXPECT_THAT(output, HasSubstr("insufficient space"));
+    TestCheckpoint checkpoint;
+    ASSERT_EQ(checkpoint.Save("vTPM"), CHECKPOINT_DONE);
+    // The NVRAM may still belong to a machine that moves here: it has the same already.
+    EXPECT_TRUE(Nvman_DeleteEntry("VTPM NVM"));
+    ASSERT_EQ(checkpoint.Restore("vTPM"), CHECKPOINT_DONE);
+    uint32_t size;
+    EXPECT_FALSE(Nvman_GetEntrySize("VTPM NVM", &size));
+    EXPECT_EQ(Tool("tpm2_nvundefine -C o 0x1500000"), "");
+    EXPECT_TRUE(Nvman_GetEntrySize("VTPM NVM", &size));
+    EXPECT_TRUE(define(0)) << output;
 }
 
 TEST_F(TPM, LaunchedCodeIsMeasuredInItsOwnRegister) {
@@ -416,7 +478,8 @@ TEST(TPM2EmuChannel, ChecksWhatTheEmulatorSends) {
         channel.input = FileIO_FromPosixDescriptor(answers[0], O_RDONLY);
         channel.output = FileIO_FromPosixDescriptor(commands[1], O_WRONLY);
         EXPECT_EQ(TPM2Emu_Request(&channel, 6, {}, handler), c.result) << c.what;
-        EXPECT_EQ(channel.received.size(), c.result == 0 ? 2u : channel.received.size());
+        EXPECT_EQ(channel.received.size(), c.result == 0 ? 2u : 0u) << c.what;
+        EXPECT_EQ(FileIO_IsValid(channel.input), c.result <= 0) << c.what;
         close(commands[0]);
     }
 }

@@ -199,8 +199,9 @@ std::string AddFile(WiperState* state) {
         const std::string path =
             File_PathJoin(state->mountPoint, "wiper" + std::to_string(state->nextNumber++));
         WiperState::File file;
-        const FileIOResult result =
-            FileIO_Open(&file.descriptor, path, FIO_WRITE | FIO_DELETE_ON_OPEN, FIO_ACT_CREATE_NEW);
+        // Zeros that are only in the host's cache when the file goes never reach the disk.
+        const FileIOResult result = FileIO_Open(
+            &file.descriptor, path, FIO_WRITE | FIO_SYNC | FIO_DELETE_ON_OPEN, FIO_ACT_CREATE_NEW);
         if (result == FIO_SUCCESS) {
             state->files.push_back(std::move(file));
             state->needsFile = false;

@@ -26,6 +26,7 @@
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -133,6 +134,20 @@ void LogLine(const std::string& text) {
     AskMachine(TPM2EMU_LOG, {reinterpret_cast<const uint8_t*>(line.c_str()), line.size() + 1});
 }
 
+// When a command makes libtpms fail, it writes a line that says where, and then the whole command,
+// which may hold passwords. Only the line goes into the machine's log.
+int libraryOutput = -1;
+
+void LogLibraryFailure() {
+    char text[200];
+    const ssize_t size = pread(libraryOutput, text, sizeof text, 0);
+    if (size > 0) {
+        LogLine(std::string(text, std::find(text, text + size, '\n')));
+        (void)!ftruncate(libraryOutput, 0);
+        lseek(libraryOutput, 0, SEEK_SET);
+    }
+}
+
 // ---- Memory ------------------------------------------------------------------------------------
 
 constexpr uint8_t kMagic[] = {'Z', 'T', 'P', 'M'};
@@ -184,7 +199,29 @@ bool DecodeMemory(View encoded) {
     return true;
 }
 
-bool StoreMemory() { return AskMachine(TPM2EMU_WRITE_MEMORY, EncodeMemory()).status >= 0; }
+// A saved state has to fit into one message. The volatile state behind the memory has 13 KiB when
+// all slots for objects and sessions are taken, and longer keys need a little more.
+constexpr size_t kLargestMemory = kTPM2EmuLargestPayload - 20 * 1024;
+// More than one command can add.
+constexpr size_t kLargestAddition = 4096;
+
+bool IsMemoryFull() { return EncodeMemory().size() > kLargestMemory - kLargestAddition; }
+
+Bytes storedMemory;  // as the machine has it; empty: unknown
+
+// A machine that is moving here still belongs to its source while its state is restored, and so
+// does its NVRAM: what is there already isn't written again.
+bool StoreMemory() {
+    Bytes encoded = EncodeMemory();
+    if (encoded != storedMemory) {
+        storedMemory.clear();
+        if (AskMachine(TPM2EMU_WRITE_MEMORY, encoded).status < 0) {
+            return false;
+        }
+        storedMemory = std::move(encoded);
+    }
+    return true;
+}
 
 // ---- What libtpms asks for ---------------------------------------------------------------------
 
@@ -242,12 +279,23 @@ std::optional<Bytes> Process(View command) {
     static uint32_t allocated = 0;
     uint32_t size = 0;
     Bytes copy(command.begin(), command.end());
-    if (TPMLIB_Process(&response, &size, &allocated, copy.data(),
-                       static_cast<uint32_t>(copy.size())) != TPM_SUCCESS) {
-        return std::nullopt;
-    }
-    return Bytes(response, response + size);
+    const TPM_RESULT result = TPMLIB_Process(&response, &size, &allocated, copy.data(),
+                                             static_cast<uint32_t>(copy.size()));
+    LogLibraryFailure();
+    return result == TPM_SUCCESS ? std::optional(Bytes(response, response + size)) : std::nullopt;
 }
+
+enum TPMCommand : uint32_t {
+    TPM2_EVICT_CONTROL = 0x120,
+    TPM2_NV_UNDEFINE_SPACE = 0x122,
+    TPM2_NV_DEFINE_SPACE = 0x12A,
+    TPM2_CREATE_PRIMARY = 0x131,
+    TPM2_NV_WRITE = 0x137,
+    TPM2_NV_CHANGE_AUTH = 0x13B,
+    TPM2_STARTUP = 0x144,
+    TPM2_SHUTDOWN = 0x145,
+    TPM2_FLUSH_CONTEXT = 0x165,
+};
 
 constexpr uint16_t kNoSessions = 0x8001;
 constexpr uint16_t kSessions = 0x8002;
@@ -271,8 +319,8 @@ std::optional<Bytes> Run(uint16_t tag, uint32_t code, View body) {
                : std::nullopt;
 }
 
-bool StartUp() { return Run(kNoSessions, 0x144, Bytes{0, 0}).has_value(); }
-bool ShutDown() { return Run(kNoSessions, 0x145, Bytes{0, 0}).has_value(); }
+bool StartUp() { return Run(kNoSessions, TPM2_STARTUP, Bytes{0, 0}).has_value(); }
+bool ShutDown() { return Run(kNoSessions, TPM2_SHUTDOWN, Bytes{0, 0}).has_value(); }
 
 // The key that every system derives from the TPM's seed by the TCG's template.
 bool FindEndorsementKey() {
@@ -294,13 +342,13 @@ bool FindEndorsementKey() {
     AppendNumber(&body, static_cast<uint16_t>(kModulusSize));
     Append(&body, Bytes(kModulusSize));
     Append(&body, Bytes(2 + 4));  // no outside information, no PCRs
-    const std::optional<Bytes> response = Run(kSessions, 0x131, body);
+    const std::optional<Bytes> response = Run(kSessions, TPM2_CREATE_PRIMARY, body);
     if (!response || response->size() < kModulus + kModulusSize) {
         return false;
     }
     memory.modulus.assign(response->begin() + kModulus,
                           response->begin() + kModulus + kModulusSize);
-    return Run(kNoSessions, 0x165, View(*response).subspan(kHandle, 4)).has_value();
+    return Run(kNoSessions, TPM2_FLUSH_CONTEXT, View(*response).subspan(kHandle, 4)).has_value();
 }
 
 // A certificate that tells the key, signed by nobody in particular, until a client brings one of an
@@ -351,7 +399,7 @@ bool WriteCertificate() {
     AppendNumber(&where, kPlatform);
     AppendNumber(&where, kIndex);
     Append(&where, kPassword);
-    Run(kSessions, 0x122, where);  // the old one, if any
+    Run(kSessions, TPM2_NV_UNDEFINE_SPACE, where);  // the old one, if any
 
     Bytes space;
     AppendNumber(&space, kPlatform);
@@ -363,7 +411,7 @@ bool WriteCertificate() {
     AppendNumber(&space, kAttributes);
     AppendNumber(&space, uint16_t{0});
     AppendNumber(&space, static_cast<uint16_t>(memory.certificate.size()));
-    if (!Run(kSessions, 0x12A, space)) {
+    if (!Run(kSessions, TPM2_NV_DEFINE_SPACE, space)) {
         return false;
     }
     for (size_t at = 0; at < memory.certificate.size(); at += kLargestWrite) {
@@ -373,11 +421,39 @@ bool WriteCertificate() {
         AppendNumber(&body, static_cast<uint16_t>(part.size()));
         Append(&body, part);
         AppendNumber(&body, static_cast<uint16_t>(at));
-        if (!Run(kSessions, 0x137, body)) {
+        if (!Run(kSessions, TPM2_NV_WRITE, body)) {
             return false;
         }
     }
     return true;
+}
+
+// ---- The guest's commands ----------------------------------------------------------------------
+
+// Whether the command takes more of the TPM's memory.
+bool NeedsMemory(View command) {
+    constexpr size_t kCode = 6;
+    constexpr size_t kEvictedObject = 14;
+    constexpr uint8_t kPersistent = 0x81;
+    if (command.size() <= kEvictedObject) {
+        return false;
+    }
+    switch (LoadBigEndian<uint32_t>(&command[kCode])) {
+        case TPM2_NV_DEFINE_SPACE:
+        case TPM2_NV_CHANGE_AUTH:
+            return true;
+        case TPM2_EVICT_CONTROL:  // which removes an object that is in the memory
+            return command[kEvictedObject] != kPersistent;
+        default:
+            return false;
+    }
+}
+
+// The library's own limit is above what the machine can keep, and a failed write would end the TPM.
+std::optional<Bytes> RunForGuest(View command) {
+    constexpr uint8_t kNoSpace[] = {0x80, 0x01, 0, 0, 0, 10, 0, 0, 0x01, 0x4B};
+    return NeedsMemory(command) && IsMemoryFull() ? Bytes(kNoSpace, std::end(kNoSpace))
+                                                  : Process(command);
 }
 
 // ---- The machine's requests --------------------------------------------------------------------
@@ -419,7 +495,10 @@ int32_t Start(bool isNew) {
             LogLine("The memory of the TPM is damaged.");
             return kFailed;
         }
+        storedMemory = stored.payload;
     }
+    libraryOutput = memfd_create("libtpms", MFD_CLOEXEC);
+    TPMLIB_SetDebugFD(libraryOutput);
     libtpms_callbacks callbacks = {};
     callbacks.sizeOfStruct = sizeof callbacks;
     callbacks.tpm_nvram_init = [] { return TPM_RESULT{TPM_SUCCESS}; };
@@ -487,6 +566,11 @@ bool Hash(bool isFirst, View data) {
 }
 
 bool SetCertificate(View der) {
+    constexpr size_t kLargestCertificate = 2048;  // that the TPM takes
+    if (der.size() > kLargestCertificate) {
+        LogLine("The certificate of the endorsement key is too long.");
+        return false;
+    }
     const unsigned char* at = der.data();
     const std::unique_ptr<X509, decltype(&X509_free)> certificate(
         d2i_X509(nullptr, &at, static_cast<long>(der.size())), X509_free);
@@ -526,7 +610,7 @@ int32_t Serve(uint16_t type, View payload, Bytes* answer) {
                 return kFailed;
             }
             locality = payload[0];
-            return take(Process(payload.subspan(kCommandPrefix)));
+            return take(RunForGuest(payload.subspan(kCommandPrefix)));
         case TPM2EMU_SAVE:
             return take(Save());
         case TPM2EMU_RESTORE:

@@ -114,12 +114,27 @@ uint32_t WriteMemory(void*, uint32_t offset, uint32_t length, void* buffer) {
     return length;
 }
 
+void Load(EfiNv* device) {
+    if (!Nvman_ReadEntry(kEntry, device->memory, NvmanOnFailure::Fail)) {
+        device->memory.fill(0xFF);
+        if (!Nvman_WriteEntry(kEntry, device->memory)) {
+            Log("%s: Cannot create non-volatile store, EFI settings will not persist.\n",
+                device->name.c_str());
+        }
+    }
+}
+
 void Reset(Device*) {
     efiNv->dirty = true;
     efiNv->copySource = efiNv->copyDestination = kUnset;
 }
 
 int32_t Checkpoint(CheckpointState* state, void*) {
+    if (!Checkpoint_IsSaving() && Checkpoint_IsGroupMissing(state)) {
+        Load(efiNv);
+        Reset(efiNv);
+        return CHECKPOINT_DONE;
+    }
     uint32_t size = kMemorySize;
     Checkpoint_Uint32(state, "nvSize", &size);
     if (size > kMemorySize) {
@@ -128,7 +143,9 @@ int32_t Checkpoint(CheckpointState* state, void*) {
     if (!Checkpoint_IsSaving()) {
         efiNv->memory.fill(0xFF);
     }
-    Checkpoint_Block(state, "nvData", efiNv->memory.data(), size);
+    if (!Checkpoint_Block(state, "nvData", efiNv->memory.data(), size)) {
+        return CHECKPOINT_FAILED;
+    }
     Checkpoint_Uint32(state, "copySrc", &efiNv->copySource);
     Checkpoint_Uint32(state, "copyDest", &efiNv->copyDestination);
     efiNv->dirty = false;
@@ -161,13 +178,8 @@ bool PowerOn() {
     if (device->control == nullptr || device->window == nullptr) {
         return false;
     }
-    if (!Checkpoint_IsRestoring() &&
-        !Nvman_ReadEntry(kEntry, device->memory, NvmanOnFailure::Fail)) {
-        device->memory.fill(0xFF);
-        if (!Nvman_WriteEntry(kEntry, device->memory)) {
-            Log("%s: Cannot create non-volatile store, EFI settings will not persist.\n",
-                device->name.c_str());
-        }
+    if (!Checkpoint_IsRestoring()) {
+        Load(device.get());
     }
     device->lock = Device_GetDefaultLock();
     device->checkpointOps = &kCheckpointOps;

@@ -399,9 +399,13 @@ class Signer {
             " -keyout " + Path(name + ".key") + " -out " + Path(name + ".crt"));
         Run("cert-to-efi-sig-list " + Path(name + ".crt") + " " + Path(name + ".esl"));
     }
-    // The content of a write of `variable`.
+    // The content of a write of `variable`. Without a key it is one that only enrols.
     std::string Sign(const std::string& key, const std::string& variable, const std::string& list,
                      const std::string& options) const {
+        if (key.empty()) {
+            return Raw(EfiTime{.year = 2027}) + Raw(24) + Raw(0x0EF10200) +
+                   Raw(EFI_CERT_TYPE_PKCS7_GUID) + Contents(list);
+        }
         Run("sign-efi-sig-list " + options + " -k " + Path(key + ".key") + " -c " +
             Path(key + ".crt") + " " + variable + " " + Path(list) + " " + Path("out.auth"));
         return Contents("out.auth");
@@ -446,6 +450,18 @@ class SecureBoot : public EfiGuest {
     static constexpr uint32_t kUnavailable = 0xFFFFFFFF;
 };
 
+// The image with the first of its signatures, which has zeros behind it.
+std::string WithLongSignature(std::string image) {
+    constexpr uint32_t kLength = 300'000;
+    const size_t directory = Number<uint32_t>(image, 60) + 168;
+    const auto table = Number<uint32_t>(image, directory);
+    image.resize(table + Number<uint32_t>(image, table));
+    image.resize(table + kLength);
+    image.replace(table, sizeof kLength, Raw(kLength));
+    image.replace(directory + 4, sizeof kLength, Raw(kLength));
+    return image;
+}
+
 constexpr char kOwnKeys[] =
     "uefi.secureBoot.enabled = TRUE\nuefi.secureBoot.PKDefault.present = FALSE\n"
     "uefi.secureBoot.KEKDefault.present = FALSE\nuefi.secureBoot.dbDefault.present = FALSE\n"
@@ -474,7 +490,9 @@ TEST_F(SecureBoot, KeysAreWrittenByTheirOwners) {
         uint32_t append, status;
         const char* setupMode;
     } kSteps[] = {
-        {"PK", "owner.esl", "stranger", 1, 0, DONE, "\0"},  // nobody owns the machine yet
+        {"dbt", "owner.esl", "", 1, 0, DONE, "\1"},  // nobody owns the machine yet
+        {"PK", "owner.esl", "stranger", 1, 0, DONE, "\0"},
+        {"KEK", "vendor.esl", "", 1, 0, VIOLATION, "\0"},
         {"PK", "stranger.esl", "stranger", 2, 0, VIOLATION, "\0"},
         {"KEK", "vendor.esl", "vendor", 1, 0, VIOLATION, "\0"},
         {"KEK", "vendor.esl", "owner", 1, 0, DONE, "\0"},
@@ -515,6 +533,29 @@ TEST_F(SecureBoot, KeysAreWrittenByTheirOwners) {
     EXPECT_EQ(write("owner", "2"), VIOLATION);
     EXPECT_EQ(write("stranger", "2", 1), VIOLATION);
     EXPECT_EQ(write("stranger", "2"), DONE);
+}
+
+// The platform key that it begins with has no certificate.
+TEST_F(SecureBoot, VendorsReviseTheDatabasesOfANewMachine) {
+    if (system("which sign-efi-sig-list openssl >/dev/null") != 0) {
+        GTEST_SKIP() << "needs efitools and openssl";
+    }
+    const Signer signer;
+    signer.MakeKey("vendor");
+    signer.MakeKey("stranger");
+    Signer::Run("openssl x509 -in " + signer.Path("vendor.crt") + " -outform der -out " +
+                signer.Path("vendor.der"));
+    Start("uefi.secureBoot.enabled = TRUE\nuefi.secureBoot.KEKDefault.file0 = \"" +
+          signer.Path("vendor.der") + "\"");
+    const auto write = [&](const std::string& variable, const std::string& key) {
+        return SetKey(variable, signer.Sign(key, variable, "stranger.esl", "-a -t 2026-01-01"),
+                      0x40);
+    };
+    EXPECT_EQ(write("dbx", "stranger"), VIOLATION);
+    EXPECT_EQ(write("dbx", "vendor"), DONE);
+    EXPECT_THAT(Get(kEfiImageSecurityDatabase, "dbx"), HasSubstr(signer.Contents("stranger.esl")));
+    EXPECT_EQ(write("KEK", "vendor"), VIOLATION);
+    EXPECT_EQ(write("PK", "vendor"), VIOLATION);
 }
 
 TEST_F(SecureBoot, CountersAreSignedWithPlainKeys) {
@@ -665,6 +706,7 @@ TEST_F(SecureBoot, ApprovesWhatMicrosoftHasSigned) {
          }(),
          "2 unrecognized"},
         {"cut", shim->substr(0, shim->size() / 2), "Analysis failed"},
+        {"endless signature", WithLongSignature(*shim), "Failed to walk"},
         {"no image", std::string(5000, 'x'), "Failed to prepare"},
         {"short", "MZ", "Failed to prepare"},
     };
@@ -758,8 +800,15 @@ TEST_F(EfiGuest, OldFirmwareKeepsItsVariablesItself) {
     Write(kWindow + 0x100, 4, 0);
     ASSERT_EQ(checkpoint.Restore("efinv"), CHECKPOINT_DONE);
     EXPECT_EQ(Read(kWindow + 0x100, 1), 'a');
-    checkpoint.Set("nvSize", 0x10001u);
-    EXPECT_EQ(checkpoint.Restore("efinv"), CHECKPOINT_FAILED);
+    TestCheckpoint damaged = checkpoint;
+    damaged.Set("nvSize", 0x10001u);
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_FAILED);
+    damaged = checkpoint;
+    damaged.Erase("nvData");
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_FAILED);
+    damaged.Clear();  // it was saved before the machine had the device
+    EXPECT_EQ(damaged.Restore("efinv"), CHECKPOINT_DONE);
+    EXPECT_EQ(Read(kWindow + 0x100, 1), 'a');
 }
 
 TEST_F(EfiGuest, MemoryOverwriteRequestIsLocked) {

@@ -119,9 +119,9 @@ struct NvVarContent {
     size_t descriptorSize = 0;    // 0 for a variable without authentication
     uint64_t monotonicCount = 0;  // of AUTH_WRITE
     EfiTime time = {};            // of TIME_AUTH_WRITE
-    // Either is empty when the certificate is of another type.
-    std::span<const uint8_t> rsaKeyAndSignature;  // 256 bytes each
-    std::span<const uint8_t> pkcs7;
+    // Either is none when the certificate is of another type.
+    std::optional<std::span<const uint8_t>> rsaKeyAndSignature;  // 256 bytes each
+    std::optional<std::span<const uint8_t>> pkcs7;  // empty when keys are enrolled without a signer
 };
 // None when the descriptor is malformed.
 std::optional<NvVarContent> NvVar_ParseContent(const NvVariable& variable);

@@ -130,7 +130,9 @@ TEST(NvVarStore, ParsesAuthenticationDescriptors) {
         ASSERT_EQ(parsed.has_value(), c.data >= 0) << row;
         if (parsed) {
             EXPECT_EQ(static_cast<int>(parsed->data.size()), c.data) << row;
-            EXPECT_EQ(static_cast<int>(parsed->pkcs7.size()), c.pkcs7) << row;
+            EXPECT_EQ(static_cast<int>(parsed->pkcs7.value_or(std::span<const uint8_t>()).size()),
+                      c.pkcs7)
+                << row;
             EXPECT_EQ(parsed->monotonicCount, c.attributes == 0x17 ? 7u : 0u) << row;
             EXPECT_EQ(parsed->time.year, c.attributes == 0x27 ? 7u : 0u) << row;
         }

@@ -36,8 +36,10 @@ constexpr uint32_t kRecordWanted = 1 << 16;
 constexpr uint32_t kRecordWritten = 1 << 17;
 constexpr uint32_t kKeptOfECX = 0x1FFFF;
 
-// The check blocks the machine, so that an image can't have it verify signatures for hours.
+// The check blocks the machine, so that an image can't have it verify signatures for minutes: each
+// is read again for every certificate of the databases. Those of real images have some 20 KiB.
 constexpr unsigned kMostSignatures = 64;
+constexpr size_t kMostSignatureBytes = 256 * 1024;
 
 using Digest = std::optional<std::vector<uint8_t>>;
 
@@ -142,7 +144,8 @@ class ImageCheck {
             self->unsupported_++;
             return true;
         }
-        if (++self->numChecked_ > kMostSignatures) {
+        self->bytesChecked_ += signature.size();
+        if (++self->numChecked_ > kMostSignatures || self->bytesChecked_ > kMostSignatureBytes) {
             return false;
         }
         const Digest& digest = self->HashWith(algorithm);
@@ -170,6 +173,7 @@ class ImageCheck {
     bool failed_ = false;
     bool isSigned_ = false;
     unsigned numChecked_ = 0;
+    size_t bytesChecked_ = 0;
     unsigned unrecognized_ = 0;
     unsigned unsupported_ = 0;
     Findings approved_;

@@ -75,25 +75,24 @@ CertificatePtr ParseCertificate(Bytes der) {
     return CertificatePtr(d2i_X509Fn(nullptr, &at, static_cast<long>(der.size())));
 }
 
-// ---- Writes with a counter
-// -----------------------------------------------------------------------
+// ---- Writes with a counter ---------------------------------------------------------------------
 
 bool IsCountedAllowed(const NvVarStore& store, VariableClass variableClass,
                       const NvVarContent& content, const NvVariable* existing,
                       bool is64BitFirmware) {
     const auto before = existing == nullptr ? std::nullopt : NvVar_ParseContent(*existing);
     if ((existing != nullptr && (!before || content.monotonicCount <= before->monotonicCount)) ||
-        content.rsaKeyAndSignature.empty()) {
+        !content.rsaKeyAndSignature) {
         return false;
     }
     if (variableClass == VariableClass::SetupMode) {
         return true;
     }
-    const Bytes key = content.rsaKeyAndSignature.first(kRsa2048Size);
+    const Bytes key = content.rsaKeyAndSignature->first(kRsa2048Size);
     const auto isKey = [&](Bytes other) { return std::ranges::equal(key, other); };
     if (variableClass == VariableClass::Other) {
-        if (before && (before->rsaKeyAndSignature.empty() ||
-                       !isKey(before->rsaKeyAndSignature.first(kRsa2048Size)))) {
+        if (before && (!before->rsaKeyAndSignature ||
+                       !isKey(before->rsaKeyAndSignature->first(kRsa2048Size)))) {
             return false;
         }
     } else if (!std::ranges::any_of(SignaturesIn(store, u"PK", EFI_CERT_RSA2048_GUID), isKey) &&
@@ -108,7 +107,7 @@ bool IsCountedAllowed(const NvVarStore& store, VariableClass variableClass,
     Append(&message, BytesOf(content.monotonicCount));
     const KeyPtr publicKey = RSAKey(key);
     EVP_MD_CTX* const context = EVP_MD_CTX_newFn();
-    const Bytes signature = content.rsaKeyAndSignature.subspan(kRsa2048Size);
+    const Bytes signature = content.rsaKeyAndSignature->subspan(kRsa2048Size);
     const bool verified =
         publicKey != nullptr && context != nullptr &&
         EVP_DigestVerifyInitFn(context, nullptr, EVP_sha256Fn(), nullptr, publicKey.get()) == 1 &&
@@ -195,10 +194,14 @@ bool VerifyWithKeys(const NvVarStore& store, VariableClass variableClass, PKCS7*
         }
         return count;
     };
-    if (trust(u"PK") == 0) {
-        return false;
-    }
-    if (variableClass == VariableClass::SignatureDatabase) {
+    const size_t platformKeys = trust(u"PK");
+    if (variableClass == VariableClass::PlatformKey) {
+        if (platformKeys == 0) {
+            return false;
+        }
+    } else {
+        // The platform key that a machine begins with has no certificate. The vendors in "KEK" must
+        // be able to revoke images there, too.
         const size_t certificates = trust(u"KEK");
         for (const Bytes modulus : SignaturesIn(store, u"KEK", EFI_CERT_RSA2048_GUID)) {
             if (KeyPtr key = RSAKey(modulus); key != nullptr) {
@@ -241,13 +244,13 @@ bool IsTimedAllowed(const NvVarStore& store, VariableClass variableClass, const 
     const bool appends = (write.attributes & NVVAR_APPEND) != 0;
     if ((existing != nullptr &&
          (!before || (!appends && !VariableAuth_IsLater(content.time, before->time)))) ||
-        content.pkcs7.empty()) {
+        !content.pkcs7) {
         return false;
     }
     if (variableClass == VariableClass::SetupMode) {
         return true;
     }
-    const SignedDataPtr signature = ParseSignedData(content.pkcs7);
+    const SignedDataPtr signature = ParseSignedData(*content.pkcs7);
     if (signature == nullptr) {
         return false;
     }
@@ -261,7 +264,7 @@ bool IsTimedAllowed(const NvVarStore& store, VariableClass variableClass, const 
         return VerifyWithKeys(store, variableClass, signature.get(), message);
     }
     if (before) {
-        const SignedDataPtr owner = ParseSignedData(before->pkcs7);
+        const SignedDataPtr owner = ParseSignedData(before->pkcs7.value_or(Bytes()));
         if (owner == nullptr || !HasSameSigners(signature.get(), owner.get())) {
             return false;
         }

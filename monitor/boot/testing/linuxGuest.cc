@@ -28,18 +28,23 @@ constexpr char kExpectedWarnings[] =
 std::filesystem::path Programs() { return std::filesystem::path(QEV_BINARY).parent_path(); }
 std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGuest::kDisk; }
 
-// Test programs share the disk. It is made again when the example has changed. The emulated host on
-// which some tests get their KVM loses the state that XSAVE keeps.
+// The emulated host on which some tests get their KVM loses the state that XSAVE keeps.
+std::string DiskCommand(const std::string& disk, const std::string& kernelArguments = "") {
+    return "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel " QEV_SOURCE_DIR
+           "/examples/linux/makeDisk " +
+           Programs().string() + " " + disk + " noxsave " + kernelArguments;
+}
+
+// Test programs share the disk. It is made again when the example has changed.
 std::string MakeSharedDisk() {
     const std::string disk = SharedDisk();
     const std::string example = QEV_SOURCE_DIR "/examples/linux";
     std::filesystem::create_directories(std::filesystem::path(disk).parent_path());
     const TestDirectory scratch;
-    const std::string command =
-        "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel flock " + disk +
-        ".lock sh -c '[ -f " + disk + " ] && [ -z \"$(find " + example + " -newer " + disk +
-        ")\" ] || { rm -f " + disk + " && " + example + "/makeDisk " + Programs().string() + " " +
-        disk + " noxsave; }' >" + scratch.Path("output") + " 2>&1";
+    const std::string command = "flock " + disk + ".lock sh -c '[ -f " + disk +
+                                " ] && [ -z \"$(find " + example + " -newer " + disk +
+                                ")\" ] || { rm -f " + disk + " && " + DiskCommand(disk) + "; }' >" +
+                                scratch.Path("output") + " 2>&1";
     const bool made = system(command.c_str()) == 0;
     std::stringstream output;
     output << std::ifstream(scratch.Path("output")).rdbuf();
@@ -56,10 +61,12 @@ const std::string& LinuxGuest_GetObstacle() {
     return obstacle;
 }
 
-LinuxGuest::LinuxGuest(const std::string& settings)
+LinuxGuest::LinuxGuest(const std::string& settings, const std::string& kernelArguments)
     : RealMachine(kSlots + settings +
                   (settings.find("memsize") == std::string::npos ? "\nmemsize = 512" : "")) {
-    if (LinuxGuest_GetObstacle().empty()) {
+    if (!kernelArguments.empty()) {
+        RunOnHost(DiskCommand(Path(kDisk), kernelArguments));
+    } else if (LinuxGuest_GetObstacle().empty()) {
         std::filesystem::copy_file(SharedDisk(), Path(kDisk));
     }
 }
@@ -90,6 +97,25 @@ void LinuxGuest::ExpectCleanLog() {
     for (std::string line; getline(lines, line);) {
         EXPECT_TRUE(std::regex_search(line, expected)) << line;
     }
+}
+
+std::string LinuxGuest::StartWork() {
+    return Run(R"(
+mkdir /tmp/w && mount -t tmpfs tmpfs /tmp/w && cd /tmp/w && head -c 2000000 /dev/urandom >data
+md5sum <data | tee sums
+for cpu in 1 2; do
+    (while [ ! -e stop ]; do cp data $cpu; md5sum <$cpu >>sums; done; touch done$cpu) >/dev/null &
+done)");
+}
+
+void LinuxGuest::AwaitWork() {
+    Run("cd /tmp/w; n=$(wc -l <sums); until [ $(wc -l <sums) -gt $((n + 3)) ]; do sleep 0.1; done");
+}
+
+std::string LinuxGuest::EndWork() {
+    AwaitWork();
+    return Run(
+        "cd /tmp/w; touch stop; until [ -e done1 -a -e done2 ]; do sleep 0.1; done; sort -u sums");
 }
 
 void LinuxGuest::PowerOff() {

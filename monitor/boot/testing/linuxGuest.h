@@ -29,8 +29,9 @@ class LinuxGuest : public RealMachine {
     static inline const std::string kOnAHCI =
         "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = linux.vuvu\n";
 
-    // The machine has 512 MB unless the settings have "memsize", and PCI and PCI Express slots.
-    explicit LinuxGuest(const std::string& settings);
+    // The machine has 512 MB unless the settings have "memsize", and PCI and PCI Express slots. A
+    // disk for other arguments of the kernel takes half a minute.
+    explicit LinuxGuest(const std::string& settings, const std::string& kernelArguments = "");
 
     // Starts the process and waits for the shell.
     [[nodiscard]] bool Boot();
@@ -39,6 +40,13 @@ class LinuxGuest : public RealMachine {
     std::string Run(const std::string& command);
     // Fails the test if the kernel has logged a warning, an error or a call trace.
     void ExpectCleanLog();
+
+    // Has two processors copy a file in memory and sum the copies up, over and over. Returns the
+    // right sum, as "md5sum <file" prints it.
+    std::string StartWork();
+    void AwaitWork();       // a few more rounds of it
+    std::string EndWork();  // the different sums that have come out
+
     // Fails the test unless the process ends with status 0.
     void PowerOff();
 };
