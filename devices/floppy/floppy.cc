@@ -17,7 +17,6 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
-#include "lib/workerLib/workerLib.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
@@ -240,10 +239,6 @@ void FloppyPowerOff(Device* device) {
     for (FloppyDrive& drive : theFloppy->drives) {
         FloppyLib_Disconnect(&drive.medium);
     }
-    if (theFloppy->workers != nullptr) {
-        Worker_WaitGroup(theFloppy->workers);  // whose last item may not have ended quite yet
-        Worker_FreeGroup(theFloppy->workers);
-    }
     theFloppy = nullptr;
     Device_DefaultPowerOff(device);
 }
@@ -292,9 +287,6 @@ bool FloppyBackend_PowerOn() {
     fdc->synchronous = ConfigDB_GetBool(false, "floppy.synchronous");
     fdc->timeoutUs = int64_t{ConfigDB_GetInt32(100, "floppy.asyncTimeout")} * 1000;
     fdc->realTimeout = ConfigDB_GetBool(true, "floppy.asyncTimeoutReal");
-    if (!fdc->synchronous) {
-        fdc->workers = Worker_CreateGroup(1, 0, __func__);
-    }
     fdc->minTransferUs = GuestOS_ConfigGetInt32("floppy.minVirtualTime");
     fdc->minReadIdUs = GuestOS_ConfigGetInt32("floppy.minVirtualTimeReadID");
     PhysMem_RegisterDeviceLock(fdc->lock, false);

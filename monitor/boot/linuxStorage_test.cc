@@ -263,6 +263,68 @@ TEST(LinuxFloppy, IsReadAndWritten) {
     guest.ExpectCleanLog();
 }
 
+// The user is asked while the machine waits for the floppy disk.
+TEST(LinuxFloppy, LosesNothingWhenTheHostIsFull) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\n"
+                     "floppy0.fileName = small/a.img\n");
+    const std::string small = guest.Path("small");
+    if (system(("mkdir " + small + " && mount -t tmpfs -o size=256k none " + small).c_str()) != 0) {
+        GTEST_SKIP() << "needs the right to mount file systems";
+    }
+    const std::shared_ptr<void> unmount(nullptr, [&](void*) { RunOnHost("umount -l " + small); });
+    ASSERT_TRUE(RunOnHost("truncate -s 1440K " + small + "/a.img"));
+    ASSERT_TRUE(guest.StartProcess({"-s", "msg.autoAnswer=FALSE", "-x"}) && guest.Reconnect() &&
+                guest.AwaitShell());
+    // Without a client nobody would be asked.
+    ASSERT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                          guest.Path("vm.qev") + " --watch Bootstrap >/dev/null 2>&1 &"));
+    guest.Run("modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done");
+    guest.Send("dd if=/bin/busybox of=/dev/fd0 bs=1k count=600 conv=fsync; echo status=$?\n");
+
+    std::string messages;
+    for (int i = 0; i < 60 && messages.find("diskfull") == std::string::npos; i++) {
+        messages = guest.Ask("Bootstrap").value_or("diskfull");
+    }
+    ASSERT_TRUE(RunOnHost("mount -o remount,size=4M " + small));
+    const size_t number = messages.rfind("seq: ");
+    ASSERT_NE(number, std::string::npos);
+    EXPECT_TRUE(guest.Ask("Bootstrap.MessageReply choice=0 seq=" +
+                          std::to_string(atoi(&messages[number + 5]))));
+    EXPECT_TRUE(guest.Expect("status=0\n"));
+    EXPECT_EQ(guest.Run("head -c 614400 /bin/busybox | md5sum"),
+              RunOnHost("head -c 614400 " + small + "/a.img | md5sum"));
+}
+
+// The guest plays the host: its kernel has the drives that ours lacks.
+TEST(LinuxHostDrives, ServeTheLibrariesOfOurDrives) {
+    SKIP_WITHOUT_LINUX();
+    const std::string program =
+        std::filesystem::path(QEV_BINARY).parent_path() / "../tests/lib_cdromlib_realDrives_test";
+    if (!std::filesystem::exists(program)) {
+        GTEST_SKIP() << program << " isn't built";
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu") +
+                     Attach("ide1:0", "disc.iso") +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\nfloppy0.fileName = a.img\n");
+    MakeImage(guest.Path("disc.iso"), 3);
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") +
+                          " && truncate -s 1440K a.img && mkdir root && cp " + program +
+                          " root/test && cp -L $(ldd root/test | grep -o '/[^ ]*') root/ && "
+                          "strip root/* && truncate -s 80M fs && mkfs.ext4 -q -d root fs"));
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 80, guest.Path("fs")));
+    ASSERT_TRUE(guest.Boot());
+    const std::string output = guest.Run(
+        "modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done; "
+        "mkdir /tmp/root; mount /dev/$(grep -lx 163840 /sys/block/*/size | cut -d/ -f4) /tmp/root; "
+        "cd /tmp/root; QEV_TEST_DRIVES=1 ./ld-linux-x86-64.so.2 --library-path . ./test 2>&1");
+    EXPECT_THAT(output, HasSubstr("[  PASSED  ] 2 tests"));
+}
+
 // ---- Hot plug ----------------------------------------------------------------------------------
 
 class PluggableGuest : public LinuxGuest {
