@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
@@ -22,9 +24,11 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/uuidQEV.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorLoop.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -130,11 +134,28 @@ void HBACommon_RegisterAdapter(HBAAdapter* adapter, MXRecLock* lock, uint32_t lo
 }
 
 void HBACommon_UnregisterAdapter(HBAAdapter* adapter) {
-    const HBALockScope scope(adapter->lock);
-    VERIFY(HBACommon_GetAdapter(adapter->index) == adapter);
-    SCSI_DestroyBus(adapter->bus);
-    adapter->bus = nullptr;
-    adapters[adapter->index] = nullptr;
+    std::vector<std::string> devices;
+    {
+        const HBALockScope scope(adapter->lock);
+        VERIFY(HBACommon_GetAdapter(adapter->index) == adapter);
+        for (const std::unique_ptr<SCSIDevice>& device : adapter->bus->targets) {
+            if (device != nullptr) {
+                devices.push_back(device->name);
+            }
+        }
+        SCSI_DestroyBus(adapter->bus);
+        adapter->bus = nullptr;
+        adapters[adapter->index] = nullptr;
+    }
+    if (theCurrentVM->runState != VM_RUNNING) {
+        return;  // they power off later, by themselves
+    }
+    for (const std::string& name : devices) {
+        if (Device* const device = Device_Lookup(name)) {
+            Device_Remove(device);
+        }
+    }
+    Disk_Publish();
 }
 
 HBAAdapter* HBACommon_GetAdapter(uint32_t index) {

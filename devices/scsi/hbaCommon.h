@@ -23,7 +23,8 @@ uint32_t HBACommon_AdapterIndex(StorageKind kind, uint32_t number);
 
 // Gives the adapter its lock over the shared record, and its bus, and enters it in the table.
 void HBACommon_RegisterAdapter(HBAAdapter* adapter, MXRecLock* lock, uint32_t lockRank);
-// Ends its commands and destroys its bus. The lock stays until the machine has powered off.
+// Ends its commands and destroys its bus. The lock stays until the machine has powered off. When
+// the machine runs on without the adapter, the devices on the bus go too, which closes their files.
 void HBACommon_UnregisterAdapter(HBAAdapter* adapter);
 
 HBAAdapter* HBACommon_GetAdapter(uint32_t index);  // null when there is none
