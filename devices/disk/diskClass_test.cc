@@ -121,6 +121,7 @@ TEST_F(StorageClasses, ChangeDrivesThatAreDisconnected) {
 
     EXPECT_EQ(connect("sata0:1", DiskFields::DISK_DISCONNECT_OP), "");
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_IMAGE, {}), "msg.zorad.invalidBackingPath");
+    EXPECT_EQ(back("sata0:1", DiskFields::BACKING_DISK, image), "msg.zorad.invalidBackingType");
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_ATAPI, {}), "");
     EXPECT_TRUE(ModuleFields(disks).perCdrom.at(0).autoDetect);
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_IMAGE, image), "");

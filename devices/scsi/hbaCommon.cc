@@ -20,6 +20,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
+#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/uuidQEV.h"
@@ -154,7 +155,11 @@ void HBACommon_UnregisterAdapter(HBAAdapter* adapter) {
         if (Device* const device = Device_Lookup(name)) {
             Device_Remove(device);
         }
+        // If the adapter is added again, its old disks may be in use elsewhere, or gone.
+        ConfigDB_SetBool(false, "%s.present", name.c_str());
     }
+    ConfigDB_WriteConfig();
+    QEVVmdb_LoadConfig();
     Disk_Publish();
 }
 

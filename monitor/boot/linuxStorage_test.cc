@@ -294,6 +294,8 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
         guest.Plug({setPresent + " present=false"});
         guest.AwaitDiskGone();
         EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+        EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.adapter))));
+        EXPECT_FALSE(std::filesystem::exists(guest.Path("plugged.vuvu.lck")));  // free for others
     }
     guest.PowerOff();
 }
