@@ -203,10 +203,10 @@ TEST_F(StorageClasses, FindFreeUnits) {
 TEST_F(StorageClasses, TryDisksBeforeTheirAdapterComes) {
     Start("sata0.present = TRUE\n" + Disk("sata0:0"));
     Disk("nvme1:0");
-    const auto add = [&](const std::string& file) {
+    const auto add = [&](const std::string& file, uint32_t unit = 0) {
         int status = 1;
         Disk_HotAddFile(
-            StorageKind::NVMe, 1, 0, Path(file), "", "",
+            StorageKind::NVMe, 1, unit, Path(file), "", "",
             [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
             &status);
         EXPECT_EQ(Disk_HandleLookupFromName("nvme1:0"), nullptr);
@@ -220,6 +220,8 @@ TEST_F(StorageClasses, TryDisksBeforeTheirAdapterComes) {
         EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
         EXPECT_EQ(add("nvme1:0.vuvu"), HOTPLUG_DONE);
         EXPECT_TRUE(ConfigDB_GetBool(false, "nvme1:0.present"));
+        ConfigDB_SetBool(true, "nvme1.present");  // as the adapter's own request has done
+        EXPECT_EQ(add("nvme1:0.vuvu", 1), HOTPLUG_FAILED);
         Devices_HotPlugCommitBatch(
             false, [](void*, int, const MsgList&) {}, nullptr);
         EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
