@@ -196,6 +196,15 @@ void SetChip(MonitorVCPU* vcpu, kvm_irqchip* chip) {
 
 constexpr int kIdShift = 24;  // of the I/O APIC's register
 
+// ---- TSC ---------------------------------------------------------------------------------------
+
+// As that of virtual CPU `saved` was.
+void LoadTSC(const MonitorVCPU& vcpu, int saved, uint64_t startCount) {
+    const auto offset = static_cast<uint64_t>(vcpuTimesPtrs[saved]->tscOffset);
+    MonitorMSRs_Set(vcpu, kMonitorTSC,
+                    VirtualTime() + offset + (MonitorClock_Count() - startCount));
+}
+
 }  // namespace
 
 void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
@@ -235,7 +244,11 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     MonitorMSRs_Save(*vcpu);
     uint64_t tsc = 0;
     MonitorMSRs_Get(*vcpu, kMonitorTSC, &tsc);
-    vcpu->tscAhead = tsc - MonitorClock_Count();
+    vcpu->tscAhead = tsc - MonitorClock_Count() + vcpu->stood;
+}
+
+void MonitorCheckpoint_AddVCPU(const MonitorVCPU& vcpu, uint64_t startCount) {
+    LoadTSC(vcpu, 0, startCount);
 }
 
 void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
@@ -263,9 +276,7 @@ void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
 
     kvm_lapic_state registers = {};
     memcpy(registers.regs, ApicRegistersOf(*vcpu), sizeof registers.regs);
-    const auto offset = static_cast<uint64_t>(vcpuTimesPtrs[vcpu->index]->tscOffset);
-    MonitorMSRs_Set(*vcpu, kMonitorTSC,
-                    VirtualTime() + offset + (MonitorClock_Count() - startCount));
+    LoadTSC(*vcpu, vcpu->index, startCount);
     MONITOR_ASK(vcpu, KVM_SET_LAPIC, &registers);
     MonitorMSRs_Load(*vcpu);
     kvm_vcpu_events events = EventsOf(*context);
@@ -285,7 +296,7 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
     for (uint32_t i = 0; i < kPICs; i++) {
         SavePIC(GetChip(vcpu, i).chip.pic, &pics[i]);
     }
-    const uint64_t behind = MonitorClock_Count() - VirtualTime();
+    const uint64_t behind = MonitorClock_Count() - MonitorClock_Stood() - VirtualTime();
     for (const auto& other : vcpus) {
         if (other->unservedVector >= 0) {
             TakeBackPICInterrupt(pics, other->unservedVector);

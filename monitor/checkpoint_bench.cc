@@ -3,7 +3,8 @@
 // A stun with 100 empty groups may take 1.2 times as long as one without any, which is the bare
 // handshake with the monitor. Saving and loading 1 GiB of written memory must reach 0.9 of the
 // speed of plain calls, and untouched memory cost next to nothing. With 1 GiB of written memory a
-// resume may take 1.5 times as long to reach the guest as with 64 MiB.
+// resume may take 1.5 times as long to reach the guest as with 64 MiB, and a snapshot may keep the
+// guest for twice as long.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -20,6 +21,7 @@
 #include "monitor/testing/wholeMachine.h"
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/checkpointInt.h"
+#include "qev/checkpoint/save.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/ports/ioSpace.h"
 
@@ -104,12 +106,34 @@ void Suspend() {
         nullptr);
 }
 
-void FillAndSuspend() {
+void Fill() {
     const std::vector<uint8_t> ones(kMiB, 1);
     for (uint64_t i = 1; i < MainMem_GetSizeMB(); i++) {
         PhysMem_Write(i * kMiB, ones.data(), kMiB, 0, 0);
     }
+}
+
+void FillAndSuspend() {
+    Fill();
     Suspend();
+}
+
+// The memory is saved while the guest runs on.
+void FillAndTakeSnapshot() {
+    const auto save = [](void*, int) {
+        uint64_t ioError;
+        VERIFY(Checkpoint_Save({.path = "test.vmsn", .flags = CHECKPOINT_SAVE_LAZY}, &ioError) ==
+               CHECKPOINT_LAZY);
+        const auto runsAgain = [](void*, int) {
+            *result = Now() - start;
+            Checkpoint_FinishLazy(true, false);
+            QEVRequestPowerOff();
+        };
+        Checkpoint_Unstun(runsAgain, nullptr);
+    };
+    Fill();
+    start = Now();
+    CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
 }
 
 void NoteFirstInstruction() {
@@ -157,7 +181,9 @@ BENCHMARK(Stun)->ArgName("groups")->Arg(0)->Arg(100)->UseManualTime()->Iteration
 
 constexpr char kAllAtOnce[] = "mainMem.backing = swap\nmainMem.partialLazyRestore = FALSE\n";
 
-// The same kind of memory as the guest's.
+// The same kind of memory as the guest's. Each iteration takes it anew, as each machine does: on a
+// virtual host, writing to pages that have been free for a while costs ten times as much as writing
+// to those that were in use just before.
 class PlainMemory {
   public:
     ~PlainMemory() { munmap(bytes_, kGiB); }
@@ -182,19 +208,19 @@ class PlainMemory {
 };
 
 void PlainWrite(benchmark::State& state) {
-    PlainMemory memory;
-    memory.Fill();
     for (auto _ : state) {
         const TestDirectory directory;
+        PlainMemory memory;
+        memory.Fill();
         start = Now();
         memory.Write(directory.Path("file"));
         state.SetIterationTime(Now() - start);
     }
 }
 
-void SuspendWritten(benchmark::State& state) {
+void SuspendWritten(benchmark::State& state, const char* settings) {
     for (auto _ : state) {
-        state.SetIterationTime(Machine(1024, kAllAtOnce).Run(FillAndSuspend));
+        state.SetIterationTime(Machine(1024, settings).Run(FillAndSuspend));
     }
 }
 
@@ -215,6 +241,13 @@ void PlainRead(benchmark::State& state) {
     }
 }
 
+void Snapshot(benchmark::State& state) {
+    for (auto _ : state) {
+        state.SetIterationTime(
+            Machine(state.range(0), "mainMem.backing = swap\n").Run(FillAndTakeSnapshot));
+    }
+}
+
 // From the start of the process to the guest's first instruction.
 void Resume(benchmark::State& state, const char* settings) {
     for (auto _ : state) {
@@ -228,8 +261,10 @@ void Slow(benchmark::internal::Benchmark* benchmark) {
     benchmark->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 }
 BENCHMARK(PlainWrite)->Apply(Slow);
-BENCHMARK(SuspendWritten)->Apply(Slow);
+BENCHMARK_CAPTURE(SuspendWritten, swap, kAllAtOnce)->Apply(Slow);
+BENCHMARK_CAPTURE(SuspendWritten, named, "mainMem.backing = named\n")->Apply(Slow);
 BENCHMARK(SuspendUntouched)->Apply(Slow);
+BENCHMARK(Snapshot)->Arg(64)->Arg(1024)->Apply(Slow);
 BENCHMARK(PlainRead)->Apply(Slow);
 BENCHMARK_CAPTURE(Resume, allAtOnce, kAllAtOnce)->Arg(1024)->Apply(Slow);
 BENCHMARK_CAPTURE(Resume, swap, "mainMem.backing = swap\n")->Arg(64)->Arg(1024)->Apply(Slow);

@@ -1,5 +1,7 @@
 #include "monitor/clock.h"
 
+#include <atomic>
+
 #include "qev/main/host/ptsc.h"
 #include "vmcore/qev/main/sharedArea.h"
 #include "vmcore/qev/main/time/timeTrackerShared.h"
@@ -7,6 +9,7 @@
 namespace {
 
 TimeTrackerShared* tracker;  // of the machine: looked up once, since every exit advances the clock
+std::atomic<uint64_t> stood;
 
 }  // namespace
 
@@ -27,6 +30,7 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
     uint64_t gained = 0;
     if (stands) {
         tracker->hostToGuest.addend -= behind;
+        stood.fetch_add(static_cast<uint64_t>(behind), std::memory_order_relaxed);
     } else if (behind > 0) {
         gained = static_cast<uint64_t>(behind);
         __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
@@ -40,3 +44,5 @@ uint64_t MonitorClock_Count() {
     const RateConv_Params& params = kSharedTimeTracker.Get()->hostToGuest;
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
 }
+
+uint64_t MonitorClock_Stood() { return stood.load(std::memory_order_relaxed); }

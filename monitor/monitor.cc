@@ -134,6 +134,7 @@ Machine::Machine(VMMonGuest* guest)
     MonitorClock_Start();
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
+        vcpus.back()->stood = MonitorClock_Stood();
     }
 }
 
@@ -151,6 +152,15 @@ void AdvanceTime() {
     const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
     for (const auto& vcpu : machine->vcpus) {
         __atomic_fetch_add(&vcpuTimesPtrs[vcpu->index]->progress, passed, __ATOMIC_RELAXED);
+    }
+}
+
+// The processors' counters have gone on while time stood. A guest that finds its clocks to disagree
+// no longer uses them.
+void FollowTime(MonitorVCPU* vcpu) {
+    const uint64_t stood = MonitorClock_Stood();
+    if (const uint64_t more = stood - std::exchange(vcpu->stood, stood); more != 0) {
+        MonitorMSRs_TurnTSCBack(*vcpu, more);
     }
 }
 
@@ -281,6 +291,7 @@ void FinishExits(MonitorVCPU* vcpu) {
 }
 
 void Stand(MonitorVCPU* vcpu) {
+    AdvanceTime();  // which may stand from now on
     vcpu->stunned = true;
     if (++machine->stunned == machine->running) {
         MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
@@ -321,6 +332,7 @@ bool SaveAll(MonitorVCPU* vcpu) {
         // A tick that began earlier may still move the clocks.
         const std::lock_guard lastTick(machineLock);
     }
+    AdvanceTime();  // the state tells how far the TSCs are ahead of it
     MonitorCheckpoint_SaveMachine(vcpu, machine->vcpus);
     machine->savesDue = 0;
     return true;
@@ -332,6 +344,7 @@ void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
 }
 
 void GoOn(MonitorVCPU* vcpu) {
+    AdvanceTime();  // which has stood until now
     *machine->currentMode = CHECKPOINT_MODE_IDLE;
     machine->stunned = 0;
     for (const auto& other : machine->vcpus) {
@@ -563,6 +576,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (*machine->pauseCount <= 0 && !vcpu->stunned) {
         // The process sets it, too, for a pause during the power-on that may end unnoticed here.
         if (*machine->monPaused != 0) {
+            AdvanceTime();  // which has stood until now
             *machine->monPaused = 0;
         }
         if (std::exchange(vcpu->paused, false)) {
@@ -573,8 +587,11 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
         }
         return false;
     }
-    if (!std::exchange(vcpu->paused, true) && ++machine->paused == machine->running) {
-        *machine->monPaused = 1;
+    if (!std::exchange(vcpu->paused, true)) {
+        AdvanceTime();  // which may stand from now on
+        if (++machine->paused == machine->running) {
+            *machine->monPaused = 1;
+        }
     }
     WaitForActions(vcpu);
     return true;
@@ -717,6 +734,8 @@ void RunMonitor(void* data) {
     if (*machine->currentMode == CHECKPOINT_MODE_RESTORING) {  // KVM reads page tables, too
         if (IsInCheckpoint(*vcpu)) {
             MonitorCheckpoint_LoadVCPU(vcpu, machine->startCount);
+        } else {
+            MonitorCheckpoint_AddVCPU(*vcpu, machine->startCount);
         }
         Stand(vcpu);
     }
@@ -732,6 +751,7 @@ void RunMonitor(void* data) {
             if (MonitorPIIX4_IsAsleep(vcpu)) {
                 WaitForActions(vcpu);
             } else {
+                FollowTime(vcpu);
                 RunGuestCode(vcpu);
             }
         }

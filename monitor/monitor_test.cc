@@ -158,6 +158,7 @@ int AccessPort(kvm_run* run, bool out, uint16_t port, uint8_t size, const std::s
 
 // ---- The process -------------------------------------------------------------------------------
 
+std::atomic<uint64_t> hostCount = 0;
 std::atomic<bool> woken;
 std::atomic<int> powerOffs;
 std::string written;
@@ -218,7 +219,7 @@ void VMMon_ReleaseVM() { VMMonGuest_Release(); }
 int VMMon_RunVCPU(int vcpu) { return VMMonGuest_RunVCPU(static_cast<uint32_t>(vcpu)); }
 void VMMon_SendIPI(int vcpu) { VMMonGuest_Kick(static_cast<uint32_t>(vcpu)); }
 void VMMon_SendIPISet(const VCPUSet& set) { VMMonGuest_KickSet(set); }
-uint64_t PTSC_Get() { return 0; }
+uint64_t PTSC_Get() { return hostCount; }
 void Devices_PostPowerOn() {}
 void QEV_ReportPoweredOn(bool) {}
 void QEV_WakeMainLoop() {
@@ -814,12 +815,26 @@ TEST_F(Monitor, StandsForACheckpoint) {
     answers[KVM_GET_DIRTY_LOG] = [](int, void* argument) {
         static_cast<uint64_t*>(static_cast<kvm_dirty_log*>(argument)->dirty_bitmap)[1] = 4;
     };
+    // The host's counters go on while the guest's time stands, and the guest's go back by that.
+    constexpr uint64_t kPause = 1000;
+    ASSERT_TRUE(RateConv_ComputeParams(1'000'000, hostCount, 1'000'000, hostCount,
+                                       &kSharedTimeTracker.Get()->hostToGuest));
+    uint64_t tscOffsets[2] = {};
+    answers[KVM_GET_DEVICE_ATTR] = [&](int vcpu, void* argument) {
+        *reinterpret_cast<uint64_t*>(static_cast<kvm_device_attr*>(argument)->addr) =
+            tscOffsets[vcpu];
+    };
+    answers[KVM_SET_DEVICE_ATTR] = [&](int vcpu, void* argument) {
+        tscOffsets[vcpu] =
+            *reinterpret_cast<uint64_t*>(static_cast<kvm_device_attr*>(argument)->addr);
+    };
     std::vector<int> modes;
     std::atomic<int> ends = 0;
     reachedMode = [&](int mode) {
         modes.push_back(mode);
         switch (mode) {
             case CHECKPOINT_MODE_SAVING:
+                hostCount += kPause;
                 for (std::atomic<int>& round : rounds) {
                     round = 0;
                 }
@@ -850,6 +865,7 @@ TEST_F(Monitor, StandsForACheckpoint) {
     waitForGuest();
     MonitorLoop_StopVCPUs();
     WaitForEnd();
+    EXPECT_THAT(tscOffsets, testing::Each(-20 * kPause));
     ASSERT_EQ(modes.size(), 80u);
     modes.resize(4);
     EXPECT_THAT(modes, ElementsAre(1, 2, 3, 6));

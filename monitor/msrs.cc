@@ -106,6 +106,20 @@ void MonitorMSRs_Set(const MonitorVCPU& vcpu, uint32_t number, uint64_t value) {
     vcpu.unit.Request(KVM_SET_MSRS, &msr);
 }
 
+// Setting the register wouldn't do: KVM takes a value that is close to what the others have for
+// theirs.
+void MonitorMSRs_TurnTSCBack(const MonitorVCPU& vcpu, uint64_t cycles) {
+    uint64_t offset = 0;  // from the host's
+    kvm_device_attr attribute = {.flags = 0,
+                                 .group = KVM_VCPU_TSC_CTRL,
+                                 .attr = KVM_VCPU_TSC_OFFSET,
+                                 .addr = reinterpret_cast<uintptr_t>(&offset)};
+    if (vcpu.unit.Request(KVM_GET_DEVICE_ATTR, &attribute) == 0) {
+        offset -= cycles;
+        vcpu.unit.Request(KVM_SET_DEVICE_ATTR, &attribute);
+    }
+}
+
 void MonitorMSRs_Init(MonitorVCPU* vcpu) {
     std::vector<MonitorMSR>& first = vcpu->firstMSRs;
     const auto add = [&](uint32_t number, bool placed) {

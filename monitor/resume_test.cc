@@ -49,6 +49,11 @@ void Done(void*, int result) {
     guestWaits = false;
 }
 void Suspend() { Checkpoint_Suspend(0, Done, nullptr); }
+void LimitFileSize() {
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit = {1 << 20, 1 << 20};
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
 void SuspendAndResume() { EXPECT_TRUE(Checkpoint_SuspendResume(Done, nullptr)); }
 
 uint32_t ServePort(void*, uint16_t, uint32_t count, uint32_t, uint32_t direction, void* buffer) {
@@ -285,9 +290,7 @@ TEST_P(ResumeOnOneEngine, NoFailureOfASuspendEndsTheGuest) {
             0, [](void*, uint64_t done, uint64_t) { return done == 0; }, nullptr, Done, nullptr);
     };
     const auto withSmallFiles = [] {
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit = {1 << 20, 1 << 20};
-        setrlimit(RLIMIT_FSIZE, &limit);
+        LimitFileSize();
         Suspend();
     };
     const auto failToDrain = [] {
@@ -430,26 +433,27 @@ TEST_P(Resume, StunsWaitForTheirTurnOrAreRefused) {
                 ElementsAre("unwanted 0", "impatient 0", "first 1", "patient 1"));
 }
 
+void TakeLazySnapshot() {
+    const auto save = [](void*, int) {
+        uint64_t error;
+        const auto done = [](void*, int result) { Log("Lazily: %d\n", result); };
+        Log("Saved: %d\n",
+            Checkpoint_Save({.path = "test.vmsn", .flags = CHECKPOINT_SAVE_LAZY, .done = done},
+                            &error));
+        Checkpoint_Unstun(Done, nullptr);
+    };
+    CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
+}
+
 // The guest changes all of its words while the snapshot's memory is still being written.
 TEST_P(Resume, ASnapshotHoldsTheMemoryAsItWas) {
-    const auto takeSnapshot = [] {
-        const auto save = [](void*, int) {
-            uint64_t error;
-            const auto done = [](void*, int result) { Log("Lazily: %d\n", result); };
-            Log("Saved: %d\n",
-                Checkpoint_Save({.path = "test.vmsn", .flags = CHECKPOINT_SAVE_LAZY, .done = done},
-                                &error));
-            Checkpoint_Unstun(Done, nullptr);
-        };
-        CheckpointStun(CHECKPOINT_OPERATION_SNAPSHOT, 0, save, nullptr);
-    };
     for (const char* settings : {"", "mainMem.bufferedSave = FALSE\nmainMem.numWorkers = 3\n",
                                  "mainMem.bufferedSave.maxMB = 1\n"}) {
         SCOPED_TRACE(settings);
         Configure(std::string("mainMem.backing = swap\nmainMem.ioWait = 10000\nmainMem.hotSet = "
                               "FALSE\nmainMem.prefetchMB = 0\n") +
                   settings);
-        EXPECT_EQ(Play({{{'H', takeSnapshot}}}), kAlphabet);
+        EXPECT_EQ(Play({{{'H', TakeLazySnapshot}}}), kAlphabet);
         if (CanTrapFaults()) {
             EXPECT_THAT(LinesWith("Saved: "), ElementsAre("2"));
             EXPECT_THAT(LinesWith("Lazily: "), ElementsAre("1"));
@@ -458,6 +462,20 @@ TEST_P(Resume, ASnapshotHoldsTheMemoryAsItWas) {
             << "checkpoint.vmState = test.vmsn\ncheckpoint.vmState.readOnly = TRUE\n";
         EXPECT_EQ(Play({}), "IJKLMNOPQRSTUVWXYZ");
         EXPECT_THAT(StateFiles(), UnorderedElementsAre("test.vmsn", "test.vmem"));
+    }
+}
+
+// What it has written would keep a full disk full.
+TEST_P(ResumeOnOneEngine, ASnapshotThatFailsInTheBackgroundLeavesNoMemoryFile) {
+    const auto fillDisk = [] {
+        LimitFileSize();
+        guestWaits = false;
+    };
+    Configure("mainMem.ioWait = 10000\n");
+    EXPECT_EQ(Play({{{'H', TakeLazySnapshot}, {'I', fillDisk}}}), kAlphabet);
+    if (CanTrapFaults()) {
+        EXPECT_THAT(LinesWith("Lazily: "), ElementsAre("0"));
+        EXPECT_THAT(StateFiles(), ElementsAre("test.vmsn"));
     }
 }
 

@@ -89,7 +89,8 @@ struct MonitorVCPU {
     std::atomic<bool> stunned = false;
     std::atomic<bool> saveDue = false;     // it is to save its state, once all stand
     int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
-    uint64_t tscAhead = 0;                 // of MonitorClock_Count
+    uint64_t stood = 0;                    // MonitorClock_Stood, as far as the TSC has followed it
+    uint64_t tscAhead = 0;                 // of MonitorClock_Count less MonitorClock_Stood
     std::atomic<bool> resetDue = false;    // with the whole machine
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // milliseconds since the guest last did something
@@ -144,6 +145,8 @@ inline constexpr uint32_t kMonitorTSC = 0x10;
 bool MonitorMSRs_Get(const MonitorVCPU& vcpu, uint32_t number, uint64_t* value);
 // Nothing happens to registers that the host lacks.
 void MonitorMSRs_Set(const MonitorVCPU& vcpu, uint32_t number, uint64_t value);
+// Turns the TSC back. A host before Linux 5.16 can't: the guest sees it jump ahead by a pause.
+void MonitorMSRs_TurnTSCBack(const MonitorVCPU& vcpu, uint64_t cycles);
 // Before guest code is first entered, when the processor's features are set.
 void MonitorMSRs_Init(MonitorVCPU* vcpu);
 // Back to what they began with, but for the clocks.
@@ -213,6 +216,8 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu);
 // `startCount`: MonitorClock_Count when the machine was put into the process. The TSCs go on from
 // there, whenever their virtual CPUs come.
 void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount);
+// For one that the machine has got since: its TSC is in step with the others.
+void MonitorCheckpoint_AddVCPU(const MonitorVCPU& vcpu, uint64_t startCount);
 // The interrupt controllers, the timer and the clocks. All virtual CPUs have saved, or loaded,
 // their state.
 void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,

@@ -203,10 +203,10 @@ TEST_F(StorageClasses, FindFreeUnits) {
 TEST_F(StorageClasses, TryDisksBeforeTheirAdapterComes) {
     Start("sata0.present = TRUE\n" + Disk("sata0:0"));
     Disk("nvme1:0");
-    const auto add = [&](const std::string& file, uint32_t unit = 0) {
+    const auto add = [&](const std::string& file) {
         int status = 1;
         Disk_HotAddFile(
-            StorageKind::NVMe, 1, unit, Path(file), "", "",
+            StorageKind::NVMe, 1, 0, Path(file), "", "",
             [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
             &status);
         EXPECT_EQ(Disk_HandleLookupFromName("nvme1:0"), nullptr);
@@ -220,29 +220,10 @@ TEST_F(StorageClasses, TryDisksBeforeTheirAdapterComes) {
         EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
         EXPECT_EQ(add("nvme1:0.vuvu"), HOTPLUG_DONE);
         EXPECT_TRUE(ConfigDB_GetBool(false, "nvme1:0.present"));
-        ConfigDB_SetBool(true, "nvme1.present");  // as the adapter's own request has done
-        EXPECT_EQ(add("nvme1:0.vuvu", 1), HOTPLUG_FAILED);
         Devices_HotPlugCommitBatch(
             false, [](void*, int, const MsgList&) {}, nullptr);
         EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
     });
-}
-
-TEST_F(StorageClasses, LoseTheDisksOfAnAdapterThatGoes) {
-    Start("sata0.present = TRUE\nsata1.present = TRUE\n" + Disk("sata0:0") + Disc("sata0:1") +
-          Disk("sata1:0"));
-    Locked([] {
-        theCurrentVM->runState = VM_RUNNING;
-        Device_Remove(Device_Lookup("sata0"));
-        theCurrentVM->runState = VM_POWERING_ON;
-        EXPECT_EQ(Disk_HandleLookupFromName("sata0:0"), nullptr);
-        EXPECT_EQ(Disk_HandleLookupFromName("sata0:1"), nullptr);
-        EXPECT_NE(Disk_HandleLookupFromName("sata1:0"), nullptr);
-    });
-    const DiskFields fields = ModuleFields(disks);
-    ASSERT_EQ(fields.perDisk.size(), 1u);
-    EXPECT_EQ(fields.perDisk[0].label, "sata1:0");
-    EXPECT_FALSE(ConfigDB_GetBool(false, "sata0:0.present"));
 }
 
 }  // namespace

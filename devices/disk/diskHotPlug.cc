@@ -1,15 +1,10 @@
 // Disks and CD-ROM drives that are added to a running machine or taken out of it.
-#include <algorithm>
 #include <utility>
 
 #include "devices/disk/diskClass.h"
 #include "devices/scsi/hbaCommon.h"
-#include "lib/config/cfgView.h"
-#include "lib/file/file.h"
-#include "lib/file/fileIO.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/log/log.h"
-#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/config/configDB.h"
@@ -103,32 +98,14 @@ void Close(const Place& place) {
     }
 }
 
-// Disks that wait for their adapters aren't open, and so their files aren't locked.
-bool IsFileOfWaitingDisk(const Place& place) {
-    const auto fileOf = [](const std::string& name) {
-        return DiskFindFile(*ConfigDB_GetString("", "%s.fileName", name.c_str()));
-    };
-    const auto disks =
-        FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | FTCONFIG_DISKS);
-    return std::ranges::any_of(disks, [&](const FTConfigDevice& disk) {
-        return !StrUtil_EqualsNoCase(disk.name, place.name) &&
-               Disk_HandleLookupFromName(disk.name) == nullptr &&
-               File_IsSameFile(fileOf(disk.name), fileOf(place.name));
-    });
-}
-
 // The adapter comes when the machine is suspended and resumed, and finds the disk in the
-// configuration. A disk that can't be opened would then keep the whole machine from resuming.
+// configuration. The client hears now of a disk that can't be opened: the resume would fail over
+// it, and then the whole batch.
 bool TryOut(const Place& place, const std::string& type) {
     if (!Open(place, type)) {
         return false;
     }
-    const bool isHardDisk = Disk_IsHardDisk(Disk_HandleLookupFromName(place.name));
     Close(place);
-    if (isHardDisk && IsFileOfWaitingDisk(place)) {
-        Msg_AppendString(FileIO_MsgError(FIO_LOCK_FAILED));
-        return false;
-    }
     return true;
 }
 

@@ -21,7 +21,7 @@
 #include "devices/pci/pci.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/misc/page.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
@@ -60,6 +60,7 @@ struct Control {
     void Set(uint32_t value) { *this = {value & 0x1F, value >> 8 & 0xFF, value >> 16 & 0xFF}; }
     bool Has(uint32_t flag) const { return (flags & flag) != 0; }
 };
+constexpr Control kMEAtStart = {.flags = kReady | kInterruptEnable};
 
 using Buffer = std::array<uint32_t, kDepth>;
 
@@ -147,7 +148,7 @@ struct HECIState : Device {
     uint32_t mapping = 0;
 
     Control host;
-    Control me{.flags = kReady | kInterruptEnable};
+    Control me = kMEAtStart;
     Buffer hostBuffer = {};
     Buffer meBuffer = {};
     std::deque<HECIMessage> queue;  // to the guest
@@ -170,7 +171,7 @@ void Interrupt(HECIState* heci) {
 
 // The guest's driver starts again after it.
 void HECIMeReset(HECIState* heci) {
-    Warning("XXX HECI ME reset\n");
+    GUEST_WARNING("XXX HECI ME reset\n");
     heci->me.flags = (heci->me.flags & ~kReady) | kReset;
     Interrupt(heci);
 }
@@ -282,7 +283,7 @@ void Receive(HECIConnection* connection) {
         Send(heci, {connection->host, connection->me, std::move(bytes)});
     } else if (errno != EAGAIN) {
         const int error = errno;
-        Log("HECI read %zd returned %zd error %s\n", bytes.size(), length, strerror(error));
+        GUEST_LOG("HECI read %zd returned %zd error %s\n", bytes.size(), length, strerror(error));
         HECIDisconnectClient(connection);
         return;
     }
@@ -305,7 +306,7 @@ void SendToClient(HECIConnection* connection, std::span<const uint8_t> bytes) {
     const ssize_t length = HECIHost_Write(connection->fd, bytes.data(), bytes.size());
     if (length < 0 || static_cast<size_t>(length) != bytes.size()) {
         const int error = errno;
-        Log("HECI write %zd returned %zd error %s\n", bytes.size(), length, strerror(error));
+        GUEST_LOG("HECI write %zd returned %zd error %s\n", bytes.size(), length, strerror(error));
         HECIDisconnectClient(connection);
         return;
     }
@@ -316,18 +317,16 @@ ConnectStatus ConnectHost(HECIConnection* connection, const HECIClient& client) 
     const int fd = HECIHost_Open();
     if (fd == -1) {
         const int error = errno;
-        Msg_AppendFormatted("@&!*@*@(msg.heciLinux.openFailed)Cannot open \"%s\": %s.\n",
-                            kHECIHostPath, strerror(error));
-        Msg_Reset(true);
+        GUEST_LOG("Cannot open \"%s\": %s.\n", kHECIHostPath, strerror(error));
     } else if (HECIHost_Connect(fd, client.properties.protocol)) {
         connection->fd = fd;
         return CONNECT_DONE;
     } else {
         const int error = errno;
-        Log("HECI ioctl(IOCTL_HECI_CONNECT_CLIENT) failed: %s.\n", strerror(error));
+        GUEST_LOG("HECI ioctl(IOCTL_HECI_CONNECT_CLIENT) failed: %s.\n", strerror(error));
         close(fd);
     }
-    Log("HECI connect failed\n");
+    GUEST_LOG("HECI connect failed\n");
     return CONNECT_REFUSED;
 }
 
@@ -497,17 +496,21 @@ void ProcessHostBuffer(HECIState* heci) {
 
 // ---- Accesses ----------------------------------------------------------------------------------
 
-void ResetHost(HECIState* heci) {
-    Warning("XXX HECI host reset\n");
-    heci->host.flags &= ~kReady;
-    heci->host.readIndex = heci->host.writeIndex = 0;
-    heci->me.flags = (heci->me.flags & ~kReset) | kReady;
-    heci->me.readIndex = heci->me.writeIndex = 0;
+void ForgetMessages(HECIState* heci) {
     heci->queue.clear();
     heci->numSent = 0;
     for (HECIConnection& connection : heci->connections) {
         Release(&connection);
     }
+}
+
+void ResetHost(HECIState* heci) {
+    GUEST_WARNING("XXX HECI host reset\n");
+    heci->host.flags &= ~kReady;
+    heci->host.readIndex = heci->host.writeIndex = 0;
+    heci->me.flags = (heci->me.flags & ~kReset) | kReady;
+    heci->me.readIndex = heci->me.writeIndex = 0;
+    ForgetMessages(heci);
     heci->host.flags |= kInterruptStatus;
 }
 
@@ -626,12 +629,12 @@ void HECIConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* value, v
     }
 }
 
-void InitConfig(HECIState* heci, const std::string& name) {
+void InitConfig(HECIState* heci) {
     constexpr int32_t kDefaultDeviceId = 0x2A74;
     heci->config = {
         .vendorId = kPCIVendorIntel,
-        .deviceId =
-            static_cast<uint16_t>(ConfigDB_GetInt32(kDefaultDeviceId, "%s.deviceID", name.c_str())),
+        .deviceId = static_cast<uint16_t>(
+            ConfigDB_GetInt32(kDefaultDeviceId, "%s.deviceID", heci->name.c_str())),
         .classRevision = 0x07800007,
         .subsystemVendorId = kPCIVendorSystem,
         .subsystemId = 0x1976,
@@ -640,6 +643,18 @@ void InitConfig(HECIState* heci, const std::string& name) {
         .minGrant = 6,
         .maxLatency = 0xFF,
     };
+}
+
+// ---- Reset -------------------------------------------------------------------------------------
+
+void HECIReset(Device* device) {
+    auto* const heci = static_cast<HECIState*>(device);
+    ForgetMessages(heci);
+    heci->host = {};
+    heci->me = kMEAtStart;
+    SetLine(heci);
+    InitConfig(heci);
+    MapRegisters(heci);
 }
 
 // ---- Checkpoint --------------------------------------------------------------------------------
@@ -686,7 +701,7 @@ void HECIPowerOff(Device* device) {
     Device_DefaultPowerOff(heci);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = HECIPowerOff};
+constexpr DeviceOps kDeviceOps = {.powerOff = HECIPowerOff, .reset = HECIReset};
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = HECICheckpoint};
 
 bool ReadClients(HECIState* heci, int fd) {
@@ -743,11 +758,11 @@ bool Start(HECIState* heci) {
     return false;
 }
 
-bool HECI_PowerOn(const std::string& name, int, Device** device) {
+bool HECI_PowerOn(const std::string&, int, Device** device) {
     auto heci = std::make_unique<HECIState>(&kDeviceOps);
     heci->lock = Device_GetDefaultLock();
     heci->checkpointOps = &kCheckpointOps;
-    InitConfig(heci.get(), name);
+    InitConfig(heci.get());
     Intr_InitLine(&heci->lineLevel);
     if (!Start(heci.get())) {
         Msg_AppendAndPost(MsgSeverity::Error,

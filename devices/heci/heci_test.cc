@@ -190,6 +190,21 @@ TEST_F(HECI, ADriverThatNeverReadsIsStopped) {
     EXPECT_TRUE(IsMEInReset());
 }
 
+TEST_F(HECI, AResetForgetsTheDriver) {
+    Boot();
+    Send({0x80040000, 0x050106});
+    Write(kHostControl, 4, 0x09);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(PCI_LookupFunction(BdfOf("heci")))), 1u);
+    Device* const device = Device_Lookup("heci");
+    device->ops->reset(device);
+    EXPECT_EQ(LineCount(PCI_GetIntxRoute(PCI_LookupFunction(BdfOf("heci")))), 0u);
+    EXPECT_EQ(ReadConfig(BdfOf("heci"), PCI_REG_COMMAND), 0u);
+    EXPECT_EQ(ReadConfig(BdfOf("heci"), PCI_REG_BAR0), 0u);
+    MapBar();
+    EXPECT_EQ(Read(kMEControl, 4), 0x80000009u);
+    EXPECT_EQ(Read(kHostControl, 4), 0x80000000u);
+}
+
 TEST_F(HECI, ARestoredDriverStartsAgain) {
     Boot();
     TestCheckpoint saved;

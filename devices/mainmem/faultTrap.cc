@@ -13,6 +13,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/eventfd.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 
@@ -22,6 +23,7 @@ constexpr int kDescriptorFlags = O_CLOEXEC | O_NONBLOCK;
 
 // The system call is for privileged processes; the device is for whoever may open it.
 int OpenFaultDescriptor() {
+    const RootScope root;
     const auto faults = static_cast<int>(syscall(SYS_userfaultfd, kDescriptorFlags));
     if (faults >= 0 || errno != EPERM) {
         return faults;

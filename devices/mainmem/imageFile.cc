@@ -6,6 +6,7 @@
 
 #include "devices/mainmem/mainMemInt.h"
 #include "lib/config/configDB.h"
+#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -87,6 +88,11 @@ ObjLibError MainMemImage_Commit(OwnedObject* image) {
     const ObjLibError synced = ObjLib_Sync(image->Get());
     const ObjLibError closed = image->Close();
     return ObjLib_Failed(synced) ? synced : closed;
+}
+
+void MainMemImage_Discard(const std::string& path, OwnedObject* image) {
+    static_cast<void>(image->Close());
+    File_UnlinkIfExists(path);
 }
 
 void MainMemImage_StartWriteback(const OwnedObject& image, uint64_t offset, uint64_t bytes) {

@@ -33,6 +33,9 @@ ObjLibError MainMemImage_Create(const std::string& path, OwnedObject* image);
 ObjLibError MainMemImage_Open(const std::string& path, OwnedObject* image);
 // Closes an image that has been written, when all of it is on the disk.
 ObjLibError MainMemImage_Commit(OwnedObject* image);
+// Closes and deletes an image that can't be completed. What has filled the disk must go before
+// anything else: cleaning up the rest of the checkpoint needs room.
+void MainMemImage_Discard(const std::string& path, OwnedObject* image);
 
 // Has the host start writing a range to the disk, so that it works while more is produced and less
 // is left for the end. Any thread.

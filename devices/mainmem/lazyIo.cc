@@ -380,9 +380,13 @@ ObjLibError MainMemCptEnd() {
         AnnounceChange();
     }
     transfer.trap.reset();
-    const ObjLibError error = transfer.direction == Direction::Save && whole
-                                  ? MainMemImage_Commit(&transfer.image)
-                                  : OBJLIB_SUCCESS;
+    ObjLibError error = OBJLIB_SUCCESS;
+    if (transfer.direction == Direction::Save) {
+        error = whole ? MainMemImage_Commit(&transfer.image) : OBJLIB_SUCCESS;
+        if (!whole || ObjLib_Failed(error)) {
+            MainMemImage_Discard(transfer.path, &transfer.image);
+        }
+    }
     transfer = {};
     return error;
 }
@@ -508,7 +512,7 @@ bool MainMemCptOpenSaveFile() {
         ObjLib_Failed(error)) {
         Log("MainMem: Failed to truncate '%s', '%s' (%lx).\n", path, ObjLib_Err2String(error),
             static_cast<uint64_t>(error));
-        File_UnlinkIfExists(transfer.path);
+        MainMemImage_Discard(transfer.path, &transfer.image);
         return false;
     }
     return true;

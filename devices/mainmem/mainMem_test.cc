@@ -1,13 +1,17 @@
 // Size, layout, backing and pages of main memory, in a machine without virtual CPUs.
 #include "devices/mainmem/mainMem.h"
 
+#include <sys/mman.h>
+
 #include <filesystem>
 
 #include "devices/mainmem/backing.h"
+#include "devices/mainmem/faultTrap.h"
 #include "devices/mainmem/layout.h"
 #include "devices/mainmem/pages.h"
 #include "devices/mainmem/testing/mainMemTest.h"
 #include "lib/file/file.h"
+#include "lib/misc/host/id.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/appState.h"
 
@@ -200,6 +204,28 @@ TEST_F(MainMem, ANamedFileStartsEmptyAndGoesWithTheMachine) {
     EXPECT_THAT(TakePending(), IsEmpty());
 }
 
+// The program is installed set-uid root, and runs with the rights of its user.
+TEST_F(MainMem, TrapsFaultsForOrdinaryUsers) {
+    VThread_Init("test");
+    constexpr uid_t kUser = 65534;
+    constexpr size_t kBytes = 16 * kPageSize;
+    void* const memory =
+        mmap(nullptr, kBytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    const auto canTrap = [&] {
+        return MainMemFaultTrap::Create(MainMemFaultTrap::Kind::Missing,
+                                        {static_cast<uint8_t*>(memory), kBytes},
+                                        [](MainMemFaultTrap*, uint64_t) {}) != nullptr;
+    };
+    if (geteuid() != 0 || !canTrap()) {
+        GTEST_SKIP() << "needs root and userfaultfd";
+    }
+    ASSERT_EQ(0, Id_SetRESUid(kUser, kUser, 0));
+    EXPECT_TRUE(canTrap());
+    Id_RaiseToRoot();
+    Id_SetRESUid(0, 0, 0);
+    munmap(memory, kBytes);
+}
+
 TEST_F(MainMem, HoldsTheGuestWhileTheDiskIsFull) {
     static std::vector<std::string> buttons;
     static unsigned answer = 0;
@@ -213,8 +239,8 @@ TEST_F(MainMem, HoldsTheGuestWhileTheDiskIsFull) {
     ASSERT_TRUE(Restart(4, "mainMem.backing = swap\nmainMem.freeSpaceCheck = TRUE\n"));
     AppState_Set(AppStateVariable::Power, APPSTATE_POWERED_ON);
     freeSpace = 221 << 20;
-    for (int i = 0; i < 2; i++) {
-        EXPECT_THAT(RunTimers(), ElementsAre(1'000'000));
+    for (const int64_t delayUs : {1'000'000, 1'000'000, 2'000'000}) {
+        EXPECT_THAT(RunTimers(), ElementsAre(delayUs));
         EXPECT_THAT(buttons, ElementsAre("Continue", "Power Off"));
         EXPECT_EQ(stopCount, 1);
     }

@@ -150,11 +150,13 @@ int32_t SaveIntoImage(CheckpointState* state) {
             }
             return ObjLib_Write(image.Get(), block.data(), block.size(), at);
         });
-    if (result != CHECKPOINT_DONE) {
-        return result;
+    const ObjLibError error =
+        result == CHECKPOINT_DONE ? MainMemImage_Commit(&image) : OBJLIB_SUCCESS;
+    if (result == CHECKPOINT_DONE && !ObjLib_Failed(error)) {
+        return CHECKPOINT_DONE;
     }
-    const ObjLibError error = MainMemImage_Commit(&image);
-    return ObjLib_Failed(error) ? FailOnImage(state, "sync", error) : CHECKPOINT_DONE;
+    MainMemImage_Discard(Checkpoint_GetMemFilePath(state), &image);
+    return result != CHECKPOINT_DONE ? result : FailOnImage(state, "sync", error);
 }
 
 int32_t RestoreFromImage(CheckpointState* state) {

@@ -24,6 +24,7 @@ constexpr uint64_t kMachineMarginBytes = uint64_t{218} << kMainMemMBShift;
 constexpr uint64_t kStatBlockBytes = 512;
 constexpr int32_t kDefaultDiskRateMB = 80;  // per second
 constexpr uint64_t kMaxDelaySeconds = 2147;
+constexpr uint64_t kMaxHeldSeconds = 30;  // after room has been made for a guest that is paused
 constexpr PollClassMask kPollClasses = PollMaskMain | PollMaskPaused;
 
 enum DiskFullAnswer : unsigned { kContinue = 0, kPowerOff = 1, kSuspend = 2 };
@@ -117,7 +118,15 @@ void MainMemSpaceMonitor::ReportShortage(uint64_t missingBytes, bool critical) {
         case kContinue:
             break;
     }
-    CheckAgain(1);
+    // A process without a user answers by itself: at one question a second its log would use up
+    // what the disk still has.
+    CheckAgain(static_cast<int64_t>(repeatSeconds_));
+    repeatSeconds_ = std::min(2 * repeatSeconds_, critical ? kMaxHeldSeconds : kMaxDelaySeconds);
+}
+
+void MainMemSpaceMonitor::OnEnoughSpace() {
+    repeatSeconds_ = 1;
+    HoldGuest(false);
 }
 
 void MainMemSpaceMonitor::MainMemPageFileSpaceCheck() {
@@ -139,7 +148,7 @@ void MainMemSpaceMonitor::MainMemPageFileSpaceCheck() {
         ReportShortage(needed - available, true);
         return;
     }
-    HoldGuest(false);
+    OnEnoughSpace();
     if (holes != 0) {
         CheckAgain(SecondsToFill(available - needed));
     }
@@ -155,7 +164,7 @@ void MainMemSpaceMonitor::MainMemHostSpaceCheck() {
         return;
     }
     checkedBefore_ = true;
-    HoldGuest(false);
+    OnEnoughSpace();
     CheckAgain(SecondsToFill(available - needed));
 }
 

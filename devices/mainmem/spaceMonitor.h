@@ -28,6 +28,7 @@ class MainMemSpaceMonitor {
     void MainMemHostSpaceCheck();
     void CheckAgain(int64_t seconds);
     void HoldGuest(bool hold);
+    void OnEnoughSpace();
     void ReportShortage(uint64_t missingBytes, bool critical);
 
     const int file_;  // -1 for the machine's monitor
@@ -35,5 +36,6 @@ class MainMemSpaceMonitor {
     const std::string directory_;
     const std::string path_;
     bool checkedBefore_ = false;
+    uint64_t repeatSeconds_ = 1;  // from a question to the next, while nothing changes
     bool holdsGuest_ = false;
 };

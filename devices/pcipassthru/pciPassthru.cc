@@ -57,10 +57,13 @@ bool PCIPassthruClass_Create() {
     return true;
 }
 
+bool PowerOn() { return true; }  // nothing has to be there before the adapters
+
 }  // namespace
 
 const ZoradVTable_PCIPassthru _zoradvtable_PCIPassthru = {.fieldsGet = GetFields};
 
+POWERON_ROW(90, "PCIPassthru", PowerOn, nullptr);
 ADAPTER_CLASS_FUNCTIONS(pciPassthru, PCIPassthruClass_Create, nullptr, nullptr);
 ADAPTER_TYPE_FUNCTIONS(pciPassthru, pciExpress, RefuseHostDevice, nullptr);
 ADAPTER_TYPE_FUNCTIONS(pciPassthru, pci, RefuseHostDevice, nullptr);

@@ -161,6 +161,7 @@ void Erase(std::vector<std::unique_ptr<Record>>* records, Record* record) {
 
 PCIPluginFunction::~PCIPluginFunction() {
     if (function != nullptr) {
+        Intr_Lower(PCI_GetIntxRoute(function), &intxLevel);
         IntrSource_Detach(&interrupt);
         PCI_UnregisterFunction(function);
     }
@@ -309,8 +310,9 @@ int DeviceIfRegisterPciDevice(void*, bool express, PCIPluginDevice* device,
 
 int DeviceIfRegisterPciFunction(PCIPluginFunction* function, uint32_t number, uint32_t size,
                                 void* config, PCIPluginAccessFn access, void* context) {
-    function->config = {PCI_PLUGIN_CONFIG, access, context, static_cast<uint8_t*>(config), size};
     if (function->function == nullptr && number < kPCIFunctionsPerSlot) {
+        function->config = {PCI_PLUGIN_CONFIG, access, context, static_cast<uint8_t*>(config),
+                            size};
         function->function =
             PCI_RegisterFunction(function->slot, number, DeviceIfConfigAccess, function,
                                  function->device, PCIHandle::Dynamic(&function->handle));

@@ -201,8 +201,10 @@ TEST_F(PCIPlugin, TheGuestReachesThePluginsDevice) {
 
     PCIPlugin_PanicAll();
     EXPECT_STREQ(getenv("PLUGIN_NOTE"), "panic");
-    TearDown();
+    Write(kBar + 20, 4, 1);
+    Device_Remove(Device_Lookup("pciPassthru0"));
     EXPECT_STREQ(getenv("PLUGIN_NOTE"), "off");
+    EXPECT_EQ(LineCount(line), 0u);
 }
 
 TEST_F(PCIPlugin, StateIsSavedInPieces) {

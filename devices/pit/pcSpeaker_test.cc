@@ -10,6 +10,7 @@
 namespace {
 
 uint64_t now;
+int opened = 0;
 const SoundStreamCallbacks* openStream;
 
 struct Stream : SoundStream {
@@ -21,6 +22,7 @@ struct Stream : SoundStream {
 struct Backend : SoundBackend {
     std::unique_ptr<SoundStream> OpenStream(const SoundFormat&,
                                             const SoundStreamCallbacks& callbacks, void*) override {
+        opened++;
         return std::make_unique<Stream>(callbacks);
     }
 };
@@ -77,6 +79,22 @@ TEST_F(Speaker, SoundsTheTimersFrequency) {
         EXPECT_NEAR(periods, c.hz, 1);
         EXPECT_LE(std::ranges::max(second), 25 * 163);
     }
+}
+
+TEST_F(Speaker, OpensAFailedStreamAgainForTheNextTone) {
+    const auto look = [&](uint16_t count) {
+        kSharedPIT.Get()->counters[kSpeakerCounter].input = count;
+        kSharedSpeaker.Get()->beepOn = 1;
+        UserCall_GetEntry(USERCALL_SPEAKER)->handler(&block_);
+    };
+    opened = 0;
+    look(1000);
+    openStream->error(nullptr);
+    RunTimers();
+    look(1000);
+    EXPECT_EQ(opened, 1);
+    look(2000);
+    EXPECT_EQ(opened, 2);
 }
 
 TEST_F(Speaker, EndsAtAZeroCrossingAndClosesLater) {

@@ -1,6 +1,7 @@
 // The device "Timer": the programmable interval timer, which the monitor runs.
 #include <algorithm>
 #include <type_traits>
+#include <utility>
 
 #include "devices/misc/legacy/timerClient.h"
 #include "devices/pit/pcSpeaker.h"
@@ -19,6 +20,7 @@ struct PIT : Device {
 
     PITShared* const shared = kSharedPIT.Get();
     SpeakerShared* const speaker = kSharedSpeaker.Get();
+    uint32_t beepHz = 0;  // as last reported; by virtual CPU 0 alone
 };
 
 namespace {
@@ -40,10 +42,15 @@ uint32_t GetBeepHz(const PIT& pit) {
                : kInputHz / (counter.input != 0 ? counter.input : largestCount);
 }
 
+// The monitor looks often. A stream that has failed is only opened again for another tone.
 void PIT_UpdateSpeaker(UserCallBlock* block) {
     const bool isAudible = PcSpeaker_IsAudible();
     if (isAudible) {
-        PcSpeaker_Beep(GetBeepHz(*theCurrentVM->pit));
+        PIT* const pit = theCurrentVM->pit;
+        const uint32_t hz = GetBeepHz(*pit);
+        if (hz != std::exchange(pit->beepHz, hz)) {
+            PcSpeaker_Beep(hz);
+        }
     }
     block->As<SpeakerRequest>()->isAudible = isAudible;
 }

@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <string>
 #include <utility>
-#include <vector>
 
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
@@ -20,16 +18,13 @@
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
-#include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/uuidQEV.h"
 #include "qev/main/host/ptsc.h"
-#include "qev/main/vm.h"
 #include "vmcore/lock/mxLock.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
 #include "vmcore/qev/main/monitorLoop.h"
-#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -135,32 +130,11 @@ void HBACommon_RegisterAdapter(HBAAdapter* adapter, MXRecLock* lock, uint32_t lo
 }
 
 void HBACommon_UnregisterAdapter(HBAAdapter* adapter) {
-    std::vector<std::string> devices;
-    {
-        const HBALockScope scope(adapter->lock);
-        VERIFY(HBACommon_GetAdapter(adapter->index) == adapter);
-        for (const std::unique_ptr<SCSIDevice>& device : adapter->bus->targets) {
-            if (device != nullptr) {
-                devices.push_back(device->name);
-            }
-        }
-        SCSI_DestroyBus(adapter->bus);
-        adapter->bus = nullptr;
-        adapters[adapter->index] = nullptr;
-    }
-    if (theCurrentVM->runState != VM_RUNNING) {
-        return;  // they power off later, by themselves
-    }
-    for (const std::string& name : devices) {
-        if (Device* const device = Device_Lookup(name)) {
-            Device_Remove(device);
-        }
-        // If the adapter is added again, its old disks may be in use elsewhere, or gone.
-        ConfigDB_SetBool(false, "%s.present", name.c_str());
-    }
-    ConfigDB_WriteConfig();
-    QEVVmdb_LoadConfig();
-    Disk_Publish();
+    const HBALockScope scope(adapter->lock);
+    VERIFY(HBACommon_GetAdapter(adapter->index) == adapter);
+    SCSI_DestroyBus(adapter->bus);
+    adapter->bus = nullptr;
+    adapters[adapter->index] = nullptr;
 }
 
 HBAAdapter* HBACommon_GetAdapter(uint32_t index) {
@@ -173,11 +147,10 @@ bool HBACommon_IsAdapterPresent(StorageKind kind, uint32_t number) {
            HBACommon_GetAdapter(HBACommon_AdapterIndex(kind, number)) != nullptr;
 }
 
-void HBACommon_ForEachDisk(const HBAAdapter* adapter,
-                           const std::function<void(DiskHandle*)>& visit) {
-    for (const std::unique_ptr<SCSIDevice>& device : adapter->bus->targets) {
-        if (device != nullptr && device->disk != nullptr) {
-            visit(device->disk);
+void HBACommon_ForEachDisk(DeviceHotRemoveMarkFn function, bool* data, Device* device) {
+    for (const auto& target : static_cast<HBAAdapter*>(device)->bus->targets) {
+        if (target != nullptr && target->disk != nullptr) {
+            function(data, target->disk);
         }
     }
 }

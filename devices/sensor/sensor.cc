@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <span>
 #include <string>
@@ -225,7 +226,7 @@ bool SensorSetMode(Device* device, Type type, Mode mode) {
 }
 
 bool CheckRange(const Sensor& sensor, const Value& value, double number) {
-    if (number >= value.lowest && number <= value.highest) {
+    if (std::isfinite(number) && number >= value.lowest && number <= value.highest) {
         return true;
     }
     const std::string name = std::string(sensor.name) + "." + value.name;

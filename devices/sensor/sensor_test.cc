@@ -122,6 +122,7 @@ TEST_F(Sensors, TakeManualValues) {
         {[&] { return table.SetInclinometer.sync(device_, 0, 91, 0); }, "inclinometer.y"},
         {[&] { return table.SetAmbientLight.sync(device_, -1); }, "infinity"},
         {[&] { return table.SetAccelerometer.sync(device_, NAN, 0, 0); }, "accelerometer.x"},
+        {[&] { return table.SetAccelerometer.sync(device_, 0, INFINITY, 0); }, "accelerometer.y"},
         {[&] { return table.SetAccelerometer.sync(device_, -1e9, 0, 0); }, nullptr},
         {[&] { return table.SetLocation.sync(device_, 91, 0, 0, 0, 0); }, "latitude"},
         {[&] { return table.SetLocation.sync(device_, 48.1, 11.6, 520, 5, 0); }, nullptr},

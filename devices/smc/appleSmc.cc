@@ -594,9 +594,13 @@ bool AppleSMC_PowerOn(const std::string& name, int, Device** device) {
     smc->lock = Device_GetDefaultLock();
     smc->checkpointOps = &kCheckpointOps;
     const int32_t version = ChooseVersion();
+    if (version < 0 || version > 1) {
+        Warning("%s: There is no version %d.\n", name.c_str(), version);
+        return false;
+    }
     smc->windowRegion = ExtCfgRegionPtr(ExtCfgDevice_RegisterRegion(
         "AppleSMC", kWindowOffset, sizeof(Window), AppleSMCWindowRead, nullptr, smc.get()));
-    if (smc->windowRegion == nullptr || version < 0 || version > 1) {
+    if (smc->windowRegion == nullptr) {
         return false;
     }
     // Also for version 0: a checkpoint may bring the other one, and regions can't be made then.

@@ -82,7 +82,9 @@ constexpr struct {
     {"I", "sp78", 2, SMC_KEY_READABLE, {}},
     {"P", "sp78", 2, SMC_KEY_READABLE, {}},
     {"V", "sp78", 2, SMC_KEY_READABLE, {12}},
-    {"MO_", "sp78", 2, SMC_KEY_READABLE, {}},
+    {"MO_", "sp78", 2, SMC_KEY_READABLE, {0, 1}},  // motion: drivers take 0 for a sensor that's off
+    {"MOCN", "ui16", 2, kReadWrite, {}},
+    {"LKSB", "{lkb", 2, kReadWrite, {}},
     {"", "ui8 ", 1, kReadWrite, {}},
 };
 

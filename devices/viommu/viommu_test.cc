@@ -157,6 +157,61 @@ TEST_F(VVTD, BadContextsFault) {
     EXPECT_EQ(translated, 0x5000u);
 }
 
+TEST_F(VVTD, ScalableModeKnowsTheGuestsProcesses) {
+    constexpr uint64_t kScalable = 1 << 11;
+    constexpr uint64_t kProcesses = 0x17000;  // the PASID directory
+    constexpr uint64_t kAllowsPASIDs = 1 << 11;
+    constexpr uint64_t kNested = kTables[0] | kAllowsPASIDs | 1;
+    constexpr auto type = [](uint64_t value) { return value << 2 | 1; };
+    constexpr auto pasid = [](uint32_t value) { return value << 16 | PHYSMEM_ANY_RANGE; };
+    Store(kTables[2] + 8, {0x200083, 0x8000000000300003});  // a large page, and one without code
+    Store(kTables[1] + 8, {0x83});                          // a larger one
+    Store(kProcesses + 5 * 8, {kTables[0] | 1, 0, kTables[0] | 0x801});
+    registers->rootTable = kRoot | kScalable;
+    const struct {
+        uint64_t low;
+        uint64_t high;
+        uint64_t address;
+        uint32_t access;
+        uint64_t fault;
+        uint64_t translated = 0;
+    } kCases[] = {
+        {0, 2, 0, PHYSMEM_READ, 0x2},
+        {kNested, 3, 0, PHYSMEM_READ, 0x3},
+        {kNested | type(6), 2, 0, PHYSMEM_READ, 0x3},
+        {kNested | uint64_t{1} << 52, 2, 0, PHYSMEM_READ, 0xB},
+        {kNested, 2, 0x1010, PHYSMEM_WRITE, 0, 0x201010},
+        {kNested, 2, 0x2000, PHYSMEM_WRITE, 0x5},
+        {type(2), 2, 0x5000, PHYSMEM_WRITE, 0, 0x5000},
+        {type(4), 2, 0x5000, PHYSMEM_WRITE, 0, 0x5000},
+        {kTables[0] | 1, 2, 0, PHYSMEM_READ | pasid(5), 0x10},
+        {kNested | type(2), 2, 0, PHYSMEM_READ | pasid(5), 0xD},
+        {kNested, 2, 0, PHYSMEM_READ | pasid(32), 0x11},
+        {kNested, 2, 0, PHYSMEM_READ | pasid(6), 0x12},
+        {kNested, 2, 0, PHYSMEM_READ | pasid(7), 0x13},
+        {kNested, 2, uint64_t{1} << 47, PHYSMEM_READ | pasid(5), 0x14},
+        {kNested, 2, 0x1010, PHYSMEM_WRITE | pasid(5), 0, 0x201010},
+        {kNested, 2, 0x2000, PHYSMEM_WRITE | pasid(5), 0x5},
+        {kNested, 2, 0x3000, PHYSMEM_READ | pasid(5), 0x6},
+        {kNested, 2, 0x2ABCDE, PHYSMEM_WRITE | pasid(5), 0, 0x2ABCDE},
+        {kNested, 2, 0x400000, PHYSMEM_READ | pasid(5), 0x16},
+        {kNested, 2, 0x40000000, PHYSMEM_READ | pasid(5), 0x16},
+    };
+    for (const auto& row : kCases) {
+        Store(kContext + kFunction * 32, {row.low, row.high, kProcesses, 0});
+        uint64_t translated = 0;
+        EXPECT_EQ(viommuOps.translateDMA(row.address, &translated, 8, row.access, kRequester),
+                  row.fault == 0 ? 8 : 0)
+            << &row - kCases;
+        EXPECT_EQ(translated, row.translated) << &row - kCases;
+        EXPECT_EQ(TakeFault(), row.fault) << &row - kCases;
+    }
+    // The record names the process.
+    uint64_t translated;
+    viommuOps.translateDMA(0, &translated, 8, PHYSMEM_READ | pasid(6), kRequester);
+    EXPECT_EQ(registers->faultHigh, 0xC000061280000007);
+}
+
 TEST_F(VVTD, FaultsWaitForTheGuest) {
     uint64_t translated;
     viommuOps.translateDMA(0x3000, &translated, 8, PHYSMEM_READ, kRequester);
@@ -246,6 +301,72 @@ TEST_F(VVTD, RegistersAreSaved) {
     EXPECT_EQ(*SharedArea_GetPerVM<uint8_t>("physMemDmaExtEnabled"), PHYSMEM_DMA_REMAPPING);
     saved.Erase("phmLimReg");
     EXPECT_EQ(saved.Restore("VVTD"), CHECKPOINT_FAILED);
+}
+
+TEST_F(VIOMMU, AMDsRemapsInterruptsThroughTheDeviceTable) {
+    constexpr uint64_t kDevices = 0x10000;
+    constexpr uint64_t kInterrupts = 0x11000;
+    constexpr uint64_t kValid = kInterrupts | 2 << 1 | 1;  // four entries
+    constexpr auto control = [](uint64_t value) { return value << 60; };
+    constexpr uint64_t kNMIPass = uint64_t{1} << 58;
+    constexpr uint32_t kEntry = 0x31 << 16 | 0x5 << 8 | 1 << 6 | 1 << 2 | 1;
+    host.vendor = CPUID_VENDOR_INTEL;
+    amdIommuLoaded = true;
+    PowerOn("monitor.phys_bits = 40\n", "viommu-amd");
+    amdIommuLoaded = false;
+    auto& registers = *SharedArea_GetPerVM<std::array<uint64_t, 12>>("amdiRegs");
+    Store(kInterrupts, {uint64_t{kEntry & ~1u} << 32 | kEntry, kEntry | 7 << 2});
+    const struct {
+        uint64_t entry;
+        uint32_t data;
+        uint64_t address;  // 0: blocked
+        uint32_t remapped;
+        uint64_t event;
+    } kCases[] = {
+        {0, 0x4041, 0x12, 0x4841, 0},  // no interrupts to remap
+        {kValid | control(0), 0, 0, 0, 0},
+        {kValid | control(1), 0x41, 0x12, 0x841, 0},
+        {kValid | control(2), 0xC000, 5, 0xC931, 0},
+        {kValid | control(2), 1, 0, 0, 0x2008000000000007},
+        {kValid | control(2), 2, 0, 0, 0x2098000000000007},
+        {kValid | control(2), 4, 0, 0, 0x2008000000000007},
+        {kValid | control(2) | 0xF << 1, 0, 0, 0, 0},
+        {kValid | control(3), 0, 0, 0, 0x1088000000000007},
+        {kValid | control(2), 0x400, 0, 0, 0},
+        {kValid | control(2) | kNMIPass, 0x400, 0x12, 0xC00, 0},
+        {kValid, 0x200, 0x12, 0xA00, 0},
+    };
+    IntrSource source;
+    IntrSource_Init(&source, kIntrNoLine, kRequester);
+    registers[0] = kDevices;
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(&row - kCases);
+        Store(kDevices + kFunction * 32, {0, 0, row.entry, 0});
+        guestMemoryTest::messages.clear();
+        uint64_t address = 0xFEE12004;
+        uint32_t data = row.data;
+        registers[3] = 0;  // the IOMMU is off
+        EXPECT_TRUE(viommuOps.remapMSI(&source, &address, &data, true));
+        EXPECT_EQ(address, 0x12u);
+
+        address = 0xFEE12004;
+        data = row.data;
+        registers[3] = 1;
+        EXPECT_EQ(viommuOps.remapMSI(&source, &address, &data, true), row.address != 0);
+        if (row.address != 0) {
+            EXPECT_EQ(address, row.address);
+            EXPECT_EQ(data, row.remapped);
+        }
+        uint64_t event = 0;
+        if (!guestMemoryTest::messages.empty()) {
+            memcpy(&event, guestMemoryTest::messages[0].body, sizeof event);
+        }
+        EXPECT_EQ(event, row.event);
+    }
+    EXPECT_EQ(ReadConfig(PCI_BDF(0, 2, 0), 0), 0x15771022u);
+    EXPECT_EQ(ReadConfig(PCI_BDF(0, 2, 0), 0x54) & 0xFF, 0x5u);
+    TestCheckpoint saved;
+    EXPECT_EQ(saved.Save("AMDIOMMU"), CHECKPOINT_FAILED);
 }
 
 }  // namespace

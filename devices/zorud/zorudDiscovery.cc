@@ -243,9 +243,9 @@ void ZORUDDiscovery::Process(std::span<const uint8_t> addresses, std::span<const
                   std::copy(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin()));
     }
     for (ZORUDPeer& known : peers_) {
-        if (known.key.remoteGID == peer.key.remoteGID && known.key.localGID == peer.key.localGID &&
-            known.key.vlan == vlan) {
-            // A process that has moved has another certificate, too.
+        if (known.key.remoteGID == peer.key.remoteGID && known.key.vlan == vlan) {
+            // A machine that has moved has another certificate, too. Its links are found by its
+            // GID, whichever own one they were for.
             known.endpoint = peer.endpoint;
             known.fingerprint = peer.fingerprint;
         }
@@ -275,8 +275,8 @@ void ZORUDDiscovery::DropLocal(const ZORUDGID& gid) {
     std::erase_if(peers_, [&](const ZORUDPeer& peer) { return peer.key.localGID == gid; });
 }
 
-void ZORUDDiscovery::DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid) {
-    std::erase_if(peers_, [&](const ZORUDPeer& peer) {
-        return peer.endpoint == endpoint && (gid == nullptr || peer.key.remoteGID == *gid);
-    });
+bool ZORUDDiscovery::DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid) {
+    return std::erase_if(peers_, [&](const ZORUDPeer& peer) {
+               return peer.endpoint == endpoint && (gid == nullptr || peer.key.remoteGID == *gid);
+           }) != 0;
 }

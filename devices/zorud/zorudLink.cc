@@ -163,10 +163,11 @@ void ZORUDLink::Flush(int timeoutMs) {
     }
 }
 
-void ZORUDLink::HandleOne(int timeoutMs) {
+bool ZORUDLink::HandleOne(int timeoutMs) {
     const AsyncSocketError error = AsyncSocket_DoOneMsg(asock_, AsyncSocketSide::Read, timeoutMs);
     // A callback that has destroyed the link has closed the socket.
     if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT && error != ASOCKERR_CLOSED) {
         Fail();
     }
+    return error == ASOCKERR_SUCCESS;
 }

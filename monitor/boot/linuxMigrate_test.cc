@@ -82,16 +82,6 @@ bool AwaitLog(const RealMachine& machine, const std::string& text) {
     return false;
 }
 
-// Each processor copies a file in memory and sums the copy up, until it is told to stop.
-constexpr char kStartWork[] = R"(
-mkdir /tmp/w && mount -t tmpfs tmpfs /tmp/w && cd /tmp/w && head -c 2000000 /dev/urandom >data
-md5sum <data >sums
-for cpu in 1 2; do
-    (while [ ! -e stop ]; do cp data $cpu; md5sum <$cpu >>sums; done; touch done$cpu) >/dev/null &
-done)";
-constexpr char kAwaitRounds[] =
-    "n=$(wc -l </tmp/w/sums); until [ $(wc -l </tmp/w/sums) -gt $((n + 3)) ]; do sleep 0.1; done";
-
 TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     SKIP_WITHOUT_LINUX();
     if (!Obstacle().empty()) {
@@ -99,8 +89,8 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     }
     LinuxGuest source(LinuxGuest::kOnAHCI + "numvcpus = 2\nhpet0.present = TRUE\nmemsize = 256\n");
     ASSERT_TRUE(source.Boot());
-    source.Run(kStartWork);
-    const std::string sum = source.Run("cp /tmp/w/data /kept; md5sum </kept");
+    const std::string sum = source.StartWork();
+    source.Run("cp /tmp/w/data /kept");
 
     // The connection ends at each of the protocol's steps, up to the last.
     for (const std::string message : {"PRECOPY_START", "WRITE_PAGE", "WRITE_DATA", "SAVE_END",
@@ -112,7 +102,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
         ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
         EXPECT_THAT(Move(source), Not(HasSubstr("done")));
         EXPECT_EQ(0, pclose(peer));
-        source.Run(kAwaitRounds);
+        source.AwaitWork();
     }
     // A real destination is killed.
     for (const std::string moment :
@@ -128,7 +118,7 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
         kill(destination.Pid(), SIGKILL);
         EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
         EXPECT_EQ(-SIGKILL, destination.Wait());
-        source.Run(kAwaitRounds);
+        source.AwaitWork();
         received.get();
     }
 
@@ -140,10 +130,8 @@ TEST(LinuxMigrate, TheGuestRunsOnInExactlyOneProcess) {
     EXPECT_EQ(0, source.Wait());
     EXPECT_THAT(received.get(), HasSubstr("done"));
     ASSERT_TRUE(destination.Reconnect());
-    destination.Run(kAwaitRounds);
     EXPECT_EQ(sum, destination.Run("sync; echo 1 >/proc/sys/vm/drop_caches; md5sum </kept"));
-    EXPECT_EQ(sum, destination.Run("cd /tmp/w; touch stop; until [ -e done1 -a -e done2 ]; do "
-                                   "sleep 0.1; done; sort -u sums"));
+    EXPECT_EQ(sum, destination.EndWork());
     destination.ExpectCleanLog();
     destination.PowerOff();
 }

@@ -87,6 +87,7 @@ TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {
     EXPECT_EQ("2\n", guest.Run("cd /sys/devices/system/cpu; for i in $(seq 60); do "
                                "[ -d cpu1 ] && break; sleep 1; done; "
                                "grep -q 1 cpu1/online || echo 1 >cpu1/online; nproc"));
+    EXPECT_EQ("0\n", guest.Run("dmesg | grep -c 'TSC warp'; true"));  // between the two
     ASSERT_TRUE(Change(guest, "Chipset.SetMemSize memorySize=1024"));
     EXPECT_EQ(
         "online\n",

@@ -21,8 +21,11 @@ constexpr char kMount[] =
 class LinuxSnapshot : public testing::Test {
   protected:
     LinuxSnapshot()
-        : guest_(LinuxGuest::kOnAHCI + "sata0:1.present = TRUE\n" +
-                 "sata0:1.fileName = data.vuvu\n") {}
+        : guest_(LinuxGuest::kOnAHCI + R"(
+sata0:1.present = TRUE
+sata0:1.fileName = data.vuvu
+numvcpus = 2
+)") {}
 
     void SetUp() override {
         SKIP_WITHOUT_LINUX();
@@ -54,6 +57,7 @@ class LinuxSnapshot : public testing::Test {
 
 TEST_F(LinuxSnapshot, RevertsToFilesAndMemory) {
     guest_.Run("echo old >/data/file; echo old >/tmp/file; sync");
+    const std::string sum = guest_.StartWork();
     Client("Snapshot.Take displayName=a saveDeviceState=true lazy=true");
     guest_.Run("echo new >/data/file; echo more >/data/more; echo new >/tmp/file; sync");
     EXPECT_THAT(Client("Snapshot"), HasSubstr("lastUID: 1\n"));
@@ -61,11 +65,13 @@ TEST_F(LinuxSnapshot, RevertsToFilesAndMemory) {
     EXPECT_THAT(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/monitor/boot/testing/readState.py " +
                           guest_.Path("vm-Snapshot1.vmsn")),
                 Optional(HasSubstr("Snapshot config")));
+    EXPECT_EQ(sum, guest_.EndWork());
     Client("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1");
     EXPECT_EQ(guest_.Wait(), 0);
 
     ASSERT_TRUE(guest_.Start());
     EXPECT_EQ("old\nold\n", guest_.Run("cat /data/file /tmp/file"));
+    EXPECT_EQ(sum, guest_.EndWork());
     guest_.Run("echo 3 >/proc/sys/vm/drop_caches; cat /data/file; [ ! -e /data/more ]");
     EXPECT_EQ(4, CountDisks());
     guest_.Run("! dmesg | grep -iE 'I/O error|fs error'");

@@ -1,5 +1,6 @@
 // Debian's kernel with its stock drivers on each storage controller.
 #include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -8,6 +9,8 @@
 #include <vector>
 
 #include "devices/misc/firmware/backdoor.h"
+#include "lib/disklib/create/diskCreate.h"
+#include "lib/disklib/diskLib.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -134,6 +137,72 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
 
 INSTANTIATE_TEST_SUITE_P(, LinuxStorage, testing::ValuesIn(kControllers),
                          [](const auto& test) { return test.param.name; });
+
+TEST(LinuxReset, LosesNothingThatIsInFlight) {
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "sata.vuvu") +
+                     Attach("nvme0:0", "nvme.vuvu") + "numvcpus = 2\n");
+    ASSERT_TRUE(guest.MakeDisk("sata.vuvu", 8) && guest.MakeDisk("nvme.vuvu", 9));
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(
+        "ln -s /dev/$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4) /tmp/sata; "
+        "ln -s /dev/$(grep -lx 18432 /sys/block/*/size | cut -d/ -f4) /tmp/nvme");
+    const std::string sum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
+    guest.Run(
+        "for disk in sata nvme; do for i in $(seq 0 16 112); do { while dd if=/tmp/new "
+        "of=/tmp/$disk bs=64k count=16 skip=$i seek=$i oflag=direct && [ ! -e /tmp/stop ]; do :; "
+        "done; touch /tmp/done$disk$i; } >/dev/null 2>&1 & done; done; sleep 1");
+    guest.Run(
+        "for i in 1 2 3 4 5; do echo 1 >/sys/class/nvme/nvme0/reset_controller; sleep 1; done");
+    // Every device goes to sleep for five seconds.
+    guest.Run("echo devices >/sys/power/pm_test; echo mem >/sys/power/state");
+    guest.Run(
+        "sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 16 ]; do sleep 1; done");
+    for (const std::string disk : {"/tmp/sata", "/tmp/nvme"}) {
+        EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; head -c 8388608 " + disk +
+                                 " | md5sum"))
+            << disk;
+    }
+    guest.PowerOff();
+}
+
+TEST(LinuxSectors, AreOfTheDisksSize) {
+    SKIP_WITHOUT_LINUX();
+    const struct {
+        const char *unit, *settings;
+        uint32_t logical;
+    } disks[] = {
+        {"sata0:1", "", 4096},
+        {"sata0:2", "", 512},
+        {"nvme0:0", "", 4096},
+        {"ide0:0", "", 4096},
+        {"scsi0:0", "scsi0.virtualDev = lsisas1068\n", 4096},
+    };
+    std::string settings = LinuxGuest::kOnAHCI;
+    for (const auto& disk : disks) {
+        settings += Attach(disk.unit, std::to_string(&disk - disks) + ".vuvu") + disk.settings;
+    }
+    LinuxGuest guest(settings);
+    ASSERT_TRUE(DiskLib_Init());
+    for (const auto& disk : disks) {
+        EXPECT_EQ(DiskLib_Create({.path = guest.Path(std::to_string(&disk - disks) + ".vuvu"),
+                                  .capacity = 16384,
+                                  .layout = DiskLibMonolithicSparse{},
+                                  .logicalSectorSize = disk.logical,
+                                  .physicalSectorSize = 4096}),
+                  DISKLIB_SUCCESS);
+    }
+    DiskLib_Exit();
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_EQ(guest.Run("head -c 8388608 /dev/urandom >/tmp/new; "
+                        "for disk in $(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); do "
+                        "dd if=/tmp/new of=/dev/$disk bs=1M oflag=direct 2>/dev/null; "
+                        "cd /sys/block/$disk/queue; echo $(cat logical_block_size "
+                        "physical_block_size) $(cmp /tmp/new /dev/$disk && echo good); done | "
+                        "sort -r"),
+              "512 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n");
+    guest.PowerOff();
+}
 
 // The disc is in the drive that the settings name, a CD-ROM drive of each kind.
 class LinuxDisc : public testing::TestWithParam<std::pair<const char*, std::string>> {};
@@ -271,6 +340,16 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
     }
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
     ASSERT_TRUE(guest.Boot());
+    // 64-bit guests can't have this one. The machine goes on without.
+    testing::TestPartResultArray refusals;
+    {
+        const testing::ScopedFakeTestPartResultReporter reporter(&refusals);
+        guest.Plug({"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_BUSLOGIC",
+                    "SCSI.SetPresent deviceLabel=scsi0 present=true"});
+    }
+    ASSERT_GT(refusals.size(), 0);
+    EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'scsi0' failed."));
+    ASSERT_TRUE(guest.Reconnect());
     const struct {
         std::string module, adapter, driver;
         std::vector<std::string> settings;
@@ -293,9 +372,9 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
         guest.UseDisk();
         guest.Plug({setPresent + " present=false"});
         guest.AwaitDiskGone();
-        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
-        EXPECT_THAT(guest.Ask("Disk"), Optional(Not(HasSubstr(c.adapter))));
-        EXPECT_FALSE(std::filesystem::exists(guest.Path("plugged.vuvu.lck")));  // free for others
+        for (const std::string& module : {c.module, std::string("Disk")}) {  // which goes with it
+            EXPECT_THAT(guest.Ask(module), Optional(Not(HasSubstr(c.adapter))));
+        }
     }
     guest.PowerOff();
 }

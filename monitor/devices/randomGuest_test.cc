@@ -4,6 +4,7 @@
 // A device joins by being configured in kDevices. Its ports and windows are found in the machine's
 // own tables. The test says most in the address sanitizer's build; QEV_RANDOM_SEED and
 // QEV_RANDOM_ACCESSES give other runs and longer ones.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -12,10 +13,13 @@
 #include <functional>
 #include <random>
 
+#include "devices/heci/heciHost.h"
 #include "devices/misc/chipset.h"
 #include "devices/misc/firmware/backdoor.h"
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
+#include "devices/zorud/zorudInt.h"
+#include "lib/adapterTable/adapterRows.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -35,6 +39,17 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data) {
         done(data, 1);
     }
 }
+
+// A management engine whose clients always have a message.
+int HECIHost_Open() { return open("/dev/null", O_RDWR | O_CLOEXEC); }
+bool HECIHost_Enumerate(int, HECIClientMap* clients) { return *clients = {0xFF}, true; }
+bool HECIHost_GetProperties(int, uint8_t client, HECIClientProperties* properties) {
+    *properties = {.protocol = {client}, .maxConnections = client, .maxMessageLength = 700};
+    return true;
+}
+bool HECIHost_Connect(int, const std::array<uint8_t, 16>&) { return true; }
+ssize_t HECIHost_Read(int, void*, size_t size) { return static_cast<ssize_t>(size); }
+ssize_t HECIHost_Write(int, const void*, size_t size) { return static_cast<ssize_t>(size); }
 
 namespace {
 
@@ -103,6 +118,9 @@ ethernet3.startConnected = "FALSE"
 ethernet4.present = "TRUE"
 ethernet4.virtualDev = "vorivi3"
 ethernet4.startConnected = "FALSE"
+ethernet5.present = "TRUE"
+ethernet5.virtualDev = "zorud"
+ethernet5.startConnected = "FALSE"
 )";
 
 // What only machines with EFI firmware have. A TPM is for encrypted ones.
@@ -114,9 +132,22 @@ uefi.secureBoot.enabled = "TRUE"
 windows.vbs.mor = "TRUE"
 vtpm.present = "TRUE"
 smc.present = "TRUE"
+heci.present = "TRUE"
 mainMem.backing = "swap"
 sata0.present = "TRUE"
 )";
+
+// This product doesn't offer RDMA adapters. The test does, on a host that accepts everything.
+struct RDMAHost : ZORUDHost {
+    std::optional<std::string> GetUUID() override {
+        return "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
+    }
+    bool KeyValid(const VRDMAMR&) override { return true; }
+};
+bool CreateRDMA(const std::string&, int number, Device** device) {
+    static RDMAHost host;
+    return ZORUD_Create(number, &host, device);
+}
 
 constexpr int kVCPUs = 2;
 constexpr uint32_t kAccessesBetweenSetUps = 3000;
@@ -459,4 +490,5 @@ INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameO
 
 }  // namespace
 
+ADAPTER_TYPE_FUNCTIONS(ethernet, zorud, CreateRDMA, nullptr);
 POWERON_ROW(122, "GuestAppMonitor", AddDirector, nullptr);

@@ -273,6 +273,21 @@ int VCPU::SetCPUID(const kvm_cpuid2& list) {
     return 0;
 }
 
+// The only attribute is how far the counter is ahead of the host's.
+int VCPU::MoveTSCOffset(const kvm_device_attr& attribute, bool isSet) {
+    if (attribute.group != KVM_VCPU_TSC_CTRL || attribute.attr != KVM_VCPU_TSC_OFFSET) {
+        return -ENXIO;
+    }
+    auto* const offset = reinterpret_cast<uint64_t*>(attribute.addr);
+    if (isSet) {
+        const std::lock_guard guard(machine_.tscLock);
+        machine_.lastTSCOffset = cpu_.msrs.tscOffset = *offset;
+    } else {
+        *offset = cpu_.msrs.tscOffset;
+    }
+    return 0;
+}
+
 int VCPU::Request(unsigned long number, void* argument) {
     const std::lock_guard guard(lock_);
     switch (number) {
@@ -322,6 +337,10 @@ int VCPU::Request(unsigned long number, void* argument) {
             return GetMSRs(&RecordAt<kvm_msrs>(argument));
         case KVM_SET_MSRS:
             return SetMSRs(RecordAt<kvm_msrs>(argument));
+        case KVM_GET_DEVICE_ATTR:
+        case KVM_SET_DEVICE_ATTR:
+            return MoveTSCOffset(RecordAt<kvm_device_attr>(argument),
+                                 number == KVM_SET_DEVICE_ATTR);
         case KVM_SET_CPUID2:
             return SetCPUID(RecordAt<kvm_cpuid2>(argument));
         default:

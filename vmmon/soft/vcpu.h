@@ -55,6 +55,7 @@ class VCPU {
     int GetMSRs(kvm_msrs* list);
     int SetMSRs(const kvm_msrs& list);
     void MatchTSC();
+    int MoveTSCOffset(const kvm_device_attr& attribute, bool isSet);
     int SetCPUID(const kvm_cpuid2& list);
 
     Machine& machine_;

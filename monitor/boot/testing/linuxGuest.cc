@@ -99,6 +99,25 @@ void LinuxGuest::ExpectCleanLog() {
     }
 }
 
+std::string LinuxGuest::StartWork() {
+    return Run(R"(
+mkdir /tmp/w && mount -t tmpfs tmpfs /tmp/w && cd /tmp/w && head -c 2000000 /dev/urandom >data
+md5sum <data | tee sums
+for cpu in 1 2; do
+    (while [ ! -e stop ]; do cp data $cpu; md5sum <$cpu >>sums; done; touch done$cpu) >/dev/null &
+done)");
+}
+
+void LinuxGuest::AwaitWork() {
+    Run("cd /tmp/w; n=$(wc -l <sums); until [ $(wc -l <sums) -gt $((n + 3)) ]; do sleep 0.1; done");
+}
+
+std::string LinuxGuest::EndWork() {
+    AwaitWork();
+    return Run(
+        "cd /tmp/w; touch stop; until [ -e done1 -a -e done2 ]; do sleep 0.1; done; sort -u sums");
+}
+
 void LinuxGuest::PowerOff() {
     Send("poweroff\n");
     EXPECT_EQ(0, Wait());

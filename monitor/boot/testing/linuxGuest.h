@@ -40,6 +40,13 @@ class LinuxGuest : public RealMachine {
     std::string Run(const std::string& command);
     // Fails the test if the kernel has logged a warning, an error or a call trace.
     void ExpectCleanLog();
+
+    // Has two processors copy a file in memory and sum the copies up, over and over. Returns the
+    // right sum, as "md5sum <file" prints it.
+    std::string StartWork();
+    void AwaitWork();       // a few more rounds of it
+    std::string EndWork();  // the different sums that have come out
+
     // Fails the test unless the process ends with status 0.
     void PowerOff();
 };
