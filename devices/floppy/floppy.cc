@@ -19,6 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -167,7 +168,8 @@ DeviceConnectResult Connect(Device* device, bool on, Medium medium) {
         LED_SetEnabled(drive.led, drive.IsConnected());
         theFloppy->touched = true;
     }
-    ConfigDB_SetInt32(status, "floppy%d.connectionStatus", number);
+    ConfigDB_Set(DictionaryValue::Int32(status), ConfigLayer::Recording,  // of this run
+                 DriveName(number) + ".connectionStatus");
     Floppy_Publish();
     return status == STATUS_MISCONFIGURED ? DEVICE_CONNECT_BLOCKED
            : status == STATUS_FAILED      ? DEVICE_CONNECT_NOT_CONNECTABLE

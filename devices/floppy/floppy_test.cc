@@ -7,6 +7,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -322,6 +323,10 @@ TEST_F(Floppy, ClientsSeeAndChangeDrives) {
         return fields.perDevice.at(0);
     };
     EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_IS_CONNECTED);
+    // The machine's file doesn't get it.
+    EXPECT_EQ(ConfigDB_GetAsStringInDictionary(ConfigLayer::Recording, "floppy0.connectionStatus",
+                                               CfgSection::Current),
+              "1");
     EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
     EXPECT_FALSE(module.SetReadOnly.sync(nullptr, "floppy0", true));
     EXPECT_FALSE(module.SetStartConnected.sync(nullptr, "floppy1", false));
@@ -343,6 +348,7 @@ TEST_F(Floppy, ClientsSeeAndChangeDrives) {
     EXPECT_TRUE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_DEVICE,
                                            {}, false));
     EXPECT_TRUE(look().autoDetect);
+    EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_CONNECTION_UNKNOWN);
     EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
 }
 
