@@ -242,6 +242,9 @@ void ZORUDDiscovery::Process(std::span<const uint8_t> addresses, std::span<const
         std::copy(payload.ipv4.begin(), payload.ipv4.end(),
                   std::copy(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin()));
     }
+    if (peer.endpoint.port == 0) {
+        return;  // nobody listens there
+    }
     for (ZORUDPeer& known : peers_) {
         if (known.key.remoteGID == peer.key.remoteGID && known.key.vlan == vlan) {
             // A machine that has moved has another certificate, too. Its links are found by its

@@ -36,6 +36,7 @@ constexpr size_t kMapHeaderSize = 16, kDescriptorSize = 4;
 constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
 
 constexpr size_t kMaxConnections = 1024;
+constexpr ptrdiff_t kMaxStrangers = 128;  // who have connected, but sent no valid hello
 constexpr size_t kMaxOwnMessages = 256;
 constexpr int kFlushMs = 5000, kDrainMs = 3000;
 constexpr std::chrono::seconds kDrainTime{15};
@@ -157,6 +158,7 @@ std::unique_ptr<ZORUDTransport> ZORUDTransport::Start(const UUID& group, const S
         AddressText(self.address).c_str(), self.port,
         [](AsyncSocket* asock, void* data) {
             auto* const owner = static_cast<ZORUDTransport*>(data);
+            owner->DropOldStranger();
             if (owner->connections_.size() >= kMaxConnections) {
                 AsyncSocket_Close(asock);
                 return;
@@ -322,6 +324,16 @@ void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
     std::for_each(closed->gids.begin(), closed->gids.end(), callbacks_.lost);
 }
 
+// Anybody can connect and then be silent. Such connections must not take the place of others.
+void ZORUDTransport::DropOldStranger() {
+    const auto isStranger = [](const auto& connection) {
+        return !connection->isOpener && connection->endpoint == ZORUDEndpoint{};
+    };
+    if (std::count_if(connections_.begin(), connections_.end(), isStranger) >= kMaxStrangers) {
+        Close(std::find_if(connections_.begin(), connections_.end(), isStranger)->get(), false);
+    }
+}
+
 // Closes a link to the same machine at another endpoint. It can outlast the process there: when its
 // host has failed, for example.
 bool ZORUDTransport::CloseFormer(const ZORUDPeer& peer) {
@@ -480,14 +492,19 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
                 Send(connection, kMap, map);
             }
             break;
-        case kMap:
-            if (!ReceiveMap(connection, body)) {
+        case kMap: {
+            const auto lost = ReceiveMap(*connection, body);
+            if (!lost) {
                 Close(connection, false);
-            } else if (const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
-                       LoadBigEndian<uint32_t>(sequence.data()) != 0) {
+                break;
+            }
+            const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
+            if (LoadBigEndian<uint32_t>(sequence.data()) != 0) {
                 Send(connection, kMapAcknowledge, sequence);
             }
+            std::for_each(lost->begin(), lost->end(), callbacks_.lost);  // may close the link
             break;
+        }
         case kLeaving:
             AwaitReturn(connection->endpoint);
             Close(connection, false);
@@ -533,7 +550,8 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         }
         CloseFormer(peer);
     }
-    if (!ReceiveMap(connection, body.subspan(kHelloMapOffset))) {
+    const auto lost = ReceiveMap(*connection, body.subspan(kHelloMapOffset));
+    if (!lost) {
         Close(connection, false);
         return;
     }
@@ -545,13 +563,16 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         connection->state = State::Greeted;
         Send(connection, kHelloReply, BuildHello(connection->key));
     }
+    std::for_each(lost->begin(), lost->end(), callbacks_.lost);  // may close the link
 }
 
-// False when it is malformed.
-bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t> map) {
+// The GIDs that the peer has no longer; nullopt when the map is malformed.
+std::optional<std::vector<ZORUDGID>> ZORUDTransport::ReceiveMap(const Connection& connection,
+                                                                std::span<const uint8_t> map) {
     if (map.size() < kMapHeaderSize) {
-        return false;
+        return std::nullopt;
     }
+    std::vector<ZORUDGID> lost;
     const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
     const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
     std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
@@ -564,7 +585,7 @@ bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t>
         return LoadBigEndian<uint16_t>(&descriptor[2]);
     };
     if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
-        return false;
+        return std::nullopt;
     }
     const auto resources = take(uint64_t{numResources} * kDescriptorSize);
     uint64_t resourcesSize = 0;
@@ -574,28 +595,28 @@ bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t>
             uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
     }
     if (take(resourcesSize).size() != resourcesSize) {
-        return false;
+        return std::nullopt;
     }
     const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
     if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
-        return false;
+        return std::nullopt;
     }
     for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
         const auto descriptor = descriptors.subspan(i, kDescriptorSize);
         for (uint32_t count = countOf(descriptor); count != 0; count--) {
             const auto bytes = take(sizeof(ZORUDGID));
             if (bytes.size() != sizeof(ZORUDGID)) {
-                return false;
+                return std::nullopt;
             }
             ZORUDGID gid;
             std::copy(bytes.begin(), bytes.end(), gid.begin());
             if (descriptor[0] == kGIDsRemoved &&
-                discovery_->DropRemote(connection->endpoint, &gid)) {
-                callbacks_.lost(gid);
+                discovery_->DropRemote(connection.endpoint, &gid)) {
+                lost.push_back(gid);
             }
         }
     }
-    return true;
+    return lost;
 }
 
 void ZORUDTransport::ReceiveData(const Connection& connection, std::span<const uint8_t> message) {
@@ -698,7 +719,9 @@ bool ZORUDTransport::Wait(const ZORUDGID& gid) {
 }
 
 void ZORUDTransport::Drain(bool isLeaving) {
-    while (!own_.empty()) {
+    // Once: no request of this machine is under way any more. Answers to those that have failed may
+    // go on for very long.
+    if (!own_.empty()) {
         Poll_CallbackRemoveRTime(DeliverOwn, this, false);
         DeliverOwn(this);
     }
@@ -708,14 +731,27 @@ void ZORUDTransport::Drain(bool isLeaving) {
          next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
         HandleOne(next, kDrainMs);
     }
-    if (isLeaving) {  // it looks for the others itself when it arrives, or stays
-        EndTravels(nullptr);
+    if (isLeaving) {
+        Leave();
     }
-    while (isLeaving && !connections_.empty()) {
+}
+
+void ZORUDTransport::Leave() {
+    EndTravels(nullptr);  // it looks for the others itself when it arrives, or stays
+    for (const auto& connection : connections_) {
+        if (connection->state != State::Opened) {
+            Send(connection.get(), kLeaving);
+        }
+    }
+    // Some peers may take no more data: the time is for all of them together.
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::milliseconds(kFlushMs);
+    while (!connections_.empty()) {
         Connection* const connection = connections_.back().get();
-        if (connection->link != nullptr && connection->state != State::Opened) {
-            Send(connection, kLeaving);
-            connection->link->Flush(kFlushMs);
+        if (connection->state != State::Opened) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(
+                std::max(end - steady_clock::now(), steady_clock::duration::zero()));
+            connection->link->Flush(static_cast<int>(left.count()));
         }
         Close(connection, false);
     }

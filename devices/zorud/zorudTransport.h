@@ -102,17 +102,20 @@ class ZORUDTransport {
     Connection* FindLink(const ZORUDGID& gid) const;
     Connection* FindQuiescing() const;
     bool HandleOne(Connection* connection, int timeoutMs);
+    void Leave();
     ZORUDLink::Callbacks LinkCallbacks(Connection* connection);
     void Open(const ZORUDPeer& peer);
     void Close(Connection* connection, bool dropsPeers);
     bool CloseFormer(const ZORUDPeer& peer);
+    void DropOldStranger();
     void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
     void Greet(Connection* connection);
     void Announce(const ZORUDGID& gid, bool isAdded);
     std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;
     void Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body);
     void ReceiveHello(Connection* connection, bool isReply, std::span<const uint8_t> body);
-    bool ReceiveMap(Connection* connection, std::span<const uint8_t> map);
+    std::optional<std::vector<ZORUDGID>> ReceiveMap(const Connection& connection,
+                                                    std::span<const uint8_t> map);
     void ReceiveData(const Connection& connection, std::span<const uint8_t> message);
     bool IsTravelling(const ZORUDGID& gid) const;
     void AwaitReturn(const ZORUDEndpoint& endpoint);
