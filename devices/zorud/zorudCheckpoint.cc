@@ -488,18 +488,18 @@ bool ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode) {
                 StartRediscovery(device);
             }
             return true;
-        case CHECKPOINT_MODE_CONTINUE_SYNC:
-            if (!backend.mrs.All([host](VRDMAMR* mr) { return host->RegisterMR(mr); }) ||
-                !backend.srqs.All([host](VRDMASRQ* srq) { return host->RestoreSRQ(srq); })) {
-                return false;
-            }
-            host->Resume();
+        case CHECKPOINT_MODE_CONTINUE_SYNC: {
+            const bool done = backend.mrs.All([host](VRDMAMR* mr) {
+                return host->RegisterMR(mr);
+            }) && backend.srqs.All([host](VRDMASRQ* srq) { return host->RestoreSRQ(srq); });
+            host->Resume();  // in any case: other machines wait for it
             GoOn(device);
             if (std::exchange(device->hasLeft, false)) {
                 NotePeers(device);
                 StartRediscovery(device);  // it stays, after all
             }
-            return true;
+            return done;
+        }
         default:
             return true;
     }

@@ -76,6 +76,64 @@ std::vector<uint8_t> BuildMap(uint8_t kind, std::span<const ZORUDGID> gids) {
     return map;
 }
 
+struct Map {
+    std::vector<ZORUDGID> added;
+    std::vector<ZORUDGID> removed;
+};
+
+// Nullopt when it is malformed.
+std::optional<Map> ParseMap(std::span<const uint8_t> map) {
+    if (map.size() < kMapHeaderSize) {
+        return std::nullopt;
+    }
+    Map parsed;
+    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
+    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
+    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
+    const auto take = [&rest](uint64_t size) {
+        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    };
+    const auto countOf = [](std::span<const uint8_t> descriptor) {
+        return LoadBigEndian<uint16_t>(&descriptor[2]);
+    };
+    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
+        return std::nullopt;
+    }
+    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
+    uint64_t resourcesSize = 0;
+    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
+        const auto descriptor = resources.subspan(i, kDescriptorSize);
+        resourcesSize +=
+            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
+    }
+    if (take(resourcesSize).size() != resourcesSize) {
+        return std::nullopt;
+    }
+    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
+    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
+        return std::nullopt;
+    }
+    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
+        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
+        for (uint32_t count = countOf(descriptor); count != 0; count--) {
+            const auto bytes = take(sizeof(ZORUDGID));
+            if (bytes.size() != sizeof(ZORUDGID)) {
+                return std::nullopt;
+            }
+            ZORUDGID gid;
+            std::copy(bytes.begin(), bytes.end(), gid.begin());
+            if (descriptor[0] == kGIDsAdded) {
+                parsed.added.push_back(gid);
+            } else if (descriptor[0] == kGIDsRemoved) {
+                parsed.removed.push_back(gid);
+            }
+        }
+    }
+    return parsed;
+}
+
 }  // namespace
 
 std::optional<std::array<uint8_t, 16>> ZORUD_ChooseHostAddress(const ifaddrs* interfaces) {
@@ -413,10 +471,14 @@ void ZORUDTransport::Greet(Connection* connection) {
     Send(connection, kHello, BuildHello(connection->key));
 }
 
-std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
+std::vector<ZORUDGID> ZORUDTransport::OwnGIDs() const {
     std::vector<ZORUDGID> gids;
     std::copy_if(self_.gids.begin(), self_.gids.end(), std::back_inserter(gids),
                  [](const ZORUDGID& gid) { return gid != ZORUDGID{}; });
+    return gids;
+}
+
+std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
     std::vector<uint8_t> hello(kHelloMapOffset);
     std::copy(key.localGID.begin(), key.localGID.end(), hello.begin());
     std::copy(key.remoteGID.begin(), key.remoteGID.end(), hello.begin() + sizeof(ZORUDGID));
@@ -426,7 +488,7 @@ std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
     StoreBigEndian(&hello[kHelloFlagsOffset], self_.extendsMRs ? kHelloExtendsMRs : 0);
     hello[kHelloModeOffset] = self_.mode;
     hello[kHelloGIDTypesOffset] = self_.gidTypes;
-    const std::vector<uint8_t> map = BuildMap(kGIDsAdded, gids);
+    const std::vector<uint8_t> map = BuildMap(kGIDsAdded, OwnGIDs());
     hello.insert(hello.end(), map.begin(), map.end());
     return hello;
 }
@@ -493,16 +555,17 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
             }
             break;
         case kMap: {
-            const auto lost = ReceiveMap(*connection, body);
-            if (!lost) {
+            const auto map = ParseMap(body);
+            if (!map) {
                 Close(connection, false);
                 break;
             }
+            const auto lost = DropGIDs(connection->endpoint, map->removed);
             const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
             if (LoadBigEndian<uint32_t>(sequence.data()) != 0) {
                 Send(connection, kMapAcknowledge, sequence);
             }
-            std::for_each(lost->begin(), lost->end(), callbacks_.lost);  // may close the link
+            std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
             break;
         }
         case kLeaving:
@@ -525,6 +588,11 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         Close(connection, false);
         return;
     }
+    const auto map = ParseMap(body.subspan(kHelloMapOffset));
+    if (!map) {
+        Close(connection, false);
+        return;
+    }
     ZORUDPeerKey key = {.vlan = LoadBigEndian<uint32_t>(&body[kHelloVLANOffset])};
     std::copy_n(body.begin(), sizeof(ZORUDGID), key.remoteGID.begin());
     std::copy_n(body.begin() + sizeof(ZORUDGID), sizeof(ZORUDGID), key.localGID.begin());
@@ -537,9 +605,12 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
             return;
         }
         const ZORUDPeer peer = *found;  // closing links may change the list
-        // When both have opened a link, that of the larger GID stays.
+        // When both have opened a link, that of the larger first GID stays. The link may be for
+        // another GID, which would let both machines decide the same.
         Connection* const other = FindConnection(peer.endpoint);
-        if (other != nullptr && self_.gids[0] >= key.remoteGID) {
+        const ZORUDGID& first = map->added.empty() ? key.remoteGID : map->added[0];
+        const std::vector<ZORUDGID> own = OwnGIDs();
+        if (other != nullptr && !own.empty() && own[0] >= first) {
             Send(connection, kLeaving);
             return;
         }
@@ -550,11 +621,7 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         }
         CloseFormer(peer);
     }
-    const auto lost = ReceiveMap(*connection, body.subspan(kHelloMapOffset));
-    if (!lost) {
-        Close(connection, false);
-        return;
-    }
+    const auto lost = DropGIDs(connection->endpoint, map->removed);
     EndTravels(&connection->endpoint);
     if (isReply) {
         connection->state = State::Acknowledged;
@@ -563,59 +630,15 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         connection->state = State::Greeted;
         Send(connection, kHelloReply, BuildHello(connection->key));
     }
-    std::for_each(lost->begin(), lost->end(), callbacks_.lost);  // may close the link
+    std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
 }
 
-// The GIDs that the peer has no longer; nullopt when the map is malformed.
-std::optional<std::vector<ZORUDGID>> ZORUDTransport::ReceiveMap(const Connection& connection,
-                                                                std::span<const uint8_t> map) {
-    if (map.size() < kMapHeaderSize) {
-        return std::nullopt;
-    }
+// The GIDs through which the peer can no longer be reached.
+std::vector<ZORUDGID> ZORUDTransport::DropGIDs(const ZORUDEndpoint& endpoint,
+                                               std::span<const ZORUDGID> removed) {
     std::vector<ZORUDGID> lost;
-    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
-    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
-    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
-    const auto take = [&rest](uint64_t size) {
-        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
-        rest = rest.subspan(taken.size());
-        return taken;
-    };
-    const auto countOf = [](std::span<const uint8_t> descriptor) {
-        return LoadBigEndian<uint16_t>(&descriptor[2]);
-    };
-    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
-        return std::nullopt;
-    }
-    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
-    uint64_t resourcesSize = 0;
-    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
-        const auto descriptor = resources.subspan(i, kDescriptorSize);
-        resourcesSize +=
-            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
-    }
-    if (take(resourcesSize).size() != resourcesSize) {
-        return std::nullopt;
-    }
-    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
-    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
-        return std::nullopt;
-    }
-    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
-        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
-        for (uint32_t count = countOf(descriptor); count != 0; count--) {
-            const auto bytes = take(sizeof(ZORUDGID));
-            if (bytes.size() != sizeof(ZORUDGID)) {
-                return std::nullopt;
-            }
-            ZORUDGID gid;
-            std::copy(bytes.begin(), bytes.end(), gid.begin());
-            if (descriptor[0] == kGIDsRemoved &&
-                discovery_->DropRemote(connection.endpoint, &gid)) {
-                lost.push_back(gid);
-            }
-        }
-    }
+    std::copy_if(removed.begin(), removed.end(), std::back_inserter(lost),
+                 [&](const auto& gid) { return discovery_->DropRemote(endpoint, &gid); });
     return lost;
 }
 

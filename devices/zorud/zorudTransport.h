@@ -111,11 +111,12 @@ class ZORUDTransport {
     void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
     void Greet(Connection* connection);
     void Announce(const ZORUDGID& gid, bool isAdded);
+    std::vector<ZORUDGID> OwnGIDs() const;
     std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;
     void Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body);
     void ReceiveHello(Connection* connection, bool isReply, std::span<const uint8_t> body);
-    std::optional<std::vector<ZORUDGID>> ReceiveMap(const Connection& connection,
-                                                    std::span<const uint8_t> map);
+    std::vector<ZORUDGID> DropGIDs(const ZORUDEndpoint& endpoint,
+                                   std::span<const ZORUDGID> removed);
     void ReceiveData(const Connection& connection, std::span<const uint8_t> message);
     bool IsTravelling(const ZORUDGID& gid) const;
     void AwaitReturn(const ZORUDEndpoint& endpoint);

@@ -181,6 +181,18 @@ TEST_F(ZORUDTransportTest, MachinesThatOpenLinksToEachOtherKeepOne) {
     a_->other = nullptr;
 }
 
+// The link is for the second GID of each.
+TEST_F(ZORUDTransportTest, MachinesWithSeveralGIDsKeepOneLink) {
+    a_->gids[1] = {0, 1};
+    b_->gids[1] = {0, 2};
+    const ZORUDPeerKey keys[] = {{b_->gids[1], a_->gids[1]}, {a_->gids[1], b_->gids[1]}};
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);  // finds the other
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);
+    EXPECT_EQ(b_->transport->Connect(keys[1], true), ZORUDPath::Pending);
+    RunUntil(
+        [&] { return a_->transport->IsOpen(b_->gids[1]) && b_->transport->IsOpen(a_->gids[1]); });
+}
+
 TEST_F(ZORUDTransportTest, AMachineReachesItself) {
     a_->other = a_.get();
     EXPECT_EQ(a_->Connect(), ZORUDPath::Ready);
