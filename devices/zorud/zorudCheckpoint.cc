@@ -363,10 +363,14 @@ bool Stun(ZORUDDevice* device) {
     device->isHeld = true;
     if (device->state != ZORUDState::LinkDown) {
         const auto end = std::chrono::steady_clock::now() + kDrainTime;
+        std::vector<ZORUDGID> silent;  // one such machine must not use up the time of all
         backend.qps.ForEach([&](VRDMAQP* qp) {
             const ZORUDGID gid = std::to_array(qp->attributes.address.gid);
             while (qp->connection.IsBusy() && std::chrono::steady_clock::now() < end &&
-                   host->Wait(gid)) {
+                   std::find(silent.begin(), silent.end(), gid) == silent.end()) {
+                if (!host->Wait(gid)) {
+                    silent.push_back(gid);
+                }
             }
             if (qp->connection.IsBusy()) {
                 ZORUD_QPFail(device, qp);

@@ -396,7 +396,25 @@ TEST_F(ZORUDConnected, DrainedQueuesGoOn) {
 TEST_F(ZORUDConnected, NoRequestIsUnderWayInACheckpoint) {
     for (const bool answers : {true, false}) {
         Start();
-        a_->wait = [&] { return answers && !Deliver().empty(); };
+        int numWaits = 0;
+        a_->wait = [&] {
+            numWaits++;
+            return answers && !Deliver().empty();
+        };
+        if (!answers) {  // another queue pair for the same machine
+            const VRDMAQP& qp = *a_->qp;
+            VRDMAQP* const second = ZORUD_QPCreate(&a_->device, {.directory = a_->Ring(3),
+                                                                 .pd = a_->pd->handle,
+                                                                 .sendCQ = qp.sendCQ->handle,
+                                                                 .recvCQ = qp.recvCQ->handle,
+                                                                 .caps = qp.attributes.caps,
+                                                                 .numPages = kRingPages,
+                                                                 .numSendPages = kSendPages,
+                                                                 .type = ZORUD_QP_RC});
+            ASSERT_NE(second, nullptr);
+            second->attributes = qp.attributes;
+            second->connection.outstanding.emplace_back();
+        }
         a_->room = 1;
         a_->Send({.opcode = ZORUD_WR_WRITE}, 5000);
         a_->room = UINT32_MAX;
@@ -405,7 +423,8 @@ TEST_F(ZORUDConnected, NoRequestIsUnderWayInACheckpoint) {
         }
         EXPECT_TRUE(ZORUD_CheckpointMode(&a_->device, CHECKPOINT_MODE_STUNNING));
         if (!answers) {
-            EXPECT_THAT(a_->Statuses(), ElementsAre(5, 5, 5));
+            EXPECT_EQ(numWaits, 1);
+            EXPECT_THAT(a_->Statuses(), ElementsAre(5, 5, 5, 5));
             EXPECT_EQ(a_->qp->attributes.state, ZORUD_QPS_ERR);
             continue;
         }

@@ -102,7 +102,13 @@ TEST(ZORUDDiscovery, StrangersLearnAndPlantNothing) {
     ZORUDDiscovery::Create(kGroup, nowhere, [&](std::span<const uint8_t> frame) {
         EXPECT_TRUE(asker.discovery->Receive(frame));
     })->Request(KeyOf(asked, asker));
+    // One that claims to be the asked machine itself.
+    const ZORUDPeerKey own = {asker.gid[0], asker.gid[0], asker.self.mac, asked.self.mac};
+    asked.sent.clear();
+    asked.discovery->Request(own);
+    EXPECT_TRUE(asker.discovery->Receive(asked.sent[0]));
     EXPECT_TRUE(asker.discovery->Peers().empty());
+    asked.sent.clear();
 
     Frame guests = request;
     guests[17] = 200;  // the length of another program's datagram

@@ -38,7 +38,8 @@ constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
 constexpr size_t kMaxConnections = 1024;
 constexpr ptrdiff_t kMaxStrangers = 128;  // who have connected, but sent no valid hello
 constexpr size_t kMaxOwnMessages = 256;
-constexpr int kFlushMs = 5000, kDrainMs = 3000;
+constexpr int kFlushMs = 5000;
+constexpr int kTurnMs = 50, kTurnMessages = 256;  // of a link that is drained
 constexpr std::chrono::seconds kDrainTime{15};
 constexpr int64_t kTravelUs = 120'000'000;
 
@@ -698,17 +699,14 @@ void ZORUDTransport::Quiesce() {
     }
 }
 
-ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
-    const auto found =
-        std::find_if(connections_.begin(), connections_.end(), [](const auto& connection) {
-            // The peer of a link that is being set up may send requests already.
-            return connection->state == State::Quiescing ||
-                   connection->state == State::Acknowledged;
-        });
-    return found == connections_.end() ? nullptr : found->get();
+// The peer of a link that is being set up may send requests already.
+bool ZORUDTransport::IsQuiescing(const std::unique_ptr<Connection>& connection) {
+    return connection->state == State::Quiescing || connection->state == State::Acknowledged;
 }
 
-bool ZORUDTransport::IsQuiet() const { return FindQuiescing() == nullptr; }
+bool ZORUDTransport::IsQuiet() const {
+    return std::none_of(connections_.begin(), connections_.end(), IsQuiescing);
+}
 
 void ZORUDTransport::WorkEnded() {
     for (const auto& connection : connections_) {
@@ -722,7 +720,7 @@ void ZORUDTransport::WorkEnded() {
 
 // Waits for data on a link. False when none has come, or when the link is gone.
 bool ZORUDTransport::HandleOne(Connection* connection, int timeoutMs) {
-    connection->link->Flush(kFlushMs);
+    connection->link->Flush(timeoutMs);
     const bool isThere = std::any_of(connections_.begin(), connections_.end(),
                                      [&](const auto& each) { return each.get() == connection; });
     return isThere && connection->link->HandleOne(timeoutMs);
@@ -750,9 +748,16 @@ void ZORUDTransport::Drain(bool isLeaving) {
     }
     Quiesce();
     const auto end = std::chrono::steady_clock::now() + kDrainTime;
-    for (Connection* next = FindQuiescing();
-         next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
-        HandleOne(next, kDrainMs);
+    // In turn: a peer that is silent, or sends without end, must not keep the others' requests
+    // here.
+    size_t turn = 0;
+    int left = kTurnMessages;
+    while (!IsQuiet() && std::chrono::steady_clock::now() < end) {
+        const auto& next = connections_[turn % connections_.size()];
+        if (!IsQuiescing(next) || left-- == 0 || !HandleOne(next.get(), kTurnMs)) {
+            turn++;
+            left = kTurnMessages;
+        }
     }
     if (isLeaving) {
         Leave();

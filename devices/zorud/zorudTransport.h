@@ -100,7 +100,7 @@ class ZORUDTransport {
     const ZORUDPeer* FindPeer(const ZORUDGID& gid) const;
     Connection* FindConnection(const ZORUDEndpoint& endpoint) const;
     Connection* FindLink(const ZORUDGID& gid) const;
-    Connection* FindQuiescing() const;
+    static bool IsQuiescing(const std::unique_ptr<Connection>& connection);
     bool HandleOne(Connection* connection, int timeoutMs);
     void Leave();
     ZORUDLink::Callbacks LinkCallbacks(Connection* connection);
