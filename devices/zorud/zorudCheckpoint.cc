@@ -363,10 +363,14 @@ bool Stun(ZORUDDevice* device) {
     device->isHeld = true;
     if (device->state != ZORUDState::LinkDown) {
         const auto end = std::chrono::steady_clock::now() + kDrainTime;
+        std::vector<ZORUDGID> silent;  // one such machine must not use up the time of all
         backend.qps.ForEach([&](VRDMAQP* qp) {
             const ZORUDGID gid = std::to_array(qp->attributes.address.gid);
             while (qp->connection.IsBusy() && std::chrono::steady_clock::now() < end &&
-                   host->Wait(gid)) {
+                   std::find(silent.begin(), silent.end(), gid) == silent.end()) {
+                if (!host->Wait(gid)) {
+                    silent.push_back(gid);
+                }
             }
             if (qp->connection.IsBusy()) {
                 ZORUD_QPFail(device, qp);
@@ -488,18 +492,18 @@ bool ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode) {
                 StartRediscovery(device);
             }
             return true;
-        case CHECKPOINT_MODE_CONTINUE_SYNC:
-            if (!backend.mrs.All([host](VRDMAMR* mr) { return host->RegisterMR(mr); }) ||
-                !backend.srqs.All([host](VRDMASRQ* srq) { return host->RestoreSRQ(srq); })) {
-                return false;
-            }
-            host->Resume();
+        case CHECKPOINT_MODE_CONTINUE_SYNC: {
+            const bool done = backend.mrs.All([host](VRDMAMR* mr) {
+                return host->RegisterMR(mr);
+            }) && backend.srqs.All([host](VRDMASRQ* srq) { return host->RestoreSRQ(srq); });
+            host->Resume();  // in any case: other machines wait for it
             GoOn(device);
             if (std::exchange(device->hasLeft, false)) {
                 NotePeers(device);
                 StartRediscovery(device);  // it stays, after all
             }
-            return true;
+            return done;
+        }
         default:
             return true;
     }

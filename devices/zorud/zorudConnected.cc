@@ -477,12 +477,14 @@ Outcome TakeRequestMessage(VRDMAQP* qp, const ZORUDMessage& message, std::span<c
                        opcode == ZORUD_MSG_WRITE_LAST || opcode == ZORUD_MSG_WRITE_ONLY;
     const size_t rangeSize = hasRange ? kRangeSize : 0;
     const size_t headerSize = rangeSize + (hasImmediate || invalidates ? kValueSize : 0);
+    if (qp->connection.answers.size() >= kMaxAnswers) {
+        return kMalformed;  // the peer doesn't take them, whatever it sends
+    }
     if (message.psn != qp->attributes.rqPSN) {
         return kOutOfOrder;
     }
     if (rest.size() < headerSize || !Follows(opcode, qp->connection.previousOpcode) ||
-        (hasImmediate && (!isEnd || invalidates)) || (invalidates && !isSend) ||
-        qp->connection.answers.size() >= kMaxAnswers) {
+        (hasImmediate && (!isEnd || invalidates)) || (invalidates && !isSend)) {
         return kMalformed;
     }
     const uint32_t value =
@@ -607,6 +609,16 @@ void TimeOut(VRDMAQP* qp) {
     ZORUD_QPFail(qp->device, qp);
 }
 
+void Retry(void* data);
+
+// A call to the host's Connect may have closed another link, and so have made the queue pair wait
+// already. It has only one timer, which goes with it.
+void Wait(VRDMAQP* qp) {
+    if (!std::exchange(qp->connection.isWaiting, true)) {
+        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+    }
+}
+
 void Retry(void* data) {
     auto* const qp = static_cast<VRDMAQP*>(data);
     ZORUDConnection& connection = qp->connection;
@@ -621,8 +633,7 @@ void Retry(void* data) {
     } else if (path == ZORUDPath::Failed || connection.retries == 0) {
         TimeOut(qp);
     } else {
-        connection.isWaiting = true;
-        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+        Wait(qp);
     }
 }
 
@@ -635,10 +646,9 @@ ZORUDPath VRDMAQP_Connect(VRDMAQP* qp, const ZORUDPeerKey& key, uint32_t retries
     }
     const ZORUDPath path = qp->device->host->Connect(key, false);
     if (path == ZORUDPath::Pending) {
-        connection.isWaiting = true;
         connection.key = key;
         connection.retries = retries;
-        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+        Wait(qp);
     }
     return path;
 }

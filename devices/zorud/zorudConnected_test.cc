@@ -126,7 +126,12 @@ struct Adapter : ZORUDHost {
         return true;
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
-    ZORUDPath Connect(const ZORUDPeerKey&, bool) override { return path; }
+    ZORUDPath Connect(const ZORUDPeerKey&, bool) override {
+        if (const auto react = std::exchange(whenConnecting, nullptr)) {
+            react();
+        }
+        return path;
+    }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         if (room == 0) {
             return ZORUDTransmit::Busy;
@@ -156,6 +161,7 @@ struct Adapter : ZORUDHost {
     ZORUDPath path = ZORUDPath::Ready;
     uint32_t room = UINT32_MAX;
     std::function<bool()> wait;
+    std::function<void()> whenConnecting;
     std::vector<uint32_t> events;
     std::vector<ZORUDCompletion> completions;
     std::vector<bool> solicited;
@@ -390,7 +396,25 @@ TEST_F(ZORUDConnected, DrainedQueuesGoOn) {
 TEST_F(ZORUDConnected, NoRequestIsUnderWayInACheckpoint) {
     for (const bool answers : {true, false}) {
         Start();
-        a_->wait = [&] { return answers && !Deliver().empty(); };
+        int numWaits = 0;
+        a_->wait = [&] {
+            numWaits++;
+            return answers && !Deliver().empty();
+        };
+        if (!answers) {  // another queue pair for the same machine
+            const VRDMAQP& qp = *a_->qp;
+            VRDMAQP* const second = ZORUD_QPCreate(&a_->device, {.directory = a_->Ring(3),
+                                                                 .pd = a_->pd->handle,
+                                                                 .sendCQ = qp.sendCQ->handle,
+                                                                 .recvCQ = qp.recvCQ->handle,
+                                                                 .caps = qp.attributes.caps,
+                                                                 .numPages = kRingPages,
+                                                                 .numSendPages = kSendPages,
+                                                                 .type = ZORUD_QP_RC});
+            ASSERT_NE(second, nullptr);
+            second->attributes = qp.attributes;
+            second->connection.outstanding.emplace_back();
+        }
         a_->room = 1;
         a_->Send({.opcode = ZORUD_WR_WRITE}, 5000);
         a_->room = UINT32_MAX;
@@ -399,7 +423,8 @@ TEST_F(ZORUDConnected, NoRequestIsUnderWayInACheckpoint) {
         }
         EXPECT_TRUE(ZORUD_CheckpointMode(&a_->device, CHECKPOINT_MODE_STUNNING));
         if (!answers) {
-            EXPECT_THAT(a_->Statuses(), ElementsAre(5, 5, 5));
+            EXPECT_EQ(numWaits, 1);
+            EXPECT_THAT(a_->Statuses(), ElementsAre(5, 5, 5, 5));
             EXPECT_EQ(a_->qp->attributes.state, ZORUD_QPS_ERR);
             continue;
         }
@@ -428,6 +453,31 @@ TEST_F(ZORUDConnected, UnreachablePeersTimeOut) {
     a_->path = ZORUDPath::Pending;
     a_->Send({.opcode = ZORUD_WR_SEND}, 1);
     EXPECT_EQ(machineTest::timers.size(), 1u);
+
+    // Also when a former link of the peer is closed meanwhile.
+    for (const bool isRetry : {false, true}) {
+        Start();
+        a_->path = ZORUDPath::Pending;
+        const auto closeFormer = [&] { ZORUD_LinkLost(&a_->device, b_->shared.gids[0]); };
+        a_->whenConnecting = isRetry ? std::function<void()>() : closeFormer;
+        a_->Send({.opcode = ZORUD_WR_SEND}, 1);
+        if (isRetry) {
+            a_->whenConnecting = closeFormer;
+            RunTimers();
+        }
+        EXPECT_EQ(machineTest::timers.size(), 1u);
+    }
+}
+
+TEST_F(ZORUDConnected, PeersThatTakeNoAnswersAreGivenUp) {
+    b_->qp->attributes.rqPSN = 5;
+    b_->room = 0;
+    a_->Send({.opcode = ZORUD_WR_WRITE}, 1);
+    for (int i = 0; i < 5000; i++) {
+        ZORUD_ReceiveMessage(&b_->device, a_->messages.front());
+    }
+    EXPECT_LT(b_->qp->connection.answers.size(), 5000u);
+    EXPECT_EQ(b_->qp->attributes.state, ZORUD_QPS_ERR);
 }
 
 // The peer's process sends whatever it likes. It may change what the region holds, and the receive

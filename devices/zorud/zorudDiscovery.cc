@@ -242,6 +242,11 @@ void ZORUDDiscovery::Process(std::span<const uint8_t> addresses, std::span<const
         std::copy(payload.ipv4.begin(), payload.ipv4.end(),
                   std::copy(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin()));
     }
+    // Nobody listens there, or it claims to be this machine.
+    if (peer.endpoint.port == 0 ||
+        std::find(self_.gids.begin(), self_.gids.end(), payload.source) != self_.gids.end()) {
+        return;
+    }
     for (ZORUDPeer& known : peers_) {
         if (known.key.remoteGID == peer.key.remoteGID && known.key.vlan == vlan) {
             // A machine that has moved has another certificate, too. Its links are found by its

@@ -59,7 +59,8 @@ class ZORUDLink {
     ZORUDLink(const ZORUDLink&) = delete;
     ZORUDLink& operator=(const ZORUDLink&) = delete;
 
-    // Once the link is open. False for a body above 65,535 bytes, and when the link has failed.
+    // Once the link is open. False for a body above 65,535 bytes, when the link has failed, and
+    // when far more waits to be sent than makes it busy.
     [[nodiscard]] bool Send(uint16_t kind, std::span<const uint8_t> body);
     bool IsOpen() const { return isOpen_; }
     // Whether so much waits to be sent that more should wait elsewhere.

@@ -36,8 +36,10 @@ constexpr size_t kMapHeaderSize = 16, kDescriptorSize = 4;
 constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
 
 constexpr size_t kMaxConnections = 1024;
+constexpr ptrdiff_t kMaxStrangers = 128;  // who have connected, but sent no valid hello
 constexpr size_t kMaxOwnMessages = 256;
-constexpr int kFlushMs = 5000, kDrainMs = 3000;
+constexpr int kFlushMs = 5000;
+constexpr int kTurnMs = 50, kTurnMessages = 256;  // of a link that is drained
 constexpr std::chrono::seconds kDrainTime{15};
 constexpr int64_t kTravelUs = 120'000'000;
 
@@ -73,6 +75,64 @@ std::vector<uint8_t> BuildMap(uint8_t kind, std::span<const ZORUDGID> gids) {
         }
     }
     return map;
+}
+
+struct Map {
+    std::vector<ZORUDGID> added;
+    std::vector<ZORUDGID> removed;
+};
+
+// Nullopt when it is malformed.
+std::optional<Map> ParseMap(std::span<const uint8_t> map) {
+    if (map.size() < kMapHeaderSize) {
+        return std::nullopt;
+    }
+    Map parsed;
+    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
+    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
+    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
+    const auto take = [&rest](uint64_t size) {
+        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    };
+    const auto countOf = [](std::span<const uint8_t> descriptor) {
+        return LoadBigEndian<uint16_t>(&descriptor[2]);
+    };
+    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
+        return std::nullopt;
+    }
+    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
+    uint64_t resourcesSize = 0;
+    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
+        const auto descriptor = resources.subspan(i, kDescriptorSize);
+        resourcesSize +=
+            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
+    }
+    if (take(resourcesSize).size() != resourcesSize) {
+        return std::nullopt;
+    }
+    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
+    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
+        return std::nullopt;
+    }
+    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
+        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
+        for (uint32_t count = countOf(descriptor); count != 0; count--) {
+            const auto bytes = take(sizeof(ZORUDGID));
+            if (bytes.size() != sizeof(ZORUDGID)) {
+                return std::nullopt;
+            }
+            ZORUDGID gid;
+            std::copy(bytes.begin(), bytes.end(), gid.begin());
+            if (descriptor[0] == kGIDsAdded) {
+                parsed.added.push_back(gid);
+            } else if (descriptor[0] == kGIDsRemoved) {
+                parsed.removed.push_back(gid);
+            }
+        }
+    }
+    return parsed;
 }
 
 }  // namespace
@@ -157,6 +217,7 @@ std::unique_ptr<ZORUDTransport> ZORUDTransport::Start(const UUID& group, const S
         AddressText(self.address).c_str(), self.port,
         [](AsyncSocket* asock, void* data) {
             auto* const owner = static_cast<ZORUDTransport*>(data);
+            owner->DropOldStranger();
             if (owner->connections_.size() >= kMaxConnections) {
                 AsyncSocket_Close(asock);
                 return;
@@ -322,6 +383,16 @@ void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
     std::for_each(closed->gids.begin(), closed->gids.end(), callbacks_.lost);
 }
 
+// Anybody can connect and then be silent. Such connections must not take the place of others.
+void ZORUDTransport::DropOldStranger() {
+    const auto isStranger = [](const auto& connection) {
+        return !connection->isOpener && connection->endpoint == ZORUDEndpoint{};
+    };
+    if (std::count_if(connections_.begin(), connections_.end(), isStranger) >= kMaxStrangers) {
+        Close(std::find_if(connections_.begin(), connections_.end(), isStranger)->get(), false);
+    }
+}
+
 // Closes a link to the same machine at another endpoint. It can outlast the process there: when its
 // host has failed, for example.
 bool ZORUDTransport::CloseFormer(const ZORUDPeer& peer) {
@@ -401,10 +472,14 @@ void ZORUDTransport::Greet(Connection* connection) {
     Send(connection, kHello, BuildHello(connection->key));
 }
 
-std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
+std::vector<ZORUDGID> ZORUDTransport::OwnGIDs() const {
     std::vector<ZORUDGID> gids;
     std::copy_if(self_.gids.begin(), self_.gids.end(), std::back_inserter(gids),
                  [](const ZORUDGID& gid) { return gid != ZORUDGID{}; });
+    return gids;
+}
+
+std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
     std::vector<uint8_t> hello(kHelloMapOffset);
     std::copy(key.localGID.begin(), key.localGID.end(), hello.begin());
     std::copy(key.remoteGID.begin(), key.remoteGID.end(), hello.begin() + sizeof(ZORUDGID));
@@ -414,7 +489,7 @@ std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
     StoreBigEndian(&hello[kHelloFlagsOffset], self_.extendsMRs ? kHelloExtendsMRs : 0);
     hello[kHelloModeOffset] = self_.mode;
     hello[kHelloGIDTypesOffset] = self_.gidTypes;
-    const std::vector<uint8_t> map = BuildMap(kGIDsAdded, gids);
+    const std::vector<uint8_t> map = BuildMap(kGIDsAdded, OwnGIDs());
     hello.insert(hello.end(), map.begin(), map.end());
     return hello;
 }
@@ -480,14 +555,20 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
                 Send(connection, kMap, map);
             }
             break;
-        case kMap:
-            if (!ReceiveMap(connection, body)) {
+        case kMap: {
+            const auto map = ParseMap(body);
+            if (!map) {
                 Close(connection, false);
-            } else if (const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
-                       LoadBigEndian<uint32_t>(sequence.data()) != 0) {
+                break;
+            }
+            const auto lost = DropGIDs(connection->endpoint, map->removed);
+            const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
+            if (LoadBigEndian<uint32_t>(sequence.data()) != 0) {
                 Send(connection, kMapAcknowledge, sequence);
             }
+            std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
             break;
+        }
         case kLeaving:
             AwaitReturn(connection->endpoint);
             Close(connection, false);
@@ -508,6 +589,11 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         Close(connection, false);
         return;
     }
+    const auto map = ParseMap(body.subspan(kHelloMapOffset));
+    if (!map) {
+        Close(connection, false);
+        return;
+    }
     ZORUDPeerKey key = {.vlan = LoadBigEndian<uint32_t>(&body[kHelloVLANOffset])};
     std::copy_n(body.begin(), sizeof(ZORUDGID), key.remoteGID.begin());
     std::copy_n(body.begin() + sizeof(ZORUDGID), sizeof(ZORUDGID), key.localGID.begin());
@@ -520,9 +606,12 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
             return;
         }
         const ZORUDPeer peer = *found;  // closing links may change the list
-        // When both have opened a link, that of the larger GID stays.
+        // When both have opened a link, that of the larger first GID stays. The link may be for
+        // another GID, which would let both machines decide the same.
         Connection* const other = FindConnection(peer.endpoint);
-        if (other != nullptr && self_.gids[0] >= key.remoteGID) {
+        const ZORUDGID& first = map->added.empty() ? key.remoteGID : map->added[0];
+        const std::vector<ZORUDGID> own = OwnGIDs();
+        if (other != nullptr && !own.empty() && own[0] >= first) {
             Send(connection, kLeaving);
             return;
         }
@@ -533,10 +622,7 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         }
         CloseFormer(peer);
     }
-    if (!ReceiveMap(connection, body.subspan(kHelloMapOffset))) {
-        Close(connection, false);
-        return;
-    }
+    const auto lost = DropGIDs(connection->endpoint, map->removed);
     EndTravels(&connection->endpoint);
     if (isReply) {
         connection->state = State::Acknowledged;
@@ -545,57 +631,16 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         connection->state = State::Greeted;
         Send(connection, kHelloReply, BuildHello(connection->key));
     }
+    std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
 }
 
-// False when it is malformed.
-bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t> map) {
-    if (map.size() < kMapHeaderSize) {
-        return false;
-    }
-    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
-    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
-    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
-    const auto take = [&rest](uint64_t size) {
-        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
-        rest = rest.subspan(taken.size());
-        return taken;
-    };
-    const auto countOf = [](std::span<const uint8_t> descriptor) {
-        return LoadBigEndian<uint16_t>(&descriptor[2]);
-    };
-    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
-        return false;
-    }
-    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
-    uint64_t resourcesSize = 0;
-    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
-        const auto descriptor = resources.subspan(i, kDescriptorSize);
-        resourcesSize +=
-            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
-    }
-    if (take(resourcesSize).size() != resourcesSize) {
-        return false;
-    }
-    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
-    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
-        return false;
-    }
-    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
-        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
-        for (uint32_t count = countOf(descriptor); count != 0; count--) {
-            const auto bytes = take(sizeof(ZORUDGID));
-            if (bytes.size() != sizeof(ZORUDGID)) {
-                return false;
-            }
-            ZORUDGID gid;
-            std::copy(bytes.begin(), bytes.end(), gid.begin());
-            if (descriptor[0] == kGIDsRemoved &&
-                discovery_->DropRemote(connection->endpoint, &gid)) {
-                callbacks_.lost(gid);
-            }
-        }
-    }
-    return true;
+// The GIDs through which the peer can no longer be reached.
+std::vector<ZORUDGID> ZORUDTransport::DropGIDs(const ZORUDEndpoint& endpoint,
+                                               std::span<const ZORUDGID> removed) {
+    std::vector<ZORUDGID> lost;
+    std::copy_if(removed.begin(), removed.end(), std::back_inserter(lost),
+                 [&](const auto& gid) { return discovery_->DropRemote(endpoint, &gid); });
+    return lost;
 }
 
 void ZORUDTransport::ReceiveData(const Connection& connection, std::span<const uint8_t> message) {
@@ -654,17 +699,14 @@ void ZORUDTransport::Quiesce() {
     }
 }
 
-ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
-    const auto found =
-        std::find_if(connections_.begin(), connections_.end(), [](const auto& connection) {
-            // The peer of a link that is being set up may send requests already.
-            return connection->state == State::Quiescing ||
-                   connection->state == State::Acknowledged;
-        });
-    return found == connections_.end() ? nullptr : found->get();
+// The peer of a link that is being set up may send requests already.
+bool ZORUDTransport::IsQuiescing(const std::unique_ptr<Connection>& connection) {
+    return connection->state == State::Quiescing || connection->state == State::Acknowledged;
 }
 
-bool ZORUDTransport::IsQuiet() const { return FindQuiescing() == nullptr; }
+bool ZORUDTransport::IsQuiet() const {
+    return std::none_of(connections_.begin(), connections_.end(), IsQuiescing);
+}
 
 void ZORUDTransport::WorkEnded() {
     for (const auto& connection : connections_) {
@@ -678,7 +720,7 @@ void ZORUDTransport::WorkEnded() {
 
 // Waits for data on a link. False when none has come, or when the link is gone.
 bool ZORUDTransport::HandleOne(Connection* connection, int timeoutMs) {
-    connection->link->Flush(kFlushMs);
+    connection->link->Flush(timeoutMs);
     const bool isThere = std::any_of(connections_.begin(), connections_.end(),
                                      [&](const auto& each) { return each.get() == connection; });
     return isThere && connection->link->HandleOne(timeoutMs);
@@ -698,24 +740,46 @@ bool ZORUDTransport::Wait(const ZORUDGID& gid) {
 }
 
 void ZORUDTransport::Drain(bool isLeaving) {
-    while (!own_.empty()) {
+    // Once: no request of this machine is under way any more. Answers to those that have failed may
+    // go on for very long.
+    if (!own_.empty()) {
         Poll_CallbackRemoveRTime(DeliverOwn, this, false);
         DeliverOwn(this);
     }
     Quiesce();
     const auto end = std::chrono::steady_clock::now() + kDrainTime;
-    for (Connection* next = FindQuiescing();
-         next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
-        HandleOne(next, kDrainMs);
+    // In turn: a peer that is silent, or sends without end, must not keep the others' requests
+    // here.
+    size_t turn = 0;
+    int left = kTurnMessages;
+    while (!IsQuiet() && std::chrono::steady_clock::now() < end) {
+        const auto& next = connections_[turn % connections_.size()];
+        if (!IsQuiescing(next) || left-- == 0 || !HandleOne(next.get(), kTurnMs)) {
+            turn++;
+            left = kTurnMessages;
+        }
     }
-    if (isLeaving) {  // it looks for the others itself when it arrives, or stays
-        EndTravels(nullptr);
+    if (isLeaving) {
+        Leave();
     }
-    while (isLeaving && !connections_.empty()) {
+}
+
+void ZORUDTransport::Leave() {
+    EndTravels(nullptr);  // it looks for the others itself when it arrives, or stays
+    for (const auto& connection : connections_) {
+        if (connection->state != State::Opened) {
+            Send(connection.get(), kLeaving);
+        }
+    }
+    // Some peers may take no more data: the time is for all of them together.
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::milliseconds(kFlushMs);
+    while (!connections_.empty()) {
         Connection* const connection = connections_.back().get();
-        if (connection->link != nullptr && connection->state != State::Opened) {
-            Send(connection, kLeaving);
-            connection->link->Flush(kFlushMs);
+        if (connection->state != State::Opened) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(
+                std::max(end - steady_clock::now(), steady_clock::duration::zero()));
+            connection->link->Flush(static_cast<int>(left.count()));
         }
         Close(connection, false);
     }

@@ -100,19 +100,23 @@ class ZORUDTransport {
     const ZORUDPeer* FindPeer(const ZORUDGID& gid) const;
     Connection* FindConnection(const ZORUDEndpoint& endpoint) const;
     Connection* FindLink(const ZORUDGID& gid) const;
-    Connection* FindQuiescing() const;
+    static bool IsQuiescing(const std::unique_ptr<Connection>& connection);
     bool HandleOne(Connection* connection, int timeoutMs);
+    void Leave();
     ZORUDLink::Callbacks LinkCallbacks(Connection* connection);
     void Open(const ZORUDPeer& peer);
     void Close(Connection* connection, bool dropsPeers);
     bool CloseFormer(const ZORUDPeer& peer);
+    void DropOldStranger();
     void Send(Connection* connection, uint16_t kind, std::span<const uint8_t> body = {});
     void Greet(Connection* connection);
     void Announce(const ZORUDGID& gid, bool isAdded);
+    std::vector<ZORUDGID> OwnGIDs() const;
     std::vector<uint8_t> BuildHello(const ZORUDPeerKey& key) const;
     void Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body);
     void ReceiveHello(Connection* connection, bool isReply, std::span<const uint8_t> body);
-    bool ReceiveMap(Connection* connection, std::span<const uint8_t> map);
+    std::vector<ZORUDGID> DropGIDs(const ZORUDEndpoint& endpoint,
+                                   std::span<const ZORUDGID> removed);
     void ReceiveData(const Connection& connection, std::span<const uint8_t> message);
     bool IsTravelling(const ZORUDGID& gid) const;
     void AwaitReturn(const ZORUDEndpoint& endpoint);

@@ -10,6 +10,7 @@
 #include "devices/zorud/zorudMessage.h"
 #include "gmock/gmock.h"
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/testing/sslTest.h"
@@ -35,14 +36,29 @@ struct Machine {
             context, {},
             {.sendFrame =
                  [this](std::span<const uint8_t> frame) {
+                     std::vector<uint8_t> sent(frame.begin(), frame.end());
+                     if (vlan != 0) {
+                         sent.insert(sent.begin() + kEthTypeOffset, {0x81, 0, 0, vlan});
+                     }
                      if (other != nullptr) {
-                         other->transport->ReceiveFrame(frame);
+                         other->transport->ReceiveFrame(sent);
                      }
                  },
              .received =
-                 [this](std::span<const uint8_t> message) { received.push_back(message.back()); },
+                 [this](std::span<const uint8_t> message) {
+                     received.push_back(message.back());
+                     if (answers) {
+                         Send(message.back());
+                     }
+                 },
              .ready = [this] { numReady++; },
-             .lost = [this](const ZORUDGID& gid) { lost.push_back(gid[2]); },
+             .lost =
+                 [this](const ZORUDGID& gid) {
+                     lost.push_back(gid[2]);
+                     if (const auto react = std::exchange(whenLost, nullptr)) {
+                         react();
+                     }
+                 },
              .isBusy = [this](const ZORUDGID&) { return isBusy; }});
     }
     MACAddress Mac() const { return {2, 0, 0, 0, 0, number}; }
@@ -60,12 +76,15 @@ struct Machine {
 
     const uint8_t number;
     ZORUDGID gids[2] = {};
+    uint8_t vlan = 0;
     Machine* other = nullptr;
     std::unique_ptr<ZORUDTransport> transport;
     std::vector<int> received;
     std::vector<int> lost;
     int numReady = 0;
     bool isBusy = false;
+    bool answers = false;
+    std::function<void()> whenLost;
 };
 
 class ZORUDTransportTest : public AsyncSocketTest {
@@ -162,6 +181,18 @@ TEST_F(ZORUDTransportTest, MachinesThatOpenLinksToEachOtherKeepOne) {
     a_->other = nullptr;
 }
 
+// The link is for the second GID of each.
+TEST_F(ZORUDTransportTest, MachinesWithSeveralGIDsKeepOneLink) {
+    a_->gids[1] = {0, 1};
+    b_->gids[1] = {0, 2};
+    const ZORUDPeerKey keys[] = {{b_->gids[1], a_->gids[1]}, {a_->gids[1], b_->gids[1]}};
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);  // finds the other
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);
+    EXPECT_EQ(b_->transport->Connect(keys[1], true), ZORUDPath::Pending);
+    RunUntil(
+        [&] { return a_->transport->IsOpen(b_->gids[1]) && b_->transport->IsOpen(a_->gids[1]); });
+}
+
 TEST_F(ZORUDTransportTest, AMachineReachesItself) {
     a_->other = a_.get();
     EXPECT_EQ(a_->Connect(), ZORUDPath::Ready);
@@ -175,7 +206,9 @@ TEST_F(ZORUDTransportTest, AMachineReachesItself) {
     EXPECT_EQ(a_->Send(2), ZORUDTransmit::Sent);
     a_->transport->Drain(false);
     EXPECT_EQ(a_->received.back(), 2);
-    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);  // and goes with its timer
+    a_->answers = true;
+    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);
+    a_->transport->Drain(false);  // ends, and the last message goes with its timer
 }
 
 TEST_F(ZORUDTransportTest, LinksAreQuietOnceRequestsAreDone) {
@@ -251,6 +284,42 @@ TEST_F(ZORUDTransportTest, OthersLearnThatAGIDIsGone) {
     EXPECT_THAT(b_->lost, ElementsAre(1));
     EXPECT_TRUE(b_->transport->Peers().empty());
     EXPECT_EQ(b_->Send(1), ZORUDTransmit::Lost);
+}
+
+TEST_F(ZORUDTransportTest, ALinkMayCloseWhenAGIDIsGone) {
+    ConnectBoth();
+    Machine c(1, authority_.Context("a"));  // with the same GID, in another VLAN
+    c.other = b_.get();
+    c.vlan = 5;
+    c.Connect();
+    EXPECT_EQ(b_->transport->Peers().size(), 2u);
+    b_->whenLost = [&] {
+        EXPECT_EQ(b_->transport->Connect({c.gids[0], b_->gids[0], {}, {}, c.vlan}, true),
+                  ZORUDPath::Pending);
+    };
+    a_->transport->AnnounceRemoved(a_->gids[0]);
+    RunUntil([&] { return !a_->lost.empty(); });
+}
+
+TEST_F(ZORUDTransportTest, SilentStrangersDontKeepOthersAway) {
+    a_->Connect();
+    const uint16_t port = a_->transport->Peers()[0].endpoint.port;
+    std::vector<Descriptor> strangers;
+    const sockaddr_in address = {.sin_family = AF_INET,
+                                 .sin_port = htons(port),
+                                 .sin_addr = {htonl(INADDR_LOOPBACK)},
+                                 .sin_zero = {}};
+    for (int i = 0; i < 130; i++) {
+        strangers.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        ASSERT_EQ(connect(strangers.back().Get(), reinterpret_cast<const sockaddr*>(&address),
+                          sizeof address),
+                  0);
+        RunPasses(2);
+    }
+    char byte;
+    RunUntil([&] { return recv(strangers[1].Get(), &byte, 1, MSG_DONTWAIT) == 0; });
+    EXPECT_EQ(recv(strangers.back().Get(), &byte, 1, MSG_DONTWAIT), -1);
+    ConnectBoth();
 }
 
 // A machine of the group whose process sends whatever it likes.

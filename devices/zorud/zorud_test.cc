@@ -512,7 +512,10 @@ TEST_F(ZORUD, DiscoveryTravelsInTheGuestsNetwork) {
     const ZORUDGID gids[] = {{2}};
     const auto other = ZORUDDiscovery::Create(
         *UUID_ParseSpaced(*host.GetUUID()),
-        {.mac = kTestPeerMAC, .gidTypes = ZORUD_GID_ROUTABLE, .gids = gids},
+        {.mac = kTestPeerMAC,
+         .endpoint = {.port = 4000},
+         .gidTypes = ZORUD_GID_ROUTABLE,
+         .gids = gids},
         [&](std::span<const uint8_t> frame) { frames.emplace_back(frame.begin(), frame.end()); });
     other->Request({.remoteGID = {1}, .localGID = {2}, .remoteMAC = kTestGuestMAC});
     frames.insert(frames.begin(), Frame(100, 1));  // somebody else's
