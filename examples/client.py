@@ -60,8 +60,9 @@ Status = load_messages("ZoradTransportStatus").ZoradTransportStatus
 def process_directory(machine):
     """Where the process has its sockets. A link named after the machine's file leads there."""
     name = hashlib.md5(os.path.realpath(machine).encode()).hexdigest()
-    runtime = os.environ.get("XDG_RUNTIME_DIR", os.path.expanduser("~/.cache"))
-    for root in ("/var/run/zorvan", f"{runtime}/zorvan"):  # ./run shows the second as the first
+    # ./run shows one of a user's own directories as the first.
+    own = [os.environ.get("XDG_RUNTIME_DIR", ""), os.path.expanduser("~/.cache")]
+    for root in ("/var/run/zorvan", *(f"{directory}/zorvan" for directory in own)):
         if os.path.islink(f"{root}/{name}"):
             return os.readlink(f"{root}/{name}").replace("/var/run/zorvan", root, 1)
     raise FileNotFoundError(f"{machine} isn't running.")

@@ -92,8 +92,10 @@ void Enter(Frame* frame, uint16_t segment, const Drive& drive) {
 
 bool BootSector(const Drive& drive, Frame* frame) {
     uint8_t* const sector = RealPointer(kBootSegment, 0);
+    // A disk that was only partitioned has the signature too, behind zeros in place of code.
     if (!Drives_Transfer(drive, 0, 1, sector, Direction::Read) ||
-        Field<uint16_t>(sector, kSectorBytes - 2) != kBootSignature) {
+        Field<uint16_t>(sector, kSectorBytes - 2) != kBootSignature ||
+        Field<uint16_t>(sector, 0) == 0) {
         return false;
     }
     Enter(frame, kBootSegment, drive);
@@ -121,7 +123,7 @@ bool BootCD(Drive* drive, Frame* frame) {
     entry.segment = entry.segment == 0 ? kBootSegment : entry.segment;
     const uint32_t bytes = AlignUp(entry.sectors * kSectorBytes, kCDBlockBytes);
     uint8_t* const image = RealPointer(entry.segment, 0);
-    if (bytes == 0 || Address(image) + bytes > kExtendedBDA ||
+    if (bytes == 0 || Address(image) < kEndOfBDA || Address(image) + bytes > kExtendedBDA ||
         !Drives_Transfer(*drive, entry.block, bytes / kCDBlockBytes, image, Direction::Read)) {
         return false;
     }

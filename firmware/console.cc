@@ -74,9 +74,15 @@ Cursor& TheCursor() { return *Pointer<Cursor>(kBDACursor); }
 
 // ---- The terminal ------------------------------------------------------------------------------
 
+// A terminal that has stopped reading delays the machine once, and not at each character.
 void Send(uint8_t byte) {
-    if (platform.hasSerial[0] &&
-        WaitUntil([] { return In8(kLineStatus) & kTransmitterEmpty; }, kSendTimeoutMs)) {
+    static bool stalled;
+    if (!platform.hasSerial[0]) {
+        return;
+    }
+    stalled = !WaitUntil([] { return In8(kLineStatus) & kTransmitterEmpty; },
+                         stalled ? 0 : kSendTimeoutMs);
+    if (!stalled) {
         Out8(kData, byte);
     }
 }

@@ -81,8 +81,18 @@ boot:   LEAVE_PROTECTED_MODE
         int $0x19
 
 /* A service pushes its number and makes a Frame (services.h) on the caller's stack. */
-        .irp number, 0x10, 0x11, 0x12, 0x13, 0x15, 0x16, 0x18, 0x19, 0x1A
+        .irp number, 0x10, 0x11, 0x12, 0x13, 0x15, 0x16, 0x1A
 service\number:
+        pushw $\number
+        jmp serve
+        .endr
+
+/* Booting never returns to its caller, and what it loads may cover his stack. */
+        .irp number, 0x18, 0x19
+service\number:
+        xor %ax, %ax
+        mov %ax, %ss
+        mov $START_STACK - 6, %esp      /* below the place for IP, CS and the flags */
         pushw $\number
         jmp serve
         .endr

@@ -56,6 +56,7 @@ constexpr uint8_t kExtendedFunction = 0x10;  // the same, for keyboards with 101
 
 constexpr uint16_t kNoKey = 0;
 uint16_t nextKey;  // further ones wait in the devices
+uint8_t heldByte;  // from the terminal, behind an ESC that was a key by itself; 0: none
 
 // ---- The keyboard ------------------------------------------------------------------------------
 
@@ -138,11 +139,14 @@ uint16_t ReceiveSequence() {
 }
 
 uint16_t PollTerminal() {
-    int byte = Console_Receive();
+    int byte = heldByte != 0 ? heldByte : Console_Receive();
+    heldByte = 0;
     if (byte == kEscape) {
-        if (const int next = ReceiveSoon(); next == '[' || next == 'O') {
+        const int next = ReceiveSoon();
+        if (next == '[' || next == 'O') {
             return ReceiveSequence();
         }
+        heldByte = next < 0 ? 0 : next;
     }
     byte = byte == kRubOut ? '\b' : byte == '\n' ? '\r' : byte;
     return byte <= 0 ? kNoKey : FindScanCode(byte) << 8 | byte;

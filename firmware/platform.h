@@ -39,6 +39,7 @@ inline constexpr uint32_t kBDAMidnight = 0x470;
 inline constexpr uint32_t kBDADiskStatus = 0x474;
 inline constexpr uint32_t kBDADisks = 0x475;
 inline constexpr uint32_t kBDALastRow = 0x484;
+inline constexpr uint32_t kEndOfBDA = 0x500;
 inline constexpr uint32_t kExtendedBDA = 639 * KiB;
 
 enum ChipsetVersion : uint8_t {

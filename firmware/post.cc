@@ -57,6 +57,11 @@ constexpr uint16_t kPMSCIEnable = 0x1;
 constexpr uint16_t kCMOSIndex = 0x70;
 constexpr uint16_t kCMOSData = 0x71;
 
+constexpr uint8_t kClockRate = 0x0A;  // registers of the CMOS
+constexpr uint8_t kClockMode = 0x0B;
+constexpr uint8_t kUsualRate = 0x26;  // 32,768 Hz, 1,024 interrupts a second
+constexpr uint8_t k24Hours = 0x02;    // the clock runs, in BCD, without interrupts
+
 constexpr uint16_t kSuperIOIndex = 0x2E;
 constexpr uint16_t kSuperIOData = 0x2F;
 constexpr uint8_t kSuperIOFunctions = 0x00;  // keeps only the bits of what exists
@@ -100,7 +105,6 @@ void SetUpShadowRAM() {
 }
 
 void SetUpDataAreas() {
-    constexpr uint32_t kEndOfBDA = 0x500;
     memset(Pointer(0), 0, kEndOfBDA);
     memcpy(Pointer(0), biosVectors, sizeof biosVectors);
     memset(Pointer(kExtendedBDA), 0, KiB);
@@ -153,6 +157,12 @@ void SetUpInterruptsAndTimer() {
     Write32(kAPICSpurious, kAPICEnabled);
     Write32(kAPICLint0, kDeliverExtINT);
     Write32(kAPICLint1, kDeliverNMI);
+}
+
+// It stands still when a system was reset while it set the time.
+void StartClock() {
+    CMOS_Write(kClockRate, kUsualRate);
+    CMOS_Write(kClockMode, k24Hours);
 }
 
 // As INT 11h reports it.
@@ -256,6 +266,7 @@ extern "C" void Bios_Start() {
     SetUpChipset();
     SetUpSuperIO();
     SetUpInterruptsAndTimer();
+    StartClock();
     Services_SetTicksFromClock();
     Console_Init();
     Keyboard_Init();

@@ -26,8 +26,9 @@ enum Vector : uint16_t {
 // ---- The system --------------------------------------------------------------------------------
 
 enum SystemFunction : uint16_t {
-    SYSTEM_WAIT = 0x86,  // these two in AH, the others in AX
-    SYSTEM_EXTENDED_MEMORY = 0x88,
+    SYSTEM_WAIT = 0x8600,  // AL doesn't count for these three
+    SYSTEM_MOVE_BLOCK = 0x8700,
+    SYSTEM_EXTENDED_MEMORY = 0x8800,
     SYSTEM_A20_OFF = 0x2400,
     SYSTEM_A20_ON = 0x2401,
     SYSTEM_A20_GET = 0x2402,
@@ -37,8 +38,30 @@ enum SystemFunction : uint16_t {
 };
 constexpr uint8_t kUnsupported = 0x86;
 
+// ---- Address line 20 ---------------------------------------------------------------------------
+
+// It is on while either the keyboard controller or the fast port keeps it on.
+constexpr uint16_t kControllerData = 0x60;
+constexpr uint16_t kControllerCommand = 0x64;
+constexpr uint8_t kReadOutputPort = 0xD0;
+constexpr uint8_t kWriteOutputPort = 0xD1;
+constexpr uint8_t kOutputPortButA20 = 0xDD;
 constexpr uint16_t kFastA20Port = 0x92;
-constexpr uint8_t kFastA20 = 0x2;
+constexpr uint8_t kA20 = 0x2;  // of all three
+
+void SetA20(bool on) {
+    const uint8_t bit = on ? kA20 : 0;
+    Out8(kControllerCommand, kWriteOutputPort);
+    Out8(kControllerData, kOutputPortButA20 | bit);
+    Out8(kFastA20Port, bit);
+}
+
+bool IsA20On() {
+    Out8(kControllerCommand, kReadOutputPort);
+    return (In8(kControllerData) | In8(kFastA20Port)) & kA20;
+}
+
+// ---- Memory and waiting ------------------------------------------------------------------------
 
 void GetMapEntry(Frame* frame) {
     constexpr uint32_t kSignature = 0x534D4150;  // "SMAP"
@@ -63,6 +86,24 @@ void GetMemorySizes(Frame* frame) {
     frame->b.x = frame->d.x = (top - below16MiB) / (64 * KiB);
 }
 
+// Between any addresses. The caller's table has the descriptors of both places.
+void MoveBlock(Frame* frame) {
+    constexpr uint32_t kSource = 0x10, kDestination = 0x18;
+    uint8_t* const table = RealPointer(frame->es, frame->si.x);
+    const auto find = [table](uint32_t offset) {
+        return Pointer((Field<uint32_t>(table, offset + 2) & 0xFFFFFF) | table[offset + 7] << 24);
+    };
+    const bool wasOff = !IsA20On();
+    if (wasOff) {
+        SetA20(true);
+    }
+    memcpy(find(kDestination), find(kSource), frame->c.x * sizeof(uint16_t));
+    if (wasOff) {
+        SetA20(false);
+    }
+    frame->SetStatus(0);
+}
+
 // Halts while a whole tick is left, and polls for the rest.
 ServiceResult Wait(Frame* frame) {
     static bool waiting;
@@ -80,22 +121,27 @@ ServiceResult Wait(Frame* frame) {
 }
 
 ServiceResult ServeSystem(Frame* frame) {
-    const bool byAH = frame->a.h == SYSTEM_WAIT || frame->a.h == SYSTEM_EXTENDED_MEMORY;
-    switch (const uint16_t function = byAH ? frame->a.h : frame->a.x) {
+    const uint16_t byAH = frame->a.h << 8;
+    const bool isByAH =
+        byAH == SYSTEM_WAIT || byAH == SYSTEM_MOVE_BLOCK || byAH == SYSTEM_EXTENDED_MEMORY;
+    switch (const uint16_t function = isByAH ? byAH : frame->a.x) {
         case SYSTEM_WAIT:
             return Wait(frame);
+        case SYSTEM_MOVE_BLOCK:
+            MoveBlock(frame);
+            break;
         case SYSTEM_EXTENDED_MEMORY:
             frame->SetStatus(0);
             frame->a.x = (Min(Memory_GetLowTop(), 64 * MiB) - MiB) / KiB;
             break;
         case SYSTEM_A20_OFF:
         case SYSTEM_A20_ON:
-            Out8(kFastA20Port, function == SYSTEM_A20_ON ? kFastA20 : 0);
+            SetA20(function == SYSTEM_A20_ON);
             frame->SetStatus(0);
             break;
         case SYSTEM_A20_GET:
             frame->SetStatus(0);
-            frame->a.l = (In8(kFastA20Port) & kFastA20) != 0;
+            frame->a.l = IsA20On();
             break;
         case SYSTEM_A20_SUPPORT:
             frame->SetStatus(0);

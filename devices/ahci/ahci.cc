@@ -153,7 +153,10 @@ void AHCIHandleFirstWrite(const AHCIAdapter& adapter, uint32_t port) {
 void AHCIHandleMonitorRequest(UserCallBlock* block) {
     auto* const request = block->As<AHCIRequest>();
     AHCIAdapter* const adapter = FindAdapter(request->adapter);
-    VERIFY(adapter != nullptr && request->port < adapter->shared->numPorts);
+    if (adapter == nullptr) {
+        return;  // removed since the guest began its access
+    }
+    VERIFY(request->port < adapter->shared->numPorts);
     const HBALockScope scope(adapter->lock);
     AHCIPort* const port = &adapter->shared->ports[request->port];
     adapter->dirty = true;
@@ -242,7 +245,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = AHCI_Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = AHCI_Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool ConnectToMonitor(AHCIAdapter* adapter) {
     AHCIShared* const shared = adapter->shared;

@@ -54,6 +54,7 @@ void MovePort(CheckpointState* state, AHCIPort* port, ATAIdentity* identity) {
     Checkpoint_Uint8(state, {"delayFisDelivery", i}, &port->delayFisDelivery);
     if (port->delayFisDelivery != 0) {
         Checkpoint_Int64(state, {"delayFisPostTime", i}, &port->delayFisPostTime);
+        port->delayFisPostTime = std::max<int64_t>(port->delayFisPostTime, 0);
     }
 }
 

@@ -202,6 +202,13 @@ TEST_F(AHCI, TellsOfARemovedDisk) {
     EXPECT_EQ(Disk_HandleLookupFromName("sata0:0"), nullptr);
 }
 
+// The guest's access had begun.
+TEST_F(AHCI, IsRemovedBeforeAnAccessIsServed) {
+    Locked([] { Device_Remove(Device_Lookup("sata0")); });
+    *halvesGuest::callBlock.As<AHCIRequest>() = {.type = AHCI_REQUEST_FLUSH_PORT};
+    Monitor_Call(nullptr, USERCALL_AHCI);
+}
+
 TEST_F(AHCI, ServesADiskThatIsAddedWhileItRuns) {
     Disk("sata0:4");
     StartPort(4);

@@ -26,7 +26,9 @@
 #include "devices/disk/disk.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/guestLog.h"
+#include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/host/hostinfo.h"
 #include "lib/poll/poll.h"
 #include "lib/scsiCdb/scsiCdb.h"
 #include "qev/main/device/remoteDevice.h"
@@ -44,11 +46,18 @@ enum MessageOffset : size_t {
     MESSAGE_DATA = 304,
 };
 
-constexpr int kDrainTimeoutMs = 25'000;
+// How long a request may take, and how long when somebody waits for it while the machine stands
+// still. A client that has let one go unanswered gets less time until it answers again.
+constexpr int64_t kReplyTimeoutMs = 60'000;
+constexpr int64_t kCloseSessionTimeoutMs = 600'000;
+constexpr int64_t kDrainTimeoutMs = 25'000;
+constexpr int64_t kSilentClientTimeoutMs = 500;
+constexpr int64_t kCheckIntervalMs = 1000;
 
 struct Request {
     DiskHandle* disk = nullptr;  // null: the slot is free
     CDROMCommand* command = nullptr;
+    int64_t sentMs = 0;
 };
 struct Answered {
     DiskHandle* disk;
@@ -61,6 +70,7 @@ struct Answered {
 std::array<Request, 100> remoteCDROMRing;
 size_t nextSlot = 0;
 std::vector<Answered> answered;
+const DiskHandle* silentDrive = nullptr;  // the last one whose client has let somebody wait in vain
 
 void CompleteAnswered(void*) {
     for (;;) {
@@ -88,14 +98,51 @@ void Answer(const Answered& answer) {
     answered.push_back(answer);
 }
 
-bool GiveUpOne(const DiskHandle* disk) {
-    const auto request = std::ranges::find(remoteCDROMRing, disk, &Request::disk);
-    if (request == remoteCDROMRing.end()) {
-        return false;
-    }
+void CheckLater();
+
+int64_t NowMs() { return Hostinfo_MonotonicTimeNS() / 1'000'000; }
+
+// Null when there is none.
+Request* FindRequest(const DiskHandle* disk) {
+    const auto found = std::ranges::find(remoteCDROMRing, disk, &Request::disk);
+    return found == remoteCDROMRing.end() ? nullptr : &*found;
+}
+
+void GiveUp(Request* request) {
     const Request lost = std::exchange(*request, {});
     Answer({lost.disk, lost.command, true, {}});
-    return true;
+}
+
+// Some controllers keep the guest from running until the drive has answered, which a client that
+// has hung would do for good.
+void GiveUpOverdue(void*) {
+    constexpr uint8_t kCloseTrackSession = 0x5B;
+    bool any = false;
+    for (Request& request : remoteCDROMRing) {
+        if (request.disk == nullptr) {
+            continue;
+        }
+        const int64_t timeoutMs = request.disk == silentDrive ? kSilentClientTimeoutMs
+                                  : request.command->cdb[0] == kCloseTrackSession
+                                      ? kCloseSessionTimeoutMs
+                                      : kReplyTimeoutMs;
+        if (NowMs() - request.sentMs < timeoutMs) {
+            any = true;
+            continue;
+        }
+        Log("RemoteCDROMQEV: The client of '%s' doesn't answer.\n", request.disk->name.c_str());
+        silentDrive = request.disk;
+        GiveUp(&request);
+    }
+    if (any) {
+        CheckLater();
+    }
+}
+
+void CheckLater() {
+    Poll_CallbackRemoveRTime(GiveUpOverdue, nullptr, false);
+    Poll_CallbackRTime(GiveUpOverdue, nullptr, kCheckIntervalMs * 1000, false,
+                       Device_GetDefaultLock());
 }
 
 // The client numbers the outcomes of the CD-ROM library in its own way. The sense data tells more,
@@ -155,7 +202,10 @@ void RemoteCDROM_Send(DiskHandle* disk, CDROMCommand* command) {
         GUEST_LOG("RemoteCDROMQEV: We've overloaded the cdrom ring buffer\n");
         return Answer({disk, command, true, {}});
     }
-    request = {disk, command};
+    if (std::ranges::all_of(remoteCDROMRing, [](const Request& r) { return r.disk == nullptr; })) {
+        CheckLater();
+    }
+    request = {disk, command, NowMs()};
     StoreLittleEndian(&message[MESSAGE_SLOT], static_cast<uint32_t>(nextSlot));
     nextSlot = (nextSlot + 1) % remoteCDROMRing.size();
     RemoteDevice_SendData(disk, 0, message);
@@ -165,11 +215,19 @@ void RemoteCDROM_Drain(DiskHandle* disk) {
     for (;;) {
         CompleteAnswered(nullptr);
         const RecLockScope lock(Device_GetDefaultLock());
-        if (std::ranges::find(remoteCDROMRing, disk, &Request::disk) == remoteCDROMRing.end()) {
+        Request* const request = FindRequest(disk);
+        if (request == nullptr) {
             break;
         }
-        if (!RemoteDevice_Wait(disk, kDrainTimeoutMs)) {
-            GiveUpOne(disk);
+        // A guest that drains the drive by a reset has waited before.
+        const int64_t leftMs = request->sentMs +
+                               (disk == silentDrive ? kSilentClientTimeoutMs : kDrainTimeoutMs) -
+                               NowMs();
+        const bool received =
+            RemoteDevice_Wait(disk, static_cast<int>(std::max<int64_t>(leftMs, 1)));
+        if (request->disk == disk && (!received || leftMs <= 0)) {
+            GiveUp(request);
+            silentDrive = disk;
         }
     }
     CompleteAnswered(nullptr);
@@ -177,7 +235,9 @@ void RemoteCDROM_Drain(DiskHandle* disk) {
 
 void RemoteCDROM_Disconnect(DiskHandle* disk) {
     const RecLockScope lock(Device_GetDefaultLock());
-    while (GiveUpOne(disk)) {
+    silentDrive = silentDrive == disk ? nullptr : silentDrive;
+    while (Request* const request = FindRequest(disk)) {
+        GiveUp(request);
     }
 }
 
@@ -197,6 +257,7 @@ void RemoteCDROMQEV_Callback(DiskHandle* disk, std::span<const uint8_t> message)
                   remoteCDROMRing[slot].disk == nullptr ? "NULL." : "of another device");
         return;
     }
+    silentDrive = silentDrive == disk ? nullptr : silentDrive;
     CDROMCommand* const command = std::exchange(remoteCDROMRing[slot], {}).command;
     SCSISense sense = {message[MESSAGE_SENSE], message[MESSAGE_SENSE + 1],
                        message[MESSAGE_SENSE + 2]};

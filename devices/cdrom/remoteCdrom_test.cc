@@ -16,8 +16,11 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 std::vector<Bytes> requests;
+uint64_t nowNs = 1'000'000'000;
 
 }  // namespace
+
+uint64_t Hostinfo_MonotonicTimeNS() { return nowNs; }
 
 void RemoteDevice_SendData(Device*, uint32_t, std::span<const uint8_t> payload) {
     requests.emplace_back(payload.begin(), payload.end());
@@ -123,6 +126,32 @@ TEST_F(RemoteCDROM, ForeignRepliesAreDropped) {
     Reply(slot, {}, kOk, 0, 4096, 4096);
     Reply(slot, {}, kOk, 0, 4096, 4096);
     EXPECT_EQ(command->numDone, 1);
+}
+
+TEST_F(RemoteCDROM, AClientMayTakeItsTimeOnce) {
+    const auto wait = [](uint64_t seconds) {
+        for (; seconds > 0; seconds--) {
+            nowNs += 1'000'000'000;
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+            Poll_LoopTimeout(false, nullptr, PollClassMain, 0);
+        }
+    };
+    const auto slow = Send(kRead, SCSI_DIRECTION_IN, 4096);
+    wait(50);
+    EXPECT_EQ(slow->numDone, 0);
+    wait(15);
+    EXPECT_EQ(slow->numDone, 1);
+    EXPECT_EQ(slow->sense.asc, 0x3A);
+    const auto next = Send(kRead, SCSI_DIRECTION_IN, 4096);
+    wait(3);
+    EXPECT_EQ(next->numDone, 1);
+
+    const auto answered = Send(kRead, SCSI_DIRECTION_IN, 4096);
+    Reply(SlotOf(requests.back()), {}, kOk, 0, 4096, 4096);
+    EXPECT_EQ(answered->numBytes, 4096u);
+    const auto patient = Send(kRead, SCSI_DIRECTION_IN, 4096);
+    wait(50);
+    EXPECT_EQ(patient->numDone, 0);
 }
 
 TEST_F(RemoteCDROM, WithoutItsClientTheDriveIsEmpty) {

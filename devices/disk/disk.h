@@ -149,6 +149,7 @@ struct DiskHandle : Device {
     std::atomic<bool> dirty = true;  // since the last checkpoint of changed groups
 
     uint32_t numRequests = 0;          // in flight, with flushes
+    uint32_t numVCPUDrains = 0;        // virtual CPUs inside Disk_DrainIO
     std::optional<uint64_t> flushTag;  // of its flushes on worker threads; empty before the first
     BlockPool requestPool;
     DiskPacing pacing;
@@ -295,7 +296,8 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
 
 // Completes what is in flight; false when the disk library failed at that. The controller's lock
 // and the default device lock are given up meanwhile, and the VM lock may be: whatever they guard
-// can have changed on return.
+// can have changed on return. On the main thread, no virtual CPU is within such a call either when
+// it returns, so that the files can be closed.
 bool Disk_DrainIO(DiskHandle* disk);
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk);  // false for any other disk
 // Sees to it that all writes that have been completed survive a power cut of the host. `done` runs

@@ -11,6 +11,7 @@
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
 #include "vmcore/qev/main/time/vmTime.h"
+#include "zorad/modules/Disk.h"
 
 namespace {
 
@@ -162,6 +163,7 @@ int32_t Continue(DiskHandle* disk) {
             return CHECKPOINT_FAILED;
         }
         ConfigDB_WriteConfig();  // the disk may have a new top link
+        Disk_Publish();
     }
     if (Disk_IsShared(disk)) {
         const DiskLibError error = DiskLib_ReopenDescriptors(disk->diskLib, DiskKeys().Get());

@@ -86,6 +86,12 @@ constexpr CfgEnumEntry kPageAlignments[] = {{"unknown", DiskFields::ALIGNMODE_UN
 
 constexpr char kAutoDetect[] = "auto detect";
 
+DiskClassKind KindOf(uint32_t flags) {
+    return (flags & FTCONFIG_CDROMS) != 0             ? DiskClassKind::CDROM
+           : (flags & FTCONFIG_SCSI_PASSTHROUGH) != 0 ? DiskClassKind::Passthrough
+                                                      : DiskClassKind::Disk;
+}
+
 template <typename Enum>
 Enum GetEnum(const std::string& key, const CfgEnumEntry* table) {
     return static_cast<Enum>(CfgView_GetEnum(ConfigDB_GetCfgView(), key, table));
@@ -378,6 +384,14 @@ bool RekeyByFQID(Device*, DiskClassText, const std::optional<std::string>&,
 
 using Path = std::optional<std::string>;
 
+// A drive that the machine has stays what it is: with a disk's type, a CD-ROM drive would be lost
+// to clients, and the next power-on would fail over a disc that is no disk.
+bool IsBackingOf(DiskClassKind kind, BackingType type) {
+    const Backing* const backing = std::ranges::find(kBackings, type, &Backing::type);
+    return backing != std::end(kBackings) &&
+           (kind == DiskClassKind::Absent || kind == KindOf(backing->flag));
+}
+
 bool CheckBacking(DiskClassKind kind, const std::string& label, BackingType type, const Path& path,
                   MsgList* messages) {
     const bool mayDetect =
@@ -393,7 +407,7 @@ bool CheckBacking(DiskClassKind kind, const std::string& label, BackingType type
             messages,
             "@&!*@*@(msg.disk.online.connected)Cannot modify '%s' because it is connected.",
             label.c_str());
-    } else if (CfgEnum_FindByValue(type, kDeviceTypes) == nullptr) {
+    } else if (!IsBackingOf(kind, type)) {
         Zorad_ErrInvalidBackingType(messages, type, label);
     } else if (path == "" || (!path && !mayDetect)) {
         Zorad_ErrInvalidBackingPath(messages);
@@ -526,9 +540,7 @@ std::optional<DiskClassKind> DiskClassFind(DiskClassText label, MsgList* message
     for (const FTConfigDevice& other :
          FTConfig_ListDevices(config, FTCONFIG_ALL_ADAPTERS | FTCONFIG_ALL_TYPES)) {
         if (StrUtil_EqualsNoCase(other.name, *label)) {
-            return (other.flags & FTCONFIG_CDROMS) != 0             ? DiskClassKind::CDROM
-                   : (other.flags & FTCONFIG_SCSI_PASSTHROUGH) != 0 ? DiskClassKind::Passthrough
-                                                                    : DiskClassKind::Disk;
+            return KindOf(other.flags);
         }
     }
     return DiskClassKind::Absent;

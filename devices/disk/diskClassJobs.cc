@@ -54,6 +54,12 @@ struct SharingChange {
     MsgList messages;
 };
 
+void AppendSharingFailed(MsgList* messages, const char* reason) {
+    MsgList_Append(messages,
+                   "@&!*@*@(msg.disk.setSharing.failed)The disk set sharing operation failed: %s.",
+                   reason);
+}
+
 // The machine stands. It would have to power off if the disk couldn't be opened when it runs on, so
 // that is done here, where the old mode can still be kept.
 void DiskHotSetSharing(void* data) {
@@ -71,10 +77,7 @@ void DiskHotSetSharing(void* data) {
     if (!DiskDDB(disk, DiskWriteThrough::AsConfigured)) {
         MsgList reasons;
         DiskTakeMessages(&reasons);
-        MsgList_Append(&change->messages,
-                       "@&!*@*@(msg.disk.setSharing.failed)The disk set sharing operation failed: "
-                       "%s.",
-                       MsgList_ToString(reasons).c_str());
+        AppendSharingFailed(&change->messages, MsgList_ToString(reasons).c_str());
         CfgView_SetStringIfNotDefault(config, change->label.c_str(), "sharing", nullptr,
                                       old ? old->c_str() : nullptr);
     }
@@ -84,9 +87,10 @@ void DiskSetSharingCallback(void* data, bool stunned) {
     const std::unique_ptr<SharingChange> change(static_cast<SharingChange*>(data));
     if (!stunned) {
         Log("%s: Failed to unstun VM.\n", __func__);
+        AppendSharingFailed(&change->messages, DiskLib_Err2String(DISKLIB_BUSY));
     }
     DiskClassSaveSettings();
-    if (stunned && !MsgList_HasMsg(change->messages)) {
+    if (!MsgList_HasMsg(change->messages)) {
         return Zorad_ReplyDone(change->request);
     }
     Zorad_ReplyError(change->request, change->messages);
@@ -322,11 +326,11 @@ bool ReportBranchProgress(void*, uint64_t done, uint64_t total) {
 
 void DiskZoradBranchCB(void*, const MsgList& messages) {
     const ZoradRequest request = std::exchange(branchRequest, {});
+    Disk_Publish();  // a failure may have come after the disk had got its new link
     if (MsgList_HasMsg(messages)) {
         return Zorad_ReplyError(request, messages);
     }
     Log("%s: Disk branch completed successfully.\n", __func__);
-    Disk_Publish();
     Zorad_ReplyDone(request);
 }
 
@@ -553,6 +557,7 @@ void DiskClassForgetJobs() {
         Poll_CallbackRemove(PollMaskMainThread, 0, OnShrinkEnded, nullptr, PollRTime);
         shrinkJob.reset();
     }
-    wipe = {};
+    EndWipe();
+    wipe.cancelRequest = {};
     branchRequest = {};
 }

@@ -121,6 +121,7 @@ TEST_F(StorageClasses, ChangeDrivesThatAreDisconnected) {
 
     EXPECT_EQ(connect("sata0:1", DiskFields::DISK_DISCONNECT_OP), "");
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_IMAGE, {}), "msg.zorad.invalidBackingPath");
+    EXPECT_EQ(back("sata0:1", DiskFields::BACKING_DISK, image), "msg.zorad.invalidBackingType");
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_ATAPI, {}), "");
     EXPECT_TRUE(ModuleFields(disks).perCdrom.at(0).autoDetect);
     EXPECT_EQ(back("sata0:1", DiskFields::BACKING_CDROM_IMAGE, image), "");
@@ -197,6 +198,32 @@ TEST_F(StorageClasses, FindFreeUnits) {
     EXPECT_EQ(Refusal([] { return scsi.IsChildPresent.sync(nullptr, "scsi0:7"); }),
               "msg.zorad.invalidDeviceLabel");
     EXPECT_EQ(Refusal([] { return scsi.IsChildPresent.sync(nullptr, "scsi0:6"); }), "");
+}
+
+TEST_F(StorageClasses, TryDisksBeforeTheirAdapterComes) {
+    Start("sata0.present = TRUE\n" + Disk("sata0:0"));
+    Disk("nvme1:0");
+    const auto add = [&](const std::string& file) {
+        int status = 1;
+        Disk_HotAddFile(
+            StorageKind::NVMe, 1, 0, Path(file), "", "",
+            [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
+            &status);
+        EXPECT_EQ(Disk_HandleLookupFromName("nvme1:0"), nullptr);
+        return status;
+    };
+    Locked([&] {
+        ASSERT_EQ(Devices_HotPlugBeginBatch(HOTPLUG_BATCH_RUN), HOTPLUG_DONE);
+        EXPECT_EQ(add("nvme1:0.vuvu"), HOTPLUG_FAILED);
+        Devices_QueueHotPlugAction("nvme1", true, nullptr, nullptr);
+        EXPECT_EQ(add("missing.vuvu"), HOTPLUG_FAILED);
+        EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
+        EXPECT_EQ(add("nvme1:0.vuvu"), HOTPLUG_DONE);
+        EXPECT_TRUE(ConfigDB_GetBool(false, "nvme1:0.present"));
+        Devices_HotPlugCommitBatch(
+            false, [](void*, int, const MsgList&) {}, nullptr);
+        EXPECT_FALSE(ConfigDB_GetBool(false, "nvme1:0.present"));
+    });
 }
 
 }  // namespace

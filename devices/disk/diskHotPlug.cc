@@ -81,12 +81,36 @@ bool MayAdd(const Place& place, const std::string& type, const std::string& mode
     return false;
 }
 
-bool Attach(const Place& place, const std::string& type) {
+bool Open(const Place& place, const std::string& type) {
     const FTConfigDevice device = {place.name, place.prefix, place.bus, place.unit,
                                    FTConfig_GetDeviceTypeFlag(type)};
     if (!DiskNewHandle(device, DiskOpenTime::Now, DiskWriteThrough::AsConfigured)) {
         Msg_AppendFormatted("@&!*@*@(msg.disk.hotadd.poweron.failed)Failed to power on '%s'.\n",
                             place.name.c_str());
+        return false;
+    }
+    return true;
+}
+
+void Close(const Place& place) {
+    if (DiskHandle* const disk = Disk_HandleLookupFromName(place.name)) {
+        Device_Remove(disk);
+    }
+}
+
+// The adapter comes when the machine is suspended and resumed, and finds the disk in the
+// configuration. The client hears now of a disk that can't be opened: the resume would fail over
+// it, and then the whole batch.
+bool TryOut(const Place& place, const std::string& type) {
+    if (!Open(place, type)) {
+        return false;
+    }
+    Close(place);
+    return true;
+}
+
+bool Attach(const Place& place, const std::string& type) {
+    if (!Open(place, type)) {
         return false;
     }
     if (HBACommon_HotAddTarget(place.kind, place.bus, place.unit)) {
@@ -95,9 +119,7 @@ bool Attach(const Place& place, const std::string& type) {
     }
     Msg_AppendFormatted(
         "@&!*@*@(msg.disk.hotadd.noAdapterData)Adapter data initialization failed.\n");
-    if (DiskHandle* const disk = Disk_HandleLookupFromName(place.name)) {
-        Device_Remove(disk);
-    }
+    Close(place);
     return false;
 }
 
@@ -106,7 +128,7 @@ void QueuedAddDone(void* data, int status) {
     if (status != HOTPLUG_DONE) {
         Log("HotAdd: Hot-add of disk '%s' failed.\n", name->c_str());
         ConfigDB_SetBool(false, "%s.present", name->c_str());
-        ConfigDB_WriteConfig();
+        DiskClassSaveSettings();
     }
 }
 
@@ -123,14 +145,13 @@ bool Add(const Place& place, Dictionary* settings, bool clean) {
         return false;
     }
     Log("HotAdd: Adding %s with mode '%s' to %s\n", type.c_str(), mode.c_str(), name);
-    // An adapter that is yet to come finds the disk in the configuration.
     const bool waitsForAdapter = !HBACommon_IsAdapterPresent(place.kind, place.bus);
     ConfigDB_BeginStaging();
     if (settings != nullptr) {
         Devices_ApplySettings(settings);
     }
     ConfigDB_SetBool(true, "%s.present", name);
-    const bool added = waitsForAdapter || Attach(place, type);
+    const bool added = waitsForAdapter ? TryOut(place, type) : Attach(place, type);
     const DictionaryPtr staged = ConfigDB_EndStaging();
     if (!added) {
         return false;

@@ -8,10 +8,12 @@
 #include "lib/config/configDB.h"
 #include "lib/lock/lockRanks.h"
 #include "lib/log/guestLog.h"
+#include "lib/misc/memUtil.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "lib/workerLib/workerLib.h"
 #include "qev/main/qev.h"
+#include "qev/main/vm.h"
 #include "vmcore/qev/main/vprobe.h"
 
 namespace {
@@ -197,6 +199,21 @@ void DiskFlushDone(void* data) {
     flush->done(!DiskLib_Failed(flush->error), flush->data);
 }
 
+bool Drain(DiskHandle* disk) {
+    if (Disk_IsCDROM(disk)) {
+        CDROMDevice_Drain(disk);
+        return true;
+    }
+    if (!Disk_IsOpen(disk)) {
+        return true;
+    }
+    const bool polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
+    if (disk->flushTag) {
+        Worker_WaitTag(*disk->flushTag);
+    }
+    return polled;
+}
+
 }  // namespace
 
 void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, DiskIODoneFn done,
@@ -230,18 +247,22 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
 bool Disk_DrainIO(DiskHandle* disk) {
     const DiskLockPause deviceLockPause(disk->lock);
     const DiskLockPause controllerLockPause(disk->controllerLock);
-    if (Disk_IsCDROM(disk)) {
-        CDROMDevice_Drain(disk);
-        return true;
+    if (QEV_GetCurrentVCPU() >= 0) {
+        // Other virtual CPUs and the main thread go on.
+        const WorkerPatientWaits patientWaits;
+        disk->numVCPUDrains++;
+        const bool drained = Drain(disk);
+        disk->numVCPUDrains--;
+        return drained;
     }
-    if (!Disk_IsOpen(disk)) {
-        return true;
+    const bool drained = Drain(disk);
+    // The caller may be about to close the files that they are waiting for.
+    while (disk->numVCPUDrains != 0) {
+        constexpr uint64_t kPollUs = 200;
+        const DiskLockPause vmLockPause(VM_GetLock());
+        Util_SleepUsec(kPollUs);
     }
-    const bool polled = !DiskLib_Failed(DiskLib_PollIO(disk->diskLib));
-    if (disk->flushTag) {
-        Worker_WaitTag(*disk->flushTag);
-    }
-    return polled;
+    return drained;
 }
 
 bool Disk_DrainIOIfSynchronous(DiskHandle* disk) { return disk->synchronous && Disk_DrainIO(disk); }

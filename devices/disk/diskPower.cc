@@ -7,6 +7,7 @@
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/cdrom/remoteCdrom.h"
 #include "devices/disk/diskInt.h"
+#include "devices/scsi/hbaCommon.h"
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskDatabase.h"
@@ -87,6 +88,7 @@ void CloseForGood(DiskHandle* disk) {
 void PowerOffDisk(Device* device) {
     auto* const disk = static_cast<DiskHandle*>(device);
     DiskClassStopJobs();
+    HBACommon_DetachDisk(disk);
     if (Disk_IsOpen(disk) || Disk_IsCDROM(disk)) {
         const int status = VUI_AddStatusMessage(
             "@&!*@*@(msg.disk.powerOff.syncing)Syncing disk '%s' for power off.",

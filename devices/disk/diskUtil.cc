@@ -183,12 +183,10 @@ bool DiskBackdoor() {
 }  // namespace
 
 DiskToolsVersion Disk_GetToolsVersion() {
-    constexpr uint32_t kHardDisks =
-        FTCONFIG_ALL_TYPES & ~(FTCONFIG_CDROMS | FTCONFIG_SCSI_PASSTHROUGH | FTCONFIG_OTHER);
     DiskToolsVersion newest;
     std::string newestDisk;
     for (const FTConfigDevice& device :
-         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | kHardDisks)) {
+         FTConfig_ListDevices(ConfigDB_GetCfgView(), FTCONFIG_ALL_ADAPTERS | FTCONFIG_DISKS)) {
         DiskLibHandle* const diskLib = Disk_HandleLookupFromID(device.name);
         const DiskToolsVersion tools =
             diskLib != nullptr ? ReadToolsVersion(diskLib) : ReadFromClosedDisk(device.name);

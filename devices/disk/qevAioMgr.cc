@@ -437,7 +437,8 @@ AIOMgrError Open(const std::string& path, uint32_t accessFlags, FileIOAction act
     return error;
 }
 
-// A retry during the wait may reopen the file, which this must neither hinder nor miss.
+// A retry during the wait may reopen the file, which this must neither hinder nor miss, and a
+// completion may close it.
 bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     File* const file = static_cast<File*>(handle);
     bool waited = false;
@@ -446,6 +447,9 @@ bool Wait(AIOHandle* handle, std::span<const uint32_t> ids) {
     for (Underlying below; below != Below(file);) {
         below = Below(file);
         waited = AIOMgr_Wait(below->get(), ids) || waited;
+        if (!IsStillOpen(file)) {
+            return true;
+        }
     }
     file->waiters--;
     return waited;

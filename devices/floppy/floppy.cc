@@ -17,9 +17,9 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
-#include "lib/workerLib/workerLib.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
@@ -168,7 +168,8 @@ DeviceConnectResult Connect(Device* device, bool on, Medium medium) {
         LED_SetEnabled(drive.led, drive.IsConnected());
         theFloppy->touched = true;
     }
-    ConfigDB_SetInt32(status, "floppy%d.connectionStatus", number);
+    ConfigDB_Set(DictionaryValue::Int32(status), ConfigLayer::Recording,  // of this run
+                 DriveName(number) + ".connectionStatus");
     Floppy_Publish();
     return status == STATUS_MISCONFIGURED ? DEVICE_CONNECT_BLOCKED
            : status == STATUS_FAILED      ? DEVICE_CONNECT_NOT_CONNECTABLE
@@ -240,10 +241,6 @@ void FloppyPowerOff(Device* device) {
     for (FloppyDrive& drive : theFloppy->drives) {
         FloppyLib_Disconnect(&drive.medium);
     }
-    if (theFloppy->workers != nullptr) {
-        Worker_WaitGroup(theFloppy->workers);  // whose last item may not have ended quite yet
-        Worker_FreeGroup(theFloppy->workers);
-    }
     theFloppy = nullptr;
     Device_DefaultPowerOff(device);
 }
@@ -292,9 +289,6 @@ bool FloppyBackend_PowerOn() {
     fdc->synchronous = ConfigDB_GetBool(false, "floppy.synchronous");
     fdc->timeoutUs = int64_t{ConfigDB_GetInt32(100, "floppy.asyncTimeout")} * 1000;
     fdc->realTimeout = ConfigDB_GetBool(true, "floppy.asyncTimeoutReal");
-    if (!fdc->synchronous) {
-        fdc->workers = Worker_CreateGroup(1, 0, __func__);
-    }
     fdc->minTransferUs = GuestOS_ConfigGetInt32("floppy.minVirtualTime");
     fdc->minReadIdUs = GuestOS_ConfigGetInt32("floppy.minVirtualTimeReadID");
     PhysMem_RegisterDeviceLock(fdc->lock, false);

@@ -9,6 +9,7 @@
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "zorad/modules/Floppy.h"
 
@@ -145,7 +146,8 @@ bool SetBackingInfo(Device*, const Text& label, FloppyFields::BackingType type, 
             Zorad_ErrInvalidBackingPath(messages);
             return false;
         }
-        drive.config->Unset(drive.Key("connectionStatus"));
+        ConfigDB_Set(DictionaryValue::Int32(FloppyFields::FLOPPY_CONNECTION_UNKNOWN),
+                     ConfigLayer::Recording, drive.Key("connectionStatus"));
         drive.Set("autodetect", false, !isFile && !path);
         drive.Set("clientDevice", false, clientDevice);
         CfgView_SetEnum(drive.config, drive.label.c_str(), "fileType", kBackingTypes, type);

@@ -283,7 +283,8 @@ uint8_t ReadDIR(FloppyController* fdc) {
         drive.change = FloppyChange::None;
     } else if (drive.IsConnected() && drive.change != FloppyChange::Changed) {
         drive.change = drive.remote ? RemoteFloppy_CheckMedia(fdc)
-                                    : drive.medium.ops->checkMedia(&drive.medium);
+                                    : FloppyLib_RunNow(&drive.medium,
+                                                       drive.medium.ops->checkMedia(&drive.medium));
         if (drive.change == FloppyChange::Lost) {
             Floppy_DisconnectAll(fdc);
         }

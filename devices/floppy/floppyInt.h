@@ -9,13 +9,16 @@
 //     floppyClass.cc       what management clients see and change
 //
 // The default device lock guards everything. A command that needs a medium is carried out by a
-// worker thread, or by the remote client that has the medium. Until that is done the request and
-// the medium are theirs, and the guest's accesses to most registers wait. Then the data moves to
-// the guest, and only the command's end may still wait for a timer.
+// coroutine, or by the remote client that has the medium. Until that is done the request and the
+// medium are theirs, and the guest's accesses to most registers wait. Then the data moves to the
+// guest, and only the command's end may still wait for a timer.
+//
+// The coroutine goes on in the poll loop, or on the thread that waits for the medium's file: both
+// hold the VM lock, as all do who use the controller, and either can ask the user what to do about
+// a file that can't be written.
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -25,8 +28,6 @@
 #include "lib/floppylib/floppyLib.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/led.h"
-
-struct WorkerGroup;
 
 inline constexpr unsigned kFloppyDrives = 4;
 inline constexpr uint32_t kFloppyUnassigned = 255;  // an IRQ or a DMA channel
@@ -64,8 +65,8 @@ struct FloppyTransfer {
     FloppyDrive* drive = nullptr;  // the guest may select another one meanwhile
     FloppyOperation operation = FloppyOperation::Invalid;
     DMATransfer dma = {};
-    int64_t startUs = 0;               // in virtual time
-    std::atomic<bool> isDone = false;  // the worker thread has set `outcome`
+    int64_t startUs = 0;  // in virtual time
+    bool isDone = false;  // `outcome` is set
     FloppyOutcome outcome = FloppyOutcome::Refused;
 };
 
@@ -114,10 +115,9 @@ struct FloppyController : Device {
     int64_t endingDelayUs = 0;  // of virtual time; it begins anew after a stun
 
     FloppyTransfer transfer;
-    bool synchronous = false;        // transfers are done when the port access returns
-    WorkerGroup* workers = nullptr;  // unless they are
-    int64_t timeoutUs = 0;           // after which the guest stands still for a slow transfer
-    bool realTimeout = true;         // that long in real time, else in the machine's
+    bool synchronous = false;  // transfers are done when the port access returns
+    int64_t timeoutUs = 0;     // after which the guest stands still for a slow transfer
+    bool realTimeout = true;   // that long in real time, else in the machine's
     bool timeoutArmed = false;
     int32_t minTransferUs = 0;  // some guests can't cope with a faster drive
     int32_t minReadIdUs = 0;

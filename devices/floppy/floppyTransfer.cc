@@ -4,7 +4,6 @@
 #include "devices/floppy/floppyInt.h"
 #include "lib/log/guestLog.h"
 #include "lib/panic/panic.h"
-#include "lib/workerLib/workerLib.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/vm.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -107,11 +106,6 @@ void FinishDMA(FloppyController* fdc) {
 
 // ---- Waiting -----------------------------------------------------------------------------------
 
-void RunOnMedium(FloppyController* fdc) {
-    FloppyLibDrive* const medium = &fdc->transfer.drive->medium;
-    fdc->transfer.outcome = medium->ops->run(medium, fdc->transfer.operation, &fdc->request);
-}
-
 // A callback that was late may find the next transfer, which isn't done yet.
 void TransferDone(void* data) {
     auto* const fdc = static_cast<FloppyController*>(data);
@@ -120,19 +114,26 @@ void TransferDone(void* data) {
     }
 }
 
-void RunOnWorker(void* data) {
-    auto* const fdc = static_cast<FloppyController*>(data);
-    RunOnMedium(fdc);
+// The end of a transfer can disconnect the medium, whose file is still in use here.
+AIOAction RunOnMedium(FloppyController* fdc) {
+    FloppyLibDrive* const medium = &fdc->transfer.drive->medium;
+    const FloppyOutcome outcome =
+        co_await medium->ops->run(medium, fdc->transfer.operation, &fdc->request);
+    fdc->transfer.outcome = outcome;
     fdc->transfer.isDone = true;
-    Poll_CallbackRTime(TransferDone, fdc, 0, false, fdc->lock);
+    if (!fdc->synchronous) {
+        Poll_CallbackRTime(TransferDone, fdc, 0, false, fdc->lock);
+    }
 }
 
 void WaitForMedium(FloppyController* fdc) {
-    if (fdc->transfer.drive->remote) {
-        RemoteFloppy_WaitDrive(fdc);
-    } else {
-        Worker_WaitGroup(fdc->workers);
+    FloppyTransfer& transfer = fdc->transfer;
+    if (transfer.drive->remote) {
+        return RemoteFloppy_WaitDrive(fdc);
     }
+    while (!transfer.isDone && AIOMgr_Wait(transfer.drive->medium.file.get())) {
+    }
+    VERIFY(transfer.isDone);
 }
 
 void FloppyTimeout(void* data);
@@ -174,11 +175,8 @@ void StartTransfer(FloppyController* fdc) {
     fdc->transfer.startUs = VmTime_ReadVirtualTime();
     if (fdc->transfer.drive->remote) {
         RemoteFloppy_Send(fdc);
-    } else if (fdc->synchronous) {
-        RunOnMedium(fdc);
-        return Floppy_FinishTransfer(fdc);
     } else {
-        Worker_Dispatch(fdc->workers, 0, RunOnWorker, fdc, nullptr, nullptr);
+        RunOnMedium(fdc);
     }
     if (fdc->synchronous) {
         Floppy_WaitForTransfer(fdc);
@@ -206,7 +204,7 @@ void Floppy_CancelTransfer(FloppyController* fdc) {
     if (fdc->transfer.drive->remote) {
         RemoteFloppy_AbortDrive(fdc);
     } else {
-        Worker_WaitGroup(fdc->workers);
+        WaitForMedium(fdc);
     }
     fdc->transfer.active = false;
     ClearTimeout(fdc);

@@ -7,6 +7,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/config/configDB.h"
 #include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -51,7 +52,7 @@ bool RemoteDevice_Wait(Device* device, int) {
     }
     Bytes reply = std::exchange(client.request, {});
     const auto field = [&](size_t at) { return LoadLittleEndian<uint32_t>(&reply[at]); };
-    const uint8_t* const parameters = &reply[64];
+    const Bytes parameters(&reply[64], &reply[80]);  // the reply grows
     const size_t offset =
         ((parameters[2] * 2 + parameters[3]) * 18 + parameters[4] - 1) * size_t{512};
     const size_t length = field(60);
@@ -204,23 +205,25 @@ TEST_F(Floppy, RefusesWhatTheMediumCantDoAndLeavesItAlone) {
         uint8_t rate;
         Bytes command;
         uint8_t st1;
+        size_t length = 512;
     } kCases[] = {
         {"TRUE", 0, {0x45, 0, 0, 0, 1, 2, 18, 0, 0}, 2},
         {"FALSE", 1, {0x45, 0, 0, 0, 1, 2, 18, 0, 0}, 1},
         {"FALSE", 0, {0x45, 0, 80, 0, 1, 2, 18, 0, 0}, 1},
         {"FALSE", 0, {0x45, 0, 0, 0, 1, 255, 18, 0, 0}, 1},
         {"FALSE", 0, {0x42, 0, 0, 0, 0, 2, 0, 0, 0}, 1},
-        {"FALSE", 0, {0x4D, 0, 2, 18, 0, 0}, 1},  // the header names cylinder 119
+        {"FALSE", 0, {0x4D, 0, 2, 18, 0, 0}, 1},                   // the header names cylinder 119
+        {"FALSE", 0, {0xC5, 4, 79, 1, 18, 2, 18, 0, 0}, 1, 1024},  // the last sector and one more
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(&row - kCases);
         Set(std::string("floppy0.readonly=") + row.readOnly);
         Insert(Pattern(k1440K));
         Out(kCCR, 1, row.rate);
-        StartDMA(kFromMemory, std::string(512, 'w'));
+        StartDMA(kFromMemory, std::string(row.length, 'w'));
         const Bytes results = Ask(row.command);
         ASSERT_EQ(results.size(), 7u);
-        EXPECT_EQ(results[0], 0x40);
+        EXPECT_EQ(results[0], 0x40 | row.command[1]);
         EXPECT_EQ(results[1], row.st1);
         EXPECT_TRUE(Image() == Pattern(k1440K));
     }
@@ -320,6 +323,10 @@ TEST_F(Floppy, ClientsSeeAndChangeDrives) {
         return fields.perDevice.at(0);
     };
     EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_IS_CONNECTED);
+    // The machine's file doesn't get it.
+    EXPECT_EQ(ConfigDB_GetAsStringInDictionary(ConfigLayer::Recording, "floppy0.connectionStatus",
+                                               CfgSection::Current),
+              "1");
     EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
     EXPECT_FALSE(module.SetReadOnly.sync(nullptr, "floppy0", true));
     EXPECT_FALSE(module.SetStartConnected.sync(nullptr, "floppy1", false));
@@ -341,6 +348,7 @@ TEST_F(Floppy, ClientsSeeAndChangeDrives) {
     EXPECT_TRUE(module.SetBackingInfo.sync(nullptr, "floppy0", FloppyFields::FLOPPY_BACKING_DEVICE,
                                            {}, false));
     EXPECT_TRUE(look().autoDetect);
+    EXPECT_EQ(look().connectionStatus, FloppyFields::FLOPPY_CONNECTION_UNKNOWN);
     EXPECT_EQ(look().backingPathName, media_.Path("a.img"));
 }
 

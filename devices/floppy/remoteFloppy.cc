@@ -27,13 +27,17 @@
 #include "devices/floppy/floppyInt.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/host/hostinfo.h"
 #include "qev/main/device/remoteDevice.h"
 
 uint32_t remoteFloppyNextId = 0;
 
 namespace {
 
+// The machine stands still while it waits. A client that has once let it wait in vain gets less
+// time until it answers again.
 constexpr int kReplyTimeoutMs = 25'000;
+constexpr int kSilentClientTimeoutMs = 500;
 
 enum MessageKind : uint32_t {
     MESSAGE_READ = 0,
@@ -88,6 +92,9 @@ struct Pending {
     FloppyChange change;
 };
 Pending pending;
+bool clientIsSilent = false;
+
+int64_t NowMs() { return Hostinfo_MonotonicTimeNS() / 1'000'000; }
 
 bool IsQuestion(MessageKind kind) { return kind >= MESSAGE_CHECK_MEDIA; }
 
@@ -219,9 +226,12 @@ void Fail(FloppyController* fdc) {
 
 // False when the client hasn't answered in time, or is gone.
 bool Wait() {
+    const int64_t endMs = NowMs() + (clientIsSilent ? kSilentClientTimeoutMs : kReplyTimeoutMs);
     while (pending.drive != nullptr) {
-        if (!RemoteDevice_Wait(pending.drive->device, kReplyTimeoutMs) &&
+        const int64_t leftMs = endMs - NowMs();  // it may be talking about something else
+        if ((leftMs <= 0 || !RemoteDevice_Wait(pending.drive->device, static_cast<int>(leftMs))) &&
             pending.drive != nullptr) {
+            clientIsSilent = true;
             Log("RemoteFloppyQEV: Remote cmd uid %d timed out.\n", static_cast<int>(pending.id));
             return false;
         }
@@ -284,6 +294,7 @@ int RemoteFloppy_Receive(FloppyController* fdc, FloppyDrive* drive,
         return 0;
     }
     pending.drive = nullptr;
+    clientIsSilent = false;
     if (pending.kind == MESSAGE_CHECK_MEDIA) {
         const auto change = LoadLittleEndian<uint32_t>(&message[MESSAGE_CHANGE]);
         pending.change = change <= static_cast<uint32_t>(FloppyChange::Empty)

@@ -33,7 +33,9 @@ void NoteTarget(LSIAdapter* adapter, uint32_t target) {
 void LSILogicUserChannelHandler(UserCallBlock* block) {
     const LSIRequest request = *block->As<LSIRequest>();
     auto* const adapter = static_cast<LSIAdapter*>(HBACommon_GetAdapter(request.adapterIndex));
-    VERIFY(adapter != nullptr);
+    if (adapter == nullptr) {
+        return;  // removed since the guest began its access
+    }
     const HBALockScope scope(adapter->lock);
     switch (request.type) {
         case LSI_REQUEST_DOORBELL_WRITE:
@@ -72,7 +74,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 // The fewest expanders through which the phys reach all targets.
 bool PlanExpanders(const std::string& name, uint32_t numTargets, LSITopology* sas) {

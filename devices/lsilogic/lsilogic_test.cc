@@ -117,11 +117,11 @@ TEST_F(LSILogic, AnswersAsADisk) {
         {{SCSI_READ_10, 0, 0, 0, 0, 6, 0, 0, 2, 0}, 1024, Pattern(6 * 512, 1024)},
         {{SCSI_READ_16, 0, 0, 0, 0, 0, 0, 0, 0, 7, 0, 0, 0, 1, 0, 0}, 512, Pattern(7 * 512, 512)},
         {{SCSI_SYNCHRONIZE_CACHE, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 0, {}},
-        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseReadError.asc},
+        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseBlockOutOfRange.asc},
         {{SCSI_READ_16, 0, 255, 255, 255, 255, 255, 255, 255, 255, 0, 0, 0, 2, 0, 0},
          1024,
          {},
-         kSenseReadError.asc},
+         kSenseBlockOutOfRange.asc},
         {{SCSI_INQUIRY, 0, 0x55, 0, 36, 0}, 36, {}, kSenseInvalidFieldInCdb.asc},
         {{0x02, 0, 0, 0, 0, 0}, 0, {}, kSenseInvalidOpcode.asc},
     };

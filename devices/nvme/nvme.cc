@@ -45,14 +45,12 @@ std::optional<uint32_t> FindNamespace(const NVMEShared& shared, uint32_t unit) {
 }
 
 void HotAdd(NVMEController* controller, uint32_t unit) {
-    const std::string name = Disk_FormatName(StorageKind::NVMe, controller->number, unit);
-    if (controller->numNamespaces == kNVMEMaxNamespaces) {
-        Log("NVME-CORE:Cannot hot-add %s as all the NSIDs have been allocated. If the number of "
-            "disks is below max on this controller, then a VM power-cycle would help.\n",
-            name.c_str());
-    } else if (NVMEShowNamespace(controller, controller->numNamespaces, unit)) {
+    // Of several disks that come at once, the last may find no id left.
+    if (controller->HasRoomFor(unit) &&
+        NVMEShowNamespace(controller, controller->numNamespaces, unit)) {
         controller->numNamespaces++;
-        Log("NVME-CORE:Successfully hot-added the device: %s\n", name.c_str());
+        Log("NVME-CORE:Successfully hot-added the device: %s\n",
+            Disk_FormatName(StorageKind::NVMe, controller->number, unit).c_str());
     }
 }
 
@@ -104,7 +102,10 @@ void Reset(NVMEController* controller, ResetDepth depth) {
 void NVMEHandleMonitorRequest(UserCallBlock* block) {
     auto* const request = block->As<NVMERequest>();
     NVMEController* const controller = FindController(request->controller);
-    VERIFY(controller != nullptr && request->sqId < kNVMEQueues);
+    if (controller == nullptr) {
+        return;  // removed since the guest began its access
+    }
+    VERIFY(request->sqId < kNVMEQueues);
     const HBALockScope scope(controller->lock);
     switch (request->action) {
         case NVME_ACTION_EXECUTE:
@@ -113,7 +114,7 @@ void NVMEHandleMonitorRequest(UserCallBlock* block) {
         case NVME_ACTION_RESET:
             return Reset(controller, ResetDepth::KeepAdminQueues);
         case NVME_ACTION_FLUSH:
-            return SCSI_FlushBus(controller->bus, SCSIReset::Yes);
+            return NVMEShutDown(controller);
         case NVME_ACTION_FLUSH_UNIT:
             return SCSI_FlushDevice(controller->bus, request->unit);
         case NVME_ACTION_FIRST_WRITE:
@@ -179,7 +180,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(controller);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = NVME_Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = NVME_Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool ConnectToMonitor(NVMEController* controller) {
     controller->channel = Channel_Register(controller->name, 0);
@@ -236,7 +241,7 @@ bool CreateNamespace(const std::string& name, int child, Device* parent, Device*
     DiskHandle* const disk = Disk_HandleLookupFromName(name);
     if (!Disk_IsHardDisk(disk)) {
         Log("NVME-CORE:Failed to lookup the device: %s\n", name.c_str());
-        return false;
+        return ConfigDB_GetBool(false, "disk.powerOnWithDisabledDisk");
     }
     Log("NVME-CORE:Creating Hard Disk (devIdx:%d) on NVME adapter.\n", child);
     std::unique_ptr<SCSIDevice> target = SCSIDisk_CreateDisk(name, controller->bus, unit);
@@ -257,6 +262,16 @@ NVMEController::NVMEController(const std::string& deviceName, uint32_t controlle
                                NVMEShared* record)
     : HBAAdapter(deviceName, &kDeviceOps, StorageKind::NVMe, controllerNumber), shared(record) {
     checkpointOps = &NVME_CheckpointOps;
+}
+
+bool NVMEController::HasRoomFor(uint32_t unit) const {
+    if (numNamespaces < kNVMEMaxNamespaces) {
+        return true;
+    }
+    Log("NVME-CORE:Cannot hot-add %s as all the NSIDs have been allocated. If the number of disks "
+        "is below max on this controller, then a VM power-cycle would help.\n",
+        Disk_FormatName(StorageKind::NVMe, number, unit).c_str());
+    return false;
 }
 
 void NVME_Reset(Device* device) {

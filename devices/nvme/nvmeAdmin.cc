@@ -321,9 +321,11 @@ Outcome Execute(NVMEController* controller, const NVMESubmission& entry) {
             return CreateCompletionQueue(shared, entry);
         case IDENTIFY:
             return Identify(*controller, entry);
-        case ABORT:
-            return Low(entry.cdw10) <= shared->numIOSQAllowed ? NVME_SUCCESS
+        case ABORT: {
+            constexpr uint32_t kNotAborted = 1;  // what is under way always ends by itself
+            return Low(entry.cdw10) <= shared->numIOSQAllowed ? Outcome(NVME_SUCCESS, kNotAborted)
                                                               : NVME_INVALID_QUEUE_ID;
+        }
         case SET_FEATURES:
         case GET_FEATURES:
             return AccessFeature(controller, entry);

@@ -27,6 +27,8 @@ struct NVMEFeatures {
 struct NVMEController : HBAAdapter {
     NVMEController(const std::string& name, uint32_t number, NVMEShared* shared);
 
+    bool HasRoomFor(uint32_t unit) const override;
+
     // nvmeIo.cc
     void Complete(SCSICommand* command) override;
     void CompleteWithError(SCSICommand* command) override;
@@ -61,6 +63,9 @@ NVMEResult NVMEExecute(NVMEController* controller, uint16_t sqId, uint16_t slot)
 // Posts the completion of a command that ends in the call that executes it.
 NVMEResult NVMEFinish(NVMEShared* shared, uint16_t sqId, const NVMESubmission& entry,
                       NVMEStatus status, uint32_t result = 0);
+
+// The guest is about to switch the machine off: what it has written must outlast that.
+void NVMEShutDown(NVMEController* controller);
 
 // nvmeAdmin.cc
 NVMEResult NVMEExecuteAdmin(NVMEController* controller, const NVMESubmission& entry);

@@ -1,5 +1,6 @@
 // The entries of an NVMe controller's submission queues, and the commands that go to its disks.
 #include <algorithm>
+#include <optional>
 
 #include "devices/nvme/nvmeInt.h"
 #include "devices/scsi/hbaHosted.h"
@@ -19,7 +20,7 @@ constexpr uint32_t kMaxListEntries = 2 * kMaxBlocks;
 
 struct NVMECommand : SCSICommand {
     NVMESubmission entry;
-    uint16_t sqId;
+    std::optional<uint16_t> sqId;  // none for the controller's own
 };
 
 bool ReadGuest(const NVMEShared& shared, uint64_t address, void* destination, size_t length) {
@@ -59,6 +60,13 @@ bool WalkList(const NVMEShared& shared, SCSICommand* command, uint64_t list, uin
     return true;
 }
 
+void MakeFlush(NVMECommand* command) {
+    command->entry.opcode = FLUSH;
+    command->cdb[0] = SCSI_SYNCHRONIZE_CACHE;
+    command->cdbLen = SCSICdb_GetGroupLength(SCSI_SYNCHRONIZE_CACHE);
+    command->xferType = SCSI_DIRECTION_NONE;
+}
+
 NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmission& entry) {
     NVMEShared* const shared = controller->shared;
     const uint32_t index = entry.namespaceId - 1;
@@ -86,9 +94,7 @@ NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmis
     command->requester = shared->requester;
     command->tag = SCSI_TAG_SIMPLE;
     if (entry.opcode == FLUSH) {
-        command->cdb[0] = SCSI_SYNCHRONIZE_CACHE;
-        command->cdbLen = SCSICdb_GetGroupLength(SCSI_SYNCHRONIZE_CACHE);
-        command->xferType = SCSI_DIRECTION_NONE;
+        MakeFlush(command);
     } else {
         command->cdbLen = SCSICdb_BuildTransfer(transfer, command->cdb);
         command->cdb[1] = (entry.cdw12 & kForceUnitAccess) != 0 ? kSCSIForceUnitAccess : 0;
@@ -100,8 +106,10 @@ NVMEResult ExecuteIO(NVMEController* controller, uint16_t sqId, const NVMESubmis
 
 void End(NVMEShared* shared, SCSICommand* ended, NVMEStatus status) {
     const auto& command = *static_cast<NVMECommand*>(ended);
-    NVMEPostCompletion(shared, command.sqId, command.entry.commandId, status);
-    NVMESignalQueue(shared, shared->sQueues[command.sqId].link);
+    if (command.sqId) {
+        NVMEPostCompletion(shared, *command.sqId, command.entry.commandId, status);
+        NVMESignalQueue(shared, shared->sQueues[*command.sqId].link);
+    }
     HBAAdapter::DeleteCommand(ended);
 }
 
@@ -124,6 +132,18 @@ NVMEResult NVMEFinish(NVMEShared* shared, uint16_t sqId, const NVMESubmission& e
                       NVMEStatus status, uint32_t result) {
     NVMEPostCompletion(shared, sqId, entry.commandId, status, result);
     return status == NVME_SUCCESS ? NVME_COMPLETED : NVME_FAILED;
+}
+
+void NVMEShutDown(NVMEController* controller) {
+    SCSI_FlushBus(controller->bus, SCSIReset::Yes);
+    for (const NVMENamespace& space : controller->shared->namespaces) {
+        if (space.present != 0) {
+            auto* const command = controller->NewCommand<NVMECommand>();
+            MakeFlush(command);
+            SCSI_SubmitCommand(controller->bus, command, space.target);
+        }
+    }
+    SCSI_FlushBus(controller->bus, SCSIReset::No);
 }
 
 bool NVMEController::BuildSGList(SCSICommand* command) {

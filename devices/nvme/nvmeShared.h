@@ -169,7 +169,7 @@ inline std::span<NVMEShared> NVMEGetSharedRecords() {
 enum NVMEAction : uint32_t {
     NVME_ACTION_EXECUTE = 1,
     NVME_ACTION_RESET = 2,  // the admin queues stay
-    NVME_ACTION_FLUSH = 3,
+    NVME_ACTION_FLUSH = 3,  // before a shutdown
     NVME_ACTION_FLUSH_UNIT = 4,
     NVME_ACTION_FIRST_WRITE = 5,
     NVME_ACTION_POWER_RESET = 6,

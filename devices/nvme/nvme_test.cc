@@ -15,6 +15,8 @@ constexpr uint64_t CC = kRegisters + 0x14, CSTS = kRegisters + 0x1C;
 constexpr uint16_t kEntries = 4;
 constexpr uint16_t kNone = 0xFFFF;  // in place of a status
 
+int numSyncs = 0;
+
 enum Opcode : uint8_t {
     FLUSH = 0,
     WRITE = 1,
@@ -25,6 +27,7 @@ enum Opcode : uint8_t {
     DELETE_CQ = 4,
     CREATE_CQ = 5,
     IDENTIFY = 6,
+    ABORT = 8,
     SET_FEATURES = 9,
     GET_FEATURES = 10,
     REQUEST_EVENT = 12,
@@ -109,6 +112,8 @@ TEST_F(NVMe, AnswersAdminCommands) {
         {Entry(CREATE_CQ, 0, 0x00010003, 0x100001), NVME_INVALID_VECTOR},
         {Entry(CREATE_SQ, 0, 0x00010002, 0x30001), NVME_INVALID_COMPLETION_QUEUE},
         {Entry(DELETE_CQ, 0, 1), NVME_QUEUE_IN_USE},
+        {Entry(ABORT, 0, 0x12340001), NVME_SUCCESS, 1},
+        {Entry(ABORT, 0, 16), NVME_INVALID_QUEUE_ID},
         {Entry(DELETE_SQ, 0, 0), NVME_INVALID_QUEUE_ID},
         {Entry(DELETE_SQ, 0, 1), NVME_SUCCESS},
         {Entry(DELETE_CQ, 0, 1), NVME_SUCCESS},
@@ -139,6 +144,13 @@ TEST_F(NVMe, DescribesItsNamespaces) {
     Run(&admin_, Entry(IDENTIFY, 2, 0));
     EXPECT_EQ(Peek<uint64_t>(kData), 5000u);
     EXPECT_EQ(Peek<uint8_t>(kData + 130), 9);
+}
+
+TEST_F(NVMe, StartsWithoutADiskThatTheUserDoesWithout) {
+    const std::string missing = "nvme0:3.present = TRUE\nnvme0:3.fileName = missing.vuvu\n";
+    EXPECT_FALSE(TryStart(Settings() + missing));
+    EXPECT_TRUE(TryStart(Settings() + missing +
+                         "disk.powerOnWithDisabledDisk = TRUE\nmsg.autoAnswer = TRUE\n"));
 }
 
 TEST_F(NVMe, ChecksIOCommands) {
@@ -196,13 +208,51 @@ TEST_F(NVMe, SendsTheVectorOfEachQueue) {
     EXPECT_FALSE(IsAnyLineAsserted());
 }
 
-TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
+TEST_F(NVMe, FlushesItsDisksWhenAskedAndBeforeAShutdown) {
+    numSyncs = 0;
+    EXPECT_EQ(Run(&io_, Entry(FLUSH, 2, 0)), 0);
+    EXPECT_EQ(numSyncs, 1);
     Write(CC, 4, 0x464001);
     EXPECT_EQ(Read(CSTS, 4), 0x9u);
+    EXPECT_EQ(numSyncs, 3);
+    EXPECT_EQ(Reap(&io_), kNone);
+}
+
+TEST_F(NVMe, KeepsItsAdminQueuesAcrossAReset) {
+    Write(CC, 4, 0x464001);
     Write(CC, 4, 0);
     EXPECT_EQ(Read(CSTS, 4), 0u);
     Enable();
     EXPECT_EQ(Run(&io_, Entry(READ, 1, 0)), 0);
+}
+
+// The guest's access had begun.
+TEST_F(NVMe, IsRemovedBeforeAnAccessIsServed) {
+    Locked([] { Device_Remove(Device_Lookup("nvme0")); });
+    *halvesGuest::callBlock.As<NVMERequest>() = {.action = NVME_ACTION_EXECUTE};
+    Monitor_Call(nullptr, USERCALL_NVME);
+    EXPECT_EQ(halvesGuest::callBlock.As<NVMERequest>()->result, NVME_UNREADABLE);
+}
+
+TEST_F(NVMe, RefusesADiskWhenNoNamespaceIdIsLeft) {
+    const std::string path = Path("nvme0:2.vuvu");
+    for (uint32_t namespaces = 2;; namespaces++) {
+        Disk("nvme0:2");
+        int status = -1;
+        Locked([&] {
+            Disk_HotAddFile(
+                StorageKind::NVMe, 0, 2, path, "", "",
+                [](void* data, int result, const MsgList&) { *static_cast<int*>(data) = result; },
+                &status);
+        });
+        DeliverMessages();
+        if (status != 0) {
+            EXPECT_EQ(namespaces, kNVMEMaxNamespaces) << TakeLog();
+            break;
+        }
+        HotRemove(StorageKind::NVMe, 2);
+    }
+    EXPECT_EQ(Disk_HandleLookupFromName("nvme0:2"), nullptr);
 }
 
 TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
@@ -224,3 +274,8 @@ TEST_F(NVMe, TellsOfARemovedDiskAndKeepsTheOtherIdsAcrossAResume) {
 }
 
 }  // namespace
+
+DiskLibError DiskLib_Sync(DiskLibHandle*) {
+    numSyncs++;
+    return DISKLIB_SUCCESS;
+}

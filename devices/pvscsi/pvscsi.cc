@@ -60,7 +60,9 @@ void PVSCSIHandleMonitorRequest(UserCallBlock* block) {
     auto* const request = block->As<PVSCSIRequest>();
     auto* const adapter = static_cast<PVSCSIAdapter*>(
         HBACommon_GetAdapter(HBACommon_AdapterIndex(StorageKind::SCSI, request->adapter)));
-    VERIFY(adapter != nullptr);
+    if (adapter == nullptr) {
+        return;  // removed since the guest began its access
+    }
     const HBALockScope scope(adapter->lock);
     PVSCSIShared* const shared = adapter->shared;
     switch (request->action) {
@@ -142,6 +144,9 @@ bool CheckpointRegisters(CheckpointState* state, PVSCSIShared* shared) {
 
 int32_t Checkpoint(CheckpointState* state, void* data) {
     PVSCSIAdapter* const adapter = AdapterOf(data);
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+        return CHECKPOINT_DONE;  // it has been added to the machine since
+    }
     Checkpoint_Uint64(state, "sasWWID", &adapter->sasWWID);
     Checkpoint_Uint32(state, "sasMaxPhys", &adapter->maxTargets);
     CheckpointVersion(state, "opromVersionString", &adapter->romVersion);
@@ -227,7 +232,11 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(adapter);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .reset = Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
+};
 
 bool Connect(const std::string& name, PVSCSIAdapter* adapter) {
     PVSCSIShared* const shared = adapter->shared;

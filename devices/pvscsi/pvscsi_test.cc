@@ -31,6 +31,9 @@ class PVSCSI : public Guest {
     void Begin(const std::string& settings) {
         Start(settings);
         NumberBus();
+        EnableAndSetUp();
+    }
+    void EnableAndSetUp() {
         WriteConfig(BdfOf("scsi0"), PCI_REG_BAR1, kRegisters);
         WriteConfig(BdfOf("scsi0"), PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
         Write(kRegisters + PVSCSI_REG_INTERRUPT_MASK, 4, kPVSCSIInterrupts);
@@ -118,7 +121,7 @@ TEST_F(PVSCSI, AnswersAsADisk) {
         {{SCSI_READ_CAPACITY, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8, {0, 0, 0x0F, 0xFF, 0, 0, 2, 0}},
         {{SCSI_READ_10, 0, 0, 0, 0, 6, 0, 0, 2, 0}, 1024, Pattern(6 * 512, 1024)},
         {{SCSI_SYNCHRONIZE_CACHE, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 0, {}},
-        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseReadError.asc},
+        {{SCSI_READ_10, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 1024, {}, kSenseBlockOutOfRange.asc},
         {{0x02, 0, 0, 0, 0, 0}, 0, {}, kSenseInvalidOpcode.asc},
     };
     for (const auto& c : cases) {
@@ -352,6 +355,22 @@ TEST_F(PVSCSI, TellsOfTargetsThatGo) {
               SCSI_HOST_SELECTION_TIMEOUT);
 }
 
+TEST_F(PVSCSI, TellsOfTargetsThatCome) {
+    Disk("scsi0:4");
+    Locked([&] {
+        Disk_HotAddFile(StorageKind::SCSI, 0, 4, Path("scsi0:4.vuvu"), "", "", nullptr, nullptr);
+    });
+    DeliverMessages();
+    ASSERT_EQ(Peek<uint32_t>(kMessageState + kProducer), 1u) << TakeLog();
+    const auto message = Peek<PVSCSIMessageDescriptor>(kMessages);
+    EXPECT_EQ(message.type, PVSCSI_TARGET_ADDED);
+    EXPECT_EQ(message.target, 4u);
+    EXPECT_EQ(InterruptStatus(), 4u);
+    const Bytes read = {SCSI_READ_10, 0, 0, 0, 0, 6, 0, 0, 1, 0};
+    EXPECT_EQ(Run(Request(read, 512, 4)).dataLength, 512u);
+    EXPECT_EQ(Peek(kData, 512), Pattern(6 * 512, 512));
+}
+
 // Every request ends, and the process goes on. Nothing is written below kLists.
 TEST_F(PVSCSI, EndsWhateverTheGuestAsksFor) {
     std::mt19937_64 random(1);
@@ -404,6 +423,12 @@ TEST_F(PVSCSI, GoesOnAfterAResume) {
     EXPECT_EQ(Read(kRegisters + PVSCSI_REG_COMMAND, 4), PVSCSI_GET_PAGE);
     EXPECT_EQ(Run(ReadRequest(6, 1)).hostStatus, SCSI_HOST_OK);
     EXPECT_EQ(Peek(kData, 512), Pattern(6 * 512, 512));
+    // An adapter that is new to the machine.
+    ASSERT_EQ(Resume("SCSI0", Settings(), [](TestCheckpoint* checkpoint) { checkpoint->Clear(); }),
+              CHECKPOINT_DONE);
+    NumberBus();
+    EnableAndSetUp();
+    EXPECT_EQ(Run(ReadRequest(6, 1)).hostStatus, SCSI_HOST_OK);
     const std::pair<const char*, uint32_t> damages[] = {
         {"sasMaxPhys", 8},   {"reqRingNumPages", 3},  {"msgRingNumPages", 32},
         {"cmdArgsIdx", 160}, {"cmpRingNumPages", 64},

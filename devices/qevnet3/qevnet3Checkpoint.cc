@@ -139,7 +139,7 @@ bool CheckpointInterrupts(const AdapterItems& item, Qevnet3Adapter* adapter) {
     item.Each("intr.reserved", intr.reserved);
 
     // These three follow from other items.
-    auto type = static_cast<uint8_t>(adapter->intrType);
+    auto type = static_cast<uint8_t>(adapter->pci.intrType);
     uint8_t driverMasks = !autoMask;
     uint32_t lineIsUp = IntrSource_GetINTxLevel(&adapter->sources[0]);
     item("intrType", &type);

@@ -6,9 +6,7 @@
 #include <vector>
 
 #include "devices/misc/firmware/oprom.h"
-#include "devices/net/adapterParts.h"
-#include "devices/pci/pci.h"
-#include "devices/pci/pciMsix.h"
+#include "devices/net/expressFunction.h"
 #include "devices/qevnet3/qevnet3Regs.h"
 #include "vmcore/qev/main/intr/intrSource.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -64,19 +62,11 @@ struct Qevnet3Setup {
     bool sharedValid = false;  // false while the device has to keep out of guest memory
 };
 
-enum class Qevnet3IntrType : uint8_t { INTx = 1, MSI, MSIX };
+struct Qevnet3PCI : ExpressFunction {
+    using ExpressFunction::ExpressFunction;
 
-struct Qevnet3PCI {
-    PCIFunction* function = nullptr;
-    PCIConfigHeader header = {};
-    PCIPMCapability power = {};
-    PCIeCapability express = {};
-    PCIMSICapability msi = {};
-    PCIMSIXCapability msix;
     PCIDevSerialCapability serial = {};
     std::unique_ptr<OPROM> rom;
-    uint32_t region = kPhysMemNoRegion;
-    AdapterWindow windows[3];  // by BAR
     AdapterPorts ports;
     uint32_t ioAddress = 0;
 };
@@ -100,9 +90,8 @@ struct Qevnet3Adapter : Device {
 
     const int number;
     MACAdapterPtr mac;
-    Qevnet3PCI pci;
     IntrSource sources[kQevnet3Vectors] = {};
-    Qevnet3IntrType intrType = Qevnet3IntrType::INTx;
+    Qevnet3PCI pci{sources};
 
     Qevnet3Setup setup;
     uint64_t shared = 0;  // the address of the Qevnet3DriverShared

@@ -28,12 +28,6 @@ constexpr uint16_t kDataPort = 4;
 constexpr AdapterPorts::Range kPorts[] = {{kAddressPort, "Qevnet3 IOADDR"},
                                           {kDataPort, "Qevnet3 IODATA"}};
 
-constexpr uint8_t kPowerOffset = 0x40;
-constexpr uint8_t kExpressOffset = 0x48;
-constexpr uint8_t kMSIOffset = 0x84;
-constexpr uint8_t kMSIXOffset = 0x9C;
-constexpr uint8_t kOlderMSIXOffset = 0xA0;  // which a checkpoint may bring
-constexpr uint32_t kMSIXSize = 12;
 constexpr uint16_t kPowerCapabilities = 0xFE03;  // version 3, with all states and events from each
 
 // ---- Windows and ports -------------------------------------------------------------------------
@@ -94,23 +88,6 @@ void Place(Qevnet3Adapter* adapter) {
 
 // ---- Configuration space -----------------------------------------------------------------------
 
-void ProgramSources(Qevnet3Adapter* adapter) {
-    Qevnet3PCI& pci = adapter->pci;
-    const Qevnet3IntrType type = pci.msix.IsEnabled()  ? Qevnet3IntrType::MSIX
-                                 : pci.msi.IsEnabled() ? Qevnet3IntrType::MSI
-                                                       : Qevnet3IntrType::INTx;
-    if (std::exchange(adapter->intrType, type) != type) {
-        for (IntrSource& source : adapter->sources) {
-            IntrSource_Set(&source, 0);
-        }
-    }
-    if (type == Qevnet3IntrType::MSIX) {
-        PCI_MSIXApply(&pci.msix, adapter->sources, pci.header.command);
-    } else {
-        PCI_MSICapApply(&pci.msi, adapter->sources, pci.header.command);
-    }
-}
-
 void WriteCommand(Qevnet3Adapter* adapter, uint32_t value) {
     if (value == kResetCommand) {
         Qevnet3_Reset(adapter, true);
@@ -121,7 +98,7 @@ void WriteCommand(Qevnet3Adapter* adapter, uint32_t value) {
         Qevnet3_BusMasterChanged(adapter);
     }
     if ((changed & (kPCICommandBusMaster | kPCICommandINTxDisable)) != 0) {
-        ProgramSources(adapter);
+        ExpressFunction_ProgramSources(&adapter->pci);
         Qevnet3_DeliverIntrs(adapter);
     }
 }
@@ -147,8 +124,6 @@ void ConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* value, void*
     auto* const adapter = static_cast<Qevnet3Adapter*>(context);
     Qevnet3PCI& pci = adapter->pci;
     const uint32_t offset = PCI_DwordOffset(address);
-    const auto index = [offset](uint32_t first) { return (offset - first) / sizeof(uint32_t); };
-    const uint32_t msixOffset = pci.msi.next == kOlderMSIXOffset ? kOlderMSIXOffset : kMSIXOffset;
     const bool isWrite = PCI_IsWrite(flags);
     adapter->changed |= isWrite;
     if (offset < kPCIHeaderSize) {
@@ -157,25 +132,13 @@ void ConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* value, void*
         } else {
             *value = PCI_ReadImage(pci.header, offset);
         }
-    } else if (offset < kExpressOffset) {
-        PCI_PMCapConfigAccess(&pci.power, index(kPowerOffset), flags, value);
-    } else if (offset < kMSIOffset) {
-        PCI_PCIeCapConfigAccess(&pci.express, adapter, index(kExpressOffset), flags, value,
-                                PCIePortType::Endpoint, nullptr);
-    } else if (offset < msixOffset + kMSIXSize) {
-        if (offset < msixOffset) {
-            PCI_MSICapConfigAccess(&pci.msi, adapter->sources, pci.header.command,
-                                   index(kMSIOffset), flags, value);
-        } else {
-            PCI_MSIXCapConfigAccess(&pci.msix, adapter->sources, pci.header.command,
-                                    index(msixOffset), flags, value);
-        }
+    } else if (ExpressFunction_AccessCap(&pci, adapter, offset, flags, value)) {
         if (isWrite) {
-            ProgramSources(adapter);
             Qevnet3_DeliverIntrs(adapter);
         }
     } else if (offset - kPCIConfigSize < sizeof pci.serial) {
-        PCI_DevSerialCapConfigAccess(&pci.serial, index(kPCIConfigSize), flags, value);
+        PCI_DevSerialCapConfigAccess(&pci.serial, (offset - kPCIConfigSize) / sizeof *value, flags,
+                                     value);
     } else if (!isWrite) {
         *value = 0;
     }
@@ -188,18 +151,12 @@ void InitConfigSpace(Qevnet3PCI* pci, const MACAddress& mac) {
                    .classRevision = kAdapterClass | kRevision,
                    .subsystemVendorId = kPCIVendorSystem,
                    .subsystemId = kQevnet3DeviceId,
-                   .capabilities = kPowerOffset,
+                   .capabilities = kExpressFunctionFirstCap,
                    .interruptLine = UINT8_MAX,
                    .interruptPin = kAdapterInterruptPin};
     pci->header.bars[kIOBar] = kPCIBarIO;
-    PCI_PMCapInit(&pci->power, kPowerCapabilities);
-    pci->power.next = kExpressOffset;
-    PCI_PCIeCapInit(&pci->express, PCIePortType::Endpoint);
-    pci->express.next = kMSIOffset;
-    PCI_MSICapInit(&pci->msi, kPCIMSI64Bit);
-    pci->msi.next = kMSIXOffset;
-    PCI_MSIXCapInit(&pci->msix, kQevnet3Vectors, kMSIXBar,
-                    (QEVNET3_MSIX_PENDING - QEVNET3_MSIX_TABLE) | kMSIXBar);
+    ExpressFunction_InitCaps(pci, kPowerCapabilities, kMSIXBar,
+                             (QEVNET3_MSIX_PENDING - QEVNET3_MSIX_TABLE) | kMSIXBar);
 
     // The upper dword comes first.
     const uint8_t serial[] = {0xFF, mac[2], mac[1], mac[0], mac[5], mac[4], mac[3], 0xFF};
@@ -232,10 +189,7 @@ bool Qevnet3_InitPCI(Qevnet3Adapter* adapter) {
         PCI_FreeSlot(slot);
         return false;
     }
-    for (IntrSource& source : adapter->sources) {
-        const bool first = &source == adapter->sources;
-        IntrSource_Init(&source, first ? PCI_GetIntxRoute(pci.function) : kIntrNoLine, requester);
-    }
+    ExpressFunction_InitSources(&pci, requester);
     pci.rom = OPROM_Create(ConfigDB_GetBool(false, "vorivi3.noOprom") ? 0 : kROMSize, "VnicGuest",
                            "nx3bios", OvhdUser_VnicGuest);
     return true;
@@ -244,10 +198,7 @@ bool Qevnet3_InitPCI(Qevnet3Adapter* adapter) {
 void Qevnet3_ExitPCI(Qevnet3Adapter* adapter) {
     adapter->pci.header.command = 0;
     Place(adapter);
-    for (IntrSource& source : adapter->sources) {
-        IntrSource_Detach(&source);
-    }
-    PCI_UnregisterFunctionAndSlot(std::exchange(adapter->pci.function, nullptr));
+    ExpressFunction_Unregister(&adapter->pci);
 }
 
 void Qevnet3_PostPowerOn(Qevnet3Adapter* adapter) {
@@ -261,30 +212,16 @@ void Qevnet3_PostPowerOn(Qevnet3Adapter* adapter) {
 
 bool Qevnet3_CheckpointPCI(CheckpointState* state, Qevnet3Adapter* adapter) {
     Qevnet3PCI& pci = adapter->pci;
-    const bool restoring = Adapter_IsRestoring();
-    if (!PCI_CheckpointConfigHeader(state, &pci.header) ||
-        !PCI_PMCapCheckpoint(state, &pci.power) || !PCI_PCIeCapCheckpoint(state, &pci.express) ||
-        !PCI_MSICapCheckpoint(state, &pci.msi) || !PCI_MSIXCapCheckpoint(state, &pci.msix) ||
-        pci.msix.pending.empty() ||
+    if (!ExpressFunction_CheckpointConfig(state, &pci) ||
         !OPROM_Checkpoint(state, pci.rom.get(), -1, pci.header.command, &pci.header.romBase,
                           "pciRomBaseAddr")) {
         return false;
     }
     std::ignore = PCI_DevSerialCapCheckpoint(state, &pci.serial);
-    if (restoring) {
+    if (Adapter_IsRestoring()) {
         Place(adapter);
-        ProgramSources(adapter);
     }
-    for (int vector = 0; IntrSource & source : adapter->sources) {
-        const AdapterItems item(state, vector++);
-        uint32_t level = restoring ? 0 : source.level;
-        uint8_t pending = !restoring && IntrSource_IsPending(&source);
-        item("intrLevel", &level);
-        item("intrPending", &pending);
-        if (restoring) {
-            IntrSource_Restore(&source, level, pending != 0);
-        }
-    }
+    ExpressFunction_CheckpointSources(state, &pci);
     AdapterItems{state}("ioAddress", &pci.ioAddress);
     return true;
 }

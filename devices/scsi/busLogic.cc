@@ -258,6 +258,7 @@ void PowerOff(Device* device) {
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
     .reset = Reset,
+    .hotRemoveEarly = HBACommon_ForEachDisk,
 };
 
 // Null, with a pending message.

@@ -147,11 +147,10 @@ bool HBACommon_IsAdapterPresent(StorageKind kind, uint32_t number) {
            HBACommon_GetAdapter(HBACommon_AdapterIndex(kind, number)) != nullptr;
 }
 
-void HBACommon_ForEachDisk(const HBAAdapter* adapter,
-                           const std::function<void(DiskHandle*)>& visit) {
-    for (const std::unique_ptr<SCSIDevice>& device : adapter->bus->targets) {
-        if (device != nullptr && device->disk != nullptr) {
-            visit(device->disk);
+void HBACommon_ForEachDisk(DeviceHotRemoveMarkFn function, bool* data, Device* device) {
+    for (const auto& target : static_cast<HBAAdapter*>(device)->bus->targets) {
+        if (target != nullptr && target->disk != nullptr) {
+            function(data, target->disk);
         }
     }
 }

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "devices/scsi/scsi.h"
@@ -28,8 +27,9 @@ void HBACommon_UnregisterAdapter(HBAAdapter* adapter);
 
 HBAAdapter* HBACommon_GetAdapter(uint32_t index);  // null when there is none
 bool HBACommon_IsAdapterPresent(StorageKind kind, uint32_t number);
-void HBACommon_ForEachDisk(const HBAAdapter* adapter,
-                           const std::function<void(DiskHandle*)>& visit);
+// Calls `function(data, disk)` for each of the adapter's disks. For DeviceOps::hotRemoveEarly: they
+// leave the machine together.
+void HBACommon_ForEachDisk(DeviceHotRemoveMarkFn function, bool* data, Device* adapter);
 
 // Asks the user about SCSI devices that can't work. False stops the power-on.
 bool HBACommon_PowerOnCheck();
@@ -64,6 +64,8 @@ void HBACommon_SetDeviceConfig(StorageKind kind, uint32_t number, uint32_t targe
 // For the controller, when the guest has let go: the target leaves the bus now, and its disk and
 // settings the machine from the poll loop. False when there is none.
 bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target);
+// The disk goes, and its target with it, if one is left.
+void HBACommon_DetachDisk(const DiskHandle* disk);
 // Does now what removals have left to the poll loop. Main thread.
 void HBACommon_FinishRemovals();
 

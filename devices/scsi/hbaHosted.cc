@@ -127,6 +127,48 @@ bool SizeTransfer(SCSICommand* command) {
     return true;
 }
 
+// Sets the sectors and the byte count that a READ or WRITE asks for.
+void CdbToIov(SCSICommand* command) {
+    if (const std::optional<SCSITransfer> transfer = SCSICdb_ParseTransfer(command->cdb.data())) {
+        command->iov.startSector = transfer->firstBlock;
+        command->iov.numSectors = transfer->numBlocks;
+        command->iov.numBytes = uint64_t{transfer->numBlocks} * command->device->blockSize;
+        command->iov.read = transfer->read;
+    }
+}
+
+enum class DirectResult { Done, NeedsBounce, Failed };
+
+DirectResult BuildDirectEntries(SCSICommand* command) {
+    const uint32_t access = SCSICdb_IsWrite(command->Opcode()) ? PHYSMEM_READ : PHYSMEM_WRITE;
+    DirectResult result = DirectResult::Done;
+    VisitBuffers(command, command->iov.numBytes, [&](uint64_t address, uint64_t length, uint64_t) {
+        if (command->sgAddrType == SCSI_ADDRESS_HOST) {
+            command->dataEntries.Append({HostAddress(address), length});
+            return true;
+        }
+        const PhysMemHandle* const handle = PhysMem_GetPooledChecked(
+            address, length, access, command->requester, &command->memHandles);
+        if (handle == nullptr) {
+            GUEST_LOG("HBAHostedBuildDirectSGT: failed pa=0x%lx len=0x%lx\n", address, length);
+            result = DirectResult::Failed;
+        } else if (handle->numPages == 1) {
+            command->dataEntries.Append({handle->data, length});
+        } else if (command->device->CanSplitEntries(command->Opcode())) {
+            std::vector<iovec> pieces(handle->numPages);
+            pieces.resize(PhysMemHandle_GetSGList(handle, pieces.data()));
+            for (const iovec& piece : pieces) {
+                command->dataEntries.Append(piece);
+            }
+        } else {
+            result = DirectResult::NeedsBounce;
+        }
+        return result == DirectResult::Done;
+    });
+    PublishEntries(command);
+    return result;
+}
+
 bool Bounce(SCSICommand* command) {
     if (!HBAHostedAllocBounce(command)) {
         return false;
@@ -196,45 +238,6 @@ void HBAHosted_AddBuffer(SCSICommand* command, uint64_t address, uint32_t length
     }
 }
 
-void HBAHostedCdbToIov(SCSICommand* command) {
-    if (const std::optional<SCSITransfer> transfer = SCSICdb_ParseTransfer(command->cdb.data())) {
-        command->iov.startSector = transfer->firstBlock;
-        command->iov.numSectors = transfer->numBlocks;
-        command->iov.numBytes = uint64_t{transfer->numBlocks} * command->device->blockSize;
-        command->iov.read = transfer->read;
-    }
-}
-
-HBADirectResult HBAHostedBuildDirectSGT(SCSICommand* command) {
-    const uint32_t access = SCSICdb_IsWrite(command->Opcode()) ? PHYSMEM_READ : PHYSMEM_WRITE;
-    HBADirectResult result = HBADirectResult::Done;
-    VisitBuffers(command, command->iov.numBytes, [&](uint64_t address, uint64_t length, uint64_t) {
-        if (command->sgAddrType == SCSI_ADDRESS_HOST) {
-            command->dataEntries.Append({HostAddress(address), length});
-            return true;
-        }
-        const PhysMemHandle* const handle = PhysMem_GetPooledChecked(
-            address, length, access, command->requester, &command->memHandles);
-        if (handle == nullptr) {
-            GUEST_LOG("HBAHostedBuildDirectSGT: failed pa=0x%lx len=0x%lx\n", address, length);
-            result = HBADirectResult::Failed;
-        } else if (handle->numPages == 1) {
-            command->dataEntries.Append({handle->data, length});
-        } else if (command->device->CanSplitEntries(command->Opcode())) {
-            std::vector<iovec> pieces(handle->numPages);
-            pieces.resize(PhysMemHandle_GetSGList(handle, pieces.data()));
-            for (const iovec& piece : pieces) {
-                command->dataEntries.Append(piece);
-            }
-        } else {
-            result = HBADirectResult::NeedsBounce;
-        }
-        return result == HBADirectResult::Done;
-    });
-    PublishEntries(command);
-    return result;
-}
-
 bool HBAHostedAllocBounce(SCSICommand* command) {
     const uint64_t size = command->iov.numBytes;
     void* buffer = nullptr;
@@ -254,7 +257,7 @@ bool HBAHostedAllocBounce(SCSICommand* command) {
 
 bool HBAHosted_PreIo(SCSICommand* command) {
     const SCSIDevice& device = *command->device;
-    HBAHostedCdbToIov(command);
+    CdbToIov(command);
     if (!device.Adapter()->BuildSGList(command) || !SizeTransfer(command)) {
         return false;
     }
@@ -265,12 +268,12 @@ bool HBAHosted_PreIo(SCSICommand* command) {
         (command->sgTable.Get().size() > 1 && !device.CanSplitEntries(command->Opcode()))) {
         return Bounce(command);
     }
-    const HBADirectResult result = HBAHostedBuildDirectSGT(command);
-    if (result == HBADirectResult::NeedsBounce) {
+    const DirectResult result = BuildDirectEntries(command);
+    if (result == DirectResult::NeedsBounce) {
         PhysMem_ReleaseList(&command->memHandles);
         return Bounce(command);
     }
-    return result == HBADirectResult::Done;
+    return result == DirectResult::Done;
 }
 
 void HBAHosted_PostIo(SCSICommand* command) {

@@ -38,12 +38,8 @@ void HBAHosted_AddBuffer(SCSICommand* command, uint64_t address, uint32_t length
 void HBAHosted_PostIo(SCSICommand* command);
 void HBAHosted_ReleaseBuffers(SCSICommand* command);
 
-// The two ways to make the target's entries from the guest's list and iov.numBytes.
-enum class HBADirectResult { Done, NeedsBounce, Failed };
-HBADirectResult HBAHostedBuildDirectSGT(SCSICommand* command);
-[[nodiscard]] bool HBAHostedAllocBounce(SCSICommand* command);  // zeroed
-// Sets the sectors and the byte count that a READ or WRITE asks for.
-void HBAHostedCdbToIov(SCSICommand* command);
+// A zeroed buffer of iov.numBytes as the target's only entry.
+[[nodiscard]] bool HBAHostedAllocBounce(SCSICommand* command);
 
 // ---- Guest memory ------------------------------------------------------------------------------
 
@@ -51,11 +47,3 @@ void HBAHostedCdbToIov(SCSICommand* command);
 bool Hba_PhysMemWrite(uint64_t address, const void* source, uint64_t length, uint32_t requester);
 // What isn't guest memory reads as all ones.
 void Hba_PhysMemRead(uint64_t address, void* destination, uint64_t length, uint32_t requester);
-
-// ---- Checkpoints -------------------------------------------------------------------------------
-
-// Saves or restores what the core knows of a command that its controller has outstanding. For a
-// restore the controller has put back the CDB and the requester. False for a corrupt checkpoint;
-// the command's buffers must be released then.
-[[nodiscard]] bool HBAHosted_CheckpointCmd(CheckpointState* state, int slot, HBAAdapter* adapter,
-                                           SCSICommand* command, uint32_t target);

@@ -74,7 +74,9 @@ bool HBACommon_HotAddTarget(StorageKind kind, uint32_t number, uint32_t target) 
         Log("HotAdd: No adapter present at %d\n", HBACommon_AdapterIndex(kind, number));
     } else if (target >= adapter->bus->targets.size()) {
         Log("HotAdd: Bad target: %d\n", target);
-    } else if (const SCSIDevice* const device = HBACommon_CreateTarget(adapter, target)) {
+    } else if (const SCSIDevice* const device = adapter->HasRoomFor(target)
+                                                    ? HBACommon_CreateTarget(adapter, target)
+                                                    : nullptr) {
         if (Device* const disk = Device_Lookup(device->name)) {
             Device_PostHotAdd(disk);
         }
@@ -145,6 +147,14 @@ bool HBACommon_RemoveTarget(HBAAdapter* adapter, uint32_t target) {
     }
     removals.push_back(std::move(removal));
     return true;
+}
+
+void HBACommon_DetachDisk(const DiskHandle* disk) {
+    if (const SCSIDevice* const device = disk->vscsiDevice) {
+        HBAAdapter* const adapter = device->Adapter();
+        const HBALockScope scope(adapter->lock);
+        SCSI_RemoveDevice(adapter->bus, device->target);
+    }
 }
 
 void HBACommon_FinishRemovals() {

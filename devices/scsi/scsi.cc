@@ -10,6 +10,7 @@
 #include "devices/scsi/scsiDevice.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/misc/memUtil.h"
 #include "lib/panic/panic.h"
 #include "lib/scsiCdb/scsiCdb.h"
 #include "qev/main/device/led.h"
@@ -176,11 +177,33 @@ bool CheckCommand(const SCSIDevice& device, SCSICommand* command) {
     return false;
 }
 
-// By index: a flush gives the lock up, and a target may go meanwhile.
+// Keeps a target, which may be null, through calls that give the locks up: see SCSI_RemoveDevice.
+class TargetHold {
+  public:
+    explicit TargetHold(SCSIDevice* device) : device_(device) {
+        if (device_ != nullptr) {
+            device_->holds++;
+        }
+    }
+    ~TargetHold() {
+        if (device_ != nullptr) {
+            device_->holds--;
+        }
+    }
+    TargetHold(const TargetHold&) = delete;
+    TargetHold& operator=(const TargetHold&) = delete;
+
+  private:
+    SCSIDevice* const device_;
+};
+
+// By index, since targets may come and go meanwhile.
 template <typename Function>
 bool AllDevices(const SCSIBus* bus, Function function) {
     for (uint32_t id = 0; id < bus->targets.size(); id++) {
-        if (bus->targets[id] != nullptr && !function(bus->targets[id].get())) {
+        SCSIDevice* const device = bus->targets[id].get();
+        const TargetHold hold(device);
+        if (device != nullptr && !function(device)) {
             return false;
         }
     }
@@ -353,8 +376,15 @@ void SCSI_SetDevice(SCSIBus* bus, uint32_t target, std::unique_ptr<SCSIDevice> d
 void SCSI_RemoveDevice(SCSIBus* bus, uint32_t target) {
     // Off the bus first, so that no command arrives while the flush has given the lock up.
     const std::unique_ptr<SCSIDevice> device = std::move(bus->targets.at(target));
-    if (device != nullptr) {
-        device->Flush(SCSIReset::No);
+    if (device == nullptr) {
+        return;
+    }
+    device->Flush(SCSIReset::No);
+    while (device->holds != 0) {  // by virtual CPUs that flush it, too
+        constexpr uint64_t kPollUs = 200;
+        const DiskLockPause adapterLockPause(bus->adapter->lock);
+        const DiskLockPause vmLockPause(VM_GetLock());
+        Util_SleepUsec(kPollUs);
     }
 }
 
@@ -370,6 +400,7 @@ const char* SCSI_GetOpcodeName(const SCSIBus* bus, uint32_t target, uint8_t opco
 
 void SCSI_FlushDevice(SCSIBus* bus, uint32_t target) {
     if (SCSIDevice* const device = SCSI_GetDevice(bus, target)) {
+        const TargetHold hold(device);
         device->Flush(SCSIReset::No);
     }
 }
@@ -386,6 +417,7 @@ void SCSI_ResetDevice(SCSIBus* bus, uint32_t target, SCSILogReset log) {
         GUEST_LOG("SCSI%d: RESET DEVICE %d\n", bus->adapter->index, target);
     }
     if (SCSIDevice* const device = SCSI_GetDevice(bus, target)) {
+        const TargetHold hold(device);
         device->Reset();
     }
 }

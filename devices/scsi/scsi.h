@@ -167,6 +167,8 @@ struct HBAAdapter : Device {
 
     // Lists the guest's buffers with HBAHosted_AddBuffer. False fails the command.
     virtual bool BuildSGList(SCSICommand* command) = 0;
+    // Whether the running guest can be shown one more target. False is logged.
+    virtual bool HasRoomFor(uint32_t /*target*/) const { return true; }
     // A target has accepted a RESERVE or RELEASE.
     virtual void Reserved(SCSICommand*) {}
     // The machine is being stopped for a checkpoint, and all targets are idle.

@@ -79,6 +79,7 @@ class SCSIDevice {
     std::vector<SCSICommandQueue> delayed;  // done too early; by virtual CPU
     bool orderedActive = false;
     uint32_t drainDepth = 0;
+    uint32_t holds = 0;  // by threads that may have given the locks up within a call on it
 
     // What the next REQUEST SENSE returns, unless another command comes first.
     std::vector<uint8_t> pendingSense;

@@ -286,8 +286,13 @@ void SCSIDisk::Execute(SCSICommand* command) {
     if (!SCSICdb_IsRead(command->Opcode()) && !SCSICdb_IsWrite(command->Opcode())) {
         return SCSIDevice::Execute(command);
     }
-    VERIFY(command->iov.numBytes == command->iov.numSectors * blockSize && Disk_IsOpen(disk));
-    Disk_RWv(disk, command->iov, nullptr, SCSIDiskRWDone, command);
+    const IOVector& iov = command->iov;
+    if (iov.numSectors > disk->capacity || iov.startSector > disk->capacity - iov.numSectors) {
+        SCSI_SetSense(command, kSenseBlockOutOfRange);
+        return SCSIDevice_Finish(command);
+    }
+    VERIFY(iov.numBytes == iov.numSectors * blockSize && Disk_IsOpen(disk));
+    Disk_RWv(disk, iov, nullptr, SCSIDiskRWDone, command);
     Disk_DrainIOIfSynchronous(disk);
 }
 

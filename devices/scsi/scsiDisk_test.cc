@@ -72,8 +72,8 @@ TEST_F(SCSIDiskData, IsUnderstoodByTools) {
         const uint8_t beyondEnd[] = {SCSI_READ_10, 0, 0xFF, 0, 0, 0, 0, 0, 1, 0};
         const auto outcome = initiator.Run(beyondEnd, SCSI_DIRECTION_IN, sector, sizeof sector);
         EXPECT_THAT(Decode("sg_decode_sense --file=", outcome.sense),
-                    HasSubstr("Fixed format, current; Sense key: Medium Error\n"
-                              "Additional sense: Unrecovered read error"));
+                    HasSubstr("Fixed format, current; Sense key: Illegal Request\n"
+                              "Additional sense: Logical block address out of range"));
     });
 }
 

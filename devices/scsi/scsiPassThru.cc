@@ -13,6 +13,7 @@
 #include "lib/scsiCdb/scsiCdb.h"
 #include "lib/user/msg.h"
 #include "qev/main/device/led.h"
+#include "qev/main/vm.h"
 
 namespace {
 
@@ -130,6 +131,7 @@ class SCSIPassThruDevice final : public SCSIDevice {
         static_cast<size_t>(std::clamp(ConfigDB_GetInt32(20, "scsi.passthru.logmaxdata"), 0, 4096));
     PassThruRecord* record_;
     SCSIPassThruHost host_;
+    bool closing_ = false;
 };
 
 // ---- Connecting --------------------------------------------------------------------------------
@@ -208,7 +210,9 @@ void SCSIPassThruDevice::Close() {
     if (!host_.IsOpen()) {
         return;
     }
+    closing_ = true;  // the guest runs on while the flush waits
     Flush(SCSIReset::No);
+    closing_ = false;
     Log("SCSI PASSTHRU: CLOSE %s\n", name.c_str());
     host_ = {};
     type = SCSI_TYPE_NONE;
@@ -248,7 +252,7 @@ void SCSIPassThruDevice::Execute(SCSICommand* command) {
             LogData("PARAMS", command, command->iov.numBytes);
         }
     }
-    if (host_.IsOpen()) {
+    if (host_.IsOpen() && !closing_) {
         return SCSIPassThruHostIssue(host_, command, Finish);
     }
     SCSI_SetSense(command, kSenseNotReady);
@@ -295,10 +299,12 @@ void SCSIPassThruDevice::LogOutcome(SCSICommand* command) const {
     }
 }
 
-// Completions on other threads may be waiting for these locks.
+// Completions on other threads may be waiting for these locks. The host's device may take hours, or
+// never answer: with the VM lock held, neither clients nor other devices would be served meanwhile.
 void SCSIPassThruDevice::Drain() {
     const DiskLockPause deviceLockPause(Device_GetDefaultLock());
     const DiskLockPause adapterLockPause(Adapter()->lock);
+    const DiskLockPause vmLockPause(VM_GetLock());  // the last, and so the first to be taken again
     AIOMgr_Wait(host_.device.get());
 }
 

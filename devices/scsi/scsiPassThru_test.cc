@@ -132,6 +132,8 @@ const AIOMgrInterface kManager = {
         },
     .wait =
         [](AIOHandle*, std::span<const uint32_t>) {
+            EXPECT_FALSE(MXUser_IsCurThreadHoldingRecLock(theCurrentVM->vmLock));
+            const RecLockScope scope(theCurrentVM->vmLock);
             const auto held = std::exchange(host.held, {});
             for (const auto& command : held) {
                 command();

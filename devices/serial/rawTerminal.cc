@@ -7,16 +7,21 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <mutex>
+#include <utility>
 
 #include "lib/misc/errnoGuard.h"
+#include "lib/user/msg.h"
 #include "qev/calls/serial.h"
 
 namespace {
 
-// For a panic, which takes no lock. There is a place for every serial port.
+// Atomic for a panic, which takes no lock. There is a place for every serial port.
 std::atomic<const RawTerminal*> terminals[32];
+std::mutex terminalsLock;  // keeps those in the list alive
 
 void ReplaceTerminal(const RawTerminal* old, const RawTerminal* replacement) {
+    const std::lock_guard lock(terminalsLock);
     for (auto& place : terminals) {
         const RawTerminal* expected = old;
         if (place.compare_exchange_strong(expected, replacement)) {
@@ -38,6 +43,70 @@ class SignalsBlocked {
   private:
     sigset_t before_;
 };
+
+bool HasModesOf(const termios& a, const termios& b) {
+    return a.c_iflag == b.c_iflag && a.c_oflag == b.c_oflag && a.c_lflag == b.c_lflag;
+}
+
+// ---- Messages on the terminal ------------------------------------------------------------------
+
+int numLoans = 0;      // guarded by terminalsLock
+MsgCallbacks console;  // what really shows the messages
+
+template <typename Function>
+void ForEachTerminal(const Function& function) {
+    for (const auto& place : terminals) {
+        if (const RawTerminal* const terminal = place) {
+            function(*terminal);
+        }
+    }
+}
+
+// What was typed for the guest answers no question.
+class TerminalLoan {
+  public:
+    explicit TerminalLoan(bool forAnswer) {
+        const std::lock_guard lock(terminalsLock);
+        numLoans++;
+        ForEachTerminal([&](const RawTerminal& terminal) {
+            if (forAnswer) {
+                terminal.DropInput();
+            }
+            terminal.Restore();
+        });
+    }
+    ~TerminalLoan() {
+        const std::lock_guard lock(terminalsLock);
+        if (--numLoans == 0) {
+            ForEachTerminal([](const RawTerminal& terminal) { terminal.MakeRawAgain(); });
+        }
+    }
+};
+
+template <auto kCallback, bool kForAnswer, typename... Arguments>
+auto OnTerminal(Arguments... arguments) {
+    const TerminalLoan loan(kForAnswer);
+    return (console.*kCallback)(arguments...);
+}
+
+template <auto kCallback, bool kForAnswer>
+void Wrap(MsgCallbacks* callbacks) {
+    auto& callback = callbacks->*kCallback;
+    const std::remove_reference_t<decltype(callback)> wrapped = OnTerminal<kCallback, kForAnswer>;
+    if (callback != nullptr && callback != wrapped) {
+        console.*kCallback = std::exchange(callback, wrapped);
+    }
+}
+
+// There is nothing to wrap where management clients have taken the place of the terminal.
+void LendTerminalsToMessages() {
+    MsgCallbacks callbacks = Msg_GetCallbacks();
+    Wrap<&MsgCallbacks::post, false>(&callbacks);
+    Wrap<&MsgCallbacks::question, true>(&callbacks);
+    Wrap<&MsgCallbacks::progress, false>(&callbacks);
+    Wrap<&MsgCallbacks::hint, true>(&callbacks);
+    Msg_SetCallbacks(callbacks);
+}
 
 void CloseAllBut(int a, int b) {
     const auto [low, high] = std::minmax({static_cast<unsigned>(a), static_cast<unsigned>(b)});
@@ -61,6 +130,7 @@ std::unique_ptr<RawTerminal> RawTerminal::Create(int fd) {
         return nullptr;
     }
     ReplaceTerminal(nullptr, terminal.get());
+    LendTerminalsToMessages();
     return terminal;
 }
 
@@ -78,10 +148,22 @@ RawTerminal::~RawTerminal() {
 void RawTerminal::Restore() const {
     const SignalsBlocked blocked;
     termios now;
-    if (tcgetattr(fd_, &now) == 0 && now.c_iflag == raw_.c_iflag && now.c_oflag == raw_.c_oflag &&
-        now.c_lflag == raw_.c_lflag) {
+    if (tcgetattr(fd_, &now) == 0 && HasModesOf(now, raw_)) {
         tcsetattr(fd_, TCSANOW, &saved_);
     }
+}
+
+void RawTerminal::MakeRawAgain() const {
+    const SignalsBlocked blocked;
+    termios now;
+    if (tcgetattr(fd_, &now) == 0 && HasModesOf(now, saved_)) {
+        tcsetattr(fd_, TCSANOW, &raw_);
+    }
+}
+
+void RawTerminal::DropInput() const {
+    const SignalsBlocked blocked;
+    tcflush(fd_, TCIFLUSH);
 }
 
 bool RawTerminal::StartGuardian() {

@@ -1,5 +1,6 @@
 // A terminal that passes all bytes as they are for as long as an object lives, and gets its
-// settings back however the process ends.
+// settings back however the process ends. It also has them while the process shows a message or
+// asks a question on the terminal.
 //
 // A process that is killed can't restore anything. A guardian, a child that does nothing but wait
 // for the end of a pipe, does it then.
@@ -23,6 +24,10 @@ class RawTerminal {
     // Does nothing once somebody else, such as the user's shell, has changed the settings. Safe in
     // signal handlers.
     void Restore() const;
+    // Undoes that, with the same care.
+    void MakeRawAgain() const;
+    // Forgets what was typed and not read yet.
+    void DropInput() const;
 
   private:
     explicit RawTerminal(int fd) : fd_(fd) {}

@@ -150,6 +150,7 @@ bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
 SerialBackend::~SerialBackend() {
     Flush();
     DropPeer();
+    earlierPeer_.Reset();
     SetWatch(&listenWatch_, listener_, false);
     if (!listenerPath_.empty()) {
         unlink(listenerPath_.c_str());
@@ -162,6 +163,7 @@ void SerialBackend::DropPeer() {
     terminal_.reset();
     peer_.Reset();
     hasInput_ = false;
+    peerLeft_ = false;
     waiting_.clear();
 }
 
@@ -191,8 +193,8 @@ void SerialBackend::Flush() {
     if (written >= 0) {
         waiting_.erase(waiting_.begin(), waiting_.begin() + written);
     } else if (!IsTransient(error)) {
-        // What a peer has sent before it left is still to be received.
         waiting_.clear();
+        peerLeft_ = true;
         if (!isSocket_) {
             LogThrottled(&failedWrites_, "SERIAL: %s: output is lost: %s\n", name_.c_str(),
                          Err_ErrnoToString(error));
@@ -206,16 +208,20 @@ void SerialBackend::WantInput(bool wanted) {
 }
 
 size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
-    if (!hasInput_ || buffer.empty()) {
+    if ((!hasInput_ && !earlierPeer_) || buffer.empty()) {
         return 0;
     }
-    const ssize_t length = read(peer_.Get(), buffer.data(), buffer.size());
+    const ssize_t length = read(InputPeer().Get(), buffer.data(), buffer.size());
     if (length > 0) {
         return static_cast<size_t>(length);
     }
     if (length == 0 || !IsTransient(errno)) {
-        // A peer that has only shut its sending side gets the output until the next one comes.
-        hasInput_ = false;
+        SetWatch(&readWatch_, InputPeer(), false);
+        if (earlierPeer_) {
+            earlierPeer_.Reset();
+        } else {
+            hasInput_ = false;  // if only its sending side is shut, it gets output until the next
+        }
         UpdateWatches();
     }
     return 0;
@@ -238,9 +244,9 @@ void SerialBackend::SetWatch(Watch* watch, const Descriptor& fd, bool active) {
 }
 
 void SerialBackend::UpdateWatches() {
-    SetWatch(&readWatch_, peer_, hasInput_ && wantsInput_);
+    SetWatch(&readWatch_, InputPeer(), (hasInput_ || earlierPeer_) && wantsInput_);
     SetWatch(&writeWatch_, peer_, !waiting_.empty());
-    SetWatch(&listenWatch_, listener_, listener_ && !hasInput_);
+    SetWatch(&listenWatch_, listener_, listener_ && (!hasInput_ || peerLeft_));
 }
 
 void SerialBackend::OnReadable(void* backend) {
@@ -260,6 +266,10 @@ void SerialBackend::OnConnection(void* backend) {
     Descriptor peer(accept4(self->listener_.Get(), nullptr, nullptr, kSocketFlags));
     if (!peer) {
         return;
+    }
+    // A guest that doesn't read mustn't keep the next peer out, nor lose what the last one sent.
+    if (self->hasInput_ && !self->earlierPeer_) {
+        self->earlierPeer_ = std::move(self->peer_);
     }
     self->DropPeer();
     self->peer_ = std::move(peer);

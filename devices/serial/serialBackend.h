@@ -3,11 +3,9 @@
 // "serialN.fileType" tells what "serialN.fileName" names:
 //     "file"    a file to which the guest's output is appended
 //     "pipe"    a Unix stream socket. The port listens there for one peer at a time, or connects
-//     when
-//               "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
+//               when "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
-//     person
-//               who started the machine types into the guest, control characters included.
+//               person who started the machine types into the guest, control characters included.
 //
 // Nothing here waits for the peer. All calls are made with the port's lock held, and so are the
 // callbacks, on the main thread.
@@ -83,6 +81,7 @@ class SerialBackend {
     bool OpenSocket(const std::string& path, bool isClient);
 
     void Flush();
+    const Descriptor& InputPeer() const { return earlierPeer_ ? earlierPeer_ : peer_; }
     void DropPeer();
     void SetWatch(Watch* watch, const Descriptor& fd, bool active);
     void UpdateWatches();
@@ -97,7 +96,9 @@ class SerialBackend {
 
     Descriptor peer_;
     bool isSocket_ = false;
-    bool hasInput_ = false;  // the peer may still send something
+    bool hasInput_ = false;  // the peer may still send something, or has before it left
+    bool peerLeft_ = false;
+    Descriptor earlierPeer_;  // has left, but the guest hasn't read all of its input yet
     bool wantsInput_ = false;
     std::vector<uint8_t> waiting_;
     uint32_t failedWrites_ = 0;

@@ -10,6 +10,7 @@
 #include <filesystem>
 
 #include "devices/serial/rawTerminal.h"
+#include "lib/user/msg.h"
 #include "qev/calls/serial.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "vmcore/qev/main/testing/fakeGuest.h"
@@ -262,6 +263,21 @@ TEST_F(Serial, ServesOnePeerAfterTheOther) {
     EXPECT_FALSE(std::filesystem::exists(path_));
 }
 
+TEST_F(Serial, LetsThePeersOfAGuestThatDoesNotReadFollowEachOther) {
+    ASSERT_TRUE(Connect("pipe", path_));
+    const std::string longerThanFIFO(100, 'f');
+    for (int i = 0; i < 2; i++) {
+        const Descriptor peer = OpenSocket(connect);
+        Send("?");  // to the peer before, if it were still there
+        RunPollLoop();
+        WriteTo(peer, longerThanFIFO);
+        RunPollLoop();
+        Send("prompt");
+        EXPECT_EQ(ReadFrom(peer, 6), "prompt");
+    }
+    EXPECT_EQ(Receive(200), longerThanFIFO + longerThanFIFO);
+}
+
 TEST_F(Serial, HoldsTheGuestBackForASlowPeer) {
     const Descriptor listener = OpenSocket(bind);
     listen(listener.Get(), 1);
@@ -294,6 +310,24 @@ TEST_F(Serial, TerminalIsRawWhileConnected) {
     ASSERT_TRUE(Connect("device", terminal.path));
     SerialPanicHook();
     EXPECT_FALSE(terminal.IsRaw());
+}
+
+const Terminal* asked;
+
+TEST(RawTerminal, IsThePersonsDuringAQuestion) {
+    const Terminal terminal;
+    asked = &terminal;
+    Msg_SetCallbacks({.question = [](auto, unsigned, const char*, const std::string&) {
+        EXPECT_FALSE(asked->IsRaw());
+        WriteTo(asked->person, "0\r");
+        char answer[10];
+        EXPECT_EQ(read(asked->device.Get(), answer, sizeof answer), 2);
+        return answer[0] == '0' ? 0u : 1u;
+    }});
+    const auto raw = RawTerminal::Create(terminal.device.Get());
+    WriteTo(terminal.person, "1\r");  // for the guest
+    EXPECT_EQ(MsgQuestion(Msg_YesNoButtons, 1, "@&!*@*@(msg.test)Go on?"), 0u);
+    EXPECT_TRUE(terminal.IsRaw());
 }
 
 TEST(RawTerminal, IsRestoredAfterTheProcessIsKilled) {

@@ -1,11 +1,17 @@
 // Saving and restoring a paravirtual RDMA adapter. Each kind of object is a list: its length, then
 // the items of each object under the object's place in the list. Restored objects pass the checks
 // of new ones.
+//
+// No request is under way when the adapter is saved, neither to other machines nor from them. A
+// machine that moves to another host keeps its connections, as the others wait for it. From any
+// other checkpoint only those within the machine come back.
+#include <chrono>
 #include <cstring>
 
 #include "devices/zorud/zorudInt.h"
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
+#include "qev/checkpoint/migrate.h"
 
 namespace {
 
@@ -59,10 +65,10 @@ bool CheckpointUC(CheckpointState* state, ZORUDDevice* device) {
     auto& contexts = device->backend->userContexts;
     return CheckpointList(
         state, "UC.Number", contexts,
-        [&](const AdapterItems& item, const ZORUDUserCtx* saved, int) {
+        [&](const AdapterItems& item, const ZORUDUserCtx* saved, int index) {
             ZORUDUserCtx context = saved != nullptr ? *saved : ZORUDUserCtx{};
             item("UC.handle", &context.handle);
-            item("UC.uarPPN", &context.doorbellPage);
+            Checkpoint_PPN(state, {"UC.uarPPN", index}, &context.doorbellPage);
             return saved != nullptr || context.handle == 0 ||  // the kernel's is there
                    (context.handle != kZORUDNoHandle && contexts.Add(context) != nullptr);
         });
@@ -160,6 +166,11 @@ bool CheckpointSRQ(CheckpointState* state, ZORUDDevice* device) {
 
 constexpr int32_t kSmallestMTU = 256;
 
+bool Moves() {
+    const int type = Migrate_GetMigrationType();
+    return type == MIGRATION_SKELP || type == MIGRATION_FSR;
+}
+
 void CheckpointAttributes(CheckpointState* state, int index, ZORUDQPAttributes* attributes) {
     const AdapterItems item(state, index);
     item("QP.qkey", &attributes->qkey);
@@ -190,14 +201,13 @@ void CheckpointAttributes(CheckpointState* state, int index, ZORUDQPAttributes* 
     Checkpoint_Block(state, {"QP.ahAttr.dmac", index}, address.mac, sizeof address.mac);
 }
 
-// Only a connection within this machine survives: its other end is restored with it.
-bool KeepsState(const ZORUDDevice& device, const VRDMAQP& qp, uint32_t state) {
-    ZORUDGID gid;
-    memcpy(gid.data(), qp.attributes.address.gid, sizeof gid);
+// Whether both ends of a connection belong to this machine.
+bool IsWithinMachine(const ZORUDDevice& device, const VRDMAQP& qp) {
+    const uint32_t state = qp.attributes.state;
+    const ZORUDGID gid = std::to_array(qp.attributes.address.gid);
     const auto& gids = device.shared->gids;
-    return qp.type != ZORUD_QP_RC ||
-           (state >= ZORUD_QPS_RTR && state != ZORUD_QPS_ERR && gid != ZORUDGID{} &&
-            std::find(std::begin(gids), std::end(gids), gid) != std::end(gids));
+    return qp.type == ZORUD_QP_RC && state >= ZORUD_QPS_RTR && state != ZORUD_QPS_ERR &&
+           gid != ZORUDGID{} && std::find(std::begin(gids), std::end(gids), gid) != std::end(gids);
 }
 
 bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP* saved, int index) {
@@ -264,11 +274,11 @@ bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP*
     }
     restored->attributes = attributes;
     restored->connection.isEstablished = isEstablished != 0;
-    if (!KeepsState(*device, *restored, attributes.state)) {
+    if (restored->type == ZORUD_QP_RC && !Moves() && !IsWithinMachine(*device, *restored)) {
         restored->attributes.state = ZORUD_QPS_ERR;
         restored->flushes = true;
     }
-    return device->host->ModifyQP(restored, restored->attributes);
+    return true;
 }
 
 bool CheckpointQP(CheckpointState* state, ZORUDDevice* device) {
@@ -284,14 +294,18 @@ constexpr uint32_t kMaxPeers = 4096;
 constexpr uint32_t kRediscoveries = 7;
 constexpr int64_t kRediscoveryUs = 2'000'000;
 
+void NotePeers(ZORUDDevice* device) {
+    device->savedPeers.clear();
+    for (const ZORUDPeer& peer : device->host->GetPeers()) {
+        device->savedPeers.push_back(peer.key);
+    }
+}
+
 bool CheckpointPeers(CheckpointState* state, ZORUDDevice* device) {
     const bool isRestoring = Adapter_IsRestoring();
     std::vector<ZORUDPeerKey>& keys = device->savedPeers;
     if (!isRestoring) {
-        keys.clear();
-        for (const ZORUDPeer& peer : device->host->GetPeers()) {
-            keys.push_back(peer.key);
-        }
+        NotePeers(device);
     }
     auto count = static_cast<uint32_t>(keys.size());
     AdapterItems{state}("TCP.peer.peerCount", &count);
@@ -329,20 +343,69 @@ void Rediscover(void* data) {
     }
 }
 
-// Completes the work of connections that the checkpoint or the end of their other queue pair has
-// cut.
-void FlushLost(ZORUDDevice* device) {
+void StartRediscovery(ZORUDDevice* device) {
+    ZORUD_StopRediscovery(device);
+    if (!device->savedPeers.empty()) {
+        device->rediscoveries = kRediscoveries;
+        Rediscover(device);
+    }
+}
+
+// ---- Modes -------------------------------------------------------------------------------------
+
+// For all requests together: a machine must not stand still for long because others have vanished.
+constexpr std::chrono::seconds kDrainTime{15};
+
+bool Stun(ZORUDDevice* device) {
+    ZORUDHost* const host = device->host;
     const ZORUDBackend& backend = *device->backend;
+    const bool moves = Moves();
+    device->isHeld = true;
+    if (device->state != ZORUDState::LinkDown) {
+        const auto end = std::chrono::steady_clock::now() + kDrainTime;
+        std::vector<ZORUDGID> silent;  // one such machine must not use up the time of all
+        backend.qps.ForEach([&](VRDMAQP* qp) {
+            const ZORUDGID gid = std::to_array(qp->attributes.address.gid);
+            while (qp->connection.IsBusy() && std::chrono::steady_clock::now() < end &&
+                   std::find(silent.begin(), silent.end(), gid) == silent.end()) {
+                if (!host->Wait(gid)) {
+                    silent.push_back(gid);
+                }
+            }
+            if (qp->connection.IsBusy()) {
+                ZORUD_QPFail(device, qp);
+            }
+        });
+        host->Drain(moves);
+        device->hasLeft = moves;
+    }
     backend.qps.ForEach([&](VRDMAQP* qp) {
-        const uint32_t state = qp->attributes.state;
-        const bool isConnected =
-            qp->type == ZORUD_QP_RC && state >= ZORUD_QPS_RTR && state != ZORUD_QPS_ERR;
-        const bool hasLostPeer = isConnected && KeepsState(*device, *qp, state) &&
-                                 backend.qps.Find(qp->attributes.destination) == nullptr;
-        if (std::exchange(qp->flushes, false) || hasLostPeer) {
+        if (qp->connection.receive) {
+            ZORUD_QPFail(device, qp);  // the rest of the message hasn't come in time
+        }
+    });
+    // The host may know the regions' keys and the queue pairs' state better than the adapter.
+    backend.mrs.ForEach(
+        [host](VRDMAMR* mr) { std::ignore = mr->kind != ZORUD_MR_FAST || host->FastRegState(mr); });
+    return backend.qps.All([&](VRDMAQP* qp) {
+        return host->QueryQP(qp) && (moves || ZORUD_QPReplay(device, qp));
+    }) && backend.srqs.All([host](VRDMASRQ* srq) { return host->SaveSRQ(srq); }) &&
+           backend.mrs.All([host](VRDMAMR* mr) { return host->RegisterMR(mr); });
+}
+
+// Completes the work of connections that the checkpoint or the end of their other queue pair has
+// cut, and lets requests go.
+void GoOn(ZORUDDevice* device) {
+    const ZORUDBackend& backend = *device->backend;
+    device->isHeld = false;
+    backend.qps.ForEach([&](VRDMAQP* qp) {
+        if (std::exchange(qp->flushes, false) ||
+            (IsWithinMachine(*device, *qp) &&
+             backend.qps.Find(qp->attributes.destination) == nullptr)) {
             ZORUD_QPFail(device, qp);
         }
     });
+    ZORUD_KickAll(device);
 }
 
 // ---- Registers ---------------------------------------------------------------------------------
@@ -411,27 +474,37 @@ void ZORUD_StopRediscovery(ZORUDDevice* device) {
     }
 }
 
-void ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode) {
+bool ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode) {
     if (device->backend == nullptr) {
-        return;
+        return true;
     }
+    const ZORUDBackend& backend = *device->backend;
+    ZORUDHost* const host = device->host;
     switch (mode) {
         case CHECKPOINT_MODE_STUNNING:
-            device->host->Drain();
-            break;
+            return Stun(device);
         case CHECKPOINT_MODE_RESTORE_SYNC:  // no other mode follows
-            FlushLost(device);
-            if (!device->savedPeers.empty()) {
-                ZORUD_StopRediscovery(device);
-                device->rediscoveries = kRediscoveries;
-                Rediscover(device);
+            if (!ZORUD_RegisterObjects(device)) {
+                return false;
             }
-            break;
-        case CHECKPOINT_MODE_CONTINUE_SYNC:
-            FlushLost(device);
-            device->host->Resume();
-            break;
+            GoOn(device);
+            if (Moves()) {
+                StartRediscovery(device);
+            }
+            return true;
+        case CHECKPOINT_MODE_CONTINUE_SYNC: {
+            const bool done = backend.mrs.All([host](VRDMAMR* mr) {
+                return host->RegisterMR(mr);
+            }) && backend.srqs.All([host](VRDMASRQ* srq) { return host->RestoreSRQ(srq); });
+            host->Resume();  // in any case: other machines wait for it
+            GoOn(device);
+            if (std::exchange(device->hasLeft, false)) {
+                NotePeers(device);
+                StartRediscovery(device);  // it stays, after all
+            }
+            return done;
+        }
         default:
-            break;
+            return true;
     }
 }

@@ -92,9 +92,10 @@ Result DestroyBind(ZORUDDevice* device, const ZORUDDestroyBind& request, ZORUDRe
         !device->host->RemoveGID(gid, request.index)) {
         return Result::Failed;
     }
-    gid = {};
+    const ZORUDGID removed = std::exchange(gid, {});
     device->binds[request.index] = {};
     device->host->PostEvent(ZORUD_EVENT_PORT_ERROR, 0);
+    ZORUD_LinkLost(device, removed);
     return Result::Done;
 }
 

@@ -1,7 +1,7 @@
 // The work of connected queue pairs. The requester sends its requests in messages of at most one
 // path MTU, and keeps them until the peer answers: with the data of a read, or with an
 // acknowledgement. Both count the answers, so that each belongs to the oldest request. After any
-// other answer, and after a link is lost, the connection is over.
+// other answer, and after a link is lost in the midst of a request, the connection is over.
 #include <cstring>
 
 #include "devices/zorud/zorudInt.h"
@@ -77,7 +77,8 @@ bool TakeRequest(VRDMAQP* qp) {
     ZORUDConnection& connection = qp->connection;
     ZORUDWRBuffer buffer;
     ZORUDRequest request;
-    if (connection.outstanding.size() >= qp->send.numSlots ||
+    if (device->isHeld || connection.outstanding.size() >= qp->send.numSlots ||
+        !device->host->IsOpen(std::to_array(qp->attributes.address.gid)) ||
         !ZORUD_QPPeek(*device, *qp, qp->send, &buffer)) {
         return false;
     }
@@ -120,7 +121,7 @@ bool TakeRequest(VRDMAQP* qp) {
 
 void AwaitAnswer(VRDMAQP* qp) {
     ZORUDConnection& connection = qp->connection;
-    connection.sending->response = Next(&qp->lastResponse);
+    connection.sending->response = Next(&connection.lastResponse);
     connection.outstanding.push_back(*std::exchange(connection.sending, std::nullopt));
 }
 
@@ -183,9 +184,11 @@ bool SendPart(VRDMAQP* qp) {
 }
 
 void SendRequests(VRDMAQP* qp) {
-    // A guest that posts local requests without end doesn't keep the process here.
-    for (uint32_t taken = 0; qp->attributes.state == ZORUD_QPS_RTS;) {
-        if (!qp->connection.sending && (taken++ == qp->send.numSlots || !TakeRequest(qp))) {
+    // A guest that posts local requests without end doesn't keep the process here. What has begun
+    // is sent to its end, also when the driver drains the queue.
+    for (uint32_t taken = 0;;) {
+        if (!qp->connection.sending && (qp->attributes.state != ZORUD_QPS_RTS ||
+                                        taken++ == qp->send.numSlots || !TakeRequest(qp))) {
             return;
         }
         if (qp->connection.sending && !SendPart(qp)) {
@@ -311,7 +314,7 @@ void SendAnswers(VRDMAQP* qp) {
 }
 
 void Answer(VRDMAQP* qp, ZORUDAnswer answer) {
-    answer.response = Next(&qp->lastAnswer);
+    answer.response = Next(&qp->connection.lastAnswer);
     qp->connection.answers.push_back(answer);
     SendAnswers(qp);
 }
@@ -401,7 +404,8 @@ Outcome CompleteReceive(VRDMAQP* qp, const ZORUDMessage& message, uint32_t value
          .length = isWrite ? connection.write.done : static_cast<uint32_t>(receive.done),
          .immediateOrKey = invalidates ? connection.keyToInvalidate : value,
          .flags = (hasImmediate ? ZORUD_COMPLETION_IMMEDIATE : 0u) |
-                  (invalidates ? ZORUD_COMPLETION_INVALIDATED : 0u)});
+                  (invalidates ? ZORUD_COMPLETION_INVALIDATED : 0u)},
+        (message.flags & ZORUD_MSG_SOLICITED) != 0);
     return posted ? kAccepted : kNoCompletion;
 }
 
@@ -473,12 +477,14 @@ Outcome TakeRequestMessage(VRDMAQP* qp, const ZORUDMessage& message, std::span<c
                        opcode == ZORUD_MSG_WRITE_LAST || opcode == ZORUD_MSG_WRITE_ONLY;
     const size_t rangeSize = hasRange ? kRangeSize : 0;
     const size_t headerSize = rangeSize + (hasImmediate || invalidates ? kValueSize : 0);
+    if (qp->connection.answers.size() >= kMaxAnswers) {
+        return kMalformed;  // the peer doesn't take them, whatever it sends
+    }
     if (message.psn != qp->attributes.rqPSN) {
         return kOutOfOrder;
     }
     if (rest.size() < headerSize || !Follows(opcode, qp->connection.previousOpcode) ||
-        (hasImmediate && (!isEnd || invalidates)) || (invalidates && !isSend) ||
-        qp->connection.answers.size() >= kMaxAnswers) {
+        (hasImmediate && (!isEnd || invalidates)) || (invalidates && !isSend)) {
         return kMalformed;
     }
     const uint32_t value =
@@ -509,11 +515,14 @@ Outcome TakeRequestMessage(VRDMAQP* qp, const ZORUDMessage& message, std::span<c
     return TakeWrite(qp, message, value, data);
 }
 
+// Whether more messages of the same request follow.
+bool IsPart(uint8_t opcode) {
+    return opcode == ZORUD_MSG_SEND_FIRST || opcode == ZORUD_MSG_SEND_MIDDLE ||
+           opcode == ZORUD_MSG_WRITE_FIRST || opcode == ZORUD_MSG_WRITE_MIDDLE;
+}
+
 // Whether the payload has a length that its opcode allows. Others are dropped.
 bool HasValidLength(const VRDMAQP& qp, const ZORUDMessage& message, size_t size) {
-    const bool isPart =
-        message.opcode == ZORUD_MSG_SEND_FIRST || message.opcode == ZORUD_MSG_SEND_MIDDLE ||
-        message.opcode == ZORUD_MSG_WRITE_FIRST || message.opcode == ZORUD_MSG_WRITE_MIDDLE;
     const size_t headerSize =
         (message.opcode == ZORUD_MSG_WRITE_FIRST || message.opcode == ZORUD_MSG_WRITE_ONLY ||
                  message.opcode == ZORUD_MSG_READ
@@ -521,7 +530,8 @@ bool HasValidLength(const VRDMAQP& qp, const ZORUDMessage& message, size_t size)
              : 0) +
         ((message.flags & (ZORUD_MSG_IMMEDIATE | ZORUD_MSG_INVALIDATE)) != 0 ? kValueSize : 0);
     return size < headerSize ||  // malformed, which is answered
-           (size - headerSize <= MTUOf(qp) && (!isPart || size - headerSize == MTUOf(qp)));
+           (size - headerSize <= MTUOf(qp) &&
+            (!IsPart(message.opcode) || size - headerSize == MTUOf(qp)));
 }
 
 void ReceiveRequest(VRDMAQP* qp, const ZORUDMessage& message, std::span<const uint8_t> rest) {
@@ -543,7 +553,8 @@ void ReceiveRequest(VRDMAQP* qp, const ZORUDMessage& message, std::span<const ui
                                      {.id = std::exchange(connection.receive, std::nullopt)->id,
                                       .qp = qp->handle,
                                       .opcode = kZORUDCompletedReceive,
-                                      .status = outcome.status});
+                                      .status = outcome.status},
+                                     (message.flags & ZORUD_MSG_SOLICITED) != 0);
     }
     if (!outcome.fails && outcome.syndrome == ZORUD_STATUS_OK) {
         connection.previousOpcode = message.opcode;
@@ -552,10 +563,7 @@ void ReceiveRequest(VRDMAQP* qp, const ZORUDMessage& message, std::span<const ui
             device->host->PostEvent(ZORUD_EVENT_ESTABLISHED, qp->handle);
         }
     }
-    const bool isPart =
-        message.opcode == ZORUD_MSG_SEND_FIRST || message.opcode == ZORUD_MSG_SEND_MIDDLE ||
-        message.opcode == ZORUD_MSG_WRITE_FIRST || message.opcode == ZORUD_MSG_WRITE_MIDDLE;
-    if (outcome.isAnswered && (!isPart || outcome.syndrome != ZORUD_STATUS_OK)) {
+    if (outcome.isAnswered && (!IsPart(message.opcode) || outcome.syndrome != ZORUD_STATUS_OK)) {
         Answer(qp, answer);
     }
     if (outcome.fails) {
@@ -574,6 +582,18 @@ void GoOn(VRDMAQP* qp) {
     SendRequests(qp);
 }
 
+// For events that concern many queue pairs. The peer is looked for only when there is a request for
+// it, since one that can't be found ends the connection.
+void GoOnIfConnected(VRDMAQP* qp) {
+    ZORUDWRBuffer buffer;
+    if (qp->attributes.state == ZORUD_QPS_RTS && !qp->device->isHeld &&
+        ZORUD_QPPeek(*qp->device, *qp, qp->send, &buffer)) {
+        VRDMAQP_Kick(qp);
+    } else {
+        GoOn(qp);
+    }
+}
+
 // The peer can't be reached: the first request tells the driver why.
 void TimeOut(VRDMAQP* qp) {
     ZORUDWRBuffer buffer;
@@ -587,6 +607,16 @@ void TimeOut(VRDMAQP* qp) {
         ZORUD_QPComplete(qp->device, *qp, wr, ZORUD_STATUS_TIMEOUT);
     }
     ZORUD_QPFail(qp->device, qp);
+}
+
+void Retry(void* data);
+
+// A call to the host's Connect may have closed another link, and so have made the queue pair wait
+// already. It has only one timer, which goes with it.
+void Wait(VRDMAQP* qp) {
+    if (!std::exchange(qp->connection.isWaiting, true)) {
+        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+    }
 }
 
 void Retry(void* data) {
@@ -603,8 +633,7 @@ void Retry(void* data) {
     } else if (path == ZORUDPath::Failed || connection.retries == 0) {
         TimeOut(qp);
     } else {
-        connection.isWaiting = true;
-        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+        Wait(qp);
     }
 }
 
@@ -617,10 +646,9 @@ ZORUDPath VRDMAQP_Connect(VRDMAQP* qp, const ZORUDPeerKey& key, uint32_t retries
     }
     const ZORUDPath path = qp->device->host->Connect(key, false);
     if (path == ZORUDPath::Pending) {
-        connection.isWaiting = true;
         connection.key = key;
         connection.retries = retries;
-        Poll_CallbackRTime(Retry, qp, kRetryUs, false, qp->device->lock);
+        Wait(qp);
     }
     return path;
 }
@@ -632,8 +660,8 @@ void VRDMAQP_StopWaiting(VRDMAQP* qp) {
 }
 
 void VRDMAQP_Kick(VRDMAQP* qp) {
-    if (qp->device->state == ZORUDState::LinkDown) {
-        return;  // until the link is up
+    if (qp->device->state == ZORUDState::LinkDown || qp->device->isHeld) {
+        return;  // ZORUD_KickAll follows
     }
     if (qp->type != ZORUD_QP_RC) {
         ZORUD_SendDatagrams(qp->device, qp);
@@ -665,11 +693,17 @@ void ZORUD_KickAll(ZORUDDevice* device) {
             return;
         }
         if (!qp->connection.isWaiting) {
-            GoOn(qp);
+            GoOnIfConnected(qp);
         } else if (qp->device->host->Connect(qp->connection.key, true) == ZORUDPath::Ready) {
             VRDMAQP_StopWaiting(qp);
             GoOn(qp);
         }
+    });
+}
+
+bool ZORUD_IsBusy(const ZORUDDevice& device, const ZORUDGID& gid) {
+    return device.backend != nullptr && !device.backend->qps.All([&](const VRDMAQP* qp) {
+        return !qp->connection.IsBusy() || std::to_array(qp->attributes.address.gid) != gid;
     });
 }
 
@@ -679,7 +713,9 @@ void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid) {
     }
     device->backend->qps.ForEach([&](VRDMAQP* qp) {
         ZORUDConnection& connection = qp->connection;
-        if (qp->type != ZORUD_QP_RC || std::to_array(qp->attributes.address.gid) != gid) {
+        const uint32_t state = qp->attributes.state;
+        if (qp->type != ZORUD_QP_RC || state < ZORUD_QPS_RTR || state == ZORUD_QPS_ERR ||
+            (std::to_array(qp->attributes.address.gid) != gid && OwnGID(*qp) != ZORUDGID{})) {
             return;
         }
         connection.answers.clear();
@@ -688,9 +724,11 @@ void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid) {
         }
         if (!connection.outstanding.empty()) {
             CompleteOldest(qp, ZORUD_STATUS_GENERAL);
-        } else if (connection.receive) {
+        } else if (IsPart(connection.previousOpcode)) {
             ZORUD_QPFail(device, qp);
         }
+        connection.lastResponse = connection.lastAnswer = 0;
+        GoOnIfConnected(qp);  // its driver won't ring again
     });
 }
 

@@ -120,12 +120,18 @@ struct Adapter : ZORUDHost {
         return "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
     }
     void PostEvent(ZORUDEvent event, uint32_t) override { events.push_back(event); }
-    bool PostCompletion(VRDMACQ*, const ZORUDCompletion& completion) override {
+    bool PostCompletion(VRDMACQ*, const ZORUDCompletion& completion, bool isSolicited) override {
+        solicited.push_back(isSolicited);
         completions.push_back(completion);
         return true;
     }
     bool KeyValid(const VRDMAMR&) override { return true; }
-    ZORUDPath Connect(const ZORUDPeerKey&, bool) override { return path; }
+    ZORUDPath Connect(const ZORUDPeerKey&, bool) override {
+        if (const auto react = std::exchange(whenConnecting, nullptr)) {
+            react();
+        }
+        return path;
+    }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
         if (room == 0) {
             return ZORUDTransmit::Busy;
@@ -134,6 +140,7 @@ struct Adapter : ZORUDHost {
         messages.emplace_back(message.begin(), message.end());
         return ZORUDTransmit::Sent;
     }
+    bool Wait(const ZORUDGID&) override { return wait && wait(); }
     std::vector<uint32_t> Statuses() {
         std::vector<uint32_t> statuses;
         for (const ZORUDCompletion& completion : std::exchange(completions, {})) {
@@ -153,8 +160,11 @@ struct Adapter : ZORUDHost {
     uint32_t received = 0;
     ZORUDPath path = ZORUDPath::Ready;
     uint32_t room = UINT32_MAX;
+    std::function<bool()> wait;
+    std::function<void()> whenConnecting;
     std::vector<uint32_t> events;
     std::vector<ZORUDCompletion> completions;
+    std::vector<bool> solicited;
     std::deque<std::vector<uint8_t>> messages;
 };
 
@@ -337,6 +347,97 @@ TEST_F(ZORUDConnected, LocalRequestsKeepTheOrder) {
     EXPECT_EQ(b_->qp->attributes.state, ZORUD_QPS_ERR);
 }
 
+TEST_F(ZORUDConnected, QueuePairsAreUsedAgain) {
+    const auto send = [&] {
+        b_->Receive(10);
+        a_->Send({.opcode = ZORUD_WR_SEND, .flags = ZORUD_SEND_SOLICITED}, 10);
+        Deliver();
+        b_->Statuses();
+        return a_->Statuses();
+    };
+    EXPECT_THAT(send(), ElementsAre(0));
+    EXPECT_THAT(b_->solicited, ElementsAre(true));
+    EXPECT_THAT(a_->solicited, ElementsAre(false));
+
+    // Over another link.
+    ZORUD_LinkLost(&a_->device, b_->shared.gids[0]);
+    ZORUD_LinkLost(&b_->device, a_->shared.gids[0]);
+    EXPECT_THAT(send(), ElementsAre(0));
+
+    // With a new queue pair.
+    EXPECT_TRUE(ZORUD_QPModify(&a_->device, a_->qp, ZORUD_QPS_RESET, 0, {}));
+    a_->sent = 0;
+    b_.reset();
+    b_ = std::make_unique<Adapter>(1);
+    a_->Connect(*b_);
+    b_->Connect(*a_);
+    EXPECT_THAT(send(), ElementsAre(0));
+
+    // The link is lost in the midst of a request.
+    b_->Receive(0x2000);
+    a_->room = 1;
+    a_->Send({.opcode = ZORUD_WR_SEND}, 5000);
+    EXPECT_THAT(Deliver(), ElementsAre(0));
+    ZORUD_LinkLost(&a_->device, b_->shared.gids[0]);
+    ZORUD_LinkLost(&b_->device, a_->shared.gids[0]);
+    EXPECT_THAT(a_->Statuses(), ElementsAre(21));
+    EXPECT_THAT(b_->Statuses(), ElementsAre(5));
+}
+
+TEST_F(ZORUDConnected, DrainedQueuesGoOn) {
+    EXPECT_TRUE(ZORUD_QPModify(&a_->device, a_->qp, ZORUD_QPS_SQD, 0, {}));
+    a_->Send({.opcode = ZORUD_WR_WRITE}, 10);
+    EXPECT_THAT(Deliver(), IsEmpty());
+    EXPECT_TRUE(ZORUD_QPModify(&a_->device, a_->qp, ZORUD_QPS_RTS, 0, {}));
+    EXPECT_THAT(Deliver(), ElementsAre(7));
+    EXPECT_THAT(a_->Statuses(), ElementsAre(0));
+}
+
+TEST_F(ZORUDConnected, NoRequestIsUnderWayInACheckpoint) {
+    for (const bool answers : {true, false}) {
+        Start();
+        int numWaits = 0;
+        a_->wait = [&] {
+            numWaits++;
+            return answers && !Deliver().empty();
+        };
+        if (!answers) {  // another queue pair for the same machine
+            const VRDMAQP& qp = *a_->qp;
+            VRDMAQP* const second = ZORUD_QPCreate(&a_->device, {.directory = a_->Ring(3),
+                                                                 .pd = a_->pd->handle,
+                                                                 .sendCQ = qp.sendCQ->handle,
+                                                                 .recvCQ = qp.recvCQ->handle,
+                                                                 .caps = qp.attributes.caps,
+                                                                 .numPages = kRingPages,
+                                                                 .numSendPages = kSendPages,
+                                                                 .type = ZORUD_QP_RC});
+            ASSERT_NE(second, nullptr);
+            second->attributes = qp.attributes;
+            second->connection.outstanding.emplace_back();
+        }
+        a_->room = 1;
+        a_->Send({.opcode = ZORUD_WR_WRITE}, 5000);
+        a_->room = UINT32_MAX;
+        for (int i = 0; i < 2; i++) {  // which has to wait for the first
+            a_->Send({.opcode = ZORUD_WR_READ, .flags = ZORUD_SEND_FENCED}, 1);
+        }
+        EXPECT_TRUE(ZORUD_CheckpointMode(&a_->device, CHECKPOINT_MODE_STUNNING));
+        if (!answers) {
+            EXPECT_EQ(numWaits, 1);
+            EXPECT_THAT(a_->Statuses(), ElementsAre(5, 5, 5, 5));
+            EXPECT_EQ(a_->qp->attributes.state, ZORUD_QPS_ERR);
+            continue;
+        }
+        EXPECT_FALSE(a_->qp->connection.IsBusy());
+        const size_t numDone = a_->Statuses().size();
+        EXPECT_LT(numDone, 3u);
+        EXPECT_TRUE(ZORUD_CheckpointMode(&a_->device, CHECKPOINT_MODE_CONTINUE_SYNC));
+        Deliver();
+        EXPECT_EQ(a_->Statuses().size(), 3 - numDone);
+        EXPECT_EQ(a_->qp->attributes.state, ZORUD_QPS_RTS);
+    }
+}
+
 TEST_F(ZORUDConnected, UnreachablePeersTimeOut) {
     a_->path = ZORUDPath::Pending;
     a_->Send({.opcode = ZORUD_WR_SEND}, 1);
@@ -352,6 +453,31 @@ TEST_F(ZORUDConnected, UnreachablePeersTimeOut) {
     a_->path = ZORUDPath::Pending;
     a_->Send({.opcode = ZORUD_WR_SEND}, 1);
     EXPECT_EQ(machineTest::timers.size(), 1u);
+
+    // Also when a former link of the peer is closed meanwhile.
+    for (const bool isRetry : {false, true}) {
+        Start();
+        a_->path = ZORUDPath::Pending;
+        const auto closeFormer = [&] { ZORUD_LinkLost(&a_->device, b_->shared.gids[0]); };
+        a_->whenConnecting = isRetry ? std::function<void()>() : closeFormer;
+        a_->Send({.opcode = ZORUD_WR_SEND}, 1);
+        if (isRetry) {
+            a_->whenConnecting = closeFormer;
+            RunTimers();
+        }
+        EXPECT_EQ(machineTest::timers.size(), 1u);
+    }
+}
+
+TEST_F(ZORUDConnected, PeersThatTakeNoAnswersAreGivenUp) {
+    b_->qp->attributes.rqPSN = 5;
+    b_->room = 0;
+    a_->Send({.opcode = ZORUD_WR_WRITE}, 1);
+    for (int i = 0; i < 5000; i++) {
+        ZORUD_ReceiveMessage(&b_->device, a_->messages.front());
+    }
+    EXPECT_LT(b_->qp->connection.answers.size(), 5000u);
+    EXPECT_EQ(b_->qp->attributes.state, ZORUD_QPS_ERR);
 }
 
 // The peer's process sends whatever it likes. It may change what the region holds, and the receive

@@ -43,8 +43,9 @@ void ZORUD_SendDatagrams(ZORUDDevice* device, VRDMAQP* qp) {
     ZORUDWRBuffer buffer;
     // A request that can't be sent stays at the head of the queue, and ends the pass. So does a
     // guest that posts without end.
-    for (uint32_t i = 0; i < qp->send.numSlots && qp->attributes.state == ZORUD_QPS_RTS &&
-                         ZORUD_QPPeek(*device, *qp, qp->send, &buffer);
+    for (uint32_t i = 0;
+         i < qp->send.numSlots && !device->isHeld && qp->attributes.state == ZORUD_QPS_RTS &&
+         ZORUD_QPPeek(*device, *qp, qp->send, &buffer);
          i++) {
         ZORUDSendWR wr;
         ZORUDPieces pieces;
@@ -63,7 +64,8 @@ void ZORUD_SendDatagrams(ZORUDDevice* device, VRDMAQP* qp) {
                              .remoteMAC = mac,
                              .localMAC = device->mac,
                              .initiatorMAC = mac},
-                            qp->type == ZORUD_QP_GSI ? 0 : kRetries) != ZORUDPath::Ready) {
+                            qp->type == ZORUD_QP_GSI ? 0 : kRetries) != ZORUDPath::Ready ||
+            !device->host->IsOpen(gid)) {
             return;
         }
         std::vector<uint8_t> message = BuildHeader(*device, *qp, wr, pieces.length);
@@ -127,7 +129,8 @@ void ZORUD_ReceiveDatagram(ZORUDDevice* device, std::span<const uint8_t> bytes) 
          .length = static_cast<uint32_t>(received.size()),
          .immediateOrKey = hasImmediate ? LoadBigEndian<uint32_t>(&bytes[kHeaderSize]) : 0,
          .sourceQP = message.sourceQP,
-         .flags = ZORUD_COMPLETION_SOURCE | (hasImmediate ? ZORUD_COMPLETION_IMMEDIATE : 0u)});
+         .flags = ZORUD_COMPLETION_SOURCE | (hasImmediate ? ZORUD_COMPLETION_IMMEDIATE : 0u)},
+        (message.flags & ZORUD_MSG_SOLICITED) != 0);
     if (status != ZORUD_STATUS_OK) {
         ZORUD_QPFail(device, qp);
     }

@@ -22,24 +22,27 @@ std::atomic_ref<uint32_t> Pending(const ZORUDDevice& device) {
 // ---- Interrupts --------------------------------------------------------------------------------
 
 void SetVector(ZORUDDevice* device, uint32_t vector, bool raise) {
+    // Only MSI-X has an interrupt for each vector. Else the cause tells the driver which it is.
+    const bool isShared = device->shared->intrMode != ZORUD_INTR_MSIX;
+    device->cause |= raise && isShared ? 1u << vector : 0;
     if (device->shared->intrMode == ZORUD_INTR_INTX) {
-        device->cause |= raise ? 1u << vector : 0;
         IntrSource_Set(&device->sources[0], raise);
     } else if (raise) {
         // A message is sent for each change.
         constexpr uint32_t kAsserted = 0x1, kToggle = 0x8;
         Pending(*device) &= ~(1u << vector);
-        IntrSource& source = device->sources[vector];
+        IntrSource& source = device->sources[isShared ? 0 : vector];
         IntrSource_Set(&source, (source.level ^ kToggle) | kAsserted);
     }
 }
 
 void WriteMask(ZORUDDevice* device, uint32_t mask) {
     device->mask = mask;
+    if (mask != 0) {
+        SetVector(device, 0, false);  // the line, which the vectors that aren't masked may need
+    }
     for (uint32_t vector = 0; vector < kZORUDVectors; vector++) {
-        if ((mask >> vector & 1) != 0) {
-            SetVector(device, vector, false);
-        } else if ((Pending(*device) >> vector & 1) != 0) {
+        if ((Pending(*device) & ~mask & 1u << vector) != 0) {
             SetVector(device, vector, true);
         }
     }
@@ -133,35 +136,11 @@ bool Activate(ZORUDDevice* device) {
         return false;
     }
     if (!ReadSharedRegion(device)) {
-        device->host->SetEnabled(false);
-        DestroyBackend(device);
+        ZORUD_Reset(device);
         return false;
     }
     device->state = ZORUDState::Active;
     return true;
-}
-
-// The host may have forgotten everything while its link was down.
-bool RegisterAgain(ZORUDDevice* device) {
-    ZORUDHost* const host = device->host;
-    const ZORUDBackend& backend = *device->backend;
-    for (uint32_t i = 0; i < kZORUDGIDs; i++) {
-        ZORUDGID& gid = device->shared->gids[i];
-        if (gid != ZORUDGID{} &&
-            !host->AddGID(gid, i, device->binds[i].mtu, device->binds[i].vlan)) {
-            gid = {};
-        }
-    }
-    bool done = true;
-    const auto all = [&done](const auto& table, auto create) {
-        table.ForEach([&](auto* object) { done = done && create(object); });
-    };
-    all(backend.cqs, [host](VRDMACQ* cq) { return host->CreateCQ(cq); });
-    all(backend.pds, [host](VRDMAPD* pd) { return host->CreatePD(pd); });
-    all(backend.mrs, [host](VRDMAMR* mr) { return host->RegisterMR(mr); });
-    all(backend.srqs, [host](VRDMASRQ* srq) { return host->CreateSRQ(srq); });
-    all(backend.qps, [host](VRDMAQP* qp) { return host->CreateQP(qp); });
-    return done;
 }
 
 void LinkUp(ZORUDDevice* device) {
@@ -175,7 +154,7 @@ void LinkUp(ZORUDDevice* device) {
     } else if (enabled) {
         device->host->SetEnabled(false);
     }
-    if (!joined || !RegisterAgain(device)) {
+    if (!joined || !ZORUD_RegisterObjects(device)) {  // the host may have forgotten them
         Warning("ZORUD: Failed to activate device on link up\n");
         device->error = kZORUDError;
         return;
@@ -224,6 +203,25 @@ bool ZORUD_StartBackend(ZORUDDevice* device) {
     return false;
 }
 
+bool ZORUD_RegisterObjects(ZORUDDevice* device) {
+    ZORUDHost* const host = device->host;
+    const ZORUDBackend& backend = *device->backend;
+    for (uint32_t i = 0; i < kZORUDGIDs; i++) {
+        ZORUDGID& gid = device->shared->gids[i];
+        if (gid != ZORUDGID{} &&
+            !host->AddGID(gid, i, device->binds[i].mtu, device->binds[i].vlan)) {
+            gid = {};
+        }
+    }
+    return backend.cqs.All([host](VRDMACQ* cq) { return host->CreateCQ(cq); }) &&
+           backend.pds.All([host](VRDMAPD* pd) { return host->CreatePD(pd); }) &&
+           backend.mrs.All([host](VRDMAMR* mr) { return host->RegisterMR(mr); }) &&
+           backend.srqs.All([host](VRDMASRQ* srq) { return host->CreateSRQ(srq); }) &&
+           backend.qps.All([device](VRDMAQP* qp) {
+               return device->host->CreateQP(qp) && ZORUD_QPReplay(device, qp);
+           });
+}
+
 void ZORUD_Reset(ZORUDDevice* device) {
     ZORUDSharedState& shared = *device->shared;
     DestroyBackend(device);
@@ -245,6 +243,7 @@ void ZORUD_Reset(ZORUDDevice* device) {
         device->caps.maxSRQs = kMaxSRQs;
     }
     device->savedPeers.clear();
+    device->isHeld = device->hasLeft = false;
     device->error = 0;
     device->state = ZORUDState::Inactive;
     device->sharedRegion = device->commandSlot = device->responseSlot = device->doorbellPage = 0;

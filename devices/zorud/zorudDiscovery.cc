@@ -242,10 +242,15 @@ void ZORUDDiscovery::Process(std::span<const uint8_t> addresses, std::span<const
         std::copy(payload.ipv4.begin(), payload.ipv4.end(),
                   std::copy(kMappedPrefix.begin(), kMappedPrefix.end(), address.begin()));
     }
+    // Nobody listens there, or it claims to be this machine.
+    if (peer.endpoint.port == 0 ||
+        std::find(self_.gids.begin(), self_.gids.end(), payload.source) != self_.gids.end()) {
+        return;
+    }
     for (ZORUDPeer& known : peers_) {
-        if (known.key.remoteGID == peer.key.remoteGID && known.key.localGID == peer.key.localGID &&
-            known.key.vlan == vlan) {
-            // A process that has moved has another certificate, too.
+        if (known.key.remoteGID == peer.key.remoteGID && known.key.vlan == vlan) {
+            // A machine that has moved has another certificate, too. Its links are found by its
+            // GID, whichever own one they were for.
             known.endpoint = peer.endpoint;
             known.fingerprint = peer.fingerprint;
         }
@@ -275,8 +280,8 @@ void ZORUDDiscovery::DropLocal(const ZORUDGID& gid) {
     std::erase_if(peers_, [&](const ZORUDPeer& peer) { return peer.key.localGID == gid; });
 }
 
-void ZORUDDiscovery::DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid) {
-    std::erase_if(peers_, [&](const ZORUDPeer& peer) {
-        return peer.endpoint == endpoint && (gid == nullptr || peer.key.remoteGID == *gid);
-    });
+bool ZORUDDiscovery::DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid) {
+    return std::erase_if(peers_, [&](const ZORUDPeer& peer) {
+               return peer.endpoint == endpoint && (gid == nullptr || peer.key.remoteGID == *gid);
+           }) != 0;
 }

@@ -74,8 +74,8 @@ class ZORUDDiscovery {
     enum class Match { GIDs, Addresses, Initiator };
     const ZORUDPeer* Find(const ZORUDPeerKey& key, Match match) const;
     void DropLocal(const ZORUDGID& gid);  // the peers of an own GID that goes
-    // Those of a process; with a GID, only its peers with that one.
-    void DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid = nullptr);
+    // Those of a process; with a GID, only its peers with that one. False when there were none.
+    bool DropRemote(const ZORUDEndpoint& endpoint, const ZORUDGID* gid = nullptr);
     std::span<const ZORUDPeer> Peers() const { return peers_; }
 
   private:

@@ -96,6 +96,20 @@ TEST(ZORUDDiscovery, StrangersLearnAndPlantNothing) {
         EXPECT_TRUE(asked.sent.empty() || !isPayload) << i;
         asked.sent.clear();
     }
+    // A machine that names no port for its links.
+    ZORUDDiscovery::Self nowhere = asked.self;
+    nowhere.endpoint = {};
+    ZORUDDiscovery::Create(kGroup, nowhere, [&](std::span<const uint8_t> frame) {
+        EXPECT_TRUE(asker.discovery->Receive(frame));
+    })->Request(KeyOf(asked, asker));
+    // One that claims to be the asked machine itself.
+    const ZORUDPeerKey own = {asker.gid[0], asker.gid[0], asker.self.mac, asked.self.mac};
+    asked.sent.clear();
+    asked.discovery->Request(own);
+    EXPECT_TRUE(asker.discovery->Receive(asked.sent[0]));
+    EXPECT_TRUE(asker.discovery->Peers().empty());
+    asked.sent.clear();
+
     Frame guests = request;
     guests[17] = 200;  // the length of another program's datagram
     EXPECT_FALSE(asked.discovery->Receive(guests));

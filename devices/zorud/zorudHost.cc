@@ -3,6 +3,7 @@
 
 #include "devices/zorud/zorudInt.h"
 #include "lib/ssl/ssl.h"
+#include "qev/main/config/hwversionQEV.h"
 
 namespace {
 
@@ -47,15 +48,19 @@ bool ZORUDLinkedHost::StartEndpoint(ZORUDDevice* device, const UUID& group) {
         group,
         {.mac = device->mac,
          .address = *address,
+         .port = device->port,
          .mode = device->caps.mode,
          .gidTypes = device->caps.gidTypes,
+         .extendsMRs = HWVersionQEV_ConfigGetBool("zorud.mrExt"),
          .gids = device->shared->gids},
         context, {.lock = device->lock},
         {.sendFrame = [this](std::span<const uint8_t> frame) { SendFrame(frame); },
          .received =
              [device](std::span<const uint8_t> message) { ZORUD_ReceiveMessage(device, message); },
          .ready = [device] { ZORUD_KickAll(device); },
-         .lost = [device](const ZORUDGID& gid) { ZORUD_LinkLost(device, gid); }});
+         .lost = [device](const ZORUDGID& gid) { ZORUD_LinkLost(device, gid); },
+         .isBusy = [device](const ZORUDGID& gid) { return ZORUD_IsBusy(*device, gid); }});
+    ethernet = device->ethernet.get();
     if (transport != nullptr && ethernet != nullptr) {
         MAC_AddHook(MACDirection::Receive,
                     std::make_unique<DiscoveryHook>(ethernet, device, transport.get()));
@@ -70,9 +75,16 @@ void ZORUDLinkedHost::StopEndpoint() {
     transport.reset();
 }
 
+bool ZORUDLinkedHost::AddGID(const ZORUDGID& gid, uint32_t, uint32_t, uint32_t) {
+    if (transport != nullptr) {
+        transport->AnnounceAdded(gid);
+    }
+    return true;
+}
+
 bool ZORUDLinkedHost::RemoveGID(const ZORUDGID& gid, uint32_t) {
     if (transport != nullptr) {
-        transport->DropLocal(gid);
+        transport->AnnounceRemoved(gid);
     }
     return true;
 }
@@ -81,17 +93,31 @@ ZORUDPath ZORUDLinkedHost::Connect(const ZORUDPeerKey& key, bool isRetry) {
     return transport != nullptr ? transport->Connect(key, isRetry) : ZORUDPath::Failed;
 }
 
+bool ZORUDLinkedHost::IsOpen(const ZORUDGID& gid) {
+    return transport != nullptr && transport->IsOpen(gid);
+}
+
 ZORUDTransmit ZORUDLinkedHost::Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) {
     return transport != nullptr ? transport->Transmit(gid, message) : ZORUDTransmit::Lost;
+}
+
+bool ZORUDLinkedHost::Wait(const ZORUDGID& gid) {
+    return transport != nullptr && transport->Wait(gid);
+}
+
+void ZORUDLinkedHost::WorkEnded() {
+    if (transport != nullptr) {
+        transport->WorkEnded();
+    }
 }
 
 std::span<const ZORUDPeer> ZORUDLinkedHost::GetPeers() {
     return transport != nullptr ? transport->Peers() : std::span<const ZORUDPeer>();
 }
 
-void ZORUDLinkedHost::Drain() {
+void ZORUDLinkedHost::Drain(bool moves) {
     if (transport != nullptr) {
-        transport->Drain(false);
+        transport->Drain(moves);
     }
 }
 

@@ -44,7 +44,7 @@ struct Machine : ZORUDLinkedHost {
     void SendFrame(std::span<const uint8_t> frame) override {
         other->transport->ReceiveFrame(frame);
     }
-    bool PostCompletion(VRDMACQ*, const ZORUDCompletion& completion) override {
+    bool PostCompletion(VRDMACQ*, const ZORUDCompletion& completion, bool) override {
         statuses.push_back(completion.status);
         return true;
     }
@@ -75,7 +75,7 @@ TEST_F(ZORUDLinkedHostTest, RequestsFindTheirWay) {
     VRDMAQP_Kick(a->qp);
     RunUntil([&] { return !a->statuses.empty(); });
     EXPECT_THAT(a->statuses, ElementsAre(0));
-    EXPECT_EQ(b->qp->lastAnswer, 1u);
+    EXPECT_EQ(b->qp->connection.lastAnswer, 1u);
 
     // The other process ends while a request is under way.
     a->statuses.clear();

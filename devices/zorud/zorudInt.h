@@ -22,15 +22,11 @@
 #include <utility>
 #include <vector>
 
-#include "devices/net/adapterParts.h"
+#include "devices/net/expressFunction.h"
 #include "devices/net/mac.h"
-#include "devices/pci/pci.h"
-#include "devices/pci/pciMsix.h"
 #include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
 #include "devices/zorud/zorudTransport.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
 
 inline constexpr uint32_t kZORUDNoHandle = UINT32_MAX;
 inline constexpr uint32_t kZORUDMaxRingPages = 0x40000;  // what a page directory reaches
@@ -187,6 +183,13 @@ struct ZORUDConnection {
     std::deque<ZORUDAnswer> answers;
     bool isEstablished = false;
 
+    // Both ends count the answers, with 24 bits, from 0 for each connection and each link.
+    uint32_t lastResponse = 0;  // to own requests
+    uint32_t lastAnswer = 0;    // to the peer's
+
+    // Whether requests are under way.
+    bool IsBusy() const { return sending || !outstanding.empty(); }
+
     bool isWaiting = false;  // for the link to the peer, with a timer
     uint32_t retries = 0;
     ZORUDPeerKey key;  // whom it waits for
@@ -209,9 +212,6 @@ struct VRDMAQP {
     bool flushes = false;  // when the restored machine goes on
     ZORUDDevice* device = nullptr;
     ZORUDConnection connection;
-    // Both ends of a connection count the answers, of 24 bits. A change to RESET keeps the counts.
-    uint32_t lastResponse = 0;  // to own requests
-    uint32_t lastAnswer = 0;    // to the peer's
 };
 
 // Handles are given out in turn, so that one that was freed isn't soon used again.
@@ -264,6 +264,13 @@ class ZORUDObjTable {
         for (size_t i = object->handle; i < slots_.size() && slots_[i].get() == object; i++) {
             slots_[i].reset();
         }
+    }
+    // Whether `function` is true for all objects. It isn't called after the first that fails.
+    template <typename Function>
+    bool All(Function function) const {
+        bool all = true;
+        ForEach([&](Object* object) { all = all && function(object); });
+        return all;
     }
     // `function` may remove the object that it is given.
     template <typename Function>
@@ -319,7 +326,10 @@ struct ZORUDHost {
     virtual bool RemoveGID(const ZORUDGID&, uint32_t /*index*/) { return true; }
 
     virtual void PostEvent(ZORUDEvent, uint32_t /*handle*/) {}
-    virtual bool PostCompletion(VRDMACQ*, const ZORUDCompletion&) { return true; }
+    // A solicited one also notifies a driver that has armed the queue for these only.
+    virtual bool PostCompletion(VRDMACQ*, const ZORUDCompletion&, bool /*isSolicited*/) {
+        return true;
+    }
 
     virtual bool CreatePD(VRDMAPD*) { return true; }
     virtual void DestroyPD(VRDMAPD*) {}
@@ -328,28 +338,38 @@ struct ZORUDHost {
     virtual bool CreateSRQ(VRDMASRQ*) { return true; }
     virtual bool ModifySRQ(VRDMASRQ*, const ZORUDSRQAttributes&) { return true; }
     virtual bool QuerySRQ(VRDMASRQ*, uint32_t* /*limit*/) { return true; }
+    virtual bool SaveSRQ(VRDMASRQ*) { return true; }
+    virtual bool RestoreSRQ(VRDMASRQ*) { return true; }
     virtual void DestroySRQ(VRDMASRQ*) {}
     virtual bool CreateQP(VRDMAQP*) { return true; }
+    // To all of these attributes; the queue pair still has the old ones.
     virtual bool ModifyQP(VRDMAQP*, const ZORUDQPAttributes&) { return true; }
-    virtual bool QueryQP(VRDMAQP*) { return true; }
+    virtual bool QueryQP(VRDMAQP*) { return true; }  // may update the queue pair
     virtual void DestroyQP(VRDMAQP*) {}
     virtual void RecvPosted(VRDMAQP*) {}  // to a connected queue pair that isn't ready yet
     // Finds the machine and opens the link to it. While that is pending, the caller asks again; a
     // retry also accepts a machine whose addresses have changed.
     virtual ZORUDPath Connect(const ZORUDPeerKey&, bool /*isRetry*/) { return ZORUDPath::Failed; }
+    // Whether that machine takes new requests now. Else the host calls ZORUD_KickAll once it does.
+    virtual bool IsOpen(const ZORUDGID&) { return true; }
     // Carries a message to the machine with that GID, and never calls back before it returns. When
-    // the link is busy, the host calls VRDMAQP_Kick for the queue pairs once it has room again.
+    // the link is busy, the host calls ZORUD_KickAll once it has room again.
     virtual ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t>) {
         return ZORUDTransmit::Lost;
     }
 
+    // Waits for data from that machine and handles it. False when none has come for some seconds.
+    virtual bool Wait(const ZORUDGID&) { return false; }
+    virtual void WorkEnded() {}  // of a queue pair, without an answer from its peer
+
     // Of the machines that it knows, for checkpoints.
     virtual std::span<const ZORUDPeer> GetPeers() { return {}; }
-    // Waits until no request is under way, and holds new ones back until Resume.
-    virtual void Drain() {}
+    // Waits until the other machines have no request under way, and keeps them quiet until Resume.
+    // One that moves to another host closes its links, and the others wait for it.
+    virtual void Drain(bool /*moves*/) {}
     virtual void Resume() {}
 
-    virtual bool RegisterMR(VRDMAMR*) { return true; }
+    virtual bool RegisterMR(VRDMAMR*) { return true; }  // also one that it has, after a change
     virtual void DeregisterMR(VRDMAMR*) {}
     virtual bool KeyValid(const VRDMAMR&) { return false; }
     virtual bool FastRegState(VRDMAMR*) { return true; }
@@ -360,24 +380,27 @@ struct ZORUDHost {
     virtual bool GetSRQRecv(VRDMASRQ*, std::span<uint8_t>) { return false; }
 };
 
-// A host whose adapters reach each other through its network. Their discovery travels through the
-// Ethernet adapter that the device rides on, whose lock is the device's, too.
+// A host whose adapters reach each other through its network.
 struct ZORUDLinkedHost : ZORUDHost {
     bool StartEndpoint(ZORUDDevice* device, const UUID& group) override;
     void StopEndpoint() override;
+    bool AddGID(const ZORUDGID& gid, uint32_t index, uint32_t mtu, uint32_t vlan) override;
     bool RemoveGID(const ZORUDGID& gid, uint32_t index) override;
     ZORUDPath Connect(const ZORUDPeerKey& key, bool isRetry) override;
+    bool IsOpen(const ZORUDGID& gid) override;
     ZORUDTransmit Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) override;
+    bool Wait(const ZORUDGID& gid) override;
+    void WorkEnded() override;
 
     std::span<const ZORUDPeer> GetPeers() override;
-    void Drain() override;
+    void Drain(bool moves) override;
     void Resume() override;
 
     virtual SSL_CTX* NewContext();  // with a certificate; null on failure
     virtual std::optional<std::array<uint8_t, 16>> GetAddress();
     virtual void SendFrame(std::span<const uint8_t> frame);
 
-    MACAdapter* ethernet = nullptr;  // borrowed
+    MACAdapter* ethernet = nullptr;  // the device's
     std::unique_ptr<ZORUDTransport> transport;
 };
 
@@ -387,17 +410,6 @@ struct ZORUDLinkedHost : ZORUDHost {
 enum class ZORUDState : uint32_t { Inactive, Active, LinkDown };
 
 inline constexpr uint32_t kZORUDFirstVersion = 17;  // knows no shared receive queues
-
-struct ZORUDPCI {
-    PCIFunction* function = nullptr;
-    PCIConfigHeader header = {};
-    PCIPMCapability power = {};
-    PCIeCapability express = {};
-    PCIMSICapability msi = {};
-    PCIMSIXCapability msix;
-    uint32_t region = kPhysMemNoRegion;
-    AdapterWindow windows[3];  // by BAR
-};
 
 struct ZORUDDevice : Device {
     // The shared state and the host are borrowed.
@@ -411,8 +423,10 @@ struct ZORUDDevice : Device {
     ZORUDHost* const host;
     uint32_t requester = 0;  // of its accesses to guest memory
     std::array<uint8_t, 6> mac = {};
+    uint16_t port = 0;       // on which the host listens for other machines; 0: any
+    MACAdapterPtr ethernet;  // carries the discovery of other machines; may be null
     IntrSource sources[kZORUDVectors] = {};
-    ZORUDPCI pci;
+    ExpressFunction pci{sources};
 
     std::unique_ptr<ZORUDBackend> backend;  // from activation to reset
     ZORUDState state = ZORUDState::Inactive;
@@ -430,9 +444,17 @@ struct ZORUDDevice : Device {
         uint32_t vlan;
         uint8_t type;
     } binds[kZORUDGIDs] = {};
+    bool isHeld = false;   // for a checkpoint: no new requests are sent
+    bool hasLeft = false;  // its links are closed since it was about to run on another host
     std::vector<ZORUDPeerKey> savedPeers;  // from a checkpoint
     uint32_t rediscoveries = 0;            // left; a timer runs unless 0
 };
+
+// ---- zorud.cc ----------------------------------------------------------------------------------
+
+// The creation step of a product that offers these adapters: "ethernetNUMBER", in the machine's
+// list of devices. The host is borrowed. False, with messages, on failure.
+[[nodiscard]] bool ZORUD_Create(int number, ZORUDHost* host, Device** device);
 
 // ---- zorudDevice.cc ----------------------------------------------------------------------------
 
@@ -444,6 +466,8 @@ void ZORUD_RaiseVector(ZORUDDevice* device, ZORUDVector vector);
 // Enables the host and creates the tables and the kernel's context: for activation, and to restore
 // an active adapter. False, with nothing left behind, when the host refuses.
 [[nodiscard]] bool ZORUD_StartBackend(ZORUDDevice* device);
+// Tells a host that knows none of them about all objects and GIDs. False when it refuses one.
+[[nodiscard]] bool ZORUD_RegisterObjects(ZORUDDevice* device);
 
 // ---- zorudPci.cc -------------------------------------------------------------------------------
 
@@ -455,9 +479,10 @@ void ZORUD_PCIDestroy(ZORUDDevice* device);
 
 // Saves or restores the whole adapter. When that fails, a restored one has been reset.
 [[nodiscard]] bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device);
-// For the sync function of the adapter's checkpoint group. Quiets the links of a machine that is
-// stunned. Once it goes on, also a restored one, completes the work of connections that are lost.
-void ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode);
+// For the sync function of the adapter's checkpoint group. Ends the requests of a machine that is
+// stunned, and quiets its links. Once it goes on, also a restored one, completes the work of
+// connections that are lost. False when the host can't save or restore its part.
+[[nodiscard]] bool ZORUD_CheckpointMode(ZORUDDevice* device, CheckpointMode mode);
 void ZORUD_StopRediscovery(ZORUDDevice* device);
 
 // ---- zorudMemory.cc ----------------------------------------------------------------------------
@@ -486,8 +511,9 @@ void ZORUD_DispatchCmd(ZORUDDevice* device);
 // ---- zorudObjects.cc ---------------------------------------------------------------------------
 //
 // Create calls check what the guest or a checkpoint asks for, and return null when they refuse it.
-// An object that comes with a handle is restored: its indices in guest memory stay as they are.
-// Destroy calls return false while the object is used.
+// An object that comes with a handle is restored: its guest memory stays as it is, whatever the
+// guest has made of it since, and the host hears of the object from ZORUD_RegisterObjects. Destroy
+// calls return false while the object is used.
 
 void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext);
 VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext,
@@ -519,6 +545,8 @@ bool ZORUD_QPCheckTransition(const VRDMAQP& qp, uint32_t from, uint32_t to, uint
 [[nodiscard]] bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state,
                                   uint32_t mask, const ZORUDQPAttributes& attributes);
 void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp);  // completes all work as flushed
+// Brings a queue pair that is new to the host to its state, step by step as its driver did.
+[[nodiscard]] bool ZORUD_QPReplay(ZORUDDevice* device, VRDMAQP* qp);
 void ZORUD_QPComplete(ZORUDDevice* device, const VRDMAQP& qp, const ZORUDSendWR& wr,
                       ZORUDStatus status);
 void ZORUD_QPFail(ZORUDDevice* device, VRDMAQP* qp);  // enters the error state
@@ -556,7 +584,10 @@ void VRDMAQP_StopWaiting(VRDMAQP* qp);
 void VRDMAQP_Kick(VRDMAQP* qp);
 // The same for all queue pairs, also those that wait for a link.
 void ZORUD_KickAll(ZORUDDevice* device);
-// Ends the connections to that machine that have work under way.
+// Whether a queue pair has requests to that machine under way.
+bool ZORUD_IsBusy(const ZORUDDevice& device, const ZORUDGID& gid);
+// The link to that machine is closed, or the GID is no longer this machine's. Ends the connections
+// that have work under way. The others survive: their next request looks for the peer again.
 void ZORUD_LinkLost(ZORUDDevice* device, const ZORUDGID& gid);
 // Any message for a queue pair from another machine, which may send anything.
 void ZORUD_ReceiveMessage(ZORUDDevice* device, std::span<const uint8_t> message);

@@ -28,6 +28,8 @@ int VerifyClient(int, X509_STORE_CTX* store) {
 }
 
 constexpr size_t kBusyBytes = 1 << 20, kDrainedBytes = kBusyBytes / 4;
+// Only answers to control messages get here: from a peer that sends them, but doesn't receive.
+constexpr size_t kMostBytes = 4 * kBusyBytes;
 
 }  // namespace
 
@@ -125,7 +127,7 @@ void ZORUDLink::BodyReceived(void*, int, AsyncSocket* asock, void* link) {
 }
 
 bool ZORUDLink::Send(uint16_t kind, std::span<const uint8_t> body) {
-    if (!isOpen_ || body.size() > UINT16_MAX) {
+    if (!isOpen_ || body.size() > UINT16_MAX || queuedBytes_ > kMostBytes) {
         return false;
     }
     auto message = std::make_unique<Message>(this, std::vector<uint8_t>(kHeaderSize + body.size()));
@@ -163,10 +165,11 @@ void ZORUDLink::Flush(int timeoutMs) {
     }
 }
 
-void ZORUDLink::HandleOne(int timeoutMs) {
+bool ZORUDLink::HandleOne(int timeoutMs) {
     const AsyncSocketError error = AsyncSocket_DoOneMsg(asock_, AsyncSocketSide::Read, timeoutMs);
     // A callback that has destroyed the link has closed the socket.
     if (error != ASOCKERR_SUCCESS && error != ASOCKERR_TIMEOUT && error != ASOCKERR_CLOSED) {
         Fail();
     }
+    return error == ASOCKERR_SUCCESS;
 }

@@ -42,7 +42,7 @@ class ZORUDLinkContext {
 class ZORUDLink {
   public:
     struct Callbacks {
-        std::function<void()> opened;  // the handshake is over
+        std::function<void()> opened;  // the handshake is over; even before Open or Accept return
         // The body is valid during the call. May destroy the link.
         std::function<void(uint16_t kind, std::span<const uint8_t> body)> received;
         std::function<void()> failed;   // once; may destroy the link
@@ -59,12 +59,15 @@ class ZORUDLink {
     ZORUDLink(const ZORUDLink&) = delete;
     ZORUDLink& operator=(const ZORUDLink&) = delete;
 
-    // Once the link is open. False for a body above 65,535 bytes, and when the link has failed.
+    // Once the link is open. False for a body above 65,535 bytes, when the link has failed, and
+    // when far more waits to be sent than makes it busy.
     [[nodiscard]] bool Send(uint16_t kind, std::span<const uint8_t> body);
+    bool IsOpen() const { return isOpen_; }
     // Whether so much waits to be sent that more should wait elsewhere.
     bool IsBusy() const { return isBusy_; }
-    void Flush(int timeoutMs);      // waits until all is sent
-    void HandleOne(int timeoutMs);  // waits for data; calls back, and so may destroy the link
+    void Flush(int timeoutMs);  // waits until all is sent
+    // Waits for data; false when none has come. Calls back, and so may destroy the link.
+    bool HandleOne(int timeoutMs);
 
   private:
     static constexpr int kHeaderSize = 8;

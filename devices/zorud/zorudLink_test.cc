@@ -100,6 +100,12 @@ TEST_F(ZORUDLinkTest, BothSidesCheckTheFingerprint) {
                 EXPECT_EQ(server_.received[kind], std::pair(kind, body));
                 kind++;
             }
+            // A peer that takes nothing doesn't fill the process's memory.
+            int numQueued = 0;
+            while (numQueued < 1000 && server_.link->Send(0, bodies[2])) {
+                numQueued++;
+            }
+            EXPECT_LT(numQueued, 1000);
             client_.link.reset();
             RunUntil([&] { return server_.failed; });
         } else {

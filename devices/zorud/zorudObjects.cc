@@ -44,7 +44,7 @@ void ZORUD_UCDestroy(ZORUDDevice* device, ZORUDUserCtx* userContext) {
 
 VRDMAPD* ZORUD_PDCreate(ZORUDDevice* device, ZORUDUserCtx* userContext, uint32_t handle) {
     VRDMAPD* const pd = device->backend->pds.Add({.handle = handle, .userContext = userContext});
-    if (pd != nullptr && !device->host->CreatePD(pd)) {
+    if (pd != nullptr && handle == kZORUDNoHandle && !device->host->CreatePD(pd)) {
         device->backend->pds.Remove(pd);
         return nullptr;
     }
@@ -73,11 +73,12 @@ VRDMAMR* ZORUD_MRCreate(ZORUDDevice* device, VRDMAMR mr) {
     if (mr.pd == nullptr || !IsValidMR(device->caps, mr)) {
         return nullptr;
     }
-    if (mr.start != 0 && !ZORUD_InitRing(*device, mr.pages, 0)) {
+    const bool isNew = mr.handle == kZORUDNoHandle;
+    if (isNew && mr.start != 0 && !ZORUD_InitRing(*device, mr.pages, 0)) {
         return nullptr;
     }
     VRDMAMR* added = nullptr;
-    if (mr.kind == ZORUD_MR_FAST && !shiftsKeys && mr.handle != kZORUDNoHandle) {
+    if (mr.kind == ZORUD_MR_FAST && !shiftsKeys && !isNew) {
         added = table.AddAt(mr.handle, mr, kZORUDFastKeys);
     } else if (mr.kind == ZORUD_MR_FAST && !shiftsKeys) {
         for (uint32_t i = 0; i < kFastRegions && added == nullptr; i++) {
@@ -91,7 +92,7 @@ VRDMAMR* ZORUD_MRCreate(ZORUDDevice* device, VRDMAMR mr) {
     }
     added->lkey = shiftsKeys ? added->handle << 8 : added->handle;
     added->rkey = mr.kind == ZORUD_MR_DMA ? UINT32_MAX : added->lkey;
-    if (!device->host->RegisterMR(added)) {
+    if (isNew && !device->host->RegisterMR(added)) {
         table.Remove(added);
         return nullptr;
     }
@@ -107,11 +108,11 @@ VRDMACQ* ZORUD_CQCreate(ZORUDDevice* device, VRDMACQ cq) {
     const bool isNew = cq.handle == kZORUDNoHandle;
     if (cq.userContext == nullptr || cq.numCQEs == 0 || cq.numCQEs > device->caps.maxCQEs ||
         cq.ring.numPages < 2 || cq.ring.numPages > kZORUDMaxRingPages ||
-        !ZORUD_InitRing(*device, cq.ring, isNew ? 2 * sizeof(ZORUDRingIndices) : 0)) {
+        (isNew && !ZORUD_InitRing(*device, cq.ring, 2 * sizeof(ZORUDRingIndices)))) {
         return nullptr;
     }
     VRDMACQ* const added = device->backend->cqs.Add(cq);
-    if (added != nullptr && !device->host->CreateCQ(added)) {
+    if (added != nullptr && isNew && !device->host->CreateCQ(added)) {
         device->backend->cqs.Remove(added);
         return nullptr;
     }
@@ -138,7 +139,7 @@ VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq) {
     }
     // A page of indices and two halves.
     if (srq.ring.numPages < 3 || srq.ring.numPages > kZORUDMaxRingPages ||
-        srq.ring.numPages % 2 == 0 || !ZORUD_InitRing(*device, srq.ring, isNew ? kPageSize : 0)) {
+        srq.ring.numPages % 2 == 0 || (isNew && !ZORUD_InitRing(*device, srq.ring, kPageSize))) {
         return nullptr;
     }
     const uint64_t half = (srq.ring.numPages - 1) / 2 * kPageSize;
@@ -147,7 +148,7 @@ VRDMASRQ* ZORUD_SRQCreate(ZORUDDevice* device, VRDMASRQ srq) {
     srq.numSlots = std::min<uint64_t>(std::bit_ceil(srq.attributes.maxWRs),
                                       std::bit_floor(half / srq.slotSize));
     VRDMASRQ* const added = device->backend->srqs.Add(srq);
-    if (added != nullptr && !device->host->CreateSRQ(added)) {
+    if (added != nullptr && isNew && !device->host->CreateSRQ(added)) {
         device->backend->srqs.Remove(added);
         return nullptr;
     }

@@ -25,11 +25,6 @@ constexpr uint32_t kDoorbellsStart = kRegistersStart + kBarSizes[BAR_REGISTERS];
 constexpr uint32_t kRegionSize = kDoorbellsStart + kBarSizes[BAR_DOORBELLS];
 constexpr uint32_t kMSIXPending = 0x1000;
 
-constexpr uint8_t kPowerOffset = 0x40;
-constexpr uint8_t kExpressOffset = 0x48;
-constexpr uint8_t kMSIOffset = 0x84;
-constexpr uint8_t kMSIXOffset = 0x9C;
-constexpr uint32_t kMSIXEnd = kMSIXOffset + 12;
 constexpr uint16_t kPowerCapabilities = 0xC803;
 
 // ---- Windows -----------------------------------------------------------------------------------
@@ -69,7 +64,7 @@ void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direc
     }
 }
 
-void Place(ZORUDPCI* pci) {
+void Place(ExpressFunction* pci) {
     const bool decodes = (pci->header.command & kPCICommandMemory) != 0;
     for (uint32_t bar = 0, page = 0; bar < std::size(kBarSizes); bar++) {
         uint64_t base = pci->header.bars[bar] & -kBarSizes[bar];
@@ -85,21 +80,10 @@ void Place(ZORUDPCI* pci) {
 
 // ---- Configuration space -----------------------------------------------------------------------
 
-void ProgramSources(ZORUDDevice* device) {
-    ZORUDPCI& pci = device->pci;
-    const ZORUDIntrMode mode = pci.msix.IsEnabled()  ? ZORUD_INTR_MSIX
-                               : pci.msi.IsEnabled() ? ZORUD_INTR_MSI
-                                                     : ZORUD_INTR_INTX;
-    if (std::exchange(device->shared->intrMode, mode) != mode) {
-        for (IntrSource& source : device->sources) {
-            IntrSource_Set(&source, 0);
-        }
-    }
-    if (mode == ZORUD_INTR_MSIX) {
-        PCI_MSIXApply(&pci.msix, device->sources, pci.header.command);
-    } else {
-        PCI_MSICapApply(&pci.msi, device->sources, pci.header.command);
-    }
+void NoteIntrMode(ZORUDDevice* device) {
+    device->shared->intrMode = device->pci.intrType == ExpressIntrType::MSIX  ? ZORUD_INTR_MSIX
+                               : device->pci.intrType == ExpressIntrType::MSI ? ZORUD_INTR_MSI
+                                                                              : ZORUD_INTR_INTX;
 }
 
 void WriteHeader(ZORUDDevice* device, uint32_t offset, uint32_t value) {
@@ -110,7 +94,7 @@ void WriteHeader(ZORUDDevice* device, uint32_t offset, uint32_t value) {
                 ZORUD_Reset(device);
             }
             header.command = value & kCommandBits;
-            ProgramSources(device);
+            ExpressFunction_ProgramSources(&device->pci);
             break;
         case PCI_REG_CACHE_LINE:
             header.latencyTimer = value >> 8 & kLatencyMask;
@@ -136,9 +120,8 @@ void WriteHeader(ZORUDDevice* device, uint32_t offset, uint32_t value) {
 
 void ConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* value, void* context) {
     auto* const device = static_cast<ZORUDDevice*>(context);
-    ZORUDPCI& pci = device->pci;
+    ExpressFunction& pci = device->pci;
     const uint32_t offset = PCI_DwordOffset(address);
-    const auto index = [offset](uint32_t first) { return (offset - first) / sizeof(uint32_t); };
     const bool isWrite = PCI_IsWrite(flags);
     if (offset < kPCIHeaderSize) {
         if (isWrite) {
@@ -146,28 +129,14 @@ void ConfigAccess(uint32_t address, PCIConfigFlags flags, uint32_t* value, void*
         } else {
             *value = PCI_ReadImage(pci.header, offset);
         }
-    } else if (offset < kExpressOffset) {
-        PCI_PMCapConfigAccess(&pci.power, index(kPowerOffset), flags, value);
-    } else if (offset < kMSIOffset) {
-        PCI_PCIeCapConfigAccess(&pci.express, device, index(kExpressOffset), flags, value,
-                                PCIePortType::Endpoint, nullptr);
-    } else if (offset < kMSIXEnd) {
-        if (offset < kMSIXOffset) {
-            PCI_MSICapConfigAccess(&pci.msi, device->sources, pci.header.command, index(kMSIOffset),
-                                   flags, value);
-        } else {
-            PCI_MSIXCapConfigAccess(&pci.msix, device->sources, pci.header.command,
-                                    index(kMSIXOffset), flags, value);
-        }
-        if (isWrite) {
-            ProgramSources(device);
-        }
+    } else if (ExpressFunction_AccessCap(&pci, device, offset, flags, value)) {
+        NoteIntrMode(device);
     } else if (!isWrite) {
         *value = 0;
     }
 }
 
-void InitConfigSpace(ZORUDPCI* pci) {
+void InitConfigSpace(ExpressFunction* pci) {
     pci->header = {.vendorId = kPCIVendorSystem,
                    .deviceId = kDeviceId,
                    .status = kPCIStatusCapabilities,
@@ -175,25 +144,19 @@ void InitConfigSpace(ZORUDPCI* pci) {
                    .headerType = kMultiFunction,
                    .subsystemVendorId = kPCIVendorSystem,
                    .subsystemId = kDeviceId,
-                   .capabilities = kPowerOffset,
+                   .capabilities = kExpressFunctionFirstCap,
                    .interruptLine = UINT8_MAX,
                    .interruptPin = kAdapterInterruptPin,
                    .minGrant = kMinGrant,
                    .maxLatency = UINT8_MAX};
     pci->header.bars[BAR_DOORBELLS] = kPCIBarMemory64;
-    PCI_PMCapInit(&pci->power, kPowerCapabilities);
-    pci->power.next = kExpressOffset;
-    PCI_PCIeCapInit(&pci->express, PCIePortType::Endpoint);
-    pci->express.next = kMSIOffset;
-    PCI_MSICapInit(&pci->msi, kPCIMSI64Bit);
-    pci->msi.next = kMSIXOffset;
-    PCI_MSIXCapInit(&pci->msix, kZORUDVectors, BAR_MSIX, kMSIXPending | BAR_MSIX);
+    ExpressFunction_InitCaps(pci, kPowerCapabilities, BAR_MSIX, kMSIXPending | BAR_MSIX);
 }
 
 }  // namespace
 
 bool ZORUD_PCIInit(ZORUDDevice* device) {
-    ZORUDPCI& pci = device->pci;
+    ExpressFunction& pci = device->pci;
     InitConfigSpace(&pci);
     device->shared->intrMode = ZORUD_INTR_INTX;
     pci.region =
@@ -207,45 +170,21 @@ bool ZORUD_PCIInit(ZORUDDevice* device) {
     if (pci.function == nullptr) {
         return false;
     }
-    for (IntrSource& source : device->sources) {
-        const bool isFirst = &source == device->sources;
-        IntrSource_Init(&source, isFirst ? PCI_GetIntxRoute(pci.function) : kIntrNoLine,
-                        device->requester);
-    }
+    ExpressFunction_InitSources(&pci, device->requester);
     return true;
 }
 
-void ZORUD_PCIDestroy(ZORUDDevice* device) {
-    device->pci.header.command = 0;
-    Place(&device->pci);
-    for (IntrSource& source : device->sources) {
-        IntrSource_Detach(&source);
-    }
-    PCI_UnregisterFunctionAndSlot(std::exchange(device->pci.function, nullptr));
-}
+void ZORUD_PCIDestroy(ZORUDDevice* device) { ExpressFunction_Unregister(&device->pci); }
 
 bool ZORUD_PCICheckpoint(CheckpointState* state, ZORUDDevice* device) {
-    ZORUDPCI& pci = device->pci;
-    const bool restoring = Adapter_IsRestoring();
-    if (!PCI_CheckpointConfigHeader(state, &pci.header) ||
-        !PCI_PMCapCheckpoint(state, &pci.power) || !PCI_PCIeCapCheckpoint(state, &pci.express) ||
-        !PCI_MSICapCheckpoint(state, &pci.msi) || !PCI_MSIXCapCheckpoint(state, &pci.msix) ||
-        pci.msix.pending.empty()) {
+    ExpressFunction& pci = device->pci;
+    if (!ExpressFunction_CheckpointConfig(state, &pci)) {
         return false;
     }
-    if (restoring) {
+    if (Adapter_IsRestoring()) {
         Place(&pci);
-        ProgramSources(device);
     }
-    for (int vector = 0; IntrSource & source : device->sources) {
-        const AdapterItems item(state, vector++);
-        uint32_t level = restoring ? 0 : source.level;
-        uint8_t pending = !restoring && IntrSource_IsPending(&source);
-        item("intrLevel", &level);
-        item("intrPending", &pending);
-        if (restoring) {
-            IntrSource_Restore(&source, level, pending != 0);
-        }
-    }
+    ExpressFunction_CheckpointSources(state, &pci);
+    NoteIntrMode(device);
     return true;
 }

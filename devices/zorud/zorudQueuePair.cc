@@ -133,10 +133,12 @@ void FlushSend(ZORUDDevice* device, VRDMAQP* qp) {
 
 void FlushRecv(ZORUDDevice* device, VRDMAQP* qp) {
     const auto flush = [&](uint64_t id) {
-        device->host->PostCompletion(qp->recvCQ, {.id = id,
-                                                  .qp = qp->handle,
-                                                  .opcode = kZORUDCompletedReceive,
-                                                  .status = ZORUD_STATUS_FLUSHED});
+        device->host->PostCompletion(qp->recvCQ,
+                                     {.id = id,
+                                      .qp = qp->handle,
+                                      .opcode = kZORUDCompletedReceive,
+                                      .status = ZORUD_STATUS_FLUSHED},
+                                     false);
     };
     if (const auto receive = std::exchange(qp->connection.receive, std::nullopt)) {
         flush(receive->id);
@@ -230,7 +232,7 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
         qp.attributes.caps.maxRecvWRs = qp.attributes.caps.maxRecvSGEs = 0;
     }
     const bool isNew = handle == kZORUDNoHandle;
-    if (!ZORUD_InitRing(*device, qp.ring, isNew ? 2 * sizeof(ZORUDRingIndices) : 0)) {
+    if (isNew && !ZORUD_InitRing(*device, qp.ring, 2 * sizeof(ZORUDRingIndices))) {
         return nullptr;
     }
     VRDMAQP* const added =
@@ -238,7 +240,7 @@ VRDMAQP* ZORUD_QPCreate(ZORUDDevice* device, const ZORUDCreateQP& request, uint3
     if (added == nullptr) {
         return nullptr;
     }
-    if (!device->host->CreateQP(added)) {
+    if (isNew && !device->host->CreateQP(added)) {
         backend.qps.Remove(added);
         return nullptr;
     }
@@ -259,6 +261,7 @@ void ZORUD_QPDestroy(ZORUDDevice* device, VRDMAQP* qp) {
         qp->srq->numQPs--;
     }
     device->backend->qps.Remove(qp);
+    device->host->WorkEnded();
 }
 
 bool ZORUD_QPCheckTransition(const VRDMAQP& qp, uint32_t from, uint32_t to, uint32_t mask) {
@@ -273,22 +276,18 @@ bool ZORUD_QPCheckTransition(const VRDMAQP& qp, uint32_t from, uint32_t to, uint
 
 bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32_t mask,
                     const ZORUDQPAttributes& attributes) {
-    if (!device->host->ModifyQP(qp, attributes)) {
-        return false;
-    }
-    ZORUDQPAttributes& own = qp->attributes;
-    const uint32_t before = std::exchange(own.state, state);
+    ZORUDQPAttributes next = qp->attributes;
+    next.currentState = next.state;
+    next.state = state;
+    const uint32_t before = next.currentState;
     if (state == ZORUD_QPS_RESET) {
-        own.destination = kZORUDNoHandle;
-        own.address = {};
-        VRDMAQP_StopWaiting(qp);
-        qp->connection = {};
-        // Clears the indices, and so drops all work.
-        return ZORUD_InitRing(*device, qp->ring, kPageSize);
+        next.destination = kZORUDNoHandle;
+        next.address = {};
+        mask = 0;
     }
     const auto copy = [&](ZORUDQPMask bit, auto ZORUDQPAttributes::*field) {
         if ((mask & bit) != 0) {
-            own.*field = attributes.*field;
+            next.*field = attributes.*field;
         }
     };
     copy(ZORUD_QPM_PATH_MTU, &ZORUDQPAttributes::pathMTU);
@@ -306,10 +305,21 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
     copy(ZORUD_QPM_RETRY_COUNT, &ZORUDQPAttributes::retryCount);
     copy(ZORUD_QPM_RNR_RETRY, &ZORUDQPAttributes::rnrRetry);
     copy(ZORUD_QPM_ADDRESS, &ZORUDQPAttributes::address);
-    own.rqPSN &= kPSNMask;
-    own.sqPSN &= kPSNMask;
+    next.rqPSN &= kPSNMask;
+    next.sqPSN &= kPSNMask;
     if ((mask & ZORUD_QPM_DESTINATION) != 0) {
-        own.destination &= kPSNMask;
+        next.destination &= kPSNMask;
+    }
+    if (!device->host->ModifyQP(qp, next)) {
+        return false;
+    }
+    qp->attributes = next;
+    if (state == ZORUD_QPS_RESET) {
+        VRDMAQP_StopWaiting(qp);
+        qp->connection = {};
+        device->host->WorkEnded();
+        // Clears the indices, and so drops all work.
+        return ZORUD_InitRing(*device, qp->ring, kPageSize);
     }
     if (state == ZORUD_QPS_ERR) {
         ZORUD_QPFlush(device, qp);
@@ -317,8 +327,23 @@ bool ZORUD_QPModify(ZORUDDevice* device, VRDMAQP* qp, ZORUDQPState state, uint32
             before != ZORUD_QPS_ERR) {
             device->host->PostEvent(ZORUD_EVENT_LAST_WQE, qp->handle);
         }
-    } else if (state == ZORUD_QPS_RTR && qp->type == ZORUD_QP_RC) {
-        VRDMAQP_Kick(qp);
+    } else if (state == ZORUD_QPS_RTS || (state == ZORUD_QPS_RTR && qp->type == ZORUD_QP_RC)) {
+        VRDMAQP_Kick(qp);  // requests may have come while the queue was drained
+    }
+    return true;
+}
+
+bool ZORUD_QPReplay(ZORUDDevice* device, VRDMAQP* qp) {
+    ZORUDQPAttributes step = qp->attributes;
+    if (qp->attributes.state == ZORUD_QPS_ERR) {
+        return device->host->ModifyQP(qp, step);
+    }
+    const uint32_t last = std::min<uint32_t>(qp->attributes.state, ZORUD_QPS_SQD);
+    for (step.state = ZORUD_QPS_INIT; step.state <= last; step.state++) {
+        step.currentState = step.state - 1;
+        if (!device->host->ModifyQP(qp, step)) {
+            return false;
+        }
     }
     return true;
 }
@@ -349,11 +374,13 @@ void ZORUD_QPComplete(ZORUDDevice* device, const VRDMAQP& qp, const ZORUDSendWR&
         return;
     }
     device->host->PostCompletion(
-        qp.sendCQ, {.id = wr.id,
-                    .qp = qp.handle,
-                    .opcode = CompletionOpcode(wr.opcode),
-                    .status = status,
-                    .sourceQP = qp.type == ZORUD_QP_RC ? qp.attributes.destination : wr.remoteQP});
+        qp.sendCQ,
+        {.id = wr.id,
+         .qp = qp.handle,
+         .opcode = CompletionOpcode(wr.opcode),
+         .status = status,
+         .sourceQP = qp.type == ZORUD_QP_RC ? qp.attributes.destination : wr.remoteQP},
+        false);
 }
 
 void ZORUD_QPFail(ZORUDDevice* device, VRDMAQP* qp) {
@@ -364,6 +391,7 @@ void ZORUD_QPFail(ZORUDDevice* device, VRDMAQP* qp) {
 void ZORUD_QPFlush(ZORUDDevice* device, VRDMAQP* qp) {
     FlushSend(device, qp);
     FlushRecv(device, qp);
+    device->host->WorkEnded();
 }
 
 void ZORUD_QPSendDoorbell(ZORUDDevice* device, VRDMAQP* qp) {

@@ -28,16 +28,20 @@ enum Kind : uint16_t {
     kReject,
 };
 
-constexpr size_t kHelloMACOffset = 32, kHelloVLANOffset = 44, kHelloModeOffset = 54;
-constexpr size_t kHelloGIDTypesOffset = 55, kHelloMapOffset = 56;
+constexpr size_t kHelloMACOffset = 32, kHelloVLANOffset = 44, kHelloFlagsOffset = 48;
+constexpr size_t kHelloModeOffset = 54, kHelloGIDTypesOffset = 55, kHelloMapOffset = 56;
+constexpr uint32_t kHelloExtendsMRs = 0x8;
 constexpr size_t kMapResourcesOffset = 4, kMapGIDsOffset = 8, kMapSequenceOffset = 12;
 constexpr size_t kMapHeaderSize = 16, kDescriptorSize = 4;
 constexpr uint8_t kGIDsRemoved = 2, kGIDsAdded = 3;
 
 constexpr size_t kMaxConnections = 1024;
+constexpr ptrdiff_t kMaxStrangers = 128;  // who have connected, but sent no valid hello
 constexpr size_t kMaxOwnMessages = 256;
-constexpr int kFlushMs = 5000, kDrainMs = 3000;
+constexpr int kFlushMs = 5000;
+constexpr int kTurnMs = 50, kTurnMessages = 256;  // of a link that is drained
 constexpr std::chrono::seconds kDrainTime{15};
+constexpr int64_t kTravelUs = 120'000'000;
 
 constexpr std::array<uint8_t, 12> kMappedPrefix = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
 
@@ -60,6 +64,76 @@ int RankIPv6(const in6_addr& address) {
                                              : 5;
 }
 constexpr int kRankIPv4 = 10;
+
+std::vector<uint8_t> BuildMap(uint8_t kind, std::span<const ZORUDGID> gids) {
+    std::vector<uint8_t> map(kMapHeaderSize);
+    if (!gids.empty()) {
+        StoreBigEndian(&map[kMapGIDsOffset], uint32_t{1});
+        map.insert(map.end(), {kind, 0, 0, static_cast<uint8_t>(gids.size())});
+        for (const ZORUDGID& gid : gids) {
+            map.insert(map.end(), gid.begin(), gid.end());
+        }
+    }
+    return map;
+}
+
+struct Map {
+    std::vector<ZORUDGID> added;
+    std::vector<ZORUDGID> removed;
+};
+
+// Nullopt when it is malformed.
+std::optional<Map> ParseMap(std::span<const uint8_t> map) {
+    if (map.size() < kMapHeaderSize) {
+        return std::nullopt;
+    }
+    Map parsed;
+    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
+    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
+    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
+    const auto take = [&rest](uint64_t size) {
+        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    };
+    const auto countOf = [](std::span<const uint8_t> descriptor) {
+        return LoadBigEndian<uint16_t>(&descriptor[2]);
+    };
+    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
+        return std::nullopt;
+    }
+    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
+    uint64_t resourcesSize = 0;
+    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
+        const auto descriptor = resources.subspan(i, kDescriptorSize);
+        resourcesSize +=
+            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
+    }
+    if (take(resourcesSize).size() != resourcesSize) {
+        return std::nullopt;
+    }
+    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
+    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
+        return std::nullopt;
+    }
+    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
+        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
+        for (uint32_t count = countOf(descriptor); count != 0; count--) {
+            const auto bytes = take(sizeof(ZORUDGID));
+            if (bytes.size() != sizeof(ZORUDGID)) {
+                return std::nullopt;
+            }
+            ZORUDGID gid;
+            std::copy(bytes.begin(), bytes.end(), gid.begin());
+            if (descriptor[0] == kGIDsAdded) {
+                parsed.added.push_back(gid);
+            } else if (descriptor[0] == kGIDsRemoved) {
+                parsed.removed.push_back(gid);
+            }
+        }
+    }
+    return parsed;
+}
 
 }  // namespace
 
@@ -110,6 +184,14 @@ struct ZORUDTransport::Connection {
     std::unique_ptr<ZORUDLink> link;
     State state = State::Opened;
     bool isOpener = false;
+    bool owesQuiet = false;      // the peer waits until the requests to it are done
+    std::vector<ZORUDGID> gids;  // of the peer, as far as queue pairs use them
+};
+
+// A machine that moves to another host, or fails to and comes back.
+struct ZORUDTransport::Traveller {
+    ZORUDTransport* transport;
+    ZORUDGID gid;
 };
 
 // ---- Start and end -----------------------------------------------------------------------------
@@ -135,6 +217,7 @@ std::unique_ptr<ZORUDTransport> ZORUDTransport::Start(const UUID& group, const S
         AddressText(self.address).c_str(), self.port,
         [](AsyncSocket* asock, void* data) {
             auto* const owner = static_cast<ZORUDTransport*>(data);
+            owner->DropOldStranger();
             if (owner->connections_.size() >= kMaxConnections) {
                 AsyncSocket_Close(asock);
                 return;
@@ -167,6 +250,7 @@ ZORUDTransport::~ZORUDTransport() {
     if (!own_.empty()) {
         Poll_CallbackRemoveRTime(DeliverOwn, this, false);
     }
+    EndTravels(nullptr);
     for (const auto& connection : connections_) {
         if (connection->asock != nullptr) {
             AsyncSocket_Close(connection->asock);
@@ -213,11 +297,25 @@ ZORUDTransport::Connection* ZORUDTransport::FindConnection(const ZORUDEndpoint& 
     return found == connections_.end() ? nullptr : found->get();
 }
 
+// The link to the machine with that GID, after the hello.
+ZORUDTransport::Connection* ZORUDTransport::FindLink(const ZORUDGID& gid) const {
+    const ZORUDPeer* const peer = FindPeer(gid);
+    Connection* const connection = peer != nullptr ? FindConnection(peer->endpoint) : nullptr;
+    if (connection == nullptr || connection->state == State::Opened) {
+        return nullptr;
+    }
+    if (std::find(connection->gids.begin(), connection->gids.end(), gid) ==
+        connection->gids.end()) {
+        connection->gids.push_back(gid);
+    }
+    return connection;
+}
+
 ZORUDLink::Callbacks ZORUDTransport::LinkCallbacks(Connection* connection) {
     return {.opened =
                 [this, connection] {
-                    if (connection->isOpener) {
-                        Send(connection, kHello, BuildHello(connection->key));
+                    if (connection->isOpener && connection->link != nullptr) {
+                        Greet(connection);
                     }
                 },
             .received = [this, connection](
@@ -250,6 +348,8 @@ void ZORUDTransport::Open(const ZORUDPeer& peer) {
                                          self->transport->LinkCallbacks(self));
             if (self->link == nullptr) {
                 self->transport->Close(self, true);
+            } else if (self->link->IsOpen()) {
+                self->transport->Greet(self);  // the handshake is over already
             }
         },
         connection, &poll_, nullptr);
@@ -269,26 +369,44 @@ void ZORUDTransport::Open(const ZORUDPeer& peer) {
 void ZORUDTransport::Close(Connection* connection, bool dropsPeers) {
     const auto found = std::find_if(connections_.begin(), connections_.end(),
                                     [&](const auto& each) { return each.get() == connection; });
+    if (found == connections_.end()) {
+        return;  // a callback was faster
+    }
     const std::unique_ptr<Connection> closed = std::move(*found);
     connections_.erase(found);
     if (closed->asock != nullptr) {
         AsyncSocket_Close(closed->asock);
     }
-    if (closed->endpoint == ZORUDEndpoint{}) {
-        return;
-    }
-    std::vector<ZORUDGID> gids;
-    for (const ZORUDPeer& peer : Peers()) {
-        if (peer.endpoint == closed->endpoint) {
-            gids.push_back(peer.key.remoteGID);
-        }
-    }
-    if (dropsPeers) {
+    if (dropsPeers && closed->endpoint != ZORUDEndpoint{}) {
         discovery_->DropRemote(closed->endpoint);
     }
-    if (closed->state != State::Opened) {
-        std::for_each(gids.begin(), gids.end(), callbacks_.lost);
+    std::for_each(closed->gids.begin(), closed->gids.end(), callbacks_.lost);
+}
+
+// Anybody can connect and then be silent. Such connections must not take the place of others.
+void ZORUDTransport::DropOldStranger() {
+    const auto isStranger = [](const auto& connection) {
+        return !connection->isOpener && connection->endpoint == ZORUDEndpoint{};
+    };
+    if (std::count_if(connections_.begin(), connections_.end(), isStranger) >= kMaxStrangers) {
+        Close(std::find_if(connections_.begin(), connections_.end(), isStranger)->get(), false);
     }
+}
+
+// Closes a link to the same machine at another endpoint. It can outlast the process there: when its
+// host has failed, for example.
+bool ZORUDTransport::CloseFormer(const ZORUDPeer& peer) {
+    const auto found =
+        std::find_if(connections_.begin(), connections_.end(), [&](const auto& connection) {
+            const auto& gids = connection->gids;
+            return connection->endpoint != peer.endpoint &&
+                   std::find(gids.begin(), gids.end(), peer.key.remoteGID) != gids.end();
+        });
+    if (found == connections_.end()) {
+        return false;
+    }
+    Close(found->get(), false);
+    return true;
 }
 
 ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
@@ -301,6 +419,12 @@ ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
         discovery_->Request(key);
         return ZORUDPath::Pending;
     }
+    if (IsTravelling(key.remoteGID)) {
+        return ZORUDPath::Ready;  // it opens the link, and isn't open before
+    }
+    if (CloseFormer(*peer)) {
+        return Connect(key, isRetry);  // callbacks may have changed anything
+    }
     const Connection* const connection = FindConnection(peer->endpoint);
     if (connection == nullptr) {
         if (connections_.size() >= kMaxConnections) {
@@ -310,6 +434,11 @@ ZORUDPath ZORUDTransport::Connect(const ZORUDPeerKey& key, bool isRetry) {
         return ZORUDPath::Pending;
     }
     return connection->state == State::Opened ? ZORUDPath::Pending : ZORUDPath::Ready;
+}
+
+bool ZORUDTransport::IsOpen(const ZORUDGID& gid) {
+    const Connection* const connection = IsOwn(gid) ? nullptr : FindLink(gid);
+    return IsOwn(gid) || (connection != nullptr && connection->state == State::Open);
 }
 
 ZORUDTransmit ZORUDTransport::Transmit(const ZORUDGID& gid, std::span<const uint8_t> message) {
@@ -323,18 +452,13 @@ ZORUDTransmit ZORUDTransport::Transmit(const ZORUDGID& gid, std::span<const uint
         own_.emplace_back(message.begin(), message.end());
         return ZORUDTransmit::Sent;
     }
-    const ZORUDPeer* const peer = FindPeer(gid);
-    Connection* const connection = peer != nullptr ? FindConnection(peer->endpoint) : nullptr;
-    if (connection == nullptr || connection->state == State::Opened) {
-        return ZORUDTransmit::Lost;
-    }
-    // The peer of a quiet link still waits for its answers.
-    const uint8_t opcode = ZORUD_ParseMessage(message.first<kZORUDMessageHeader>()).opcode;
-    const bool isAnswer = opcode >= ZORUD_MSG_READ_FIRST && opcode <= ZORUD_MSG_ACKNOWLEDGE;
-    if (connection->link->IsBusy() || (connection->state != State::Open && !isAnswer)) {
+    // Also on a quiet link: answers, and the rest of requests that had begun.
+    Connection* const connection = FindLink(gid);
+    if (connection != nullptr && connection->link->IsBusy()) {
         return ZORUDTransmit::Busy;
     }
-    return connection->link->Send(kData, message) ? ZORUDTransmit::Sent : ZORUDTransmit::Lost;
+    return connection != nullptr && connection->link->Send(kData, message) ? ZORUDTransmit::Sent
+                                                                           : ZORUDTransmit::Lost;
 }
 
 // ---- Control messages --------------------------------------------------------------------------
@@ -344,28 +468,44 @@ void ZORUDTransport::Send(Connection* connection, uint16_t kind, std::span<const
     std::ignore = connection->link->Send(kind, body);
 }
 
-std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
+void ZORUDTransport::Greet(Connection* connection) {
+    Send(connection, kHello, BuildHello(connection->key));
+}
+
+std::vector<ZORUDGID> ZORUDTransport::OwnGIDs() const {
     std::vector<ZORUDGID> gids;
     std::copy_if(self_.gids.begin(), self_.gids.end(), std::back_inserter(gids),
                  [](const ZORUDGID& gid) { return gid != ZORUDGID{}; });
-    std::vector<uint8_t> hello(kHelloMapOffset + kMapHeaderSize);
-    const auto append = [&hello](const auto& bytes) {
-        hello.insert(hello.end(), bytes.begin(), bytes.end());
-    };
+    return gids;
+}
+
+std::vector<uint8_t> ZORUDTransport::BuildHello(const ZORUDPeerKey& key) const {
+    std::vector<uint8_t> hello(kHelloMapOffset);
     std::copy(key.localGID.begin(), key.localGID.end(), hello.begin());
     std::copy(key.remoteGID.begin(), key.remoteGID.end(), hello.begin() + sizeof(ZORUDGID));
     std::copy(key.remoteMAC.begin(), key.remoteMAC.end(),
               std::copy(key.localMAC.begin(), key.localMAC.end(), &hello[kHelloMACOffset]));
     StoreBigEndian(&hello[kHelloVLANOffset], key.vlan);
+    StoreBigEndian(&hello[kHelloFlagsOffset], self_.extendsMRs ? kHelloExtendsMRs : 0);
     hello[kHelloModeOffset] = self_.mode;
     hello[kHelloGIDTypesOffset] = self_.gidTypes;
-    if (!gids.empty()) {
-        StoreBigEndian(&hello[kHelloMapOffset + kMapGIDsOffset], uint32_t{1});
-        append(std::array<uint8_t, kDescriptorSize>{kGIDsAdded, 0, 0,
-                                                    static_cast<uint8_t>(gids.size())});
-        std::for_each(gids.begin(), gids.end(), append);
-    }
+    const std::vector<uint8_t> map = BuildMap(kGIDsAdded, OwnGIDs());
+    hello.insert(hello.end(), map.begin(), map.end());
     return hello;
+}
+
+void ZORUDTransport::Announce(const ZORUDGID& gid, bool isAdded) {
+    const std::vector<uint8_t> map = BuildMap(isAdded ? kGIDsAdded : kGIDsRemoved, {&gid, 1});
+    for (const auto& connection : connections_) {
+        if (connection->state != State::Opened) {
+            Send(connection.get(), kMap, map);
+        }
+    }
+}
+
+void ZORUDTransport::AnnounceRemoved(const ZORUDGID& gid) {
+    Announce(gid, false);
+    discovery_->DropLocal(gid);
 }
 
 void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<const uint8_t> body) {
@@ -383,24 +523,29 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
             ReceiveHello(connection, kind == kHelloReply, body);
             break;
         case kQuiesce:
-            // All requests that it has sent came before this, and were answered.
+            // The peer's own requests are done.
             if (connection->state == State::Quiescing) {
                 connection->state = State::Greeted;
             } else if (connection->state == State::Open) {
                 connection->state = State::Quiet;
-                Send(connection, kQuiesce);
+                connection->owesQuiet = true;
+                WorkEnded();
             }
             break;
         case kAcknowledge:
-            if (connection->state == State::Acknowledged) {
-                connection->state = State::Open;
-                callbacks_.ready();
-            } else if (connection->state == State::Quiet || connection->state == State::Greeted) {
-                connection->state = State::Open;
-                Send(connection, kAcknowledge);
-                callbacks_.ready();
-            } else {
+            if (connection->state != State::Acknowledged && connection->state != State::Quiet &&
+                connection->state != State::Greeted) {
                 Close(connection, false);
+                break;
+            }
+            if (std::exchange(connection->state, State::Open) != State::Acknowledged) {
+                connection->owesQuiet = false;
+                Send(connection, kAcknowledge);
+            }
+            if (isQuiescing_) {
+                Quiesce();
+            } else {
+                callbacks_.ready();
             }
             break;
         case kMapRequest:
@@ -410,15 +555,24 @@ void ZORUDTransport::Receive(Connection* connection, uint16_t kind, std::span<co
                 Send(connection, kMap, map);
             }
             break;
-        case kMap:
-            if (!ReceiveMap(connection, body)) {
+        case kMap: {
+            const auto map = ParseMap(body);
+            if (!map) {
                 Close(connection, false);
-            } else if (const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
-                       LoadBigEndian<uint32_t>(sequence.data()) != 0) {
+                break;
+            }
+            const auto lost = DropGIDs(connection->endpoint, map->removed);
+            const auto sequence = body.subspan(kMapSequenceOffset, sizeof(uint32_t));
+            if (LoadBigEndian<uint32_t>(sequence.data()) != 0) {
                 Send(connection, kMapAcknowledge, sequence);
             }
+            std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
             break;
+        }
         case kLeaving:
+            AwaitReturn(connection->endpoint);
+            Close(connection, false);
+            break;
         case kReject:
             Close(connection, true);
             break;
@@ -435,32 +589,41 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         Close(connection, false);
         return;
     }
+    const auto map = ParseMap(body.subspan(kHelloMapOffset));
+    if (!map) {
+        Close(connection, false);
+        return;
+    }
     ZORUDPeerKey key = {.vlan = LoadBigEndian<uint32_t>(&body[kHelloVLANOffset])};
     std::copy_n(body.begin(), sizeof(ZORUDGID), key.remoteGID.begin());
     std::copy_n(body.begin() + sizeof(ZORUDGID), sizeof(ZORUDGID), key.localGID.begin());
     key.remoteMAC = Eth_LoadAddress(&body[kHelloMACOffset]);
     key.localMAC = Eth_LoadAddress(&body[kHelloMACOffset + sizeof(MACAddress)]);
     if (!isReply) {
-        const ZORUDPeer* const peer = discovery_->Find(key, ZORUDDiscovery::Match::GIDs);
-        if (peer == nullptr) {
+        const ZORUDPeer* const found = discovery_->Find(key, ZORUDDiscovery::Match::GIDs);
+        if (found == nullptr) {
             Send(connection, kReject);  // upon which it closes the link
             return;
         }
-        // When both have opened a link, that of the larger GID stays.
-        if (Connection* const other = FindConnection(peer->endpoint); other != nullptr) {
-            if (self_.gids[0] >= key.remoteGID) {
-                Send(connection, kLeaving);
-                return;
-            }
+        const ZORUDPeer peer = *found;  // closing links may change the list
+        // When both have opened a link, that of the larger first GID stays. The link may be for
+        // another GID, which would let both machines decide the same.
+        Connection* const other = FindConnection(peer.endpoint);
+        const ZORUDGID& first = map->added.empty() ? key.remoteGID : map->added[0];
+        const std::vector<ZORUDGID> own = OwnGIDs();
+        if (other != nullptr && !own.empty() && own[0] >= first) {
+            Send(connection, kLeaving);
+            return;
+        }
+        connection->endpoint = peer.endpoint;
+        connection->key = peer.key;
+        if (other != nullptr) {
             Close(other, false);
         }
-        connection->endpoint = peer->endpoint;
-        connection->key = peer->key;
+        CloseFormer(peer);
     }
-    if (!ReceiveMap(connection, body.subspan(kHelloMapOffset))) {
-        Close(connection, false);
-        return;
-    }
+    const auto lost = DropGIDs(connection->endpoint, map->removed);
+    EndTravels(&connection->endpoint);
     if (isReply) {
         connection->state = State::Acknowledged;
         Send(connection, kAcknowledge);
@@ -468,56 +631,16 @@ void ZORUDTransport::ReceiveHello(Connection* connection, bool isReply,
         connection->state = State::Greeted;
         Send(connection, kHelloReply, BuildHello(connection->key));
     }
+    std::for_each(lost.begin(), lost.end(), callbacks_.lost);  // may close the link
 }
 
-// False when it is malformed.
-bool ZORUDTransport::ReceiveMap(Connection* connection, std::span<const uint8_t> map) {
-    if (map.size() < kMapHeaderSize) {
-        return false;
-    }
-    const auto numResources = LoadBigEndian<uint32_t>(&map[kMapResourcesOffset]);
-    const auto numGIDs = LoadBigEndian<uint32_t>(&map[kMapGIDsOffset]);
-    std::span<const uint8_t> rest = map.subspan(kMapHeaderSize);
-    const auto take = [&rest](uint64_t size) {
-        const auto taken = rest.first(std::min<uint64_t>(size, rest.size()));
-        rest = rest.subspan(taken.size());
-        return taken;
-    };
-    const auto countOf = [](std::span<const uint8_t> descriptor) {
-        return LoadBigEndian<uint16_t>(&descriptor[2]);
-    };
-    if (uint64_t{numResources} + numGIDs > rest.size() / kDescriptorSize) {
-        return false;
-    }
-    const auto resources = take(uint64_t{numResources} * kDescriptorSize);
-    uint64_t resourcesSize = 0;
-    for (size_t i = 0; i < resources.size(); i += kDescriptorSize) {
-        const auto descriptor = resources.subspan(i, kDescriptorSize);
-        resourcesSize +=
-            uint64_t{countOf(descriptor)} * sizeof(uint32_t) * (1 + (descriptor[1] != 0));
-    }
-    if (take(resourcesSize).size() != resourcesSize) {
-        return false;
-    }
-    const auto descriptors = take(uint64_t{numGIDs} * kDescriptorSize);
-    if (descriptors.size() != uint64_t{numGIDs} * kDescriptorSize) {
-        return false;
-    }
-    for (size_t i = 0; i < descriptors.size(); i += kDescriptorSize) {
-        const auto descriptor = descriptors.subspan(i, kDescriptorSize);
-        for (uint32_t count = countOf(descriptor); count != 0; count--) {
-            const auto bytes = take(sizeof(ZORUDGID));
-            if (bytes.size() != sizeof(ZORUDGID)) {
-                return false;
-            }
-            if (descriptor[0] == kGIDsRemoved) {
-                ZORUDGID gid;
-                std::copy(bytes.begin(), bytes.end(), gid.begin());
-                discovery_->DropRemote(connection->endpoint, &gid);
-            }
-        }
-    }
-    return true;
+// The GIDs through which the peer can no longer be reached.
+std::vector<ZORUDGID> ZORUDTransport::DropGIDs(const ZORUDEndpoint& endpoint,
+                                               std::span<const ZORUDGID> removed) {
+    std::vector<ZORUDGID> lost;
+    std::copy_if(removed.begin(), removed.end(), std::back_inserter(lost),
+                 [&](const auto& gid) { return discovery_->DropRemote(endpoint, &gid); });
+    return lost;
 }
 
 void ZORUDTransport::ReceiveData(const Connection& connection, std::span<const uint8_t> message) {
@@ -525,18 +648,49 @@ void ZORUDTransport::ReceiveData(const Connection& connection, std::span<const u
         return;
     }
     // No machine speaks for another one's GID.
-    const ZORUDGID source = ZORUD_ParseMessage(message.first<kZORUDMessageHeader>()).source;
-    const auto peers = Peers();
-    if (std::any_of(peers.begin(), peers.end(), [&](const ZORUDPeer& peer) {
-            return peer.key.remoteGID == source && peer.endpoint == connection.endpoint;
-        })) {
+    if (FindLink(ZORUD_ParseMessage(message.first<kZORUDMessageHeader>()).source) == &connection) {
         callbacks_.received(message);
+        WorkEnded();
     }
+}
+
+// ---- Machines that move ------------------------------------------------------------------------
+
+bool ZORUDTransport::IsTravelling(const ZORUDGID& gid) const {
+    return std::any_of(travellers_.begin(), travellers_.end(),
+                       [&](const auto& traveller) { return traveller->gid == gid; });
+}
+
+void ZORUDTransport::AwaitReturn(const ZORUDEndpoint& endpoint) {
+    for (const ZORUDPeer& peer : Peers()) {
+        if (peer.endpoint == endpoint && !IsTravelling(peer.key.remoteGID)) {
+            travellers_.emplace_back(new Traveller{this, peer.key.remoteGID});
+            Poll_CallbackRTime(GiveUp, travellers_.back().get(), kTravelUs, false, poll_.lock);
+        }
+    }
+}
+
+void ZORUDTransport::EndTravels(const ZORUDEndpoint* endpoint) {
+    std::erase_if(travellers_, [&](const auto& traveller) {
+        const ZORUDPeer* const peer = FindPeer(traveller->gid);
+        return (endpoint == nullptr || (peer != nullptr && peer->endpoint == *endpoint)) &&
+               Poll_CallbackRemoveRTime(GiveUp, traveller.get(), false);
+    });
+}
+
+void ZORUDTransport::GiveUp(void* traveller) {
+    const auto [self, gid] = *static_cast<Traveller*>(traveller);
+    std::erase_if(self->travellers_, [&](const auto& each) { return each.get() == traveller; });
+    while (const ZORUDPeer* const peer = self->FindPeer(gid)) {
+        self->discovery_->DropRemote(ZORUDEndpoint(peer->endpoint), &gid);
+    }
+    self->callbacks_.lost(gid);
 }
 
 // ---- Drain -------------------------------------------------------------------------------------
 
 void ZORUDTransport::Quiesce() {
+    isQuiescing_ = true;
     for (const auto& connection : connections_) {
         if (connection->state == State::Open) {
             connection->state = State::Quiescing;
@@ -545,48 +699,99 @@ void ZORUDTransport::Quiesce() {
     }
 }
 
-ZORUDTransport::Connection* ZORUDTransport::FindQuiescing() const {
-    const auto found =
-        std::find_if(connections_.begin(), connections_.end(),
-                     [](const auto& connection) { return connection->state == State::Quiescing; });
-    return found == connections_.end() ? nullptr : found->get();
+// The peer of a link that is being set up may send requests already.
+bool ZORUDTransport::IsQuiescing(const std::unique_ptr<Connection>& connection) {
+    return connection->state == State::Quiescing || connection->state == State::Acknowledged;
 }
 
-bool ZORUDTransport::IsQuiet() const { return FindQuiescing() == nullptr; }
+bool ZORUDTransport::IsQuiet() const {
+    return std::none_of(connections_.begin(), connections_.end(), IsQuiescing);
+}
+
+void ZORUDTransport::WorkEnded() {
+    for (const auto& connection : connections_) {
+        if (connection->owesQuiet &&
+            std::none_of(connection->gids.begin(), connection->gids.end(), callbacks_.isBusy)) {
+            connection->owesQuiet = false;
+            Send(connection.get(), kQuiesce);
+        }
+    }
+}
+
+// Waits for data on a link. False when none has come, or when the link is gone.
+bool ZORUDTransport::HandleOne(Connection* connection, int timeoutMs) {
+    connection->link->Flush(timeoutMs);
+    const bool isThere = std::any_of(connections_.begin(), connections_.end(),
+                                     [&](const auto& each) { return each.get() == connection; });
+    return isThere && connection->link->HandleOne(timeoutMs);
+}
+
+bool ZORUDTransport::Wait(const ZORUDGID& gid) {
+    if (!IsOwn(gid)) {
+        Connection* const connection = FindLink(gid);
+        return connection != nullptr && HandleOne(connection, kFlushMs);
+    }
+    if (own_.empty()) {
+        return false;
+    }
+    Poll_CallbackRemoveRTime(DeliverOwn, this, false);
+    DeliverOwn(this);
+    return true;
+}
 
 void ZORUDTransport::Drain(bool isLeaving) {
-    while (!own_.empty()) {
+    // Once: no request of this machine is under way any more. Answers to those that have failed may
+    // go on for very long.
+    if (!own_.empty()) {
         Poll_CallbackRemoveRTime(DeliverOwn, this, false);
         DeliverOwn(this);
     }
     Quiesce();
     const auto end = std::chrono::steady_clock::now() + kDrainTime;
-    for (Connection* next = FindQuiescing();
-         next != nullptr && std::chrono::steady_clock::now() < end; next = FindQuiescing()) {
-        next->link->Flush(kFlushMs);
-        next->link->HandleOne(kDrainMs);
+    // In turn: a peer that is silent, or sends without end, must not keep the others' requests
+    // here.
+    size_t turn = 0;
+    int left = kTurnMessages;
+    while (!IsQuiet() && std::chrono::steady_clock::now() < end) {
+        const auto& next = connections_[turn % connections_.size()];
+        if (!IsQuiescing(next) || left-- == 0 || !HandleOne(next.get(), kTurnMs)) {
+            turn++;
+            left = kTurnMessages;
+        }
     }
-    while (isLeaving && !connections_.empty()) {
+    if (isLeaving) {
+        Leave();
+    }
+}
+
+void ZORUDTransport::Leave() {
+    EndTravels(nullptr);  // it looks for the others itself when it arrives, or stays
+    for (const auto& connection : connections_) {
+        if (connection->state != State::Opened) {
+            Send(connection.get(), kLeaving);
+        }
+    }
+    // Some peers may take no more data: the time is for all of them together.
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::milliseconds(kFlushMs);
+    while (!connections_.empty()) {
         Connection* const connection = connections_.back().get();
-        if (connection->link != nullptr && connection->state != State::Opened) {
-            Send(connection, kLeaving);
-            connection->link->Flush(kFlushMs);
+        if (connection->state != State::Opened) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(
+                std::max(end - steady_clock::now(), steady_clock::duration::zero()));
+            connection->link->Flush(static_cast<int>(left.count()));
         }
         Close(connection, false);
     }
 }
 
 void ZORUDTransport::Resume() {
-    std::vector<Connection*> lost;
+    isQuiescing_ = false;
     for (const auto& connection : connections_) {
-        if (connection->state == State::Greeted) {
+        // Some peers may not have answered in time.
+        if (connection->state == State::Greeted || connection->state == State::Quiescing) {
             connection->state = State::Acknowledged;
             Send(connection.get(), kAcknowledge);
-        } else if (connection->state == State::Quiescing) {
-            lost.push_back(connection.get());  // the peer hasn't answered in time
         }
-    }
-    for (Connection* const connection : lost) {
-        Close(connection, false);
     }
 }

@@ -10,12 +10,18 @@
 #include "devices/zorud/zorudMessage.h"
 #include "gmock/gmock.h"
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/poll/poll.h"
 #include "lib/ssl/testing/sslTest.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+// The time for which others wait for a machine that moves passes when the test says so.
+constexpr int64_t kTravelUs = 120'000'000;
+std::vector<std::pair<PollCallbackFn, void*>> travels;
 
 constexpr UUID kGroup = {1, 2, 3};
 constexpr std::array<uint8_t, 16> kLoopback = {0, 0, 0,    0,    0,   0, 0, 0,
@@ -30,34 +36,55 @@ struct Machine {
             context, {},
             {.sendFrame =
                  [this](std::span<const uint8_t> frame) {
+                     std::vector<uint8_t> sent(frame.begin(), frame.end());
+                     if (vlan != 0) {
+                         sent.insert(sent.begin() + kEthTypeOffset, {0x81, 0, 0, vlan});
+                     }
                      if (other != nullptr) {
-                         other->transport->ReceiveFrame(frame);
+                         other->transport->ReceiveFrame(sent);
                      }
                  },
              .received =
-                 [this](std::span<const uint8_t> message) { received.push_back(message.back()); },
+                 [this](std::span<const uint8_t> message) {
+                     received.push_back(message.back());
+                     if (answers) {
+                         Send(message.back());
+                     }
+                 },
              .ready = [this] { numReady++; },
-             .lost = [this](const ZORUDGID& gid) { lost.push_back(gid[2]); }});
+             .lost =
+                 [this](const ZORUDGID& gid) {
+                     lost.push_back(gid[2]);
+                     if (const auto react = std::exchange(whenLost, nullptr)) {
+                         react();
+                     }
+                 },
+             .isBusy = [this](const ZORUDGID&) { return isBusy; }});
     }
     MACAddress Mac() const { return {2, 0, 0, 0, 0, number}; }
     ZORUDPath Connect() {
         return transport->Connect({other->gids[0], gids[0], other->Mac(), Mac(), 0, other->Mac()},
                                   true);
     }
-    ZORUDTransmit Send(uint8_t value, uint8_t opcode = ZORUD_MSG_SEND_ONLY) {
-        std::vector<uint8_t> message = ZORUD_BuildMessage(
-            {.source = gids[0], .target = other->gids[0], .opcode = opcode}, true, 0, 1);
+    bool IsOpen() { return transport->IsOpen(other->gids[0]); }
+    ZORUDTransmit Send(uint8_t value) {
+        std::vector<uint8_t> message =
+            ZORUD_BuildMessage({.source = gids[0], .target = other->gids[0]}, true, 0, 1);
         message.back() = value;
         return transport->Transmit(other->gids[0], message);
     }
 
     const uint8_t number;
     ZORUDGID gids[2] = {};
+    uint8_t vlan = 0;
     Machine* other = nullptr;
     std::unique_ptr<ZORUDTransport> transport;
     std::vector<int> received;
     std::vector<int> lost;
     int numReady = 0;
+    bool isBusy = false;
+    bool answers = false;
+    std::function<void()> whenLost;
 };
 
 class ZORUDTransportTest : public AsyncSocketTest {
@@ -82,7 +109,8 @@ class ZORUDTransportTest : public AsyncSocketTest {
     void ConnectBoth() {
         RunUntil([&] {
             return a_->Connect() == ZORUDPath::Ready && b_->Connect() == ZORUDPath::Ready &&
-                   a_->Send(0) == ZORUDTransmit::Sent && b_->Send(0) == ZORUDTransmit::Sent;
+                   a_->IsOpen() && b_->IsOpen() && a_->Send(0) == ZORUDTransmit::Sent &&
+                   b_->Send(0) == ZORUDTransmit::Sent;
         });
         RunUntil([&] { return !a_->received.empty() && !b_->received.empty(); });
         a_->received.clear();
@@ -153,6 +181,18 @@ TEST_F(ZORUDTransportTest, MachinesThatOpenLinksToEachOtherKeepOne) {
     a_->other = nullptr;
 }
 
+// The link is for the second GID of each.
+TEST_F(ZORUDTransportTest, MachinesWithSeveralGIDsKeepOneLink) {
+    a_->gids[1] = {0, 1};
+    b_->gids[1] = {0, 2};
+    const ZORUDPeerKey keys[] = {{b_->gids[1], a_->gids[1]}, {a_->gids[1], b_->gids[1]}};
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);  // finds the other
+    EXPECT_EQ(a_->transport->Connect(keys[0], true), ZORUDPath::Pending);
+    EXPECT_EQ(b_->transport->Connect(keys[1], true), ZORUDPath::Pending);
+    RunUntil(
+        [&] { return a_->transport->IsOpen(b_->gids[1]) && b_->transport->IsOpen(a_->gids[1]); });
+}
+
 TEST_F(ZORUDTransportTest, AMachineReachesItself) {
     a_->other = a_.get();
     EXPECT_EQ(a_->Connect(), ZORUDPath::Ready);
@@ -166,30 +206,120 @@ TEST_F(ZORUDTransportTest, AMachineReachesItself) {
     EXPECT_EQ(a_->Send(2), ZORUDTransmit::Sent);
     a_->transport->Drain(false);
     EXPECT_EQ(a_->received.back(), 2);
-    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);  // and goes with its timer
+    a_->answers = true;
+    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);
+    a_->transport->Drain(false);  // ends, and the last message goes with its timer
 }
 
-TEST_F(ZORUDTransportTest, QuietLinksCarryOnlyAnswers) {
+TEST_F(ZORUDTransportTest, LinksAreQuietOnceRequestsAreDone) {
     ConnectBoth();
+    EXPECT_TRUE(a_->IsOpen());
+    b_->isBusy = true;
     a_->transport->Quiesce();
+    EXPECT_FALSE(a_->IsOpen());
+    RunUntil([&] { return !b_->IsOpen(); });
+    EXPECT_EQ(b_->Send(1), ZORUDTransmit::Sent);  // what has begun
+    EXPECT_EQ(a_->Send(2), ZORUDTransmit::Sent);
+    RunUntil([&] { return !a_->received.empty() && !b_->received.empty(); });
+    RunPasses(20);
     EXPECT_FALSE(a_->transport->IsQuiet());
-    EXPECT_EQ(a_->Send(1), ZORUDTransmit::Busy);
+    b_->isBusy = false;
+    b_->transport->WorkEnded();
     RunUntil([&] { return a_->transport->IsQuiet(); });
-    EXPECT_EQ(b_->Send(1), ZORUDTransmit::Busy);
-    EXPECT_EQ(b_->Send(2, ZORUD_MSG_ACKNOWLEDGE), ZORUDTransmit::Sent);
     a_->numReady = b_->numReady = 0;
     a_->transport->Resume();
     RunUntil([&] { return a_->numReady != 0 && b_->numReady != 0; });
-    EXPECT_EQ(a_->Send(3), ZORUDTransmit::Sent);
-    EXPECT_EQ(b_->Send(4), ZORUDTransmit::Sent);
-    RunUntil([&] { return a_->received.size() == 2 && b_->received.size() == 1; });
-    EXPECT_THAT(a_->received, ElementsAre(2, 4));
+    EXPECT_TRUE(a_->IsOpen() && b_->IsOpen());
 
+    // One that doesn't answer in time isn't given up.
+    b_->isBusy = true;
     a_->transport->Quiesce();
-    RunUntil([&] { return a_->transport->IsQuiet(); });
-    a_->transport->Drain(true);
+    RunUntil([&] { return !b_->IsOpen(); });
+    a_->transport->Resume();
+    RunUntil([&] { return a_->IsOpen() && b_->IsOpen(); });
+}
+
+TEST_F(ZORUDTransportTest, MachinesThatMoveAreExpected) {
+    for (const bool comesBack : {true, false}) {
+        ConnectBoth();
+        a_->transport->Quiesce();
+        RunUntil([&] { return a_->transport->IsQuiet(); });
+        a_->transport->Drain(true);
+        a_->transport->Resume();
+        RunUntil([&] { return !b_->lost.empty(); });
+        EXPECT_THAT(std::exchange(b_->lost, {}), ElementsAre(1));
+        EXPECT_EQ(b_->Connect(), ZORUDPath::Ready);  // its requests wait
+        EXPECT_FALSE(b_->IsOpen());
+        ASSERT_EQ(travels.size(), 1u);
+        if (comesBack) {
+            RunUntil([&] { return a_->Connect() == ZORUDPath::Ready && b_->IsOpen(); });
+            EXPECT_TRUE(travels.empty());
+        } else {
+            travels[0].first(travels[0].second);
+            EXPECT_THAT(b_->lost, ElementsAre(1));
+            EXPECT_TRUE(b_->transport->Peers().empty());
+            EXPECT_EQ(b_->Connect(), ZORUDPath::Pending);
+            travels.clear();
+        }
+    }
+}
+
+TEST_F(ZORUDTransportTest, AMachineThatRunsElsewhereReplacesItself) {
+    ConnectBoth();
+    authority_.Sign("c", "/CN=c", "");
+    Machine c(2, authority_.Context("c"));
+    c.other = a_.get();
+    a_->other = &c;
+    RunUntil([&] { return c.Connect() == ZORUDPath::Ready && a_->IsOpen(); });
+    EXPECT_THAT(a_->lost, ElementsAre(2));
+    a_->other = nullptr;
+}
+
+TEST_F(ZORUDTransportTest, OthersLearnThatAGIDIsGone) {
+    ConnectBoth();
+    a_->transport->AnnounceAdded({9});
+    a_->transport->AnnounceRemoved({9});  // nobody has used it
+    a_->transport->AnnounceRemoved(a_->gids[0]);
     RunUntil([&] { return !b_->lost.empty(); });
+    EXPECT_THAT(b_->lost, ElementsAre(1));
     EXPECT_TRUE(b_->transport->Peers().empty());
+    EXPECT_EQ(b_->Send(1), ZORUDTransmit::Lost);
+}
+
+TEST_F(ZORUDTransportTest, ALinkMayCloseWhenAGIDIsGone) {
+    ConnectBoth();
+    Machine c(1, authority_.Context("a"));  // with the same GID, in another VLAN
+    c.other = b_.get();
+    c.vlan = 5;
+    c.Connect();
+    EXPECT_EQ(b_->transport->Peers().size(), 2u);
+    b_->whenLost = [&] {
+        EXPECT_EQ(b_->transport->Connect({c.gids[0], b_->gids[0], {}, {}, c.vlan}, true),
+                  ZORUDPath::Pending);
+    };
+    a_->transport->AnnounceRemoved(a_->gids[0]);
+    RunUntil([&] { return !a_->lost.empty(); });
+}
+
+TEST_F(ZORUDTransportTest, SilentStrangersDontKeepOthersAway) {
+    a_->Connect();
+    const uint16_t port = a_->transport->Peers()[0].endpoint.port;
+    std::vector<Descriptor> strangers;
+    const sockaddr_in address = {.sin_family = AF_INET,
+                                 .sin_port = htons(port),
+                                 .sin_addr = {htonl(INADDR_LOOPBACK)},
+                                 .sin_zero = {}};
+    for (int i = 0; i < 130; i++) {
+        strangers.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        ASSERT_EQ(connect(strangers.back().Get(), reinterpret_cast<const sockaddr*>(&address),
+                          sizeof address),
+                  0);
+        RunPasses(2);
+    }
+    char byte;
+    RunUntil([&] { return recv(strangers[1].Get(), &byte, 1, MSG_DONTWAIT) == 0; });
+    EXPECT_EQ(recv(strangers.back().Get(), &byte, 1, MSG_DONTWAIT), -1);
+    ConnectBoth();
 }
 
 // A machine of the group whose process sends whatever it likes.
@@ -237,3 +367,17 @@ TEST_F(ZORUDTransportTest, SurvivesHostileMessages) {
 }
 
 }  // namespace
+
+PollStatus Poll_CallbackRTime(PollCallbackFn fn, void* data, int64_t delayUs, bool periodic,
+                              MXUserRecLock* lock) {
+    if (delayUs == kTravelUs) {
+        travels.emplace_back(fn, data);
+        return PollSuccess;
+    }
+    return Poll_Callback(PollMaskMain, periodic * PollFlagPeriodic, fn, data, PollRTime, delayUs,
+                         lock);
+}
+bool Poll_CallbackRemoveRTime(PollCallbackFn fn, void* data, bool periodic) {
+    return std::erase(travels, std::pair(fn, data)) != 0 ||
+           Poll_CallbackRemove(PollMaskMain, periodic * PollFlagPeriodic, fn, data, PollRTime);
+}

@@ -1,13 +1,11 @@
 // The paravirtual RDMA adapter as its driver sees it, on a host that the test plays.
-#include <gmock/gmock.h>
-
-#include <random>
-
+#include "devices/net/testing/adapterGuest.h"
 #include "devices/zorud/zorudInt.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
+#include "lib/ssl/testing/sslTest.h"
+#include "qev/checkpoint/migrate.h"
 
+using adapterGuest::kGroup;
+using adapterGuest::wire;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -21,24 +19,15 @@ constexpr uint64_t kRingSize = 0x10000;
 constexpr uint32_t kRingPages = 8;
 constexpr uint32_t kSendPages = 3;
 
-constexpr ZORUDDeviceCaps kCaps = {.maxMRSize = uint64_t{1} << 40,
-                                   .maxQPs = 64,
-                                   .maxCQs = 64,
-                                   .maxCQEs = 1024,
-                                   .maxMRs = 2048,
-                                   .maxPDs = 64,
-                                   .maxReads = 16,
-                                   .maxUserContexts = 16,
-                                   .pkeyTableLength = 1,
-                                   .numPorts = 1,
-                                   .gidTypes = 2};
+int migrationType = MIGRATION_NONE;
 
 struct TestHost : ZORUDHost {
     std::optional<std::string> GetUUID() override { return group; }
     bool SetEnabled(bool on) override { return enabled = on, true; }
     void PostEvent(ZORUDEvent event, uint32_t) override { events.push_back(event); }
-    bool PostCompletion(VRDMACQ* cq, const ZORUDCompletion& completion) override {
+    bool PostCompletion(VRDMACQ* cq, const ZORUDCompletion& completion, bool isSolicited) override {
         statuses.push_back(completion.status);
+        numSolicited += isSolicited;
         return ZORUD_WriteRing(*device, cq->ring,
                                {reinterpret_cast<const uint8_t*>(&completion), sizeof completion});
     }
@@ -51,9 +40,9 @@ struct TestHost : ZORUDHost {
     bool AddGID(const ZORUDGID&, uint32_t index, uint32_t, uint32_t) override {
         return index != refusedGID;
     }
-    bool CreatePD(VRDMAPD*) override { return acceptsPDs; }
+    bool CreatePD(VRDMAPD*) override { return numPDs++, acceptsPDs; }
     ZORUDTransmit Transmit(const ZORUDGID&, std::span<const uint8_t> message) override {
-        sent.assign(message.begin(), message.end());
+        sent.emplace_back(message.begin(), message.end());
         return ZORUDTransmit::Sent;
     }
 
@@ -62,31 +51,42 @@ struct TestHost : ZORUDHost {
     bool enabled = false;
     std::vector<uint32_t> events;
     std::vector<uint32_t> statuses;
-    std::vector<uint8_t> sent;
+    int numSolicited = 0;
+    std::vector<std::vector<uint8_t>> sent;
     ZORUDPath path = ZORUDPath::Ready;
     std::vector<uint32_t> connected;  // the VLANs
     std::vector<ZORUDPeer> peers;
     uint32_t refusedGID = kZORUDGIDs;
     bool acceptsPDs = true;
+    int numPDs = 0;
 };
 
-class ZORUD : public fakeGuest::Guest {
+class ZORUD : public adapterGuest::Guest {
   protected:
     void SetUp() override {
         Guest::SetUp();
-        shared_.activeMTU = 4096;
-        shared_.hostFeatures = kZORUDHostHasSRQs;
-        device_ = std::make_unique<ZORUDDevice>("Ethernet0", 18, kCaps, &shared_, &host_);
-        host_.device = device_.get();
-        ASSERT_TRUE(PowerOnModule("PCI"));
-        PCIBus* const bus = PCI_CreateBus(nullptr, 0, PCIBusKind::Root);
-        PCI_SetBusNumber(bus, 0);
-        PCI_SetSlotMask(bus, 1u << 17, PCISlotKind::Express);
-        device_->lock = Device_GetDefaultLock();
-        {
-            const RecLockScope vmLock(theCurrentVM->vmLock);
-            ASSERT_TRUE(ZORUD_PCIInit(device_.get()));
+        Create(&host_);
+        host_.device = device_;
+        LayOutRings();
+        region_ = {.commandSlot = kCommandSlot,
+                   .responseSlot = kResponseSlot,
+                   .events = {kRingPages, 0, Ring(0)},
+                   .completions = {kRingPages, 0, Ring(1)}};
+        Get(ZORUD_REG_VERSION);
+    }
+    void Create(ZORUDHost* host) {
+        const RecLockScope vmLock(theCurrentVM->vmLock);
+        if (device_ != nullptr) {
+            Device_Remove(std::exchange(device_, nullptr));
         }
+        Device* created = nullptr;
+        ASSERT_TRUE(ZORUD_Create(0, host, &created)) << Msg_TakeText();
+        Guest::device_ = created;
+        device_ = static_cast<ZORUDDevice*>(created);
+        shared_ = device_->shared;
+        shared_->hostFeatures = kZORUDHostHasSRQs;
+    }
+    static void LayOutRings() {
         for (int ring = 0; ring < 8; ring++) {
             const uint64_t directory = Ring(ring);
             Poke(directory, directory + 0x1000);
@@ -94,46 +94,11 @@ class ZORUD : public fakeGuest::Guest {
                 Poke(directory + 0x1000 + 8 * page, directory + 0x2000 + 0x1000 * page);
             }
         }
-        region_ = {.commandSlot = kCommandSlot,
-                   .responseSlot = kResponseSlot,
-                   .events = {kRingPages, 0, Ring(0)},
-                   .completions = {kRingPages, 0, Ring(1)}};
-        Get(ZORUD_REG_VERSION);
     }
-    void TearDown() override {
-        {
-            const RecLockScope vmLock(theCurrentVM->vmLock);
-            ZORUD_PCIDestroy(device_.get());
-        }
-        device_.reset();
-        Guest::TearDown();
-    }
-
     static uint64_t Ring(int number) { return kRings + number * kRingSize; }
     static uint64_t RingPage(int number, int page) { return Ring(number) + 0x2000 + 0x1000 * page; }
-    template <typename Value>
-    static void Poke(uint64_t address, const Value& value) {
-        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    }
-    template <typename Value>
-    static Value Peek(uint64_t address) {
-        Value value;
-        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-        return value;
-    }
-    uint32_t Get(uint32_t offset) { return ZORUD_ReadRegister(device_.get(), offset); }
-    void Set(uint32_t offset, uint32_t value) { ZORUD_WriteRegister(device_.get(), offset, value); }
-    uint32_t Config(uint32_t offset, PCIConfigFlags flags, uint32_t value = 0) {
-        const PCIFunction* const function = device_->pci.function;
-        const RecLockScope lock(function->lock);
-        const RecLockScope vmLock(theCurrentVM->vmLock);
-        function->handler(offset, flags, &value, function->context);
-        return value;
-    }
-    uint32_t ReadConfig(uint32_t offset) { return Config(offset, PCIConfigFlags::ReadDword); }
-    void WriteConfig(uint32_t offset, uint32_t value) {
-        Config(offset, PCIConfigFlags::WriteDword, value);
-    }
+    uint32_t Get(uint32_t offset) { return ZORUD_ReadRegister(device_, offset); }
+    void Set(uint32_t offset, uint32_t value) { ZORUD_WriteRegister(device_, offset, value); }
     uint32_t Activate() {
         Poke(kRegion, region_);
         Set(ZORUD_REG_DSR_LOW, kRegion);
@@ -186,9 +151,9 @@ class ZORUD : public fakeGuest::Guest {
                           .attributes = {.state = state, .pathMTU = 5, .destination = 0x7000002}});
     }
 
-    ZORUDSharedState shared_ = {};
     TestHost host_;
-    std::unique_ptr<ZORUDDevice> device_;
+    ZORUDDevice* device_ = nullptr;
+    ZORUDSharedState* shared_ = nullptr;
     ZORUDSharedRegion region_ = {};
     ZORUDResponse response_ = {};
     uint64_t cookie_ = 100;
@@ -245,8 +210,8 @@ TEST_F(ZORUD, LinkUpRegistersEverythingAgain) {
     host_.refusedGID = 1;
     EXPECT_EQ(linkUp(), 0u);
     EXPECT_EQ(device_->state, ZORUDState::Active);
-    EXPECT_EQ(shared_.gids[0], ZORUDGID{1});
-    EXPECT_EQ(shared_.gids[1], ZORUDGID{});
+    EXPECT_EQ(shared_->gids[0], ZORUDGID{1});
+    EXPECT_EQ(shared_->gids[1], ZORUDGID{});
     host_.acceptsPDs = false;
     EXPECT_EQ(linkUp(), kZORUDError);
     host_.group.reset();
@@ -257,14 +222,31 @@ TEST_F(ZORUD, LinkUpRegistersEverythingAgain) {
 
 TEST_F(ZORUD, InterruptsWaitForTheirMask) {
     ASSERT_EQ(Activate(), 0u);
-    ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMMAND);
-    ZORUD_RaiseVector(device_.get(), ZORUD_VECTOR_COMPLETION);
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMMAND);
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMPLETION);
     EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
     Set(ZORUD_REG_IMR, 0);
     EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 1u);
     EXPECT_EQ(Get(ZORUD_REG_ICR), 5u);
     EXPECT_EQ(LineCount(PCI_GetIntxRoute(device_->pci.function)), 0u);
     EXPECT_EQ(Get(ZORUD_REG_ICR), 0u);
+
+    // A masked vector doesn't take the line from another.
+    Set(ZORUD_REG_IMR, ~1u);
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMMAND);
+    Set(ZORUD_REG_IMR, 2);
+    EXPECT_TRUE(LineIsUp());
+
+    // With MSI there is one message for all vectors.
+    Get(ZORUD_REG_ICR);
+    WriteConfig(PCI_REG_COMMAND, kPCICommandBusMaster);
+    WriteConfig(0x88, 0xFEE00000);
+    WriteConfig(0x90, 0x41);
+    WriteConfig(0x84, 1 << 16);
+    TakeVectors();
+    ZORUD_RaiseVector(device_, ZORUD_VECTOR_COMPLETION);
+    EXPECT_THAT(TakeVectors(), ElementsAre(0x41));
+    EXPECT_EQ(Get(ZORUD_REG_ICR), 4u);
 }
 
 TEST_F(ZORUD, RefusesInvalidObjects) {
@@ -370,7 +352,7 @@ TEST_F(ZORUD, QueuePairsChangeStateAndFlush) {
 
     host_.statuses.clear();
     Poke(RingPage(3, 0), ZORUDRingIndices{32, 3});
-    ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qp);
+    ZORUD_WriteDoorbell(device_, ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qp);
     EXPECT_THAT(host_.statuses, IsEmpty());
 }
 
@@ -397,14 +379,13 @@ TEST_F(ZORUD, RegionsEndWhereTheyEnd) {
         {UINT64_MAX - 0xFFF, 0x1000, ZORUD_STATUS_BAD_RESPONSE},
     };
     for (const auto& [address, length, status] : cases) {
-        EXPECT_EQ(
-            ZORUD_MRAccess(device_.get(), mr, pd, address, {bytes, length}, ZORUDCopy::ToGuest),
-            status)
+        EXPECT_EQ(ZORUD_MRAccess(device_, mr, pd, address, {bytes, length}, ZORUDCopy::ToGuest),
+                  status)
             << std::hex << address;
     }
     EXPECT_EQ(Peek<uint16_t>(RingPage(4, 0) + 0x7FF), 0x5A00);
     EXPECT_EQ(Peek<uint16_t>(RingPage(4, 1) + 0x7FF), 0x5A);
-    EXPECT_EQ(ZORUD_MRAccess(device_.get(), mr, nullptr, 0x5800, {bytes, 1}, ZORUDCopy::FromGuest),
+    EXPECT_EQ(ZORUD_MRAccess(device_, mr, nullptr, 0x5800, {bytes, 1}, ZORUDCopy::FromGuest),
               ZORUD_STATUS_BIND_ERROR);
 }
 
@@ -440,8 +421,10 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
         Poke(RingPage(3, 0), ++tail);
         host_.statuses.clear();
         host_.sent.clear();
-        ZORUD_WriteDoorbell(device_.get(), ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
-        ZORUD_ReceiveMessage(device_.get(), host_.sent);  // both ends are on this machine
+        ZORUD_WriteDoorbell(device_, ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | qps[0]);
+        for (const auto& message : host_.sent) {
+            ZORUD_ReceiveMessage(device_, message);  // both ends are on this machine
+        }
     };
     const auto receive = [&](uint32_t slot, uint32_t length) {
         Poke(RingPage(4, 1 + kSendPages) + slot * 64, ZORUDRecvWR{.id = 6, .numSGEs = 1});
@@ -467,7 +450,7 @@ TEST_F(ZORUD, DatagramsReachTheQueuePairWithTheirKey) {
     host_.statuses.clear();
     for (size_t length = 0; length < 76; length++) {
         ZORUD_ReceiveDatagram(
-            device_.get(), std::vector<uint8_t>(host_.sent.begin(), host_.sent.begin() + length));
+            device_, std::vector<uint8_t>(host_.sent[0].begin(), host_.sent[0].begin() + length));
     }
     EXPECT_THAT(host_.statuses, IsEmpty());
     send(0, 8);  // one byte more than there is room for
@@ -490,7 +473,7 @@ TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
         WriteConfig(offset, UINT32_MAX);
         EXPECT_EQ(ReadConfig(offset), value) << std::hex << offset;
     }
-    EXPECT_EQ(shared_.intrMode, ZORUD_INTR_MSIX);
+    EXPECT_EQ(shared_->intrMode, ZORUD_INTR_MSIX);
     WriteConfig(PCI_REG_BAR0, 0xF0000000);
     WriteConfig(PCI_REG_BAR1, kRegisters);
     WriteConfig(PCI_REG_BAR2, kDoorbells);
@@ -505,6 +488,47 @@ TEST_F(ZORUD, ConfigurationSpacePlacesTheWindows) {
     EXPECT_EQ(device_->backend->cqs.Find(0)->armed, ZORUD_ARM_SOLICITED);
     WriteConfig(PCI_REG_COMMAND, 0xFFFF0000);
     EXPECT_EQ(device_->state, ZORUDState::Inactive);
+}
+
+struct LinkedHost : ZORUDLinkedHost {
+    std::optional<std::string> GetUUID() override { return TestHost().group; }
+    SSL_CTX* NewContext() override { return authority.Context("a"); }
+    std::optional<std::array<uint8_t, 16>> GetAddress() override {
+        return std::array<uint8_t, 16>{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 127, 0, 0, 1};
+    }
+    TestAuthority authority;
+};
+
+TEST_F(ZORUD, DiscoveryTravelsInTheGuestsNetwork) {
+    SSL_Init(nullptr, nullptr, nullptr);
+    LinkedHost host;
+    host.authority.Sign("a", "/CN=a", "");
+    Create(&host);
+    Connect(true);
+    ASSERT_EQ(Activate(), 0u);
+    ASSERT_TRUE(Run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1}, .gidType = 2}));
+
+    std::vector<Frame> frames;
+    const ZORUDGID gids[] = {{2}};
+    const auto other = ZORUDDiscovery::Create(
+        *UUID_ParseSpaced(*host.GetUUID()),
+        {.mac = kTestPeerMAC,
+         .endpoint = {.port = 4000},
+         .gidTypes = ZORUD_GID_ROUTABLE,
+         .gids = gids},
+        [&](std::span<const uint8_t> frame) { frames.emplace_back(frame.begin(), frame.end()); });
+    other->Request({.remoteGID = {1}, .localGID = {2}, .remoteMAC = kTestGuestMAC});
+    frames.insert(frames.begin(), Frame(100, 1));  // somebody else's
+    Deliver(frames);
+    EXPECT_TRUE(wire.waiting.empty());
+    const std::vector<Frame> answers = TakeSent();
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_TRUE(other->Receive(answers[0]));
+    ASSERT_EQ(other->Peers().size(), 1u);
+    EXPECT_EQ(other->Peers()[0].fingerprint, host.authority.Thumbprint("a", "sha1"));
+    EXPECT_EQ(host.transport->Peers().size(), 1u);
+    Get(ZORUD_REG_VERSION);
+    Create(&host_);
 }
 
 TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
@@ -525,38 +549,47 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     host_.peers = {{.key = {.vlan = 7}}, {.key = {.vlan = 8}}};
 
     TestCheckpoint checkpoint;
-    const auto move = [&](CheckpointState* state) {
-        return ZORUD_Checkpoint(state, device_.get());
-    };
     const auto restore = [&](TestCheckpoint saved) {
         Get(ZORUD_REG_VERSION);
-        return saved.Restore(TestCheckpoint::MoveFn(move)) != 0;
+        return saved.Restore(kGroup) == CHECKPOINT_DONE;
     };
-    ASSERT_TRUE(checkpoint.Save(TestCheckpoint::MoveFn(move)));
-    ASSERT_TRUE(restore(checkpoint));
-    const ZORUDBackend& backend = *device_->backend;
-    EXPECT_EQ(backend.userContexts.Count(), 1u);
-    EXPECT_EQ(backend.qps.Find(connected)->attributes.state, ZORUD_QPS_ERR);
-    EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
-    EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
-    ASSERT_NE(backend.srqs.Find(0), nullptr);
-    EXPECT_EQ(backend.srqs.Find(0)->stagingIndex, 5u);
-    EXPECT_TRUE(backend.qps.Find(connected)->connection.isEstablished);
-    EXPECT_THAT(host_.statuses, IsEmpty());
-    host_.connected.clear();
-    host_.path = ZORUDPath::Pending;
-    ZORUD_CheckpointMode(device_.get(), CHECKPOINT_MODE_RESTORE_SYNC);
-    EXPECT_THAT(host_.statuses, ElementsAre(5));
+    ASSERT_EQ(checkpoint.Save(kGroup), CHECKPOINT_DONE);
+    // Only a machine that moves keeps its connections to others, and looks for them.
+    for (const int type : {MIGRATION_NONE, MIGRATION_SKELP}) {
+        SCOPED_TRACE(type);
+        const bool moves = type == MIGRATION_SKELP;
+        migrationType = type;
+        host_.numPDs = 0;
+        host_.statuses.clear();
+        host_.connected.clear();
+        host_.path = ZORUDPath::Pending;
+        ASSERT_TRUE(restore(checkpoint));
+        const ZORUDBackend& backend = *device_->backend;
+        EXPECT_EQ(backend.userContexts.Count(), 1u);
+        EXPECT_EQ(backend.qps.Find(connected)->attributes.state,
+                  moves ? ZORUD_QPS_INIT : ZORUD_QPS_ERR);
+        EXPECT_EQ(backend.qps.Find(datagrams)->attributes.state, ZORUD_QPS_INIT);
+        EXPECT_EQ(backend.mrs.Find(255)->handle, 0u);
+        ASSERT_NE(backend.srqs.Find(0), nullptr);
+        EXPECT_EQ(backend.srqs.Find(0)->stagingIndex, 5u);
+        EXPECT_TRUE(backend.qps.Find(connected)->connection.isEstablished);
+        EXPECT_EQ(host_.numPDs, 0);
+        EXPECT_EQ(checkpoint.Sync(kGroup, CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
+        EXPECT_EQ(host_.numPDs, 1);
+        EXPECT_EQ(host_.statuses.size(), moves ? 0u : 1u);
+        EXPECT_EQ(host_.connected.size(), moves ? 2u : 0u);
+    }
     EXPECT_THAT(host_.connected, ElementsAre(7, 8));
     EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
     host_.path = ZORUDPath::Ready;
     EXPECT_THAT(RunTimers(), ElementsAre(2'000'000));
     EXPECT_THAT(RunTimers(), IsEmpty());
     EXPECT_TRUE(Run(ZORUD_CMD_QUERY_QP, datagrams));
+    migrationType = MIGRATION_NONE;
 
     const std::pair<const char*, uint32_t> damages[] = {
         {"PD.ucHandle", 7},         {"CQ.numPages", 1},          {"MR.flags", 9},
-        {"QP.handle", 900},         {"QP.sq.numPages", 8},       {"QP.totalPages", 0x10008},
+        {"QP.handle", 0x1000},      {"QP.sq.numPages", 8},       {"QP.totalPages", 0x10008},
         {"QP.caps.maxSendSge", 17}, {"SRQ.attr.maxSge", 1 << 30}};
     for (const auto& [name, value] : damages) {
         TestCheckpoint damaged = checkpoint;
@@ -568,41 +601,133 @@ TEST_F(ZORUD, CheckpointsRestoreObjectsUnderTheirHandles) {
     EXPECT_FALSE(restore(checkpoint));
 }
 
-// The guest sends whatever it likes, and changes its page directories under the device.
-TEST_F(ZORUD, SurvivesHostileCommands) {
+// The guest does whatever it likes. It often has queue pairs that are connected to each other;
+// their messages come changed, and checkpoints happen in between.
+TEST_F(ZORUD, SurvivesHostileGuests) {
+    constexpr uint32_t kQPs = 4;  // from handle 2 on, in pairs; their rings from 3 on
     std::mt19937 random(1);
     const auto value = [&] {
         const uint32_t masks[] = {0, 1, 3, 0xF, 0xFF, 0xFFF, UINT32_MAX};
         return static_cast<uint32_t>(random()) & masks[random() % std::size(masks)];
     };
-    for (int round = 0; round < 20; round++) {
-        ASSERT_EQ(Activate(), 0u);
-        for (int i = 0; i < 1000; i++) {
-            std::array<uint32_t, kZORUDRequestSize / 4> request;
-            std::generate(request.begin(), request.end(), value);
-            request[2] = random() % 22;
-            if (random() % 4 != 0) {  // the directory of most requests
-                const uint64_t ring = Ring(random() % 8);
-                memcpy(&request[request[2] == ZORUD_CMD_CREATE_MR ? 8 : 4], &ring, sizeof ring);
-            }
-            if (request[2] == ZORUD_CMD_CREATE_QP && random() % 2 == 0) {
-                ZORUDCreateQP qp = QP();
-                qp.header.command = ZORUD_CMD_CREATE_QP;
-                qp.numSendPages = value();
-                memcpy(request.data(), &qp, sizeof qp);
-            }
-            Poke(kCommandSlot, request);
-            Set(ZORUD_REG_REQUEST, 0);
-            ZORUD_WriteDoorbell(device_.get(), random() % 2 * 4, value() << 29 | random() % 8);
-            Poke(RingPage(random() % 8, 0) + random() % 4 * 4, value());
-            if (random() % 64 == 0) {
-                Poke(Ring(random() % 8) + 0x1000 + random() % 4 * 8, uint64_t{value()} << 12);
-            }
+    const auto run = [&](ZORUDCommand command, auto request) {
+        request.header.command = command;
+        Poke(kCommandSlot, request);
+        Set(ZORUD_REG_REQUEST, 0);
+    };
+    const auto connect = [&] {
+        const uint32_t masks[] = {1, 0x39, 0x129181, 0x12E01};  // to RESET, INIT, RTR and RTS
+        for (uint32_t i = 0; i < kQPs * std::size(masks); i++) {
+            const uint32_t state = i / kQPs;
+            run(ZORUD_CMD_MODIFY_QP, ZORUDModifyQP{.qp = 2 + i % kQPs,
+                                                   .mask = masks[state],
+                                                   .attributes = {.state = state,
+                                                                  .pathMTU = 1,
+                                                                  .destination = (2 + i % kQPs) ^ 1,
+                                                                  .access = 6,
+                                                                  .maxReads = 2,
+                                                                  .maxResponderReads = 2,
+                                                                  .address = {.gid = {1}}}});
         }
+    };
+    const auto begin = [&] {
         Get(ZORUD_REG_VERSION);
-        TearDown();
-        SetUp();
+        LayOutRings();
+        CreateOwners();
+        run(ZORUD_CMD_CREATE_BIND, ZORUDCreateBind{.gid = {1}, .gidType = 2});
+        run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.access = 1, .kind = ZORUD_MR_DMA});
+        run(ZORUD_CMD_CREATE_MR, ZORUDCreateMR{.start = 0x1000,
+                                               .length = 0x2000,
+                                               .directory = Ring(7),
+                                               .access = 7,
+                                               .numPages = 2});
+        for (uint32_t i = 0; i < kQPs; i++) {
+            ZORUDCreateQP qp = QP();
+            qp.directory = Ring(3 + i);
+            run(ZORUD_CMD_CREATE_QP, qp);
+        }
+        connect();
+    };
+    const auto post = [&] {
+        const uint32_t qp = random() % kQPs;
+        for (const bool sends : {true, false}) {
+            const uint64_t indices = RingPage(3 + qp, 0) + (sends ? 0 : sizeof(ZORUDRingIndices));
+            const auto tail = Peek<uint32_t>(indices);
+            const uint64_t place = sends ? RingPage(3 + qp, 1) + tail % 16 * 128
+                                         : RingPage(3 + qp, 1 + kSendPages) + tail % 16 * 64;
+            ZORUDRemoteWR wr = {.address = 0x1000 + value() % 0x1000, .key = 1};
+            const ZORUDSendWR common = {.numSGEs = 1u + (random() % 16 == 0),
+                                        .opcode = value() % (random() % 16 == 0 ? 12 : 5),
+                                        .flags = value() % 8,
+                                        .immediateOrKey = value()};
+            memcpy(wr.common, &common, sizeof wr.common);
+            Poke(place, wr);
+            Poke(place + (sends ? sizeof(ZORUDSendWR) : sizeof(ZORUDRecvWR)),
+                 ZORUDSGE{0x108000 + value() % 0x1000, 1 + value() % 0xFFF, random() % 16 == 0});
+            Poke(indices, (tail + 1) % 32);
+        }
+        ZORUD_WriteDoorbell(device_, ZORUD_DOORBELL_QP, ZORUD_DOORBELL_SEND | (2 + qp));
+    };
+    const auto deliver = [&] {
+        for (std::vector<uint8_t>& message : std::exchange(host_.sent, {})) {
+            if (random() % 32 == 0) {
+                message[random() % message.size()] = static_cast<uint8_t>(value());
+                message.resize(message.size() - random() % 8);
+            }
+            ZORUD_ReceiveMessage(device_, message);
+        }
+    };
+    const auto command = [&] {
+        std::array<uint32_t, kZORUDRequestSize / 4> request;
+        std::generate(request.begin(), request.end(), value);
+        request[2] = random() % 22;
+        const uint64_t ring = Ring(random() % 8);  // the directory of most requests
+        memcpy(&request[request[2] == ZORUD_CMD_CREATE_MR ? 8 : 4], &ring, sizeof ring);
+        Poke(kCommandSlot, request);
+        Set(ZORUD_REG_REQUEST, 0);
+        ZORUD_WriteDoorbell(device_, random() % 2 * 4, value() << 29 | random() % 8);
+    };
+    const auto damage = [&] {
+        Poke(RingPage(random() % 8, 0) + random() % 4 * 4, value());
+        if (random() % 32 == 0) {
+            Poke(Ring(random() % 8) + 0x1000 + random() % 4 * 8, uint64_t{value()} << 12);
+            Set(random() % 12 * 4, value());
+        }
+    };
+    const auto checkpoint = [&] {
+        TestCheckpoint saved;
+        EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
+        if (random() % 2 == 0) {
+            EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_CONTINUE_SYNC), CHECKPOINT_DONE);
+            return;
+        }
+        migrationType = random() % 2 == 0 ? MIGRATION_NONE : MIGRATION_SKELP;
+        EXPECT_EQ(saved.Save(kGroup), CHECKPOINT_DONE);
+        EXPECT_EQ(saved.Restore(kGroup), CHECKPOINT_DONE);
+        EXPECT_EQ(saved.Sync(kGroup, CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
+        migrationType = MIGRATION_NONE;
+    };
+    const std::pair<int, std::function<void()>> steps[] = {
+        // of a hundred
+        {35, post},  {30, deliver},   {20, connect}, {8, command},
+        {5, damage}, {1, checkpoint}, {1, begin}};
+    begin();
+    for (int i = 0; i < 20000; i++) {
+        int chance = random() % 100;
+        for (const auto& [share, step] : steps) {
+            if (chance >= 0 && chance < share) {
+                step();
+            }
+            chance -= share;
+        }
     }
+    EXPECT_GT(std::ranges::count(host_.statuses, 0u), 100);  // enough of it has worked
 }
 
 }  // namespace
+
+int Migrate_GetMigrationType() { return migrationType; }
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}

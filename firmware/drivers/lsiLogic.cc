@@ -18,9 +18,12 @@ enum Port : uint16_t {
     REQUEST_QUEUE = 0x40,
     REPLY_QUEUE = 0x44,  // read: a reply; written: a free frame for one
 };
+constexpr uint32_t kDoorbellReset = 0x40 << 24;
 constexpr uint32_t kDoorbellHandshake = 0x42 << 24;
 constexpr int kDoorbellDwordsShift = 16;
 constexpr uint32_t kDoorbellInUse = 0x08000000;
+constexpr int kDoorbellStateShift = 28;
+constexpr uint32_t kStateReady = 1;
 constexpr uint32_t kDoorbellInterrupt = 0x1;
 constexpr uint32_t kReplyInterrupt = 0x8;
 constexpr uint32_t kReplyIsFrame = 0x80000000;  // else it is the context of a good command
@@ -100,6 +103,22 @@ bool Initialise(uint16_t base) {
     return replied;
 }
 
+bool Start(uint16_t base, const Frames* frames) {
+    const bool started = Initialise(base);
+    if (started) {
+        Out32(base + REPLY_QUEUE, Address(frames->reply));
+    }
+    return started;
+}
+
+// Ends a command that takes too long. Otherwise its reply would be taken for that of the next one,
+// and its data would come and go through the same buffer.
+void Restart(uint16_t base, const Frames* frames) {
+    Out32(base + DOORBELL, kDoorbellReset);
+    WaitUntil([base] { return In32(base + DOORBELL) >> kDoorbellStateShift == kStateReady; });
+    Start(base, frames);
+}
+
 SCSIResult Execute(const Drive& drive, const SCSICommand& command) {
     auto* const frames = static_cast<Frames*>(drive.state);
     const uint16_t base = drive.registers;
@@ -117,6 +136,7 @@ SCSIResult Execute(const Drive& drive, const SCSICommand& command) {
     memcpy(frames->request.cdb, command.cdb, sizeof command.cdb);
     Out32(base + REQUEST_QUEUE, Address(&frames->request));
     if (!WaitUntil([base] { return In32(base + INTERRUPT_STATUS) & kReplyInterrupt; })) {
+        Restart(base, frames);
         return SCSIResult::Failed;
     }
     const uint32_t reply = In32(base + REPLY_QUEUE);
@@ -140,12 +160,14 @@ void LSILogic_Probe(const PCIFunction& function) {
     const bool isOurs = function.vendor == kVendor &&
                         (function.device == kParallelDevice || function.device == kSASDevice);
     const uint16_t base = isOurs ? PCI_GetBar(function.address, 0) : 0;
-    if (base == 0 || !Initialise(base)) {
+    if (base == 0) {
         return;
     }
     auto* const frames =
         reinterpret_cast<Frames*>(Memory_Allocate(sizeof(Frames), alignof(Frames)));
-    Out32(base + REPLY_QUEUE, Address(frames->reply));
+    if (!Start(base, frames)) {
+        return;
+    }
     const uint32_t targets = function.device == kSASDevice ? kSASTargets : kParallelTargets;
     for (uint8_t target = 0; target < targets; target++) {
         SCSI_AddUnit({.adapter = function.address,

@@ -1,4 +1,5 @@
-// NVMe controllers, one command at a time. A drive's `unit` is its namespace.
+// NVMe controllers, one command at a time. A drive's `registers` are those of its controller, and
+// its `unit` is its namespace.
 #include "firmware/drivers/drivers.h"
 #include "firmware/memory.h"
 
@@ -58,9 +59,11 @@ struct Queue {
     uint32_t submitDoorbell;
     uint32_t completeDoorbell;
     uint32_t used;  // commands so far
+    bool isStuck;   // the last one took too long
 };
 
 struct Controller {
+    Queue admin;
     Queue io;
     alignas(8) uint64_t
         pageList[kTransferBytes / kPageSize - 1];  // of the transfer buffer but for its first
@@ -74,6 +77,12 @@ Queue MakeQueue(uint32_t base, uint32_t id) {
             .completeDoorbell = base + kDoorbells + (2 * id + 1) * stride};
 }
 
+void Clear(Queue* queue) {
+    queue->used = 0;
+    queue->isStuck = false;
+    memset(Pointer(queue->completions), 0, kEntries * kCompletionBytes);
+}
+
 bool Execute(Queue* queue, const Command& command) {
     const uint32_t slot = queue->used % kEntries;
     const uint32_t phase = queue->used / kEntries % 2 == 0 ? kPhase : 0;
@@ -82,29 +91,23 @@ bool Execute(Queue* queue, const Command& command) {
     const uint32_t next = ++queue->used % kEntries;
     Write32(queue->submitDoorbell, next);
     if (!WaitUntil([=] { return (Read32(status) & kPhase) == phase; })) {
+        queue->isStuck = true;
         return false;
     }
     Write32(queue->completeDoorbell, next);
     return Read32(status) >> kStatusShift == 0;
 }
 
-bool Transfer(const Drive& drive, uint64_t block, uint32_t count, Direction direction) {
-    auto* const controller = static_cast<Controller*>(drive.state);
-    const bool needsList = count * drive.blockBytes > 2 * kPageSize;
-    return Execute(
-        &controller->io,
-        {.opcode = direction == Direction::Read ? IO_READ : IO_WRITE,
-         .nameSpace = drive.unit,
-         .firstPage = Address(transferBuffer),
-         .morePages = needsList ? Address(controller->pageList) : controller->pageList[0],
-         .words = {static_cast<uint32_t>(block), static_cast<uint32_t>(block >> 32), count - 1}});
-}
-
-bool Enable(uint32_t base, const Queue& admin) {
+// With empty queues. The disabling ends commands that are still under way, which else would move
+// data through the buffer of the next ones.
+bool Enable(uint32_t base, Controller* controller) {
     Write32(base + CC, 0);
     if (!WaitUntil([base] { return !(Read32(base + CSTS) & CSTS_RDY); })) {
         return false;
     }
+    Clear(&controller->admin);
+    Clear(&controller->io);
+    const Queue& admin = controller->admin;
     Write32(base + AQA, (kEntries - 1) << 16 | (kEntries - 1));
     Write32(base + ASQ, Address(admin.commands));
     Write32(base + ASQ + 4, 0);
@@ -125,6 +128,26 @@ bool CreateIOQueue(Queue* admin, const Queue& io) {
                            .words = {kSizeAndId, kIOQueueId << 16 | kContiguous}});
 }
 
+bool Start(uint32_t base, Controller* controller) {
+    return Enable(base, controller) && CreateIOQueue(&controller->admin, controller->io);
+}
+
+bool Transfer(const Drive& drive, uint64_t block, uint32_t count, Direction direction) {
+    auto* const controller = static_cast<Controller*>(drive.state);
+    const bool needsList = count * drive.blockBytes > 2 * kPageSize;
+    const bool good = Execute(
+        &controller->io,
+        {.opcode = direction == Direction::Read ? IO_READ : IO_WRITE,
+         .nameSpace = drive.unit,
+         .firstPage = Address(transferBuffer),
+         .morePages = needsList ? Address(controller->pageList) : controller->pageList[0],
+         .words = {static_cast<uint32_t>(block), static_cast<uint32_t>(block >> 32), count - 1}});
+    if (controller->io.isStuck) {
+        Start(drive.registers, controller);
+    }
+    return good;
+}
+
 bool Identify(Queue* admin, uint32_t what, uint32_t nameSpace) {
     return Execute(admin, {.opcode = ADMIN_IDENTIFY,
                            .nameSpace = nameSpace,
@@ -139,26 +162,27 @@ void NVMe_Probe(const PCIFunction& function) {
     if (base == 0) {
         return;
     }
-    Queue admin = MakeQueue(base, 0);
     auto* const controller = reinterpret_cast<Controller*>(Memory_Allocate(kPageSize, kPageSize));
+    controller->admin = MakeQueue(base, 0);
     controller->io = MakeQueue(base, kIOQueueId);
     for (size_t i = 0; i < Count(controller->pageList); i++) {
         controller->pageList[i] = Address(transferBuffer) + (i + 1) * kPageSize;
     }
-    if (!Enable(base, admin) || !CreateIOQueue(&admin, controller->io) ||
-        !Identify(&admin, kIdentifyController, 0)) {
+    Queue* const admin = &controller->admin;
+    if (!Start(base, controller) || !Identify(admin, kIdentifyController, 0)) {
         return;
     }
     // The controller gives no list of its namespaces; one that is gone has no blocks.
     const uint32_t count =
         Min<uint32_t>(Field<uint32_t>(transferBuffer, kNamespaceCount), UINT8_MAX);
     for (uint32_t id = 1; id <= count; id++) {
-        if (Identify(&admin, kIdentifyNamespace, id) &&
+        if (Identify(admin, kIdentifyNamespace, id) &&
             Field<uint64_t>(transferBuffer, kNamespaceBlocks) != 0) {
             const uint32_t format = transferBuffer[kFormatInUse] & 0xF;
             Drives_Add({.kind = DriveKind::Disk,
                         .adapter = function.address,
                         .unit = static_cast<uint8_t>(id),
+                        .registers = base,
                         .state = controller,
                         .blockBytes = 1u << (transferBuffer[kFirstBlockShift + 4 * format] & 31),
                         .blocks = Field<uint64_t>(transferBuffer, kNamespaceBlocks),

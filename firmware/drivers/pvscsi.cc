@@ -13,7 +13,7 @@ constexpr uint32_t kFewestTargets = 16;  // of adapters that don't tell
 
 enum Port : uint16_t { REGISTER_OFFSET = 0, REGISTER_DATA = 4 };
 enum Register : uint32_t { COMMAND = 0x0, COMMAND_DATA = 0x4, COMMAND_STATUS = 0x8 };
-enum Command : uint32_t { ISSUE = 1, GET_MAX_TARGETS = 17 };
+enum Command : uint32_t { RESET = 0, ISSUE = 1, GET_MAX_TARGETS = 17 };
 constexpr uint32_t kUnknown = UINT32_MAX;
 
 struct Request {
@@ -79,8 +79,12 @@ SCSIResult Execute(const Drive& drive, const SCSICommand& command) {
         WriteRegister(base, COMMAND_DATA, address);
         WriteRegister(base, COMMAND_DATA, 0);  // its upper half
     }
-    if (!WaitUntil([memory] { return memory->completion.hostStatus != kUnfinished; }) ||
-        memory->completion.hostStatus != 0) {
+    if (!WaitUntil([memory] { return memory->completion.hostStatus != kUnfinished; })) {
+        // Its data would still come and go through the next command's buffer.
+        WriteRegister(base, COMMAND, RESET);
+        return SCSIResult::Failed;
+    }
+    if (memory->completion.hostStatus != 0) {
         return SCSIResult::Failed;
     }
     const uint16_t status = memory->completion.scsiStatus;

@@ -19,7 +19,8 @@
 // requests and wait. Requests of one handle may run in any order and at the same time: a caller to
 // whom the order matters waits for one before it queues the next.
 //
-// All calls may be made on any thread. A handle is closed once, while no other call uses it.
+// All calls may be made on any thread. A handle is closed once, while no other call uses it but the
+// AIOMgr_Wait that runs the completion that closes it.
 #pragma once
 
 #include <sys/uio.h>

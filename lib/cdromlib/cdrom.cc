@@ -147,6 +147,7 @@ CDROMHandle* CDROM_Open(const std::string& name, CDROMKind kind, CDROMVerificati
     Log("CDROM: Checking initial physical media state...\n");
     CDROMProbeMedia(handle.get());
     CDROM_Drain(handle.get());
+    handle->pendingMediaEvent = CDROM_EVENT_NONE;
     return handle.release();
 }
 

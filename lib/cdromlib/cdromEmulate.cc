@@ -157,7 +157,7 @@ void GetPerformance(CDROMCommand* command) {
     const size_t length = wantsExceptions || AllocationLength(*command, 8) == 0 ? 8 : sizeof data;
     if (const std::optional<uint32_t> blocks = Capacity(*command)) {
         StoreBigEndian<uint32_t>(data + 12, kSingleSpeed);
-        StoreBigEndian(data + 16, *blocks - 1);
+        StoreBigEndian(data + 16, std::max(*blocks, 1u) - 1);
         StoreBigEndian<uint32_t>(data + 20, kSingleSpeed);
     }
     StoreBigEndian(data, length - 4, 4);

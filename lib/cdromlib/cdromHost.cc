@@ -230,10 +230,15 @@ AIOTask<HostDrive::Disc> HostDrive::FindDisc() {
     }
 }
 
-// True once for each change.
+// True once for each change. The guest also hears of it as an event, since not every command that
+// finds it can tell: the library's own can't.
 AIOTask<bool> HostDrive::HasChanged() {
-    const AIOMgrError changed = co_await AskDrive(kAskMediaChanged, CDSL_CURRENT);
-    co_return AIOMgr_IsSuccess(changed) && AIOMgr_SubError(changed) != 0;
+    const AIOMgrError answer = co_await AskDrive(kAskMediaChanged, CDSL_CURRENT);
+    const bool changed = AIOMgr_IsSuccess(answer) && AIOMgr_SubError(answer) != 0;
+    if (changed) {
+        handle_->pendingMediaEvent = CDROM_EVENT_NEW_MEDIUM;
+    }
+    co_return changed;
 }
 
 AIOTask<CDROMResult> HostDrive::OpenDisc() {
@@ -287,6 +292,9 @@ AIOAction HostDrive::Test(CDROMCommand* command) {
                   static_cast<long>(*emptySince_ + cdromOpt.statusTtlSeconds - NowSeconds()));
         CDROMFinishTestUnitReady(command, kSenseNoMedium);
         co_return;
+    }
+    if (requests_ == nullptr) {  // opening it again has failed
+        ReopenRequests();
     }
     const Disc found = co_await FindDisc();
     if (found == Disc::Absent) {
@@ -515,6 +523,7 @@ AIOAction HostDrive::SendPosition(CDROMCommand* command) {
         co_return;
     }
     cdrom_subchnl position = {};
+    position.cdsc_adr = 1;  // newer drivers leave it alone
     position.cdsc_format = (cdb[1] & 2) != 0 ? CDROM_MSF : CDROM_LBA;
     const uint8_t addresses = position.cdsc_format;
     const AIOMgrError error = co_await AskDisc(CDROMSUBCHNL, &position);
@@ -616,8 +625,8 @@ void HostDrive::StartStopUnit(CDROMCommand* command, bool loadOrEject, bool star
     MoveTray(command, start);
 }
 
-// With the option set, the driver locks the tray when the disc is opened, and unlocks it when that
-// is closed.
+// With the option set, the driver locks the tray when the disc is opened. It would unlock it when
+// nobody has the drive open any more.
 AIOAction HostDrive::Lock(CDROMCommand* command, bool lock) {
     const AIOMgrError error =
         co_await AskDrive(lock ? CDROM_SET_OPTIONS : CDROM_CLEAR_OPTIONS, CDO_LOCK);
@@ -628,8 +637,13 @@ AIOAction HostDrive::Lock(CDROMCommand* command, bool lock) {
     disc_.reset();
     handle_->guestLocked = false;
     if (lock) {
-        const CDROMResult opened = co_await OpenDisc();
+        CDROMResult opened = co_await OpenDisc();
+        if (opened == CDROM_MEDIA_CHANGED) {
+            opened = co_await OpenDisc();
+        }
         handle_->guestLocked = opened != CDROM_NO_MEDIA;
+    } else {
+        co_await AskDrive(CDROM_LOCKDOOR, 0);
     }
     CDROM_Finish(command);
 }

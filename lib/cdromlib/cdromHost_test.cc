@@ -33,6 +33,7 @@ struct Drive {
     bool locked = false;
     uint64_t options = CDO_AUTO_CLOSE | CDO_LOCK | CDO_USE_FFLAGS;
     int numRequests = 0;
+    int numOpen = 0;
     bool later = false;  // requests are completed when somebody waits
     std::vector<std::function<void()>> pending;
 
@@ -42,10 +43,6 @@ struct Drive {
         trayOpen = !disc;
     }
 } drive;
-
-struct File : AIOHandle {
-    bool reads;  // the disc, which the driver then locks in
-};
 
 AIOMgrError Value(uint64_t value) { return AIOMgr_Error(AIOMGR_KIND_SUCCESS, value); }
 
@@ -165,16 +162,16 @@ const AIOMgrInterface kManager = {
                 return AIOMgr_ErrorFromErrno(ENOMEDIUM);
             }
             drive.locked = drive.locked || (reads && (drive.options & CDO_LOCK) != 0);
-            auto* const file = new File;
-            file->reads = reads;
-            *handle = file;
+            drive.numOpen++;
+            *handle = new AIOHandle;
             return AIOMGR_SUCCESS;
         },
     .close =
         [](AIOHandle* handle) {
             Wait(handle, {});
-            const std::unique_ptr<File> file(static_cast<File*>(handle));
-            drive.locked = drive.locked && !file->reads;
+            delete handle;
+            drive.numOpen--;
+            drive.locked = drive.locked && drive.numOpen > 0;
             return AIOMGR_SUCCESS;
         },
     .queue =
@@ -274,6 +271,23 @@ TEST_P(HostCDROM, TellsOfEachChangeOnce) {
     EXPECT_EQ(Run(kLoad), Bytes{});
     EXPECT_EQ(Run(kReady), kChanged);
     EXPECT_EQ(Run(kReady), Bytes{});
+}
+
+// The library finds a change by itself, between two polls of the guest.
+TEST_P(HostCDROM, TellsOfADiscThatWasExchangedQuickly) {
+    const Bytes poll = {SCSI_GET_EVENT_STATUS, 1, 0, 0, 0x10, 0, 0, 0, 8, 0};
+    const Bytes quiet = {0, 6, 4, 0x56, 0, 2, 0, 0}, newDisc = {0, 6, 4, 0x56, 2, 2, 0, 0};
+    drive.changed = true;  // as every driver says at first
+    Open(CDROMKind::HostDrive);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    drive.Change(true);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    EXPECT_EQ(Run(poll, 8), newDisc);
+    EXPECT_EQ(Run(poll, 8), quiet);
+    drive.Change(true);
+    EXPECT_EQ(Run({SCSI_PREVENT_ALLOW_REMOVAL, 0, 0, 0, 1, 0}), Bytes{});
+    EXPECT_TRUE(drive.locked);
+    EXPECT_EQ(Run(poll, 8), newDisc);
 }
 
 TEST_P(HostCDROM, LocksAndOpensTheTray) {

@@ -311,7 +311,7 @@ void Image::ReadTOC(CDROMCommand* command) {
         addPoint(kLastTrack, {1, 0, 0});
         addPoint(kLeadOut, CDROMBlockToAddress(*blocks));
         addPoint(1, {0, 0, 0});
-    } else {
+    } else if (format == kSessions || cdb[6] <= 1) {  // the first track that is asked for
         addTrack(1, 0);
     }
     if (format == kTracks) {

@@ -19,9 +19,15 @@
 namespace {
 
 constexpr AIOMgrError kInterrupted = AIOMgr_Error(AIOMGR_KIND_SYSTEM, EINTR);
+// What newer kernels answer to all raw commands, unless they were built to carry them out.
+constexpr AIOMgrError kNoRawCommands = AIOMgr_Error(AIOMGR_KIND_SYSTEM, EOPNOTSUPP);
 
 AIOMgrError Ask(FloppyLibDrive* drive, uint64_t request, void* argument = nullptr) {
     return AIOMgr_IoctlSync(drive->file.get(), request, argument);
+}
+
+auto AskLater(FloppyLibDrive* drive, uint64_t request, void* argument = nullptr) {
+    return AIO_Ioctl(drive->file.get(), request, argument);
 }
 
 void DropCache(FloppyLibDrive* drive) { drive->cache.data.clear(); }
@@ -38,12 +44,13 @@ AIOMgrError Open(FloppyLibDrive* drive, uint32_t accessFlags) {
     return error;
 }
 
+// What the host only kept in its cache would be lost with a disk that can't take it.
 AIOMgrError OpenExclusively(FloppyLibDrive* drive) {
-    return Open(drive, FIO_READ | FIO_WRITE | FIO_NONBLOCK | FIO_EXCL_READ | FIO_EXCL_WRITE |
-                           AIO_ROOT_IOCTL);
+    return Open(drive, FIO_READ | FIO_WRITE | FIO_SYNC | FIO_NONBLOCK | FIO_EXCL_READ |
+                           FIO_EXCL_WRITE | AIO_ROOT_IOCTL);
 }
 
-AIOMgrError RunRawCommand(FloppyLibDrive* drive, floppy_raw_cmd* command) {
+AIOTask<AIOMgrError> RunRawCommand(FloppyLibDrive* drive, floppy_raw_cmd* command) {
     constexpr int kTries = 100;
     constexpr uint32_t kPauseUs = 100;
     AIOMgrError error = kInterrupted;
@@ -51,21 +58,14 @@ AIOMgrError RunRawCommand(FloppyLibDrive* drive, floppy_raw_cmd* command) {
         if (i != 0) {
             Util_SleepUsec(kPauseUs);
         }
-        error = Ask(drive, FDRAWCMD, command);
+        error = co_await AskLater(drive, FDRAWCMD, command);
     }
-    return error;
+    co_return error;
 }
 
 // ---- The disk ----------------------------------------------------------------------------------
 
-AIOMgrError ReadState(FloppyLibDrive* drive, floppy_drive_struct* state) {
-    const AIOMgrError error = Ask(drive, FDPOLLDRVSTAT, state);
-    return error == kInterrupted ? Ask(drive, FDGETDRVSTAT, state) : error;
-}
-
-void ReadGeometry(FloppyLibDrive* drive) {
-    floppy_struct found = {};
-    const AIOMgrError error = Ask(drive, FDGETPRM, &found);
+void TakeGeometry(FloppyLibDrive* drive, AIOMgrError error, const floppy_struct& found) {
     if (error == AIOMGR_SUCCESS && found.sect >= 1 && found.sect <= kFloppyMaxSectors &&
         found.head >= 1 && found.head <= kFloppyMaxHeads && found.track >= 1 &&
         found.track <= kFloppyMaxCylinders) {
@@ -93,51 +93,54 @@ bool Reopen(FloppyLibDrive* drive) {
     return false;
 }
 
-FloppyChange FloppyHostMediaChangedCallback(FloppyLibDrive* drive) {
+AIOTask<AIOMgrError> ReadState(FloppyLibDrive* drive, floppy_drive_struct* state) {
+    AIOMgrError error = co_await AskLater(drive, FDPOLLDRVSTAT, state);
+    if (error == kInterrupted) {
+        error = co_await AskLater(drive, FDGETDRVSTAT, state);
+    }
+    co_return error;
+}
+
+AIOTask<FloppyChange> FloppyHostMediaChangedCallback(FloppyLibDrive* drive) {
+    constexpr char kName[] = "FloppyHostMediaChangedCallback";  // a coroutine hasn't __func__
     floppy_drive_struct state = {};
-    if (const AIOMgrError error = ReadState(drive, &state); error != AIOMGR_SUCCESS) {
-        GUEST_WARNING("FLOPPYLIB-LINUX: %s: Get & Poll Stats ioctls failed, error %d: %s\n",
-                      __func__, static_cast<int>(AIOMgr_SubError(error)), AIOMgr_Err2String(error));
+    AIOMgrError error = co_await ReadState(drive, &state);
+    if (error != AIOMGR_SUCCESS) {
+        GUEST_WARNING("FLOPPYLIB-LINUX: %s: Get & Poll Stats ioctls failed, error %d: %s\n", kName,
+                      static_cast<int>(AIOMgr_SubError(error)), AIOMgr_Err2String(error));
         DropCache(drive);
-        return FloppyChange::Empty;
+        co_return FloppyChange::Empty;
     }
     int32_t generation = state.generation;
     if ((state.flags & (FD_VERIFY | FD_DISK_NEWCHANGE | FD_DISK_CHANGED)) != 0) {
         uint8_t byte;
-        if (const AIOMgrError error = Ask(drive, FDFLUSH); error != AIOMGR_SUCCESS) {
-            GUEST_LOG("FLOPPYLIB-LINUX: %s: FDFLUSH failed: %s\n", __func__,
-                      AIOMgr_Err2String(error));
+        error = co_await AskLater(drive, FDFLUSH);
+        if (error != AIOMGR_SUCCESS) {
+            GUEST_LOG("FLOPPYLIB-LINUX: %s: FDFLUSH failed: %s\n", kName, AIOMgr_Err2String(error));
         }
-        if (FloppyLib_ReadWrite(drive, false, 0, {&byte, 1}) != AIOMGR_SUCCESS) {
+        const std::span<uint8_t> first(&byte, 1);
+        error = co_await AIO_Transfer(drive->file.get(), AIODirection::Read, first, 0);
+        if (error != AIOMGR_SUCCESS) {
             DropCache(drive);
-            return FloppyChange::Empty;
+            co_return FloppyChange::Empty;
         }
         generation++;
     }
     if (generation == drive->generation) {
-        return FloppyChange::None;
+        co_return FloppyChange::None;
     }
     const bool isNewDisk = generation != -drive->generation;
     DropCache(drive);
     drive->generation = generation;
     if (isNewDisk) {
-        ReadGeometry(drive);
+        floppy_struct found = {};
+        error = co_await AskLater(drive, FDGETPRM, &found);
+        TakeGeometry(drive, error, found);
         if (!Reopen(drive)) {
-            return FloppyChange::Lost;
+            co_return FloppyChange::Lost;
         }
     }
-    return FloppyChange::Changed;
-}
-
-// False, with the results set, when there is no disk to work on.
-bool IsReady(FloppyLibDrive* drive, FloppyRequest* request, FloppyOutcome* outcome) {
-    const FloppyChange change = FloppyHostMediaChangedCallback(drive);
-    if (change == FloppyChange::None || change == FloppyChange::Changed) {
-        return true;
-    }
-    FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-    *outcome = change == FloppyChange::Lost ? FloppyOutcome::Lost : FloppyOutcome::Refused;
-    return false;
+    co_return FloppyChange::Changed;
 }
 
 // ---- Sectors -----------------------------------------------------------------------------------
@@ -149,40 +152,48 @@ bool IsCached(const FloppyLibDrive& drive, uint64_t offset, uint64_t length) {
 }
 
 // Reads what fits, from the start of the cylinder on.
-void FillCache(FloppyLibDrive* drive) {
+AIOTask<AIOMgrError> FillCache(FloppyLibDrive* drive) {
     const FloppyGeometry& geometry = drive->geometry;
     const uint64_t cylinderBytes = uint64_t{geometry.heads} * geometry.sectors * kFloppySectorBytes;
     const uint64_t start = drive->cylinder * cylinderBytes;
     const uint64_t end = std::min(start + kFloppyBufferBytes, geometry.cylinders * cylinderBytes);
     drive->cache.start = start;
     drive->cache.data.resize(end - start);
-    if (const AIOMgrError error = FloppyLib_ReadWrite(drive, false, start, drive->cache.data);
-        error != AIOMGR_SUCCESS) {
+    const std::span<uint8_t> data = drive->cache.data;
+    const AIOMgrError error =
+        co_await AIO_Transfer(drive->file.get(), AIODirection::Read, data, start);
+    if (error != AIOMGR_SUCCESS) {
         GUEST_LOG("FLOPPYLIB-MAIN : %s read track %d: %s\n", "Failed",
                   static_cast<int>(drive->cylinder), AIOMgr_Err2String(error));
         DropCache(drive);
     }
+    co_return error;
 }
 
-FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request, uint64_t offset) {
-    const std::span<uint8_t> data = std::span(request->buffer).first(request->length);
-    if (drive->cache.enabled && !IsCached(*drive, offset, data.size())) {
-        FillCache(drive);
+AIOTask<AIOMgrError> ReadSectors(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
+    if (drive->cache.enabled) {
+        if (!IsCached(*drive, offset, data.size())) {
+            co_await FillCache(drive);
+        }
+        if (IsCached(*drive, offset, data.size())) {
+            std::copy_n(
+                drive->cache.data.begin() + static_cast<ptrdiff_t>(offset - drive->cache.start),
+                data.size(), data.begin());
+            co_return AIOMGR_SUCCESS;
+        }
     }
-    if (drive->cache.enabled && IsCached(*drive, offset, data.size())) {
-        std::copy_n(&drive->cache.data[offset - drive->cache.start], data.size(), data.begin());
-    } else if (FloppyLib_ReadWrite(drive, false, offset, data) != AIOMGR_SUCCESS) {
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return FloppyOutcome::Failed;
-    }
-    FloppyLib_SetResults(request, FloppyResult::Success);
-    return FloppyOutcome::Done;
-}
-
-FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request, uint64_t offset) {
     const AIOMgrError error =
-        FloppyLib_ReadWrite(drive, true, offset, std::span(request->buffer).first(request->length));
-    DropCache(drive);
+        co_await AIO_Transfer(drive->file.get(), AIODirection::Read, data, offset);
+    co_return error;
+}
+
+FloppyOutcome FinishRead(FloppyRequest* request, AIOMgrError error) {
+    const bool done = error == AIOMGR_SUCCESS;
+    FloppyLib_SetResults(request, done ? FloppyResult::Success : FloppyResult::MissingAddressMark);
+    return done ? FloppyOutcome::Done : FloppyOutcome::Failed;
+}
+
+FloppyOutcome FinishWrite(FloppyRequest* request, AIOMgrError error) {
     if (error == AIOMGR_SUCCESS) {
         FloppyLib_SetResults(request, FloppyResult::Success);
         return FloppyOutcome::Done;
@@ -195,6 +206,32 @@ FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request, uint64
         FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
     }
     return FloppyOutcome::Failed;
+}
+
+AIOTask<FloppyOutcome> MoveSectors(FloppyLibDrive* drive, bool write, FloppyRequest* request) {
+    const FloppyChange change = co_await FloppyHostMediaChangedCallback(drive);
+    const auto offset = FloppyLib_FindSector(*drive, drive->cylinder, drive->head, drive->sector);
+    if (change == FloppyChange::Empty || change == FloppyChange::Lost ||
+        !offset) {  // a new disk may be smaller
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return change == FloppyChange::Lost ? FloppyOutcome::Lost : FloppyOutcome::Refused;
+    }
+    const std::span<uint8_t> data = std::span(request->buffer).first(request->length);
+    if (data.empty()) {
+        co_return FinishRead(request, AIOMGR_SUCCESS);
+    }
+    if (!write) {
+        const AIOMgrError error = co_await ReadSectors(drive, *offset, data);
+        co_return FinishRead(request, error);
+    }
+    floppy_drive_struct state = {};
+    AIOMgrError error = co_await ReadState(drive, &state);
+    if (error == AIOMGR_SUCCESS && (state.flags & FD_DISK_WRITABLE) == 0) {
+        co_return FinishWrite(request, AIOMGR_READ_ONLY);
+    }
+    error = co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, *offset);
+    DropCache(drive);
+    co_return FinishWrite(request, error);
 }
 
 // ---- Other commands ----------------------------------------------------------------------------
@@ -220,8 +257,43 @@ void TakeReply(const floppy_raw_cmd& raw, FloppyRequest* request) {
     }
 }
 
-FloppyOutcome PassThrough(FloppyLibDrive* drive, FloppyOperation operation,
-                          FloppyRequest* request) {
+// The three commands that guests can't do without, by other requests of the driver.
+AIOTask<FloppyOutcome> RunWithoutRawCommands(FloppyLibDrive* drive, FloppyOperation operation,
+                                             FloppyRequest* request) {
+    constexpr uint32_t kHeaderBytes = 4;
+    if (operation == FloppyOperation::Format && request->length < kHeaderBytes) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return FloppyOutcome::Refused;
+    }
+    if (operation == FloppyOperation::Format) {
+        format_descr track = {.head = request->buffer[1], .track = request->buffer[0]};
+        AIOMgrError error = co_await AskLater(drive, FDFMTBEG);
+        if (error == AIOMGR_SUCCESS) {
+            error = co_await AskLater(drive, FDFMTTRK, &track);
+            co_await AskLater(drive, FDFMTEND);
+        }
+        const FloppyOutcome outcome = FinishWrite(request, error);
+        if (outcome == FloppyOutcome::Done) {
+            request->results = {request->Selection()};
+        }
+        co_return outcome;
+    }
+    drive->sector = operation == FloppyOperation::ReadId ? 1 : drive->sector;
+    const FloppyOutcome outcome = co_await MoveSectors(drive, false, request);
+    if (outcome == FloppyOutcome::Done && operation == FloppyOperation::ReadId) {
+        request->results = {request->Selection(),
+                            0,
+                            0,
+                            static_cast<uint8_t>(drive->cylinder),
+                            request->SelectedHead(),
+                            1,
+                            kFloppySizeCode};
+    }
+    co_return outcome;
+}
+
+AIOTask<FloppyOutcome> PassThrough(FloppyLibDrive* drive, FloppyOperation operation,
+                                   FloppyRequest* request) {
     const FloppyCommandInfo& info = FloppyLib_CommandInfo(request->parameters[FLOPPY_CODE]);
     floppy_raw_cmd raw = {};
     raw.flags = FloppyLib_RawFlags(operation);
@@ -231,38 +303,35 @@ FloppyOutcome PassThrough(FloppyLibDrive* drive, FloppyOperation operation,
     raw.track = static_cast<int>(drive->cylinder);
     raw.cmd_count = info.commandBytes;
     std::copy_n(request->parameters.begin(), info.commandBytes, raw.cmd);
-    const AIOMgrError error = RunRawCommand(drive, &raw);
+    const AIOMgrError error = co_await RunRawCommand(drive, &raw);
+    if (error == kNoRawCommands &&
+        (operation == FloppyOperation::ReadId || operation == FloppyOperation::ReadTrack ||
+         operation == FloppyOperation::Format)) {
+        const FloppyOutcome outcome = co_await RunWithoutRawCommands(drive, operation, request);
+        co_return outcome;
+    }
     if (error != AIOMGR_SUCCESS) {
         GUEST_WARNING("FLOPPYLIB-LINUX: FDRAWCMD ioctl on drive %s %s: %s\n", drive->path.c_str(),
                       "failed", AIOMgr_Err2String(error));
         request->results = {ST0_INVALID};
-        return FloppyOutcome::Refused;
+        co_return FloppyOutcome::Refused;
     }
     TakeReply(raw, request);
-    return FloppyOutcome::Done;
+    co_return FloppyOutcome::Done;
 }
 
-FloppyOutcome RunOnHost(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request) {
-    FloppyOutcome outcome;
-    if (operation != FloppyOperation::Read && operation != FloppyOperation::Write) {
-        DropCache(drive);
-        return PassThrough(drive, operation, request);
+AIOTask<FloppyOutcome> RunOnHost(FloppyLibDrive* drive, FloppyOperation operation,
+                                 FloppyRequest* request) {
+    if (operation == FloppyOperation::Read || operation == FloppyOperation::Write) {
+        return MoveSectors(drive, operation == FloppyOperation::Write, request);
     }
-    if (!IsReady(drive, request, &outcome)) {
-        return outcome;
-    }
-    const auto offset = FloppyLib_FindSector(*drive, drive->cylinder, drive->head, drive->sector);
-    if (!offset) {  // a new disk may be smaller
-        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return FloppyOutcome::Refused;
-    }
-    return operation == FloppyOperation::Read ? ReadSectors(drive, request, *offset)
-                                              : WriteSectors(drive, request, *offset);
+    DropCache(drive);
+    return PassThrough(drive, operation, request);
 }
 
 bool IsWriteProtected(FloppyLibDrive* drive) {
     floppy_drive_struct state = {};
-    const AIOMgrError error = ReadState(drive, &state);
+    const AIOMgrError error = FloppyLib_RunNow(drive, ReadState(drive, &state));
     if (error != AIOMGR_SUCCESS) {
         GUEST_WARNING("FLOPPYLIB-LINUX: Get & Poll Stats ioctls failed: %s\n",
                       AIOMgr_Err2String(error));
@@ -309,7 +378,12 @@ bool HasDrive(FloppyLibDrive* drive, unsigned unit) {
     raw.cmd_count = 2;
     raw.cmd[0] = kRecalibrate;
     raw.cmd[1] = static_cast<uint8_t>(unit);
-    if (const AIOMgrError error = RunRawCommand(drive, &raw); error != AIOMGR_SUCCESS) {
+    const AIOMgrError error = FloppyLib_RunNow(drive, RunRawCommand(drive, &raw));
+    if (error == kNoRawCommands) {
+        Log("FLOPPYLIB-LINUX: Floppy drive %s is not checked.\n", drive->path.c_str());
+        return true;
+    }
+    if (error != AIOMGR_SUCCESS) {
         Log("FLOPPYLIB-LINUX: Cannot determine status of %s: %s.\n", drive->path.c_str(),
             AIOMgr_Err2String(error));
         return false;
@@ -384,6 +458,8 @@ FloppyConnectResult FloppyHost_Connect(FloppyLibDrive* drive, const std::string&
         return FloppyConnectResult::Connected;
     }
     drive->generation = state.generation + ((state.flags & FD_DISK_CHANGED) != 0 ? 1 : 0);
-    ReadGeometry(drive);
+    floppy_struct found = {};
+    const AIOMgrError error = Ask(drive, FDGETPRM, &found);
+    TakeGeometry(drive, error, found);
     return FloppyConnectResult::Connected;
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
 
 #include "lib/aiomgr/aioMgrInterface.h"
 #include "lib/floppylib/floppyLib.h"
@@ -22,17 +23,53 @@ struct Driver {
     unsigned long flags = FD_DISK_WRITABLE;
     bool present = true;
     int openErrno = 0;
+    int rawErrno = 0;
     int numReads = 0;
     floppy_raw_cmd raw = {};  // the last one
     uint8_t reply[7] = {};
+    bool later = false;  // requests are completed when somebody waits
+    std::vector<std::function<void()>> pending;
 } driver;
+
+AIOMgrError Complete(AIOMgrError result, AIOMgrCompletionFn done, void* data) {
+    if (done == nullptr || !driver.later) {
+        return result;
+    }
+    driver.pending.push_back([=] { done(data, 0, 0, result); });
+    return AIOMGR_PENDING;
+}
+
+AIOMgrError Transfer(const AIORequest& io) {
+    if (io.offset + io.size > driver.disk.size()) {
+        return AIOMgr_ErrorFromErrno(EIO);
+    }
+    auto* const memory = static_cast<uint8_t*>(io.entries[0].iov_base);
+    const auto disk = driver.disk.begin() + static_cast<ptrdiff_t>(io.offset);
+    if (io.write) {
+        std::copy_n(memory, io.size, disk);
+    } else {
+        std::copy_n(disk, io.size, memory);
+        driver.numReads++;
+    }
+    return AIOMGR_SUCCESS;
+}
 
 AIOMgrError Ask(uint64_t request, void* argument) {
     switch (request) {
+        case FDFMTTRK: {
+            const auto& track = *static_cast<format_descr*>(argument);
+            std::fill_n(&driver.disk[(track.track * 2 + track.head) * 18 * 512], 18 * 512, 0xF6);
+            return AIOMGR_SUCCESS;
+        }
+        case FDFMTBEG:
+        case FDFMTEND:
         case FDRESET:
         case FDFLUSH:
             return AIOMGR_SUCCESS;
         case FDRAWCMD: {
+            if (driver.rawErrno != 0) {
+                return AIOMgr_ErrorFromErrno(driver.rawErrno);
+            }
             auto* const raw = static_cast<floppy_raw_cmd*>(argument);
             driver.raw = *raw;
             raw->reply_count = 7;
@@ -74,33 +111,24 @@ const AIOMgrInterface kManager = {
             delete handle;
             return AIOMGR_SUCCESS;
         },
-    .queue =
-        [](AIOHandle*, const AIORequest& io) {
-            if (io.offset + io.size > driver.disk.size()) {
-                return AIOMgr_ErrorFromErrno(EIO);
+    .queue = [](AIOHandle*,
+                const AIORequest& io) { return Complete(Transfer(io), io.done, io.clientData); },
+    .ioctl = [](AIOHandle*, uint64_t request, void* argument, uint32_t, AIOMgrCompletionFn done,
+                void* data) { return Complete(Ask(request, argument), done, data); },
+    .wait =
+        [](AIOHandle*, std::span<const uint32_t>) {
+            const auto pending = std::exchange(driver.pending, {});
+            for (const auto& complete : pending) {
+                complete();
             }
-            if (io.write && (driver.flags & FD_DISK_WRITABLE) == 0) {
-                return AIOMgr_ErrorFromErrno(EROFS);
-            }
-            auto* const memory = static_cast<uint8_t*>(io.entries[0].iov_base);
-            const auto disk = driver.disk.begin() + static_cast<ptrdiff_t>(io.offset);
-            if (io.write) {
-                std::copy_n(memory, io.size, disk);
-            } else {
-                std::copy_n(disk, io.size, memory);
-                driver.numReads++;
-            }
-            return AIOMGR_SUCCESS;
+            return !pending.empty();
         },
-    .ioctl = [](AIOHandle*, uint64_t request, void* argument, uint32_t, AIOMgrCompletionFn,
-                void*) { return Ask(request, argument); },
-    .wait = [](AIOHandle*, std::span<const uint32_t>) { return false; },
 };
 
-class FloppyHost : public testing::Test {
+class FloppyHost : public testing::TestWithParam<bool> {
   protected:
     void SetUp() override {
-        driver = {};
+        driver = {.later = GetParam()};
         driver.disk = Disk(1);
         AIOMgr_Init();
         ASSERT_TRUE(AIOMgr_AddMgr(&kManager));
@@ -134,15 +162,19 @@ class FloppyHost : public testing::Test {
         drive_.cylinder = cylinder;
         drive_.head = 0;
         drive_.sector = sector;
-        return drive_.ops->run(&drive_, operation, &request_);
+        return FloppyLib_RunNow(&drive_, drive_.ops->run(&drive_, operation, &request_));
     }
+
+    FloppyChange CheckMedia() { return FloppyLib_RunNow(&drive_, drive_.ops->checkMedia(&drive_)); }
 
     const TestDirectory directory_;
     FloppyLibDrive drive_;
     FloppyRequest request_;
 };
 
-TEST_F(FloppyHost, ConnectsOnlyRealDrives) {
+INSTANTIATE_TEST_SUITE_P(CompletesAtOnceOrLater, FloppyHost, testing::Bool());
+
+TEST_P(FloppyHost, ConnectsOnlyRealDrives) {
     ASSERT_TRUE(MakeNode("fd0u1440", 28));
     EXPECT_EQ(Connect(false, "fd0u1440"), FloppyConnectResult::BadConfiguration);
     EXPECT_EQ(Connect(false, "missing"), FloppyConnectResult::BadConfiguration);
@@ -158,7 +190,7 @@ TEST_F(FloppyHost, ConnectsOnlyRealDrives) {
     EXPECT_EQ(drive_.geometry, FloppyGeometry());
 }
 
-TEST_F(FloppyHost, ReadsAndWritesSectors) {
+TEST_P(FloppyHost, ReadsAndWritesSectors) {
     for (const bool cached : {false, true}) {
         ASSERT_EQ(Connect(cached), FloppyConnectResult::Connected);
         const int before = driver.numReads;
@@ -181,34 +213,34 @@ TEST_F(FloppyHost, ReadsAndWritesSectors) {
     EXPECT_EQ(request_.results[1], ST1_NOT_WRITABLE);
 }
 
-TEST_F(FloppyHost, NoticesANewDisk) {
+TEST_P(FloppyHost, NoticesANewDisk) {
     ASSERT_EQ(Connect(true), FloppyConnectResult::Connected);
     ASSERT_EQ(Run(FloppyOperation::Read, 0x46, 0, 1), FloppyOutcome::Done);
-    EXPECT_EQ(drive_.ops->checkMedia(&drive_), FloppyChange::None);
+    EXPECT_EQ(CheckMedia(), FloppyChange::None);
     driver.disk = Disk(9);
     driver.generation++;
     ASSERT_EQ(Run(FloppyOperation::Read, 0x46, 0, 1), FloppyOutcome::Done);
     EXPECT_EQ(request_.buffer[0], 9);
     driver.disk.clear();
     driver.flags |= FD_DISK_NEWCHANGE;
-    EXPECT_EQ(drive_.ops->checkMedia(&drive_), FloppyChange::Empty);
+    EXPECT_EQ(CheckMedia(), FloppyChange::Empty);
     EXPECT_EQ(Run(FloppyOperation::Read, 0x46, 0, 1), FloppyOutcome::Refused);
     driver.disk = Disk(1);
     driver.flags = FD_DISK_WRITABLE;
     driver.generation++;
     driver.openErrno = ENXIO;
-    EXPECT_EQ(drive_.ops->checkMedia(&drive_), FloppyChange::Lost);
+    EXPECT_EQ(CheckMedia(), FloppyChange::Lost);
 }
 
-TEST_F(FloppyHost, ADriveThatWasEmptyTellsOfItsFirstDiskOnce) {
+TEST_P(FloppyHost, ADriveThatWasEmptyTellsOfItsFirstDiskOnce) {
     driver.flags |= FD_VERIFY;
     ASSERT_EQ(Connect(), FloppyConnectResult::Connected);
     driver.flags = FD_DISK_WRITABLE;
-    EXPECT_EQ(drive_.ops->checkMedia(&drive_), FloppyChange::Changed);
-    EXPECT_EQ(drive_.ops->checkMedia(&drive_), FloppyChange::None);
+    EXPECT_EQ(CheckMedia(), FloppyChange::Changed);
+    EXPECT_EQ(CheckMedia(), FloppyChange::None);
 }
 
-TEST_F(FloppyHost, PassesOtherCommandsOn) {
+TEST_P(FloppyHost, PassesOtherCommandsOn) {
     ASSERT_EQ(Connect(), FloppyConnectResult::Connected);
     driver.reply[0] = 0x41, driver.reply[1] = 0x80, driver.reply[3] = 7;  // the end of the cylinder
     request_.rate = FLOPPY_RATE_500K;
@@ -221,6 +253,21 @@ TEST_F(FloppyHost, PassesOtherCommandsOn) {
     EXPECT_EQ(request_.results[0], 1);
     EXPECT_EQ(request_.results[1], 0);
     EXPECT_EQ(request_.results[3], 7);
+}
+
+TEST_P(FloppyHost, DoesWithoutRawCommands) {
+    driver.rawErrno = EOPNOTSUPP;
+    ASSERT_EQ(Connect(), FloppyConnectResult::Connected);
+    EXPECT_EQ(Run(FloppyOperation::ReadTrack, 0x42, 7, 1), FloppyOutcome::Done);
+    EXPECT_EQ(request_.buffer[0], driver.disk[7 * 36 * 512]);
+    EXPECT_EQ(Run(FloppyOperation::ReadId, 0x4A, 7, 0), FloppyOutcome::Done);
+    EXPECT_EQ(request_.results[0], 1);
+    EXPECT_EQ(request_.results[3], 7);
+    request_.buffer[0] = 7, request_.buffer[1] = 1;
+    EXPECT_EQ(Run(FloppyOperation::Format, 0x4D, 7, 0), FloppyOutcome::Done);
+    EXPECT_EQ(driver.disk[(7 * 36 + 18) * 512], 0xF6);
+    EXPECT_EQ(Run(FloppyOperation::Verify, 0xD6, 7, 0), FloppyOutcome::Refused);
+    EXPECT_EQ(request_.results[0], ST0_INVALID);
 }
 
 }  // namespace

@@ -14,25 +14,28 @@ namespace {
 
 // ---- The file ----------------------------------------------------------------------------------
 
-AIOMgrError ReadFile(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
+// Clears the data, and returns the part of it that the file has.
+std::span<uint8_t> PrepareRead(const FloppyLibDrive& drive, uint64_t offset,
+                               std::span<uint8_t> data) {
     std::ranges::fill(data, 0);
-    return offset >= drive->fileBytes
-               ? AIOMGR_SUCCESS
-               : FloppyLib_ReadWrite(
-                     drive, false, offset,
-                     data.first(std::min<size_t>(data.size(), drive->fileBytes - offset)));
+    return data.first(std::min<uint64_t>(
+        data.size(), drive.fileBytes - std::min<uint64_t>(offset, drive.fileBytes)));
 }
 
-AIOMgrError WriteFile(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
-    const AIOMgrError error = FloppyLib_ReadWrite(drive, true, offset, data);
+AIOTask<AIOMgrError> WriteFile(FloppyLibDrive* drive, uint64_t offset, std::span<uint8_t> data) {
+    if (data.empty()) {
+        co_return AIOMGR_SUCCESS;
+    }
+    const AIOMgrError error =
+        co_await AIO_Transfer(drive->file.get(), AIODirection::Write, data, offset);
     if (const uint64_t end = offset + data.size();
-        error == AIOMGR_SUCCESS && !data.empty() && end > drive->fileBytes) {
+        error == AIOMGR_SUCCESS && end > drive->fileBytes) {
         GUEST_LOG("FLOPPYLIB-LIB  : Growing floppy '%s' by %u bytes to %u bytes.\n",
                   drive->path.c_str(), static_cast<unsigned>(end - drive->fileBytes),
                   static_cast<unsigned>(end));
         drive->fileBytes = end;
     }
-    return error;
+    co_return error;
 }
 
 // ---- Geometry ----------------------------------------------------------------------------------
@@ -50,7 +53,7 @@ constexpr uint32_t kBootSignature = 0xAA55;
 
 std::optional<FloppyGeometry> GeometryOfBootSector(FloppyLibDrive* drive, uint32_t fileSectors) {
     uint8_t sector[kFloppySectorBytes];
-    if (ReadFile(drive, 0, sector) != AIOMGR_SUCCESS) {
+    if (FloppyLib_ReadWrite(drive, false, 0, PrepareRead(*drive, 0, sector)) != AIOMGR_SUCCESS) {
         return {};
     }
     const auto word = [&](size_t at) -> uint32_t { return sector[at] | sector[at + 1] << 8; };
@@ -174,42 +177,56 @@ FloppyOutcome Finish(FloppyRequest* request, const char* step, AIOMgrError error
     return FloppyOutcome::Done;
 }
 
-FloppyOutcome ReadSectors(FloppyLibDrive* drive, FloppyRequest* request) {
+AIOTask<FloppyOutcome> ReadSectors(FloppyLibDrive* drive, FloppyRequest* request) {
     const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
     if (!offset) {
-        return FloppyOutcome::Refused;
+        co_return FloppyOutcome::Refused;
     }
-    return Finish(request, "read",
-                  ReadFile(drive, *offset, std::span(request->buffer).first(request->length)));
+    const std::span<uint8_t> data =
+        PrepareRead(*drive, *offset, std::span(request->buffer).first(request->length));
+    AIOMgrError error = AIOMGR_SUCCESS;
+    if (!data.empty()) {
+        error = co_await AIO_Transfer(drive->file.get(), AIODirection::Read, data, *offset);
+    }
+    co_return Finish(request, "read", error);
 }
 
-FloppyOutcome WriteSectors(FloppyLibDrive* drive, FloppyRequest* request) {
+AIOTask<FloppyOutcome> WriteSectors(FloppyLibDrive* drive, FloppyRequest* request) {
     const auto offset = FindSector(*drive, drive->cylinder, drive->head, drive->sector, request);
     if (!offset || !MayWrite(*drive, request)) {
-        return FloppyOutcome::Refused;
+        co_return FloppyOutcome::Refused;
     }
-    return Finish(request, "write",
-                  WriteFile(drive, *offset, std::span(request->buffer).first(request->length)));
+    // An image that outgrows its disk would have another geometry the next time.
+    const FloppyGeometry& geometry = drive->geometry;
+    if (*offset + request->length >
+        uint64_t{geometry.cylinders} * geometry.heads * geometry.sectors * kFloppySectorBytes) {
+        FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
+        co_return FloppyOutcome::Refused;
+    }
+    const AIOMgrError error =
+        co_await WriteFile(drive, *offset, std::span(request->buffer).first(request->length));
+    co_return Finish(request, "write", error);
 }
 
-FloppyOutcome FormatTrack(FloppyLibDrive* drive, FloppyRequest* request) {
+AIOTask<FloppyOutcome> FormatTrack(FloppyLibDrive* drive, FloppyRequest* request) {
     constexpr size_t kFillerParameter = 5;
     constexpr uint32_t kHeaderBytes = 4;   // cylinder, head, sector, size code
     if (request->length < kHeaderBytes) {  // the buffer would name the track of an older request
         FloppyLib_SetResults(request, FloppyResult::MissingAddressMark);
-        return FloppyOutcome::Refused;
+        co_return FloppyOutcome::Refused;
     }
     const auto offset = FindSector(*drive, request->buffer[0], request->buffer[1], 1, request);
     if (!offset || !MayWrite(*drive, request)) {
-        return FloppyOutcome::Refused;
+        co_return FloppyOutcome::Refused;
     }
     std::vector<uint8_t> track(drive->geometry.sectors * kFloppySectorBytes,
                                request->parameters[kFillerParameter]);
-    const FloppyOutcome outcome = Finish(request, "write", WriteFile(drive, *offset, track));
+    const AIOMgrError error = co_await WriteFile(drive, *offset, track);
+    const FloppyOutcome outcome = Finish(request, "write", error);
     if (outcome == FloppyOutcome::Done) {
         request->results = {request->Selection()};
     }
-    return outcome;
+    co_return outcome;
 }
 
 void ReadSectorId(const FloppyLibDrive& drive, FloppyRequest* request) {
@@ -224,7 +241,10 @@ void ReadSectorId(const FloppyLibDrive& drive, FloppyRequest* request) {
         st0, 0, 0, static_cast<uint8_t>(drive.cylinder), head, kPassingSector, kFloppySizeCode};
 }
 
-FloppyOutcome RunOnImage(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request) {
+AIOTask<FloppyOutcome> DoNothing(FloppyOutcome outcome) { co_return outcome; }
+
+AIOTask<FloppyOutcome> RunOnImage(FloppyLibDrive* drive, FloppyOperation operation,
+                                  FloppyRequest* request) {
     switch (operation) {
         case FloppyOperation::Read:
         case FloppyOperation::ReadTrack:
@@ -235,18 +255,18 @@ FloppyOutcome RunOnImage(FloppyLibDrive* drive, FloppyOperation operation, Flopp
             return FormatTrack(drive, request);
         case FloppyOperation::ReadId:
             ReadSectorId(*drive, request);
-            return FloppyOutcome::Refused;
+            return DoNothing(FloppyOutcome::Refused);
         default:  // images know neither deleted sectors nor bad ones
             GUEST_WARNING("FLOPPYLIB-IMAGE: PassThrough function not implemented 0x%X\n",
                           request->parameters[FLOPPY_CODE]);
-            return FloppyOutcome::Done;
+            return DoNothing(FloppyOutcome::Done);
     }
 }
 
 constexpr FloppyLibOps kImageOps = {
     .run = RunOnImage,
     .isWriteProtected = [](FloppyLibDrive* drive) { return drive->readOnly; },
-    .checkMedia = [](FloppyLibDrive*) { return FloppyChange::None; },
+    .checkMedia = [](FloppyLibDrive*) -> AIOTask<FloppyChange> { co_return FloppyChange::None; },
 };
 
 // ---- Connecting --------------------------------------------------------------------------------

@@ -1,8 +1,10 @@
 // What a floppy controller and the media in its drives share: the commands of the 82077AA, the
 // request that is being carried out, image files, and the host's own drives.
 //
-// Nothing here locks, and all calls block until the host has answered. A request and its drive
-// belong to the call meanwhile, on whatever thread that is made.
+// Nothing here locks. Commands and the check for another disk are coroutines, which go on where the
+// AIO manager completes their I/O (lib/aiomgr/aioTask.h): the request and the drive are theirs
+// until they end, and nothing else may be called meanwhile. All other calls block until the host
+// has answered.
 #pragma once
 
 #include <array>
@@ -13,6 +15,7 @@
 #include <vector>
 
 #include "lib/aiomgr/aioMgr.h"
+#include "lib/aiomgr/aioTask.h"
 
 inline constexpr uint32_t kFloppySectorBytes = 512;
 inline constexpr uint8_t kFloppySizeCode = 2;           // of such sectors: 128 << code
@@ -146,9 +149,10 @@ struct FloppyLibDrive;
 struct FloppyLibOps {
     // Carries out a command that needs a medium, from the drive's position, and sets the request's
     // results. Formatting takes the track from the first sector header in the buffer.
-    FloppyOutcome (*run)(FloppyLibDrive* drive, FloppyOperation operation, FloppyRequest* request);
+    AIOTask<FloppyOutcome> (*run)(FloppyLibDrive* drive, FloppyOperation operation,
+                                  FloppyRequest* request);
     bool (*isWriteProtected)(FloppyLibDrive* drive);
-    FloppyChange (*checkMedia)(FloppyLibDrive* drive);  // since the last check
+    AIOTask<FloppyChange> (*checkMedia)(FloppyLibDrive* drive);  // since the last check
 };
 
 struct FloppyLibDrive {
@@ -180,6 +184,21 @@ std::optional<uint64_t> FloppyLib_FindSector(const FloppyLibDrive& drive, uint32
 AIOMgrError FloppyLib_ReadWrite(FloppyLibDrive* drive, bool write, uint64_t offset,
                                 std::span<uint8_t> data);
 void FloppyLib_Disconnect(FloppyLibDrive* drive);  // nothing happens when it is empty
+
+// Carries a coroutine of the drive out, and blocks until it has ended.
+template <typename T>
+T FloppyLib_RunNow(FloppyLibDrive* drive, AIOTask<T> task) {
+    std::optional<T> result;
+    const auto run = [](AIOTask<T> running, std::optional<T>* end) -> AIOAction {
+        const T value = co_await running;
+        *end = value;
+    };
+    run(std::move(task), &result);
+    while (!result && AIOMgr_Wait(drive->file.get())) {
+    }
+    VERIFY(result.has_value());
+    return *result;
+}
 
 std::string FloppyLib_DriveDevicePath(unsigned number);
 

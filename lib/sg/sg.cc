@@ -362,6 +362,9 @@ bool FinishPart(SGRequest* request, AIOMgrError error) {
                     request->sense.begin());
         return false;
     }
+    if (request->IsSplit() && result.status != SCSI_STATUS_GOOD) {
+        return false;  // busy, for example: the other parts would hide it
+    }
     const auto residual = static_cast<uint32_t>(std::max(header.resid, 0));
     if (request->IsSplit()) {
         request->numDone += request->partSize;

@@ -170,6 +170,16 @@ TEST_F(SG, ReportsFailures) {
     drive.answer = [](sg_io_hdr_t* header) { header->resid = 100; };
     EXPECT_EQ(Read(read, 1).bytes, kCDROMSectorSize - 100);
 
+    // Of a part of a command, too: the others don't follow it.
+    drive.answer = [](sg_io_hdr_t* header) {
+        header->status = drive.cdbs.size() == 2 ? SCSI_STATUS_BUSY : SCSI_STATUS_GOOD;
+    };
+    drive.cdbs.clear();
+    result = Read({SCSI_READ_10, 0, 0, 0, 1, 0, 0, 0, 150, 0}, 150);
+    EXPECT_EQ(result.status, SCSI_STATUS_BUSY);
+    EXPECT_EQ(result.bytes, 0u);
+    EXPECT_EQ(drive.cdbs.size(), 2u);
+
     drive.ioctlErrno = ENODEV;
     EXPECT_EQ(Read(read, 1).error, AIOMgr_ErrorFromErrno(ENODEV));
     uint8_t data[36];

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <list>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lib/lock/userLock.h"
@@ -84,6 +86,11 @@ struct Library {
 
 Library* library;
 std::atomic<uint64_t> nextTag = 0;
+
+// How long a patient wait (WorkerPatientWaits) keeps the completion lock while no work ends. Nobody
+// can add work to that which is waited for meanwhile, so that the wait comes to an end.
+constexpr std::chrono::milliseconds kHoldWithoutProgress{100};
+thread_local bool isPatient = false;
 
 void Lock() { MXUser_AcquireExclLock(library->lock.get()); }
 void Unlock() { MXUser_ReleaseExclLock(library->lock.get()); }
@@ -211,6 +218,64 @@ void RunCompletions(void*) {
     Unlock();
 }
 
+// Gives up all of the thread's holds on the completion lock.
+class CompletionLockPause {
+  public:
+    CompletionLockPause() {
+        for (; MXUser_IsCurThreadHoldingRecLock(library->completionLock); holds_++) {
+            MXUser_ReleaseRecLock(library->completionLock);
+        }
+    }
+    ~CompletionLockPause() {
+        for (; holds_ != 0; holds_--) {
+            MXUser_AcquireRecLock(library->completionLock);
+        }
+    }
+    CompletionLockPause(const CompletionLockPause&) = delete;
+    CompletionLockPause& operator=(const CompletionLockPause&) = delete;
+
+  private:
+    uint32_t holds_ = 0;
+};
+
+size_t CountUnfinished(const Filter& matches) {
+    auto count = std::ranges::count_if(library->active, matches);
+    for (const WorkerGroup* group : library->groups) {
+        count += std::ranges::count_if(group->pending, matches);
+    }
+    return static_cast<size_t>(count);
+}
+
+// The library's lock is held. True when there was anything to wait for.
+bool WaitPatiently(const Filter& matches) {
+    using Clock = std::chrono::steady_clock;
+    const size_t atFirst = CountUnfinished(matches);
+    size_t left = atFirst;
+    Clock::time_point lastProgress = Clock::now();
+    while (left != 0) {
+        MXUser_TimedWaitCondVarExclLock(library->lock.get(), library->itemFinished.get(),
+                                        uint32_t{kHoldWithoutProgress.count()});
+        const size_t before = std::exchange(left, CountUnfinished(matches));
+        if (left != before) {
+            lastProgress = Clock::now();
+        } else if (Clock::now() - lastProgress >= kHoldWithoutProgress) {
+            Unlock();
+            {
+                const CompletionLockPause pause;
+                Lock();
+                if (!RunPending(matches, false) && CountUnfinished(matches) != 0) {
+                    MXUser_WaitCondVarExclLock(library->lock.get(), library->itemFinished.get());
+                }
+                Unlock();
+            }
+            Lock();
+            left = CountUnfinished(matches);
+            lastProgress = Clock::now();
+        }
+    }
+    return atFirst != 0;
+}
+
 bool Wait(const Filter& matches) {
     const auto mayComplete = [&](const WorkItem& item) {
         return matches(item) && !(item.group->flags & WorkerGroupNoCompletionInWait);
@@ -221,6 +286,9 @@ bool Wait(const Filter& matches) {
     do {
         progress = false;
         Lock();
+        if (isPatient) {
+            progress = WaitPatiently(matches);
+        }
         while (RunPending(matches, false)) {
             progress = true;
         }
@@ -353,6 +421,9 @@ WorkItem* Worker_Dispatch(WorkerGroup* group, uint64_t tag, WorkerFn work, void*
     MXUser_SignalCondVar(library->workAvailable.get());
     return item;
 }
+
+WorkerPatientWaits::WorkerPatientWaits() : wasPatient_(std::exchange(isPatient, true)) {}
+WorkerPatientWaits::~WorkerPatientWaits() { isPatient = wasPatient_; }
 
 bool Worker_WaitTag(uint64_t tag) { return Wait({.tag = &tag}); }
 bool Worker_WaitGroup(WorkerGroup* group) { return Wait({.group = group}); }

@@ -58,4 +58,18 @@ bool Worker_WaitTag(uint64_t tag);
 bool Worker_WaitGroup(WorkerGroup* group);
 bool Worker_WaitItem(WorkItem* item);
 
+// While one lives, waits of its thread give the completion lock up when no work ends for a moment:
+// a file that doesn't answer then holds up nobody else. Whatever the lock guards can have changed
+// after a wait.
+class WorkerPatientWaits {
+  public:
+    WorkerPatientWaits();
+    ~WorkerPatientWaits();
+    WorkerPatientWaits(const WorkerPatientWaits&) = delete;
+    WorkerPatientWaits& operator=(const WorkerPatientWaits&) = delete;
+
+  private:
+    const bool wasPatient_;
+};
+
 bool Worker_IsWorkerThread(VThreadID id);

@@ -177,6 +177,35 @@ TEST_F(Worker, WaitsForACompletionThatHasBegun) {
     }
 }
 
+// The work ends only when another thread gets the lock, in the one case of an item that runs and in
+// the other of one that the waiting thread runs itself.
+TEST_F(Worker, PatientWaitsLetOthersHaveTheCompletionLock) {
+    for (const uint32_t quota : {1, 0}) {
+        std::atomic<bool> answered = false, completed = false;
+        Function work = [&] { answered.wait(false); };
+        Function done = [&] { completed = true; };
+        WorkerGroup* const group = Worker_CreateGroup(quota, 0, __func__);
+        const uint64_t tag = Worker_NewTag();
+        RecLockScope outer(lock_.get()), inner(lock_.get());
+        Worker_Dispatch(group, tag, Call, &work, Call, &done);
+        std::thread host([&] {
+            const RecLockScope scope(lock_.get());
+            answered = true;
+            answered.notify_all();
+        });
+        {
+            const WorkerPatientWaits patientWaits;
+            EXPECT_TRUE(Worker_WaitTag(tag));
+        }
+        EXPECT_TRUE(completed);
+        inner.Release();
+        EXPECT_TRUE(MXUser_IsCurThreadHoldingRecLock(lock_.get()));
+        outer.Release();
+        host.join();
+        Worker_FreeGroup(group);
+    }
+}
+
 TEST_F(Worker, LosesNothingUnderLoad) {
     constexpr int kItems = 5000;
     std::atomic<int> worked = 0;

@@ -1,6 +1,7 @@
 // The BIOS under boot loaders that we didn't write.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <filesystem>
 #include <fstream>
@@ -24,7 +25,7 @@ bool MakeMedium(RealMachine& machine, const std::string& script) {
     std::ofstream(machine.Path("files/random")) << random;
     return RunOnHost("set -e; cd " + machine.Path("") + R"(
 grub=/usr/lib/grub/i386-pc
-modules="biosdisk part_msdos ext2 iso9660 echo hashsum gcry_sha1 loadenv lsmmap halt reboot normal"
+modules="biosdisk part_msdos ext2 iso9660 echo hashsum gcry_sha1 hexdump iorw loadenv lsmmap halt reboot normal"
 grub-editenv files/env create
 )" + script)
         .has_value();
@@ -183,6 +184,14 @@ syslinux --offset 1048576 raw)"},
 cp /usr/lib/ISOLINUX/isolinux.bin files
 xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
     -o boot.iso files)"},
+        // A floppy in memory.
+        {kDiscs[0].settings, R"(
+cp /usr/lib/ISOLINUX/isolinux.bin /usr/lib/syslinux/memdisk .
+mformat -C -f 1440 -i floppy; mcopy -i floppy files/* ::; syslinux floppy
+mv isolinux.bin memdisk floppy files
+echo DEFAULT memdisk initrd=floppy >files/isolinux.cfg
+xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-table \
+    -o boot.iso files)"},
         {kFloppy,
          "mformat -C -f 1440 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
         {kFloppy, "mformat -C -f 720 -i boot.img; mcopy -i boot.img files/* ::; syslinux boot.img"},
@@ -198,6 +207,162 @@ xorriso -as mkisofs -b isolinux.bin -no-emul-boot -boot-load-size 4 -boot-info-t
         machine.Send("\r");
         EXPECT_TRUE(machine.Expect("Greetings"));
     }
+}
+
+// Each row is a medium that comes before GRUB's disk.
+TEST(BIOS, PassesOverWhatCannotBoot) {
+    const std::string disc = "bios.bootOrder = cdrom,hdd\n" + Disc("sata0:0");
+    const struct {
+        std::string settings;
+        const char* script;
+    } kCases[] = {
+        {"sata0:0.present = TRUE\nsata0:0.fileName = first.vuvu\n",
+         "truncate -s 2M first; echo start=2048 | sfdisk --quiet first"},
+        {disc, R"(
+xorriso -as mkisofs -b env -no-emul-boot -o boot.iso files
+catalog=$(od -An -tu4 -j34887 -N4 boot.iso)
+printf '\1' | dd of=boot.iso bs=1 seek=$((catalog * 2048 + 34)) conv=notrunc  # to segment 1)"},
+        {disc,
+         "xorriso -as mkisofs -b env -no-emul-boot -o boot.iso files; truncate -s 36K boot.iso"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.script);
+        RealMachine machine("memsize = 16\nsata0.present = TRUE\n" + row.settings +
+                            Disk("sata0:1"));
+        ASSERT_TRUE(
+            MakeGRUBDisk(machine, "boot.vuvu") &&
+            RunOnHost("PATH=$PATH:/sbin; set -e; cd " + machine.Path("") + "\n" + row.script));
+        if (std::filesystem::exists(machine.Path("first"))) {
+            ASSERT_TRUE(machine.MakeDisk("first.vuvu", 2, machine.Path("first")));
+        }
+        EXPECT_TRUE(machine.Start() && machine.Expect(kPrompt));
+    }
+}
+
+TEST(BIOS, KeepsTheKeyBehindAnEscape) {
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu") && machine.Start() && machine.Expect(kPrompt));
+    machine.Send("\033echo heard\r");
+    EXPECT_TRUE(machine.Expect("\nheard\n"));
+}
+
+TEST(BIOS, StartsTheClockThatASystemHasStopped) {
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu") && machine.Start() && machine.Expect(kPrompt));
+    const std::string selectMode = "outb 0x70 0x0b; ";
+    machine.Send(selectMode + "outb 0x71 0x82; reboot\r");
+    ASSERT_TRUE(machine.Expect("GRUB loading") && machine.Expect(kPrompt));
+    EXPECT_THAT(Ask(machine, selectMode + "inb 0x71"), HasSubstr("\n0x2\n"));
+}
+
+// 80 KB are more than the port and its socket keep for a peer that doesn't read.
+TEST(BIOS, GoesOnWhenNobodyReadsItsText) {
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    ASSERT_TRUE(MakeGRUBDisk(machine, "boot.vuvu") && machine.Start() && machine.Expect(kPrompt));
+    machine.Send("hexdump -n 16000 (hd0); halt\r");
+    siginfo_t ended;
+    ASSERT_EQ(0, waitid(P_PID, static_cast<id_t>(machine.Pid()), &ended, WEXITED | WNOWAIT));
+    EXPECT_EQ(0, machine.Wait());
+}
+
+// The guest makes the calls of a table and prints what each leaves: EAX, EBX, ECX, EDX, carry.
+constexpr char kCaller[] = R"(
+        .code16
+        .globl _start
+_start: xor %ax, %ax
+        mov %ax, %ds
+        mov %ax, %es
+        mov %ax, %ss
+        mov $0x7C00, %sp
+        mov $rows, %bp
+next:   mov (%bp), %al
+        test %al, %al
+        jz off
+        mov %al, call + 1
+        mov 1(%bp), %eax
+        mov 5(%bp), %ebx
+        mov 9(%bp), %ecx
+        mov 13(%bp), %edx
+        push %bp
+        jmp call
+call:   int $0
+        pop %bp
+        setc carry
+        pushl %edx
+        pushl %ecx
+        pushl %ebx
+        pushl %eax
+        mov $4, %cx
+1:      popl %eax
+        call print
+        loop 1b
+        movzbl carry, %eax
+        call print
+        mov $0x0E0D, %ax
+        int $0x10
+        mov $0x0E0A, %ax
+        int $0x10
+        add $17, %bp
+        jmp next
+print:  push %cx
+        mov $8, %cx
+1:      rol $4, %eax
+        pushl %eax
+        and $0x0F, %al
+        cmp $10, %al
+        sbb $0x69, %al
+        das
+        mov $0x0E, %ah
+        int $0x10
+        popl %eax
+        loop 1b
+        mov $0x0E20, %ax
+        int $0x10
+        pop %cx
+        ret
+off:    mov $0x0E00 + '.', %ax
+        int $0x10
+        hlt
+carry:  .byte 0
+rows:
+)";
+
+TEST(BIOS, AnswersCalls) {
+    const struct {
+        const char* call;  // vector, EAX, EBX, ECX, EDX
+        const char* answer;
+    } kCases[] = {
+        {"0x11, 0, 0, 0, 0", "00000226 0{8} 0{8} 0{8} 0{8}"},
+        {"0x12, 0, 0, 0, 0", "0000027F 0{8} 0{8} 0{8} 0{8}"},
+        {"0x13, 0x0800, 0, 0, 0x80", "0{8} 0{8} 00000220 00003F01 0{8}"},
+        {"0x13, 0x1500, 0, 0, 0x80", "00000300 0{8} 0{8} 00001800 0{8}"},
+        {"0x13, 0x1500, 0, 0, 0x81", "0{8} 0{8} 0{8} 00000081 0{8}"},
+        {"0x13, 0x4100, 0x55AA, 0, 0x80", "00002100 0000AA55 00000001 00000080 0{8}"},
+        {"0x13, 0x0201, 0x600, 0xFFFF, 0x80", "00000400 00000600 0000FFFF 00000080 00000001"},
+        {"0x15, 0x2402, 0, 0, 0", "00000001 0{8} 0{8} 0{8} 0{8}"},
+        {"0x15, 0x2400, 0, 0, 0", "00000000 0{8} 0{8} 0{8} 0{8}"},
+        {"0x15, 0x2402, 0, 0, 0", "00000000 0{8} 0{8} 0{8} 0{8}"},
+        {"0x15, 0x2401, 0, 0, 0", "00000001 0{8} 0{8} 0{8} 0{8}"},
+        {"0x15, 0x0086, 0, 0, 0", "00008686 0{8} 0{8} 0{8} 00000001"},
+        {"0x15, 0x8600, 0, 0, 1", "00000000 0{8} 0{8} 00000001 0{8}"},
+        {"0x1A, 0x0500, 0, 0, 0", "00000500 0{8} 0{8} 0{8} 00000001"},
+    };
+    std::string source = kCaller;
+    std::string answers;
+    for (const auto& row : kCases) {
+        const std::string call = row.call;
+        const size_t comma = call.find(',');
+        source += ".byte " + call.substr(0, comma) + "\n.long " + call.substr(comma + 1) + "\n";
+        answers += std::string(row.answer) + "\n";
+    }
+    RealMachine machine("memsize = 16\n" + kOnAHCI);
+    std::ofstream(machine.Path("caller.s")) << source << ".byte 0\n.org 510\n.word 0xAA55\n";
+    ASSERT_TRUE(RunOnHost("cd " + machine.Path("") +
+                          " && as --32 -o caller.o caller.s && truncate -s 3M raw && "
+                          "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o caller caller.o && "
+                          "dd if=caller of=raw conv=notrunc"));
+    ASSERT_TRUE(machine.MakeDisk("boot.vuvu", kDiskMB, machine.Path("raw")) && machine.Start());
+    EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
 }
 
 TEST(BIOS, MapsMemory) {

@@ -89,7 +89,9 @@ TEST_F(LinuxSnapshot, ConsolidatesWhileTheGuestWrites) {
     Client("Snapshot.Delete snapshotUID=1");
     Client("Snapshot.Delete snapshotUID=2");
     EXPECT_THAT(Client("SnapshotTree"), HasSubstr("needConsolidate: true"));
+    EXPECT_THAT(Client("Disk"), HasSubstr("-000002.vuvu"));  // clients see the files in use
     Client("Snapshot.Consolidate");
+    EXPECT_THAT(Client("Disk"), Not(HasSubstr("-000002.vuvu")));
     EXPECT_THAT(Client("SnapshotTree"), Not(HasSubstr("needConsolidate: true")));
     const std::string sums = guest_.Run(
         "touch /tmp/stop; until [ -e /tmp/stopped ]; do sleep 0.1; done; sync; "

@@ -1,5 +1,6 @@
 // Debian's kernel with its stock drivers on each storage controller.
 #include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 
@@ -8,6 +9,8 @@
 #include <vector>
 
 #include "devices/misc/firmware/backdoor.h"
+#include "lib/disklib/create/diskCreate.h"
+#include "lib/disklib/diskLib.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -135,6 +138,72 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
 INSTANTIATE_TEST_SUITE_P(, LinuxStorage, testing::ValuesIn(kControllers),
                          [](const auto& test) { return test.param.name; });
 
+TEST(LinuxReset, LosesNothingThatIsInFlight) {
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "sata.vuvu") +
+                     Attach("nvme0:0", "nvme.vuvu") + "numvcpus = 2\n");
+    ASSERT_TRUE(guest.MakeDisk("sata.vuvu", 8) && guest.MakeDisk("nvme.vuvu", 9));
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(
+        "ln -s /dev/$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4) /tmp/sata; "
+        "ln -s /dev/$(grep -lx 18432 /sys/block/*/size | cut -d/ -f4) /tmp/nvme");
+    const std::string sum = guest.Run("head -c 8388608 /dev/urandom | tee /tmp/new | md5sum");
+    guest.Run(
+        "for disk in sata nvme; do for i in $(seq 0 16 112); do { while dd if=/tmp/new "
+        "of=/tmp/$disk bs=64k count=16 skip=$i seek=$i oflag=direct && [ ! -e /tmp/stop ]; do :; "
+        "done; touch /tmp/done$disk$i; } >/dev/null 2>&1 & done; done; sleep 1");
+    guest.Run(
+        "for i in 1 2 3 4 5; do echo 1 >/sys/class/nvme/nvme0/reset_controller; sleep 1; done");
+    // Every device goes to sleep for five seconds.
+    guest.Run("echo devices >/sys/power/pm_test; echo mem >/sys/power/state");
+    guest.Run(
+        "sleep 1; touch /tmp/stop; until [ $(ls /tmp | grep -c done) = 16 ]; do sleep 1; done");
+    for (const std::string disk : {"/tmp/sata", "/tmp/nvme"}) {
+        EXPECT_EQ(sum, guest.Run("echo 3 >/proc/sys/vm/drop_caches; head -c 8388608 " + disk +
+                                 " | md5sum"))
+            << disk;
+    }
+    guest.PowerOff();
+}
+
+TEST(LinuxSectors, AreOfTheDisksSize) {
+    SKIP_WITHOUT_LINUX();
+    const struct {
+        const char *unit, *settings;
+        uint32_t logical;
+    } disks[] = {
+        {"sata0:1", "", 4096},
+        {"sata0:2", "", 512},
+        {"nvme0:0", "", 4096},
+        {"ide0:0", "", 4096},
+        {"scsi0:0", "scsi0.virtualDev = lsisas1068\n", 4096},
+    };
+    std::string settings = LinuxGuest::kOnAHCI;
+    for (const auto& disk : disks) {
+        settings += Attach(disk.unit, std::to_string(&disk - disks) + ".vuvu") + disk.settings;
+    }
+    LinuxGuest guest(settings);
+    ASSERT_TRUE(DiskLib_Init());
+    for (const auto& disk : disks) {
+        EXPECT_EQ(DiskLib_Create({.path = guest.Path(std::to_string(&disk - disks) + ".vuvu"),
+                                  .capacity = 16384,
+                                  .layout = DiskLibMonolithicSparse{},
+                                  .logicalSectorSize = disk.logical,
+                                  .physicalSectorSize = 4096}),
+                  DISKLIB_SUCCESS);
+    }
+    DiskLib_Exit();
+    ASSERT_TRUE(guest.Boot());
+    EXPECT_EQ(guest.Run("head -c 8388608 /dev/urandom >/tmp/new; "
+                        "for disk in $(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); do "
+                        "dd if=/tmp/new of=/dev/$disk bs=1M oflag=direct 2>/dev/null; "
+                        "cd /sys/block/$disk/queue; echo $(cat logical_block_size "
+                        "physical_block_size) $(cmp /tmp/new /dev/$disk && echo good); done | "
+                        "sort -r"),
+              "512 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n4096 4096 good\n");
+    guest.PowerOff();
+}
+
 // The disc is in the drive that the settings name, a CD-ROM drive of each kind.
 class LinuxDisc : public testing::TestWithParam<std::pair<const char*, std::string>> {};
 
@@ -192,6 +261,68 @@ TEST(LinuxFloppy, IsReadAndWritten) {
     const std::string written = guest.Run("head -c 102400 /bin/busybox | md5sum");
     EXPECT_EQ(written, RunOnHost("tail -c +7169 " + image + " | head -c 100K | md5sum"));
     guest.ExpectCleanLog();
+}
+
+// The user is asked while the machine waits for the floppy disk.
+TEST(LinuxFloppy, LosesNothingWhenTheHostIsFull) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\n"
+                     "floppy0.fileName = small/a.img\n");
+    const std::string small = guest.Path("small");
+    if (system(("mkdir " + small + " && mount -t tmpfs -o size=256k none " + small).c_str()) != 0) {
+        GTEST_SKIP() << "needs the right to mount file systems";
+    }
+    const std::shared_ptr<void> unmount(nullptr, [&](void*) { RunOnHost("umount -l " + small); });
+    ASSERT_TRUE(RunOnHost("truncate -s 1440K " + small + "/a.img"));
+    ASSERT_TRUE(guest.StartProcess({"-s", "msg.autoAnswer=FALSE", "-x"}) && guest.Reconnect() &&
+                guest.AwaitShell());
+    // Without a client nobody would be asked.
+    ASSERT_TRUE(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/client.py " +
+                          guest.Path("vm.qev") + " --watch Bootstrap >/dev/null 2>&1 &"));
+    guest.Run("modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done");
+    guest.Send("dd if=/bin/busybox of=/dev/fd0 bs=1k count=600 conv=fsync; echo status=$?\n");
+
+    std::string messages;
+    for (int i = 0; i < 60 && messages.find("diskfull") == std::string::npos; i++) {
+        messages = guest.Ask("Bootstrap").value_or("diskfull");
+    }
+    ASSERT_TRUE(RunOnHost("mount -o remount,size=4M " + small));
+    const size_t number = messages.rfind("seq: ");
+    ASSERT_NE(number, std::string::npos);
+    EXPECT_TRUE(guest.Ask("Bootstrap.MessageReply choice=0 seq=" +
+                          std::to_string(atoi(&messages[number + 5]))));
+    EXPECT_TRUE(guest.Expect("status=0\n"));
+    EXPECT_EQ(guest.Run("head -c 614400 /bin/busybox | md5sum"),
+              RunOnHost("head -c 614400 " + small + "/a.img | md5sum"));
+}
+
+// The guest plays the host: its kernel has the drives that ours lacks.
+TEST(LinuxHostDrives, ServeTheLibrariesOfOurDrives) {
+    SKIP_WITHOUT_LINUX();
+    const std::string program =
+        std::filesystem::path(QEV_BINARY).parent_path() / "../tests/lib_cdromlib_realDrives_test";
+    if (!std::filesystem::exists(program)) {
+        GTEST_SKIP() << program << " isn't built";
+    }
+    LinuxGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu") +
+                     Attach("ide1:0", "disc.iso") +
+                     "floppy0.present = TRUE\nfloppy0.fileType = file\nfloppy0.fileName = a.img\n");
+    MakeImage(guest.Path("disc.iso"), 3);
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") +
+                          " && truncate -s 1440K a.img && mkdir root && cp " + program +
+                          " root/test && cp -L $(ldd root/test | grep -o '/[^ ]*') root/ && "
+                          "strip root/* && truncate -s 80M fs && mkfs.ext4 -q -d root fs"));
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 80, guest.Path("fs")));
+    ASSERT_TRUE(guest.Boot());
+    const std::string output = guest.Run(
+        "modprobe floppy; for i in 1 2 3 4 5; do [ -e /dev/fd0 ] || sleep 1; done; "
+        "mkdir /tmp/root; mount /dev/$(grep -lx 163840 /sys/block/*/size | cut -d/ -f4) /tmp/root; "
+        "cd /tmp/root; QEV_TEST_DRIVES=1 ./ld-linux-x86-64.so.2 --library-path . ./test 2>&1");
+    EXPECT_THAT(output, HasSubstr("[  PASSED  ] 2 tests"));
 }
 
 // ---- Hot plug ----------------------------------------------------------------------------------
@@ -271,6 +402,16 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
     }
     PluggableGuest guest(LinuxGuest::kOnAHCI + "ahci.port.hotplug.enabled = TRUE\n");
     ASSERT_TRUE(guest.Boot());
+    // 64-bit guests can't have this one. The machine goes on without.
+    testing::TestPartResultArray refusals;
+    {
+        const testing::ScopedFakeTestPartResultReporter reporter(&refusals);
+        guest.Plug({"SCSI.SetType deviceLabel=scsi0 hbaType=SCSI_HBA_BUSLOGIC",
+                    "SCSI.SetPresent deviceLabel=scsi0 present=true"});
+    }
+    ASSERT_GT(refusals.size(), 0);
+    EXPECT_THAT(refusals.GetTestPartResult(0).message(), HasSubstr("Hot-add of 'scsi0' failed."));
+    ASSERT_TRUE(guest.Reconnect());
     const struct {
         std::string module, adapter, driver;
         std::vector<std::string> settings;
@@ -293,7 +434,9 @@ TEST(LinuxHotPlug, AdaptersComeAndGo) {
         guest.UseDisk();
         guest.Plug({setPresent + " present=false"});
         guest.AwaitDiskGone();
-        EXPECT_THAT(guest.Ask(c.module), Optional(Not(HasSubstr(c.adapter))));
+        for (const std::string& module : {c.module, std::string("Disk")}) {  // which goes with it
+            EXPECT_THAT(guest.Ask(module), Optional(Not(HasSubstr(c.adapter))));
+        }
     }
     guest.PowerOff();
 }

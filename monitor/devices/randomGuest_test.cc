@@ -18,6 +18,8 @@
 #include "devices/misc/firmware/backdoor.h"
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
+#include "devices/zorud/zorudInt.h"
+#include "lib/adapterTable/adapterRows.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -116,6 +118,9 @@ ethernet3.startConnected = "FALSE"
 ethernet4.present = "TRUE"
 ethernet4.virtualDev = "vorivi3"
 ethernet4.startConnected = "FALSE"
+ethernet5.present = "TRUE"
+ethernet5.virtualDev = "zorud"
+ethernet5.startConnected = "FALSE"
 )";
 
 // What only machines with EFI firmware have. A TPM is for encrypted ones.
@@ -131,6 +136,18 @@ heci.present = "TRUE"
 mainMem.backing = "swap"
 sata0.present = "TRUE"
 )";
+
+// This product doesn't offer RDMA adapters. The test does, on a host that accepts everything.
+struct RDMAHost : ZORUDHost {
+    std::optional<std::string> GetUUID() override {
+        return "00 11 22 33 44 55 66 77-88 99 aa bb cc dd ee ff";
+    }
+    bool KeyValid(const VRDMAMR&) override { return true; }
+};
+bool CreateRDMA(const std::string&, int number, Device** device) {
+    static RDMAHost host;
+    return ZORUD_Create(number, &host, device);
+}
 
 constexpr int kVCPUs = 2;
 constexpr uint32_t kAccessesBetweenSetUps = 3000;
@@ -473,4 +490,5 @@ INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameO
 
 }  // namespace
 
+ADAPTER_TYPE_FUNCTIONS(ethernet, zorud, CreateRDMA, nullptr);
 POWERON_ROW(122, "GuestAppMonitor", AddDirector, nullptr);

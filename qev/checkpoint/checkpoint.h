@@ -271,6 +271,9 @@ void Checkpoint_SuspendEx(uint32_t flags, CheckpointProgressFn progress, void* p
 // Suspends the machine and resumes it at once in this process. False when that couldn't start; when
 // it is under way already nothing more happens, and `done` isn't called.
 [[nodiscard]] bool Checkpoint_SuspendResume(CheckpointSuspendDoneFn done, void* data);
+// The power-on of such a resume has failed: has the next one try again. False when there is no
+// saved state any more.
+[[nodiscard]] bool Checkpoint_ResumeAgain();
 // Such a suspend is under way: a reset must power the machine off and on.
 bool Checkpoint_IsSuspendResumeActive();
 

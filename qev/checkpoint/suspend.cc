@@ -303,6 +303,11 @@ bool Checkpoint_SuspendResume(CheckpointSuspendDoneFn done, void* data) {
     return true;
 }
 
+bool Checkpoint_ResumeAgain() {
+    resumesAtOnce = Checkpoint_FindVMStateFile().has_value();
+    return resumesAtOnce;
+}
+
 bool Checkpoint_IsSuspendResumeActive() { return resumesAtOnce || Checkpoint_IsSuspendTestArmed(); }
 
 void CheckpointSuspend_PowerOn() { resumesAtOnce = false; }

@@ -23,6 +23,7 @@
 #include "qev/main/commandLine.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
+#include "qev/main/device/hotPlug.h"
 #include "qev/main/host/host.h"
 #include "qev/main/host/iopl.h"
 #include "qev/main/moduleTable.h"
@@ -197,6 +198,13 @@ bool PowerOnMachine(bool afterReset) {
     return ok && Checkpoint_FinishPowerOn();
 }
 
+// A device that was added to the running machine must not take it down: true when it can resume
+// without.
+bool GiveUpHotPlug() {
+    const RecLockScope lock(VM_GetLock());
+    return Devices_GiveUpHotPlug() && Checkpoint_ResumeAgain();
+}
+
 // False when no machine came up; the user has been told why.
 bool QEV_PowerOn(bool afterReset) {
     Warning("PowerOn\n");
@@ -212,6 +220,12 @@ bool QEV_PowerOn(bool afterReset) {
                 VMAutomation_ReportResetPowerOn();
             }
             return true;
+        }
+        if (afterReset && GiveUpHotPlug()) {
+            theCurrentVM->restartPending = true;
+            theCurrentVM->runState = VM_STOPPED;
+            DestroyVM();
+            return QEV_PowerOn(afterReset);
         }
         Zorad_FailHotPlugRequest();
     }

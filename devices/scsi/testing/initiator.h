@@ -32,8 +32,9 @@ class Initiator : public HBAAdapter {
     }
 
     struct Outcome {
+        SCSIHostStatus hostStatus;
         SCSIStatus status;
-        uint32_t residual;
+        uint32_t residual;  // of the buffer, not moved
         std::vector<uint8_t> sense;
     };
     Outcome Run(std::span<const uint8_t> cdb, SCSIDirection direction, void* data,
@@ -57,8 +58,10 @@ class Initiator : public HBAAdapter {
     }
 
     void Complete(SCSICommand* command) override {
-        outcome_ = {
-            command->sdstat, command->residual, {command->Sense().begin(), command->Sense().end()}};
+        outcome_ = {command->btstat,
+                    command->sdstat,
+                    buffer_.second - command->BytesTransferred(),
+                    {command->Sense().begin(), command->Sense().end()}};
         DeleteCommand(command);
     }
     void CompleteWithError(SCSICommand* command) override { Complete(command); }

@@ -159,6 +159,7 @@ void PostPowerOn(Device* device) {
 int32_t CheckpointDevices(CheckpointState* state, void*) {
     const CheckpointMode mode = Checkpoint_GetMode();
     devicesChanged = false;
+    DevicesCheckpointResets(state);
     for (Device* device : DeviceList()) {
         if (device->ops->connect == nullptr) {
             continue;
@@ -188,6 +189,7 @@ constexpr CheckpointGroupOps kDevicesGroupOps = {
 
 bool DeviceEarly_PowerOn() {
     devicesChanged = false;
+    DevicesForgetResets();
     Checkpoint_RegisterGroup("devices", kDevicesGroupOps, nullptr, nullptr);
     return true;
 }

@@ -62,6 +62,10 @@ void Device_UnregisterCheckpoint(Device* device);
 
 // Marks the "devices" checkpoint group as changed.
 void Devices_NoteChanged();
+// The group's part about resets that the guest has asked for but the machine hasn't begun: they
+// follow a resume. A machine starts without any.
+void DevicesCheckpointResets(CheckpointState* state);
+void DevicesForgetResets();
 
 // The calling thread's pending messages as a list that MsgList_Append can go on with.
 MsgList Devices_TakeMessages();

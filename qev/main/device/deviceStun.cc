@@ -4,15 +4,19 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "lib/config/configDB.h"
+#include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
@@ -30,6 +34,19 @@ struct ResetRequest {
     DeviceDoneFn done;
 };
 
+MXUserExclLock* AwaitedResetsLock() {
+    static MXUserExclLock* lock = nullptr;
+    return MXUser_GetOrCreateExclLock(&lock, "deviceResetLock", 0xff000002);
+}
+
+// Asked for, and not yet begun; null stands for all devices. Guarded by that lock.
+std::vector<const Device*> awaitedResets;
+
+bool IsResetAwaited(const Device* device) {
+    const ExclLockScope lock(AwaitedResetsLock());
+    return std::ranges::find(awaitedResets, device) != awaitedResets.end();
+}
+
 void ResetDone(void* data, int result) {
     const std::unique_ptr<ResetRequest> request(static_cast<ResetRequest*>(data));
     resetting = false;
@@ -39,11 +56,15 @@ void ResetDone(void* data, int result) {
 }
 
 void ResetStunned(void* data, int result) {
+    const Device* only = static_cast<ResetRequest*>(data)->device;
+    {
+        const ExclLockScope lock(AwaitedResetsLock());
+        std::erase(awaitedResets, only);
+    }
     if (result <= 0) {
         ResetDone(data, result);
         return;
     }
-    const Device* only = static_cast<ResetRequest*>(data)->device;
     Checkpoint_ClearRestrictedAdd();
     resetting = true;
     if (only == nullptr) {
@@ -94,23 +115,26 @@ unsigned CountRequestedRemovals() {
     return count;
 }
 
-// The management's records of a class list its adapters.
-void RefreshAdapterClass(const std::string& deviceName) {
+void RefreshClass(const char* name) {
+    Device* const record = Device_Lookup(name);
+    if (record != nullptr && record->zoradClass != nullptr) {
+        record->zoradClass->refresh(record);
+    }
+}
+
+// The management's records list the adapters of a class, and one of them all disks.
+void RefreshClassOf(const std::string& deviceName) {
     static constexpr struct {
         std::string_view prefix;
         const char* record;
     } kClasses[] = {
-        {"scsi", "SCSIClass"},
-        {"sata", "SATAClass"},
-        {"ethernet", "EthernetClass"},
-        {"pciBridge", "PCIBridgeClass"},
+        {"scsi", "SCSIClass"},         {"sata", "SATAClass"},           {"nvme", "NVMEClass"},
+        {"ethernet", "EthernetClass"}, {"pciBridge", "PCIBridgeClass"},
     };
     for (const auto& row : kClasses) {
         if (strncasecmp(deviceName.c_str(), row.prefix.data(), row.prefix.size()) == 0) {
-            Device* record = Device_Lookup(row.record);
-            if (record != nullptr && record->zoradClass != nullptr) {
-                record->zoradClass->refresh(record);
-            }
+            const bool isDisk = deviceName.find(':') != std::string::npos;
+            RefreshClass(isDisk ? "DiskEarlyDevice" : row.record);
         }
     }
 }
@@ -163,7 +187,7 @@ void RemovalStunned(void*, int result) {
         Device_UnregisterCheckpoint(device);
         ConfigDB_SetBool(false, "%s.present", device->name.c_str());
         device->registration->removalState = DeviceRemoval::Removed;
-        RefreshAdapterClass(device->name);
+        RefreshClassOf(device->name);
     }
     ConfigDB_WriteConfig();
     QEVVmdb_LoadConfig();
@@ -180,7 +204,34 @@ void RequestRemovalStun(void*) {
 
 }  // namespace
 
+void DevicesForgetResets() {
+    const ExclLockScope lock(AwaitedResetsLock());
+    awaitedResets.clear();
+}
+
+void DevicesCheckpointResets(CheckpointState* state) {
+    const auto move = [=](const std::string& item, Device* device) {
+        if (Checkpoint_GetMode() != CHECKPOINT_MODE_SAVING) {
+            if (Checkpoint_HasItem(state, item)) {
+                Devices_Reset(device, nullptr);
+            }
+        } else if (IsResetAwaited(device)) {
+            bool awaited = true;
+            Checkpoint_Bool(state, item, &awaited);
+        }
+    };
+    move("reset", nullptr);
+    for (Device* device : DeviceList()) {
+        move(device->name + ".reset", device);
+    }
+}
+
 void Devices_Reset(Device* device, DeviceDoneFn done) {
+    {
+        const ExclLockScope lock(AwaitedResetsLock());
+        awaitedResets.push_back(device);
+    }
+    Devices_NoteChanged();
     // On the main thread, where checkpoints run: the guest asks on its virtual CPU's.
     const auto stun = [](void* data) {
         CheckpointStun(CHECKPOINT_OPERATION_RESET, CHECKPOINT_STUN_RETRY, ResetStunned, data);

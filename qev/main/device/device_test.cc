@@ -250,6 +250,27 @@ TEST_F(Devices, ResetWhileTheMachineStands) {
     EXPECT_FALSE(ok);
 }
 
+// The guest may ask for a reset just as the machine is suspended.
+TEST_F(Devices, ResetAfterTheResumeWhenTheyHaveNotBeenBefore) {
+    Device* a = Add("a", &kPlain);
+    Add("b", &kPlain);
+    Devices_Reset(a, nullptr);
+    TestCheckpoint checkpoint;
+    EXPECT_TRUE(TestCheckpoint::SaveNeeded("devices"));
+    ASSERT_EQ(checkpoint.Save("devices"), CHECKPOINT_DONE);
+    RunTimers();
+    TakeEvents();
+
+    {
+        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
+        EXPECT_EQ(checkpoint.Restore("devices"), CHECKPOINT_DONE);
+    }
+    RunTimers();
+    EXPECT_THAT(TakeEvents(), ElementsAre("stun 15", "a reset", "unstun"));
+    ASSERT_EQ(checkpoint.Save("devices"), CHECKPOINT_DONE);
+    EXPECT_FALSE(checkpoint.Has("a.reset"));
+}
+
 TEST_F(Devices, LeaveTheRunningMachineTogether) {
     static DeviceOps parentOps;
     parentOps = kPlain;

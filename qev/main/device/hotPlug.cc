@@ -544,6 +544,15 @@ void Devices_QueueHotPlugAction(const std::string& name, bool add, HotPlugAction
     Log("HotPlug: Scheduled %s %s.\n", name.c_str(), kind);
 }
 
+bool Devices_GiveUpHotPlug() {
+    if (actions.empty()) {
+        return false;
+    }
+    Log("HotPlug: The machine can't resume. Giving the hot-plug operation up.\n");
+    Complete(HOTPLUG_FAILED, Devices_TakeMessages());
+    return true;
+}
+
 bool Devices_IsHotAddQueued(const std::string& name) {
     return std::any_of(actions.begin(), actions.end(), [&](const Action& action) {
         return action.add && strcasecmp(action.name.c_str(), name.c_str()) == 0;

@@ -50,6 +50,9 @@ void Devices_HotRemove(const std::string& name, HotPlugDoneFn done, void* data);
 // its outcome.
 void Devices_QueueHotPlugAction(const std::string& name, bool add, HotPlugActionDoneFn done,
                                 void* data);
+// The machine can't resume after its actions. Gives them up, which takes back what they have added,
+// and answers whether there were any.
+bool Devices_GiveUpHotPlug();
 bool Devices_IsHotAddQueued(const std::string& name);  // compared without regard to case
 // A device has come or gone in the running machine: a hand-over to another process must start
 // afresh.
