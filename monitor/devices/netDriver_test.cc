@@ -1,0 +1,815 @@
+// Drivers of the paravirtual network adapters, which work in the guest through their rings and
+// interrupts. They carry TCP connections to a server of the host's kernel that returns what it
+// gets. Meanwhile the adapter is reset, and the machine goes on in a new process.
+#include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <chrono>
+#include <deque>
+#include <memory>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "devices/net/mac.h"
+#include "devices/net/qevnet/qevnetRegs.h"
+#include "devices/net/testing/privateNetwork.h"
+#include "devices/net/testing/testFrames.h"
+#include "devices/pci/pci.h"
+#include "devices/pci/pciBridge.h"
+#include "devices/pci/pciShared.h"
+#include "devices/qevnet3/qevnet3Regs.h"
+#include "lib/config/configDB.h"
+#include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
+#include "lib/misc/encoding/bigEndian.h"
+#include "lib/misc/encoding/checksum.h"
+#include "lib/misc/page.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "monitor/testing/directedGuest.h"
+#include "monitor/testing/wholeMachineTest.h"
+#include "qev/checkpoint/save.h"
+#include "qev/main/device/device.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
+
+namespace {
+
+using Step = DirectedStep;
+using Clock = std::chrono::steady_clock;
+
+constexpr uint32_t kStreamSize = 1 << 20;  // of a connection, there and back
+constexpr uint16_t kServerPort = 5000;
+constexpr uint16_t kMSS = 1460;
+constexpr uint32_t kMaxUnacknowledged = 60000;
+constexpr auto kRetransmission = std::chrono::milliseconds(300);
+constexpr auto kPatience = std::chrono::seconds(60);
+
+constexpr uint32_t kRegisters = 0xE0000000;
+constexpr uint16_t kPorts = 0x2000;
+constexpr uint32_t kLocalAPIC = 0xFEE00000;
+constexpr uint32_t kIOAPIC = 0xFEC00000;
+constexpr uint8_t kFirstVector = 0x40;
+constexpr uint32_t kLine = 31;  // the vector of the PCI lines, counted from the first
+
+// Guest memory.
+constexpr uint32_t kState = 0x200000;
+constexpr uint32_t kShared = 0x300000;
+constexpr uint32_t kBuffers = 0x400000;
+
+template <typename Value>
+Value Peek(uint32_t address) {
+    Value value;
+    PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+    return value;
+}
+template <typename Value>
+void Poke(uint32_t address, const Value& value) {
+    PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+}
+void PokeBytes(uint32_t address, std::span<const uint8_t> bytes) {
+    PhysMem_Write(address, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
+}
+Frame PeekFrame(uint32_t address, uint32_t length) {
+    Frame frame(length);
+    PhysMem_Read(address, frame.data(), length, 0, PHYSMEM_REQUESTER_CPU);
+    return frame;
+}
+
+// ---- The server --------------------------------------------------------------------------------
+
+void ReturnAll(Descriptor connection) {
+    char buffer[1 << 16];
+    for (ssize_t count; (count = read(connection.Get(), buffer, sizeof buffer)) > 0;) {
+        for (ssize_t done = 0, sent; done < count; done += sent) {
+            sent = send(connection.Get(), buffer + done, count - done, MSG_NOSIGNAL);
+            if (sent <= 0) {
+                return;
+            }
+        }
+    }
+}
+
+void StartServer() {
+    static const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(kServerPort)};
+    const int on = 1;
+    setsockopt(listener.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    VERIFY(bind(listener.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+           listen(listener.Get(), 8) == 0);
+    std::thread([] {
+        while (true) {
+            Descriptor connection(accept4(listener.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+            std::thread(ReturnAll, std::move(connection)).detach();
+        }
+    }).detach();
+}
+
+// ---- Drivers -----------------------------------------------------------------------------------
+
+// What a driver knows of its adapter; the machine's memory keeps it across a suspension.
+struct State {
+    uint32_t bdf;
+    uint32_t connection;
+    uint32_t descriptors[kQevnet3TxQueues];  // all counts begin with a reset
+    uint32_t sent[kQevnet3TxQueues];
+    uint32_t completed[kQevnet3TxQueues];
+    uint32_t received;
+};
+
+// Steps are added to the guest's, in order.
+class NIC {
+  public:
+    virtual ~NIC() = default;
+    virtual void SetUp() = 0;  // also resets it
+    virtual bool HasRoom() = 0;
+    // The headers' checksum or segmentation is left to the adapter.
+    virtual void Send(const Frame& frame, size_t headerLength, bool segments) = 0;
+    virtual void Serve(uint32_t vectors) = 0;  // a bit for each that has interrupted the guest
+
+    std::deque<Step> steps;
+    State state = {};
+    std::vector<Frame> received;
+
+  protected:
+    void Add(Step step) { steps.push_back(std::move(step)); }
+    void WriteConfig(uint32_t offset, uint32_t value) {
+        Add({DIRECTED_OUT + 2, kPCIAddressPort, kPCIAddressEnable | state.bdf << 8 | offset});
+        Add({DIRECTED_OUT + 2, kPCIDataPort, value});
+    }
+    void ClearCounts() { state = {.bdf = state.bdf, .connection = state.connection}; }
+};
+
+class Qevnet3NIC : public NIC {
+  public:
+    explicit Qevnet3NIC(bool sendsMessages) : sendsMessages_(sendsMessages) {}
+
+    void SetUp() override {
+        ClearCounts();
+        for (uint32_t bar = 0; bar < 3; bar++) {
+            WriteConfig(PCI_REG_BAR0 + 4 * bar, kRegisters + bar * QEVNET3_REVISIONS);
+        }
+        WriteConfig(PCI_REG_COMMAND, kPCICommandMemory | kPCICommandBusMaster);
+        // With the first reset the driver's commands do it, and then the choice of a revision.
+        Set(QEVNET3_COMMAND, QEVNET3_CMD_QUIESCE);
+        Set(QEVNET3_COMMAND, QEVNET3_CMD_RESET);
+        Set(QEVNET3_REVISIONS, 2);
+        Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) { FillMemory(); }});
+        for (uint32_t vector = 0; sendsMessages_ && vector < kVectors; vector++) {
+            const uint32_t entry = QEVNET3_MSIX_TABLE + vector * 16;
+            Set(entry, kLocalAPIC);
+            Set(entry + 4, 0);
+            Set(entry + 8, kFirstVector + vector);
+            Set(entry + 12, 0);
+        }
+        WriteConfig(kMSIXControl, sendsMessages_ ? 0x80000000 : 0);
+        Set(QEVNET3_SHARED_LOW, kShared);
+        Set(QEVNET3_COMMAND, QEVNET3_CMD_ACTIVATE);
+        Add({.operation = DIRECTED_READ + 2,
+             .place = kRegisters + QEVNET3_COMMAND,
+             .then = [](uint32_t result) {
+                 if (result != 0) {
+                     Log("Driver: the adapter can't be activated\n");
+                 }
+             }});
+        Unmask(UINT32_MAX);
+    }
+
+    bool HasRoom() override { return state.sent[queue_] == state.completed[queue_]; }
+
+    void Send(const Frame& frame, size_t headerLength, bool segments) override {
+        constexpr size_t kMaxPiece = 5000;
+        const uint32_t buffer = kBuffers + 0xC00 + queue_ * 0x20000;
+        PokeBytes(buffer, frame);
+        const size_t l4HeaderSize = headerLength == kEthHeaderSize ? 0 : kTCPHeaderSize;
+        Qevnet3TxDescriptor descriptor = {};
+        if (segments) {
+            descriptor.mssOrChecksumOffset = kMSS;
+            descriptor.headerLengthOrChecksumStart = headerLength;
+            descriptor.offload = QEVNET3_OFFLOAD_SEGMENTS;
+        } else if (l4HeaderSize != 0) {
+            descriptor.headerLengthOrChecksumStart = headerLength - l4HeaderSize;
+            descriptor.mssOrChecksumOffset = headerLength - l4HeaderSize + kTCPChecksumOffset;
+            descriptor.offload = QEVNET3_OFFLOAD_CHECKSUM;
+        }
+        uint32_t& count = state.descriptors[queue_];
+        for (size_t done = 0, length; done < frame.size(); done += length) {
+            length = std::min(frame.size() - done, done == 0 ? headerLength : kMaxPiece);
+            descriptor.address = buffer + done;
+            descriptor.length = length;
+            descriptor.endOfPacket = done + length == frame.size();
+            descriptor.generation = Generation(count, kSlots);
+            Poke(Slot(kTxRings + queue_ * kPageSize, count++, kSlots),
+                 std::exchange(descriptor, {}));
+        }
+        state.sent[queue_]++;
+        Set(QEVNET3_TX_PRODUCERS + 4 * queue_, count % kSlots);
+        queue_ = (queue_ + 1) % kQevnet3TxQueues;
+    }
+
+    void Serve(uint32_t vectors) override {
+        if (sendsMessages_) {
+            ServeQueues(vectors);
+            return;
+        }
+        Add({.operation = DIRECTED_READ + 2,
+             .place = kRegisters + QEVNET3_ICR,
+             .then = [this](uint32_t cause) {
+                 if (cause != 0) {
+                     ServeQueues(UINT32_MAX);
+                 }
+             }});
+    }
+
+  private:
+    static constexpr uint32_t kMSIXControl = 0x9C;
+    static constexpr uint32_t kSlots = 32;
+    static constexpr uint32_t kRxCompletionSlots = 64;
+    static constexpr uint32_t kRxVector = kQevnet3TxQueues, kEventVector = kRxVector + 1;
+    static constexpr uint32_t kVectors = kEventVector + 1;
+    static constexpr uint32_t kBufferSize = 2048;
+
+    static constexpr uint32_t kQueues = kShared + 0x1000;
+    static constexpr uint32_t kRxRing = kShared + 0x3000;
+    static constexpr uint32_t kRxCompletions = kShared + 0x4000;
+    static constexpr uint32_t kTxRings = kShared + 0x10000;  // a page for each
+    static constexpr uint32_t kTxCompletions = kShared + 0x20000;
+    static constexpr uint32_t kRxBuffers = kBuffers + 0x200600;
+
+    static uint32_t Generation(uint32_t count, uint32_t slots) { return count / slots % 2 ^ 1; }
+    static uint32_t Slot(uint32_t ring, uint32_t count, uint32_t slots) {
+        return ring + count % slots * kQevnet3DescriptorSize;
+    }
+    void Set(uint32_t offset, uint32_t value) {
+        Add({DIRECTED_WRITE + 2, kRegisters + offset, value});
+    }
+
+    void FillMemory() {
+        const Frame zeros(kBuffers - kShared);
+        PokeBytes(kShared, zeros);
+        Qevnet3QueueEntry queues[kQevnet3TxQueues + 2] = {};
+        for (uint32_t i = 0; i < kQevnet3TxQueues; i++) {
+            queues[i].config = {.ring = kTxRings + i * kPageSize,
+                                .completionRing = kTxCompletions + i * kPageSize,
+                                .ringSize = kSlots,
+                                .completionRingSize = kSlots,
+                                .vector = static_cast<uint8_t>(i)};
+        }
+        for (Qevnet3QueueEntry& queue : std::span(queues).subspan(kQevnet3TxQueues)) {
+            queue.config = {.ring = kRxRing,
+                            .completionRing = kRxCompletions,
+                            .ringSize = kSlots,
+                            .completionRingSize = kRxCompletionSlots,
+                            .vector = kRxVector};
+        }
+        Poke(kQueues, queues);
+        Poke(kShared,
+             Qevnet3DriverShared{
+                 .magic = kQevnet3Magic,
+                 .misc = {.queueTable = kQueues,
+                          .queueTableLength = sizeof queues,
+                          .numTxQueues = kQevnet3TxQueues,
+                          .numRxQueues = 2},
+                 .intr = {.autoMask = 1, .numVectors = kVectors, .eventVector = kEventVector},
+                 .rxMode = QEVNET3_RX_UNICAST | QEVNET3_RX_BROADCAST});
+        for (uint32_t i = 0; i < kSlots; i++) {
+            Give(i);
+        }
+    }
+
+    void Give(uint32_t count) {
+        Poke(Slot(kRxRing, count, kSlots),
+             Qevnet3RxDescriptor{.address = kRxBuffers + count % kSlots * kBufferSize,
+                                 .length = kBufferSize,
+                                 .generation = Generation(count, kSlots)});
+    }
+
+    void ServeQueues(uint32_t vectors) {
+        for (uint32_t i = 0; i < kQevnet3TxQueues; i++) {
+            if ((vectors >> i & 1) != 0) {
+                ReapSent(i);
+            }
+        }
+        if ((vectors >> kRxVector & 1) != 0) {
+            TakeReceived();
+        }
+        if ((vectors >> kEventVector & 1) != 0) {
+            Set(QEVNET3_ECR, UINT32_MAX);
+        }
+        Unmask(vectors);
+    }
+
+    void ReapSent(uint32_t queue) {
+        for (uint32_t& count = state.completed[queue]; count != state.sent[queue]; count++) {
+            const auto completion = Peek<Qevnet3TxCompletion>(
+                Slot(kTxCompletions + queue * kPageSize, count, kSlots));
+            if (completion.generation != Generation(count, kSlots)) {
+                return;
+            }
+            if (completion.index != (state.descriptors[queue] - 1) % kSlots) {
+                Log("Driver: a wrong descriptor has been sent\n");
+            }
+        }
+    }
+
+    void TakeReceived() {
+        for (uint32_t& count = state.received;; count++) {
+            const auto completion =
+                Peek<Qevnet3RxCompletion>(Slot(kRxCompletions, count, kRxCompletionSlots));
+            if (completion.generation != Generation(count, kRxCompletionSlots)) {
+                break;
+            }
+            if (completion.index != count % kSlots ||
+                (completion.tcp && !(completion.ipChecksumOk && completion.l4ChecksumOk))) {
+                Log("Driver: a wrong descriptor, or a wrong checksum, was received\n");
+            }
+            received.push_back(
+                PeekFrame(kRxBuffers + completion.index * kBufferSize, completion.length));
+            Give(count + kSlots);
+        }
+        Set(QEVNET3_RX_PRODUCERS, state.received % kSlots);
+    }
+
+    void Unmask(uint32_t vectors) {
+        for (uint32_t vector = 0; vector < kVectors; vector++) {
+            if ((vectors >> vector & 1) != 0) {
+                Set(QEVNET3_MASKS + 4 * vector, 0);
+            }
+        }
+    }
+
+    const bool sendsMessages_;
+    uint32_t queue_ = 0;  // the next one to send
+};
+
+class QevnetNIC : public NIC {
+  public:
+    void SetUp() override {
+        ClearCounts();
+        WriteConfig(PCI_REG_BAR0, kPorts);
+        WriteConfig(PCI_REG_COMMAND, kPCICommandIO | kPCICommandBusMaster);
+        Set(QEVNET_INIT_ADDRESS, kShared);  // disables it
+        Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) { FillMemory(); }});
+        Set(QEVNET_INIT_LENGTH, kLength);
+        Add({.operation = DIRECTED_IN + 2,
+             .place = kPorts + QEVNET_STATUS,
+             .then = [](uint32_t status) {
+                 if (status != (QEVNET_STATUS_LINK | QEVNET_STATUS_ENABLED)) {
+                     Log("Driver: the adapter can't be enabled\n");
+                 }
+             }});
+    }
+
+    bool HasRoom() override { return state.sent[0] == state.completed[0]; }
+
+    void Send(const Frame& frame, size_t headerLength, bool segments) override {
+        constexpr size_t kMaxPiece = 3000;
+        PokeBytes(kBuffers + 0xC00, frame);
+        QevnetTxDescriptor first = {.mss = segments ? kMSS : 0u};
+        if (headerLength != kEthHeaderSize) {
+            first.flags = QEVNET_TX_CHECKSUM | (segments ? QEVNET_TX_SEGMENT : 0);
+        }
+        for (size_t done = 0; done < frame.size();) {
+            QevnetTxDescriptor descriptor = std::exchange(first, {});
+            descriptor.owner = QEVNET_OWNER_DEVICE;
+            while (done < frame.size() && descriptor.numPieces < std::size(descriptor.pieces)) {
+                const size_t length =
+                    std::min(frame.size() - done, done == 0 ? headerLength : kMaxPiece);
+                descriptor.pieces[descriptor.numPieces++] = {
+                    static_cast<uint32_t>(kBuffers + 0xC00 + done), 0,
+                    static_cast<uint16_t>(length)};
+                done += length;
+            }
+            descriptor.flags |= done < frame.size() ? QEVNET_TX_MORE : 0;
+            Poke(kTxRing + state.sent[0]++ % kTxSlots * sizeof descriptor, descriptor);
+        }
+        Add({DIRECTED_IN + 2, kPorts + QEVNET_TRANSMIT});
+    }
+
+    void Serve(uint32_t) override {
+        Add({.operation = DIRECTED_OUT + 2,
+             .place = kPorts + QEVNET_COMMAND,
+             .value = QEVNET_CMD_ACKNOWLEDGE,
+             .then = [this](uint32_t) {
+                 for (; !HasRoom(); state.completed[0]++) {
+                     if (Peek<QevnetTxDescriptor>(kTxRing + state.completed[0] % kTxSlots *
+                                                                sizeof(QevnetTxDescriptor))
+                             .owner != QEVNET_OWNER_DRIVER) {
+                         break;
+                     }
+                 }
+                 TakeReceived();
+             }});
+    }
+
+  private:
+    static constexpr uint32_t kRxSlots = 30, kTxSlots = 7;
+    static constexpr uint32_t kBufferSize = 2048;
+    static constexpr uint32_t kRxRing = kShared + sizeof(QevnetDriverData);
+    static constexpr uint32_t kTxRing = kRxRing + kRxSlots * sizeof(QevnetRxDescriptor);
+    static constexpr uint32_t kLength = kTxRing + kTxSlots * sizeof(QevnetTxDescriptor) - kShared;
+    static constexpr uint32_t kRxBuffers = kBuffers + 0x200600;
+
+    void Set(uint32_t port, uint32_t value) { Add({DIRECTED_OUT + 2, kPorts + port, value}); }
+
+    void FillMemory() {
+        PokeBytes(kShared, Frame(kLength));
+        Poke(kShared,
+             QevnetDriverData{
+                 .rxRingLength = kRxSlots,
+                 .txRingLength = kTxSlots,
+                 .length = kLength,
+                 .ringOffsets = {kRxRing - kShared, kRxRing - kShared, kTxRing - kShared}});
+        for (uint32_t i = 0; i < kRxSlots; i++) {
+            Give(i);
+        }
+    }
+    static uint32_t Slot(uint32_t count) {
+        return kRxRing + count % kRxSlots * sizeof(QevnetRxDescriptor);
+    }
+    static void Give(uint32_t count) {
+        Poke(Slot(count), QevnetRxDescriptor{.address = kRxBuffers + count % kRxSlots * kBufferSize,
+                                             .bufferLength = kBufferSize,
+                                             .owner = QEVNET_OWNER_DEVICE});
+    }
+
+    void TakeReceived() {
+        for (uint32_t& count = state.received;; count++) {
+            const auto descriptor = Peek<QevnetRxDescriptor>(Slot(count));
+            if (descriptor.owner != QEVNET_OWNER_DRIVER) {
+                return;
+            }
+            received.push_back(
+                PeekFrame(static_cast<uint32_t>(descriptor.address), descriptor.frameLength));
+            Give(count);
+        }
+    }
+};
+
+// ---- A TCP connection --------------------------------------------------------------------------
+
+struct Network {
+    uint32_t gateway;  // which answers for the server
+    uint32_t server;
+};
+
+class Connection {
+  public:
+    Connection(NIC* nic, const Network& network, uint16_t port)
+        : nic_(nic), network_(network), port_(port) {}
+
+    uint32_t Returned() const { return hasAnswer_ ? expected_ - 1 - firstExpected_ : 0; }
+    bool IsStuck() const { return Clock::now() - lastProgress_ > kPatience; }
+
+    void Work() {
+        for (const Frame& frame : std::exchange(nic_->received, {})) {
+            if (LoadBigEndian<uint16_t>(&frame[kEthTypeOffset]) == ETH_TYPE_ARP) {
+                TakeARP(frame);
+            } else {
+                TakeSegment(frame);
+            }
+        }
+        if (!nic_->HasRoom()) {
+            return;
+        }
+        const bool retries = Clock::now() - lastSent_ > kRetransmission;
+        if (!peer_) {
+            if (retries) {
+                SendARP(1, kEthBroadcast, network_.gateway);
+            }
+        } else if (!hasAnswer_) {
+            if (retries) {
+                SendSegment(kSYN, 0, 0);
+            }
+        } else {
+            if (retries) {
+                next_ = acknowledged_;
+            }
+            const uint32_t room = std::min(window_, kMaxUnacknowledged);
+            const uint32_t end = std::min(acknowledged_ + room, kStreamSize);
+            if (next_ < end) {
+                // All sizes occur, from one byte to more than most rings can hold in one piece.
+                const uint32_t length = std::min(end - next_, nextLength_);
+                nextLength_ = nextLength_ * 7 % 50021;
+                SendSegment(kACK, next_, length);
+                next_ += length;
+            } else if (owesAnswer_) {
+                SendSegment(kACK, next_, 0);
+            }
+        }
+    }
+
+  private:
+    static constexpr uint8_t kSYN = 0x02, kACK = 0x10;
+    static constexpr uint32_t kAddress = 0x0A00020F;
+    static constexpr uint32_t kFirstSequence = 0xFFFF0000;  // wraps on the way
+
+    static uint8_t ByteAt(uint32_t position) { return position * 0x9E3779B1 >> 24; }
+
+    void SendARP(uint16_t operation, const MACAddress& to, uint32_t target) {
+        Frame frame(kEthMinFrameSize);
+        const MACAddress self = MAC_GetAdapter(0)->configuredAddress;
+        std::ranges::copy(to, frame.begin());
+        std::ranges::copy(self, &frame[kEthSourceOffset]);
+        StoreBigEndian<uint64_t>(&frame[kEthTypeOffset], 0x0806000108000604);
+        StoreBigEndian<uint16_t>(&frame[20], operation);
+        std::ranges::copy(self, &frame[22]);
+        StoreBigEndian<uint32_t>(&frame[28], kAddress);
+        std::ranges::copy(to, &frame[32]);
+        StoreBigEndian<uint32_t>(&frame[38], target);
+        nic_->Send(frame, kEthHeaderSize, false);
+        lastSent_ = Clock::now();
+    }
+    void TakeARP(const Frame& frame) {
+        const auto sender = LoadBigEndian<uint32_t>(&frame[28]);
+        if (LoadBigEndian<uint32_t>(&frame[38]) != kAddress) {
+            return;
+        }
+        const MACAddress address = Eth_LoadAddress(&frame[22]);
+        if (LoadBigEndian<uint16_t>(&frame[20]) == 1 && nic_->HasRoom()) {
+            SendARP(2, address, sender);
+        } else if (sender == network_.gateway && !peer_) {
+            peer_ = address;
+            lastSent_ = {};
+        }
+    }
+
+    void SendSegment(uint8_t flags, uint32_t position, uint32_t length) {
+        const bool segments = length > kMSS;
+        TestDatagram datagram = {
+            .destination = *peer_,
+            .source = MAC_GetAdapter(0)->configuredAddress,
+            .sourceAddress = kAddress,
+            .destinationAddress = network_.server,
+            .sourcePort = port_,
+            .destinationPort = kServerPort,
+            .sequence = kFirstSequence + position + (flags == kSYN ? 0 : 1),
+            .tcpFlags = flags,
+            .payload = Frame(length),
+            .checksums = segments ? TestChecksums::ForSegmentation : TestChecksums::ForOffload};
+        for (uint32_t i = 0; i < length; i++) {
+            datagram.payload[i] = ByteAt(position + i);
+        }
+        Frame frame = datagram.Build();
+        StoreBigEndian<uint32_t>(&frame[datagram.L4Offset() + 8], expected_);
+        if (!segments) {
+            uint8_t* const ip = &frame[datagram.IPOffset()];
+            const uint16_t sum = ~InetCsum_Partial(ip, kIPv4HeaderSize);
+            memcpy(ip + kIPv4ChecksumOffset, &sum, sizeof sum);
+        }
+        nic_->Send(frame, datagram.HeaderLength(), segments);
+        lastSent_ = Clock::now();
+        owesAnswer_ = false;
+    }
+
+    void TakeSegment(const Frame& frame) {
+        const uint8_t* const ip = &frame[kEthHeaderSize];
+        const uint8_t* const tcp = ip + IPv4_HeaderLength(ip);
+        if (ip[kIPv4ProtocolOffset] != IPPROTO_TCP || LoadBigEndian<uint16_t>(tcp + 2) != port_) {
+            return;
+        }
+        const auto sequence = LoadBigEndian<uint32_t>(tcp + kTCPSequenceOffset);
+        const uint32_t position = LoadBigEndian<uint32_t>(tcp + 8) - kFirstSequence - 1;
+        if ((tcp[kTCPFlagsOffset] & kSYN) != 0) {
+            if (!std::exchange(hasAnswer_, true)) {
+                firstExpected_ = sequence;
+                expected_ = sequence + 1;
+            }
+            owesAnswer_ = true;
+        }
+        if (position > acknowledged_ && position <= kStreamSize) {
+            acknowledged_ = position;
+            next_ = std::max(next_, acknowledged_);
+            lastProgress_ = lastSent_ = Clock::now();
+        }
+        window_ = LoadBigEndian<uint16_t>(tcp + 14);
+        const uint8_t* const data = tcp + (tcp[kTCPDataOffsetOffset] >> 4) * 4;
+        const uint8_t* const end = ip + LoadBigEndian<uint16_t>(ip + kIPv4LengthOffset);
+        owesAnswer_ |= data != end;
+        if (sequence != expected_) {
+            return;
+        }
+        const uint32_t start = Returned();
+        for (const uint8_t* byte = data; byte != end; byte++) {
+            if (*byte != ByteAt(start + (byte - data))) {
+                Log("Driver: byte %u has come back changed\n",
+                    static_cast<unsigned>(start + (byte - data)));
+                break;
+            }
+        }
+        expected_ += end - data;
+        lastProgress_ = data != end ? Clock::now() : lastProgress_;
+    }
+
+    NIC* const nic_;
+    const Network network_;
+    const uint16_t port_;
+    std::optional<MACAddress> peer_;
+    Clock::time_point lastSent_;
+    Clock::time_point lastProgress_ = Clock::now();
+    // Positions in the stream that is sent.
+    uint32_t acknowledged_ = 0;
+    uint32_t next_ = 0;
+    uint32_t window_ = 0;
+    uint32_t nextLength_ = 1;
+    // Sequence numbers of the stream that is received.
+    bool hasAnswer_ = false;
+    bool owesAnswer_ = false;
+    uint32_t firstExpected_ = 0;
+    uint32_t expected_ = 0;
+};
+
+// ---- The guest ---------------------------------------------------------------------------------
+
+class Driver : public Director {
+  public:
+    void PowerOn() {
+        DirectedGuest_Attach(this);
+        if (nic_ == nullptr) {
+            StartServer();
+            const std::string type = *ConfigDB_GetString("", "ethernet0.virtualDev");
+            if (type == "qevnet") {
+                nic_ = std::make_unique<QevnetNIC>();
+            } else {
+                nic_ = std::make_unique<Qevnet3NIC>(!ConfigDB_GetBool(false, "test.usesLine"));
+            }
+        }
+    }
+
+    void Started(int) override {
+        Add({DIRECTED_WRITE + 2, kLocalAPIC + 0xF0, 0x1FF});
+        for (uint32_t pin = 16; pin < 20; pin++) {
+            constexpr uint32_t kLevelTriggered = 1 << 15;
+            Add({DIRECTED_WRITE + 2, kIOAPIC, 0x11 + 2 * pin});
+            Add({DIRECTED_WRITE + 2, kIOAPIC + 0x10, 0});
+            Add({DIRECTED_WRITE + 2, kIOAPIC, 0x10 + 2 * pin});
+            Add({DIRECTED_WRITE + 2, kIOAPIC + 0x10, kLevelTriggered | (kFirstVector + kLine)});
+        }
+        NumberBuses();
+    }
+
+    Step Next(int) override {
+        if (!ended_ && nic_->steps.empty()) {
+            if (connection_ == nullptr) {
+                Connect();
+            }
+            connection_->Work();
+            Change();
+        }
+        if (ended_) {
+            return {DIRECTED_NOTHING};
+        }
+        if (!nic_->steps.empty()) {
+            Step step = std::move(nic_->steps.front());
+            nic_->steps.pop_front();
+            return step;
+        }
+        return {.operation = DIRECTED_TAKE_INTERRUPT, .then = [this](uint32_t taken) {
+                    if (taken != 0) {
+                        Serve();
+                    }
+                }};
+    }
+
+  private:
+    void Add(Step step) { nic_->steps.push_back(std::move(step)); }
+
+    void NumberBuses() {
+        uint32_t numBuses = 1;
+        for (uint32_t bdf = 0; bdf < 1 << 8; bdf++) {
+            Device* const owner = PCI_LookupFunction(bdf)->owner;
+            if (owner != nullptr && PCIBridge_GetSecondaryBus(owner) != nullptr) {
+                Add({DIRECTED_OUT + 2, kPCIAddressPort,
+                     kPCIAddressEnable | bdf << 8 | PCI_REG_BUS_NUMBERS});
+                Add({DIRECTED_OUT + 2, kPCIDataPort, numBuses++ << 8});
+            }
+        }
+        Add({.operation = DIRECTED_NOTHING, .then = [=, this](uint32_t) {
+                 for (uint32_t bdf = 0; bdf < numBuses << 8; bdf++) {
+                     const Device* const owner = PCI_LookupFunction(bdf)->owner;
+                     if (owner != nullptr && owner->name == "Ethernet0") {
+                         nic_->state.bdf = bdf;
+                         nic_->SetUp();
+                     }
+                 }
+             }});
+    }
+
+    void Connect() {
+        if (nic_->state.bdf == 0) {  // another process has run the guest so far
+            nic_->state = Peek<State>(kState);
+        }
+        Network network = {0x0A000202, 0xC0000201};
+        if (*ConfigDB_GetString("", "ethernet0.connectionType") == "hostonly") {
+            VERIFY(PrivateNetwork_SetAddress("vmnet1-0", "10.0.2.1", 24));
+            network = {0x0A000201, 0x0A000201};
+        }
+        connection_ = std::make_unique<Connection>(nic_.get(), network,
+                                                   1024 + nic_->state.connection);
+        changed_ = false;
+    }
+
+    void Serve() {
+        Add({.operation = DIRECTED_READ + 2,
+             .place = kLocalAPIC + 0x100 + kFirstVector / 32 * 0x10,
+             .then = [this](uint32_t vectors) {
+                 nic_->Serve(vectors);
+                 Add({DIRECTED_WRITE + 2, kLocalAPIC + 0xB0});
+             }});
+    }
+
+    // In the middle of the first connection the adapter is reset, and in that of the second the
+    // machine suspended.
+    void Change() {
+        const uint32_t returned = connection_->Returned();
+        if (connection_->IsStuck()) {
+            Log("Driver: connection %u is stuck at %u\n", nic_->state.connection, returned);
+            QEVRequestPowerOff();
+            ended_ = true;
+        } else if (returned == kStreamSize) {
+            Log("Driver: connection %u has returned everything\n", nic_->state.connection++);
+            connection_.reset();
+            if (nic_->state.connection == 3) {
+                QEVRequestPowerOff();
+                ended_ = true;
+            }
+        } else if (returned > kStreamSize / 2 && !std::exchange(changed_, true)) {
+            if (nic_->state.connection == 0) {
+                nic_->SetUp();
+            } else if (nic_->state.connection == 1 && nic_->steps.empty()) {
+                nic_->state.connection++;
+                Poke(kState, nic_->state);
+                ended_ = true;
+                Poll_CallbackRTime([](void*) { Checkpoint_Suspend(0, nullptr, nullptr); }, nullptr,
+                                   0, false, nullptr);
+            } else if (nic_->state.connection == 1) {
+                changed_ = false;
+            }
+        }
+    }
+
+    std::unique_ptr<NIC> nic_;
+    std::unique_ptr<Connection> connection_;
+    bool changed_ = false;  // during this connection
+    bool ended_ = false;  // for this process
+};
+
+bool AddDriver() {
+    static Driver driver;
+    driver.PowerOn();
+    return true;
+}
+
+struct Case {
+    const char* name;
+    const char* settings;
+};
+
+class NetDriver : public WholeMachineTest {
+  protected:
+    void RunDriver(const std::string& settings) {
+        static const bool isPrivate = PrivateNetwork_Enter();
+        if (!isPrivate) {
+            GTEST_SKIP() << "The host allows no network namespace.";
+        }
+        WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
+        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", 1);
+        std::ofstream(directory_.Path("test.qev"), std::ios::app) << R"(
+mainMem.backing = "swap"
+pciBridge0.present = "TRUE"
+pciBridge4.present = "TRUE"
+pciBridge4.virtualDev = "pcieRootPort"
+ethernet0.present = "TRUE"
+)" << settings;
+        Run(directory_.Path("test.qev"));
+        EXPECT_THAT(LinesWith("Driver: "),
+                    testing::ElementsAre("connection 0 has returned everything"));
+        std::filesystem::remove(path_);
+        Run(directory_.Path("test.qev"));
+        EXPECT_THAT(LinesWith("Driver: "),
+                    testing::ElementsAre("connection 2 has returned everything"));
+    }
+};
+
+TEST_P(NetDriver, Qevnet3WithMessagesBehindNAT) {
+    RunDriver("ethernet0.virtualDev = vorivi3\nethernet0.connectionType = nat\n");
+}
+TEST_P(NetDriver, Qevnet3WithItsLineOnATapDevice) {
+    RunDriver(
+        "ethernet0.virtualDev = vorivi3\nethernet0.connectionType = hostonly\n"
+        "test.usesLine = TRUE\n");
+}
+TEST_P(NetDriver, QevnetBehindNAT) {
+    RunDriver("ethernet0.virtualDev = qevnet\nethernet0.connectionType = nat\n");
+}
+TEST_P(NetDriver, QevnetOnATapDevice) {
+    RunDriver("ethernet0.virtualDev = qevnet\nethernet0.connectionType = hostonly\n");
+}
+INSTANTIATE_TEST_SUITE_P(, NetDriver, testing::Bool(), WholeMachineTest::NameOf);
+
+}  // namespace
+
+POWERON_ROW(122, "GuestAppMonitor", AddDriver, nullptr);
