@@ -304,8 +304,8 @@ class Qevnet3NIC : public NIC {
 
     void ReapSent(uint32_t queue) {
         for (uint32_t& count = state.completed[queue]; count != state.sent[queue]; count++) {
-            const auto completion = Peek<Qevnet3TxCompletion>(
-                Slot(kTxCompletions + queue * kPageSize, count, kSlots));
+            const auto completion =
+                Peek<Qevnet3TxCompletion>(Slot(kTxCompletions + queue * kPageSize, count, kSlots));
             if (completion.generation != Generation(count, kSlots)) {
                 return;
             }
@@ -357,7 +357,7 @@ class QevnetNIC : public NIC {
         Add({.operation = DIRECTED_IN + 2,
              .place = kPorts + QEVNET_STATUS,
              .then = [](uint32_t status) {
-                 if (status != (QEVNET_STATUS_LINK | QEVNET_STATUS_ENABLED)) {
+                 if ((status & QEVNET_STATUS_ENABLED) == 0) {
                      Log("Driver: the adapter can't be enabled\n");
                  }
              }});
@@ -384,7 +384,11 @@ class QevnetNIC : public NIC {
                 done += length;
             }
             descriptor.flags |= done < frame.size() ? QEVNET_TX_MORE : 0;
-            Poke(kTxRing + state.sent[0]++ % kTxSlots * sizeof descriptor, descriptor);
+            // The adapter looks by itself, too, and may take a descriptor as soon as it is its own.
+            const uint32_t place = kTxRing + state.sent[0]++ % kTxSlots * sizeof descriptor;
+            const uint16_t owner = std::exchange(descriptor.owner, QEVNET_OWNER_DRIVER);
+            Poke(place, descriptor);
+            Poke(place + offsetof(QevnetTxDescriptor, owner), owner);
         }
         Add({DIRECTED_IN + 2, kPorts + QEVNET_TRANSMIT});
     }
@@ -417,12 +421,11 @@ class QevnetNIC : public NIC {
 
     void FillMemory() {
         PokeBytes(kShared, Frame(kLength));
-        Poke(kShared,
-             QevnetDriverData{
-                 .rxRingLength = kRxSlots,
-                 .txRingLength = kTxSlots,
-                 .length = kLength,
-                 .ringOffsets = {kRxRing - kShared, kRxRing - kShared, kTxRing - kShared}});
+        Poke(kShared, QevnetDriverData{.rxRingLength = kRxSlots,
+                                       .txRingLength = kTxSlots,
+                                       .length = kLength,
+                                       .ringOffsets = {kRxRing - kShared, kRxRing - kShared,
+                                                       kTxRing - kShared}});
         for (uint32_t i = 0; i < kRxSlots; i++) {
             Give(i);
         }
@@ -589,19 +592,18 @@ class Connection {
         const uint8_t* const data = tcp + (tcp[kTCPDataOffsetOffset] >> 4) * 4;
         const uint8_t* const end = ip + LoadBigEndian<uint16_t>(ip + kIPv4LengthOffset);
         owesAnswer_ |= data != end;
-        if (sequence != expected_) {
-            return;
-        }
-        const uint32_t start = Returned();
-        for (const uint8_t* byte = data; byte != end; byte++) {
-            if (*byte != ByteAt(start + (byte - data))) {
-                Log("Driver: byte %u has come back changed\n",
-                    static_cast<unsigned>(start + (byte - data)));
+        // In any order: the host sends again only what is missing.
+        const uint32_t start = sequence - firstExpected_ - 1;
+        for (uint32_t i = 0; i < end - data && start + i < kStreamSize; i++) {
+            if (data[i] != ByteAt(start + i)) {
+                Log("Driver: byte %u has come back changed\n", start + i);
                 break;
             }
+            returned_[start + i] = true;
         }
-        expected_ += end - data;
-        lastProgress_ = data != end ? Clock::now() : lastProgress_;
+        for (; Returned() < kStreamSize && returned_[Returned()]; expected_++) {
+            lastProgress_ = Clock::now();
+        }
     }
 
     NIC* const nic_;
@@ -620,6 +622,7 @@ class Connection {
     bool owesAnswer_ = false;
     uint32_t firstExpected_ = 0;
     uint32_t expected_ = 0;
+    std::vector<bool> returned_ = std::vector<bool>(kStreamSize);
 };
 
 // ---- The guest ---------------------------------------------------------------------------------
@@ -707,8 +710,11 @@ class Driver : public Director {
             VERIFY(PrivateNetwork_SetAddress("vmnet1-0", "10.0.2.1", 24));
             network = {0x0A000201, 0x0A000201};
         }
-        connection_ = std::make_unique<Connection>(nic_.get(), network,
-                                                   1024 + nic_->state.connection);
+        // The host still knows the connections that earlier processes have left open.
+        constexpr uint16_t kFirstFreePort = 1024;
+        const auto port = static_cast<uint16_t>(getpid() * 4 + nic_->state.connection);
+        connection_ =
+            std::make_unique<Connection>(nic_.get(), network, std::max(port, kFirstFreePort));
         changed_ = false;
     }
 
@@ -754,7 +760,7 @@ class Driver : public Director {
     std::unique_ptr<NIC> nic_;
     std::unique_ptr<Connection> connection_;
     bool changed_ = false;  // during this connection
-    bool ended_ = false;  // for this process
+    bool ended_ = false;    // for this process
 };
 
 bool AddDriver() {
