@@ -2,13 +2,17 @@
 // interrupts. They carry TCP connections to a server of the host's kernel that returns what it
 // gets. Meanwhile the adapter is reset, and the machine goes on in a new process.
 #include <gmock/gmock.h>
+#include <net/if.h>
 #include <netinet/in.h>
+#include <netpacket/packet.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <memory>
+#include <random>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -58,6 +62,7 @@ constexpr uint32_t kLine = 31;  // the vector of the PCI lines, counted from the
 // Guest memory.
 constexpr uint32_t kState = 0x200000;
 constexpr uint32_t kShared = 0x300000;
+constexpr uint32_t kRingsSize = 0x24000;  // and more of them isn't used
 constexpr uint32_t kBuffers = 0x400000;
 
 template <typename Value>
@@ -108,6 +113,31 @@ void StartServer() {
     }).detach();
 }
 
+// Sends the adapter damaged frames while it is under attack itself.
+void Flood(const std::atomic<bool>* on, MACAddress to) {
+    const Descriptor raw(socket(AF_PACKET, SOCK_RAW | SOCK_CLOEXEC, 0));
+    std::minstd_rand random(1);
+    while (*on) {
+        const auto any = [&random] { return static_cast<uint16_t>(random()); };
+        Frame frame = TestDatagram{.destination = any() % 2 == 0 ? to : kEthBroadcast,
+                                   .source = kTestPeerMAC,
+                                   .vlan = any() % 3 == 0 ? any() : -1,
+                                   .ipv6 = any() % 2 == 0,
+                                   .tcp = any() % 2 == 0,
+                                   .payload = Frame(any() % 1400)}
+                          .Build();
+        for (uint32_t i = any() % 4; i != 0; i--) {
+            frame[kEthTypeOffset + any() % 60 % (frame.size() - kEthTypeOffset)] = any();
+        }
+        frame.resize(any() % 4 == 0 ? kEthHeaderSize + any() % 60 : frame.size());
+        const sockaddr_ll place = {.sll_family = AF_PACKET,
+                                   .sll_ifindex = static_cast<int>(if_nametoindex("vmnet1-0"))};
+        sendto(raw.Get(), frame.data(), frame.size(), 0, reinterpret_cast<const sockaddr*>(&place),
+               sizeof place);
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
+}
+
 // ---- Drivers -----------------------------------------------------------------------------------
 
 // What a driver knows of its adapter; the machine's memory keeps it across a suspension.
@@ -129,7 +159,19 @@ class NIC {
     // The headers' checksum or segmentation is left to the adapter.
     virtual void Send(const Frame& frame, size_t headerLength, bool segments) = 0;
     virtual void Serve(uint32_t vectors) = 0;  // a bit for each that has interrupted the guest
+    // Makes some nonsense, often with a true core, while another processor changes all of it.
+    virtual void Attack() = 0;
 
+    // A small number, an address near the rings, or anything.
+    uint32_t RandomValue() {
+        const auto value = static_cast<uint32_t>(random());
+        const uint32_t masks[] = {0x1, 0xF, 0xFF, 0xFFF, 0xFFFF, UINT32_MAX};
+        return random() % 3 == 0 ? kShared + value % kRingsSize
+                                 : value & masks[random() % std::size(masks)];
+    }
+
+    std::mt19937 random{1};
+    std::atomic<bool> underAttack = false;
     std::deque<Step> steps;
     State state = {};
     std::vector<Frame> received;
@@ -170,8 +212,8 @@ class Qevnet3NIC : public NIC {
         Set(QEVNET3_COMMAND, QEVNET3_CMD_ACTIVATE);
         Add({.operation = DIRECTED_READ + 2,
              .place = kRegisters + QEVNET3_COMMAND,
-             .then = [](uint32_t result) {
-                 if (result != 0) {
+             .then = [this](uint32_t result) {
+                 if (result != 0 && !underAttack) {
                      Log("Driver: the adapter can't be activated\n");
                  }
              }});
@@ -222,6 +264,31 @@ class Qevnet3NIC : public NIC {
                      ServeQueues(UINT32_MAX);
                  }
              }});
+    }
+
+    void Attack() override {
+        const uint32_t queue = random() % kQevnet3TxQueues;
+        for (uint32_t i = 0; i < kSlots; i++) {
+            const size_t length = random() % 4 == 0 ? random() : random() % 2000;
+            const Qevnet3TxDescriptor descriptor = {
+                .address = random() % 8 == 0 ? RandomValue() : kBuffers + random() % kPageSize,
+                .length = static_cast<uint32_t>(length),
+                .generation = static_cast<uint32_t>(random()),
+                .mssOrChecksumOffset = RandomValue(),
+                .headerLengthOrChecksumStart = random() % 2 == 0 ? 54 : RandomValue(),
+                .offload = static_cast<uint32_t>(random()),
+                .endOfPacket = random() % 4 != 0,
+                .insertTag = random() % 8 == 0,
+                .tag = RandomValue()};
+            Poke(Slot(kTxRings + queue * kPageSize, i, kSlots), descriptor);
+            Give(i + (random() % 2 == 0 ? kSlots : 0));
+        }
+        Set(QEVNET3_TX_PRODUCERS + 4 * queue, RandomValue());
+        Set(QEVNET3_RX_PRODUCERS, RandomValue());
+        Set(RandomValue() % QEVNET3_REGION_SIZE & ~3u, RandomValue());
+        Set(QEVNET3_COMMAND,
+            (random() % 2 == 0 ? QEVNET3_CMD_ACTIVATE : 0xF00D0000) + random() % 12);
+        Add({DIRECTED_READ + 2, kRegisters + RandomValue() % QEVNET3_REGION_SIZE});
     }
 
   private:
@@ -356,8 +423,8 @@ class QevnetNIC : public NIC {
         Set(QEVNET_INIT_LENGTH, kLength);
         Add({.operation = DIRECTED_IN + 2,
              .place = kPorts + QEVNET_STATUS,
-             .then = [](uint32_t status) {
-                 if ((status & QEVNET_STATUS_ENABLED) == 0) {
+             .then = [this](uint32_t status) {
+                 if ((status & QEVNET_STATUS_ENABLED) == 0 && !underAttack) {
                      Log("Driver: the adapter can't be enabled\n");
                  }
              }});
@@ -407,6 +474,26 @@ class QevnetNIC : public NIC {
                  }
                  TakeReceived();
              }});
+    }
+
+    void Attack() override {
+        for (uint32_t i = 0; i < kTxSlots; i++) {
+            QevnetTxDescriptor descriptor = {.flags = static_cast<uint16_t>(random()),
+                                             .owner = QEVNET_OWNER_DEVICE,
+                                             .mss = RandomValue(),
+                                             .numPieces = static_cast<uint16_t>(random() % 8)};
+            for (auto& piece : descriptor.pieces) {
+                piece = {random() % 8 == 0 ? RandomValue() : kBuffers, 0,
+                         static_cast<uint16_t>(RandomValue())};
+            }
+            Poke(kTxRing + i * sizeof descriptor, descriptor);
+        }
+        Add({DIRECTED_IN + 2, kPorts + QEVNET_TRANSMIT});
+        Set(QEVNET_COMMAND, random() % 9);
+        if (random() % 8 == 0) {
+            Set(QEVNET_INIT_ADDRESS, random() % 2 == 0 ? kShared : RandomValue());
+            Set(QEVNET_INIT_LENGTH, random() % 2 == 0 ? kLength : RandomValue());
+        }
     }
 
   private:
@@ -628,21 +715,40 @@ class Connection {
 // ---- The guest ---------------------------------------------------------------------------------
 
 class Driver : public Director {
+    static constexpr int kAttacksBetweenSetUps = 50;
+
   public:
     void PowerOn() {
         DirectedGuest_Attach(this);
         if (nic_ == nullptr) {
             StartServer();
+            attacks_ = ConfigDB_GetInt32(0, "test.attacks");
+            lastConnection_ = attacks_ != 0 ? 0 : 2;
             const std::string type = *ConfigDB_GetString("", "ethernet0.virtualDev");
             if (type == "qevnet") {
                 nic_ = std::make_unique<QevnetNIC>();
             } else {
                 nic_ = std::make_unique<Qevnet3NIC>(!ConfigDB_GetBool(false, "test.usesLine"));
             }
+            if (attacks_ != 0) {
+                nic_->underAttack = true;
+                std::thread(Flood, &nic_->underAttack, MAC_GetAdapter(0)->configuredAddress)
+                    .detach();
+            }
         }
     }
 
-    void Started(int) override {
+    void Started(int vcpu) override {
+        if (vcpu != 0) {
+            return;
+        }
+        if (attacks_ != 0) {
+            constexpr uint32_t kInterruptCommand = kLocalAPIC + 0x300;
+            constexpr uint32_t kInitOthers = 0xC4500;
+            constexpr uint32_t kStartOthers = 0xC4600 | DIRECTED_CODE / kPageSize;
+            Add({DIRECTED_WRITE + 2, kInterruptCommand, kInitOthers});
+            Add({DIRECTED_WRITE + 2, kInterruptCommand, kStartOthers});
+        }
         Add({DIRECTED_WRITE + 2, kLocalAPIC + 0xF0, 0x1FF});
         for (uint32_t pin = 16; pin < 20; pin++) {
             constexpr uint32_t kLevelTriggered = 1 << 15;
@@ -654,8 +760,21 @@ class Driver : public Director {
         NumberBuses();
     }
 
-    Step Next(int) override {
-        if (!ended_ && nic_->steps.empty()) {
+    Step Next(int vcpu) override {
+        if (vcpu != 0) {
+            for (int i = 0; nic_->underAttack && i < 16; i++) {
+                Poke(kShared + nic_->random() % kRingsSize / 4 * 4, nic_->RandomValue());
+            }
+            return {DIRECTED_NOTHING};
+        }
+        if (!ended_ && nic_->steps.empty() && attacks_ != 0) {
+            nic_->underAttack = --attacks_ != 0;
+            if (attacks_ % kAttacksBetweenSetUps == 0) {
+                nic_->SetUp();
+            } else {
+                nic_->Attack();
+            }
+        } else if (!ended_ && nic_->steps.empty()) {
             if (connection_ == nullptr) {
                 Connect();
             }
@@ -738,7 +857,7 @@ class Driver : public Director {
         } else if (returned == kStreamSize) {
             Log("Driver: connection %u has returned everything\n", nic_->state.connection++);
             connection_.reset();
-            if (nic_->state.connection == 3) {
+            if (nic_->state.connection > lastConnection_) {
                 QEVRequestPowerOff();
                 ended_ = true;
             }
@@ -760,7 +879,9 @@ class Driver : public Director {
     std::unique_ptr<NIC> nic_;
     std::unique_ptr<Connection> connection_;
     bool changed_ = false;  // during this connection
-    bool ended_ = false;    // for this process
+    int attacks_ = 0;       // before the first one
+    uint32_t lastConnection_ = 0;
+    bool ended_ = false;  // for this process
 };
 
 bool AddDriver() {
@@ -776,13 +897,16 @@ struct Case {
 
 class NetDriver : public WholeMachineTest {
   protected:
-    void RunDriver(const std::string& settings) {
+    void SetUp() override {
+        WholeMachineTest::SetUp();
         static const bool isPrivate = PrivateNetwork_Enter();
         if (!isPrivate) {
             GTEST_SKIP() << "The host allows no network namespace.";
         }
+    }
+    void Configure(const std::string& settings, int numVCPUs = 1) {
         WholeMachine_WriteROM(directory_.Path("test.rom"), DirectedGuest_GetROM());
-        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", 1);
+        WholeMachine_WriteConfig(directory_.Path("test.qev"), "test.rom", numVCPUs);
         std::ofstream(directory_.Path("test.qev"), std::ios::app) << R"(
 mainMem.backing = "swap"
 pciBridge0.present = "TRUE"
@@ -790,6 +914,9 @@ pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
 ethernet0.present = "TRUE"
 )" << settings;
+    }
+    void RunDriver(const std::string& settings) {
+        Configure(settings);
         Run(directory_.Path("test.qev"));
         EXPECT_THAT(LinesWith("Driver: "),
                     testing::ElementsAre("connection 0 has returned everything"));
@@ -800,21 +927,44 @@ ethernet0.present = "TRUE"
     }
 };
 
-TEST_P(NetDriver, Qevnet3WithMessagesBehindNAT) {
+class TapDriver : public NetDriver {
+  protected:
+    void SetUp() override {
+        NetDriver::SetUp();
+        if (access("/dev/net/tun", R_OK | W_OK) != 0) {
+            GTEST_SKIP() << "The host has no TAP devices.";
+        }
+    }
+};
+
+TEST_P(NetDriver, Qevnet3WithMessages) {
     RunDriver("ethernet0.virtualDev = vorivi3\nethernet0.connectionType = nat\n");
 }
-TEST_P(NetDriver, Qevnet3WithItsLineOnATapDevice) {
+TEST_P(TapDriver, Qevnet3WithItsLine) {
     RunDriver(
         "ethernet0.virtualDev = vorivi3\nethernet0.connectionType = hostonly\n"
         "test.usesLine = TRUE\n");
 }
-TEST_P(NetDriver, QevnetBehindNAT) {
+TEST_P(NetDriver, Qevnet) {
     RunDriver("ethernet0.virtualDev = qevnet\nethernet0.connectionType = nat\n");
 }
-TEST_P(NetDriver, QevnetOnATapDevice) {
+TEST_P(TapDriver, Qevnet) {
     RunDriver("ethernet0.virtualDev = qevnet\nethernet0.connectionType = hostonly\n");
 }
+TEST_P(TapDriver, WorksAfterNonsense) {
+    for (const char* type : {"vorivi3", "qevnet"}) {
+        SCOPED_TRACE(type);
+        std::filesystem::remove(path_);
+        Configure(std::string("ethernet0.connectionType = hostonly\ntest.attacks = 2000\n") +
+                      "ethernet0.virtualDev = " + type + "\n",
+                  2);
+        Run(directory_.Path("test.qev"));
+        EXPECT_THAT(LinesWith("Driver: "),
+                    testing::ElementsAre("connection 0 has returned everything"));
+    }
+}
 INSTANTIATE_TEST_SUITE_P(, NetDriver, testing::Bool(), WholeMachineTest::NameOf);
+INSTANTIATE_TEST_SUITE_P(, TapDriver, testing::Bool(), WholeMachineTest::NameOf);
 
 }  // namespace
 
