@@ -34,8 +34,10 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "monitor/boot/testing/realMachine.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
+#include "qev/calls/vmdb.h"
 #include "qev/checkpoint/save.h"
 #include "qev/main/device/device.h"
 #include "vmcore/qev/main/memory/physMemHandle.h"
@@ -723,7 +725,7 @@ class Driver : public Director {
         if (nic_ == nullptr) {
             StartServer();
             attacks_ = ConfigDB_GetInt32(0, "test.attacks");
-            lastConnection_ = attacks_ != 0 ? 0 : 2;
+            lastConnection_ = ConfigDB_GetInt32(2, "test.lastConnection");
             const std::string type = *ConfigDB_GetString("", "ethernet0.virtualDev");
             if (type == "qevnet") {
                 nic_ = std::make_unique<QevnetNIC>();
@@ -761,6 +763,13 @@ class Driver : public Director {
     }
 
     Step Next(int vcpu) override {
+        if (awaitsAdapter_ && nic_->steps.empty()) {
+            if (!std::exchange(askedForAdapter_, true)) {
+                std::thread(PlugByClient).detach();
+            }
+            FindAdapter();
+            return {DIRECTED_NOTHING};
+        }
         if (vcpu != 0) {
             for (int i = 0; nic_->underAttack && i < 16; i++) {
                 Poke(kShared + nic_->random() % kRingsSize / 4 * 4, nic_->RandomValue());
@@ -809,15 +818,38 @@ class Driver : public Director {
                 Add({DIRECTED_OUT + 2, kPCIDataPort, numBuses++ << 8});
             }
         }
-        Add({.operation = DIRECTED_NOTHING, .then = [=, this](uint32_t) {
-                 for (uint32_t bdf = 0; bdf < numBuses << 8; bdf++) {
-                     const Device* const owner = PCI_LookupFunction(bdf)->owner;
-                     if (owner != nullptr && owner->name == "Ethernet0") {
-                         nic_->state.bdf = bdf;
-                         nic_->SetUp();
-                     }
-                 }
+        Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) {
+                 awaitsAdapter_ = true;
+                 FindAdapter();
              }});
+    }
+
+    void FindAdapter() {
+        for (uint32_t bdf = 0; awaitsAdapter_ && bdf < 16 << 8; bdf++) {
+            const Device* const owner = PCI_LookupFunction(bdf)->owner;
+            if (owner != nullptr && owner->name == "Ethernet0") {
+                awaitsAdapter_ = false;
+                nic_->state.bdf = bdf;
+                nic_->SetUp();
+            }
+        }
+    }
+
+    // As the machine's user does it, in the directory of the machine.
+    static void PlugByClient() {
+        const int status = system(R"(
+ask() { /usr/bin/python3 )" QEV_SOURCE_DIR R"(/examples/client.py test.qev "$@"; }
+set -e
+ask HotPlugManager.BeginBatch maxDurationSeconds=60
+ask Ethernet.SetVirtualDevice deviceLabel=ethernet0 virtualDev=ETHERNET_EMULATION_VORIVI3
+ask Ethernet.SetConnectionType deviceLabel=ethernet0 connectionType=ETHERNET_CNXTYPE_NAT
+ask Ethernet.SetPresent deviceLabel=ethernet0 present=true
+ask HotPlugManager.EndBatch isCommit=true \
+    batchID=$(ask HotPlugManager | sed -n 's/^ *batchID: //p'))");
+        if (status != 0) {
+            Log("Driver: the client has failed\n");
+            QEVRequestPowerOff();
+        }
     }
 
     void Connect() {
@@ -881,6 +913,8 @@ class Driver : public Director {
     bool changed_ = false;  // during this connection
     int attacks_ = 0;       // before the first one
     uint32_t lastConnection_ = 0;
+    bool awaitsAdapter_ = false;  // a client is to plug it in
+    bool askedForAdapter_ = false;
     bool ended_ = false;  // for this process
 };
 
@@ -912,11 +946,10 @@ mainMem.backing = "swap"
 pciBridge0.present = "TRUE"
 pciBridge4.present = "TRUE"
 pciBridge4.virtualDev = "pcieRootPort"
-ethernet0.present = "TRUE"
 )" << settings;
     }
     void RunDriver(const std::string& settings) {
-        Configure(settings);
+        Configure("ethernet0.present = TRUE\n" + settings);
         Run(directory_.Path("test.qev"));
         EXPECT_THAT(LinesWith("Driver: "),
                     testing::ElementsAre("connection 0 has returned everything"));
@@ -926,6 +959,17 @@ ethernet0.present = "TRUE"
                     testing::ElementsAre("connection 2 has returned everything"));
     }
 };
+
+TEST_P(NetDriver, Qevnet3FromAClient) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    Configure("test.lastConnection = 0\n");
+    EXPECT_TRUE(QEVVmdb_ParseInstanceArgs("", directory_.Path("test.qev")));
+    Run(directory_.Path("test.qev"));
+    EXPECT_THAT(LinesWith("Driver: "),
+                testing::ElementsAre("connection 0 has returned everything"));
+}
 
 class TapDriver : public NetDriver {
   protected:
@@ -955,7 +999,9 @@ TEST_P(TapDriver, WorksAfterNonsense) {
     for (const char* type : {"vorivi3", "qevnet"}) {
         SCOPED_TRACE(type);
         std::filesystem::remove(path_);
-        Configure(std::string("ethernet0.connectionType = hostonly\ntest.attacks = 2000\n") +
+        Configure(std::string("ethernet0.present = TRUE\nethernet0.connectionType = "
+                              "hostonly\ntest.attacks = 2000\n"
+                              "test.lastConnection = 0\n") +
                       "ethernet0.virtualDev = " + type + "\n",
                   2);
         Run(directory_.Path("test.qev"));
