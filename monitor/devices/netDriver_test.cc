@@ -862,10 +862,11 @@ ask HotPlugManager.EndBatch isCommit=true \
             network = {0x0A000201, 0x0A000201};
         }
         // The host still knows the connections that earlier processes have left open.
-        constexpr uint16_t kFirstFreePort = 1024;
-        const auto port = static_cast<uint16_t>(getpid() * 4 + nic_->state.connection);
+        constexpr uint32_t kFirstFreePort = 1024;
+        const uint32_t port =
+            kFirstFreePort + (getpid() * 4 + nic_->state.connection) % (0x10000 - kFirstFreePort);
         connection_ =
-            std::make_unique<Connection>(nic_.get(), network, std::max(port, kFirstFreePort));
+            std::make_unique<Connection>(nic_.get(), network, static_cast<uint16_t>(port));
         changed_ = false;
     }
 
