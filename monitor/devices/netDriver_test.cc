@@ -21,6 +21,7 @@
 #include "devices/net/qevnet/qevnetRegs.h"
 #include "devices/net/testing/privateNetwork.h"
 #include "devices/net/testing/testFrames.h"
+#include "devices/net/vlance/vlanceRegs.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
@@ -414,17 +415,24 @@ class Qevnet3NIC : public NIC {
     uint32_t queue_ = 0;  // the next one to send
 };
 
+// Also of a vlance adapter, which this driver turns into a qevnet.
 class QevnetNIC : public NIC {
   public:
+    explicit QevnetNIC(bool isVlance)
+        : isVlance_(isVlance), ports_(kPorts + (isVlance ? kLanceQevnetPorts : 0)) {}
+
     void SetUp() override {
         ClearCounts();
         WriteConfig(PCI_REG_BAR0, kPorts);
         WriteConfig(PCI_REG_COMMAND, kPCICommandIO | kPCICommandBusMaster);
+        if (isVlance_) {
+            Add({DIRECTED_OUT + 1, kPorts + kLanceMorphPort, VLANCE_CHIP_QEVNET});
+        }
         Set(QEVNET_INIT_ADDRESS, kShared);  // disables it
         Add({.operation = DIRECTED_NOTHING, .then = [this](uint32_t) { FillMemory(); }});
         Set(QEVNET_INIT_LENGTH, kLength);
         Add({.operation = DIRECTED_IN + 2,
-             .place = kPorts + QEVNET_STATUS,
+             .place = ports_ + QEVNET_STATUS,
              .then = [this](uint32_t status) {
                  if ((status & QEVNET_STATUS_ENABLED) == 0 && !underAttack) {
                      Log("Driver: the adapter can't be enabled\n");
@@ -459,12 +467,12 @@ class QevnetNIC : public NIC {
             Poke(place, descriptor);
             Poke(place + offsetof(QevnetTxDescriptor, owner), owner);
         }
-        Add({DIRECTED_IN + 2, kPorts + QEVNET_TRANSMIT});
+        Add({DIRECTED_IN + 2, ports_ + QEVNET_TRANSMIT});
     }
 
     void Serve(uint32_t) override {
         Add({.operation = DIRECTED_OUT + 2,
-             .place = kPorts + QEVNET_COMMAND,
+             .place = ports_ + QEVNET_COMMAND,
              .value = QEVNET_CMD_ACKNOWLEDGE,
              .then = [this](uint32_t) {
                  for (; !HasRoom(); state.completed[0]++) {
@@ -490,7 +498,7 @@ class QevnetNIC : public NIC {
             }
             Poke(kTxRing + i * sizeof descriptor, descriptor);
         }
-        Add({DIRECTED_IN + 2, kPorts + QEVNET_TRANSMIT});
+        Add({DIRECTED_IN + 2, ports_ + QEVNET_TRANSMIT});
         Set(QEVNET_COMMAND, random() % 9);
         if (random() % 8 == 0) {
             Set(QEVNET_INIT_ADDRESS, random() % 2 == 0 ? kShared : RandomValue());
@@ -506,7 +514,7 @@ class QevnetNIC : public NIC {
     static constexpr uint32_t kLength = kTxRing + kTxSlots * sizeof(QevnetTxDescriptor) - kShared;
     static constexpr uint32_t kRxBuffers = kBuffers + 0x200600;
 
-    void Set(uint32_t port, uint32_t value) { Add({DIRECTED_OUT + 2, kPorts + port, value}); }
+    void Set(uint32_t port, uint32_t value) { Add({DIRECTED_OUT + 2, ports_ + port, value}); }
 
     void FillMemory() {
         PokeBytes(kShared, Frame(kLength));
@@ -539,6 +547,9 @@ class QevnetNIC : public NIC {
             Give(count);
         }
     }
+
+    const bool isVlance_;
+    const uint32_t ports_;
 };
 
 // ---- A TCP connection --------------------------------------------------------------------------
@@ -727,8 +738,8 @@ class Driver : public Director {
             attacks_ = ConfigDB_GetInt32(0, "test.attacks");
             lastConnection_ = ConfigDB_GetInt32(2, "test.lastConnection");
             const std::string type = *ConfigDB_GetString("", "ethernet0.virtualDev");
-            if (type == "qevnet") {
-                nic_ = std::make_unique<QevnetNIC>();
+            if (type == "qevnet" || type == "vlance") {
+                nic_ = std::make_unique<QevnetNIC>(type == "vlance");
             } else {
                 nic_ = std::make_unique<Qevnet3NIC>(!ConfigDB_GetBool(false, "test.usesLine"));
             }
@@ -961,6 +972,9 @@ pciBridge4.virtualDev = "pcieRootPort"
     }
 };
 
+TEST_P(NetDriver, VlanceAsQevnet) {
+    RunDriver("ethernet0.virtualDev = vlance\nethernet0.connectionType = nat\n");
+}
 TEST_P(NetDriver, Qevnet3FromAClient) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
