@@ -737,7 +737,9 @@ class Driver : public Director {
             StartServer();
             attacks_ = ConfigDB_GetInt32(0, "test.attacks");
             lastConnection_ = ConfigDB_GetInt32(2, "test.lastConnection");
-            const std::string type = *ConfigDB_GetString("", "ethernet0.virtualDev");
+            const std::string type = ConfigDB_GetBool(false, "ethernet0.present")
+                                         ? *ConfigDB_GetString("", "ethernet0.virtualDev")
+                                         : "vorivi3";  // which a client will add
             if (type == "qevnet" || type == "vlance") {
                 nic_ = std::make_unique<QevnetNIC>(type == "vlance");
             } else {
