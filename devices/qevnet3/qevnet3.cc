@@ -14,7 +14,7 @@
 #include "devices/qevnet3/qevnet3Int.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "qev/main/config/hwversionQEV.h"
 
 namespace {
@@ -58,7 +58,7 @@ bool IsSharedInMemory(const Qevnet3Adapter& adapter) {
 
 void UploadEvents(Qevnet3Adapter* adapter) {
     if (!IsSharedInMemory(*adapter)) {
-        Log("QEVNET3 user: Could not upload new ECR: Invalid DriverShared address.\n");
+        GUEST_LOG("QEVNET3 user: Could not upload new ECR: Invalid DriverShared address.\n");
         return;
     }
     adapter->WriteGuest(adapter->shared + offsetof(Qevnet3DriverShared, events),
@@ -145,7 +145,7 @@ Record ReadRecord(const Qevnet3Adapter& adapter, const Qevnet3RecordPlace& place
 
 bool ReadQueues(Qevnet3Adapter* adapter, const Qevnet3Misc& misc) {
     if (misc.numTxQueues > kQevnet3TxQueues || misc.numRxQueues > kQevnet3RxQueues) {
-        Log("QEVNET3 user: Too many queues for '%s'.\n", adapter->name.c_str());
+        GUEST_LOG("QEVNET3 user: Too many queues for '%s'.\n", adapter->name.c_str());
         return false;
     }
     const uint32_t count = misc.numTxQueues + misc.numRxQueues;
@@ -189,12 +189,13 @@ enum class Activation { Full, AsBefore };
 
 bool TakeDriverShared(Qevnet3Adapter* adapter, Activation activation) {
     if (!IsSharedInMemory(*adapter)) {
-        Log("QEVNET3 user: failed to read driver shared area at %lx\n", adapter->shared);
+        GUEST_LOG("QEVNET3 user: failed to read driver shared area at %lx\n", adapter->shared);
         return false;
     }
     const auto shared = adapter->ReadGuest<Qevnet3DriverShared>(adapter->shared);
     if (shared.magic != kQevnet3Magic) {
-        Log("QEVNET3 user: failed to activate '%s': invalid magic value\n", adapter->name.c_str());
+        GUEST_LOG("QEVNET3 user: failed to activate '%s': invalid magic value\n",
+                  adapter->name.c_str());
         return false;
     }
     return activation == Activation::AsBefore || ReadConfiguration(adapter, shared);
@@ -202,8 +203,8 @@ bool TakeDriverShared(Qevnet3Adapter* adapter, Activation activation) {
 
 bool Activate(Qevnet3Adapter* adapter, Activation activation) {
     if ((adapter->pci.header.command & kPCICommandBusMaster) == 0) {
-        Log("QEVNET3 user: failed full enable of '%s': PCI bus mastering disabled.\n",
-            adapter->name.c_str());
+        GUEST_LOG("QEVNET3 user: failed full enable of '%s': PCI bus mastering disabled.\n",
+                  adapter->name.c_str());
         ApplyRxFilters(adapter);  // for frames that wake the machine
         return false;
     }
@@ -215,7 +216,8 @@ bool Activate(Qevnet3Adapter* adapter, Activation activation) {
     ApplyRxFilters(adapter);
     UploadEvents(adapter);
     const Qevnet3Misc& misc = adapter->setup.misc;
-    Log("QEVNET3 user: %s Driver Info: version = %u gosBits = %u gosType = %u, gosVer = %u, "
+    GUEST_LOG(
+        "QEVNET3 user: %s Driver Info: version = %u gosBits = %u gosType = %u, gosVer = %u, "
         "gosMisc = %u\n",
         adapter->name.c_str(), misc.version, misc.guestOS.bits, misc.guestOS.type,
         misc.guestOS.version, misc.guestOS.misc);
@@ -228,7 +230,7 @@ bool Activate(Qevnet3Adapter* adapter, Activation activation) {
 void Update(Qevnet3Adapter* adapter, uint32_t command) {
     Qevnet3Setup& setup = adapter->setup;
     if (!IsSharedInMemory(*adapter)) {
-        Log("QEVNET3 user: Could not read DSDevRead\n");
+        GUEST_LOG("QEVNET3 user: Could not read DSDevRead\n");
         return;
     }
     const auto shared = adapter->ReadGuest<Qevnet3DriverShared>(adapter->shared);
@@ -268,7 +270,7 @@ void Execute(Qevnet3Adapter* adapter, uint32_t command) {
     switch (command) {
         case QEVNET3_CMD_ACTIVATE:
             if (setup.active) {
-                Log("QEVNET3 user: Activate requested for an already-active device\n");
+                GUEST_LOG("QEVNET3 user: Activate requested for an already-active device\n");
                 setup.lastResult = kCommandFailed;
             } else {
                 setup.active = Activate(adapter, Activation::Full);
@@ -282,7 +284,7 @@ void Execute(Qevnet3Adapter* adapter, uint32_t command) {
             break;
         case QEVNET3_CMD_RESET:
             if (setup.active) {
-                Log("QEVNET3 user: ignoring reset for active device\n");
+                GUEST_LOG("QEVNET3 user: ignoring reset for active device\n");
             } else {
                 Qevnet3_Reset(adapter, false);
             }
@@ -339,12 +341,13 @@ uint32_t TakeAnswer(Qevnet3Adapter* adapter) {
 
 bool IsValidSelection(const char* name, uint32_t value, uint32_t known, uint32_t offered) {
     if (std::popcount(value) > 1) {
-        Log("QEVNET3 user: Driver incorrectly requested multiple %s versions: 0x%08x\n", name,
-            value);
+        GUEST_LOG("QEVNET3 user: Driver incorrectly requested multiple %s versions: 0x%08x\n", name,
+                  value);
         return false;
     }
     if ((value & offered) == 0) {
-        Log("QEVNET3 user: Requested %s 0x%08x, supported set 0x%08x, configured set 0x%08x\n",
+        GUEST_LOG(
+            "QEVNET3 user: Requested %s 0x%08x, supported set 0x%08x, configured set 0x%08x\n",
             name, value, known, offered);
         return false;
     }
@@ -356,12 +359,13 @@ void SelectRevision(Qevnet3Adapter* adapter, uint32_t value) {
         return;
     }
     if (adapter->setup.active) {
-        Log("QEVNET3 user: Driver tried to update VRRS to 0x%08x while device activated\n", value);
+        GUEST_LOG("QEVNET3 user: Driver tried to update VRRS to 0x%08x while device activated\n",
+                  value);
     }
     Qevnet3_Reset(adapter, true);
     adapter->revision = static_cast<uint8_t>(std::bit_width(value));
-    Log("QEVNET3 user: Supported set 0x%08x, configured set 0x%08x\n", kRevisions,
-        adapter->revision);
+    GUEST_LOG("QEVNET3 user: Supported set 0x%08x, configured set 0x%08x\n", kRevisions,
+              adapter->revision);
 }
 
 uint32_t IndexFrom(Qevnet3Register first, uint32_t offset) {
@@ -523,18 +527,18 @@ bool Qevnet3_IsValidQueue(const Qevnet3QueueConfig& config, MACDirection directi
     const bool ringFits = config.ringSize != 0 && fits(config.ringSize, kQevnet3MaxRingSize);
     const bool secondFits = fits(config.secondRingSize, kQevnet3MaxRingSize);
     if (!isTx && !(ringFits && secondFits)) {
-        Log("QEVNET3 user: Invalid rx ring sizes: %u %u.\n", config.ringSize,
-            config.secondRingSize);
+        GUEST_LOG("QEVNET3 user: Invalid rx ring sizes: %u %u.\n", config.ringSize,
+                  config.secondRingSize);
     } else if (!ringFits) {
-        Log("QEVNET3 user: Invalid tx ring size: %u.\n", config.ringSize);
+        GUEST_LOG("QEVNET3 user: Invalid tx ring size: %u.\n", config.ringSize);
     } else if (!secondFits) {
-        Log("QEVNET3 user: Invalid tx data ring size: %u.\n", config.secondRingSize);
+        GUEST_LOG("QEVNET3 user: Invalid tx data ring size: %u.\n", config.secondRingSize);
     } else if (config.completionRingSize == 0 ||
                !fits(config.completionRingSize, (isTx ? 1 : 2) * kQevnet3MaxRingSize)) {
-        Log("QEVNET3 user: Invalid %s completion ring size: %u.\n", isTx ? "tx" : "rx",
-            config.completionRingSize);
+        GUEST_LOG("QEVNET3 user: Invalid %s completion ring size: %u.\n", isTx ? "tx" : "rx",
+                  config.completionRingSize);
     } else if (config.vector >= kQevnet3Vectors) {
-        Log("QEVNET3 user: Invalid interrupt index: %u.\n", config.vector);
+        GUEST_LOG("QEVNET3 user: Invalid interrupt index: %u.\n", config.vector);
     } else {
         return true;
     }
@@ -543,11 +547,11 @@ bool Qevnet3_IsValidQueue(const Qevnet3QueueConfig& config, MACDirection directi
 
 bool Qevnet3_IsValidIntrConfig(const Qevnet3Adapter& adapter, const Qevnet3IntrConfig& config) {
     if (config.numVectors > kQevnet3Vectors) {
-        Log("QEVNET3 user: Too many interrupts for '%s'.\n", adapter.name.c_str());
+        GUEST_LOG("QEVNET3 user: Too many interrupts for '%s'.\n", adapter.name.c_str());
         return false;
     }
     if (config.eventVector >= kQevnet3Vectors) {
-        Log("QEVNET3 user: Invalid interrupt index: %u.\n", config.eventVector);
+        GUEST_LOG("QEVNET3 user: Invalid interrupt index: %u.\n", config.eventVector);
         return false;
     }
     return true;

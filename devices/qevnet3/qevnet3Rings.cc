@@ -17,48 +17,101 @@ namespace {
 
 constexpr uint32_t kVLANIdMask = 0xFFF;
 
-bool AreRingsInMemory(const Qevnet3QueueConfig& config, const char* direction) {
-    const char* const missing =
-        !PhysMem_IsValidRange(config.ring, config.ringSize * kQevnet3DescriptorSize) ? ""
-        : !PhysMem_IsValidRange(config.completionRing,
-                                config.completionRingSize * kQevnet3DescriptorSize)
-            ? "completion "
-            : nullptr;
-    if (missing != nullptr) {
-        ADAPTER_ONCE(
-            Log("QEVNET3 hosted: Received invalid address for %s %sbuffer.\n", direction, missing));
+// A ring that is mapped for a pass. One that isn't in one piece of the host's memory is only
+// slower.
+class Ring {
+  public:
+    Ring(const Qevnet3Adapter& adapter, uint64_t address, uint32_t size, PhysMemAccess access)
+        : isThere_(PhysMem_GetChecked(address, uint64_t{size} * kQevnet3DescriptorSize, access,
+                                      adapter.Requester(), &handle_)),
+          bytes_(isThere_ && handle_.IsMemory() ? handle_.data : nullptr) {}
+    ~Ring() {
+        if (isThere_) {
+            PhysMem_Release(&handle_);
+        }
     }
-    return missing == nullptr;
-}
+    Ring(const Ring&) = delete;
+    Ring& operator=(const Ring&) = delete;
 
-// Empty while the queue's next descriptor is the driver's. The driver writes the generation last,
-// so the first copy may be torn.
-template <typename Descriptor>
-std::optional<Descriptor> Peek(const Qevnet3Adapter& adapter, const Qevnet3Queue& queue) {
-    const uint64_t address = queue.config.ring + queue.next.index * kQevnet3DescriptorSize;
-    if (adapter.ReadGuest<Descriptor>(address).generation != queue.next.generation) {
-        return std::nullopt;
+    bool IsThere() const { return isThere_; }
+    template <typename Descriptor>
+    Descriptor Read(uint32_t index) const {
+        Descriptor descriptor;
+        const size_t offset = size_t{index} * kQevnet3DescriptorSize;
+        if (bytes_ != nullptr) {
+            memcpy(&descriptor, bytes_ + offset, sizeof descriptor);
+        } else {
+            PhysMemHandle_CopyOut(&handle_, offset, sizeof descriptor, &descriptor);
+        }
+        // What comes later mustn't be read earlier, nor this once more.
+        std::atomic_thread_fence(std::memory_order_acquire);
+        return descriptor;
     }
-    std::atomic_thread_fence(std::memory_order_acquire);
-    return adapter.ReadGuest<Descriptor>(address);
-}
+    template <typename Part>
+    void Write(uint32_t index, size_t offsetInDescriptor, const Part& part) const {
+        const size_t offset = size_t{index} * kQevnet3DescriptorSize + offsetInDescriptor;
+        if (bytes_ != nullptr) {
+            memcpy(bytes_ + offset, &part, sizeof part);
+        } else {
+            PhysMemHandle_CopyIn(&handle_, offset, sizeof part, &part);
+        }
+    }
 
-// The last word, which has the generation, is written when the others are there.
-template <typename Completion>
-void Complete(const Qevnet3Adapter& adapter, Qevnet3Queue* queue, Completion completion) {
-    struct Words {
-        uint32_t first[3];
-        uint32_t last;
-    };
-    completion.generation = queue->nextCompletion.generation;
-    const auto words = std::bit_cast<Words>(completion);
-    const uint64_t address =
-        queue->config.completionRing + queue->nextCompletion.index * kQevnet3DescriptorSize;
-    adapter.WriteGuest(address, words.first);
-    std::atomic_thread_fence(std::memory_order_release);
-    adapter.WriteGuest(address + offsetof(Words, last), words.last);
-    queue->nextCompletion.Advance(queue->config.completionRingSize);
-}
+  private:
+    PhysMemHandle handle_;
+    const bool isThere_;
+    uint8_t* const bytes_;  // null when the ring isn't in one piece
+};
+
+// Both rings of a queue, and its record.
+class MappedQueue {
+  public:
+    MappedQueue(const Qevnet3Adapter& adapter, Qevnet3Queue* queue, const char* direction)
+        : queue_(queue),
+          ring_(adapter, queue->config.ring, queue->config.ringSize, PHYSMEM_READ),
+          completions_(adapter, queue->config.completionRing, queue->config.completionRingSize,
+                       PHYSMEM_WRITE) {
+        if (!IsThere()) {
+            ADAPTER_ONCE(Log("QEVNET3 hosted: Received invalid address for %s %sbuffer.\n",
+                             direction, ring_.IsThere() ? "completion " : ""));
+        }
+    }
+
+    bool IsThere() const { return ring_.IsThere() && completions_.IsThere(); }
+    Qevnet3Queue* operator->() const { return queue_; }
+
+    // Empty while the queue's next descriptor is the driver's. The driver writes the generation
+    // last, so the first copy may be torn.
+    template <typename Descriptor>
+    std::optional<Descriptor> Peek() const {
+        const uint32_t index = queue_->next.index;
+        if (ring_.Read<Descriptor>(index).generation != queue_->next.generation) {
+            return std::nullopt;
+        }
+        return ring_.Read<Descriptor>(index);
+    }
+
+    // The last word, which has the generation, is written when the others are there.
+    template <typename Completion>
+    void Complete(Completion completion) const {
+        struct Words {
+            uint32_t first[3];
+            uint32_t last;
+        };
+        Qevnet3Position& next = queue_->nextCompletion;
+        completion.generation = next.generation;
+        const auto words = std::bit_cast<Words>(completion);
+        completions_.Write(next.index, 0, words.first);
+        std::atomic_thread_fence(std::memory_order_release);
+        completions_.Write(next.index, offsetof(Words, last), words.last);
+        next.Advance(queue_->config.completionRingSize);
+    }
+
+  private:
+    Qevnet3Queue* const queue_;
+    const Ring ring_;
+    const Ring completions_;
+};
 
 void Count(Qevnet3Statistics::Traffic* traffic, uint32_t bytes) {
     traffic->packets++;
@@ -80,8 +133,8 @@ struct TxPacket {
 };
 
 // Consumes descriptors from `descriptor`, the queue's next, on. False when they have no end.
-bool Gather(const Qevnet3Adapter& adapter, Qevnet3Queue* queue,
-            std::optional<Qevnet3TxDescriptor> descriptor, TxPacket* packet) {
+bool Gather(const MappedQueue& queue, std::optional<Qevnet3TxDescriptor> descriptor,
+            TxPacket* packet) {
     const uint32_t ringSize = queue->config.ringSize;
     while (descriptor && packet->numDescriptors < ringSize) {
         packet->pieces.Append(descriptor->address,
@@ -92,7 +145,7 @@ bool Gather(const Qevnet3Adapter& adapter, Qevnet3Queue* queue,
         if (descriptor->endOfPacket) {
             return true;
         }
-        descriptor = Peek<Qevnet3TxDescriptor>(adapter, *queue);
+        descriptor = queue.Peek<Qevnet3TxDescriptor>();
     }
     ADAPTER_ONCE(
         Log("QEVNET3 hosted: Packet has no eop, scanned %d, tx ring size %d, txd valid %d.\n",
@@ -155,13 +208,40 @@ void SendPacket(MACAdapter* mac, const Qevnet3TxDescriptor& first, const TxPacke
     }
 }
 
+// False when the rings aren't in guest memory.
+bool SendQueue(Qevnet3Adapter* adapter, uint32_t queueIndex) {
+    const MappedQueue queue(*adapter, &adapter->setup.tx[queueIndex], "tx");
+    if (!queue.IsThere()) {
+        return false;
+    }
+    uint32_t completed = 0;
+    while (completed < queue->config.ringSize) {
+        const auto first = queue.Peek<Qevnet3TxDescriptor>();
+        if (!first) {
+            break;
+        }
+        TxPacket packet;
+        if (!Gather(queue, first, &packet)) {
+            adapter->txStatus[queueIndex] = {.stopped = true, .error = kQevnet3ErrorNoEndOfPacket};
+            Qevnet3_PostEvent(adapter, QEVNET3_EVENT_TX_ERROR);
+            return true;
+        }
+        SendPacket(adapter->mac.get(), *first, packet, &queue->statistics);
+        queue.Complete(Qevnet3TxCompletion{.index = packet.lastIndex});
+        completed += packet.numDescriptors;
+    }
+    if (completed != 0) {
+        Qevnet3_PostIntr(adapter, queue->config.vector);
+    }
+    return true;
+}
+
 // ---- Receiving ---------------------------------------------------------------------------------
 
 // Passes over buffers for the bodies of frames.
-std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const Qevnet3Adapter& adapter,
-                                                  Qevnet3Queue* queue, uint32_t* budget) {
+std::optional<Qevnet3RxDescriptor> FindHeadBuffer(const MappedQueue& queue, uint32_t* budget) {
     for (; *budget != 0; --*budget) {
-        const auto descriptor = Peek<Qevnet3RxDescriptor>(adapter, *queue);
+        const auto descriptor = queue.Peek<Qevnet3RxDescriptor>();
         if (!descriptor || !descriptor->isBody) {
             return descriptor;
         }
@@ -186,7 +266,7 @@ bool StripTag(const Qevnet3Setup& setup, std::span<uint8_t>* frame,
 }
 
 // `frame` has no check sequence. False when it is filtered out.
-bool Deliver(Qevnet3Adapter* adapter, Qevnet3Queue* queue, uint64_t buffer,
+bool Deliver(Qevnet3Adapter* adapter, const MappedQueue& queue, uint64_t buffer,
              std::span<uint8_t> frame) {
     Qevnet3RxCompletion completion = {.index = queue->next.index,
                                       .endOfPacket = true,
@@ -211,58 +291,38 @@ bool Deliver(Qevnet3Adapter* adapter, Qevnet3Queue* queue, uint64_t buffer,
                        frame.size() + kEthFCSSize);
     PhysMem_Write(buffer, frame.data(), frame.size(), 0, adapter->Requester());
     queue->next.Advance(queue->config.ringSize);
-    Complete(*adapter, queue, completion);
+    queue.Complete(completion);
     return true;
 }
 
 }  // namespace
 
 void Qevnet3_Tx(Qevnet3Adapter* adapter, uint32_t queueIndex) {
-    MACAdapter* const mac = adapter->mac.get();
-    Qevnet3Queue* const queue = &adapter->setup.tx[queueIndex];
-    if (!MAC_IsConnected(mac) || !adapter->IsRunning() ||
-        queueIndex >= adapter->setup.misc.numTxQueues || !AreRingsInMemory(queue->config, "tx")) {
-        return;
+    if (MAC_IsConnected(adapter->mac.get()) && adapter->IsRunning() &&
+        queueIndex < adapter->setup.misc.numTxQueues && SendQueue(adapter, queueIndex)) {
+        MAC_ReceiveAfterSend(adapter->mac.get());
     }
-    uint32_t completed = 0;
-    while (completed < queue->config.ringSize) {
-        const auto first = Peek<Qevnet3TxDescriptor>(*adapter, *queue);
-        if (!first) {
-            break;
-        }
-        TxPacket packet;
-        if (!Gather(*adapter, queue, first, &packet)) {
-            adapter->txStatus[queueIndex] = {.stopped = true, .error = kQevnet3ErrorNoEndOfPacket};
-            Qevnet3_PostEvent(adapter, QEVNET3_EVENT_TX_ERROR);
-            completed = 0;
-            break;
-        }
-        SendPacket(mac, *first, packet, &queue->statistics);
-        Complete(*adapter, queue, Qevnet3TxCompletion{.index = packet.lastIndex});
-        completed += packet.numDescriptors;
-    }
-    if (completed != 0) {
-        Qevnet3_PostIntr(adapter, queue->config.vector);
-    }
-    MAC_ReceiveAfterSend(mac);
 }
 
 void Qevnet3_Rx(void* data) {
     auto* const adapter = static_cast<Qevnet3Adapter*>(data);
     MACAdapter* const mac = adapter->mac.get();
-    Qevnet3Queue* const queue = &adapter->setup.rx[0];
     if (!adapter->IsRunning() || adapter->setup.misc.numRxQueues == 0) {
         MAC_DrainReceive(mac);
         return;
     }
-    if (!MAC_HasFramesToReceive(mac) || !AreRingsInMemory(queue->config, "rx")) {
+    if (!MAC_HasFramesToReceive(mac)) {
+        return;
+    }
+    const MappedQueue queue(*adapter, &adapter->setup.rx[0], "rx");
+    if (!queue.IsThere()) {
         return;
     }
     adapter->changed = true;
     bool delivered = false;
     for (uint32_t budget = queue->config.ringSize; budget != 0 && MAC_HasFramesToReceive(mac);
          budget--) {
-        const auto buffer = FindHeadBuffer(*adapter, queue, &budget);
+        const auto buffer = FindHeadBuffer(queue, &budget);
         if (!buffer) {
             queue->statistics.rxOutOfBuffers++;
             break;

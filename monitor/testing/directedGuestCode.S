@@ -4,6 +4,11 @@
 #define AT(label) ((label) - directedGuest + DIRECTED_CODE)
 #define SLOT_SHIFT 5  // each operation has 32 bytes
 
+// Offsets that the interrupt table needs as numbers.
+#define TAKEN 0x7E0
+#define GATES 0x800
+#define NUM_GATES 96
+
         .macro OPERATION number
         .org    operations + (\number << SLOT_SHIFT)
         .endm
@@ -64,6 +69,30 @@ operations:
         OPERATION DIRECTED_IN_STRING;   rep insb;               jmp next
         OPERATION DIRECTED_OUT_STRING;  rep outsb;              jmp next
         OPERATION DIRECTED_NOTHING;     pause;                  jmp next
+        OPERATION DIRECTED_TAKE_INTERRUPT
+        mov     $DIRECTED_STACK, %esp
+        lidtl   AT(interrupts)
+        sti
+        nop
+        nop
+        cli
+        xor     %eax, %eax
+        jmp     closed
+
+        .balign 8
+interrupts:
+        .word   NUM_GATES * 8 - 1
+        .long   DIRECTED_CODE + GATES
+
+        .org    TAKEN
+        mov     $1, %eax
+closed: lidtl   AT(noInterrupts)
+        jmp     next
+
+        .org    GATES
+        .rept   NUM_GATES
+        .word   (DIRECTED_CODE + TAKEN) & 0xFFFF, 8, 0x8E00, (DIRECTED_CODE + TAKEN) >> 16
+        .endr
 
         .org    0xFF0
         .code16

@@ -21,3 +21,7 @@
 #define DIRECTED_IN_STRING 14   // ECX bytes to EDI
 #define DIRECTED_OUT_STRING 15  // from ESI
 #define DIRECTED_NOTHING 16
+// Lets one interrupt in, whose vector the local APIC then shows as in service. The result is 1 if
+// there was one. It pushes a few bytes below DIRECTED_STACK.
+#define DIRECTED_TAKE_INTERRUPT 17
+#define DIRECTED_STACK 0x1FFF00

@@ -172,20 +172,22 @@ namespace {
 // halves, so that nothing overflows.
 uint64_t Halves(uint64_t word) { return (word & UINT32_MAX) + (word >> 32); }
 
-using Lanes = uint64_t __attribute__((vector_size(32)));
-const bool hasWideRegisters = (__builtin_cpu_init(), __builtin_cpu_supports("avx2"));
+using Lanes256 = uint64_t __attribute__((vector_size(32)));
+using Lanes512 = uint64_t __attribute__((vector_size(64)));
+const bool has256 = (__builtin_cpu_init(), __builtin_cpu_supports("avx2"));
+const bool has512 = (__builtin_cpu_init(), __builtin_cpu_supports("avx512f"));
 
 // `length` is a multiple of the size of Lanes. The source is read once: it may be changing.
-template <bool copies>
-__attribute__((target("avx2"))) uint64_t SumWide(uint8_t* destination, const uint8_t* source,
-                                                 size_t length) {
+template <typename Lanes, bool copies>
+[[gnu::always_inline]] inline uint64_t SumLanes(uint8_t* destination, const uint8_t* source,
+                                                size_t length) {
     Lanes whole = {};  // wraps around, but what it loses is among the upper halves
     Lanes upper = {};
 #pragma GCC unroll 4
     for (size_t at = 0; at < length; at += sizeof(Lanes)) {
         Lanes words;
         memcpy(&words, source + at, sizeof words);
-        asm("" : "+x"(words));
+        asm("" : "+v"(words));
         if constexpr (copies) {
             memcpy(destination + at, &words, sizeof words);
         }
@@ -193,10 +195,38 @@ __attribute__((target("avx2"))) uint64_t SumWide(uint8_t* destination, const uin
         upper += words >> 32;
     }
     const Lanes sums = whole - (upper << 32) + upper;
-    return Halves(sums[0]) + Halves(sums[1]) + Halves(sums[2]) + Halves(sums[3]);
+    uint64_t sum = 0;
+    for (size_t i = 0; i < sizeof sums / sizeof sum; i++) {
+        sum += Halves(sums[i]);
+    }
+    return sum;
+}
+template <bool copies>
+__attribute__((target("avx2"))) uint64_t Sum256(uint8_t* destination, const uint8_t* source,
+                                                size_t length) {
+    return SumLanes<Lanes256, copies>(destination, source, length);
+}
+template <bool copies>
+__attribute__((target("avx512f"))) uint64_t Sum512(uint8_t* destination, const uint8_t* source,
+                                                   size_t length) {
+    return SumLanes<Lanes512, copies>(destination, source, length);
 }
 
-size_t WidePart(size_t length) { return hasWideRegisters ? length - length % sizeof(Lanes) : 0; }
+// Sums and copies as much as wide registers can, and returns how much that was.
+template <bool copies>
+size_t SumWide(uint8_t* destination, const uint8_t* source, size_t length, uint64_t* sum) {
+    size_t done = 0;
+    if (has512 && length >= sizeof(Lanes512)) {
+        done = length - length % sizeof(Lanes512);
+        *sum += Sum512<copies>(destination, source, done);
+    }
+    if (has256 && length - done >= sizeof(Lanes256)) {
+        const size_t rest = (length - done) / sizeof(Lanes256) * sizeof(Lanes256);
+        *sum += Sum256<copies>(destination + (copies ? done : 0), source + done, rest);
+        done += rest;
+    }
+    return done;
+}
 
 uint16_t FinishSum(uint64_t sum, const uint8_t* bytes, size_t length) {
     for (; length >= 8; length -= 8, bytes += 8) {
@@ -223,16 +253,16 @@ uint16_t FinishSum(uint64_t sum, const uint8_t* bytes, size_t length) {
 
 uint16_t InetCsum_Partial(const void* data, size_t length) {
     const auto* const bytes = static_cast<const uint8_t*>(data);
-    const size_t wide = WidePart(length);
-    return FinishSum(wide != 0 ? SumWide<false>(nullptr, bytes, wide) : 0, bytes + wide,
-                     length - wide);
+    uint64_t sum = 0;
+    const size_t wide = SumWide<false>(nullptr, bytes, length, &sum);
+    return FinishSum(sum, bytes + wide, length - wide);
 }
 
 uint16_t InetCsum_CopyPartial(void* destination, const void* source, size_t length) {
     auto* const to = static_cast<uint8_t*>(destination);
     const auto* const from = static_cast<const uint8_t*>(source);
-    const size_t wide = WidePart(length);
-    const uint64_t sum = wide != 0 ? SumWide<true>(to, from, wide) : 0;
+    uint64_t sum = 0;
+    const size_t wide = SumWide<true>(to, from, length, &sum);
     memcpy(to + wide, from + wide, length - wide);
     return FinishSum(sum, to + wide, length - wide);
 }
