@@ -434,7 +434,9 @@ TEST_P(System, HasTheChipsOfAPC) {
     const std::string pics =
         out("0x11", "0x20") + out("0x40", "0x21") + out("4", "0x21") + out("1", "0x21");
     const std::string timer = out("0x34", "0x43") + out("0", "0x40") + out("4", "0x40");
-    const std::string wait = "mov $1f, %ebp; sti; hlt; 1:";
+    // An emulated host can lose the hold on interrupts between STI and HLT.
+    const std::string wait = GetParam() == BareEngine::HostsKVM ? "mov $1f, %ebp; sti; 1: jmp 1b"
+                                                                : "mov $1f, %ebp; sti; hlt; 1:";
     const auto pin0 = [](const std::string& entry) {
         return "movl $0x10, 0xFEC00000; movl $" + entry + ", 0xFEC00010; ";
     };
