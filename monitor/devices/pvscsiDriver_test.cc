@@ -49,17 +49,6 @@ constexpr uint32_t kRegisters = 0xE0000000;
 constexpr uint32_t kUnplugged = 1;  // a target
 constexpr uint32_t kNoAnswer = UINT32_MAX;
 
-template <typename Value>
-Value Peek(uint32_t address) {
-    Value value;
-    PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    return value;
-}
-template <typename Value>
-void Poke(uint32_t address, const Value& value) {
-    PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-}
-
 using Step = DirectedStep;
 
 class Driver : public Director {

@@ -90,17 +90,6 @@ bool Create(const std::string&, int number, Device** device) {
     return Poll_CallbackDevice(TestHost::ReceiveFrame, &host, networks[self], true) == PollSuccess;
 }
 
-template <typename Value>
-void Poke(uint64_t address, const Value& value) {
-    PhysMem_Write(address, &value, sizeof value, PHYSMEM_WRITE, PHYSMEM_REQUESTER_CPU);
-}
-template <typename Value>
-Value Peek(uint64_t address) {
-    Value value;
-    PhysMem_Read(address, &value, sizeof value, PHYSMEM_READ, PHYSMEM_REQUESTER_CPU);
-    return value;
-}
-
 // Both machines connect a queue pair. The first writes to the memory of the other and reads it,
 // over and over.
 class Driver : public Director {

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "monitor/testing/directedGuestCode.h"
+#include "vmcore/qev/main/memory/physMemHandle.h"
 
 struct DirectedStep {
     uint32_t operation;
@@ -31,3 +32,15 @@ class Director {
 
 std::string_view DirectedGuest_GetROM();
 void DirectedGuest_Attach(Director* director);  // which outlasts the machine
+
+// The guest's memory, as its processors see it.
+template <typename Value>
+Value Peek(uint64_t address) {
+    Value value;
+    PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+    return value;
+}
+template <typename Value>
+void Poke(uint64_t address, const Value& value) {
+    PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+}

@@ -38,16 +38,6 @@ inline constexpr uint32_t kShared = 0x300000;
 inline constexpr uint32_t kRingsSize = 0x24000;  // and more of them isn't used
 inline constexpr uint32_t kBuffers = 0x400000;
 
-template <typename Value>
-Value Peek(uint32_t address) {
-    Value value;
-    PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-    return value;
-}
-template <typename Value>
-void Poke(uint32_t address, const Value& value) {
-    PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
-}
 inline void PokeBytes(uint32_t address, std::span<const uint8_t> bytes) {
     PhysMem_Write(address, bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
 }
