@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "devices/misc/firmware/backdoor.h"
+#include "devices/firmware/backdoor.h"
 #include "monitor/vcpu.h"
 
 void MonitorAccess_ServePort(MonitorVCPU* vcpu) {

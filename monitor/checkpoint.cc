@@ -6,12 +6,12 @@
 
 #include "monitor/clock.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/cpu/vcpuContext.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/intr/vcpuLapic.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/vcpuTimes.h"
-#include "vmcore/qev/main/vcpuProgress.h"
+#include "vmcore/cpu/vcpuContext.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/intr/vcpuLapic.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/vcpuTimes.h"
+#include "vmcore/vcpuProgress.h"
 
 namespace {
 

@@ -22,8 +22,8 @@
 #include "qev/calls/mainMem.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/save.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

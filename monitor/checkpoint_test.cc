@@ -18,15 +18,15 @@
 #include "qev/main/host/ptsc.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
+#include "vmcore/cpu/cptVcpu.h"
+#include "vmcore/cpu/cpuid.h"
+#include "vmcore/cpu/vcpuCheck.h"
+#include "vmcore/intr/intrShared.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/cpu/cptVcpu.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/cpu/vcpuCheck.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/testing/fakeSharedArea.h"
-#include "vmcore/qev/main/time/timeTracker.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
-#include "vmcore/qev/main/vcpuProgress.h"
+#include "vmcore/testing/fakeSharedArea.h"
+#include "vmcore/time/timeTracker.h"
+#include "vmcore/time/timeTrackerShared.h"
+#include "vmcore/vcpuProgress.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "qev/main/host/ptsc.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/timeTrackerShared.h"
 
 namespace {
 

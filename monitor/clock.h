@@ -1,5 +1,5 @@
 // The guest's clock, which the process's time tracker has set up
-// (vmcore/qev/main/time/timeTracker.h). The hardware lets the guest run in time, so that there is
+// (vmcore/time/timeTracker.h). The hardware lets the guest run in time, so that there is
 // nothing to catch up: apparent time is the host's, but for the time that the machine is paused.
 #pragma once
 

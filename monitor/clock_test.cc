@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "vmcore/qev/main/testing/fakeSharedArea.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/testing/fakeSharedArea.h"
+#include "vmcore/time/timeTrackerShared.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The instruction CPUID, as the guest sees it: what the machine is to have
-// (vmcore/qev/main/cpu/cpuid.h), as far as KVM can give it.
-#include "vmcore/qev/main/cpu/cpuid.h"
+// (vmcore/cpu/cpuid.h), as far as KVM can give it.
+#include "vmcore/cpu/cpuid.h"
 
 #include <algorithm>
 #include <memory>
@@ -8,9 +8,9 @@
 
 #include "lib/cpuid/cpuidFields.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedState.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/sharedState.h"
+#include "vmcore/time/timeTrackerShared.h"
 #include "vmmon/hostCPUs.h"
 
 namespace {

@@ -15,10 +15,10 @@
 #include "lib/misc/err.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
+#include "vmcore/intr/intrShared.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/monitorActionShared.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/monitorActionShared.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

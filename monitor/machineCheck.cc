@@ -3,9 +3,9 @@
 
 #include "lib/log/log.h"
 #include "monitor/vcpu.h"
+#include "vmcore/cpu/vmceShared.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/cpu/vmceShared.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

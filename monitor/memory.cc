@@ -1,5 +1,5 @@
 // The process keeps the guest's memory map as a table of runs
-// (vmcore/qev/main/memory/physMemShared.h). Each run of memory becomes one of KVM's slots, or
+// (vmcore/memory/physMemShared.h). Each run of memory becomes one of KVM's slots, or
 // several where its pages don't follow one another in the process. What has no slot leaves guest
 // code when it is accessed.
 #include <algorithm>
@@ -17,11 +17,11 @@
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
 #include "qev/main/memory/memSched.h"
-#include "vmcore/qev/main/memory/memServices.h"
-#include "vmcore/qev/main/memory/physMemShared.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedState.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/memory/memServices.h"
+#include "vmcore/memory/physMemShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/sharedState.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

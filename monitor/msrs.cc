@@ -5,11 +5,11 @@
 
 #include "lib/log/log.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/cpu/vcpuContext.h"
-#include "vmcore/qev/main/cpu/vcpuOtherMSRs.h"
-#include "vmcore/qev/main/cpu/vmceShared.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/vcpuTimes.h"
+#include "vmcore/cpu/vcpuContext.h"
+#include "vmcore/cpu/vcpuOtherMSRs.h"
+#include "vmcore/cpu/vmceShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/vcpuTimes.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/timeTrackerShared.h"
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "lib/misc/testing/testProcess.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/testing/wholeMachine.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/ports/ioSpace.h"
 #include "vmmon/engine.h"
 
 namespace {

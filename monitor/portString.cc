@@ -12,10 +12,10 @@
 
 #include "monitor/devices/access.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/cpu/vcpuContext.h"
-#include "vmcore/qev/main/cpu/x86Bits.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/cpu/vcpuContext.h"
+#include "vmcore/cpu/x86Bits.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "lib/panic/panic.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/cpu/vcpuContext.h"
-#include "vmcore/qev/main/cpu/x86Bits.h"
+#include "vmcore/cpu/vcpuContext.h"
+#include "vmcore/cpu/x86Bits.h"
 
 namespace {
 

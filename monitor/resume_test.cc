@@ -18,9 +18,9 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/ports/ioSpace.h"
 
 using testing::Contains;
 using testing::ElementsAre;

@@ -29,8 +29,8 @@
 #include "lib/misc/err.h"
 #include "monitor/devices/halves.h"
 #include "monitor/fiber.h"
-#include "vmcore/qev/main/ports/ioSpaceShared.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/ports/ioSpaceShared.h"
+#include "vmcore/userCalls.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
 
@@ -158,7 +158,7 @@ void MonitorMSRs_Load(const MonitorVCPU& vcpu);  // the TSC and the local APIC c
 // ---- memory.cc ---------------------------------------------------------------------------------
 
 struct MonitorMemoryPlace {
-    uint32_t region;  // of vmcore/qev/main/memory/physMem.h; 0: nothing is there
+    uint32_t region;  // of vmcore/memory/physMem.h; 0: nothing is there
     uint64_t offset;  // in bytes
     bool isReadOnly;
 };

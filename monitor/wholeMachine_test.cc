@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "devices/misc/firmware/backdoor.h"
+#include "devices/firmware/backdoor.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "monitor/testing/wholeMachineTest.h"
@@ -17,11 +17,11 @@
 #include "qev/main/memory/ovhdMem.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/cpu/vcpuRegisters.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/cpu/vcpuRegisters.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/ports/ioSpace.h"
 
 using testing::Contains;
 using testing::HasSubstr;

@@ -17,14 +17,14 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "vmcore/channel.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/time/vmTime.h"
-#include "vmcore/qev/main/time/vtDelay.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/time/vmTime.h"
+#include "vmcore/time/vtDelay.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

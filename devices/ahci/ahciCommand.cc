@@ -8,8 +8,8 @@
 #include "devices/scsi/scsiDevice.h"
 #include "lib/log/guestLog.h"
 #include "lib/scsiCdb/scsiCdb.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorAction.h"
 
 namespace {
 

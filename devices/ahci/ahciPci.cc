@@ -6,9 +6,9 @@
 #include "lib/log/guestLog.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/memory/ovhdMem.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

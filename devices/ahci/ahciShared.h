@@ -12,9 +12,9 @@
 
 #include "devices/vide/ataDefs.h"
 #include "lib/scsiCdb/scsiDefs.h"
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint32_t kAHCIMaxPorts = 30;
 inline constexpr uint32_t kAHCISlots = 32;

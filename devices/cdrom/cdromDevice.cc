@@ -20,7 +20,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
-#include "vmcore/qev/main/time/vmTime.h"
+#include "vmcore/time/vmTime.h"
 
 struct CDROMDevice {
     // What the guest is shown. The numbers are stored in checkpoints.

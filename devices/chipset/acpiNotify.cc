@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "devices/chipset/acpiGpe.h"
-#include "devices/misc/extCfg.h"
+#include "devices/chipset/extCfg.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"

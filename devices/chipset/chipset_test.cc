@@ -1,17 +1,17 @@
 // The host bridge, the south bridge and the extended configuration space, as a guest finds them.
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 
 #include <gmock/gmock.h>
 
 #include "devices/chipset/acpiGpe.h"
 #include "devices/chipset/acpiNotify.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/chipset/piix4PM.h"
-#include "devices/misc/extCfg.h"
-#include "devices/misc/smram.h"
+#include "devices/chipset/smram.h"
 #include "devices/pci/testing/pciGuest.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/memory/a20.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/memory/a20.h"
 
 using pciGuest::kExtCfg;
 using pciGuest::kHostBridge;

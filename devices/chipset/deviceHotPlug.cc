@@ -12,7 +12,7 @@
 #include <cstring>
 
 #include "devices/chipset/acpiNotify.h"
-#include "devices/misc/extCfg.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/pci/pci.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"

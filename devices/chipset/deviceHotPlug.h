@@ -1,5 +1,5 @@
 // The device "devHP", through which the firmware's ACPI code hears of PCI devices that come and are
-// to go, ejects them, and asks for their names. Bridges reach it through devices/misc/chipset.h.
+// to go, ejects them, and asks for their names. Bridges reach it through devices/chipset/chipset.h.
 //
 // A machine whose chipset version is 0 has none. The calls take the default device lock.
 #pragma once

@@ -2,19 +2,19 @@
 // generation.
 #include <gmock/gmock.h>
 
+#include "devices/chipset/chipset.h"
+#include "devices/chipset/chipsetManagement.h"
 #include "devices/chipset/memoryHotplug.h"
-#include "devices/misc/chipset.h"
-#include "devices/misc/chipsetManagement.h"
-#include "devices/misc/hotplug/hotButton.h"
-#include "devices/misc/hotplug/vcpuHotPlug.h"
-#include "devices/misc/hotplug/vmGenCtr.h"
+#include "devices/hotplug/hotButton.h"
+#include "devices/hotplug/vcpuHotPlug.h"
+#include "devices/hotplug/vmGenCtr.h"
 #include "devices/pci/testing/pciGuest.h"
 #include "lib/hostPower/battery.h"
 #include "lib/string/str.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/memory/numa.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/sharedState.h"
+#include "vmcore/cpu/cpuid.h"
+#include "vmcore/sharedState.h"
 
 using pciGuest::kExtCfg;
 using testing::ElementsAre;

@@ -11,9 +11,9 @@
 #include <array>
 
 #include "devices/chipset/acpiNotify.h"
+#include "devices/chipset/chipsetManagement.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/chipset/memoryTable.h"
-#include "devices/misc/chipsetManagement.h"
-#include "devices/misc/extCfg.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"

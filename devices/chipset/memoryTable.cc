@@ -7,8 +7,8 @@
 #include <map>
 #include <utility>
 
+#include "devices/chipset/chipset.h"
 #include "devices/mainmem/mainMem.h"
-#include "devices/misc/chipset.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <cstring>
 
+#include "devices/chipset/chipset.h"
 #include "devices/chipset/piix4PM.h"
 #include "devices/chipset/piix4Shared.h"
-#include "devices/misc/chipset.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

@@ -15,10 +15,10 @@
 #include <utility>
 
 #include "devices/chipset/acpiGpe.h"
+#include "devices/chipset/chipset.h"
 #include "devices/chipset/piix4SMBus.h"
 #include "devices/chipset/piix4Shared.h"
-#include "devices/misc/chipset.h"
-#include "devices/misc/hotplug/hotButton.h"
+#include "devices/hotplug/hotButton.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -31,13 +31,13 @@
 #include "qev/main/config/numVCPUs.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/time/timeTracker.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/channel.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/time/timeTracker.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

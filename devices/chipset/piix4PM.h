@@ -1,8 +1,8 @@
 // The PIIX4's power management, PCI function 00:07.3: the ACPI registers with the SCI and the sleep
 // states, the sources of SMIs, and an SMBus controller with the memory modules' EEPROMs.
 //
-// For the chipset's other parts; devices use devices/misc/chipset.h. Each call takes the chipset's
-// lock. A reset leaves the registers as they are.
+// For the chipset's other parts; devices use devices/chipset/chipset.h. Each call takes the
+// chipset's lock. A reset leaves the registers as they are.
 #pragma once
 
 #include <cstdint>

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/timeTrackerShared.h"
 
 // ---- Ports for POST codes and delays -----------------------------------------------------------
 

@@ -10,7 +10,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
 #include "qev/main/vui.h"
-#include "vmcore/qev/main/time/vmTime.h"
+#include "vmcore/time/vmTime.h"
 #include "zorad/modules/Disk.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include "lib/workerLib/workerLib.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/vprobe.h"
+#include "vmcore/vprobe.h"
 
 namespace {
 

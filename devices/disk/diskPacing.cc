@@ -8,9 +8,9 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/monitorLoop.h"
-#include "vmcore/qev/main/time/vmTime.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/monitorLoop.h"
+#include "vmcore/time/vmTime.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "devices/disk/diskInt.h"
-#include "devices/misc/firmware/backdoor.h"
+#include "devices/firmware/backdoor.h"
 #include "lib/config/cfgView.h"
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskDatabase.h"
@@ -19,7 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/tools.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 namespace {
 

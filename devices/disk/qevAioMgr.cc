@@ -24,7 +24,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 namespace {
 

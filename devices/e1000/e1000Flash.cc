@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "devices/e1000/e1000Int.h"
-#include "devices/misc/firmware/oprom.h"
+#include "devices/firmware/oprom.h"
 #include "lib/log/log.h"
 
 namespace {

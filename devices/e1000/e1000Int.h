@@ -23,8 +23,8 @@
 #include "devices/net/mac.h"
 #include "devices/pci/pciMsix.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMem.h"
 
 struct PCIFunction;
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "devices/e1000/e1000Int.h"
-#include "vmcore/qev/main/time/vmTime.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/time/vmTime.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace {
 

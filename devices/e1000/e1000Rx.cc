@@ -14,7 +14,7 @@
 #include "lib/misc/encoding/checksum.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/poll/poll.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

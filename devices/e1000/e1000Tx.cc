@@ -8,7 +8,7 @@
 #include "devices/net/netPkt.h"
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

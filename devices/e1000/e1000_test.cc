@@ -2,7 +2,7 @@
 #include "devices/e1000/e1000Regs.h"
 #include "devices/net/testing/adapterGuest.h"
 #include "lib/misc/encoding/bigEndian.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/time/vtDelay.h"
 
 using adapterGuest::kGroup;
 using adapterGuest::wire;

@@ -23,8 +23,8 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/ports/ioSpace.h"
 #include "zorad/modules/Floppy.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "lib/log/guestLog.h"
 #include "lib/panic/panic.h"
 #include "qev/main/pollQEV.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

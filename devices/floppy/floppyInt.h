@@ -23,8 +23,8 @@
 #include <optional>
 #include <span>
 
-#include "devices/misc/extCfg.h"
-#include "devices/misc/legacy/dma.h"
+#include "devices/chipset/extCfg.h"
+#include "devices/legacy/dma.h"
 #include "lib/floppylib/floppyLib.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/led.h"

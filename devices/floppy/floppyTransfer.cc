@@ -6,9 +6,9 @@
 #include "lib/panic/panic.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/monitorLoop.h"
-#include "vmcore/qev/main/time/vmTime.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/monitorLoop.h"
+#include "vmcore/time/vmTime.h"
 
 namespace {
 

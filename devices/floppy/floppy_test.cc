@@ -2,7 +2,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "devices/misc/testing/platformGuest.h"
+#include "devices/chipset/testing/platformGuest.h"
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
@@ -10,7 +10,7 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 #include "zorad/modules/Floppy.h"
 
 namespace {

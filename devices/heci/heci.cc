@@ -27,8 +27,8 @@
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/memory/a20.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/memory/a20.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

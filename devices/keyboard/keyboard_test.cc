@@ -1,8 +1,8 @@
 #include "devices/keyboard/keyboard.h"
 
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "vmcore/qev/main/memory/a20.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
+#include "vmcore/memory/a20.h"
+#include "vmcore/testing/fakeGuest.h"
 
 namespace {
 

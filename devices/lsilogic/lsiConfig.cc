@@ -9,7 +9,7 @@
 #include "devices/scsi/hbaHosted.h"
 #include "devices/scsi/scsiDevice.h"
 #include "lib/log/guestLog.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "lib/log/guestLog.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/qev.h"
-#include "vmcore/qev/main/time/vmTime.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/time/vmTime.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace {
 

@@ -9,9 +9,9 @@
 #include <optional>
 #include <vector>
 
+#include "devices/firmware/oprom.h"
 #include "devices/lsilogic/lsiMpi.h"
 #include "devices/lsilogic/lsiShared.h"
-#include "devices/misc/firmware/oprom.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciCap.h"
 #include "devices/scsi/scsi.h"

@@ -12,7 +12,7 @@
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/time/vmTime.h"
+#include "vmcore/time/vmTime.h"
 
 namespace {
 

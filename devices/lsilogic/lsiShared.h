@@ -10,9 +10,9 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 enum LSIRegister : uint32_t {
     LSI_DOORBELL = 0x00,

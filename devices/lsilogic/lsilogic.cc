@@ -14,8 +14,8 @@
 #include "lib/user/msg.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/channel.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 #include "lib/uuid/uuid.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/host/vmmonUser.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

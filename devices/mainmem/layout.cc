@@ -4,14 +4,14 @@
 #include <atomic>
 #include <vector>
 
+#include "devices/chipset/chipset.h"
 #include "devices/mainmem/mainMemInt.h"
-#include "devices/misc/chipset.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "qev/calls/chipset.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

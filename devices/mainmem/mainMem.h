@@ -1,6 +1,6 @@
 // The guest's main memory: its size, and where the guest sees it.
 //
-// Main memory is region 1 of the guest-physical map (vmcore/qev/main/memory/physMem.h). A page
+// Main memory is region 1 of the guest-physical map (vmcore/memory/physMem.h). A page
 // number counts within that region, without gaps; a PPN is a guest-physical page. Up to two holes
 // split the memory into pieces, which are called regions here, too.
 //
@@ -21,7 +21,7 @@
 #include <cstdint>
 
 #include "qev/calls/mainMem.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint64_t kMainMemPagesPerMB = 256;
 

@@ -17,7 +17,7 @@
 #include "lib/panic/panic.h"
 #include "lib/sig/sig.h"
 #include "lib/user/msg.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

@@ -13,9 +13,9 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/memory/physMemShared.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/memory/physMemShared.h"
+#include "vmcore/monitorAction.h"
 
 namespace {
 

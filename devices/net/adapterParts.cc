@@ -7,8 +7,8 @@
 #include "lib/config/configDB.h"
 #include "lib/misc/page.h"
 #include "qev/checkpoint/migrate.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/ports/ioSpace.h"
 
 MXUserRecLock* Adapter_CreateLock(SharedPerVM<AdapterLocks> shared, uint32_t firstRank,
                                   int number) {

@@ -14,7 +14,7 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint32_t kAdapterClass = 0x02000000;  // Ethernet, above the revision's byte
 inline constexpr uint8_t kAdapterInterruptPin = 1;

@@ -8,8 +8,8 @@
 #include "devices/net/adapterParts.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciMsix.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMem.h"
 
 inline constexpr uint8_t kExpressFunctionFirstCap = 0x40;  // for the header
 

@@ -19,8 +19,8 @@
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/led.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/vprobe.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/vprobe.h"
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "lib/user/msg.h"
 #include "qev/main/device/led.h"
 #include "qev/main/pollQEV.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

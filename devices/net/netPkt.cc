@@ -16,7 +16,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/encoding/checksum.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

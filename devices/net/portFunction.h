@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "devices/misc/firmware/oprom.h"
+#include "devices/firmware/oprom.h"
 #include "devices/net/adapterParts.h"
 #include "devices/pci/pciRegs.h"
-#include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/intr/intr.h"
 
 // Written to the command and status register, it resets the adapters that have no other way.
 inline constexpr uint32_t kPortFunctionReset = 0xFFFF0000;

@@ -10,8 +10,8 @@
 #include <span>
 #include <string>
 
+#include "devices/chipset/extCfg.h"
 #include "devices/chipset/memoryHotplug.h"
-#include "devices/misc/extCfg.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -26,7 +26,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/memory/ovhdMem.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 #include "zorad/modules/NVDimm.h"
 
 uint64_t pmemSize = 0;

@@ -15,12 +15,12 @@
 #include "lib/log/guestLog.h"
 #include "lib/panic/panic.h"
 #include "lib/user/msg.h"
+#include "vmcore/channel.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "devices/misc/firmware/oprom.h"
+#include "devices/firmware/oprom.h"
 #include "devices/nvme/nvmeShared.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciCap.h"

@@ -7,7 +7,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/misc/page.h"
 #include "lib/scsiCdb/scsiCdb.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include "lib/config/configDB.h"
 #include "lib/log/guestLog.h"
 #include "qev/main/memory/ovhdMem.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

@@ -10,9 +10,9 @@
 #include <cstdint>
 #include <span>
 
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint32_t kNVMEQueues = 16;  // of each kind, with the admin queue
 inline constexpr uint16_t kNVMEAdminQueue = 0;

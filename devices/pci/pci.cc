@@ -35,13 +35,13 @@
 #include "qev/main/device/devicePowerOn.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/cpu/vcpuRegisters.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/viommu.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/cpu/vcpuRegisters.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/viommu.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 #include "devices/pci/pciCap.h"
 #include "devices/pci/pciInt.h"
 #include "lib/adapterTable/adapterRows.h"
@@ -18,7 +18,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/intr/intrSource.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "qev/calls/chipset.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/intr/intrSource.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/intr/intrSource.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "devices/pci/pciRegs.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 // ---- Addresses ---------------------------------------------------------------------------------
 //

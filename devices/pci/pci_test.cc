@@ -10,8 +10,8 @@
 #include "lib/string/str.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/device/hotPlug.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/intr/intrSource.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/intr/intrSource.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -37,12 +37,12 @@
 #include "qev/main/host/ptsc.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/userCalls.h"
 #include "zorad/modules/PCIPassthru.h"
 
 // ---- Records -----------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint32_t kPCIPluginDevices = 16;
 inline constexpr uint32_t kPCIPluginRegions = 6;  // of memory, for each device

@@ -4,8 +4,8 @@
 #include "lib/soundlib/soundLib.h"
 #include "qev/calls/screen.h"
 #include "qev/main/host/ptsc.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/testing/fakeGuest.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "devices/misc/legacy/timerClient.h"
+#include "devices/legacy/timerClient.h"
 #include "devices/pit/pcSpeaker.h"
 #include "devices/pit/pitShared.h"
 #include "lib/config/configDB.h"
@@ -11,9 +11,9 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/timeTracker.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/timeTracker.h"
+#include "vmcore/userCalls.h"
 
 struct PIT : Device {
     explicit PIT(const DeviceOps* deviceOps) : Device("Timer", deviceOps) {}

@@ -8,8 +8,8 @@
 #include <cstdint>
 
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/time/timeTrackerShared.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/time/timeTrackerShared.h"
 
 // Of PITShared::Counter::status, as the guest reads it.
 inline constexpr uint8_t kPITBCD = 0x01;

@@ -6,8 +6,8 @@
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/testing/fakeSharedArea.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/testing/fakeSharedArea.h"
+#include "vmcore/time/timeTracker.h"
 
 uint64_t TimeTracker_GetApparentTime() { return 5000; }
 void TimeTracker_InitClient(TimeTrackerClient*, const char*, int64_t, uint64_t) {}

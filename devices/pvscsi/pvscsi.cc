@@ -16,12 +16,12 @@
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
+#include "vmcore/channel.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "lib/string/str.h"
 #include "lib/unicode/unicode.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string>
 
-#include "devices/misc/firmware/oprom.h"
+#include "devices/firmware/oprom.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciCap.h"
 #include "devices/pci/pciMsix.h"

@@ -9,9 +9,9 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/memory/ovhdMem.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

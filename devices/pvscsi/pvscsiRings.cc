@@ -13,7 +13,7 @@
 #include "lib/log/guestLog.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

@@ -16,9 +16,9 @@
 #include <span>
 
 #include "lib/misc/page.h"
+#include "vmcore/intr/intrSource.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 // ---- Registers ---------------------------------------------------------------------------------
 //

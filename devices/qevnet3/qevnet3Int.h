@@ -5,11 +5,11 @@
 #include <memory>
 #include <vector>
 
-#include "devices/misc/firmware/oprom.h"
+#include "devices/firmware/oprom.h"
 #include "devices/net/expressFunction.h"
 #include "devices/qevnet3/qevnet3Regs.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMemHandle.h"
 
 // The next descriptor of a ring.
 struct Qevnet3Position {

@@ -23,8 +23,8 @@
 #include "qev/main/config/uuidQEV.h"
 #include "qev/main/host/ptsc.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/monitorLoop.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "lib/scsiCdb/scsiCdb.h"
 #include "lib/user/msg.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

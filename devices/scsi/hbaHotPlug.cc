@@ -12,7 +12,7 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/devicePowerOn.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/monitorAction.h"
 #include "zorad/modules/Disk.h"
 
 namespace {

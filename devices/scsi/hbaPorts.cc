@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "devices/pci/pciRegs.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 void HBAPorts::Apply(uint16_t command, uint32_t bar, MXUserRecLock* lock, void* shared) {
     bar &= -kHBAPorts;

@@ -17,8 +17,8 @@
 #include "qev/main/host/ptsc.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/time/vmTime.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/time/vmTime.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace {
 

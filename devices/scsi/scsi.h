@@ -261,5 +261,5 @@ void SCSI_CommandDone(SCSIDevice* device, SCSICommand* command);
 void SCSIDeviceRunWaiting(SCSIDevice* device);
 // Gives back a command that is in no queue, without a result.
 void SCSI_DropCommand(SCSICommand* command);
-// Delivers successes that were too early: a callback of vmcore/qev/main/time/vtDelay.h.
+// Delivers successes that were too early: a callback of vmcore/time/vtDelay.h.
 void SCSIPostDelayedCmds(void* command, int fromPoll);

@@ -12,7 +12,7 @@
 #include "lib/panic/panic.h"
 #include "lib/scsiCdb/scsiCdb.h"
 #include "qev/main/device/led.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace {
 

@@ -5,14 +5,14 @@
 #include <algorithm>
 #include <array>
 
-#include "devices/misc/legacy/sioZorad.h"
+#include "devices/legacy/sioZorad.h"
 #include "devices/serial/serialBackend.h"
 #include "lib/config/configDB.h"
 #include "lib/string/str.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/led.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

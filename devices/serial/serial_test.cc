@@ -13,7 +13,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/serial.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
+#include "vmcore/testing/fakeGuest.h"
 
 // The fixture keeps descriptors' callbacks among its timers.
 bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,

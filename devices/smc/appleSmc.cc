@@ -3,14 +3,14 @@
 // registers at 0xFEF00000.
 //
 // The firmware finds the controller through a window of the extended configuration space
-// (devices/misc/extCfg.h), at 0x200.
+// (devices/chipset/extCfg.h), at 0x200.
 #include <algorithm>
 #include <array>
 #include <cstring>
 #include <memory>
 #include <utility>
 
-#include "devices/misc/extCfg.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/smc/appleSmcKeys.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
@@ -19,9 +19,9 @@
 #include "lib/misc/encoding/bigEndian.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

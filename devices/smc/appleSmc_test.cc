@@ -1,4 +1,4 @@
-#include "devices/misc/testing/platformGuest.h"
+#include "devices/chipset/testing/platformGuest.h"
 #include "devices/smc/appleSmcKeys.h"
 #include "lib/adapterTable/adapterTable.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"

@@ -13,9 +13,9 @@
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "lib/user/msg.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/channel.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

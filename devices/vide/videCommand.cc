@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 #include "devices/scsi/hbaCommon.h"
 #include "devices/scsi/hbaHosted.h"
 #include "devices/vide/videInt.h"
 #include "lib/log/guestLog.h"
 #include "lib/panic/panic.h"
 #include "lib/scsiCdb/scsiCdb.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // The IDE function of the south bridge, and the ports that it decodes.
 #include <utility>
 
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 #include "devices/vide/videInt.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

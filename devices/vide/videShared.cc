@@ -1,7 +1,7 @@
 // The steps of the ATA protocols that both halves of the IDE controller take.
 #include "devices/vide/videShared.h"
 
-#include "vmcore/qev/main/intr/intr.h"
+#include "vmcore/intr/intr.h"
 
 void VIDESharedRaiseIntr(VIDEChannel* channel, const VIDEDrive& drive) {
     if (channel->intrPending == 0 && (drive.control & kATAControlNIEN) == 0) {

@@ -14,7 +14,7 @@
 #include "lib/misc/page.h"
 #include "lib/scsiCdb/scsiDefs.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 inline constexpr uint32_t kVIDEChannels = 2;
 inline constexpr uint32_t kVIDEDrivesPerChannel = 2;

@@ -1,7 +1,7 @@
 // AMD's IOMMU, as the process's devices meet it: its PCI function, and the remapping of their
 // interrupts through the guest's tables. The monitor translates the addresses.
 
-#include "devices/misc/extCfg.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/pci/pci.h"
 #include "devices/pci/pciCap.h"
 #include "devices/viommu/viommuInt.h"
@@ -9,12 +9,12 @@
 #include "lib/misc/page.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/calls/chipset.h"
 #include "qev/main/config/hwversionQEV.h"
+#include "vmcore/cpu/cpuid.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
 
 bool vvtdLoaded = false;
 bool amdIommuLoaded = false;  // nothing in this product sets it

@@ -4,7 +4,7 @@
 // the process's devices do: their accesses to guest memory and their interrupts.
 #pragma once
 
-#include "vmcore/qev/main/memory/viommu.h"
+#include "vmcore/memory/viommu.h"
 
 // Where either model has its registers.
 inline constexpr uint64_t kVIOMMURegistersGPPN = 0xFEC10;

@@ -6,9 +6,9 @@
 #include "lib/cpuid/cpuidSet.h"
 #include "qev/calls/chipset.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "vmcore/cpu/cpuid.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/memory/viommu.h"
+#include "vmcore/memory/viommu.h"
 
 extern "C" const MonitorModuleChooser monitorModuleChooser_viommu;
 extern bool amdIommuLoaded;

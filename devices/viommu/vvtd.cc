@@ -10,7 +10,7 @@
 #include <mutex>
 #include <optional>
 
-#include "devices/misc/extCfg.h"
+#include "devices/chipset/extCfg.h"
 #include "devices/pci/pci.h"
 #include "devices/viommu/viommuInt.h"
 #include "devices/viommu/vvtdShared.h"
@@ -21,10 +21,10 @@
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/deviceCensus.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
+#include "vmcore/deviceCensus.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/sharedCallbacks.h"
 
 namespace {
 

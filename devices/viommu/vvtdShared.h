@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "vmcore/qev/main/intr/intrSource.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/intr/intrSource.h"
+#include "vmcore/sharedArea.h"
 
 struct [[gnu::packed]] VVTDRegisters {
     uint32_t version;

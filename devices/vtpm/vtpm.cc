@@ -6,7 +6,7 @@
 // through STS and reads the response from the FIFO. Before it runs, the firmware is measured.
 //
 // Firmware and ACPI methods pass each other requests of the physical presence interface in a window
-// of the extended configuration space (devices/misc/extCfg.h):
+// of the extended configuration space (devices/chipset/extCfg.h):
 //
 //     offset  length
 //     0x460   4       0xFED40000
@@ -23,8 +23,8 @@
 #include <memory>
 #include <utility>
 
-#include "devices/misc/extCfg.h"
-#include "devices/misc/firmware/flashRam.h"
+#include "devices/chipset/extCfg.h"
+#include "devices/firmware/flashRam.h"
 #include "devices/pci/pciRegs.h"
 #include "devices/vtpm/tpm2Emu.h"
 #include "lib/adapterTable/adapterRows.h"
@@ -42,10 +42,10 @@
 #include "qev/main/device/device.h"
 #include "qev/main/nvram/nvman.h"
 #include "qev/zorad/hotPlugManager.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/userCalls.h"
 #include "zorad/modules/VTPM.h"
 
 namespace {

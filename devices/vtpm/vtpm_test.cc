@@ -9,8 +9,8 @@
 
 #include <numeric>
 
-#include "devices/misc/firmware/flashRam.h"
-#include "devices/misc/testing/platformGuest.h"
+#include "devices/chipset/testing/platformGuest.h"
+#include "devices/firmware/flashRam.h"
 #include "devices/vtpm/tpm2Emu.h"
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/crypto/cryptoHash.h"

@@ -11,9 +11,9 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/hwversionQEV.h"
+#include "vmcore/deviceCensus.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/deviceCensus.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 
 #include "devices/zorud/zorudInt.h"
 #include "devices/zorud/zorudMessage.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/testing/fakeGuest.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

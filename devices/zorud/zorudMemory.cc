@@ -6,7 +6,7 @@
 
 #include "devices/zorud/zorudInt.h"
 #include "lib/misc/page.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/jobs/unlink.h"
 #include "lib/file/file.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/snapshotInt.h"
 #include "lib/snapshot/snapshotPaths.h"
 #include "lib/snapshot/snapshotState.h"
+#include "lib/snapshot/vmEncryptor.h"
 
 namespace {
 

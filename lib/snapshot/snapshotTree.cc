@@ -7,8 +7,8 @@
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/file/file.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/log/log.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msgList.h"
 

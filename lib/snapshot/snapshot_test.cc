@@ -11,9 +11,9 @@
 #include "lib/disklib/testing/testDisks.h"
 #include "lib/file/file.h"
 #include "lib/file/testing/failingCalls.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/misc/random.h"
 #include "lib/snapshot/consolidation.h"
+#include "lib/snapshot/vmEncryptor.h"
 
 // Its device is no file of the machine's, and the process ends where it can't make a UUID.
 bool Random_Crypto(size_t size, void* buffer) {

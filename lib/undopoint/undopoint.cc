@@ -8,8 +8,8 @@
 #include "lib/disklib/diskLib.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/file/file.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/log/log.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "devices/misc/firmware/backdoor.h"
+#include "devices/firmware/backdoor.h"
 #include "lib/disklib/create/diskCreate.h"
 #include "lib/disklib/diskLib.h"
 #include "monitor/boot/testing/linuxGuest.h"

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/memory/physMemShared.h"
-#include "vmcore/qev/main/ports/ioSpaceShared.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/memory/physMemShared.h"
+#include "vmcore/ports/ioSpaceShared.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The backdoor's low-bandwidth port. The process serves all commands; it reads their arguments from
 // the virtual CPU's registers.
-#include "devices/misc/firmware/backdoorShared.h"
+#include "devices/firmware/backdoorShared.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

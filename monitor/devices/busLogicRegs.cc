@@ -1,5 +1,5 @@
-// The interrupt register of a BusLogic adapter (devices/scsi/busLogicShared.h).
-#include "devices/scsi/busLogicShared.h"
+// The interrupt register of a BusLogic adapter (devices/busLogic/busLogicShared.h).
+#include "devices/busLogic/busLogicShared.h"
 #include "lib/log/guestLog.h"
 #include "monitor/devices/halves.h"
 

@@ -9,11 +9,11 @@
 #include <atomic>
 #include <utility>
 
-#include "devices/misc/legacy/cmosShared.h"
-#include "devices/misc/legacy/hpetShared.h"
+#include "devices/legacy/cmosShared.h"
+#include "devices/legacy/hpetShared.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

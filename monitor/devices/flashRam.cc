@@ -1,7 +1,7 @@
 // Writes to the flash part of the firmware's ROM, which holds the ESCD.
-#include "devices/misc/firmware/flashRamShared.h"
+#include "devices/firmware/flashRamShared.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/physMem.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/monitorActionShared.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/channel.h"
+#include "vmcore/monitorActionShared.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/time/timeTracker.h"
 #include "vmmon/guest.h"
 
 namespace {

@@ -32,7 +32,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/userCalls.h"
 
 struct ChannelMsg;
 class IOSpaceAccessScope;

@@ -4,7 +4,7 @@
 
 #include <deque>
 
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 #include "devices/pci/pciShared.h"
 #include "lib/misc/page.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -12,11 +12,11 @@
 #include "monitor/devices/halves.h"
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
-#include "vmcore/qev/main/channel.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/sharedCallbacks.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/channel.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/sharedCallbacks.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <atomic>
 
-#include "devices/misc/legacy/hpetShared.h"
+#include "devices/legacy/hpetShared.h"
 #include "monitor/devices/halves.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/intr/intr.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/intr/intr.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

@@ -37,7 +37,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/save.h"
 #include "qev/main/device/device.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

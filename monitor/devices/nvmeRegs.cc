@@ -11,7 +11,7 @@
 #include "lib/misc/page.h"
 #include "monitor/devices/dwords.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/monitorActionShared.h"
+#include "vmcore/monitorActionShared.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "devices/pci/pciShared.h"
 #include "monitor/devices/halves.h"
 #include "vmcore/lock/mxLock.h"
-#include "vmcore/qev/main/ports/ioSpaceShared.h"
+#include "vmcore/ports/ioSpaceShared.h"
 
 namespace {
 

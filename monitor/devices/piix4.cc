@@ -3,9 +3,9 @@
 
 #include "devices/chipset/piix4Shared.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/memory/a20.h"
-#include "vmcore/qev/main/monitorAction.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/memory/a20.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

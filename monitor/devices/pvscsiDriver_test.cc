@@ -23,7 +23,7 @@
 #include "monitor/testing/directedGuest.h"
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/main/device/hotPlug.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "lib/log/guestLog.h"
 #include "monitor/devices/dwords.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/monitorActionShared.h"
+#include "vmcore/monitorActionShared.h"
 
 namespace {
 

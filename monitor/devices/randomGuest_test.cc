@@ -13,9 +13,9 @@
 #include <functional>
 #include <random>
 
+#include "devices/chipset/chipset.h"
+#include "devices/firmware/backdoor.h"
 #include "devices/heci/heciHost.h"
-#include "devices/misc/chipset.h"
-#include "devices/misc/firmware/backdoor.h"
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
 #include "devices/zorud/zorudInt.h"
@@ -27,9 +27,9 @@
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/calls/chipset.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
-#include "vmcore/qev/main/memory/physMemInt.h"
-#include "vmcore/qev/main/ports/ioSpaceShared.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/memory/physMemInt.h"
+#include "vmcore/ports/ioSpaceShared.h"
 
 // What a guest may rightly do to end the process. The test ends it through the run state.
 void Chipset_GuestInitiatedPowerOff() {}

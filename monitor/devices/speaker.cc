@@ -4,7 +4,7 @@
 #include "devices/pit/pitShared.h"
 #include "monitor/devices/halves.h"
 #include "monitor/vcpu.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

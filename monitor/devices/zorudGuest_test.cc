@@ -20,7 +20,7 @@
 #include "monitor/testing/wholeMachineTest.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace {
 

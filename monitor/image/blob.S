@@ -25,7 +25,7 @@ _start: hlt
         .long   0, 0
         .quad   0, 0, 0, 0, 0
 
-        /* See vmcore/qev/main/crossPage.h. */
+        /* See vmcore/crossPage.h. */
         .section .crosspage, "", @progbits
 crossPage:
         .long   0x1690000

@@ -2,11 +2,11 @@
 
 #include <map>
 
-#include "devices/misc/chipset.h"
+#include "devices/chipset/chipset.h"
 #include "lib/misc/page.h"
 #include "qev/main/qev.h"
-#include "vmcore/qev/main/cpu/vcpuRegisters.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/cpu/vcpuRegisters.h"
+#include "vmcore/memory/physMem.h"
 
 extern "C" const char directedGuest[kPageSize];
 

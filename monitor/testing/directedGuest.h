@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "monitor/testing/directedGuestCode.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 struct DirectedStep {
     uint32_t operation;

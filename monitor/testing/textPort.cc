@@ -6,7 +6,7 @@
 
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
+#include "vmcore/ports/ioSpace.h"
 
 namespace {
 

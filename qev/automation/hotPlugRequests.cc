@@ -1,7 +1,7 @@
 // Clients change the hardware of the running machine. What devices they can add is in
 // hotPlugCommands.cc.
 #include "devices/chipset/memoryHotplug.h"
-#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/hotplug/vcpuHotPlug.h"
 #include "lib/log/log.h"
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "devices/chipset/memoryHotplug.h"
-#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/hotplug/vcpuHotPlug.h"
 #include "lib/log/log.h"
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/user/msg.h"

@@ -1,5 +1,5 @@
 // The registry of the guest's backdoor commands, as far as the layers below the devices use it. The
-// port and the rest of the interface are defined in devices/misc/firmware/backdoor.h.
+// port and the rest of the interface are defined in devices/firmware/backdoor.h.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ enum BackdoorCmdFlags : uint32_t {
 };
 
 // Serves a command on the virtual CPU's thread; the result is what the guest reads. Arguments and
-// further results are in the registers (vmcore/qev/main/cpu/vcpuRegisters.h).
+// further results are in the registers (vmcore/cpu/vcpuRegisters.h).
 using BackdoorHandler = uint32_t (*)(void* data);
 
 // `command` is below 96; a later registration replaces an earlier one, and all end at power-off.

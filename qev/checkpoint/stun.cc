@@ -32,8 +32,8 @@
 #include "qev/main/appState.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
-#include "vmcore/qev/main/cpu/cptVcpu.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/cpu/cptVcpu.h"
+#include "vmcore/monitorAction.h"
 
 namespace {
 

@@ -25,7 +25,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 namespace {
 

@@ -55,8 +55,8 @@
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/qev.h"
+#include "vmcore/dump/coreDump.h"
 #include "vmcore/loader/executableSections.h"
-#include "vmcore/qev/main/dump/coreDump.h"
 
 namespace {
 

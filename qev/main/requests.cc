@@ -22,7 +22,7 @@
 #include "qev/main/qevInt.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradTransport.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 QEVState qevState;
 PowerCycleWishes powerCycleWishes;

@@ -33,8 +33,8 @@
 #include "qev/main/vui.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zoradBootstrap.h"
-#include "vmcore/qev/main/cpu/cptVcpu.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/cpu/cptVcpu.h"
+#include "vmcore/monitorLoop.h"
 
 VM* theCurrentVM = nullptr;
 std::atomic<bool> enableIdleExit = false;

@@ -25,7 +25,7 @@
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradBootstrap.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 using testing::Contains;
 using testing::ElementsAre;

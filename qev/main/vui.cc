@@ -19,7 +19,7 @@
 #include "qev/main/vm.h"
 #include "qev/zorad/userMessages.h"
 #include "qev/zorad/zoradTransport.h"
-#include "vmcore/qev/main/monitorLoop.h"
+#include "vmcore/monitorLoop.h"
 
 namespace {
 

@@ -31,7 +31,7 @@
 #include "qev/migrate/migrateHosted.h"
 #include "qev/migrate/migrateInt.h"
 #include "qev/zorad/zoradBootstrap.h"
-#include "vmcore/qev/main/memory/busMem.h"
+#include "vmcore/memory/busMem.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Probes and the instruction decoder: nothing is measured or patched.
 #include "qev/pending/pending.h"
 #include "vmcore/decoder/patchDecoder.h"
-#include "vmcore/qev/main/vprobe.h"
+#include "vmcore/vprobe.h"
 
 PENDING void PatchSet_ApplyToDecoder() { LOG_PENDING_ONCE(); }
 PENDING std::atomic<uint32_t> vprobeExecMask = 0;

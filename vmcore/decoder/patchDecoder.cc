@@ -18,8 +18,8 @@
 #include <iterator>
 
 #include "lib/panic/panic.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/cpu/msr.h"
+#include "vmcore/cpu/cpuid.h"
+#include "vmcore/cpu/msr.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/decoder/patchDecoder"

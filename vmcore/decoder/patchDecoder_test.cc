@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/cpu/msr.h"
+#include "vmcore/cpu/cpuid.h"
+#include "vmcore/cpu/msr.h"
 
 namespace {
 

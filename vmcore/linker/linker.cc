@@ -14,7 +14,7 @@
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "vmcore/linker/linkerInt.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/linker/linker"

@@ -15,7 +15,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "vmcore/linker/symbolTable.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "lib/user/msg.h"
 #include "vmcore/decoder/patchDecoder.h"
 #include "vmcore/loader/monitorImage.h"
-#include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/monitorControl.h"
 
 namespace {
 

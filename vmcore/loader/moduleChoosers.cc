@@ -1,11 +1,11 @@
 // The choices of the modules that every monitor has.
+#include "vmcore/cpu/cpuid.h"
+#include "vmcore/cpu/guestIntegrity.h"
+#include "vmcore/cpu/vmce.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/cpu/guestIntegrity.h"
-#include "vmcore/qev/main/cpu/vmce.h"
-#include "vmcore/qev/main/monitorControl.h"
-#include "vmcore/qev/main/ports/ioSpace.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/monitorControl.h"
+#include "vmcore/ports/ioSpace.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace {
 

@@ -91,7 +91,7 @@ std::span<MonLoaderEntry> MonLoader_GetEntries(std::span<std::byte> header);
 bool MonitorPT_EnsurePageTable(int vcpu, uint64_t page);
 void* Monitor_GetRootPage(int vcpu);
 
-// ---- Callouts, which vmcore/qev/main/monLoaderCallouts.cc serves ----
+// ---- Callouts, which vmcore/monLoaderCallouts.cc serves ----
 
 bool MonLoaderCallout_Init();     // false: failed
 void MonLoaderCallout_Cleanup();  // always follows Init, also a failed one

@@ -11,7 +11,7 @@
 #include "vmcore/loader/executableSections.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "qev/main/vm.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorImage.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

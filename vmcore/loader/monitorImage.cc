@@ -17,8 +17,8 @@
 #include "qev/main/vm.h"
 #include "vmcore/linker/linker.h"
 #include "vmcore/loader/moduleSelection.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/userCalls.h"
 
 #undef VERIFY_SOURCE
 #define VERIFY_SOURCE "vmcore/loader/vmloader"

@@ -13,12 +13,12 @@
 #include "monitor/hostParameters.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
+#include "vmcore/cpu/cpuid.h"
 #include "vmcore/linker/symbolTable.h"
 #include "vmcore/loader/monLoader.h"
 #include "vmcore/loader/monitorModules.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/userCalls.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/userCalls.h"
 
 namespace {
 

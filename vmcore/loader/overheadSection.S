@@ -1,4 +1,4 @@
 /* The memory-overhead model, read at run time: "R" keeps the linker from dropping it. */
         .section vmmovhds, "R", @0x80000000
-        .incbin "vmcore/qev/main/memory/overheadModel.scm"
+        .incbin "vmcore/memory/overheadModel.scm"
         .section .note.GNU-stack, "", @progbits

@@ -17,7 +17,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/panic/panic.h"
 #include "lib/thread/vthread.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

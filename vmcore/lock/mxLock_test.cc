@@ -12,7 +12,7 @@
 
 #include "lib/lock/userLock.h"
 #include "lib/misc/host/eventfd.h"
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "devices/misc/chipset.h"
-#include "vmcore/qev/main/testing/guestMemoryTest.h"
+#include "devices/chipset/chipset.h"
+#include "vmcore/testing/guestMemoryTest.h"
 
 namespace mainMemTest {
 inline uint64_t pciHoleStart;

@@ -15,8 +15,8 @@
 #include "lib/adapterTable/adapterTable.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/ownTree.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/testing/fakeGuest.h"
 
 namespace adapterGuest {
 

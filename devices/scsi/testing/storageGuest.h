@@ -21,8 +21,8 @@
 #include "lib/disklib/diskLib.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/pollQEV.h"
-#include "vmcore/qev/main/intr/intrShared.h"
-#include "vmcore/qev/main/time/vtDelay.h"
+#include "vmcore/intr/intrShared.h"
+#include "vmcore/time/vtDelay.h"
 
 namespace storageGuest {
 

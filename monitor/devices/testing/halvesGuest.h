@@ -16,8 +16,8 @@
 
 #include "monitor/devices/access.h"
 #include "monitor/devices/halves.h"
-#include "vmcore/qev/main/testing/fakeGuest.h"
-#include "vmcore/qev/main/time/timeTracker.h"
+#include "vmcore/testing/fakeGuest.h"
+#include "vmcore/time/timeTracker.h"
 
 namespace halvesGuest {
 

@@ -9,15 +9,15 @@
 #include <utility>
 #include <vector>
 
-#include "devices/net/qevnet/qevnetRegs.h"
 #include "devices/net/testing/testFrames.h"
-#include "devices/net/vlance/vlanceRegs.h"
 #include "devices/pci/pciShared.h"
+#include "devices/qevnet/qevnetRegs.h"
 #include "devices/qevnet3/qevnet3Regs.h"
+#include "devices/vlance/vlanceRegs.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "monitor/testing/directedGuest.h"
-#include "vmcore/qev/main/memory/physMemHandle.h"
+#include "vmcore/memory/physMemHandle.h"
 
 namespace netDrivers {
 

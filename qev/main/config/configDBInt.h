@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "lib/dict/dictionary.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "qev/main/config/configDB.h"
 
 // "configDBLock". Guards everything below; not held while messages are shown, callbacks run or

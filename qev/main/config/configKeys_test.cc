@@ -4,9 +4,9 @@
 #include <filesystem>
 
 #include "lib/file/testing/failingCalls.h"
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/objlib/objLib.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/user/msg.h"
 #include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"

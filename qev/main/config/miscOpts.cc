@@ -18,7 +18,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/hotPlugManager.h"
-#include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/monitorControl.h"
 #include "zorad/modules/MiscOpts.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "qev/main/config/upgrade.h"
 
-#include "lib/keyLocator/vmEncryptor.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "lib/snapshot/vmEncryptor.h"
 #include "lib/upgradeVM/upgradeVM.h"
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"

@@ -31,7 +31,7 @@
 #include "qev/main/device/remoteDeviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
-#include "vmcore/qev/main/cpu/vcpuRegisters.h"
+#include "vmcore/cpu/vcpuRegisters.h"
 
 namespace {
 

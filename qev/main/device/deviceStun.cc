@@ -21,7 +21,7 @@
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zorad.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/monitorAction.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include "qev/main/config/policyQEV.h"
 #include "qev/main/testing/machineTest.h"
 #include "qev/main/testing/modules.h"
-#include "vmcore/qev/main/cpu/vcpuRegisters.h"
-#include "vmcore/qev/main/monitorAction.h"
+#include "vmcore/cpu/vcpuRegisters.h"
+#include "vmcore/monitorAction.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

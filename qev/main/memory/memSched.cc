@@ -25,12 +25,12 @@
 #include "qev/main/memory/ovhdModel.h"
 #include "qev/main/telemetryQEV.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/busMem.h"
-#include "vmcore/qev/main/memory/memServices.h"
-#include "vmcore/qev/main/memory/physMem.h"
-#include "vmcore/qev/main/monitorControl.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/vcpuProgress.h"
+#include "vmcore/memory/busMem.h"
+#include "vmcore/memory/memServices.h"
+#include "vmcore/memory/physMem.h"
+#include "vmcore/monitorControl.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/vcpuProgress.h"
 
 MemSchedConfig memschedConfig;
 MemSchedInfo* memschedInfo;

@@ -11,7 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "vmcore/qev/main/sharedArea.h"
+#include "vmcore/sharedArea.h"
 
 struct PhysMemPageEntry;
 

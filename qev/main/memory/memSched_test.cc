@@ -23,8 +23,8 @@
 #include "qev/main/memory/ovhdModel.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/memServices.h"
-#include "vmcore/qev/main/memory/physMem.h"
+#include "vmcore/memory/memServices.h"
+#include "vmcore/memory/physMem.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

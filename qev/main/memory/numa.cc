@@ -11,7 +11,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/cpu/cpuid.h"
 #include "vmmon/requests.h"
 
 namespace {

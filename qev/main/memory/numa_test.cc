@@ -19,7 +19,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/cpu/cpuid.h"
+#include "vmcore/cpu/cpuid.h"
 
 using testing::ElementsAre;
 

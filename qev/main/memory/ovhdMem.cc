@@ -19,8 +19,8 @@
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMemInt.h"
 #include "qev/main/memory/ovhdModel.h"
-#include "vmcore/qev/main/sharedArea.h"
-#include "vmcore/qev/main/vprobe.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/vprobe.h"
 #include "zorad/modules/OverheadMem.h"
 
 const char* const ovhdmemCategoryName[4] = {"paged", "nonpaged", "excluded", "anonymous"};

@@ -8,7 +8,7 @@
 #include "lib/string/str.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/memory/ovhdMemInt.h"
-#include "vmcore/qev/main/memory/vmOvhd.h"
+#include "vmcore/memory/vmOvhd.h"
 
 namespace {
 

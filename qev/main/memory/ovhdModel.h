@@ -1,6 +1,6 @@
 // The overhead model's answers: what a machine of this configuration needs beside its guest memory.
 //
-// The model itself is a Scheme program (vmcore/qev/main/memory/overheadModel.scm) that reads the
+// The model itself is a Scheme program (vmcore/memory/overheadModel.scm) that reads the
 // machine's configuration. Its module must be powered on ("VMOvhd"). Main thread.
 #pragma once
 

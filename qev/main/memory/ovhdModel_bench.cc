@@ -11,7 +11,7 @@
 #include "qev/main/config/configDB.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/vmOvhd.h"
+#include "vmcore/memory/vmOvhd.h"
 
 namespace {
 

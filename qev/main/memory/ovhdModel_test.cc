@@ -17,8 +17,8 @@
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
-#include "vmcore/qev/main/memory/vmOvhd.h"
-#include "vmcore/qev/main/testing/fakeSharedArea.h"
+#include "vmcore/memory/vmOvhd.h"
+#include "vmcore/testing/fakeSharedArea.h"
 
 using testing::HasSubstr;
 

@@ -9,7 +9,7 @@
 #include <map>
 
 #include "devices/chipset/memoryHotplug.h"
-#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/hotplug/vcpuHotPlug.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"

@@ -6,7 +6,7 @@
 #include "devices/cdrom/cdromDevice.h"
 #include "devices/chipset/memoryHotplug.h"
 #include "devices/disk/disk.h"
-#include "devices/misc/hotplug/vcpuHotPlug.h"
+#include "devices/hotplug/vcpuHotPlug.h"
 #include "devices/sensor/sensor.h"
 #include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
@@ -25,7 +25,7 @@
 #include "qev/vmdb/requests/cmdStatus.h"
 #include "qev/vmdb/requests/commandArray.h"
 #include "qev/zorad/zorad.h"
-#include "vmcore/qev/main/monitorControl.h"
+#include "vmcore/monitorControl.h"
 
 namespace {
 
