@@ -17,7 +17,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"

@@ -2,7 +2,7 @@
 #include "qev/calls/usb.h"
 
 #include "lib/user/msgList.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

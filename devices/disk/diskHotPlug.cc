@@ -7,7 +7,7 @@
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/snapshotQEV.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/devicePowerOn.h"

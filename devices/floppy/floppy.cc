@@ -19,7 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"

@@ -9,7 +9,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msgList.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/devicePowerOn.h"
 #include "vmcore/monitorAction.h"

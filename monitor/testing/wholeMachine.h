@@ -10,7 +10,7 @@
 #include "lib/aiomgr/aioMgr.h"
 #include "lib/disklib/diskLib.h"
 #include "lib/thread/vthread.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/moduleTable.h"
 #include "qev/main/pollQEV.h"

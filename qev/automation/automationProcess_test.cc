@@ -6,7 +6,7 @@
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "monitor/boot/testing/realMachine.h"
 #include "qev/automation/automationInt.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 
 static std::string configPath;

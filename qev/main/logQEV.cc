@@ -16,7 +16,7 @@
 #include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/host.h"

@@ -13,7 +13,7 @@
 #include "lib/log/testing/logTest.h"
 #include "lib/misc/testing/testProcess.h"
 #include "lib/thread/vthread.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/pollQEV.h"

@@ -44,7 +44,7 @@
 #include "qev/main/appState.h"
 #include "qev/main/commandLine.h"
 #include "qev/main/config/configCheck.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/diskLibOptions.h"
 #include "qev/main/config/hostConfig.h"

@@ -17,7 +17,7 @@
 #include "lib/user/msg.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/moduleTable.h"

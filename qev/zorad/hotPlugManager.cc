@@ -19,7 +19,7 @@
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/ethernet.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"

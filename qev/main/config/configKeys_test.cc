@@ -8,7 +8,7 @@
 #include "lib/objlib/objLib.h"
 #include "lib/snapshot/vmEncryptor.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 
 namespace {

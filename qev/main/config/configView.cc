@@ -1,7 +1,7 @@
 // The view over the layered configuration.
 #include "lib/dict/typedCfgView.h"
 #include "qev/calls/tools.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 
 namespace {

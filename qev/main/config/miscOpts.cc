@@ -13,7 +13,7 @@
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
 #include "qev/main/buildType.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"

@@ -19,7 +19,7 @@
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"

@@ -18,7 +18,7 @@
 #include "qev/calls/disk.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/deviceInt.h"

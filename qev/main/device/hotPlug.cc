@@ -23,7 +23,7 @@
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/deviceInt.h"
 #include "qev/main/device/devicePowerOnInt.h"

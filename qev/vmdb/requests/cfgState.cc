@@ -20,7 +20,7 @@
 #include "qev/calls/ethernet.h"
 #include "qev/calls/tools.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"

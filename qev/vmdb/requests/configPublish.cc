@@ -4,7 +4,7 @@
 #include "lib/vmdbvmcfg/rawCfg.h"
 #include "lib/vmdbvmcfg/rwCfg.h"
 #include "qev/main/config/configCheck.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/qev.h"
 #include "qev/vmdb/busyOp.h"
