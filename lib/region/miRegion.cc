@@ -54,8 +54,8 @@ bool SetBroken(miRegion* region) {
     return false;
 }
 
-// A list of boxes that grows by bands from the top down, and joins a band with the one above it when
-// they are the same but for their rows.
+// A list of boxes that grows by bands from the top down, and joins a band with the one above it
+// when they are the same but for their rows.
 class BandWriter {
   public:
     // Uses `block`, which may be null, and the memory for `expected` boxes.
@@ -77,8 +77,7 @@ class BandWriter {
         const int32_t used = block_ != nullptr ? block_->numRects : 0;
         if (block_ == nullptr || block_->size - used < count) {
             const int32_t step = used > kDoublingLimit ? kGrowthStep : used;
-            miRegionData* const larger =
-                Resize(block_, int64_t{used} + std::max({count, step, 1}));
+            miRegionData* const larger = Resize(block_, int64_t{used} + std::max({count, step, 1}));
             if (larger == nullptr) {
                 isBroken_ = true;
                 return nullptr;
@@ -316,9 +315,7 @@ unsigned __int128 TotalArea(std::span<const miBox> boxes) {
     return sum;
 }
 
-bool IsBefore(const miBox& a, const miBox& b) {
-    return a.y1 != b.y1 ? a.y1 < b.y1 : a.x1 < b.x1;
-}
+bool IsBefore(const miBox& a, const miBox& b) { return a.y1 != b.y1 ? a.y1 < b.y1 : a.x1 < b.x1; }
 
 // Boxes in the order of a region, whose bands may still have to be joined.
 bool AreBanded(std::span<const miBox> boxes) {

@@ -122,8 +122,8 @@ miRegion miRegionFromRects(std::span<const miRegionRect> rects);
 miRegion miRegionFromRectsClipped(std::span<const miRegionRect> rects, int32_t low, int32_t high);
 
 // For many boxes at once, cheaper than as many unions: append regions in any order, then normalize.
-// Until then the region is good for nothing else. `overlap`, which may be null, tells whether any two
-// boxes had pixels in common.
+// Until then the region is good for nothing else. `overlap`, which may be null, tells whether any
+// two boxes had pixels in common.
 bool miRegionAppendRegion(miRegion* region, const miRegion* source);
 bool miRegionNormalize(miRegion* region, bool* overlap);
 
@@ -133,8 +133,8 @@ struct miSpan {
     int32_t y;
     int32_t width;
 };
-// Cuts spans to the region, and returns how many are left. `clipped` needs room for every span times
-// the boxes of the largest band. Spans that aren't sorted by y are sorted in place.
+// Cuts spans to the region, and returns how many are left. `clipped` needs room for every span
+// times the boxes of the largest band. Spans that aren't sorted by y are sorted in place.
 int32_t miRegionClipSpans(const miRegion* region, std::span<miSpan> spans, miSpan* clipped);
 // The most boxes that share rows.
 int32_t miRegionMaxBandSize(const miRegion* region);

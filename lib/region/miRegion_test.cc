@@ -82,9 +82,12 @@ TEST(Region, TellsWhatItCovers) {
         miBox box;
         miRegionOverlap overlap;
     } kCases[] = {
-        {{5, 2, 25, 8}, miRegionPart}, {{1, 1, 9, 9}, miRegionIn},
-        {{11, 0, 19, 10}, miRegionOut}, {{0, 5, 10, 15}, miRegionIn},
-        {{0, 0, 10, 21}, miRegionPart}, {{5, 5, 5, 8}, miRegionOut},
+        {{5, 2, 25, 8}, miRegionPart},
+        {{1, 1, 9, 9}, miRegionIn},
+        {{11, 0, 19, 10}, miRegionOut},
+        {{0, 5, 10, 15}, miRegionIn},
+        {{0, 0, 10, 21}, miRegionPart},
+        {{5, 5, 5, 8}, miRegionOut},
         {{INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX}, miRegionPart},
     };
     for (const auto& row : kCases) {
@@ -190,10 +193,9 @@ TEST(Region, FromRectanglesInAnyOrder) {
         std::vector<miRegionRect> rects;
         miRegion expected;
         for (int i = 0; i < round; i++) {
-            const miRegionRect rect = {static_cast<int32_t>(random() % 100),
-                                       static_cast<int32_t>(random() % 100),
-                                       static_cast<uint16_t>(random() % 30),
-                                       static_cast<uint16_t>(random() % 30)};
+            const miRegionRect rect = {
+                static_cast<int32_t>(random() % 100), static_cast<int32_t>(random() % 100),
+                static_cast<uint16_t>(random() % 30), static_cast<uint16_t>(random() % 30)};
             rects.push_back(rect);
             miRegionOpRect(&expected, &expected,
                            {rect.x, rect.y, rect.x + rect.width, rect.y + rect.height}, miUnion);

@@ -65,8 +65,8 @@ bool Rect_ContainsPoint(const miBox& box, miPoint point) {
 int32_t Rect_PointDistance(const miBox& box, miPoint point) {
     const int64_t x = point.x;
     const int64_t y = point.y;
-    return Saturate(std::max({box.x1 - x, box.y1 - y, x - (int64_t{box.x2} - 1),
-                              y - (int64_t{box.y2} - 1)}));
+    return Saturate(
+        std::max({box.x1 - x, box.y1 - y, x - (int64_t{box.x2} - 1), y - (int64_t{box.y2} - 1)}));
 }
 
 miBox Rect_Offset(const miBox& box, miPoint offset) { return Moved(box, offset.x, offset.y); }
@@ -93,8 +93,7 @@ void Rect_Union(miBox* box, const miBox& other) {
 }
 
 miBox Rect_Bounds(const miBox& a, const miBox& b) {
-    return {std::min(a.x1, b.x1), std::min(a.y1, b.y1), std::max(a.x2, b.x2),
-            std::max(a.y2, b.y2)};
+    return {std::min(a.x1, b.x1), std::min(a.y1, b.y1), std::max(a.x2, b.x2), std::max(a.y2, b.y2)};
 }
 
 bool Rect_ClipRelative(const miBox& frame, const miBox& box, miBox* relative, miBox* absolute) {
@@ -112,8 +111,9 @@ miPoint Rect_MapPoint(const miBox& from, const miBox& to, miPoint point) {
 }
 
 miBox Rect_MapEdges(const miBox& from, const miBox& to, const miBox& box) {
-    return {Saturate(int64_t{to.x1} + box.x1 - from.x1), Saturate(int64_t{to.y1} + box.y1 - from.y1),
-            Saturate(int64_t{to.x2} + box.x2 - from.x2), Saturate(int64_t{to.y2} + box.y2 - from.y2)};
+    return {
+        Saturate(int64_t{to.x1} + box.x1 - from.x1), Saturate(int64_t{to.y1} + box.y1 - from.y1),
+        Saturate(int64_t{to.x2} + box.x2 - from.x2), Saturate(int64_t{to.y2} + box.y2 - from.y2)};
 }
 
 miBox Rect_MapEdgesScaled(const miBox& from, const miBox& to, const miBox& box) {

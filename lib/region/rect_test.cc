@@ -22,7 +22,7 @@ TEST(Rect, SizesFromOutsideAreClamped) {
         int32_t x2;
         bool isExact;
     } kCases[] = {
-        {5, 10, 15, true}, {5, 0, 5, true},      {kMax, 1, kMax, false},
+        {5, 10, 15, true}, {5, 0, 5, true},        {kMax, 1, kMax, false},
         {7, -3, 7, false}, {kMin, kMax, -1, true},
     };
     for (const auto& row : kCases) {
@@ -64,7 +64,8 @@ TEST(Rect, EmptyBoxesAreAllTheSame) {
 
 TEST(Rect, MovingStopsAtTheLimits) {
     EXPECT_EQ(Rect_Offset({0, 0, 10, kMax}, {5, 5}), (miBox{5, 5, 15, kMax}));
-    EXPECT_EQ(Rect_OffsetNegated({-2, 0, 10, 10}, {kMax, kMin}), (miBox{kMin, kMax, 10 - kMax, kMax}));
+    EXPECT_EQ(Rect_OffsetNegated({-2, 0, 10, 10}, {kMax, kMin}),
+              (miBox{kMin, kMax, 10 - kMax, kMax}));
     EXPECT_EQ(Rect_MapPoint({kMin, 0, 0, 0}, {kMax, 10, kMax, 20}, {0, 3}), (miPoint{kMax, 13}));
     EXPECT_EQ(Rect_MapEdges({0, 0, 10, 10}, {100, 100, 130, 130}, {1, 1, 9, 9}),
               (miBox{101, 101, 129, 129}));
@@ -93,7 +94,8 @@ TEST(Rect, ScaledCoordinates) {
         {kMax, RectRounding::Floor, RectLastPixel::Scaled, kMax},
     };
     for (const auto& row : kCases) {
-        EXPECT_EQ(Rect_ScaleCoord(0, 100, 0, 250, row.value, row.rounding, row.lastPixel), row.result)
+        EXPECT_EQ(Rect_ScaleCoord(0, 100, 0, 250, row.value, row.rounding, row.lastPixel),
+                  row.result)
             << row.value;
     }
     EXPECT_EQ(Rect_ScaleCoord(0, 0, 7, 250, 5, RectRounding::Floor), 7);
@@ -125,16 +127,20 @@ TEST(Rect, ClipsSourceAndDestinationTogether) {
     constexpr miBox kDestination = {0, 0, 200, 200};
     miBox source = kSource;
     miBox destination = kDestination;
-    EXPECT_TRUE(Rect_ClipAndMapScaled(&source, source, {50, 0, 150, 100}, &destination, destination));
+    EXPECT_TRUE(
+        Rect_ClipAndMapScaled(&source, source, {50, 0, 150, 100}, &destination, destination));
     EXPECT_EQ(source, (miBox{50, 0, 100, 100}));
     EXPECT_EQ(destination, (miBox{100, 0, 200, 200}));
     // What is less than a pixel of the destination takes that pixel.
-    EXPECT_TRUE(Rect_ClipAndMapScaled(&source, kSource, {50, 0, 51, 100}, &destination, {0, 0, 2, 2}));
+    EXPECT_TRUE(
+        Rect_ClipAndMapScaled(&source, kSource, {50, 0, 51, 100}, &destination, {0, 0, 2, 2}));
     EXPECT_EQ(destination, (miBox{1, 0, 2, 2}));
-    EXPECT_FALSE(Rect_ClipAndMapScaled(&source, kSource, {100, 0, 150, 100}, &destination, kDestination));
+    EXPECT_FALSE(
+        Rect_ClipAndMapScaled(&source, kSource, {100, 0, 150, 100}, &destination, kDestination));
     EXPECT_EQ(source, miBox{});
     EXPECT_EQ(destination, miBox{});
-    EXPECT_FALSE(Rect_ClipAndMapScaled(nullptr, kSource, {100, 0, 150, 100}, nullptr, kDestination));
+    EXPECT_FALSE(
+        Rect_ClipAndMapScaled(nullptr, kSource, {100, 0, 150, 100}, nullptr, kDestination));
 
     miBox relative;
     miBox absolute;
