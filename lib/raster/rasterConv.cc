@@ -8,8 +8,8 @@
 
 namespace {
 
-// Every conversion goes through 32-bit colours, which loses nothing: the highest bits of a channel that
-// was widened by repeating them are the channel. The compiler makes one loop of both halves.
+// Every conversion goes through 32-bit colours, which loses nothing: the highest bits of a channel
+// that was widened by repeating them are the channel. The compiler makes one loop of both halves.
 
 constexpr uint32_t kOpaque = 0xFF000000;
 
@@ -57,7 +57,8 @@ struct Depth15 {
         return Widen(pixel, 10, 5) << kRed | Widen(pixel, 5, 5) << kGreen | Widen(pixel, 0, 5);
     }
     static constexpr uint32_t FromColor(uint32_t color) {
-        return Narrow(color, kRed, 10, 5) | Narrow(color, kGreen, 5, 5) | Narrow(color, kBlue, 0, 5);
+        return Narrow(color, kRed, 10, 5) | Narrow(color, kGreen, 5, 5) |
+               Narrow(color, kBlue, 0, 5);
     }
 };
 
@@ -67,7 +68,8 @@ struct Depth16 {
         return Widen(pixel, 11, 5) << kRed | Widen(pixel, 5, 6) << kGreen | Widen(pixel, 0, 5);
     }
     static constexpr uint32_t FromColor(uint32_t color) {
-        return Narrow(color, kRed, 11, 5) | Narrow(color, kGreen, 5, 6) | Narrow(color, kBlue, 0, 5);
+        return Narrow(color, kRed, 11, 5) | Narrow(color, kGreen, 5, 6) |
+               Narrow(color, kBlue, 0, 5);
     }
 };
 
@@ -215,8 +217,8 @@ void Raster_ConvertPixels(void* destination, uint32_t destinationStride, uint32_
     const bool isDestination = WithDestination(destinationDepth, [&]<typename Destination>() {
         if (palette == nullptr && sourceDepth == destinationDepth) {
             Raster_CopyRect(destination, destinationStride, source, sourceStride,
-                            BytesPerPixel(sourceDepth), sourceX, sourceY, destinationX, destinationY,
-                            width, height);
+                            BytesPerPixel(sourceDepth), sourceX, sourceY, destinationX,
+                            destinationY, width, height);
             return;
         }
         const bool isSource = WithSource(sourceDepth, palette, [&]<typename Source>() {

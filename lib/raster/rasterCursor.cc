@@ -30,10 +30,9 @@ bool ClipAxis(int64_t start, uint32_t size, uint32_t limit, uint32_t* position, 
     return true;
 }
 
-// The transparent pixels around a pointer that is to be scaled, at each side: what the filter reaches.
-uint32_t BorderFor(double scale) {
-    return static_cast<uint32_t>(std::max(1 / scale, scale)) + 1;
-}
+// The transparent pixels around a pointer that is to be scaled, at each side: what the filter
+// reaches.
+uint32_t BorderFor(double scale) { return static_cast<uint32_t>(std::max(1 / scale, scale)) + 1; }
 
 // How a pointer's planes are scaled.
 struct Scaling {
@@ -90,8 +89,8 @@ void Raster_DrawCursor(void* frameBuffer, uint32_t frameBufferStride, void* copy
     uint32_t x = clip.x;
     uint32_t y = clip.y;
     if (copy != nullptr) {
-        Raster_CopyRect(copy, copyStride, frameBuffer, frameBufferStride, kPixelSize, clip.x, clip.y,
-                        0, 0, clip.width, clip.height);
+        Raster_CopyRect(copy, copyStride, frameBuffer, frameBufferStride, kPixelSize, clip.x,
+                        clip.y, 0, 0, clip.width, clip.height);
         target = copy;
         stride = copyStride;
         x = 0;

@@ -19,8 +19,9 @@ TEST(RasterCursor, IsClippedToTheScreen) {
         bool isVisible;
         uint32_t left, width, skipped;
     } kCases[] = {
-        {52, true, 50, 16, 0}, {-1, true, 0, 13, 3}, {95, true, 93, 7, 0}, {102, false, 0, 0, 0},
-        {-14, false, 0, 0, 0}, {-13, true, 0, 1, 15}, {INT32_MIN, false, 0, 0, 0}, {INT32_MAX, false, 0, 0, 0},
+        {52, true, 50, 16, 0},       {-1, true, 0, 13, 3},        {95, true, 93, 7, 0},
+        {102, false, 0, 0, 0},       {-14, false, 0, 0, 0},       {-13, true, 0, 1, 15},
+        {INT32_MIN, false, 0, 0, 0}, {INT32_MAX, false, 0, 0, 0},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.x);
@@ -61,11 +62,13 @@ TEST(RasterCursor, IsDrawnOverTheScreenOrACopy) {
     RasterCursor cursor{.type = RasterCursorType::Masks, .width = 4, .height = 1};
     const uint8_t masks[] = {0x30, 0x50};
     Raster_CursorSetMasks(&cursor, 1, 1, masks);
-    const std::vector<uint32_t> expected = {0x11111111, 0, 0xFFFFFFFF, 0x11111111, 0xEEEEEEEE, 0x11111111};
+    const std::vector<uint32_t> expected = {0x11111111, 0,          0xFFFFFFFF,
+                                            0x11111111, 0xEEEEEEEE, 0x11111111};
 
     std::vector<uint32_t> screen(6, 0x11111111);
     const std::vector<uint32_t> before = screen;
-    const RasterCursorClip clip = {.x = 1, .y = 0, .width = 4, .height = 1, .sourceX = 0, .sourceY = 0};
+    const RasterCursorClip clip = {
+        .x = 1, .y = 0, .width = 4, .height = 1, .sourceX = 0, .sourceY = 0};
     std::vector<uint32_t> copy(4);
     Raster_DrawCursor(screen.data(), 24, copy.data(), 16, cursor, clip);
     EXPECT_EQ(screen, before);
@@ -112,8 +115,10 @@ TEST(RasterCursor, MasksOfMixedDepths) {
     Raster_ConvertCursorMasks(3, 1, 1, &andMask, 16, xorMask, 16, planes, sizeof planes);
     EXPECT_EQ(std::vector<uint16_t>(planes, planes + 8),
               (std::vector<uint16_t>{0, 0xFFFF, 0, 0, 0x1111, 0x2222, 0x3333, 0}));
-    EXPECT_DEATH(Raster_ConvertCursorMasks(3, 1, 1, &andMask, 16, xorMask, 16, planes, 15), "VERIFY");
-    EXPECT_DEATH(Raster_ConvertCursorMasks(3, 1, 1, &andMask, 8, xorMask, 16, planes, 16), "NOT_IMPLEMENTED");
+    EXPECT_DEATH(Raster_ConvertCursorMasks(3, 1, 1, &andMask, 16, xorMask, 16, planes, 15),
+                 "VERIFY");
+    EXPECT_DEATH(Raster_ConvertCursorMasks(3, 1, 1, &andMask, 8, xorMask, 16, planes, 16),
+                 "NOT_IMPLEMENTED");
 }
 
 }  // namespace

@@ -8,8 +8,9 @@
 
 #include "lib/raster/rasterops.h"
 
-// Positions in the source are counted in 65536ths of a pixel, from the corner of the source rectangle.
-// Rows are first scaled horizontally, each source row once, and the results then vertically.
+// Positions in the source are counted in 65536ths of a pixel, from the corner of the source
+// rectangle. Rows are first scaled horizontally, each source row once, and the results then
+// vertically.
 
 namespace {
 
@@ -53,9 +54,7 @@ constexpr uint32_t WeightAt(int64_t position) {
 
 // The four channels of a pixel with 8 bits of room above each, in the order 0, 2, 1, 3.
 constexpr uint64_t kChannels = 0x00FF00FF00FF00FF;
-constexpr uint64_t Spread(uint32_t pixel) {
-    return (pixel | uint64_t{pixel} << 24) & kChannels;
-}
+constexpr uint64_t Spread(uint32_t pixel) { return (pixel | uint64_t{pixel} << 24) & kChannels; }
 constexpr uint32_t Gather(uint64_t channels) {
     return static_cast<uint32_t>(channels | channels >> 24);
 }
@@ -136,7 +135,8 @@ class Rows {
         uint32_t* const pixels = pixels_.data() + slot * width_;
         if (rows_[slot] != row) {
             rows_[slot] = row;
-            ScaleRow(pixels, width_, reinterpret_cast<const uint32_t*>(source_ + row * stride_), x_);
+            ScaleRow(pixels, width_, reinterpret_cast<const uint32_t*>(source_ + row * stride_),
+                     x_);
         }
         return pixels;
     }
@@ -174,8 +174,8 @@ void Raster_ScaleImage(void* destination, uint32_t destinationStride, const miBo
     }
     const Axis x(Rect_Width(sourceRect), Rect_Width(destinationRect), clip.x1 - destinationRect.x1,
                  filter);
-    const Axis y(Rect_Height(sourceRect), Rect_Height(destinationRect), clip.y1 - destinationRect.y1,
-                 filter);
+    const Axis y(Rect_Height(sourceRect), Rect_Height(destinationRect),
+                 clip.y1 - destinationRect.y1, filter);
     const int32_t width = Rect_Width(clip);
     const int32_t height = Rect_Height(clip);
     uint8_t* to = static_cast<uint8_t*>(destination) + int64_t{clip.y1} * destinationStride +
@@ -185,8 +185,8 @@ void Raster_ScaleImage(void* destination, uint32_t destinationStride, const miBo
                                 int64_t{sourceRect.x1} * int64_t{sizeof(uint32_t)};
     if (x.method == Method::Copy && y.method == Method::Copy) {
         Raster_CopyRect(to, destinationStride, from, sourceStride, sizeof(uint32_t),
-                        static_cast<uint32_t>(x.first / kOne), static_cast<uint32_t>(y.first / kOne),
-                        0, 0, width, height);
+                        static_cast<uint32_t>(x.first / kOne),
+                        static_cast<uint32_t>(y.first / kOne), 0, 0, width, height);
         return;
     }
 

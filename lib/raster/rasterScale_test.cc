@@ -30,8 +30,8 @@ Picture Noise(int32_t width, int32_t height) {
 
 Picture Scaled(const Picture& source, int32_t width, int32_t height, RasterFilter filter) {
     Picture result(width, height);
-    Raster_ScaleImage(result.pixels.data(), result.Stride(), result.Box(), result.Box(), source.pixels.data(),
-                      source.Stride(), source.Box(), filter);
+    Raster_ScaleImage(result.pixels.data(), result.Stride(), result.Box(), result.Box(),
+                      source.pixels.data(), source.Stride(), source.Box(), filter);
     return result;
 }
 
@@ -45,11 +45,12 @@ TEST(RasterScale, Weights) {
     Picture source(4, 1);
     source.pixels = {0x00000000, 0x40404040, 0x80808080, 0xFF00FF00};
     EXPECT_EQ(Scaled(source, 8, 1, RasterFilter::Nearest).pixels,
-              (std::vector<uint32_t>{0, 0, 0x40404040, 0x40404040, 0x80808080, 0x80808080, 0xFF00FF00, 0xFF00FF00}));
+              (std::vector<uint32_t>{0, 0, 0x40404040, 0x40404040, 0x80808080, 0x80808080,
+                                     0xFF00FF00, 0xFF00FF00}));
     // The ends are the source's own, and what is between is mixed by a quarter and three quarters.
     EXPECT_EQ(Scaled(source, 8, 1, RasterFilter::Smooth).pixels,
-              (std::vector<uint32_t>{0, 0x10101010, 0x30303030, 0x50505050, 0x70707070, 0x9F609F60, 0xDF20DF20,
-                                     0xFF00FF00}));
+              (std::vector<uint32_t>{0, 0x10101010, 0x30303030, 0x50505050, 0x70707070, 0x9F609F60,
+                                     0xDF20DF20, 0xFF00FF00}));
     // Halved: a quarter, a half and a quarter.
     EXPECT_EQ(Scaled(source, 2, 1, RasterFilter::Smooth).pixels[0], 0x40404040u);
     Picture column(1, 4);
@@ -73,16 +74,18 @@ TEST(RasterScale, AClipGivesTheSamePixels) {
             const Picture whole = Scaled(source, width, height, filter);
             Picture part(width, height, 0xEE);
             const miBox clip = {width / 3, height / 4, width - 2, height - 1};
-            Raster_ScaleImage(part.pixels.data(), part.Stride(), part.Box(), clip, source.pixels.data(),
-                              source.Stride(), source.Box(), filter);
+            Raster_ScaleImage(part.pixels.data(), part.Stride(), part.Box(), clip,
+                              source.pixels.data(), source.Stride(), source.Box(), filter);
             for (int32_t y = 0; y < height; y++) {
                 for (int32_t x = 0; x < width; x++) {
                     const size_t i = size_t(y) * width + x;
-                    ASSERT_EQ(part.pixels[i], Rect_ContainsPoint(clip, {x, y}) ? whole.pixels[i] : 0xEE)
+                    ASSERT_EQ(part.pixels[i],
+                              Rect_ContainsPoint(clip, {x, y}) ? whole.pixels[i] : 0xEE)
                         << x << ", " << y << " of " << width << " x " << height;
                 }
             }
-            Raster_ScaleImage(nullptr, 0, part.Box(), {5, 5, 5, 9}, nullptr, 0, source.Box(), filter);
+            Raster_ScaleImage(nullptr, 0, part.Box(), {5, 5, 5, 9}, nullptr, 0, source.Box(),
+                              filter);
         }
     }
 }

@@ -168,7 +168,8 @@ void Raster_FillRect(void* buffer, uint32_t stride, uint32_t bytesPerPixel, uint
             Fill(row, stride, static_cast<uint16_t>(pixel), width, height);
             break;
         case 3:
-            for (const Pattern pattern(pixel, bytesPerPixel); height != 0; height--, row += stride) {
+            for (const Pattern pattern(pixel, bytesPerPixel); height != 0;
+                 height--, row += stride) {
                 pattern.Apply(row, size_t{width} * bytesPerPixel, memcpy);
             }
             break;
@@ -209,11 +210,11 @@ void Raster_RopFill(void* buffer, uint32_t stride, uint32_t bytesPerPixel, uint3
     const Pattern pattern(pixel, bytesPerPixel);
     uint8_t* row = At(static_cast<uint8_t*>(buffer), stride, bytesPerPixel, x, y);
     for (; height != 0; height--, row += stride) {
-        pattern.Apply(row, size_t{width} * bytesPerPixel,
-                      [function = kRowFunctions[op]](uint8_t* to, const uint8_t* from,
-                                                     size_t length) {
-                          function(to, from, length, false);
-                      });
+        pattern.Apply(
+            row, size_t{width} * bytesPerPixel,
+            [function = kRowFunctions[op]](uint8_t* to, const uint8_t* from, size_t length) {
+                function(to, from, length, false);
+            });
     }
 }
 
@@ -223,8 +224,8 @@ void Raster_RopCopy(void* destination, uint32_t destinationStride, const void* s
                     uint32_t width, uint32_t height) {
     CheckPixelSize(bytesPerPixel);
     if (op == RASTER_OP_COPY) {
-        Raster_CopyRect(destination, destinationStride, source, sourceStride, bytesPerPixel, sourceX,
-                        sourceY, destinationX, destinationY, width, height);
+        Raster_CopyRect(destination, destinationStride, source, sourceStride, bytesPerPixel,
+                        sourceX, sourceY, destinationX, destinationY, width, height);
         return;
     }
     if (op == RASTER_OP_NOOP || op >= kRowFunctions.size()) {
@@ -268,8 +269,8 @@ void Raster_ColorKeyCopy(void* destination, const void* source, const void* keyI
             At(static_cast<uint8_t*>(destination), destinationStride, sizeof(uint32_t), x, y),
             static_cast<const uint8_t*>(source),
             At(static_cast<const uint8_t*>(keyImage), keyStride, sizeof keyMask, x, y),
-            destinationStride, sourceStride, keyStride, static_cast<KeyPixel>(key & keyMask), keyMask,
-            width, height);
+            destinationStride, sourceStride, keyStride, static_cast<KeyPixel>(key & keyMask),
+            keyMask, width, height);
     };
     if (keyDepth == 32) {
         copy(uint32_t{0x00FFFFFF});

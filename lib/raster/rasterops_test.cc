@@ -57,11 +57,12 @@ TEST(RasterOps, CopyAndFillForEveryFunctionAndPixelSize) {
                     const size_t to = (4 + row) * kStride + 2 * size + i;
                     const size_t from = (1 + row) * kStride + 3 * size + i;
                     expectedCopy[to] = Combine(op, source[from], copied[to]);
-                    expectedFill[to] = Combine(op, static_cast<uint8_t>(kPixel >> i % size * 8), filled[to]);
+                    expectedFill[to] =
+                        Combine(op, static_cast<uint8_t>(kPixel >> i % size * 8), filled[to]);
                 }
             }
-            Raster_RopCopy(copied.data(), kStride, source.data(), kStride, size, 3, 1, op, 2, 4, kWidth,
-                           kHeight);
+            Raster_RopCopy(copied.data(), kStride, source.data(), kStride, size, 3, 1, op, 2, 4,
+                           kWidth, kHeight);
             EXPECT_EQ(copied, expectedCopy);
             Raster_RopFill(filled.data(), kStride, size, kPixel, op, 2, 4, kWidth, kHeight);
             EXPECT_EQ(filled, expectedFill);
@@ -81,24 +82,26 @@ TEST(RasterOps, OverlappingCopies) {
                 std::vector<uint8_t> pixels = Noise(1);
                 const std::vector<uint8_t> before = pixels;
                 std::vector<uint8_t> expected = pixels;
-                Raster_RopCopy(expected.data(), kStride, before.data(), kStride, 3, 4, 4, op, 4 + dx, 4 + dy,
-                               25, 6);
-                Raster_RopCopy(pixels.data(), kStride, pixels.data(), kStride, 3, 4, 4, op, 4 + dx, 4 + dy, 25,
-                               6);
+                Raster_RopCopy(expected.data(), kStride, before.data(), kStride, 3, 4, 4, op,
+                               4 + dx, 4 + dy, 25, 6);
+                Raster_RopCopy(pixels.data(), kStride, pixels.data(), kStride, 3, 4, 4, op, 4 + dx,
+                               4 + dy, 25, 6);
                 EXPECT_EQ(pixels, expected);
             }
         }
     }
     std::vector<uint8_t> whole = Noise(1);
     const std::vector<uint8_t> before = whole;
-    Raster_CopyRect(whole.data(), kStride, whole.data(), kStride, 4, 0, 0, 0, 1, kStride / 4, kRows - 1);
+    Raster_CopyRect(whole.data(), kStride, whole.data(), kStride, 4, 0, 0, 0, 1, kStride / 4,
+                    kRows - 1);
     EXPECT_EQ(memcmp(whole.data() + kStride, before.data(), whole.size() - kStride), 0);
 }
 
 TEST(RasterOps, ContiguousRowsOfNothing) {
     std::vector<uint8_t> pixels = Noise(1);
     const std::vector<uint8_t> before = pixels;
-    Raster_CopyRect(pixels.data(), kStride, pixels.data() + 8, kStride, 4, 0, 0, 0, 0, kStride / 4, 0);
+    Raster_CopyRect(pixels.data(), kStride, pixels.data() + 8, kStride, 4, 0, 0, 0, 0, kStride / 4,
+                    0);
     Raster_FillRect(pixels.data(), kStride, 4, 0, 0, 0, kStride / 4, 0);
     Raster_FillRect(pixels.data(), 0, 4, 0, 0, 0, 0, 5);
     EXPECT_EQ(pixels, before);
@@ -115,10 +118,12 @@ TEST(RasterOps, AlphaAndColorKey) {
     const uint32_t keys32[] = {0, 0xFF00000Au, 0x0000000A, 0x0000010A};
     uint32_t destination[4] = {};
     Raster_ColorKeyCopy(destination, source, keys32, 16, 12, 16, 0x7700000A, 1, 0, 3, 1, 32);
-    EXPECT_EQ(std::vector<uint32_t>(destination, destination + 4), (std::vector<uint32_t>{0, 1, 2, 0}));
+    EXPECT_EQ(std::vector<uint32_t>(destination, destination + 4),
+              (std::vector<uint32_t>{0, 1, 2, 0}));
     const uint8_t keys8[] = {7, 7, 1, 7};
     Raster_ColorKeyCopy(destination, source, keys8, 16, 12, 4, 7, 1, 0, 3, 1, 8);
-    EXPECT_EQ(std::vector<uint32_t>(destination, destination + 4), (std::vector<uint32_t>{0, 1, 2, 3}));
+    EXPECT_EQ(std::vector<uint32_t>(destination, destination + 4),
+              (std::vector<uint32_t>{0, 1, 2, 3}));
 }
 
 TEST(RasterOps, PaddedSize) {
@@ -154,7 +159,8 @@ TEST(RasterOps, BitmapsStartAtTheHighestBit) {
 
 TEST(RasterOpsDeathTest, UnknownPixelSizes) {
     uint32_t pixel = 0;
-    EXPECT_DEATH(Raster_FillRect(&pixel, 8, 5, 0, 0, 0, 1, 1), "NOT_IMPLEMENTED lib/raster/rasterops:");
+    EXPECT_DEATH(Raster_FillRect(&pixel, 8, 5, 0, 0, 0, 1, 1),
+                 "NOT_IMPLEMENTED lib/raster/rasterops:");
     EXPECT_DEATH(Raster_BitsToPixels(&pixel, 1, &pixel, 4, 3, 1, 1, 0, 0),
                  "NOT_IMPLEMENTED lib/raster/bits2pixels:");
 }
