@@ -63,7 +63,7 @@ enum RfbEncoding : int32_t {
     RFB_JPEG_QUALITY_0 = -32,  // to -23, which is the best
     RFB_JPEG_QUALITY_9 = -23,
     RFB_DESKTOP_SIZE = -223,  // the frame buffer's new size is the rectangle's; no data
-    RFB_LAST_RECT = -224,     // ends an update whose number of rectangles was given as 65535
+    RFB_LAST_RECT = -224,     // ends an update before the announced number of rectangles
     RFB_CURSOR = -239,        // x, y: hot spot. Pixels, then a mask of one bit a pixel
     RFB_COMPRESSION_0 = -256,  // to -247: how hard to try
     RFB_COMPRESSION_9 = -247,

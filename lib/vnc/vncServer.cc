@@ -208,8 +208,9 @@ VNCResult VNCEncode_ServerSetTopology(VNCServer* server, std::span<const VNCScre
         server->result = VNC_TOO_LARGE;
         return VNC_TOO_LARGE;
     }
-    if (server->endsWithLastRect) {  // the rest of an update would show what is no longer there
-        server->pieces.clear();
+    if (server->isUpdating && server->client.lastRect && !server->pieces.empty()) {
+        server->pieces.clear();  // they would show what is no longer there
+        server->endsEarly = true;
     }
     server->news.size.emplace();
     VNCServerWake(server);

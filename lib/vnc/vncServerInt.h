@@ -97,7 +97,7 @@ struct VNCServer {
     std::optional<miBox> requested;       // by the client, not answered yet
     std::optional<miBox> continuousArea;  // sent without being asked for
     bool isUpdating = false;
-    bool endsWithLastRect = false;  // the update that is being sent
+    bool endsEarly = false;  // with fewer rectangles than it announced
     std::deque<miBox> pieces;  // of the update that is being sent
     int64_t updateStartUs = 0;
     size_t updateStartBytes = 0;

@@ -13,8 +13,7 @@ constexpr int64_t kStepUs = 2000;
 constexpr int64_t kSecondUs = 1000000;
 constexpr size_t kMaxInFlight = 256 * 1024;  // then the client has enough to read
 constexpr size_t kFlushSize = 64 * 1024;
-constexpr size_t kMaxPieces = 60000;  // of one update
-constexpr uint32_t kManyRects = 65535;  // their end is marked by a last one
+constexpr size_t kMaxPieces = 60000;  // of one update, whose count has 16 bits
 
 bool CanEncode(const VNCServer* server) {
     return server->output.inFlight() < kMaxInFlight && server->callbacks->canSend(server->me);
@@ -180,8 +179,7 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
     VNCOutput& out = server->output;
     out.U8(RFB_UPDATE);
     out.U8(0);
-    server->endsWithLastRect = client.lastRect;
-    out.U16(client.lastRect ? kManyRects : static_cast<uint32_t>(count));
+    out.U16(static_cast<uint32_t>(count));
     if (tellsCursor) {
         news.cursor = false;
         PutCursor(server);
@@ -204,8 +202,9 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
 
 void EndUpdate(VNCServer* server, int64_t now) {
     VNCOutput& out = server->output;
-    if (server->endsWithLastRect) {
+    if (server->endsEarly) {
         VNCPutRectHeader(&out, {}, RFB_LAST_RECT);
+        server->endsEarly = false;
     }
     server->isUpdating = false;
     if (server->continuousArea && server->client.fence) {

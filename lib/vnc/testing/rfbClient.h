@@ -61,6 +61,7 @@ class RfbClient {
     const std::string& error() const { return error_; }
 
     void SetPixelFormat(const VNCPixelFormat& format);
+    void UseFormat(const VNCPixelFormat& format) { format_ = format; }  // what indexes stand for
     void SetEncodings(std::initializer_list<int32_t> encodings);
     void RequestUpdate(bool isIncremental);
     void RequestUpdate(bool isIncremental, const miBox& area);

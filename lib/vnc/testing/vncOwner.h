@@ -50,15 +50,15 @@ class VNCOwner {
 
     // Does one thing that waits to be done. False when nothing does.
     bool Step() {
-        if (result != VNC_SUCCESS) {
-            return false;
-        }
         if (!unsent.empty() && !isStalled) {
             const auto [buffer, length] = unsent.front();
             unsent.pop_front();
             toClient.insert(toClient.end(), buffer, buffer + length);
             VNCEncode_ServerMKSDataSent(server.get(), buffer);
             return true;
+        }
+        if (result != VNC_SUCCESS) {
+            return false;
         }
         if (recvBuffer != nullptr && fromClient.size() >= recvLength) {
             std::copy_n(fromClient.begin(), recvLength, recvBuffer);
