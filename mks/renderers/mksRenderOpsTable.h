@@ -25,11 +25,7 @@
 #include "lib/region/miRegion.h"
 #include "mks/renderers/mksRenderTypes.h"
 
-struct SVGA3dRendererLimits;    // lib/svga/svga3dLimits.h
-struct SVGALegacyContextState;  // lib/svga/svga3dState.h, like the next three
-struct SVGALegacyDirtySet;
-struct SVGADXContextState;
-struct SVGADXDirtySet;
+struct SVGA3dRendererLimits;  // lib/svga/svga3dLimits.h
 
 // Properties of a renderer that QueryFeature tells.
 enum MKSRenderFeature : uint32_t {
