@@ -34,7 +34,7 @@ struct Frame {
     int64_t lastUs = 0;  // when the last frame ran
     int64_t nextUs = 0;  // when the timer is due
     int64_t intervalUs = 0;
-    bool isPending = false;     // requested, and not run yet
+    bool isPending = false;  // requested, and not run yet
     bool isTimerArmed = false;
     bool keepsDeadline = false;  // nextUs holds for further requests, too
     bool drawsAll = false;       // frames have been skipped: what had changed is forgotten

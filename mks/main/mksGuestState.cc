@@ -177,8 +177,8 @@ uint32_t MKS_BackdoorGetNextPiece() {
         return 0;
     }
     uint32_t piece = 0;
-    selectionPosition += selection.copy(reinterpret_cast<char*>(&piece), sizeof piece,
-                                        selectionPosition);
+    selectionPosition +=
+        selection.copy(reinterpret_cast<char*>(&piece), sizeof piece, selectionPosition);
     if (selectionPosition == selection.size()) {
         selectionState = Selection::Idle;
     }

@@ -172,8 +172,8 @@ void* Allocate(MKSMemTag memTag, size_t size, size_t alignment, Contents content
     }
     void* heapBlock;
     if (limits == Limits::Logged) {
-        heapBlock = contents == Contents::Zeroed ? Util_CallocOrPanic(1, total)
-                                                 : Util_MallocOrPanic(total);
+        heapBlock =
+            contents == Contents::Zeroed ? Util_CallocOrPanic(1, total) : Util_MallocOrPanic(total);
     } else {
         heapBlock = contents == Contents::Zeroed ? calloc(1, total) : malloc(total);
         if (heapBlock == nullptr) {

@@ -60,7 +60,10 @@ void Queue(Entry entry) {
 void MKS_PostMsg(MsgSeverity severity, const char* message, ...) {
     va_list args;
     va_start(args, message);
-    Queue({.isHint = false, .severity = severity, .hint = {}, .list = MsgList_VCreate(message, args)});
+    Queue({.isHint = false,
+           .severity = severity,
+           .hint = {},
+           .list = MsgList_VCreate(message, args)});
     va_end(args);
 }
 

@@ -1,4 +1,5 @@
-// The device "MKSQEV": its fields, its part of checkpoints, and the last step of the MKS's power-on.
+// The device "MKSQEV": its fields, its part of checkpoints, and the last step of the MKS's
+// power-on.
 //
 // Its operations are in mksQEVCommands.cc, the backdoor's commands in mksQEVBackdoor.cc.
 #include "mks/main/mksQEV.h"
@@ -158,10 +159,10 @@ int32_t Checkpoint(CheckpointState* state, void*) {
     for (uint32_t i = 0; i < count; i++) {
         std::vector<uint8_t>& png = shots[i].png;
         // Readers of a single picture look for the first one under its own name.
-        Checkpoint_Block(state,
-                         i == 0 ? CheckpointItem("imageData")
-                                : CheckpointItem("checkpoint.mks.screenshot", i),
-                         png.data(), png.size());
+        Checkpoint_Block(
+            state,
+            i == 0 ? CheckpointItem("imageData") : CheckpointItem("checkpoint.mks.screenshot", i),
+            png.data(), png.size());
         SaveScreen(state, static_cast<int>(i), &shots[i]);
     }
     return CHECKPOINT_DONE;

@@ -51,8 +51,8 @@ bool SetSVGAAutoDetect(Device* device, bool on) {
 
 bool SendKeyEvent(Device*, int32_t usage, int32_t modifiers) {
     if (modifiers < 0 || modifiers > 0xFF) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.mks.invalidModifiers)The modifiers (%d) are invalid.", modifiers);
+        Msg_AppendFormatted("@&!*@*@(msg.mks.invalidModifiers)The modifiers (%d) are invalid.",
+                            modifiers);
         return false;
     }
     const MKSLockScope lock;
@@ -124,9 +124,8 @@ void SetGuestResolution(Device* device, const ZoradRequest& request, int32_t hei
                         int32_t width) {
     MsgList messages;
     if (width <= 0 || height <= 0) {
-        MsgList_Append(
-            &messages,
-            "@&!*@*@(msg.mks.badHeightWidth)The SVGA height and/or width is invalid.");
+        MsgList_Append(&messages,
+                       "@&!*@*@(msg.mks.badHeightWidth)The SVGA height and/or width is invalid.");
     }
     if (!MKS_GetFields(device)->resolutionSetSupported) {
         MsgList_Append(&messages,
@@ -168,7 +167,9 @@ std::vector<MKSDisplayRect> ReadDisplays(const std::vector<uint8_t>& blob, int32
                        "because the changes could not be deserialized.");
         return {};
     }
-    const auto isNegative = [](const MKSDisplayRect& rect) { return rect.left < 0 || rect.top < 0; };
+    const auto isNegative = [](const MKSDisplayRect& rect) {
+        return rect.left < 0 || rect.top < 0;
+    };
     if (negative == NegativeOffsets::Refused &&
         std::any_of(displays->begin(), displays->end(), isNegative)) {
         MsgList_Append(messages,
@@ -192,11 +193,10 @@ void SetDisplayTopology(Device* device, const ZoradRequest& request,
                        "@&!*@*@(msg.mks.unsupportedTopologySet)Display topology updates are not "
                        "supported by this guest.");
     }
-    const std::vector<MKSDisplayRect> displays =
-        ReadDisplays(blob, count, kMaxTopologyDisplays,
-                     fields->displayGlobalOffsetSupported ? NegativeOffsets::Allowed
-                                                          : NegativeOffsets::Refused,
-                     &messages);
+    const std::vector<MKSDisplayRect> displays = ReadDisplays(
+        blob, count, kMaxTopologyDisplays,
+        fields->displayGlobalOffsetSupported ? NegativeOffsets::Allowed : NegativeOffsets::Refused,
+        &messages);
     if (MsgList_HasMsg(messages) ||
         !MKSRole_SetDisplayTopology(
             displays, ReplyWhenDone(request,

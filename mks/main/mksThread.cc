@@ -117,9 +117,7 @@ void MKSThreadMain(void*) {
     Log("MKS thread is exiting\n");
 }
 
-bool MachineIsStopped() {
-    return theCurrentVM == nullptr || theCurrentVM->runState == VM_STOPPED;
-}
+bool MachineIsStopped() { return theCurrentVM == nullptr || theCurrentVM->runState == VM_STOPPED; }
 
 }  // namespace
 

@@ -1,14 +1,13 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
 // control socket, X server and GL.
 #include "mks/main/mks.h"
+#include "mks/input/mksBackdoorPtr.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
-#include "mks/input/mksBackdoorPtr.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksInputMain.h"
 #include "mks/input/mksKeyboard.h"
-#include "qev/calls/keyboard.h"
 #include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
@@ -16,6 +15,7 @@
 #include "mks/renderers/gl/glHost.h"
 #include "mks/swb/winBSOD.h"
 #include "mks/x11/mksX.h"
+#include "qev/calls/keyboard.h"
 #include "qev/pending/pending.h"
 
 PENDING void MKSX_ScheduleEvents(MKSXFlush) {}

@@ -268,17 +268,16 @@ void MKSRole_ReportBSOD() {
     });
 }
 
-void MKSRole_RefreshDeviceLEDs() {
-    LED_Refresh();
-}
+void MKSRole_RefreshDeviceLEDs() { LED_Refresh(); }
 
 void MKSRole_PublishConnections() { MKSQEV_PublishConnections(); }
 
 void MKSRole_GHIRequest(uint32_t channel, uint32_t value, std::string_view name,
                         std::span<const uint8_t> data) {
-    MKSRole_RunOnMainThread([=, name = std::string(name), data = std::vector(data.begin(), data.end())] {
-        Tools_GHIRequest(channel, value, name, data);
-    });
+    MKSRole_RunOnMainThread(
+        [=, name = std::string(name), data = std::vector(data.begin(), data.end())] {
+            Tools_GHIRequest(channel, value, name, data);
+        });
 }
 
 // ---- Requests ----------------------------------------------------------------------------------
@@ -320,7 +319,6 @@ void MKSRole_SendControlMsg(uint32_t channel, uint32_t value, uint32_t value2,
 }
 
 void MKSRole_SendControlData(uint32_t type, std::span<const uint8_t> data) {
-    RunOnMKSThread([=, data = std::vector(data.begin(), data.end())] {
-        MKSControlMgr_SendData(type, data);
-    });
+    RunOnMKSThread(
+        [=, data = std::vector(data.begin(), data.end())] { MKSControlMgr_SendData(type, data); });
 }
