@@ -211,9 +211,9 @@ enum VGAMessage : uint16_t {
 };
 
 struct VGAShared {
-    // Held around every access of the guest. Guards the registers, and who changes memory holds it.
+    // Held around every access of the guest: guards the registers.
     MXRecLock lock;
-    // Taken inside it, for short: guards what follows `shown`.
+    // Taken inside it, for short: guards the memory, `shown` and what follows.
     MXLock userLock;
     uint64_t memoryMPNs[kVGAMemoryPages];  // one piece of memory of the process
     VGARegisters registers;
@@ -228,7 +228,7 @@ struct VGAShared {
     uint8_t paletteChanged;
     uint8_t blinkEnabled;  // by the configuration
     uint8_t updating;      // the process has been asked to draw, and hasn't yet
-    uint8_t resetPending;  // the memory was cleared, and the monitor hasn't looked since
+    uint8_t resetPending;  // something has changed since the last checkpoint
     uint8_t ready;         // the machine has a VGA
     uint64_t blinkPeriod;  // of either phase, in ticks of the pseudo-TSC
     uint32_t region;       // "VGA"

@@ -7,7 +7,7 @@
 // After a change the adapter's thread is asked to draw, at most once in 10 ms, and not again before
 // it has done so: a guest that nobody watches costs nothing more.
 #include <algorithm>
-#include <atomic>
+#include <bit>
 #include <utility>
 
 #include "devices/svga/svgaShared.h"
@@ -55,8 +55,9 @@ constexpr uint8_t kStatus1NoDisplay = 0x01;
 constexpr uint64_t kFramesPerSecond = 70;
 constexpr uint64_t kLinesPerFrame = 449;
 constexpr uint64_t kLinesShown = 400;
+// The pulse has only two lines. It lasts until the next frame here, or a guest on a slow engine
+// would miss most of them.
 constexpr uint64_t kRetraceLine = 412;
-constexpr uint64_t kRetraceLines = 2;
 
 constexpr uint64_t kPostsPerSecond = 100;
 
@@ -80,6 +81,8 @@ void Post(uint64_t now) {
     SVGAThread_PostRequest(svga, SVGA_REQUEST_VGA_MODE);
 }
 
+void Post() { Post(TimeTracker_GetApparentTime()); }
+
 // With the user lock held: the caller has noted what has changed, and posts if this says so.
 bool WantsPost() {
     const bool asked = std::exchange(vga->updating, 1) != 0;
@@ -88,7 +91,7 @@ bool WantsPost() {
 
 void ExpirePost(MonitorVCPU*) {
     const MXRecLockScope lock(&vga->lock);
-    Post(TimeTracker_GetApparentTime());
+    Post();
 }
 
 // Both phases of blinking characters, and of the cursor.
@@ -130,7 +133,7 @@ void UpdateMode() {
         wanted = WantsPost();
     }
     if (wanted) {
-        Post(TimeTracker_GetApparentTime());
+        Post();
     }
 }
 
@@ -143,43 +146,26 @@ void UpdatePalette() {
         wanted = WantsPost();
     }
     if (wanted) {
-        Post(TimeTracker_GetApparentTime());
+        Post();
     }
 }
 
-// Collects what one access of the guest writes.
-class DirtyArea {
-  public:
-    void Add(uint16_t offset, uint32_t planes) {
-        constexpr uint32_t kTextPlanes = 0x3;
-        if (vga->mode.kind == VGA_MODE_TEXT) {
-            fonts_ |= (planes & ~kTextPlanes) != 0;
-            if ((planes & kTextPlanes) == 0) {
-                return;
-            }
-        }
-        area_.Add(VGAMode_Find(vga->mode, offset));
-    }
-    void Report() const {
-        if (area_.IsEmpty() && !fonts_) {
-            return;
-        }
-        bool wanted = false;
-        {
-            const MXLockScope lock(&vga->userLock);
-            vga->dirty.Add(area_);
-            vga->fontChanged |= fonts_;
-            wanted = WantsPost();
-        }
-        if (wanted) {
-            Post(TimeTracker_GetApparentTime());
+// Notes that the guest has written a byte of the planes. With the user lock held; false when the
+// screen doesn't show it.
+bool NoteWritten(uint16_t offset, uint32_t planes) {
+    constexpr uint32_t kTextPlanes = 0x3;
+    bool isShown = false;
+    if (vga->mode.kind == VGA_MODE_TEXT) {
+        isShown = (planes & ~kTextPlanes) != 0;
+        vga->fontChanged |= isShown;
+        if ((planes & kTextPlanes) == 0) {
+            return isShown;
         }
     }
-
-  private:
-    VGARect area_ = {};
-    bool fonts_ = false;
-};
+    const VGARect area = VGAMode_Find(vga->mode, offset);
+    vga->dirty.Add(area);
+    return isShown || !area.IsEmpty();
+}
 
 // ---- Memory ------------------------------------------------------------------------------------
 
@@ -300,32 +286,39 @@ uint32_t Compute(const VGARegisters& r, uint8_t value) {
     return (data & mask) | (r.latch & ~mask);
 }
 
-void WriteMemory(uint64_t windowOffset, uint8_t value, DirtyArea* dirty) {
+// True when the screen shows what was written.
+bool WriteMemory(uint64_t windowOffset, uint8_t value) {
     const VGARegisters& r = vga->registers;
     Place place;
     if (!FindPlace(windowOffset, &place)) {
-        return;
+        return false;
     }
     const uint32_t planes = r.seq[VGA_SEQ_MAP_MASK] & place.planes;
-    if (planes != 0) {
-        WritePlanes(place.offset, Compute(r, value), planes);
-        dirty->Add(place.offset, planes);
-    }
+    WritePlanes(place.offset, Compute(r, value), planes);
+    return planes != 0 && NoteWritten(place.offset, planes);
 }
 
 void AccessMemory(MonitorVCPU*, MonitorMMIOAccess* access) {
     const MXRecLockScope lock(&vga->lock);
-    if (access->isWrite) {
-        DirtyArea dirty;
+    if (!access->isWrite) {
+        access->value = 0;
         for (uint32_t i = 0; i < access->size; i++) {
-            WriteMemory(access->offset + i, static_cast<uint8_t>(access->value >> 8 * i), &dirty);
+            access->value |= uint64_t{ReadMemory(access->offset + i)} << 8 * i;
         }
-        dirty.Report();
         return;
     }
-    access->value = 0;
-    for (uint32_t i = 0; i < access->size; i++) {
-        access->value |= uint64_t{ReadMemory(access->offset + i)} << 8 * i;
+    vga->resetPending = 1;
+    bool wanted = false;
+    {
+        const MXLockScope userLock(&vga->userLock);
+        bool isShown = false;
+        for (uint32_t i = 0; i < access->size; i++) {
+            isShown |= WriteMemory(access->offset + i, static_cast<uint8_t>(access->value >> 8 * i));
+        }
+        wanted = isShown && WantsPost();
+    }
+    if (wanted) {
+        Post();
     }
 }
 MONITOR_MMIO_HANDLER("VGAMemRef", AccessMemory);
@@ -339,7 +332,7 @@ uint8_t GetBeamStatus() {
     const uint64_t line = time * kLinesPerFrame / frame;
     const uint64_t inLine = time * kLinesPerFrame * 100 / frame % 100;
     constexpr uint64_t kShownPercent = 80;
-    const bool retrace = line >= kRetraceLine && line < kRetraceLine + kRetraceLines;
+    const bool retrace = line >= kRetraceLine;
     const bool noDisplay = line >= kLinesShown || inLine >= kShownPercent;
     return (retrace ? kStatus1Retrace : 0) | (noDisplay ? kStatus1NoDisplay : 0);
 }
@@ -552,6 +545,7 @@ void AccessPort(MonitorVCPU*, MonitorPortAccess* access) {
     for (uint32_t i = 0; i < access->size; i++) {
         const auto port = static_cast<uint16_t>(access->port + i);
         const auto byte = static_cast<uint8_t>(access->value >> 8 * i);
+        vga->resetPending |= access->isWrite;
         if (port == PORT_ENABLE) {
             if (access->isWrite) {
                 vga->registers.eac = byte;
@@ -575,7 +569,6 @@ void LookAnew() {
     const MXRecLockScope lock(&vga->lock);
     {
         const MXLockScope userLock(&vga->userLock);
-        vga->resetPending = 0;
         vga->sizeChanged = vga->redrawAll = vga->fontChanged = vga->paletteChanged = 1;
         vga->updating = 0;
     }
