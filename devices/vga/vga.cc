@@ -50,7 +50,7 @@ constexpr VGARegisters MakePowerOnRegisters() {
     r.gr[VGA_GR_MISC] = VGA_GR_MISC_GRAPHICS;
     r.gr[VGA_GR_BIT_MASK] = 0xFF;
     constexpr uint8_t kCRTC[kVGACRTCRegisters] = {
-        0x63, 0x4F, 0x52, 0x98, 0x53, 0x18, 0x06, 0x3E, 0, 0x40, 0,    0,   0,
+        0x63, 0x4F, 0x52, 0x98, 0x53, 0x18, 0x06, 0x3E, 0,    0x40, 0,    0,   0,
         0,    0,    0,    0xE9, 0x2C, 0xDF, 0x28, 0,    0xE9, 0xED, 0xC3, 0xFF};
     std::copy(std::begin(kCRTC), std::end(kCRTC), r.crtc);
     r.miscOutput = 0xC7;
@@ -115,10 +115,9 @@ int32_t Checkpoint(CheckpointState* state, void*) {
     Checkpoint_Uint8(state, "pelSubaddress", &r.pelSubaddress);
     r.pelSubaddress %= kComponents;
     Checkpoint_Uint8(state, "pelReadMode", &r.pelReadMode);
-    uint8_t blocks =
-        Checkpoint_IsSaving() &&
-        (HWVersionQEV_ConfigGetBool("vga.checkpointRegBlock") ||
-         Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS);
+    uint8_t blocks = Checkpoint_IsSaving() &&
+                     (HWVersionQEV_ConfigGetBool("vga.checkpointRegBlock") ||
+                      Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS);
     Checkpoint_Uint8(state, "useCptBlock", &blocks);
     if (blocks != 0) {
         MoveRegisterBlocks(state, &r);
@@ -215,14 +214,12 @@ void VGARefresh() {
 
 bool VGA_PowerOn() {
     VGAShared* const shared = kSharedVGA.Get();
-    const uint32_t region =
-        PhysMem_CreateMMIORegion(kWindowPages, 0, "VGA", SCB_GetHandle("VGAMemRef"),
-                                 SharedArea_GetRef(shared), nullptr);
+    const uint32_t region = PhysMem_CreateMMIORegion(
+        kWindowPages, 0, "VGA", SCB_GetHandle("VGAMemRef"), SharedArea_GetRef(shared), nullptr);
     const int channel = Channel_Register("vgaChannel", sizeof(uint32_t));
     auto device = std::make_unique<VGA>("VGA", &kDeviceOps);
     if (region == kPhysMemNoRegion || channel < 0 || device->memory == nullptr) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.vga.powerOnFailed)Failed to initialize VGA device.\n");
+        Msg_AppendFormatted("@&!*@*@(msg.vga.powerOnFailed)Failed to initialize VGA device.\n");
         Msg_Post(MsgSeverity::Error);
         return false;
     }
@@ -230,7 +227,8 @@ bool VGA_PowerOn() {
     vgaUser.memory = device->memory.get();
     memset(vgaUser.memory, 0, kVGAMemoryBytes);
     for (uint64_t page = 0; page < kVGAMemoryPages; page++) {
-        shared->memoryMPNs[page] = (reinterpret_cast<uintptr_t>(vgaUser.memory) >> kPageShift) + page;
+        shared->memoryMPNs[page] =
+            (reinterpret_cast<uintptr_t>(vgaUser.memory) >> kPageShift) + page;
     }
     shared->registers = shared->shown = kPowerOnRegisters;
     shared->region = region;

@@ -15,7 +15,8 @@ struct VGAUser {
 };
 extern VGAUser vgaUser;
 
-// Has the monitor look at registers and memory anew, and ask for a picture. With the user lock held.
+// Has the monitor look at registers and memory anew, and ask for a picture. With the user lock
+// held.
 void VGARefresh();
 
 // vgaScreen.cc: the VGA's part of the screen begins and ends with the machine.

@@ -36,8 +36,7 @@ VGAModeKind GetKind(const VGARegisters& r) {
     if ((r.at[VGA_AT_MODE] & VGA_AT_MODE_256) != 0) {
         return VGA_MODE_256_COLORS;
     }
-    return (r.gr[VGA_GR_MODE] & VGA_GR_MODE_INTERLEAVED) != 0 ? VGA_MODE_4_COLORS
-                                                              : VGA_MODE_PLANAR;
+    return (r.gr[VGA_GR_MODE] & VGA_GR_MODE_INTERLEAVED) != 0 ? VGA_MODE_4_COLORS : VGA_MODE_PLANAR;
 }
 
 // Panning counts dots. With nine of them to a character, 8 stands for none.

@@ -19,6 +19,4 @@ inline uint16_t VGAMode_GetOffset(const VGAMode& mode, uint32_t character, uint3
 // The part of the screen that shows this byte of the planes. It may be larger than that.
 VGARect VGAMode_Find(const VGAMode& mode, uint16_t offset);
 
-inline VGARect VGAMode_WholeScreen(const VGAMode& mode) {
-    return {0, 0, mode.columns, mode.rows};
-}
+inline VGARect VGAMode_WholeScreen(const VGAMode& mode) { return {0, 0, mode.columns, mode.rows}; }

@@ -159,13 +159,13 @@ enum VGAModeKind : uint8_t {
 // What the registers make of the memory. A character is what the address counter steps over: of
 // text, or 8 pixels of a row in graphics modes (4 with 256 colours).
 struct VGAMode {
-    uint8_t kind;          // VGAModeKind
-    uint8_t blank;         // switched off, or being set up: the screen is black
-    uint8_t cellWidth;     // pixels of a character
-    uint8_t cellHeight;    // pixels of a row of characters
-    uint8_t dotShift;      // a dot of a font is 1 << dotShift pixels wide
-    uint8_t lineShift;     // a scan line of a row is 1 << lineShift pixels high
-    uint16_t width;        // pixels
+    uint8_t kind;        // VGAModeKind
+    uint8_t blank;       // switched off, or being set up: the screen is black
+    uint8_t cellWidth;   // pixels of a character
+    uint8_t cellHeight;  // pixels of a row of characters
+    uint8_t dotShift;    // a dot of a font is 1 << dotShift pixels wide
+    uint8_t lineShift;   // a scan line of a row is 1 << lineShift pixels high
+    uint16_t width;      // pixels
     uint16_t height;
     uint16_t columns;      // characters
     uint16_t rows;         // the last one may be cut off
@@ -178,9 +178,9 @@ struct VGAMode {
     uint8_t splitPanning;  // the same below the split
     uint8_t presetRow;     // pixel rows that the first row of characters lacks
     uint8_t cursorShown;
-    uint8_t cursorFirst;   // scan lines of the cell
+    uint8_t cursorFirst;  // scan lines of the cell
     uint8_t cursorLast;
-    uint16_t cursor;       // character
+    uint16_t cursor;  // character
 
     bool operator==(const VGAMode&) const = default;
 };
@@ -192,6 +192,7 @@ struct VGARect {
     uint16_t right;
     uint16_t bottom;
 
+    bool operator==(const VGARect&) const = default;
     bool IsEmpty() const { return right <= left || bottom <= top; }
     void Add(const VGARect& other) {
         if (IsEmpty()) {

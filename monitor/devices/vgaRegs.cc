@@ -14,6 +14,7 @@
 #include "devices/vga/vgaMode.h"
 #include "monitor/devices/halves.h"
 #include "qev/main/host/ptsc.h"
+#include "vmcore/monitorActionShared.h"
 #include "vmcore/time/timeTracker.h"
 
 namespace {
@@ -187,15 +188,16 @@ uint32_t ReadPlanes(uint16_t offset) {
 void WritePlanes(uint16_t offset, uint32_t value, uint32_t planes) {
     for (uint32_t plane = 0; plane < kVGAPlanes; plane++) {
         if ((planes >> plane & 1) != 0) {
-            vga->Memory()[plane * kVGAPlaneBytes + offset] = static_cast<uint8_t>(value >> 8 * plane);
+            vga->Memory()[plane * kVGAPlaneBytes + offset] =
+                static_cast<uint8_t>(value >> 8 * plane);
         }
     }
 }
 
 // Where a byte of the window is.
 struct Place {
-    uint16_t offset;   // in the planes
-    uint32_t planes;   // that the address selects
+    uint16_t offset;  // in the planes
+    uint32_t planes;  // that the address selects
 };
 
 // False when the chip doesn't answer there.
@@ -257,9 +259,7 @@ uint32_t Combine(uint8_t rotate, uint32_t data, uint32_t latch) {
     }
 }
 
-uint8_t Rotate(uint8_t value, uint8_t rotate) {
-    return std::rotr(value, rotate & 7);
-}
+uint8_t Rotate(uint8_t value, uint8_t rotate) { return std::rotr(value, rotate & 7); }
 
 // The bytes for the four planes.
 uint32_t Compute(const VGARegisters& r, uint8_t value) {
@@ -269,7 +269,8 @@ uint32_t Compute(const VGARegisters& r, uint8_t value) {
     switch (r.gr[VGA_GR_MODE] & VGA_GR_MODE_WRITE) {
         case 0: {
             const uint32_t set = Spread(r.gr[VGA_GR_SET_RESET_ENABLE]);
-            data = (Rotate(value, rotate) * kEachPlane & ~set) | (Spread(r.gr[VGA_GR_SET_RESET]) & set);
+            data = (Rotate(value, rotate) * kEachPlane & ~set) |
+                   (Spread(r.gr[VGA_GR_SET_RESET]) & set);
             data = Combine(rotate, data, r.latch);
             break;
         }
@@ -313,7 +314,8 @@ void AccessMemory(MonitorVCPU*, MonitorMMIOAccess* access) {
         const MXLockScope userLock(&vga->userLock);
         bool isShown = false;
         for (uint32_t i = 0; i < access->size; i++) {
-            isShown |= WriteMemory(access->offset + i, static_cast<uint8_t>(access->value >> 8 * i));
+            isShown |=
+                WriteMemory(access->offset + i, static_cast<uint8_t>(access->value >> 8 * i));
         }
         wanted = isShown && WantsPost();
     }
