@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <span>
 
+#include "lib/svga/svga3dNames.h"
 #include "lib/svga/svga3dSurface.h"
 
 using Svga3dVector = std::array<float, 4>;
@@ -208,13 +209,7 @@ struct SVGALegacyShader {
     const uint32_t* bytecode;  // belongs to the device, as long as the shader is bound
 };
 
-// Indexes of the ranges of changed constants, and the registers that there are.
-enum SVGA3dShaderConstantType : uint32_t {
-    SVGA3D_CONST_FLOAT,
-    SVGA3D_CONST_INT,
-    SVGA3D_CONST_BOOL,
-};
-inline constexpr uint32_t kSVGA3dConstantTypes = 3;
+inline constexpr uint32_t kSVGA3dConstantTypes = 3;  // SVGA3dShaderConstantType
 inline constexpr uint32_t kSVGA3dFloatConstants = 256;
 inline constexpr uint32_t kSVGA3dIntConstants = 16;
 inline constexpr uint32_t kSVGA3dBoolConstants = 16;

@@ -68,6 +68,17 @@ void MKS_RunActions();                  // with the GL lock held and the MKS loc
 int64_t MKS_NowUs();  // the monotonic clock, which all times of the MKS are measured with
 void MKS_NoteInputTime(int64_t timeUs);
 
+// ---- Others ----------------------------------------------------------------------------------
+
+// From the adapter, under the MKS lock: what the guest's screens may take at most.
+struct MKSScreenLimits {
+    uint32_t maxWidth;
+    uint32_t maxHeight;
+    uint32_t numDisplays;
+    uint32_t maxBoundingBoxMem;  // bytes, for the box around all screens
+};
+void MKS_NotifySVGALimits(const MKSScreenLimits& limits);
+
 // Gives the host's input back when the MKS thread or the guest's devices have been stuck for
 // "mks.pollTimeout". Called by whoever hands input to devices.
 void MKS_CheckHang();

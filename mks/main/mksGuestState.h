@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -43,6 +44,8 @@ void MKSRole_HostTextArrived(std::string_view text);
 void MKS_RequestHostSelection();
 // Offers the text as the host's selection.
 void MKS_SetHostSelection(std::string_view text);
+// What is offered there: the guest's text, or none while the guest still sends it.
+std::optional<std::string_view> MKS_GetGuestSelection();
 
 // ---- The keys that give the input back -------------------------------------------------------
 

@@ -9,16 +9,35 @@
 
 #include <string_view>
 
-// All functions may be null. They run with the GL lock and the MKS lock held, but those of the row
-// "RenderMain" with the GL lock only.
+// A power-on that can fail answers whether it has worked; others answer nothing.
+class MKSModulePowerOn {
+  public:
+    constexpr MKSModulePowerOn() = default;
+    constexpr MKSModulePowerOn(bool (*fallible)()) : fallible_(fallible) {}
+    constexpr MKSModulePowerOn(void (*infallible)()) : infallible_(infallible) {}
+
+    bool operator()() const {
+        if (infallible_ != nullptr) {
+            infallible_();
+        }
+        return fallible_ == nullptr || fallible_();
+    }
+
+  private:
+    bool (*fallible_)() = nullptr;
+    void (*infallible_)() = nullptr;
+};
+
+// All functions may be left out. They run with the GL lock and the MKS lock held, but those of the
+// row "RenderMain" with the GL lock only.
 struct MKSModule {
     const char* name = nullptr;
-    // With the process, on the main thread. A failure has a message for the user (mksMsg.h).
-    bool (*init)() = nullptr;
+    // With the process, on the main thread.
+    void (*init)() = nullptr;
     void (*exit)() = nullptr;
     // With the machine, on the MKS thread. When one fails, all modules are powered off, also those
     // that haven't been powered on.
-    bool (*powerOn)() = nullptr;
+    MKSModulePowerOn powerOn;
     void (*powerOff)() = nullptr;
 };
 

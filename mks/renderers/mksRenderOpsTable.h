@@ -25,10 +25,7 @@
 #include "lib/region/miRegion.h"
 #include "mks/renderers/mksRenderTypes.h"
 
-struct SVGA3dRendererLimits;    // lib/svga/svga3dLimits.h
-struct SVGALegacyContextState;  // lib/svga/svga3dState.h, like the next two
-struct SVGADXContextState;
-struct SVGADXDirtyState;
+struct SVGA3dRendererLimits;  // lib/svga/svga3dLimits.h
 
 // Properties of a renderer that QueryFeature tells.
 enum MKSRenderFeature : uint32_t {
@@ -119,13 +116,14 @@ struct MKSRenderOpsTable {
                          std::span<const uint8_t> bytecode);
     void (*DestroyShader)(uint32_t cid, uint32_t shader, uint32_t type);
     bool (*QueryFeature)(uint32_t feature);  // MKSRenderFeature
-    void (*DrawPrimitives)(uint32_t cid, const SVGALegacyContextState& state, uint32_t dirty,
+    void (*DrawPrimitives)(uint32_t cid, const SVGALegacyContextState& state,
+                           const SVGALegacyDirtySet& dirty,
                            std::span<const MKSRenderVertexDecl> decls, uint8_t flags,
                            std::span<const uint32_t> divisors,
                            std::span<const MKSRenderPrimitiveRange> ranges);
-    void (*ClearLegacy)(uint32_t cid, const SVGALegacyContextState& state, uint32_t dirty,
-                        uint32_t flags, uint32_t color, uint32_t stencil, float depth,
-                        std::span<const MKSRenderRect> rects);
+    void (*ClearLegacy)(uint32_t cid, const SVGALegacyContextState& state,
+                        const SVGALegacyDirtySet& dirty, uint32_t flags, uint32_t color,
+                        uint32_t stencil, float depth, std::span<const MKSRenderRect> rects);
 
     // 30 to 34. `result` has MKS_RENDER_QUERY_RESULT_SIZE bytes: what the query starts from, or
     // gets. GetQueryResult is false, and writes nothing, while there is none; some renderers wait
@@ -174,58 +172,57 @@ struct MKSRenderOpsTable {
     // the destination comes first.
     uint32_t (*DXDefineContext)();
     void (*DXDestroyContext)(uint32_t cid);
-    void (*DXDraw)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtyState& dirty,
+    void (*DXDraw)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty,
                    uint32_t vertexCount, uint32_t startVertex);
     void (*DXDrawIndexed)(uint32_t cid, const SVGADXContextState& state,
-                          const SVGADXDirtyState& dirty, uint32_t indexCount, uint32_t startIndex,
+                          const SVGADXDirtySet& dirty, uint32_t indexCount, uint32_t startIndex,
                           int32_t baseVertex);
     void (*DXDrawInstanced)(uint32_t cid, const SVGADXContextState& state,
-                            const SVGADXDirtyState& dirty, uint32_t verticesPerInstance,
+                            const SVGADXDirtySet& dirty, uint32_t verticesPerInstance,
                             uint32_t instanceCount, uint32_t startVertex, uint32_t startInstance);
     void (*DXDrawIndexedInstanced)(uint32_t cid, const SVGADXContextState& state,
-                                   const SVGADXDirtyState& dirty, uint32_t indicesPerInstance,
+                                   const SVGADXDirtySet& dirty, uint32_t indicesPerInstance,
                                    uint32_t instanceCount, uint32_t startIndex, int32_t baseVertex,
                                    uint32_t startInstance);
-    void (*DXDrawAuto)(uint32_t cid, const SVGADXContextState& state,
-                       const SVGADXDirtyState& dirty);
+    void (*DXDrawAuto)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty);
     void (*DXClearRenderTargetView)(uint32_t cid, const SVGADXContextState& state,
-                                    const SVGADXDirtyState& dirty, uint32_t view,
+                                    const SVGADXDirtySet& dirty, uint32_t view,
                                     const std::array<float, 4>& rgba);
     void (*DXClearDepthStencilView)(uint32_t cid, const SVGADXContextState& state,
-                                    const SVGADXDirtyState& dirty, uint16_t flags, uint16_t stencil,
+                                    const SVGADXDirtySet& dirty, uint16_t flags, uint16_t stencil,
                                     uint32_t view, float depth);
     void (*DXClearUAViewUint)(uint32_t cid, const SVGADXContextState& state,
-                              const SVGADXDirtyState& dirty, uint32_t view,
+                              const SVGADXDirtySet& dirty, uint32_t view,
                               const std::array<uint32_t, 4>& values);
     void (*DXClearUAViewFloat)(uint32_t cid, const SVGADXContextState& state,
-                               const SVGADXDirtyState& dirty, uint32_t view,
+                               const SVGADXDirtySet& dirty, uint32_t view,
                                const std::array<float, 4>& values);
     void (*DXPredCopyRegion)(uint32_t cid, const SVGADXContextState& state,
-                             const SVGADXDirtyState& dirty, uint32_t dst, uint32_t dstSubresource,
+                             const SVGADXDirtySet& dirty, uint32_t dst, uint32_t dstSubresource,
                              uint32_t src, uint32_t srcSubresource, const MKSRenderCopyBox& box);
-    void (*DXPredCopy)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtyState& dirty,
+    void (*DXPredCopy)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty,
                        uint32_t dst, uint32_t src);
     void (*DXPredConvertRegion)(uint32_t cid, const SVGADXContextState& state,
-                                const SVGADXDirtyState& dirty, uint32_t dst,
-                                uint32_t dstSubresource, const MKSRenderBox& dstBox, uint32_t src,
-                                uint32_t srcSubresource, const MKSRenderBox& srcBox);
+                                const SVGADXDirtySet& dirty, uint32_t dst, uint32_t dstSubresource,
+                                const MKSRenderBox& dstBox, uint32_t src, uint32_t srcSubresource,
+                                const MKSRenderBox& srcBox);
     void (*DXPredConvert)(uint32_t cid, const SVGADXContextState& state,
-                          const SVGADXDirtyState& dirty, uint32_t dst, uint32_t src);
+                          const SVGADXDirtySet& dirty, uint32_t dst, uint32_t src);
     void (*DXResolveCopy)(const MKSRenderImageId& dst, const MKSRenderImageId& src,
                           uint32_t format);
     void (*DXPredResolveCopy)(uint32_t cid, const SVGADXContextState& state,
-                              const SVGADXDirtyState& dirty, const MKSRenderImageId& dst,
+                              const SVGADXDirtySet& dirty, const MKSRenderImageId& dst,
                               const MKSRenderImageId& src, uint32_t format);
     void (*DXPresentBlt)(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                          const MKSRenderBox& srcBox, const MKSRenderBox& dstBox, uint32_t mode);
-    void (*DXGenMips)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtyState& dirty,
+    void (*DXGenMips)(uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty,
                       uint32_t shaderResourceView);
     void (*DXTransferFromBuffer)(uint32_t src, uint32_t srcOffset, uint32_t srcPitch,
                                  uint32_t srcSlicePitch, const MKSRenderImageId& dst,
                                  const MKSRenderBox& dstBox);
     void (*DXPredTransferFromBuffer)(uint32_t cid, const SVGADXContextState& state,
-                                     const SVGADXDirtyState& dirty, uint32_t src,
-                                     uint32_t srcOffset, uint32_t srcPitch, uint32_t srcSlicePitch,
+                                     const SVGADXDirtySet& dirty, uint32_t src, uint32_t srcOffset,
+                                     uint32_t srcPitch, uint32_t srcSlicePitch,
                                      const MKSRenderImageId& dst, const MKSRenderBox& dstBox);
 
     // 70 to 93. `desc` is the rest of the view's description, as the guest has it for `dimension`.

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 
+#include "lib/svga/svga3dState.h"
 #include "lib/svga/svga3dSurface.h"
 
 // ---- Surfaces ---------------------------------------------------------------------------------
@@ -93,10 +94,7 @@ struct MKSRenderSurface {
 using MKSRenderImageId = Svga3dImageId;     // {surfaceId, face, mipLevel}
 using MKSRenderBox = Svga3dRegion;          // {x, y, z, width, height, depth}
 using MKSRenderCopyBox = Svga3dCopyRegion;  // the destination box, then {srcX, srcY, srcZ}
-
-struct MKSRenderRect {
-    uint32_t x, y, width, height;
-};
+using MKSRenderRect = Svga3dRect;           // {x, y, width, height}
 
 // The destination rectangle, and where the source begins.
 struct MKSRenderCopyRect {

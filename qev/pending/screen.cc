@@ -7,7 +7,4 @@ PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
 PENDING int64_t MKS_GetLastInputTime() { return 0; }
 PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
 PENDING void MKSThread_Stop() {}
-PENDING void MKS_Release(bool) {}
-PENDING void MKS_ResetGrab() {}
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
-PENDING void MKS_PanicRelease() {}
