@@ -24,7 +24,9 @@ std::span<const uint8_t> SpanOf(const DynBuf& buffer) {
 ImageInfo Picture(uint32_t width, uint32_t height, uint32_t bpp) {
     ImageInfo image{.width = width,
                     .height = height,
-                    .depth = bpp == 16 ? 15 : bpp == 8 ? 8u : 24u,
+                    .depth = bpp == 16  ? 15
+                             : bpp == 8 ? 8u
+                                        : 24u,
                     .bpp = bpp,
                     .stride = (width * bpp / 8 + 3) / 4 * 4};
     image.data.reset(static_cast<uint8_t*>(calloc(image.stride, height)));
@@ -78,9 +80,12 @@ TEST(ImageUtil, PNGRoundTrip) {
         uint32_t resultBpp;
         uint32_t pixel;  // at (3, 2)
     } kCases[] = {
-        {32, false, IMAGE_READ_KEEP_ALPHA, 32, 0x43150A05}, {32, false, 0, 24, 0x150A05},
-        {32, true, IMAGE_READ_ADD_ALPHA, 32, 0xFF150A05},   {24, false, IMAGE_READ_KEEP_ALPHA, 24, 0x150A05},
-        {16, false, 0, 24, 0x108429},                       {8, false, 3, 8, 5},
+        {32, false, IMAGE_READ_KEEP_ALPHA, 32, 0x43150A05},
+        {32, false, 0, 24, 0x150A05},
+        {32, true, IMAGE_READ_ADD_ALPHA, 32, 0xFF150A05},
+        {24, false, IMAGE_READ_KEEP_ALPHA, 24, 0x150A05},
+        {16, false, 0, 24, 0x108429},
+        {8, false, 3, 8, 5},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(testing::Message() << row.bpp << " bits, flags " << row.flags);
@@ -98,12 +103,14 @@ TEST(ImageUtil, PNGRoundTrip) {
         EXPECT_EQ(read.palette, image.palette);
 
         ImageInfo turned;
-        ASSERT_TRUE(ImageUtil_ReadPNGBuffer(&turned, SpanOf(file), row.flags | IMAGE_READ_BOTTOM_UP));
+        ASSERT_TRUE(
+            ImageUtil_ReadPNGBuffer(&turned, SpanOf(file), row.flags | IMAGE_READ_BOTTOM_UP));
         EXPECT_EQ(turned.flags, 0u);
         EXPECT_EQ(RowOf(turned, 3), RowOf(read, 0));
         turned.flags = IMAGE_BOTTOM_UP;
         DynBuf again;
-        ASSERT_TRUE(ImageUtil_ConstructPNGBuffer(turned, {.compressionLevel = 1, .noFiltering = true}, &again));
+        ASSERT_TRUE(ImageUtil_ConstructPNGBuffer(
+            turned, {.compressionLevel = 1, .noFiltering = true}, &again));
         ASSERT_TRUE(ImageUtil_ReadPNGBuffer(&turned, SpanOf(again), IMAGE_READ_KEEP_ALPHA));
         EXPECT_EQ(RowOf(turned, 0), RowOf(read, 0));
     }
@@ -235,7 +242,8 @@ TEST(ImageUtil, Combines) {
     EXPECT_TRUE(ImageUtil_Combine({}, {}, &result));
     EXPECT_EQ(result.data, nullptr);
     EXPECT_FALSE(ImageUtil_Combine(images, std::vector<miPoint>{{0, 0}, {INT32_MAX, 0}}, &result));
-    EXPECT_FALSE(ImageUtil_Combine(images, std::vector<miPoint>{{0, 0}, {INT32_MAX - 9, 0}}, &result));
+    EXPECT_FALSE(
+        ImageUtil_Combine(images, std::vector<miPoint>{{0, 0}, {INT32_MAX - 9, 0}}, &result));
 }
 
 TEST(ImageUtil, CropsAndScales) {
@@ -244,15 +252,16 @@ TEST(ImageUtil, CropsAndScales) {
         miBox source, destination;
         uint32_t width, height;  // 0: refused
     } kCases[] = {
-        {{0, 0, -1, -1}, {0, 0, 10, -1}, 10, 7}, {{0, 0, -1, -1}, {0, 0, -1, 60}, 80, 60},
-        {{5, 6, 15, 26}, {0, 0, -1, -1}, 10, 20}, {{5, 6, 41, 26}, {0, 0, -1, -1}, 0, 0},
-        {{5, 6, 5, 26}, {0, 0, -1, -1}, 0, 0},    {{-1, 0, 5, 5}, {0, 0, -1, -1}, 0, 0},
-        {{0, 0, -1, -1}, {0, 0, 0, 5}, 0, 0},     {{0, 0, -1, -1}, {1, 0, 5, 5}, 0, 0},
+        {{0, 0, -1, -1}, {0, 0, 10, -1}, 10, 7},      {{0, 0, -1, -1}, {0, 0, -1, 60}, 80, 60},
+        {{5, 6, 15, 26}, {0, 0, -1, -1}, 10, 20},     {{5, 6, 41, 26}, {0, 0, -1, -1}, 0, 0},
+        {{5, 6, 5, 26}, {0, 0, -1, -1}, 0, 0},        {{-1, 0, 5, 5}, {0, 0, -1, -1}, 0, 0},
+        {{0, 0, -1, -1}, {0, 0, 0, 5}, 0, 0},         {{0, 0, -1, -1}, {1, 0, 5, 5}, 0, 0},
         {{0, 0, 1, 30}, {0, 0, INT32_MAX, -1}, 0, 0},
     };
     for (const auto& row : kCases) {
         ImageInfo result;
-        EXPECT_EQ(ImageUtil_CropAndScale(image, row.source, row.destination, &result), row.width != 0);
+        EXPECT_EQ(ImageUtil_CropAndScale(image, row.source, row.destination, &result),
+                  row.width != 0);
         EXPECT_EQ(result.width, row.width);
         EXPECT_EQ(result.height, row.height);
     }
@@ -275,7 +284,8 @@ TEST(ImageUtil, AgreesWithOtherPrograms) {
     for (const ImageFormat format : {ImageFormat::PNG, ImageFormat::BMP}) {
         ASSERT_TRUE(ImageUtil_WriteImage(image, path, format));
         EXPECT_EQ(OutputOf("identify -format '%m %w %h %[channels] %[pixel:p{3,2}]' " + path),
-                  format == ImageFormat::PNG ? "PNG 37 21 srgb srgb(21,10,5)" : "BMP3 37 21 srgb srgb(21,10,5)");
+                  format == ImageFormat::PNG ? "PNG 37 21 srgb srgb(21,10,5)"
+                                             : "BMP3 37 21 srgb srgb(21,10,5)");
     }
     ASSERT_TRUE(ImageUtil_WritePNGFile(image, path, {}));
     EXPECT_EQ(OutputOf("pngcheck " + path).substr(0, 3), "OK:");
@@ -293,7 +303,8 @@ TEST(ImageUtil, AgreesWithOtherPrograms) {
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.options);
-        ASSERT_EQ(system(("convert -size 9x5 xc:'srgb(200,100,50)' " + std::string(row.options) + " png:" + path)
+        ASSERT_EQ(system(("convert -size 9x5 xc:'srgb(200,100,50)' " + std::string(row.options) +
+                          " png:" + path)
                              .c_str()),
                   0);
         ImageInfo read;
