@@ -18,7 +18,6 @@
 //
 // Map of the files:
 //     vnc.h            the server and its callbacks
-//     vncBitmask.h     which tiles of a screen have changed
 //     vncKeymap.h      from keysyms to scan codes
 //     rfb.h            the protocol's numbers, for both sides
 //     vncServerInt.h   the server's inside, with a map of its sources

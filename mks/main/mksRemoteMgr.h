@@ -101,13 +101,12 @@ std::shared_ptr<const VNCKeymap> MKSRemoteMgr_GetKeymap();
 
 // ---- What the clients are told of the guest --------------------------------------------------
 
-// What the guest does with the pointer, as the gaming mouse has found out. The rate at which a
-// guest's keyboard repeats keys isn't among these calls: VNC clients repeat keys themselves.
-struct MKSRemotePointerMode {
-    bool isAbsoluteAvailable = true;  // the guest has a device that takes positions
-    bool isCursorHidden = false;      // for so long that the guest seems to want movements
-};
-void MKSRemoteMgr_SetPointerMode(const MKSRemotePointerMode& mode);  // also for later clients
+// The rate at which a guest's keyboard repeats keys isn't among these: VNC clients repeat keys
+// themselves.
+
+// Whether the guest has a device that takes positions; else it gets movements. Also for later
+// clients.
+void MKSRemoteMgr_SetPointerMode(bool isAbsoluteAvailable);
 void MKSRemoteMgr_SetLEDs(uint8_t leds);  // bits 0 to 2: scroll, number and caps lock
 void MKSRemoteMgr_SetPointerPosition(int32_t x, int32_t y);
 void MKSRemoteMgr_SendClipboard(std::string_view text);  // of the guest, in UTF-8
