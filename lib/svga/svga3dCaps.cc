@@ -106,8 +106,9 @@ bool IsIn(const SVGA3dCapSet* present, uint32_t index) {
 }
 
 std::string ValueText(uint32_t index, uint32_t value) {
-    return kCaps[index].kind == CapKind::Float ? Str_AsprintfOrPanic("%10f", std::bit_cast<float>(value))
-                                               : Str_AsprintfOrPanic("0x%08x", value);
+    return kCaps[index].kind == CapKind::Float
+               ? Str_AsprintfOrPanic("%10f", std::bit_cast<float>(value))
+               : Str_AsprintfOrPanic("0x%08x", value);
 }
 
 void LogFormatBits(uint32_t index, uint32_t bits) {

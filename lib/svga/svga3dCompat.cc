@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "lib/svga/svga3dBlt.h"
 #include "lib/svga/svga3dLimits.h"
 #include "lib/svga/svga3dSurface.h"
 
@@ -81,19 +80,10 @@ bool IsIntegerFor(uint32_t integer, uint32_t other) {
                          SVGA3D_BC2_UNORM, SVGA3D_BC3_UNORM, SVGA3D_BC5_UNORM})) ||
            (IsIn(integer, {SVGA3D_R16G16B16A16_UINT, SVGA3D_R16G16B16A16_SINT, SVGA3D_R32G32_UINT,
                            SVGA3D_R32G32_SINT}) &&
-            IsIn(other, {SVGA3D_BC1_UNORM_SRGB, SVGA3D_BC4_SNORM, SVGA3D_BC1_UNORM,
-                         SVGA3D_BC4_UNORM})) ||
+            IsIn(other,
+                 {SVGA3D_BC1_UNORM_SRGB, SVGA3D_BC4_SNORM, SVGA3D_BC1_UNORM, SVGA3D_BC4_UNORM})) ||
            (IsIn(integer, {SVGA3D_R32_UINT, SVGA3D_R32_SINT}) &&
             other == SVGA3D_R9G9B9E5_SHAREDEXP);
-}
-
-enum class NumberClass { Real, Unsigned, Signed };
-NumberClass GetNumberClass(const Svga3dFormatInfo& info) {
-    if (info.flags & (SVGA3D_FMT_DEPTH | SVGA3D_FMT_NORMALIZED))
-        return NumberClass::Real;
-    if (info.flags & SVGA3D_FMT_SIGNED)
-        return NumberClass::Signed;
-    return info.flags & SVGA3D_FMT_UNSIGNED ? NumberClass::Unsigned : NumberClass::Real;
 }
 
 bool IsVolume(const Svga3dSurfaceKind& surface) {
@@ -246,18 +236,6 @@ bool SVGA3dFormat_IsCrossClassPair(uint32_t a, uint32_t b) {
     return IsIntegerFor(a, b) || IsIntegerFor(b, a);
 }
 
-bool SVGA3dFormat_SameClass(uint32_t a, uint32_t b) {
-    constexpr uint32_t kClassFlags = SVGA3D_FMT_COLOR | SVGA3D_FMT_DEPTH | SVGA3D_FMT_BUMP;
-    const Svga3dFormatInfo& infoA = SVGA3dFormat_GetInfo(a);
-    const Svga3dFormatInfo& infoB = SVGA3dFormat_GetInfo(b);
-    if (!SVGA3dBlt_CanConvert(a, b))
-        return false;
-    if ((infoA.flags | infoB.flags) & SVGA3D_FMT_TYPELESS)
-        return true;
-    return !((infoA.flags ^ infoB.flags) & kClassFlags) &&
-           GetNumberClass(infoA) == GetNumberClass(infoB);
-}
-
 bool SVGA3dFormat_CanView(const SVGA3dFormatSupport& support, uint32_t surfaceFormat,
                           uint32_t viewFormat) {
     // Views choose how bits are read, so these may differ.
@@ -305,8 +283,7 @@ bool SVGA3dSurface_CanCopy(const Svga3dSurfaceKind& a, const Svga3dSurfaceKind& 
         return true;
     const Svga3dFormatInfo& infoA = SVGA3dFormat_GetInfo(a.format);
     const Svga3dFormatInfo& infoB = SVGA3dFormat_GetInfo(b.format);
-    return a.format != SVGA3D_BUFFER && b.format != SVGA3D_BUFFER &&
-           HaveSameLayout(infoA, infoB) &&
+    return a.format != SVGA3D_BUFFER && b.format != SVGA3D_BUFFER && HaveSameLayout(infoA, infoB) &&
            !((infoA.flags ^ infoB.flags) & SVGA3D_FMT_BC_FAMILY) &&
            !((infoA.flags | infoB.flags) & kOnlyToItself);
 }
@@ -315,12 +292,11 @@ bool SVGA3dSurface_CanConvertThrough(const Svga3dSurfaceKind& source,
                                      const Svga3dSurfaceKind& destination, uint32_t intermediate) {
     const auto canTake = [intermediate](uint32_t format) {
         return SVGA3dFormat_IsValid(format) && format != SVGA3D_BUFFER &&
-               (format == intermediate ||
-                svga3dFormatTable[format].flags & SVGA3D_FMT_TYPELESS);
+               (format == intermediate || svga3dFormatTable[format].flags & SVGA3D_FMT_TYPELESS);
     };
     if (!SVGA3dFormat_IsValid(intermediate) || intermediate == SVGA3D_BUFFER ||
-        svga3dFormatTable[intermediate].flags & SVGA3D_FMT_TYPELESS ||
-        !canTake(source.format) || !canTake(destination.format))
+        svga3dFormatTable[intermediate].flags & SVGA3D_FMT_TYPELESS || !canTake(source.format) ||
+        !canTake(destination.format))
         return false;
     Svga3dSurfaceKind fromSource = source, toDestination = destination;
     fromSource.format = intermediate;

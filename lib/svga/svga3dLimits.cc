@@ -26,7 +26,7 @@ constexpr std::array<uint32_t, kSVGA3dFormats> kDxFormats = {
     0x0E1, 0x000, 0x0E3, 0x045, 0x2E1, 0x2F7, 0x2E1, 0x2F7, 0x000, 0x000,  // 110
     0x000, 0x000, 0x3F7, 0x3F7, 0x3F7, 0x3F7, 0x3F7, 0x3F7, 0x3F7, 0x3F7,  // 120
     0x3F7, 0x3F7, 0x3F7, 0x3F7, 0x269, 0x2F7, 0x0E3, 0x0E3, 0x0E3, 0x2F7,  // 130
-    0x0F7, 0x3F7, 0x3F7, 0x0E3, 0x0E3,  // 140
+    0x0F7, 0x3F7, 0x3F7, 0x0E3, 0x0E3,                                     // 140
 };
 
 // What doesn't depend on the renderer.
@@ -153,8 +153,8 @@ uint32_t DxFormatCap(uint32_t cap) {
                                   SVGA3D_DXFMT_MIPS | SVGA3D_DXFMT_ARRAY;
     constexpr uint32_t kTarget = SVGA3D_DXFMT_SUPPORTED | SVGA3D_DXFMT_RENDERTARGET;
     uint32_t dx = 0;
-    if (cap & (SVGA3D_FORMATCAP_TEXTURE | SVGA3D_FORMATCAP_CUBETEXTURE |
-               SVGA3D_FORMATCAP_VERTEXTEXTURE))
+    if (cap &
+        (SVGA3D_FORMATCAP_TEXTURE | SVGA3D_FORMATCAP_CUBETEXTURE | SVGA3D_FORMATCAP_VERTEXTEXTURE))
         dx |= cap & SVGA3D_FORMATCAP_VOLUMETEXTURE ? kTexture | SVGA3D_DXFMT_VOLUME : kTexture;
     if (cap & (SVGA3D_FORMATCAP_OFFSCREEN_RENDERTARGET | SVGA3D_FORMATCAP_SAME_FORMAT_RENDERTARGET))
         dx |= cap & SVGA3D_FORMATCAP_NOALPHABLEND ? kTarget : kTarget | SVGA3D_DXFMT_BLENDABLE;

@@ -95,8 +95,8 @@ constexpr Flag kWrapCoord[] = {
     {0x8, "SVGA3D_WRAPCOORD_3"},
 };
 constexpr Flag kClipPlanes[] = {
-    {0x1, "SVGA3D_CLIPPLANE_0"},  {0x2, "SVGA3D_CLIPPLANE_1"},  {0x4, "SVGA3D_CLIPPLANE_2"},
-    {0x8, "SVGA3D_CLIPPLANE_3"},  {0x10, "SVGA3D_CLIPPLANE_4"}, {0x20, "SVGA3D_CLIPPLANE_5"},
+    {0x1, "SVGA3D_CLIPPLANE_0"}, {0x2, "SVGA3D_CLIPPLANE_1"},  {0x4, "SVGA3D_CLIPPLANE_2"},
+    {0x8, "SVGA3D_CLIPPLANE_3"}, {0x10, "SVGA3D_CLIPPLANE_4"}, {0x20, "SVGA3D_CLIPPLANE_5"},
 };
 constexpr Flag kTexTransform[] = {
     {0x1, "SVGA3D_TEX_TRANSFORM_S"},  {0x2, "SVGA3D_TEX_TRANSFORM_T"},

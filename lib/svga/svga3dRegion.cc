@@ -96,13 +96,12 @@ bool SVGA3dCopyRegion_IsInside(const Svga3dCopyRegion& copy, const Svga3dExtent&
 }
 
 bool SVGA3dRegion_Overlaps(const Svga3dRegion& a, const Svga3dRegion& b) {
-    return SpansOverlap(a.x, a.width, b.x, b.width) &&
-           SpansOverlap(a.y, a.height, b.y, b.height) && SpansOverlap(a.z, a.depth, b.z, b.depth);
+    return SpansOverlap(a.x, a.width, b.x, b.width) && SpansOverlap(a.y, a.height, b.y, b.height) &&
+           SpansOverlap(a.z, a.depth, b.z, b.depth);
 }
 
 bool SVGA3dCopyRegion_SelfOverlaps(const Svga3dCopyRegion& copy) {
-    return SVGA3dRegion_Overlaps(SVGA3dCopyRegion_Source(copy),
-                                 SVGA3dCopyRegion_Destination(copy));
+    return SVGA3dRegion_Overlaps(SVGA3dCopyRegion_Source(copy), SVGA3dCopyRegion_Destination(copy));
 }
 
 Svga3dRegion SVGA3dRegion_ToBlocks(const Svga3dExtent& block, const Svga3dRegion& region) {
@@ -204,11 +203,11 @@ Svga3dBox SVGA3dBox_MapRegion(const Svga3dBox& from, const Svga3dBox& to, const 
         const int32_t last = MapCoordinate(end, fromStart, fromSize, toStart, toSize, Rounding::Up);
         return static_cast<uint32_t>(int64_t{last} - first);
     };
-    return {start.x,
-            start.y,
-            start.z,
-            length(start.x, int64_t{region.x} + region.width, from.x, from.width, to.x, to.width),
-            length(start.y, int64_t{region.y} + region.height, from.y, from.height, to.y,
-                   to.height),
-            length(start.z, int64_t{region.z} + region.depth, from.z, from.depth, to.z, to.depth)};
+    return {
+        start.x,
+        start.y,
+        start.z,
+        length(start.x, int64_t{region.x} + region.width, from.x, from.width, to.x, to.width),
+        length(start.y, int64_t{region.y} + region.height, from.y, from.height, to.y, to.height),
+        length(start.z, int64_t{region.z} + region.depth, from.z, from.depth, to.z, to.depth)};
 }

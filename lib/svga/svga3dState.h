@@ -2,7 +2,8 @@
 //
 // The device keeps one record for each of the guest's contexts, and beside it a dirty set: what has
 // changed since the renderer last took the state over. A setter stores the value and marks its
-// group, no more; the renderer brings the host into line at the draw, after which the set is cleared.
+// group, no more; the renderer brings the host into line at the draw, after which the set is
+// cleared.
 //
 // There are two kinds of contexts. Legacy ones have fixed-function state and the shaders of that
 // time; their state is set value by value. DX contexts bind objects. In both records surfaces,

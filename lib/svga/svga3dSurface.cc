@@ -109,12 +109,11 @@ uint32_t SVGA3dSurface_GetImageOffset(uint32_t format, const Svga3dExtent& exten
                                       uint32_t mipCount, uint32_t arraySize, uint32_t mipLevel,
                                       uint32_t face, uint32_t sampleIndex, uint32_t alignShift) {
     const uint32_t sampleStride =
-        sampleIndex == 0 ? 0
-                         : SVGA3dSurface_GetArraySize(format, extent, mipCount, arraySize,
-                                                      alignShift, true);
+        sampleIndex == 0
+            ? 0
+            : SVGA3dSurface_GetArraySize(format, extent, mipCount, arraySize, alignShift, true);
     const uint32_t faceStride =
-        face == 0 ? 0
-                  : SVGA3dSurface_GetMipChainSize(format, extent, mipCount, alignShift, true);
+        face == 0 ? 0 : SVGA3dSurface_GetMipChainSize(format, extent, mipCount, alignShift, true);
     const uint32_t mipOffset =
         SVGA3dSurface_GetMipChainSize(format, extent, mipLevel, alignShift, true);
     return SVGA3dSize_Add(SVGA3dSize_Add(SVGA3dSize_Multiply(sampleIndex, sampleStride),
@@ -154,7 +153,7 @@ uint32_t SVGA3dSurface_SplitPlanarCopy(uint32_t format, const Svga3dExtent& sour
         SVGA3dSurface_SplitPlanarBox(format, source, SVGA3dCopyRegion_Source(copy), from);
     SVGA3dSurface_SplitPlanarBox(format, destination, SVGA3dCopyRegion_Destination(copy), to);
     for (uint32_t i = 0; i < count; i++) {
-        copies[i] = {to[i].x,      to[i].y,     to[i].z,   to[i].width, to[i].height,
+        copies[i] = {to[i].x,     to[i].y,   to[i].z,   to[i].width, to[i].height,
                      to[i].depth, from[i].x, from[i].y, from[i].z};
     }
     return count;

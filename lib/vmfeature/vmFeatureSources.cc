@@ -438,8 +438,8 @@ VMFeatureMasks VMFeature_ReadMasks(CfgView* view, const std::string& prefix, uin
     for (uint32_t bit = 0; bit < 2 * kCountersOfAKind; bit++) {
         read(CounterName(bit), 0);
     }
-    for (const auto& feature : kGraphics) {
-        read(feature.name, kGraphicsVersion);
+    for (size_t i = 0; i < kSVGAFeatures; i++) {
+        read(SVGAFeature_Name(i), SVGAFeature_MinVersion(i));
     }
     if (view->GetBool(false, "featureCompat." + prefix + "completeMasks")) {
         masks.others = kVMFeatureHide;
