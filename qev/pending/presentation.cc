@@ -1,6 +1,6 @@
 // Screens, windows, renderers and remote consoles: there are none.
-#include "mks/backends/vnc/vncSwb.h"
-#include "mks/main/mksRemoteMgr.h"
+#include "mks/main/mksControlMgr.h"
+#include "mks/main/mksVmdb.h"
 #include "mks/swb/renderMain.h"
 #include "mks/swb/swbScreen.h"
 #include "mks/swb/swbScreenComp.h"
@@ -20,10 +20,10 @@ PENDING void SWBScreenComp_DamageAll() {}
 PENDING void SWBScreenComp_ClearDamage() {}
 PENDING void SWBWinComp_Compose(uint32_t) {}
 
-PENDING void VNCSWB_UpdateScreen(int32_t) {}
-PENDING void MKSRemoteMgr_Tick() {}
-PENDING void MKSRemoteMgr_SetLEDs(uint8_t) {}
-PENDING void MKSRemoteMgr_SendClipboard(std::string_view) {}
-PENDING MKSConsoleListing MKSRemoteMgr_ListConsoles() { return {}; }
-PENDING uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view) { return MKS_NO_CONSOLE; }
-PENDING void MKSRemoteMgr_RequestClose(uint64_t) {}
+PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
+PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
+PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
+PENDING void MKSVmdb_SetListeningForConnections(bool) {}
+PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}
