@@ -15,6 +15,11 @@ PENDING void SWBWindow_DestroyMarked() {}
 PENDING void SWBWindow_DestroyAll() {}
 PENDING void SWBScreen_DestroyAll() {}
 PENDING miBox SWBScreen_GetBoundingBox() { return {}; }
+PENDING std::optional<SWBScreenDef> SWBScreen_GetInfo(int32_t) { return {}; }
+PENDING std::optional<miPoint> SWBPoint_FromAbsolute(SWBAbsolute, const miBox&, SWBClamp) {
+    return {};
+}
+PENDING std::optional<miPoint> SWBWindow_PointToGuest(uint32_t, miPoint) { return {}; }
 PENDING uint32_t SWBScreenComp_Compose() { return 0; }
 PENDING void SWBScreenComp_DamageAll() {}
 PENDING void SWBScreenComp_ClearDamage() {}
@@ -23,6 +28,7 @@ PENDING void SWBWinComp_Compose(uint32_t) {}
 PENDING void VNCSWB_UpdateScreen(int32_t) {}
 PENDING void MKSRemoteMgr_Tick() {}
 PENDING void MKSRemoteMgr_SetLEDs(uint8_t) {}
+PENDING void MKSRemoteMgr_SetPointerPosition(int32_t, int32_t) {}
 PENDING void MKSRemoteMgr_SendClipboard(std::string_view) {}
 PENDING MKSConsoleListing MKSRemoteMgr_ListConsoles() { return {}; }
 PENDING uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view) { return MKS_NO_CONSOLE; }
