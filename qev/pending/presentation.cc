@@ -15,6 +15,11 @@ PENDING void SWBWindow_DestroyMarked() {}
 PENDING void SWBWindow_DestroyAll() {}
 PENDING void SWBScreen_DestroyAll() {}
 PENDING miBox SWBScreen_GetBoundingBox() { return {}; }
+PENDING std::optional<SWBScreenDef> SWBScreen_GetInfo(int32_t) { return {}; }
+PENDING std::optional<miPoint> SWBPoint_FromAbsolute(SWBAbsolute, const miBox&, SWBClamp) {
+    return {};
+}
+PENDING std::optional<miPoint> SWBWindow_PointToGuest(uint32_t, miPoint) { return {}; }
 PENDING uint32_t SWBScreenComp_Compose() { return 0; }
 PENDING void SWBScreenComp_DamageAll() {}
 PENDING void SWBScreenComp_ClearDamage() {}
