@@ -62,13 +62,13 @@ enum RfbEncoding : int32_t {
     // described here.
     RFB_JPEG_QUALITY_0 = -32,  // to -23, which is the best
     RFB_JPEG_QUALITY_9 = -23,
-    RFB_DESKTOP_SIZE = -223,  // the frame buffer's new size is the rectangle's; no data
-    RFB_LAST_RECT = -224,     // ends an update before the announced number of rectangles
-    RFB_CURSOR = -239,        // x, y: hot spot. Pixels, then a mask of one bit a pixel
+    RFB_DESKTOP_SIZE = -223,   // the frame buffer's new size is the rectangle's; no data
+    RFB_LAST_RECT = -224,      // ends an update before the announced number of rectangles
+    RFB_CURSOR = -239,         // x, y: hot spot. Pixels, then a mask of one bit a pixel
     RFB_COMPRESSION_0 = -256,  // to -247: how hard to try
     RFB_COMPRESSION_9 = -247,
-    RFB_EXTENDED_KEYS = -258,  // the server takes RFB_EXTENDED_KEY_EVENT; no data
-    RFB_LED_STATE = -261,      // a byte: scroll, number and caps lock in bits 0 to 2
+    RFB_EXTENDED_KEYS = -258,          // the server takes RFB_EXTENDED_KEY_EVENT; no data
+    RFB_LED_STATE = -261,              // a byte: scroll, number and caps lock in bits 0 to 2
     RFB_EXTENDED_DESKTOP_SIZE = -308,  // x: RfbSizeReason, y: RfbSizeStatus, then the screens
     RFB_FENCE = -312,
     RFB_CONTINUOUS_UPDATES = -313,
@@ -77,7 +77,7 @@ enum RfbEncoding : int32_t {
 
 enum RfbSizeReason : uint16_t {
     RFB_SIZE_BY_SERVER = 0,
-    RFB_SIZE_BY_CLIENT = 1,        // this client asked for it
+    RFB_SIZE_BY_CLIENT = 1,  // this client asked for it
     RFB_SIZE_BY_OTHER_CLIENT = 2,
 };
 enum RfbSizeStatus : uint16_t {
@@ -95,9 +95,9 @@ inline constexpr int32_t RFB_ZRLE_TILE = 64;
 enum RfbZrle : uint8_t {
     RFB_ZRLE_RAW = 0,
     RFB_ZRLE_SOLID = 1,
-    RFB_ZRLE_MAX_PACKED = 16,       // 2 to 16: colours of a packed palette
+    RFB_ZRLE_MAX_PACKED = 16,  // 2 to 16: colours of a packed palette
     RFB_ZRLE_PLAIN_RLE = 128,
-    RFB_ZRLE_PALETTE_RLE = 128,     // plus 2 to 127 colours
+    RFB_ZRLE_PALETTE_RLE = 128,  // plus 2 to 127 colours
 };
 
 // ---- Tight: the first byte of a rectangle ------------------------------------------------------

@@ -27,13 +27,13 @@ std::vector<uint32_t> Desktop() {
             if (x < kWidth * 2 / 3) {
                 const int letter = (x / 8 * 31 + y / 16 * 17 + (x / 8) * (y / 16)) % 96;
                 const bool isBlank = letter % 5 == 0 || y / 16 % 9 == 8;
-                pixels.push_back(isBlank ? 0xF8F8F8
-                                         : glyphs[static_cast<size_t>(letter * 128 + y % 16 * 8 +
-                                                                      x % 8)]);
+                pixels.push_back(
+                    isBlank ? 0xF8F8F8
+                            : glyphs[static_cast<size_t>(letter * 128 + y % 16 * 8 + x % 8)]);
             } else {
                 const auto channel = [&](double scale) {
-                    return static_cast<uint32_t>(128 + 100 * std::sin(x / scale) *
-                                                           std::cos(y / scale) +
+                    return static_cast<uint32_t>(128 +
+                                                 100 * std::sin(x / scale) * std::cos(y / scale) +
                                                  Random_PCG32Next(&random) % 8);
                 };
                 pixels.push_back(channel(90) << 16 | channel(130) << 8 | channel(60));
@@ -61,8 +61,8 @@ void Encode(benchmark::State& state, const VNCEncoderSettings& settings) {
         for (int y = 0; y < kHeight; y += size.y) {
             for (int x = 0; x < kWidth; x += size.x) {
                 benchmark::DoNotOptimize(encoder.PutRect(
-                    picture,
-                    {x, y, std::min(x + size.x, kWidth), std::min(y + size.y, kHeight)}, &output));
+                    picture, {x, y, std::min(x + size.x, kWidth), std::min(y + size.y, kHeight)},
+                    &output));
             }
         }
     }

@@ -138,8 +138,8 @@ void VNCKeyboard::Keysym(uint32_t keysym, bool isPressed) {
 
 void VNCKeyboard::Scancode(uint32_t code, bool isPressed) {
     if (code > 0 && code < 2 * kExtendedCode) {
-        Send(static_cast<uint16_t>(code < kExtendedCode ? code : code - kExtendedCode +
-                                                                     kExtendedScancode),
+        Send(static_cast<uint16_t>(code < kExtendedCode ? code
+                                                        : code - kExtendedCode + kExtendedScancode),
              isPressed);
     }
 }

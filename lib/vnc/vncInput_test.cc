@@ -51,34 +51,62 @@ TEST(VNCKeyboard, TypesWhatTheClientMeans) {
         const char* scancodes;
     } cases[] = {
         {"a letter", false, false, {Down('a'), Up('a')}, "1e -1e "},
-        {"with Shift", false, false, {Down(kShift), Down('A'), Up('A'), Up(kShift)},
+        {"with Shift",
+         false,
+         false,
+         {Down(kShift), Down('A'), Up('A'), Up(kShift)},
          "2a 1e -1e -2a "},
         {"repeated", false, false, {Down('a'), Down('a'), Up('a')}, "1e 1e -1e "},
-        {"Shift goes up first", false, false, {Down(kShift), Down('A'), Up(kShift), Up('a')},
+        {"Shift goes up first",
+         false,
+         false,
+         {Down(kShift), Down('A'), Up(kShift), Up('a')},
          "2a 1e -2a -1e "},
         {"needs Shift only in the guest", false, false, {Down('?'), Up('?')}, "2a 35 -35 -2a "},
-        {"needs Shift only at the client", false, false,
+        {"needs Shift only at the client",
+         false,
+         false,
          {Down(kShift), Down('/'), Up('/'), Down('A'), Up('A'), Up(kShift)},
          "2a -2a 35 -35 2a 1e -1e -2a "},
-        {"rolled over", false, false, {Down('?'), Down('a'), Up('?'), Up('a')},
+        {"rolled over",
+         false,
+         false,
+         {Down('?'), Down('a'), Up('?'), Up('a')},
          "2a 35 -2a 1e -35 -1e "},
         {"Caps Lock at both ends", false, true, {Down('A'), Up('A')}, "1e -1e "},
         {"Caps Lock in the guest", false, true, {Down('a'), Up('a')}, "2a 1e -1e -2a "},
         {"digits don't care for Caps Lock", false, true, {Down('1'), Up('1')}, "2 -2 "},
-        {"a shortcut", false, false,
+        {"a shortcut",
+         false,
+         false,
          {Down(kControl), Down(kShift), Down('C'), Up('C'), Up(kShift), Up(kControl)},
          "1d 2a 2e -2e -2a -1d "},
-        {"a key that takes either", false, false, {Down(kShift), Down(kF1), Up(kF1), Up(kShift)},
+        {"a key that takes either",
+         false,
+         false,
+         {Down(kShift), Down(kF1), Up(kF1), Up(kShift)},
          "2a 3b -3b -2a "},
-        {"AltGr at the client", false, false, {Down(kAltGr), Down('@'), Up('@'), Up(kAltGr)},
+        {"AltGr at the client",
+         false,
+         false,
+         {Down(kAltGr), Down('@'), Up('@'), Up(kAltGr)},
          "138 2a -138 3 -3 -2a 138 -138 "},
         {"AltGr in the guest", true, false, {Down('@'), Up('@')}, "210 -10 "},
-        {"AltGr at both ends", true, false, {Down(kAltGr), Down('@'), Up('@'), Up(kAltGr)},
+        {"AltGr at both ends",
+         true,
+         false,
+         {Down(kAltGr), Down('@'), Up('@'), Up(kAltGr)},
          "138 10 -10 -138 "},
-        {"another layout", true, false, {Down('z'), Up('z'), Down(0xE4), Up(0x010000E4)},
+        {"another layout",
+         true,
+         false,
+         {Down('z'), Up('z'), Down(0xE4), Up(0x010000E4)},
          "15 -15 28 -28 "},
-        {"keys that nobody has", true, false,
-         {Down('a'), Up('a'), Down(0xE5), Down(0xE6), Up('z'), Down(0)}, ""},
+        {"keys that nobody has",
+         true,
+         false,
+         {Down('a'), Up('a'), Down(0xE5), Down(0xE6), Up('z'), Down(0)},
+         ""},
     };
     for (const auto& c : cases) {
         std::string scancodes;
@@ -130,14 +158,13 @@ TEST(VNCPointer, BothPointersMeetAtTheEdges) {
         miPoint client;
         miPoint guest;
     } steps[] = {
-        {{10, 10}, {400, 300}},    // nobody knows where the guest's is
-        {{20, 5}, {410, 295}},     // it moves by as much
-        {{0, 5}, {0, 295}},        // and is at the edge when the client's is
-        {{30, 5}, {30, 295}},      // from here on they agree in x
-        {{30, 599}, {30, 599}},    // and now in y
-        {{799, 100}, {799, 100}},
-        {{400, 300}, {400, 300}},
-        {{900, 0}, {799, 0}},      // a client may point beyond the picture
+        {{10, 10}, {400, 300}},  // nobody knows where the guest's is
+        {{20, 5}, {410, 295}},   // it moves by as much
+        {{0, 5}, {0, 295}},      // and is at the edge when the client's is
+        {{30, 5}, {30, 295}},    // from here on they agree in x
+        {{30, 599}, {30, 599}},  // and now in y
+        {{799, 100}, {799, 100}}, {{400, 300}, {400, 300}},
+        {{900, 0}, {799, 0}},  // a client may point beyond the picture
     };
     for (const auto& step : steps) {
         pointer.Event(0, step.client, 800, 600);
@@ -158,9 +185,14 @@ TEST(VNCPointer, WheelsTurnOnceAClick) {
         int wheel;
         int pan;
     } steps[] = {
-        {0x01, VNC_BUTTON_LEFT, 0, 0}, {0x09, VNC_BUTTON_LEFT, 1, 0}, {0x09, VNC_BUTTON_LEFT, 0, 0},
-        {0x10, 0, -1, 0},              {0x20, 0, 0, -1},              {0x40, 0, 0, 1},
-        {0x80, VNC_BUTTON_BACK, 0, 0}, {0x06, VNC_BUTTON_MIDDLE | VNC_BUTTON_RIGHT, 0, 0},
+        {0x01, VNC_BUTTON_LEFT, 0, 0},
+        {0x09, VNC_BUTTON_LEFT, 1, 0},
+        {0x09, VNC_BUTTON_LEFT, 0, 0},
+        {0x10, 0, -1, 0},
+        {0x20, 0, 0, -1},
+        {0x40, 0, 0, 1},
+        {0x80, VNC_BUTTON_BACK, 0, 0},
+        {0x06, VNC_BUTTON_MIDDLE | VNC_BUTTON_RIGHT, 0, 0},
     };
     for (const auto& step : steps) {
         pointer.Event(step.buttons, {5, 7}, 100, 100);

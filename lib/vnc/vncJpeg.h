@@ -13,8 +13,8 @@ class VNCJpeg {
     VNCJpeg(const VNCJpeg&) = delete;
     VNCJpeg& operator=(const VNCJpeg&) = delete;
 
-    // The file, valid until the next call. Empty when the host has no such library. The quality is 1
-    // to 100.
+    // The file, valid until the next call. Empty when the host has no such library. The quality is
+    // 1 to 100.
     std::span<const uint8_t> Compress(std::span<const uint32_t> pixels, size_t width, int quality);
 
   private:

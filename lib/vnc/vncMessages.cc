@@ -188,8 +188,8 @@ VNCResult SkipCutText(VNCServer* server, Data) {
 
 VNCResult CutText(VNCServer* server, Data data) {
     if (server->callbacks->cutText != nullptr) {
-        std::string text = Unicode_AllocWithLength(
-            data.data(), static_cast<ptrdiff_t>(data.size()), UnicodeEncoding::Latin1);
+        std::string text = Unicode_AllocWithLength(data.data(), static_cast<ptrdiff_t>(data.size()),
+                                                   UnicodeEncoding::Latin1);
         std::erase(text, '\0');
         server->callbacks->cutText(server->me, text);
     }

@@ -1,5 +1,5 @@
-// What goes out to the client: messages are built here, and handed to the owner of the connection in
-// buffers that stay until they are sent.
+// What goes out to the client: messages are built here, and handed to the owner of the connection
+// in buffers that stay until they are sent.
 #pragma once
 
 #include <cstddef>

@@ -59,8 +59,7 @@ uint32_t Blend(uint32_t above, uint32_t below) {
     const uint32_t rest = 255 - (above >> 24);
     uint32_t result = 0;
     for (unsigned shift = 0; shift < 24; shift += 8) {
-        const uint32_t sum =
-            (above >> shift & 0xFF) + ((below >> shift & 0xFF) * rest + 127) / 255;
+        const uint32_t sum = (above >> shift & 0xFF) + ((below >> shift & 0xFF) * rest + 127) / 255;
         result |= std::min<uint32_t>(sum, 255) << shift;
     }
     return result;

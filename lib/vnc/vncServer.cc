@@ -38,8 +38,8 @@ VNCResult ChallengeAnswer(VNCServer* server, std::span<const uint8_t> answer) {
     unsigned difference = 0;
     for (size_t at = 0; at < RFB_CHALLENGE_LENGTH; at += DES_BLOCK_SIZE) {
         const DesBlock expected = Des_CryptBlock(
-            *server->config.key, std::span<const uint8_t, DES_BLOCK_SIZE>(
-                                     server->challenge + at, DES_BLOCK_SIZE));
+            *server->config.key,
+            std::span<const uint8_t, DES_BLOCK_SIZE>(server->challenge + at, DES_BLOCK_SIZE));
         for (size_t i = 0; i < expected.size(); i++) {
             difference |= static_cast<unsigned>(expected[i] ^ answer[at + i]);
         }
@@ -226,10 +226,10 @@ void VNCEncode_ServerSetCursor(VNCServer* server, const VNCCursor& cursor) {
     server->picture.SetCursor(nullptr);
     server->cursor = cursor;
     VNCCursor& mine = *server->cursor;
-    const bool isUsable = mine.width > 0 && mine.width <= VNC_MAX_CURSOR_SIZE && mine.height > 0 &&
-                          mine.height <= VNC_MAX_CURSOR_SIZE &&
-                          mine.argb.size() == static_cast<size_t>(mine.width) *
-                                                  static_cast<size_t>(mine.height);
+    const bool isUsable =
+        mine.width > 0 && mine.width <= VNC_MAX_CURSOR_SIZE && mine.height > 0 &&
+        mine.height <= VNC_MAX_CURSOR_SIZE &&
+        mine.argb.size() == static_cast<size_t>(mine.width) * static_cast<size_t>(mine.height);
     if (!isUsable) {
         mine = {};
     }

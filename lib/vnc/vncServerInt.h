@@ -31,8 +31,7 @@ struct VNCSizeAnswer {
 };
 
 struct VNCServer {
-    VNCServer(VNCServerConfig serverConfig, const VNCServerCallbacks* serverCallbacks,
-              void* owner);
+    VNCServer(VNCServerConfig serverConfig, const VNCServerCallbacks* serverCallbacks, void* owner);
 
     VNCServerConfig config;
     const VNCServerCallbacks* const callbacks;
@@ -41,10 +40,10 @@ struct VNCServer {
 
     // ---- Receiving: one piece of a message at a time, of a length known before.
     using Handler = VNCResult (*)(VNCServer* server, std::span<const uint8_t> data);
-    Handler handler = nullptr;       // of the piece that comes next
-    std::vector<uint8_t> input;      // which goes here
-    std::vector<uint8_t> handled;    // the last one
-    bool isReceiving = false;        // it was asked for
+    Handler handler = nullptr;     // of the piece that comes next
+    std::vector<uint8_t> input;    // which goes here
+    std::vector<uint8_t> handled;  // the last one
+    bool isReceiving = false;      // it was asked for
     struct {
         uint32_t cutTextLeft = 0;  // bytes that are only read to get past them
         uint32_t fenceFlags = 0;
@@ -57,7 +56,7 @@ struct VNCServer {
     std::optional<std::string> cutText;  // the guest's, not sent yet
 
     // ---- The client
-    int minorVersion = 8;     // of the protocol: 3, 7 or 8
+    int minorVersion = 8;  // of the protocol: 3, 7 or 8
     uint8_t challenge[RFB_CHALLENGE_LENGTH] = {};
     bool isInSession = false;  // it knows the picture's size and may ask for it
     struct {
@@ -97,7 +96,7 @@ struct VNCServer {
     std::optional<miBox> requested;       // by the client, not answered yet
     std::optional<miBox> continuousArea;  // sent without being asked for
     bool isUpdating = false;
-    bool endsEarly = false;  // with fewer rectangles than it announced
+    bool endsEarly = false;    // with fewer rectangles than it announced
     std::deque<miBox> pieces;  // of the update that is being sent
     int64_t updateStartUs = 0;
     size_t updateStartBytes = 0;
@@ -106,7 +105,7 @@ struct VNCServer {
 
     // Updates that the client hasn't confirmed yet, by the time of their end.
     std::deque<int64_t> unconfirmed;
-    uint32_t confirmed = 0;       // the number of the first of them
+    uint32_t confirmed = 0;  // the number of the first of them
     int64_t minRoundTripUs = INT64_MAX;
 };
 

@@ -371,8 +371,7 @@ TEST(VNCServer, ClientsDrawTheCursorIfTheyCan) {
         EXPECT_EQ(client.cursor.hotX, 1);
         EXPECT_EQ(client.cursor.argb[0], kWhite);
         EXPECT_EQ(client.cursor.argb[2], 0U);
-        EXPECT_EQ(client.cursor.argb[3],
-                  encoding == RFB_CURSOR ? 0xFF800000 : cursor.argb[3]);
+        EXPECT_EQ(client.cursor.argb[3], encoding == RFB_CURSOR ? 0xFF800000 : cursor.argb[3]);
         VNCEncode_ServerSetCursor(owner.server.get(), {});
         ASSERT_TRUE(client.WaitFor([&] { return client.cursor.updates == 2; }));
         EXPECT_TRUE(client.cursor.argb.empty());

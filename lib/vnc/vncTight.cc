@@ -31,9 +31,8 @@ void VNCTight::Configure(const VNCPixelFormat& format, int zlibLevel, int jpegQu
 // Collects the colours; false when there are so many that indexes don't pay.
 bool VNCTight::FindPalette() {
     const size_t worthwhile = pixels_.size() / 8;
-    palette_.Reset(converter_.bytes() == 1
-                       ? 2
-                       : std::clamp<size_t>(worthwhile, 2, VNCPalette::kMaxColours));
+    palette_.Reset(
+        converter_.bytes() == 1 ? 2 : std::clamp<size_t>(worthwhile, 2, VNCPalette::kMaxColours));
     uint32_t last = ~pixels_[0];
     for (const uint32_t pixel : pixels_) {
         if (pixel != last && palette_.Add(pixel) < 0) {

@@ -94,9 +94,9 @@ void PutSize(VNCServer* server, VNCSizeAnswer answer) {
         VNCPutRectHeader(&out, size, RFB_DESKTOP_SIZE);
         return;
     }
-    VNCPutRectHeader(&out,
-                     {answer.reason, answer.status, answer.reason + size.x2, answer.status + size.y2},
-                     RFB_EXTENDED_DESKTOP_SIZE);
+    VNCPutRectHeader(
+        &out, {answer.reason, answer.status, answer.reason + size.x2, answer.status + size.y2},
+        RFB_EXTENDED_DESKTOP_SIZE);
     std::vector<miBox> screens;
     for (const VNCScreen& screen : picture.screens()) {
         screens.push_back(picture.ScreenBox(screen));
@@ -250,8 +250,8 @@ void VNCServerWake(VNCServer* server) {
 void VNCServerConfirmUpdate(VNCServer* server, uint32_t number) {
     while (server->confirmed <= number && !server->unconfirmed.empty()) {
         server->minRoundTripUs =
-            std::min(server->minRoundTripUs, server->callbacks->nowUs(server->me) -
-                                                 server->unconfirmed.front());
+            std::min(server->minRoundTripUs,
+                     server->callbacks->nowUs(server->me) - server->unconfirmed.front());
         server->unconfirmed.pop_front();
         server->confirmed++;
     }

@@ -94,8 +94,7 @@ void VNCZrle::PutTile(std::span<const uint32_t> pixels, size_t width) {
         hasPalette ? colours * bytes + 2 * runs - singles : std::numeric_limits<size_t>::max();
     const size_t packedSize =
         hasPalette && colours <= RFB_ZRLE_MAX_PACKED
-            ? colours * bytes +
-                  (width * IndexBits(colours) + 7) / 8 * (pixels.size() / width)
+            ? colours * bytes + (width * IndexBits(colours) + 7) / 8 * (pixels.size() / width)
             : std::numeric_limits<size_t>::max();
     const size_t best = std::min({rawSize, plainRunSize, paletteRunSize, packedSize});
     if (best == packedSize || best == paletteRunSize) {

@@ -62,9 +62,8 @@ void ReceiveToken(AsyncSocket* asock, HandOff* handOff) {
         return;
     }
     handOff->sent.resize(handOff->token.size());
-    const AsyncSocketError error =
-        AsyncSocket_Recv(asock, handOff->sent.data(), static_cast<int>(handOff->sent.size()),
-                         CheckToken, handOff);
+    const AsyncSocketError error = AsyncSocket_Recv(
+        asock, handOff->sent.data(), static_cast<int>(handOff->sent.size()), CheckToken, handOff);
     if (error != ASOCKERR_SUCCESS) {
         MKSAuthdListenerHandleAuthdError(error, asock, handOff);
     }

@@ -45,7 +45,7 @@ struct Console {
 struct RemoteMgr {
     bool isPowered = false;
     bool isServerActive = false;
-    MKSVNCSettings settings;  // the server's, while it is active
+    MKSVNCSettings settings;            // the server's, while it is active
     std::optional<DesKeySchedule> key;  // for new consoles
     std::shared_ptr<const VNCKeymap> keymap;
     std::string displayName;
@@ -111,11 +111,11 @@ MKSVNCSettings ReadSettings() {
         .webSocketIp = ConfigDB_GetString(nullptr, "RemoteDisplay.vnc.webSocket.ip").value_or(""),
         .useSSL = ConfigDB_GetBool(false, "RemoteDisplay.vnc.webSocket.useSSL"),
         .quarnSocketPort = ConfigDB_GetInt32(0, "RemoteDisplay.vnc.quarnSocket.port"),
-        .quarnSocketIp = ConfigDB_GetString(nullptr, "RemoteDisplay.vnc.quarnSocket.ip").value_or(""),
+        .quarnSocketIp =
+            ConfigDB_GetString(nullptr, "RemoteDisplay.vnc.quarnSocket.ip").value_or(""),
     };
     ReadKey(&settings);
-    settings.keymapPath =
-        ConfigDB_GetString(nullptr, "RemoteDisplay.vnc.keyMapFile").value_or("");
+    settings.keymapPath = ConfigDB_GetString(nullptr, "RemoteDisplay.vnc.keyMapFile").value_or("");
     if (settings.keymapPath.empty()) {
         const std::string layout = ConfigDB_GetString("us", "RemoteDisplay.vnc.keyMap").value();
         if (layout != "us") {  // which is built in
@@ -127,8 +127,7 @@ MKSVNCSettings ReadSettings() {
 }
 
 bool IsSameKey(const std::optional<DesKeySchedule>& a, const std::optional<DesKeySchedule>& b) {
-    return a.has_value() == b.has_value() &&
-           (!a || std::ranges::equal(a->words, b->words));
+    return a.has_value() == b.has_value() && (!a || std::ranges::equal(a->words, b->words));
 }
 
 // Nobody but this host gets in without either a password or an address that says who may.
@@ -266,10 +265,10 @@ void PowerOff() {
     remoteMgr = {};
 }
 
+}  // namespace
+
 MKS_MODULE_ROW(26, "MKSRemoteMgr", .init = Init, .exit = Exit, .powerOn = PowerOn,
                .powerOff = PowerOff);
-
-}  // namespace
 
 bool MKSVNCSettings::operator==(const MKSVNCSettings& other) const {
     const auto plain = [](const MKSVNCSettings& it) {

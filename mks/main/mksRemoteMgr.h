@@ -91,8 +91,8 @@ void MKSRemoteMgr_RequestClose(uint64_t consoleId);
 uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view label);
 std::vector<uint64_t> MKSRemoteMgr_ListConnectionIds();
 
-// All consoles, for those who publish them. One that has come and gone since the last call is listed
-// once. Any thread; the MKS lock isn't needed.
+// All consoles, for those who publish them. One that has come and gone since the last call is
+// listed once. Any thread; the MKS lock isn't needed.
 MKSConsoleListing MKSRemoteMgr_ListConsoles();
 
 // By the back-ends: the client has left; it has pressed a key or moved its mouse (any thread).

@@ -49,8 +49,9 @@ AsyncSocketError MKSSocketListener_Start(const std::string& address, int port) {
     const AsyncSocketPollParams poll = MKSRemoteMgr_GetPollParams();
     AsyncSocketError error = ASOCKERR_INVALID;
     if (port > 0 && port <= UINT16_MAX) {
-        listener = AsyncSocket_Listen(address.empty() ? nullptr : address.c_str(),
-                                      static_cast<unsigned>(port), Accepted, nullptr, &poll, &error);
+        listener =
+            AsyncSocket_Listen(address.empty() ? nullptr : address.c_str(),
+                               static_cast<unsigned>(port), Accepted, nullptr, &poll, &error);
     }
     if (listener == nullptr) {
         Log("MKSSocketListener: Failed to start VNC server, error %d: %s\n", error,
@@ -58,7 +59,8 @@ AsyncSocketError MKSSocketListener_Start(const std::string& address, int port) {
         return error;
     }
     // A connection that can't be accepted is tried again; the listener goes on.
-    AsyncSocket_SetErrorFn(listener, [](AsyncSocketError, AsyncSocket*, void*) {}, nullptr);
+    AsyncSocket_SetErrorFn(
+        listener, [](AsyncSocketError, AsyncSocket*, void*) {}, nullptr);
     listenerAddress = address;
     listenerPort = port;
     Log("MKSSocketListener: Started VNC server, listening at %s:%d\n", address.c_str(), port);

@@ -38,7 +38,8 @@ bool RfbSocket::Read(void* buffer, size_t length) {
     auto* next = static_cast<char*>(buffer);
     while (length > 0) {
         pollfd wait = {.fd = fd_, .events = POLLIN};
-        const ssize_t got = fd_ >= 0 && poll(&wait, 1, timeoutMs) == 1 ? read(fd_, next, length) : 0;
+        const ssize_t got =
+            fd_ >= 0 && poll(&wait, 1, timeoutMs) == 1 ? read(fd_, next, length) : 0;
         if (got <= 0) {
             return false;
         }
@@ -114,9 +115,9 @@ bool DecodeJpeg(std::span<const uint8_t> file, int width, int height, uint32_t* 
         reinterpret_cast<decltype(&tjDecompress2)>(dlsym(library, "tjDecompress2"));
     const auto destroy = reinterpret_cast<decltype(&tjDestroy)>(dlsym(library, "tjDestroy"));
     const tjhandle jpeg = init();
-    const int result = decompress(jpeg, file.data(), file.size(),
-                                  reinterpret_cast<unsigned char*>(pixels), width, 0, height,
-                                  TJPF_BGRX, 0);
+    const int result =
+        decompress(jpeg, file.data(), file.size(), reinterpret_cast<unsigned char*>(pixels), width,
+                   0, height, TJPF_BGRX, 0);
     destroy(jpeg);
     return result == 0;
 }
@@ -472,7 +473,7 @@ size_t RfbClient::TightBytes() const {
     const bool hasBytes =
         format_.redMax == 255 && format_.greenMax == 255 && format_.blueMax == 255;
     return format_.bitsPerPixel == 32 && format_.depth == 24 && hasBytes ? 3
-                                                                        : format_.bitsPerPixel / 8;
+                                                                         : format_.bitsPerPixel / 8;
 }
 
 uint32_t RfbClient::DecodeTight(const uint8_t* at) const {

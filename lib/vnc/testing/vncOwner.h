@@ -1,5 +1,5 @@
-// Owns a VNC server without a connection: its client is in the same thread, and what either sends is
-// there at once. Time passes only while the server waits for it.
+// Owns a VNC server without a connection: its client is in the same thread, and what either sends
+// is there at once. Time passes only while the server waits for it.
 #pragma once
 
 #include <cstdint>
@@ -153,14 +153,16 @@ class VNCOwner {
             },
         .requestPoll = [](void* me, bool isOn) { Me(me)->isPolling = isOn; },
         .scheduleUpdate = [](void* me) { Me(me)->isScheduled = true; },
-        .key = [](void* me, uint16_t scancode,
-                  bool isPressed) { Me(me)->keys.push_back({scancode, isPressed}); },
-        .pointer = [](void* me,
-                      const VNCPointerEvent& event) { Me(me)->pointer.push_back(event); },
+        .key =
+            [](void* me, uint16_t scancode, bool isPressed) {
+                Me(me)->keys.push_back({scancode, isPressed});
+            },
+        .pointer = [](void* me, const VNCPointerEvent& event) { Me(me)->pointer.push_back(event); },
         .cutText = [](void* me, std::string_view text) { Me(me)->cutText = text; },
-        .layout = [](void* me, std::span<const miBox> screens) {
-            Me(me)->layout.assign(screens.begin(), screens.end());
-        },
+        .layout =
+            [](void* me, std::span<const miBox> screens) {
+                Me(me)->layout.assign(screens.begin(), screens.end());
+            },
         .nowUs = [](void* me) { return Me(me)->now; },
     };
 };

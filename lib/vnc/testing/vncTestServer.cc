@@ -56,8 +56,7 @@ struct VNCTestServer::Client {
                 snprintf(text, sizeof text, "%s%x ", isPressed ? "" : "-", unsigned{scancode});
                 Me(me)->owner->keys_ += text;
             },
-        .pointer = [](void* me,
-                      const VNCPointerEvent& event) { Me(me)->owner->pointer_ = event; },
+        .pointer = [](void* me, const VNCPointerEvent& event) { Me(me)->owner->pointer_ = event; },
         .nowUs =
             [](void*) {
                 using namespace std::chrono;
@@ -211,8 +210,8 @@ void VNCTestServer::Run() {
         }
         std::erase_if(clients_, [](const auto& client) { return client->result != VNC_SUCCESS; });
         if ((waits[0].revents & POLLIN) != 0) {
-            clients_.push_back(std::make_unique<Client>(
-                this, accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)));
+            clients_.push_back(
+                std::make_unique<Client>(this, accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)));
         }
     }
 }

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <utility>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "lib/asyncsocket/asyncSocket.h"
@@ -79,8 +79,7 @@ struct FailureTexts {
 constexpr FailureTexts kServerTexts = {"Deferring VNC error.\n",
                                        "Dropping VNC error due to prior unresolved error.\n"};
 constexpr FailureTexts kSocketTexts = {
-    "Deferring VNC socket error.\n",
-    "Dropping VNC socket error due to prior unresolved error.\n"};
+    "Deferring VNC socket error.\n", "Dropping VNC socket error due to prior unresolved error.\n"};
 
 void LogSocket(AsyncSocket* asock, const char* text) {
     Log("SOCKET %d (%d) %s", AsyncSocket_GetID(asock), AsyncSocket_GetFd(asock), text);
@@ -211,10 +210,10 @@ void SendKey(void* me, uint16_t scancode, bool isPressed) {
     MKSRemoteMgr_NoteInput(backend->consoleId);
     const uint32_t usage = HIDKeymap_ScancodeToUsage(scancode & ~VNC_SCANCODE_ALTGR);
     if (usage != 0) {
-        MKSInputSource_SendKey(backend->keyboard, usage, isPressed,
-                               (scancode & VNC_SCANCODE_ALTGR) != 0 ? MKSAddRightAlt::Yes
-                                                                    : MKSAddRightAlt::No,
-                               MKS_INPUT_REMOTE);
+        MKSInputSource_SendKey(
+            backend->keyboard, usage, isPressed,
+            (scancode & VNC_SCANCODE_ALTGR) != 0 ? MKSAddRightAlt::Yes : MKSAddRightAlt::No,
+            MKS_INPUT_REMOTE);
     }
 }
 
@@ -222,9 +221,10 @@ void SendPointer(void* me, const VNCPointerEvent& event) {
     static constexpr struct {
         uint8_t from;
         uint16_t to;
-    } kButtons[] = {
-        {VNC_BUTTON_LEFT, 0x1}, {VNC_BUTTON_RIGHT, 0x2}, {VNC_BUTTON_MIDDLE, 0x4},
-        {VNC_BUTTON_BACK, 0x8}};
+    } kButtons[] = {{VNC_BUTTON_LEFT, 0x1},
+                    {VNC_BUTTON_RIGHT, 0x2},
+                    {VNC_BUTTON_MIDDLE, 0x4},
+                    {VNC_BUTTON_BACK, 0x8}};
     VNCBackend* const backend = Me(me);
     MKSRemoteMgr_NoteInput(backend->consoleId);
     MKSMouseReport report = {.absolute = event.isAbsolute,
@@ -247,8 +247,8 @@ void LayoutDone(void* key);
 
 void RequestLayout(VNCBackend* backend, const std::vector<MKSDisplayRect>& layout) {
     void* const key = reinterpret_cast<void*>(backend->key);
-    backend->isLayoutRequested = MKSRole_SetDisplayTopology(
-        layout, [key](bool) { MKSThread_RunLater(LayoutDone, key); });
+    backend->isLayoutRequested =
+        MKSRole_SetDisplayTopology(layout, [key](bool) { MKSThread_RunLater(LayoutDone, key); });
 }
 
 void LayoutDone(void* key) {
@@ -299,9 +299,9 @@ unsigned UpdatesPerSecond(int32_t configured) {
 
 uint64_t BytesPerSecond(int32_t configuredKbps) {
     constexpr uint64_t kKilobits = 1000;
-    return configuredKbps <= 0
-               ? 0
-               : std::max(static_cast<uint64_t>(configuredKbps) / 8 * kKilobits, kMinBytesPerSecond);
+    return configuredKbps <= 0 ? 0
+                               : std::max(static_cast<uint64_t>(configuredKbps) / 8 * kKilobits,
+                                          kMinBytesPerSecond);
 }
 
 VNCServerConfig BuildConfig(const VNCBackendParams& params) {

@@ -63,15 +63,15 @@ void ReadTopology() {
     uint32_t cursor = 0;
     while (const SWBScreen* screen = SWBScreen_IterNext(&cursor)) {
         MirroredScreen mirrored = {.id = screen->id, .rect = SWBScreen_GetRect(*screen)};
-        mirrored.pixels.reset(static_cast<uint32_t*>(
-            MKSMemMgrCalloc(MKSMemTag::SWBVNCBackend, size_t{screen->width} * screen->height,
-                            sizeof(uint32_t))));
+        mirrored.pixels.reset(static_cast<uint32_t*>(MKSMemMgrCalloc(
+            MKSMemTag::SWBVNCBackend, size_t{screen->width} * screen->height, sizeof(uint32_t))));
         std::optional<TileBitmap> tiles =
             TileBitmap_CreateWithData(screen->width, screen->height, VNC_TILE_SIZE);
         if (mirrored.pixels == nullptr || !tiles) {
-            Warning("VNC-SWBCommon: failed to create shadowFrameBuffer for screen: %zu "
-                    "(mksScreenID: %d)\n",
-                    mirror.screens.size(), screen->id);
+            Warning(
+                "VNC-SWBCommon: failed to create shadowFrameBuffer for screen: %zu "
+                "(mksScreenID: %d)\n",
+                mirror.screens.size(), screen->id);
             continue;
         }
         mirrored.tiles = std::move(*tiles);
@@ -200,8 +200,7 @@ void VNCSWB_UpdateScreen(int32_t screenId) {
         TileBitmap_SetAll(&screen->tiles);
     }
     if (TileBitmap_CountSet(screen->tiles) > 0) {
-        VNCBackendUpdateScreen(static_cast<size_t>(screen - mirror.screens.begin()),
-                               screen->tiles);
+        VNCBackendUpdateScreen(static_cast<size_t>(screen - mirror.screens.begin()), screen->tiles);
     }
     TileBitmap_ClearAll(&screen->tiles);
 }
