@@ -80,9 +80,8 @@ void MKSRenderOps_PowerOn() {
 
 void MKSRenderOps_PowerOff() { mksRenderOps = {}; }
 
-MKS_MODULE_ROW(
-    12, "MKSRenderOps",
-               .powerOn = MKSRenderOps_PowerOn, .powerOff = MKSRenderOps_PowerOff);
+MKS_MODULE_ROW(12, "MKSRenderOps", .powerOn = MKSRenderOps_PowerOn,
+               .powerOff = MKSRenderOps_PowerOff);
 
 void MKSRenderOps_InstallRenderer(const MKSRenderOpsTable& table) {
     mksRenderOps.installed = table;

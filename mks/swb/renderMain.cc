@@ -33,8 +33,8 @@ RenderMainIn renderMainIn;
 
 namespace {
 
-constexpr uint32_t kMaxTextureSize = 32768;       // that render operations can address
-constexpr uint32_t kRequiredTextureSize = 8192;   // of the full renderer
+constexpr uint32_t kMaxTextureSize = 32768;      // that render operations can address
+constexpr uint32_t kRequiredTextureSize = 8192;  // of the full renderer
 constexpr int64_t kRetryUs = 100;
 
 struct Renderer {
@@ -62,13 +62,13 @@ const std::array<Renderer, MKS_NUM_RENDERERS> kRenderers = {{
 
 using Order = std::array<MKSRendererIndex, MKS_NUM_RENDERERS>;
 constexpr Order kOrderFor3D = {
-    MKS_RENDERER_DX11,   MKS_RENDERER_METAL, MKS_RENDERER_GL,         MKS_RENDERER_SOFTWARE,
-    MKS_RENDERER_D3D,    MKS_RENDERER_VULKAN, MKS_RENDERER_DX11_BASIC, MKS_RENDERER_GL_BASIC,
+    MKS_RENDERER_DX11,     MKS_RENDERER_METAL,  MKS_RENDERER_GL,         MKS_RENDERER_SOFTWARE,
+    MKS_RENDERER_D3D,      MKS_RENDERER_VULKAN, MKS_RENDERER_DX11_BASIC, MKS_RENDERER_GL_BASIC,
     MKS_RENDERER_VA_BASIC, MKS_RENDERER_BASIC};
-constexpr Order kOrderFor2D = {
-    MKS_RENDERER_DX11_BASIC, MKS_RENDERER_GL_BASIC, MKS_RENDERER_DX11,   MKS_RENDERER_METAL,
-    MKS_RENDERER_GL,         MKS_RENDERER_D3D,      MKS_RENDERER_VULKAN, MKS_RENDERER_VA_BASIC,
-    MKS_RENDERER_BASIC,      MKS_RENDERER_SOFTWARE};
+constexpr Order kOrderFor2D = {MKS_RENDERER_DX11_BASIC, MKS_RENDERER_GL_BASIC, MKS_RENDERER_DX11,
+                               MKS_RENDERER_METAL,      MKS_RENDERER_GL,       MKS_RENDERER_D3D,
+                               MKS_RENDERER_VULKAN,     MKS_RENDERER_VA_BASIC, MKS_RENDERER_BASIC,
+                               MKS_RENDERER_SOFTWARE};
 
 struct Registry {
     MKSRendererIndex active = MKS_RENDERER_NONE;
@@ -226,9 +226,9 @@ void ChooseAllowed(Policy policy, bool allowsAccelerated) {
     std::string names;
     for (uint32_t i = 0; i < MKS_NUM_RENDERERS; i++) {
         const Renderer& renderer = kRenderers[i];
-        bool isAllowed = renderer.setting ? Setting(mks.config.*renderer.setting,
-                                                    renderer.isAllowedByDefault)
-                                          : renderer.isAllowedByDefault;
+        bool isAllowed = renderer.setting
+                             ? Setting(mks.config.*renderer.setting, renderer.isAllowedByDefault)
+                             : renderer.isAllowedByDefault;
         if (renderer.isAccelerated && (!allowsAccelerated || policy == Policy::Software)) {
             isAllowed = false;
         }
@@ -339,7 +339,7 @@ bool RenderMain_PowerOn() {
 
     if (!registry.fullLimits.supports3D) {
         if (is3DEnabled) {
-            MKS_PostMsg(MsgSeverityWarning,
+            MKS_PostMsg(MsgSeverity::Warning,
                         "@&!*@*@(msg.mks.no3D)No 3D support is available from the host. The 3D "
                         "features of the virtual machine will be disabled.");
         }

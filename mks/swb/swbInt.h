@@ -13,7 +13,7 @@
 // Written with the MKS lock and "swbDataLock" held, so either is enough to read it.
 struct SWB {
     std::array<SWBScreen, SWB_MAX_SCREENS> screens = {};
-    miBox boundingBox = {};  // around all screens
+    miBox boundingBox = {};                           // around all screens
     std::vector<std::unique_ptr<SWBWindow>> windows;  // by id
     std::vector<uint32_t> groups;                     // by group id: a window of the group
     uint32_t numWindows = 0;

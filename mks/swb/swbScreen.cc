@@ -113,10 +113,8 @@ const SWBScreen* SWBScreen_IterNext(uint32_t* cursor) {
 }
 
 uint32_t SWBScreen_Count() {
-    return static_cast<uint32_t>(
-        std::ranges::count(swb.screens, true, [](const SWBScreen& screen) {
-            return screen.isDefined;
-        }));
+    return static_cast<uint32_t>(std::ranges::count(
+        swb.screens, true, [](const SWBScreen& screen) { return screen.isDefined; }));
 }
 
 miBox SWBScreen_GetRect(const SWBScreenDef& screen) {
@@ -176,9 +174,9 @@ std::optional<SWBScreenPoint> SWBScreen_FindNearestLocked(miPoint point, SWBNear
         return static_cast<int32_t>(std::clamp<int64_t>(int64_t{position} - origin, 0,
                                                         std::max<int64_t>(0, int64_t{size} - 1)));
     };
-    return SWBScreenPoint{*found,
-                          {toLocal(point.x, found->x, found->width),
-                           toLocal(point.y, found->y, found->height)}};
+    return SWBScreenPoint{
+        *found,
+        {toLocal(point.x, found->x, found->width), toLocal(point.y, found->y, found->height)}};
 }
 
 std::optional<SWBScreenPoint> SWBScreen_FindNearest(miPoint point, SWBNearest nearest) {
@@ -210,8 +208,8 @@ std::optional<miPoint> SWBPoint_FromAbsolute(SWBAbsolute absolute, const miBox& 
         return std::nullopt;
     }
     const auto fromAbsolute = [](uint32_t value, int32_t start, int32_t length) {
-        return static_cast<int32_t>(
-            start + int64_t{std::min(value, kAbsoluteMax)} * length / kAbsoluteMax);
+        return static_cast<int32_t>(start +
+                                    int64_t{std::min(value, kAbsoluteMax)} * length / kAbsoluteMax);
     };
     return miPoint{fromAbsolute(absolute.x, rect.x1, Rect_Width(rect)),
                    fromAbsolute(absolute.y, rect.y1, Rect_Height(rect))};

@@ -51,7 +51,7 @@ struct Compositor {
 };
 Compositor comp;
 
-constexpr SWBScreenOverlay kNoOverlay = {.source = MKS_RENDER_NO_ID};
+const SWBScreenOverlay kNoOverlay = {.source = MKS_RENDER_NO_ID};
 
 Screen* GetScreen(int32_t id) {
     return static_cast<uint32_t>(id) < SWB_MAX_SCREENS ? &comp.screens[id] : nullptr;

@@ -68,12 +68,8 @@ class Surface {
 };
 
 MKSRenderBox ToBox(const miBox& rect) {
-    return {static_cast<uint32_t>(rect.x1),
-            static_cast<uint32_t>(rect.y1),
-            0,
-            static_cast<uint32_t>(Rect_Width(rect)),
-            static_cast<uint32_t>(Rect_Height(rect)),
-            1};
+    return {static_cast<uint32_t>(rect.x1),          static_cast<uint32_t>(rect.y1),           0,
+            static_cast<uint32_t>(Rect_Width(rect)), static_cast<uint32_t>(Rect_Height(rect)), 1};
 }
 
 void Fill(const Surface& surface, const miBox& rect, uint32_t color) {
@@ -89,6 +85,7 @@ struct Overlay {
 };
 
 struct CursorImage {
+    bool isReady = false;
     std::unique_ptr<RasterCursor> scaled;  // null: the guest's own
     std::array<Surface, 2> surfaces;       // with alpha one, else the AND and the XOR plane
 
@@ -123,7 +120,8 @@ struct Compositor {
     std::vector<std::unique_ptr<Entry>> entries;  // by window id
     Surface font;
 };
-Compositor comp;
+// Never destroyed: the surfaces of a process that ends go with the renderer.
+Compositor& comp = *new Compositor;
 
 Entry* GetEntry(uint32_t id) { return id < comp.entries.size() ? comp.entries[id].get() : nullptr; }
 
@@ -181,8 +179,8 @@ void DefineEntry(const SWBWindow& window) {
     }
     auto entry = std::make_unique<Entry>();
     const miBox dest = SWBWindow_GetScaledDestRect(window);
-    const int32_t width = Rect_Width(window.sourceRect);
-    const int32_t height = Rect_Height(window.sourceRect);
+    const int32_t width = std::max(1, Rect_Width(window.sourceRect));
+    const int32_t height = std::max(1, Rect_Height(window.sourceRect));
     entry->isScaled = Rect_Width(dest) != width || Rect_Height(dest) != height;
     entry->hasWholeScale = Rect_Width(dest) % width == 0 && Rect_Height(dest) % height == 0;
     entry->showsCursor = comp.showsCursor;
@@ -281,8 +279,7 @@ void SWBWinComp_ScreenChanged(uint32_t changes) {
 
 void SWBWinComp_ExposeRect(const SWBWindow& window, const miBox& rect) {
     Entry* entry = GetEntry(window.id);
-    if (miBox part;
-        entry && Rect_Intersect(&part, rect, SWBWindow_GetScaledDestRect(window))) {
+    if (miBox part; entry && Rect_Intersect(&part, rect, SWBWindow_GetScaledDestRect(window))) {
         AddPresentDamage(window, entry, part);
         MKSFrame_Request();
     }
@@ -323,9 +320,10 @@ miBox PlaceCursor(const SWBWindow& window, Entry* entry) {
         !SWBCursor_IsVisible()) {
         return {};
     }
-    if (!entry->cursor.surfaces[0]) {
+    if (!entry->cursor.isReady) {
         entry->cursor.scaled =
             SWBCursorImage_Scale(*SWBCursor_GetDefinition(), SWBCursor_GetWindowScale(&window));
+        entry->cursor.isReady = true;
     }
     const SWBCursorPosition position = SWBCursor_GetPosition();
     miPoint point = {position.x, position.y};
@@ -368,12 +366,12 @@ void DrawCursor(const SWBWindow& window, Entry* entry) {
         mksRenderOps.active.BasicAlphaBlend(surfaces[0].Image(), entry->surface.Image(), kOwnAlpha,
                                             from, to);
     } else {
-        const MKSRenderCopyBox box = {to.x,      to.y,   0,      to.width, to.height,
-                                      to.depth,  from.x, from.y, 0};
-        mksRenderOps.active.BasicBitBlt(surfaces[0].Image(), entry->surface.Image(),
-                                        MKS_BITBLT_AND, box);
-        mksRenderOps.active.BasicBitBlt(surfaces[1].Image(), entry->surface.Image(),
-                                        MKS_BITBLT_XOR, box);
+        const MKSRenderCopyBox box = {to.x,     to.y,   0,      to.width, to.height,
+                                      to.depth, from.x, from.y, 0};
+        mksRenderOps.active.BasicBitBlt(surfaces[0].Image(), entry->surface.Image(), MKS_BITBLT_AND,
+                                        box);
+        mksRenderOps.active.BasicBitBlt(surfaces[1].Image(), entry->surface.Image(), MKS_BITBLT_XOR,
+                                        box);
     }
     AddPresentDamage(window, entry, visible);
 }
@@ -487,8 +485,7 @@ void AddScreenDamage(const SWBWindow& window, Entry* entry, uint32_t changedScre
         for (const miBox& box : miRegionBoxes(SWBScreenComp_GetDamage(screen->id))) {
             miBox part;
             if (Rect_Intersect(&part, SWBScreen_LocalRectToGlobal(*screen, box), *source) &&
-                Rect_Intersect(&part,
-                               Rect_MapRectScaled(*source, dest, part, RectFootprint::Grown),
+                Rect_Intersect(&part, Rect_MapRectScaled(*source, dest, part, RectFootprint::Grown),
                                dest)) {
                 AddDamage(window, entry, part);
             }
@@ -570,17 +567,15 @@ void DrawScreen(const SWBWindow& window, Entry* entry, const SWBScreen& screen, 
 void DrawScreens(const SWBWindow& window, Entry* entry) {
     // Smoothly scaled pieces cost more than what lies between them.
     const auto maxPieces = static_cast<size_t>(mks.config.windowScaledRegionComplexityLimit);
-    if (!entry->hasWholeScale &&
-        (!mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS) ||
-         miRegionBoxes(entry->damage).size() > maxPieces)) {
+    if (!entry->hasWholeScale && (!mksRenderOps.active.QueryFeature(MKS_FEATURE_SCALED_REGIONS) ||
+                                  miRegionBoxes(entry->damage).size() > maxPieces)) {
         miRegionReset(&entry->damage, miRegionExtents(&entry->damage));
     }
     miRegion rest;
     miRegionCopy(&rest, &entry->damage);
     uint32_t cursor = 0;
-    while (const SWBScreen* screen = SWBWindow_GetGlobalSourceRect(window)
-                                         ? SWBScreen_IterNext(&cursor)
-                                         : nullptr) {
+    while (const SWBScreen* screen =
+               SWBWindow_GetGlobalSourceRect(window) ? SWBScreen_IterNext(&cursor) : nullptr) {
         DrawScreen(window, entry, *screen, &rest);
     }
     for (const miBox& box : miRegionBoxes(rest)) {

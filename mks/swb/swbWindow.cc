@@ -344,9 +344,9 @@ void SWBWindow_Define(const SWBWindowDef& definition) {
             MKSVmdb_UpdateLocalConsole(window, window.hostWindow, handles.backendWindow);
         }
     }
-    constexpr uint32_t kPictureChanges =
-        SWB_WINDOW_DEFINED | SWB_WINDOW_SOURCE_SCREEN | SWB_WINDOW_SOURCE_RECT | SWB_WINDOW_DEST |
-        SWB_WINDOW_HOST | SWB_WINDOW_CLIP | SWB_WINDOW_RENDERING;
+    constexpr uint32_t kPictureChanges = SWB_WINDOW_DEFINED | SWB_WINDOW_SOURCE_SCREEN |
+                                         SWB_WINDOW_SOURCE_RECT | SWB_WINDOW_DEST |
+                                         SWB_WINDOW_HOST | SWB_WINDOW_CLIP | SWB_WINDOW_RENDERING;
     if (changes & kPictureChanges) {
         MKSFrame_Request();
     }
@@ -441,8 +441,8 @@ std::optional<miPoint> PointToGuestLocked(uint32_t id, miPoint point) {
     if (!source || Rect_IsEmpty(*source) || Rect_IsEmpty(window->destRect)) {
         return std::nullopt;
     }
-    return ClampInto(*source, Rect_MapPointScaled(window->destRect, *source, point,
-                                                  RectLastPixel::LastToLast));
+    return ClampInto(
+        *source, Rect_MapPointScaled(window->destRect, *source, point, RectLastPixel::LastToLast));
 }
 
 }  // namespace
@@ -483,9 +483,9 @@ std::optional<SWBWindowPoint> SWBWindow_FindAtGuestPoint(int32_t screenId, miPoi
     ForEachInGroup(id, [&](const SWBWindow& window) {
         const std::optional<miBox> source = SWBWindow_GetGlobalSourceRect(window);
         if (source && Rect_ContainsPoint(*source, point) && !Rect_IsEmpty(window.destRect)) {
-            found = {window, ClampInto(window.destRect,
-                                       Rect_MapPointScaled(*source, window.destRect, point,
-                                                           RectLastPixel::LastToLast))};
+            found = {window,
+                     ClampInto(window.destRect, Rect_MapPointScaled(*source, window.destRect, point,
+                                                                    RectLastPixel::LastToLast))};
         }
         return !found;
     });

@@ -137,8 +137,8 @@ const SWBWindow* SWBWindow_NextInGroup(const SWBWindow& window);
 bool SWBWindow_IsAloneInGroup(uint32_t id);  // any thread
 
 miBox SWBWindow_ScaleRect(const SWBWindowDef& window, const miBox& rect);  // dest units to pixels
-miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window);  // in host pixels
-miBox SWBWindow_GetHostRect(const SWBWindowDef& window);        // {0, 0, size in host pixels}
+miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window);             // in host pixels
+miBox SWBWindow_GetHostRect(const SWBWindowDef& window);  // {0, 0, size in host pixels}
 std::optional<miPoint> SWBWindow_GetHostOrigin(const SWBWindowDef& window);
 // Empty when the source's screen isn't there.
 std::optional<miBox> SWBWindow_GetGlobalSourceRect(const SWBWindowDef& window);
@@ -165,9 +165,9 @@ std::optional<SWBWindowPoint> SWBWindow_FindAtGuestPoint(int32_t screenId, miPoi
                                                          uint32_t id);
 
 enum SWBHostPointFlags : uint32_t {
-    SWB_HOST_POINT_OWN = 0x2,         // the point is inside the given window
-    SWB_HOST_POINT_INSIDE = 0x4,      // inside some window
-    SWB_HOST_POINT_OWN_EDGE = 0x8,    // on the outermost pixels of the given window
+    SWB_HOST_POINT_OWN = 0x2,          // the point is inside the given window
+    SWB_HOST_POINT_INSIDE = 0x4,       // inside some window
+    SWB_HOST_POINT_OWN_EDGE = 0x8,     // on the outermost pixels of the given window
     SWB_HOST_POINT_OUTER_EDGE = 0x10,  // on those of some window, and no other one is next to it
 };
 struct SWBHostPoint {
