@@ -133,23 +133,9 @@ const MKSRenderOpsTable recordingRenderOps = {
     .FillSurfaceOnes = Generic::FillSurfaceOnes,
 };
 
-RecordingRenderer::RecordingRenderer() {
-    MKSRenderOps_PowerOn();
-    SVGA3dRendererLimits limits;
-    (void)recordingRenderOps.Start(&limits);
-    MKSRenderOps_InstallRenderer(recordingRenderOps);
-}
+std::vector<std::string> TakeRenderCalls() { return std::exchange(calls, {}); }
 
-RecordingRenderer::~RecordingRenderer() {
-    recordingRenderOps.Stop();
-    MKSRenderOps_PowerOff();
-    calls.clear();
-    numMaps = 0;
-}
-
-std::vector<std::string> RecordingRenderer::TakeCalls() { return std::exchange(calls, {}); }
-
-int RecordingRenderer::TakeNumMaps() { return std::exchange(numMaps, 0); }
+int TakeNumRenderMaps() { return std::exchange(numMaps, 0); }
 
 uint32_t GetPixel(uint32_t surface, uint32_t x, uint32_t y) {
     MKSRenderImageMap map;

@@ -1,9 +1,9 @@
 // A renderer for tests: it writes down what it is told, and has the basic renderer do it, so that a
 // test can look at both the calls and the picture.
 //
-//     RecordingRenderer renderer;
+//     MKSRenderOps_InstallRenderer(recordingRenderOps);
 //     ... code that renders ...
-//     EXPECT_THAT(renderer.TakeCalls(), ElementsAre("FillRect 0 #ff000000 (0,0 640x480)"));
+//     EXPECT_THAT(TakeRenderCalls(), ElementsAre("FillRect 0 #ff000000 (0,0 640x480)"));
 //
 // Surfaces appear by their ids, rectangles as (x,y widthxheight).
 #pragma once
@@ -16,16 +16,9 @@
 
 extern const MKSRenderOpsTable recordingRenderOps;
 
-// Powers the render operations on, with this renderer, and off again.
-class RecordingRenderer {
-  public:
-    RecordingRenderer();
-    ~RecordingRenderer();
+// Since the last call. Maps are only counted.
+std::vector<std::string> TakeRenderCalls();
+int TakeNumRenderMaps();
 
-    // Since the last call. Maps and unmaps aren't in it, but counted.
-    std::vector<std::string> TakeCalls();
-    int TakeNumMaps();
-};
-
-// The pixel of a surface with 32 bits a pixel.
+// A pixel of a surface with 32 bits a pixel.
 uint32_t GetPixel(uint32_t surface, uint32_t x, uint32_t y);
