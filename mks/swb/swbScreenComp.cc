@@ -170,7 +170,10 @@ uint32_t SWBScreenComp_GetPresentSurface(int32_t id) {
     if (!screen) {
         return MKS_RENDER_NO_ID;
     }
-    return screen->ownSurface != MKS_RENDER_NO_ID ? screen->ownSurface : screen->backingSurface;
+    // Other formats have a picture from the next frame on.
+    const uint32_t backing =
+        IsPlain(screen->backingFormat) ? screen->backingSurface : MKS_RENDER_NO_ID;
+    return screen->ownSurface != MKS_RENDER_NO_ID ? screen->ownSurface : backing;
 }
 
 uint32_t SWBScreenComp_GetBackingSurface(int32_t id) {

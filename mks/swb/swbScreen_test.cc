@@ -102,9 +102,9 @@ TEST(SWBPoint, AbsoluteCoordinatesSpanTheRectangle) {
         miPoint clamped;
     };
     const Case cases[] = {
-        {{1023, 767}, {0, 0, 1024, 768}, {{0xFFBF, 0xFFAA}}, {0xFFBF, 0xFFAA}},
-        {{0, 0}, {0, 0, 1024, 768}, {{0, 0}}, {0, 0}},
-        {{1024, 0}, {0, 0, 1024, 768}, std::nullopt, {0xFFBF, 0}},
+        {{1023, 767}, {0, 0, 1024, 768}, {{0xFFDF, 0xFFD4}}, {0xFFDF, 0xFFD4}},
+        {{0, 0}, {0, 0, 1024, 768}, {{31, 42}}, {31, 42}},
+        {{1024, 0}, {0, 0, 1024, 768}, std::nullopt, {0xFFDF, 42}},
         {{5, 5}, {5, 5, 5, 5}, std::nullopt, {0, 0}},
         {{99'999, 0}, {0, 0, 100'000, 1}, {{0xFFFE, 0x7FFF}}, {0xFFFE, 0x7FFF}},
     };

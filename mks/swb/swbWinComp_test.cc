@@ -137,13 +137,8 @@ TEST_F(SWBWinCompTest, ScaledWindowsDrawWhatHasChanged) {
     struct Case {
         int32_t width;
         const char* call;
-        std::vector<miBox> region;
     };
-    const Case cases[] = {
-        {128, "SurfaceStretchBlt", {{8, 8, 24, 24}}},
-        {96, "ScaledBlit", {{0, 0, 24, 24}}},
-        {32, "ScaledBlit", {{0, 0, 16, 16}}},
-    };
+    const Case cases[] = {{128, "SurfaceStretchBlt"}, {96, "ScaledBlit"}, {32, "ScaledBlit"}};
     const uint32_t screen = MakeScreen(0, {0, 0}, 64, 64, kGreen);
     for (const Case& row : cases) {
         SCOPED_TRACE(row.width);
@@ -154,16 +149,14 @@ TEST_F(SWBWinCompTest, ScaledWindowsDrawWhatHasChanged) {
         TakeRenderCalls();
         const Presented frame = Frame();
         EXPECT_THAT(TakeRenderCalls(), Contains(StartsWith(row.call)));
-        const auto middle = static_cast<uint32_t>(8 * row.width / 64);
+        const int32_t middle = 8 * row.width / 64;
         EXPECT_EQ(Color(frame.surface, middle, middle), 0xFFu);
         EXPECT_EQ(Color(frame.surface, middle * 4, middle), kGreen);
         miRegion region;
         for (const miBox& box : frame.region) {
             miRegionOpRect(&region, &region, box, miUnion);
         }
-        EXPECT_EQ(miRegionContainsRect(
-                      &region, {middle / 2 + 0, middle / 2 + 0, static_cast<int32_t>(middle),
-                                static_cast<int32_t>(middle)}),
+        EXPECT_EQ(miRegionContainsRect(&region, {middle / 2, middle / 2, middle, middle}),
                   miRegionIn);
         mksRenderOps.active.FillRect({screen, 0, 0}, kGreen, {4, 4, 8, 8});
         SWBScreenComp_AddDamage(0, {4, 4, 12, 12});

@@ -17,10 +17,13 @@
 #include "mks/swb/swbScreenComp.h"
 #include "mks/swb/swbWinComp.h"
 #include "mks/swb/swbWindow.h"
+#include "qev/main/vm.h"
 
 class ScreenTest : public testing::Test {
   protected:
     ScreenTest() {
+        vm_.runState = VM_STOPPED;  // nothing is put off until later
+        theCurrentVM = &vm_;
         mks.config = {};
         mks.config.use3dRenderer = "automatic";
         mks.config.screenRegionComplexityLimit = 64;
@@ -61,6 +64,7 @@ class ScreenTest : public testing::Test {
         MKSRenderOps_PowerOff();
         SWB_Exit();
         MKSLocks_Exit();
+        theCurrentVM = nullptr;
     }
 
     // A surface of one colour.
@@ -93,6 +97,9 @@ class ScreenTest : public testing::Test {
         const std::span<const miBox> boxes = miRegionBoxes(region);
         return {boxes.begin(), boxes.end()};
     }
+
+  private:
+    VM vm_;
 };
 
 inline void PrintTo(const miBox& box, std::ostream* out) {
