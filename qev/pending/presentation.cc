@@ -28,6 +28,7 @@ PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t
 PENDING void VNCSWB_UpdateScreen(int32_t) {}
 PENDING void MKSRemoteMgr_Tick() {}
 PENDING void MKSRemoteMgr_SetLEDs(uint8_t) {}
+PENDING void MKSRemoteMgr_SetPointerPosition(int32_t, int32_t) {}
 PENDING void MKSRemoteMgr_SendClipboard(std::string_view) {}
 PENDING MKSConsoleListing MKSRemoteMgr_ListConsoles() { return {}; }
 PENDING uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view) { return MKS_NO_CONSOLE; }
