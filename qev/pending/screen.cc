@@ -2,5 +2,4 @@
 #include "qev/calls/screen.h"
 #include "qev/pending/pending.h"
 
-PENDING unsigned SWBWindow_GetCount() { return 0; }
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
