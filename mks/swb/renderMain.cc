@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cstdio>
 #include <string>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
+#include "lib/svgaFeature/svgaFeature.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksFrame.h"
 #include "mks/main/mksLocks.h"
@@ -108,21 +110,19 @@ void BeginSwitch() {
 
 void EndSwitch() {
     registry.isSwitching = false;
-    const bool isRunning = registry.active != MKS_RENDERER_NONE;
-    const auto& queryFeature = mksRenderOps.active.QueryFeature;
-    renderMainIn = {.has3D = isRunning && queryFeature(MKS_FEATURE_3D),
-                    .hasVideo = isRunning && queryFeature(MKS_FEATURE_VIDEO)};
-    {
-        const MKSLockScope lock;
-        if (SWBWindow_GetCount() != 0) {
-            HWinMux_StartBackends();
+    renderMainIn = {};
+    if (registry.active != MKS_RENDERER_NONE) {
+        renderMainIn = {.has3D = mksRenderOps.active.QueryFeature(MKS_FEATURE_3D),
+                        .hasVideo = mksRenderOps.active.QueryFeature(MKS_FEATURE_VIDEO)};
+        {
+            const MKSLockScope lock;
+            SWBWinComp_RendererStarted();
+            if (SWBWindow_GetCount() != 0) {
+                HWinMux_StartBackends();
+            }
+            XConnection_Refresh();
         }
-        XConnection_Refresh();
-    }
-    MKSRole_RendererChanged();
-    {
-        const MKSLockScope lock;
-        SWBWinComp_RendererStarted();
+        MKSRole_RendererChanged();
     }
     MKS_Log(1, "MKS-RenderMain: Finished backend switch\n");
     MKSFrame_RequestNow();
@@ -303,6 +303,15 @@ void SetFullRenderer(bool hasMinimalLimits) {
     maxTextureSize = registry.minimalLimits.maxTextureSize;
 }
 
+// For whoever collects what hosts can do: a line for each feature, on standard output.
+void PrintCaps() {
+    const SVGAFeatureRecord features = SVGAFeature_FromLimits(registry.fullLimits);
+    for (size_t i = 0; i < features.size(); i++) {
+        printf("%s %u\n", SVGAFeature_Name(i), features[i]);
+    }
+    fflush(stdout);
+}
+
 }  // namespace
 
 bool RenderMain_PowerOn() {
@@ -346,6 +355,10 @@ bool RenderMain_PowerOn() {
         if (mks.config.require3dRendererAvailable) {
             Panic("Config option mks.require3dRendererAvailable set, but no 3D renderers found.\n");
         }
+    }
+    if (printsCaps) {
+        PrintCaps();
+        return false;
     }
     if (registry.full == MKS_RENDERER_NONE) {
         Log("MKS-RenderMain: Failed to PowerOn: Unable to find a renderer.\n");
