@@ -15,6 +15,6 @@ uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused);
 
 // A count that goes on while the machine is paused, at the speed of the guest's TSC. Any thread.
 uint64_t MonitorClock_Count();
-// For how long apparent time has been paused, in the same cycles; only differences mean something. Any
-// thread.
+// For how long apparent time has been paused, in the same cycles; only differences mean something.
+// Any thread.
 uint64_t MonitorClock_PausedFor();

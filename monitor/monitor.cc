@@ -155,8 +155,8 @@ void AdvanceTime() {
     }
 }
 
-// The processors' counters have gone on while time was paused. A guest that finds its clocks to disagree
-// no longer uses them.
+// The processors' counters have gone on while time was paused. A guest that finds its clocks to
+// disagree no longer uses them.
 void FollowTime(MonitorVCPU* vcpu) {
     const uint64_t pausedFor = MonitorClock_PausedFor();
     if (const uint64_t more = pausedFor - std::exchange(vcpu->pausedFor, pausedFor); more != 0) {
@@ -556,8 +556,8 @@ bool ServeActions(MonitorVCPU* vcpu) {
     return true;
 }
 
-// KVM's timer has gone on while the machine's time was paused. Setting its state makes KVM forget the
-// interrupts that it would catch up on.
+// KVM's timer has gone on while the machine's time was paused. Setting its state makes KVM forget
+// the interrupts that it would catch up on.
 void DropMissedTicks(const MonitorVCPU& vcpu) {
     kvm_pit_state2 state = {};
     if (vcpu.guest->vm.Request(KVM_GET_PIT2, &state) == 0) {
@@ -806,8 +806,8 @@ uint32_t MsUntilNextTick() {
     }
     const uint64_t cyclesPerMs = std::max<uint64_t>(*kSharedApparentHz.Get() / 1000, 1);
     return IsTimePaused() ? kLongestTickMs
-                        : static_cast<uint32_t>(
-                              std::min<uint64_t>(cycles / cyclesPerMs, kLongestTickMs - 1) + 1);
+                          : static_cast<uint32_t>(
+                                std::min<uint64_t>(cycles / cyclesPerMs, kLongestTickMs - 1) + 1);
 }
 
 uint32_t Tick(VMMonGuest*, uint32_t elapsedMs) {

@@ -60,8 +60,8 @@ void AppendSharingFailed(MsgList* messages, const char* reason) {
                    reason);
 }
 
-// The machine is paused. It would have to power off if the disk couldn't be opened when it runs on, so
-// that is done here, where the old mode can still be kept.
+// The machine is paused. It would have to power off if the disk couldn't be opened when it runs on,
+// so that is done here, where the old mode can still be kept.
 void DiskHotSetSharing(void* data) {
     auto* const change = static_cast<SharingChange*>(data);
     Log("%s: Setting sharing mode %d for %s\n", __func__, change->sharing, change->label.c_str());

@@ -23,8 +23,8 @@
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/config/configLayers.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 
 namespace {
