@@ -105,8 +105,8 @@ TEST(RasterScale, LooksRight) {
     Picture all(230, 110, 0x404040);
     const auto place = [&](int32_t x, int32_t y, int32_t size, RasterFilter filter) {
         const miBox box = {x, y, x + size, y + size};
-        Raster_ScaleImage(all.pixels.data(), all.Stride(), box, box, source.pixels.data(), source.Stride(),
-                          source.Box(), filter);
+        Raster_ScaleImage(all.pixels.data(), all.Stride(), box, box, source.pixels.data(),
+                          source.Stride(), source.Box(), filter);
     };
     place(5, 5, 100, RasterFilter::Smooth);
     place(110, 5, 45, RasterFilter::Smooth);
