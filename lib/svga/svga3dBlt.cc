@@ -435,7 +435,12 @@ Converter GetConverter(uint32_t from, uint32_t to) {
         if (from == pair.three && to == pair.four)
             return AddFourthChannel;
     }
-    return SVGA3dFormat_IsBlockCompatible(from, to) ? CopyBlocks : ConvertColors;
+    if (SVGA3dFormat_IsBlockCompatible(from, to))
+        return CopyBlocks;
+    const Svga3dExtent pixel = {1, 1, 1};
+    return SVGA3dFormat_GetInfo(from).block == pixel && SVGA3dFormat_GetInfo(to).block == pixel
+               ? ConvertColors
+               : ConvertByPosition;
 }
 
 // Copies within one image whose places overlap.

@@ -96,6 +96,9 @@ TEST(SVGA3dBlt, Pixels) {
     }
     EXPECT_FALSE(SVGA3dBlt_CanConvert(SVGA3D_BUFFER, SVGA3D_R8_UNORM));
     EXPECT_FALSE(SVGA3dBlt_CanConvert(SVGA3D_BC1_UNORM, SVGA3D_R8G8B8A8_UNORM));
+    // Blocks aren't taken for pixels, which would lead out of the image.
+    const Image compressed(SVGA3D_BC1_UNORM, {8, 8, 1}), plain(SVGA3D_R8G8B8A8_UNORM, {8, 8, 1});
+    EXPECT_DEATH(Convert(compressed, plain), "NOT_IMPLEMENTED lib/svga/sDraw");
 }
 
 // Nothing but the region is written, wherever it is cut.
