@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int64_t kOne = 0x10000;
+constexpr int64_t kOne = int64_t{1} << 32;
 constexpr int64_t kHalf = kOne / 2;
 
 enum class Method { Copy, Nearest, Linear, Average };
@@ -22,7 +22,7 @@ enum class Method { Copy, Nearest, Linear, Average };
 // One axis of the mapping.
 struct Axis {
     Axis(int32_t sourceLength, int32_t destinationLength, int32_t clipStart, RasterFilter filter)
-        : step(sourceLength * kOne / destinationLength),
+        : step((sourceLength * kOne + destinationLength - 1) / destinationLength),
           first(clipStart * step),
           last((sourceLength - 1) * kOne) {
         if (step == kOne) {
@@ -49,7 +49,8 @@ struct Axis {
 
 // The weight of the second of two pixels between which a position is, of 256.
 constexpr uint32_t WeightAt(int64_t position) {
-    return static_cast<uint32_t>(((position & (kOne - 1)) + 128) >> 8);
+    constexpr int64_t kUnit = kOne / 256;
+    return static_cast<uint32_t>(((position & (kOne - 1)) + kUnit / 2) / kUnit);
 }
 
 // The four channels of a pixel with 8 bits of room above each, in the order 0, 2, 1, 3.

@@ -1,6 +1,4 @@
-// Remote consoles, the host's windows, and who listens to changes of the screens: there are none.
-#include "mks/backends/vnc/vncSwb.h"
-#include "mks/main/mksRemoteMgr.h"
+// The host's windows, and who listens to changes of the screens: there are none.
 #include "mks/main/swbvmdb.h"
 #include "mks/renderers/mksRenderRecord.h"
 #include "mks/swb/swbListeners.h"
@@ -24,18 +22,6 @@ PENDING void MKSX_CursorMoved() {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
     return std::nullopt;
 }
-
-PENDING void VNCSWB_UpdateScreen(int32_t) {}
-PENDING void MKSRemoteMgr_Tick() {}
-PENDING void MKSRemoteMgr_SetLEDs(uint8_t) {}
-PENDING void MKSRemoteMgr_SetPointerPosition(int32_t, int32_t) {}
-PENDING void MKSRemoteMgr_SendClipboard(std::string_view) {}
-PENDING MKSConsoleListing MKSRemoteMgr_ListConsoles() { return {}; }
-PENDING uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view) { return MKS_NO_CONSOLE; }
-PENDING void MKSRemoteMgr_RequestClose(uint64_t) {}
-PENDING void VNCSWB_ScreenChanged(int32_t, uint32_t) {}
-PENDING void VNCSWB_UpdateCursor() {}
-PENDING void VNCSWB_UpdateCursorPosition() {}
 
 PENDING void MKSRenderRecord_Request(MKSRecordRequest) { LOG_PENDING_ONCE(); }
 PENDING bool MKSRenderRecord_IsChangePending() { return false; }
