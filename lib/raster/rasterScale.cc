@@ -17,7 +17,7 @@ namespace {
 constexpr int64_t kOne = int64_t{1} << 32;
 constexpr int64_t kHalf = kOne / 2;
 
-enum class Method { Copy, Nearest, Linear, Average };
+enum class Method { Copy, Repeat, Nearest, Linear, Average };
 
 // One axis of the mapping.
 struct Axis {
@@ -27,6 +27,9 @@ struct Axis {
           last((sourceLength - 1) * kOne) {
         if (step == kOne) {
             method = Method::Copy;
+        } else if (filter == RasterFilter::Nearest && destinationLength == 2 * sourceLength &&
+                   clipStart % 2 == 0) {
+            method = Method::Repeat;
         } else if (filter == RasterFilter::Nearest) {
             method = Method::Nearest;
         } else {
@@ -97,6 +100,15 @@ void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, cons
     switch (axis.method) {
         case Method::Copy:
             memcpy(destination, source + x / kOne, width * sizeof *source);
+            break;
+        case Method::Repeat:
+            source += x / kOne;
+            for (int32_t i = 0; i < width / 2; i++) {
+                destination[2 * i] = destination[2 * i + 1] = source[i];
+            }
+            if (width % 2 != 0) {
+                destination[width - 1] = source[width / 2];
+            }
             break;
         case Method::Nearest:
             for (; destination != end; x += axis.step) {
