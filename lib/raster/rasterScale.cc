@@ -17,7 +17,7 @@ namespace {
 constexpr int64_t kOne = int64_t{1} << 32;
 constexpr int64_t kHalf = kOne / 2;
 
-enum class Method { Copy, Repeat, Nearest, Linear, Average };
+enum class Method { Copy, Twice, Nearest, Linear, Average };
 
 // One axis of the mapping.
 struct Axis {
@@ -27,9 +27,8 @@ struct Axis {
           last((sourceLength - 1) * kOne) {
         if (step == kOne) {
             method = Method::Copy;
-        } else if (filter == RasterFilter::Nearest && destinationLength == 2 * sourceLength &&
-                   clipStart % 2 == 0) {
-            method = Method::Repeat;
+        } else if (filter == RasterFilter::Nearest && step == kHalf) {
+            method = Method::Twice;
         } else if (filter == RasterFilter::Nearest) {
             method = Method::Nearest;
         } else {
@@ -101,8 +100,12 @@ void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, cons
         case Method::Copy:
             memcpy(destination, source + x / kOne, width * sizeof *source);
             break;
-        case Method::Repeat:
+        case Method::Twice:
             source += x / kOne;
+            if (x % kOne != 0) {
+                *destination++ = *source++;
+                width--;
+            }
             for (int32_t i = 0; i < width / 2; i++) {
                 destination[2 * i] = destination[2 * i + 1] = source[i];
             }
