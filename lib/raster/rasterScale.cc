@@ -18,7 +18,7 @@ namespace {
 constexpr int64_t kOne = int64_t{1} << 32;
 constexpr int64_t kHalf = kOne / 2;
 
-enum class Method { Copy, Nearest, Linear, Average };
+enum class Method { Copy, Twice, Nearest, Linear, Average };
 
 // One axis of the mapping.
 struct Axis {
@@ -28,6 +28,8 @@ struct Axis {
           last((sourceLength - 1) * kOne) {
         if (step == kOne) {
             method = Method::Copy;
+        } else if (filter == RasterFilter::Nearest && step == kHalf) {
+            method = Method::Twice;
         } else if (filter == RasterFilter::Nearest) {
             method = Method::Nearest;
         } else {
@@ -108,6 +110,19 @@ void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, cons
     switch (axis.method) {
         case Method::Copy:
             memcpy(destination, source + x / kOne, width * sizeof *source);
+            break;
+        case Method::Twice:
+            source += x / kOne;
+            if (x % kOne != 0) {
+                *destination++ = *source++;
+                width--;
+            }
+            for (int32_t i = 0; i < width / 2; i++) {
+                destination[2 * i] = destination[2 * i + 1] = source[i];
+            }
+            if (width % 2 != 0) {
+                destination[width - 1] = source[width / 2];
+            }
             break;
         case Method::Nearest:
             for (; destination != end; x += axis.step) {
