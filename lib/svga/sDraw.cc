@@ -29,7 +29,8 @@ enum class Encoding { Unsigned, Signed, Float };
 
 Encoding EncodingOf(const Svga3dFormatInfo& format, SVGA3dChannel channel) {
     if (format.flags & SVGA3D_FMT_MIXED) {
-        // U and V are signed. So is what is in the blue place if it is W, and not if it is luminance.
+        // U and V are signed. So is what is in the blue place if it is W, and not if it is
+        // luminance.
         const bool isSigned = channel == SVGA3D_RED || channel == SVGA3D_GREEN ||
                               (channel == SVGA3D_BLUE && format.flags & SVGA3D_FMT_ALPHA);
         return isSigned ? Encoding::Signed : Encoding::Unsigned;
@@ -53,8 +54,8 @@ float DecodeSmallFloat(uint32_t bits, uint32_t mantissaBits) {
     const auto isNegative = (bits >> mantissaBits & 0x20) != 0;
     float magnitude;
     if (exponent == 0x1F) {  // infinity, or not a number
-        magnitude = std::bit_cast<float>(kFloatInfinity |
-                                         mantissa << (kFloatMantissaBits - mantissaBits));
+        magnitude =
+            std::bit_cast<float>(kFloatInfinity | mantissa << (kFloatMantissaBits - mantissaBits));
     } else if (exponent == 0) {
         magnitude = std::ldexp(static_cast<float>(mantissa), -14 - static_cast<int>(mantissaBits));
     } else {
@@ -64,8 +65,8 @@ float DecodeSmallFloat(uint32_t bits, uint32_t mantissaBits) {
     return isNegative ? -magnitude : magnitude;
 }
 
-// Half precision. Ties are rounded away from 0, where the processor would round them to even, and what
-// is too small for a normal number is cut off.
+// Half precision. Ties are rounded away from 0, where the processor would round them to even, and
+// what is too small for a normal number is cut off.
 uint32_t EncodeHalf(float value) {
     constexpr uint32_t kQuiet = 0x00400000;
     constexpr uint32_t kTooLarge = std::bit_cast<uint32_t>(65520.0f);
@@ -83,7 +84,8 @@ uint32_t EncodeHalf(float value) {
     constexpr uint32_t kDropped = kFloatMantissaBits - kHalfMantissaBits;
     if (magnitude >= kSmallestNormal) {
         constexpr uint32_t kOneExponent = 1u << kFloatMantissaBits;
-        return sign | (magnitude + (1u << (kDropped - 1)) - (kSmallestNormal - kOneExponent)) >> kDropped;
+        return sign |
+               (magnitude + (1u << (kDropped - 1)) - (kSmallestNormal - kOneExponent)) >> kDropped;
     }
     // Counted in 2^-24, the smallest half.
     const uint32_t significand = (magnitude & 0x007FFFFF) | 0x00800000;
@@ -99,8 +101,7 @@ float Decode(uint32_t bits, uint32_t depth, Encoding encoding) {
         case Encoding::Signed: {
             const int32_t value = static_cast<int32_t>(bits << (32 - depth)) >> (32 - depth);
             const auto limit = static_cast<int32_t>(highest / 2);
-            return value <= -limit ? -1.0f
-                                   : static_cast<float>(value / static_cast<double>(limit));
+            return value <= -limit ? -1.0f : static_cast<float>(value / static_cast<double>(limit));
         }
         case Encoding::Float:
             if (depth == 32) {
@@ -124,7 +125,9 @@ uint32_t Encode(float value, uint32_t depth, Encoding encoding) {
     const auto rounded = [](float scaled) { return static_cast<uint32_t>(scaled + 0.5); };
     switch (encoding) {
         case Encoding::Unsigned:
-            return value >= 1 ? highest : value > 0 ? rounded(value * static_cast<float>(highest)) : 0;
+            return value >= 1  ? highest
+                   : value > 0 ? rounded(value * static_cast<float>(highest))
+                               : 0;
         case Encoding::Signed:
             if (value >= 1) {
                 return signBit - 1;
@@ -177,7 +180,8 @@ float GetChannel(const uint8_t* pixel, const Svga3dFormatInfo& format, SVGA3dCha
                   EncodingOf(format, channel));
 }
 
-void PutChannel(uint8_t* pixel, const Svga3dFormatInfo& format, SVGA3dChannel channel, float value) {
+void PutChannel(uint8_t* pixel, const Svga3dFormatInfo& format, SVGA3dChannel channel,
+                float value) {
     const Place place(format, channel);
     if (place.depth == 0) {
         return;
@@ -234,10 +238,12 @@ YUV YUVFromColor(const SDrawColor& color) {
     const double r = color.red;
     const double g = color.green;
     const double b = color.blue;
-    return {
-        .y = static_cast<float>(0.255785242282 * r + 0.502160190982 * g + 0.0975233252907 * b + 0.0625),
-        .u = static_cast<float>(-0.147644033362 * r - 0.289856268991 * g + 0.437500302353 * b + 0.5),
-        .v = static_cast<float>(0.437499839244 * r - 0.366351578571 * g - 0.0711482606732 * b + 0.5)};
+    return {.y = static_cast<float>(0.255785242282 * r + 0.502160190982 * g + 0.0975233252907 * b +
+                                    0.0625),
+            .u = static_cast<float>(-0.147644033362 * r - 0.289856268991 * g + 0.437500302353 * b +
+                                    0.5),
+            .v = static_cast<float>(0.437499839244 * r - 0.366351578571 * g - 0.0711482606732 * b +
+                                    0.5)};
 }
 
 // Samples of images in planes or pairs are cut off, not rounded.
@@ -250,8 +256,8 @@ bool IsLuminance(uint32_t format) {
 }
 
 bool HasChannels(const Svga3dFormatInfo& format) {
-    return (format.flags & (SVGA3D_FMT_UNSIGNED | SVGA3D_FMT_SIGNED | SVGA3D_FMT_FLOAT |
-                            SVGA3D_FMT_MIXED)) != 0 ||
+    return (format.flags &
+            (SVGA3D_FMT_UNSIGNED | SVGA3D_FMT_SIGNED | SVGA3D_FMT_FLOAT | SVGA3D_FMT_MIXED)) != 0 ||
            format.id == SVGA3D_D32_FLOAT_S8X24_UINT;
 }
 
@@ -283,8 +289,8 @@ uint8_t* PixelAt(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t 
 }
 
 SDrawYUVAddresses YUVAt(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t z) {
-    return SDraw_GetYUVAddresses(image.format, SliceAt(image, z), image.rowPitch, image.extent.height,
-                                 x, y);
+    return SDraw_GetYUVAddresses(image.format, SliceAt(image, z), image.rowPitch,
+                                 image.extent.height, x, y);
 }
 
 constexpr uint32_t BlocksFor(uint32_t pixels, uint32_t blockSize) {
@@ -446,8 +452,8 @@ void SDraw_FillBox(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_
         uint32_t overOnes = 0xFFFFFFFF;
         SDraw_PutRaw(&overZeros, format, color);
         SDraw_PutRaw(&overOnes, format, color);
-        Raster_RopFill(SliceAt(image, z), image.rowPitch, format.bytesPerBlock, overZeros ^ overOnes,
-                       RASTER_OP_AND, x, y, width, height);
+        Raster_RopFill(SliceAt(image, z), image.rowPitch, format.bytesPerBlock,
+                       overZeros ^ overOnes, RASTER_OP_AND, x, y, width, height);
         Raster_RopFill(SliceAt(image, z), image.rowPitch, format.bytesPerBlock, overZeros,
                        RASTER_OP_OR, x, y, width, height);
         return;
@@ -463,8 +469,9 @@ void SDraw_DrawLine(const Svga3dImageView& image, uint32_t x0, uint32_t y0, uint
                     uint32_t y1, const SDrawColor& color) {
     VERIFY(image.extent.depth == 1);
     VERIFY(x0 == x1 || y0 == y1);
-    SDraw_FillBox(image, std::min(x0, x1), std::min(y0, y1), 0, std::max(x0, x1) - std::min(x0, x1) + 1,
-                  std::max(y0, y1) - std::min(y0, y1) + 1, color);
+    SDraw_FillBox(image, std::min(x0, x1), std::min(y0, y1), 0,
+                  std::max(x0, x1) - std::min(x0, x1) + 1, std::max(y0, y1) - std::min(y0, y1) + 1,
+                  color);
 }
 
 void SDraw_FillGradient(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t width,

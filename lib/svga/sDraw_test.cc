@@ -10,7 +10,8 @@
 #include "lib/svga/sFont.h"
 
 void PrintTo(const SDrawColor& color, std::ostream* out) {
-    *out << '{' << color.red << ", " << color.green << ", " << color.blue << ", " << color.alpha << '}';
+    *out << '{' << color.red << ", " << color.green << ", " << color.blue << ", " << color.alpha
+         << '}';
 }
 
 namespace {
@@ -18,7 +19,9 @@ namespace {
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
 
-SDrawColor Get(uint32_t format, uint64_t pixel) { return SDraw_GetRaw(&pixel, SVGA3dFormat_GetInfo(format)); }
+SDrawColor Get(uint32_t format, uint64_t pixel) {
+    return SDraw_GetRaw(&pixel, SVGA3dFormat_GetInfo(format));
+}
 
 uint64_t Put(uint32_t format, const SDrawColor& color, uint64_t before = 0) {
     SDraw_PutRaw(&before, SVGA3dFormat_GetInfo(format), color);
@@ -96,7 +99,8 @@ TEST(SDraw, WritesPixels) {
     }
 }
 
-// What was read is written back as it was: for every format, and every value of its smaller channels.
+// What was read is written back as it was: for every format, and every value of its smaller
+// channels.
 TEST(SDraw, RoundTrips) {
     int formats = 0;
     for (uint32_t id = 0; id < kSVGA3dFormats; id++) {
@@ -128,8 +132,8 @@ TEST(SDraw, RoundTrips) {
 }
 
 TEST(SDraw, KnowsWhatItCanDo) {
-    for (const uint32_t format : {SVGA3D_FORMAT_INVALID, SVGA3D_BUFFER, SVGA3D_DXT1, SVGA3D_R8G8B8A8_TYPELESS,
-                                  SVGA3D_R9G9B9E5_SHAREDEXP, SVGA3D_P8}) {
+    for (const uint32_t format : {SVGA3D_FORMAT_INVALID, SVGA3D_BUFFER, SVGA3D_DXT1,
+                                  SVGA3D_R8G8B8A8_TYPELESS, SVGA3D_R9G9B9E5_SHAREDEXP, SVGA3D_P8}) {
         EXPECT_FALSE(SDraw_CanReadFormat(format)) << SVGA3dFormat_Name(format);
         EXPECT_FALSE(SDraw_CanWriteFormat(format)) << SVGA3dFormat_Name(format);
     }
@@ -138,7 +142,8 @@ TEST(SDraw, KnowsWhatItCanDo) {
     EXPECT_TRUE(SDraw_CanWriteFormat(SVGA3D_YUY2));
     EXPECT_FALSE(SDraw_CanWriteImage(SVGA3D_YUY2));
     uint64_t pixel = 0;
-    EXPECT_DEATH(SDraw_GetRaw(&pixel, SVGA3dFormat_GetInfo(SVGA3D_DXT1 - 15)), "NOT_IMPLEMENTED lib/svga/sDraw:");
+    EXPECT_DEATH(SDraw_GetRaw(&pixel, SVGA3dFormat_GetInfo(SVGA3D_DXT1 - 15)),
+                 "NOT_IMPLEMENTED lib/svga/sDraw:");
     EXPECT_DEATH(SDraw_PutRaw(&pixel, SVGA3dFormat_GetInfo(SVGA3D_R11G11B10_FLOAT), {1, 1, 1, 1}),
                  "NOT_IMPLEMENTED");
 }
@@ -195,7 +200,8 @@ TEST(SDraw, ClearsOnlyPixels) {
 }
 
 TEST(SDraw, FillsAndCompares) {
-    for (const uint32_t format : {SVGA3D_X8R8G8B8, SVGA3D_R8_SNORM, SVGA3D_R16G16B16A16_FLOAT, SVGA3D_R5G6B5}) {
+    for (const uint32_t format :
+         {SVGA3D_X8R8G8B8, SVGA3D_R8_SNORM, SVGA3D_R16G16B16A16_FLOAT, SVGA3D_R5G6B5}) {
         SCOPED_TRACE(SVGA3dFormat_Name(format));
         constexpr SDrawColor kColor = {0.75f, 0.25f, 0, 1};
         Image filled(format, 9, 5);

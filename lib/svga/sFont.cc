@@ -4,8 +4,8 @@
 
 namespace {
 
-// A byte for each row from the top; its highest bit is the leftmost pixel. From the space on, in the
-// order of ASCII. The last one stands for every character without a glyph.
+// A byte for each row from the top; its highest bit is the leftmost pixel. From the space on, in
+// the order of ASCII. The last one stands for every character without a glyph.
 // clang-format off
 constexpr std::array<uint8_t, kSFontCellSize> kGlyphs[] = {
     {0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00, 0x00},  // space
