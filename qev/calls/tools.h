@@ -110,3 +110,6 @@ void Tools_GHIRequest(uint32_t channel, uint32_t value, std::string_view name,
 void GuestInfo_SetVirtualScreen(int32_t width, int32_t height);  // of all displays together
 void Tools_SetConsoleConnectionCount(uint32_t count);
 void Tools_NotifyPointerGrabbed();
+
+// Makes the drag and drop, and the copy and paste, of this version of the guest's tools ready.
+void DnD_SetGuestVersion(int32_t version);

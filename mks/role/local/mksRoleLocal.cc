@@ -40,6 +40,7 @@ bool lastKeyboardWasUSB = false;
 
 // ---- Work for other threads ------------------------------------------------------------------
 
+// What a stopped machine leaves behind is dropped.
 bool ScheduleOnMainThread(PollCallbackFn callback, void* data) {
     return theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED &&
            Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, callback, data,
@@ -61,7 +62,7 @@ WorkQueue& MKSThreadWork() {
 }
 
 // Under the MKS lock.
-void RunOnMKSThread(Work work) {
+void RunOnMKSThread(WorkQueue::Work work) {
     MKSThreadWork().Post([work = std::move(work)] {
         const MKSLockScope lock;
         work();
