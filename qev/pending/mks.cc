@@ -80,3 +80,11 @@ extern const MKSKeyboardBackendOps x11KeyboardBackendOps PENDING;
 const MKSKeyboardBackendOps x11KeyboardBackendOps = {};
 extern const MKSMouseBackendOps x11MouseBackendOps PENDING;
 const MKSMouseBackendOps x11MouseBackendOps = {};
+
+PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
+PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
+PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
+PENDING void MKSVmdb_SetListeningForConnections(bool) {}
+PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}
