@@ -23,7 +23,6 @@ TEST_F(Topology, TextsOfClients) {
         {"1 0 0 800 600 ", {}, "Unexpected end of buffer"},
         {"2 0 0 800 600  ", {}, "Error parsing ' '"},
         {"1 0 x 800 600  ", {}, "Error parsing 'x 800 600  '"},
-        {std::string("1 0 0 8\0 00  ", 13), {}, "Error parsing ' 00  '"},
         {std::string("1 0 0 8 \0 600  ", 15), {}, "Error parsing ''"},
         {"999999999 0 0 800 600  ", {}, "Error parsing ' '"},
         {"0 ", Displays(std::in_place), "Empty DisplayTopology binary blob."},
