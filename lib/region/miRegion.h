@@ -40,7 +40,9 @@ struct miRegion {
     miRegionData* data = &miEmptyData;
 
     miRegion() = default;
-    explicit miRegion(const miBox& box) : extents(box), data(nullptr) {}
+    explicit miRegion(const miBox& box)
+        : extents(Rect_IsEmpty(box) ? miBox{box.x1, box.y1, box.x1, box.y1} : box),
+          data(Rect_IsEmpty(box) ? &miEmptyData : nullptr) {}
     ~miRegion();
     miRegion(const miRegion&) = delete;  // miRegionCopy reports failure
     miRegion& operator=(const miRegion&) = delete;
@@ -76,7 +78,7 @@ miBox miRegionExtents(const miRegion* region);
 bool miRegionEqual(const miRegion* a, const miRegion* b);
 
 enum miRegionOverlap { miRegionOut = 0, miRegionIn = 1, miRegionPart = 2 };
-// How much of `box` the region covers: nothing, all, or a part.
+// How much of `box` the region covers: nothing, all, or a part. An empty box is outside.
 miRegionOverlap miRegionContainsRect(const miRegion* region, const miBox& box);
 // The box that holds the pixel goes to `found`, which may be null.
 bool miRegionContainsPoint(const miRegion* region, int32_t x, int32_t y, miBox* found);
@@ -114,12 +116,10 @@ struct miRegionRect {
     uint16_t width;
     uint16_t height;
 };
-// Banded: the rectangles are in the order of a region's boxes already, and don't overlap.
-enum class miRegionOrder { Any, Banded };
-// The union of the rectangles, cut to the range.
-miRegion miRegionFromRects(std::span<const miRegionRect> rects, miRegionOrder order);
-miRegion miRegionFromRectsClipped(std::span<const miRegionRect> rects, miRegionOrder order,
-                                  int32_t low, int32_t high);
+// The union of the rectangles, cut to the range. Fastest when they come in the order of a region's
+// boxes.
+miRegion miRegionFromRects(std::span<const miRegionRect> rects);
+miRegion miRegionFromRectsClipped(std::span<const miRegionRect> rects, int32_t low, int32_t high);
 
 // For many boxes at once, cheaper than as many unions: append regions in any order, then normalize.
 // Until then the region is good for nothing else. `overlap`, which may be null, tells whether any
@@ -127,12 +127,16 @@ miRegion miRegionFromRectsClipped(std::span<const miRegionRect> rects, miRegionO
 bool miRegionAppendRegion(miRegion* region, const miRegion* source);
 bool miRegionNormalize(miRegion* region, bool* overlap);
 
-// Cuts horizontal runs of pixels, `widths[i]` from `points[i]` on, to the region, and returns how
-// many are left. The results need room for every run times the boxes of the largest band
-// (miRegionMaxBandSize). Runs that aren't sorted by y are sorted in place.
-int32_t miRegionClipSpans(const miRegion* region, std::span<miPoint> points,
-                          std::span<int32_t> widths, miPoint* clippedPoints, int32_t* clippedWidths,
-                          bool isSorted);
+// A horizontal run of pixels.
+struct miSpan {
+    int32_t x;
+    int32_t y;
+    int32_t width;
+};
+// Cuts spans to the region, and returns how many are left. `clipped` needs room for every span
+// times the boxes of the largest band. Spans that aren't sorted by y are sorted in place.
+int32_t miRegionClipSpans(const miRegion* region, std::span<miSpan> spans, miSpan* clipped);
+// The most boxes that share rows.
 int32_t miRegionMaxBandSize(const miRegion* region);
 // In pixels, modulo 2^32.
 uint32_t miRegionArea(const miRegion* region);

@@ -12,9 +12,7 @@
 
 #include <cstdint>
 
-#include "lib/svga/renderImage.h"
-
-struct SVGA3dFormatDesc;  // lib/svga/svga3dFormat.h
+#include "lib/svga/svga3dSurface.h"
 
 struct SDrawColor {
     float red;
@@ -32,12 +30,12 @@ bool SDraw_CanReadImage(uint32_t format);
 bool SDraw_CanWriteImage(uint32_t format);
 
 // The pixel at an address. Writing keeps the bits that belong to no channel.
-SDrawColor SDraw_GetRaw(const void* pixel, const SVGA3dFormatDesc& format);
-void SDraw_PutRaw(void* pixel, const SVGA3dFormatDesc& format, const SDrawColor& color);
+SDrawColor SDraw_GetRaw(const void* pixel, const Svga3dFormatInfo& format);
+void SDraw_PutRaw(void* pixel, const Svga3dFormatInfo& format, const SDrawColor& color);
 
 // Pixels of an image, the planar and packed YUV formats included.
-SDrawColor SDraw_ReadPixel(const MKSRenderImageMap& image, uint32_t x, uint32_t y, uint32_t z);
-void SDraw_WritePixel(const MKSRenderImageMap& image, uint32_t x, uint32_t y, uint32_t z,
+SDrawColor SDraw_ReadPixel(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t z);
+void SDraw_WritePixel(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t z,
                       const SDrawColor& color);
 
 // Where the samples of a pixel are in a slice of a UYVY, YUY2, NV12 or YV12 image of `height` rows.
@@ -51,26 +49,26 @@ SDrawYUVAddresses SDraw_GetYUVAddresses(uint32_t format, void* slice, uint32_t r
 
 // Sets all pixels to 0, and nothing between rows that are further apart than they need to be. Does
 // nothing to an image without data.
-void SDraw_ClearImage(const MKSRenderImageMap& image);
+void SDraw_ClearImage(const Svga3dImageView& image);
 // The image has one slice.
-void SDraw_FillBox(const MKSRenderImageMap& image, uint32_t x, uint32_t y, uint32_t z,
-                   uint32_t width, uint32_t height, const SDrawColor& color);
+void SDraw_FillBox(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t z, uint32_t width,
+                   uint32_t height, const SDrawColor& color);
 
 // Aids for tests. They take images of one slice.
 // A line that is horizontal or vertical, both ends included.
-void SDraw_DrawLine(const MKSRenderImageMap& image, uint32_t x0, uint32_t y0, uint32_t x1,
+void SDraw_DrawLine(const Svga3dImageView& image, uint32_t x0, uint32_t y0, uint32_t x1,
                     uint32_t y1, const SDrawColor& color);
 // `across` grows from left to right, `down` from top to bottom, and they add up.
-void SDraw_FillGradient(const MKSRenderImageMap& image, uint32_t x, uint32_t y, uint32_t width,
+void SDraw_FillGradient(const Svga3dImageView& image, uint32_t x, uint32_t y, uint32_t width,
                         uint32_t height, const SDrawColor& across, const SDrawColor& down);
 // Clears the bits that renderers may return as they like.
-void SDraw_MaskIgnoredBits(const MKSRenderImageMap& image);
+void SDraw_MaskIgnoredBits(const Svga3dImageView& image);
 enum class SDrawReport { Silent, Log };
 // Whether both have the same pixels: exactly, or by a difference of at most `tolerance` in each
 // channel. Log says where the first difference is.
-bool SDraw_CompareRaw(const MKSRenderImageMap& expected, const MKSRenderImageMap& got,
+bool SDraw_CompareRaw(const Svga3dImageView& expected, const Svga3dImageView& got,
                       SDrawReport report);
-bool SDraw_Compare(const MKSRenderImageMap& expected, const MKSRenderImageMap& got,
-                   SDrawReport report, float tolerance);
+bool SDraw_Compare(const Svga3dImageView& expected, const Svga3dImageView& got, SDrawReport report,
+                   float tolerance);
 // Writes the bytes of the image to the log.
-void SDraw_Log(const MKSRenderImageMap& image);
+void SDraw_Log(const Svga3dImageView& image);

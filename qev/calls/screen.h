@@ -6,17 +6,19 @@
 
 unsigned SWBWindow_GetCount();  // the user interface's views of the machine's screens. Any thread.
 
-void MKSThread_Stop();         // when the virtual CPUs and the adapter's thread have stopped
-void MKSGrab_Hold(bool hold);  // keeps the input grab; nests
-void MKSGrab_Reset();          // gives the grab up. Any thread; takes the screens' lock
-void MKS_SetOutputGPUCaps();   // the screens' start-up then prints what the host's GPU can do
+// When the virtual CPUs and the adapter's thread have stopped; with the VM lock not held.
+void MKSThread_Stop();
+void MKS_SetOutputGPUCaps();  // the screens' start-up then prints what the host's GPU can do
 
-// Gives the keyboard and the mouse back to the host.
+// Gives the keyboard and the mouse back to the host, and keeps them free until the call with false.
+// Nests. Any thread.
+void MKS_Release(bool release);
+void MKS_ResetGrab();  // gives them back once
 // Panic calls this on any thread, with any lock held: it must neither wait nor fail.
-void MKS_PanicReleaseGrab();
+void MKS_PanicRelease();
 
 // When the user last pressed a key or moved the mouse, in microseconds of the monotonic clock.
-int64_t MKSLastInputTime();
+int64_t MKS_GetLastInputTime();
 
 // What the guest has told its keyboard. Any thread, with the keyboard's lock held.
 void MKS_SetTypematicRates(uint32_t delayUs, uint32_t periodUs);

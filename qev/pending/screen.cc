@@ -4,10 +4,7 @@
 
 PENDING unsigned SWBWindow_GetCount() { return 0; }
 PENDING void MKS_SetTypematicRates(uint32_t, uint32_t) {}
-PENDING int64_t MKSLastInputTime() { return 0; }
+PENDING int64_t MKS_GetLastInputTime() { return 0; }
 PENDING void MKS_SetGuestLEDsAsync(uint8_t) {}
 PENDING void MKSThread_Stop() {}
-PENDING void MKSGrab_Hold(bool) {}
-PENDING void MKSGrab_Reset() {}
 PENDING void MKS_SetOutputGPUCaps() { LOG_PENDING_ONCE(); }
-PENDING void MKS_PanicReleaseGrab() {}
