@@ -6,6 +6,8 @@
 
 #include "qev/checkpoint/checkpoint.h"
 
+struct SVGAScreenTarget;
+
 // Whether this build has 3D at all. Without it the adapter offers none, nor objects in guest memory,
 // whatever the machine's settings say. Any thread.
 bool SVGA3d_IsBuilt();
@@ -14,8 +16,6 @@ bool SVGA3d_IsBuilt();
 void SVGA3d_Init();
 void SVGA3d_Exit();
 
-// Runs what the guest's write to ENABLE asks for. It decides when SVGA_SetDisplayMode is called.
-void SVGA3d_SetEnable(uint32_t value);
 // The guest has switched the FIFO off, and with it all of its objects.
 void SVGA3d_FifoOff();
 
@@ -34,5 +34,22 @@ void SVGA3d_RendererLost();
 uint32_t SVGA3d_GetDevCap(uint32_t index);
 uint32_t SVGA3d_GetHWVersion();  // 0: none
 
+// ---- Screen targets ----------------------------------------------------------------------------
+
+bool SVGA3d_HasScreenTargetTable();  // the guest has given one
+// An entry of it. False when there is none of that number, or it can't be reached.
+bool SVGA3d_ReadScreenTarget(uint32_t id, SVGAScreenTarget* entry);
+bool SVGA3d_WriteScreenTarget(uint32_t id, const SVGAScreenTarget& entry);
+// The guest's surface exists, may be shown, and has that size.
+bool SVGA3d_IsScreenTarget(uint32_t surface, uint32_t width, uint32_t height);
+// The renderer's surface of it; kSVGA3dNoId while it isn't ready to be shown.
+uint32_t SVGA3d_GetHostSurface(uint32_t surface);
+
+// ---- Checkpoints -------------------------------------------------------------------------------
+
 bool SVGA3d_HasGart();  // the guest sees a surface through BAR 1, not the frame buffer
+
+// The 3D items of the adapter's group.
+CheckpointResult SVGA3d_Checkpoint(CheckpointState* state);
 void SVGA3d_CheckpointPhase(CheckpointMode mode);
+uint64_t SVGA3d_GetCheckpointSize();  // bytes of the surfaces that only the host has

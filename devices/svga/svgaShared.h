@@ -265,7 +265,6 @@ enum SVGAMessageToMonitor : uint16_t {
     SVGA_MESSAGE_TRACES = 7,    // someone watches again
 };
 enum SVGAMessageToProcess : uint32_t {
-    SVGA_MESSAGE_TOOLS_OUTDATED = 0,
     SVGA_MESSAGE_BIOS = 1,  // SVGABiosEvent in `event`, with `value`
     SVGA_MESSAGE_DEFINE_GMR = 2,
     SVGA_MESSAGE_GET_DEVCAP = 3,  // `index`
@@ -516,7 +515,8 @@ struct SVGAUser {
     uint32_t maxPrimaryBytes;     // all screens together
     uint32_t configuredVRAMSize;  // as the machine was powered on
 
-    uint32_t requester;  // of its accesses to guest memory
+    std::atomic<bool> inConsumer;  // the thread runs the guest's commands
+    uint32_t requester;            // of its accesses to guest memory
     bool gbObjects;  // guest-backed objects are offered
     SVGAGMRFB gmrFB;
 };
