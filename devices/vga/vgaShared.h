@@ -160,25 +160,29 @@ enum VGAModeKind : uint8_t {
 // text, or 8 pixels of a row in graphics modes (4 with 256 colours).
 struct VGAMode {
     uint8_t kind;        // VGAModeKind
+    uint8_t blank;       // switched off, or being set up: the screen is black
     uint8_t cellWidth;   // pixels of a character
-    uint8_t cellHeight;  // scan lines of a row of characters, as shown
-    uint8_t lineShift;   // shown lines that make one of the cell: 1 << lineShift
+    uint8_t cellHeight;  // pixels of a row of characters
+    uint8_t dotShift;    // a dot of a font is 1 << dotShift pixels wide
+    uint8_t lineShift;   // a scan line of a row is 1 << lineShift pixels high
     uint16_t width;      // pixels
     uint16_t height;
     uint16_t columns;      // characters
     uint16_t rows;         // the last one may be cut off
     uint16_t start;        // character at the top left
     uint16_t lineOffset;   // characters from a row to the next
-    uint16_t lineCompare;  // pixel row below which character 0 follows; UINT16_MAX: none
-    uint8_t addressShift;  // of characters to bytes in a plane
-    uint8_t rowBits;       // 1: scan line bit 0 is address bit 13; 2: bit 1 is bit 14
-    uint8_t panning;       // pixels to the left
-    uint8_t presetRow;     // scan lines that the first row lacks
-    uint8_t pixelShift;    // a dot of the cell is 1 << pixelShift pixels wide
+    uint16_t split;        // the pixel row at which character 0 follows; UINT16_MAX: none
+    uint8_t addressShift;  // of characters to bytes of a plane
+    uint8_t rowBits;       // 1: bit 0 of the scan line is address bit 13; 2: bit 1 is bit 14
+    uint8_t panning;       // pixels that are lost at the left
+    uint8_t splitPanning;  // the same below the split
+    uint8_t presetRow;     // pixel rows that the first row of characters lacks
     uint8_t cursorShown;
     uint8_t cursorFirst;  // scan lines of the cell
     uint8_t cursorLast;
     uint16_t cursor;  // character
+
+    bool operator==(const VGAMode&) const = default;
 };
 
 // Characters of the screen; empty when right <= left.
@@ -188,6 +192,7 @@ struct VGARect {
     uint16_t right;
     uint16_t bottom;
 
+    bool operator==(const VGARect&) const = default;
     bool IsEmpty() const { return right <= left || bottom <= top; }
     void Add(const VGARect& other) {
         if (IsEmpty()) {
@@ -207,9 +212,9 @@ enum VGAMessage : uint16_t {
 };
 
 struct VGAShared {
-    // Held around every access of the guest. Guards the registers, and who changes memory holds it.
+    // Held around every access of the guest: guards the registers.
     MXRecLock lock;
-    // Taken inside it, for short: guards what follows `shown`.
+    // Taken inside it, for short: guards the memory, `shown` and what follows.
     MXLock userLock;
     uint64_t memoryMPNs[kVGAMemoryPages];  // one piece of memory of the process
     VGARegisters registers;
@@ -224,7 +229,7 @@ struct VGAShared {
     uint8_t paletteChanged;
     uint8_t blinkEnabled;  // by the configuration
     uint8_t updating;      // the process has been asked to draw, and hasn't yet
-    uint8_t resetPending;  // the memory was cleared, and the monitor hasn't looked since
+    uint8_t resetPending;  // something has changed since the last checkpoint
     uint8_t ready;         // the machine has a VGA
     uint64_t blinkPeriod;  // of either phase, in ticks of the pseudo-TSC
     uint32_t region;       // "VGA"

@@ -50,9 +50,9 @@ void Raster_AlphaBlend(void* destination, uint32_t destinationX, uint32_t destin
 std::unique_ptr<RasterCursor> Raster_ScaleCursor(const RasterCursor& cursor, double scaleX,
                                                  double scaleY);
 
-// Take a new image over, of the pointer's width and height. `source` for masks has the rows of the
-// AND mask, then those of the XOR mask, at a `sourceDepth` of 1; or at 32 one image, whose alpha
-// says where the screen is kept.
+// Take over a copy of an image of the pointer's width and height. `source` for masks has the rows
+// of the AND mask, then those of the XOR mask, at a `sourceDepth` of 1; or at 32 one image, whose
+// alpha says where the screen is kept.
 void Raster_CursorSetAlphaImage(RasterCursor* cursor, uint32_t sourceStride, const void* source);
 void Raster_CursorSetMasks(RasterCursor* cursor, uint32_t sourceStride, uint32_t sourceDepth,
                            const void* source);

@@ -17,13 +17,9 @@ PENDING bool SVGA_WantGLLock() { return false; }
 PENDING bool SVGA_RunMKSActions() { return false; }
 PENDING bool SVGA_CheckCompletion() { return false; }
 PENDING void SVGA_PrepareFrame() {}
-PENDING void VGA_PrepareFrame() {}
 PENDING void SVGA_SkipFrame() {}
-PENDING void VGA_SkipFrame() {}
 PENDING void SVGA_BeforeRendererChange() {}
-PENDING void VGA_BeforeRendererChange() {}
 PENDING void SVGA_RendererChanged() {}
-PENDING void VGA_RendererChanged() {}
 PENDING void SVGA_LostRenderer() {}
 PENDING bool SVGA_RendererActionsMayRun() { return true; }
 PENDING bool SVGA_RendererLimitsMeetRequirements(const SVGA3dRendererLimits&) { return true; }
@@ -32,4 +28,3 @@ PENDING uint64_t SVGAConfig_3DMemorySize() { return 0; }
 PENDING uint32_t SVGAGFB_GetPrimaryLimit() { return 0; }
 PENDING uint32_t SVGAGFB_GetConfiguredVRAMSize() { return 0; }
 PENDING bool SVGA_GetCaps(SVGA3dCaps*) { return false; }
-PENDING VGATextScreen VGA_TextSnapshot() { return {}; }
