@@ -5,6 +5,8 @@
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/input/mksGrab.h"
+#include "mks/input/mksKeyboard.h"
+#include "mks/input/mksMouse.h"
 #include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
@@ -72,3 +74,17 @@ PENDING_FILTER(MKSHostCursor_Filter)
 PENDING_FILTER(MKSCoordinateConverter_Filter)
 PENDING_FILTER(MKSKeyDelayer_TimeDelayerFilter)
 PENDING void MKSRemapper_RunCallbacks() {}
+
+// The host has no keyboard and mouse to grab.
+extern const MKSKeyboardBackendOps x11KeyboardBackendOps PENDING;
+const MKSKeyboardBackendOps x11KeyboardBackendOps = {};
+extern const MKSMouseBackendOps x11MouseBackendOps PENDING;
+const MKSMouseBackendOps x11MouseBackendOps = {};
+
+PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
+PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
+PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
+PENDING void MKSVmdb_SetListeningForConnections(bool) {}
+PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}
