@@ -6,7 +6,7 @@
 
 #include "mks/swb/hwinMuxMain.h"
 #include "mks/swb/testing/screenTest.h"
-#include "mks/x11/xConnection.h"
+#include "mks/x11/mksX.h"
 
 // A host that takes every picture at once.
 const HWinMuxBackendOps x11HWinMuxOps = {
@@ -15,7 +15,7 @@ const HWinMuxBackendOps x11HWinMuxOps = {
     .GetWindowHandles = [](uint32_t, uint64_t*, uint64_t*) { return false; },
     .PresentWindow = [](const SWBWindow&, uint32_t, const miRegion&) { return true; },
 };
-bool XConnection_ConnectHost() { return true; }
+bool MKSX_Start() { return true; }
 
 namespace {
 
