@@ -72,7 +72,7 @@ TEST(RasterScale, KeepsAPlainColor) {
 TEST(RasterScale, AClipGivesTheSamePixels) {
     const Picture source = Noise(50, 40);
     for (const RasterFilter filter : {RasterFilter::Nearest, RasterFilter::Smooth}) {
-        for (const auto& [width, height] : {std::pair{120, 25}, {20, 90}, {9, 7}}) {
+        for (const auto& [width, height] : {std::pair{120, 25}, {20, 90}, {9, 7}, {100, 80}}) {
             const Picture whole = Scaled(source, width, height, filter);
             Picture part(width, height, 0xEE);
             const miBox clip = {width / 3, height / 4, width - 2, height - 1};

@@ -57,9 +57,7 @@ class Pixels {
             if (!hasColors_) {
                 return memcmp(from, to, count * bytes_) == 0;
             }
-            constexpr size_t kUsualTile = 8;
-            return count == kUsualTile ? HaveSameColors(from, to, kUsualTile)
-                                       : HaveSameColors(from, to, count);
+            return HaveSameColors(from, to, count);
         }
         for (size_t i = 0; i < count; i++) {
             const uint8_t* const a = from + i * bytes_;
@@ -93,9 +91,8 @@ class Pixels {
         return dst_ + static_cast<ptrdiff_t>(x) * stepX_ + static_cast<ptrdiff_t>(y) * stepY_;
     }
 
-    // Always reads to the end, so that the compiler makes a few wide loads of it.
-    [[gnu::always_inline]] static bool HaveSameColors(const uint8_t* a, const uint8_t* b,
-                                                      size_t count) {
+    // Always goes to the end, so that the compiler can take many pixels at once.
+    static bool HaveSameColors(const uint8_t* a, const uint8_t* b, size_t count) {
         uint32_t difference = 0;
         for (size_t i = 0; i < count * sizeof(uint32_t); i += sizeof(uint32_t)) {
             uint32_t pixelA;
@@ -117,20 +114,6 @@ class Pixels {
     bool clearsX_;
 };
 
-// Calls function(column, byte, bit) for the marked tiles of a row.
-template <typename Function>
-void ForMarked(std::span<const uint8_t> row, uint32_t cols, Function function) {
-    for (size_t byte = 0; byte < row.size(); byte++) {
-        for (unsigned bits = row[byte]; bits != 0; bits &= bits - 1) {
-            const size_t column = byte * 8 + std::countr_zero(bits);
-            if (column >= cols) {
-                return;
-            }
-            function(column, byte, static_cast<uint8_t>(bits & -bits));
-        }
-    }
-}
-
 // Goes along whole rows of pixels, as memory likes it, and not from tile to tile. From the first
 // row on in which a tile differs, all of its rows are copied.
 void CopyTiles(const BlitSpec2D& spec, const TileBitmap& tiles) {
@@ -145,19 +128,30 @@ void CopyTiles(const BlitSpec2D& spec, const TileBitmap& tiles) {
         std::ranges::fill(changed, spec.compare ? 0 : 0xFF);
         const size_t end = std::min((tileRow + 1) * size, height);
         for (size_t y = tileRow * size; y < end; y++) {
-            ForMarked(marked, tiles.cols, [&](size_t column, size_t byte, uint8_t bit) {
-                const size_t x = column * size;
-                const size_t count = std::min(size, width - x);
-                if (changed[byte] & bit || !pixels.AreSame(x, y, count)) {
-                    changed[byte] |= bit;
-                    pixels.Copy(x, y, count);
+            for (size_t byte = 0; byte < marked.size(); byte++) {
+                const size_t x = byte * 8 * size;
+                const size_t pixelsOfByte = std::min(8 * size, width - x);
+                if (marked[byte] == 0 ||
+                    (changed[byte] == 0 && pixels.AreSame(x, y, pixelsOfByte))) {
+                    continue;
                 }
-            });
+                for (unsigned bits = marked[byte]; bits != 0; bits &= bits - 1) {
+                    const size_t offset = std::countr_zero(bits) * size;
+                    if (offset >= pixelsOfByte) {  // a spare bit
+                        break;
+                    }
+                    const size_t count = std::min(size, pixelsOfByte - offset);
+                    const unsigned bit = bits & -bits;
+                    if (changed[byte] & bit || !pixels.AreSame(x + offset, y, count)) {
+                        changed[byte] |= bit;
+                        pixels.Copy(x + offset, y, count);
+                    }
+                }
+            }
         }
-        if (spec.compare) {
-            ForMarked(marked, tiles.cols, [&](size_t, size_t byte, uint8_t bit) {
-                marked[byte] &= static_cast<uint8_t>(~bit | changed[byte]);
-            });
+        for (size_t byte = 0; spec.compare && byte < marked.size(); byte++) {
+            const uint8_t spare = static_cast<uint8_t>(~TileBitmap_RowBits(tiles, byte));
+            marked[byte] &= changed[byte] | spare;
         }
     }
 }

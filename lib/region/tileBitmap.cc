@@ -10,12 +10,6 @@ constexpr uint32_t TilesFor(uint64_t pixels, uint32_t tileSize) {
     return static_cast<uint32_t>((pixels + tileSize - 1) / tileSize);
 }
 
-// The byte's bits that stand for tiles of a row.
-constexpr uint8_t TileBits(const TileBitmap& bitmap, uint32_t byte) {
-    const uint32_t tiles = bitmap.cols - byte * 8;
-    return tiles >= 8 ? 0xFF : static_cast<uint8_t>((1 << tiles) - 1);
-}
-
 }  // namespace
 
 std::optional<uint32_t> TileBitmap_Init(TileBitmap* bitmap, uint32_t width, uint32_t height,
@@ -64,6 +58,11 @@ std::optional<TileBitmap> TileBitmap_CreateOnBuffer(std::span<uint8_t> buffer, u
     return bitmap;
 }
 
+uint8_t TileBitmap_RowBits(const TileBitmap& bitmap, size_t index) {
+    const size_t tiles = bitmap.cols - index * 8;
+    return tiles >= 8 ? 0xFF : static_cast<uint8_t>((1 << tiles) - 1);
+}
+
 void TileBitmap_ClearAll(TileBitmap* bitmap) { std::ranges::fill(bitmap->data, 0); }
 
 void TileBitmap_SetAll(TileBitmap* bitmap) { std::ranges::fill(bitmap->data, 0xFF); }
@@ -88,7 +87,7 @@ void TileBitmap_SetBox(TileBitmap* bitmap, const miBox& box) {
 uint32_t TileBitmap_CountSet(const TileBitmap& bitmap) {
     uint32_t count = 0;
     for (size_t i = 0; i < bitmap.data.size(); i++) {
-        const uint8_t tiles = TileBits(bitmap, static_cast<uint32_t>(i % bitmap.rowBytes));
+        const uint8_t tiles = TileBitmap_RowBits(bitmap, i % bitmap.rowBytes);
         count += std::popcount(static_cast<uint8_t>(bitmap.data[i] & tiles));
     }
     return count;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "lib/svga/svga3dBlt.h"
 #include "lib/svga/svga3dLimits.h"
 #include "lib/svga/svga3dSurface.h"
 
@@ -84,6 +85,15 @@ bool IsIntegerFor(uint32_t integer, uint32_t other) {
                  {SVGA3D_BC1_UNORM_SRGB, SVGA3D_BC4_SNORM, SVGA3D_BC1_UNORM, SVGA3D_BC4_UNORM})) ||
            (IsIn(integer, {SVGA3D_R32_UINT, SVGA3D_R32_SINT}) &&
             other == SVGA3D_R9G9B9E5_SHAREDEXP);
+}
+
+enum class NumberClass { Real, Unsigned, Signed };
+NumberClass GetNumberClass(const Svga3dFormatInfo& info) {
+    if (info.flags & (SVGA3D_FMT_DEPTH | SVGA3D_FMT_NORMALIZED))
+        return NumberClass::Real;
+    if (info.flags & SVGA3D_FMT_SIGNED)
+        return NumberClass::Signed;
+    return info.flags & SVGA3D_FMT_UNSIGNED ? NumberClass::Unsigned : NumberClass::Real;
 }
 
 bool IsVolume(const Svga3dSurfaceKind& surface) {
@@ -234,6 +244,18 @@ uint32_t SVGA3dFormat_TypelessToTyped(uint32_t format, SVGA3dTypelessUse use) {
 
 bool SVGA3dFormat_IsCrossClassPair(uint32_t a, uint32_t b) {
     return IsIntegerFor(a, b) || IsIntegerFor(b, a);
+}
+
+bool SVGA3dFormat_SameClass(uint32_t a, uint32_t b) {
+    constexpr uint32_t kClassFlags = SVGA3D_FMT_COLOR | SVGA3D_FMT_DEPTH | SVGA3D_FMT_BUMP;
+    const Svga3dFormatInfo& infoA = SVGA3dFormat_GetInfo(a);
+    const Svga3dFormatInfo& infoB = SVGA3dFormat_GetInfo(b);
+    if (!SVGA3dBlt_CanConvert(a, b))
+        return false;
+    if ((infoA.flags | infoB.flags) & SVGA3D_FMT_TYPELESS)
+        return true;
+    return !((infoA.flags ^ infoB.flags) & kClassFlags) &&
+           GetNumberClass(infoA) == GetNumberClass(infoB);
 }
 
 bool SVGA3dFormat_CanView(const SVGA3dFormatSupport& support, uint32_t surfaceFormat,

@@ -24,7 +24,7 @@
 #include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/swbCursor.h"
 #include "mks/swb/swbScreenComp.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 
 using testing::ElementsAre;

@@ -37,10 +37,12 @@ bool isConnected = false;  // to the host's display, by this module
 constexpr uint32_t kAttach = SWB_WINDOW_ATTACHED | SWB_WINDOW_DEFINED;
 constexpr uint32_t kDetach = SWB_WINDOW_ATTACHED | SWB_WINDOW_DESTROYED;
 
+bool IsBuilt(const Backend& backend) { return backend.ops && mks.config.*backend.isEnabled; }
+
 bool IsAvailable(const Backend& backend) {
     const MKSRendererIndex renderer = RenderMain_GetActiveRenderer();
     const bool isGL = renderer == MKS_RENDERER_GL || renderer == MKS_RENDERER_GL_BASIC;
-    return backend.ops && mks.config.*backend.isEnabled && (isGL || !backend.needsGL);
+    return IsBuilt(backend) && (isGL || !backend.needsGL);
 }
 
 template <typename Visit>
@@ -112,11 +114,8 @@ void Disconnect() {
 }  // namespace
 
 void HWinMux_PowerOn() {
-    const auto isThere = [](const Backend& backend) {
-        return backend.ops && mks.config.*backend.isEnabled;
-    };
     MKS_Log(1, "MKS-HWinMux: PowerOn MacOS=%d D3D=%d GL=%d GDI=%d X11=%d DX11=%d\n", 0, 0,
-            isThere(kBackends[0]), 0, isThere(kBackends[1]), 0);
+            IsBuilt(kBackends[0]), 0, IsBuilt(kBackends[1]), 0);
 }
 
 void HWinMux_PowerOff() {
@@ -127,6 +126,8 @@ void HWinMux_PowerOff() {
 MKS_MODULE_ROW(15, "MKS-HWinMux", .powerOn = HWinMux_PowerOn, .powerOff = HWinMux_PowerOff);
 
 void HWinMux_StartBackends() {
+    MKS_Log(2, "MKS-HWinMux: StartBackends: MacOS=%d D3D=%d GL=%d GDI=%d X11=%d DX11=%d\n", 0, 0,
+            IsAvailable(kBackends[0]), 0, IsAvailable(kBackends[1]), 0);
     for (const Backend& backend : kBackends) {
         if (IsAvailable(backend) && SwitchTo(&backend)) {
             Log("MKS-HWinMux: Started %s presentation backend\n", backend.name);

@@ -85,8 +85,6 @@ struct Registry {
     bool wants3D = false;
     bool wantsVideo = false;
     bool isSwitching = false;
-    bool isRecordingDeferred = false;
-    bool isResetDeferred = false;
 };
 Registry registry;
 std::atomic<uint32_t> maxTextureSize = 0;
@@ -129,11 +127,11 @@ void EndSwitch() {
 }
 
 // A guest that runs can't do with less than it was promised.
-void CheckLimits(const SVGA3dRendererLimits& promised, const char* name, const char* message) {
+void CheckLimits(const SVGA3dRendererLimits& promised, const char* title, const char* message) {
     if (!SVGA3dRendererLimits_Incompatible(promised, registry.limits)) {
         return;
     }
-    Log("MKS-RenderMain: Original %s Caps:\n", name);
+    Log("%s", title);
     SVGA3dRendererLimits_Dump(promised);
     Log("MKS-RenderMain: Reduced Caps:\n");
     SVGA3dRendererLimits_Dump(registry.limits);
@@ -173,10 +171,10 @@ bool SwitchRenderer(MKSRendererIndex index, OnFailure onFailure) {
     if (onFailure == OnFailure::Panic && registry.active != MKS_RENDERER_NONE &&
         registry.full != MKS_RENDERER_NONE) {
         if (index == registry.full) {
-            CheckLimits(registry.fullLimits, "Full",
+            CheckLimits(registry.fullLimits, "MKS-RenderMain: Original Full Caps:\n",
                         "MKS-RenderMain: Full renderer lost capabilities.\n");
         }
-        CheckLimits(registry.minimalLimits, "Minimal",
+        CheckLimits(registry.minimalLimits, "MKS-RenderMain: Original Minimal Caps:\n",
                     "MKS-RenderMain: Renderer lost minimal capabilities.\n");
     }
     EndSwitch();
@@ -393,33 +391,45 @@ void RenderMain_SetWantVideo(bool isWanted) {
 
 namespace {
 
-// True when an action that changes the renderer may run. Else it is posted again soon.
-template <bool Registry::*isDeferred, MKSAction action>
-bool MayRun(const char* name) {
+// An action that changes the renderer, and has to wait while the adapter doesn't allow that.
+struct Action {
+    MKSAction action;
+    const char* deferring;
+    const char* alreadyDeferred;
+    bool isDeferred = false;
+};
+Action resetAction = {MKSAction::ResetRenderer, "MKS-RenderMain: Deferring ResetRenderer action\n",
+                      "MKS-RenderMain: ResetRenderer action already deferred\n"};
+Action recordingAction = {MKSAction::Recording, "MKS-RenderMain: Deferring recording action\n",
+                          "MKS-RenderMain: Recording action already deferred\n"};
+
+void PostAgain(void* data) {
+    auto* action = static_cast<Action*>(data);
+    {
+        const MKSGLLockScope lock;
+        action->isDeferred = false;
+    }
+    MKS_PostAction(action->action);
+}
+
+// False when the action was put off. It is posted again soon.
+bool MayRun(Action* action) {
     if (MKSRole_RendererActionsMayRun()) {
         return true;
     }
-    if (registry.*isDeferred) {
-        Log("MKS-RenderMain: %s action already deferred\n", name);
-        return false;
+    if (action->isDeferred) {
+        Log("%s", action->alreadyDeferred);
+    } else {
+        Log("%s", action->deferring);
+        action->isDeferred = MKSThread_RunLater(PostAgain, action, kRetryUs);
     }
-    Log("MKS-RenderMain: Deferring %s action\n", name);
-    registry.*isDeferred = MKSThread_RunLater(
-        [](void*) {
-            {
-                const MKSGLLockScope lock;
-                registry.*isDeferred = false;
-            }
-            MKS_PostAction(action);
-        },
-        nullptr, kRetryUs);
     return false;
 }
 
 }  // namespace
 
 void RenderMain_ResetRendererAction() {
-    if (MayRun<&Registry::isResetDeferred, MKSAction::ResetRenderer>("ResetRenderer")) {
+    if (MayRun(&resetAction)) {
         SwitchRenderer(registry.active, OnFailure::Panic);
     }
 }
@@ -430,8 +440,7 @@ void RenderMain_LostRenderer() {
 }
 
 void RenderMain_RecordingAction() {
-    if (MKSRenderRecord_IsChangePending() &&
-        MayRun<&Registry::isRecordingDeferred, MKSAction::Recording>("recording")) {
+    if (MKSRenderRecord_IsChangePending() && MayRun(&recordingAction)) {
         BeginSwitch();
         MKSRenderRecord_Apply();
         EndSwitch();

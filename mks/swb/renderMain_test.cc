@@ -15,7 +15,7 @@ namespace {
 SVGA3dRendererLimits hostLimits;
 bool is3DEnabled = false;
 bool mayRun = true;
-std::vector<PollCallbackFn> later;
+std::vector<std::pair<PollCallbackFn, void*>> later;
 
 }  // namespace
 
@@ -33,8 +33,8 @@ const MKSRenderOpsTable MKSRenderOpsGL = {
 bool MKSRole_SVGA3DEnabled() { return is3DEnabled; }
 bool MKSRole_RendererActionsMayRun() { return mayRun; }
 void MKS_PostMsg(MsgSeverity, const char* message, ...) { capturedLog += message; }
-bool MKSThread_RunLater(PollCallbackFn callback, void*, int64_t) {
-    later.push_back(callback);
+bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t) {
+    later.emplace_back(callback, data);
     return true;
 }
 
@@ -109,7 +109,7 @@ TEST_F(RenderMainTest, AnActionWaitsUntilTheAdapterAllowsIt) {
     EXPECT_THAT(capturedLog, HasSubstr("ResetRenderer action already deferred"));
     EXPECT_THAT(capturedLog, Not(HasSubstr("Started")));
     ASSERT_EQ(later.size(), 1u);
-    later[0](nullptr);
+    later[0].first(later[0].second);
     mayRun = true;
     RenderMain_ResetRendererAction();
     EXPECT_THAT(capturedLog, HasSubstr("Started MKSBasicOps"));

@@ -157,6 +157,7 @@ void LoadOverlays(const SWBWindow& window, Entry* entry) {
 }
 
 void SetClip(const SWBWindow& window, Entry* entry) {
+    entry->surface = {};
     miRegionMakeEmpty(&entry->clip);
     entry->hasClip = window.clipRegion && !window.clipRegion->empty();
     if (!entry->hasClip) {
@@ -167,9 +168,6 @@ void SetClip(const SWBWindow& window, Entry* entry) {
         if (miBox part; Rect_Intersect(&part, box, dest)) {
             miRegionOpRect(&entry->clip, &entry->clip, part, miUnion);
         }
-    }
-    if (entry->surface) {
-        Fill(entry->surface, dest, 0);  // what is clipped away is transparent
     }
 }
 
@@ -461,7 +459,9 @@ int32_t ChooseSurface(const SWBWindow& window, Entry* entry) {
         entry->surface = {};
         AddPresentDamage(window, entry, host);
     } else if (screen == SWB_NO_SCREEN && !entry->surface) {
-        entry->surface = Surface(SVGA3D_A8R8G8B8, static_cast<uint32_t>(Rect_Width(host)),
+        // What is clipped away is transparent. Without a clip, nobody has to care for alpha.
+        entry->surface = Surface(entry->hasClip ? SVGA3D_A8R8G8B8 : SVGA3D_X8R8G8B8,
+                                 static_cast<uint32_t>(Rect_Width(host)),
                                  static_cast<uint32_t>(Rect_Height(host)));
         if (entry->hasClip) {
             Fill(entry->surface, host, 0);
