@@ -21,7 +21,7 @@ uint64_t Mix(uint64_t hash, uint64_t value) {
 uint64_t HashLine(std::span<const uint32_t> pixels) {
     // The lanes don't wait for each other.
     uint64_t lanes[4] = {pixels.size(), 1, 2, 3};
-    constexpr size_t kStep = sizeof lanes / sizeof(uint32_t);
+    constexpr size_t kStep = 8;  // pixels, two in each lane
     while (pixels.size() >= kStep) {
         uint64_t words[std::size(lanes)];
         memcpy(words, pixels.data(), sizeof words);
