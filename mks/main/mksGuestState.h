@@ -49,12 +49,15 @@ std::optional<std::string_view> MKS_GetGuestSelection();
 
 // ---- The keys that give the input back -------------------------------------------------------
 
-// For each of Ctrl, Shift, Alt and Win. Under the MKS lock.
-enum MKSHotkeySide : uint8_t {
-    MKS_HOTKEY_LEFT = 0x01,
-    MKS_HOTKEY_RIGHT = 0x04,
-    MKS_HOTKEY_EITHER = 0x10,  // it doesn't matter which of the two
+// Which of a modifier's two keys must be down.
+enum MKSModifierSides : uint8_t {
+    MKS_MODIFIER_LEFT = 0x01,
+    MKS_MODIFIER_LEFT_ANY = 0x02,  // the left one doesn't matter
+    MKS_MODIFIER_RIGHT = 0x04,
+    MKS_MODIFIER_RIGHT_ANY = 0x08,
+    MKS_MODIFIER_EITHER = 0x10,  // each may stand in for the other
 };
+// Under the MKS lock.
 struct MKSHotkeyModifiers {
     uint8_t ctrl, shift, alt, win;
 };

@@ -24,8 +24,8 @@ void MKSQEV_SetGuestCaps(const MKSGuestCaps& caps);
 // The list of remote connections has changed: publishes it from the main thread. Any thread.
 void MKSQEV_PublishConnections();
 
-// The displays that a client describes as text: "COUNT LEFT TOP RIGHT BOTTOM LEFT ... ". One byte
-// separates the numbers, and ends the last one with a further byte behind it. Empty, with a line in
-// the log, when it isn't one.
+// The displays that a client describes as text: "COUNT LEFT TOP RIGHT BOTTOM LEFT ... ". Any byte
+// separates the numbers, and one ends the last of them, with a further byte behind it. A count of 0
+// gives no displays. Empty, with a line in the log, when it isn't such a text.
 std::optional<std::vector<MKSDisplayRect>> MKSQEV_DeserializeDisplayTopology(
     std::span<const uint8_t> blob);

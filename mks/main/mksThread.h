@@ -19,11 +19,14 @@ void MKSThread_PowerOff();
 void MKS_StartThreadLoop();
 
 bool MKS_IsMKSThread();
+bool MKSThread_IsStopping();  // it leaves its loop, or has left it
 // Ends a wait of the thread's loop, so that it sees what has been queued for it.
 void MKSThread_Wake();
 
 // Runs `callback` once on the thread, `delayUs` from now, with no lock held. False, and nothing
 // happens, while the machine is stopped: what the callback would have freed stays the caller's.
 bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs = 0);
-// True when such a call was still waiting.
+// The same every `periodUs`, as long as the machine is powered on.
+bool MKSThread_RunPeriodically(PollCallbackFn callback, void* data, int64_t periodUs);
+// True when a call of MKSThread_RunLater was still waiting.
 bool MKSThread_Cancel(PollCallbackFn callback, void* data);

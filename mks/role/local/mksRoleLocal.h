@@ -6,19 +6,17 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "qev/calls/tools.h"
+
 struct MKSInputEvent;
 struct SVGA3dCaps;
 
-struct MKSDisplayRect {
-    int32_t left, top, right, bottom;  // in the guest's desktop; right and bottom are outside
-
-    bool operator==(const MKSDisplayRect&) const = default;
-};
+using MKSDisplayRect = GuestDisplayRect;
 
 // ---- Input: MKS thread, under "mksInputLock" -------------------------------------------------
 
@@ -41,10 +39,11 @@ uint64_t MKSRole_SVGA3DMemorySize();  // bytes; 0 without 3D
 uint32_t MKSRole_SVGAScreenLimit();   // bytes of all screens; 0 without an adapter
 // The renderer may be changed now; ask again 100 microseconds later.
 bool MKSRole_RendererActionsMayRun();
+bool MKSRole_GetSVGACaps(SVGA3dCaps* caps);  // what the guest is offered in 3D; false: nothing
 
 // With the GL lock held and the MKS lock not.
 void MKSRole_PrepareFrame();  // brings the guest's screens up to date
-void MKSRole_SkipFrame();     // nobody watches: forgets what has changed
+void MKSRole_SkipFrame();     // nobody watches
 
 // Around a change of the renderer, with the GL lock held.
 void MKSRole_BeforeRendererChange();
@@ -55,7 +54,13 @@ void MKSRole_LostRenderer();
 bool MKSRole_KickSVGAForActions();
 bool MKSRole_KickSVGA15();  // the same for finished commands and fences
 
-// ---- Notices for the main thread -------------------------------------------------------------
+// ---- The main thread ---------------------------------------------------------------------------
+
+// Runs the work there, with the VM lock held. False, and it is dropped, while the machine is
+// stopped.
+bool MKSRole_RunOnMainThread(std::function<void()> work);
+
+// Notices.
 
 void MKSRole_NoteGrabStarted();
 void MKSRole_NoteScreenSize();  // of all screens of the guest together
@@ -70,16 +75,14 @@ void MKSRole_GHIRequest(uint32_t channel, uint32_t value, std::string_view name,
 
 // ---- Requests to the guest's tools -----------------------------------------------------------
 
-// Called on the main thread.
-using MKSRoleDoneFn = void (*)(void* data, bool ok);
-// False when it wasn't queued.
-bool MKSRole_SetDisplayTopology(std::span<const MKSDisplayRect> displays, MKSRoleDoneFn done,
-                                void* data);
-bool MKSRole_SetGuestResolution(int32_t width, int32_t height, MKSRoleDoneFn done, void* data);
+// Called on the main thread; never when the machine is stopped first.
+using MKSRoleDone = std::function<void(bool ok)>;
+// False when the request wasn't queued.
+bool MKSRole_SetDisplayTopology(std::span<const MKSDisplayRect> displays, MKSRoleDone done);
+bool MKSRole_SetGuestResolution(int32_t width, int32_t height, MKSRoleDone done);
 // Main thread.
 void MKSRole_SetDisplayTopologyModes(int32_t monitor, int32_t mode,
-                                     std::span<const MKSDisplayRect> displays, MKSRoleDoneFn done,
-                                     void* data);
+                                     std::span<const MKSDisplayRect> displays, MKSRoleDone done);
 
 // ---- Messages for the user interface, sent from the MKS thread -------------------------------
 
