@@ -1,5 +1,4 @@
-// Renderers, the guest's screens and the adapter's thread.
-#include "devices/svga/svga.h"
+// Renderers and the guest's screens.
 #include "mks/main/mksFrame.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderOps.h"
@@ -20,6 +19,3 @@ PENDING void SWBScreenComp_DamageScreen(int32_t) {}
 PENDING void MKSFrame_Request() {}
 PENDING void MKS_AcquireLock() {}
 PENDING void MKS_ReleaseLock() {}
-PENDING void SVGA_SVGAUserLock() {}
-PENDING void SVGA_SVGAUserUnlock() {}
-PENDING void SVGA_SetDisplayMode(uint32_t) {}
