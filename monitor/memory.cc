@@ -48,9 +48,9 @@ bool IsWatched(const Slot& slot) {
 }
 
 void Note(uint64_t first, uint64_t end) {
-    noted = noted.IsEmpty() ? MonitorPageRange{first, end}
-                            : MonitorPageRange{std::min(noted.first, first),
-                                               std::max(noted.end, end)};
+    noted = noted.IsEmpty()
+                ? MonitorPageRange{first, end}
+                : MonitorPageRange{std::min(noted.first, first), std::max(noted.end, end)};
 }
 
 bool IsSame(const kvm_userspace_memory_region& a, const kvm_userspace_memory_region& b) {

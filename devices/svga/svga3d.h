@@ -8,8 +8,8 @@
 
 struct SVGAScreenTarget;
 
-// Whether this build has 3D at all. Without it the adapter offers none, nor objects in guest memory,
-// whatever the machine's settings say. Any thread.
+// Whether this build has 3D at all. Without it the adapter offers none, nor objects in guest
+// memory, whatever the machine's settings say. Any thread.
 bool SVGA3d_IsBuilt();
 
 // With the GL lock, too; on the main thread.
@@ -19,8 +19,8 @@ void SVGA3d_Exit();
 // The guest has switched the FIFO off, and with it all of its objects.
 void SVGA3d_FifoOff();
 
-// Commands wait for the renderer (SVGA_REQUEST_3D_ACTIVE), and 10 seconds later the question whether
-// there are more (SVGA_REQUEST_3D_IDLE).
+// Commands wait for the renderer (SVGA_REQUEST_3D_ACTIVE), and 10 seconds later the question
+// whether there are more (SVGA_REQUEST_3D_IDLE).
 void SVGA3d_BecomeActive();
 void SVGA3d_CheckIdle();
 

@@ -1,5 +1,5 @@
-// What the adapter tells the guest that it can do: words of bits, fixed at power-on by the machine's
-// virtual hardware version and settings. A setting "svga.noNAME" takes a feature away and
+// What the adapter tells the guest that it can do: words of bits, fixed at power-on by the
+// machine's virtual hardware version and settings. A setting "svga.noNAME" takes a feature away and
 // "svga.enableNAME", which wins, adds it.
 #pragma once
 

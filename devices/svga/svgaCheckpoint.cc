@@ -88,9 +88,8 @@ void MovePalette(CheckpointState* state) {
     SVGAShared* const svga = Shared();
     std::array<uint32_t, 256> colors;
     std::ranges::copy(svga->palette, colors.begin());
-    const bool asBlock =
-        HWVersionQEV_ConfigGetBool("svga.checkpointPaletteBlock") ||
-        Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS;
+    const bool asBlock = HWVersionQEV_ConfigGetBool("svga.checkpointPaletteBlock") ||
+                         Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS;
     if (asBlock) {
         Checkpoint_Block(state, "paletteBlock", colors.data(), sizeof colors);
     }
@@ -349,8 +348,7 @@ bool AskWhetherToContinue() {
 }
 
 bool ReconcileCapabilities() {
-    bool isReduced =
-        ReduceRegister("caps register", kSVGACapabilities, SVGA_REG_CAPABILITIES);
+    bool isReduced = ReduceRegister("caps register", kSVGACapabilities, SVGA_REG_CAPABILITIES);
     isReduced |= ReduceRegister("caps2 register", kSVGACapabilities2, SVGA_REG_CAP2);
     isReduced |= ReduceRegister("develCaps register", kSVGADevelCapabilities, SVGA_REG_DEVEL_CAP);
     if (svgaUser.fifoExtended) {
@@ -366,11 +364,10 @@ bool Restore() {
     if (!CheckRegisters()) {
         return false;
     }
-    svgaConfig.mobMaxBytes = svgaUser.gbObjects ? svga.Get(SVGA_REG_MOB_MAX_SIZE)
-                                                : svgaConfig.mobMaxBytes;
-    svgaUser.maxPrimaryBytes = svgaUser.gbObjects
-                                   ? svga.Get(SVGA_REG_MAX_PRIMARY_BOUNDING_BOX_MEM)
-                                   : svga.Get(SVGA_REG_VRAM_SIZE);
+    svgaConfig.mobMaxBytes =
+        svgaUser.gbObjects ? svga.Get(SVGA_REG_MOB_MAX_SIZE) : svgaConfig.mobMaxBytes;
+    svgaUser.maxPrimaryBytes = svgaUser.gbObjects ? svga.Get(SVGA_REG_MAX_PRIMARY_BOUNDING_BOX_MEM)
+                                                  : svga.Get(SVGA_REG_VRAM_SIZE);
     SVGAGFB_Alloc();
     SVGAFifo_AllocMem();
     return true;
@@ -436,7 +433,9 @@ int32_t SVGACheckpoint(CheckpointState* state, void*) {
     return result;
 }
 
-bool SVGACheckpointNeedsSaving(void*) { return Shared()->activity != 0 || Shared()->guestKick == 0; }
+bool SVGACheckpointNeedsSaving(void*) {
+    return Shared()->activity != 0 || Shared()->guestKick == 0;
+}
 
 // The destination of a migration reserves memory by what the source has stored.
 int32_t SVGAMigratePreCheck(CheckpointState*, void*, MsgList*) {
@@ -469,8 +468,8 @@ uint64_t SVGA_GetCheckpointSize() {
 }
 
 bool SVGA_NeedsCheckpointV12() {
-    return svgaUser.shared != nullptr && (Shared()->Has(SVGA_CAP_TRACES) ||
-                                          (SVGACaps_FIFO() & SVGA_FIFO_CAP_SCREEN_OBJECT) != 0);
+    return svgaUser.shared != nullptr &&
+           (Shared()->Has(SVGA_CAP_TRACES) || (SVGACaps_FIFO() & SVGA_FIFO_CAP_SCREEN_OBJECT) != 0);
 }
 
 // ---- Synchronisation ---------------------------------------------------------------------------

@@ -246,8 +246,9 @@ void SVGAConfig_SizeMemory() {
     svga->Set(SVGA_REG_SCRATCH_SIZE, kSVGAScratchRegisters);
     svga->Set(SVGA_REG_GMR_MAX_IDS, 64);
     svga->Set(SVGA_REG_GMR_MAX_DESCRIPTOR_LENGTH, 4096);
-    svga->Set(SVGA_REG_MEM_REGS, svga->Has(SVGA_CAP_EXTENDED_FIFO) ? uint32_t{SVGA_FIFO_REGISTERS}
-                                                                   : uint32_t{SVGA_FIFO_CAPABILITIES});
+    svga->Set(SVGA_REG_MEM_REGS, svga->Has(SVGA_CAP_EXTENDED_FIFO)
+                                     ? uint32_t{SVGA_FIFO_REGISTERS}
+                                     : uint32_t{SVGA_FIFO_CAPABILITIES});
     svga->Set(SVGA_REG_GMRS_MAX_PAGES, gbObjects ? kMaxGMRPagesGuestBacked : kMaxGMRPages);
     gbObjects ? SizeGuestBacked(svga) : SizeHostBacked(svga);
     svgaConfig.mobMaxBytesSupported = svgaConfig.mobMaxBytes;

@@ -26,8 +26,8 @@ void SVGAConfig_SizeMemory();
 // that finds another setting ends the process. Questions are allowed on any thread, and before
 // that.
 void SVGAConfig_Freeze();
-void SVGAConfig_Unfreeze();     // the machine powers off
-bool SVGAConfig_VgaOnly();      // SVGAConfig_3DEnabled is in qev/calls/graphics.h
+void SVGAConfig_Unfreeze();  // the machine powers off
+bool SVGAConfig_VgaOnly();   // SVGAConfig_3DEnabled is in qev/calls/graphics.h
 bool SVGAConfig_GBObjects();
 
 uint32_t SVGAConfig_VramSize();  // 0: chosen by what the machine may need

@@ -1,6 +1,6 @@
 // What the guest is told when earlier work is done: fences, finished command buffers, and results
-// of queries, each in the order in which they were asked for. There are two queues: one for the FIFO
-// and the first command context, one for the second.
+// of queries, each in the order in which they were asked for. There are two queues: one for the
+// FIFO and the first command context, one for the second.
 //
 // On the adapter's thread with the user lock held.
 #pragma once

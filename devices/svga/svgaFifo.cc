@@ -32,8 +32,8 @@ uint32_t MemWords() { return svgaUser.shared->Get(SVGA_REG_MEM_SIZE) / kWord; }
 
 void InitExtendedRegisters(uint32_t minBytes) {
     const uint32_t caps = svgaUser.fifoCaps;
-    const uint32_t end = minBytes / kWord < SVGA_FIFO_REGISTERS ? minBytes / kWord
-                                                                : uint32_t{SVGA_FIFO_REGISTERS};
+    const uint32_t end =
+        minBytes / kWord < SVGA_FIFO_REGISTERS ? minBytes / kWord : uint32_t{SVGA_FIFO_REGISTERS};
     for (uint32_t i = SVGA_FIFO_CAPABILITIES; i < end; i++) {
         Word(i) = 0;
     }

@@ -32,10 +32,10 @@ constexpr SVGAScreenSize kLargestTopology = {6688, 5016};
 
 // The overhead model reserved the memory, so it knows.
 uint32_t AskModel(const char* question) {
-    const std::string expression =
-        Str_AsprintfOrPanic("(%s %s %d #t %s %s %d)", question, Checkpoint_IsRestoring() ? "#t" : "#f",
-                   static_cast<int>(GuestOS_GetId()), SVGAConfig_VgaOnly() ? "#t" : "#f",
-                   SVGAConfig_3DEnabled() ? "#t" : "#f", kTargetBytes);
+    const std::string expression = Str_AsprintfOrPanic(
+        "(%s %s %d #t %s %s %d)", question, Checkpoint_IsRestoring() ? "#t" : "#f",
+        static_cast<int>(GuestOS_GetId()), SVGAConfig_VgaOnly() ? "#t" : "#f",
+        SVGAConfig_3DEnabled() ? "#t" : "#f", kTargetBytes);
     const VMOvhdAnswer answer = VMOvhd_Eval(expression, VMOvhdMessages::Drop);
     if (!answer.IsInt()) {
         return kMaxBytes;
@@ -53,7 +53,8 @@ void SizeScreens(SVGAShared* svga, uint32_t bytes) {
     Log("SVGA-GFB: Config settings: autodetect=%d, numDisplays=%d, maxWidth=%d, maxHeight=%d\n",
         autodetect, configuredDisplays, maxWidth, maxHeight);
     SVGAScreenSize size = kLargestTopology;
-    uint32_t numDisplays = GuestOS_ConfigGetBool("svga.autodetectLimitPorts") ? 2 : kSVGAMaxDisplays;
+    uint32_t numDisplays =
+        GuestOS_ConfigGetBool("svga.autodetectLimitPorts") ? 2 : kSVGAMaxDisplays;
     if (!autodetect) {
         const auto limit = [](int32_t value) {
             return static_cast<uint32_t>(

@@ -155,9 +155,8 @@ bool MapSeveralPages(Region* region, uint64_t first, uint64_t count) {
 }
 
 uint8_t* MapSinglePage(uint64_t page, uint32_t offset, uint32_t length, uint32_t access) {
-    if (page == kNoPage ||
-        !PhysMem_GetChecked((page << kPageShift) + offset, length, access, svgaUser.requester,
-                            &gmrs->single)) {
+    if (page == kNoPage || !PhysMem_GetChecked((page << kPageShift) + offset, length, access,
+                                               svgaUser.requester, &gmrs->single)) {
         return nullptr;
     }
     if (!gmrs->single.IsMemory()) {
@@ -212,8 +211,8 @@ bool SVGAGMR_Remap(uint32_t id, uint32_t flags, uint32_t firstPage, uint32_t num
         return false;
     }
     const bool isWide = (flags & SVGA_REMAP_PPN64) != 0;
-    const bool isSingle = (flags & (SVGA_REMAP_SINGLE_PPN | SVGA_REMAP_VIA_GMR)) ==
-                          SVGA_REMAP_SINGLE_PPN;
+    const bool isSingle =
+        (flags & (SVGA_REMAP_SINGLE_PPN | SVGA_REMAP_VIA_GMR)) == SVGA_REMAP_SINGLE_PPN;
     const uint32_t count = isSingle ? 1 : numPages;
     const size_t bytes = size_t{count} * (isWide ? sizeof(uint64_t) : sizeof(uint32_t));
     std::vector<uint64_t> pages(count);

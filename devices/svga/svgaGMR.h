@@ -1,6 +1,6 @@
-// Guest memory regions (GMRs): lists of pages that the guest's driver has gathered, 64 at most, each
-// of which the adapter's commands address as one piece of memory. The region kSVGAGMRFrameBuffer is
-// the frame buffer.
+// Guest memory regions (GMRs): lists of pages that the guest's driver has gathered, 64 at most,
+// each of which the adapter's commands address as one piece of memory. The region
+// kSVGAGMRFrameBuffer is the frame buffer.
 //
 // With the user lock held.
 #pragma once
@@ -28,8 +28,8 @@ void SVGAGMR_DefineFromDescriptor(uint32_t id, uint32_t firstPage);
 void SVGAGMR_ReleaseAll();
 
 enum SVGAGMRRemapFlags : uint32_t {
-    SVGA_REMAP_VIA_GMR = 0x1,      // the page numbers are in the memory that `source` names
-    SVGA_REMAP_PPN64 = 0x2,        // page numbers have 64 bits, else 32
+    SVGA_REMAP_VIA_GMR = 0x1,     // the page numbers are in the memory that `source` names
+    SVGA_REMAP_PPN64 = 0x2,       // page numbers have 64 bits, else 32
     SVGA_REMAP_SINGLE_PPN = 0x4,  // one for all pages; not with VIA_GMR
 };
 // `inlinePages` holds the page numbers if `source` doesn't; too few of them are refused.

@@ -29,8 +29,7 @@ constexpr uint32_t kDevice = 15;
 constexpr uint16_t kDeviceId = 0x0405;
 constexpr uint16_t kDeviceIdVGAOnly = 0x0406;
 constexpr uint32_t kClassVGA = 0x030000;
-constexpr uint16_t kWritableCommand =
-    kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster;
+constexpr uint16_t kWritableCommand = kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster;
 constexpr uint8_t kCacheLineSize = 8;
 constexpr uint8_t kLatencyTimer = 64;
 constexpr uint32_t kROMSize = 0x8000;
@@ -121,8 +120,8 @@ void PlaceMemory() {
     const PCIConfigHeader& header = pci->header;
     const bool isShown = (header.command & kPCICommandMemory) != 0;
     svga->memoryEnabled = isShown;
-    const auto place = [=](PCIMemoryWindow* window, uint32_t region, uint32_t bytes,
-                           uint32_t size, Bar bar) {
+    const auto place = [=](PCIMemoryWindow* window, uint32_t region, uint32_t bytes, uint32_t size,
+                           Bar bar) {
         const uint32_t base = header.bars[bar] & -size;
         if (region != kPhysMemNoRegion) {
             window->Place(region, 0, bytes / kPageSize, isShown ? base : 0);

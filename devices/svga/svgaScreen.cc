@@ -253,7 +253,7 @@ void RebindTargets() {
 // ---- Pictures ----------------------------------------------------------------------------------
 
 MKSRenderBox ToRenderBox(const miBox& box) {
-    return {static_cast<uint32_t>(box.x1), static_cast<uint32_t>(box.y1), 0,
+    return {static_cast<uint32_t>(box.x1),          static_cast<uint32_t>(box.y1),           0,
             static_cast<uint32_t>(Rect_Width(box)), static_cast<uint32_t>(Rect_Height(box)), 1};
 }
 
@@ -289,8 +289,7 @@ void WriteImage(const SVGAScreen& screen, const uint32_t* pixels, uint32_t pitch
         const MKSLockScope lock;
         return FillBlack(screen);
     }
-    const MappedSurface surface(screen, screen.GetLocalRect(),
-                                MKS_MAP_WRITE | MKS_MAP_BOX_WRITE);
+    const MappedSurface surface(screen, screen.GetLocalRect(), MKS_MAP_WRITE | MKS_MAP_BOX_WRITE);
     Raster_CopyRect(surface.Data(), surface.Pitch(), pixels, pitch, sizeof *pixels, 0, 0, 0, 0,
                     screen.width, screen.height);
 }
@@ -303,8 +302,8 @@ void WriteBacking(SVGAScreen* screen) {
         (void)miRegionCopy(&region,
                            &SWBScreenComp_GetTrackerRegion(BrokerId(*screen), screen->tracker));
     }
-    uint8_t* const store = SVGAGMR_Map(object.backing, SVGAScreen_BackingSize(object),
-                                       SVGA_GMR_WRITE);
+    uint8_t* const store =
+        SVGAGMR_Map(object.backing, SVGAScreen_BackingSize(object), SVGA_GMR_WRITE);
     if (store == nullptr) {
         return;
     }
@@ -343,9 +342,8 @@ std::optional<GuestRect> LocateGMRFB(int32_t x, int32_t y, const miBox& box) {
     }
     const uint64_t start = gmrFB.ptr.offset + static_cast<uint64_t>(x) * bytesPerPixel +
                            static_cast<uint64_t>(y) * gmrFB.bytesPerLine;
-    const uint64_t bytes =
-        static_cast<uint64_t>(Rect_Height(box) - 1) * gmrFB.bytesPerLine +
-        static_cast<uint64_t>(Rect_Width(box)) * bytesPerPixel;
+    const uint64_t bytes = static_cast<uint64_t>(Rect_Height(box) - 1) * gmrFB.bytesPerLine +
+                           static_cast<uint64_t>(Rect_Width(box)) * bytesPerPixel;
     if (start + bytes > UINT32_MAX) {
         return {};
     }
@@ -411,8 +409,8 @@ void SVGAScreen_RebuildLegacy() {
 
 void SVGAScreen_ApplyObject(const SVGAScreenObject& definition) {
     const SVGAScreen* const old = SVGAScreen_Get(definition.id);
-    const bool keepsSurface = old != nullptr && old->IsObject() &&
-                              old->width == definition.width && old->height == definition.height &&
+    const bool keepsSurface = old != nullptr && old->IsObject() && old->width == definition.width &&
+                              old->height == definition.height &&
                               (old->object.IsBlank() || !definition.IsBlank());
     uint32_t flags = 0;
     flags |= (definition.flags & SVGA_OBJECT_PRIMARY) != 0 ? uint32_t{SVGA_SCREEN_PRIMARY} : 0;
@@ -582,8 +580,8 @@ void SVGAScreen_TakeTraces() {
     const uint64_t bytesPerPixel = svga->Get(SVGA_REG_BITS_PER_PIXEL) / 8;
     const auto width = static_cast<int32_t>(svga->Get(SVGA_REG_WIDTH));
     const auto height = static_cast<int32_t>(svga->Get(SVGA_REG_HEIGHT));
-    const bool isTraced = svga->fifoOn == 0 || svga->forceTraces != 0 ||
-                          svga->Get(SVGA_REG_TRACES) != 0;
+    const bool isTraced =
+        svga->fifoOn == 0 || svga->forceTraces != 0 || svga->Get(SVGA_REG_TRACES) != 0;
     if (traced == 0 || pitch == 0 || bytesPerPixel == 0 || !svga->IsEnabled() || !isTraced) {
         return;
     }
@@ -655,8 +653,7 @@ bool SVGAScreen_CopyFromGMRFB(const SVGAScreen& screen, int32_t x, int32_t y, co
 }
 
 bool SVGAScreen_CopyToGMRFB(const SVGAScreen& screen, const miBox& box, int32_t x, int32_t y) {
-    if (!screen.IsObject() || Rect_IsEmpty(box) ||
-        !Rect_ContainsRect(screen.GetLocalRect(), box)) {
+    if (!screen.IsObject() || Rect_IsEmpty(box) || !Rect_ContainsRect(screen.GetLocalRect(), box)) {
         return false;
     }
     const std::optional<GuestRect> rect = LocateGMRFB(x, y, box);
@@ -702,13 +699,11 @@ bool SVGAScreen_BlitSurfaceToScreens(const Svga3dImageId& source, const miBox& f
             continue;
         }
         const miBox part = Rect_OffsetNegated(global, distance);
-        mksRenderOps.active.SurfaceCopy(source, {screen->surface, 0, 0},
-                                        {static_cast<uint32_t>(local.x1),
-                                         static_cast<uint32_t>(local.y1), 0,
-                                         static_cast<uint32_t>(Rect_Width(local)),
-                                         static_cast<uint32_t>(Rect_Height(local)), 1,
-                                         static_cast<uint32_t>(part.x1),
-                                         static_cast<uint32_t>(part.y1), 0});
+        mksRenderOps.active.SurfaceCopy(
+            source, {screen->surface, 0, 0},
+            {static_cast<uint32_t>(local.x1), static_cast<uint32_t>(local.y1), 0,
+             static_cast<uint32_t>(Rect_Width(local)), static_cast<uint32_t>(Rect_Height(local)), 1,
+             static_cast<uint32_t>(part.x1), static_cast<uint32_t>(part.y1), 0});
         SVGAScreen_ReportRect(*screen, local);
     }
     SVGAUpdate_AddReadback(visible);

@@ -81,8 +81,7 @@ bool SVGAScreen_CheckObject(const SVGAScreenObject& definition) {
     if (!isLarge && definition.size != SVGAScreenObject::kSmallSize) {
         return false;
     }
-    const uint32_t needed =
-        isLarge ? SVGA_FIFO_CAP_SCREEN_OBJECT_2 : SVGA_FIFO_CAP_SCREEN_OBJECT;
+    const uint32_t needed = isLarge ? SVGA_FIFO_CAP_SCREEN_OBJECT_2 : SVGA_FIFO_CAP_SCREEN_OBJECT;
     const uint32_t enable = svgaUser.shared->Get(SVGA_REG_ENABLE);
     if ((svgaUser.fifoCaps & needed) == 0 || (definition.flags & SVGA_OBJECT_REQUIRED) == 0 ||
         (!isLarge && definition.flags > kSmallObjectFlags) || (enable & SVGA_ENABLE_HIDE) != 0 ||
@@ -107,8 +106,7 @@ bool SVGAScreen_CheckTarget(uint32_t id, const SVGAScreenTarget& definition) {
                                   definition.y, SVGAScreenType::ScreenTarget) ||
         definition.width > svga.Get(SVGA_REG_SCREENTARGET_MAX_WIDTH) ||
         definition.height > svga.Get(SVGA_REG_SCREENTARGET_MAX_HEIGHT) ||
-        (definition.flags & ~flags) != 0 ||
-        (svga.Get(SVGA_REG_ENABLE) & SVGA_ENABLE_HIDE) != 0) {
+        (definition.flags & ~flags) != 0 || (svga.Get(SVGA_REG_ENABLE) & SVGA_ENABLE_HIDE) != 0) {
         return false;
     }
     const Svga3dImageId& image = definition.image;
@@ -118,8 +116,8 @@ bool SVGAScreen_CheckTarget(uint32_t id, const SVGAScreenTarget& definition) {
 }
 
 uint32_t SVGAScreen_BackingSize(const SVGAScreenObject& definition) {
-    const uint64_t bytes = (uint64_t{definition.pitch} * definition.height + kPageSize - 1) &
-                           -uint64_t{kPageSize};
+    const uint64_t bytes =
+        (uint64_t{definition.pitch} * definition.height + kPageSize - 1) & -uint64_t{kPageSize};
     return bytes + definition.backing.offset <= UINT32_MAX ? static_cast<uint32_t>(bytes) : 0;
 }
 

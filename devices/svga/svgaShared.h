@@ -358,8 +358,8 @@ struct SVGAShared {
     SVGADisplay displays[kSVGAMaxDisplays];
     uint16_t channel;
     uint8_t reserved1910[2];
-    uint32_t traceIntervalUs;           // between two looks at what the guest has written
-    std::atomic<uint8_t> watched;       // someone wants to see it
+    uint32_t traceIntervalUs;      // between two looks at what the guest has written
+    std::atomic<uint8_t> watched;  // someone wants to see it
     uint8_t reserved1917[3];
     std::atomic<uint32_t> tracedBytes;  // of the frame buffer, from its start
     uint8_t forceTraces;                // even though the FIFO is on
@@ -517,7 +517,7 @@ struct SVGAUser {
 
     std::atomic<bool> inConsumer;  // the thread runs the guest's commands
     uint32_t requester;            // of its accesses to guest memory
-    bool gbObjects;  // guest-backed objects are offered
+    bool gbObjects;                // guest-backed objects are offered
     SVGAGMRFB gmrFB;
 };
 extern SVGAUser svgaUser;

@@ -223,8 +223,8 @@ void Wait() {
     }
     const uint32_t timeoutUs =
         SVGAFence_IsEmpty() ? svgaConfig.threadPollUs : svgaConfig.threadPollPendingFencesUs;
-    std::ignore = MX_TimedWaitEvent(&svga->semaphore,
-                                    timeoutUs != 0 ? int64_t{timeoutUs} : MX_WAIT_INFINITE);
+    std::ignore =
+        MX_TimedWaitEvent(&svga->semaphore, timeoutUs != 0 ? int64_t{timeoutUs} : MX_WAIT_INFINITE);
 }
 
 void Leave() {
@@ -330,8 +330,7 @@ bool SVGA_DeviceBusy() {
     if (svga.fifoOn == 0) {
         return false;
     }
-    return !SVGAFifo_IsIdle() ||
-           (svga.commandBuffersPending != 0 && svga.consumerStalled == 0) ||
+    return !SVGAFifo_IsIdle() || (svga.commandBuffersPending != 0 && svga.consumerStalled == 0) ||
            svga.completionPending != 0;
 }
 

@@ -56,8 +56,8 @@ void Copy(const SVGAScreen& screen, const miRegion& region, Direction direction)
     const SVGAShared& svga = *svgaUser.shared;
     const uint32_t pitch = svga.Get(SVGA_REG_BYTES_PER_LINE);
     const uint32_t bytesPerPixel = svga.Get(SVGA_REG_BITS_PER_PIXEL) / 8;
-    const uint64_t end = svga.Get(SVGA_REG_FB_OFFSET) +
-                         uint64_t{pitch} * static_cast<uint32_t>(screen.GetRect().y2);
+    const uint64_t end =
+        svga.Get(SVGA_REG_FB_OFFSET) + uint64_t{pitch} * static_cast<uint32_t>(screen.GetRect().y2);
     if (screen.surface == kSVGA3dNoId || bytesPerPixel == 0 || end > svgaUser.frameBufferBytes) {
         return;
     }
@@ -74,14 +74,13 @@ void Copy(const SVGAScreen& screen, const miRegion& region, Direction direction)
         const auto y = static_cast<uint32_t>(global.y1);
         const auto width = static_cast<uint32_t>(Rect_Width(local));
         const auto height = static_cast<uint32_t>(Rect_Height(local));
-        const uint32_t mode = toScreen
-                                  ? MKS_MAP_WRITE | MKS_MAP_NO_WAIT | MKS_MAP_BOX_WRITE
-                                  : uint32_t{MKS_MAP_READ};
+        const uint32_t mode =
+            toScreen ? MKS_MAP_WRITE | MKS_MAP_NO_WAIT | MKS_MAP_BOX_WRITE : uint32_t{MKS_MAP_READ};
         MKSRenderImageMap map;
-        mksRenderOps.active.MapImageBox({screen.surface, 0, 0},
-                                        {static_cast<uint32_t>(local.x1),
-                                         static_cast<uint32_t>(local.y1), 0, width, height, 1},
-                                        mode, &map);
+        mksRenderOps.active.MapImageBox(
+            {screen.surface, 0, 0},
+            {static_cast<uint32_t>(local.x1), static_cast<uint32_t>(local.y1), 0, width, height, 1},
+            mode, &map);
         if (toScreen) {
             Raster_CopyRect(map.data, map.rowPitch, frameBuffer, pitch, bytesPerPixel, x, y, 0, 0,
                             width, height);

@@ -1,6 +1,6 @@
-// Keeps the frame buffer and the screens that show it alike. Two regions tell where they differ: the
-// guest has drawn into the frame buffer, and the screens' surfaces lack it; or commands have drawn
-// on the surfaces, and the frame buffer lacks it. Both are in the frame buffer's coordinates.
+// Keeps the frame buffer and the screens that show it alike. Two regions tell where they differ:
+// the guest has drawn into the frame buffer, and the screens' surfaces lack it; or commands have
+// drawn on the surfaces, and the frame buffer lacks it. Both are in the frame buffer's coordinates.
 //
 // With the user lock held, on the adapter's thread or with the GL lock.
 #pragma once

@@ -112,10 +112,9 @@ void LogBios(SVGABiosEvent event, uint16_t value) {
             registers[numRegisters++] = value;
             if (numRegisters == registers.size()) {
                 numRegisters = 0;
-                GUEST_LOG(
-                    "VBE call 0x%04x bx 0x%04x cx 0x%04x dx 0x%04x es 0x%04x di 0x%04x\n",
-                    registers[0], registers[1], registers[2], registers[3], registers[4],
-                    registers[5]);
+                GUEST_LOG("VBE call 0x%04x bx 0x%04x cx 0x%04x dx 0x%04x es 0x%04x di 0x%04x\n",
+                          registers[0], registers[1], registers[2], registers[3], registers[4],
+                          registers[5]);
             }
             return;
         case SVGA_BIOS_RESULT:
@@ -187,8 +186,8 @@ void SVGAPowerOff(Device* device) {
     SVGAConfig_Unfreeze();
     MX_DestroyEvent(&svga->semaphore);
     MX_DestroyEvent(&svga->threadCallSem);
-    for (MXLock* lock : {&svga->commandBufferLock, &svga->regBusyLock, &svga->userShadowLock,
-                         &svga->userLock}) {
+    for (MXLock* lock :
+         {&svga->commandBufferLock, &svga->regBusyLock, &svga->userShadowLock, &svga->userLock}) {
         MX_DestroyLock(lock);
     }
     svgaUser.shared = nullptr;
@@ -309,10 +308,11 @@ bool SVGALate() {
         const MKSLockScope mksLock;
         MKS_NotifySVGALimits(
             {.maxWidth = svga->Get(targets ? SVGA_REG_SCREENTARGET_MAX_WIDTH : SVGA_REG_MAX_WIDTH),
-             .maxHeight = svga->Get(targets ? SVGA_REG_SCREENTARGET_MAX_HEIGHT : SVGA_REG_MAX_HEIGHT),
+             .maxHeight =
+                 svga->Get(targets ? SVGA_REG_SCREENTARGET_MAX_HEIGHT : SVGA_REG_MAX_HEIGHT),
              .numDisplays = svga->Get(SVGA_REG_NUM_DISPLAYS),
-             .maxBoundingBoxMem = svga->Get(targets ? SVGA_REG_MAX_PRIMARY_BOUNDING_BOX_MEM
-                                        : SVGA_REG_VRAM_SIZE)});
+             .maxBoundingBoxMem =
+                 svga->Get(targets ? SVGA_REG_MAX_PRIMARY_BOUNDING_BOX_MEM : SVGA_REG_VRAM_SIZE)});
     }
     {
         const RecLockScope lock(svgaUser.lock);

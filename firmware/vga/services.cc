@@ -58,11 +58,11 @@ bool WritesText(const Frame& frame) {
         case SET_CURSOR_SHAPE:
         case SCROLL_UP:
         case SCROLL_DOWN:
+        case TELETYPE:
             return true;
         case SET_CURSOR:
         case WRITE_CELLS:
         case WRITE_CHARACTERS:
-        case TELETYPE:
         case WRITE_STRING:
             return frame.b.h == 0;  // the page
         default:

@@ -69,10 +69,11 @@ struct Size {
     uint16_t height;
     uint16_t firstNumber;  // with 8 bits a pixel; 16 and 32 bits follow
 };
-constexpr uint16_t kOwnNumbers = 0x140;
 
-// The first four have the numbers that VESA gave them: 16 and 32 bits at 0x10 and 0x11 further on.
+// The first four have the numbers that VESA gave them: those with 15 bits, which the adapter lacks,
+// are at 0x110, 0x113 and so on, and the others behind them.
 constexpr uint16_t kStandardSizes = 4;
+constexpr uint16_t kStandardColors = 0x110;
 ROM_CONSTANT Size kSizes[] = {
     {640, 480, 0x101},   {800, 600, 0x103},   {1024, 768, 0x105},  {1280, 1024, 0x107},
     {1152, 864, 0x140},  {1280, 960, 0x143},  {1400, 1050, 0x146}, {1600, 1200, 0x149},
@@ -100,8 +101,10 @@ Mode GetMode(uint16_t index) {
     const uint16_t sizeIndex = index / 3;
     const uint16_t depth = index % 3;
     const Size size = Rom(kSizes[sizeIndex]);
-    const uint16_t step = sizeIndex >= kStandardSizes ? depth : depth == 0 ? 0 : 0x0F + depth;
-    return {static_cast<uint16_t>(size.firstNumber + step), size.width, size.height,
+    const uint16_t first = sizeIndex < kStandardSizes && depth != 0
+                               ? kStandardColors + 3 * sizeIndex
+                               : size.firstNumber;
+    return {static_cast<uint16_t>(first + depth), size.width, size.height,
             static_cast<uint8_t>(8 << depth)};
 }
 
