@@ -214,4 +214,5 @@ void ServeText(Frame* frame) {
         case WRITE_STRING:
             return WriteString(*frame);
     }
+    LogUnknownCall(*frame);
 }

@@ -27,8 +27,19 @@ enum AdapterRegister : uint32_t {
     ADAPTER_BIOS_STATE = 1024 + 3 * 256 + 62,
     ADAPTER_BIOS = 1024 + 3 * 256 + 63,  // read: AdapterSetting; written: AdapterEvent
 };
-enum AdapterSetting : uint32_t { ADAPTER_WIDE_MODES = 0x100, ADAPTER_HAS_VBE = 0x200 };
-enum AdapterEvent : uint32_t { ADAPTER_CLEAR = 7 << 16 };  // the frame buffer
+enum AdapterSetting : uint32_t {
+    ADAPTER_LOG_LEVEL = 0xFF,
+    ADAPTER_WIDE_MODES = 0x100,
+    ADAPTER_HAS_VBE = 0x200,
+};
+// What the machine's log gets, or the adapter does. A value stands below it.
+enum AdapterEvent : uint32_t {
+    ADAPTER_LOG_REGISTER = 2 << 16,  // the next of six
+    ADAPTER_LOG_RESULT = 3 << 16,
+    ADAPTER_LOG_UNKNOWN = 4 << 16,
+    ADAPTER_CLEAR = 7 << 16,  // the frame buffer
+};
+enum LogLevel : uint8_t { LOG_MODES = 1, LOG_CALLS = 2 };
 enum BIOSState : uint32_t { STATE_8_BIT_COLORS = 0x1 };
 
 // Systems may move the adapter, so it is looked up each time.
@@ -250,11 +261,11 @@ uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
     adapter.Set(ADAPTER_WIDTH, mode.width);
     adapter.Set(ADAPTER_HEIGHT, mode.height);
     adapter.Set(ADAPTER_BITS_PER_PIXEL, mode.bits);
-    adapter.Set(ADAPTER_ENABLE, 1);
     adapter.Set(ADAPTER_BIOS_STATE, 0);
     if ((frame.b.x & kKeepMemory) == 0) {
         adapter.Set(ADAPTER_BIOS, ADAPTER_CLEAR);
     }
+    adapter.Set(ADAPTER_ENABLE, 1);
     if (mode.bits == 8) {
         LoadColors(VIDEO_COLORS_256);
     }
@@ -386,7 +397,23 @@ uint16_t ServeEDID(Frame* frame) {
     return kDone;
 }
 
+void LogCall(const Adapter& adapter, const Frame& frame) {
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.a.x);
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.b.x);
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.c.x);
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.d.x);
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.es);
+    adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_REGISTER | frame.di.x);
+}
+
 }  // namespace
+
+void LogUnknownCall(const Frame& frame) {
+    const Adapter adapter;
+    if (adapter.HasVBE() && (adapter.Get(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL) != 0) {
+        adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_UNKNOWN | frame.a.x);
+    }
+}
 
 void LeaveVBEMode() {
     const Adapter adapter;
@@ -410,6 +437,11 @@ void ServeVBE(Frame* frame) {
     const Adapter adapter;
     if (!adapter.HasVBE()) {
         return;  // as a BIOS without the extension
+    }
+    const uint8_t logLevel = adapter.Get(ADAPTER_BIOS) & ADAPTER_LOG_LEVEL;
+    const bool logs = logLevel >= (frame->a.l == SET_MODE ? LOG_MODES : LOG_CALLS);
+    if (logs) {
+        LogCall(adapter, *frame);
     }
     uint16_t result = kFailed;
     switch (frame->a.l) {
@@ -440,6 +472,9 @@ void ServeVBE(Frame* frame) {
         case DISPLAY_DATA:
             result = ServeEDID(frame);
             break;
+    }
+    if (logs) {
+        adapter.Set(ADAPTER_BIOS, ADAPTER_LOG_RESULT | result);
     }
     frame->a.x = result;
 }

@@ -156,3 +156,4 @@ void ServePalette(Frame* frame);     // AH = 10h
 
 void ServeVBE(Frame* frame);  // AH = 4Fh
 void LeaveVBEMode();          // the VGA's picture returns
+void LogUnknownCall(const Frame& frame);
