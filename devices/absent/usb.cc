@@ -4,7 +4,7 @@
 
 #include "lib/user/msgList.h"
 #include "qev/calls/keyboard.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "lib/raster/rasterops.h"
@@ -14,19 +15,21 @@
 
 namespace {
 
-constexpr int64_t kOne = 0x10000;
+constexpr int64_t kOne = int64_t{1} << 32;
 constexpr int64_t kHalf = kOne / 2;
 
-enum class Method { Copy, Nearest, Linear, Average };
+enum class Method { Copy, Twice, Nearest, Linear, Average };
 
 // One axis of the mapping.
 struct Axis {
     Axis(int32_t sourceLength, int32_t destinationLength, int32_t clipStart, RasterFilter filter)
-        : step(sourceLength * kOne / destinationLength),
+        : step((sourceLength * kOne + destinationLength - 1) / destinationLength),
           first(clipStart * step),
           last((sourceLength - 1) * kOne) {
         if (step == kOne) {
             method = Method::Copy;
+        } else if (filter == RasterFilter::Nearest && step == kHalf) {
+            method = Method::Twice;
         } else if (filter == RasterFilter::Nearest) {
             method = Method::Nearest;
         } else {
@@ -49,7 +52,8 @@ struct Axis {
 
 // The weight of the second of two pixels between which a position is, of 256.
 constexpr uint32_t WeightAt(int64_t position) {
-    return static_cast<uint32_t>(((position & (kOne - 1)) + 128) >> 8);
+    constexpr int64_t kUnit = kOne / 256;
+    return static_cast<uint32_t>(((position & (kOne - 1)) + kUnit / 2) / kUnit);
 }
 
 // The four channels of a pixel with 8 bits of room above each, in the order 0, 2, 1, 3.
@@ -63,39 +67,62 @@ constexpr uint32_t Mix(uint32_t a, uint32_t b, uint32_t weightOfB) {
     return Gather((Spread(a) * (256 - weightOfB) + Spread(b) * weightOfB) >> 8 & kChannels);
 }
 
-// A pixel's channels as numbers that can be summed up.
-using Sum = float __attribute__((vector_size(16)));
-using Channels = uint8_t __attribute__((vector_size(4)));
+// The part of a source pixel in the average that makes a pixel of the destination.
+struct Share {
+    int32_t pixel;
+    uint16_t weight;  // of 256 in all, so that sums of channels fit into 16 bits
+    bool isLast;      // of its destination pixel
+};
+constexpr uint32_t kRounding = 128;  // half of what the sums are divided by
 
-Sum ChannelsOf(uint32_t pixel) {
-    return __builtin_convertvector(reinterpret_cast<Channels&>(pixel), Sum);
-}
-
-uint32_t PixelOf(Sum sum) {
-    using Integers = int32_t __attribute__((vector_size(16)));
-    const auto channels =
-        __builtin_convertvector(__builtin_convertvector(sum + 0.5f, Integers), Channels);
-    return reinterpret_cast<const uint32_t&>(channels);
-}
-
-// Calls add(pixel, its share) for the source pixels that a step from `position` on covers.
-template <typename Function>
-void ForCovered(const Axis& axis, int64_t position, Function add) {
-    const float share = 1.0f / static_cast<float>(axis.step);
-    const int64_t end = position + axis.step;
-    while (position < end) {
-        const int64_t next = std::min((position / kOne + 1) * kOne, end);
-        add(axis.PixelAt(position), static_cast<float>(next - position) * share);
-        position = next;
+// For `count` pixels of the destination: what the steps from one to the next cover.
+std::vector<Share> SharesOf(const Axis& axis, int32_t count) {
+    std::vector<Share> shares;
+    if (axis.method != Method::Average) {
+        return shares;
     }
+    shares.reserve(count * (axis.step / kOne + 2));
+    const float scale = 256.0f / static_cast<float>(axis.step);
+    int64_t start = axis.first;
+    for (int32_t i = 0; i < count; i++, start += axis.step) {
+        const int64_t end = start + axis.step;
+        uint32_t weightSoFar = 0;
+        for (int64_t position = start; position < end;) {
+            const int64_t pixel = axis.PixelAt(position);
+            position = std::min((position / kOne + 1) * kOne, end);
+            const bool isLast = position == end;
+            const float weight = isLast ? 256 : static_cast<float>(position - start) * scale + 0.5f;
+            shares.push_back(
+                {.pixel = static_cast<int32_t>(pixel),
+                 .weight = static_cast<uint16_t>(static_cast<uint32_t>(weight) - weightSoFar),
+                 .isLast = isLast});
+            weightSoFar = static_cast<uint32_t>(weight);
+        }
+    }
+    return shares;
 }
 
-void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, const Axis& axis) {
+void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, const Axis& axis,
+              std::span<const Share> shares) {
+    constexpr uint64_t kNoSums = kRounding * (kChannels / 0xFF);  // in each channel
     int64_t x = axis.first;
     uint32_t* const end = destination + width;
     switch (axis.method) {
         case Method::Copy:
             memcpy(destination, source + x / kOne, width * sizeof *source);
+            break;
+        case Method::Twice:
+            source += x / kOne;
+            if (x % kOne != 0) {
+                *destination++ = *source++;
+                width--;
+            }
+            for (int32_t i = 0; i < width / 2; i++) {
+                destination[2 * i] = destination[2 * i + 1] = source[i];
+            }
+            if (width % 2 != 0) {
+                destination[width - 1] = source[width / 2];
+            }
             break;
         case Method::Nearest:
             for (; destination != end; x += axis.step) {
@@ -113,12 +140,12 @@ void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, cons
             std::fill(destination, end, source[axis.last / kOne]);
             break;
         case Method::Average:
-            for (; destination != end; x += axis.step) {
-                Sum sum = {};
-                ForCovered(axis, x, [&](int64_t pixel, float share) {
-                    sum += ChannelsOf(source[pixel]) * share;
-                });
-                *destination++ = PixelOf(sum);
+            for (uint64_t sums = kNoSums; const Share& share : shares) {
+                sums += Spread(source[share.pixel]) * share.weight;
+                if (share.isLast) {
+                    *destination++ = Gather(sums >> 8 & kChannels);
+                    sums = kNoSums;
+                }
             }
             break;
     }
@@ -128,15 +155,20 @@ void ScaleRow(uint32_t* destination, int32_t width, const uint32_t* source, cons
 class Rows {
   public:
     Rows(const uint8_t* source, uint32_t stride, const Axis& x, int32_t width)
-        : source_(source), stride_(stride), x_(x), width_(width), pixels_(size_t{2} * width) {}
+        : source_(source),
+          stride_(stride),
+          x_(x),
+          width_(width),
+          shares_(SharesOf(x, width)),
+          pixels_(size_t{2} * width) {}
 
     const uint32_t* Get(int64_t row) {
         const size_t slot = row % 2;
         uint32_t* const pixels = pixels_.data() + slot * width_;
         if (rows_[slot] != row) {
             rows_[slot] = row;
-            ScaleRow(pixels, width_, reinterpret_cast<const uint32_t*>(source_ + row * stride_),
-                     x_);
+            ScaleRow(pixels, width_, reinterpret_cast<const uint32_t*>(source_ + row * stride_), x_,
+                     shares_);
         }
         return pixels;
     }
@@ -146,6 +178,7 @@ class Rows {
     const int64_t stride_;
     const Axis& x_;
     const int32_t width_;
+    const std::vector<Share> shares_;
     std::vector<uint32_t> pixels_;
     std::array<int64_t, 2> rows_ = {-1, -1};
 };
@@ -161,6 +194,14 @@ void MixRows(uint32_t* destination, const uint32_t* a, const uint32_t* b, uint32
     for (size_t i = 0; i < width * sizeof *a; i++) {
         to[i] = static_cast<uint8_t>(
             static_cast<uint16_t>(bytesA[i] * weightA + bytesB[i] * weightB) >> 8);
+    }
+}
+
+void AddRow(std::span<uint16_t> sums, const uint32_t* row, uint16_t weight) {
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(row);
+#pragma GCC ivdep
+    for (size_t i = 0; i < sums.size(); i++) {
+        sums[i] = static_cast<uint16_t>(sums[i] + bytes[i] * weight);
     }
 }
 
@@ -191,7 +232,10 @@ void Raster_ScaleImage(void* destination, uint32_t destinationStride, const miBo
     }
 
     Rows rows(from, sourceStride, x, width);
-    std::vector<Sum> sums(y.method == Method::Average ? width : 0);
+    const std::vector<Share> rowShares = SharesOf(y, height);
+    auto nextShare = rowShares.begin();
+    const size_t rowBytes = width * sizeof(uint32_t);
+    std::vector<uint16_t> sums(y.method == Method::Average ? rowBytes : 0);
     int64_t position = y.first;
     for (int32_t row = 0; row < height; row++, to += destinationStride, position += y.step) {
         auto* const pixels = reinterpret_cast<uint32_t*>(to);
@@ -200,16 +244,13 @@ void Raster_ScaleImage(void* destination, uint32_t destinationStride, const miBo
             const uint32_t* const lower = rows.Get(y.PixelAt(position + kOne));
             MixRows(pixels, upper, lower, WeightAt(position), width);
         } else if (y.method == Method::Average) {
-            std::fill(sums.begin(), sums.end(), Sum{});
-            ForCovered(y, position, [&](int64_t sourceRow, float share) {
-                const uint32_t* const scaled = rows.Get(sourceRow);
-                for (int32_t i = 0; i < width; i++) {
-                    sums[i] += ChannelsOf(scaled[i]) * share;
-                }
-            });
-            std::transform(sums.begin(), sums.end(), pixels, PixelOf);
+            std::ranges::fill(sums, kRounding);
+            do {
+                AddRow(sums, rows.Get(nextShare->pixel), nextShare->weight);
+            } while (!nextShare++->isLast);
+            std::ranges::transform(sums, to, [](uint16_t sum) { return sum >> 8; });
         } else {
-            memcpy(pixels, rows.Get(y.PixelAt(position)), width * sizeof *pixels);
+            memcpy(pixels, rows.Get(y.PixelAt(position)), rowBytes);
         }
     }
 }

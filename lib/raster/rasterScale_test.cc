@@ -6,6 +6,8 @@
 #include <random>
 #include <vector>
 
+#include "lib/raster/testing/pictures.h"
+
 namespace {
 
 struct Picture {
@@ -70,7 +72,7 @@ TEST(RasterScale, KeepsAPlainColor) {
 TEST(RasterScale, AClipGivesTheSamePixels) {
     const Picture source = Noise(50, 40);
     for (const RasterFilter filter : {RasterFilter::Nearest, RasterFilter::Smooth}) {
-        for (const auto& [width, height] : {std::pair{120, 25}, {20, 90}, {9, 7}}) {
+        for (const auto& [width, height] : {std::pair{120, 25}, {20, 90}, {9, 7}, {100, 80}}) {
             const Picture whole = Scaled(source, width, height, filter);
             Picture part(width, height, 0xEE);
             const miBox clip = {width / 3, height / 4, width - 2, height - 1};
@@ -90,14 +92,40 @@ TEST(RasterScale, AClipGivesTheSamePixels) {
     }
 }
 
+// A disc with a fine grid, smaller and larger, side by side.
+TEST(RasterScale, LooksRight) {
+    Picture source(64, 64);
+    for (int32_t y = 0; y < 64; y++) {
+        for (int32_t x = 0; x < 64; x++) {
+            const bool isInside = std::hypot(x - 31.5, y - 31.5) < 28;
+            const bool isOnGrid = x % 8 == 0 || y % 8 == 0;
+            source.pixels[y * 64 + x] = isOnGrid ? 0xFFFFFF : isInside ? 0x3070D0 : x * 4 << 16;
+        }
+    }
+    Picture all(230, 110, 0x404040);
+    const auto place = [&](int32_t x, int32_t y, int32_t size, RasterFilter filter) {
+        const miBox box = {x, y, x + size, y + size};
+        Raster_ScaleImage(all.pixels.data(), all.Stride(), box, box, source.pixels.data(),
+                          source.Stride(), source.Box(), filter);
+    };
+    place(5, 5, 100, RasterFilter::Smooth);
+    place(110, 5, 45, RasterFilter::Smooth);
+    place(160, 5, 20, RasterFilter::Smooth);
+    place(185, 5, 40, RasterFilter::Nearest);
+    place(110, 55, 50, RasterFilter::Smooth);
+    place(165, 55, 50, RasterFilter::Nearest);
+    // The order in which the compiler adds up floats may change the last bit.
+    ExpectPicture("sizes", PictureOf(all.pixels.data(), all.width, all.height, all.Stride()), 1);
+}
+
 TEST(RasterScale, PositionsInWidePicturesDontWrap) {
     Picture source(40000, 1);
     for (int32_t x = 0; x < source.width; x++) {
         source.pixels[x] = x;
     }
     const Picture scaled = Scaled(source, 60000, 1, RasterFilter::Nearest);
-    EXPECT_NEAR(scaled.pixels[59999], 39999, 1);
-    EXPECT_NEAR(scaled.pixels[51000], 34000, 1);
+    EXPECT_EQ(scaled.pixels[59999], 39999u);
+    EXPECT_EQ(scaled.pixels[51000], 34000u);
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <array>
 #include <cstddef>
 #include <cstring>
-#include <functional>
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -124,12 +123,17 @@ bool ReadsSource(uint32_t op) {
     return op != RASTER_OP_CLEAR && op != RASTER_OP_INVERT && op != RASTER_OP_SET;
 }
 
-// Calls copyRow(destination row, source row) for rows of `length` bytes, in an order that suits
-// rectangles which overlap: whatever is written has been read.
+// How far `to` is behind `from` in memory. Huge when it is before it.
+uintptr_t Behind(const void* to, const void* from) {
+    return reinterpret_cast<uintptr_t>(to) - reinterpret_cast<uintptr_t>(from);
+}
+
+// Calls copyRow(destination row, source row) for all rows, in an order that suits rectangles which
+// overlap: whatever is written has been read.
 template <typename Function>
 void ForRows(uint8_t* destination, uint32_t destinationStride, const uint8_t* source,
              uint32_t sourceStride, uint32_t height, Function copyRow) {
-    if (std::less<>()(source, destination)) {
+    if (Behind(destination, source) < size_t{sourceStride} * height) {
         for (size_t row = height; row-- != 0;) {
             copyRow(destination + row * destinationStride, source + row * sourceStride);
         }
@@ -243,9 +247,7 @@ void Raster_RopCopy(void* destination, uint32_t destinationStride, const void* s
             At(static_cast<const uint8_t*>(source), sourceStride, bytesPerPixel, sourceX, sourceY),
             sourceStride, height,
             [length, function = kRowFunctions[op]](uint8_t* to, const uint8_t* from) {
-                const auto distance =
-                    reinterpret_cast<uintptr_t>(to) - reinterpret_cast<uintptr_t>(from);
-                function(to, from, length, distance < length);
+                function(to, from, length, Behind(to, from) < length);
             });
 }
 

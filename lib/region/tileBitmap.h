@@ -4,6 +4,7 @@
 // its row. Clients receive the bytes as they are. The spare bits at the end of a row mean nothing.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -30,6 +31,9 @@ std::optional<TileBitmap> TileBitmap_CreateWithData(uint32_t width, uint32_t hei
 // With bits in the caller's buffer, which stay as they are. Nothing when it is too small, too.
 std::optional<TileBitmap> TileBitmap_CreateOnBuffer(std::span<uint8_t> buffer, uint32_t width,
                                                     uint32_t height, uint32_t tileSize);
+
+// The bits that stand for tiles, in the byte `index` of a row.
+uint8_t TileBitmap_RowBits(const TileBitmap& bitmap, size_t index);
 
 void TileBitmap_ClearAll(TileBitmap* bitmap);
 void TileBitmap_SetAll(TileBitmap* bitmap);

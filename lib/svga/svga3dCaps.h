@@ -13,6 +13,7 @@
 #include <bitset>
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include "lib/svga/svga3dFormat.h"
 
@@ -65,7 +66,7 @@ enum SVGA3dDxFormatCap : uint32_t {
     SVGA3D_DXFMT_MULTISAMPLE = 1 << 9,
 };
 
-const char* SVGA3dCaps_IndexName(uint32_t index);      // "MAX_TEXTURE_WIDTH", "DEVCAP_UNKNOWN"
+std::string SVGA3dCaps_IndexName(uint32_t index);      // "MAX_TEXTURE_WIDTH", "DEVCAP_UNKNOWN"
 const char* SVGA3dCaps_FormatBitName(uint32_t bit);    // "TEXTURE", "UNKNOWN"; `bit` is its number
 const char* SVGA3dCaps_DxFormatBitName(uint32_t bit);  // "SUPPORTED", "UNKNOWN"
 uint32_t SVGA3dCaps_FormatToIndex(uint32_t format);    // of its SURFACEFMT; kSVGA3dNoCap if none

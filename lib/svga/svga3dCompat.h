@@ -19,7 +19,10 @@ bool SVGA3dFormat_IsBlockCompatible(uint32_t a, uint32_t b);
 // One format for all compressed formats that can be copied to each other; 0 if not compressed.
 uint32_t SVGA3dFormat_CompressionFamily(uint32_t format);
 
-// Formats that 2D drawing knows.
+// Formats that 2D drawing knows. The kind is the one of SVGA3D_X8R8G8B8, A8R8G8B8, R5G6B5,
+// X1R5G5B5, A1R5G5B5, A4R4G4B4 and R8G8B8A8_UNORM that a format is like, or 0; the last two aren't
+// raster formats.
+uint32_t SVGA3dFormat_RasterKind(uint32_t format);
 bool SVGA3dFormat_IsRaster(uint32_t format);
 bool SVGA3dFormat_IsRasterWithAlpha(uint32_t format);
 bool SVGA3dFormat_Is16Bit(uint32_t format);

@@ -105,7 +105,7 @@ bool SVGA3dExtent_CheckMipSizes(std::span<const Svga3dExtent> sizes, uint32_t mi
 Svga3dExtent SVGA3dExtent_MipLevel(const Svga3dExtent& extent, uint32_t level);
 
 // Maps from one box into another: moves between boxes of one size, and scales otherwise. A region
-// that is scaled grows to whole pixels. No side of `from` is 0.
+// that is scaled grows to whole pixels. A side of 0 maps to the beginning of `to`.
 Svga3dPoint SVGA3dBox_MapPoint(const Svga3dBox& from, const Svga3dBox& to,
                                const Svga3dPoint& point);
 Svga3dBox SVGA3dBox_MapRegion(const Svga3dBox& from, const Svga3dBox& to, const Svga3dBox& region);

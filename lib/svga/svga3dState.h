@@ -2,7 +2,8 @@
 //
 // The device keeps one record for each of the guest's contexts, and beside it a dirty set: what has
 // changed since the renderer last took the state over. A setter stores the value and marks its
-// group, no more; the renderer brings the host into line at the draw and clears the set.
+// group, no more; the renderer brings the host into line at the draw, after which the set is
+// cleared.
 //
 // There are two kinds of contexts. Legacy ones have fixed-function state and the shaders of that
 // time; their state is set value by value. DX contexts bind objects. In both records surfaces,
@@ -34,129 +35,30 @@ inline constexpr uint32_t kSVGA3dLights = 8;
 inline constexpr uint32_t kSVGA3dClipPlanes = 6;
 inline constexpr uint32_t kSVGA3dStreams = 32;
 
-// Indexes of renderStates. Those marked F are floats.
 enum SVGA3dRenderState : uint32_t {
-    SVGA3D_RS_Z_ENABLE = 1,
-    SVGA3D_RS_Z_WRITE_ENABLE = 2,
-    SVGA3D_RS_ALPHA_TEST_ENABLE = 3,
-    SVGA3D_RS_DITHER_ENABLE = 4,
-    SVGA3D_RS_BLEND_ENABLE = 5,
-    SVGA3D_RS_FOG_ENABLE = 6,
-    SVGA3D_RS_SPECULAR_ENABLE = 7,
-    SVGA3D_RS_STENCIL_ENABLE = 8,
-    SVGA3D_RS_LIGHTING_ENABLE = 9,
-    SVGA3D_RS_NORMALIZE_NORMALS = 10,
-    SVGA3D_RS_POINT_SPRITE_ENABLE = 11,
-    SVGA3D_RS_POINT_SCALE_ENABLE = 12,
-    SVGA3D_RS_STENCIL_REF = 13,
-    SVGA3D_RS_STENCIL_MASK = 14,
-    SVGA3D_RS_STENCIL_WRITE_MASK = 15,
-    SVGA3D_RS_FOG_START = 16,       // F
-    SVGA3D_RS_FOG_END = 17,         // F
-    SVGA3D_RS_FOG_DENSITY = 18,     // F
-    SVGA3D_RS_POINT_SIZE = 19,      // F
-    SVGA3D_RS_POINT_SIZE_MIN = 20,  // F
-    SVGA3D_RS_POINT_SIZE_MAX = 21,  // F
-    SVGA3D_RS_POINT_SCALE_A = 22,   // F
-    SVGA3D_RS_POINT_SCALE_B = 23,   // F
-    SVGA3D_RS_POINT_SCALE_C = 24,   // F
-    SVGA3D_RS_FOG_COLOR = 25,
-    SVGA3D_RS_AMBIENT_COLOR = 26,
-    SVGA3D_RS_CLIP_PLANE_ENABLE = 27,  // a bit for each
-    SVGA3D_RS_FOG_MODE = 28,           // function 16 bits, type 8, base 8
-    SVGA3D_RS_FILL_MODE = 29,          // mode 16 bits, face 16
-    SVGA3D_RS_SHADE_MODE = 30,
-    SVGA3D_RS_LINE_PATTERN = 31,  // repeat 16 bits, pattern 16
-    SVGA3D_RS_SRC_BLEND = 32,
-    SVGA3D_RS_DST_BLEND = 33,
-    SVGA3D_RS_BLEND_EQUATION = 34,
-    SVGA3D_RS_CULL_MODE = 35,
-    SVGA3D_RS_Z_FUNC = 36,
-    SVGA3D_RS_ALPHA_FUNC = 37,
-    SVGA3D_RS_STENCIL_FUNC = 38,
-    SVGA3D_RS_STENCIL_FAIL = 39,
-    SVGA3D_RS_STENCIL_Z_FAIL = 40,
-    SVGA3D_RS_STENCIL_PASS = 41,
-    SVGA3D_RS_ALPHA_REF = 42,  // F
-    SVGA3D_RS_FRONT_WINDING = 43,
-    SVGA3D_RS_COORDINATE_TYPE = 44,
-    SVGA3D_RS_Z_BIAS = 45,  // F
-    SVGA3D_RS_RANGE_FOG_ENABLE = 46,
-    SVGA3D_RS_COLOR_WRITE_ENABLE = 47,
-    SVGA3D_RS_VERTEX_MATERIAL_ENABLE = 48,
-    SVGA3D_RS_DIFFUSE_MATERIAL_SOURCE = 49,
-    SVGA3D_RS_SPECULAR_MATERIAL_SOURCE = 50,
-    SVGA3D_RS_AMBIENT_MATERIAL_SOURCE = 51,
-    SVGA3D_RS_EMISSIVE_MATERIAL_SOURCE = 52,
-    SVGA3D_RS_TEXTURE_FACTOR = 53,
-    SVGA3D_RS_LOCAL_VIEWER = 54,
-    SVGA3D_RS_SCISSOR_ENABLE = 55,
-    SVGA3D_RS_BLEND_COLOR = 56,
-    SVGA3D_RS_TWO_SIDED_STENCIL_ENABLE = 57,
-    SVGA3D_RS_CCW_STENCIL_FUNC = 58,
-    SVGA3D_RS_CCW_STENCIL_FAIL = 59,
-    SVGA3D_RS_CCW_STENCIL_Z_FAIL = 60,
-    SVGA3D_RS_CCW_STENCIL_PASS = 61,
-    SVGA3D_RS_VERTEX_BLEND = 62,
-    SVGA3D_RS_SLOPE_SCALE_DEPTH_BIAS = 63,  // F
-    SVGA3D_RS_DEPTH_BIAS = 64,              // F
-    SVGA3D_RS_OUTPUT_GAMMA = 65,            // F
-    SVGA3D_RS_WRAP_0 = 69,                  // to 84
-    SVGA3D_RS_MULTISAMPLE_ENABLE = 85,
-    SVGA3D_RS_MULTISAMPLE_MASK = 86,
-    SVGA3D_RS_LINE_AA_ENABLE = 89,
-    SVGA3D_RS_COLOR_WRITE_ENABLE_1 = 90,
-    SVGA3D_RS_COLOR_WRITE_ENABLE_2 = 91,
-    SVGA3D_RS_COLOR_WRITE_ENABLE_3 = 92,
-    SVGA3D_RS_SEPARATE_ALPHA_BLEND_ENABLE = 93,
-    SVGA3D_RS_SRC_BLEND_ALPHA = 94,
-    SVGA3D_RS_DST_BLEND_ALPHA = 95,
-    SVGA3D_RS_BLEND_EQUATION_ALPHA = 96,
-    SVGA3D_RS_TRANSPARENCY_AA = 97,
-    SVGA3D_RS_LINE_WIDTH = 98,  // F
+#define RENDER_STATE(number, name, initial, limit) SVGA3D_RS_##name = number,
+#define TEXTURE_STATE(number, name, initial, limit)
+#include "lib/svga/svga3dState.inc"
+#undef RENDER_STATE
+#undef TEXTURE_STATE
 };
 
-// Indexes of a texture stage. Those marked F are floats.
 enum SVGA3dTextureState : uint32_t {
-    SVGA3D_TS_BOUND_TEXTURE = 1,
-    SVGA3D_TS_COLOR_OP = 2,
-    SVGA3D_TS_COLOR_ARG_1 = 3,
-    SVGA3D_TS_COLOR_ARG_2 = 4,
-    SVGA3D_TS_ALPHA_OP = 5,
-    SVGA3D_TS_ALPHA_ARG_1 = 6,
-    SVGA3D_TS_ALPHA_ARG_2 = 7,
-    SVGA3D_TS_ADDRESS_U = 8,
-    SVGA3D_TS_ADDRESS_V = 9,
-    SVGA3D_TS_MIP_FILTER = 10,
-    SVGA3D_TS_MAG_FILTER = 11,
-    SVGA3D_TS_MIN_FILTER = 12,
-    SVGA3D_TS_BORDER_COLOR = 13,
-    SVGA3D_TS_TEX_INDEX = 14,
-    SVGA3D_TS_TRANSFORM_FLAGS = 15,
-    SVGA3D_TS_TEX_COORD_GEN = 16,
-    SVGA3D_TS_BUMP_MAT_00 = 17,  // F
-    SVGA3D_TS_BUMP_MAT_01 = 18,  // F
-    SVGA3D_TS_BUMP_MAT_10 = 19,  // F
-    SVGA3D_TS_BUMP_MAT_11 = 20,  // F
-    SVGA3D_TS_MIP_MAP_LEVEL = 21,
-    SVGA3D_TS_LOD_BIAS = 22,  // F
-    SVGA3D_TS_ANISOTROPIC_LEVEL = 23,
-    SVGA3D_TS_ADDRESS_W = 24,
-    SVGA3D_TS_GAMMA = 25,              // F
-    SVGA3D_TS_BUMP_ENV_L_SCALE = 26,   // F
-    SVGA3D_TS_BUMP_ENV_L_OFFSET = 27,  // F
-    SVGA3D_TS_COLOR_ARG_0 = 28,
-    SVGA3D_TS_ALPHA_ARG_0 = 29,
-    SVGA3D_TS_COLOR_KEY_ENABLE = 31,
-    SVGA3D_TS_COLOR_KEY = 32,
+#define RENDER_STATE(number, name, initial, limit)
+#define TEXTURE_STATE(number, name, initial, limit) SVGA3D_TS_##name = number,
+#include "lib/svga/svga3dState.inc"
+#undef RENDER_STATE
+#undef TEXTURE_STATE
 };
 
-// A guest may set a render state to a value below its limit, where that isn't 0.
+using Svga3dTextureStage = std::array<uint32_t, kSVGA3dTextureStates>;
+
+// By state: the values of a new context, and the limits below which a guest's values must be; 0 for
+// no limit. SVGA3D_TS_TEX_INDEX begins with the stage's number.
 extern const std::array<uint32_t, kSVGA3dRenderStates> svga3dRenderStateDefaultValues;
 extern const std::array<uint8_t, kSVGA3dRenderStates> svga3dRenderStateMaxValues;
-// A texture stage at first. In a context, SVGA3D_TS_TEX_INDEX is then the stage's own number.
-using Svga3dTextureStage = std::array<uint32_t, kSVGA3dTextureStates>;
-extern const Svga3dTextureStage svga3dTextureStageDefaults;
+extern const Svga3dTextureStage svga3dTextureStateDefaultValues;
+extern const std::array<uint8_t, kSVGA3dTextureStates> svga3dTextureStateMaxValues;
 
 struct Svga3dRect {
     uint32_t x;

@@ -18,7 +18,6 @@
 //
 // Map of the files:
 //     vnc.h            the server and its callbacks
-//     vncBitmask.h     which tiles of a screen have changed
 //     vncKeymap.h      from keysyms to scan codes
 //     rfb.h            the protocol's numbers, for both sides
 //     vncServerInt.h   the server's inside, with a map of its sources
@@ -50,6 +49,7 @@ enum VNCResult : uint32_t {
     VNC_NOT_SUPPORTED = 191,  // by the client
     VNC_BAD_MESSAGE = 192,    // the client sent what the protocol doesn't allow
     VNC_TOO_LARGE = 193,      // a screen beyond the protocol's 65535 pixels
+    VNC_NO_MEMORY = 194,
 };
 // In English; never null.
 const char* VNCEncode_ErrorText(uint32_t result);
@@ -62,7 +62,6 @@ enum VNCButton : uint8_t {
     VNC_BUTTON_MIDDLE = 0x02,
     VNC_BUTTON_RIGHT = 0x04,
     VNC_BUTTON_BACK = 0x08,
-    VNC_BUTTON_FORWARD = 0x10,
 };
 
 struct VNCPointerEvent {

@@ -36,6 +36,8 @@ class MKSInputDeviceState {
         }
     }
 
+    std::vector<uint32_t> HeldUsages() const;
+
   private:
     struct Change {
         uint32_t usage;

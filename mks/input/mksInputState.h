@@ -15,46 +15,43 @@
 #include <type_traits>
 #include <vector>
 
-enum MKSUsagePage : uint32_t {
-    MKS_PAGE_KEYBOARD = 0x07,
-    MKS_PAGE_BUTTON = 0x09,
-    MKS_PAGE_DIGITIZER = 0x0D,
-};
-constexpr uint32_t MKSUsage(MKSUsagePage page, uint32_t id) { return id << 16 | page; }
-constexpr uint32_t MKSUsage_Page(uint32_t usage) { return usage & 0xFFFF; }
-constexpr uint32_t MKSUsage_ID(uint32_t usage) { return usage >> 16; }
+#include "lib/keyboard/hidKeymap.h"
 
-inline constexpr uint32_t kMKSKeyCapsLock = MKSUsage(MKS_PAGE_KEYBOARD, 0x39);
-inline constexpr uint32_t kMKSKeyScrollLock = MKSUsage(MKS_PAGE_KEYBOARD, 0x47);
-inline constexpr uint32_t kMKSKeyPause = MKSUsage(MKS_PAGE_KEYBOARD, 0x48);
-inline constexpr uint32_t kMKSKeyNumLock = MKSUsage(MKS_PAGE_KEYBOARD, 0x53);
-inline constexpr uint32_t kMKSKeyLeftShift = MKSUsage(MKS_PAGE_KEYBOARD, 0xE1);
-inline constexpr uint32_t kMKSKeyLeftGUI = MKSUsage(MKS_PAGE_KEYBOARD, 0xE3);
-inline constexpr uint32_t kMKSKeyRightAlt = MKSUsage(MKS_PAGE_KEYBOARD, 0xE6);
-inline constexpr uint32_t kMKSKeyRightGUI = MKSUsage(MKS_PAGE_KEYBOARD, 0xE7);
+inline constexpr uint32_t kMKSKeyCapsLock = HIDUsage(HID_PAGE_KEYBOARD, 0x39);
+inline constexpr uint32_t kMKSKeyPrintScreen = HIDUsage(HID_PAGE_KEYBOARD, 0x46);
+inline constexpr uint32_t kMKSKeyScrollLock = HIDUsage(HID_PAGE_KEYBOARD, 0x47);
+inline constexpr uint32_t kMKSKeyPause = HIDUsage(HID_PAGE_KEYBOARD, 0x48);
+inline constexpr uint32_t kMKSKeyNumLock = HIDUsage(HID_PAGE_KEYBOARD, 0x53);
+inline constexpr uint32_t kMKSKeyLeftGUI = HIDUsage(HID_PAGE_KEYBOARD, 0xE3);
+inline constexpr uint32_t kMKSKeyRightAlt = HIDUsage(HID_PAGE_KEYBOARD, 0xE6);
+inline constexpr uint32_t kMKSKeyRightGUI = HIDUsage(HID_PAGE_KEYBOARD, 0xE7);
+
 // Left Control, Shift, Alt and GUI, then the right ones.
+inline constexpr int kMKSModifiers = 8;
 constexpr uint32_t MKSUsage_Modifier(int index) {
-    return MKSUsage(MKS_PAGE_KEYBOARD, 0xE0 + static_cast<uint32_t>(index));
+    return HIDUsage(HID_PAGE_KEYBOARD, 0xE0 + static_cast<uint32_t>(index));
 }
 constexpr bool MKSUsage_IsModifier(uint32_t usage) {
-    return MKSUsage_Page(usage) == MKS_PAGE_KEYBOARD && MKSUsage_ID(usage) >= 0xE0 &&
-           MKSUsage_ID(usage) <= 0xE7;
+    return usage >= MKSUsage_Modifier(0) && usage <= MKSUsage_Modifier(kMKSModifiers - 1) &&
+           HIDUsage_Page(usage) == HID_PAGE_KEYBOARD;
 }
+
 inline constexpr int kMKSButtons = 16;
 constexpr uint32_t MKSUsage_Button(int index) {  // from 0
-    return MKSUsage(MKS_PAGE_BUTTON, static_cast<uint32_t>(index) + 1);
+    return HIDUsage(HID_PAGE_BUTTON, static_cast<uint32_t>(index) + 1);
 }
 constexpr bool MKSUsage_IsButton(uint32_t usage) {
-    return MKSUsage_Page(usage) == MKS_PAGE_BUTTON && MKSUsage_ID(usage) >= 1 &&
-           MKSUsage_ID(usage) <= kMKSButtons;
+    return usage >= MKSUsage_Button(0) && usage <= MKSUsage_Button(kMKSButtons - 1) &&
+           HIDUsage_Page(usage) == HID_PAGE_BUTTON;
 }
-inline constexpr uint32_t kMKSPenInRange = MKSUsage(MKS_PAGE_DIGITIZER, 0x32);
-inline constexpr uint32_t kMKSPenInvert = MKSUsage(MKS_PAGE_DIGITIZER, 0x3C);
+inline constexpr uint32_t kMKSPenInRange = HIDUsage(HID_PAGE_DIGITIZER, 0x32);
+inline constexpr uint32_t kMKSPenInvert = HIDUsage(HID_PAGE_DIGITIZER, 0x3C);
 
 enum class MKSInputKind : uint8_t { Keyboard = 0, Pointer = 1 };
 
 // Of events and of their entries.
 enum MKSInputFlags : uint32_t {
+    MKS_INPUT_DISCARDED = 0x0001,  // of entries, while an event is put in order
     MKS_INPUT_HOST_DEVICE = 0x0002,
     MKS_INPUT_HOST_DEVICE2 = 0x0004,  // treated alike
     MKS_INPUT_REMOTE = 0x0008,        // a remote console

@@ -22,8 +22,7 @@ bool MKSKeyboard_Grab();
 void MKSKeyboard_Ungrab(bool release);
 void MKSKeyboard_SetLEDs(uint32_t leds);
 
-// Keys of the host's keyboard, as a scan code of set 1 (0xE000 and more for extended ones) or as a
-// usage. 0 is ignored.
+// Keys of the host's keyboard, as a scan code or a usage (lib/keyboard/hidKeymap.h). 0 is ignored.
 void MKSKeyboard_KeyScancode(uint32_t scancode, bool down);
 void MKSKeyboard_KeyUsage(uint32_t usage, bool down);
 // A key of the user interface, whose repetitions are ignored.

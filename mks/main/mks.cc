@@ -93,6 +93,7 @@ bool MKS_Init() {
 }
 
 void MKS_Exit() {
+    MKSThread_PowerOff();  // a process that is told to end while its machine powers on
     {
         const MKSGLLockScope gl;
         const MKSLockScope lock;

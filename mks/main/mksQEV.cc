@@ -20,7 +20,7 @@
 #include "qev/calls/screen.h"
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/migrate.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -20,6 +20,7 @@
 #include "lib/vnc/vncKeymap.h"
 
 struct AsyncSocket;
+struct AsyncSocketPollParams;
 
 // ---- Settings --------------------------------------------------------------------------------
 
@@ -78,7 +79,9 @@ struct MKSNewConsole {
     MKSConsoleSource source = MKSConsoleSource::Port;
     bool isLocal = false;  // the client runs on this host
 };
-void MKSRemoteMgr_AddConsole(AsyncSocket* asock, MKSNewConsole console);
+void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console);
+// How the doors make their sockets, whose lock is the MKS lock: it is held in their callbacks.
+AsyncSocketPollParams MKSRemoteMgr_GetPollParams();
 
 // False, with a line in the log, when there is no such console.
 bool MKSRemoteMgr_CloseConnection(uint64_t consoleId);
@@ -88,8 +91,8 @@ void MKSRemoteMgr_RequestClose(uint64_t consoleId);
 uint64_t MKSRemoteMgr_FindConsoleByLabel(std::string_view label);
 std::vector<uint64_t> MKSRemoteMgr_ListConnectionIds();
 
-// All consoles, for those who publish them. One that has ended is listed once more, and goes when
-// it has been seen. Any thread; the MKS lock isn't needed.
+// All consoles, for those who publish them. One that has come and gone since the last call is
+// listed once. Any thread; the MKS lock isn't needed.
 MKSConsoleListing MKSRemoteMgr_ListConsoles();
 
 // By the back-ends: the client has left; it has pressed a key or moved its mouse (any thread).
@@ -101,13 +104,12 @@ std::shared_ptr<const VNCKeymap> MKSRemoteMgr_GetKeymap();
 
 // ---- What the clients are told of the guest --------------------------------------------------
 
-// What the guest does with the pointer, as the gaming mouse has found out. The rate at which a
-// guest's keyboard repeats keys isn't among these calls: VNC clients repeat keys themselves.
-struct MKSRemotePointerMode {
-    bool isAbsoluteAvailable = true;  // the guest has a device that takes positions
-    bool isCursorHidden = false;      // for so long that the guest seems to want movements
-};
-void MKSRemoteMgr_SetPointerMode(const MKSRemotePointerMode& mode);  // also for later clients
+// The rate at which a guest's keyboard repeats keys isn't among these: VNC clients repeat keys
+// themselves.
+
+// Whether the guest has a device that takes positions; else it gets movements. Also for later
+// clients.
+void MKSRemoteMgr_SetPointerMode(bool isAbsoluteAvailable);
 void MKSRemoteMgr_SetLEDs(uint8_t leds);  // bits 0 to 2: scroll, number and caps lock
 void MKSRemoteMgr_SetPointerPosition(int32_t x, int32_t y);
 void MKSRemoteMgr_SendClipboard(std::string_view text);  // of the guest, in UTF-8

@@ -42,7 +42,6 @@ void MKSRenderOpsIDPool_Free(MKSRenderOpsIDPool* pool, uint32_t id);
 // ---- State ------------------------------------------------------------------------------------
 
 inline constexpr uint32_t MKS_MAX_SURFACES = 64153;
-inline constexpr uint32_t MKS_MAX_SURFACES_2D = 31385;  // expected of a machine without 3D
 
 struct MKSRenderOps {
     MKSRenderOpsTable active = {};  // callers use this one
@@ -66,7 +65,7 @@ struct MKSRenderOps {
     std::array<int32_t, MKS_NUM_SURFACE_CLASSES> surfacesOfClass = {};
     int32_t numMapped = 0;  // images that callers outside the renderers have mapped now
 
-    bool isRecording = false;
+    const MKSRenderOpsTable* recorder = nullptr;  // while a recording runs
 };
 extern MKSRenderOps mksRenderOps;
 
@@ -76,7 +75,7 @@ void MKSRenderOps_PowerOff();
 // For the registry and the recorder.
 void MKSRenderOps_InstallRenderer(const MKSRenderOpsTable& table);
 void MKSRenderOps_UninstallRenderer();
-void MKSRenderOps_SetRecording(bool isOn);
+void MKSRenderOps_SetRecording(const MKSRenderOpsTable* recorder);  // null ends it
 
 // ---- Surfaces ---------------------------------------------------------------------------------
 

@@ -297,6 +297,10 @@ struct MKSRenderOpsTable {
 inline constexpr uint32_t MKS_NUM_RENDER_OPS = 114;
 static_assert(sizeof(MKSRenderOpsTable) == MKS_NUM_RENDER_OPS * sizeof(void (*)()));
 
-// The renderers' tables. One that isn't built is null at run time: ask through renderMain.h.
-extern const MKSRenderOpsTable MKSRenderOpsBasic;   // needs nothing but memory; 2D only
-extern const MKSRenderOpsTable MKSRenderOpsVulkan;  // never starts
+// The renderers' tables. The registry alone refers to them.
+extern const MKSRenderOpsTable MKSRenderOpsBasic;    // needs nothing but memory; 2D only
+extern const MKSRenderOpsTable MKSRenderOpsSW;       // 3D by the processor
+extern const MKSRenderOpsTable MKSRenderOpsGL;       // 3D by OpenGL
+extern const MKSRenderOpsTable mksRenderOpsGLBasic;  // 2D, with windows and video by OpenGL
+extern const MKSRenderOpsTable MKSRenderOpsVABasic;  // 2D, with video by the host's GPU
+extern const MKSRenderOpsTable MKSRenderOpsVulkan;   // never starts

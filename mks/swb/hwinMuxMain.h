@@ -13,8 +13,7 @@
 #include "lib/region/miRegion.h"
 #include "mks/swb/swbWindow.h"
 
-// A back-end. The calls come with the MKS lock held; Start and Stop without the multiplexer's own
-// lock, "mksHwinMuxLock".
+// A back-end.
 struct HWinMuxBackendOps {
     void (*Unused0)();
     bool (*Start)();  // null: nothing to start
@@ -34,8 +33,6 @@ struct HWinMuxBackendOps {
 extern const HWinMuxBackendOps x11HWinMuxOps;
 extern const HWinMuxBackendOps glWindowHWinCompOps;
 
-void HWinMux_Init();
-void HWinMux_Exit();
 void HWinMux_PowerOn();
 void HWinMux_PowerOff();
 

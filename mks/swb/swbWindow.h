@@ -78,7 +78,6 @@ struct SWBWindowDef {
 
 // The pixels of an overlay, with alpha. The windows that show one share it.
 struct SWBOverlayBitmap {
-    uint32_t id;
     uint32_t width;
     uint32_t height;
     std::vector<uint32_t> pixels;
@@ -114,8 +113,9 @@ enum SWBWindowChange : uint32_t {
 
 // ---- Definition -------------------------------------------------------------------------------
 
-// Checks a definition from outside, and logs why it is refused. Sets the host window's size to 0
-// where it is negative, and bitmap ids that can't exist to none.
+// Checks a definition from outside, and logs why it is refused. Makes it consistent: the host's
+// window is at least as large as `destRect` reaches, which begins inside it, and bitmap ids that
+// can't exist become none.
 [[nodiscard]] bool SWBWindow_Validate(SWBWindowDef* definition);
 // Creates or changes the window. The definition has passed SWBWindow_Validate.
 void SWBWindow_Define(const SWBWindowDef& definition);
@@ -136,8 +136,9 @@ std::optional<SWBWindowDef> SWBWindow_GetInfo(uint32_t id);  // any thread
 const SWBWindow* SWBWindow_NextInGroup(const SWBWindow& window);
 bool SWBWindow_IsAloneInGroup(uint32_t id);  // any thread
 
-miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window);  // in host pixels
-miBox SWBWindow_GetHostRect(const SWBWindowDef& window);        // {0, 0, size in host pixels}
+miBox SWBWindow_ScaleRect(const SWBWindowDef& window, const miBox& rect);  // dest units to pixels
+miBox SWBWindow_GetScaledDestRect(const SWBWindowDef& window);             // in host pixels
+miBox SWBWindow_GetHostRect(const SWBWindowDef& window);  // {0, 0, size in host pixels}
 std::optional<miPoint> SWBWindow_GetHostOrigin(const SWBWindowDef& window);
 // Empty when the source's screen isn't there.
 std::optional<miBox> SWBWindow_GetGlobalSourceRect(const SWBWindowDef& window);
@@ -164,17 +165,18 @@ std::optional<SWBWindowPoint> SWBWindow_FindAtGuestPoint(int32_t screenId, miPoi
                                                          uint32_t id);
 
 enum SWBHostPointFlags : uint32_t {
-    SWB_HOST_POINT_EXAMINED = 0x1,     // the group has windows with a host origin
     SWB_HOST_POINT_OWN = 0x2,          // the point is inside the given window
     SWB_HOST_POINT_INSIDE = 0x4,       // inside some window
     SWB_HOST_POINT_OWN_EDGE = 0x8,     // on the outermost pixels of the given window
     SWB_HOST_POINT_OUTER_EDGE = 0x10,  // on those of some window, and no other one is next to it
 };
 struct SWBHostPoint {
-    uint32_t windowId;  // the nearest; SWB_NO_WINDOW when there is none
-    miPoint point;      // a window point, which may be outside the window
-    uint32_t flags;     // SWBHostPointFlags
+    uint32_t windowId;
+    miPoint point;   // a window point, which may be outside the window
+    uint32_t flags;  // SWBHostPointFlags
 };
-// The window of the group of `id` that is nearest to a point of the host's desktop.
-SWBHostPoint SWBWindow_FindAtHostPoint(miPoint hostPoint, uint32_t id);
+// The window of the group of `id` that is nearest to a point of the host's desktop. Nothing when
+// none of them has a host origin.
+std::optional<SWBHostPoint> SWBWindow_FindAtHostPoint(miPoint hostPoint, uint32_t id);
+// Whether the window point is where the pointer leaves the guest.
 bool SWBWindow_InUngrabRegion(uint32_t id, miPoint point);

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "lib/vmfeature/svgaFeatures.h"
+#include "lib/svgaFeature/svgaFeature.h"
 
 struct SVGA3dCaps;
 struct SVGA3dRendererLimits;

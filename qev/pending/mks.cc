@@ -1,13 +1,12 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
 // control socket, X server and GL.
 #include "mks/main/mks.h"
-#include "mks/input/mksBackdoorPtr.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/input/mksGrab.h"
-#include "mks/input/mksInputMain.h"
 #include "mks/input/mksKeyboard.h"
+#include "mks/input/mksMouse.h"
 #include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
@@ -15,7 +14,6 @@
 #include "mks/renderers/gl/glHost.h"
 #include "mks/swb/winBSOD.h"
 #include "mks/x11/mksX.h"
-#include "qev/calls/keyboard.h"
 #include "qev/pending/pending.h"
 
 PENDING void MKSX_ScheduleEvents(MKSXFlush) {}
@@ -77,13 +75,16 @@ PENDING_FILTER(MKSCoordinateConverter_Filter)
 PENDING_FILTER(MKSKeyDelayer_TimeDelayerFilter)
 PENDING void MKSRemapper_RunCallbacks() {}
 
-// The guest's input devices get nothing yet.
-PENDING void MKSInput_SetDrainPaused(bool) {}
-PENDING void MKSInput_DeliverPointer(const MKSInputEvent&, MKSReportFn, MKSRelative) {}
-PENDING void MKSInput_SendModifiedKey(uint32_t, uint8_t, uint32_t) {}
-PENDING bool MKSInput_TypeString(std::string_view) { return false; }
-PENDING void MKSKeyboard_SetLEDs(uint32_t) {}
-PENDING uint32_t MKSBackdoorPtr_GuestGet() { return 0; }
-PENDING void MKSBackdoorPtr_GuestSet(int32_t, int32_t) {}
-PENDING void Keyboard_InsertKey(const MKSInputEvent&) {}
-PENDING void Keyboard_InsertMouseEvent(const MKSMouseReport&) {}
+// The host has no keyboard and mouse to grab.
+extern const MKSKeyboardBackendOps x11KeyboardBackendOps PENDING;
+const MKSKeyboardBackendOps x11KeyboardBackendOps = {};
+extern const MKSMouseBackendOps x11MouseBackendOps PENDING;
+const MKSMouseBackendOps x11MouseBackendOps = {};
+
+PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
+PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
+PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
+PENDING void MKSVmdb_SetListeningForConnections(bool) {}
+PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
+PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}
