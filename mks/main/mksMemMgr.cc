@@ -100,8 +100,9 @@ void PushOverhead(const Account& pool) {
 }
 
 void Charge(Account* account, uint64_t add, uint64_t subtract) {
-    account->active = account->active + add - subtract;
-    account->max = std::max<uint64_t>(account->max, account->active);
+    const uint64_t active = account->active.load(std::memory_order_relaxed) + add - subtract;
+    account->active.store(active, std::memory_order_relaxed);
+    account->max = std::max(account->max, active);
 }
 
 constexpr Header kNoBlock = {};

@@ -16,6 +16,9 @@
 #include "mks/x11/mksX.h"
 #include "qev/pending/pending.h"
 
+PENDING bool MKSX_Start() { return false; }
+PENDING void MKSX_Stop() {}
+PENDING void MKSX_CursorMoved() {}
 PENDING void MKSX_ScheduleEvents(MKSXFlush) {}
 PENDING void MKSX_ProcessEvents() {}
 PENDING void MKSX_FakeUserActivity() {}
@@ -43,6 +46,7 @@ PENDING void MKSVmdb_UpdateLEDs(uint32_t) {}
 PENDING void MKSVmdb_NotifySVGALimits(const MKSScreenLimits&) {}
 
 PENDING bool MKS_IsGrabbed() { return false; }
+PENDING bool MKS_Grab(MKSGrabCause, uint32_t, miPoint) { return false; }
 PENDING void MKS_Ungrab(MKSUngrab) {}
 PENDING void MKS_Release(bool) {}
 PENDING void MKS_ResetGrab() {}
@@ -52,6 +56,9 @@ PENDING void MKSCursorPosition_SetGuestCursor(int32_t, int32_t, int32_t) {}
 PENDING void MKSCursorPosition_SetGuestCursorEnabled(bool) {}
 PENDING void MKSCursorPosition_SetBackdoorPosition(int32_t, int32_t, MKSPositionCount) {}
 PENDING bool MKSCursorPosition_IsUngrabScheduled() { return false; }
+PENDING uint32_t MKSCursorPosition_GetGrabWindow() { return UINT32_MAX; }
+PENDING bool MKSCursorPosition_NeedsConfine(bool) { return false; }
+PENDING void MKSInput_SendGrabKey(uint32_t, uint32_t, bool, uint8_t) {}
 PENDING void MKSCursorPosition_ForgetGrabWindow() {}
 PENDING void MKSGamingMouse_SetGuestState(uint32_t) {}
 PENDING uint32_t MKSGamingMouse_GetGuestState() { return 2; }
