@@ -101,6 +101,7 @@ const std::string kBridges =
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pciBridge, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pcieRootPort, Create, nullptr);
 ADAPTER_CLASS_FUNCTIONS(ide, Init, CreateNothing, CreateChild);
+ADAPTER_CLASS_FUNCTIONS(svga, nullptr, CreateNothing, nullptr);
 ADAPTER_TYPE_FUNCTIONS(scsi, lsilogic, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(scsi, pvscsi, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
