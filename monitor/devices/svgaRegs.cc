@@ -382,6 +382,12 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
     if (number >= SVGA_REG_NUM_GUEST_DISPLAYS && number <= SVGA_REG_DISPLAY_HEIGHT) {
         return WriteDisplay(number, value);
     }
+    if (number == SVGA_REG_VBE) {  // the BIOS reads its settings there, and reports events
+        constexpr int kEventShift = 16;
+        return Ask(vcpu, {.type = SVGA_MESSAGE_BIOS,
+                          .bios = {.value = static_cast<uint16_t>(value),
+                                   .event = static_cast<SVGABiosEvent>(value >> kEventShift)}});
+    }
     if (number >= SVGA_REG_PALETTE) {
         WriteTable(number, value);
     }

@@ -39,7 +39,7 @@ struct VMGIDeclaration {
 };
 
 struct VMGIImmediateBlock {
-    uint32_t number;  // literals are operands of VMGI_FILE_IMMEDIATE with this index
+    uint32_t number;  // of a literal: its index as an operand of VMGI_FILE_IMMEDIATE
     VMGILiteralKind kind;
     std::span<const uint32_t> words;
 };
@@ -77,7 +77,7 @@ struct VMGIItem {
 struct VMGIReader {
     std::span<const uint32_t> tokens;
     uint32_t position = 0;  // of the next item
-    uint32_t blockCount = 0;
+    uint32_t literalCount = 0;
     uint32_t instructionCount = 0;
     VMGIItem item{};
 };
