@@ -40,9 +40,8 @@ class Guest : public halvesGuest::Guest {
     void Start(const std::string& settings = "") {
         TearDown();
         settings_ = settings;
-        for (const auto& [key, value] : {std::pair("virtualHW.version", "16"),
-                                         {"memsize", "4"},
-                                         {"svga.present", "FALSE"}}) {
+        for (const auto& [key, value] :
+             {std::pair("virtualHW.version", "16"), {"memsize", "4"}, {"svga.present", "FALSE"}}) {
             if (settings.find(key) == std::string::npos) {
                 settings_ += std::string(key) + " = " + value + "\n";
             }
