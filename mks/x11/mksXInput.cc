@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr XEventClass kAnyDevice = 0x10000;
+
 struct Device {
     XDevice* handle;
     int use;  // IsXExtensionKeyboard or IsXExtensionPointer
@@ -111,7 +113,7 @@ bool Start(Display* display, Window rootWindow) {
         return false;
     }
     xinput->presenceEvent = MKSXlib_DevicePresenceNotifyEvent(display);
-    XEventClass presence = _devicePresence;
+    XEventClass presence = kAnyDevice | _devicePresence;
     MKSXlib_XSelectExtensionEvent(display, rootWindow, &presence, 1);
     return true;
 }
@@ -130,7 +132,7 @@ void ReleaseKeys(Display* display, const Device& device) {
     for (int i = 0; i < state->num_classes; i++) {
         if (part->c_class == KeyClass) {
             const auto* keys = reinterpret_cast<const XKeyState*>(part);
-            for (int keycode = 0; keycode < keys->num_keys; keycode++) {
+            for (int keycode = 0; keycode < 8 * static_cast<int>(sizeof keys->keys); keycode++) {
                 if (keys->keys[keycode / 8] >> (keycode % 8) & 1) {
                     ReleaseKey(display, device, keycode);
                 }

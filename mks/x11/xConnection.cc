@@ -2,11 +2,12 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -357,14 +358,12 @@ namespace {
 constexpr int kMaxServers = 10;
 constexpr int kScreensPerServer = 4;  // names for those that aren't there do no harm
 
-// Whether the process in the server's lock file is alive.
+// A server that was killed leaves its socket behind.
 bool IsServerRunning(int number) {
-    const std::string path = "/tmp/.X" + std::to_string(number) + "-lock";
-    const Descriptor lock(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    char text[64] = {};
-    pid_t pid = 0;
-    return lock.Get() >= 0 && read(lock.Get(), text, sizeof text - 1) > 0 &&
-           sscanf(text, "%d", &pid) == 1 && pid > 0 && (kill(pid, 0) == 0 || errno == EPERM);
+    sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
+    snprintf(address.sun_path, sizeof address.sun_path, "/tmp/.X11-unix/X%d", number);
+    const Descriptor fd(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    return connect(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
 }  // namespace

@@ -144,6 +144,7 @@ void FindExtensions() {
 bool MakeInvisibleCursor(Window root) {
     constexpr int kSize = 16;
     constexpr char kNoBits[kSize * kSize / 8] = {};
+    MKSXlib_XSync(xinfo.display, kXFalse);
     xinfoLastError.error_code = 0;
     const Pixmap mask = MKSXlib_XCreateBitmapFromData(xinfo.display, root, kNoBits, kSize, kSize);
     XColor black{};
