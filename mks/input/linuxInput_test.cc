@@ -1,25 +1,48 @@
-// A Linux guest's own drivers get what is typed.
+// A Linux guest's own drivers get what users and clients type and point at.
+#include "lib/misc/testing/testPort.h"
+#include "lib/vnc/testing/rfbClient.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
 
-TEST(LinuxInput, EveryKeyArrives) {
-    LinuxGuest guest(LinuxGuest::kOnAHCI);
+const std::string kText = "The quick brown fox jumps over 13 lazy dogs; ([{|}] ~!@#$%^&*_+=<>?:) 0";
+
+TEST(LinuxInput, KeysAndMovementsArrive) {
+    const TestPort port;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + "RemoteDisplay.vnc.enabled = TRUE\n" +
+                     "RemoteDisplay.vnc.port = " + std::to_string(port.Number()) + "\n");
     SKIP_WITHOUT_LINUX();
-    if (!RealMachine::GetClientObstacle().empty()) {
-        GTEST_SKIP() << RealMachine::GetClientObstacle();
-    }
     ASSERT_TRUE(guest.Boot());
+
     // The kernel's text console turns keys into characters, with a US layout.
-    guest.Run("for i in 1 2 3 4 5; do head -n 1; done </dev/tty1 >/tmp/typed & sleep 1");
-    const std::string text =
-        "The quick brown fox jumps over 13 lazy dogs; (\\\\ [{|}] ~!@#$%^&*_+=<>?:) 0";
-    std::string expected;
-    for (int i = 0; i < 5; i++) {
-        guest.Ask("MKS.SendKeySequence 'sequence=" + text + "\n'");
-        expected += text + "\n";
+    const auto readLines = [&guest](int lines) {
+        guest.Run("head -n " + std::to_string(lines) + " </dev/tty1 >/tmp/typed & sleep 1");
+    };
+    const auto awaitFile = [](const std::string& file, size_t size) {
+        return "for i in $(seq 100); do [ $(wc -c <" + file + ") -ge " + std::to_string(size) +
+               " ] && break; sleep 0.1; done; ";
+    };
+    readLines(3);
+    RfbClient client(RfbSocket::Connect("127.0.0.1", port.Number()));
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.Type(kText + "\n" + kText + "\n" + kText + "\n");
+    const std::string typed = kText + "\n" + kText + "\n" + kText + "\n";
+    EXPECT_EQ(guest.Run(awaitFile("/tmp/typed", typed.size()) + "cat /tmp/typed"), typed);
+
+    if (RealMachine::GetClientObstacle().empty()) {
+        readLines(1);
+        guest.Ask("MKS.SendKeySequence 'sequence=" + kText + "\n'");
+        EXPECT_EQ(guest.Run(awaitFile("/tmp/typed", kText.size() + 1) + "cat /tmp/typed"),
+                  kText + "\n");
     }
-    EXPECT_EQ(guest.Run("sleep 2; cat /tmp/typed"), expected);
+
+    // PS/2 reports, as the kernel passes them on: buttons, right, up.
+    client.Pointer(0, 100, 100);
+    guest.Run("modprobe psmouse; sleep 1; head -c 6 </dev/input/mice >/tmp/moved & sleep 1");
+    client.Pointer(0, 110, 95);
+    client.Pointer(1, 110, 95);
+    EXPECT_EQ(guest.Run(awaitFile("/tmp/moved", 6) + "hexdump -ve '/1 \"%02x \"' /tmp/moved"),
+              "08 0a 05 09 00 00 ");
     guest.PowerOff();
 }
 

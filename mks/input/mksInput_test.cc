@@ -6,6 +6,7 @@
 #include "mks/main/mks.h"
 #include "mks/main/mksGuestState.h"
 #include "mks/main/mksInt.h"
+#include "mks/main/mksRemoteMgr.h"
 #include "qev/calls/screen.h"
 #include "vmcore/testing/fakeGuest.h"
 
@@ -14,6 +15,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 int64_t nowUs = 1'000'000;
+std::vector<uint8_t> lights;  // as remote consoles are told
 
 constexpr uint32_t Key(uint32_t id) { return HIDUsage(HID_PAGE_KEYBOARD, id); }
 constexpr uint32_t kA = Key(0x04);
@@ -33,6 +35,7 @@ class Input : public fakeGuest::Guest {
         machineTest::timers.clear();  // the tick
         Talk(0xD4, 0xF4);             // the mouse reports
         Read();
+        lights.clear();
     }
     void TearDown() override {
         MKS_ThreadPowerOff();
@@ -239,6 +242,21 @@ TEST_F(Input, BackdoorsPointerFollowsARemoteOne) {
     EXPECT_EQ(MKSBackdoorPtr_LastSetTimeUs(), nowUs);
 }
 
+// The host's keyboard is slow: a guest that blinks its lights gets 100 changes through at once, and
+// then one every 10 ms.
+TEST_F(Input, LightsAreRationed) {
+    for (int i = 0; i < 151; i++) {
+        MKS_SetGuestLEDsAsync(i % 2 + 1);
+        RunDue();
+    }
+    EXPECT_EQ(lights.size(), 100u);
+    EXPECT_EQ(Wait(), 10'000);
+    RunDue();
+    EXPECT_EQ(lights.size(), 101u);
+    EXPECT_EQ(lights.back(), 1);
+    EXPECT_EQ(Wait(), 0);
+}
+
 TEST_F(Input, ClipboardGoesFourBytesAtATime) {
     EXPECT_EQ(MKS_BackdoorGetSelLength(), kMKSNoSelection);
     MKSRole_HostTextArrived("Hello");
@@ -261,6 +279,7 @@ TEST_F(Input, ClipboardGoesFourBytesAtATime) {
 }  // namespace
 
 int64_t MKS_NowUs() { return nowUs; }
+void MKSRemoteMgr_SetLEDs(uint8_t leds) { lights.push_back(leds); }
 
 bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
                          PollCallbackType) {
