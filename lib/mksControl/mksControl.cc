@@ -40,18 +40,18 @@ constexpr Kind kKinds[] = {
 
 // Messages to the peer.
 enum SentType : uint32_t {
-    SENT_PING_ANSWER = 2,        // u32 the ping's number
-    SENT_CONSOLE_ADDED = 4,      // u64 id, u8[41] zero
-    SENT_CONSOLE_REMOVED = 5,    // u64 id
-    SENT_READY = 6,              // all of the initial state is sent
-    SENT_SYNC_ANSWER = 18,       // u64 the sequence number
-    SENT_GRAB_STATE = 25,        // u8 input is grabbed, u8 the last ungrab was hard
-    SENT_SCREEN = 30,            // u32 id, i32 x, i32 y, u32 width, u32 height, u8 it exists,
-                                 // u8 part of the initial state
-    SENT_LIMITS = 34,            // u32 width, u32 height, u32 displays, u32 bytes, u8 zero
-    SENT_GUEST_REPLY = 36,       // u32 channel, u32 value, u32 second value, data
-    SENT_GUEST_EVENT = 37,       // u32 type, data
-    SENT_DISPLAYS_RESULT = 39,   // u32 request id, i32 DisplaysResult
+    SENT_PING_ANSWER = 2,       // u32 the ping's number
+    SENT_CONSOLE_ADDED = 4,     // u64 id, u8[41] zero
+    SENT_CONSOLE_REMOVED = 5,   // u64 id
+    SENT_READY = 6,             // all of the initial state is sent
+    SENT_SYNC_ANSWER = 18,      // u64 the sequence number
+    SENT_GRAB_STATE = 25,       // u8 input is grabbed, u8 the last ungrab was hard
+    SENT_SCREEN = 30,           // u32 id, i32 x, i32 y, u32 width, u32 height, u8 it exists,
+                                // u8 part of the initial state
+    SENT_LIMITS = 34,           // u32 width, u32 height, u32 displays, u32 bytes, u8 zero
+    SENT_GUEST_REPLY = 36,      // u32 channel, u32 value, u32 second value, data
+    SENT_GUEST_EVENT = 37,      // u32 type, data
+    SENT_DISPLAYS_RESULT = 39,  // u32 request id, i32 DisplaysResult
 };
 enum DisplaysResult : int32_t { DISPLAYS_DONE = 0, DISPLAYS_FAILED = 1, DISPLAYS_BUSY = -1 };
 
@@ -61,7 +61,7 @@ struct Control {
     // Of one connection.
     MKSControlBuf buffer;
     std::array<uint8_t, MKS_CONTROL_SECRET_SIZE> secret;
-    const Kind* kind = nullptr;  // null until the peer has proved itself
+    const Kind* kind = nullptr;      // null until the peer has proved itself
     std::vector<uint64_t> consoles;  // that it has been told of
     bool isReleased = false;
     uint64_t lastSequence = 0;
@@ -261,8 +261,7 @@ int HandleDisplays(Bytes body) {
     std::vector<MKSControlDisplay> displays;
     for (size_t i = 0; i < std::min<size_t>(count, kMaxDisplays); i++) {
         const Bytes place = places.subspan(i * kDisplaySize, kDisplaySize);
-        displays.push_back(
-            {GetInt(place, 0), GetInt(place, 4), Get32(place, 8), Get32(place, 12)});
+        displays.push_back({GetInt(place, 0), GetInt(place, 4), Get32(place, 8), Get32(place, 12)});
     }
     const bool fits = std::all_of(displays.begin(), displays.end(), [](const auto& display) {
         return display.width <= kMaxDisplaySize && display.height <= kMaxDisplaySize;
@@ -281,9 +280,9 @@ struct MessageType {
     int (*handle)(Bytes body);
 };
 constexpr MessageType kMessages[] = {
-    {1, 4, HandlePing},          // u32 a number, which comes back
-    {2, 4, HandlePingAnswer},    // u32 the number of a ping
-    {7, 16, HandleCloseConsole}, // u64 id, u32 reason, u32 1
+    {1, 4, HandlePing},           // u32 a number, which comes back
+    {2, 4, HandlePingAnswer},     // u32 the number of a ping
+    {7, 16, HandleCloseConsole},  // u64 id, u32 reason, u32 1
     {15, 88, HandleWindow},
     {16, 8, HandleGrabPref},          // u32 MKSControlPref, u32 0 or 1
     {17, 8, HandleSync},              // u64 sequence number, which grows
@@ -457,6 +456,7 @@ void MKSControl_SendDisplayResult(uint32_t requestId, bool isDone) {
         std::find(control.displayRequests.begin(), control.displayRequests.end(), requestId);
     if (request != control.displayRequests.end()) {
         control.displayRequests.erase(request);
-        Send(SENT_DISPLAYS_RESULT, {}, requestId, int32_t{isDone ? DISPLAYS_DONE : DISPLAYS_FAILED});
+        Send(SENT_DISPLAYS_RESULT, {}, requestId,
+             int32_t{isDone ? DISPLAYS_DONE : DISPLAYS_FAILED});
     }
 }

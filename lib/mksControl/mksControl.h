@@ -73,7 +73,8 @@ enum class MKSControlMouseMode : uint32_t {
     Relative = 4,
 };
 
-// All are called within MKSControl_Receive but `send`, which the senders call too. None may be null.
+// All are called within MKSControl_Receive but `send`, which the senders call too. None may be
+// null.
 struct MKSControlHandlers {
     void (*send)(std::span<const uint8_t> bytes);
     void (*connected)();  // the peer has the secret: tell it how things are
@@ -102,8 +103,8 @@ void MKSControl_Connected(std::span<const uint8_t, MKS_CONTROL_SECRET_SIZE> secr
 void MKSControl_Reset();
 bool MKSControl_IsAuthenticated();
 
-// Handles what has arrived. False, with a warning in the log, when the peer has broken the protocol:
-// disconnect it.
+// Handles what has arrived. False, with a warning in the log, when the peer has broken the
+// protocol: disconnect it.
 [[nodiscard]] bool MKSControl_Receive(std::span<const uint8_t> bytes);
 
 // ---- Messages to the peer. Dropped unless it is authenticated ----------------------------------

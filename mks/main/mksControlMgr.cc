@@ -84,10 +84,9 @@ void DefineWindow(const MKSControlWindow& window) {
             "received from UI.\n",
             window.id);
     }
-    if (old != nullptr &&
-        (!isValid || old->hostWindow != definition.hostWindow ||
-         old->hostSurface != definition.hostSurface ||
-         (old->flags ^ definition.flags) & SWB_WINDOW_LIMIT_REFRESH_RATE)) {
+    if (old != nullptr && (!isValid || old->hostWindow != definition.hostWindow ||
+                           old->hostSurface != definition.hostSurface ||
+                           (old->flags ^ definition.flags) & SWB_WINDOW_LIMIT_REFRESH_RATE)) {
         SWBWindow_Destroy(window.id);
     }
     if (isValid) {
@@ -250,9 +249,8 @@ void OnDisconnected() {
 void PowerOn() {
     MKS_Log(1, "MKSControlMgr: Powering on MKSControlMgr\n");
     MKSControl_Init(kHandlers);
-    if (!MKSControlSocket_Open({.connected = OnConnected,
-                                .received = OnReceived,
-                                .disconnected = OnDisconnected})) {
+    if (!MKSControlSocket_Open(
+            {.connected = OnConnected, .received = OnReceived, .disconnected = OnDisconnected})) {
         Warning("MKSControlMgr: There is no control channel for a user interface\n");
     }
 }

@@ -1,5 +1,6 @@
 // The conversation with the machine's user interface, which shows the host's windows, over a socket
-// of its own (mksControlSocket.h). Under the MKS lock. Messages are dropped while none is connected.
+// of its own (mksControlSocket.h). Under the MKS lock. Messages are dropped while none is
+// connected.
 #pragma once
 
 #include <cstdint>
