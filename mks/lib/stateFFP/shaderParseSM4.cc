@@ -174,6 +174,63 @@ bool TakesStream(SM4Opcode opcode) {
            opcode == SM4_OP_DCL_STREAM;
 }
 
+// Which sources of an instruction are a resource and a sampler, or -1. Nothing else may be there,
+// and these may be nowhere else.
+struct TexturePlaces {
+    int resource;
+    int sampler;
+};
+
+TexturePlaces TexturePlacesOf(SM4Opcode opcode) {
+    switch (opcode) {
+        case SM4_OP_SAMPLE:
+        case SM4_OP_SAMPLE_B:
+        case SM4_OP_SAMPLE_C:
+        case SM4_OP_SAMPLE_C_LZ:
+        case SM4_OP_SAMPLE_D:
+        case SM4_OP_SAMPLE_L:
+        case SM4_OP_LOD:
+        case SM4_OP_GATHER4:
+        case SM4_OP_GATHER4_C:
+            return {1, 2};
+        case SM4_OP_GATHER4_PO:
+        case SM4_OP_GATHER4_PO_C:
+            return {2, 3};
+        case SM4_OP_LD:
+        case SM4_OP_LD_MS:
+        case SM4_OP_RESINFO:
+        case SM4_OP_LD_RAW:
+            return {1, -1};
+        case SM4_OP_LD_STRUCTURED:
+            return {2, -1};
+        case SM4_OP_SAMPLE_INFO:
+        case SM4_OP_SAMPLE_POS:
+        case SM4_OP_BUFINFO:
+        case SM4_OP_DCL_RESOURCE:
+        case SM4_OP_DCL_RESOURCE_RAW:
+        case SM4_OP_DCL_RESOURCE_STRUCTURED:
+            return {0, -1};
+        case SM4_OP_DCL_SAMPLER:
+            return {-1, 0};
+        default:
+            return {-1, -1};
+    }
+}
+
+bool IsSourceKind(SM4Opcode opcode, uint32_t source, SM4OperandType type) {
+    const TexturePlaces places = TexturePlacesOf(opcode);
+    const int at = static_cast<int>(source);
+    // Samples are also counted and placed for what is drawn to.
+    const bool target = type == SM4_OPERAND_RASTERIZER &&
+                        (opcode == SM4_OP_SAMPLE_INFO || opcode == SM4_OP_SAMPLE_POS) &&
+                        at == places.resource;
+    return (type == SM4_OPERAND_LABEL) == TakesLabel(opcode, source) &&
+           (type == SM4_OPERAND_STREAM) == TakesStream(opcode) &&
+           (type == SM4_OPERAND_SAMPLER) == (at == places.sampler) &&
+           (target || (type != SM4_OPERAND_RASTERIZER &&
+                       (type == SM4_OPERAND_RESOURCE) == (at == places.resource)));
+}
+
 enum class Block : uint8_t { Loop, Switch, SwitchWithDefault, If, Else };
 
 // One walk through a shader. Every step returns false for what it refuses.
@@ -600,11 +657,7 @@ bool Parser::Src(SM4Opcode opcode, const SM4OpcodeInfo& info, uint32_t number,
     *operand = {};
     uint32_t token;
     if (!Next(&token) || !OperandHead(token, opcode, Use::Src, operand) ||
-        !Modifiers(token, operand)) {
-        return false;
-    }
-    if ((operand->type == SM4_OPERAND_LABEL) != TakesLabel(opcode, number) ||
-        (operand->type == SM4_OPERAND_STREAM) != TakesStream(opcode)) {
+        !Modifiers(token, operand) || !IsSourceKind(opcode, number, operand->type)) {
         return false;
     }
     const bool immediate =
