@@ -4,7 +4,6 @@
 #include "mks/swb/swbListeners.h"
 #include "qev/pending/pending.h"
 
-PENDING void WinBSOD_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void MKSCursorPosition_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdb_SWBManageScreen(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdbLegacyScreenChanged(const SWBScreen&, uint32_t) {}
