@@ -1,6 +1,5 @@
 // The host's windows, and who listens to changes of the screens: there are none.
 #include "mks/main/swbvmdb.h"
-#include "mks/renderers/mksRenderRecord.h"
 #include "mks/swb/swbListeners.h"
 #include "qev/pending/pending.h"
 
@@ -18,8 +17,3 @@ PENDING void MKSHostCursor_CursorMoved() {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
     return std::nullopt;
 }
-
-PENDING void MKSRenderRecord_Request(MKSRecordRequest) { LOG_PENDING_ONCE(); }
-PENDING bool MKSRenderRecord_IsChangePending() { return false; }
-PENDING void MKSRenderRecord_Apply() {}
-PENDING void MKSRenderRecord_ScreensChanged(const SWBScreen&, uint32_t) {}
