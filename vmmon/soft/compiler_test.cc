@@ -1,0 +1,224 @@
+// Compiled code against the interpreter: random sequences of instructions from random states, some
+// of which run to their end and some into faults, leave the same state in every bit.
+#include "vmmon/soft/compiler.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+#include "vmmon/soft/rules.h"
+#include "vmmon/testing/randomCode.h"
+#include "vmmon/testing/smallGuest.h"
+
+namespace {
+
+using namespace randomCode;
+using namespace smallGuest;
+
+constexpr uint64_t kData = 0x40000;  // with nothing else around
+constexpr size_t kDataBytes = 2 * kPageSize;
+constexpr uint64_t kMiddle = kData + kDataBytes / 2;
+constexpr int kInstructions = 10;
+
+struct Setting {
+    GuestMode mode;
+    bool asUser;
+};
+
+class Sequences {
+  public:
+    Sequences(const Setting& setting, uint64_t seed) : setting_(setting), dice_(seed) {
+        for (const auto add : {soft::AddIntegerRows, soft::AddBranchRows, soft::AddStringRows,
+                               soft::AddSSERows, soft::AddX87Rows}) {
+            add(rows_);
+        }
+        std::erase_if(rows_, [&](const soft::Row& row) {
+            return Has(row, Is64Bit() ? soft::kNot64 : soft::kOnly64) ||
+                   IsIn(row.opcode & ~3u, {0x6C, 0xE4, 0xEC});  // ports
+        });
+        for (SmallGuest* const guest : {&compiled_, &interpreted_}) {
+            guest->Prepare(setting.mode, "");
+        }
+    }
+
+    // Returns what differs.
+    std::string Try();
+
+  private:
+    bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
+    uint64_t RandomWord();
+    std::string RandomCode();
+    bool Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
+             const kvm_xsave& extended);
+
+    const Setting setting_;
+    Dice dice_;
+    soft::Rows rows_;
+    SmallGuest compiled_{SoftCompiling::Always};
+    SmallGuest interpreted_{SoftCompiling::Off};
+    std::jthread kicker_{[this](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            compiled_.Engine().Kick(0);
+            interpreted_.Engine().Kick(0);
+        }
+    }};
+};
+
+uint64_t Sequences::RandomWord() {
+    const uint64_t edge =
+        (uint64_t{1} << dice_.OneOf({0, 7, 8, 15, 16, 31, 32, 63})) - dice_.Below(2);
+    const double number = static_cast<double>(static_cast<int64_t>(dice_.Any())) / 3;
+    return dice_.OneOf<uint64_t>(
+        {dice_.Any(), dice_.Any() >> dice_.Below(64), edge, -edge, dice_.Below(70),
+         std::bit_cast<uint64_t>(number),
+         uint64_t{std::bit_cast<uint32_t>(static_cast<float>(number))} << 32 | dice_.Below(9)});
+}
+
+// Exchanges that change nothing bring the data's pages into the TLB, so that compiled code doesn't
+// have to call the interpreter for them. Most displacements are made small.
+std::string Sequences::RandomCode() {
+    std::string code;
+    for (uint64_t page = kData; page < kData + kDataBytes; page += kPageSize) {
+        for (int i = 0; i < 2; i++) {
+            code += Is64Bit() ? std::string("\x86\x04\x25") : std::string("\x86\x05");
+            const auto address = static_cast<uint32_t>(page);
+            code.append(reinterpret_cast<const char*>(&address), sizeof address);
+        }
+    }
+    const unsigned length = 1 + dice_.Below(kInstructions);
+    for (unsigned i = 0; i < length; i++) {
+        const soft::Row& row = rows_[dice_.Below(rows_.size())];
+        std::string next = dice_.Encode(row, Is64Bit() ? 8 : 4);
+        soft::Instruction in;
+        soft::Decode({reinterpret_cast<const uint8_t*>(next.data()), next.size()}, 0,
+                     {.codeBytes = static_cast<uint8_t>(Is64Bit() ? 8 : 4)}, &in);
+        next.resize(in.end);
+        const bool jumpsFar = Has(row, soft::kNear) && static_cast<uint64_t>(in.immediate) > 40;
+        if (jumpsFar && !dice_.OneIn(16)) {
+            i--;
+            continue;
+        }
+        code += next;
+    }
+    return code;
+}
+
+// False for a sequence that goes round in circles until the kicker comes.
+bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
+                    const kvm_xsave& extended) {
+    memset(guest->Memory() + CODE, 0xCC, kPageSize);
+    guest->Put(CODE, code);
+    guest->Start(setting_.asUser);
+    guest->Set(KVM_SET_REGS, regs);
+    guest->Set(KVM_SET_XSAVE, extended);
+    for (int exits = 0; exits < 50; exits++) {
+        if (!guest->Run()) {
+            return false;
+        }
+        if (guest->IsInHandler() || guest->RunRecord().exit_reason == KVM_EXIT_SHUTDOWN) {
+            break;
+        }
+        memset(guest->RunRecord().mmio.data, exits, 8);
+    }
+    return true;
+}
+
+std::string Sequences::Try() {
+    const std::string code = RandomCode();
+    std::array<uint64_t, 16> words;
+    std::ranges::generate(words, [&] {
+        return dice_.OneIn(3) ? RandomWord() : kMiddle - 256 + (dice_.Below(512) & ~dice_.OneOf({0u, 7u, 15u}));
+    });
+    if (!Is64Bit()) {
+        std::ranges::for_each(words, [](uint64_t& word) { word = static_cast<uint32_t>(word); });
+        std::fill(words.begin() + 8, words.end(), 0);
+    }
+    kvm_regs regs = {};
+    memcpy(&regs, words.data(), sizeof words);
+    regs.rsp = kMiddle + 8 * dice_.Below(32);
+    regs.rcx = dice_.OneIn(2) ? dice_.Below(40) : regs.rcx;
+    regs.rip = CODE;
+    regs.rflags = soft::kAlwaysSetFlag | (dice_.Any() & soft::kArithmeticFlags) |
+                  (dice_.OneIn(8) ? soft::kDF : 0);
+    kvm_xsave extended = {};
+    soft::FXImage fx = {.control = 0x37F};
+    fx.mxcsr = soft::kMXCSRInitial | (dice_.OneIn(2) ? dice_.Any() & 0xE07F : 0);
+    fx.mxcsr &= dice_.OneIn(8) ? ~0x380u : ~0u;
+    for (soft::FXImage::XMM& value : fx.xmm) {
+        value = {RandomWord(), RandomWord()};
+    }
+    memcpy(extended.region, &fx, sizeof fx);
+    extended.region[sizeof fx / sizeof(uint32_t)] = soft::kXSaveX87 | soft::kXSaveSSE;
+    uint64_t data[kDataBytes / 8];
+    std::ranges::generate(data, [&] { return dice_.Any(); });
+
+    std::string states[2];
+    for (const bool isCompiled : {false, true}) {
+        SmallGuest& guest = isCompiled ? compiled_ : interpreted_;
+        memcpy(guest.Memory() + kData, data, sizeof data);
+        kvm_sregs sregs = guest.SystemRegisters();
+        sregs.cr2 = 0;
+        guest.Set(KVM_SET_SREGS, sregs);
+        if (!Run(&guest, code, regs, extended)) {
+            memcpy(compiled_.Memory(), interpreted_.Memory(), NO_MEMORY);
+            return "";
+        }
+        const kvm_regs after = guest.Registers();
+        std::string& state = states[isCompiled];
+        char text[80];
+        for (size_t i = 0; i < sizeof after / 8; i++) {
+            snprintf(text, sizeof text, "r%zu %lx\n", i, reinterpret_cast<const uint64_t*>(&after)[i]);
+            state += text;
+        }
+        snprintf(text, sizeof text, "cr2 %llx\n", guest.SystemRegisters().cr2);
+        state += text;
+        const auto vectors = guest.Get<kvm_xsave>(KVM_GET_XSAVE);
+        for (size_t i = 0; i < sizeof(soft::FXImage) / 16; i++) {
+            state += "fx" + std::to_string(i) + " " + Hex(reinterpret_cast<const char*>(vectors.region) + 16 * i, 16) + "\n";
+        }
+        state += "frame " + Hex(guest.Memory() + INNER_STACK - 48, 48) + "\n";
+    }
+    std::string difference;
+    if (states[0] != states[1]) {
+        size_t a = 0;
+        size_t b = 0;
+        while (a < states[0].size() && b < states[1].size()) {
+            const std::string x = states[0].substr(a, states[0].find('\n', a) - a);
+            const std::string y = states[1].substr(b, states[1].find('\n', b) - b);
+            a += x.size() + 1;
+            b += y.size() + 1;
+            difference += x != y ? "interpreted " + x + "\n   compiled " + y + "\n" : "";
+        }
+    }
+    if (memcmp(compiled_.Memory() + kData, interpreted_.Memory() + kData, kDataBytes) != 0) {
+        difference += "memory differs\n";
+    }
+    if (!difference.empty()) {
+        memcpy(compiled_.Memory(), interpreted_.Memory(), NO_MEMORY);
+    }
+    return difference.empty() ? "" : Hex(code.data() + (Is64Bit() ? 28 : 24), code.size() - (Is64Bit() ? 28 : 24)) + "\n" + difference;
+}
+
+// QEV_SEQUENCES asks for a longer search.
+TEST(Compiler, DoesWhatTheInterpreterDoes) {
+    const char* const wanted = getenv("QEV_SEQUENCES");
+    const char* const seed = getenv("QEV_SEED");
+    const int rounds = wanted != nullptr ? atoi(wanted) : 3000;
+    int failures = 0;
+    for (const Setting& setting : {Setting{GuestMode::Long, true}, {GuestMode::Long, false},
+                                   {GuestMode::Protected, false}, {GuestMode::PAE, true}}) {
+        Sequences sequences(setting, seed != nullptr ? atoi(seed) : 1);
+        for (int round = 0; round < rounds && failures < 20; round++) {
+            const std::string difference = sequences.Try();
+            EXPECT_TRUE(difference.empty()) << difference << "mode " << static_cast<int>(setting.mode);
+            failures += !difference.empty();
+        }
+    }
+}
+
+}  // namespace
