@@ -882,7 +882,7 @@ void BlockCompiler::WriteBranch(const Instruction& in, const Plan& plan) {
             asm_.JumpTo(compiler_.goToAddress_[isUser_]);
             break;
         default: {  // a return
-            const auto dropped = static_cast<uint16_t>(plan.opcode == 0xC2 ? in.immediate : 0);
+            const auto dropped = static_cast<uint16_t>(in.opcode == 0xC2 ? in.immediate : 0);
             asm_.Move(kCX, kGuestSP);
             Translate(bytes, Access::Read);
             asm_.Emit(0x8B, bytes, kCX, Operand::Memory(kCX));

@@ -8,6 +8,8 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
+#include <mutex>
 #include <thread>
 
 #include "vmmon/soft/rules.h"
@@ -40,15 +42,20 @@ class Sequences {
             return Has(row, Is64Bit() ? soft::kNot64 : soft::kOnly64) ||
                    IsIn(row.opcode & ~3u, {0x6C, 0xE4, 0xEC});  // ports
         });
-        for (SmallGuest* const guest : {&compiled_, &interpreted_}) {
-            guest->Prepare(setting.mode, "");
-        }
+        StartAnew();
     }
 
     // Returns what differs.
-    std::string Try();
+    std::string Try(); bool dry = false;
 
   private:
+    void StartAnew() {
+        const std::lock_guard guard(lock_);
+        compiled_ = std::make_unique<SmallGuest>(SoftCompiling::Always);
+        interpreted_ = std::make_unique<SmallGuest>(SoftCompiling::Off);
+        compiled_->Prepare(setting_.mode, "");
+        interpreted_->Prepare(setting_.mode, "");
+    }
     bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
     uint64_t RandomWord();
     std::string RandomCode();
@@ -58,13 +65,15 @@ class Sequences {
     const Setting setting_;
     Dice dice_;
     soft::Rows rows_;
-    SmallGuest compiled_{SoftCompiling::Always};
-    SmallGuest interpreted_{SoftCompiling::Off};
+    std::mutex lock_;  // guards the pointers against the kicker
+    std::unique_ptr<SmallGuest> compiled_;
+    std::unique_ptr<SmallGuest> interpreted_;
     std::jthread kicker_{[this](std::stop_token stop) {
         while (!stop.stop_requested()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            compiled_.Engine().Kick(0);
-            interpreted_.Engine().Kick(0);
+            const std::lock_guard guard(lock_);
+            compiled_->Engine().Kick(0);
+            interpreted_->Engine().Kick(0);
         }
     }};
 };
@@ -157,15 +166,16 @@ std::string Sequences::Try() {
     uint64_t data[kDataBytes / 8];
     std::ranges::generate(data, [&] { return dice_.Any(); });
 
+    if (dry) return "";
     std::string states[2];
     for (const bool isCompiled : {false, true}) {
-        SmallGuest& guest = isCompiled ? compiled_ : interpreted_;
+        SmallGuest& guest = isCompiled ? *compiled_ : *interpreted_;
         memcpy(guest.Memory() + kData, data, sizeof data);
         kvm_sregs sregs = guest.SystemRegisters();
         sregs.cr2 = 0;
         guest.Set(KVM_SET_SREGS, sregs);
         if (!Run(&guest, code, regs, extended)) {
-            memcpy(compiled_.Memory(), interpreted_.Memory(), NO_MEMORY);
+            StartAnew();
             return "";
         }
         const kvm_regs after = guest.Registers();
@@ -195,11 +205,11 @@ std::string Sequences::Try() {
             difference += x != y ? "interpreted " + x + "\n   compiled " + y + "\n" : "";
         }
     }
-    if (memcmp(compiled_.Memory() + kData, interpreted_.Memory() + kData, kDataBytes) != 0) {
+    if (memcmp(compiled_->Memory() + kData, interpreted_->Memory() + kData, kDataBytes) != 0) {
         difference += "memory differs\n";
     }
     if (!difference.empty()) {
-        memcpy(compiled_.Memory(), interpreted_.Memory(), NO_MEMORY);
+        StartAnew();
     }
     return difference.empty() ? "" : Hex(code.data() + (Is64Bit() ? 28 : 24), code.size() - (Is64Bit() ? 28 : 24)) + "\n" + difference;
 }
@@ -213,9 +223,11 @@ TEST(Compiler, DoesWhatTheInterpreterDoes) {
     for (const Setting& setting : {Setting{GuestMode::Long, true}, {GuestMode::Long, false},
                                    {GuestMode::Protected, false}, {GuestMode::PAE, true}}) {
         Sequences sequences(setting, seed != nullptr ? atoi(seed) : 1);
+        if (getenv("M") && atoi(getenv("M")) != (int)setting.mode) continue;
         for (int round = 0; round < rounds && failures < 20; round++) {
+            sequences.dry = getenv("R") && round != atoi(getenv("R"));
             const std::string difference = sequences.Try();
-            EXPECT_TRUE(difference.empty()) << difference << "mode " << static_cast<int>(setting.mode);
+            EXPECT_TRUE(difference.empty()) << difference << "round " << round << " mode " << static_cast<int>(setting.mode);
             failures += !difference.empty();
         }
     }
