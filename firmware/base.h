@@ -1,4 +1,4 @@
-// What all of the BIOS stands on: ports, memory by address, the backdoor and time.
+// What all of the BIOS is built on: ports, memory by address, the backdoor and time.
 //
 // The BIOS's C++ is flat 32-bit code that runs on one processor with interrupts off, so an address
 // is a pointer and nothing needs a lock. Variables start as zeros; there is no library.

@@ -159,7 +159,7 @@ void SetUpInterruptsAndTimer() {
     Write32(kAPICLint1, kDeliverNMI);
 }
 
-// It stands still when a system was reset while it set the time.
+// The clock is stopped when a system was reset while it set the time.
 void StartClock() {
     CMOS_Write(kClockRate, kUsualRate);
     CMOS_Write(kClockMode, k24Hours);

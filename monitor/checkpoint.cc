@@ -244,7 +244,7 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     MonitorMSRs_Save(*vcpu);
     uint64_t tsc = 0;
     MonitorMSRs_Get(*vcpu, kMonitorTSC, &tsc);
-    vcpu->tscAhead = tsc - MonitorClock_Count() + vcpu->stood;
+    vcpu->tscAhead = tsc - MonitorClock_Count() + vcpu->pausedFor;
 }
 
 void MonitorCheckpoint_AddVCPU(const MonitorVCPU& vcpu, uint64_t startCount) {
@@ -296,7 +296,7 @@ void MonitorCheckpoint_SaveMachine(MonitorVCPU* vcpu,
     for (uint32_t i = 0; i < kPICs; i++) {
         SavePIC(GetChip(vcpu, i).chip.pic, &pics[i]);
     }
-    const uint64_t behind = MonitorClock_Count() - MonitorClock_Stood() - VirtualTime();
+    const uint64_t behind = MonitorClock_Count() - MonitorClock_PausedFor() - VirtualTime();
     for (const auto& other : vcpus) {
         if (other->unservedVector >= 0) {
             TakeBackPICInterrupt(pics, other->unservedVector);

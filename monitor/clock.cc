@@ -9,7 +9,7 @@
 namespace {
 
 TimeTrackerShared* tracker;  // of the machine: looked up once, since every exit advances the clock
-std::atomic<uint64_t> stood;
+std::atomic<uint64_t> pausedFor;
 
 }  // namespace
 
@@ -22,15 +22,15 @@ void MonitorClock_Start() {
     MonitorClock_Advance(PTSC_Get(), true);
 }
 
-uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands) {
+uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused) {
     const MXRecLockScope scope(&tracker->lock);
     const uint64_t target = RateConv_Convert(tracker->hostToGuest, ptsc);
     // Rounding, or a count that was taken earlier, doesn't turn the clock back.
     const auto behind = static_cast<int64_t>(target - tracker->apparentTime);
     uint64_t gained = 0;
-    if (stands) {
+    if (paused) {
         tracker->hostToGuest.addend -= behind;
-        stood.fetch_add(static_cast<uint64_t>(behind), std::memory_order_relaxed);
+        pausedFor.fetch_add(static_cast<uint64_t>(behind), std::memory_order_relaxed);
     } else if (behind > 0) {
         gained = static_cast<uint64_t>(behind);
         __atomic_store_n(&tracker->apparentTime, target, __ATOMIC_RELAXED);
@@ -45,4 +45,4 @@ uint64_t MonitorClock_Count() {
     return RateConv_Convert(RateConv_Ratio{params.multiplier, params.shift}, PTSC_Get());
 }
 
-uint64_t MonitorClock_Stood() { return stood.load(std::memory_order_relaxed); }
+uint64_t MonitorClock_PausedFor() { return pausedFor.load(std::memory_order_relaxed); }

@@ -11,10 +11,10 @@ void MonitorClock_Start();
 
 // Brings apparent time up to a count of the pseudo-TSC and returns the apparent cycles that it
 // gained. A paused machine gains none, now or later. Any thread; takes the tracker's lock.
-uint64_t MonitorClock_Advance(uint64_t ptsc, bool stands);
+uint64_t MonitorClock_Advance(uint64_t ptsc, bool paused);
 
 // A count that goes on while the machine is paused, at the speed of the guest's TSC. Any thread.
 uint64_t MonitorClock_Count();
-// For how long apparent time has stood, in the same cycles; only differences mean something. Any
-// thread.
-uint64_t MonitorClock_Stood();
+// For how long apparent time has been paused, in the same cycles; only differences mean something.
+// Any thread.
+uint64_t MonitorClock_PausedFor();

@@ -18,7 +18,7 @@ TEST(MonitorClock, StandsWithTheMachine) {
 
     const struct {
         uint64_t ptsc;
-        bool stands;
+        bool paused;
         uint64_t gained;
         uint64_t apparentTime;
     } kSteps[] = {
@@ -27,7 +27,7 @@ TEST(MonitorClock, StandsWithTheMachine) {
     };
     for (const auto& step : kSteps) {
         SCOPED_TRACE(step.ptsc);
-        EXPECT_EQ(MonitorClock_Advance(step.ptsc, step.stands), step.gained);
+        EXPECT_EQ(MonitorClock_Advance(step.ptsc, step.paused), step.gained);
         EXPECT_EQ(tracker->apparentTime, step.apparentTime);
         EXPECT_EQ(tracker->lastPTSC, step.ptsc);
     }

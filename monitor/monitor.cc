@@ -134,32 +134,32 @@ Machine::Machine(VMMonGuest* guest)
     MonitorClock_Start();
     for (size_t i = 0; i < guest->vcpus.size(); i++) {
         vcpus.push_back(std::make_unique<MonitorVCPU>(guest, static_cast<int>(i)));
-        vcpus.back()->stood = MonitorClock_Stood();
+        vcpus.back()->pausedFor = MonitorClock_PausedFor();
     }
 }
 
 // ---- Time --------------------------------------------------------------------------------------
 
-// Time stops at the moment at which the last virtual CPU does. A restored machine's doesn't
-// begin before all are there.
-bool TimeStands() {
+// Time is paused at the moment at which the last virtual CPU is. The time of a restored machine
+// doesn't go on before all of its virtual CPUs are there.
+bool IsTimePaused() {
     return *machine->monPaused != 0 || *machine->currentMode != CHECKPOINT_MODE_IDLE ||
            machine->stunned == machine->running;
 }
 
 // At each tick, and when the process may look at the clocks for the guest.
 void AdvanceTime() {
-    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), TimeStands());
+    const uint64_t passed = MonitorClock_Advance(PTSC_Get(), IsTimePaused());
     for (const auto& vcpu : machine->vcpus) {
         __atomic_fetch_add(&vcpuTimesPtrs[vcpu->index]->progress, passed, __ATOMIC_RELAXED);
     }
 }
 
-// The processors' counters have gone on while time stood. A guest that finds its clocks to disagree
-// no longer uses them.
+// The processors' counters have gone on while time was paused. A guest that finds its clocks to
+// disagree no longer uses them.
 void FollowTime(MonitorVCPU* vcpu) {
-    const uint64_t stood = MonitorClock_Stood();
-    if (const uint64_t more = stood - std::exchange(vcpu->stood, stood); more != 0) {
+    const uint64_t pausedFor = MonitorClock_PausedFor();
+    if (const uint64_t more = pausedFor - std::exchange(vcpu->pausedFor, pausedFor); more != 0) {
         MonitorMSRs_TurnTSCBack(*vcpu, more);
     }
 }
@@ -291,7 +291,7 @@ void FinishExits(MonitorVCPU* vcpu) {
 }
 
 void Stand(MonitorVCPU* vcpu) {
-    AdvanceTime();  // which may stand from now on
+    AdvanceTime();  // which may be paused from now on
     vcpu->stunned = true;
     if (++machine->stunned == machine->running) {
         MonitorAction_Raise(MONITOR_ACTION_NOP, 0);
@@ -344,14 +344,14 @@ void ReportMode(MonitorVCPU* vcpu, uint32_t mode) {
 }
 
 void GoOn(MonitorVCPU* vcpu) {
-    AdvanceTime();  // which has stood until now
+    AdvanceTime();  // which was paused until now
     *machine->currentMode = CHECKPOINT_MODE_IDLE;
     machine->stunned = 0;
     for (const auto& other : machine->vcpus) {
         other->stunned = false;
     }
     GetAttentionOfOthers(*vcpu, MONITOR_ACTION_NOP);
-    // Those that still stood have ignored the message of another stun.
+    // Those that were still paused have ignored the message of another stun.
     if (*machine->requestedMode == CHECKPOINT_MODE_STUNNING) {
         MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHECKPOINT));
     }
@@ -556,8 +556,8 @@ bool ServeActions(MonitorVCPU* vcpu) {
     return true;
 }
 
-// KVM's timer has gone on while the machine's time stood. Setting its state makes KVM forget the
-// interrupts that it would catch up on.
+// KVM's timer has gone on while the machine's time was paused. Setting its state makes KVM forget
+// the interrupts that it would catch up on.
 void DropMissedTicks(const MonitorVCPU& vcpu) {
     kvm_pit_state2 state = {};
     if (vcpu.guest->vm.Request(KVM_GET_PIT2, &state) == 0) {
@@ -576,7 +576,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (*machine->pauseCount <= 0 && !vcpu->stunned) {
         // The process sets it, too, for a pause during the power-on that may end unnoticed here.
         if (*machine->monPaused != 0) {
-            AdvanceTime();  // which has stood until now
+            AdvanceTime();  // which was paused until now
             *machine->monPaused = 0;
         }
         if (std::exchange(vcpu->paused, false)) {
@@ -588,7 +588,7 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
         return false;
     }
     if (!std::exchange(vcpu->paused, true)) {
-        AdvanceTime();  // which may stand from now on
+        AdvanceTime();  // which may be paused from now on
         if (++machine->paused == machine->running) {
             *machine->monPaused = 1;
         }
@@ -805,9 +805,9 @@ uint32_t MsUntilNextTick() {
         consider(due, TimeTracker_GetApparentTime());
     }
     const uint64_t cyclesPerMs = std::max<uint64_t>(*kSharedApparentHz.Get() / 1000, 1);
-    return TimeStands() ? kLongestTickMs
-                        : static_cast<uint32_t>(
-                              std::min<uint64_t>(cycles / cyclesPerMs, kLongestTickMs - 1) + 1);
+    return IsTimePaused() ? kLongestTickMs
+                          : static_cast<uint32_t>(
+                                std::min<uint64_t>(cycles / cyclesPerMs, kLongestTickMs - 1) + 1);
 }
 
 uint32_t Tick(VMMonGuest*, uint32_t elapsedMs) {

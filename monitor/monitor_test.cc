@@ -815,7 +815,7 @@ TEST_F(Monitor, StandsForACheckpoint) {
     answers[KVM_GET_DIRTY_LOG] = [](int, void* argument) {
         static_cast<uint64_t*>(static_cast<kvm_dirty_log*>(argument)->dirty_bitmap)[1] = 4;
     };
-    // The host's counters go on while the guest's time stands, and the guest's go back by that.
+    // The host's counters go on while the guest's time is paused, and the guest's go back by that.
     constexpr uint64_t kPause = 1000;
     ASSERT_TRUE(RateConv_ComputeParams(1'000'000, hostCount, 1'000'000, hostCount,
                                        &kSharedTimeTracker.Get()->hostToGuest));

@@ -85,12 +85,12 @@ struct MonitorVCPU {
 
     bool emulationFailureLogged = false;
     bool paused = false;
-    // For a checkpoint: it stands until the machine goes on.
+    // For a checkpoint: it is paused until the machine goes on.
     std::atomic<bool> stunned = false;
-    std::atomic<bool> saveDue = false;     // it is to save its state, once all stand
-    int unservedVector = -1;               // acknowledged by the 8259s, but not delivered
-    uint64_t stood = 0;                    // MonitorClock_Stood, as far as the TSC has followed it
-    uint64_t tscAhead = 0;                 // of MonitorClock_Count less MonitorClock_Stood
+    std::atomic<bool> saveDue = false;  // it is to save its state, once all are paused
+    int unservedVector = -1;            // acknowledged by the 8259s, but not delivered
+    uint64_t pausedFor = 0;             // MonitorClock_PausedFor, as far as the TSC has followed it
+    uint64_t tscAhead = 0;              // of MonitorClock_Count less MonitorClock_PausedFor
     std::atomic<bool> resetDue = false;    // with the whole machine
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // milliseconds since the guest last did something

@@ -1,8 +1,10 @@
-// qev has no USB controllers. These are the answers for the modules that would talk to them.
+// qev has no USB controllers, nor mice that give positions. These are the answers for the modules
+// that would talk to them.
 #include "qev/calls/usb.h"
 
 #include "lib/user/msgList.h"
-#include "qev/main/config/configDB.h"
+#include "qev/calls/keyboard.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 
@@ -49,3 +51,16 @@ int RemoteUSB_HandleDescription(Device*, uint32_t, std::span<const uint8_t>) {
 int RemoteUSB_HandleReconnect(Device*, uint32_t, std::span<const uint8_t>) {
     return kRemoteNotSupported;
 }
+
+// Keys go to the PS/2 keyboard.
+bool VUsbKeyboard_IsReady() { return true; }
+bool VUsbKeyboard_IsActive() { return false; }
+void VUsbKeyboard_InsertKey(const MKSInputEvent&) {}
+bool VUsbMouse_IsAbsolute() { return false; }
+bool VUsbMouse_InsertEvent(const MKSInputEvent&, bool) { return false; }
+bool VUsbTablet_IsActive() { return false; }
+bool VUsbTablet_InsertEvent(const MKSInputEvent&) { return false; }
+
+// The backdoor's absolute pointer isn't there either.
+bool VMMouse_IsEnabled() { return false; }
+bool VMMouse_IsActive() { return false; }

@@ -46,7 +46,7 @@ enum MessageOffset : size_t {
     MESSAGE_DATA = 304,
 };
 
-// How long a request may take, and how long when somebody waits for it while the machine stands
+// How long a request may take, and how long when somebody waits for it while the machine is paused
 // still. A client that has let one go unanswered gets less time until it answers again.
 constexpr int64_t kReplyTimeoutMs = 60'000;
 constexpr int64_t kCloseSessionTimeoutMs = 600'000;

@@ -353,7 +353,7 @@ void SuspendMachine() {
 
 // On the main thread: the hint may wait for the user.
 void TellOfStandby(void*) {
-    MKSGrab_Reset();
+    MKS_ResetGrab();
     Msg_Hint(MsgHintType::Ok,
              "@&!*@*@(msg.piix4pm.guestInS1)Your guest has entered a standby sleep state. Use the "
              "keyboard or mouse while grabbed to wake it.\n");

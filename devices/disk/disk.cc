@@ -13,8 +13,8 @@
 #include "lib/string/str.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 #include "zorad/modules/Disk.h"
 

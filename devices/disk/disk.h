@@ -236,7 +236,7 @@ void Disk_SetToolsVersion(const DiskToolsVersion& tools);
 // ---- Upkeep ------------------------------------------------------------------------------------
 
 // Gives back what the disk holds only zeros of. The user can cancel it, and is told of a failure.
-// The guest stands still meanwhile. Main thread; the VM lock is given up for the time.
+// The guest is paused meanwhile. Main thread; the VM lock is given up for the time.
 [[nodiscard]] DiskLibError Disk_Shrink(DiskHandle* disk);
 
 // A text that a disk keeps when it is copied, from its partition table; empty without one.
@@ -330,7 +330,7 @@ void Disk_SetBogusMBR(bool lastReadWasMBR);
 // ---- Pacing ------------------------------------------------------------------------------------
 //
 // For guests that expect a real drive's timing. An operation between Begin and Complete takes a
-// minimum of the machine's time, and when the host is too slow the machine's time stands.
+// minimum of the machine's time, and when the host is too slow the machine's time is paused.
 
 void Disk_BeginAsyncOp(DiskHandle* disk);
 void Disk_ExtendAsyncOp(DiskHandle* disk, bool mustDelay, uint32_t minDelayUs);

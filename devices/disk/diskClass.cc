@@ -14,8 +14,8 @@
 #include "lib/string/strUtil.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/zorad/hotPlugManager.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // The operations of the management module "Disk" that take time. Their requests are answered when
 // they are over.
 //
-// Shrinking needs the disks for itself, so the machine stands still for it. The work is done on a
+// Shrinking needs the disks for itself, so the machine is paused for it. The work is done on a
 // worker thread, and meanwhile the main thread serves clients, whose cancel must get through.
 #include <algorithm>
 #include <atomic>
@@ -25,7 +25,7 @@
 #include "qev/calls/diskWipe.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/hotExtend.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zorad.h"
@@ -60,8 +60,8 @@ void AppendSharingFailed(MsgList* messages, const char* reason) {
                    reason);
 }
 
-// The machine stands. It would have to power off if the disk couldn't be opened when it runs on, so
-// that is done here, where the old mode can still be kept.
+// The machine is paused. It would have to power off if the disk couldn't be opened when it runs on,
+// so that is done here, where the old mode can still be kept.
 void DiskHotSetSharing(void* data) {
     auto* const change = static_cast<SharingChange*>(data);
     Log("%s: Setting sharing mode %d for %s\n", __func__, change->sharing, change->label.c_str());
@@ -103,7 +103,7 @@ struct ShrinkJob {
     ZoradRequest cancelRequest;
     std::optional<std::string> label;  // none: all disks that can shrink
 
-    // While the machine stands:
+    // While the machine is paused:
     std::vector<DiskHandle*> disks;
     size_t numDone = 0;
     bool started = false;

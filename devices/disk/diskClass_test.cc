@@ -1,7 +1,7 @@
 // What management clients see of disks and their adapters, and may change.
 #include "devices/scsi/testing/storageGuest.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/testing/moduleFields.h"
 #include "zorad/modules/Disk.h"

@@ -7,8 +7,8 @@
 #include "lib/log/log.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/snapshotQEV.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/devicePowerOn.h"
 

@@ -70,7 +70,7 @@ bool DiskProgress(void*, uint64_t done, uint64_t total);
 bool DiskProgressCancellable(void*, uint64_t done, uint64_t total);
 // Shrinks the disk, which takes no requests, as its settings say. Any thread.
 [[nodiscard]] DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress);
-// The guest has stood still for a while: its tools set its clock, if the settings say so.
+// The guest was paused for a while: its tools set its clock, if the settings say so.
 void DiskCatchUpGuestClock();
 
 // ---- diskClassJobs.cc ----

@@ -16,7 +16,7 @@
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/workerLib/workerLib.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/testing/modules.h"
 
 namespace {

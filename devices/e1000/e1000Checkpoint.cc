@@ -142,7 +142,7 @@ void CheckpointFlash(CheckpointState* state, E1000Adapter* adapter) {
 }
 
 void CheckpointRegisters(CheckpointState* state, E1000Adapter* adapter, E1000TableFormat format) {
-    const AdapterItems item(state, kFunction);
+    const CheckpointItems item(state, kFunction);
     uint32_t functionNumber = kFunction;
     item("functionNumber", &functionNumber);
     item("regIOADDR", &adapter->pci.ioAddress);
@@ -175,7 +175,7 @@ void CheckpointRegisters(CheckpointState* state, E1000Adapter* adapter, E1000Tab
     }
 }
 
-void CheckpointHeader(const AdapterItems& item, PCIConfigHeader* header) {
+void CheckpointHeader(const CheckpointItems& item, PCIConfigHeader* header) {
     item("vendorId", &header->vendorId);
     item("deviceId", &header->deviceId);
     item("commandRegister", &header->command);
@@ -216,11 +216,11 @@ void CheckpointHeader(const AdapterItems& item, PCIConfigHeader* header) {
 bool CheckpointConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
     constexpr uint32_t kMinIOSize = 8;  // that of the 82545EM before the size was saved
     constexpr uint32_t kMaxIOSize = 256;
-    const AdapterItems item(state, kFunction);
+    const CheckpointItems item(state, kFunction);
     E1000PCI& pci = adapter->pci;
     CheckpointHeader(item, &pci.header);
     uint32_t ioSize = pci.ioSize;
-    if (!item("ioSpaceSize", &ioSize) && Adapter_IsRestoring() && !adapter->IsExpress()) {
+    if (!item("ioSpaceSize", &ioSize) && Checkpoint_IsRestoring() && !adapter->IsExpress()) {
         ioSize = kMinIOSize;
     }
     if (!std::has_single_bit(ioSize) || ioSize < kMinIOSize || ioSize > kMaxIOSize) {
@@ -241,18 +241,18 @@ bool CheckpointConfigSpace(CheckpointState* state, E1000Adapter* adapter) {
 
 // After the sources have been programmed.
 void CheckpointInterrupts(CheckpointState* state, E1000Adapter* adapter) {
-    const AdapterItems item(state, kFunction);
+    const CheckpointItems item(state, kFunction);
     for (uint32_t i = 0; i < (adapter->IsExpress() ? kE1000Vectors : 1); i++) {
         IntrSource* const source = &adapter->sources[i];
-        uint32_t level = Adapter_IsRestoring() ? 0 : source->level;
-        uint8_t pending = !Adapter_IsRestoring() && IntrSource_IsPending(source);
+        uint32_t level = Checkpoint_IsRestoring() ? 0 : source->level;
+        uint8_t pending = !Checkpoint_IsRestoring() && IntrSource_IsPending(source);
         Checkpoint_Uint32(state, {"intrLevel", i}, &level);
         Checkpoint_Uint8(state, {"intrPending", i}, &pending);
-        if (Adapter_IsRestoring()) {
+        if (Checkpoint_IsRestoring()) {
             IntrSource_Restore(source, level, pending != 0);
         }
     }
-    if (adapter->IsExpress() && !Adapter_IsRestoring()) {  // both follow from other items
+    if (adapter->IsExpress() && !Checkpoint_IsRestoring()) {  // both follow from other items
         auto mode = static_cast<uint8_t>(adapter->intrMode);
         bool everyWriteBack = adapter->Has(E1000_IVAR, E1000_IVAR_EVERY_WRITE_BACK);
         item("intrMode", &mode);
@@ -263,7 +263,7 @@ void CheckpointInterrupts(CheckpointState* state, E1000Adapter* adapter) {
     item("delayedInterruptStartTime", &adapter->delayedIntr.startUs);
 }
 
-void CheckpointContext(const AdapterItems& item, const std::string& prefix,
+void CheckpointContext(const CheckpointItems& item, const std::string& prefix,
                        E1000TxContext* context) {
     item(prefix + ".ip.start", &context->ipStart);
     item(prefix + ".ip.end", &context->ipEnd);
@@ -273,7 +273,7 @@ void CheckpointContext(const AdapterItems& item, const std::string& prefix,
     item(prefix + ".tcp.offset", &context->tcpOffset);
 }
 
-void CheckpointContexts(const AdapterItems& item, E1000Adapter* adapter) {
+void CheckpointContexts(const CheckpointItems& item, E1000Adapter* adapter) {
     CheckpointContext(item, "xsum", &adapter->checksumContext);
     CheckpointContext(item, "tso.xsum", &adapter->segmentation.checksums);
     item("tso.mss", &adapter->segmentation.mss);
@@ -301,11 +301,11 @@ void TakeConfiguredAddress(E1000Adapter* adapter) {
 
 int32_t E1000Checkpoint(CheckpointState* state, void* device) {
     auto* const adapter = static_cast<E1000Adapter*>(static_cast<Device*>(device));
-    if (Adapter_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
         return CHECKPOINT_DONE;  // the adapter is new to this machine
     }
     const bool blocks =
-        Adapter_IsRestoring()
+        Checkpoint_IsRestoring()
             ? Checkpoint_HasItem(state, {"regMTA", kFunction})
             : Checkpoint_GetOperation(state) == CHECKPOINT_OPERATION_CHANGED_GROUPS ||
                   HWVersionQEV_ConfigGetBool("e1000.useCheckpointBlock");
@@ -317,11 +317,11 @@ int32_t E1000Checkpoint(CheckpointState* state, void* device) {
     E1000EepromCheckpoint(state, &adapter->eeprom, format);
     CheckpointFlash(state, adapter);
     CheckpointRegisters(state, adapter, format);
-    CheckpointContexts(AdapterItems(state, kFunction), adapter);
+    CheckpointContexts(CheckpointItems(state, kFunction), adapter);
     if (!CheckpointConfigSpace(state, adapter)) {
         return CHECKPOINT_FAILED;
     }
-    if (Adapter_IsRestoring()) {
+    if (Checkpoint_IsRestoring()) {
         if (Adapter_IsRestoringClone()) {
             TakeConfiguredAddress(adapter);
         }
@@ -329,6 +329,6 @@ int32_t E1000Checkpoint(CheckpointState* state, void* device) {
         E1000UpdateRxFilter(adapter);
     }
     CheckpointInterrupts(state, adapter);
-    adapter->changed = Adapter_IsRestoring();
+    adapter->changed = Checkpoint_IsRestoring();
     return CHECKPOINT_DONE;
 }

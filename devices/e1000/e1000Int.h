@@ -22,6 +22,7 @@
 #include "devices/net/adapterParts.h"
 #include "devices/net/mac.h"
 #include "devices/pci/pciMsix.h"
+#include "devices/pci/pciWindow.h"
 #include "qev/main/device/device.h"
 #include "vmcore/intr/intrSource.h"
 #include "vmcore/memory/physMem.h"
@@ -92,9 +93,9 @@ struct E1000PCI {
 
     PCIFunction* function = nullptr;
     uint32_t region = kPhysMemNoRegion;  // all windows, one behind the other
-    AdapterWindow registerWindow, flashWindow, romWindow, msixWindow;
+    PCIMemoryWindow registerWindow, flashWindow, romWindow, msixWindow;
     uint32_t ioSize = 0;
-    AdapterPorts ports;
+    PCIPorts ports;
     uint32_t ioAddress = 0;  // the register that the data port reaches
 };
 

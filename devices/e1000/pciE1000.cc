@@ -48,8 +48,7 @@ constexpr uint32_t kMSIXPendingOffset = 0x2000;
 
 constexpr uint16_t kAddressPort = 0;
 constexpr uint16_t kDataPort = 4;
-constexpr AdapterPorts::Range kPorts[] = {{kAddressPort, "E1000 IOADDR"},
-                                          {kDataPort, "E1000 IODATA"}};
+constexpr PCIPorts::Range kPorts[] = {{kAddressPort, "E1000 IOADDR"}, {kDataPort, "E1000 IODATA"}};
 
 constexpr uint16_t kPMDataSelect = 0x1E00;
 constexpr uint16_t kPMDataScale = 0x6000;
@@ -156,7 +155,7 @@ void PlaceWindows(E1000Adapter* adapter) {
     const bool showsROM =
         (pci.header.command & kPCICommandMemory) != 0 && (pci.header.romBase & kPCIROMEnable) != 0;
     uint64_t page = 0;
-    const auto place = [&](AdapterWindow* window, uint32_t size, uint64_t base) {
+    const auto place = [&](PCIMemoryWindow* window, uint32_t size, uint64_t base) {
         window->Place(pci.region, page, size / kPageSize, base);
         page += size / kPageSize;
     };

@@ -5,7 +5,7 @@
 #include "devices/firmware/backdoor.h"
 #include "devices/firmware/backdoorShared.h"
 #include "lib/lock/userLock.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/qev.h"
 #include "vmcore/cpu/vcpuContext.h"
 #include "vmcore/ports/ioSpace.h"

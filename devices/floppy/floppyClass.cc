@@ -9,8 +9,8 @@
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
 #include "qev/calls/zorad.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "zorad/modules/Floppy.h"
 
 namespace {

@@ -116,7 +116,7 @@ struct FloppyController : Device {
 
     FloppyTransfer transfer;
     bool synchronous = false;  // transfers are done when the port access returns
-    int64_t timeoutUs = 0;     // after which the guest stands still for a slow transfer
+    int64_t timeoutUs = 0;     // after which the guest is paused for a slow transfer
     bool realTimeout = true;   // that long in real time, else in the machine's
     bool timeoutArmed = false;
     int32_t minTransferUs = 0;  // some guests can't cope with a faster drive
@@ -139,7 +139,7 @@ void Floppy_EndCommand(FloppyController* fdc);
 // Ends it after that much virtual time; within the call for 0.
 void Floppy_EndCommandAfter(FloppyController* fdc, FloppyEnding ending, int64_t delayUs);
 void Floppy_CancelEnding(FloppyController* fdc);
-// The timer alone, which must not interrupt a machine that stands.
+// The timer alone, which must not interrupt a machine that is paused.
 void Floppy_StartTimer(FloppyController* fdc);
 void Floppy_StopTimer(FloppyController* fdc);
 

@@ -7,7 +7,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/calls/disk.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/remoteDevice.h"
 #include "qev/main/pollQEV.h"
 #include "vmcore/memory/physMemHandle.h"

@@ -34,7 +34,7 @@ uint32_t remoteFloppyNextId = 0;
 
 namespace {
 
-// The machine stands still while it waits. A client that has once let it wait in vain gets less
+// The machine is paused while it waits. A client that has once let it wait in vain gets less
 // time until it answers again.
 constexpr int kReplyTimeoutMs = 25'000;
 constexpr int kSilentClientTimeoutMs = 500;

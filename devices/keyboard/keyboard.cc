@@ -1,10 +1,15 @@
 #include "devices/keyboard/keyboard.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <utility>
+#include <vector>
 
 #include "devices/keyboard/ps2.h"
+#include "lib/keyboard/hidKeymap.h"
 #include "lib/lock/userLock.h"
 #include "lib/moduleTable/moduleRows.h"
+#include "mks/input/mksInputMain.h"
 #include "qev/main/device/device.h"
 #include "vmcore/intr/intr.h"
 #include "vmcore/memory/a20.h"
@@ -90,6 +95,7 @@ struct Keyboard : Device {
     Controller controller;
     PS2Keyboard keys;
     PS2Mouse mouse;
+    MKSInputDeviceState held;  // the keys that the guest knows to be down
     uint32_t keyboardLevel = 0;
     uint32_t mouseLevel = 0;
 };
@@ -120,6 +126,7 @@ void UpdateLines() {
 // After every change. A source that the status has announced stays until its byte is read.
 void Update() {
     uint8_t& source = keyboard->controller.source;
+    keyboard->mouse.SendReports();
     const bool hasKeys = keyboard->keys.queue.Count() != 0;
     const bool hasMouse = keyboard->mouse.queue.Count() != 0;
     if (source == SOURCE_NONE || (source == SOURCE_KEYBOARD && !hasKeys) ||
@@ -240,6 +247,37 @@ uint32_t Access(void*, uint16_t port, uint32_t, uint32_t, uint32_t direction, vo
     return 1;
 }
 
+// ---- Input
+// ---------------------------------------------------------------------------------------
+
+bool IsHeld(const MKSInputEvent& event, std::initializer_list<int> modifiers) {
+    return std::any_of(modifiers.begin(), modifiers.end(), [&](int modifier) {
+        return MKSInputState_FindEntry(event, MKSUsage_Modifier(modifier)) != nullptr;
+    });
+}
+
+// Two keys send other codes under a modifier, as on the keyboards that had no keys for them.
+void SendKey(const MKSInputEvent& event, uint32_t usage, bool down) {
+    constexpr uint16_t kSysRq = 0x54;
+    constexpr uint16_t kPrintScreen = 0x137;
+    constexpr uint16_t kBreak = 0x146;
+    PS2Keyboard& keys = keyboard->keys;
+    const bool translated = HasMode(MODE_TRANSLATE);
+    if (usage == kMKSKeyPrintScreen) {
+        const bool alt = IsHeld(event, {2, 6});
+        keys.SendKey(alt ? kSysRq : kPrintScreen, down, translated);
+    } else if (usage != kMKSKeyPause) {
+        if (const uint16_t scancode = HIDKeymap_UsageToScancode(usage); scancode != 0) {
+            keys.SendKey(scancode, down, translated);
+        }
+    } else if (down && IsHeld(event, {0, 4})) {  // Control
+        keys.SendKey(kBreak, true, translated);
+        keys.SendKey(kBreak, false, translated);
+    } else if (down) {
+        keys.SendPause(translated);
+    }
+}
+
 // ---- Reset, checkpoints, power -----------------------------------------------------------------
 
 void Reset(Device*) {
@@ -247,6 +285,26 @@ void Reset(Device*) {
     keyboard->controller = {};
     keyboard->keys.Reset();
     keyboard->mouse.Reset();
+    Update();
+}
+
+// Nobody holds the keys any more when the machine comes back: they go up.
+void CheckpointHeldKeys(CheckpointState* state) {
+    std::vector<uint32_t> usages = keyboard->held.HeldUsages();
+    uint32_t count = static_cast<uint32_t>(usages.size());
+    Checkpoint_Uint32(state, "heldKeys", &count);
+    if (Checkpoint_IsSaving()) {
+        for (uint32_t i = 0; i < count; i++) {
+            Checkpoint_Uint32(state, {"heldKey", i}, &usages[i]);
+        }
+        return;
+    }
+    for (uint32_t i = 0; i < std::min<uint32_t>(count, MKSInputEvent::kMaxEntries); i++) {
+        uint32_t usage = 0;
+        if (Checkpoint_Uint32(state, {"heldKey", i}, &usage)) {
+            SendKey({}, usage, false);
+        }
+    }
     Update();
 }
 
@@ -265,6 +323,7 @@ int32_t Checkpoint(CheckpointState* state, void*) {
     }
     Intr_CheckpointLine(state, kKeyboardLine, "keyboardLevel", &keyboard->keyboardLevel);
     Intr_CheckpointLine(state, kMouseLine, "mouseLevel", &keyboard->mouseLevel);
+    CheckpointHeldKeys(state);
     return CHECKPOINT_DONE;
 }
 
@@ -293,5 +352,21 @@ bool PowerOn() {
 uint32_t Keyboard_OutputRoom() { return KeyboardQueue::kSize - keyboard->keys.queue.Count(); }
 
 bool Keyboard_HasQueueSpace() { return Keyboard_OutputRoom() >= kLargestKeyEvent; }
+
+void Keyboard_InsertKey(const MKSInputEvent& event) {
+    const ExclLockScope lock(keyboard->keyboardLock.get());
+    keyboard->held.Update(event,
+                          [&event](uint32_t usage, bool down) { SendKey(event, usage, down); });
+    Update();
+}
+
+// A position means nothing to this mouse; its buttons and wheel do.
+void Keyboard_InsertMouseEvent(const MKSMouseReport& report) {
+    constexpr uint8_t kButtons = 0x07;
+    const ExclLockScope lock(keyboard->keyboardLock.get());
+    keyboard->mouse.Move(report.absolute ? 0 : report.x, report.absolute ? 0 : report.y,
+                         -report.wheel, report.buttons & kButtons);
+    Update();
+}
 
 POWERON_ROW(137, "Keyboard", PowerOn, nullptr);

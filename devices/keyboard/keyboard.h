@@ -3,11 +3,9 @@
 // From the power-on of "Keyboard" to the machine's power-off, on any thread.
 #pragma once
 
-#include <cstdint>
+#include "qev/calls/keyboard.h"
 
-// The bytes that the keyboard can still queue for the guest, and whether any key event fits.
-// Neither takes a lock, so the answers may be out of date.
-uint32_t Keyboard_OutputRoom();
+// Whether any key event fits. Takes no lock, so the answer may be out of date.
 bool Keyboard_HasQueueSpace();
 
 // The firmware has started, perhaps with secure boot in another state. That would switch the

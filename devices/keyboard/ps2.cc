@@ -1,7 +1,9 @@
 #include "devices/keyboard/ps2.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "lib/keyboard/hidKeymap.h"
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 
@@ -43,6 +45,8 @@ constexpr uint8_t kWheelMouseId = 3;
 constexpr uint32_t kWheelKnock =
     200 << 16 | 100 << 8 | 80;  // rates with which a driver asks for it
 constexpr uint32_t kKnockMask = 0xFFFFFF;
+
+constexpr int32_t kMaxPending = 1 << 20;  // movement of the mouse that the guest hasn't read
 
 constexpr int kKeyboardQueue = 0;  // in checkpoints
 constexpr int kMouseQueue = 1;
@@ -116,6 +120,43 @@ void PS2Keyboard::Receive(uint8_t byte, bool translated) {
     }
 }
 
+void PS2Keyboard::SendKey(uint16_t scancode, bool down, bool translated) {
+    constexpr uint8_t kExtendedPrefix = 0xE0;
+    constexpr uint8_t kBreakPrefix = 0xF0;  // in set 2
+    constexpr uint8_t kBreakBit = 0x80;     // in set 1
+    constexpr uint16_t kExtended = 0x100;
+    if (!state_.scanning) {
+        return;
+    }
+    uint8_t bytes[3];
+    size_t count = 0;
+    if ((scancode & kExtended) != 0) {
+        bytes[count++] = kExtendedPrefix;
+    }
+    if (translated || state_.scanCodeSet == 1) {
+        bytes[count++] = static_cast<uint8_t>(scancode | (down ? 0 : kBreakBit));
+    } else {
+        if (!down) {
+            bytes[count++] = kBreakPrefix;
+        }
+        bytes[count++] = HIDKeymap_Set1ToSet2(scancode);
+    }
+    queue.Append({bytes, count});
+}
+
+void PS2Keyboard::SendPause(bool translated) {
+    constexpr uint8_t kSet1[] = {0xE1, 0x1D, 0x45, 0xE1, 0x9D, 0xC5};
+    constexpr uint8_t kSet2[] = {0xE1, 0x14, 0x77, 0xE1, 0xF0, 0x14, 0xF0, 0x77};
+    if (!state_.scanning) {
+        return;
+    }
+    if (translated || state_.scanCodeSet == 1) {
+        queue.Append(kSet1);
+    } else {
+        queue.Append(kSet2);
+    }
+}
+
 void PS2Keyboard::Reset() {
     queue.Clear();
     state_ = {};
@@ -153,6 +194,7 @@ void PS2Mouse::Execute(uint8_t command) {
         case ENABLE:
         case DISABLE:
             setStatus(kMouseEnabled, command == ENABLE);
+            x_ = y_ = wheel_ = 0;
             break;
         case MOUSE_SET_RESOLUTION:
         case SET_RATE:
@@ -202,9 +244,70 @@ void PS2Mouse::Receive(uint8_t byte) {
     }
 }
 
+void PS2Mouse::Move(int32_t x, int32_t y, int32_t wheel, uint8_t buttons) {
+    if (buttons != buttons_) {
+        while (SendReport()) {  // what has moved before
+        }
+    }
+    // A guest that never reads must not make the sums overflow.
+    const auto add = [](int32_t* sum, int32_t steps) {
+        *sum = static_cast<int32_t>(
+            std::clamp(int64_t{*sum} + steps, int64_t{-kMaxPending}, int64_t{kMaxPending}));
+    };
+    add(&x_, x);
+    add(&y_, y);
+    add(&wheel_, wheel);
+    buttons_ = buttons;
+    if (buttons != state_.buttons) {
+        SendReport();
+    }
+    SendReports();
+}
+
+void PS2Mouse::SendReports() {
+    if (queue.Count() == 0) {
+        SendReport();
+    }
+}
+
+//     byte 0   bit 0 left, 1 right, 2 middle button; 3 set; 4 and 5 the signs of x and y
+//     byte 1   x, to the right
+//     byte 2   y, upwards
+//     byte 3   the wheel, towards the user; only from a mouse with a wheel
+//
+// False when there is nothing to report, or no room.
+bool PS2Mouse::SendReport() {
+    constexpr int32_t kMaxStep = 255;
+    constexpr int32_t kMaxWheelStep = 7;
+    const bool hasWheel = state_.id == kWheelMouseId;
+    const size_t size = hasWheel ? 4 : 3;
+    if (!hasWheel) {
+        wheel_ = 0;
+    }
+    if ((state_.status & kMouseEnabled) == 0 || queue.Count() + size > KeyboardQueue::kSize ||
+        (x_ == 0 && y_ == 0 && wheel_ == 0 && buttons_ == state_.buttons)) {
+        return false;
+    }
+    const auto take = [](int32_t* sum, int32_t most) {
+        const int32_t step = std::clamp(*sum, -most, most);
+        *sum -= step;
+        return step;
+    };
+    const int32_t x = take(&x_, kMaxStep);
+    const int32_t y = -take(&y_, kMaxStep);
+    const int32_t wheel = take(&wheel_, kMaxWheelStep);
+    state_.buttons = buttons_;
+    const uint8_t report[] = {
+        static_cast<uint8_t>(0x08 | buttons_ | (x < 0 ? 0x10 : 0) | (y < 0 ? 0x20 : 0)),
+        static_cast<uint8_t>(x), static_cast<uint8_t>(y), static_cast<uint8_t>(wheel)};
+    queue.Append({report, size});
+    return true;
+}
+
 void PS2Mouse::Reset() {
     queue.Clear();
     state_ = {};
+    x_ = y_ = wheel_ = 0;
 }
 
 bool PS2Mouse::Checkpoint(CheckpointState* state) {
@@ -214,5 +317,6 @@ bool PS2Mouse::Checkpoint(CheckpointState* state) {
     Checkpoint_Uint8(state, "mouseRate", &state_.rate);
     Checkpoint_Uint32(state, "mouseRecentRates", &state_.recentRates);
     Checkpoint_Uint8(state, "mouseId", &state_.id);
+    Checkpoint_Uint8(state, "mouseButtons", &state_.buttons);
     return queue.Checkpoint(state, kMouseQueue);
 }

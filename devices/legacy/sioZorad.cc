@@ -9,8 +9,8 @@
 #include "lib/user/msgList.h"
 #include "lib/zorad/zoradResult.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "zorad/modules/Parallel.h"
 #include "zorad/modules/Serial.h"
 

@@ -8,6 +8,7 @@
 #include "devices/firmware/oprom.h"
 #include "devices/net/adapterParts.h"
 #include "devices/pci/pciRegs.h"
+#include "devices/pci/pciWindow.h"
 #include "vmcore/intr/intr.h"
 
 // Written to the command and status register, it resets the adapters that have no other way.
@@ -30,7 +31,7 @@ struct PortFunction : Device {
 
     const int number;
     PCIConfigHeader header = {};
-    AdapterPorts ports;
+    PCIPorts ports;
     std::unique_ptr<OPROM> rom;
     uint32_t line = kIntrNoLine;
     uint32_t requester = 0;

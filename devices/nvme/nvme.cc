@@ -175,7 +175,7 @@ NVMEShared* InitSharedRecord(uint32_t number) {
 void PowerOff(Device* device) {
     auto* const controller = static_cast<NVMEController*>(device);
     HBACommon_UnregisterAdapter(controller);
-    NVMEPCIExit(controller);
+    PCIDevice_Unregister(&controller->pci);
     controller->shared->ready = 0;
     Device_DefaultPowerOff(controller);
 }
@@ -192,13 +192,6 @@ bool ConnectToMonitor(NVMEController* controller) {
         return false;
     }
     controller->shared->channel = static_cast<uint16_t>(controller->channel);
-    controller->region = PhysMem_CreateMMIORegion(
-        kNVMERegionSize / kPageSize, 0, controller->name.c_str(),
-        SCB_GetHandle("NVMEMemSpaceHandler"), SharedArea_GetRef(controller->shared), nullptr);
-    if (controller->region >= kPhysMemRegions) {
-        Log("NVME-CORE: %s: Failed to allocate mem IO space in VMM\n", "NVMECreateController");
-        return false;
-    }
     if (!NVMEPCIInit(controller)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.NVME.badPCI)Unable to allocate a PCI NVME nvme%u adapter. Too many PCI "
@@ -215,7 +208,6 @@ bool NVMECreateController(const std::string& name, int instance, Device** device
     auto controller = std::make_unique<NVMEController>(name, number, shared);
     HBACommon_RegisterAdapter(controller.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(controller.get());
-    controller->ports.owner = shared->portOwner = IOSpace_NewOwnerId();
     if (!ConnectToMonitor(controller.get())) {
         HBACommon_UnregisterAdapter(controller.get());
         shared->ready = 0;

@@ -78,9 +78,9 @@ int32_t Sync(CheckpointState* state, void* data) {
     }
     // Checkpoints of changed groups follow each other too quickly to change the memory map.
     if (Checkpoint_GetMode() != CHECKPOINT_MODE_STUNNING) {
-        NVMEMapBar(controller);
+        PCIDevice_HideMemory(&controller->pci, false);
     } else if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
-        NVMEUnmapBar(controller);
+        PCIDevice_HideMemory(&controller->pci, true);
     }
     return CHECKPOINT_DONE;
 }

@@ -2,14 +2,10 @@
 // controller's lock and the VM lock.
 #pragma once
 
-#include <memory>
+#include <array>
 
-#include "devices/firmware/oprom.h"
 #include "devices/nvme/nvmeShared.h"
-#include "devices/pci/pci.h"
-#include "devices/pci/pciCap.h"
-#include "devices/pci/pciMsix.h"
-#include "devices/scsi/hbaPorts.h"
+#include "devices/pci/pciDevice.h"
 #include "devices/scsi/scsi.h"
 
 // What the guest has set; resets keep it. It is saved as one block.
@@ -23,6 +19,9 @@ struct NVMEFeatures {
     uint32_t writeAtomicity;
     uint32_t eventConfiguration;
 };
+
+extern const PCIDeviceOps nvmePCIOps;
+extern const std::array<PCICapabilityPlace, 4> nvmeCapabilities;
 
 struct NVMEController : HBAAdapter {
     NVMEController(const std::string& name, uint32_t number, NVMEShared* shared);
@@ -40,17 +39,7 @@ struct NVMEController : HBAAdapter {
     uint32_t numNamespaces = 0;  // ids that have been given out; none is given twice
     NVMEFeatures features = {};
 
-    PCIFunction* function = nullptr;
-    PCIConfigHeader header = {};
-    PCIPMCapability powerManagement = {};
-    PCIMSICapability msi = {};
-    PCIMSIXCapability msix;
-    PCIeCapability express = {};
-    PCIAERCapability errorReporting = {};
-    std::unique_ptr<OPROM> rom;
-    uint32_t region = 0;   // of the registers
-    uint32_t mapping = 0;  // 0: the guest doesn't see them
-    HBAPorts ports = {"NVME I/O Offset Register", "NVME I/O Data Register", "NVMEIoSpaceHandler"};
+    PCIDevice pci{this, nvmePCIOps, nvmeCapabilities, shared->interrupts};
 };
 
 // nvme.cc
@@ -72,14 +61,10 @@ NVMEResult NVMEExecuteAdmin(NVMEController* controller, const NVMESubmission& en
 
 // nvmePci.cc
 [[nodiscard]] bool NVMEPCIInit(NVMEController* controller);
-void NVMEPCIExit(NVMEController* controller);
 void NVMEPCIReset(NVMEController* controller);
 void NVMEPCIApplyPowerWrite(NVMEController* controller, const NVMEConfigWrite& write);
 void NVMEPCIAccessMSIX(NVMEController* controller, NVMERequest* request);
 [[nodiscard]] bool NVMEPCICheckpoint(CheckpointState* state, NVMEController* controller);
-// Both do nothing where there is nothing to do.
-void NVMEMapBar(NVMEController* controller);
-void NVMEUnmapBar(NVMEController* controller);
 
 // nvmeCheckpoint.cc
 extern const CheckpointGroupOps NVME_CheckpointOps;

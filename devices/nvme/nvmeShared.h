@@ -150,7 +150,7 @@ struct NVMEShared {
     uint8_t eventMask;
     NVMENamespace namespaces[kNVMEMaxNamespaces];  // by id, from 1
     uint32_t requester;                            // of its accesses to guest memory
-    uint32_t portOwner;
+    uint32_t reserved2020;
     uint8_t hotAddRemoveDone;  // the ids may differ from those that a power-on would give
     uint8_t reserved[871];
 };

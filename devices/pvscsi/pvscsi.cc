@@ -169,10 +169,10 @@ int32_t Sync(CheckpointState* state, void* data) {
     const CheckpointMode mode = Checkpoint_GetMode();
     if (mode != CHECKPOINT_MODE_STUNNING) {
         adapter->shared->stunned = 0;
-        PVSCSIMapBar(adapter);
+        PCIDevice_HideMemory(&adapter->pci, false);
     } else if (!quick) {
         adapter->shared->stunned = 1;
-        PVSCSIUnmapBar(adapter);
+        PCIDevice_HideMemory(&adapter->pci, true);
     }
     if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
         PVSCSIClearCallThreshold(adapter);
@@ -227,7 +227,7 @@ void Reset(Device* device) {
 void PowerOff(Device* device) {
     auto* const adapter = static_cast<PVSCSIAdapter*>(device);
     HBACommon_UnregisterAdapter(adapter);
-    PVSCSIPCIExit(adapter);
+    PCIDevice_Unregister(&adapter->pci);
     adapter->shared->ready = 0;
     Device_DefaultPowerOff(adapter);
 }
@@ -252,12 +252,6 @@ bool Connect(const std::string& name, PVSCSIAdapter* adapter) {
         return false;
     }
     adapter->sasWWID = *wwid;
-    adapter->region = PhysMem_CreateMMIORegion(PVSCSI_REG_END / kPageSize, 0, adapter->name.c_str(),
-                                               SCB_GetHandle("PVSCSIMemSpaceHandler"),
-                                               SharedArea_GetRef(shared), nullptr);
-    if (adapter->region >= kPhysMemRegions) {
-        return false;
-    }
     if (!PVSCSIPCIInit(adapter)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.pvscsi.badPCI)Unable to allocate a PCI SCSI adapter. Too many PCI devices "
@@ -273,7 +267,6 @@ bool PVSCSICreateAdapter(const std::string& name, int instance, Device** device)
     auto adapter = std::make_unique<PVSCSIAdapter>(number, shared);
     HBACommon_RegisterAdapter(adapter.get(), &shared->lock, kFirstLockRank + number);
     HBAHosted_Init(adapter.get());
-    adapter->ports.owner = IOSpace_NewOwnerId();
     adapter->maxTargets = static_cast<uint32_t>(adapter->bus->targets.size());
     if (!Connect(name, adapter.get())) {
         HBACommon_UnregisterAdapter(adapter.get());

@@ -6,12 +6,8 @@
 #include <memory>
 #include <string>
 
-#include "devices/firmware/oprom.h"
-#include "devices/pci/pci.h"
-#include "devices/pci/pciCap.h"
-#include "devices/pci/pciMsix.h"
+#include "devices/pci/pciDevice.h"
 #include "devices/pvscsi/pvscsiShared.h"
-#include "devices/scsi/hbaPorts.h"
 #include "devices/scsi/scsi.h"
 
 inline constexpr uint64_t kPVSCSINoPage = UINT32_MAX;
@@ -30,6 +26,9 @@ struct PVSCSIRing {
                place % entriesPerPage * (kPageSize / entriesPerPage);
     }
 };
+
+extern const PCIDeviceOps pvscsiPCIOps;
+extern const std::array<PCICapabilityPlace, 4> pvscsiCapabilities;
 
 struct PVSCSIAdapter : HBAAdapter {
     PVSCSIAdapter(uint32_t number, PVSCSIShared* shared);
@@ -57,18 +56,7 @@ struct PVSCSIAdapter : HBAAdapter {
     PVSCSIRing messages = {32, offsetof(PVSCSIRingsState, message)};
     uint32_t numInFlight = 0;  // commands
 
-    PCIFunction* function = nullptr;
-    PCIConfigHeader header = {};
-    PCIeCapability express = {};
-    PCIMSICapability msi = {};
-    PCIPMCapability powerManagement = {};
-    PCIMSIXCapability msix;
-    PCIDevSerialCapability serialNumber = {};
-    std::unique_ptr<OPROM> rom;
-    uint32_t region = 0;   // of the registers
-    uint32_t mapping = 0;  // 0: the guest doesn't see them
-    HBAPorts ports = {"PVSCSI I/O Offset Register", "PVSCSI I/O Data Register",
-                      "PVSCSIIoSpaceHandler"};
+    PCIDevice pci{this, pvscsiPCIOps, pvscsiCapabilities, shared->interrupts};
 };
 
 // pvscsi.cc
@@ -103,10 +91,6 @@ void PVSCSIUnplug(PVSCSIAdapter* adapter, const PVSCSIUnplugArguments& arguments
 
 // pvscsiPci.cc
 [[nodiscard]] bool PVSCSIPCIInit(PVSCSIAdapter* adapter);
-void PVSCSIPCIExit(PVSCSIAdapter* adapter);
 void PVSCSIPCIReset(PVSCSIAdapter* adapter);
 void PVSCSIPCIAccessMSIX(PVSCSIAdapter* adapter, PVSCSIRequest* request);
 [[nodiscard]] bool PVSCSIPCICheckpoint(CheckpointState* state, PVSCSIAdapter* adapter);
-// Both do nothing where there is nothing to do.
-void PVSCSIMapBar(PVSCSIAdapter* adapter);
-void PVSCSIUnmapBar(PVSCSIAdapter* adapter);

@@ -505,7 +505,7 @@ void QevnetCheckpointSync(QevnetState* state) {
 }
 
 bool QevnetCheckpoint(CheckpointState* checkpoint, QevnetState* state) {
-    const AdapterItems item(checkpoint);
+    const CheckpointItems item(checkpoint);
     uint32_t magic = QEVNET_STATE_MAGIC;
     uint32_t ioBase = state->function->IOBase();  // follows from the configuration space
     item("magic", &magic);
@@ -532,7 +532,7 @@ bool QevnetCheckpoint(CheckpointState* checkpoint, QevnetState* state) {
     const bool hasIndexes = item("recvNICNext", &state->rings[QEVNET_RX_RING].next) &&
                             item("recvNICNext2", &state->rings[QEVNET_RX_RING2].next) &&
                             item("xmitNICNext", &state->rings[QEVNET_TX_RING].next);
-    if (!Adapter_IsRestoring()) {
+    if (!Checkpoint_IsRestoring()) {
         bool linkUp = MAC_IsLinkUp(state->mac);
         return item("zulkLinkUp", &linkUp);
     }
@@ -549,7 +549,7 @@ bool QevnetCheckpoint(CheckpointState* checkpoint, QevnetState* state) {
 }
 
 void QevnetCheckpointMorphable(CheckpointState* checkpoint, QevnetState* state) {
-    const AdapterItems item(checkpoint);
+    const CheckpointItems item(checkpoint);
     item.Each("QEVNET APROM", state->aprom);
     item("rxNicNext", &state->rings[QEVNET_RX_RING].next);
     item("rxNicNext2", &state->rings[QEVNET_RX_RING2].next);

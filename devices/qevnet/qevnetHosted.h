@@ -9,6 +9,7 @@
 
 #include "devices/net/adapterParts.h"
 #include "devices/net/mac.h"
+#include "devices/pci/pciWindow.h"
 #include "devices/qevnet/qevnetRegs.h"
 
 struct PortFunction;
@@ -48,8 +49,8 @@ struct QevnetState {
 };
 
 // The ports of an adapter, for offsets from `first` on.
-constexpr std::array<AdapterPorts::Range, 9> Qevnet_Ports(uint16_t first) {
-    std::array<AdapterPorts::Range, 9> ports = {{
+constexpr std::array<PCIPorts::Range, 9> Qevnet_Ports(uint16_t first) {
+    std::array<PCIPorts::Range, 9> ports = {{
         {QEVNET_INIT_ADDRESS, "Qevnet init"},
         {QEVNET_INIT_LENGTH, "Qevnet init2"},
         {QEVNET_TRANSMIT, "Qevnet tx"},
@@ -60,7 +61,7 @@ constexpr std::array<AdapterPorts::Range, 9> Qevnet_Ports(uint16_t first) {
         {QEVNET_STATUS, "Qevnet status"},
         {QEVNET_APROM, "Qevnet APROM", sizeof(MACAddress)},
     }};
-    for (AdapterPorts::Range& range : ports) {
+    for (PCIPorts::Range& range : ports) {
         range.offset += first;
     }
     return ports;

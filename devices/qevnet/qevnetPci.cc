@@ -40,7 +40,7 @@ QevnetAdapter* AdapterOf(void* device) {
 }
 
 bool QevnetPCICheckpoint(CheckpointState* state, QevnetAdapter* adapter) {
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     item("pciQevnetCmd", &adapter->header.command);
     item("pciQevnetBase10", &adapter->header.bars[0]);
     item("pciQevnetIntrLine", &adapter->header.interruptLine);

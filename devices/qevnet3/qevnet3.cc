@@ -494,13 +494,13 @@ void Qevnet3_DeliverIntrs(Qevnet3Adapter* adapter) {
     constexpr uint32_t kToggle = 1u << 25;
     const uint32_t vectors = Deliverable(adapter->setup);
     adapter->changed = true;
-    if (adapter->pci.intrType == ExpressIntrType::INTx) {
+    if (adapter->pci.intrType == PCIIntrType::INTx) {
         IntrSource_Set(&adapter->sources[0], vectors != 0);
         return;
     }
     MarkDelivered(&adapter->setup, vectors);
     for (uint32_t rest = vectors; rest != 0; rest &= rest - 1) {
-        const bool hasVectors = adapter->pci.intrType == ExpressIntrType::MSIX;
+        const bool hasVectors = adapter->pci.intrType == PCIIntrType::MSIX;
         IntrSource* const source = &adapter->sources[hasVectors ? std::countr_zero(rest) : 0];
         IntrSource_Set(source, (source->level ^ kToggle) | 1);
     }

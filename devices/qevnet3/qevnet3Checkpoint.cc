@@ -25,7 +25,7 @@ class Arrays {
         if (asBlocks_) {
             Checkpoint_Block(state_, {name, index}, all.data(), all.size_bytes());
         } else {
-            AdapterItems(state_, index).Each(name, all);
+            CheckpointItems(state_, index).Each(name, all);
         }
     }
 
@@ -34,7 +34,7 @@ class Arrays {
     const bool asBlocks_;
 };
 
-void CheckpointMisc(const AdapterItems& item, Qevnet3Misc* misc) {
+void CheckpointMisc(const CheckpointItems& item, Qevnet3Misc* misc) {
     item("misc.version", &misc->version);
     item("misc.gos", &misc->guestOS.word);
     item("misc.vorivi3RevSpt", &misc->revisions);
@@ -51,7 +51,7 @@ void CheckpointMisc(const AdapterItems& item, Qevnet3Misc* misc) {
     item.Each("misc.reserved", misc->reserved);
 }
 
-bool CheckpointQueue(const AdapterItems& items, MACDirection direction, Qevnet3Queue* queue) {
+bool CheckpointQueue(const CheckpointItems& items, MACDirection direction, Qevnet3Queue* queue) {
     const bool isTx = direction == MACDirection::Transmit;
     const bool hasPrefix = ConfigDB_GetInt32(1, "virtualHW.version") >= kFirstVersionWithPrefixes;
     const std::string prefix = !hasPrefix ? "" : isTx ? "TQ." : "RQ.";
@@ -116,14 +116,14 @@ bool CheckpointQueues(CheckpointState* state, MACDirection direction,
         return false;
     }
     for (int index = 0; Qevnet3Queue & queue : queues.first(count)) {
-        if (!CheckpointQueue(AdapterItems(state, index++), direction, &queue)) {
+        if (!CheckpointQueue(CheckpointItems(state, index++), direction, &queue)) {
             return false;
         }
     }
     return true;
 }
 
-bool CheckpointInterrupts(const AdapterItems& item, Qevnet3Adapter* adapter) {
+bool CheckpointInterrupts(const CheckpointItems& item, Qevnet3Adapter* adapter) {
     Qevnet3Setup& setup = adapter->setup;
     Qevnet3IntrConfig& intr = setup.intr;
     bool autoMask = intr.autoMask != 0;
@@ -152,7 +152,7 @@ bool CheckpointInterrupts(const AdapterItems& item, Qevnet3Adapter* adapter) {
     return true;
 }
 
-bool CheckpointFilters(const AdapterItems& item, const Arrays& array, Qevnet3Adapter* adapter) {
+bool CheckpointFilters(const CheckpointItems& item, const Arrays& array, Qevnet3Adapter* adapter) {
     Qevnet3Setup& setup = adapter->setup;
     auto length = static_cast<uint16_t>(setup.multicast.size() * sizeof(MACAddress));
     item("rxMode", &setup.rxMode);
@@ -175,7 +175,7 @@ bool CheckpointFilters(const AdapterItems& item, const Arrays& array, Qevnet3Ada
 }
 
 void CheckpointRecords(CheckpointState* state, const Arrays& array, Qevnet3Setup* setup) {
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     item("hashType", &setup->rss.hashType);
     item("hashFunc", &setup->rss.hashFunction);
     item("hashKeySize", &setup->rss.keySize);
@@ -186,7 +186,7 @@ void CheckpointRecords(CheckpointState* state, const Arrays& array, Qevnet3Setup
     item("wakeUpEvents", &setup->power.wakeUpEvents);
     item("numFilters", &setup->power.numFilters);
     for (int index = 0; Qevnet3PowerConfig::Filter & filter : setup->power.filters) {
-        const AdapterItems filterItem(state, index);
+        const CheckpointItems filterItem(state, index);
         filterItem("filter.maskSize", &filter.maskSize);
         array("filter.mask", filter.mask, index);
         filterItem("filter.patternSize", &filter.patternSize);
@@ -194,7 +194,7 @@ void CheckpointRecords(CheckpointState* state, const Arrays& array, Qevnet3Setup
     }
 }
 
-void CheckpointRegisters(const AdapterItems& item, Qevnet3Adapter* adapter) {
+void CheckpointRegisters(const CheckpointItems& item, Qevnet3Adapter* adapter) {
     uint8_t status = adapter->setup.active;
     item("vrrsReg", &adapter->revisions);
     item("uvrsReg", &adapter->uptRevisions);
@@ -210,7 +210,7 @@ void CheckpointRegisters(const AdapterItems& item, Qevnet3Adapter* adapter) {
 
 bool CheckpointDevice(CheckpointState* state, Qevnet3Adapter* adapter) {
     Qevnet3Setup& setup = adapter->setup;
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     const Arrays array(state);
     CheckpointMisc(item, &setup.misc);
     item("driverSharedPA", &adapter->shared);
@@ -227,14 +227,14 @@ bool CheckpointDevice(CheckpointState* state, Qevnet3Adapter* adapter) {
 }  // namespace
 
 int32_t Qevnet3_Checkpoint(CheckpointState* state, Qevnet3Adapter* adapter) {
-    if (Adapter_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
+    if (Checkpoint_IsRestoring() && Checkpoint_IsGroupMissing(state)) {
         return CHECKPOINT_DONE;  // the adapter is new to this machine
     }
     if (CheckpointDevice(state, adapter)) {
         adapter->changed = false;
         return CHECKPOINT_DONE;
     }
-    if (Adapter_IsRestoring()) {
+    if (Checkpoint_IsRestoring()) {
         Qevnet3_Reset(adapter, true);
     }
     return CHECKPOINT_FAILED;

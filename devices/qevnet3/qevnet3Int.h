@@ -2,11 +2,12 @@
 // describes the device. The adapter's lock guards the whole record and is held for all calls.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
-#include "devices/firmware/oprom.h"
-#include "devices/net/expressFunction.h"
+#include "devices/net/adapterParts.h"
+#include "devices/pci/pciDevice.h"
 #include "devices/qevnet3/qevnet3Regs.h"
 #include "vmcore/intr/intrSource.h"
 #include "vmcore/memory/physMemHandle.h"
@@ -62,14 +63,8 @@ struct Qevnet3Setup {
     bool sharedValid = false;  // false while the device has to keep out of guest memory
 };
 
-struct Qevnet3PCI : ExpressFunction {
-    using ExpressFunction::ExpressFunction;
-
-    PCIDevSerialCapability serial = {};
-    std::unique_ptr<OPROM> rom;
-    AdapterPorts ports;
-    uint32_t ioAddress = 0;
-};
+extern const PCIDeviceOps qevnet3PCIOps;
+extern const std::array<PCICapabilityPlace, 4> qevnet3Capabilities;
 
 struct Qevnet3Adapter : Device {
     Qevnet3Adapter(int index, const DeviceOps* deviceOps)
@@ -91,7 +86,8 @@ struct Qevnet3Adapter : Device {
     const int number;
     MACAdapterPtr mac;
     IntrSource sources[kQevnet3Vectors] = {};
-    Qevnet3PCI pci{sources};
+    PCIDevice pci{this, qevnet3PCIOps, qevnet3Capabilities, sources};
+    uint32_t ioAddress = 0;  // of the register that the data port reaches
 
     Qevnet3Setup setup;
     uint64_t shared = 0;  // the address of the Qevnet3DriverShared

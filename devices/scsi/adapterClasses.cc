@@ -7,7 +7,7 @@
 #include "lib/config/cfgView.h"
 #include "lib/ftConfig/ftConfig.h"
 #include "lib/zorad/zoradResult.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/zorad/hotPlugManager.h"
 #include "qev/zorad/zorad.h"

@@ -18,8 +18,8 @@
 #include "lib/user/msg.h"
 #include "qev/calls/usb.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "zorad/modules/Sensor.h"
 

@@ -42,7 +42,7 @@ void CheckpointRegisters(CheckpointState* state, std::span<const SavedRegister> 
 }
 
 // Values that take several registers.
-void CheckpointLongValues(const AdapterItems& item, VLanceAdapter* adapter) {
+void CheckpointLongValues(const CheckpointItems& item, VLanceAdapter* adapter) {
     uint32_t initBlock;
     uint32_t filter[2];
     MACAddress address = VLanceGetAddress(*adapter);
@@ -70,7 +70,7 @@ struct RingItems {
 };
 
 // Places are saved as addresses. False when a restored one is no descriptor of the ring.
-bool CheckpointRing(const AdapterItems& item, const RingItems& names, uint32_t descriptorSize,
+bool CheckpointRing(const CheckpointItems& item, const RingItems& names, uint32_t descriptorSize,
                     VLanceRing* ring) {
     uint32_t base = ring->base;
     uint16_t length = ring->length;
@@ -88,9 +88,9 @@ bool CheckpointRing(const AdapterItems& item, const RingItems& names, uint32_t d
     return true;
 }
 
-void CheckpointSkips(const AdapterItems& item, VLanceAdapter* adapter) {
+void CheckpointSkips(const CheckpointItems& item, VLanceAdapter* adapter) {
     const std::span histogram(adapter->skipHistogram);
-    uint32_t size = Adapter_IsRestoring() ? 0 : histogram.size();
+    uint32_t size = Checkpoint_IsRestoring() ? 0 : histogram.size();
     item("RCVSKIPCOUNT", &adapter->skipCount);
     item("RCVSKIPLOGCOUNT", &adapter->skipRuns);
     item("RCVSKIPHISTSIZE", &size);
@@ -98,7 +98,7 @@ void CheckpointSkips(const AdapterItems& item, VLanceAdapter* adapter) {
 }
 
 bool VLancePCICheckpoint(CheckpointState* state, VLanceAdapter* adapter) {
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     PCIConfigHeader& header = adapter->header;
     item("pciCmd", &header.command);
     item("pciLatencyTimer", &header.latencyTimer);
@@ -112,10 +112,10 @@ bool VLancePCICheckpoint(CheckpointState* state, VLanceAdapter* adapter) {
 }
 
 // False for a restored value that the adapter can't have.
-bool CheckpointPorts(const AdapterItems& item, VLanceAdapter* adapter) {
+bool CheckpointPorts(const CheckpointItems& item, VLanceAdapter* adapter) {
     uint16_t chip = adapter->chip;
     uint8_t width = adapter->ioWidth;
-    if (adapter->morphCapable || Adapter_IsRestoring()) {
+    if (adapter->morphCapable || Checkpoint_IsRestoring()) {
         adapter->morphCapable = item("CHIP", &chip);
         if (!adapter->morphCapable) {
             Log("VLANCE: No saved chip ID, disable NIC morphing capability.\n");
@@ -137,7 +137,7 @@ bool CheckpointPorts(const AdapterItems& item, VLanceAdapter* adapter) {
 }
 
 bool CheckpointAdapter(CheckpointState* state, VLanceAdapter* adapter) {
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     CheckpointRegisters(state, kCSRs, adapter->csr);
     CheckpointRegisters(state, kBCRs, adapter->bcr);
     CheckpointLongValues(item, adapter);
@@ -155,7 +155,7 @@ bool CheckpointAdapter(CheckpointState* state, VLanceAdapter* adapter) {
     if (adapter->morphCapable) {
         QevnetCheckpointMorphable(state, &adapter->qevnet);
     }
-    if (Adapter_IsRestoring()) {
+    if (Checkpoint_IsRestoring()) {
         VLanceBindBackend(adapter);
     }
     return true;

@@ -24,8 +24,8 @@ constexpr uint32_t kIOSize = 32;
 constexpr uint32_t kMorphableIOSize = 128;
 
 // The morph port comes last, so that an adapter without it leaves it out.
-constexpr AdapterPorts::Range kMorphPort = {kLanceMorphPort, "Lance Morph"};
-constexpr std::array<AdapterPorts::Range, 6> LancePorts(uint16_t width) {
+constexpr PCIPorts::Range kMorphPort = {kLanceMorphPort, "Lance Morph"};
+constexpr std::array<PCIPorts::Range, 6> LancePorts(uint16_t width) {
     const auto port = [width](LancePort index) {
         return static_cast<uint16_t>(kLanceRDPPort + index * width);
     };
@@ -40,7 +40,7 @@ constexpr auto kWordPorts = LancePorts(sizeof(uint16_t));
 constexpr auto kDwordPorts = LancePorts(sizeof(uint32_t));
 constexpr auto kQevnetPorts = [] {
     constexpr auto kOwn = Qevnet_Ports(kLanceQevnetPorts);
-    std::array<AdapterPorts::Range, kOwn.size() + 1> ports;
+    std::array<PCIPorts::Range, kOwn.size() + 1> ports;
     *std::ranges::copy(kOwn, ports.begin()).out = kMorphPort;
     return ports;
 }();
@@ -194,7 +194,7 @@ bool VLance_PowerOn() {
 uint32_t VLanceAdapter::IOSize() const { return morphCapable ? kMorphableIOSize : kIOSize; }
 
 void VLanceAdapter::PlacePorts() {
-    std::span<const AdapterPorts::Range> ranges = ioWidth == 2 ? kWordPorts : kDwordPorts;
+    std::span<const PCIPorts::Range> ranges = ioWidth == 2 ? kWordPorts : kDwordPorts;
     if (IsQevnet()) {
         ranges = kQevnetPorts;
         if (ports.Base() != 0 && ports.Base() != IOBase()) {

@@ -23,19 +23,19 @@ constexpr const char* kStates[] = {"RESET", "INIT", "RTR", "RTS", "SQD", "SQE", 
 template <typename Object, typename Function>
 bool CheckpointList(CheckpointState* state, const std::string& countName,
                     const ZORUDObjTable<Object>& table, Function move) {
-    uint32_t count = Adapter_IsRestoring() ? 0 : table.Count();
-    AdapterItems{state}(countName, &count);
+    uint32_t count = Checkpoint_IsRestoring() ? 0 : table.Count();
+    CheckpointItems{state}(countName, &count);
     int index = 0;
     bool moved = true;
-    if (!Adapter_IsRestoring()) {
+    if (!Checkpoint_IsRestoring()) {
         table.ForEach([&](const Object* object) {
-            moved = moved && move(AdapterItems(state, index), object, index);
+            moved = moved && move(CheckpointItems(state, index), object, index);
             index++;
         });
         return moved;
     }
     for (uint32_t i = 0; i < count && moved; i++) {
-        moved = move(AdapterItems(state, index), nullptr, index);
+        moved = move(CheckpointItems(state, index), nullptr, index);
         index++;
     }
     return moved;
@@ -46,7 +46,7 @@ template <size_t kCount>
 bool CheckpointName(CheckpointState* state, CheckpointItem item, const char* const (&names)[kCount],
                     uint32_t* value) {
     std::optional<std::string> name;
-    if (!Adapter_IsRestoring()) {
+    if (!Checkpoint_IsRestoring()) {
         name = names[*value];
     }
     if (!Checkpoint_String(state, item, &name) || !name) {
@@ -65,7 +65,7 @@ bool CheckpointUC(CheckpointState* state, ZORUDDevice* device) {
     auto& contexts = device->backend->userContexts;
     return CheckpointList(
         state, "UC.Number", contexts,
-        [&](const AdapterItems& item, const ZORUDUserCtx* saved, int index) {
+        [&](const CheckpointItems& item, const ZORUDUserCtx* saved, int index) {
             ZORUDUserCtx context = saved != nullptr ? *saved : ZORUDUserCtx{};
             item("UC.handle", &context.handle);
             Checkpoint_PPN(state, {"UC.uarPPN", index}, &context.doorbellPage);
@@ -76,72 +76,74 @@ bool CheckpointUC(CheckpointState* state, ZORUDDevice* device) {
 
 bool CheckpointPD(CheckpointState* state, ZORUDDevice* device) {
     ZORUDBackend& backend = *device->backend;
-    return CheckpointList(
-        state, "PD.number", backend.pds, [&](const AdapterItems& item, const VRDMAPD* saved, int) {
-            uint32_t handle = HandleOf(saved);
-            uint32_t context = saved ? saved->userContext->handle : 0;
-            item("PD.handle", &handle);
-            item("PD.ucHandle", &context);
-            ZORUDUserCtx* const owner = backend.userContexts.Find(context);
-            return saved != nullptr || (owner != nullptr && handle != kZORUDNoHandle &&
-                                        ZORUD_PDCreate(device, owner, handle) != nullptr);
-        });
+    return CheckpointList(state, "PD.number", backend.pds,
+                          [&](const CheckpointItems& item, const VRDMAPD* saved, int) {
+                              uint32_t handle = HandleOf(saved);
+                              uint32_t context = saved ? saved->userContext->handle : 0;
+                              item("PD.handle", &handle);
+                              item("PD.ucHandle", &context);
+                              ZORUDUserCtx* const owner = backend.userContexts.Find(context);
+                              return saved != nullptr ||
+                                     (owner != nullptr && handle != kZORUDNoHandle &&
+                                      ZORUD_PDCreate(device, owner, handle) != nullptr);
+                          });
 }
 
 bool CheckpointCQ(CheckpointState* state, ZORUDDevice* device) {
     ZORUDBackend& backend = *device->backend;
-    return CheckpointList(
-        state, "CQ.number", backend.cqs, [&](const AdapterItems& item, const VRDMACQ* saved, int) {
-            VRDMACQ cq = saved != nullptr ? *saved : VRDMACQ{};
-            uint32_t context = HandleOf(cq.userContext);
-            item("CQ.handle", &cq.handle);
-            item("CQ.ucHandle", &context);
-            item("CQ.numCQEs", &cq.numCQEs);
-            item("CQ.numPages", &cq.ring.numPages);
-            item("CQ.flags", &cq.armed);
-            item("CQ.pageDirPA", &cq.ring.directory);
-            cq.userContext = backend.userContexts.Find(context);
-            return saved != nullptr ||
-                   (cq.handle != kZORUDNoHandle && ZORUD_CQCreate(device, cq) != nullptr);
-        });
+    return CheckpointList(state, "CQ.number", backend.cqs,
+                          [&](const CheckpointItems& item, const VRDMACQ* saved, int) {
+                              VRDMACQ cq = saved != nullptr ? *saved : VRDMACQ{};
+                              uint32_t context = HandleOf(cq.userContext);
+                              item("CQ.handle", &cq.handle);
+                              item("CQ.ucHandle", &context);
+                              item("CQ.numCQEs", &cq.numCQEs);
+                              item("CQ.numPages", &cq.ring.numPages);
+                              item("CQ.flags", &cq.armed);
+                              item("CQ.pageDirPA", &cq.ring.directory);
+                              cq.userContext = backend.userContexts.Find(context);
+                              return saved != nullptr || (cq.handle != kZORUDNoHandle &&
+                                                          ZORUD_CQCreate(device, cq) != nullptr);
+                          });
 }
 
 bool CheckpointMR(CheckpointState* state, ZORUDDevice* device) {
     ZORUDBackend& backend = *device->backend;
-    return CheckpointList(
-        state, "MR.number", backend.mrs, [&](const AdapterItems& item, const VRDMAMR* saved, int) {
-            VRDMAMR mr = saved != nullptr ? *saved : VRDMAMR{};
-            uint32_t pd = HandleOf(mr.pd);
-            uint32_t kind = mr.kind;
-            item("MR.handle", &mr.handle);
-            item("MR.pdHandle", &pd);
-            item("MR.lkey", &mr.lkey);
-            item("MR.rkey", &mr.rkey);
-            item("MR.accessFlags", &mr.access);
-            item("MR.flags", &kind);
-            item("MR.startVa", &mr.start);
-            item("MR.len", &mr.length);
-            item("MR.numPages", &mr.pages.numPages);
-            item("MR.pageDirPA", &mr.pages.directory);
-            if (saved != nullptr) {
-                return true;
-            }
-            mr.pd = backend.pds.Find(pd);
-            mr.kind = static_cast<ZORUDMRKind>(kind);
-            VRDMAMR* const restored =
-                mr.handle == kZORUDNoHandle ? nullptr : ZORUD_MRCreate(device, mr);
-            if (restored != nullptr) {  // the driver may have changed the keys
-                restored->lkey = mr.lkey;
-                restored->rkey = mr.rkey;
-            }
-            return restored != nullptr;
-        });
+    return CheckpointList(state, "MR.number", backend.mrs,
+                          [&](const CheckpointItems& item, const VRDMAMR* saved, int) {
+                              VRDMAMR mr = saved != nullptr ? *saved : VRDMAMR{};
+                              uint32_t pd = HandleOf(mr.pd);
+                              uint32_t kind = mr.kind;
+                              item("MR.handle", &mr.handle);
+                              item("MR.pdHandle", &pd);
+                              item("MR.lkey", &mr.lkey);
+                              item("MR.rkey", &mr.rkey);
+                              item("MR.accessFlags", &mr.access);
+                              item("MR.flags", &kind);
+                              item("MR.startVa", &mr.start);
+                              item("MR.len", &mr.length);
+                              item("MR.numPages", &mr.pages.numPages);
+                              item("MR.pageDirPA", &mr.pages.directory);
+                              if (saved != nullptr) {
+                                  return true;
+                              }
+                              mr.pd = backend.pds.Find(pd);
+                              mr.kind = static_cast<ZORUDMRKind>(kind);
+                              VRDMAMR* const restored = mr.handle == kZORUDNoHandle
+                                                            ? nullptr
+                                                            : ZORUD_MRCreate(device, mr);
+                              if (restored != nullptr) {  // the driver may have changed the keys
+                                  restored->lkey = mr.lkey;
+                                  restored->rkey = mr.rkey;
+                              }
+                              return restored != nullptr;
+                          });
 }
 
 bool CheckpointSRQ(CheckpointState* state, ZORUDDevice* device) {
     ZORUDBackend& backend = *device->backend;
     return CheckpointList(state, "SRQ.number", backend.srqs,
-                          [&](const AdapterItems& item, const VRDMASRQ* saved, int) {
+                          [&](const CheckpointItems& item, const VRDMASRQ* saved, int) {
                               VRDMASRQ srq = saved != nullptr ? *saved : VRDMASRQ{};
                               uint32_t pd = HandleOf(srq.pd);
                               item("SRQ.handle", &srq.handle);
@@ -172,7 +174,7 @@ bool Moves() {
 }
 
 void CheckpointAttributes(CheckpointState* state, int index, ZORUDQPAttributes* attributes) {
-    const AdapterItems item(state, index);
+    const CheckpointItems item(state, index);
     item("QP.qkey", &attributes->qkey);
     item("QP.rqPsn", &attributes->rqPSN);
     item("QP.sqPsn", &attributes->sqPSN);
@@ -211,7 +213,7 @@ bool IsWithinMachine(const ZORUDDevice& device, const VRDMAQP& qp) {
 }
 
 bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP* saved, int index) {
-    const AdapterItems item(state, index);
+    const CheckpointItems item(state, index);
     const VRDMAQP qp = saved != nullptr ? *saved : VRDMAQP{};
     ZORUDQPAttributes attributes = qp.attributes;
     ZORUDCreateQP request = {.directory = qp.ring.directory,
@@ -283,7 +285,7 @@ bool CheckpointOneQP(CheckpointState* state, ZORUDDevice* device, const VRDMAQP*
 
 bool CheckpointQP(CheckpointState* state, ZORUDDevice* device) {
     return CheckpointList(state, "QP.number", device->backend->qps,
-                          [&](const AdapterItems&, const VRDMAQP* saved, int index) {
+                          [&](const CheckpointItems&, const VRDMAQP* saved, int index) {
                               return CheckpointOneQP(state, device, saved, index);
                           });
 }
@@ -302,13 +304,13 @@ void NotePeers(ZORUDDevice* device) {
 }
 
 bool CheckpointPeers(CheckpointState* state, ZORUDDevice* device) {
-    const bool isRestoring = Adapter_IsRestoring();
+    const bool isRestoring = Checkpoint_IsRestoring();
     std::vector<ZORUDPeerKey>& keys = device->savedPeers;
     if (!isRestoring) {
         NotePeers(device);
     }
     auto count = static_cast<uint32_t>(keys.size());
-    AdapterItems{state}("TCP.peer.peerCount", &count);
+    CheckpointItems{state}("TCP.peer.peerCount", &count);
     if (count > kMaxPeers) {
         return false;
     }
@@ -321,7 +323,7 @@ bool CheckpointPeers(CheckpointState* state, ZORUDDevice* device) {
         block("TCP.peer.sgid", &key.localGID);
         block("TCP.peer.dmac", &key.remoteMAC);
         block("TCP.peer.smac", &key.localMAC);
-        AdapterItems(state, index)("TCP.peer.vlan", &key.vlan);
+        CheckpointItems(state, index)("TCP.peer.vlan", &key.vlan);
         if (!isRestoring || Checkpoint_HasItem(state, {"TCP.peer.initiatorDmac", index})) {
             block("TCP.peer.initiatorDmac", &key.initiatorMAC);
         }
@@ -411,7 +413,7 @@ void GoOn(ZORUDDevice* device) {
 // ---- Registers ---------------------------------------------------------------------------------
 
 void CheckpointRegisters(CheckpointState* state, ZORUDDevice* device, bool* isActive) {
-    const AdapterItems item(state);
+    const CheckpointItems item(state);
     ZORUDSharedState& shared = *device->shared;
     item("active", isActive);
     item("err", &device->error);
@@ -429,7 +431,7 @@ void CheckpointRegisters(CheckpointState* state, ZORUDDevice* device, bool* isAc
     item("cqNotify.numPages", &shared.completions.numPages);
     item("cqNotify.pageDirPA", &shared.completions.directory);
     for (int i = 0; auto& bind : device->binds) {
-        const AdapterItems slot(state, i);
+        const CheckpointItems slot(state, i);
         Checkpoint_Block(state, {"gid", i}, shared.gids[i].data(), shared.gids[i].size());
         slot("gid.mtu", &bind.mtu);
         slot("gid.vlan", &bind.vlan);
@@ -441,7 +443,7 @@ void CheckpointRegisters(CheckpointState* state, ZORUDDevice* device, bool* isAc
 bool CheckpointDevice(CheckpointState* state, ZORUDDevice* device) {
     bool isActive = device->state != ZORUDState::Inactive;
     CheckpointRegisters(state, device, &isActive);
-    if (isActive && Adapter_IsRestoring()) {
+    if (isActive && Checkpoint_IsRestoring()) {
         if (!ZORUD_StartBackend(device)) {
             Warning("ZORUD: TCP: Failed to initialize TCP endpoint on restore\n");
             return false;
@@ -458,11 +460,11 @@ bool CheckpointDevice(CheckpointState* state, ZORUDDevice* device) {
 }  // namespace
 
 bool ZORUD_Checkpoint(CheckpointState* state, ZORUDDevice* device) {
-    if (Adapter_IsRestoring()) {
+    if (Checkpoint_IsRestoring()) {
         ZORUD_Reset(device);
     }
     const bool done = CheckpointDevice(state, device);
-    if (!done && Adapter_IsRestoring()) {
+    if (!done && Checkpoint_IsRestoring()) {
         ZORUD_Reset(device);
     }
     return done;

@@ -22,8 +22,9 @@
 #include <utility>
 #include <vector>
 
-#include "devices/net/expressFunction.h"
+#include "devices/net/adapterParts.h"
 #include "devices/net/mac.h"
+#include "devices/pci/pciDevice.h"
 #include "devices/zorud/zorudDiscovery.h"
 #include "devices/zorud/zorudRegs.h"
 #include "devices/zorud/zorudTransport.h"
@@ -411,6 +412,9 @@ enum class ZORUDState : uint32_t { Inactive, Active, LinkDown };
 
 inline constexpr uint32_t kZORUDFirstVersion = 17;  // knows no shared receive queues
 
+extern const PCIDeviceOps zorudPCIOps;
+extern const std::array<PCICapabilityPlace, 4> zorudCapabilities;
+
 struct ZORUDDevice : Device {
     // The shared state and the host are borrowed.
     ZORUDDevice(std::string deviceName, uint32_t deviceVersion, const ZORUDDeviceCaps& deviceCaps,
@@ -426,7 +430,7 @@ struct ZORUDDevice : Device {
     uint16_t port = 0;       // on which the host listens for other machines; 0: any
     MACAdapterPtr ethernet;  // carries the discovery of other machines; may be null
     IntrSource sources[kZORUDVectors] = {};
-    ExpressFunction pci{sources};
+    PCIDevice pci{this, zorudPCIOps, zorudCapabilities, sources};
 
     std::unique_ptr<ZORUDBackend> backend;  // from activation to reset
     ZORUDState state = ZORUDState::Inactive;

@@ -29,8 +29,8 @@ constexpr int kReads = 20;
 constexpr auto kBetweenReads = std::chrono::milliseconds(20);
 
 // The text that others have put into the file; false when it is the one that the dictionary knows,
-// or none. Many editors empty a file before they fill it: the text counts once it stands still, and
-// a file without a setting is one that has lost them.
+// or none. Many editors empty a file before they fill it: the text counts once it no longer
+// changes, and a file without a setting is one that has lost them.
 bool ReadEditedText(const Dictionary* dict, const std::string& path, std::string* text) {
     std::string last;
     int error;

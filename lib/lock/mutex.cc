@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "lib/lock/lockOrder.h"
 #include "lib/lock/nativeLock.h"
 #include "lib/lock/userLock.h"
 #include "lib/lock/userLockCore.h"
@@ -69,6 +70,15 @@ void MXUserDumpExclLock(const MXUserHeader* header) {
     DumpNativeLock(lock->recursiveLock);
 }
 
+template <typename Lock>
+bool TryAcquire(Lock* lock) {
+    if (!lock->recursiveLock.TryAcquire()) {
+        return false;
+    }
+    LockOrder_TryAcquired(lock, lock->rank, lock->name.c_str());
+    return true;
+}
+
 }  // namespace
 
 // ---- Recursive locks -------------------------------------------------------------------------
@@ -111,6 +121,7 @@ void MXUser_AcquireRecLock(MXUserRecLock* lock) {
     if (lock->vmmLock != nullptr) [[unlikely]] {
         MXUserGetMXHooks()->lockRec(lock->vmmLock);
     } else {
+        LockOrder_Acquire(lock, lock->rank, lock->name.c_str());
         lock->recursiveLock.Acquire();
     }
 }
@@ -120,12 +131,13 @@ void MXUser_ReleaseRecLock(MXUserRecLock* lock) {
         MXUserGetMXHooks()->unlockRec(lock->vmmLock);
     } else {
         lock->recursiveLock.Release();
+        LockOrder_Release(lock);
     }
 }
 
 bool MXUser_TryAcquireRecLock(MXUserRecLock* lock) {
     return lock->vmmLock != nullptr ? MXUserGetMXHooks()->tryLockRec(lock->vmmLock)
-                                    : lock->recursiveLock.TryAcquire();
+                                    : TryAcquire(lock);
 }
 
 bool MXUser_IsCurThreadHoldingRecLock(MXUserRecLock* lock) {
@@ -160,9 +172,15 @@ void MXUser_DestroyExclLock(MXUserExclLock* lock) {
     delete lock;
 }
 
-void MXUser_AcquireExclLock(MXUserExclLock* lock) { lock->recursiveLock.Acquire(); }
-void MXUser_ReleaseExclLock(MXUserExclLock* lock) { lock->recursiveLock.Release(); }
-bool MXUser_TryAcquireExclLock(MXUserExclLock* lock) { return lock->recursiveLock.TryAcquire(); }
+void MXUser_AcquireExclLock(MXUserExclLock* lock) {
+    LockOrder_Acquire(lock, lock->rank, lock->name.c_str());
+    lock->recursiveLock.Acquire();
+}
+void MXUser_ReleaseExclLock(MXUserExclLock* lock) {
+    lock->recursiveLock.Release();
+    LockOrder_Release(lock);
+}
+bool MXUser_TryAcquireExclLock(MXUserExclLock* lock) { return TryAcquire(lock); }
 bool MXUser_IsCurThreadHoldingExclLock(MXUserExclLock* lock) {
     return lock->recursiveLock.IsHeldByCaller();
 }

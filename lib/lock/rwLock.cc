@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "lib/lock/holdings.h"
+#include "lib/lock/lockOrder.h"
 #include "lib/lock/userLock.h"
 #include "lib/lock/userLockCore.h"
 #include "lib/log/log.h"
@@ -44,6 +45,7 @@ void Acquire(MXUserRWLock* lock, Mode mode) {
         MXUserDumpAndPanic(lock, "%s: AcquireFor%s after AcquireFor%s\n", "MXUserAcquisition",
                            ModeName(mode), ModeName(mine->state));
     }
+    LockOrder_Acquire(lock, lock->rank, lock->name.c_str());
     const int error = mode == kForRead ? pthread_rwlock_rdlock(&lock->nativeLock)
                                        : pthread_rwlock_wrlock(&lock->nativeLock);
     if (error != 0) {
@@ -85,6 +87,7 @@ void MXUser_ReleaseRWLock(MXUserRWLock* lock) {
     LockHolding_Remove(mine);
     lock->holderCount--;
     pthread_rwlock_unlock(&lock->nativeLock);
+    LockOrder_Release(lock);
 }
 
 bool MXUser_IsCurThreadHoldingRWLock(MXUserRWLock* lock, MXUserRWQuery query) {

@@ -2,7 +2,8 @@
 //
 // Every lock has a name and a rank, both for people: dumps and reports show them. Creators follow
 // one convention for ranks (small numbers for devices, 0xf000xxxx for libraries, 0xff000000 for
-// leaves) and take their locks in rising order; the library records ranks and never compares them.
+// leaves) and take their locks in rising order, which Debug and sanitizer builds check
+// (lockOrder.h).
 //
 // All calls may be made on any thread, before the log or anything else is set up. Misuse that is
 // detected logs the lock's fields and ends the process, and so does a call that the host refuses.

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "lib/lock/lockOrder.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
@@ -102,6 +103,7 @@ MXUserHeader::MXUserHeader(LockKind kind, const char* name, const char* kindPref
 }
 
 MXUserHeader::~MXUserHeader() {
+    LockOrder_Forget(this);
     if (listing == Listed) {
         RemoveFromList(this);
     }

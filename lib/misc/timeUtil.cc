@@ -133,7 +133,7 @@ int TimeUtil_NtTimeToUnixTime(int64_t* seconds, int64_t* nanoseconds, uint64_t n
 
 namespace {
 
-// The first row of an offset stands for all zones that have it.
+// The first row of an offset is taken for all zones that have it.
 constexpr struct {
     int minutesFromUtc;  // standard time
     int index;

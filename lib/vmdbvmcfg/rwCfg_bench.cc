@@ -7,7 +7,7 @@
 #include "lib/panic/panic.h"
 #include "lib/vmdb/vmdbSchema.h"
 #include "lib/vmdbschema/vmSchema.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 extern "C" const ModuleInitEntry initRow9;  // "Defaults"
 

@@ -24,14 +24,18 @@ void DeriveKey(VmdbVmCfgTransfer* transfer) {
     if (!password) {
         return;
     }
-    const SecretBytes schedule = Des_CopyKeySchedule(Des_SetKey(*password, DesMode::Encrypt));
-    Dictionary_Wipe(&*password);
-    std::string text = Base64_EasyEncode(schedule.data(), schedule.size());
+    std::string text = VNC_DeriveKey(&*password);
     VmdbVmCfgWriteStringValue(transfer, kScheduleKey, nullptr, text);
     Dictionary_Wipe(&text);
 }
 
 }  // namespace
+
+std::string VNC_DeriveKey(std::string* password) {
+    const SecretBytes schedule = Des_CopyKeySchedule(Des_SetKey(*password, DesMode::Encrypt));
+    Dictionary_Wipe(password);
+    return Base64_EasyEncode(schedule.data(), schedule.size());
+}
 
 VmdbError VmdbVmCfgMapVNC(VmdbVmCfgTransfer* transfer) {
     VMDB_TRY(VmdbVmCfgMapRows(transfer, "vnc/", kVNC));

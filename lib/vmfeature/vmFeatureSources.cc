@@ -10,7 +10,6 @@
 #include "lib/cpuid/cpuidFields.h"
 #include "lib/log/log.h"
 #include "lib/msrCache/msrNumbers.h"
-#include "lib/panic/panic.h"
 #include "lib/string/strUtil.h"
 
 namespace {
@@ -235,37 +234,17 @@ void VisitCounters(const VMFeatureState& state, Visitor visit) {
 
 // ---- Graphics ----------------------------------------------------------------------------------
 
-constexpr uint32_t kGraphicsVersion = 17;
-
-constexpr struct {
-    const char* name;
-    VMFeatureReqType type = VMFeatureReqType::Num;
-} kGraphics[kSVGAFeatures] = {
-    {"svga.supports3D", VMFeatureReqType::Bool},
-    {"svga.dxContext", VMFeatureReqType::Bool},
-    {"svga.maxPointSize"},
-    {"svga.maxTextureSize"},
-    {"svga.maxVolumeExtent"},
-    {"svga.maxTextureAnisotropy"},
-    {"svga.surfaceFormat_AYUV", VMFeatureReqType::Bool},
-    {"svga.lineAA", VMFeatureReqType::Bool},
-    {"svga.lineStipple", VMFeatureReqType::Bool},
-    {"svga.maxLineWidth"},
-    {"svga.maxAALineWidth"},
-    {"svga.dxProvokingVertex", VMFeatureReqType::Bool},
-    {"svga.dxMaxConstantBuffers"},
-};
-
 template <typename Visitor>
 void VisitGraphics(const VMFeatureState& state, uint32_t version, Visitor visit) {
-    if (state.graphics == nullptr || version < kGraphicsVersion) {
+    if (state.graphics == nullptr) {
         return;
     }
     for (const SVGAFeatureRecord& record : *state.graphics) {
         for (size_t i = 0; i < kSVGAFeatures; i++) {
-            if (record[i] != 0) {
-                visit(kGraphics[i].name,
-                      VMFeatureReq{kGraphics[i].type, VMFeatureReqOp::Min, record[i]});
+            if (record[i] != 0 && version >= SVGAFeature_MinVersion(i)) {
+                const VMFeatureReqType type =
+                    SVGAFeature_IsBool(i) ? VMFeatureReqType::Bool : VMFeatureReqType::Num;
+                visit(SVGAFeature_Name(i), VMFeatureReq{type, VMFeatureReqOp::Min, record[i]});
             }
         }
     }
@@ -403,16 +382,11 @@ uint64_t VMFeature_VPMCApplyMasks(uint64_t counters, const VMFeatureMasks& masks
     return counters;
 }
 
-const char* SVGAFeature_GetName(size_t index) {
-    VERIFY(index < kSVGAFeatures);
-    return kGraphics[index].name;
-}
-
 void VMFeature_SVGAApplyMasks(SVGAFeatureList* records, const VMFeatureMasks& masks) {
     for (SVGAFeatureRecord& record : *records) {
         for (size_t i = 0; i < kSVGAFeatures; i++) {
             record[i] =
-                static_cast<uint32_t>(VMFeature_MaskApply(kGraphics[i].name, record[i], masks));
+                static_cast<uint32_t>(VMFeature_MaskApply(SVGAFeature_Name(i), record[i], masks));
         }
     }
 }
@@ -464,8 +438,8 @@ VMFeatureMasks VMFeature_ReadMasks(CfgView* view, const std::string& prefix, uin
     for (uint32_t bit = 0; bit < 2 * kCountersOfAKind; bit++) {
         read(CounterName(bit), 0);
     }
-    for (const auto& feature : kGraphics) {
-        read(feature.name, kGraphicsVersion);
+    for (size_t i = 0; i < kSVGAFeatures; i++) {
+        read(SVGAFeature_Name(i), SVGAFeature_MinVersion(i));
     }
     if (view->GetBool(false, "featureCompat." + prefix + "completeMasks")) {
         masks.others = kVMFeatureHide;

@@ -15,7 +15,7 @@
 #include "lib/cpuid/cpuidSet.h"
 #include "lib/hwversion/guestOS.h"
 #include "lib/msrCache/msrCache.h"
-#include "lib/vmfeature/svgaFeatures.h"
+#include "lib/svgaFeature/svgaFeature.h"
 #include "lib/vmfeature/vmFeatureMasks.h"
 #include "lib/vmfeature/vmFeatureReqs.h"
 

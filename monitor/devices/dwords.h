@@ -31,7 +31,7 @@ void MonitorHalves_AccessDwords(uint64_t offset, uint32_t size, bool isWrite, ui
     }
 }
 
-// The first of two ports (devices/scsi/hbaPorts.h) holds `*offset`, the second is the register
+// The first of two ports holds `*offset`, the second is the register
 // there: calls `access(offset, size, isWrite, value)`. `windowSize` is a power of two.
 template <typename Accessor>
 void MonitorHalves_AccessThroughPorts(MonitorPortAccess* port, uint32_t* offset,

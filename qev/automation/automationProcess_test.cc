@@ -6,8 +6,8 @@
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
 #include "monitor/boot/testing/realMachine.h"
 #include "qev/automation/automationInt.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 static std::string configPath;
 std::optional<std::string> ConfigDB_GetConfigFilePath() { return configPath; }

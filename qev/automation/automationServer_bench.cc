@@ -7,7 +7,7 @@
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/ssl/ssl.h"
 #include "qev/automation/automationInt.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/testing/ownTree.h"
 
 unsigned QEVVmdb_GetNumConnections(const char*) { return 0; }

@@ -12,8 +12,8 @@
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 
 static std::shared_ptr<const CryptoKey> machineKey;  // null for a machine that isn't encrypted

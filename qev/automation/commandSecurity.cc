@@ -6,8 +6,8 @@
 #include "lib/mirraneMsg/jolTranslate.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/automation/automationInt.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

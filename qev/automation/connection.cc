@@ -6,7 +6,7 @@
 #include "lib/ssl/ssl.h"
 #include "qev/automation/automationInt.h"
 #include "qev/automation/connectionTransfer.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "qev/automation/automationInt.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "lib/mirraneMsg/jolProperties.h"
 #include "lib/pollDefault/pollDefault.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 static std::string plugged;  // "+NAME KEY=VALUE ..." or "-NAME"
 static int result;

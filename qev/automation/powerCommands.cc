@@ -15,8 +15,8 @@
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/snapshotQEV.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/vm.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "lib/log/log.h"
 #include "lib/string/strUtil.h"
 #include "qev/calls/tools.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "qev/automation/powerCommands.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/testing/ownTree.h"

@@ -9,7 +9,7 @@
 #include "qev/automation/powerCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/automation.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradBootstrap.h"

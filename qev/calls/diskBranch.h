@@ -8,7 +8,7 @@
 
 using BranchDiskDoneFn = void (*)(void* data, const MsgList& messages);  // none on success
 
-// The machine stands for the moment in which the chain changes. `done` is called once, possibly
+// The machine is paused for the moment in which the chain changes. `done` is called once, possibly
 // before this returns. The branch is cancelled when `progress` answers false.
 void BranchDisk_Branch(const std::string& disk, DiskLibProgressCallback progress,
                        BranchDiskDoneFn done, void* data);

@@ -10,7 +10,7 @@
 
 // Whether the disk may grow while the machine runs.
 DiskLibError Disk_HotExtend(const std::string& disk, uint64_t newSectors);
-// After that has agreed, while the machine stands: closes the disk, grows its files and tells its
-// controller. The disk is opened again when the machine runs on.
+// After that has agreed, while the machine is paused: closes the disk, grows its files and tells
+// its controller. The disk is opened again when the machine runs on.
 DiskLibError Disk_GrowStunned(const std::string& disk, uint64_t newSectors,
                               DiskLibProgressCallback progress);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -98,3 +99,29 @@ std::optional<std::string> ToolsISO_SelectImage(const std::string& libDir,
                                                 const std::string& guestOS,
                                                 const std::optional<std::string>& hint,
                                                 bool validate);
+
+// ---- Requests of the MKS ---------------------------------------------------------------------
+
+// A rectangle of the guest's desktop; right and bottom are outside.
+struct GuestDisplayRect {
+    int32_t left, top, right, bottom;
+
+    bool operator==(const GuestDisplayRect&) const = default;
+};
+// Called once, on the main thread; at once when the tools can't do it.
+using ToolsDisplayDoneFn = void (*)(void* data, bool ok);
+void Tools_SetGuestResolution(int32_t width, int32_t height, ToolsDisplayDoneFn done, void* data);
+void ToolsSetDisplayTopology(std::span<const GuestDisplayRect> displays, ToolsDisplayDoneFn done,
+                             void* data);
+void ToolsSetDisplayTopologyModes(int32_t monitor, int32_t mode,
+                                  std::span<const GuestDisplayRect> displays,
+                                  ToolsDisplayDoneFn done, void* data);
+// Forwards a request of the integration of the guest's desktop into the host's.
+void Tools_GHIRequest(uint32_t channel, uint32_t value, std::string_view name,
+                      std::span<const uint8_t> data);
+
+void GuestInfo_SetScreenSize(uint32_t width, uint32_t height);  // of all displays together
+void Tools_SetRemoteConnections(uint32_t count);
+void GuestRpc_SendEvent(const char* event);
+// What the tools have been told of a setting; empty when nothing.
+std::optional<std::string> Tools_GetOption(const std::string& name);

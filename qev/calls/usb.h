@@ -32,6 +32,8 @@ bool UsbSensors_SetLocation(double latitude, double longitude, double altitude,
                             double horizontalAccuracy, double verticalAccuracy);
 
 enum UsbgAutoConnectEvent : int {
+    USBG_INPUT_GRABBED = 100,  // new devices of the host go to the machine that has the input
+    USBG_INPUT_UNGRABBED = 101,
     USBG_DIALOG_CLOSED = 102,
     USBG_DIALOG_OPENED = 103,  // new devices of the host wait until the user has answered
 };

@@ -7,9 +7,9 @@
 // is being restored.
 //
 //     int32_t Move(CheckpointState* state, void* data) {
-//         Checkpoint_Uint32(state, "control", &chip->control);
+//         Checkpoint_Item(state, "control", &chip->control);
 //         for (int i = 0; i < kPorts; i++) {
-//             Checkpoint_Uint16(state, {"status", i}, &chip->status[i]);
+//             Checkpoint_Item(state, {"status", i}, &chip->status[i]);
 //         }
 //         return CHECKPOINT_DONE;
 //     }
@@ -27,6 +27,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 struct MsgList;
 struct CheckpointState;
@@ -166,6 +167,72 @@ bool Checkpoint_Uint32(CheckpointState* state, CheckpointItem item, uint32_t* va
 bool Checkpoint_Int64(CheckpointState* state, CheckpointItem item, int64_t* value);
 bool Checkpoint_Uint64(CheckpointState* state, CheckpointItem item, uint64_t* value);
 bool Checkpoint_Double(CheckpointState* state, CheckpointItem item, double* value);
+// The call for the type of the variable: an integer, a bool, or an enum as its underlying type.
+template <typename Value>
+bool Checkpoint_Item(CheckpointState* state, CheckpointItem item, Value* value) {
+    if constexpr (std::is_enum_v<Value>) {
+        auto number = static_cast<std::underlying_type_t<Value>>(*value);
+        const bool done = Checkpoint_Item(state, item, &number);
+        *value = static_cast<Value>(number);
+        return done;
+    } else if constexpr (std::is_same_v<Value, bool>) {
+        return Checkpoint_Bool(state, item, value);
+    } else if constexpr (std::is_same_v<Value, int8_t>) {
+        return Checkpoint_Int8(state, item, value);
+    } else if constexpr (std::is_same_v<Value, uint8_t>) {
+        return Checkpoint_Uint8(state, item, value);
+    } else if constexpr (std::is_same_v<Value, int16_t>) {
+        return Checkpoint_Int16(state, item, value);
+    } else if constexpr (std::is_same_v<Value, uint16_t>) {
+        return Checkpoint_Uint16(state, item, value);
+    } else if constexpr (std::is_same_v<Value, int32_t>) {
+        return Checkpoint_Int32(state, item, value);
+    } else if constexpr (std::is_same_v<Value, uint32_t>) {
+        return Checkpoint_Uint32(state, item, value);
+    } else if constexpr (std::is_same_v<Value, int64_t>) {
+        return Checkpoint_Int64(state, item, value);
+    } else if constexpr (std::is_same_v<Value, uint64_t>) {
+        return Checkpoint_Uint64(state, item, value);
+    } else {
+        static_assert(std::is_same_v<Value, double>, "use the call for blocks, strings or pages");
+        return Checkpoint_Double(state, item, value);
+    }
+}
+
+// Moves items under common indices.
+//
+//     const CheckpointItems item(state, queue);
+//     item("head", &ring.head);                // {"head", queue}
+//     item.Each("address", ring.addresses);    // {"address", queue, 0}, {"address", queue, 1} …
+class CheckpointItems {
+  public:
+    explicit CheckpointItems(CheckpointState* state, int index1 = -1, int index2 = -1)
+        : state_(state), index1_(index1), index2_(index2) {}
+
+    template <typename Value>
+    bool operator()(std::string_view name, Value* value) const {
+        return Checkpoint_Item(state_, CheckpointItem(name, index1_, index2_), value);
+    }
+
+    // An item for each element, under the next free index. False at the first that is missing.
+    template <typename Elements>
+    bool Each(std::string_view name, Elements&& elements) const {
+        for (int i = 0; auto& element : elements) {
+            const CheckpointItems item =
+                index1_ < 0 ? CheckpointItems(state_, i++) : CheckpointItems(state_, index1_, i++);
+            if (!item(name, &element)) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+  private:
+    CheckpointState* const state_;
+    const int index1_;
+    const int index2_;
+};
+
 // Narrow variables that are stored with 32 bits.
 bool Checkpoint_Uint8As32(CheckpointState* state, CheckpointItem item, uint8_t* value);
 bool Checkpoint_Uint16As32(CheckpointState* state, CheckpointItem item, uint16_t* value);

@@ -10,8 +10,8 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/objlib/objLib.h"
 #include "lib/user/msg.h"
+#include "qev/calls/graphics.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/restore.h"
@@ -121,7 +121,7 @@ int32_t MoveHeader(CheckpointState* checkpoint, void*) {
     MoveProduct(checkpoint);
     auto operation = static_cast<uint32_t>(state.operation);
     uint32_t memoryMB = saving ? MainMem_GetSizeMB() : 0;
-    uint32_t frameBufferBytes = saving ? SVGA_GetMaxFBSize() : 0;
+    uint32_t frameBufferBytes = saving ? SVGAGFB_GetVRAMSize() : 0;
     Checkpoint_Uint32(checkpoint, "usageMode", &operation);
     Checkpoint_Uint32(checkpoint, "memSize", &memoryMB);
     Checkpoint_Uint32(checkpoint, "maxFBSize", &frameBufferBytes);

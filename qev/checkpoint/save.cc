@@ -12,8 +12,8 @@
 #include "lib/snapshot/snapshotState.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
+#include "qev/calls/graphics.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/cptProgress.h"
 #include "qev/checkpoint/stun.h"
@@ -27,7 +27,7 @@ constexpr int32_t kFirstCompressingHardware = 11;
 CheckpointState& state = checkpointState;
 
 uint32_t ChooseDataVersion() {
-    if (SVGA_HasExtendedCaps()) {
+    if (SVGA_NeedsCheckpointV12()) {
         return CHECKPOINT_VERSION_EXTENDED_SVGA;
     }
     return MainMem_HasMultipleRegions() ? CHECKPOINT_VERSION_MEMORY_REGIONS

@@ -24,7 +24,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/ethernet.h"
-#include "qev/calls/screen.h"
+#include "qev/calls/graphics.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpointInt.h"
 #include "qev/checkpoint/migrate.h"

@@ -11,7 +11,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/screen.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/qev.h"
 
 namespace {

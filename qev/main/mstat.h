@@ -14,7 +14,7 @@ struct CheckpointState;
 enum MStatFlags : uint32_t {
     MSTAT_UNTIL_EXIT = 0x1,       // removed when the process ends
     MSTAT_UNTIL_POWER_OFF = 0x2,  // removed when the machine powers off
-    // Belongs to the machine: stands still with it, and is suspended and resumed with it. Its
+    // Belongs to the machine: is paused with it, and is suspended and resumed with it. Its
     // name has at most 52 characters.
     MSTAT_CHECKPOINTED = 0x4,
     MSTAT_TOTAL = 0x8,           // the published value is the sum of all samples

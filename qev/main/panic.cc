@@ -58,7 +58,7 @@ void Panic(const char* format, ...) {
     Util_Backtrace(0);
     Panic_LoopOnPanic();
 
-    MKS_PanicReleaseGrab();
+    MKS_PanicRelease();
     SerialPanicHook();
     PCIPlugin_PanicAll();
     if (lockedVM) {

@@ -10,7 +10,6 @@
 #include "lib/misc/posix.h"
 #include "lib/productState/productState.h"
 #include "lib/string/str.h"
-#include "qev/calls/screen.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -58,8 +57,6 @@ int QEV_OpenOwnExecutable() {
     const RootScope root;
     return Posix_Open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
 }
-
-void QEVHoldInputGrab(bool hold) { MKSGrab_Hold(hold); }
 
 void QEVSetMKSFlag(bool on) {
     if (theCurrentVM != nullptr) {

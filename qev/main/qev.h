@@ -116,7 +116,6 @@ extern uint64_t qevThreadID;
 bool QEVRedirectStdio(int fd0, int fd1, int fd2);
 // A descriptor of this program's own file, for its sections; -1 on failure. The caller closes it.
 int QEV_OpenOwnExecutable();
-void QEVHoldInputGrab(bool hold);  // keeps keyboard and mouse with the machine; nests
 void QEVSetMKSFlag(bool on);
 
 // Locks a page of the process's memory into the host's memory and returns 0 and its machine page

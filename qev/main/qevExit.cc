@@ -14,7 +14,7 @@
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/hostConfig.h"
 #include "qev/main/config/keyLocatorQEV.h"
 #include "qev/main/logQEV.h"

@@ -14,6 +14,7 @@
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
 #include "qev/calls/automation.h"
+#include "qev/calls/graphics.h"
 #include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/migrate.h"
@@ -295,7 +296,7 @@ void RunMachine() {
     }
     MonitorLoop_DestroyVCPUThreads();
     Checkpoint_FinishLazy(false, !IsRestart(vm->runState));
-    SVGA_StopThread();
+    SVGAThread_Stop();
     MKSThread_Stop();
 }
 

@@ -241,7 +241,7 @@ void OnSourceResumed(void*, int result) {
     Cleanup();
 }
 
-// The destination may take a while to give the disks up. The guest stands still until then, but the
+// The destination may take a while to give the disks up. The guest is paused until then, but the
 // main loop goes on.
 void ResumeWithDisks(void*) {
     const int32_t maxRetries = ConfigDB_GetInt32(15, "migrate.maxDiskReopenRetries");

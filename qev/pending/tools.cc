@@ -69,3 +69,19 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
                                            void* data) {
     done(data, false, error);
 }
+PENDING void Tools_SetGuestResolution(int32_t, int32_t, ToolsDisplayDoneFn done, void* data) {
+    done(data, false);
+}
+PENDING void ToolsSetDisplayTopology(std::span<const GuestDisplayRect>, ToolsDisplayDoneFn done,
+                                     void* data) {
+    done(data, false);
+}
+PENDING void ToolsSetDisplayTopologyModes(int32_t, int32_t, std::span<const GuestDisplayRect>,
+                                          ToolsDisplayDoneFn done, void* data) {
+    done(data, false);
+}
+PENDING void Tools_GHIRequest(uint32_t, uint32_t, std::string_view, std::span<const uint8_t>) {}
+PENDING void GuestInfo_SetScreenSize(uint32_t, uint32_t) {}
+PENDING void Tools_SetRemoteConnections(uint32_t) {}
+PENDING void GuestRpc_SendEvent(const char*) {}
+PENDING std::optional<std::string> Tools_GetOption(const std::string&) { return {}; }

@@ -1,4 +1,4 @@
-// Branching a disk: it gets a new top link while the machine stands still for a moment, with the
+// Branching a disk: it gets a new top link while the machine is paused for a moment, with the
 // guest's file systems at rest if its tools run.
 #include <memory>
 #include <string>

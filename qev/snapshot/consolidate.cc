@@ -1,5 +1,5 @@
-// Consolidation: online, in steps for which the machine stands still only briefly, or offline,
-// while it stands still for all of it.
+// Consolidation: online, in steps for which the machine is paused only briefly, or offline,
+// while it is paused for all of it.
 //
 // For the machine's own disks the long part works on links that the guest doesn't write: a disk
 // that has only two gets a new top link first. That new link is combined in the end, under stun, or
@@ -158,7 +158,7 @@ bool CombineProgressTotal(void* data, uint64_t done, uint64_t total) {
     return !job->cancelled;
 }
 
-// The guest stands still meanwhile, but not for long unless it has to.
+// The guest is paused meanwhile, but not for long unless it has to.
 bool HelperProgress(void* data, uint64_t done, uint64_t total) {
     constexpr int kPumps = 20;
     auto* const job = static_cast<Consolidation*>(data);

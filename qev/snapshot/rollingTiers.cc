@@ -201,7 +201,7 @@ void Check(void*) {
         return SnapshotQEV_Consolidate({.done = Consolidated});
     }
     const bool idle = !Checkpoint_IsLazySaving() && Checkpoint_GetMode() == CHECKPOINT_MODE_IDLE &&
-                      NowUs() - MKSLastInputTime() >= state.minIdleUs;
+                      NowUs() - MKS_GetLastInputTime() >= state.minIdleUs;
     if (!idle || !TakeDueTiers()) {
         Schedule();
     }

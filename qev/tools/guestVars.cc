@@ -23,8 +23,8 @@
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 
 namespace {
@@ -205,12 +205,19 @@ int32_t Save(CheckpointState* state) {
         Warning("GuestVars: Too many 'guestinfo.' variables to checkpoint.  Results truncated.\n");
         variables.resize(kMax);
     }
-    const ExclLockScope lock(SpaceLock());
+    std::vector<uint32_t> areFree;  // of charge
+    {
+        const ExclLockScope lock(SpaceLock());
+        for (const auto& [name, value] : variables) {
+            areFree.push_back(OldCharge(name) == 0);
+        }
+        space.changed = false;
+    }
     int32_t index = 0;
     for (const auto& [name, value] : variables) {
         std::optional<std::string> key = name;
         std::optional<std::string> text = value;
-        uint32_t isFree = OldCharge(name) == 0;
+        uint32_t isFree = areFree[index];
         if (!Checkpoint_String(state, {kStrings, index, 0}, &key) ||
             !Checkpoint_String(state, {kStrings, index, 1}, &text) ||
             !Checkpoint_Uint32(state, {kStrings, index, 2}, &isFree)) {
@@ -219,7 +226,6 @@ int32_t Save(CheckpointState* state) {
         ++index;
     }
     auto count = static_cast<uint16_t>(variables.size());
-    space.changed = false;
     return Checkpoint_Uint16(state, kCount, &count) ? CHECKPOINT_DONE : CHECKPOINT_FAILED;
 }
 

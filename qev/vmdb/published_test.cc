@@ -3,7 +3,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/pollQEV.h"
 #include "qev/vmdb/busyOp.h"

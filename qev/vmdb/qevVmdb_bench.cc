@@ -6,7 +6,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/pollQEV.h"
 
 extern "C" const ModuleInitEntry initRow3;  // "QEVVmdb"

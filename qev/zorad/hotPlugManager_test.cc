@@ -10,7 +10,7 @@
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/ethernet.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/zorad/zoradInt.h"
 #include "qev/zorad/zoradTransport.h"

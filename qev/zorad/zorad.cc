@@ -9,7 +9,7 @@
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/vm.h"

@@ -16,7 +16,7 @@
 #include "qev/checkpoint/migrate.h"
 #include "qev/checkpoint/snapshotQEV.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"

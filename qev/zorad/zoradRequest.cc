@@ -14,7 +14,7 @@
 #include "lib/vmdb/vmdbUtil.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/zorad/zoradInt.h"

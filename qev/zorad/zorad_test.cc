@@ -13,7 +13,7 @@
 #include "lib/vmdb/vmdb.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/appState.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/testing/modules.h"

@@ -3,7 +3,7 @@
 #include <cpuid.h>
 
 #include "lib/cpuid/cpuidSet.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"

@@ -19,7 +19,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/host/vmmonUser.h"

@@ -13,7 +13,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/monitorCore.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"

@@ -2,7 +2,7 @@
 // work must get done between two of their interrupts.
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/str.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/host/ptsc.h"
 #include "qev/main/pollQEV.h"
 #include "qev/main/vm.h"

@@ -10,7 +10,7 @@
 #include "lib/panic/panic.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"

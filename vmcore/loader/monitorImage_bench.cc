@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <unordered_set>
 
+#include "lib/lock/lockOrder.h"
 #include "lib/lock/userLock.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
@@ -164,6 +165,7 @@ void MX_InitLock(MXLock* lock, uint32_t rank) {
 void MX_DestroyLock(MXLock* lock) {
     MXState* state = State();
     VERIFY(state != nullptr && lock->semaSlot < kSlots);
+    LockOrder_Forget(lock);
     {
         const std::lock_guard guard(boundLocksMutex);
         boundLocks.erase(lock);
@@ -200,6 +202,7 @@ bool TryLock(MXLock* lock) {
 }  // namespace
 
 void MX_Lock(MXLock* lock) {
+    LockOrder_Acquire(lock, lock->rank, nullptr);
     if (!TryLock(lock)) [[unlikely]] {
         LockHeld(lock);
     }
@@ -209,6 +212,7 @@ void MX_Unlock(MXLock* lock) {
     if (lock->state.fetch_sub(1) > 1) [[unlikely]] {
         Up(&State()->pool[lock->semaSlot]);
     }
+    LockOrder_Release(lock);
 }
 
 // ---- Recursive locks -------------------------------------------------------------------------
@@ -236,6 +240,7 @@ bool MX_TryLockRec(MXRecLock* lock) {
         if (!TryLock(&lock->lock)) {
             return false;
         }
+        LockOrder_TryAcquired(&lock->lock, lock->lock.rank, nullptr);
         lock->owner.store(VThread_CurID(), std::memory_order_relaxed);
     }
     lock->recursionCount++;

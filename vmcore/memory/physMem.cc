@@ -15,8 +15,8 @@
 #include "lib/panic/panic.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
+#include "qev/calls/graphics.h"
 #include "qev/calls/mainMem.h"
-#include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/host/vmmonUser.h"
@@ -164,7 +164,7 @@ uint32_t PageOf(uint64_t bpn) { return static_cast<uint32_t>(bpn); }
 
 // ---- Mappings ----------------------------------------------------------------------------------
 
-bool IsMemoryInUse() { return MonitorLoop_VCPUsRunning() || SVGA_IsThreadAlive(); }
+bool IsMemoryInUse() { return MonitorLoop_VCPUsRunning() || SVGA_IsThreadRunning(); }
 
 // With "physMemLock" held.
 void PhysMemRequestRebuild(int32_t vcpu) {

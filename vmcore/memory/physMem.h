@@ -162,7 +162,7 @@ struct PhysMemRegionOps {
     PhysMemRegionFns functions;
     MXUserRecLock* lock;  // around user callbacks; may be null
     void* data;           // the functions'; of a region over memory: that memory
-    // Where the pages stand one behind the other, if they may be read there at any time without
+    // Where the pages follow each other, if they may be read there at any time without
     // `map`; else null.
     const uint8_t* readable;
     PhysMemPageEntry* pages;

@@ -260,7 +260,7 @@ SOFT_INLINE void WriteOperand(CPU& cpu, const Instruction& in, T value) {
     }
 }
 
-// As Modify.
+// Like Modify, for the operand of an instruction.
 template <typename T, Place kPlace, typename Change>
 SOFT_INLINE T ModifyOperand(CPU& cpu, const Instruction& in, Change change) {
     if constexpr (kPlace == Place::Register) {

@@ -8,8 +8,8 @@
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The layered configuration: layers, queries, changes, staging and iteration. The machine's own
 // file is behind one of the layers (configFile.cc).
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 #include <strings.h>
 

@@ -8,8 +8,8 @@
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 

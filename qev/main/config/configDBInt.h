@@ -11,7 +11,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/snapshot/vmEncryptor.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 // "configDBLock". Guards everything below; not held while messages are shown, callbacks run or
 // other modules are called.

@@ -1,5 +1,5 @@
 // One query through all layers of the configuration, beside one look-up in a hash map.
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,5 +1,5 @@
 // The layered configuration on the files of a pretended host.
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

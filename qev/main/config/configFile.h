@@ -1,5 +1,5 @@
 // The machine's .qev file behind the Config layer of the configuration
-// (qev/main/config/configDB.h).
+// (qev/main/config/configLayers.h).
 //
 // The file is read when the machine is opened and replaced whole when its configuration changed. A
 // person may edit it meanwhile: lines that the program didn't change stay as they are in the file.

@@ -6,9 +6,9 @@
 #include "lib/log/log.h"
 #include "lib/objlib/objLib.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "lib/objlib/objLib.h"
 #include "lib/snapshot/vmEncryptor.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

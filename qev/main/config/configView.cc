@@ -1,8 +1,8 @@
 // The view over the layered configuration.
 #include "lib/dict/typedCfgView.h"
 #include "qev/calls/tools.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

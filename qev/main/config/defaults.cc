@@ -9,7 +9,7 @@
 
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/string/strUtil.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "lib/hwversion/hwversion.h"
 #include "lib/log/log.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "lib/keyLocator/keySafe.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configDBInt.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/zorad/testing/moduleFields.h"
 #include "zorad/modules/MiscOpts.h"
 

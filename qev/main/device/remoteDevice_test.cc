@@ -12,7 +12,7 @@
 #include "lib/misc/descriptor.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/device/remoteDeviceInt.h"
 #include "qev/main/qev.h"

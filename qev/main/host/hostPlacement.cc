@@ -23,7 +23,7 @@ namespace {
 
 constexpr int kMaxCPUs = CPU_SETSIZE;  // 1,024
 
-// As large as the library's widest.
+// A set of memory nodes, with room for as many as the library knows at most.
 struct NodeMask {
     unsigned long words[64] = {};
 

@@ -6,7 +6,7 @@
 
 #include "lib/misc/posix.h"
 #include "lib/misc/testing/testDirectory.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/host/host.h"
 #include "qev/main/host/vmmonUser.h"
 

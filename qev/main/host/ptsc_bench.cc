@@ -6,7 +6,7 @@
 #include <ctime>
 
 #include "lib/pollDefault/pollDefault.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 
 namespace {
 

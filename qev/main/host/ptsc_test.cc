@@ -9,7 +9,7 @@
 #include "lib/log/logOutput.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/host/iopl.h"
 #include "qev/main/host/vmmonUser.h"
 

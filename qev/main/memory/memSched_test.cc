@@ -17,7 +17,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/mainMem.h"
 #include "qev/calls/tools.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/memSchedInt.h"
 #include "qev/main/memory/ovhdModel.h"

@@ -8,7 +8,7 @@
 
 #include "lib/config/configDB.h"
 #include "lib/moduleTable/moduleRows.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/vmOvhd.h"

@@ -13,7 +13,7 @@
 #include "lib/scheme/schemeInt.h"
 #include "lib/user/msg.h"
 #include "qev/checkpoint/checkpoint.h"
-#include "qev/main/config/configDB.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/testing/modules.h"
 #include "qev/main/vm.h"

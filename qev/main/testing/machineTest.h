@@ -15,8 +15,8 @@
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
-#include "qev/main/config/configDB.h"
 #include "qev/main/config/configFile.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 

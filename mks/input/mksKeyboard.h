@@ -1,0 +1,43 @@
+// The host's keyboard as a source of input, and what else types for the user.
+//
+// The host's own repetition of keys is ignored: a key that is held repeats as the guest has
+// programmed its keyboard. Any thread, unless said otherwise.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+// The host's keyboard, as the window system's side offers it. Called under "mksKeyboardLock".
+struct MKSKeyboardBackendOps {
+    bool (*powerOn)();
+    void (*powerOff)();
+    bool (*grab)();
+    // `release`: the grab only pauses, and the keyboard's state isn't restored.
+    void (*ungrab)(bool release);
+    void (*setLEDs)(uint32_t leds);  // MKSLEDs
+};
+extern const MKSKeyboardBackendOps x11KeyboardBackendOps;
+
+bool MKSKeyboard_Grab();
+void MKSKeyboard_Ungrab(bool release);
+void MKSKeyboard_SetLEDs(uint32_t leds);
+
+// Keys of the host's keyboard, as a scan code or a usage (lib/keyboard/hidKeymap.h). 0 is ignored.
+void MKSKeyboard_KeyScancode(uint32_t scancode, bool down);
+void MKSKeyboard_KeyUsage(uint32_t usage, bool down);
+// A key of the user interface, whose repetitions are ignored.
+void MKSKeyboard_UIKey(uint32_t usage, bool down);
+// Releases every key that the host's keyboard holds. The flags mark the event (MKSInputFlags).
+void MKSKeyboard_ReleaseAll(uint32_t flags);
+// Input is grabbed: presses the lock keys whose light differs from the host's, as configured.
+void MKSKeyboard_SyncLocksAtGrab(uint32_t hostLEDs);
+
+// ---- Under the MKS lock ----------------------------------------------------------------------
+
+// Presses and releases a key together with exactly these modifiers, whatever is held elsewhere: a
+// bit each for left Control, Shift, Alt and GUI, then the right ones.
+void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags);
+// Types the text as on a US keyboard. False, and nothing is typed, when a character isn't on it.
+bool MKSInput_TypeString(std::string_view text);
+// A key from automation.
+void MKSInput_InjectKey(uint32_t scancode, bool down, uint32_t flags);

@@ -1,0 +1,341 @@
+// VNC clients on real sockets, and a guest with one pretended screen.
+#include "mks/main/mksRemoteMgr.h"
+
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "lib/asyncsocket/testing/asyncSocketTest.h"
+#include "lib/config/configDB.h"
+#include "lib/connect/cnx.h"
+#include "lib/keyboard/hidKeymap.h"
+#include "lib/log/capturedLog.h"
+#include "lib/misc/encoding/base64.h"
+#include "lib/misc/testing/testPort.h"
+#include "lib/vnc/testing/rfbClient.h"
+#include "mks/backends/vnc/vncSwb.h"
+#include "mks/input/mksInputSource.h"
+#include "mks/main/mks.h"
+#include "mks/main/mksFrame.h"
+#include "mks/main/mksLocks.h"
+#include "mks/main/mksModules.h"
+#include "mks/main/mksThread.h"
+#include "mks/renderers/mksRenderOps.h"
+#include "mks/role/local/mksRoleLocal.h"
+#include "mks/swb/swbCursor.h"
+#include "mks/swb/swbScreenComp.h"
+#include "qev/main/config/configLayers.h"
+#include "qev/main/vm.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+extern "C" const MKSModule mksModuleRow26;
+
+namespace {
+
+constexpr uint32_t kSurface = 7;
+constexpr uint32_t kGreen = 0x108010;
+
+// The guest.
+SWBScreen screen;
+std::vector<uint32_t> pixels;
+miRegion damage;
+bool isWatched;
+std::string typed;
+MKSMouseReport pointed;
+
+void DefineScreen(uint32_t width, uint32_t height, uint32_t colour) {
+    static_cast<SWBScreenDef&>(screen) = {.id = 3, .width = width, .height = height};
+    screen.isDefined = true;
+    pixels.assign(size_t{width} * height, colour | 0xFF000000);
+    VNCSWB_ScreenChanged(screen.id, SWB_SCREEN_DEFINED | SWB_SCREEN_RESIZED);
+}
+
+// The host's daemon, which hands `handedOver` over.
+int daemonPipe[2] = {-1, -1};
+int handedOver = -1;
+
+}  // namespace
+
+// ---- What stands around the module ------------------------------------------------------------
+
+bool MKSThread_RunLater(PollCallbackFn callback, void* data, int64_t delayUs) {
+    return Poll_Callback(PollMaskMks, 0, callback, data, PollRTime, delayUs, nullptr) ==
+           PollSuccess;
+}
+void MKSFrame_SetWatching(MKSFrameWatcher, bool isOn) { isWatched = isOn; }
+void MKSFrame_RequestWithDelay() {}
+const SWBScreen* SWBScreen_IterNext(uint32_t* cursor) {
+    return (*cursor)++ == 0 && screen.isDefined ? &screen : nullptr;
+}
+miBox SWBScreen_GetRect(const SWBScreenDef& it) {
+    return {0, 0, static_cast<int32_t>(it.width), static_cast<int32_t>(it.height)};
+}
+void SWBScreenComp_DamageAll() { miRegionReset(&damage, SWBScreen_GetRect(screen)); }
+const miRegion& SWBScreenComp_GetDamage(int32_t) { return damage; }
+uint32_t SWBScreenComp_GetPresentSurface(int32_t) { return kSurface; }
+MKSInputSource* MKSInputSource_Create(MKSInputSlot) { return new MKSInputSource; }
+void MKSInputSource_Destroy(MKSInputSource* source) { delete source; }
+void MKSInputSource_SendKey(MKSInputSource*, uint32_t usage, bool down, MKSAddRightAlt, uint32_t) {
+    typed += (down ? "" : "-") + std::to_string(HIDUsage_ID(usage)) + " ";
+}
+void MKSInputSource_SendPointer(MKSInputSource*, const MKSMouseReport& report, uint32_t) {
+    pointed = report;
+}
+void MKSRole_PublishConnections() {}
+
+bool Cnx_PrepareToListen(CnxConnectParams*, CnxConnection*) { return true; }
+int Cnx_GetWaitFD(CnxConnection*, bool) { return daemonPipe[0]; }
+void Cnx_Accept(CnxConnection*, const CnxReceiver& receiver) {
+    char byte;
+    EXPECT_EQ(read(daemonPipe[0], &byte, 1), 1);
+    receiver.receive(receiver.data, Cnx_NewConnection());
+}
+int Cnx_GetPeerFD(CnxConnection*, bool) { return std::exchange(handedOver, -1); }
+std::string Cnx_GetPeerUser(const CnxConnection*) { return "anna"; }
+std::string Cnx_GetPeerIP(const CnxConnection*) { return "127.0.0.1"; }
+std::string Cnx_GetPeerExtraInfo(const CnxConnection*) { return "token"; }
+
+// ---- The tests ----------------------------------------------------------------------------------
+
+namespace {
+
+// The poll loop of the MKS runs while the client waits.
+struct PumpedSocket : RfbSocket {
+    using RfbSocket::RfbSocket;
+    bool Read(void* buffer, size_t length) override {
+        auto* next = static_cast<char*>(buffer);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (length > 0 && std::chrono::steady_clock::now() < end) {
+            Pump();
+            const ssize_t got = recv(fd(), next, length, MSG_DONTWAIT);
+            if (got == 0 || (got < 0 && errno != EAGAIN)) {
+                return false;
+            }
+            if (got > 0) {
+                next += got;
+                length -= static_cast<size_t>(got);
+            }
+        }
+        return length == 0;
+    }
+    static void Pump() {
+        Poll_LoopTimeout(false, nullptr, PollClassMks, 1000);
+        if (isWatched && miRegionNotEmpty(&damage)) {
+            const MKSLockScope lock;
+            VNCSWB_UpdateScreen(screen.id);
+            miRegionMakeEmpty(&damage);
+        }
+    }
+};
+
+class RemoteDisplay : public AsyncSocketTest {
+  protected:
+    void SetUp() override {
+        AsyncSocketTest::SetUp();
+        ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
+        MKSLocks_Init();
+        ASSERT_EQ(pipe(daemonPipe), 0);
+        theCurrentVM = new VM;
+        mks.config = MKS_ReadConfig();
+        mksRenderOps.active.MapImage = [](const MKSRenderImageId& image, uint32_t,
+                                          MKSRenderImageMap* map) {
+            EXPECT_EQ(image.surfaceId, kSurface);
+            map->extent = {screen.width, screen.height, 1};
+            map->rowPitch = screen.width * 4;
+            map->data = reinterpret_cast<uint8_t*>(pixels.data());
+        };
+        mksRenderOps.active.UnmapImage = [](MKSRenderImageMap*) {};
+        DefineScreen(320, 200, kGreen);
+        ConfigDB_SetBool(true, "RemoteDisplay.vnc.enabled");
+        ConfigDB_SetInt32(port_.Number(), "RemoteDisplay.vnc.port");
+        mksModuleRow26.init();
+    }
+    void TearDown() override {
+        {
+            const MKSLockScope lock;
+            mksModuleRow26.powerOff();
+        }
+        EXPECT_FALSE(isWatched);
+        mksModuleRow26.exit();
+        delete std::exchange(theCurrentVM, nullptr);
+        MKSLocks_Exit();
+        ConfigDB_Exit();
+        close(daemonPipe[0]);
+        close(daemonPipe[1]);
+        typed.clear();
+        AsyncSocketTest::TearDown();
+    }
+    static void PowerOn() {
+        const MKSLockScope lock;
+        ASSERT_TRUE(mksModuleRow26.powerOn());
+    }
+    static void Reload() {
+        const MKSLockScope lock;
+        MKSRemoteMgr_LoadConfig();
+    }
+
+    std::unique_ptr<RfbClient> Connect(const char* address = "127.0.0.1") {
+        const int fd = dup(RfbSocket::Connect(address, port_.Number())->fd());
+        return std::make_unique<RfbClient>(std::make_unique<PumpedSocket>(fd));
+    }
+    static void Settle() {
+        for (int i = 0; i < 60; i++) {
+            PumpedSocket::Pump();
+        }
+    }
+
+    const TestPort port_;
+};
+
+TEST_F(RemoteDisplay, ShowsTheGuestAndTakesInput) {
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    ConfigDB_SetString("Anna's machine", "displayName");
+    mks.config = MKS_ReadConfig();
+    PowerOn();
+    const auto intruder = Connect();
+    EXPECT_FALSE(intruder->Open("Secret"));
+    EXPECT_EQ(intruder->error(), "refused: Authentication failed");
+
+    const auto client = Connect();
+    ASSERT_TRUE(client->Open("secret")) << client->error();
+    EXPECT_EQ(client->name, "Anna's machine");
+    client->SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
+    ASSERT_TRUE(client->WaitFor([&] {
+        return client->width == 320 && client->At(319, 199) == kGreen;
+    })) << client->error();
+
+    // Only what really differs is sent.
+    pixels[50 * 320 + 100] = 0xFFFFFFFF;
+    SWBScreenComp_DamageAll();
+    const uint64_t before = client->bytesRead;
+    ASSERT_TRUE(client->WaitFor([&] { return client->At(100, 50) == 0xFFFFFF; }));
+    EXPECT_LT(client->bytesRead - before, 100U);
+
+    DefineScreen(640, 480, 0x0000FF);
+    ASSERT_TRUE(client->WaitFor([&] {
+        return client->width == 640 && client->At(639, 479) == 0x0000FF;
+    })) << client->error();
+
+    client->Type("a");
+    client->Pointer(1, 30, 40);
+    Settle();
+    EXPECT_EQ(typed, "4 -4 ");
+    EXPECT_TRUE(pointed.absolute && pointed.x == 30 && pointed.y == 40 && pointed.buttons == 1);
+    {
+        const MKSLockScope lock;
+        MKSRemoteMgr_SetPointerMode(false);
+    }
+    client->Pointer(0, 31, 42);
+    client->Pointer(0, 33, 43);
+    Settle();
+    EXPECT_TRUE(!pointed.absolute && pointed.x == 2 && pointed.y == 1);
+}
+
+TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
+    ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
+    PowerOn();
+    std::vector<std::unique_ptr<RfbClient>> clients;
+    for (int i = 0; i < 2; i++) {
+        clients.push_back(Connect());
+        ASSERT_TRUE(clients.back()->Open()) << clients.back()->error();
+    }
+    EXPECT_FALSE(Connect()->Open());
+    EXPECT_THAT(capturedLog, HasSubstr("Reached maximum remote connections (2)"));
+    clients[1]->Key('x', true);
+    Settle();
+    MKSConsoleListing listing = MKSRemoteMgr_ListConsoles();
+    ASSERT_EQ(listing.consoles.size(), 2U);
+    EXPECT_EQ(listing.consoles[0].address, "127.0.0.1");
+    EXPECT_EQ(listing.consoles[0].lastInputTimeUs, 0);
+    EXPECT_GT(listing.consoles[1].lastInputTimeUs, 0);
+
+    // One is sent away, and makes room; the other one leaves.
+    {
+        const MKSLockScope lock;
+        MKSRemoteMgr_RequestClose(MKSRemoteMgr_FindConsoleByLabel(listing.consoles[0].label));
+        EXPECT_EQ(MKSRemoteMgr_FindConsoleByLabel("12"), MKS_NO_CONSOLE);
+    }
+    Settle();
+    EXPECT_FALSE(clients[0]->ReadMessage());
+    clients[0] = Connect();
+    ASSERT_TRUE(clients[0]->Open()) << clients[0]->error();
+    clients.pop_back();
+    Settle();
+    listing = MKSRemoteMgr_ListConsoles();
+    ASSERT_EQ(listing.consoles.size(), 1U);
+    EXPECT_EQ(listing.consoles[0].label, "2");
+    EXPECT_EQ(listing.added, 3U);
+    EXPECT_EQ(listing.removed, 2U);
+
+    // A client that comes and goes unseen is listed once.
+    ASSERT_TRUE(Connect()->Open());
+    Settle();
+    EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 2U);
+    Settle();
+    EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 1U);
+}
+
+TEST_F(RemoteDisplay, FollowsItsSettings) {
+    const auto key = [](const char* password) {
+        const SecretBytes stored = Des_CopyKeySchedule(Des_SetKey(password, DesMode::Encrypt));
+        return Base64_EasyEncode(stored.data(), stored.size());
+    };
+    ConfigDB_SetString(key("one").c_str(), "RemoteDisplay.vnc.key");
+    PowerOn();
+    const auto client = Connect();
+    ASSERT_TRUE(client->Open("one")) << client->error();
+
+    // A new password is for new clients.
+    ConfigDB_SetString(key("two").c_str(), "RemoteDisplay.vnc.key");
+    Reload();
+    EXPECT_FALSE(Connect()->Open("one"));
+    EXPECT_TRUE(Connect()->Open("two"));
+    client->RequestUpdate(false);
+    EXPECT_TRUE(client->ReadUpdate()) << client->error();
+
+    // A key that is none lets nobody in, instead of everybody.
+    ConfigDB_SetString("AAAA", "RemoteDisplay.vnc.key");
+    Reload();
+    EXPECT_FALSE(client->ReadMessage());
+    EXPECT_FALSE(Connect()->Open());
+
+    // Without a password only this host gets in, unless an address is set.
+    ConfigDB_Unset("RemoteDisplay.vnc.key");
+    Reload();
+    EXPECT_TRUE(Connect()->Open());
+    EXPECT_FALSE(Connect("127.0.0.2")->Open());
+    ConfigDB_SetString("127.0.0.2", "RemoteDisplay.vnc.ip");
+    Reload();
+    EXPECT_TRUE(Connect("127.0.0.2")->Open());
+    ConfigDB_SetBool(false, "RemoteDisplay.vnc.enabled");
+    Reload();
+    EXPECT_FALSE(Connect("127.0.0.2")->Open());
+}
+
+TEST_F(RemoteDisplay, TakesClientsOfTheDaemonWithTheirToken) {
+    PowerOn();
+    const struct {
+        const char* token;
+        bool isGood;
+    } cases[] = {{"token", true}, {"tokem", false}};
+    for (const auto& c : cases) {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+        handedOver = ends[0];
+        ASSERT_EQ(write(daemonPipe[1], "x", 1), 1);
+        RfbClient client(std::make_unique<PumpedSocket>(ends[1]));
+        client.Send({reinterpret_cast<const uint8_t*>(c.token), 5});
+        EXPECT_EQ(client.Open(), c.isGood) << client.error();
+        if (c.isGood) {
+            const MKSConsoleListing listing = MKSRemoteMgr_ListConsoles();
+            ASSERT_EQ(listing.consoles.size(), 1U);
+            EXPECT_EQ(listing.consoles[0].userName, "anna");
+            EXPECT_EQ(listing.consoles[0].source, MKSConsoleSource::Daemon);
+        }
+    }
+    EXPECT_THAT(capturedLog, HasSubstr("Failed client auth check"));
+}
+
+}  // namespace

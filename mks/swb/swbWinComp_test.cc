@@ -1,0 +1,300 @@
+#include "mks/swb/swbWinComp.h"
+
+#include "mks/main/mksFrame.h"
+#include "mks/swb/hwinMuxMain.h"
+#include "mks/swb/testing/screenTest.h"
+#include "mks/x11/xConnection.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+// The host: what it has been shown, and told about windows.
+struct Presented {
+    uint32_t surface;
+    std::vector<miBox> region;
+};
+std::vector<Presented> presented;
+std::vector<std::string> told;
+bool hasDisplay = true;
+bool acceptsPictures = true;
+
+void Tell(const char* what, uint32_t window) { told.push_back(what + std::to_string(window)); }
+
+}  // namespace
+
+const HWinMuxBackendOps x11HWinMuxOps = {
+    .Start =
+        [] {
+            told.push_back("start");
+            return true;
+        },
+    .Stop = [] { told.push_back("stop"); },
+    .WindowChanged =
+        [](const SWBWindow& window, uint32_t changes) {
+            Tell(changes & SWB_WINDOW_ATTACHED
+                     ? (changes & SWB_WINDOW_DEFINED ? "attach " : "detach ")
+                     : "change ",
+                 window.id);
+        },
+    .PreDefineWindow =
+        [](const SWBWindow& window, uint32_t) {
+            Tell("prepare ", window.id);
+            return true;
+        },
+    .WindowDestroyed = [](const SWBWindow& window) { Tell("destroy ", window.id); },
+    .FindWindowByHostWindow = [](uint64_t) { return SWB_NO_WINDOW; },
+    .GetWindowHandles = [](uint32_t, uint64_t*, uint64_t*) { return false; },
+    .PresentWindow =
+        [](const SWBWindow&, uint32_t surface, const miRegion& region) {
+            const auto boxes = miRegionBoxes(region);
+            presented.push_back({surface, {boxes.begin(), boxes.end()}});
+            return acceptsPictures;
+        },
+};
+bool XConnection_ConnectHost() { return hasDisplay; }
+void XConnection_DisconnectHost() { told.push_back("disconnect"); }
+
+namespace {
+
+constexpr uint32_t kGreen = 0x00FF00;
+constexpr uint32_t kBlack = 0xFF000000;
+constexpr uint32_t kColor = 0xFFFFFF;  // the bits that have one
+
+class SWBWinCompTest : public ScreenTest {
+  protected:
+    SWBWinCompTest() {
+        presented.clear();
+        told.clear();
+        hasDisplay = acceptsPictures = true;
+    }
+
+    // Shows `source` of the desktop, `width` x `height` pixels large.
+    static SWBWindowDef MakeWindow(const miBox& source, int32_t width, int32_t height) {
+        return {.id = 1,
+                .flags = SWB_WINDOW_IS_RENDERING | SWB_WINDOW_ENABLE_MOUSE,
+                .sourceRect = source,
+                .destRect = {0, 0, width, height},
+                .hostWindow = 1};
+    }
+    static void Define(SWBWindowDef window) {
+        ASSERT_TRUE(SWBWindow_Validate(&window));
+        SWBWindow_Define(window);
+    }
+    static Presented Frame() {
+        presented.clear();
+        RunFrame();
+        return presented.empty() ? Presented{MKS_RENDER_NO_ID, {}} : presented.back();
+    }
+    static uint32_t Color(uint32_t surface, uint32_t x, uint32_t y) {
+        return GetPixel(surface, x, y) & kColor;
+    }
+    static void ShowPointer(miPoint position) {
+        SWBCursor_SetPosition({.isVisible = true, .x = position.x, .y = position.y});
+    }
+};
+
+TEST_F(SWBWinCompTest, AWholeScreenIsPresentedWithoutACopy) {
+    const uint32_t screen = MakeScreen(0, {0, 0}, 64, 48, kGreen);
+    Define(MakeWindow({0, 0, 64, 48}, 64, 48));
+    TakeRenderCalls();
+    Presented frame = Frame();
+    EXPECT_EQ(frame.surface, screen);
+    EXPECT_THAT(frame.region, ElementsAre(miBox{0, 0, 64, 48}));
+    SWBScreenComp_AddDamage(0, {10, 10, 12, 12});
+    EXPECT_THAT(Frame().region, ElementsAre(miBox{8, 8, 16, 16}));
+    EXPECT_THAT(TakeRenderCalls(), IsEmpty());
+    TakeNumRenderMaps();
+    Frame();
+    EXPECT_THAT(presented, IsEmpty());
+    EXPECT_EQ(TakeNumRenderMaps(), 0);
+
+    // Something to draw over the screen needs the window's own surface.
+    mks.config.enableDebugTextOverlay = true;
+    frame = Frame();
+    EXPECT_NE(frame.surface, screen);
+    EXPECT_EQ(Color(frame.surface, 63, 47), kGreen);
+    mks.config.enableDebugTextOverlay = false;
+    EXPECT_EQ(Frame().surface, screen);
+}
+
+TEST_F(SWBWinCompTest, ADesktopShowsItsScreensAndBlackBetween) {
+    MakeScreen(0, {0, 0}, 16, 16, 1);
+    MakeScreen(1, {24, 0}, 16, 16, 2);
+    SWBScreen_Define({.id = 2, .flags = 0, .width = 8, .height = 16, .x = 40, .y = 0});
+    Define(MakeWindow({0, 0, 48, 16}, 48, 16));
+    const uint32_t shown = Frame().surface;
+    EXPECT_EQ(Color(shown, 15, 15), 1u);
+    EXPECT_EQ(GetPixel(shown, 16, 0), kBlack);  // no screen
+    EXPECT_EQ(Color(shown, 24, 0), 2u);
+    EXPECT_EQ(GetPixel(shown, 40, 0), kBlack);  // a screen without a picture
+}
+
+TEST_F(SWBWinCompTest, ScaledWindowsDrawWhatHasChanged) {
+    struct Case {
+        int32_t width;
+        const char* call;
+    };
+    const Case cases[] = {{128, "SurfaceStretchBlt"}, {96, "ScaledBlit"}, {32, "ScaledBlit"}};
+    const uint32_t screen = MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    for (const Case& row : cases) {
+        SCOPED_TRACE(row.width);
+        Define(MakeWindow({0, 0, 64, 64}, row.width, row.width));
+        Frame();
+        mksRenderOps.active.FillRect({screen, 0, 0}, 0xFF, {4, 4, 8, 8});
+        SWBScreenComp_AddDamage(0, {4, 4, 12, 12});
+        TakeRenderCalls();
+        const Presented frame = Frame();
+        EXPECT_THAT(TakeRenderCalls(), Contains(StartsWith(row.call)));
+        const int32_t middle = 8 * row.width / 64;
+        EXPECT_EQ(Color(frame.surface, middle, middle), 0xFFu);
+        EXPECT_EQ(Color(frame.surface, middle * 4, middle), kGreen);
+        miRegion region;
+        for (const miBox& box : frame.region) {
+            miRegionOpRect(&region, &region, box, miUnion);
+        }
+        EXPECT_EQ(miRegionContainsRect(&region, {middle / 2, middle / 2, middle, middle}),
+                  miRegionIn);
+        mksRenderOps.active.FillRect({screen, 0, 0}, kGreen, {4, 4, 8, 8});
+        SWBScreenComp_AddDamage(0, {4, 4, 12, 12});
+    }
+}
+
+TEST_F(SWBWinCompTest, WhatIsClippedAwayStaysTransparent) {
+    MakeScreen(0, {0, 0}, 64, 64, 0xFF00FF00);
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 128, 128);
+    window.clipRegion = SWBRectList_Parse("0 0 32 128 100 100 999 999");
+    Define(window);
+    const uint32_t shown = Frame().surface;
+    EXPECT_EQ(Color(shown, 31, 127), kGreen);
+    EXPECT_EQ(GetPixel(shown, 32, 0), 0u);
+    EXPECT_EQ(Color(shown, 100, 100), kGreen);
+}
+
+TEST_F(SWBWinCompTest, ThePointerMovesOverTheScreen) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    Define(MakeWindow({0, 0, 64, 64}, 64, 64));
+    SWBWinComp_SetShowCursor(true, SWB_NO_WINDOW);
+    const std::vector<uint32_t> red(4, 0xFFFF0000);
+    SWBCursor_Define({.type = RasterCursorType::Alpha,
+                      .hotX = 1,
+                      .hotY = 0,
+                      .width = 2,
+                      .height = 2,
+                      .pixels = {reinterpret_cast<const uint8_t*>(red.data()), 16}});
+    ShowPointer({10, 10});
+    Presented frame = Frame();
+    EXPECT_EQ(Color(frame.surface, 9, 10), 0xFF0000u);
+    EXPECT_EQ(Color(frame.surface, 11, 10), kGreen);
+    Frame();
+    EXPECT_THAT(presented, IsEmpty());  // it rests
+
+    ShowPointer({40, 40});
+    frame = Frame();
+    EXPECT_EQ(Color(frame.surface, 9, 10), kGreen);
+    EXPECT_EQ(Color(frame.surface, 40, 41), 0xFF0000u);
+    EXPECT_THAT(frame.region, ElementsAre(miBox{8, 8, 16, 16}, miBox{39, 40, 41, 42}));
+
+    ShowPointer({0, 63});  // half outside
+    EXPECT_EQ(Color(Frame().surface, 0, 63), 0xFF0000u);
+
+    // A pointer that inverts can only be drawn with its masks.
+    const std::vector<uint32_t> keep(1, 0xFFFFFF);
+    const std::vector<uint32_t> invert(1, 0x00FFFF);
+    SWBCursor_Define({.type = RasterCursorType::Masks,
+                      .hotX = 0,
+                      .hotY = 0,
+                      .width = 1,
+                      .height = 1,
+                      .andDepth = 32,
+                      .xorDepth = 32,
+                      .andPlane = {reinterpret_cast<const uint8_t*>(keep.data()), 4},
+                      .xorPlane = {reinterpret_cast<const uint8_t*>(invert.data()), 4}});
+    ShowPointer({20, 20});
+    EXPECT_EQ(Color(Frame().surface, 20, 20), 0x0000FFu);
+}
+
+TEST_F(SWBWinCompTest, OverlaysMustFitExactly) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    window.overlays[0] = {.bitmapId = 1, .destRect = {8, 8, 12, 12}};  // 4 x 4 pixels, 0xABABABAB
+    Define(window);
+    EXPECT_NE(Color(Frame().surface, 9, 9), kGreen);
+    window.overlays[0].destRect = {8, 8, 13, 12};
+    Define(window);
+    EXPECT_EQ(Color(Frame().surface, 9, 9), kGreen);
+}
+
+TEST_F(SWBWinCompTest, PicturesThatAreRefusedOrTooEarlyComeLater) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    Define(window);
+    acceptsPictures = false;
+    EXPECT_THAT(Frame().region, ElementsAre(miBox{0, 0, 64, 64}));
+    acceptsPictures = true;
+    EXPECT_THAT(Frame().region, ElementsAre(miBox{0, 0, 64, 64}));
+    SWBWinComp_ExposeRect(*SWBWindow_Get(1), {60, 60, 99, 99});
+    EXPECT_THAT(Frame().region, ElementsAre(miBox{60, 60, 64, 64}));
+
+    window.flags |= SWB_WINDOW_LIMIT_REFRESH_RATE;
+    Define(window);
+    SWBScreenComp_AddDamage(0, {0, 0, 8, 8});
+    Frame();
+    EXPECT_THAT(presented, IsEmpty());
+}
+
+// ---- Back-ends --------------------------------------------------------------------------------
+
+TEST_F(SWBWinCompTest, TheFirstWindowBringsABackendAndTheLastOneEndsIt) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    Define(window);
+    window.id = 2;
+    Define(window);
+    SWBWindow_Destroy(1);
+    SWBWindow_Destroy(2);
+    EXPECT_THAT(told,
+                ElementsAre("start", "prepare 1", "attach 1", "prepare 2", "change 2", "change 1",
+                            "destroy 1", "change 2", "destroy 2", "stop", "disconnect"));
+}
+
+TEST_F(SWBWinCompTest, AHostWithoutADisplayCostsOnlyTheWindows) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    hasDisplay = false;
+    SWBWindowDef window = MakeWindow({0, 0, 64, 64}, 64, 64);
+    Define(window);
+    Frame();
+    EXPECT_THAT(told, IsEmpty());
+
+    hasDisplay = true;
+    window.id = 2;
+    Define(window);  // tries again, for both
+    EXPECT_THAT(told, ElementsAre("start", "prepare 1", "attach 1", "prepare 2", "attach 2"));
+    told.clear();
+    HWinMux_HostLost();
+    EXPECT_THAT(
+        told, ElementsAre("detach 1", "detach 2", "destroy 1", "destroy 2", "stop", "disconnect"));
+    Frame();
+    window.id = 3;
+    Define(window);
+    Frame();
+    EXPECT_EQ(presented.size(), 3u);
+}
+
+TEST_F(SWBWinCompTest, ARendererSwitchMakesEverythingAnew) {
+    MakeScreen(0, {0, 0}, 64, 64, kGreen);
+    Define(MakeWindow({0, 0, 64, 64}, 128, 128));
+    Frame();
+    told.clear();
+    RenderMain_ResetRendererAction();
+    EXPECT_THAT(told,
+                ElementsAre("detach 1", "destroy 1", "stop", "start", "prepare 1", "attach 1"));
+    EXPECT_EQ(SWBScreenComp_GetPresentSurface(0), MKS_RENDER_NO_ID);
+    SWBScreenComp_SetBackingSurface(0, MakeSurface(SVGA3D_X8R8G8B8, 64, 64, 0xFF));
+    EXPECT_EQ(Color(Frame().surface, 127, 127), 0xFFu);
+}
+
+}  // namespace

@@ -1,0 +1,33 @@
+// The host's windows, and who listens to changes of the screens: there are none.
+#include "mks/main/swbvmdb.h"
+#include "mks/renderers/mksRenderRecord.h"
+#include "mks/swb/swbListeners.h"
+#include "mks/x11/xConnection.h"
+#include "qev/pending/pending.h"
+
+PENDING void WinBSOD_ScreenChanged(const SWBScreen&, uint32_t) {}
+PENDING void MKSCursorPosition_ScreenChanged(const SWBScreen&, uint32_t) {}
+PENDING void SWBVmdb_SWBManageScreen(const SWBScreen&, uint32_t) {}
+PENDING void SWBVmdbLegacyScreenChanged(const SWBScreen&, uint32_t) {}
+PENDING void MKSControlMgr_SendScreen(const SWBScreen&, uint32_t) {}
+PENDING void MKSCursorPosition_WindowChanged(const SWBWindow&, uint32_t) {}
+PENDING void MKSHostCursor_WindowChanged(const SWBWindow&, uint32_t) {}
+PENDING void MKSVmdb_UpdateLocalConsole(const SWBWindow&, uint64_t, uint64_t) {}
+PENDING void MKSVmdb_RemoveLocalConsole(const SWBWindow&) {}
+PENDING void MKSCursorPosition_CursorChanged() {}
+PENDING void MKSHostCursor_CursorChanged() {}
+PENDING void MKSCursorPosition_CursorMoved() {}
+PENDING void MKSHostCursor_CursorMoved() {}
+PENDING void MKSX_CursorMoved() {}
+PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
+    return std::nullopt;
+}
+
+PENDING void MKSRenderRecord_Request(MKSRecordRequest) { LOG_PENDING_ONCE(); }
+PENDING bool MKSRenderRecord_IsChangePending() { return false; }
+PENDING void MKSRenderRecord_Apply() {}
+PENDING void MKSRenderRecord_ScreensChanged(const SWBScreen&, uint32_t) {}
+
+PENDING bool XConnection_ConnectHost() { return false; }
+PENDING void XConnection_DisconnectHost() {}
+PENDING void XConnection_Refresh() {}
