@@ -977,6 +977,10 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
         case Kind::Vector:
             WriteVector(in, plan);
             break;
+        case Kind::Fence:
+            asm_.Put<uint16_t>(0xAE0F);
+            asm_.Put<uint8_t>(0xF0);
+            return;
         default:
             WriteBranch(in, plan);
     }

@@ -155,15 +155,20 @@ void Compiler::WriteCommonCode() {
     const auto changeMXCSR = [&](bool load, const void* from) {
         code.Emit(0x0FAE, 4, load ? 2 : 3, field(from));
     };
-    const auto takeMXCSRBack = [&] {
+    const auto ifGuestsMXCSR = [&](const auto& write) {
         code.Emit(0x80, 1, kCompare, field(&cpu_.holdsMXCSR));
         code.Put<uint8_t>(0);
         uint8_t* const isOurs = code.JumpIf(kIfZero);
+        write();
+        code.BindHere(isOurs);
+    };
+    const auto takeMXCSRBack = [&] {
         changeMXCSR(false, &cpu_.fx.mxcsr);
         changeMXCSR(true, &cpu_.hostMXCSR);
+    };
+    const auto forgetMXCSR = [&] {
         code.Emit(0xC6, 1, 0, field(&cpu_.holdsMXCSR));
         code.Put<uint8_t>(0);
-        code.BindHere(isOurs);
     };
 
     // uint32_t enter(void* record, const uint8_t* code)
@@ -179,7 +184,10 @@ void Compiler::WriteCommonCode() {
 
     leave_ = code.Next();
     moveRegisters(false);
-    takeMXCSRBack();
+    ifGuestsMXCSR([&] {
+        takeMXCSRBack();
+        forgetMXCSR();
+    });
     uint8_t* const leaveSaved = code.Next();
     code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
     for (size_t i = std::size(kSaved); i-- != 0;) {
@@ -189,7 +197,7 @@ void Compiler::WriteCommonCode() {
 
     callSite_ = code.Next();
     moveRegisters(false);
-    takeMXCSRBack();
+    ifGuestsMXCSR(takeMXCSRBack);
     code.Emit(0x69, 8, kSI, Operand::Register(kAX));
     code.Put(static_cast<int32_t>(sizeof(Site)));
     code.SetImmediate(kDX, reinterpret_cast<uintptr_t>(storage_->sites));
@@ -201,12 +209,14 @@ void Compiler::WriteCommonCode() {
     code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
     code.EmitRegisters(0x85, 4, kAX, kAX);
     uint8_t* const left = code.JumpIf(kIfNotZero);
+    ifGuestsMXCSR([&] { changeMXCSR(true, &cpu_.fx.mxcsr); });
     moveRegisters(true);
     code.Emit(0x0FB7, 4, kAX, field(&cpu_.flags));
     code.Put<uint16_t>(0x7F04);  // the flags, as SOFT_LOAD_FLAGS
     code.Put<uint8_t>(0x9E);
     code.Put<uint8_t>(0xC3);
     code.BindHere(left);
+    forgetMXCSR();
     code.Arithmetic(kAdd, 8, Operand::Register(kHostStack), 8);
     code.SetImmediate(kAX, kRIPIsSet);
     code.JumpTo(leaveSaved);

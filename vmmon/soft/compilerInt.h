@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "vmmon/soft/assembler.h"
 #include "vmmon/soft/compiler.h"
@@ -117,6 +118,26 @@ class BlockCompiler {
         CallOperand,
         Return,
         Vector,
+        Fence,
+    };
+
+    // What an instruction does with its vector registers.
+    struct VectorPlan {
+        enum class Use : uint8_t {
+            Change,  // the first operand, by the second
+            Load,    // the same, whose old value doesn't matter
+            Store,   // the second operand is written
+            Shift,   // the second operand, by an immediate
+            FromGeneral,
+            ToGeneral,
+            StoreGeneral,
+            ToFlags,
+        } use = Use::Change;
+        uint8_t memoryBytes = 0;
+        bool aligned = false;
+        bool computes = false;  // by the rules of MXCSR
+        bool replaces = false;  // all of the first operand
+        uint8_t immediateMask = 0;
     };
 
     // How an instruction is written.
@@ -135,6 +156,7 @@ class BlockCompiler {
         bool locked = false;
         FlagsIn flagsIn = FlagsIn::None;
         FlagsOut flagsOut = FlagsOut::None;
+        VectorPlan vector = {};
     };
 
     // The opcode as rows have it, without prefixes that don't belong to it.
@@ -216,7 +238,10 @@ class BlockCompiler {
     void LeaveWith(uint32_t result);
 
     // ---- vectorCompiler.cc ----
+    static std::optional<VectorPlan> VectorPlanFor(const Instruction& in, uint32_t opcode,
+                                                   uint32_t prefix);
     bool PlanVector(const Instruction& in, const Shape& shape, Plan* plan) const;
+    void NeedMXCSR();
     void WriteVector(const Instruction& in, const Plan& plan);
 
     Compiler& compiler_;
@@ -236,6 +261,7 @@ class BlockCompiler {
     Plan plans_[kMaxRecords];
     bool flagsNeeded_[kMaxRecords];  // in the record, behind the instruction
     bool flagsInHost_ = false;
+    bool holdsMXCSR_ = false;
     bool ended_ = false;  // nothing follows the last instruction
 
     Detour detour_ = {};  // of the running instruction
