@@ -12,9 +12,7 @@ constexpr uint8_t kNoIndex = 4;
 bool NeedsRex(HostRegister byteRegister) {
     return (byteRegister & kHighByte) == 0 && byteRegister >= RSP;
 }
-bool IsExtended(HostRegister reg) {
-    return (reg & (kNoRegister | kHighByte)) == 0 && reg >= R8;
-}
+bool IsExtended(HostRegister reg) { return (reg & (kNoRegister | kHighByte)) == 0 && reg >= R8; }
 // AH to BH have the numbers of SPL to DIL.
 uint8_t LowBits(HostRegister reg) {
     return static_cast<uint8_t>(((reg & kHighByte) != 0 ? reg + RSP : reg) & 7);

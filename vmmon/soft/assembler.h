@@ -16,7 +16,9 @@ inline constexpr HostRegister kNoRegister = 0x80;
 
 // What a ModRM byte can name.
 struct Operand {
-    static constexpr Operand Register(HostRegister reg) { return {.isRegister = true, .base = reg}; }
+    static constexpr Operand Register(HostRegister reg) {
+        return {.isRegister = true, .base = reg};
+    }
     static constexpr Operand Memory(HostRegister base, int32_t displacement = 0,
                                     HostRegister index = kNoRegister, uint8_t scale = 0) {
         return {.isRegister = false,
@@ -48,8 +50,9 @@ class Assembler {
         next_ += sizeof value;
     }
 
-    // An instruction with a ModRM byte, without its immediate. `opcode` has its bytes as one number,
-    // with a prefix that is part of it in front (0x8B, 0x0FAF, 0x660F58). `reg` may be a digit.
+    // An instruction with a ModRM byte, without its immediate. `opcode` has its bytes as one
+    // number, with a prefix that is part of it in front (0x8B, 0x0FAF, 0x660F58). `reg` may be a
+    // digit.
     void Emit(uint32_t opcode, unsigned bytes, HostRegister reg, const Operand& rm,
               ByteOperands byteOperands = kNoBytes, bool locked = false);
     void EmitRegisters(uint32_t opcode, unsigned bytes, HostRegister reg, HostRegister rm) {

@@ -611,13 +611,13 @@ void BlockCompiler::PollOr(uint32_t result) {
     asm_.BindHere(calm);
 }
 
-// `target` and `from` count from the page's start. `condition`: -1 for always. Every loop has a jump
-// that doesn't lead forward, or leaves its page.
+// `target` and `from` count from the page's start. `condition`: -1 for always. Every loop has a
+// jump that doesn't lead forward, or leaves its page.
 void BlockCompiler::GoTo(int64_t target, int64_t from, int condition) {
     uint8_t* const jump =
         condition < 0 ? asm_.Jump() : asm_.JumpIf(static_cast<unsigned>(condition));
     const bool isInPage = target >= 0 && target < static_cast<int64_t>(kPageSize);
-    exits_[numExits_++] = {.kind = !isInPage                 ? Exit::Kind::Address
+    exits_[numExits_++] = {.kind = !isInPage                ? Exit::Kind::Address
                                    : target == startOffset_ ? Exit::Kind::PollOwnStart
                                    : target <= from         ? Exit::Kind::Poll
                                                             : Exit::Kind::Link,
@@ -681,14 +681,13 @@ void BlockCompiler::WritePlain(const Instruction& in, const Plan& plan) {
         NeedCarry();
     }
     const bool hasReg = plan.digit < 0;
-    const bool avoidRex =
-        (!in.inMemory && IsHighByte(in.rm)) || (hasReg && IsHighByte(in.reg));
+    const bool avoidRex = (!in.inMemory && IsHighByte(in.rm)) || (hasReg && IsHighByte(in.reg));
     const HostRegister reg = hasReg ? Place(in.reg, plan.regBytes, plan.readsReg, kDX, avoidRex)
                                     : static_cast<HostRegister>(plan.digit);
     const HostRegister rm =
         in.inMemory ? kNoRegister : Place(in.rm, plan.rmBytes, plan.readsRM, kAX, avoidRex);
-    const int bytes = (hasReg && plan.regBytes == 1 ? kByteReg : 0) |
-                      (plan.rmBytes == 1 ? kByteRM : 0);
+    const int bytes =
+        (hasReg && plan.regBytes == 1 ? kByteReg : 0) | (plan.rmBytes == 1 ? kByteRM : 0);
     asm_.Emit(plan.opcode, hasReg ? plan.regBytes : plan.rmBytes, reg,
               in.inMemory ? Operand::Memory(kCX) : Operand::Register(rm),
               static_cast<ByteOperands>(bytes), plan.locked);
@@ -887,9 +886,8 @@ void BlockCompiler::WriteBranch(const Instruction& in, const Plan& plan) {
             Translate(bytes, Access::Read);
             asm_.Emit(0x8B, bytes, kCX, Operand::Memory(kCX));
             CheckFetch();
-            asm_.LoadAddress(kGuestSP,
-                             Operand::Memory(kGuestSP, static_cast<int32_t>(bytes) + dropped),
-                             bytes);
+            asm_.LoadAddress(
+                kGuestSP, Operand::Memory(kGuestSP, static_cast<int32_t>(bytes) + dropped), bytes);
             goToFetched();
         }
     }
@@ -944,8 +942,10 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
             return;
         }
         case Kind::Extend:
-            asm_.EmitRegisters(bytes == 2 ? 0x0FBE : bytes == 4 ? 0x0FBF : 0x63, bytes, kGuestAX,
-                               kGuestAX);
+            asm_.EmitRegisters(bytes == 2   ? 0x0FBE
+                               : bytes == 4 ? 0x0FBF
+                                            : 0x63,
+                               bytes, kGuestAX, kGuestAX);
             return;
         case Kind::ExtendToRDX:
             asm_.Move(kAX, kGuestAX);

@@ -195,8 +195,7 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
             return false;
         }
     }
-    const auto* const host =
-        reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
+    const auto* const host = reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
     const bool compiled = CodeTagOf(cpu) != 0 && compiler_->Compile({.records = block->Records(),
                                                                      .count = block->numRecords,
                                                                      .host = host,

@@ -134,9 +134,9 @@ void Compiler::WriteCommonCode() {
     constexpr unsigned kCompare = 7;
     Assembler code(writable_);
     const auto field = [&](const void* address) {
-        return Operand::Memory(kRecord, static_cast<int32_t>(static_cast<const char*>(address) -
-                                                             reinterpret_cast<const char*>(&cpu_) -
-                                                             kRecordBias));
+        return Operand::Memory(
+            kRecord, static_cast<int32_t>(static_cast<const char*>(address) -
+                                          reinterpret_cast<const char*>(&cpu_) - kRecordBias));
     };
     const auto moveRegisters = [&](bool load) {
         for (unsigned reg = 0; reg < kRegisters; reg++) {
@@ -264,8 +264,7 @@ void Compiler::WriteCommonCode() {
         code.EmitRegisters(0x8B, 4, kAX, kCX);
         code.Emit(0xC1, 4, 5, Operand::Register(kAX));
         code.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
-        code.Arithmetic(kAnd, 4, Operand::Register(kAX),
-                        (TLB::kEntries - 1) * sizeof(TLB::Entry));
+        code.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
         code.Move(kDX, kCX);
         code.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
         code.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(Access::Fetch)]));

@@ -56,8 +56,8 @@ class Compiler {
         Ran,      // RIP is that of the next instruction
         Changed,  // the block at RIP isn't what was compiled: the interpreter has to run it
     };
-    // Runs code from `host` on, where RIP points, until the processor has to look at something or no
-    // more code is found.
+    // Runs code from `host` on, where RIP points, until the processor has to look at something or
+    // no more code is found.
     Outcome Run(const uint8_t* host);
     // RIP has been moved by others.
     void Forget() { openLink_ = nullptr; }
@@ -90,10 +90,10 @@ class Compiler {
 
     // The common code.
     uint8_t* enter_ = nullptr;
-    uint8_t* leave_ = nullptr;         // with the result in EAX
-    uint8_t* callSite_ = nullptr;      // with the site's number in EAX
-    uint8_t* goToAddress_[2] = {};     // with the address in RCX; for user and supervisor
-    uint8_t* goToHost_ = nullptr;      // with the host address in RCX, the page in RDX
+    uint8_t* leave_ = nullptr;      // with the result in EAX
+    uint8_t* callSite_ = nullptr;   // with the site's number in EAX
+    uint8_t* goToAddress_[2] = {};  // with the address in RCX; for user and supervisor
+    uint8_t* goToHost_ = nullptr;   // with the host address in RCX, the page in RDX
     uint8_t* loadMXCSR_ = nullptr;
 };
 

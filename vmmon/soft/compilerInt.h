@@ -23,8 +23,8 @@ inline constexpr HostRegister kDI = 7;
 
 // Where the guest's registers are; kNoRegister: in the record.
 inline constexpr HostRegister kHomes[kRegisters] = {
-    9,           10,          11, 3, 14, 15, 6, 7,  // RAX to RDI
-    8,           kNoRegister, kNoRegister, kNoRegister, 12, 13, kNoRegister, kNoRegister};
+    9, 10,          11,          3,           14, 15, 6,           7,  // RAX to RDI
+    8, kNoRegister, kNoRegister, kNoRegister, 12, 13, kNoRegister, kNoRegister};
 
 // RBP points behind the record's start, so that the short displacements reach more of it.
 inline constexpr ptrdiff_t kRecordBias = 64;
@@ -192,10 +192,9 @@ class BlockCompiler {
 
     // ---- writing ----
     Operand Field(const void* field) const {
-        return Operand::Memory(kRecord,
-                               static_cast<int32_t>(static_cast<const char*>(field) -
-                                                    reinterpret_cast<const char*>(&cpu_) -
-                                                    kRecordBias));
+        return Operand::Memory(
+            kRecord, static_cast<int32_t>(static_cast<const char*>(field) -
+                                          reinterpret_cast<const char*>(&cpu_) - kRecordBias));
     }
     Operand RegisterField(unsigned reg) const { return Field(&cpu_.regs[reg]); }
     void WriteComparison();

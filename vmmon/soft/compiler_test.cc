@@ -5,12 +5,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "vmmon/soft/rules.h"
 #include "vmmon/testing/randomCode.h"
@@ -46,7 +49,7 @@ class Sequences {
     }
 
     // Returns what differs.
-    std::string Try(); bool dry = false;
+    std::string Try();
 
   private:
     void StartAnew() {
@@ -59,6 +62,9 @@ class Sequences {
     bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
     uint64_t RandomWord();
     std::string RandomCode();
+    kvm_regs RandomRegisters();
+    kvm_xsave RandomVectors();
+    static std::vector<std::string> Describe(SmallGuest& guest);
     bool Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
              const kvm_xsave& extended);
 
@@ -117,6 +123,64 @@ std::string Sequences::RandomCode() {
     return code;
 }
 
+// Half of the registers point to the middle of the data.
+kvm_regs Sequences::RandomRegisters() {
+    std::array<uint64_t, soft::kRegisters> values;
+    std::ranges::generate(values, [&] {
+        return dice_.OneIn(3) ? RandomWord()
+                              : kMiddle - 256 + (dice_.Below(512) & ~dice_.OneOf({0u, 7u, 15u}));
+    });
+    if (!Is64Bit()) {
+        for (size_t i = 0; i < values.size(); i++) {
+            values[i] = i < soft::R8 ? static_cast<uint32_t>(values[i]) : 0;
+        }
+    }
+    kvm_regs regs = {};
+    memcpy(&regs, values.data(), sizeof values);
+    regs.rsp = kMiddle + 8 * dice_.Below(32);
+    regs.rcx = dice_.OneIn(2) ? dice_.Below(40) : regs.rcx;
+    regs.rip = CODE;
+    regs.rflags = soft::kAlwaysSetFlag | (dice_.Any() & soft::kArithmeticFlags) |
+                  (dice_.OneIn(8) ? soft::kDF : 0);
+    return regs;
+}
+
+kvm_xsave Sequences::RandomVectors() {
+    constexpr uint32_t kSomeMasks = 0x380;
+    soft::FXImage fx = {.control = soft::kX87InitialControl};
+    fx.mxcsr = soft::kMXCSRInitial | (dice_.OneIn(2) ? dice_.Any() & 0xE07F : 0);
+    fx.mxcsr &= dice_.OneIn(8) ? ~kSomeMasks : ~0u;
+    for (soft::FXImage::XMM& value : fx.xmm) {
+        value = {RandomWord(), RandomWord()};
+    }
+    kvm_xsave record = {};
+    memcpy(record.region, &fx, sizeof fx);
+    record.region[sizeof fx / sizeof(uint32_t)] = soft::kXSaveX87 | soft::kXSaveSSE;
+    return record;
+}
+
+// All registers, and what a handler has found on its stack, a line each.
+std::vector<std::string> Sequences::Describe(SmallGuest& guest) {
+    constexpr size_t kFrameBytes = 48;
+    std::vector<std::string> lines;
+    const auto addWords = [&](const char* name, const void* data, size_t bytes) {
+        const auto* const words = static_cast<const uint64_t*>(data);
+        for (size_t i = 0; i < bytes / sizeof(uint64_t); i++) {
+            char text[64];
+            snprintf(text, sizeof text, "%s+%zu %lx", name, i * sizeof(uint64_t), words[i]);
+            lines.emplace_back(text);
+        }
+    };
+    const kvm_regs regs = guest.Registers();
+    const uint64_t faultAddress = guest.SystemRegisters().cr2;
+    const auto extended = guest.Get<kvm_xsave>(KVM_GET_XSAVE);
+    addWords("kvm_regs", &regs, sizeof regs);
+    addWords("cr2", &faultAddress, sizeof faultAddress);
+    addWords("fx", extended.region, sizeof(soft::FXImage));
+    addWords("frame", guest.Memory() + INNER_STACK - kFrameBytes, kFrameBytes);
+    return lines;
+}
+
 // False for a sequence that goes round in circles until the kicker comes.
 bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
                     const kvm_xsave& extended) {
@@ -139,38 +203,14 @@ bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& 
 
 std::string Sequences::Try() {
     const std::string code = RandomCode();
-    std::array<uint64_t, 16> words;
-    std::ranges::generate(words, [&] {
-        return dice_.OneIn(3) ? RandomWord() : kMiddle - 256 + (dice_.Below(512) & ~dice_.OneOf({0u, 7u, 15u}));
-    });
-    if (!Is64Bit()) {
-        std::ranges::for_each(words, [](uint64_t& word) { word = static_cast<uint32_t>(word); });
-        std::fill(words.begin() + 8, words.end(), 0);
-    }
-    kvm_regs regs = {};
-    memcpy(&regs, words.data(), sizeof words);
-    regs.rsp = kMiddle + 8 * dice_.Below(32);
-    regs.rcx = dice_.OneIn(2) ? dice_.Below(40) : regs.rcx;
-    regs.rip = CODE;
-    regs.rflags = soft::kAlwaysSetFlag | (dice_.Any() & soft::kArithmeticFlags) |
-                  (dice_.OneIn(8) ? soft::kDF : 0);
-    kvm_xsave extended = {};
-    soft::FXImage fx = {.control = 0x37F};
-    fx.mxcsr = soft::kMXCSRInitial | (dice_.OneIn(2) ? dice_.Any() & 0xE07F : 0);
-    fx.mxcsr &= dice_.OneIn(8) ? ~0x380u : ~0u;
-    for (soft::FXImage::XMM& value : fx.xmm) {
-        value = {RandomWord(), RandomWord()};
-    }
-    memcpy(extended.region, &fx, sizeof fx);
-    extended.region[sizeof fx / sizeof(uint32_t)] = soft::kXSaveX87 | soft::kXSaveSSE;
-    uint64_t data[kDataBytes / 8];
+    const kvm_regs regs = RandomRegisters();
+    const kvm_xsave extended = RandomVectors();
+    std::vector<uint64_t> data(kDataBytes / sizeof(uint64_t));
     std::ranges::generate(data, [&] { return dice_.Any(); });
-
-    if (dry) return "";
-    std::string states[2];
+    std::vector<std::string> states[2];
     for (const bool isCompiled : {false, true}) {
         SmallGuest& guest = isCompiled ? *compiled_ : *interpreted_;
-        memcpy(guest.Memory() + kData, data, sizeof data);
+        memcpy(guest.Memory() + kData, data.data(), kDataBytes);
         kvm_sregs sregs = guest.SystemRegisters();
         sregs.cr2 = 0;
         guest.Set(KVM_SET_SREGS, sregs);
@@ -178,31 +218,12 @@ std::string Sequences::Try() {
             StartAnew();
             return "";
         }
-        const kvm_regs after = guest.Registers();
-        std::string& state = states[isCompiled];
-        char text[80];
-        for (size_t i = 0; i < sizeof after / 8; i++) {
-            snprintf(text, sizeof text, "r%zu %lx\n", i, reinterpret_cast<const uint64_t*>(&after)[i]);
-            state += text;
-        }
-        snprintf(text, sizeof text, "cr2 %llx\n", guest.SystemRegisters().cr2);
-        state += text;
-        const auto vectors = guest.Get<kvm_xsave>(KVM_GET_XSAVE);
-        for (size_t i = 0; i < sizeof(soft::FXImage) / 16; i++) {
-            state += "fx" + std::to_string(i) + " " + Hex(reinterpret_cast<const char*>(vectors.region) + 16 * i, 16) + "\n";
-        }
-        state += "frame " + Hex(guest.Memory() + INNER_STACK - 48, 48) + "\n";
+        states[isCompiled] = Describe(guest);
     }
     std::string difference;
-    if (states[0] != states[1]) {
-        size_t a = 0;
-        size_t b = 0;
-        while (a < states[0].size() && b < states[1].size()) {
-            const std::string x = states[0].substr(a, states[0].find('\n', a) - a);
-            const std::string y = states[1].substr(b, states[1].find('\n', b) - b);
-            a += x.size() + 1;
-            b += y.size() + 1;
-            difference += x != y ? "interpreted " + x + "\n   compiled " + y + "\n" : "";
+    for (size_t i = 0; i < states[0].size(); i++) {
+        if (states[0][i] != states[1][i]) {
+            difference += "interpreted " + states[0][i] + "\n   compiled " + states[1][i] + "\n";
         }
     }
     if (memcmp(compiled_->Memory() + kData, interpreted_->Memory() + kData, kDataBytes) != 0) {
@@ -210,24 +231,26 @@ std::string Sequences::Try() {
     }
     if (!difference.empty()) {
         StartAnew();
+        difference += "after " + Hex(code.data(), code.size()) + "\n";
     }
-    return difference.empty() ? "" : Hex(code.data() + (Is64Bit() ? 28 : 24), code.size() - (Is64Bit() ? 28 : 24)) + "\n" + difference;
+    return difference;
 }
 
-// QEV_SEQUENCES asks for a longer search.
+// QEV_SEQUENCES asks for a longer search, QEV_SEED for another one.
 TEST(Compiler, DoesWhatTheInterpreterDoes) {
     const char* const wanted = getenv("QEV_SEQUENCES");
     const char* const seed = getenv("QEV_SEED");
     const int rounds = wanted != nullptr ? atoi(wanted) : 3000;
+    constexpr int kMaxFailures = 20;
     int failures = 0;
-    for (const Setting& setting : {Setting{GuestMode::Long, true}, {GuestMode::Long, false},
-                                   {GuestMode::Protected, false}, {GuestMode::PAE, true}}) {
-        Sequences sequences(setting, seed != nullptr ? atoi(seed) : 1);
-        if (getenv("M") && atoi(getenv("M")) != (int)setting.mode) continue;
-        for (int round = 0; round < rounds && failures < 20; round++) {
-            sequences.dry = getenv("R") && round != atoi(getenv("R"));
+    for (const Setting& setting : {Setting{GuestMode::Long, true},
+                                   {GuestMode::Long, false},
+                                   {GuestMode::Protected, false},
+                                   {GuestMode::PAE, true}}) {
+        Sequences sequences(setting, seed != nullptr ? static_cast<uint64_t>(atoi(seed)) : 1);
+        for (int round = 0; round < rounds && failures < kMaxFailures; round++) {
             const std::string difference = sequences.Try();
-            EXPECT_TRUE(difference.empty()) << difference << "round " << round << " mode " << static_cast<int>(setting.mode);
+            EXPECT_EQ(difference, "") << "mode " << static_cast<int>(setting.mode);
             failures += !difference.empty();
         }
     }

@@ -27,7 +27,8 @@ void Deliver(CPU& cpu, Event event);
 // Within an instruction, whose faults those on the way are. The handler returns to `rip`.
 void EnterHandler(CPU& cpu, const Event& event, uint64_t rip);
 
-// Runs instructions, and delivers the fault that ends them. False when the last one didn't complete.
+// Runs instructions, and delivers the fault that ends them. False when the last one didn't
+// complete.
 template <typename Run>
 [[gnu::always_inline]] inline bool RunCatching(CPU& cpu, const Run& run) {
     std::optional<Fault> fault;

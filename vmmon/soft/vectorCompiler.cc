@@ -16,7 +16,7 @@ constexpr uint32_t kPD = 0x66;
 constexpr uint32_t kSS = 0xF3;
 constexpr uint32_t kSD = 0xF2;
 
-constexpr HostRegister kFirst = 0;   // of the host's vector registers
+constexpr HostRegister kFirst = 0;  // of the host's vector registers
 constexpr HostRegister kSecond = 1;
 
 constexpr uint8_t kWhole = sizeof(Vector128);
@@ -52,16 +52,15 @@ std::optional<BlockCompiler::VectorPlan> BlockCompiler::VectorPlanFor(const Inst
         case 0x2B:
             return VectorPlan{.use = Use::Store, .memoryBytes = kWhole, .aligned = true};
         case 0x2A:
-            return isScalar ? std::optional(VectorPlan{.use = Use::FromGeneral,
-                                                       .memoryBytes = bytes,
-                                                       .computes = true})
+            return isScalar ? std::optional(VectorPlan{
+                                  .use = Use::FromGeneral, .memoryBytes = bytes, .computes = true})
                             : std::nullopt;
         case 0x2C:
         case 0x2D:
-            return isScalar ? std::optional(VectorPlan{.use = Use::ToGeneral,
-                                                       .memoryBytes = scalarBytes,
-                                                       .computes = true})
-                            : std::nullopt;
+            return isScalar
+                       ? std::optional(VectorPlan{
+                             .use = Use::ToGeneral, .memoryBytes = scalarBytes, .computes = true})
+                       : std::nullopt;
         case 0x2E:
         case 0x2F:
             return VectorPlan{.use = Use::ToFlags,
@@ -91,11 +90,12 @@ std::optional<BlockCompiler::VectorPlan> BlockCompiler::VectorPlanFor(const Inst
             return VectorPlan{
                 .use = Use::Change, .memoryBytes = kWhole, .aligned = true, .computes = true};
         case 0xE6:
-            return prefix == kSS ? VectorPlan{.use = Use::Change, .memoryBytes = 8, .computes = true}
-                                 : VectorPlan{.use = Use::Change,
-                                              .memoryBytes = kWhole,
-                                              .aligned = true,
-                                              .computes = true};
+            return prefix == kSS
+                       ? VectorPlan{.use = Use::Change, .memoryBytes = 8, .computes = true}
+                       : VectorPlan{.use = Use::Change,
+                                    .memoryBytes = kWhole,
+                                    .aligned = true,
+                                    .computes = true};
         case 0x70:
             return prefix != kPS ? std::optional(VectorPlan{.use = Use::Change,
                                                             .memoryBytes = kWhole,
@@ -110,10 +110,10 @@ std::optional<BlockCompiler::VectorPlan> BlockCompiler::VectorPlanFor(const Inst
                                                   .aligned = prefix == kPD})
                        : std::nullopt;
         case 0x7E:
-            return prefix == kSS   ? std::optional(VectorPlan{.use = Use::Load, .memoryBytes = 8})
-                   : prefix == kPD ? std::optional(VectorPlan{.use = Use::StoreGeneral,
-                                                              .memoryBytes = bytes})
-                                   : std::nullopt;
+            return prefix == kSS ? std::optional(VectorPlan{.use = Use::Load, .memoryBytes = 8})
+                   : prefix == kPD
+                       ? std::optional(VectorPlan{.use = Use::StoreGeneral, .memoryBytes = bytes})
+                       : std::nullopt;
         default:
             break;
     }
@@ -148,8 +148,8 @@ std::optional<BlockCompiler::VectorPlan> BlockCompiler::VectorPlanFor(const Inst
             return {};
         default:
             return IsIn(opcode, 0x60, 0x6D) || IsIn(opcode, 0x74, 0x76) || IsIn(opcode, 0xD1, 0xFE)
-                       ? std::optional(VectorPlan{
-                             .use = Use::Change, .memoryBytes = kWhole, .aligned = true})
+                       ? std::optional(
+                             VectorPlan{.use = Use::Change, .memoryBytes = kWhole, .aligned = true})
                        : std::nullopt;
     }
 }
@@ -208,8 +208,7 @@ void BlockCompiler::WriteVector(const Instruction& in, const Plan& plan) {
     Operand rm = Operand::Memory(kCX);
     const bool isGeneralRM = vector.use == Use::FromGeneral || vector.use == Use::StoreGeneral;
     if (!in.inMemory && isGeneralRM) {
-        rm = Operand::Register(
-            Place(in.rm, in.operandBytes, vector.use == Use::FromGeneral, kAX));
+        rm = Operand::Register(Place(in.rm, in.operandBytes, vector.use == Use::FromGeneral, kAX));
     } else if (!in.inMemory) {
         rm = Operand::Register(kSecond);
         asm_.Emit(kLoadWhole, 4, kSecond, home(in.rm));

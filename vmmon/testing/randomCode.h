@@ -16,7 +16,9 @@ inline bool IsIn(uint32_t value, std::initializer_list<uint32_t> values) {
     return std::ranges::find(values, value) != values.end();
 }
 inline bool IsX87(const soft::Row& row) { return row.opcode >= 0xD8 && row.opcode <= 0xDF; }
-inline bool IsString(const soft::Row& row) { return IsIn(row.opcode & ~1u, {0xA4, 0xA6, 0xAA, 0xAC, 0xAE}); }
+inline bool IsString(const soft::Row& row) {
+    return IsIn(row.opcode & ~1u, {0xA4, 0xA6, 0xAA, 0xAC, 0xAE});
+}
 
 inline std::string Hex(const void* data, size_t bytes) {
     std::string text;
@@ -45,8 +47,8 @@ class Dice {
         std::string code;
         const auto add = [&](uint64_t byte) { code += static_cast<char>(byte); };
         // The vendors disagree on near jumps and MOVSXD of 16 bits in 64-bit mode.
-        if (!Has(row, soft::kVector) && !(codeBytes == 8 && (Has(row, soft::kNear) || row.opcode == 0x63)) &&
-            OneIn(4)) {
+        if (!Has(row, soft::kVector) &&
+            !(codeBytes == 8 && (Has(row, soft::kNear) || row.opcode == 0x63)) && OneIn(4)) {
             add(0x66);
         }
         if (OneIn(8)) {
@@ -66,7 +68,8 @@ class Dice {
         }
         add(row.opcode + (Has(row, soft::kInOpcode) ? Below(8) : 0));
         if (row.digit != soft::kAnyDigit || Has(row, soft::kModRM)) {
-            const bool inMemory = Has(row, soft::kOnlyMemory) || (!Has(row, soft::kOnlyRegister) && OneIn(2));
+            const bool inMemory =
+                Has(row, soft::kOnlyMemory) || (!Has(row, soft::kOnlyRegister) && OneIn(2));
             add((inMemory ? OneOf({0u, 0u, 1u, 1u, 2u}) : 3) << 6 |
                 (row.digit == soft::kAnyDigit ? Below(8) : static_cast<unsigned>(row.digit)) << 3 |
                 Below(8));
