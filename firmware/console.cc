@@ -6,6 +6,7 @@
 #include "firmware/console.h"
 
 #include "firmware/platform.h"
+#include "firmware/video.h"
 
 namespace {
 
@@ -350,6 +351,7 @@ void Console_Print(const char* text) {
         Type(*text++, kKeepColors);
         Settle();
     }
+    Video_ShowText(screen, kColumns, kRows);
 }
 
 int Console_Receive() {

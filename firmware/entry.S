@@ -7,6 +7,10 @@
         .set DATA32, 0x10
         .set CODE16, 0x18
         .set DATA16, 0x20
+        .set VIDEO_ROM, 0xC000          /* a segment, with the adapter's BIOS */
+        .set ROM_SIGNATURE, 0xAA55
+        .set ROM_START, 3
+        .set VIDEO_FUNCTION, 15 << 3    /* where the adapter is on the PCI bus */
         .set CR0_PE, 0x01
         .set CR0_ET, 0x10
         .set START_STACK, 0x7000
@@ -77,7 +81,14 @@ boot:   LEAVE_PROTECTED_MODE
         mov %ax, %es
         mov %ax, %ss
         mov $START_STACK, %esp
-        sti
+        mov $VIDEO_ROM, %bx
+        mov %bx, %ds
+        cmpw $ROM_SIGNATURE, 0
+        mov %ax, %ds
+        jne 1f
+        mov $VIDEO_FUNCTION, %ax
+        lcall $VIDEO_ROM, $ROM_START
+1:      sti
         int $0x19
 
 /* A service pushes its number and makes a Frame (services.h) on the caller's stack. */

@@ -15,6 +15,7 @@ constexpr uint8_t kCommand = 0x04;
 constexpr uint8_t kClassAndRevision = 0x08;
 constexpr uint8_t kHeaderType = 0x0C;
 constexpr uint8_t kFirstBar = 0x10;
+constexpr uint8_t kROM = 0x30;
 constexpr uint8_t kInterrupt = 0x3C;  // line, pin
 // That of a bridge.
 constexpr uint8_t kBusNumbers = 0x18;  // primary, secondary, subordinate
@@ -34,6 +35,8 @@ constexpr uint32_t kBarIsPorts = 0x1;
 constexpr uint32_t kBarIs64Bit = 0x4;
 constexpr uint32_t kPortBarMask = 0xFFFC;
 constexpr uint32_t kMemoryBarMask = ~0xFu;
+constexpr uint32_t kROMMask = 0xFFFFF800;
+constexpr uint32_t kROMEnable = 0x1;
 constexpr uint32_t kClosedPortWindow = 0x00F0;  // the base lies above the limit
 constexpr uint32_t kClosedMemoryWindow = 0xFFF0;
 
@@ -213,4 +216,16 @@ uint32_t PCI_GetBar(PCIAddress function, int bar) {
     const bool ports = value & kBarIsPorts;
     const bool decodes = PCI_Read32(function, kCommand) & (ports ? kDecodePorts : kDecodeMemory);
     return !decodes ? 0 : value & (ports ? kPortBarMask : kMemoryBarMask);
+}
+
+uint32_t PCI_ShowROM(PCIAddress function) {
+    PCI_Write32(function, kROM, kROMMask);
+    const uint32_t mask = PCI_Read32(function, kROM) & kROMMask;
+    const uint32_t place = TakeMemory(mask & -mask);
+    PCI_Write32(function, kROM, place == 0 ? 0 : place | kROMEnable);
+    return place;
+}
+
+void PCI_HideROM(PCIAddress function) {
+    PCI_Write32(function, kROM, PCI_Read32(function, kROM) & ~kROMEnable);
 }

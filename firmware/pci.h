@@ -25,3 +25,7 @@ using PCIFunctions = List<PCIFunction, 512>;
 const PCIFunctions& PCI_GetFunctions();
 // The port or address of a base address register, 0 to 5; 0 when there was no room for it.
 uint32_t PCI_GetBar(PCIAddress function, int bar);
+// The function's ROM appears at the address that is returned, until it is hidden; 0 when it has
+// none or there was no room. Not for functions behind bridges.
+uint32_t PCI_ShowROM(PCIAddress function);
+void PCI_HideROM(PCIAddress function);

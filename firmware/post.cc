@@ -13,6 +13,7 @@
 #include "firmware/platform.h"
 #include "firmware/services.h"
 #include "firmware/smbios.h"
+#include "firmware/video.h"
 
 // Of bios.ld and entry.S.
 extern "C" uint8_t biosVariablesStart[], biosVariablesEnd[];
@@ -275,6 +276,7 @@ extern "C" void Bios_Start() {
     Memory_Init();
     FindProcessors();
     PCI_Init();
+    Video_Install();
     Drives_Init();
     DescribeEquipment();
     ACPI_MakeTables();

@@ -3,6 +3,7 @@
 // several where its pages don't follow one another in the process. What has no slot leaves guest
 // code when it is accessed.
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -33,7 +34,24 @@ std::vector<PhysMemRun> runs;  // in order; changed by one virtual CPU at a time
 struct Slot : kvm_userspace_memory_region {
     uint64_t firstBPN;
 };
+// The timers of devices look at slots while a virtual CPU changes them. Nobody who waits for this
+// lock holds another.
+std::mutex slotsLock;
 std::vector<Slot> slots;  // by number; of size 0 when unused
+
+// The region whose writes its device asks for, and what is known of them beside the slots' logs.
+uint32_t watchedRegion = 0;  // 0: none
+MonitorPageRange noted;
+
+bool IsWatched(const Slot& slot) {
+    return slot.memory_size != 0 && watchedRegion != 0 && slot.firstBPN >> 32 == watchedRegion;
+}
+
+void Note(uint64_t first, uint64_t end) {
+    noted = noted.IsEmpty()
+                ? MonitorPageRange{first, end}
+                : MonitorPageRange{std::min(noted.first, first), std::max(noted.end, end)};
+}
 
 bool IsSame(const kvm_userspace_memory_region& a, const kvm_userspace_memory_region& b) {
     return a.guest_phys_addr == b.guest_phys_addr && a.memory_size == b.memory_size &&
@@ -116,18 +134,24 @@ void AddSlots(MonitorVCPU* vcpu, uint64_t first, const PhysMemRun& run, std::vec
     }
 }
 
-// Pages that the guest has written since the last report. A page that the process doesn't know of
-// is saved as zeros.
-void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
-    if (slot.memory_size == 0 || (slot.flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
-        return;
-    }
+// A bit for each page that the guest has written since the last call.
+std::vector<uint64_t> TakeLog(MonitorVCPU* vcpu, const Slot& slot) {
     const uint64_t numPages = slot.memory_size >> kPageShift;
     std::vector<uint64_t> written((numPages + 63) / 64);
     kvm_dirty_log log = {};
     log.slot = slot.slot;
     log.dirty_bitmap = written.data();
     MonitorAsk(vcpu, vcpu->guest->vm, KVM_GET_DIRTY_LOG, &log, "KVM_GET_DIRTY_LOG");
+    return written;
+}
+
+// Pages that the guest has written since the last report. A page that the process doesn't know of
+// is saved as zeros.
+void ReportWritten(MonitorVCPU* vcpu, const Slot& slot) {
+    if (slot.memory_size == 0 || (slot.flags & KVM_MEM_LOG_DIRTY_PAGES) == 0) {
+        return;
+    }
+    const std::vector<uint64_t> written = TakeLog(vcpu, slot);
     for (uint64_t word = 0; word < written.size(); word++) {
         for (uint64_t bits = written[word]; bits != 0; bits &= bits - 1) {
             const uint64_t page = word * 64 + static_cast<uint64_t>(__builtin_ctzll(bits));
@@ -177,6 +201,7 @@ void Set(const MonitorVCPU& vcpu, kvm_userspace_memory_region slot) {
 
 // Slots that stay aren't touched: KVM forgets all it knows of one that changes.
 void Apply(MonitorVCPU* vcpu, std::vector<Slot> wanted) {
+    const std::lock_guard lock(slotsLock);
     for (Slot& slot : slots) {
         const auto same =
             std::ranges::find_if(wanted, [&](const Slot& other) { return IsSame(slot, other); });
@@ -187,6 +212,10 @@ void Apply(MonitorVCPU* vcpu, std::vector<Slot> wanted) {
             if ((thePhysMem->regions[slot.firstBPN >> 32].flags & PHYSMEM_REGION_MAIN_MEMORY) !=
                 0) {
                 ReportWritten(vcpu, slot);
+            }
+            if (IsWatched(slot)) {
+                const uint64_t first = slot.firstBPN & UINT32_MAX;
+                Note(first, first + (slot.memory_size >> kPageShift));
             }
             slot.memory_size = 0;
             Set(*vcpu, slot);
@@ -234,9 +263,32 @@ void MonitorMemory_Load(MonitorVCPU* vcpu) {
 }
 
 void MonitorMemory_ReportWritten(MonitorVCPU* vcpu) {
+    const std::lock_guard lock(slotsLock);
     for (const Slot& slot : slots) {
-        ReportWritten(vcpu, slot);
+        if (!IsWatched(slot)) {
+            ReportWritten(vcpu, slot);
+        }
     }
+}
+
+MonitorPageRange MonitorMemory_TakeWritten(MonitorVCPU* vcpu, uint32_t region) {
+    const std::lock_guard lock(slotsLock);
+    watchedRegion = region;
+    for (const Slot& slot : slots) {
+        if (!IsWatched(slot)) {
+            continue;
+        }
+        const uint64_t first = slot.firstBPN & UINT32_MAX;
+        const std::vector<uint64_t> written = TakeLog(vcpu, slot);
+        for (uint64_t word = 0; word < written.size(); word++) {
+            if (const uint64_t bits = written[word]; bits != 0) {
+                const uint64_t page = first + word * 64;
+                Note(page + static_cast<uint64_t>(std::countr_zero(bits)),
+                     page + static_cast<uint64_t>(std::bit_width(bits)));
+            }
+        }
+    }
+    return std::exchange(noted, {});
 }
 
 // The process does the work: KVM sees guest memory through the process's own mapping, and brings a
@@ -261,4 +313,6 @@ void MonitorMemory_ReleasePages(MonitorVCPU* vcpu) {
 void MonitorMemory_Forget() {
     runs.clear();
     slots.clear();
+    watchedRegion = 0;
+    noted = {};
 }

@@ -275,6 +275,9 @@ AHCIResult AHCISubmitAtaCmd(const Slot& slot, const AHCITransfer& transfer,
     constexpr uint8_t kForceUnitAccess = 0x80;  // of a queued command's device register
     AHCICommand* const command = NewCommand(slot, transfer.command);
     const AHCIProtocol protocol = command->protocol = transfer.Protocol();
+    if (AHCI_IsQueued(protocol)) {
+        command->tag = SCSI_TAG_SIMPLE;  // the guest leaves their order to the disk
+    }
     const bool read = protocol != AHCI_PROTOCOL_PIO_OUT && protocol != AHCI_PROTOCOL_DMA_OUT &&
                       protocol != AHCI_PROTOCOL_NCQ_OUT;
     command->cdbLen =

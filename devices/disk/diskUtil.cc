@@ -17,6 +17,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 #include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
@@ -143,7 +144,7 @@ bool HasNoArgument(std::string_view arguments, std::string* reply) {
     return arguments.empty();
 }
 
-bool MayWipe(void*, std::string_view arguments, std::string* reply) {
+bool MayWipe(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
     if (!HasNoArgument(arguments, reply)) {
         return false;
     }
@@ -156,7 +157,7 @@ bool MayWipe(void*, std::string_view arguments, std::string* reply) {
     return true;
 }
 
-bool ShrinkAll(void*, std::string_view arguments, std::string* reply) {
+bool ShrinkAll(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
     if (!HasNoArgument(arguments, reply)) {
         return false;
     }
@@ -173,9 +174,9 @@ bool DiskBackdoor() {
     Backdoor_RegisterCommand(BACKDOOR_CMD_GET_DISK_GEO, "getDiskGeoDisable", GetDiskGeometry,
                              nullptr, Device_GetDefaultLock(),
                              BACKDOOR_VM_LOCK | BACKDOOR_ANY_PRIVILEGE);
-    GuestRpc_RegisterCommand(kGuestRpcDiskWiperEnable, "diskWiperDisable", "disk.wiper.enable",
+    GuestRpc_RegisterCommand(GUESTRPC_DISK_WIPER_ENABLE, "diskWiperDisable", "disk.wiper.enable",
                              MayWipe, nullptr);
-    GuestRpc_RegisterCommand(kGuestRpcDiskShrink, "diskShrinkDisable", "disk.shrink", ShrinkAll,
+    GuestRpc_RegisterCommand(GUESTRPC_DISK_SHRINK, "diskShrinkDisable", "disk.shrink", ShrinkAll,
                              nullptr);
     return true;
 }
@@ -232,7 +233,7 @@ DiskLibError DiskShrinkIdle(DiskHandle* disk, DiskLibProgressCallback progress) 
 
 void DiskCatchUpGuestClock() {
     if (ConfigDB_GetBool(true, "time.synchronize.shrink")) {
-        Tools_TimeSynchronize(ConfigDB_GetBool(false, "time.synchronize.shrink.backward"));
+        Tools_SendTimeSync(ConfigDB_GetBool(false, "time.synchronize.shrink.backward"));
     }
 }
 

@@ -9,11 +9,12 @@
 #include "lib/aiomgr/aioSimple.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 
 static std::map<std::string, GuestRpcHandler> guestCommands;
-void GuestRpc_RegisterCommand(int, const char*, const char* command, GuestRpcHandler handler,
-                              void*) {
+void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
+                              GuestRpcHandler handler, void*) {
     guestCommands[command] = handler;
 }
 

@@ -122,7 +122,8 @@ void Backdoor_Dispatch(UserCallBlock* block) {
     *block->As<BackdoorRequest>() = request;
 }
 
-// Called with the default device lock, which a command with another lock runs without.
+// Called with the VM lock and the default device lock. A command with another lock runs without the
+// latter.
 uint32_t BackdoorHB_PortHandler(void*, uint16_t, uint32_t count, uint32_t size, uint32_t direction,
                                 void* buffer) {
     const auto number = static_cast<uint16_t>(VC_GetReg32(VCPU_RBX));
@@ -233,8 +234,8 @@ uint32_t BackdoorSetPCIHole(void*) {
 // ---- Reset, checkpoints, power -----------------------------------------------------------------
 
 void Reset(Device*) {
-    memset(backdoor.shared->rpcChannelClosed, 1, kBackdoorChannels);
-    memset(backdoor.shared->msgChannelClosed, 1, kBackdoorChannels);
+    memset(backdoor.shared->rpcChannelHasNews, 1, kBackdoorChannels);
+    memset(backdoor.shared->msgChannelHasNews, 1, kBackdoorChannels);
     backdoor.pciHoleLocked = false;
 }
 
@@ -266,9 +267,12 @@ bool PowerOn() {
     Reset(device);
     IOSpace_RegisterPortSCB({.port = kBackdoorPort, .name = "Backdoor", .owner = kIOSpacePlatform},
                             SCB_GetHandle("BackdoorPortHandler"), nullptr);
-    IOSpace_RegisterPort(
-        {.port = kBackdoorHBPort, .name = "HB Backdoor", .owner = kIOSpacePlatform, .lock = lock},
-        BackdoorHB_PortHandler, nullptr);
+    IOSpace_RegisterPort({.port = kBackdoorHBPort,
+                          .name = "HB Backdoor",
+                          .owner = kIOSpacePlatform,
+                          .flags = IOSPACE_VM_LOCK,
+                          .lock = lock},
+                         BackdoorHB_PortHandler, nullptr);
 
     const auto add = [&](int command, const char* isolation, BackdoorHandler handler) {
         Backdoor_RegisterCommand(command, isolation, handler, nullptr, lock, BACKDOOR_VM_LOCK);
@@ -307,14 +311,14 @@ uint32_t Backdoor_GetSubcommand() { return VC_GetReg32(VCPU_RCX) >> 16; }
 
 bool Backdoor_IsCallerPrivileged() { return MayCall(0); }
 
-void Backdoor_SetRpcChannelFlag(bool closed, unsigned channel) {
+void Backdoor_SetRpcChannelFlag(bool hasNews, unsigned channel) {
     VERIFY(channel < kBackdoorChannels);
-    backdoor.shared->rpcChannelClosed[channel] = closed;
+    backdoor.shared->rpcChannelHasNews[channel] = hasNews;
 }
 
-void Backdoor_SetMsgChannelFlag(bool closed, unsigned channel) {
+void Backdoor_SetMsgChannelFlag(bool hasNews, unsigned channel) {
     VERIFY(channel < kBackdoorChannels);
-    backdoor.shared->msgChannelClosed[channel] = closed;
+    backdoor.shared->msgChannelHasNews[channel] = hasNews;
 }
 
 void Backdoor_LockPCIHole() { backdoor.pciHoleLocked = true; }

@@ -30,6 +30,7 @@ enum BackdoorCommandNumber : int {
     BACKDOOR_CMD_GET_MEM_SIZE = 20,
     BACKDOOR_CMD_PUT_CHAR = 25,
     BACKDOOR_CMD_INIT_SCSI_OPROM = 28,
+    BACKDOOR_CMD_MESSAGE = 30,  // qev/tools/guestMsg.h
     BACKDOOR_CMD_GET_IDTR = 31,
     BACKDOOR_CMD_GET_GDTR = 32,
     BACKDOOR_CMD_GET_LDTR_TR = 33,
@@ -48,6 +49,7 @@ enum BackdoorCommandNumber : int {
     BACKDOOR_CMD_ZULK_INFO = 72,
     BACKDOOR_CMD_EFI_BOOT_CONFIG = 73,
     BACKDOOR_CMD_GET_HW_MODEL = 74,
+    BACKDOOR_CMD_GET_SVGA_CAPS = 75,
     BACKDOOR_CMD_GET_X2APIC = 76,
     BACKDOOR_CMD_SET_PCI_HOLE = 77,
     BACKDOOR_CMD_GET_PCI_HOLE = 78,
@@ -74,10 +76,11 @@ inline constexpr int kBackdoorHBCommands = 2;
 void Backdoor_RegisterHBCommand(int command, const char* isolation, BackdoorHBHandler handler,
                                 void* data, MXUserRecLock* lock);
 
-// Tell the monitor whether one of the 8 channels of guest RPC, or of guest messages, is closed. All
-// are at power-on and after a reset.
-void Backdoor_SetRpcChannelFlag(bool closed, unsigned channel);
-void Backdoor_SetMsgChannelFlag(bool closed, unsigned channel);
+// Tell the monitor whether the guest would learn anything if it asked on one of the 8 channels of
+// guest RPC, or of guest messages: there is a message, or the channel is closed. All are at
+// power-on and after a reset.
+void Backdoor_SetRpcChannelFlag(bool hasNews, unsigned channel);
+void Backdoor_SetMsgChannelFlag(bool hasNews, unsigned channel);
 
 // The firmware can't move the PCI hole any more, until the next reset. With the default device
 // lock.

@@ -10,13 +10,13 @@ inline constexpr unsigned kBackdoorChannels = 8;
 
 struct BackdoorShared {
     uint8_t monitor0[24];
-    uint8_t rpcChannelClosed[kBackdoorChannels];
-    uint8_t msgChannelClosed[kBackdoorChannels];
+    uint8_t rpcChannelHasNews[kBackdoorChannels];
+    uint8_t msgChannelHasNews[kBackdoorChannels];
     uint8_t nestingControlDisabled;
     uint8_t guestIntegrityDisabled;
     uint8_t monitor42[6];
 };
-static_assert(offsetof(BackdoorShared, rpcChannelClosed) == 24 &&
+static_assert(offsetof(BackdoorShared, rpcChannelHasNews) == 24 &&
               offsetof(BackdoorShared, nestingControlDisabled) == 40 &&
               sizeof(BackdoorShared) == 48);
 inline constexpr SharedPerVM<BackdoorShared> kSharedBackdoor{"backdoorShared"};

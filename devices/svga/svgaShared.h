@@ -108,12 +108,19 @@ enum SVGARegister : uint32_t {
     // A byte each: red, green and blue of the first entry, and so on.
     SVGA_REG_PALETTE = 1024,
     SVGA_REG_SCRATCH = 1024 + 3 * 256,
+    SVGA_REG_VBE = SVGA_REG_SCRATCH + 63,  // for the VGA BIOS: SVGAVBESetting
 };
 
 inline constexpr uint32_t kSVGAFirstID = 0x90000000;
 inline constexpr uint32_t kSVGALastID = 0x90000002;
 inline constexpr uint32_t kSVGAScratchRegisters = 64;
 inline constexpr uint32_t kSVGAMaxDisplays = 10;
+
+enum SVGAVBESetting : uint32_t {
+    SVGA_VBE_LOG_LEVEL = 0xFF,
+    SVGA_VBE_WIDE_MODES = 0x100,
+    SVGA_VBE_ENABLED = 0x200,
+};
 
 // BAR 0.
 enum SVGAPort : uint16_t {
@@ -258,7 +265,6 @@ enum SVGAMessageToMonitor : uint16_t {
     SVGA_MESSAGE_TRACES = 7,    // someone watches again
 };
 enum SVGAMessageToProcess : uint32_t {
-    SVGA_MESSAGE_TOOLS_OUTDATED = 0,
     SVGA_MESSAGE_BIOS = 1,  // SVGABiosEvent in `event`, with `value`
     SVGA_MESSAGE_DEFINE_GMR = 2,
     SVGA_MESSAGE_GET_DEVCAP = 3,  // `index`
@@ -352,13 +358,14 @@ struct SVGAShared {
     SVGADisplay displays[kSVGAMaxDisplays];
     uint16_t channel;
     uint8_t reserved1910[2];
-    uint64_t traceInterval;             // in PTSC ticks
+    uint32_t traceIntervalUs;      // between two looks at what the guest has written
+    std::atomic<uint8_t> watched;  // someone wants to see it
+    uint8_t reserved1917[3];
     std::atomic<uint32_t> tracedBytes;  // of the frame buffer, from its start
     uint8_t forceTraces;                // even though the FIFO is on
     uint8_t ignoreVGAPalette;
-    uint8_t vbeEnabled;
-    uint8_t reserved1927;
-    uint32_t vbeControl;  // bits 0 to 7: log level; bit 8: wide modes
+    uint8_t reserved1926[2];
+    uint32_t vbeSettings;  // what SVGA_REG_VBE begins with
     uint8_t reserved1932[25];
     uint8_t vbeStretchDAC;
     uint16_t vbeWindowOffset;  // 0xFFFF: none
@@ -508,7 +515,9 @@ struct SVGAUser {
     uint32_t maxPrimaryBytes;     // all screens together
     uint32_t configuredVRAMSize;  // as the machine was powered on
 
-    bool gbObjects;  // guest-backed objects are offered
+    std::atomic<bool> inConsumer;  // the thread runs the guest's commands
+    uint32_t requester;            // of its accesses to guest memory
+    bool gbObjects;                // guest-backed objects are offered
     SVGAGMRFB gmrFB;
 };
 extern SVGAUser svgaUser;

@@ -358,8 +358,9 @@ TEST_F(VGA, TranslatesColors) {
 TEST_F(VGA, AsksForAPictureUntilItIsDrawn) {
     constexpr uint64_t kMs = 1'000'000;
     SetMode(3);
-    PassTime(20 * kMs);  // the last request for the mode
-    PassTime(20 * kMs);
+    for (int i = 0; i < 5; i++) {  // until the last request for the mode has been made
+        PassTime(20 * kMs);
+    }
     shared_->updating = shared_->sizeChanged = 0;
     shared_->dirty = {};
     TakeRequests();

@@ -292,21 +292,28 @@ DiskCount CountDisks() {
             }
         }
     }
-    for (int adapter = 0; adapter < 4; adapter++) {
-        if (!ConfigDB_GetBool(false, "scsi%d.present", adapter)) {
-            continue;
-        }
-        for (int target = 0; target < 16; target++) {
-            if (ConfigDB_GetBool(false, "scsi%d:%d.present", adapter, target)) {
-                count.Add(&DiskCount::scsi,
-                          *ConfigDB_GetString("disk", "scsi%d:%d.deviceType", adapter, target));
+    // All of these take many requests at once, and count alike.
+    struct Kind {
+        const char* name;
+        int adapters, targets;
+    };
+    for (const Kind& kind : {Kind{"scsi", 4, 16}, Kind{"sata", 4, 30}, Kind{"nvme", 4, 15}}) {
+        for (int adapter = 0; adapter < kind.adapters; adapter++) {
+            if (!ConfigDB_GetBool(false, "%s%d.present", kind.name, adapter)) {
+                continue;
+            }
+            for (int target = 0; target < kind.targets; target++) {
+                if (ConfigDB_GetBool(false, "%s%d:%d.present", kind.name, adapter, target)) {
+                    count.Add(&DiskCount::scsi, *ConfigDB_GetString("disk", "%s%d:%d.deviceType",
+                                                                    kind.name, adapter, target));
+                }
             }
         }
     }
     return count;
 }
 
-// The first SCSI disk gets 16 threads, each further one half as many.
+// The first disk that isn't on IDE gets 16 threads, each further one half as many.
 int ThreadsFor(const DiskCount& disks) {
     int threads = 1 + 2 * disks.ide + disks.passthru;
     for (int i = 0; i < std::min(disks.scsi, 5); i++) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <type_traits>
 
 #include "lib/panic/panic.h"
 #include "lib/raster/rasterops.h"
@@ -28,7 +29,8 @@ constexpr uint32_t kRed = 16;  // where the channels of a 32-bit colour begin
 constexpr uint32_t kGreen = 8;
 constexpr uint32_t kBlue = 0;
 
-// Formats: their pixels' type, how a pixel becomes a colour, and how a colour becomes a pixel.
+// Formats: their pixels' type, what a pixel's colour is, for those that are sources, and which
+// pixel a colour becomes.
 
 struct Depth3 {
     using Pixel = uint8_t;
@@ -54,7 +56,8 @@ struct Depth8 {
 struct Depth15 {
     using Pixel = uint16_t;
     static constexpr uint32_t ToColor(uint32_t pixel) {
-        return Widen(pixel, 10, 5) << kRed | Widen(pixel, 5, 5) << kGreen | Widen(pixel, 0, 5);
+        return kOpaque | Widen(pixel, 10, 5) << kRed | Widen(pixel, 5, 5) << kGreen |
+               Widen(pixel, 0, 5);
     }
     static constexpr uint32_t FromColor(uint32_t color) {
         return Narrow(color, kRed, 10, 5) | Narrow(color, kGreen, 5, 5) |
@@ -65,7 +68,8 @@ struct Depth15 {
 struct Depth16 {
     using Pixel = uint16_t;
     static constexpr uint32_t ToColor(uint32_t pixel) {
-        return Widen(pixel, 11, 5) << kRed | Widen(pixel, 5, 6) << kGreen | Widen(pixel, 0, 5);
+        return kOpaque | Widen(pixel, 11, 5) << kRed | Widen(pixel, 5, 6) << kGreen |
+               Widen(pixel, 0, 5);
     }
     static constexpr uint32_t FromColor(uint32_t color) {
         return Narrow(color, kRed, 11, 5) | Narrow(color, kGreen, 5, 6) |
@@ -75,6 +79,13 @@ struct Depth16 {
 
 struct Depth24 {
     using Pixel = std::array<uint8_t, 3>;
+    static constexpr uint32_t ToColor(Pixel pixel) {
+        return kOpaque | pixel[2] << kRed | pixel[1] << kGreen | pixel[0];
+    }
+    static constexpr Pixel FromColor(uint32_t color) {
+        return {static_cast<uint8_t>(color), static_cast<uint8_t>(color >> kGreen),
+                static_cast<uint8_t>(color >> kRed)};
+    }
 };
 
 struct Depth32 {
@@ -87,26 +98,17 @@ struct Indexed {
     using Pixel = uint8_t;
 };
 
-template <typename Source>
-uint32_t ColorOf(typename Source::Pixel pixel, [[maybe_unused]] const uint32_t* palette) {
-    if constexpr (std::is_same_v<Source, Indexed>) {
-        return palette[pixel];
-    } else if constexpr (std::is_same_v<Source, Depth32>) {
-        return pixel;
-    } else if constexpr (std::is_same_v<Source, Depth24>) {
-        return kOpaque | pixel[2] << kRed | pixel[1] << kGreen | pixel[0];
-    } else {
-        return kOpaque | Source::ToColor(pixel);
-    }
-}
+template <typename Format>
+concept Source = requires {
+    &Format::ToColor;
+};
 
-template <typename Destination>
-typename Destination::Pixel PixelOf(uint32_t color) {
-    if constexpr (std::is_same_v<Destination, Depth24>) {
-        return {static_cast<uint8_t>(color), static_cast<uint8_t>(color >> kGreen),
-                static_cast<uint8_t>(color >> kRed)};
+template <typename Format>
+uint32_t ColorOf(typename Format::Pixel pixel, [[maybe_unused]] const uint32_t* palette) {
+    if constexpr (std::is_same_v<Format, Indexed>) {
+        return palette[pixel];
     } else {
-        return static_cast<typename Destination::Pixel>(Destination::FromColor(color));
+        return Format::ToColor(pixel);
     }
 }
 
@@ -119,23 +121,23 @@ struct Rectangle {
     uint32_t height;
 };
 
-template <typename Source, typename Destination>
+template <typename From, typename To>
 void Convert(Rectangle rectangle, const uint32_t* palette) {
     for (uint32_t row = 0; row < rectangle.height; row++) {
-        auto* const to = reinterpret_cast<typename Destination::Pixel*>(
-            rectangle.destination + row * rectangle.destinationStride);
-        const auto* const from = reinterpret_cast<const typename Source::Pixel*>(
+        auto* const to = reinterpret_cast<typename To::Pixel*>(rectangle.destination +
+                                                               row * rectangle.destinationStride);
+        const auto* const from = reinterpret_cast<const typename From::Pixel*>(
             rectangle.source + row * rectangle.sourceStride);
 #pragma GCC ivdep  // the images don't overlap
         for (uint32_t i = 0; i < rectangle.width; i++) {
-            to[i] = PixelOf<Destination>(ColorOf<Source>(from[i], palette));
+            to[i] = static_cast<typename To::Pixel>(To::FromColor(ColorOf<From>(from[i], palette)));
         }
     }
 }
 
 // Calls function.operator()<Format>() for the format that `depth` names. False if there is none.
 template <typename Function>
-bool WithDestination(uint32_t depth, Function function) {
+bool WithFormat(uint32_t depth, Function function) {
     switch (depth) {
         case 3:
             function.template operator()<Depth3>();
@@ -146,30 +148,6 @@ bool WithDestination(uint32_t depth, Function function) {
         case 8:
             function.template operator()<Depth8>();
             return true;
-        case 15:
-            function.template operator()<Depth15>();
-            return true;
-        case 16:
-            function.template operator()<Depth16>();
-            return true;
-        case 24:
-            function.template operator()<Depth24>();
-            return true;
-        case 32:
-            function.template operator()<Depth32>();
-            return true;
-        default:
-            return false;
-    }
-}
-
-template <typename Function>
-bool WithSource(uint32_t depth, const uint32_t* palette, Function function) {
-    if (palette != nullptr) {
-        function.template operator()<Indexed>();
-        return true;
-    }
-    switch (depth) {
         case 15:
             function.template operator()<Depth15>();
             return true;
@@ -199,30 +177,36 @@ void Raster_ConvertPixels(void* destination, uint32_t destinationStride, uint32_
     if (palette != nullptr && sourceDepth > 8) {
         Panic("Raster convert pixels invalid depth for pseudo color %d\n", sourceDepth);
     }
-    const auto convert = [&]<typename Source, typename Destination>() {
-        using DestinationPixel = typename Destination::Pixel;
-        using SourcePixel = typename Source::Pixel;
-        Convert<Source, Destination>(
+    const auto convert = [&]<typename From, typename To>() {
+        Convert<From, To>(
             {.destination = static_cast<uint8_t*>(destination) +
                             size_t{destinationY} * destinationStride +
-                            size_t{destinationX} * sizeof(DestinationPixel),
+                            size_t{destinationX} * sizeof(typename To::Pixel),
              .source = static_cast<const uint8_t*>(source) + size_t{sourceY} * sourceStride +
-                       size_t{sourceX} * sizeof(SourcePixel),
+                       size_t{sourceX} * sizeof(typename From::Pixel),
              .destinationStride = destinationStride,
              .sourceStride = sourceStride,
              .width = width,
              .height = height},
             palette);
     };
-    const bool isDestination = WithDestination(destinationDepth, [&]<typename Destination>() {
-        if (palette == nullptr && sourceDepth == destinationDepth) {
+    const bool isDestination = WithFormat(destinationDepth, [&]<typename To>() {
+        if (palette != nullptr) {
+            convert.template operator()<Indexed, To>();
+            return;
+        }
+        if (sourceDepth == destinationDepth) {
             Raster_CopyRect(destination, destinationStride, source, sourceStride,
                             BytesPerPixel(sourceDepth), sourceX, sourceY, destinationX,
                             destinationY, width, height);
             return;
         }
-        const bool isSource = WithSource(sourceDepth, palette, [&]<typename Source>() {
-            convert.template operator()<Source, Destination>();
+        bool isSource = false;
+        WithFormat(sourceDepth, [&]<typename From>() {
+            if constexpr (Source<From>) {
+                convert.template operator()<From, To>();
+                isSource = true;
+            }
         });
         if (!isSource) {
             Panic("Raster convert pixels invalid source depth %d\n", sourceDepth);
@@ -268,9 +252,9 @@ uint32_t Raster_ConvertOnePixel(uint32_t value, uint32_t sourceDepth, uint32_t d
     } else if (sourceDepth == destinationDepth) {
         return value;
     } else if (sourceDepth == 15) {
-        color = Depth15::ToColor(value);
+        color = Depth15::ToColor(value) & ~kOpaque;
     } else if (sourceDepth == 16) {
-        color = Depth16::ToColor(value);
+        color = Depth16::ToColor(value) & ~kOpaque;
     } else if (sourceDepth != 24 && sourceDepth != 32) {
         Panic("Raster convert one pixel invalid source depth %d\n", sourceDepth);
     }
@@ -278,9 +262,9 @@ uint32_t Raster_ConvertOnePixel(uint32_t value, uint32_t sourceDepth, uint32_t d
         return color;
     }
     uint32_t result = 0;
-    if (!WithDestination(destinationDepth, [&]<typename Destination>() {
-            if constexpr (!std::is_same_v<Destination, Depth24>) {
-                result = Destination::FromColor(color);
+    if (!WithFormat(destinationDepth, [&]<typename To>() {
+            if constexpr (!std::is_same_v<To, Depth24>) {
+                result = To::FromColor(color);
             }
         })) {
         Panic("Raster convert one pixel invalid depth %d\n", destinationDepth);

@@ -197,19 +197,19 @@ bool Blit_Copy2D(const BlitSpec2D& spec, TileBitmap* tiles) {
         Log("blit: BlitSpec2D\n"
             "dst          : %p\n"
             "dstPitch     : %d\n"
-            "dstSize      : %zu\n"
+            "dstSize      : %d\n"
             "src          : %p\n"
             "srcPitch     : %d\n"
-            "srcSize      : %zu\n"
+            "srcSize      : %d\n"
             "bpp          : %u\n"
             "width        : %u\n"
             "height       : %u\n"
             "compare      : %u\n"
             "clearXChannel: %u\n"
             "rotate       : %u\n",
-            spec.dst, spec.dstPitch, spec.dstSize, spec.src, spec.srcPitch, spec.srcSize, spec.bpp,
-            spec.width, spec.height, spec.compare, spec.clearXChannel,
-            static_cast<uint32_t>(spec.rotate));
+            spec.dst, spec.dstPitch, static_cast<int>(spec.dstSize), spec.src, spec.srcPitch,
+            static_cast<int>(spec.srcSize), spec.bpp, spec.width, spec.height, spec.compare,
+            spec.clearXChannel, static_cast<uint32_t>(spec.rotate));
         Log("blit: invalid pitch or size for copy\n");
         return false;
     }

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "lib/misc/random.h"
+#include "lib/vnc/vncScroll.h"
 
 namespace {
 
@@ -68,6 +69,24 @@ void Encode(benchmark::State& state, const VNCEncoderSettings& settings) {
     }
     state.counters["KB"] = static_cast<double>(output.building.size()) / 1024;
 }
+
+// What a change costs clients that copy, before anything is encoded.
+void FindScroll(benchmark::State& state) {
+    const std::vector<uint32_t> pixels = Desktop();
+    VNCPicture picture;
+    const VNCScreen screen = {
+        .rect = {0, 0, kWidth, kHeight}, .pixels = pixels.data(), .strideBytes = 4 * kWidth};
+    if (!picture.SetScreens({&screen, 1})) {
+        return;
+    }
+    picture.SetClientSize(kWidth, kHeight);
+    VNCScroll scroll;
+    for (auto _ : state) {
+        picture.MarkDirty(picture.ClientBox());
+        benchmark::DoNotOptimize(scroll.Find(&picture));
+    }
+}
+BENCHMARK(FindScroll)->Unit(benchmark::kMillisecond);
 
 void Zlib(benchmark::State& state) {
     const std::vector<uint32_t> pixels = Desktop();

@@ -72,6 +72,9 @@ void AcceptEncoding(VNCServer* server, int32_t encoding, bool* hasChoice) {
                 *hasChoice = true;
             }
             break;
+        case RFB_COPY_RECT:
+            client.copyRect = true;
+            break;
         case RFB_LAST_RECT:
             client.lastRect = true;
             break;

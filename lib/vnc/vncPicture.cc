@@ -111,7 +111,8 @@ void VNCPicture::SetClientSize(int32_t width, int32_t height) {
     TileBitmap_SetAll(&dirty_);
 }
 
-void VNCPicture::TakeChanges(const VNCServerCallbacks& callbacks, void* me) {
+std::vector<miBox> VNCPicture::TakeChanges(const VNCServerCallbacks& callbacks, void* me) {
+    std::vector<miBox> boxes;
     for (size_t i = 0; i < screens_.size(); i++) {
         TileBitmap& changes = changes_[i];
         callbacks.takeChanges(me, static_cast<unsigned>(i), &changes);
@@ -119,9 +120,31 @@ void VNCPicture::TakeChanges(const VNCServerCallbacks& callbacks, void* me) {
         for (uint32_t row = 0; row < changes.rows; row++) {
             uint8_t* const bits = changes.data.data() + size_t{row} * changes.rowBytes;
             ForEachRun(bits, 0, changes.cols, 1, [&](uint32_t first, uint32_t end) {
-                MarkDirty(Rect_Offset(TileBox(first, end, row), {place.x1, place.y1}));
+                boxes.push_back(Rect_Offset(TileBox(first, end, row), {place.x1, place.y1}));
+                MarkDirty(boxes.back());
             });
             memset(bits, 0, changes.rowBytes);
+        }
+    }
+    return boxes;
+}
+
+miBox VNCPicture::DirtyBounds() const {
+    miBox bounds = {};
+    for (uint32_t row = 0; row < dirty_.rows; row++) {
+        ForEachRun(
+            dirty_.data.data() + size_t{row} * dirty_.rowBytes, 0, dirty_.cols, dirty_.cols,
+            [&](uint32_t first, uint32_t end) { Rect_Union(&bounds, TileBox(first, end, row)); });
+    }
+    Rect_Intersect(&bounds, bounds, ClientBox());
+    return bounds;
+}
+
+void VNCPicture::ClearDirty(const miBox& tiles) {
+    for (int32_t y = tiles.y1 / VNC_TILE_SIZE; y * VNC_TILE_SIZE < tiles.y2; y++) {
+        uint8_t* const bits = dirty_.data.data() + static_cast<size_t>(y) * dirty_.rowBytes;
+        for (int32_t x = tiles.x1 / VNC_TILE_SIZE; x * VNC_TILE_SIZE < tiles.x2; x++) {
+            bits[x / 8] &= static_cast<uint8_t>(~(1U << x % 8));
         }
     }
 }

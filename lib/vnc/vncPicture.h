@@ -32,8 +32,11 @@ class VNCPicture {
     miBox ClientBox() const { return {0, 0, width_, height_}; }
 
     void MarkDirty(const miBox& box) { TileBitmap_SetBox(&dirty_, box); }
-    void TakeChanges(const VNCServerCallbacks& callbacks, void* me);
+    // Marks what has changed on the screens, and returns it.
+    std::vector<miBox> TakeChanges(const VNCServerCallbacks& callbacks, void* me);
     bool IsDirty(const miBox& area) const;
+    miBox DirtyBounds() const;            // around all that is dirty
+    void ClearDirty(const miBox& tiles);  // which end at tiles, or at the frame buffer's edge
     // Takes the dirty parts that touch the area, as boxes that don't overlap. When there are very
     // many, some stay dirty.
     std::vector<miBox> TakeDirty(const miBox& area);

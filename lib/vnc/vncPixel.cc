@@ -124,6 +124,9 @@ void VNCPixelConverter::Convert(std::span<uint32_t> pixels) const {
 }
 
 void VNCPutPixels(std::vector<uint8_t>* output, std::span<const uint32_t> pixels, size_t bytes) {
+    if (pixels.empty()) {
+        return;
+    }
     const size_t start = output->size();
     // Each pixel is written whole, and the next one over what it has too much.
     output->resize(start + pixels.size() * bytes + sizeof(uint32_t) - bytes);

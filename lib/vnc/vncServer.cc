@@ -212,6 +212,7 @@ VNCResult VNCEncode_ServerSetTopology(VNCServer* server, std::span<const VNCScre
         server->pieces.clear();  // they would show what is no longer there
         server->endsEarly = true;
     }
+    server->scroll.Reset();
     server->news.size.emplace();
     VNCServerWake(server);
     return VNC_SUCCESS;

@@ -4,6 +4,7 @@
 //     vncMessages.cc  the client's messages
 //     vncUpdate.cc    when the client gets what of the picture
 //     vncPicture.h    the frame buffer as the client has it, and what it hasn't seen yet
+//     vncScroll.h     what the client can copy from its own picture
 //     vncEncoder.h    rectangles in the client's encoding
 //     vncInput.h      keys and pointer
 //     vncOutput.h     buffers on their way to the client
@@ -23,6 +24,7 @@
 #include "lib/vnc/vncInput.h"
 #include "lib/vnc/vncOutput.h"
 #include "lib/vnc/vncPicture.h"
+#include "lib/vnc/vncScroll.h"
 
 // The client's last word on a change of its screens.
 struct VNCSizeAnswer {
@@ -60,6 +62,7 @@ struct VNCServer {
     uint8_t challenge[RFB_CHALLENGE_LENGTH] = {};
     bool isInSession = false;  // it knows the picture's size and may ask for it
     struct {
+        bool copyRect = false;
         bool lastRect = false;
         bool cursor = false;
         bool alphaCursor = false;
@@ -80,6 +83,7 @@ struct VNCServer {
     // ---- The picture
     VNCPicture picture;
     VNCEncoder encoder;
+    VNCScroll scroll;         // what the client has, if it copies
     bool hasChanges = false;  // that the owner hasn't been asked for yet
     std::optional<VNCCursor> cursor;
     uint8_t leds = 0;

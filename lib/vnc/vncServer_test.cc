@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "lib/crypto/des.h"
+#include "lib/misc/encoding/bigEndian.h"
 #include "lib/misc/random.h"
 #include "lib/vnc/testing/rfbClient.h"
 #include "lib/vnc/testing/vncOwner.h"
@@ -179,31 +180,156 @@ TEST(VNCServer, LetsNobodyInWithoutThePassword) {
 }
 
 TEST(VNCServer, SurvivesWhateverAClientSends) {
+    // The length of each message, and where and in how many bytes it tells how many items of what
+    // size follow.
+    static constexpr struct {
+        uint8_t type;
+        size_t length;
+        size_t countAt;
+        size_t countBytes;
+        size_t itemSize;
+    } kMessages[] = {
+        {RFB_SET_PIXEL_FORMAT, 20, 0, 0, 0}, {RFB_SET_ENCODINGS, 4, 2, 2, 4},
+        {RFB_UPDATE_REQUEST, 10, 0, 0, 0},   {RFB_UPDATE_REQUEST, 10, 0, 0, 0},
+        {RFB_KEY_EVENT, 8, 0, 0, 0},         {RFB_POINTER_EVENT, 6, 0, 0, 0},
+        {RFB_CLIENT_CUT_TEXT, 8, 4, 4, 1},   {RFB_ENABLE_CONTINUOUS_UPDATES, 10, 0, 0, 0},
+        {RFB_CLIENT_FENCE, 9, 8, 1, 1},      {RFB_SET_DESKTOP_SIZE, 8, 6, 1, 16},
+        {RFB_CLIENT_EXTENDED, 12, 0, 0, 0},
+    };
+    static constexpr int32_t kEncodings[] = {RFB_RAW,
+                                             RFB_TIGHT,
+                                             RFB_ZRLE,
+                                             RFB_JPEG_QUALITY_0 + 5,
+                                             RFB_CURSOR,
+                                             RFB_DESKTOP_SIZE,
+                                             RFB_FENCE,
+                                             RFB_EXTENDED_DESKTOP_SIZE,
+                                             RFB_LAST_RECT,
+                                             RFB_LED_STATE,
+                                             RFB_CONTINUOUS_UPDATES};
     RandomPCG32 random;
     Random_PCG32Seed(&random, 2026, 1);
-    for (int round = 0; round < 3000; round++) {
+    const auto pick = [&](size_t count) { return Random_PCG32Next(&random) % count; };
+    unsigned messages = 0;
+    for (int round = 0; round < 1000; round++) {
         VNCOwner owner;
         owner.SetScreen(100, 60, kBlue);
         ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
-        std::string bytes;
-        if (round % 8 != 0) {
-            bytes = "RFB 003.008\n\x01\x01";
-        }
-        // Messages of the right types, with anything in them.
-        static constexpr uint8_t kTypes[] = {0, 2, 3, 3, 4, 5, 6, 150, 248, 251, 255};
-        for (int i = 0; i < 60; i++) {
-            bytes += static_cast<char>(kTypes[Random_PCG32Next(&random) % std::size(kTypes)]);
-            for (uint32_t rest = Random_PCG32Next(&random) % 24; rest > 0; rest--) {
-                const uint32_t value = Random_PCG32Next(&random);
-                bytes += static_cast<char>((value & 0x300) != 0 ? value & 3 : value);
+        std::string hello = round % 8 == 0 ? "" : "RFB 003.008\n\x01\x01";
+        owner.fromClient.assign(hello.begin(), hello.end());
+        for (int i = 0; i < 100 && owner.result == VNC_SUCCESS; i++, messages++) {
+            const auto& message = kMessages[pick(std::size(kMessages))];
+            std::vector<uint8_t> bytes(message.length);
+            for (uint8_t& byte : bytes) {  // small numbers get further than large ones
+                byte = static_cast<uint8_t>(pick(3) == 0 ? pick(256) : pick(3));
+            }
+            bytes[0] = message.type;
+            const size_t items = pick(4);
+            if (message.countBytes > 0 && pick(50) != 0) {
+                StoreBigEndian(&bytes[message.countAt], items, message.countBytes);
+            }
+            for (size_t item = 0; item < items * message.itemSize; item += sizeof(uint32_t)) {
+                uint8_t encoding[sizeof(uint32_t)];
+                StoreBigEndian(encoding, kEncodings[pick(std::size(kEncodings))]);
+                bytes.insert(bytes.end(), encoding,
+                             encoding + std::min(sizeof encoding, message.itemSize * items - item));
+            }
+            if (message.type == RFB_SET_PIXEL_FORMAT && pick(5) != 0) {
+                VNCPixelFormatWrite(pick(2) == 0 ? k565 : VNC_INDEXED_COLOURS, &bytes[4]);
+            }
+            if (message.type == RFB_CLIENT_EXTENDED) {
+                bytes[1] = RFB_EXTENDED_KEY_EVENT;
+            }
+            owner.fromClient.insert(owner.fromClient.end(), bytes.begin(), bytes.end());
+            const auto x = static_cast<int>(pick(90));
+            owner.Fill({x, 10, x + 10, 20}, Random_PCG32Next(&random));
+            if (pick(20) == 0) {
+                owner.SetScreen(static_cast<int>(pick(200)) + 100, 60, kRed);
+            }
+            for (int step = 0; step < 20 && owner.Step(); step++) {
             }
         }
-        owner.fromClient.assign(bytes.begin(), bytes.end());
-        for (int step = 0; step < 500 && owner.Step(); step++) {
-            if (step % 50 == 0) {
-                owner.Fill({step % 90, 10, step % 90 + 10, 20}, kRed);
+    }
+    EXPECT_GT(messages, 20000U);  // else too few get past the first ones
+}
+
+// Scrolls a part of the screen by some lines, and writes new ones there.
+void Scroll(VNCOwner* owner, const miBox& window, int lines, RandomPCG32* random) {
+    const std::vector<uint32_t> before = owner->pixels;
+    for (int y = window.y1; y < window.y2; y++) {
+        const bool isNew = y + lines < window.y1 || y + lines >= window.y2;
+        for (int x = window.x1; x < window.x2; x++) {
+            const auto at = static_cast<size_t>(y * owner->stride + x);
+            owner->pixels[at] = isNew
+                                    ? (y % 16 < 3 ? 0 : (Random_PCG32Next(random) & 1) * 0xAAAAAA)
+                                    : before[static_cast<size_t>((y + lines) * owner->stride + x)];
+        }
+    }
+    // Like a mirror that compares, this leaves out what is the same as before.
+    for (int y = 0; y < window.y2; y += VNC_TILE_SIZE) {
+        for (int x = 0; x < window.x2; x += VNC_TILE_SIZE) {
+            bool isSame = true;
+            for (int i = 0; i < VNC_TILE_SIZE * VNC_TILE_SIZE; i++) {
+                const auto at = static_cast<size_t>((y + i / 8) * owner->stride + x + i % 8);
+                isSame &= at >= before.size() || owner->pixels[at] == before[at];
+            }
+            if (!isSame) {
+                owner->Changed({x, y, x + VNC_TILE_SIZE, y + VNC_TILE_SIZE});
             }
         }
+    }
+}
+
+TEST(VNCServer, ClientsCopyWhatHasScrolled) {
+    VNCOwner owner({.maxFps = 60});
+    owner.SetScreen(720, 400, 0);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_RAW, RFB_COPY_RECT, RFB_CURSOR});
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    RandomPCG32 random;
+    Random_PCG32Seed(&random, 5, 1);
+    const struct {
+        miBox window;
+        int lines;
+        uint64_t bytes;  // at most; the window has 4 for each pixel
+    } cases[] = {
+        {{0, 0, 720, 400}, 400, 1200000},  // a page to begin with
+        {{0, 0, 720, 400}, 16, 70000},     // a line of text
+        {{0, 0, 720, 400}, 16, 70000},     {{0, 0, 720, 400}, 48, 170000},
+        {{0, 0, 720, 400}, -16, 70000},     // and back
+        {{100, 50, 620, 350}, 16, 200000},  // in a window, whose sides are sent
+        {{100, 50, 620, 350}, -7, 200000},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.lines);
+        const uint64_t before = client.bytesRead;
+        Scroll(&owner, c.window, c.lines, &random);
+        client.RequestUpdate(true);
+        ASSERT_TRUE(client.ReadUpdate()) << client.error();
+        EXPECT_EQ(WorstPixel(client, owner), 0);
+        EXPECT_LT(client.bytesRead - before, c.bytes);
+    }
+    // The picture stays right when it changes while an update is under way.
+    const miBox all = {0, 0, 720, 400};
+    for (int round = 0; round < 20; round++) {
+        SCOPED_TRACE(round);
+        Scroll(&owner, all, 400, &random);
+        client.RequestUpdate(true);
+        while (owner.toClient.size() < 300000) {
+            ASSERT_TRUE(owner.Step());
+        }
+        for (int i = 0; i < 3; i++) {
+            Scroll(&owner, all, 8 + round, &random);
+            ASSERT_TRUE(client.ReadUpdate()) << client.error();
+            client.RequestUpdate(true);
+        }
+        for (owner.Settle(); !owner.toClient.empty(); owner.Settle()) {
+            ASSERT_TRUE(client.ReadMessage()) << client.error();
+        }
+        EXPECT_EQ(WorstPixel(client, owner), 0);
     }
 }
 

@@ -135,17 +135,42 @@ void PlanPieces(VNCServer* server, const std::vector<miBox>& boxes) {
     }
 }
 
+// Takes what the client hasn't seen: some of it as copies, the rest as pieces to encode.
+std::vector<VNCCopy> PlanPicture(VNCServer* server) {
+    VNCPicture& picture = server->picture;
+    const miBox area = WantedArea(server);
+    std::vector<VNCCopy> copies;
+    // A cursor in the picture would be copied with it.
+    const bool mayCopy = server->client.copyRect && server->client.drawsCursor();
+    const bool isAll = Rect_ContainsRect(area, picture.ClientBox());
+    if (mayCopy && isAll) {
+        copies = server->scroll.Find(&picture);
+    }
+    const std::vector<miBox> boxes = picture.TakeDirty(area);
+    PlanPieces(server, boxes);
+    if (!mayCopy) {
+        server->scroll.Reset();
+    } else if (!isAll) {
+        server->scroll.Forget(boxes);
+    } else {  // when there was more than one update can hold
+        const miBox rest = picture.DirtyBounds();
+        server->scroll.Forget({&rest, 1});
+    }
+    return copies;
+}
+
 // False when there was nothing to tell after all.
 bool BeginUpdate(VNCServer* server, int64_t now) {
-    if (server->hasChanges) {
-        server->hasChanges = false;
-        server->picture.TakeChanges(*server->callbacks, server->me);
-    }
-    server->encoder.Configure(server->wanted);
-
     auto& news = server->news;
     const auto& client = server->client;
     VNCPicture& picture = server->picture;
+    if (server->hasChanges) {
+        server->hasChanges = false;
+        picture.TakeChanges(*server->callbacks, server->me);
+    }
+    const bool isNewFormat = server->wanted.format != server->encoder.settings().format;
+    server->encoder.Configure(server->wanted);
+
     const bool tellsCursor = news.cursor && client.drawsCursor();
     const bool tellsLeds = news.leds && client.ledState;
     const bool tellsKeys = news.extendedKeys;
@@ -154,13 +179,18 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
                                          picture.ClientBox().y2 != picture.desktopHeight());
     if (isNewSize) {
         picture.SetClientSize(picture.desktopWidth(), picture.desktopHeight());
-    } else {  // the client sees the new size first, and asks again
-        PlanPieces(server, picture.TakeDirty(WantedArea(server)));
+    }
+    if (isNewSize || isNewFormat) {
+        server->scroll.Reset();
+    }
+    std::vector<VNCCopy> copies;
+    if (!isNewSize) {  // else the client sees the new size first, and asks again
+        copies = PlanPicture(server);
     }
     // A client with the old message for sizes needs none when the size is the same.
     const bool putsSize = isNewSize || (tellsSize && client.extendedDesktopSize);
-    const size_t count =
-        server->pieces.size() + size_t{tellsCursor} + tellsLeds + tellsKeys + putsSize;
+    const size_t count = copies.size() + server->pieces.size() + size_t{tellsCursor} + tellsLeds +
+                         tellsKeys + putsSize;
     if (tellsSize && !putsSize) {
         news.size.reset();
     }
@@ -197,6 +227,11 @@ bool BeginUpdate(VNCServer* server, int64_t now) {
         PutSize(server, *news.size);
         news.size.reset();
     }
+    for (const VNCCopy& copy : copies) {
+        VNCPutRectHeader(&out, copy.to, RFB_COPY_RECT);
+        out.U16(static_cast<uint32_t>(copy.from.x));
+        out.U16(static_cast<uint32_t>(copy.from.y));
+    }
     return true;
 }
 
@@ -207,6 +242,10 @@ void EndUpdate(VNCServer* server, int64_t now) {
         server->endsEarly = false;
     }
     server->isUpdating = false;
+    if (server->hasChanges && server->client.copyRect) {
+        server->hasChanges = false;
+        server->scroll.Forget(server->picture.TakeChanges(*server->callbacks, server->me));
+    }
     if (server->continuousArea && server->client.fence) {
         const uint32_t number =
             server->confirmed + static_cast<uint32_t>(server->unconfirmed.size());

@@ -13,3 +13,8 @@ void MKSCursorPosition_SetBackdoorPosition(int32_t x, int32_t y, MKSPositionCoun
 // The pointer is about to leave the guest.
 bool MKSCursorPosition_IsUngrabScheduled();
 void MKSCursorPosition_ForgetGrabWindow();
+
+// The window that input is grabbed for, or SWB_NO_WINDOW. Any thread.
+uint32_t MKSCursorPosition_GetGrabWindow();
+// Whether the host's pointer must stay in that window now.
+bool MKSCursorPosition_NeedsConfine(bool isButtonHeld);

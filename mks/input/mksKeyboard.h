@@ -27,6 +27,9 @@ void MKSKeyboard_KeyScancode(uint32_t scancode, bool down);
 void MKSKeyboard_KeyUsage(uint32_t usage, bool down);
 // A key of the user interface, whose repetitions are ignored.
 void MKSKeyboard_UIKey(uint32_t usage, bool down);
+// A key of the host's keyboard over a window while input isn't grabbed: it may grab it, and is then
+// typed with these modifiers (MKSInput_SendModifiedKey). Under the MKS lock.
+void MKSInput_SendGrabKey(uint32_t windowId, uint32_t usage, bool down, uint8_t modifiers);
 // Releases every key that the host's keyboard holds. The flags mark the event (MKSInputFlags).
 void MKSKeyboard_ReleaseAll(uint32_t flags);
 // Input is grabbed: presses the lock keys whose light differs from the host's, as configured.

@@ -20,6 +20,7 @@
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/main/mksThread.h"
 #include "mks/main/mksVmdb.h"
+#include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/renderMain.h"
 #include "mks/swb/swbWindow.h"
 #include "mks/x11/mksX.h"
@@ -93,7 +94,9 @@ bool MKS_Init() {
 }
 
 void MKS_Exit() {
-    MKSThread_PowerOff();  // a process that is told to end while its machine powers on
+    // Both threads still run in a process that is told to end while its machine powers on.
+    SVGAThread_Stop();
+    MKSThread_PowerOff();
     {
         const MKSGLLockScope gl;
         const MKSLockScope lock;
@@ -244,6 +247,7 @@ void MKS_ThreadPowerOn() {
     }
     lastTickTimeUs = MKS_NowUs();
     mks.poweredOn = true;
+    MKSRemoteMgr_SetPointerMode(MKSRole_GuestHasAbsPointer());
     MKSThread_RunPeriodically(Tick, nullptr, kTickUs);
     MKS_Log(1, "MKS: Finished MKS ThreadPowerOn\n");
 }

@@ -128,7 +128,7 @@ void PublishConnections() {
         fields->disconnectionCount = listing.removed;
     }
     MKS_Put(device);
-    Tools_SetRemoteConnections(static_cast<uint32_t>(listing.consoles.size()));
+    Tools_SetConsoleConnectionCount(static_cast<uint32_t>(listing.consoles.size()));
 }
 
 // ---- Checkpoints -------------------------------------------------------------------------------

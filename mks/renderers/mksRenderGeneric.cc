@@ -50,10 +50,13 @@ class Mapping {
 
 void FillBytes(const Svga3dImageView& image, uint8_t value) {
     const Svga3dImageView bytes = SVGA3dImage_AsBytes(image);
+    const bool isWhole = bytes.rowPitch == bytes.extent.width;  // nothing between the rows
+    const size_t length = size_t{bytes.extent.width} * (isWhole ? bytes.extent.height : 1);
+    const uint32_t numPieces = isWhole ? 1 : bytes.extent.height;
     for (uint32_t z = 0; z < bytes.extent.depth; z++) {
-        for (uint32_t y = 0; y < bytes.extent.height; y++) {
+        for (uint32_t y = 0; y < numPieces; y++) {
             memset(bytes.data + size_t{z} * bytes.slicePitch + size_t{y} * bytes.rowPitch, value,
-                   bytes.extent.width);
+                   length);
         }
     }
 }

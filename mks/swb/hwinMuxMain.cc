@@ -9,7 +9,7 @@
 #include "mks/swb/renderMain.h"
 #include "mks/swb/swbListeners.h"
 #include "mks/swb/swbWinComp.h"
-#include "mks/x11/xConnection.h"
+#include "mks/x11/mksX.h"
 #include "qev/calls/screen.h"
 
 // A back-end that isn't built has no table.
@@ -107,7 +107,7 @@ bool SwitchTo(const Backend* next) {
 void Disconnect() {
     if (isConnected) {
         isConnected = false;
-        XConnection_DisconnectHost();
+        MKSX_Stop();
     }
 }
 
@@ -152,7 +152,7 @@ namespace {
 
 // The first window brings the connection and a back-end, which gets all windows as it starts.
 void ConnectForWindow(const SWBWindow& window) {
-    isConnected = isConnected || XConnection_ConnectHost();
+    isConnected = isConnected || MKSX_Start();
     if (isConnected) {
         HWinMux_StartBackends();
     } else {

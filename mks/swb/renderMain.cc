@@ -21,7 +21,7 @@
 #include "mks/swb/hwinMuxMain.h"
 #include "mks/swb/swbScreenComp.h"
 #include "mks/swb/swbWinComp.h"
-#include "mks/x11/xConnection.h"
+#include "mks/x11/mksX.h"
 #include "qev/calls/graphics.h"
 #include "qev/calls/screen.h"
 
@@ -118,7 +118,7 @@ void EndSwitch() {
             if (SWBWindow_GetCount() != 0) {
                 HWinMux_StartBackends();
             }
-            XConnection_Refresh();
+            MKSX_ScheduleEvents(MKSXFlush::Yes);
         }
         MKSRole_RendererChanged();
     }

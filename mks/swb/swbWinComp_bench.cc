@@ -6,7 +6,7 @@
 
 #include "mks/swb/hwinMuxMain.h"
 #include "mks/swb/testing/screenTest.h"
-#include "mks/x11/xConnection.h"
+#include "mks/x11/mksX.h"
 
 // A host that takes every picture at once.
 const HWinMuxBackendOps x11HWinMuxOps = {
@@ -15,7 +15,7 @@ const HWinMuxBackendOps x11HWinMuxOps = {
     .GetWindowHandles = [](uint32_t, uint64_t*, uint64_t*) { return false; },
     .PresentWindow = [](const SWBWindow&, uint32_t, const miRegion&) { return true; },
 };
-bool XConnection_ConnectHost() { return true; }
+bool MKSX_Start() { return true; }
 
 namespace {
 
@@ -82,24 +82,30 @@ void DirectFrame(benchmark::State& state) {
 }
 BENCHMARK(DirectFrame)->Unit(benchmark::kMicrosecond);
 
-void NewAndDelete(benchmark::State& state) {
+// Pixels that are written once and go.
+void PixelsAlone(benchmark::State& state) {
     const auto edge = static_cast<size_t>(state.range(0));
     for (auto _ : state) {
         auto* pixels = new uint32_t[edge * edge];
+        memset(pixels, 0, edge * edge * sizeof *pixels);
         benchmark::DoNotOptimize(pixels);
+        benchmark::ClobberMemory();
         delete[] pixels;
     }
 }
-BENCHMARK(NewAndDelete)->ArgName("edge")->Arg(64)->Arg(1024);
+BENCHMARK(PixelsAlone)->ArgName("edge")->Arg(64)->Arg(1024);
 
-void DefineAndDestroy(benchmark::State& state) {
+void SurfaceOfPixels(benchmark::State& state) {
     const ShownScreen screen(1, ShownScreen::Picture::Screens);
     const auto edge = static_cast<uint32_t>(state.range(0));
     for (auto _ : state) {
-        MKSRenderOps_DestroySurface(MKSRenderOps_DefineSurface(
-            {.format = SVGA3D_X8R8G8B8, .extent = {edge, edge, 1}, .usageClass = 1}));
+        const uint32_t surface = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                             .extent = {edge, edge, 1},
+                                                             .usageClass = MKS_SURFACE_GUEST});
+        mksRenderOps.active.ClearSurface(surface);
+        MKSRenderOps_DestroySurface(surface);
     }
 }
-BENCHMARK(DefineAndDestroy)->ArgName("edge")->Arg(64)->Arg(1024);
+BENCHMARK(SurfaceOfPixels)->ArgName("edge")->Arg(64)->Arg(1024);
 
 }  // namespace

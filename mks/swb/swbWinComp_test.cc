@@ -3,7 +3,7 @@
 #include "mks/main/mksFrame.h"
 #include "mks/swb/hwinMuxMain.h"
 #include "mks/swb/testing/screenTest.h"
-#include "mks/x11/xConnection.h"
+#include "mks/x11/mksX.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -55,8 +55,8 @@ const HWinMuxBackendOps x11HWinMuxOps = {
             return acceptsPictures;
         },
 };
-bool XConnection_ConnectHost() { return hasDisplay; }
-void XConnection_DisconnectHost() { told.push_back("disconnect"); }
+bool MKSX_Start() { return hasDisplay; }
+void MKSX_Stop() { told.push_back("disconnect"); }
 
 namespace {
 

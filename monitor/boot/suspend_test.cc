@@ -84,7 +84,7 @@ TEST_F(Suspend, TheCountdownGoesOnInANewProcess) {
                   "/*.vmss")
             .value_or("");
     for (const char* line :
-         {"0xbed2bed2 version 8\nCheckpoint fileversion [] 8\n", "Checkpoint memSize [] 16\n",
+         {"0xbed2bed2 version 8\nCheckpoint fileversion [] 12\n", "Checkpoint memSize [] 16\n",
           "Timer counterInput [0] 11932\n", "memory align_mask [0, 0] 65535\n",
           "memory MainMemKnownZero [] 512 bytes\n"}) {
         EXPECT_THAT(items, HasSubstr(line));

@@ -171,6 +171,19 @@ class MonitorTimer {
     std::atomic<uint64_t> deadline_ = kNever;
 };
 
+// ---- Memory of devices -------------------------------------------------------------------------
+
+struct MonitorPageRange {
+    uint64_t first = 0;
+    uint64_t end = 0;  // behind the last one
+
+    bool IsEmpty() const { return first >= end; }
+};
+// Pages of a region that the guest has written since the last call; between the first and the last
+// there may be others. Pages that the guest has ceased to see count as written. One region at a
+// time can be watched. With no lock held.
+MonitorPageRange MonitorMemory_TakeWritten(MonitorVCPU* vcpu, uint32_t region);
+
 // ---- For the rest of the monitor ---------------------------------------------------------------
 
 // Binds the claims to the addresses of this machine's image. Before the virtual CPUs start.

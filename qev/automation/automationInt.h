@@ -93,6 +93,9 @@ struct VMAutomationServer {
     bool qevIsInitializing = false;  // until the first power-on is complete
     bool poweredOff = false;         // the machine has gone, or
     bool restarting = false;         // it comes back at once
+    // Programs of the guest's tools: the service, and the process of the user at the screen.
+    bool toolsServiceRuns = false;
+    bool toolsUserRuns = false;
 };
 extern VMAutomationServer vmAutomation;
 

@@ -138,7 +138,7 @@ JolError VMAutomation_SuspendImpl(uint32_t options, const VMSuspendCallbacks& ca
     }
     if ((options & VM_POWER_SOFT) != 0) {
         softPowerOffRequested = true;
-        *soft = QEV_SoftSuspend(callbacks.done, nullptr, data);
+        *soft = QEV_SoftSuspend(callbacks.done, data);
         Log("%s: SoftSuspend %s.\n", "VMAutomation_Suspend", *soft ? "succeeded" : "failed");
         if (*soft) {
             return JOL_OK;

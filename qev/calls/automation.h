@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 struct ZoradRequest;
 
@@ -20,8 +21,9 @@ void VMAutomation_ReportEvent(VMAutomationEvent event);  // any thread
 // The guest has halted for good. True when a client wanted the machine to power off then, which has
 // been requested. On a virtual CPU's thread with the VM lock held.
 bool VMAutomation_HandleCLIHLTEvent();
-// The guest's tools have started or stopped.
+// The guest's tools have started or stopped, and one of their programs has: "daemon" or "userProc".
 void VMAutomation_ReportToolsRunningState(bool running);
+void VMAutomation_ToolsStatusCallback(const std::string& program, bool running);
 void VMAutomation_UnityStateCallback(bool active);  // the guest's windows are shown on the host's
 void VMAutomation_ReportResetPowerOn();             // a reset has powered the machine on again
 // Count the dialogs, during which clients' commands wait, and, with `blocking`, those that somebody

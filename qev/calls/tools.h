@@ -8,16 +8,17 @@
 #include <string>
 #include <string_view>
 
-void Tools_PostPowerOn();      // the guest runs; with the VM lock held
-int Tools_GetRunningStatus();  // 0: not running
+// The guest runs. Without a sign of its tools within 10 minutes there are none. With the VM lock.
+void ToolsRunningStatus_ArmInactivityTimer();
+int Tools_GetRunningStatus();  // a ToolsRunningStatus, 0: not running. Any thread.
 bool Tools_IsoImageExists();   // there are tools to install for the guest system
 // False when the application ("toolbox") has never told its status. `leftCleanly` says that it
 // ended in good order, when the status is 0.
 bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftCleanly);
 
 // Has the guest's tools set its clock to the host's time, backwards too if that is asked for. Does
-// nothing where the configuration forbids it.
-void Tools_TimeSynchronize(bool backward);
+// nothing where the configuration forbids it. Any thread.
+void Tools_SendTimeSync(bool backward);
 
 enum ToolsStateChange : int {
     TOOLS_HALT = 1,
@@ -26,10 +27,10 @@ enum ToolsStateChange : int {
     TOOLS_RESUME = 4,
     TOOLS_SUSPEND = 5,
 };
-// Asks the guest's tools for a change of state. False when they refuse; `done` (may be null) is
+// Asks the guest's tools for a change of state. False when they can't; `done` (may be null) is
 // called once otherwise.
 bool ToolsRunningStatus_RequestStateChange(ToolsStateChange change, void (*done)(bool ok, void*),
-                                           void (*suspend)(void*), void* data);
+                                           void* data);
 
 // The memory that a guest system needs at least, in a machine of `memoryMB`; empty for a system
 // that isn't known. `name` is that of the setting "guestOS".
@@ -39,31 +40,17 @@ std::optional<uint32_t> GuestOS_LookupMinMemory(const std::string& name, uint32_
 // False for a null or empty label; true, with a warning, for an unknown one. Any thread.
 bool GuestIsolation_IsDisabled(const char* label);
 
-// Tells the tools of a setting ("synctime"), now or when they start.
+// Options of the guest's tools ("synctime"): sets one and tells the tools, now or when they start;
+// tells them again what one is; reads one, empty when there is none. Any thread.
 void Tools_SetOption(const std::string& name, const std::string& value);
+void Tools_BroadcastOption(const std::string& name);
+std::optional<std::string> Tools_GetOption(const std::string& name);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
 void ToolInstall_Cancel();    // nothing happens when they aren't being installed
 // Install the tools that belong to the guest system, or those of an image.
 void ToolInstall_Start();
 void ToolInstall_StartWithImage(const std::string& path);
-void Tools_PushOption(const std::string& name);  // tells the tools of a changed setting
-void Tools_SetSpecialGuestShellFolders();        // redirects the user's folders to shared ones
-
-// Commands of the guest's tools, each in a slot of its own. `isolation` names the setting that
-// forbids the command.
-using GuestRpcHandler = bool (*)(void* data, std::string_view arguments, std::string* reply);
-void GuestRpc_RegisterCommand(int slot, const char* isolation, const char* command,
-                              GuestRpcHandler handler, void* data);
-void GuestRpc_UnregisterCommand(int slot);
-inline constexpr int kGuestRpcDiskWiperEnable = 3;
-inline constexpr int kGuestRpcDiskShrink = 4;
-inline constexpr int kGuestRpcInfoGet = 14;
-inline constexpr int kGuestRpcInfoSet = 15;
-inline constexpr int kGuestRpcMemSched = 46;
-inline constexpr int kGuestRpcGetCreds = 48;
-// Queues a copy of the message for the program of the guest's tools that listens on the channel.
-// Null when it couldn't be queued.
-void* GuestRpc_SendTCLOMsg(const char* channel, std::string_view message, uint64_t timeoutUs);
+void Tools_SetSpecialGuestShellFolders();  // redirects the user's folders to shared ones
 
 enum GuestVarsFlags : int {
     GUESTVARS_FROM_GUEST = 1,
@@ -120,8 +107,9 @@ void ToolsSetDisplayTopologyModes(int32_t monitor, int32_t mode,
 void Tools_GHIRequest(uint32_t channel, uint32_t value, std::string_view name,
                       std::span<const uint8_t> data);
 
-void GuestInfo_SetScreenSize(uint32_t width, uint32_t height);  // of all displays together
-void Tools_SetRemoteConnections(uint32_t count);
-void GuestRpc_SendEvent(const char* event);
-// What the tools have been told of a setting; empty when nothing.
-std::optional<std::string> Tools_GetOption(const std::string& name);
+void GuestInfo_SetVirtualScreen(int32_t width, int32_t height);  // of all displays together
+void Tools_SetConsoleConnectionCount(uint32_t count);
+void Tools_NotifyPointerGrabbed();
+
+// Makes the drag and drop, and the copy and paste, of this version of the guest's tools ready.
+void DnD_SetGuestVersion(int32_t version);

@@ -64,9 +64,7 @@ void QEVRequestSuspend(QEVSuspendDoneFn done, void* data);
 using QEVSoftDoneFn = void (*)(bool ok, void* data);
 bool QEV_SoftHalt(QEVSoftDoneFn done, void* data);
 bool QEV_SoftReboot(QEVSoftDoneFn done, void* data);
-// `suspend` (may be null) is told how the suspend goes on.
-using QEVSoftSuspendFn = void (*)(void* data);
-bool QEV_SoftSuspend(QEVSoftDoneFn done, QEVSoftSuspendFn suspend, void* data);
+bool QEV_SoftSuspend(QEVSoftDoneFn done, void* data);
 // These power the machine on, too.
 bool QEV_SoftResume(QEVSoftDoneFn done, void* data);
 bool QEV_SoftPowerOn(QEVSoftDoneFn done, void* data);

@@ -197,7 +197,7 @@ bool QEV_SoftHalt(QEVSoftDoneFn done, void* data) {
         Warning("QEV: attempted to do a soft halt while not in the correct state. Ignored...\n");
         return false;
     }
-    return ToolsRunningStatus_RequestStateChange(TOOLS_HALT, done, nullptr, data);
+    return ToolsRunningStatus_RequestStateChange(TOOLS_HALT, done, data);
 }
 
 bool QEV_SoftReboot(QEVSoftDoneFn done, void* data) {
@@ -205,15 +205,15 @@ bool QEV_SoftReboot(QEVSoftDoneFn done, void* data) {
         Warning("QEV: attempted to do a soft reboot while not in the correct state. Ignored...\n");
         return false;
     }
-    return ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, done, nullptr, data);
+    return ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, done, data);
 }
 
-bool QEV_SoftSuspend(QEVSoftDoneFn done, QEVSoftSuspendFn suspend, void* data) {
+bool QEV_SoftSuspend(QEVSoftDoneFn done, void* data) {
     if (!IsPoweredOnWithTools()) {
         Warning("QEV: attempted to do a soft suspend while not in the correct state. Ignored...\n");
         return false;
     }
-    return ToolsRunningStatus_RequestStateChange(TOOLS_SUSPEND, done, suspend, data);
+    return ToolsRunningStatus_RequestStateChange(TOOLS_SUSPEND, done, data);
 }
 
 bool QEV_SoftResume(QEVSoftDoneFn done, void* data) {
@@ -222,7 +222,7 @@ bool QEV_SoftResume(QEVSoftDoneFn done, void* data) {
         return false;
     }
     QEVRequestPowerOn();
-    return ToolsRunningStatus_RequestStateChange(TOOLS_RESUME, done, nullptr, data);
+    return ToolsRunningStatus_RequestStateChange(TOOLS_RESUME, done, data);
 }
 
 bool QEV_SoftPowerOn(QEVSoftDoneFn done, void* data) {
@@ -231,7 +231,7 @@ bool QEV_SoftPowerOn(QEVSoftDoneFn done, void* data) {
         return false;
     }
     QEVRequestPowerOn();
-    return ToolsRunningStatus_RequestStateChange(TOOLS_POWER_ON, done, nullptr, data);
+    return ToolsRunningStatus_RequestStateChange(TOOLS_POWER_ON, done, data);
 }
 
 void QEV_StopVCPUs(bool stop, const char*) {
@@ -266,7 +266,7 @@ void QEV_ReportPoweredOn(bool report) {
     }
     Migrate_CleanupIfDeferred();
     ZoradTransport_ServerResumeListen();
-    Tools_PostPowerOn();
+    ToolsRunningStatus_ArmInactivityTimer();
     if (report) {
         VMAutomation_ReportEvent(VMAUTOMATION_EVENT_CHECKPOINT_COMPLETED);
     }

@@ -2,7 +2,6 @@
 #include "mks/main/swbvmdb.h"
 #include "mks/renderers/mksRenderRecord.h"
 #include "mks/swb/swbListeners.h"
-#include "mks/x11/xConnection.h"
 #include "qev/pending/pending.h"
 
 PENDING void WinBSOD_ScreenChanged(const SWBScreen&, uint32_t) {}
@@ -18,7 +17,6 @@ PENDING void MKSCursorPosition_CursorChanged() {}
 PENDING void MKSHostCursor_CursorChanged() {}
 PENDING void MKSCursorPosition_CursorMoved() {}
 PENDING void MKSHostCursor_CursorMoved() {}
-PENDING void MKSX_CursorMoved() {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
     return std::nullopt;
 }
@@ -27,7 +25,3 @@ PENDING void MKSRenderRecord_Request(MKSRecordRequest) { LOG_PENDING_ONCE(); }
 PENDING bool MKSRenderRecord_IsChangePending() { return false; }
 PENDING void MKSRenderRecord_Apply() {}
 PENDING void MKSRenderRecord_ScreensChanged(const SWBScreen&, uint32_t) {}
-
-PENDING bool XConnection_ConnectHost() { return false; }
-PENDING void XConnection_DisconnectHost() {}
-PENDING void XConnection_Refresh() {}

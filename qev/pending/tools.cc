@@ -16,26 +16,15 @@ PENDING std::unique_ptr<ToolsISOVerifier> ToolsISO_CreateVerifier(const std::str
     LOG_PENDING_ONCE();
     return nullptr;
 }
-PENDING void Tools_PostPowerOn() {}
-PENDING int Tools_GetRunningStatus() { return 0; }
 PENDING uint32_t Tools_GetVersion() { return 0; }
 PENDING bool Tools_IsoImageExists() { return false; }
-PENDING bool Tools_GetAppStatus(const std::string&, int*, bool*) { return false; }
-PENDING void Tools_TimeSynchronize(bool) { LOG_PENDING_ONCE(); }
-PENDING bool ToolsRunningStatus_RequestStateChange(ToolsStateChange, void (*)(bool, void*),
-                                                   void (*)(void*), void*) {
-    LOG_PENDING_ONCE();
-    return false;
-}
 PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
 PENDING void ToolInstall_Start() {}
 PENDING void ToolInstall_StartWithImage(const std::string&) {}
-PENDING void Tools_PushOption(const std::string&) {}
 PENDING void Tools_SetSpecialGuestShellFolders() {}
-PENDING void Tools_SetOption(const std::string&, const std::string&) {}
 PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
                                     ToolsDiskWipeProgressFn, void*, int) {
     LOG_PENDING_ONCE();
@@ -48,9 +37,6 @@ PENDING void ToolsDiskWipe_Cancel(ToolsDiskWipeDoneFn done, void* data) {
         done(data, false, "Could not send disk wipe cancel RPC");
     }
 }
-PENDING void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler, void*) {}
-PENDING void GuestRpc_UnregisterCommand(int) {}
-PENDING void* GuestRpc_SendTCLOMsg(const char*, std::string_view, uint64_t) { return nullptr; }
 PENDING void ToolsBackup_StartSnapshotQuiesce(ToolsBackupDoneFn done, void* data,
                                               CheckpointProgressFn, void*,
                                               std::span<const uint8_t>) {
@@ -81,7 +67,6 @@ PENDING void ToolsSetDisplayTopologyModes(int32_t, int32_t, std::span<const Gues
     done(data, false);
 }
 PENDING void Tools_GHIRequest(uint32_t, uint32_t, std::string_view, std::span<const uint8_t>) {}
-PENDING void GuestInfo_SetScreenSize(uint32_t, uint32_t) {}
-PENDING void Tools_SetRemoteConnections(uint32_t) {}
-PENDING void GuestRpc_SendEvent(const char*) {}
-PENDING std::optional<std::string> Tools_GetOption(const std::string&) { return {}; }
+PENDING void GuestInfo_SetVirtualScreen(int32_t, int32_t) {}
+PENDING void Tools_SetConsoleConnectionCount(uint32_t) {}
+PENDING void DnD_SetGuestVersion(int32_t) {}

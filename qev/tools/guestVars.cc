@@ -20,6 +20,7 @@
 #include "lib/poll/poll.h"
 #include "lib/string/strUtil.h"
 #include "lib/unicode/unicode.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -159,7 +160,7 @@ bool Reply(GuestVarsStatus status, std::string* reply) {
     return status == GUESTVARS_OK;
 }
 
-bool InfoGet(void*, std::string_view arguments, std::string* reply) {
+bool InfoGet(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
     if (arguments.empty()) {
         *reply = "One and exactly one argument expected";
         return false;
@@ -173,7 +174,7 @@ bool InfoGet(void*, std::string_view arguments, std::string* reply) {
     return true;
 }
 
-bool InfoSet(void*, std::string_view arguments, std::string* reply) {
+bool InfoSet(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
     const size_t blank = arguments.find(' ');
     if (blank == std::string_view::npos || blank + 1 == arguments.size()) {
         *reply = "Two and exactly two arguments expected";
@@ -269,8 +270,8 @@ constexpr CheckpointGroupOps kCheckpointOps = {
 // ---- Power -----------------------------------------------------------------------------------
 
 void GuestVars_PowerOff(Device* device) {
-    GuestRpc_UnregisterCommand(kGuestRpcInfoGet);
-    GuestRpc_UnregisterCommand(kGuestRpcInfoSet);
+    GuestRpc_UnregisterCommand(GUESTRPC_INFO_GET);
+    GuestRpc_UnregisterCommand(GUESTRPC_INFO_SET);
     changes.reset();
     Device_DefaultPowerOff(device);
 }
@@ -318,8 +319,8 @@ bool GuestVars_PowerOn() {
     auto* const device = new Device("GuestVars", &kOps);
     device->checkpointOps = &kCheckpointOps;
     Device_Register(device);
-    GuestRpc_RegisterCommand(kGuestRpcInfoGet, "getInfoDisable", "info-get", InfoGet, nullptr);
-    GuestRpc_RegisterCommand(kGuestRpcInfoSet, "setInfoDisable", "info-set", InfoSet, nullptr);
+    GuestRpc_RegisterCommand(GUESTRPC_INFO_GET, "getInfoDisable", "info-get", InfoGet, nullptr);
+    GuestRpc_RegisterCommand(GUESTRPC_INFO_SET, "setInfoDisable", "info-set", InfoSet, nullptr);
     return true;
 }
 

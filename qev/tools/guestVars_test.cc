@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/machineTest.h"
@@ -8,8 +9,9 @@
 
 static GuestRpcHandler infoGet;
 static GuestRpcHandler infoSet;
-void GuestRpc_RegisterCommand(int slot, const char*, const char*, GuestRpcHandler handler, void*) {
-    (slot == kGuestRpcInfoGet ? infoGet : infoSet) = handler;
+void GuestRpc_RegisterCommand(GuestRpcRow row, const char*, const char*, GuestRpcHandler handler,
+                              void*) {
+    (row == GUESTRPC_INFO_GET ? infoGet : infoSet) = handler;
 }
 void QEVVmdb_LoadRawConfig() {}
 
@@ -19,7 +21,7 @@ class GuestVars : public machineTest::Machine {
   protected:
     static std::string Ask(GuestRpcHandler handler, const std::string& arguments) {
         std::string reply;
-        const bool ok = handler(nullptr, arguments, &reply);
+        const bool ok = handler(nullptr, {}, arguments, &reply);
         return (ok ? "ok " : "failed ") + reply;
     }
     static std::string Published(const std::string& name) {

@@ -325,6 +325,9 @@ void MX_Setup() {
 
 void MX_Teardown() {
     MXState* state = mxState.exchange(nullptr);
+    for (const MXLock* lock : boundLocks) {  // the VM lock goes while it is held
+        LockOrder_Forget(lock);
+    }
     for (uint32_t word = 0; word < std::size(state->slotsInUse); word++) {
         for (uint32_t inUse = state->slotsInUse[word].exchange(0); inUse != 0; inUse &= inUse - 1) {
             DestroySema(&state->pool[word * kSlotsPerWord + std::countr_zero(inUse)]);

@@ -509,7 +509,7 @@ void PowerOff(Device*) {
 // The monitor can't catch up any more.
 void GiveUp(UserCallBlock*) {
     if (ConfigDB_GetBool(true, "time.synchronize.giveup")) {
-        Tools_TimeSynchronize(ConfigDB_GetBool(false, "time.synchronize.giveup.backward"));
+        Tools_SendTimeSync(ConfigDB_GetBool(false, "time.synchronize.giveup.backward"));
     }
 }
 

@@ -52,7 +52,7 @@ uint64_t Hostinfo_MonotonicTimeNS() { return realNs; }
 int64_t Hostinfo_GetTimeOfDayUS() { return 0x1'2345'6789 * int64_t{1'000'000} + 42; }
 bool HWVersionQEV_ConfigGetBool(const std::string&) { return stealClockAvailable; }
 bool IOPL_InHypervisor() { return false; }
-void Tools_TimeSynchronize(bool backward) { synchronized.push_back(backward); }
+void Tools_SendTimeSync(bool backward) { synchronized.push_back(backward); }
 void MonitorAction_EnqueueMsg(const MonitorActionMsg& msg, int) { messages.push_back(msg); }
 bool PhysMem_IsValidRange(uint64_t address, uint64_t length) { return address + length <= 1 << 20; }
 bool MonitorControl_IsSet(MonitorControlFlag flag) { return flags.contains(flag); }

@@ -13,6 +13,7 @@
 #include "devices/net/testing/testFrames.h"
 #include "devices/pci/pci.h"
 #include "lib/adapterTable/adapterTable.h"
+#include "lib/lock/lockRanks.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/testing/ownTree.h"
 #include "vmcore/intr/intrShared.h"
@@ -93,12 +94,13 @@ class Guest : public fakeGuest::Guest {
 
     // Creates "ethernet0" and connects it, in place of the one before.
     void Plug(const std::string& type) {
-        const RecLockScope vmLock(theCurrentVM->vmLock);
+        RecLockScope vmLock(theCurrentVM->vmLock);
         if (device_ != nullptr) {
             Device_Remove(std::exchange(device_, nullptr));
         }
         const AdapterType* row = AdapterTable_FindType(*AdapterTable_FindClass("ethernet"), type);
         ASSERT_TRUE(row->functions->create("ethernet0", 0, &device_)) << Msg_TakeText();
+        vmLock.Release();
         Connect(true);
     }
     void Connect(bool on) {
@@ -174,8 +176,10 @@ class Guest : public fakeGuest::Guest {
   private:
     uint32_t Config(uint32_t offset, PCIConfigFlags flags, uint32_t value) {
         const PCIFunction* const function = PCI_FindFunctionByDevice(device_);
-        const RecLockScope lock(function->lock);
-        const RecLockScope vmLock(theCurrentVM->vmLock);
+        // A lock of the adapter's own comes before the VM lock, the default one after it.
+        const bool isFirst = MXUser_GetRecLockRank(function->lock) < kVMLockRank;
+        const RecLockScope first(isFirst ? function->lock : theCurrentVM->vmLock);
+        const RecLockScope second(isFirst ? theCurrentVM->vmLock : function->lock);
         function->handler(offset, flags, &value, function->context);
         return value;
     }

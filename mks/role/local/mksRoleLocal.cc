@@ -10,6 +10,7 @@
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/poll/poll.h"
+#include "lib/poll/workQueue.h"
 #include "mks/input/mksInputMain.h"
 #include "mks/input/mksInputState.h"
 #include "mks/main/mks.h"
@@ -39,46 +40,7 @@ bool lastKeyboardWasUSB = false;
 
 // ---- Work for other threads ------------------------------------------------------------------
 
-using Work = std::function<void()>;
-
-// What one of the threads is to do, in order. What a stopped machine leaves behind is dropped.
-class WorkQueue {
-  public:
-    // `schedule` has the callback run on the thread, or answers false.
-    WorkQueue(const char* lockName, bool (*schedule)(PollCallbackFn, void*))
-        : lock_(MXUser_CreateExclLock(lockName, kMonitorLeafRank)), schedule_(schedule) {}
-
-    bool Post(Work work) {
-        const ExclLockScope lock(lock_.get());
-        if (!isScheduled_ && !schedule_(Run, this)) {
-            return false;
-        }
-        isScheduled_ = true;
-        queue_.push_back(std::move(work));
-        return true;
-    }
-
-    void Clear() { Take(); }
-
-  private:
-    std::vector<Work> Take() {
-        const ExclLockScope lock(lock_.get());
-        isScheduled_ = false;
-        return std::exchange(queue_, {});
-    }
-
-    static void Run(void* self) {
-        for (const Work& work : static_cast<WorkQueue*>(self)->Take()) {
-            work();
-        }
-    }
-
-    const std::unique_ptr<MXUserExclLock> lock_;
-    bool (*const schedule_)(PollCallbackFn, void*);
-    bool isScheduled_ = false;  // under the lock, as the queue
-    std::vector<Work> queue_;
-};
-
+// What a stopped machine leaves behind is dropped.
 bool ScheduleOnMainThread(PollCallbackFn callback, void* data) {
     return theCurrentVM != nullptr && theCurrentVM->runState != VM_STOPPED &&
            Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagRemoveAtPowerOff, callback, data,
@@ -100,7 +62,7 @@ WorkQueue& MKSThreadWork() {
 }
 
 // Under the MKS lock.
-void RunOnMKSThread(Work work) {
+void RunOnMKSThread(WorkQueue::Work work) {
     MKSThreadWork().Post([work = std::move(work)] {
         const MKSLockScope lock;
         work();
@@ -225,20 +187,12 @@ bool MKSRole_RunOnMainThread(std::function<void()> work) {
 
 // ---- Notices -----------------------------------------------------------------------------------
 
-void MKSRole_NoteGrabStarted() {
-    MKSRole_RunOnMainThread([] {
-        static bool told = false;
-        if (!std::exchange(told, true)) {
-            GuestRpc_SendEvent("Pointer_Grabbed");
-        }
-    });
-}
+void MKSRole_NoteGrabStarted() { MKSRole_RunOnMainThread(Tools_NotifyPointerGrabbed); }
 
 void MKSRole_NoteScreenSize() {
     MKSRole_RunOnMainThread([] {
         const miBox box = SWBScreen_GetBoundingBox();
-        GuestInfo_SetScreenSize(static_cast<uint32_t>(Rect_Width(box)),
-                                static_cast<uint32_t>(Rect_Height(box)));
+        GuestInfo_SetVirtualScreen(Rect_Width(box), Rect_Height(box));
     });
 }
 

@@ -16,6 +16,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/vmdb.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -163,7 +164,7 @@ void SetGuestVariable(const char* name, const std::string& value, const char* fa
 }
 
 // The guest's tools log the user on with what the settings say. Once for each process.
-bool SendCredentials(void*, std::string_view, std::string*) {
+bool SendCredentials(void*, const GuestRpcChannelInfo&, std::string_view, std::string*) {
     static bool asked = false;
     if (std::exchange(asked, true)) {
         return false;
@@ -181,9 +182,9 @@ bool SendCredentials(void*, std::string_view, std::string*) {
     }
     Dictionary_Wipe(&*password);
     constexpr char kChannel[] = "tools-sso";
-    const void* handle = GuestRpc_SendTCLOMsg(kChannel, message, 500'000);
-    Warning("msgHandle:%p, channel:%s\n", handle, kChannel);
-    return handle != nullptr;
+    const GuestRpcMessageId handle = GuestRpc_SendTCLOMsg(kChannel, message, 500'000);
+    Warning("msgHandle:%#llx, channel:%s\n", static_cast<unsigned long long>(handle), kChannel);
+    return handle != 0;
 }
 
 // ---- Power-on and power-off ------------------------------------------------------------------
@@ -290,7 +291,7 @@ void PolicyQEV_Exit() {
     vmdb.reset();
     guestSetupTries = 0;
     suspending = false;
-    GuestRpc_UnregisterCommand(kGuestRpcGetCreds);
+    GuestRpc_UnregisterCommand(GUESTRPC_GET_CREDS);
 }
 
 bool StartPolicy() {
@@ -335,7 +336,7 @@ bool StartPolicy() {
 }
 
 bool PolicyQEV_PowerOn() {
-    GuestRpc_RegisterCommand(kGuestRpcGetCreds, "getCredsDisable", "oqe.tools.creds.get.request",
+    GuestRpc_RegisterCommand(GUESTRPC_GET_CREDS, "getCredsDisable", "oqe.tools.creds.get.request",
                              SendCredentials, nullptr);
     const bool started = StartPolicy();
     if (!started) {

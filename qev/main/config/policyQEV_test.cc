@@ -6,6 +6,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/policy/oqe.h"
 #include "lib/policy/policy.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/qev.h"
@@ -38,12 +39,14 @@ GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, 
     guestVariables[key] = value;
     return GUESTVARS_OK;
 }
-void GuestRpc_RegisterCommand(int, const char*, const char*, GuestRpcHandler handler, void*) {
+void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char*, GuestRpcHandler handler,
+                              void*) {
     getCredentials = handler;
 }
-void* GuestRpc_SendTCLOMsg(const char*, std::string_view message, uint64_t) {
+GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string&, std::string_view message, uint64_t,
+                                       GuestRpcDoneFn, void*) {
     sent = message;
-    return &sent;
+    return 1;
 }
 
 namespace {

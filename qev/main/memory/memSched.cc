@@ -16,6 +16,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
+#include "qev/calls/guestRpc.h"
 #include "qev/calls/mainMem.h"
 #include "qev/calls/tools.h"
 #include "qev/checkpoint/checkpoint.h"
@@ -460,7 +461,7 @@ bool PowerOn() {
 bool PowerOnLate() { return true; }
 
 void PowerOffLate(Device*) {
-    GuestRpc_UnregisterCommand(kGuestRpcMemSched);
+    GuestRpc_UnregisterCommand(GUESTRPC_MEM_SCHED);
     const RecLockScope scope(physMemLock);
     for (const MemSchedHistogram& histogram : histograms) {
         histogram.Log();

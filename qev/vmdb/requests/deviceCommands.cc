@@ -292,13 +292,13 @@ void QEVVmdbCbOptDisableAcceleration(void*, std::span<const VmdbUpdate> updates)
 }
 
 void QEVVmdbCbMessageBusTunnel(void*, std::span<const VmdbUpdate>) {
-    Tools_PushOption("enableMessageBusTunnel");
+    Tools_BroadcastOption("enableMessageBusTunnel");
 }
 void QEVVmdbCbLinkRootShare(void*, std::span<const VmdbUpdate>) {
-    Tools_PushOption("linkRootHgfsShare");
+    Tools_BroadcastOption("linkRootHgfsShare");
 }
 void QEVVmdbCbMapRootShare(void*, std::span<const VmdbUpdate>) {
-    Tools_PushOption("mapRootHgfsShare");
+    Tools_BroadcastOption("mapRootHgfsShare");
 }
 void QEVVmdbCbRedirectShellFolder(void*, std::span<const VmdbUpdate>) {
     Tools_SetSpecialGuestShellFolders();

@@ -181,8 +181,7 @@ Progress Suspend(const ExecRequest& request) {
         Checkpoint_Suspend(CHECKPOINT_SUSPEND_FAST, QEVVmdbSuspendDone, nullptr);
         return Progress::Open;
     }
-    if (IsSoft(request) && request.guestCan &&
-        QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr, nullptr)) {
+    if (IsSoft(request) && request.guestCan && QEV_SoftSuspend(QEVVmdbSoftOpDone, nullptr)) {
         return Progress::SoftStarted;
     }
     Checkpoint_Suspend(0, QEVVmdbSuspendDone, nullptr);

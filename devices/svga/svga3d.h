@@ -1,0 +1,55 @@
+// The adapter's 3D, as the rest of the adapter sees it. With the user lock held, on the adapter's
+// thread, unless said otherwise.
+#pragma once
+
+#include <cstdint>
+
+#include "qev/checkpoint/checkpoint.h"
+
+struct SVGAScreenTarget;
+
+// Whether this build has 3D at all. Without it the adapter offers none, nor objects in guest
+// memory, whatever the machine's settings say. Any thread.
+bool SVGA3d_IsBuilt();
+
+// With the GL lock, too; on the main thread.
+void SVGA3d_Init();
+void SVGA3d_Exit();
+
+// The guest has switched the FIFO off, and with it all of its objects.
+void SVGA3d_FifoOff();
+
+// Commands wait for the renderer (SVGA_REQUEST_3D_ACTIVE), and 10 seconds later the question
+// whether there are more (SVGA_REQUEST_3D_IDLE).
+void SVGA3d_BecomeActive();
+void SVGA3d_CheckIdle();
+
+void SVGA3d_Reclaim();         // SVGA_REQUEST_RECLAIM
+void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES
+void SVGA3d_DestroyObjects();  // the thread ends
+void SVGA3d_BeforeRendererChange();
+void SVGA3d_RendererLost();
+
+// A capability as the guest sees it; 0 beyond the last one.
+uint32_t SVGA3d_GetDevCap(uint32_t index);
+uint32_t SVGA3d_GetHWVersion();  // 0: none
+
+// ---- Screen targets ----------------------------------------------------------------------------
+
+bool SVGA3d_HasScreenTargetTable();  // the guest has given one
+// An entry of it. False when there is none of that number, or it can't be reached.
+bool SVGA3d_ReadScreenTarget(uint32_t id, SVGAScreenTarget* entry);
+bool SVGA3d_WriteScreenTarget(uint32_t id, const SVGAScreenTarget& entry);
+// The guest's surface exists, may be shown, and has that size.
+bool SVGA3d_IsScreenTarget(uint32_t surface, uint32_t width, uint32_t height);
+// The renderer's surface of it; kSVGA3dNoId while it isn't ready to be shown.
+uint32_t SVGA3d_GetHostSurface(uint32_t surface);
+
+// ---- Checkpoints -------------------------------------------------------------------------------
+
+bool SVGA3d_HasGart();  // the guest sees a surface through BAR 1, not the frame buffer
+
+// The 3D items of the adapter's group.
+CheckpointResult SVGA3d_Checkpoint(CheckpointState* state);
+void SVGA3d_CheckpointPhase(CheckpointMode mode);
+uint64_t SVGA3d_GetCheckpointSize();  // bytes of the surfaces that only the host has

@@ -1,0 +1,15 @@
+// The adapter's PCI function: device 15 of the root bus, where its BIOS looks for it. BAR 0 has the
+// ports, BAR 1 the frame buffer, BAR 2 the FIFO. With `svgaUser.lock` held.
+#pragma once
+
+#include <cstdint>
+
+#include "qev/checkpoint/checkpoint.h"
+
+void SVGAPci_Create();
+// The sizes of both memories are known, and their regions exist: the guest may see them.
+void SVGAPci_LatePowerOn();
+void SVGAPci_Free();
+void SVGAPci_Reset();
+
+[[nodiscard]] bool SVGAPci_Checkpoint(CheckpointState* state);

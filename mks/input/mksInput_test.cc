@@ -1,0 +1,287 @@
+// The whole way of input: from its sources to the bytes that a guest reads from its PS/2 devices.
+#include "mks/input/mksBackdoorPtr.h"
+#include "mks/input/mksInputMain.h"
+#include "mks/input/mksKeyboard.h"
+#include "mks/input/mksMouse.h"
+#include "mks/main/mks.h"
+#include "mks/main/mksGuestState.h"
+#include "mks/main/mksInt.h"
+#include "mks/main/mksRemoteMgr.h"
+#include "qev/calls/screen.h"
+#include "vmcore/testing/fakeGuest.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+int64_t nowUs = 1'000'000;
+std::vector<uint8_t> lights;  // as remote consoles are told
+
+constexpr uint32_t Key(uint32_t id) { return HIDUsage(HID_PAGE_KEYBOARD, id); }
+constexpr uint32_t kA = Key(0x04);
+constexpr uint32_t kB = Key(0x05);
+constexpr uint32_t kLeftShift = Key(0xE1);
+
+class Input : public fakeGuest::Guest {
+  protected:
+    void SetUp() override {
+        Guest::SetUp();
+        ASSERT_TRUE(PowerOnModule("A20"));
+        ASSERT_TRUE(PowerOnModule("Keyboard"));
+        FindInitModule("MKS").init();
+        mks.config = MKS_ReadConfig();
+        MKS_ThreadPowerOn();
+        ASSERT_TRUE(mks.poweredOn);
+        machineTest::timers.clear();  // the tick
+        Talk(0xD4, 0xF4);             // the mouse reports
+        Read();
+        lights.clear();
+    }
+    void TearDown() override {
+        MKS_ThreadPowerOff();
+        FindInitModule("MKS").exit();
+        Guest::TearDown();
+    }
+
+    void Talk(uint8_t command, uint8_t argument) {
+        Out(0x64, 1, command);
+        Out(0x60, 1, argument);
+    }
+    // What the guest gets by now: runs what is due, and reads.
+    Bytes Read(size_t most = SIZE_MAX) {
+        Bytes bytes;
+        do {
+            RunDue();
+            while (bytes.size() < most && (In(0x64, 1) & 1) != 0) {
+                bytes.push_back(static_cast<uint8_t>(In(0x60, 1)));
+            }
+        } while (bytes.size() < most && IsDue());
+        return bytes;
+    }
+    static bool IsDue() {
+        return std::ranges::any_of(machineTest::timers,
+                                   [](const auto& t) { return t.delayUs == 0; });
+    }
+    static void RunDue() {
+        while (IsDue()) {
+            const auto timer =
+                std::ranges::find(machineTest::timers, 0, &machineTest::Timer::delayUs);
+            const machineTest::Timer due = *timer;
+            machineTest::timers.erase(timer);
+            due.callback(due.data);
+        }
+    }
+    // Lets time pass until the next timer is due.
+    static int64_t Wait() {
+        if (machineTest::timers.empty()) {
+            return 0;
+        }
+        const int64_t delayUs =
+            std::ranges::min(machineTest::timers, {}, &machineTest::Timer::delayUs).delayUs;
+        nowUs += delayUs;
+        for (machineTest::Timer& timer : machineTest::timers) {
+            timer.delayUs -= delayUs;
+        }
+        return delayUs;
+    }
+};
+
+TEST_F(Input, KeysSendWhatTheirKeyboardWould) {
+    const auto press = [](uint32_t usage) {
+        MKSKeyboard_KeyUsage(usage, true);
+        MKSKeyboard_KeyUsage(usage, false);
+    };
+    const struct {
+        const char* what;
+        uint8_t mode;  // of the controller
+        std::function<void()> act;
+        Bytes bytes;
+    } kCases[] = {
+        {"a key", 0x45, [&] { press(kA); }, {0x1E, 0x9E}},
+        {"an extended key", 0x45, [&] { press(Key(0xE4)); }, {0xE0, 0x1D, 0xE0, 0x9D}},
+        {"set 2", 0x05, [&] { press(Key(0xE4)); }, {0xE0, 0x14, 0xE0, 0xF0, 0x14}},
+        {"Pause", 0x45, [&] { press(kMKSKeyPause); }, {0xE1, 0x1D, 0x45, 0xE1, 0x9D, 0xC5}},
+        {"Print Screen", 0x45, [&] { press(kMKSKeyPrintScreen); }, {0xE0, 0x37, 0xE0, 0xB7}},
+        {"Break",
+         0x45,
+         [&] { MKSInput_SendModifiedKey(kMKSKeyPause, 1, 0); },
+         {0x1D, 0xE0, 0x46, 0xE0, 0xC6, 0x9D}},
+        {"text",
+         0x45,
+         [] { EXPECT_TRUE(MKSInput_TypeString("aB")); },
+         {0x1E, 0x9E, 0x2A, 0x30, 0xB0, 0xAA}},
+        {"text with a character that isn't on the keyboard",
+         0x45,
+         [] { EXPECT_FALSE(MKSInput_TypeString("a\xFC")); },
+         {}},
+        {"a key that needs another modifier than the one held",
+         0x45,
+         [] {
+             MKSKeyboard_KeyUsage(kLeftShift, true);
+             MKSInput_SendModifiedKey(kA, 1, 0);
+             MKSKeyboard_KeyUsage(kLeftShift, false);
+         },
+         {0x2A, 0xAA, 0x1D, 0x1E, 0x9E, 0x9D, 0x2A, 0xAA}},
+    };
+    for (const auto& c : kCases) {
+        Talk(0x60, c.mode);
+        c.act();
+        EXPECT_EQ(Read(), c.bytes) << c.what;
+    }
+}
+
+TEST_F(Input, SourcesAddUpAndLeaveNoKeyDown) {
+    MKSInputSource* const remote = MKSInputSource_Create(MKSInputSlot::AnyKeyboard);
+    MKSInputSource_SendKey(remote, kA, true, MKSAddRightAlt::No, MKS_INPUT_REMOTE);
+    MKSKeyboard_KeyUsage(kA, true);  // is down already
+    MKSKeyboard_KeyUsage(kB, true);
+    EXPECT_EQ(Read(), (Bytes{0x1E, 0x30}));
+    MKSKeyboard_ReleaseAll(MKS_INPUT_RELEASE_ALL);
+    EXPECT_EQ(Read(), Bytes{0xB0});
+    // AltGr for this key alone.
+    MKSInputSource_SendKey(remote, kB, true, MKSAddRightAlt::Yes, MKS_INPUT_REMOTE);
+    MKSInputSource_SendKey(remote, kB, false, MKSAddRightAlt::No, MKS_INPUT_REMOTE);
+    EXPECT_EQ(Read(), (Bytes{0xE0, 0x38, 0x30, 0xB0, 0xE0, 0xB8}));
+    MKSInputSource_Destroy(remote);
+    EXPECT_EQ(Read(), Bytes{0x9E});
+}
+
+TEST_F(Input, HeldKeysRepeatAsTheGuestWants) {
+    MKS_SetTypematicRates(250'000, 40'000);
+    MKSKeyboard_KeyUsage(kA, true);
+    EXPECT_EQ(Read(), Bytes{0x1E});
+    for (const int64_t delayUs : {250'000, 40'000, 40'000}) {
+        EXPECT_EQ(Wait(), delayUs);
+        EXPECT_EQ(Read(), Bytes{0x1E});
+    }
+    MKSKeyboard_KeyUsage(kB, true);
+    EXPECT_EQ(Read(), Bytes{0x30});
+    EXPECT_EQ(Wait(), 250'000);
+    EXPECT_EQ(Read(), Bytes{0x30});
+    MKSKeyboard_KeyUsage(kB, false);
+    MKSKeyboard_KeyUsage(kA, false);
+    EXPECT_EQ(Read(), (Bytes{0xB0, 0x9E}));
+    EXPECT_EQ(Wait(), 0);
+}
+
+// A guest that doesn't read loses nothing, and costs less and less time.
+TEST_F(Input, FullKeyboardMakesKeysWait) {
+    mks.config.disableTypematic = true;
+    constexpr size_t kPresses = 2000;
+    for (size_t i = 0; i < kPresses; i++) {
+        MKSKeyboard_KeyUsage(kA, true);
+        MKSKeyboard_KeyUsage(kA, false);
+        RunDue();
+    }
+    std::vector<int64_t> waits;
+    for (int i = 0; i < 10; i++) {
+        RunDue();
+        waits.push_back(Wait());
+    }
+    EXPECT_TRUE(std::ranges::is_sorted(waits));
+    EXPECT_EQ(waits.back(), 50'000);
+
+    Bytes all;
+    do {
+        const Bytes bytes = Read();
+        all.insert(all.end(), bytes.begin(), bytes.end());
+    } while (Wait() != 0);
+    ASSERT_EQ(all.size(), 2 * kPresses);
+    for (size_t i = 0; i < all.size(); i++) {
+        ASSERT_EQ(all[i], i % 2 == 0 ? 0x1E : 0x9E) << i;
+    }
+}
+
+TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
+    const auto report = [](MKSMouseReport r) {
+        MKSMouse_Report(r);
+        RunDue();
+    };
+    report({.x = 3, .y = -2});
+    EXPECT_EQ(Read(), (Bytes{0x08, 3, 2}));
+
+    // While the first report waits, all movement becomes one, but not across a click.
+    report({.x = 1});
+    report({.x = 200, .y = 1});
+    report({.x = 100});
+    report({.buttons = 1});
+    report({.x = -5});
+    report({.buttons = 4});
+    EXPECT_EQ(Read(), (Bytes{0x08, 1, 0, 0x28, 255, 0xFF, 0x08, 45, 0, 0x09, 0, 0,  //
+                             0x18, 0xFB, 0, 0x0C, 0, 0}));
+    MKSMouse_ReleaseButtons();
+    EXPECT_EQ(Read(), (Bytes{0x08, 0, 0}));
+
+    for (const uint8_t rate : {200, 100, 80}) {
+        Talk(0xD4, 0xF3);
+        Talk(0xD4, rate);
+    }
+    Read();
+    report({.wheel = 1});
+    EXPECT_EQ(Read(), (Bytes{0x08, 0, 0, 0xFF}));
+}
+
+TEST_F(Input, NothingArrivesWhileTheMachineIsStunned) {
+    MKSInput_SetDrainPaused(true);
+    MKSKeyboard_KeyUsage(kA, true);
+    EXPECT_EQ(Read(), Bytes{});
+    MKSInput_SetDrainPaused(false);
+    EXPECT_EQ(Read(), Bytes{0x1E});
+}
+
+TEST_F(Input, BackdoorsPointerFollowsARemoteOne) {
+    constexpr uint32_t kNowhere = 0xFF9CFF9C;
+    EXPECT_EQ(MKSBackdoorPtr_GuestGet(), kNowhere);
+    MKS_RemotePointerSet(300, 200);
+    EXPECT_EQ(MKSBackdoorPtr_GuestGet(), kNowhere);  // tells the guest to look again
+    EXPECT_EQ(MKSBackdoorPtr_GuestGet(), 300u << 16 | 200);
+    MKSBackdoorPtr_GuestSet(10, 20);
+    MKSBackdoorPtr_GuestSet(11, 21);
+    EXPECT_EQ(machineTest::timers.size(), 2u);  // with the note to the guest's tools
+    RunDue();
+    EXPECT_EQ(MKSBackdoorPtr_LastSetTimeUs(), nowUs);
+}
+
+// The host's keyboard is slow: a guest that blinks its lights gets 100 changes through at once, and
+// then one every 10 ms.
+TEST_F(Input, LightsAreRationed) {
+    for (int i = 0; i < 151; i++) {
+        MKS_SetGuestLEDsAsync(i % 2 + 1);
+        RunDue();
+    }
+    EXPECT_EQ(lights.size(), 100u);
+    EXPECT_EQ(Wait(), 10'000);
+    RunDue();
+    EXPECT_EQ(lights.size(), 101u);
+    EXPECT_EQ(lights.back(), 1);
+    EXPECT_EQ(Wait(), 0);
+}
+
+TEST_F(Input, ClipboardGoesFourBytesAtATime) {
+    EXPECT_EQ(MKS_BackdoorGetSelLength(), kMKSNoSelection);
+    MKSRole_HostTextArrived("Hello");
+    EXPECT_EQ(MKS_BackdoorGetSelLength(), 5u);
+    EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0x6C6C6548u);
+    EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0x6Fu);
+    EXPECT_EQ(MKS_BackdoorGetNextPiece(), 0u);
+    EXPECT_EQ(MKS_BackdoorGetSelLength(), kMKSNoSelection);
+
+    MKS_BackdoorSetSelLength(70000);
+    EXPECT_FALSE(MKS_GetGuestSelection());
+    for (int i = 0; i < 20000; i++) {
+        MKS_BackdoorSetNextPiece(0x64636261);
+    }
+    ASSERT_TRUE(MKS_GetGuestSelection());
+    EXPECT_EQ(MKS_GetGuestSelection()->size(), 65436u);
+    EXPECT_TRUE(MKS_GetGuestSelection()->ends_with("abcd"));
+}
+
+}  // namespace
+
+int64_t MKS_NowUs() { return nowUs; }
+void MKSRemoteMgr_SetLEDs(uint8_t leds) { lights.push_back(leds); }
+
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}

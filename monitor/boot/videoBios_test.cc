@@ -1,0 +1,79 @@
+// The BIOS of the graphics adapter, called by a boot sector.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "monitor/boot/testing/realMachine.h"
+
+namespace {
+
+// Sets every mode of the VESA extension and asks for it; a dot on the serial port stands for each
+// that is there. Then a text mode returns, in which the machine's BIOS goes on to show text there.
+constexpr char kModeSetter[] = R"(
+        .code16
+        xor %ax, %ax
+        mov %ax, %ds
+        mov %ax, %es
+        mov %ax, %ss
+        mov $0x7C00, %sp
+        mov $0x4F00, %ax
+        mov $0x8000, %di
+        int $0x10
+        lds 0x800E, %si
+1:      lodsw
+        cmp $0xFFFF, %ax
+        je 3f
+        mov %ax, %bx
+        or $0x4000, %bx                 /* a linear frame buffer */
+        mov %bx, %bp
+        mov $0x4F02, %ax
+        int $0x10
+        mov $0x4F03, %ax
+        int $0x10
+        cmp %bp, %bx
+        mov $'.', %al
+        je 2f
+        mov $'!', %al
+2:      mov $0x3F8, %dx
+        out %al, %dx
+        jmp 1b
+3:      mov $3, %ax
+        int $0x10
+        mov $0x0E00 + '$', %ax
+        int $0x10
+4:      hlt
+        jmp 4b
+        .org 510
+        .word 0xAA55
+)";
+
+TEST(VideoBIOS, SetsAllModesOfTheAdapter) {
+    const struct {
+        const char* name;
+        const char* settings;
+        size_t modes;
+    } kCases[] = {
+        {"all", "svga.noWidescreenVBE = FALSE", 63},
+        {"narrow ones", "svga.noWidescreenVBE = TRUE", 30},
+        {"those that fit",
+         "svga.noWidescreenVBE = TRUE\nsvga.autodetect = FALSE\n"
+         "svga.vramSize = 4194304",
+         12},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        RealMachine machine(
+            "memsize = 16\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
+            "sata0:0.fileName = boot.vuvu\n" +
+            std::string(c.settings));
+        std::ofstream(machine.Path("setter.s")) << kModeSetter;
+        ASSERT_TRUE(RunOnHost("cd " + machine.Path("") +
+                              " && as --32 -o setter.o setter.s && truncate -s 3M raw && "
+                              "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o setter setter.o && "
+                              "dd if=setter of=raw conv=notrunc"));
+        ASSERT_TRUE(machine.MakeDisk("boot.vuvu", 8, machine.Path("raw")) && machine.Start());
+        EXPECT_EQ(machine.Expect("$").value_or(""), std::string(c.modes, '.'));
+    }
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+// What the files of guest RPC share. All with the default device lock.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "qev/calls/guestRpc.h"
+
+struct CheckpointState;
+
+// ---- The command table (guestRpcTable.cc) ------------------------------------------------------
+
+// Runs the guest's command line. The answer, which replaces the text of `answer`, is whole: "1 " or
+// "0 " and the handler's reply.
+void GuestRpcRunCommand(const GuestRpcChannelInfo& channel, std::string_view commandLine,
+                        std::string* answer);
+
+// ---- Messages to the guest (guestRpcTclo.cc) ---------------------------------------------------
+
+void GuestRpcTclo_PowerOn();
+void GuestRpcTclo_Reset();
+// All messages are done, and their owners have been told.
+void GuestRpcTclo_PowerOff();
+// The guest's programs aren't saved with the machine: they register again when it runs on.
+void GuestRpcTclo_Save();
+// Calls the completions that wait for the poll loop. Main thread, without the default device lock.
+void GuestRpcTclo_FlushCompletions();
+
+// ---- Auditing (guestRpc.cc) --------------------------------------------------------------------
+
+// Logs the beginning of a message when the configuration asks for it. `peer`: the command or the
+// application, or empty.
+enum class GuestRpcDirection { Incoming, Outgoing };
+void GuestRpcAudit(const char* protocol, unsigned channel, GuestRpcDirection direction,
+                   std::string_view peer, std::string_view payload);

@@ -1,0 +1,68 @@
+// What the files of the tools' module share. Guarded by the default device lock.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qev/calls/guestRpc.h"
+#include "qev/tools/guestRpc.h"
+#include "qev/tools/tools.h"
+
+// The applications that serve something behind them.
+struct ToolsServers {
+    bool service = false;  // "toolbox"
+    bool user = false;     // "toolbox-dnd"
+
+    bool* Find(std::string_view application) {
+        return application == "toolbox" ? &service : application == "toolbox-dnd" ? &user : nullptr;
+    }
+};
+
+struct ToolsState {
+    Device* device = nullptr;
+    ToolsServers resolutionServers;
+    ToolsServers hgfsServers = {.service = true};
+    bool upgradesAtShutdown = false;
+    bool locksDesktop = false;
+    int32_t tempDirectoryVersion = 0;
+    std::string tempDirectory;
+    std::string confDirectory;
+    std::string pointerGrabListener;  // the application that is told when the pointer is grabbed
+    bool pointerGrabPending = false;  // the last notice hasn't been answered
+    std::vector<std::string> optionListeners;  // in the order in which they have asked
+};
+extern ToolsState toolsState;
+
+// A command of the guest, with its row.
+struct ToolsCommand {
+    GuestRpcRow row;
+    const char* isolation;
+    const char* name;
+    GuestRpcHandler handler;
+    GuestRpcAccess access = {};
+};
+extern const std::span<const ToolsCommand> toolsCapabilityCommands;
+extern const std::span<const ToolsCommand> toolsOptionCommands;
+
+// For handlers: the reply of a refusal.
+inline bool ToolsRefuse(std::string* reply, const char* reason) {
+    *reply = reason;
+    return false;
+}
+
+// Writes the configuration and publishes it, from the main thread.
+void ToolsSaveConfig();
+
+// "1" or "0"; anything else is logged, with the name of who wanted to know.
+std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
+
+void ToolsBroadcastIPTimer(void*);
+
+// Nothing that the tools could do is known any more. All but the first are called at a reset.
+void ToolsResetDisplayCapabilities();
+void ToolsClearAllCapabilities();  // the tools don't run
+void ToolsRunningStatus_ResetCapabilities();
+void ToolsRunningStatus_LogHeartbeat(const char* label);
