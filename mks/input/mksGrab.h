@@ -12,7 +12,7 @@ bool MKS_IsGrabbed();  // any thread
 
 // Takes the host's input for the guest, because of what has happened at a window point. False when
 // the window or the user's wishes refuse it. Under the MKS lock.
-enum class MKSGrabCause { Click = 1, Motion = 2, KeyPress = 3, Request = 4 };
+enum class MKSGrabCause { Click = 1, Motion = 2, Key = 3, Request = 4 };
 bool MKS_Grab(MKSGrabCause cause, uint32_t windowId, miPoint point);
 
 // After a hard ungrab the pointer's movement alone doesn't grab again. Under the MKS lock.

@@ -21,7 +21,7 @@ void MKSX_Stop();
 
 // ---- Events ------------------------------------------------------------------------------------
 
-// Lets waiting events be handled soon on the MKS thread. Any thread, with any lock held.
+// Lets waiting events be handled soon on the MKS thread. Any thread.
 enum class MKSXFlush : bool { No, Yes };  // sends what is queued for the server first
 void MKSX_ScheduleEvents(MKSXFlush flush);
 // Handles them now. With "mksHostEventsLock" and the MKS lock held.

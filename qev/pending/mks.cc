@@ -1,29 +1,19 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
-// control socket, X server and GL.
+// control socket and GL.
 #include "mks/main/mks.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksKeyboard.h"
-#include "mks/input/mksMouse.h"
 #include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
 #include "mks/main/swbvmdb.h"
 #include "mks/renderers/gl/glHost.h"
 #include "mks/swb/winBSOD.h"
-#include "mks/x11/mksX.h"
 #include "qev/pending/pending.h"
 
-PENDING bool MKSX_Start() { return false; }
-PENDING void MKSX_Stop() {}
-PENDING void MKSX_CursorMoved() {}
-PENDING void MKSX_ScheduleEvents(MKSXFlush) {}
-PENDING void MKSX_ProcessEvents() {}
-PENDING void MKSX_FakeUserActivity() {}
-PENDING void MKSX_RequestSelection() {}
-PENDING void MKSX_SetSelectionOwner() {}
 PENDING void GLHost_MakeCurrent() {}
 PENDING void GLHost_ReleaseCurrent() {}
 PENDING void WinBSOD_Update(int32_t) {}
@@ -42,6 +32,8 @@ PENDING void MKSControlMgr_SendGrabState() {}
 PENDING void MKSControlMgr_SendMsg(uint32_t, uint32_t, uint32_t, std::span<const uint8_t>) {}
 PENDING void MKSControlMgr_SendData(uint32_t, std::span<const uint8_t>) {}
 PENDING void MKSControlMgr_NotifySVGALimits(const MKSScreenLimits&) {}
+PENDING std::string MKSVmdb_X11GetDisplay() { return {}; }
+PENDING std::vector<MKSX11Auth> MKSVmdb_X11GetAuth() { return {}; }
 PENDING void MKSVmdb_UpdateLEDs(uint32_t) {}
 PENDING void MKSVmdb_NotifySVGALimits(const MKSScreenLimits&) {}
 
@@ -81,12 +73,6 @@ PENDING_FILTER(MKSHostCursor_Filter)
 PENDING_FILTER(MKSCoordinateConverter_Filter)
 PENDING_FILTER(MKSKeyDelayer_TimeDelayerFilter)
 PENDING void MKSRemapper_RunCallbacks() {}
-
-// The host has no keyboard and mouse to grab.
-extern const MKSKeyboardBackendOps x11KeyboardBackendOps PENDING;
-const MKSKeyboardBackendOps x11KeyboardBackendOps = {};
-extern const MKSMouseBackendOps x11MouseBackendOps PENDING;
-const MKSMouseBackendOps x11MouseBackendOps = {};
 
 PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
 PENDING void MKSVmdb_RemoveConnection(const std::string&) {}

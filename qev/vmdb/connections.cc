@@ -75,11 +75,16 @@ int GetNumber(std::string_view arguments, std::string_view key, int fallback) {
 
 // ---- Lost connections --------------------------------------------------------------------------
 
+uint32_t numClients;  // that see the tree over a connection
+
+// The process may end with the last of them.
 void ConnectionLost(std::span<const VmdbUpdate> updates, VmdbCallbackFn callback) {
     if (!updates.empty()) {
         (void)Vmdb_UnregisterCallback(QEVVmdb_GetRequestCtx(), updates.front().path, callback);
     }
-    QEVVmdb_EnableIdleExit();
+    if (--numClients == 0) {
+        QEVVmdb_EnableIdleExit();
+    }
 }
 
 void QEVVmdbConnectionLostCb(void*, std::span<const VmdbUpdate> updates) {
@@ -124,6 +129,7 @@ bool QEVVmdb_Publish(std::unique_ptr<VmdbPipe> pipe, const std::optional<std::st
             (void)VmdbDbRemoveCnx(QEVVmdb_GetDb(), node);
         }
     }
+    numClients += error >= 0;
     return error >= 0;
 }
 

@@ -9,6 +9,17 @@
 #include <thread>
 
 #include "lib/lock/userLock.h"
+#include "vmcore/sharedArea.h"
+
+namespace {
+
+// The area that is shared with the monitor holds "mxState" alone.
+constexpr size_t kAreaSize = 100'120;
+alignas(64) unsigned char area[kAreaSize];
+
+}  // namespace
+
+void* SharedArea_GetPerVM(const char*, size_t) { return area; }
 
 namespace {
 

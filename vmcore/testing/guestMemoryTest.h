@@ -85,6 +85,7 @@ class GuestMemory : public machineTest::Machine {
     void StopMachine() {
         PowerOffModule("BusMem");
         DevicesPowerOffAll();  // some have locks of the layer below
+        MXUser_ReleaseRecLock(theCurrentVM->vmLock);
         MXUser_DestroyRecLock(std::exchange(theCurrentVM->vmLock, nullptr));
         MX_Teardown();
     }

@@ -35,11 +35,13 @@ class Guest : public halvesGuest::Guest {
     }
 
     // Powers a machine on, up to its extended configuration space, after it has powered off the one
-    // before. It has hardware version 16 and 4 MB of memory unless the settings say otherwise.
+    // before. It has hardware version 16, 4 MB of memory and no graphics adapter, which needs its
+    // presentation, unless the settings say otherwise.
     void Start(const std::string& settings = "") {
         TearDown();
         settings_ = settings;
-        for (const auto& [key, value] : {std::pair("virtualHW.version", "16"), {"memsize", "4"}}) {
+        for (const auto& [key, value] :
+             {std::pair("virtualHW.version", "16"), {"memsize", "4"}, {"svga.present", "FALSE"}}) {
             if (settings.find(key) == std::string::npos) {
                 settings_ += std::string(key) + " = " + value + "\n";
             }

@@ -71,6 +71,21 @@ LinuxGuest::LinuxGuest(const std::string& settings, const std::string& kernelArg
     }
 }
 
+const std::string LinuxGuest::kWithTools =
+    "sata0:1.present = TRUE\nsata0:1.deviceType = cdrom-image\n"
+    "sata0:1.fileName = " +
+    (Programs().parent_path() / "guest/tools.iso").string() + "\n";
+
+void LinuxGuest::StartTools(const std::string& manners) {
+    Run(R"(
+mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && cp /tmp/tools/guestTools /bin
+for program in toolbox toolbox-dnd; do
+    guestTools serve $program )" +
+        manners + R"( >/dev/null 2>&1 </dev/null &
+done
+until grep -q . /tmp/toolbox-dnd.log && grep -q Capabilities /tmp/toolbox.log; do sleep 0.1; done)");
+}
+
 bool LinuxGuest::Boot() { return Start() && AwaitShell(); }
 
 bool LinuxGuest::AwaitShell() {

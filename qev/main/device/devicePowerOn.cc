@@ -64,6 +64,9 @@ std::vector<AdapterInstance> ListAdapters(Presence presence) {
 // False when an adapter can't have a slot; the user has been told.
 bool AssignSlots() {
     std::vector<AdapterInstance> adapters = ListAdapters(Presence::Present);
+    if (DeviceSlots_AddRootPorts(adapters)) {
+        adapters = ListAdapters(Presence::Present);
+    }
     std::erase_if(adapters, [](const AdapterInstance& adapter) { return !adapter.NeedsSlot(); });
     // Those that have one first: nobody else may take it.
     return std::all_of(adapters.begin(), adapters.end(),

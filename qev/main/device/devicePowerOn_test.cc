@@ -101,6 +101,7 @@ const std::string kBridges =
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pciBridge, Create, nullptr);
 ADAPTER_TYPE_FUNCTIONS(pciBridge, pcieRootPort, Create, nullptr);
 ADAPTER_CLASS_FUNCTIONS(ide, Init, CreateNothing, CreateChild);
+ADAPTER_CLASS_FUNCTIONS(svga, nullptr, CreateNothing, nullptr);
 ADAPTER_TYPE_FUNCTIONS(scsi, lsilogic, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(scsi, pvscsi, Create, CreateChild);
 ADAPTER_TYPE_FUNCTIONS(ethernet, vlance, Create, nullptr);
@@ -189,6 +190,17 @@ TEST_F(DevicePowerOn, RefusesWhatTheMachineCannotHave) {
 }
 
 // Old machines get their slots anew each time, and their adapters type by type.
+// Slot 21 of the primary bus is what an earlier start without a root port had saved.
+TEST_F(DevicePowerOn, GivesAnExpressAdapterARootPort) {
+    Configure(
+        "virtualHW.version = 16\npciBridge0.present = TRUE\nethernet0.present = TRUE\n"
+        "ethernet0.virtualDev = vorivi3\nethernet0.pciSlotNumber = 21\n");
+    ASSERT_TRUE(PowerOn());
+    EXPECT_THAT(created, ElementsAre("pciBridge0", "pciBridge4", "ethernet0"));
+    EXPECT_EQ(Slot("ethernet0"), 160);
+    EXPECT_THAT(SavedConfig(), HasSubstr("pciBridge4.virtualDev = \"pcieRootPort\""));
+}
+
 TEST_F(DevicePowerOn, OldMachinesKeepNoSlots) {
     Configure(
         "virtualHW.version = 4\nethernet0.present = TRUE\nethernet0.virtualDev = e1000\n"

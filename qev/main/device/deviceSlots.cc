@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bitset>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "lib/config/configDB.h"
@@ -29,6 +30,7 @@ constexpr int kFirstRootPort = 21;  // only on a chipset with hot-plug
 constexpr int kLastRootPort = 31;
 
 constexpr int kMaxRootPortFunctions = 8;
+constexpr int kFirstRootPortBridge = 4;  // the bridges before are conventional ones, by custom
 constexpr int kRootPortBusStep = 32;
 
 bool persistent = false;        // else nothing is kept below
@@ -49,7 +51,14 @@ bool IsBridge(const AdapterInstance& adapter) {
     return strcasecmp(adapter.row->name, "pciBridge") == 0;
 }
 bool IsRootPort(const AdapterInstance& adapter) {
-    return IsBridge(adapter) && strcasecmp(adapter.type->name, "pcieRootPort") == 0;
+    return IsBridge(adapter) && adapter.type != nullptr &&
+           strcasecmp(adapter.type->name, "pcieRootPort") == 0;
+}
+
+// Of the PCI Express functions only root ports sit on the primary bus.
+bool NeedsRootPort(const AdapterInstance& adapter) {
+    return (adapter.flags & ADAPTER_SLOT_PCIE) != 0 && (adapter.flags & ADAPTER_SLOT_PCI) == 0 &&
+           !IsBridge(adapter);
 }
 
 bool KindMatches(const AdapterInstance& adapter, int slot) {
@@ -106,6 +115,9 @@ bool MayHaveSlot(const AdapterInstance& adapter, int slot, bool hotAdd) {
     if (!KindMatches(adapter, slot) && !IsRootPort(adapter)) {
         return false;
     }
+    if (bus == 0 && NeedsRootPort(adapter)) {
+        return false;
+    }
     const int preference = PrimaryBusPreference(adapter);
     return bus > 0 ? preference <= 2 : !hotAdd && preference > 0;
 }
@@ -158,7 +170,7 @@ std::optional<int> FindSlotFor(const AdapterInstance& adapter, int preference, b
     }
     const auto matches = [&](int candidate) { return KindMatches(adapter, candidate); };
     slot = FindSlot(kSlotsPerBus, kSlots - 1, matches);
-    if (slot || hotAdd || preference <= 0 ||
+    if (slot || hotAdd || preference <= 0 || NeedsRootPort(adapter) ||
         !ConfigDB_GetBool(true, "virtualHW.supportPartialKQ6")) {
         return slot;
     }
@@ -187,6 +199,39 @@ void DeviceSlots_Init(bool persistentSlots, bool hotPlugChipset) {
 }
 
 bool DeviceSlots_TakeChanged() { return std::exchange(changed, false); }
+
+bool DeviceSlots_AddRootPorts(const std::vector<AdapterInstance>& adapters) {
+    int missing = 0;
+    std::set<int> bridges;
+    for (const AdapterInstance& adapter : adapters) {
+        missing += NeedsRootPort(adapter);
+        if (IsBridge(adapter)) {
+            bridges.insert(adapter.number);
+        }
+        if (IsRootPort(adapter)) {
+            missing -= std::clamp(GetNumber(nullptr, 1, adapter.name + ".functions"), 1,
+                                  kMaxRootPortFunctions);
+        }
+    }
+    if (!hotPlugSlots || !persistent || missing <= 0) {
+        return false;
+    }
+    const AdapterClass* const bridgeClass = AdapterTable_FindClass("pciBridge");
+    bool added = false;
+    for (int number = kFirstRootPortBridge; missing > 0 && number < bridgeClass->maxInstances;
+         number++) {
+        if (bridges.contains(number)) {
+            continue;
+        }
+        Log("Adding PCI Express root port pciBridge%d for the adapters that need one.\n", number);
+        ConfigDB_SetBool(true, "pciBridge%d.present", number);
+        ConfigDB_SetString("pcieRootPort", "pciBridge%d.virtualDev", number);
+        ConfigDB_SetInt32(kMaxRootPortFunctions, "pciBridge%d.functions", number);
+        missing -= kMaxRootPortFunctions;
+        added = changed = true;
+    }
+    return added;
+}
 
 void DeviceSlots_Unset(const AdapterInstance& adapter) {
     changed |= ConfigDB_Unset("%s.pciSlotNumber", adapter.name.c_str());

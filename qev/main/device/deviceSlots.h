@@ -10,6 +10,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "lib/adapterTable/adapterTable.h"
 #include "lib/dict/dictionary.h"
@@ -37,6 +38,9 @@ void DeviceSlots_Init(bool persistent, bool hotPlugChipset);
 // fails.
 [[nodiscard]] bool DeviceSlots_Validate(const AdapterInstance& adapter, Dictionary* settings,
                                         bool hotAdd);
+// At power-on: gives the machine root ports, in its configuration, for PCI Express adapters that
+// have none. True when it has more adapters now.
+bool DeviceSlots_AddRootPorts(const std::vector<AdapterInstance>& adapters);
 // Finds a slot for an adapter without one.
 [[nodiscard]] bool DeviceSlots_Assign(const AdapterInstance& adapter, Dictionary* settings,
                                       bool hotAdd);
