@@ -306,6 +306,9 @@ void VMGIInterpreter::Decode(std::span<const uint32_t> tokens) {
             case VMGI_ITEM_IMMEDIATE: {
                 auto& pool =
                     item.immediate.kind == VMGI_LITERAL_CONSTANT_BUFFER ? constants_ : literals_;
+                if (item.immediate.kind == VMGI_LITERAL_BOOL) {
+                    booleans_.insert(item.immediate.number);
+                }
                 for (size_t i = 0; i + 4 <= item.immediate.words.size(); i += 4) {
                     VMGIWords& vector = pool.emplace_back();
                     std::copy_n(item.immediate.words.begin() + static_cast<ptrdiff_t>(i), 4,
@@ -388,6 +391,10 @@ class VMGIRun {
     VMGIWords Source(const VMGIInstruction& instruction, size_t lane, size_t source);
     void Write(const VMGIInstruction& instruction, size_t lane, size_t destination,
                const VMGIWords& value);
+    bool IsBoolean(const VMGIEmitOperand& operand) const {
+        return operand.file == VMGI_FILE_BOOL_CONST ||
+               (operand.file == VMGI_FILE_IMMEDIATE && program_.booleans_.contains(operand.index0));
+    }
     uint32_t Condition(const VMGIInstruction& instruction, uint32_t mask);
     VMGIFloats Difference(const VMGIInstruction& instruction, size_t lane, size_t source,
                           size_t step);
@@ -738,7 +745,7 @@ VMGIWords VMGIRun::Source(const VMGIInstruction& instruction, size_t lane, size_
     VMGIWords result;
     for (size_t i = 0; i < 4; i++) {
         uint32_t word = all[operand.swizzle >> 2 * i & 3];
-        if (operand.file == VMGI_FILE_BOOL_CONST) {
+        if (IsBoolean(operand)) {
             result[i] = operand.negate ? word == 0 : word != 0;
             continue;
         }
@@ -805,10 +812,9 @@ uint32_t VMGIRun::Condition(const VMGIInstruction& instruction, uint32_t mask) {
             continue;
         }
         const uint32_t word = Source(instruction, lane, 0)[0];
-        const bool nonZero =
-            instruction.opcode == VMGI_OP_IF && instruction.src[0].file != VMGI_FILE_BOOL_CONST
-                ? F(word) != 0
-                : word != 0;
+        const bool nonZero = instruction.opcode == VMGI_OP_IF && !IsBoolean(instruction.src[0])
+                                 ? F(word) != 0
+                                 : word != 0;
         // IF has no sense of its test: it is taken for what isn't zero.
         const bool wanted = instruction.opcode == VMGI_OP_IF || instruction.testNonZero;
         holds |= uint32_t{nonZero == wanted} << lane;

@@ -21,6 +21,7 @@
 #include <bit>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -120,6 +121,7 @@ class VMGIInterpreter {
     std::vector<VMGIDeclaration> declarations_;
     std::map<uint32_t, uint32_t> properties_;
     std::vector<VMGIWords> literals_;
+    std::set<uint32_t> booleans_;  // literals that are truth values
     std::vector<VMGIWords> constants_;
     std::vector<VMGIInstruction> instructions_;
     // For an instruction that opens a block: where its parts end. Of a switch these are its labels
