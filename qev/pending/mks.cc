@@ -1,12 +1,11 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
-// control socket and GL.
+// and GL.
 #include "mks/main/mks.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksKeyboard.h"
-#include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
 #include "mks/main/swbvmdb.h"
@@ -26,12 +25,6 @@ PENDING bool MKSScreenShotMgr_Queue(MKSScreenShotOf, MKSScreenShotDoneFn, void*)
 PENDING void MKSScreenShotMgr_Serve() {}
 PENDING std::vector<MKSScreenShot> MKSScreenShotMgr_Capture(MKSScreenShotOf) { return {}; }
 
-PENDING std::string MKSControlSocket_GetName() { return {}; }
-PENDING std::span<const uint8_t> MKSControlSocket_GetSecret() { return {}; }
-PENDING void MKSControlMgr_SendGrabState() {}
-PENDING void MKSControlMgr_SendMsg(uint32_t, uint32_t, uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_SendData(uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_NotifySVGALimits(const MKSScreenLimits&) {}
 PENDING std::string MKSVmdb_X11GetDisplay() { return {}; }
 PENDING std::vector<MKSX11Auth> MKSVmdb_X11GetAuth() { return {}; }
 PENDING void MKSVmdb_UpdateLEDs(uint32_t) {}
@@ -40,6 +33,8 @@ PENDING void MKSVmdb_NotifySVGALimits(const MKSScreenLimits&) {}
 PENDING bool MKS_IsGrabbed() { return false; }
 PENDING bool MKS_Grab(MKSGrabCause, uint32_t, miPoint) { return false; }
 PENDING void MKS_Ungrab(MKSUngrab) {}
+PENDING bool MKS_WasUngrabHard() { return true; }
+PENDING std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t) { return std::nullopt; }
 PENDING void MKS_Release(bool) {}
 PENDING void MKS_ResetGrab() {}
 PENDING void MKS_PanicRelease() {}
@@ -55,6 +50,8 @@ PENDING void MKSCursorPosition_ForgetGrabWindow() {}
 PENDING void MKSGamingMouse_SetGuestState(uint32_t) {}
 PENDING uint32_t MKSGamingMouse_GetGuestState() { return 2; }
 PENDING void MKSGamingMouse_Reset() {}
+PENDING void MKSGamingMouse_SetPolicy(MKSMousePolicy) {}
+PENDING void MKSCursorPosition_SetButtonDownUngrab(bool) {}
 PENDING void MKSGamingMouse_CursorChanged() {}
 PENDING bool MKSGamingMouse_IsAbsolute() { return false; }
 
@@ -79,5 +76,3 @@ PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
 PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
 PENDING void MKSVmdb_SetListeningForConnections(bool) {}
 PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}
