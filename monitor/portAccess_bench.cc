@@ -52,7 +52,7 @@ enum Engine { kSoftware, kKVM };
 
 // False when the host lacks the benchmark's engine.
 bool HasEngine(benchmark::State& state) {
-    if (state.range(0) == kKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
+    if (state.range(0) == kKVM && !VMMonEngine_IsKVMAvailable()) {
         state.SkipWithError("no /dev/kvm");
         return false;
     }

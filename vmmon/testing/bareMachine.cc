@@ -36,7 +36,7 @@ void SetModel(VMMonUnit vcpu, soft::Vendor vendor) {
 }  // namespace
 
 bool BareEngine_IsAvailable(BareEngine engine) {
-    return engine == BareEngine::Software || access("/dev/kvm", R_OK | W_OK) == 0;
+    return engine == BareEngine::Software || VMMonEngine_IsKVMAvailable();
 }
 
 const char* BareEngine_Name(BareEngine engine) {

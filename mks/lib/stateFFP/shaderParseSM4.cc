@@ -174,9 +174,76 @@ bool TakesStream(SM4Opcode opcode) {
            opcode == SM4_OP_DCL_STREAM;
 }
 
+// Which sources of an instruction are a resource and a sampler, or -1. Nothing else may be there,
+// and these may be nowhere else.
+struct TexturePlaces {
+    int8_t resource;
+    int8_t sampler;
+};
+
+constexpr TexturePlaces FindTexturePlaces(SM4Opcode opcode) {
+    switch (opcode) {
+        case SM4_OP_SAMPLE:
+        case SM4_OP_SAMPLE_B:
+        case SM4_OP_SAMPLE_C:
+        case SM4_OP_SAMPLE_C_LZ:
+        case SM4_OP_SAMPLE_D:
+        case SM4_OP_SAMPLE_L:
+        case SM4_OP_LOD:
+        case SM4_OP_GATHER4:
+        case SM4_OP_GATHER4_C:
+            return {1, 2};
+        case SM4_OP_GATHER4_PO:
+        case SM4_OP_GATHER4_PO_C:
+            return {2, 3};
+        case SM4_OP_LD:
+        case SM4_OP_LD_MS:
+        case SM4_OP_RESINFO:
+        case SM4_OP_LD_RAW:
+            return {1, -1};
+        case SM4_OP_LD_STRUCTURED:
+            return {2, -1};
+        case SM4_OP_SAMPLE_INFO:
+        case SM4_OP_SAMPLE_POS:
+        case SM4_OP_BUFINFO:
+        case SM4_OP_DCL_RESOURCE:
+        case SM4_OP_DCL_RESOURCE_RAW:
+        case SM4_OP_DCL_RESOURCE_STRUCTURED:
+            return {0, -1};
+        case SM4_OP_DCL_SAMPLER:
+            return {-1, 0};
+        default:
+            return {-1, -1};
+    }
+}
+
+constexpr std::array<TexturePlaces, SM4_OPCODE_COUNT> BuildTexturePlaces() {
+    std::array<TexturePlaces, SM4_OPCODE_COUNT> table{};
+    for (uint32_t opcode = 0; opcode < SM4_OPCODE_COUNT; opcode++) {
+        table[opcode] = FindTexturePlaces(static_cast<SM4Opcode>(opcode));
+    }
+    return table;
+}
+constexpr std::array<TexturePlaces, SM4_OPCODE_COUNT> texturePlaces = BuildTexturePlaces();
+
+bool IsSourceKind(SM4Opcode opcode, uint32_t source, SM4OperandType type) {
+    const TexturePlaces places = texturePlaces[opcode];
+    const int at = static_cast<int>(source);
+    // Samples are also counted and placed for what is drawn to.
+    const bool target = type == SM4_OPERAND_RASTERIZER &&
+                        (opcode == SM4_OP_SAMPLE_INFO || opcode == SM4_OP_SAMPLE_POS) &&
+                        at == places.resource;
+    return (type == SM4_OPERAND_LABEL) == TakesLabel(opcode, source) &&
+           (type == SM4_OPERAND_STREAM) == TakesStream(opcode) &&
+           (type == SM4_OPERAND_SAMPLER) == (at == places.sampler) &&
+           (target || (type != SM4_OPERAND_RASTERIZER &&
+                       (type == SM4_OPERAND_RESOURCE) == (at == places.resource)));
+}
+
 enum class Block : uint8_t { Loop, Switch, SwitchWithDefault, If, Else };
 
-// One walk through a shader. Every step returns false for what it refuses.
+// One walk through a shader. Every step returns false for what it refuses, and looks only at fields
+// that the same instruction has set: so one record can serve for all instructions.
 class Parser {
   public:
     explicit Parser(std::span<const uint32_t> tokens) : tokens_(tokens) {}
@@ -325,7 +392,7 @@ bool Parser::Instruction(SM4Instruction* instruction, SM4Shader* shader) {
     if (info == nullptr || info->since > version_ || !FlowControl(opcode)) {
         return false;
     }
-    // Drivers leave these two where nothing runs, also in other stages.
+    // These two are let through in every stage.
     const bool anyStage = opcode == SM4_OP_SAMPLE || opcode == SM4_OP_SAMPLE_C;
     if (!anyStage && (info->stages & stage_) == 0) {
         return false;
@@ -561,6 +628,8 @@ bool Parser::OperandHead(uint32_t token, SM4Opcode opcode, Use use, SM4Operand* 
 
 bool Parser::Modifiers(uint32_t token, SM4Operand* operand) {
     constexpr uint32_t kModifierToken = 1;
+    operand->negate = false;
+    operand->absolute = false;
     if ((token & kExtended) == 0) {
         return true;
     }
@@ -575,7 +644,6 @@ bool Parser::Modifiers(uint32_t token, SM4Operand* operand) {
 }
 
 bool Parser::Dst(SM4Opcode opcode, uint32_t number, SM4Operand* operand) {
-    *operand = {};
     uint32_t token;
     if (!Next(&token) || !OperandHead(token, opcode, Use::Dst, operand) ||
         !Modifiers(token, operand) || operand->negate || operand->absolute) {
@@ -597,18 +665,14 @@ bool Parser::Dst(SM4Opcode opcode, uint32_t number, SM4Operand* operand) {
 
 bool Parser::Src(SM4Opcode opcode, const SM4OpcodeInfo& info, uint32_t number,
                  SM4Operand* operand) {
-    *operand = {};
     uint32_t token;
     if (!Next(&token) || !OperandHead(token, opcode, Use::Src, operand) ||
-        !Modifiers(token, operand)) {
-        return false;
-    }
-    if ((operand->type == SM4_OPERAND_LABEL) != TakesLabel(opcode, number) ||
-        (operand->type == SM4_OPERAND_STREAM) != TakesStream(opcode)) {
+        !Modifiers(token, operand) || !IsSourceKind(opcode, number, operand->type)) {
         return false;
     }
     const bool immediate =
         operand->type == SM4_OPERAND_IMMEDIATE32 || operand->type == SM4_OPERAND_IMMEDIATE64;
+    operand->mask = 0;
     operand->swizzle = VMGI_SWIZZLE_XYZW;
     if (operand->components == 4) {
         enum : uint32_t { kMask = 0, kSwizzle = 1, kOneComponent = 2 };
@@ -662,6 +726,8 @@ bool Parser::Indices(uint32_t token, SM4Opcode opcode, SM4Operand* operand) {
 
 bool Parser::Index(uint32_t form, SM4Opcode opcode, SM4Index* index) {
     enum : uint32_t { kNumber = 0, kRelative = 2, kNumberAndRelative = 3 };
+    index->value = 0;
+    index->relative = false;
     if (form != kNumber && form != kRelative && form != kNumberAndRelative) {
         return false;
     }
@@ -942,7 +1008,6 @@ bool ShaderParseSM4_Validate(VMGIProgramKind kind, const uint32_t* tokens, size_
     if (!parser.Header(SM4Models::Four, &shader) || shader.kind != kind) {
         return false;
     }
-    // One record serves for all: a check looks only at what the same instruction has set.
     SM4Instruction instruction{};
     for (uint32_t count = 0; !parser.AtEnd(); count++) {
         if (count == SM4_MAX_INSTRUCTIONS || !parser.Instruction(&instruction, &shader)) {
