@@ -17,8 +17,8 @@ std::string Cell(const RfbClient& client, size_t column, size_t row) {
     std::string cell;
     for (int y = 0; y < height; y++) {
         for (int x = 0; x < width; x++) {
-            const uint32_t colour = client.At(static_cast<int>(column) * width + x,
-                                              static_cast<int>(row) * height + y);
+            const uint32_t colour =
+                client.At(static_cast<int>(column) * width + x, static_cast<int>(row) * height + y);
             cell += colour == 0 ? '.' : '#';
         }
         cell += '\n';
