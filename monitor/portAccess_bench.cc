@@ -52,7 +52,7 @@ enum Engine { kSoftware, kKVM };
 
 // False when the host lacks the benchmark's engine.
 bool HasEngine(benchmark::State& state) {
-    if (state.range(0) == kKVM && access("/dev/kvm", R_OK | W_OK) != 0) {
+    if (state.range(0) == kKVM && !VMMonEngine_IsKVMAvailable()) {
         state.SkipWithError("no /dev/kvm");
         return false;
     }
@@ -68,7 +68,7 @@ void BareEngine(benchmark::State& state) {
     const std::unique_ptr<VMMonEngine> engine =
         state.range(0) == kKVM
             ? VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))
-            : VMMonEngine_CreateSoftware();
+            : VMMonEngine_CreateSoftware(SoftCompiling::Often);
     const VMMonUnit vm = {engine.get(), kVMMonMachineUnit};
     engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr);
     vm.RequestValue(KVM_SET_TSS_ADDR, 0xFEFFD000);

@@ -30,6 +30,7 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/page.h"
 #include "lib/misc/rateConv.h"
+#include "lib/string/str.h"
 #include "lib/user/msg.h"
 #include "vmmon/device.h"
 #include "vmmon/engine.h"
@@ -54,7 +55,9 @@ enum class EngineKind { None, KVM, Software };
 // Made when the device is opened, and kept until its last descriptor is closed.
 struct Choice {
     EngineKind kind;
-    int kvmError;  // why /dev/kvm can't be opened; 0 when it can, or isn't wanted
+    // Why /dev/kvm isn't used: it can't be opened, or EOPNOTSUPP without hardware virtualization. 0
+    // when it is used, or isn't wanted.
+    int kvmError;
 };
 std::mutex choiceLock;
 Choice choice;  // guarded by the lock, like the count
@@ -74,9 +77,13 @@ Descriptor Choose() {
         choice = {EngineKind::Software, 0};
         return {};
     }
+    const bool onlyKVM = strcasecmp(wanted.c_str(), "hardware") == 0;
     Descriptor kvm(OpenKVM());
     const int error = errno;
-    const bool onlyKVM = strcasecmp(wanted.c_str(), "hardware") == 0;
+    if (kvm && !onlyKVM && !VMMonEngine_HasHardwareVirtualization()) {
+        choice = {EngineKind::Software, EOPNOTSUPP};
+        return {};
+    }
     choice = kvm ? Choice{EngineKind::KVM, 0}
                  : Choice{onlyKVM ? EngineKind::None : EngineKind::Software, error};
     return kvm;
@@ -99,13 +106,21 @@ int Close(int fd) {
     return close(fd);
 }
 
+SoftCompiling ChooseCompiling() {
+    const std::string wanted =
+        ConfigDB_GetString("automatic", "monitor.virtual_compile").value_or("");
+    return strcasecmp(wanted.c_str(), "off") == 0      ? SoftCompiling::Off
+           : strcasecmp(wanted.c_str(), "always") == 0 ? SoftCompiling::Always
+                                                       : SoftCompiling::Often;
+}
+
 // Null when there is none.
 std::unique_ptr<VMMonEngine> CreateEngine(int fd) {
     switch (GetChoice().kind) {
         case EngineKind::KVM:
             return VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
         case EngineKind::Software:
-            return VMMonEngine_CreateSoftware();
+            return VMMonEngine_CreateSoftware(ChooseCompiling());
         default:
             return nullptr;
     }
@@ -119,14 +134,17 @@ void AnnounceEngine(const Choice& chosen) {
     } else if (chosen.kvmError == 0) {
         Log("The guest runs on the software processor, as monitor.virtual_exec asks.\n");
     } else {
-        const char* const reason = Err_ErrnoToString(chosen.kvmError);
-        Log("The guest runs on the software processor: cannot open /dev/kvm (%s).\n", reason);
+        const std::string reason = chosen.kvmError == EOPNOTSUPP
+                                       ? "the processor doesn't offer it to KVM"
+                                       : Str_AsprintfOrPanic("cannot open /dev/kvm (%s)",
+                                                             Err_ErrnoToString(chosen.kvmError));
+        Log("The guest runs on the software processor: %s.\n", reason.c_str());
         if (!std::exchange(told, true)) {
             Msg_AppendAndPost(MsgSeverity::Info,
                               "@&!*@*@(msg.vmmon.softwareProcessor)This virtual machine runs "
                               "slowly, on a software processor, because hardware virtualization is "
-                              "not available: cannot open /dev/kvm (%s).\n",
-                              reason);
+                              "not available: %s.\n",
+                              reason.c_str());
         }
     }
 }

@@ -25,6 +25,7 @@
 #include "lib/sig/sig.h"
 #include "lib/thread/vthread.h"
 #include "lib/user/msg.h"
+#include "vmmon/engine.h"
 #include "vmmon/guest.h"
 #include "vmmon/kvm.h"
 #include "vmmon/requests.h"
@@ -123,12 +124,16 @@ int PlayKVM(off_t file, unsigned long request, void* argument) {
                                         : 0;
 }
 
+bool hasHardwareVirtualization = true;
+
 }  // namespace
 
 std::optional<std::string> ConfigDB_GetString(const char* defaultValue, const char* key, ...) {
     const char* const value = strcmp(key, "monitor.virtual_exec") == 0 ? virtualExec : defaultValue;
     return value != nullptr ? std::optional<std::string>(value) : std::nullopt;
 }
+
+bool VMMonEngine_HasHardwareVirtualization() { return hasHardwareVirtualization; }
 
 int File_OpenPrivileged(const std::string& path, int flags) {
     EXPECT_EQ(path, "/dev/kvm");
@@ -221,14 +226,16 @@ TEST_F(DeviceKVM, ChoosesTheEngineWhenItIsOpened) {
     constexpr struct {
         KVMKind host;
         const char* wanted;
+        bool hasHardware;
         bool usesKVM;
-    } kCases[] = {{KVMKind::Played, "automatic", true},
-                  {KVMKind::Played, "hardware", true},
-                  {KVMKind::Played, "Software", false},
-                  {KVMKind::None, "automatic", false}};
+    } kCases[] = {
+        {KVMKind::Played, "automatic", true, true},   {KVMKind::Played, "hardware", true, true},
+        {KVMKind::Played, "Software", true, false},   {KVMKind::None, "automatic", true, false},
+        {KVMKind::Played, "automatic", false, false}, {KVMKind::Played, "hardware", false, true}};
     for (const auto& row : kCases) {
         SCOPED_TRACE(&row - kCases);
         vmmonDeviceKVM.close(fd_);
+        hasHardwareVirtualization = row.hasHardware;
         Open(row.host, row.wanted);
         virtualExec = row.usesKVM ? "software" : "hardware";  // too late
         vmmonDeviceKVM.close(vmmonDeviceKVM.open("/dev/vmmon"));
@@ -236,6 +243,7 @@ TEST_F(DeviceKVM, ChoosesTheEngineWhenItIsOpened) {
         EXPECT_EQ(!calls.empty(), row.usesKVM);
         EXPECT_EQ(Ask(IOCTL_QEV86_RELEASE_VM), 0);
     }
+    hasHardwareVirtualization = true;
 }
 
 TEST_F(DeviceKVM, RecordsLockedPages) {
@@ -521,7 +529,7 @@ TEST_F(DeviceKVM, LetsTheMonitorRunAndKicksIt) {
 }
 
 TEST_F(DeviceKVM, MakesAMachineOnTheHostsKVM) {
-    if (access("/dev/kvm", R_OK | W_OK) != 0) {
+    if (!VMMonEngine_IsKVMAvailable()) {
         GTEST_SKIP() << "no KVM";
     }
     vmmonDeviceKVM.close(fd_);

@@ -44,8 +44,21 @@ struct VMMonUnit {
     int number;
 };
 
+// Whether the host has a KVM that is worth using: /dev/kvm can be opened, and the processor offers
+// KVM hardware virtualization. Without that some kernels still run guests, but interpret their real
+// mode so slowly that a boot loader takes minutes.
+bool VMMonEngine_IsKVMAvailable();
+// Only the processor's half of that.
+bool VMMonEngine_HasHardwareVirtualization();
+
 // `kvm` is a descriptor of /dev/kvm. The engine takes the first real-time signal for its kicks.
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm);
-// Works on every host, at a twentieth of its speed or so. vmmon/soft/model.h says what the guest
-// sees.
-std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware();
+
+// When the software processor compiles the guest's code. What the guest sees doesn't depend on it.
+enum class SoftCompiling {
+    Off,
+    Often,   // blocks that run often
+    Always,  // every block, at its first run: for tests
+};
+// Works on every host. vmmon/soft/model.h says what the guest sees.
+std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware(SoftCompiling compiling);

@@ -1,4 +1,5 @@
 // The host's KVM as an engine: its descriptors, and the signal that makes it leave guest code.
+#include <cpuid.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -109,6 +110,18 @@ class EngineKVM final : public VMMonEngine {
 };
 
 }  // namespace
+
+bool VMMonEngine_HasHardwareVirtualization() {
+    constexpr uint32_t kFeatures = 1, kVMX = 1u << 5;                   // in ECX
+    constexpr uint32_t kExtendedFeatures = 0x80000001, kSVM = 1u << 2;  // likewise
+    uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;
+    return (__get_cpuid(kFeatures, &eax, &ebx, &ecx, &edx) != 0 && (ecx & kVMX) != 0) ||
+           (__get_cpuid(kExtendedFeatures, &eax, &ebx, &ecx, &edx) != 0 && (ecx & kSVM) != 0);
+}
+
+bool VMMonEngine_IsKVMAvailable() {
+    return access("/dev/kvm", R_OK | W_OK) == 0 && VMMonEngine_HasHardwareVirtualization();
+}
 
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm) {
     return std::make_unique<EngineKVM>(std::move(kvm));

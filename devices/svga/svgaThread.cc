@@ -50,7 +50,8 @@ struct Thread {
     std::atomic<bool> exitRequested = false;
     uint32_t idlePasses = 0;
 };
-std::unique_ptr<Thread> thread;
+// Never destroyed: the process may be told to end while the machine powers on, and this still runs.
+std::unique_ptr<Thread>& thread = *new std::unique_ptr<Thread>;
 std::atomic<bool> isRunning = false;
 
 SVGAShared* Shared() { return svgaUser.shared; }

@@ -18,3 +18,5 @@ void MKSCursorPosition_ForgetGrabWindow();
 uint32_t MKSCursorPosition_GetGrabWindow();
 // Whether the host's pointer must stay in that window now.
 bool MKSCursorPosition_NeedsConfine(bool isButtonHeld);
+// Whether the pointer may leave the guest while a button is held. Under the MKS lock.
+void MKSCursorPosition_SetButtonDownUngrab(bool isAllowed);

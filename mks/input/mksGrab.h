@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "lib/region/rect.h"
 #include "qev/calls/screen.h"
@@ -12,9 +13,14 @@ bool MKS_IsGrabbed();  // any thread
 
 // Takes the host's input for the guest, because of what has happened at a window point. False when
 // the window or the user's wishes refuse it. Under the MKS lock.
-enum class MKSGrabCause { Click = 1, Motion = 2, KeyPress = 3, Request = 4 };
+enum class MKSGrabCause { Click = 1, Motion = 2, Key = 3, Request = 4 };
 bool MKS_Grab(MKSGrabCause cause, uint32_t windowId, miPoint point);
 
 // After a hard ungrab the pointer's movement alone doesn't grab again. Under the MKS lock.
 enum class MKSUngrab { Motion, Hard };
 void MKS_Ungrab(MKSUngrab kind);
+bool MKS_WasUngrabHard();  // the last one
+
+// Moves the host's pointer into the window, unless it is there, and returns the window point where
+// it is then. Nothing when there is no pointer to move. Under the MKS lock.
+std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId);

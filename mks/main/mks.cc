@@ -94,7 +94,9 @@ bool MKS_Init() {
 }
 
 void MKS_Exit() {
-    MKSThread_PowerOff();  // a process that is told to end while its machine powers on
+    // Both threads still run in a process that is told to end while its machine powers on.
+    SVGAThread_Stop();
+    MKSThread_PowerOff();
     {
         const MKSGLLockScope gl;
         const MKSLockScope lock;

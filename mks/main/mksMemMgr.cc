@@ -11,6 +11,8 @@
 #include <cstring>
 #include <iterator>
 #include <limits>
+#include <mutex>
+#include <thread>
 
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
@@ -39,21 +41,38 @@ struct Header {
 };
 static_assert(sizeof(Header) == kAlignment);
 
+// A lock for a few additions: taking it costs one exchange, where a mutex takes two. Whoever finds
+// it taken tries again.
+class AccountsLock {
+  public:
+    void lock() {
+        while (isTaken_.test_and_set(std::memory_order_acquire)) {
+            std::this_thread::yield();
+        }
+    }
+    void unlock() { isTaken_.clear(std::memory_order_release); }
+
+  private:
+    std::atomic_flag isTaken_;
+};
+
+// Changed under the lock of the accounts, but read without it: two threads may pass a limit by a
+// block.
 struct Account {
-    const char* name;
-    std::atomic<uint64_t> limit;
+    const char* name = nullptr;
+    std::atomic<uint64_t> limit = kUnlimited;
     std::atomic<uint64_t> active = 0;  // bytes, headers included
-    uint64_t max = 0;
+    std::atomic<uint64_t> max = 0;
     uint64_t reportedActive = 0;  // when the last report had a line for it
     uint64_t reportedMax = 0;
     uint32_t refusals = 0;  // counted by the throttled log
     int32_t category = -1;  // of the machine's overhead, for pools
 };
 
-// All changes under the lock; limits are checked without it, so two threads may pass one by a
-// block.
 struct Manager {
+    // Around reports, and what the machine's overhead is told.
     MXUserExclLock* lock = MXUser_CreateExclLock("memMgr.writeLock", kLockRank);
+    AccountsLock accountsLock;
     Account pools[17] = {
 #define MKS_MEMPOOL(index, id, text, bytes, overhead) \
     {.name = text, .limit = bytes, .category = overhead},
@@ -65,11 +84,8 @@ struct Manager {
 #include "mks/main/mksMemTags.inc"
 #undef MKS_MEMTAG
     };
-    uint64_t total = 0;
-    uint64_t totalMax = 0;
-    uint64_t overhead = 0;  // what lies before the callers' blocks
-    uint64_t overheadMax = 0;
-    uint64_t allocations = 0;
+    Account total;
+    Account blocks;  // their number
 };
 
 Manager& GetManager() {
@@ -93,16 +109,21 @@ Header* GetHeader(void* block) { return static_cast<Header*>(block) - 1; }
 
 uint64_t Pages(uint64_t bytes) { return (bytes + kPageSize - 1) / kPageSize; }
 
+// Under the lock.
 void PushOverhead(const Account& pool) {
     if (pool.category >= 0) {
         OvhdMem_SetPages(pool.category, static_cast<uint32_t>(Pages(pool.active)));
     }
 }
 
-void Charge(Account* account, uint64_t add, uint64_t subtract) {
-    const uint64_t active = account->active.load(std::memory_order_relaxed) + add - subtract;
+// A change below 0 wraps around, and so subtracts.
+uint64_t Charge(Account* account, uint64_t change) {
+    const uint64_t active = account->active.load(std::memory_order_relaxed) + change;
     account->active.store(active, std::memory_order_relaxed);
-    account->max = std::max(account->max, active);
+    if (active > account->max.load(std::memory_order_relaxed)) {
+        account->max.store(active, std::memory_order_relaxed);
+    }
+    return active;
 }
 
 constexpr Header kNoBlock = {};
@@ -111,16 +132,17 @@ constexpr Header kNoBlock = {};
 void ChargeBlock(uint32_t tag, const Header& added, const Header& removed) {
     Manager& manager = GetManager();
     Account& pool = PoolAccount(tag);
-    const ExclLockScope lock(manager.lock);
-    const uint64_t pagesBefore = Pages(pool.active);
-    Charge(&TagAccount(tag), added.size, removed.size);
-    Charge(&pool, added.size, removed.size);
-    manager.total += added.size - removed.size;
-    manager.totalMax = std::max(manager.totalMax, manager.total);
-    manager.overhead += uint64_t{added.offset} - removed.offset;
-    manager.overheadMax = std::max(manager.overheadMax, manager.overhead);
-    manager.allocations += uint64_t{added.size != 0} - (removed.size != 0);
-    if (mks.poweredOn && Pages(pool.active) != pagesBefore) {
+    const uint64_t change = added.size - removed.size;
+    uint64_t active;
+    {
+        const std::lock_guard accounts(manager.accountsLock);
+        Charge(&TagAccount(tag), change);
+        Charge(&manager.total, change);
+        Charge(&manager.blocks, uint64_t{added.size != 0} - (removed.size != 0));
+        active = Charge(&pool, change);
+    }
+    if (pool.category >= 0 && Pages(active) != Pages(active - change) && mks.poweredOn) {
+        const ExclLockScope lock(manager.lock);
         PushOverhead(pool);
     }
 }
@@ -268,8 +290,9 @@ bool ReportSection(const char* section, Account (&accounts)[N], uint64_t delta) 
     bool reported = false;
     for (Account& account : accounts) {
         const uint64_t active = account.active;
+        const uint64_t max = account.max;
         if (Distance(active, account.reportedActive) < delta &&
-            Distance(account.max, account.reportedMax) < delta) {
+            Distance(max, account.reportedMax) < delta) {
             continue;
         }
         if (!reported) {
@@ -279,10 +302,10 @@ bool ReportSection(const char* section, Account (&accounts)[N], uint64_t delta) 
         reported = true;
         const uint64_t limit = account.limit;
         Log("MKS-MEMMGR: %s %-16s %8zu(%5.1fMB), %8zu(%5.1fMB), %8zu(%5.1fMB)\n", section,
-            account.name, size_t{active}, InMiB(active), size_t{account.max}, InMiB(account.max),
-            size_t{limit}, InMiB(limit));
+            account.name, size_t{active}, InMiB(active), size_t{max}, InMiB(max), size_t{limit},
+            InMiB(limit));
         account.reportedActive = active;
-        account.reportedMax = account.max;
+        account.reportedMax = max;
     }
     return reported;
 }
@@ -293,12 +316,16 @@ void Report(uint64_t delta) {
     const bool tags = ReportSection("tag :", manager.tags, delta);
     const bool pools = ReportSection("pool:", manager.pools, delta);
     if (tags || pools) {
-        Log("MKS-MEMMGR: Totals: totalSize=%lu (%.1fMB) totalMax=%lu (%.1fMB)\n", manager.total,
-            InMiB(manager.total), manager.totalMax, InMiB(manager.totalMax));
+        const uint64_t total = manager.total.active;
+        const uint64_t totalMax = manager.total.max;
+        const uint64_t blocks = manager.blocks.active;
+        const uint64_t overhead = blocks * sizeof(Header);
+        const uint64_t overheadMax = manager.blocks.max * sizeof(Header);
+        Log("MKS-MEMMGR: Totals: totalSize=%lu (%.1fMB) totalMax=%lu (%.1fMB)\n", total,
+            InMiB(total), totalMax, InMiB(totalMax));
         Log("MKS-MEMMGR: MKSMM : overheadSize=%lu (%.1fMB) overheadMax=%lu (%.1fMB) "
             "numAllocations=%lu\n",
-            manager.overhead, InMiB(manager.overhead), manager.overheadMax,
-            InMiB(manager.overheadMax), manager.allocations);
+            overhead, InMiB(overhead), overheadMax, InMiB(overheadMax), blocks);
     }
 }
 

@@ -73,11 +73,13 @@ uint32_t GiveText(void*) {
 uint32_t GetGUIOptions(void*) {
     uint32_t options = GUI_ALWAYS_SET;
     const auto add = [&options](bool on, GUIOptions bit) { options |= on ? bit : 0u; };
-    add(IsOptionOn("synctime"), GUI_TIME_SYNC);  // takes the tools' lock, which comes before MKS's
+    {
+        const MKSLockScope lock;
+        add(mks.grabPrefs.motionGrab, GUI_MOTION_GRAB);
+        add(mks.grabPrefs.motionUngrab, GUI_MOTION_UNGRAB);
+    }
+    add(IsOptionOn("synctime"), GUI_TIME_SYNC);
     add(IsOptionOn("copypaste"), GUI_COPY_PASTE);
-    const MKSLockScope lock;
-    add(mks.grabPrefs.motionGrab, GUI_MOTION_GRAB);
-    add(mks.grabPrefs.motionUngrab, GUI_MOTION_UNGRAB);
     return options;
 }
 

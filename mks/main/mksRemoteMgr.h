@@ -44,9 +44,8 @@ struct MKSVNCSettings {
 
 // Reads the settings again and starts, restarts or stops the server as they ask for.
 void MKSRemoteMgr_LoadConfig();
-// After a migration: starts the server if it is enabled and doesn't run, and tries again for a
-// minute while the source still holds the port.
-void MKSRemoteMgr_StartIfEnabled();
+// MKSRemoteMgr_StartIfEnabled (qev/calls/screen.h) starts it after a migration, and tries again for
+// a minute while the source still has the port.
 
 // ---- Consoles --------------------------------------------------------------------------------
 

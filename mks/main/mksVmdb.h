@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 struct MKSConsoleInfo;
 struct MKSScreenLimits;
@@ -19,3 +20,12 @@ void MKSVmdb_UpdateConnectionLastInputTime(const std::string& path, int64_t time
 // The VNC server: "remote/listeningForConnections" and "mks/vnc/". `error` is an AsyncSocketError.
 void MKSVmdb_SetListeningForConnections(bool isListening);
 void MKSVmdb_NotifyVNCConfig(bool isActive, const MKSVNCSettings& settings, int error);
+
+// The host's X server, as the user interface has stored it: "mks/x11/display", empty for none, and
+// what the server asks for at "mks/x11/auth/#".
+struct MKSX11Auth {
+    std::string protocol;
+    std::string data;
+};
+std::string MKSVmdb_X11GetDisplay();
+std::vector<MKSX11Auth> MKSVmdb_X11GetAuth();

@@ -15,13 +15,13 @@ struct RasterCursor;
 // For the first window of the machine, and after the last one. False, with the reason in the log,
 // when there is no display to connect to. On the MKS thread, with the MKS lock held.
 //
-// When the server goes away, the windows are lost (HWinMux_HostLost), and the machine runs on.
+// When the server goes away, the windows are destroyed, and the machine runs on.
 [[nodiscard]] bool MKSX_Start();
 void MKSX_Stop();
 
 // ---- Events ------------------------------------------------------------------------------------
 
-// Lets waiting events be handled soon on the MKS thread. Any thread, with any lock held.
+// Lets waiting events be handled soon on the MKS thread. Any thread.
 enum class MKSXFlush : bool { No, Yes };  // sends what is queued for the server first
 void MKSX_ScheduleEvents(MKSXFlush flush);
 // Handles them now. With "mksHostEventsLock" and the MKS lock held.

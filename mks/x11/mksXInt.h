@@ -26,3 +26,8 @@ void MKSX_DisplayLost(Display* display);
 
 void MKSX_SetHostCursor(Cursor cursor);  // kXNone hides it. `cursor` is freed when it is replaced
 void MKSX_UpdateUserTime();              // tells the host's desktop that its user is there
+
+// Selections: mksXSelection.cc.
+void MKSX_ResetSelection();
+void MKSX_HandlePropertyEvent(const XPropertyEvent& event);
+void MKSX_HandleSelectionRequest(const XSelectionRequestEvent& request);

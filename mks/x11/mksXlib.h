@@ -11,8 +11,8 @@
 // keep request serials together, an MKSXlibDisplayScope. The lock is recursive and comes after
 // all others of the MKS.
 //
-// A wrapper answers 0 and does nothing when its library isn't there, or when the connection of its
-// display is lost: then the display is still a valid pointer until xConnection.cc closes it.
+// A wrapper answers 0 and does nothing when its library isn't there, when its display is null, and
+// when the connection to that is lost: until xConnection.cc closes the display, any use is safe.
 //
 // Include this header before any other that brings X's own in (OpenGL's GLX does): X names macros
 // with everyday words, which are undefined or replaced here.
@@ -39,6 +39,8 @@
 #undef Always
 #undef Above
 #undef Below
+#undef Absolute
+#undef Relative
 using Bool = int;
 using Status = int;
 inline constexpr XID kXNone = 0;
@@ -87,54 +89,50 @@ namespace mksXlib {
 
 inline Display* GetDisplay(Display* display) { return display; }
 inline Display* GetDisplay(Screen* screen) { return screen->display; }
-template <typename T>
-Display* GetDisplay(const T&) {
-    return nullptr;
-}
-inline Display* GetDisplay() { return nullptr; }
-template <typename First, typename Second, typename... Rest>
-Display* GetDisplay(const First& first, const Second&, const Rest&...) {
-    return GetDisplay(first);
-}
 
-// Held by a call. Readers of the display's record lock the display as well.
-template <typename Scope>
-struct Guard;
-template <>
-struct Guard<MKSXlibScope> {
-    explicit Guard(Display*) {}
+// Held by a call.
+struct Call {
+    explicit Call(Display*) {}
     const MKSXlibScope scope;
 };
-template <>
-struct Guard<MKSXlibDisplayScope> {
-    explicit Guard(Display* display) : scope(display) {}
+struct Read {
+    explicit Read(Display* display) : scope(display) {}
     const MKSXlibDisplayScope scope;
 };
 
-template <typename Scope, typename Function>
-struct Call;
-template <typename Scope, typename Result, typename... Args>
-struct Call<Scope, Result(Args...)> {
+template <typename Held, typename Function>
+struct Wrapper;
+template <typename Held, typename Result, typename... Args>
+struct Wrapper<Held, Result(Args...)> {
     Result (*function)(Args...) = nullptr;
-
     Result operator()(Args... args) const {
-        Display* const display = GetDisplay(args...);
-        const Guard<Scope> guard(display);
-        if (function == nullptr || MKSXlib_IsDisplayLost(display)) {
-            return Result();
-        }
-        return function(args...);
+        const Held held(nullptr);
+        return function == nullptr ? Result() : function(args...);
+    }
+};
+template <typename Held, typename Result, typename Target, typename... Args>
+requires std::is_same_v<Target, Display*> || std::is_same_v<Target, Screen*>
+struct Wrapper<Held, Result(Target, Args...)> {
+    Result (*function)(Target, Args...) = nullptr;
+    Result operator()(Target target, Args... args) const {
+        Display* const display = target == nullptr ? nullptr : GetDisplay(target);
+        const Held held(display);
+        return function == nullptr || display == nullptr || MKSXlib_IsDisplayLost(display)
+                   ? Result()
+                   : function(target, args...);
     }
 };
 
 }  // namespace mksXlib
 
-#define X_CALL(name) extern mksXlib::Call<MKSXlibScope, decltype(name)> MKSXlib_##name;
+#define X_CALL(name) extern mksXlib::Wrapper<mksXlib::Call, decltype(name)> MKSXlib_##name;
 #define X_READ(name, function) \
-    extern mksXlib::Call<MKSXlibDisplayScope, decltype(function)> MKSXlib_##name;
+    extern mksXlib::Wrapper<mksXlib::Read, decltype(function)> MKSXlib_##name;
 #include "mks/x11/mksXlibCalls.inc"
 #undef X_CALL
 #undef X_READ
 
 void MKSXlib_XDestroyImage(XImage* image);  // with its data, unless that was taken out
+// Null when the name is null and the environment has no display, too.
+Display* MKSXlib_XOpenDisplay(const char* name);
 void MKSXlib_XCloseDisplay(Display* display);

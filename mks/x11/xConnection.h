@@ -40,6 +40,3 @@ XErrorEvent* XConnection_GetLastError(Display* display);
 
 // Names of the servers that run on this host, at most `maxNames`.
 std::vector<std::string> XConnection_BuildRenderingDisplayStringList(size_t maxNames);
-
-// A name that no other process uses for the property through which two connections are compared.
-void XConnection_BuildPropertyName();

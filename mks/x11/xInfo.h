@@ -37,6 +37,5 @@ bool XInfo_SupportsARGBCursor();
 Cursor XInfo_CreateARGBCursor(uint32_t hotX, uint32_t hotY, uint32_t width, uint32_t height,
                               std::span<const uint32_t> pixels);
 
-// For the X library. Errors are noted, and never end the process.
+// For the X library: notes the error.
 int XInfoXErrorHandler(Display* display, XErrorEvent* event);
-int XInfoIOErrorHandler(Display* display);

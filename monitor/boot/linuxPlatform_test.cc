@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "monitor/boot/testing/linuxGuest.h"
+#include "vmmon/engine.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST(LinuxPlatform, TakesProcessorsAndMemoryThatAreAdded) {
 }
 
 TEST(LinuxPlatform, BootsOnTheHostsKVM) {
-    if (access("/dev/kvm", R_OK | W_OK) != 0) {
+    if (!VMMonEngine_IsKVMAvailable()) {
         GTEST_SKIP() << "no KVM";
     }
     SKIP_WITHOUT_LINUX();

@@ -21,6 +21,7 @@
 #include "lib/misc/testing/testProcess.h"
 #include "monitor/testing/textPort.h"
 #include "monitor/testing/wholeMachine.h"
+#include "vmmon/engine.h"
 
 class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool> {
   public:
@@ -32,7 +33,7 @@ class WholeMachineTest : public LogTest, public testing::WithParamInterface<bool
     void SetUp() override {
         wholeMachineEngine = GetParam() ? "hardware" : "software";
         TextPort_Enable();
-        if (GetParam() && access("/dev/kvm", R_OK | W_OK) != 0) {
+        if (GetParam() && !VMMonEngine_IsKVMAvailable()) {
             GTEST_SKIP() << "no KVM";
         }
     }

@@ -23,3 +23,7 @@ int64_t MKS_GetLastInputTime();
 // What the guest has told its keyboard. Any thread, with the keyboard's lock held.
 void MKS_SetTypematicRates(uint32_t delayUs, uint32_t periodUs);
 void MKS_SetGuestLEDsAsync(uint8_t leds);  // bits 0 to 2: scroll, number and caps lock
+
+// The machine has arrived by a migration: remote displays get in here from now on. Takes the
+// screens' lock.
+void MKSRemoteMgr_StartIfEnabled();

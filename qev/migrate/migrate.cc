@@ -19,6 +19,7 @@
 #include "lib/user/msg.h"
 #include "qev/calls/disk.h"
 #include "qev/calls/mainMem.h"
+#include "qev/calls/screen.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/checkpoint/save.h"
 #include "qev/checkpoint/snapshotQEV.h"
@@ -230,6 +231,9 @@ void Migrate_SetSuccess() {
     MigrateHostLog(HostlogState::Success);
     SetStateFinished();
     RemoveStatusMessage();
+    if (!Migrate_IsSource()) {
+        MKSRemoteMgr_StartIfEnabled();
+    }
 }
 
 // ---- The source --------------------------------------------------------------------------------

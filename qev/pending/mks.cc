@@ -1,29 +1,18 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
-// control socket, X server and GL.
+// and GL.
 #include "mks/main/mks.h"
 #include "mks/input/mksCursorPosition.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksGamingMouse.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksKeyboard.h"
-#include "mks/input/mksMouse.h"
-#include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
 #include "mks/main/swbvmdb.h"
 #include "mks/renderers/gl/glHost.h"
 #include "mks/swb/winBSOD.h"
-#include "mks/x11/mksX.h"
 #include "qev/pending/pending.h"
 
-PENDING bool MKSX_Start() { return false; }
-PENDING void MKSX_Stop() {}
-PENDING void MKSX_CursorMoved() {}
-PENDING void MKSX_ScheduleEvents(MKSXFlush) {}
-PENDING void MKSX_ProcessEvents() {}
-PENDING void MKSX_FakeUserActivity() {}
-PENDING void MKSX_RequestSelection() {}
-PENDING void MKSX_SetSelectionOwner() {}
 PENDING void GLHost_MakeCurrent() {}
 PENDING void GLHost_ReleaseCurrent() {}
 PENDING void WinBSOD_Update(int32_t) {}
@@ -36,18 +25,16 @@ PENDING bool MKSScreenShotMgr_Queue(MKSScreenShotOf, MKSScreenShotDoneFn, void*)
 PENDING void MKSScreenShotMgr_Serve() {}
 PENDING std::vector<MKSScreenShot> MKSScreenShotMgr_Capture(MKSScreenShotOf) { return {}; }
 
-PENDING std::string MKSControlSocket_GetName() { return {}; }
-PENDING std::span<const uint8_t> MKSControlSocket_GetSecret() { return {}; }
-PENDING void MKSControlMgr_SendGrabState() {}
-PENDING void MKSControlMgr_SendMsg(uint32_t, uint32_t, uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_SendData(uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_NotifySVGALimits(const MKSScreenLimits&) {}
+PENDING std::string MKSVmdb_X11GetDisplay() { return {}; }
+PENDING std::vector<MKSX11Auth> MKSVmdb_X11GetAuth() { return {}; }
 PENDING void MKSVmdb_UpdateLEDs(uint32_t) {}
 PENDING void MKSVmdb_NotifySVGALimits(const MKSScreenLimits&) {}
 
 PENDING bool MKS_IsGrabbed() { return false; }
 PENDING bool MKS_Grab(MKSGrabCause, uint32_t, miPoint) { return false; }
 PENDING void MKS_Ungrab(MKSUngrab) {}
+PENDING bool MKS_WasUngrabHard() { return true; }
+PENDING std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t) { return std::nullopt; }
 PENDING void MKS_Release(bool) {}
 PENDING void MKS_ResetGrab() {}
 PENDING void MKS_PanicRelease() {}
@@ -63,6 +50,8 @@ PENDING void MKSCursorPosition_ForgetGrabWindow() {}
 PENDING void MKSGamingMouse_SetGuestState(uint32_t) {}
 PENDING uint32_t MKSGamingMouse_GetGuestState() { return 2; }
 PENDING void MKSGamingMouse_Reset() {}
+PENDING void MKSGamingMouse_SetPolicy(MKSMousePolicy) {}
+PENDING void MKSCursorPosition_SetButtonDownUngrab(bool) {}
 PENDING void MKSGamingMouse_CursorChanged() {}
 PENDING bool MKSGamingMouse_IsAbsolute() { return false; }
 
@@ -82,16 +71,8 @@ PENDING_FILTER(MKSCoordinateConverter_Filter)
 PENDING_FILTER(MKSKeyDelayer_TimeDelayerFilter)
 PENDING void MKSRemapper_RunCallbacks() {}
 
-// The host has no keyboard and mouse to grab.
-extern const MKSKeyboardBackendOps x11KeyboardBackendOps PENDING;
-const MKSKeyboardBackendOps x11KeyboardBackendOps = {};
-extern const MKSMouseBackendOps x11MouseBackendOps PENDING;
-const MKSMouseBackendOps x11MouseBackendOps = {};
-
 PENDING std::string MKSVmdb_AddConnection(const MKSConsoleInfo&) { return {}; }
 PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
 PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
 PENDING void MKSVmdb_SetListeningForConnections(bool) {}
 PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}

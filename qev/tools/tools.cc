@@ -256,6 +256,7 @@ bool InitFields(ToolsFields* fields) {
 }
 
 bool Tools_PowerOn() {
+    MainThreadWork().Clear();  // of the applications that went with the last machine
     if (!QEVVmdb_Publish("ToolsVmdbInit", [](VmdbCtx* context) {
             return Vmdb_SetULong(context, "guest/guestInfo/stats/uptime", 1);
         })) {

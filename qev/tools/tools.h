@@ -79,7 +79,7 @@ void ToolsRunningStatus_NoteActivity();  // the guest's tools have said somethin
 // ---- Sub-modules -------------------------------------------------------------------------------
 
 // Parts of the module that start and end with it. Each has its place in a fixed order, which it
-// claims in its own source; places that nobody claims are skipped.
+// claims in its own source, outside its anonymous namespace; places that nobody claims are skipped.
 //
 //     TOOLS_MODULE(guestInfo, .init = GuestInfo_Init, .exit = GuestInfo_Exit);
 struct ToolsSubModule {

@@ -444,9 +444,10 @@ void Exit() {
 
 void Reset() { Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING); }
 
-TOOLS_MODULE(toolsStatus, .init = Init, .exit = Exit, .reset = Reset);
-
 }  // namespace
+
+TOOLS_MODULE(toolsStatus, .init = Init, .exit = Exit, .reset = Reset);
+const ZoradVTable_Heartbeat _zoradvtable_Heartbeat = {};  // the fields are set as they change
 
 // ---- For the others ----------------------------------------------------------------------------
 

@@ -30,9 +30,8 @@ std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGues
 
 // The emulated host on which some tests get their KVM loses the state that XSAVE keeps.
 std::string DiskCommand(const std::string& disk, const std::string& kernelArguments = "") {
-    return "QEV_KERNEL_FILTER=" QEV_SOURCE_DIR "/monitor/boot/testing/unpackKernel " QEV_SOURCE_DIR
-           "/examples/linux/makeDisk " +
-           Programs().string() + " " + disk + " noxsave " + kernelArguments;
+    return QEV_SOURCE_DIR "/examples/linux/makeDisk " + Programs().string() + " " + disk +
+           " noxsave " + kernelArguments;
 }
 
 // Test programs share the disk. It is made again when the example has changed.
@@ -69,6 +68,21 @@ LinuxGuest::LinuxGuest(const std::string& settings, const std::string& kernelArg
     } else if (LinuxGuest_GetObstacle().empty()) {
         std::filesystem::copy_file(SharedDisk(), Path(kDisk));
     }
+}
+
+const std::string LinuxGuest::kWithTools =
+    "sata0:1.present = TRUE\nsata0:1.deviceType = cdrom-image\n"
+    "sata0:1.fileName = " +
+    (Programs().parent_path() / "guest/tools.iso").string() + "\n";
+
+void LinuxGuest::StartTools(const std::string& manners) {
+    Run(R"(
+mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && cp /tmp/tools/guestTools /bin
+for program in toolbox toolbox-dnd; do
+    guestTools serve $program )" +
+        manners + R"( >/dev/null 2>&1 </dev/null &
+done
+until grep -q . /tmp/toolbox-dnd.log && grep -q Capabilities /tmp/toolbox.log; do sleep 0.1; done)");
 }
 
 bool LinuxGuest::Boot() { return Start() && AwaitShell(); }

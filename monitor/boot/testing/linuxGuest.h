@@ -29,6 +29,9 @@ class LinuxGuest : public RealMachine {
     static inline const std::string kOnAHCI =
         "sata0.present = TRUE\nsata0:0.present = TRUE\nsata0:0.fileName = linux.vuvu\n";
 
+    // Behind kOnAHCI: attaches the disc with the tests' program for the guest (guestTools.cc).
+    static const std::string kWithTools;
+
     // The machine has 512 MB unless the settings have "memsize", and PCI and PCI Express slots. A
     // disk for other arguments of the kernel takes half a minute.
     explicit LinuxGuest(const std::string& settings, const std::string& kernelArguments = "");
@@ -38,6 +41,9 @@ class LinuxGuest : public RealMachine {
     [[nodiscard]] bool AwaitShell();  // after a reboot
     // What a command line prints. A status other than 0 fails the test.
     std::string Run(const std::string& command);
+    // Has the program play the tools: the service and the process of the user at the screen. The
+    // machine has kWithTools. `manners`: see guestTools.cc. Returns when the machine knows of them.
+    void StartTools(const std::string& manners = "");
     // Fails the test if the kernel has logged a warning, an error or a call trace.
     void ExpectCleanLog();
 

@@ -1,0 +1,64 @@
+// An X server without a screen of its own, for tests.
+//
+//     Xvfb server("1024x768x24");
+//     if (server.Name().empty()) { GTEST_SKIP() << "there is no Xvfb here"; }
+#pragma once
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
+
+#include "lib/misc/descriptor.h"
+#include "lib/misc/host/process.h"
+
+class Xvfb {
+  public:
+    explicit Xvfb(const std::string& screen) {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0) {
+            return;
+        }
+        const Descriptor from(ends[0]);
+        Descriptor to(ends[1]);
+        const Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
+        const int descriptors[] = {null.Get(), null.Get(), null.Get(), to.Get()};
+        if (Process_Spawn({"/usr/bin/Xvfb", "-displayfd", "3", "-screen", "0", screen, "-noreset"},
+                          {.descriptors = descriptors}, &pid_) != 0) {
+            pid_ = -1;
+            return;
+        }
+        to.Reset();
+        char number[16];
+        std::string text;
+        while (!text.ends_with('\n')) {
+            const ssize_t size = read(from.Get(), number, sizeof number);
+            if (size <= 0) {
+                Kill();
+                return;
+            }
+            text.append(number, static_cast<size_t>(size));
+        }
+        name_ = ":" + text.substr(0, text.size() - 1);
+    }
+    ~Xvfb() { Kill(); }
+    Xvfb(const Xvfb&) = delete;
+    Xvfb& operator=(const Xvfb&) = delete;
+
+    const std::string& Name() const { return name_; }
+
+    void Kill() {
+        if (pid_ > 0) {
+            kill(pid_, SIGKILL);
+            waitpid(pid_, nullptr, 0);
+            pid_ = -1;
+        }
+    }
+
+  private:
+    pid_t pid_ = -1;
+    std::string name_;
+};
