@@ -4,9 +4,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "lib/region/rect.h"
 #include "qev/calls/screen.h"
+
+// As "mks/grabState" names them.
+enum class MKSGrabState { Grabbed = 0, UngrabbedSoft = 1, UngrabbedHard = 2, GrabbedMotion = 3 };
 
 bool MKS_IsGrabbed();  // any thread
 
@@ -18,3 +22,13 @@ bool MKS_Grab(MKSGrabCause cause, uint32_t windowId, miPoint point);
 // After a hard ungrab the pointer's movement alone doesn't grab again. Under the MKS lock.
 enum class MKSUngrab { Motion, Hard };
 void MKS_Ungrab(MKSUngrab kind);
+bool MKS_WasUngrabHard();  // the last one
+
+// Moves the host's pointer into the window, unless it is there, and returns the window point where
+// it is then. Nothing when there is no pointer to move. Under the MKS lock.
+std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId);
+
+// The user interface holds the input by itself, for the guest's windows on the host's desktop. Any
+// thread may ask.
+void MKS_SetUnityGrabbed(bool isGrabbed);
+bool MKS_IsUnityGrabbed();
