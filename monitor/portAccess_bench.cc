@@ -68,7 +68,7 @@ void BareEngine(benchmark::State& state) {
     const std::unique_ptr<VMMonEngine> engine =
         state.range(0) == kKVM
             ? VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))
-            : VMMonEngine_CreateSoftware();
+            : VMMonEngine_CreateSoftware(SoftCompiling::Often);
     const VMMonUnit vm = {engine.get(), kVMMonMachineUnit};
     engine->Request(kVMMonHostUnit, KVM_CREATE_VM, nullptr);
     vm.RequestValue(KVM_SET_TSS_ADDR, 0xFEFFD000);

@@ -106,13 +106,21 @@ int Close(int fd) {
     return close(fd);
 }
 
+SoftCompiling ChooseCompiling() {
+    const std::string wanted =
+        ConfigDB_GetString("automatic", "monitor.virtual_compile").value_or("");
+    return strcasecmp(wanted.c_str(), "off") == 0      ? SoftCompiling::Off
+           : strcasecmp(wanted.c_str(), "always") == 0 ? SoftCompiling::Always
+                                                       : SoftCompiling::Often;
+}
+
 // Null when there is none.
 std::unique_ptr<VMMonEngine> CreateEngine(int fd) {
     switch (GetChoice().kind) {
         case EngineKind::KVM:
             return VMMonEngine_CreateKVM(Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, 0)));
         case EngineKind::Software:
-            return VMMonEngine_CreateSoftware();
+            return VMMonEngine_CreateSoftware(ChooseCompiling());
         default:
             return nullptr;
     }

@@ -53,6 +53,12 @@ bool VMMonEngine_HasHardwareVirtualization();
 
 // `kvm` is a descriptor of /dev/kvm. The engine takes the first real-time signal for its kicks.
 std::unique_ptr<VMMonEngine> VMMonEngine_CreateKVM(Descriptor kvm);
-// Works on every host, at a twentieth of its speed or so. vmmon/soft/model.h says what the guest
-// sees.
-std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware();
+
+// When the software processor compiles the guest's code. What the guest sees doesn't depend on it.
+enum class SoftCompiling {
+    Off,
+    Often,   // blocks that run often
+    Always,  // every block, at its first run: for tests
+};
+// Works on every host. vmmon/soft/model.h says what the guest sees.
+std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware(SoftCompiling compiling);

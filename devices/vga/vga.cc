@@ -13,6 +13,7 @@
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/ptsc.h"
+#include "qev/main/memory/ovhdMem.h"
 #include "vmcore/channel.h"
 #include "vmcore/memory/physMem.h"
 #include "vmcore/monitorAction.h"
@@ -60,7 +61,7 @@ constexpr VGARegisters MakePowerOnRegisters() {
 }
 constexpr VGARegisters kPowerOnRegisters = MakePowerOnRegisters();
 
-void Reset(Device*) {
+void VGA_Reset(Device*) {
     VGAShared* const shared = vgaUser.shared;
     const MXLockScope lock(&shared->userLock);
     shared->registers = shared->shown = kPowerOnRegisters;
@@ -172,14 +173,15 @@ struct VGA : Device {
         static_cast<uint8_t*>(aligned_alloc(kPageSize, kVGAMemoryBytes))};
 };
 
-void PowerOff(Device* device) {
+void VGA_PowerOff(Device* device) {
     VGAScreenPowerOff();
+    OvhdMem_FreePages(OvhdUser_VGA, kVGAMemoryPages);
     MX_DestroyLock(&vgaUser.shared->userLock);
     vgaUser = {};
     Device_DefaultPowerOffWithLock(device);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {.powerOff = VGA_PowerOff, .reset = VGA_Reset};
 
 // Like the frames themselves, blinking is left out only for a host that is told to.
 bool IsBlinkEnabled() {
@@ -226,6 +228,7 @@ bool VGA_PowerOn() {
     vgaUser.shared = shared;
     vgaUser.memory = device->memory.get();
     memset(vgaUser.memory, 0, kVGAMemoryBytes);
+    OvhdMem_AllocPages(OvhdUser_VGA, kVGAMemoryPages);
     for (uint64_t page = 0; page < kVGAMemoryPages; page++) {
         shared->memoryMPNs[page] =
             (reinterpret_cast<uintptr_t>(vgaUser.memory) >> kPageShift) + page;

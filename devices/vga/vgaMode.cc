@@ -112,6 +112,10 @@ VGAMode VGAMode_Describe(const VGARegisters& r) {
     mode.rowBits = ~control & (VGA_CRTC_MODE_NOT_ROW_0 | VGA_CRTC_MODE_NOT_ROW_1);
     ArrangeLines(r, halfClock || mode.kind == VGA_MODE_256_COLORS, GetDisplayLines(r), &mode);
 
+    if (mode.height == 0) {
+        return {};
+    }
+
     const uint8_t preset = r.crtc[VGA_CRTC_PRESET_ROW];
     mode.presetRow =
         static_cast<uint8_t>(((preset & kScanLineMask) << mode.lineShift) % mode.cellHeight);

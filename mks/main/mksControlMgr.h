@@ -1,17 +1,12 @@
 // The conversation with the machine's user interface, which shows the host's windows, over a socket
-// of its own. On the MKS thread, under the MKS lock. Messages are dropped while none is connected.
+// of its own (mksControlSocket.h). Under the MKS lock. Messages are dropped while none is
+// connected.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <span>
-#include <string>
 
 struct MKSScreenLimits;
-
-// Where the user interface connects, and what it proves itself with.
-std::string MKSControlSocket_GetName();
-std::span<const uint8_t> MKSControlSocket_GetSecret();
 
 void MKSControlMgr_SendGrabState();
 void MKSControlMgr_SendMsg(uint32_t channel, uint32_t value, uint32_t value2,

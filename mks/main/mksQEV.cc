@@ -10,7 +10,7 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/vmdbvmcfg/vnc.h"
 #include "mks/input/mksInputMain.h"
-#include "mks/main/mksControlMgr.h"
+#include "mks/main/mksControlSocket.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksQEVInt.h"
 #include "mks/main/mksRemoteMgr.h"

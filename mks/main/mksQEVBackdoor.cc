@@ -71,11 +71,13 @@ uint32_t GiveText(void*) {
 }
 
 uint32_t GetGUIOptions(void*) {
-    const MKSLockScope lock;
     uint32_t options = GUI_ALWAYS_SET;
     const auto add = [&options](bool on, GUIOptions bit) { options |= on ? bit : 0u; };
-    add(mks.grabPrefs.motionGrab, GUI_MOTION_GRAB);
-    add(mks.grabPrefs.motionUngrab, GUI_MOTION_UNGRAB);
+    {
+        const MKSLockScope lock;
+        add(mks.grabPrefs.motionGrab, GUI_MOTION_GRAB);
+        add(mks.grabPrefs.motionUngrab, GUI_MOTION_UNGRAB);
+    }
     add(IsOptionOn("synctime"), GUI_TIME_SYNC);
     add(IsOptionOn("copypaste"), GUI_COPY_PASTE);
     return options;

@@ -113,11 +113,14 @@ bool LoadKeymap() {
 // ---- Loss --------------------------------------------------------------------------------------
 
 void OnMainDisplayLost(void*) {
+    const MKSGLLockScope gl;
     const ExclLockScope events(mksLocks.mksHostEventsLock);
     const MKSLockScope lock;
     if (mks.hostBackendPresent && xinfo.display == nullptr) {
         MKS_Ungrab(MKSUngrab::Hard);
         HWinMux_HostLost();
+        // The user interface's windows went with the server. The next one may use their ids again.
+        SWBWindow_DestroyAll();
     }
 }
 

@@ -15,7 +15,7 @@ struct RasterCursor;
 // For the first window of the machine, and after the last one. False, with the reason in the log,
 // when there is no display to connect to. On the MKS thread, with the MKS lock held.
 //
-// When the server goes away, the windows are lost (HWinMux_HostLost), and the machine runs on.
+// When the server goes away, the windows are destroyed, and the machine runs on.
 [[nodiscard]] bool MKSX_Start();
 void MKSX_Stop();
 // The process is ending on a panic: hangs up, upon which the server gives the input back. Any

@@ -236,7 +236,6 @@ TEST_F(X11Test, TheMachineOutlivesItsServer) {
     // The user interface's connection is lost as well.
     MKSXlib_XSync(ui_, 0);
     MKSXlib_XCloseDisplay(std::exchange(ui_, nullptr));
-    SWBWindow_DestroyAll();
     ASSERT_TRUE(Start("640x480x24"));
     DefineWindow(64, 48);
     RunFrame();

@@ -1,8 +1,7 @@
 // What the MKS calls of its own parts that aren't built: grab, filters, tree database, screenshots,
-// control socket and GL.
+// and GL.
 #include "mks/main/mks.h"
 #include "mks/input/mksGrab.h"
-#include "mks/main/mksControlMgr.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "mks/main/mksVmdb.h"
 #include "mks/main/swbvmdb.h"
@@ -22,12 +21,6 @@ PENDING bool MKSScreenShotMgr_Queue(MKSScreenShotOf, MKSScreenShotDoneFn, void*)
 PENDING void MKSScreenShotMgr_Serve() {}
 PENDING std::vector<MKSScreenShot> MKSScreenShotMgr_Capture(MKSScreenShotOf) { return {}; }
 
-PENDING std::string MKSControlSocket_GetName() { return {}; }
-PENDING std::span<const uint8_t> MKSControlSocket_GetSecret() { return {}; }
-PENDING void MKSControlMgr_SendGrabState() {}
-PENDING void MKSControlMgr_SendMsg(uint32_t, uint32_t, uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_SendData(uint32_t, std::span<const uint8_t>) {}
-PENDING void MKSControlMgr_NotifySVGALimits(const MKSScreenLimits&) {}
 PENDING std::string MKSVmdb_X11GetDisplay() { return {}; }
 PENDING std::vector<MKSX11Auth> MKSVmdb_X11GetAuth() { return {}; }
 PENDING void MKSVmdb_UpdateLEDs(uint32_t) {}
@@ -41,5 +34,3 @@ PENDING void MKSVmdb_RemoveConnection(const std::string&) {}
 PENDING void MKSVmdb_UpdateConnectionLastInputTime(const std::string&, int64_t) {}
 PENDING void MKSVmdb_SetListeningForConnections(bool) {}
 PENDING void MKSVmdb_NotifyVNCConfig(bool, const MKSVNCSettings&, int) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionAdded(uint64_t) {}
-PENDING void MKSControlMgr_NotifyVNCConnectionRemoved(uint64_t) {}

@@ -7,7 +7,6 @@
 PENDING void WinBSOD_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdb_SWBManageScreen(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdbLegacyScreenChanged(const SWBScreen&, uint32_t) {}
-PENDING void MKSControlMgr_SendScreen(const SWBScreen&, uint32_t) {}
 PENDING void MKSVmdb_UpdateLocalConsole(const SWBWindow&, uint64_t, uint64_t) {}
 PENDING void MKSVmdb_RemoveLocalConsole(const SWBWindow&) {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {

@@ -15,6 +15,7 @@ namespace {
 constexpr size_t kTableEntries = 32768;
 constexpr size_t kRecords = (8 << 20) / sizeof(Instruction);
 constexpr unsigned kChunks = kBlockBytes / sizeof(Vector128);
+constexpr uint64_t kRunsBeforeCompiling = 16;
 
 // Stands for the running instruction while none runs: a fault then belongs to RIP itself.
 constexpr Instruction kFetch = {};
@@ -67,25 +68,6 @@ unsigned Fetch(CPU& cpu, unsigned offset, uint8_t* code, unsigned bytes) {
     records[0].handler(cpu, records[0]);
 }
 
-// False when the last instruction didn't complete.
-template <typename Run>
-SOFT_INLINE bool Catching(CPU& cpu, const Run& run) {
-    std::optional<Fault> fault;
-    try {
-        run();
-        return true;
-    } catch (const Fault& thrown) {
-        fault = thrown;
-    } catch (const Abandoned&) {
-    }
-    cpu.RIP() += cpu.current->start;
-    cpu.exits.DropWrites();
-    if (fault) {
-        Deliver(cpu, EventOf(*fault));
-    }
-    return false;
-}
-
 }  // namespace
 
 // Its records follow it.
@@ -104,25 +86,35 @@ struct alignas(sizeof(Instruction)) Blocks::Block {
         return (~equal & mask) == 0;
     }
 
+    const uint8_t* Bytes(const uint8_t* host) const {
+        return reinterpret_cast<const uint8_t*>(bytes) + (host - WindowOf(host));
+    }
+
     uint64_t tag;   // the host's address and the mode
     uint64_t mask;  // a bit for each of the bytes that belong to the block
-    uint64_t length;
+    uint32_t length;
+    uint32_t numRecords;
+    uint64_t runs;
     Vector128 bytes[kChunks];
 };
 
 // Pages that are never used are never touched.
 struct Blocks::Storage {
-    const Block* table[kTableEntries];
+    Block* table[kTableEntries];
     alignas(Block) std::byte records[kRecords][sizeof(Instruction)];
 };
 
-Blocks::Blocks() : storage_(std::make_unique_for_overwrite<Storage>()) {
+Blocks::Blocks(SoftCompiling compiling)
+    : runsBeforeCompiling_(compiling == SoftCompiling::Off      ? kNever
+                           : compiling == SoftCompiling::Always ? 0
+                                                                : kRunsBeforeCompiling),
+      storage_(std::make_unique_for_overwrite<Storage>()) {
     std::ranges::fill(storage_->table, nullptr);
 }
 Blocks::~Blocks() = default;
 
 // Null when not even the first instruction fits.
-const Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
+Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     constexpr size_t kHeaderRecords = sizeof(Block) / sizeof(Instruction);
     if (used_ + kHeaderRecords + kBlockBytes + 1 > kRecords) {
         std::ranges::fill(storage_->table, nullptr);
@@ -151,13 +143,15 @@ const Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     block->tag = reinterpret_cast<uintptr_t>(host) | cpu.modeTag;
     block->mask = UINT64_MAX >> (kBlockBytes - length) << lead;
     block->length = length;
+    block->numRecords = static_cast<uint32_t>(count);
+    block->runs = 0;
     used_ += kHeaderRecords + count + 1;
     return storage_->table[TableIndexOf(host)] = block;
 }
 
 // Null when the next instruction has to be decoded on its own: it crosses a page, lies near the end
 // of its segment, or isn't in the TLB yet.
-SOFT_INLINE const Blocks::Block* Blocks::Find(CPU& cpu) {
+SOFT_INLINE Blocks::Block* Blocks::Find(CPU& cpu) {
     const uint64_t linear = cpu.RIP() + cpu.windows[CS].base;
     const TLB::Entry& entry = cpu.tlb->EntryOf(linear);
     if (entry.tags[static_cast<size_t>(Access::Fetch)] != (linear & ~(kPageSize - 1)))
@@ -165,7 +159,7 @@ SOFT_INLINE const Blocks::Block* Blocks::Find(CPU& cpu) {
         return nullptr;
     }
     const auto* const host = reinterpret_cast<const uint8_t*>(linear + entry.distance);
-    const Block* block = storage_->table[TableIndexOf(host)];
+    Block* block = storage_->table[TableIndexOf(host)];
     if (block == nullptr || block->tag != (reinterpret_cast<uintptr_t>(host) | cpu.modeTag) ||
         !block->Matches(host)) [[unlikely]] {
         block = Build(host, cpu);
@@ -181,12 +175,51 @@ SOFT_INLINE const Blocks::Block* Blocks::Find(CPU& cpu) {
     return block;
 }
 
+// True when compiled code has run.
+bool Blocks::RunCompiled(CPU& cpu) {
+    cpu.codeTag = CodeTagOf(cpu);
+    const uint64_t rip = cpu.RIP();
+    const TLB::Entry& entry = cpu.tlb->EntryOf(rip);
+    return cpu.codeTag != 0 &&
+           entry.tags[static_cast<size_t>(Access::Fetch)] == (rip & ~(kPageSize - 1)) &&
+           compiler_->Run(reinterpret_cast<const uint8_t*>(rip + entry.distance)) ==
+               Compiler::Outcome::Ran;
+}
+
+// A block that has run often enough. It isn't tried again when it is of no use.
+bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* block) {
+    if (compiler_ == nullptr) {
+        compiler_ = Compiler::Create(&cpu, &attention);
+        if (compiler_ == nullptr) {
+            runsBeforeCompiling_ = kNever;
+            return false;
+        }
+    }
+    const auto* const host = reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
+    const bool compiled = CodeTagOf(cpu) != 0 && compiler_->Compile({.records = block->Records(),
+                                                                     .count = block->numRecords,
+                                                                     .host = host,
+                                                                     .bytes = block->Bytes(host),
+                                                                     .length = block->length});
+    block->runs = compiled ? 0 : kNever;
+    return compiled;
+}
+
 void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
     Instruction uncached[2];
     cpu.leave = false;
-    Catching(cpu, [&] {
+    if (compiler_ != nullptr) {
+        compiler_->Forget();
+    }
+    RunCatching(cpu, [&] {
         do {
-            if (const Block* const block = Find(cpu)) [[likely]] {
+            if (compiler_ != nullptr && RunCompiled(cpu)) {
+                continue;
+            }
+            if (Block* const block = Find(cpu)) [[likely]] {
+                if (block->runs++ >= runsBeforeCompiling_ && Compile(cpu, attention, block)) {
+                    continue;
+                }
                 block->Records()->handler(cpu, *block->Records());
             } else {
                 RunUncached(cpu, uncached);
@@ -201,7 +234,7 @@ void Blocks::Step(CPU& cpu) {
     cpu.leave = false;
     cpu.budget--;
     cpu.stepTrap = (cpu.systemFlags & kTF) != 0;
-    const bool completed = Catching(cpu, [&] { RunUncached(cpu, records); });
+    const bool completed = RunCatching(cpu, [&] { RunUncached(cpu, records); });
     const bool trapDue = std::exchange(cpu.stepTrap, false);
     if (cpu.exits.AwaitsAnswer()) {
         cpu.shadow = shadow;

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "vmmon/engine.h"
+#include "vmmon/soft/compiler.h"
 #include "vmmon/soft/cpu.h"
 
 namespace soft {
@@ -17,7 +19,7 @@ namespace soft {
 // One for each processor. Both ways to run deliver the faults of instructions themselves.
 class Blocks {
   public:
-    Blocks();
+    explicit Blocks(SoftCompiling compiling);
     ~Blocks();
 
     // Until an instruction sets CPU::leave or faults, the budget is spent or `attention` isn't 0.
@@ -29,9 +31,15 @@ class Blocks {
     struct Block;
     struct Storage;
 
-    const Block* Find(CPU& cpu);
-    const Block* Build(const uint8_t* host, const CPU& cpu);
+    static constexpr uint64_t kNever = uint64_t{1} << 62;
 
+    Block* Find(CPU& cpu);
+    Block* Build(const uint8_t* host, const CPU& cpu);
+    bool RunCompiled(CPU& cpu);
+    bool Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* block);
+
+    uint64_t runsBeforeCompiling_;
+    std::unique_ptr<Compiler> compiler_;  // null until a block has run often
     const std::unique_ptr<Storage> storage_;
     size_t used_ = 0;  // records
 };

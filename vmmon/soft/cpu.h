@@ -173,6 +173,13 @@ struct CPU {
     const Instruction* current;  // the last one that may throw
     uintptr_t codeWindow;        // host addresses near the running block (kCodeWindowBytes)
 
+    // ---- For compiled code (compiler.h) ----
+    uint64_t codePage;  // RIP at the start of the running page
+    uint64_t codeTag;   // of the running code
+    uint64_t saved;     // a value over another access to memory
+    bool holdsMXCSR;    // the host's register has the guest's value
+    uint32_t hostMXCSR;
+
     // ---- Derived from the system's state by RefreshMode and SetSegment ----
     TLB* tlb;  // of the privilege level
     uint64_t stackMask;

@@ -345,4 +345,8 @@ Decoded Decode(std::span<const uint8_t> bytes, unsigned start, Mode mode, Instru
     return Decoder(bytes, start, mode, in).Run();
 }
 
+bool IsRefused(const Instruction& in) {
+    return in.handler == Refuse<kInvalidOpcode> || in.handler == Refuse<kGeneralProtection>;
+}
+
 }  // namespace soft

@@ -60,6 +60,8 @@ int ListMSRs(kvm_msr_list* list) {
 
 class Engine final : public VMMonEngine {
   public:
+    explicit Engine(SoftCompiling compiling) : compiling_(compiling) {}
+
     int Request(int unit, unsigned long number, void* argument) override {
         const int result = unit == kVMMonHostUnit ? ServeHost(number, argument)
                            : unit == kVMMonMachineUnit
@@ -91,6 +93,7 @@ class Engine final : public VMMonEngine {
         return -change(machine_->slots);
     }
 
+    const SoftCompiling compiling_;
     std::unique_ptr<Machine> machine_;
     std::vector<std::unique_ptr<VCPU>> vcpus_;
     // The chips are always there. These only keep KVM's order of requests.
@@ -127,7 +130,8 @@ int Engine::CreateVCPU(uintptr_t apicId) {
     if (std::ranges::find(vcpus_, apicId, &VCPU::ApicId) != vcpus_.end()) {
         return -EEXIST;
     }
-    vcpus_.push_back(std::make_unique<VCPU>(machine_.get(), static_cast<uint8_t>(apicId)));
+    vcpus_.push_back(
+        std::make_unique<VCPU>(machine_.get(), static_cast<uint8_t>(apicId), compiling_));
     if (vcpus_.size() > 1) {
         vcpus_.front()->NoteSibling();
         vcpus_.back()->NoteSibling();
@@ -199,6 +203,6 @@ int Engine::ServeChips(unsigned long number, void* argument) {
 }  // namespace
 }  // namespace soft
 
-std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware() {
-    return std::make_unique<soft::Engine>();
+std::unique_ptr<VMMonEngine> VMMonEngine_CreateSoftware(SoftCompiling compiling) {
+    return std::make_unique<soft::Engine>(compiling);
 }

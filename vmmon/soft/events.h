@@ -27,4 +27,24 @@ void Deliver(CPU& cpu, Event event);
 // Within an instruction, whose faults those on the way are. The handler returns to `rip`.
 void EnterHandler(CPU& cpu, const Event& event, uint64_t rip);
 
+// Runs instructions, and delivers the fault that ends them. False when the last one didn't
+// complete.
+template <typename Run>
+[[gnu::always_inline]] inline bool RunCatching(CPU& cpu, const Run& run) {
+    std::optional<Fault> fault;
+    try {
+        run();
+        return true;
+    } catch (const Fault& thrown) {
+        fault = thrown;
+    } catch (const Abandoned&) {
+    }
+    cpu.RIP() += cpu.current->start;
+    cpu.exits.DropWrites();
+    if (fault) {
+        Deliver(cpu, EventOf(*fault));
+    }
+    return false;
+}
+
 }  // namespace soft

@@ -85,6 +85,8 @@ enum class Decoded {
 // Decodes the instruction at offset `start` of a block's bytes. One that isn't valid gets a handler
 // that raises the fault.
 Decoded Decode(std::span<const uint8_t> bytes, unsigned start, Mode mode, Instruction* in);
+// Whether the record only raises a fault, since the instruction isn't valid or allowed.
+bool IsRefused(const Instruction& in);
 
 // ---- Handlers ----------------------------------------------------------------------------------
 

@@ -17,79 +17,13 @@
 #include "lib/misc/testing/testDirectory.h"
 #include "vmmon/soft/model.h"
 #include "vmmon/soft/rules.h"
+#include "vmmon/testing/randomCode.h"
 #include "vmmon/testing/smallGuest.h"
 
 namespace {
 
 using namespace soft;
-
-bool Has(const Row& row, uint32_t trait) { return (row.traits & trait) == trait; }
-bool IsIn(uint32_t value, std::initializer_list<uint32_t> values) {
-    return std::ranges::find(values, value) != values.end();
-}
-bool IsX87(const Row& row) { return row.opcode >= 0xD8 && row.opcode <= 0xDF; }
-bool IsString(const Row& row) { return IsIn(row.opcode & ~1u, {0xA4, 0xA6, 0xAA, 0xAC, 0xAE}); }
-
-std::string Hex(const void* data, size_t bytes) {
-    std::string text;
-    for (size_t i = 0; i < bytes; i++) {
-        char digits[4];
-        snprintf(digits, sizeof digits, "%02x ", static_cast<const uint8_t*>(data)[i]);
-        text += digits;
-    }
-    return text;
-}
-
-class Dice {
-  public:
-    uint64_t Any() { return engine_(); }
-    unsigned Below(size_t count) { return static_cast<unsigned>(Any() % count); }
-    bool OneIn(unsigned count) { return Below(count) == 0; }
-    template <typename T>
-    T OneOf(std::initializer_list<T> values) {
-        return values.begin()[Below(values.size())];
-    }
-
-    // An instruction of the row. Its operands are the bytes that happen to follow.
-    std::string Encode(const Row& row, unsigned codeBytes) {
-        std::string code;
-        const auto add = [&](uint64_t byte) { code += static_cast<char>(byte); };
-        // The vendors disagree on near jumps and MOVSXD of 16 bits in 64-bit mode.
-        if (!Has(row, kVector) && !(codeBytes == 8 && (Has(row, kNear) || row.opcode == 0x63)) &&
-            OneIn(4)) {
-            add(0x66);
-        }
-        if (OneIn(8)) {
-            add(OneOf({0x67, 0x67, 0x26, 0x3E, 0xF0}));
-        }
-        if (IsString(row) && !OneIn(4)) {
-            add(OneOf({0xF2, 0xF3}));
-        }
-        if (row.opcode >> 16 != 0) {
-            add(row.opcode >> 16);
-        }
-        if (codeBytes == 8 && OneIn(2)) {
-            add(0x40 | Below(16));
-        }
-        if (row.opcode > 0xFF) {
-            add(0x0F);
-        }
-        add(row.opcode + (Has(row, kInOpcode) ? Below(8) : 0));
-        if (row.digit != kAnyDigit || Has(row, kModRM)) {
-            const bool inMemory = Has(row, kOnlyMemory) || (!Has(row, kOnlyRegister) && OneIn(2));
-            add((inMemory ? OneOf({0u, 0u, 1u, 1u, 2u}) : 3) << 6 |
-                (row.digit == kAnyDigit ? Below(8) : static_cast<unsigned>(row.digit)) << 3 |
-                Below(8));
-        }
-        for (const bool sparse = OneIn(2); code.size() < kMaxInstructionBytes;) {
-            add(sparse && !OneIn(4) ? 0 : Any());
-        }
-        return code;
-    }
-
-  private:
-    std::mt19937_64 engine_{1};
-};
+using namespace randomCode;
 
 Instruction DecodeAndCut(std::string* code, unsigned codeBytes) {
     Instruction in;

@@ -85,7 +85,8 @@ TEST(MemoryTest, FindsNoErrors) {
         }
         BareLinux guest({.memoryBytes = 6 << 20}, {.kernel = *image},
                         "console=ttyS0,115200 keyboard=legacy nobench nopause nosm", "");
-        ASSERT_TRUE(guest.RunUntil("Moving inversions", kLimit)) << name << guest.Console();
+        // Its screen only shows some of the tests, but one of those with patterns stays.
+        ASSERT_TRUE(guest.RunUntil(" pattern", kLimit)) << name << guest.Console();
         EXPECT_THAT(guest.Console(), HasSubstr("Errors: 0")) << name;
         EXPECT_THAT(guest.Console(), Not(HasSubstr("Failed"))) << name;
     }

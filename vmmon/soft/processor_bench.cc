@@ -205,4 +205,25 @@ KERNEL(cloudOnFour, "linux-image-cloud-amd64", 4, "");
 KERNEL(cloudWithoutSelfTests, "linux-image-cloud-amd64", 1, "cryptomgr.notests");
 KERNEL(ordinary, "linux-image-amd64", 1, "");
 
+// What a shell does: a loop of its own, and starts of programs.
+void Shell(benchmark::State& state, const char* script) {
+    std::string reason;
+    const std::optional<BareLinuxFiles> files = BareLinux_Fetch("linux-image-cloud-amd64", &reason);
+    if (!files) {
+        state.SkipWithError(reason.c_str());
+        return;
+    }
+    for (auto _ : state) {
+        BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes}, *files, "cryptomgr.notests",
+                        std::string("echo It begins.\n") + script + "\necho It ends.");
+        VERIFY(guest.RunUntil("It begins.", std::chrono::minutes(10)));
+        state.SetIterationTime(
+            SecondsOf([&] { VERIFY(guest.RunUntil("It ends.", std::chrono::minutes(10))); }));
+    }
+}
+#define SHELL(name, script) \
+    BENCHMARK_CAPTURE(Shell, name, script)->UseManualTime()->Iterations(1)->Unit(benchmark::kSecond)
+SHELL(loop, "i=0; while [ $i -lt 100000 ]; do i=$((i+1)); done");
+SHELL(programs, "i=0; while [ $i -lt 100 ]; do i=$((i+1)); /bin/busybox true; done");
+
 }  // namespace

@@ -12,6 +12,7 @@ namespace soft {
 class TLB {
   public:
     static constexpr uint64_t kNoPage = 1;
+    static constexpr unsigned kEntries = 1024;
     struct Entry {
         // By Access: the page's linear address where that access needs no further look. A page
         // that can be written can be read.
@@ -46,8 +47,10 @@ class TLB {
         large_.reset();
     }
 
+    // For compiled code. The entry of a page is at its number modulo kEntries.
+    const Entry* Entries() const { return entries_; }
+
   private:
-    static constexpr unsigned kEntries = 1024;
     static constexpr unsigned kListed = 512;
     static constexpr unsigned kRegions = 1021;  // a prime, so that all bits of an address count
     static constexpr unsigned kLargestPageBits = 22;

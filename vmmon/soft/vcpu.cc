@@ -21,10 +21,11 @@ constexpr int32_t kBlocksBetweenClocks = 2000;
 
 }  // namespace
 
-VCPU::VCPU(Machine* machine, uint8_t apicId)
+VCPU::VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling)
     : machine_(*machine),
       apicId_(apicId),
       apic_(apicId, &attention_),
+      blocks_(compiling),
       mpState_(apicId == 0 ? KVM_MP_STATE_RUNNABLE : KVM_MP_STATE_UNINITIALIZED) {
     cpu_.slots = &machine->slots;
     cpu_.chips = &machine->chips;

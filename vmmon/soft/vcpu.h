@@ -17,7 +17,7 @@ namespace soft {
 
 class VCPU {
   public:
-    VCPU(Machine* machine, uint8_t apicId);
+    VCPU(Machine* machine, uint8_t apicId, SoftCompiling compiling);
 
     // Returns the result, or a negative error number. It waits while another thread has one.
     int Request(unsigned long number, void* argument);

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
+#include <cstring>
 
 #include "vmmon/soft/architecture.h"
 #include "vmmon/soft/msrs.h"
@@ -43,10 +45,17 @@ const char* BareEngine_Name(BareEngine engine) {
     return engine == BareEngine::Software ? "Software" : "HostsKVM";
 }
 
+SoftCompiling BareMachine_Compiling() {
+    const char* const wanted = getenv("QEV_COMPILING");
+    return wanted == nullptr || strcmp(wanted, "often") == 0 ? SoftCompiling::Often
+           : strcmp(wanted, "always") == 0                   ? SoftCompiling::Always
+                                                             : SoftCompiling::Off;
+}
+
 BareMachine::BareMachine(const Options& options)
     : options_(options),
       engine_(options.engine == BareEngine::Software
-                  ? VMMonEngine_CreateSoftware()
+                  ? VMMonEngine_CreateSoftware(options.compiling)
                   : VMMonEngine_CreateKVM(Descriptor(open("/dev/kvm", O_RDWR | O_CLOEXEC)))) {
     void* const whole = mmap(nullptr, options.memoryBytes + 2 * kGuardBytes, PROT_NONE,
                              MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

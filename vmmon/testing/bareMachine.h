@@ -17,6 +17,9 @@ enum class BareEngine { Software, HostsKVM };
 bool BareEngine_IsAvailable(BareEngine engine);
 const char* BareEngine_Name(BareEngine engine);
 
+// What the environment's QEV_COMPILING asks for: "off", "often" (as without it) or "always".
+SoftCompiling BareMachine_Compiling();
+
 class BareMachine {
   public:
     struct Options {
@@ -24,6 +27,7 @@ class BareMachine {
         size_t memoryBytes = 1 << 20;
         int numVCPUs = 1;  // their APIC ids are their numbers
         soft::Vendor vendor = soft::HostVendor();
+        SoftCompiling compiling = BareMachine_Compiling();
     };
     explicit BareMachine(const Options& options);
     ~BareMachine();

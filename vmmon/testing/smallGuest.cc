@@ -70,6 +70,9 @@ SmallGuest::SmallGuest(BareEngine engine, int numVCPUs, Vendor vendor)
     : BareMachine(
           {.engine = engine, .memoryBytes = NO_MEMORY, .numVCPUs = numVCPUs, .vendor = vendor}) {}
 
+SmallGuest::SmallGuest(SoftCompiling compiling)
+    : BareMachine({.memoryBytes = NO_MEMORY, .compiling = compiling}) {}
+
 void SmallGuest::PutDescriptors() {
     const bool isLong = mode_ == GuestMode::Long;
     for (const auto& [selector, rights] :

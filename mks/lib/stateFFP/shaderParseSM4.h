@@ -21,7 +21,8 @@
 //
 // Model 5 adds hull and domain shaders. No renderer offers it, so only tests ask for it.
 //
-// Calls may be made on any thread.
+// Calls may be made on any thread. The tokens mustn't change meanwhile: copy them out of guest
+// memory.
 #pragma once
 
 #include <array>

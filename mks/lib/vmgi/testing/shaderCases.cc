@@ -7,6 +7,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "mks/lib/stateFFP/vmgiEmit.h"
+
 namespace {
 
 // ---- Reading ----
@@ -669,4 +671,23 @@ void ShaderCases_Check(const ShaderCase& test, const ShaderCaseTranslate& transl
                 << result.y << ", channel " << i;
         }
     }
+}
+
+std::shared_ptr<VMGIInterpreter> ShaderCases_PlainVertexProgram() {
+    static constexpr struct {
+        VMGISemantic semantic;
+        uint32_t index;
+    } attributes[] = {{VMGI_SEMANTIC_POSITION, 0}, {VMGI_SEMANTIC_COLOR, 0},
+                      {VMGI_SEMANTIC_COLOR, 1},    {VMGI_SEMANTIC_GENERIC, 0},
+                      {VMGI_SEMANTIC_GENERIC, 1},  {VMGI_SEMANTIC_GENERIC, 2},
+                      {VMGI_SEMANTIC_GENERIC, 3}};
+    const VMGIProgramPtr program = VMGIProgram_Create(VMGI_PROGRAM_VERTEX);
+    for (const auto& [semantic, index] : attributes) {
+        VMGIEmit_Instruction(program.get(), VMGI_OP_MOV,
+                             {VMGIEmit_DeclareOutput(program.get(), semantic, index)},
+                             {VMGIEmit_DeclareInput(program.get(), semantic, index)});
+    }
+    VMGIProgramResult result;
+    EXPECT_TRUE(VMGIProgram_Finalize(program.get(), &result));
+    return std::make_shared<VMGIInterpreter>(result.tokens);
 }

@@ -107,3 +107,7 @@ using ShaderCaseTranslate = std::function<ShaderCasePrograms(const ShaderCaseDra
 
 // Draws the case and compares its results; a difference or an error fails the test.
 void ShaderCases_Check(const ShaderCase& test, const ShaderCaseTranslate& translate);
+
+// Hands the position, both colours and four texture coordinates on: for pixel shaders of cases
+// without a vertex shader.
+std::shared_ptr<VMGIInterpreter> ShaderCases_PlainVertexProgram();

@@ -1,0 +1,1074 @@
+// From the records of a block to host code.
+//
+// The guest's flags are in the host's register behind an instruction that computes them, until the
+// next check of an address. They are also saved in the record where anybody could look there: a
+// site, an exit or an instruction that needs them back. A pass over the block finds out where.
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+
+#include "lib/panic/panic.h"
+#include "vmmon/soft/compilerInt.h"
+#include "vmmon/soft/instructions.h"
+
+namespace soft {
+namespace {
+
+constexpr HostRegister kGuestAX = kHomes[RAX];
+constexpr HostRegister kGuestCX = kHomes[RCX];
+constexpr HostRegister kGuestDX = kHomes[RDX];
+constexpr HostRegister kGuestSP = kHomes[RSP];
+constexpr HostRegister kGuestBP = kHomes[RBP];
+
+enum Arithmetic : unsigned { kAdd = 0, kAnd = 4, kSubtract = 5, kCompare = 7 };
+constexpr unsigned kArithmeticOperations = 8;
+
+// The places of flags in Flags.
+constexpr unsigned kCarryBit = 8;
+constexpr unsigned kZeroBit = 14;
+
+bool IsHighByte(uint8_t offset) { return offset % sizeof(uint64_t) != 0; }
+bool IsStringOpcode(uint32_t opcode) {
+    return opcode >= 0xA4 && opcode <= 0xAF && opcode != 0xA8 && opcode != 0xA9;
+}
+
+}  // namespace
+
+BlockCompiler::BlockCompiler(Compiler* compiler, const Compiler::Source& source)
+    : compiler_(*compiler),
+      cpu_(compiler->cpu_),
+      source_(source),
+      is64Bit_(cpu_.Is64Bit()),
+      isUser_(cpu_.cpl == kUserLevel),
+      hasSSE_(CodeTagHasSSE(cpu_.codeTag)),
+      startOffset_(static_cast<int64_t>(reinterpret_cast<uintptr_t>(source.host) % kPageSize)),
+      start_(compiler->next_),
+      asm_(start_) {}
+
+// ---- Plans -------------------------------------------------------------------------------------
+
+BlockCompiler::Shape BlockCompiler::ShapeOf(const Instruction& in) const {
+    constexpr uint8_t kEscape = 0x0F;
+    Shape shape = {};
+    const uint8_t* next = source_.bytes + in.start;
+    for (;; next++) {
+        switch (*next) {
+            case 0x66:
+                shape.vectorPrefix = 0x66;
+                continue;
+            case 0xF0:
+                shape.locked = true;
+                continue;
+            case 0x26:
+            case 0x2E:
+            case 0x36:
+            case 0x3E:
+            case 0x64:
+            case 0x65:
+            case 0x67:
+            case 0xF2:
+            case 0xF3:
+                continue;
+            default:
+                break;
+        }
+        if (!is64Bit_ || (*next & 0xF0) != 0x40) {
+            break;
+        }
+    }
+    if (in.repeat != Repeat::None) {
+        shape.vectorPrefix = in.repeat == Repeat::WhileEqual ? 0xF3 : 0xF2;
+    }
+    shape.opcode = *next == kEscape ? 0x0F00 | next[1] : *next;
+    return shape;
+}
+
+// Whether the address of an operand in memory can be computed here.
+bool BlockCompiler::IsReachable(const Instruction& in) const {
+    return in.addressBytes != 2 && in.index != OffsetOf(kBiasRegister) &&
+           in.displacement <= INT32_MAX - static_cast<int32_t>(kPageSize) &&
+           (is64Bit_ || (in.segment != CS && in.segment < FS));
+}
+
+bool BlockCompiler::PlanArithmetic(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    const bool hasImmediate = (opcode & ~3u) == 0x80 || (opcode < 0x40 && (opcode & 7) >= 4);
+    if (!hasImmediate && (opcode >= 0x40 || (opcode & 7) >= 6)) {
+        return false;
+    }
+    if (opcode < 0x40 && (opcode & 7) >= 6) {
+        return false;
+    }
+    const unsigned operation = opcode < 0x40 ? opcode >> 3 : DigitOf(in);
+    const bool writes = operation != kCompare;
+    const bool toRegister = !hasImmediate && (opcode & 2) != 0;
+    *plan = {.kind = Kind::Plain,
+             .opcode = opcode,
+             .readsReg = !hasImmediate,
+             .writesReg = toRegister && writes,
+             .readsRM = true,
+             .writesRM = !toRegister && writes,
+             .flagsIn = operation == 2 || operation == 3 ? FlagsIn::Carry : FlagsIn::None,
+             .flagsOut = FlagsOut::All};
+    if (hasImmediate) {
+        const bool isShort = in.immediate == static_cast<int8_t>(in.immediate);
+        plan->opcode = in.operandBytes == 1 ? 0x80 : isShort ? 0x83 : 0x81;
+        plan->digit = static_cast<int8_t>(operation);
+        plan->immediateBytes =
+            in.operandBytes == 1 || isShort ? 1 : std::min<uint8_t>(in.operandBytes, 4);
+    }
+    return true;
+}
+
+// Opcodes F6 and F7.
+bool BlockCompiler::PlanGroup3(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    switch (const unsigned digit = DigitOf(in); digit) {
+        case 0:
+        case 1:
+            *plan = {.kind = Kind::Plain,
+                     .opcode = opcode,
+                     .digit = 0,
+                     .immediateBytes = std::min<uint8_t>(in.operandBytes, 4),
+                     .readsRM = true,
+                     .flagsOut = FlagsOut::All};
+            return true;
+        case 2:
+        case 3:
+            *plan = {.kind = Kind::Plain,
+                     .opcode = opcode,
+                     .digit = static_cast<int8_t>(digit),
+                     .readsRM = true,
+                     .writesRM = true,
+                     .flagsOut = digit == 2 ? FlagsOut::None : FlagsOut::All};
+            return true;
+        default:
+            *plan = {.kind = digit < 6 ? Kind::MultiplyWide : Kind::Divide,
+                     .opcode = opcode,
+                     .digit = static_cast<int8_t>(digit),
+                     .readsRM = true,
+                     .flagsOut = digit < 6 ? FlagsOut::Product : FlagsOut::None};
+            return in.operandBytes >= 4;
+    }
+}
+
+bool BlockCompiler::PlanShift(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    const bool isDouble = opcode == 0x0FA4 || opcode == 0x0FAC;
+    const bool byCL = opcode == 0xD2 || opcode == 0xD3;
+    const bool byImmediate = (opcode & ~0x11u) == 0xC0 || isDouble;
+    if (!byCL && !byImmediate) {
+        return false;
+    }
+    const int64_t count = in.immediate & (in.operandBytes == 8 ? 63 : 31);
+    if ((byImmediate && count == 0) || (byCL && in.inMemory) ||
+        (isDouble && in.operandBytes == 2)) {
+        return false;
+    }
+    const unsigned digit = DigitOf(in) == 6 ? 4 : DigitOf(in);
+    const bool isShift = isDouble || digit >= 4;
+    *plan = {.kind = byCL ? Kind::ShiftByCL : Kind::Plain,
+             .opcode = byImmediate && !isDouble ? 0xC0 | (opcode & 1) : opcode,
+             .digit = static_cast<int8_t>(isDouble ? -1 : static_cast<int>(digit)),
+             .immediateBytes = byImmediate,
+             .readsReg = isDouble,
+             .readsRM = true,
+             .writesRM = true,
+             .flagsIn = byCL || !isShift ? FlagsIn::All : FlagsIn::None,
+             .flagsOut = FlagsOut::All};
+    return true;
+}
+
+bool BlockCompiler::PlanMove(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    const bool extends = (opcode & ~9u) == 0x0FB6;  // MOVZX, MOVSX
+    if (extends || (opcode == 0x63 && is64Bit_)) {
+        const uint8_t from = opcode == 0x63 ? 4 : opcode % 2 == 0 ? 1 : 2;
+        *plan = {.kind = Kind::Plain,
+                 .opcode = opcode,
+                 .regBytes = in.operandBytes,
+                 .rmBytes = from,
+                 .writesReg = true,
+                 .readsRM = true};
+        return in.operandBytes > from || (extends && in.operandBytes == from);
+    }
+    if ((opcode & ~0xFu) == 0x0F40) {  // CMOVcc
+        *plan = {.kind = Kind::Plain,
+                 .opcode = opcode,
+                 .readsReg = true,
+                 .writesReg = true,
+                 .readsRM = true,
+                 .flagsIn = FlagsIn::All};
+        return true;
+    }
+    if ((opcode & ~0xFu) == 0x0F90) {  // SETcc
+        *plan = {.kind = Kind::Plain,
+                 .opcode = opcode,
+                 .digit = 0,
+                 .writesRM = true,
+                 .flagsIn = FlagsIn::All};
+        return true;
+    }
+    if ((opcode & ~0xFu) == 0xB0 || opcode == 0xC6 || opcode == 0xC7) {
+        const bool isWide = !in.inMemory && in.operandBytes >= 4;
+        *plan = {.kind = isWide ? Kind::MoveImmediate : Kind::Plain,
+                 .opcode = in.operandBytes == 1 ? 0xC6u : 0xC7u,
+                 .digit = 0,
+                 .immediateBytes = std::min<uint8_t>(in.operandBytes, 4),
+                 .writesRM = true};
+        return true;
+    }
+    switch (opcode) {
+        case 0x88:
+        case 0x89:
+        case 0x0FC3:  // MOVNTI
+            *plan = {.kind = Kind::Plain,
+                     .opcode = in.operandBytes == 1 ? 0x88u : 0x89u,
+                     .readsReg = true,
+                     .writesRM = true};
+            return true;
+        case 0x8A:
+        case 0x8B:
+            *plan = {.kind = Kind::Plain, .opcode = opcode, .writesReg = true, .readsRM = true};
+            return true;
+        case 0x8D:
+            *plan = {.kind = Kind::Address, .observes = false};
+            return in.operandBytes >= 4;
+        case 0x98:
+            *plan = {.kind = Kind::Extend, .observes = false};
+            return true;
+        case 0x99:
+            *plan = {.kind = Kind::ExtendToRDX, .observes = false};
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool BlockCompiler::PlanBits(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    const bool isSameRegister = RegisterAt(in.reg) == RegisterAt(in.rm) && !in.inMemory;
+    if (opcode > 0x90 && opcode < 0x98) {
+        *plan = {.kind = Kind::Plain,
+                 .opcode = 0x87,
+                 .readsReg = true,
+                 .writesReg = true,
+                 .readsRM = true,
+                 .writesRM = true};
+        return !isSameRegister;
+    }
+    if ((opcode & ~7u) == 0x0FC8) {
+        *plan = {.kind = Kind::SwapBytes, .observes = false};
+        return in.operandBytes >= 4;
+    }
+    switch (opcode) {
+        case 0x90:
+            *plan = {.kind = Kind::Nothing, .observes = false};
+            return in.rm == OffsetOf(RAX) && in.repeat != Repeat::WhileEqual;
+        case 0x86:
+        case 0x87:
+        case 0x0FC0:
+        case 0x0FC1:
+            *plan = {.kind = Kind::Plain,
+                     .opcode = opcode,
+                     .readsReg = true,
+                     .writesReg = true,
+                     .readsRM = true,
+                     .writesRM = true,
+                     .flagsOut = opcode >= 0x0FC0 ? FlagsOut::All : FlagsOut::None};
+            return !isSameRegister;
+        case 0x0FB1:
+            *plan = {.kind = Kind::CompareAndExchange, .opcode = opcode, .flagsOut = FlagsOut::All};
+            return in.inMemory && in.operandBytes >= 4;
+        case 0x0FA3:
+        case 0x0FAB:
+        case 0x0FB3:
+        case 0x0FBB:
+            *plan = {.kind = Kind::Bits,
+                     .opcode = opcode,
+                     .readsReg = true,
+                     .readsRM = true,
+                     .writesRM = opcode != 0x0FA3,
+                     .flagsOut = FlagsOut::One};
+            return !in.inMemory;
+        case 0x0FBA:
+            *plan = {.kind = Kind::Bits,
+                     .opcode = opcode,
+                     .digit = static_cast<int8_t>(DigitOf(in)),
+                     .immediateBytes = 1,
+                     .readsRM = true,
+                     .writesRM = DigitOf(in) != 4,
+                     .flagsOut = FlagsOut::One};
+            return true;
+        case 0x0FBC:
+        case 0x0FBD:
+            *plan = {.kind = Kind::BitScan,
+                     .opcode = opcode,
+                     .readsRM = true,
+                     .flagsOut = FlagsOut::One};
+            return in.operandBytes >= 4;
+        default:
+            return false;
+    }
+}
+
+bool BlockCompiler::PlanBranch(const Instruction& in, uint32_t opcode, Plan* plan) const {
+    constexpr int64_t kFarthest = INT32_MAX - 2 * int64_t{kPageSize};
+    if ((opcode & ~0xFu) == 0x70 || (opcode & ~0xFu) == 0x0F80) {
+        *plan = {.kind = Kind::JumpIf, .opcode = opcode, .flagsIn = FlagsIn::All};
+    } else if ((opcode & ~7u) == 0x50) {
+        *plan = {.kind = Kind::Push};
+    } else if ((opcode & ~7u) == 0x58) {
+        *plan = {.kind = Kind::Pop};
+    } else if (opcode == 0x68 || opcode == 0x6A) {
+        *plan = {.kind = Kind::PushImmediate};
+    } else if (opcode == 0xC9) {
+        *plan = {.kind = Kind::Leave};
+    } else if (opcode == 0xC2 || opcode == 0xC3) {
+        *plan = {.kind = Kind::Return};
+    } else if (opcode == 0xE8) {
+        *plan = {.kind = Kind::CallRelative};
+    } else if (opcode == 0xE9 || opcode == 0xEB) {
+        *plan = {.kind = Kind::Jump};
+    } else if (opcode == 0xFF && (DigitOf(in) == 2 || DigitOf(in) == 4)) {
+        *plan = {.kind = DigitOf(in) == 2 ? Kind::CallOperand : Kind::JumpToOperand};
+    } else {
+        return false;
+    }
+    return in.operandBytes == (is64Bit_ ? 8 : 4) && std::abs(in.immediate) < kFarthest;
+}
+
+BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
+    const Shape shape = ShapeOf(in);
+    const uint32_t opcode = shape.opcode;
+    if (IsRefused(in) || (in.inMemory && !IsReachable(in))) {
+        return {};
+    }
+    if (opcode == 0x0F0D || (opcode & ~7u) == 0x0F18) {
+        return {.kind = Kind::Nothing, .observes = false};
+    }
+    Plan plan;
+    bool known = PlanArithmetic(in, opcode, &plan) || PlanMove(in, opcode, &plan) ||
+                 PlanShift(in, opcode, &plan) || PlanBits(in, opcode, &plan) ||
+                 PlanBranch(in, opcode, &plan);
+    if (!known) {
+        const bool isWide = opcode == 0xFF || opcode == 0xF7 || (opcode & 1) != 0;
+        if (opcode == 0xF6 || opcode == 0xF7) {
+            known = PlanGroup3(in, opcode, &plan);
+        } else if (((opcode == 0xFE || opcode == 0xFF) && DigitOf(in) < 2) ||
+                   ((opcode & ~0xFu) == 0x40 && !is64Bit_)) {  // INC, DEC
+            const unsigned digit = opcode >= 0xFE ? DigitOf(in) : opcode >> 3 & 1;
+            plan = {.kind = Kind::Plain,
+                    .opcode = opcode == 0xFE ? 0xFEu : 0xFFu,
+                    .digit = static_cast<int8_t>(digit),
+                    .readsRM = true,
+                    .writesRM = true,
+                    .flagsIn = FlagsIn::Carry,
+                    .flagsOut = FlagsOut::All};
+            known = true;
+        } else if (opcode == 0x84 || opcode == 0x85) {  // TEST
+            plan = {.kind = Kind::Plain,
+                    .opcode = opcode,
+                    .readsReg = true,
+                    .readsRM = true,
+                    .flagsOut = FlagsOut::All};
+            known = true;
+        } else if (opcode == 0xA8 || opcode == 0xA9) {
+            plan = {.kind = Kind::Plain,
+                    .opcode = isWide ? 0xF7u : 0xF6u,
+                    .digit = 0,
+                    .immediateBytes = std::min<uint8_t>(in.operandBytes, 4),
+                    .readsRM = true,
+                    .flagsOut = FlagsOut::All};
+            known = true;
+        } else if (opcode == 0x0FAF || opcode == 0x69 || opcode == 0x6B) {  // IMUL
+            const bool hasImmediate = opcode != 0x0FAF;
+            const bool isShort = opcode == 0x6B;
+            plan = {.kind = Kind::Plain,
+                    .opcode = opcode,
+                    .immediateBytes = !hasImmediate ? uint8_t{0}
+                                      : isShort     ? uint8_t{1}
+                                                    : std::min<uint8_t>(in.operandBytes, 4),
+                    .readsReg = !hasImmediate,
+                    .writesReg = true,
+                    .readsRM = true,
+                    .flagsOut = FlagsOut::Product};
+            known = true;
+        } else {
+            known = PlanVector(in, shape, &plan);
+        }
+    }
+    if (!known) {
+        return {};
+    }
+    if (plan.kind == Kind::Plain || plan.kind == Kind::ShiftByCL || plan.kind == Kind::Bits) {
+        plan.regBytes = plan.regBytes != 0 ? plan.regBytes : in.operandBytes;
+        plan.rmBytes = plan.rmBytes != 0 ? plan.rmBytes : in.operandBytes;
+        plan.observes = in.inMemory || plan.flagsOut == FlagsOut::One;
+    }
+    const bool exchanges = opcode == 0x86 || opcode == 0x87;
+    plan.locked = in.inMemory && (shape.locked || exchanges);
+    return plan;
+}
+
+// From the end backwards: somebody may look at the flags in the record unless an instruction
+// computes all of them anew before that.
+void BlockCompiler::FindNeededFlags() {
+    bool needed = true;
+    for (size_t i = count_; i-- != 0;) {
+        const Plan& plan = plans_[i];
+        flagsNeeded_[i] = needed;
+        const bool replaces = plan.flagsOut == FlagsOut::All || plan.flagsOut == FlagsOut::Product;
+        needed = plan.observes || plan.flagsIn != FlagsIn::None || (needed && !replaces);
+    }
+}
+
+// ---- Flags -------------------------------------------------------------------------------------
+
+void BlockCompiler::NeedFlags() {
+    if (!flagsInHost_) {
+        asm_.Emit(0x0FB7, 4, kAX, Field(&cpu_.flags));
+        asm_.Put<uint16_t>(0x7F04);  // ADD AL, 0x7F sets the overflow flag
+        asm_.Put<uint8_t>(0x9E);     // SAHF
+        flagsInHost_ = true;
+    }
+}
+
+void BlockCompiler::NeedCarry() {
+    if (!flagsInHost_) {
+        asm_.Emit(0x0FBA, 2, 4, Field(&cpu_.flags));
+        asm_.Put(static_cast<uint8_t>(kCarryBit));
+    }
+}
+
+void BlockCompiler::SaveFlags() {
+    asm_.Put<uint8_t>(0x9F);         // LAHF
+    asm_.Put<uint32_t>(0x66C0900F);  // SETO AL, and the prefix of the next one
+    asm_.Emit(0x89, 4, kAX, Field(&cpu_.flags));
+}
+
+// Where an instruction defines only one flag, the others stay as the interpreter leaves them.
+void BlockCompiler::SaveOneFlag(unsigned bit, unsigned condition) {
+    asm_.Emit(0x0F90 | condition, 1, 0, Operand::Register(kDX));
+    asm_.Emit(0x0FB6, 4, kDX, Operand::Register(kDX));
+    asm_.Emit(0xC1, 4, 4, Operand::Register(kDX));
+    asm_.Put(static_cast<uint8_t>(bit));
+    asm_.Emit(0x0FB7, 4, kAX, Field(&cpu_.flags));
+    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), ~(1 << bit));
+    asm_.EmitRegisters(0x0B, 4, kAX, kDX);
+    asm_.Emit(0x89, 2, kAX, Field(&cpu_.flags));
+    flagsInHost_ = false;
+}
+
+// ---- Registers ---------------------------------------------------------------------------------
+
+void BlockCompiler::LoadGuest(HostRegister to, unsigned reg) {
+    if (kHomes[reg] != kNoRegister) {
+        asm_.Move(to, kHomes[reg]);
+    } else {
+        asm_.Load(to, RegisterField(reg));
+    }
+}
+
+void BlockCompiler::StoreGuest(unsigned reg, HostRegister from) {
+    if (kHomes[reg] != kNoRegister) {
+        asm_.Move(kHomes[reg], from);
+    } else {
+        asm_.Store(RegisterField(reg), from);
+    }
+}
+
+// Returns where an operand is, which may be a copy in `scratch`. High bytes exist only there, and
+// beside them only registers that need no REX prefix.
+HostRegister BlockCompiler::Place(uint8_t offset, unsigned bytes, bool isRead, HostRegister scratch,
+                                  bool avoidRex) {
+    const unsigned reg = RegisterAt(offset);
+    if (!avoidRex && !IsHighByte(offset) && kHomes[reg] != kNoRegister) {
+        return kHomes[reg];
+    }
+    if (isRead || bytes < sizeof(uint32_t)) {
+        LoadGuest(scratch, reg);
+    }
+    return IsHighByte(offset) ? scratch | kHighByte : scratch;
+}
+
+void BlockCompiler::PutBack(uint8_t offset, HostRegister placed) {
+    const auto host = static_cast<HostRegister>(placed & ~kHighByte);
+    if (host != kHomes[RegisterAt(offset)]) {
+        StoreGuest(RegisterAt(offset), host);
+    }
+}
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+// May use RCX and RAX.
+Operand BlockCompiler::AddressOperand(const Instruction& in) {
+    Operand operand = Operand::Memory(kNoRegister, in.displacement);
+    if (const unsigned base = RegisterAt(in.rm); base == kRIPRegister) {
+        asm_.Load(kCX, Field(&cpu_.codePage));
+        operand.base = kCX;
+        operand.displacement += static_cast<int32_t>(startOffset_);
+    } else if (base < kRegisters) {
+        operand.base = kHomes[base];
+        if (operand.base == kNoRegister) {
+            LoadGuest(operand.base = kCX, base);
+        }
+    }
+    if (const unsigned index = RegisterAt(in.index); index < kRegisters) {
+        operand.scale = in.scale;
+        operand.index = kHomes[index];
+        if (operand.index == kNoRegister) {
+            LoadGuest(operand.index = kAX, index);
+        }
+    }
+    return operand;
+}
+
+// The linear address goes to RCX.
+void BlockCompiler::WriteAddress(const Instruction& in) {
+    const Operand operand = AddressOperand(in);
+    asm_.LoadAddress(kCX, operand, in.addressBytes);
+    if (is64Bit_ && in.segment >= FS) {
+        asm_.Emit(0x03, 8, kCX, Field(&cpu_.windows[in.segment].base));
+    }
+}
+
+void BlockCompiler::Translate(unsigned bytes, Access access, bool aligned) {
+    const TLB::Entry& entry = *cpu_.tlb->Entries();
+    const auto ofEntry = [&](const void* member) {
+        Operand operand = Field(member);
+        operand.index = kAX;
+        return operand;
+    };
+    asm_.EmitRegisters(0x8B, 4, kAX, kCX);
+    asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
+    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
+    asm_.LoadAddress(kDX, Operand::Memory(kCX, static_cast<int32_t>(bytes) - 1));
+    asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    asm_.Emit(0x3B, 8, kDX, ofEntry(&entry.tags[static_cast<size_t>(access)]));
+    Detach(asm_.JumpIf(kIfNotZero));
+    if (aligned && bytes > 1) {
+        asm_.Emit(0xF6, 1, 0, Operand::Register(kCX));
+        asm_.Put(static_cast<uint8_t>(bytes - 1));
+        Detach(asm_.JumpIf(kIfNotZero));
+    }
+    asm_.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
+    if (access == Access::Write) {  // into the running block?
+        const auto window =
+            static_cast<uint32_t>(reinterpret_cast<uintptr_t>(source_.host) - kCodeWindowLead);
+        asm_.LoadAddress(kAX, Operand::Memory(kCX, static_cast<int32_t>(-window)), 4);
+        asm_.Arithmetic(kCompare, 4, Operand::Register(kAX), kCodeWindowBytes);
+        Detach(asm_.JumpIf(kIfBelow));
+    }
+    flagsInHost_ = false;
+}
+
+void BlockCompiler::TranslateOperand(const Instruction& in, unsigned bytes, Access access,
+                                     bool aligned) {
+    WriteAddress(in);
+    Translate(bytes, access, aligned);
+}
+
+// Leaves the page in RDX and its TLB entry's place in RAX.
+void BlockCompiler::CheckFetch() {
+    const TLB::Entry& entry = *cpu_.tlb->Entries();
+    asm_.EmitRegisters(0x8B, 4, kAX, kCX);
+    asm_.Emit(0xC1, 4, 5, Operand::Register(kAX));
+    asm_.Put(static_cast<uint8_t>(kPageShift - __builtin_ctz(sizeof(TLB::Entry))));
+    asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), (TLB::kEntries - 1) * sizeof(TLB::Entry));
+    asm_.Move(kDX, kCX);
+    asm_.Arithmetic(kAnd, 8, Operand::Register(kDX), -static_cast<int32_t>(kPageSize));
+    Operand tag = Field(&entry.tags[static_cast<size_t>(Access::Fetch)]);
+    tag.index = kAX;
+    asm_.Emit(0x3B, 8, kDX, tag);
+    Detach(asm_.JumpIf(kIfNotZero));
+    flagsInHost_ = false;
+}
+
+// ---- Sites and exits ---------------------------------------------------------------------------
+
+uint32_t BlockCompiler::AddSite(const Instruction& in) {
+    const size_t number = compiler_.numSites_++;
+    compiler_.storage_->sites[number] = {in, source_.host};
+    return static_cast<uint32_t>(number);
+}
+
+void BlockCompiler::CallSite(const Instruction& in) {
+    asm_.SetImmediate(kAX, AddSite(in));
+    asm_.CallTo(compiler_.callSite_);
+    flagsInHost_ = true;
+}
+
+void BlockCompiler::LeaveWith(uint32_t result) {
+    asm_.SetImmediate(kAX, result);
+    asm_.JumpTo(compiler_.leave_);
+}
+
+// Looks at interrupts, kicks and the budget.
+void BlockCompiler::PollOr(uint32_t result) {
+    asm_.Arithmetic(kSubtract, 4, Field(&cpu_.budget), 1);
+    uint8_t* const spent = asm_.JumpIf(kIfNotGreater);
+    asm_.Arithmetic(kCompare, 4, Field(&compiler_.attention_), 0);
+    uint8_t* const calm = asm_.JumpIf(kIfZero);
+    asm_.BindHere(spent);
+    LeaveWith(result);
+    asm_.BindHere(calm);
+}
+
+// `target` and `from` count from the page's start. `condition`: -1 for always. Every loop has a
+// jump that doesn't lead forward, or leaves its page.
+void BlockCompiler::GoTo(int64_t target, int64_t from, int condition) {
+    uint8_t* const jump =
+        condition < 0 ? asm_.Jump() : asm_.JumpIf(static_cast<unsigned>(condition));
+    const bool isInPage = target >= 0 && target < static_cast<int64_t>(kPageSize);
+    exits_[numExits_++] = {.kind = !isInPage                ? Exit::Kind::Address
+                                   : target == startOffset_ ? Exit::Kind::PollOwnStart
+                                   : target <= from         ? Exit::Kind::Poll
+                                                            : Exit::Kind::Link,
+                           .jump = jump,
+                           .target = target};
+}
+
+void BlockCompiler::WriteExit(const Exit& exit) {
+    uint8_t* linked = exit.jump;
+    asm_.BindHere(exit.jump);
+    if (exit.kind == Exit::Kind::Address) {
+        asm_.Load(kCX, Field(&cpu_.codePage));
+        asm_.LoadAddress(kCX, Operand::Memory(kCX, static_cast<int32_t>(exit.target)),
+                         is64Bit_ ? 8 : 4);
+        asm_.JumpTo(compiler_.goToAddress_[isUser_]);
+        return;
+    }
+    if (exit.kind != Exit::Kind::Link) {
+        PollOr(kAtOffset | static_cast<uint32_t>(exit.target));
+        if (exit.kind == Exit::Kind::PollOwnStart) {
+            asm_.JumpTo(ownStart_);
+            return;
+        }
+        linked = asm_.Jump();
+        asm_.BindHere(linked);
+    }
+    const size_t number = compiler_.numLinks_++;
+    compiler_.storage_->links[number] = {linked, source_.host - startOffset_ + exit.target};
+    LeaveWith(static_cast<uint32_t>(number));
+}
+
+void BlockCompiler::WriteColdParts() {
+    for (size_t i = 0; i < numChanged_; i++) {
+        asm_.BindHere(changed_[i]);
+    }
+    LeaveWith(kChangedAt | static_cast<uint32_t>(startOffset_));
+    for (size_t i = 0; i < numDetours_; i++) {
+        const Detour& detour = detours_[i];
+        for (unsigned jump = 0; jump < detour.count; jump++) {
+            asm_.BindHere(detour.jumps[jump]);
+        }
+        asm_.SetImmediate(kAX, detour.site);
+        asm_.CallTo(compiler_.callSite_);
+        asm_.JumpTo(detour.resume);
+    }
+    for (size_t i = 0; i < numExits_; i++) {
+        WriteExit(exits_[i]);
+    }
+}
+
+// ---- Instructions ------------------------------------------------------------------------------
+
+void BlockCompiler::WritePlain(const Instruction& in, const Plan& plan) {
+    if (in.inMemory) {
+        TranslateOperand(in, plan.rmBytes, plan.writesRM ? Access::Write : Access::Read,
+                         plan.locked);
+    }
+    if (plan.flagsIn == FlagsIn::All) {
+        NeedFlags();
+    } else if (plan.flagsIn == FlagsIn::Carry) {
+        NeedCarry();
+    }
+    const bool hasReg = plan.digit < 0;
+    const bool avoidRex = (!in.inMemory && IsHighByte(in.rm)) || (hasReg && IsHighByte(in.reg));
+    const HostRegister reg = hasReg ? Place(in.reg, plan.regBytes, plan.readsReg, kDX, avoidRex)
+                                    : static_cast<HostRegister>(plan.digit);
+    const HostRegister rm =
+        in.inMemory ? kNoRegister : Place(in.rm, plan.rmBytes, plan.readsRM, kAX, avoidRex);
+    const int bytes =
+        (hasReg && plan.regBytes == 1 ? kByteReg : 0) | (plan.rmBytes == 1 ? kByteRM : 0);
+    asm_.Emit(plan.opcode, hasReg ? plan.regBytes : plan.rmBytes, reg,
+              in.inMemory ? Operand::Memory(kCX) : Operand::Register(rm),
+              static_cast<ByteOperands>(bytes), plan.locked);
+    if (plan.immediateBytes == 1) {
+        asm_.Put(static_cast<int8_t>(in.immediate));
+    } else if (plan.immediateBytes == 2) {
+        asm_.Put(static_cast<int16_t>(in.immediate));
+    } else if (plan.immediateBytes == 4) {
+        asm_.Put(static_cast<int32_t>(in.immediate));
+    }
+    if (plan.writesReg) {
+        PutBack(in.reg, reg);
+    }
+    if (plan.writesRM && !in.inMemory) {
+        PutBack(in.rm, rm);
+    }
+}
+
+void BlockCompiler::WriteProduct(const Instruction& in, const Plan& plan) {
+    Operand operand = Operand::Memory(kCX);
+    if (in.inMemory) {
+        TranslateOperand(in, in.operandBytes, Access::Read);
+    } else {
+        const HostRegister home = kHomes[RegisterAt(in.rm)];
+        operand = home != kNoRegister ? Operand::Register(home) : RegisterField(RegisterAt(in.rm));
+    }
+    asm_.Move(kAX, kGuestAX);
+    asm_.Emit(0xF7, in.operandBytes, static_cast<HostRegister>(plan.digit), operand);
+    asm_.Move(kGuestAX, kAX);
+    asm_.Move(kGuestDX, kDX);
+}
+
+// Only what can't overflow is divided here.
+void BlockCompiler::WriteQuotient(const Instruction& in, const Plan& plan) {
+    constexpr unsigned kUnsigned = 6;
+    const unsigned bytes = in.operandBytes;
+    if (in.inMemory) {
+        TranslateOperand(in, bytes, Access::Read);
+        asm_.Emit(0x8B, bytes, kCX, Operand::Memory(kCX));
+    } else {
+        LoadGuest(kCX, RegisterAt(in.rm));
+    }
+    asm_.Move(kAX, kGuestAX);
+    if (plan.digit == kUnsigned) {
+        asm_.Move(kDX, kGuestDX);
+        asm_.EmitRegisters(0x3B, bytes, kDX, kCX);
+        Detach(asm_.JumpIf(kIfNotBelow));
+    } else {  // neither by 0 nor by -1, and the dividend fits into its lower half
+        asm_.LoadAddress(kDX, Operand::Memory(kCX, 1), bytes);
+        asm_.Arithmetic(kCompare, bytes, Operand::Register(kDX), 1);
+        Detach(asm_.JumpIf(kIfNotAbove));
+        if (bytes == 8) {
+            asm_.Put<uint8_t>(0x48);
+        }
+        asm_.Put<uint8_t>(0x99);
+        asm_.EmitRegisters(0x3B, bytes, kDX, kGuestDX);
+        Detach(asm_.JumpIf(kIfNotZero));
+    }
+    asm_.Emit(0xF7, bytes, static_cast<HostRegister>(plan.digit), Operand::Register(kCX));
+    asm_.Move(kGuestAX, kAX);
+    asm_.Move(kGuestDX, kDX);
+    flagsInHost_ = false;
+}
+
+void BlockCompiler::WriteBits(const Instruction& in, const Plan& plan) {
+    if (plan.kind == Kind::Bits) {
+        WritePlain(in, plan);
+        SaveOneFlag(kCarryBit, kIfBelow);
+        return;
+    }
+    Operand source = Operand::Memory(kCX);
+    if (in.inMemory) {
+        TranslateOperand(in, in.operandBytes, Access::Read);
+    } else {
+        source = Operand::Register(Place(in.rm, in.operandBytes, true, kAX));
+    }
+    const HostRegister home = kHomes[RegisterAt(in.reg)];
+    const HostRegister result = home != kNoRegister ? home : kCX;
+    asm_.Emit(plan.opcode, in.operandBytes, kDX, source);
+    if (home == kNoRegister) {
+        LoadGuest(kCX, RegisterAt(in.reg));
+    }
+    asm_.EmitRegisters(0x0F40 | kIfNotZero, 8, result, kDX);
+    PutBack(in.reg, result);
+    SaveOneFlag(kZeroBit, kIfZero);
+}
+
+void BlockCompiler::WriteCompareAndExchange(const Instruction& in, const Plan& plan) {
+    TranslateOperand(in, in.operandBytes, Access::Write, plan.locked);
+    const HostRegister wanted = Place(in.reg, in.operandBytes, true, kDX);
+    asm_.Move(kAX, kGuestAX);
+    asm_.Emit(plan.opcode, in.operandBytes, wanted, Operand::Memory(kCX), kNoBytes, plan.locked);
+    asm_.EmitRegisters(0x0F40 | kIfNotZero, 8, kGuestAX, kAX);
+}
+
+void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan) {
+    const unsigned bytes = in.operandBytes;
+    const auto size = static_cast<int32_t>(bytes);
+    const auto movePointer = [&](HostRegister from, int32_t distance) {
+        asm_.LoadAddress(kGuestSP, Operand::Memory(from, distance), bytes);
+    };
+    switch (plan.kind) {
+        case Kind::Push: {
+            asm_.LoadAddress(kCX, Operand::Memory(kGuestSP, -size), bytes);
+            Translate(bytes, Access::Write);
+            const HostRegister value = Place(in.rm, bytes, true, kDX);
+            asm_.Emit(0x89, bytes, value, Operand::Memory(kCX));
+            movePointer(kGuestSP, -size);
+            break;
+        }
+        case Kind::PushImmediate:
+            asm_.LoadAddress(kCX, Operand::Memory(kGuestSP, -size), bytes);
+            Translate(bytes, Access::Write);
+            asm_.Emit(0xC7, bytes, 0, Operand::Memory(kCX));
+            asm_.Put(static_cast<int32_t>(in.immediate));
+            movePointer(kGuestSP, -size);
+            break;
+        case Kind::Pop: {
+            asm_.Move(kCX, kGuestSP);
+            Translate(bytes, Access::Read);
+            movePointer(kGuestSP, size);  // POP RSP takes the value
+            const HostRegister value = Place(in.rm, bytes, false, kDX);
+            asm_.Emit(0x8B, bytes, value, Operand::Memory(kCX));
+            PutBack(in.rm, value);
+            break;
+        }
+        default:
+            asm_.Move(kCX, kGuestBP);
+            Translate(bytes, Access::Read);
+            movePointer(kGuestBP, size);
+            asm_.Emit(0x8B, bytes, kGuestBP, Operand::Memory(kCX));
+    }
+}
+
+void BlockCompiler::PushNextRIP(const Instruction& in) {
+    const unsigned bytes = in.operandBytes;
+    const auto size = static_cast<int32_t>(bytes);
+    asm_.LoadAddress(kCX, Operand::Memory(kGuestSP, -size), bytes);
+    Translate(bytes, Access::Write);
+    asm_.Load(kAX, Field(&cpu_.codePage));
+    asm_.LoadAddress(kAX, Operand::Memory(kAX, static_cast<int32_t>(startOffset_ + in.end)));
+    asm_.Emit(0x89, bytes, kAX, Operand::Memory(kCX));
+    asm_.LoadAddress(kGuestSP, Operand::Memory(kGuestSP, -size), bytes);
+}
+
+void BlockCompiler::WriteBranch(const Instruction& in, const Plan& plan) {
+    const int64_t from = startOffset_ + in.start;
+    const int64_t target = startOffset_ + in.end + in.immediate;
+    const unsigned bytes = in.operandBytes;
+    ended_ = plan.kind != Kind::JumpIf;
+    const auto loadOperand = [&] {
+        if (in.inMemory) {
+            TranslateOperand(in, bytes, Access::Read);
+            asm_.Emit(0x8B, bytes, kCX, Operand::Memory(kCX));
+        } else {
+            LoadGuest(kCX, RegisterAt(in.rm));
+            if (!is64Bit_) {
+                asm_.EmitRegisters(0x8B, 4, kCX, kCX);
+            }
+        }
+        CheckFetch();
+    };
+    const auto goToFetched = [&] {
+        asm_.Store(Field(&cpu_.RIP()), kCX);
+        Operand distance = Field(&cpu_.tlb->Entries()->distance);
+        distance.index = kAX;
+        asm_.Emit(0x03, 8, kCX, distance);
+        asm_.JumpTo(compiler_.goToHost_);
+    };
+    switch (plan.kind) {
+        case Kind::JumpIf:
+            NeedFlags();
+            GoTo(target, from, static_cast<int>(plan.opcode & 0xF));
+            break;
+        case Kind::Jump:
+            GoTo(target, from, -1);
+            break;
+        case Kind::CallRelative:
+            PushNextRIP(in);
+            GoTo(target, from, -1);
+            break;
+        case Kind::JumpToOperand:
+            loadOperand();
+            goToFetched();
+            break;
+        case Kind::CallOperand:
+            loadOperand();
+            asm_.Store(Field(&cpu_.saved), kCX);
+            PushNextRIP(in);
+            asm_.Load(kCX, Field(&cpu_.saved));
+            asm_.JumpTo(compiler_.goToAddress_[isUser_]);
+            break;
+        default: {  // a return
+            const auto dropped = static_cast<uint16_t>(in.opcode == 0xC2 ? in.immediate : 0);
+            asm_.Move(kCX, kGuestSP);
+            Translate(bytes, Access::Read);
+            asm_.Emit(0x8B, bytes, kCX, Operand::Memory(kCX));
+            CheckFetch();
+            asm_.LoadAddress(
+                kGuestSP, Operand::Memory(kGuestSP, static_cast<int32_t>(bytes) + dropped), bytes);
+            goToFetched();
+        }
+    }
+}
+
+void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
+    const unsigned bytes = in.operandBytes;
+    switch (plan.kind) {
+        case Kind::Call:
+            CallSite(in);
+            if (in.repeat != Repeat::None && IsStringOpcode(ShapeOf(in).opcode)) {
+                ended_ = true;  // its handler sets RIP
+            }
+            return;
+        case Kind::Nothing:
+            return;
+        case Kind::Plain:
+            WritePlain(in, plan);
+            break;
+        case Kind::MoveImmediate: {
+            const uint64_t value = Truncate(static_cast<uint64_t>(in.immediate), bytes);
+            const HostRegister to = Place(in.rm, bytes, false, kAX);
+            asm_.SetImmediate(to, value);
+            PutBack(in.rm, to);
+            return;
+        }
+        case Kind::Address: {
+            const Operand address = AddressOperand(in);
+            const HostRegister to = Place(in.reg, bytes, false, kDX);
+            const unsigned size = std::min<unsigned>(bytes, in.addressBytes);
+            asm_.LoadAddress(to, address, size);
+            PutBack(in.reg, to);
+            return;
+        }
+        case Kind::ShiftByCL: {
+            NeedFlags();
+            const HostRegister rm = Place(in.rm, bytes, true, kAX);
+            asm_.EmitRegisters(0x8B, 4, kCX, kGuestCX);
+            asm_.Emit(plan.opcode, bytes, static_cast<HostRegister>(plan.digit),
+                      Operand::Register(rm), bytes == 1 ? kByteRM : kNoBytes);
+            PutBack(in.rm, rm);
+            break;
+        }
+        case Kind::SwapBytes: {
+            const HostRegister reg = Place(in.rm, bytes, true, kAX);
+            if (reg >= R8 || bytes == 8) {
+                asm_.Put(static_cast<uint8_t>(0x40 | (bytes == 8) << 3 | (reg >= R8)));
+            }
+            asm_.Put<uint8_t>(0x0F);
+            asm_.Put(static_cast<uint8_t>(0xC8 | (reg & 7)));
+            PutBack(in.rm, reg);
+            return;
+        }
+        case Kind::Extend:
+            asm_.EmitRegisters(bytes == 2   ? 0x0FBE
+                               : bytes == 4 ? 0x0FBF
+                                            : 0x63,
+                               bytes, kGuestAX, kGuestAX);
+            return;
+        case Kind::ExtendToRDX:
+            asm_.Move(kAX, kGuestAX);
+            if (bytes != 4) {
+                asm_.Put<uint8_t>(bytes == 8 ? 0x48 : 0x66);
+            }
+            asm_.Put<uint8_t>(0x99);
+            asm_.EmitRegisters(0x8B, bytes, kGuestDX, kDX);
+            return;
+        case Kind::MultiplyWide:
+            WriteProduct(in, plan);
+            break;
+        case Kind::Divide:
+            WriteQuotient(in, plan);
+            break;
+        case Kind::CompareAndExchange:
+            WriteCompareAndExchange(in, plan);
+            break;
+        case Kind::Bits:
+        case Kind::BitScan:
+            WriteBits(in, plan);
+            break;
+        case Kind::Push:
+        case Kind::PushImmediate:
+        case Kind::Pop:
+        case Kind::Leave:
+            WriteStackOperation(in, plan);
+            break;
+        case Kind::Vector:
+            WriteVector(in, plan);
+            break;
+        case Kind::Fence:
+            asm_.Put<uint16_t>(0xAE0F);
+            asm_.Put<uint8_t>(0xF0);
+            return;
+        default:
+            WriteBranch(in, plan);
+    }
+}
+
+// ---- Blocks ------------------------------------------------------------------------------------
+
+// Eight bytes at a time; the last ones may be compared twice.
+void BlockCompiler::WriteComparison() {
+    const auto compare = [&]<typename T>(size_t offset, T) {
+        T value;
+        memcpy(&value, source_.bytes + offset, sizeof value);
+        const Operand there = Operand::Memory(kCX, static_cast<int32_t>(offset));
+        if constexpr (sizeof(T) == 8) {
+            asm_.SetImmediate(kAX, value);
+            asm_.Emit(0x3B, 8, kAX, there);
+        } else {
+            asm_.Emit(sizeof(T) == 1 ? 0x80 : 0x81, sizeof(T), kCompare, there);
+            asm_.Put(value);
+        }
+        changed_[numChanged_++] = asm_.JumpIf(kIfNotZero);
+    };
+    asm_.SetImmediate(kCX, reinterpret_cast<uintptr_t>(source_.host));
+    const size_t length = source_.length;
+    for (size_t offset = 0; offset + 8 <= length; offset += 8) {
+        compare(offset, uint64_t{});
+    }
+    if (length % 8 != 0 && length > 8) {
+        compare(length - 8, uint64_t{});
+    } else if (length < 8) {
+        if (length >= 4) {
+            compare(0, uint32_t{});
+        }
+        if (length > 4) {
+            compare(length - 4, uint32_t{});
+        } else if (length == 2 || length == 3) {
+            compare(0, uint16_t{});
+        }
+        if (length == 1 || length == 3) {
+            compare(length - 1, uint8_t{});
+        }
+    }
+    ownStart_ = asm_.Next();
+}
+
+bool BlockCompiler::Run() {
+    bool isWorthIt = false;
+    VERIFY(source_.count <= kMaxRecords);
+    for (count_ = 0; count_ < source_.count; count_++) {
+        plans_[count_] = PlanFor(source_.records[count_]);
+        isWorthIt |= plans_[count_].kind != Kind::Call;
+    }
+    if (!isWorthIt) {
+        return false;
+    }
+    FindNeededFlags();
+    WriteComparison();
+    for (size_t i = 0; i < count_ && !ended_; i++) {
+        const Instruction& in = source_.records[i];
+        const Plan& plan = plans_[i];
+        detour_ = {};
+        WriteInstruction(in, plan);
+        if (detour_.count != 0) {
+            detour_.site = AddSite(in);
+            detour_.resume = asm_.Next();
+            detours_[numDetours_++] = detour_;
+        }
+        if (plan.flagsOut == FlagsOut::All) {
+            flagsInHost_ = true;
+            if (flagsNeeded_[i]) {
+                SaveFlags();
+            }
+        } else if (plan.flagsOut == FlagsOut::Product) {
+            if (flagsNeeded_[i]) {  // only these two are defined; the interpreter clears the others
+                asm_.Put<uint16_t>(0x900F);  // SETO AL
+                asm_.Put<uint8_t>(0xC0);
+                asm_.Emit(0x8A, 1, kAX | kHighByte, Operand::Register(kAX), kBothBytes);
+                asm_.Emit(0x89, 2, kAX, Field(&cpu_.flags));
+            }
+            flagsInHost_ = false;
+        }
+    }
+    if (!ended_) {
+        const auto length = static_cast<int64_t>(source_.length);
+        GoTo(startOffset_ + length, startOffset_, -1);
+    }
+    WriteColdParts();
+    return true;
+}
+
+}  // namespace soft

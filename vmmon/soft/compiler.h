@@ -1,0 +1,100 @@
+// Compiles blocks of guest instructions to the host's.
+//
+// Guest and host speak one language, so most instructions are written as they came, on other
+// registers. Eleven of the guest's registers are in the host's while compiled code runs; the others
+// stay in the processor's record, to which RBP points. RAX, RCX and RDX are scratch.
+//
+// Everything that isn't plain is left to the interpreter: an instruction that the compiler doesn't
+// know, and one whose access isn't in the TLB, crosses a page, may fault or touches the running
+// block. Such a *site* puts all state into the record and calls the instruction's handler, so that
+// faults, exits and checkpoints find what the interpreter would have left. No exception passes
+// through compiled code.
+//
+// Code belongs to the host address of its block and to the mode, so that it serves every process of
+// the guest that maps the page. Like the interpreter's blocks it is never invalidated: it begins
+// with a comparison of the block's bytes, and goes back to the caller when they have changed.
+//
+// Blocks within a page jump to each other directly, once both are compiled. All other jumps look
+// their target up in the TLB and in a table.
+//
+// Each processor has its own code, which only its thread touches. The memory is never writable and
+// executable at one address.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "vmmon/soft/cpu.h"
+
+namespace soft {
+
+// What the compiled code of a block depends on besides its bytes, in the bits above those of host
+// addresses; 0 where only the interpreter may run.
+uint64_t CodeTagOf(const CPU& cpu);
+bool CodeTagHasSSE(uint64_t tag);
+
+class Compiler {
+  public:
+    // Null when the host refuses executable memory. `attention` lies within 2 GiB of the processor.
+    static std::unique_ptr<Compiler> Create(CPU* cpu, const std::atomic<uint32_t>* attention);
+    ~Compiler();
+
+    struct Source {
+        const Instruction* records;
+        size_t count;
+        const uint8_t* host;   // where the block is
+        const uint8_t* bytes;  // a copy
+        size_t length;
+    };
+    // For the processor's present mode. False for a block that isn't worth it.
+    bool Compile(const Source& source);
+
+    enum class Outcome {
+        None,     // there is no code
+        Ran,      // RIP is that of the next instruction
+        Changed,  // the block at RIP isn't what was compiled: the interpreter has to run it
+    };
+    // Runs code from `host` on, where RIP points, until the processor has to look at something or
+    // no more code is found.
+    Outcome Run(const uint8_t* host);
+    // RIP has been moved by others.
+    void Forget() { openLink_ = nullptr; }
+
+  private:
+    friend class BlockCompiler;
+    struct Storage;
+    struct Link;
+    struct Site;
+
+    Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* writable,
+             uint8_t* executable);
+    void WriteCommonCode();
+    void Clear();
+    const uint8_t* FindCode(uint64_t key) const;
+    void Enter(uint64_t key, const uint8_t* code);
+    static uint32_t RunSite(CPU* cpu, const Site* site);
+
+    CPU& cpu_;
+    const std::atomic<uint32_t>& attention_;
+    uint8_t* const writable_;  // two mappings of the same memory
+    uint8_t* const executable_;
+    const std::unique_ptr<Storage> storage_;
+
+    uint8_t* firstBlock_ = nullptr;  // behind the common code; like all below, writable addresses
+    uint8_t* next_ = nullptr;
+    size_t numSites_ = 0;
+    size_t numLinks_ = 0;
+    const Link* openLink_ = nullptr;  // through which code was left, to be bound to the next code
+
+    // The common code.
+    uint8_t* enter_ = nullptr;
+    uint8_t* leave_ = nullptr;      // with the result in EAX
+    uint8_t* callSite_ = nullptr;   // with the site's number in EAX
+    uint8_t* goToAddress_[2] = {};  // with the address in RCX; for user and supervisor
+    uint8_t* goToHost_ = nullptr;   // with the host address in RCX, the page in RDX
+    uint8_t* loadMXCSR_ = nullptr;
+};
+
+}  // namespace soft

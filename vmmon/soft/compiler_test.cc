@@ -1,0 +1,259 @@
+// Compiled code against the interpreter: random sequences of instructions from random states, some
+// of which run to their end and some into faults, leave the same state in every bit.
+#include "vmmon/soft/compiler.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "vmmon/soft/rules.h"
+#include "vmmon/testing/randomCode.h"
+#include "vmmon/testing/smallGuest.h"
+
+namespace {
+
+using namespace randomCode;
+using namespace smallGuest;
+
+constexpr uint64_t kData = 0x40000;  // with nothing else around
+constexpr size_t kDataBytes = 2 * kPageSize;
+constexpr uint64_t kMiddle = kData + kDataBytes / 2;
+constexpr int kInstructions = 10;
+
+struct Setting {
+    GuestMode mode;
+    bool asUser;
+};
+
+class Sequences {
+  public:
+    Sequences(const Setting& setting, uint64_t seed) : setting_(setting), dice_(seed) {
+        for (const auto add : {soft::AddIntegerRows, soft::AddBranchRows, soft::AddStringRows,
+                               soft::AddSSERows, soft::AddX87Rows}) {
+            add(rows_);
+        }
+        std::erase_if(rows_, [&](const soft::Row& row) {
+            return Has(row, Is64Bit() ? soft::kNot64 : soft::kOnly64) ||
+                   IsIn(row.opcode & ~3u, {0x6C, 0xE4, 0xEC});  // ports
+        });
+        StartAnew();
+    }
+
+    // Returns what differs.
+    std::string Try();
+
+  private:
+    void StartAnew() {
+        const std::lock_guard guard(lock_);
+        compiled_ = std::make_unique<SmallGuest>(SoftCompiling::Always);
+        interpreted_ = std::make_unique<SmallGuest>(SoftCompiling::Off);
+        compiled_->Prepare(setting_.mode, "");
+        interpreted_->Prepare(setting_.mode, "");
+    }
+    bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
+    uint64_t RandomWord();
+    std::string RandomCode();
+    kvm_regs RandomRegisters();
+    kvm_xsave RandomVectors();
+    static std::vector<std::string> Describe(SmallGuest& guest);
+    bool Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
+             const kvm_xsave& extended);
+
+    const Setting setting_;
+    Dice dice_;
+    soft::Rows rows_;
+    std::mutex lock_;  // guards the pointers against the kicker
+    std::unique_ptr<SmallGuest> compiled_;
+    std::unique_ptr<SmallGuest> interpreted_;
+    std::jthread kicker_{[this](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            const std::lock_guard guard(lock_);
+            compiled_->Engine().Kick(0);
+            interpreted_->Engine().Kick(0);
+        }
+    }};
+};
+
+uint64_t Sequences::RandomWord() {
+    const uint64_t edge =
+        (uint64_t{1} << dice_.OneOf({0, 7, 8, 15, 16, 31, 32, 63})) - dice_.Below(2);
+    const double number = static_cast<double>(static_cast<int64_t>(dice_.Any())) / 3;
+    return dice_.OneOf<uint64_t>(
+        {dice_.Any(), dice_.Any() >> dice_.Below(64), edge, -edge, dice_.Below(70),
+         std::bit_cast<uint64_t>(number),
+         uint64_t{std::bit_cast<uint32_t>(static_cast<float>(number))} << 32 | dice_.Below(9)});
+}
+
+// Exchanges that change nothing bring the data's pages into the TLB, so that compiled code doesn't
+// have to call the interpreter for them. Most displacements are made small.
+std::string Sequences::RandomCode() {
+    std::string code;
+    for (uint64_t page = kData; page < kData + kDataBytes; page += kPageSize) {
+        for (int i = 0; i < 2; i++) {
+            code += Is64Bit() ? std::string("\x86\x04\x25") : std::string("\x86\x05");
+            const auto address = static_cast<uint32_t>(page);
+            code.append(reinterpret_cast<const char*>(&address), sizeof address);
+        }
+    }
+    const unsigned length = 1 + dice_.Below(kInstructions);
+    for (unsigned i = 0; i < length; i++) {
+        const soft::Row& row = rows_[dice_.Below(rows_.size())];
+        std::string next = dice_.Encode(row, Is64Bit() ? 8 : 4);
+        soft::Instruction in;
+        soft::Decode({reinterpret_cast<const uint8_t*>(next.data()), next.size()}, 0,
+                     {.codeBytes = static_cast<uint8_t>(Is64Bit() ? 8 : 4)}, &in);
+        next.resize(in.end);
+        const bool jumpsFar = Has(row, soft::kNear) && static_cast<uint64_t>(in.immediate) > 40;
+        if (jumpsFar && !dice_.OneIn(16)) {
+            i--;
+            continue;
+        }
+        code += next;
+    }
+    return code;
+}
+
+// Half of the registers point to the middle of the data.
+kvm_regs Sequences::RandomRegisters() {
+    std::array<uint64_t, soft::kRegisters> values;
+    std::ranges::generate(values, [&] {
+        return dice_.OneIn(3) ? RandomWord()
+                              : kMiddle - 256 + (dice_.Below(512) & ~dice_.OneOf({0u, 7u, 15u}));
+    });
+    if (!Is64Bit()) {
+        for (size_t i = 0; i < values.size(); i++) {
+            values[i] = i < soft::R8 ? static_cast<uint32_t>(values[i]) : 0;
+        }
+    }
+    kvm_regs regs = {};
+    memcpy(&regs, values.data(), sizeof values);
+    regs.rsp = kMiddle + 8 * dice_.Below(32);
+    regs.rcx = dice_.OneIn(2) ? dice_.Below(40) : regs.rcx;
+    regs.rip = CODE;
+    regs.rflags = soft::kAlwaysSetFlag | (dice_.Any() & soft::kArithmeticFlags) |
+                  (dice_.OneIn(8) ? soft::kDF : 0);
+    return regs;
+}
+
+kvm_xsave Sequences::RandomVectors() {
+    constexpr uint32_t kSomeMasks = 0x380;
+    soft::FXImage fx = {.control = soft::kX87InitialControl};
+    fx.mxcsr = soft::kMXCSRInitial | (dice_.OneIn(2) ? dice_.Any() & 0xE07F : 0);
+    fx.mxcsr &= dice_.OneIn(8) ? ~kSomeMasks : ~0u;
+    for (soft::FXImage::XMM& value : fx.xmm) {
+        value = {RandomWord(), RandomWord()};
+    }
+    kvm_xsave record = {};
+    memcpy(record.region, &fx, sizeof fx);
+    record.region[sizeof fx / sizeof(uint32_t)] = soft::kXSaveX87 | soft::kXSaveSSE;
+    return record;
+}
+
+// All registers, and what a handler has found on its stack, a line each.
+std::vector<std::string> Sequences::Describe(SmallGuest& guest) {
+    constexpr size_t kFrameBytes = 48;
+    std::vector<std::string> lines;
+    const auto addWords = [&](const char* name, const void* data, size_t bytes) {
+        const auto* const words = static_cast<const uint64_t*>(data);
+        for (size_t i = 0; i < bytes / sizeof(uint64_t); i++) {
+            char text[64];
+            snprintf(text, sizeof text, "%s+%zu %lx", name, i * sizeof(uint64_t), words[i]);
+            lines.emplace_back(text);
+        }
+    };
+    const kvm_regs regs = guest.Registers();
+    const uint64_t faultAddress = guest.SystemRegisters().cr2;
+    const auto extended = guest.Get<kvm_xsave>(KVM_GET_XSAVE);
+    addWords("kvm_regs", &regs, sizeof regs);
+    addWords("cr2", &faultAddress, sizeof faultAddress);
+    addWords("fx", extended.region, sizeof(soft::FXImage));
+    addWords("frame", guest.Memory() + INNER_STACK - kFrameBytes, kFrameBytes);
+    return lines;
+}
+
+// False for a sequence that goes round in circles until the kicker comes.
+bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
+                    const kvm_xsave& extended) {
+    memset(guest->Memory() + CODE, 0xCC, kPageSize);
+    guest->Put(CODE, code);
+    guest->Start(setting_.asUser);
+    guest->Set(KVM_SET_REGS, regs);
+    guest->Set(KVM_SET_XSAVE, extended);
+    for (int exits = 0; exits < 50; exits++) {
+        if (!guest->Run()) {
+            return false;
+        }
+        if (guest->IsInHandler() || guest->RunRecord().exit_reason == KVM_EXIT_SHUTDOWN) {
+            break;
+        }
+        memset(guest->RunRecord().mmio.data, exits, 8);
+    }
+    return true;
+}
+
+std::string Sequences::Try() {
+    const std::string code = RandomCode();
+    const kvm_regs regs = RandomRegisters();
+    const kvm_xsave extended = RandomVectors();
+    std::vector<uint64_t> data(kDataBytes / sizeof(uint64_t));
+    std::ranges::generate(data, [&] { return dice_.Any(); });
+    std::vector<std::string> states[2];
+    for (const bool isCompiled : {false, true}) {
+        SmallGuest& guest = isCompiled ? *compiled_ : *interpreted_;
+        memcpy(guest.Memory() + kData, data.data(), kDataBytes);
+        kvm_sregs sregs = guest.SystemRegisters();
+        sregs.cr2 = 0;
+        guest.Set(KVM_SET_SREGS, sregs);
+        if (!Run(&guest, code, regs, extended)) {
+            StartAnew();
+            return "";
+        }
+        states[isCompiled] = Describe(guest);
+    }
+    std::string difference;
+    for (size_t i = 0; i < states[0].size(); i++) {
+        if (states[0][i] != states[1][i]) {
+            difference += "interpreted " + states[0][i] + "\n   compiled " + states[1][i] + "\n";
+        }
+    }
+    if (memcmp(compiled_->Memory() + kData, interpreted_->Memory() + kData, kDataBytes) != 0) {
+        difference += "memory differs\n";
+    }
+    if (!difference.empty()) {
+        StartAnew();
+        difference += "after " + Hex(code.data(), code.size()) + "\n";
+    }
+    return difference;
+}
+
+// QEV_SEQUENCES asks for a longer search, QEV_SEED for another one.
+TEST(Compiler, DoesWhatTheInterpreterDoes) {
+    const char* const wanted = getenv("QEV_SEQUENCES");
+    const char* const seed = getenv("QEV_SEED");
+    const int rounds = wanted != nullptr ? atoi(wanted) : 3000;
+    constexpr int kMaxFailures = 20;
+    int failures = 0;
+    for (const Setting& setting : {Setting{GuestMode::Long, true},
+                                   {GuestMode::Long, false},
+                                   {GuestMode::Protected, false},
+                                   {GuestMode::PAE, true}}) {
+        Sequences sequences(setting, seed != nullptr ? static_cast<uint64_t>(atoi(seed)) : 1);
+        for (int round = 0; round < rounds && failures < kMaxFailures; round++) {
+            const std::string difference = sequences.Try();
+            EXPECT_EQ(difference, "") << "mode " << static_cast<int>(setting.mode);
+            failures += !difference.empty();
+        }
+    }
+}
+
+}  // namespace
