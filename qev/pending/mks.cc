@@ -10,12 +10,10 @@
 #include "mks/main/mksVmdb.h"
 #include "mks/main/swbvmdb.h"
 #include "mks/renderers/gl/glHost.h"
-#include "mks/swb/winBSOD.h"
 #include "qev/pending/pending.h"
 
 PENDING void GLHost_MakeCurrent() {}
 PENDING void GLHost_ReleaseCurrent() {}
-PENDING void WinBSOD_Update(int32_t) {}
 PENDING void SWBVmdbSignalFence() {}
 
 PENDING bool MKSScreenShotMgr_Queue(MKSScreenShotOf, MKSScreenShotDoneFn, void*) {

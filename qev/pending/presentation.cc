@@ -1,10 +1,8 @@
 // The host's windows, and who listens to changes of the screens: there are none.
 #include "mks/main/swbvmdb.h"
-#include "mks/renderers/mksRenderRecord.h"
 #include "mks/swb/swbListeners.h"
 #include "qev/pending/pending.h"
 
-PENDING void WinBSOD_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void MKSCursorPosition_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdb_SWBManageScreen(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdbLegacyScreenChanged(const SWBScreen&, uint32_t) {}
@@ -19,8 +17,3 @@ PENDING void MKSHostCursor_CursorMoved() {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
     return std::nullopt;
 }
-
-PENDING void MKSRenderRecord_Request(MKSRecordRequest) { LOG_PENDING_ONCE(); }
-PENDING bool MKSRenderRecord_IsChangePending() { return false; }
-PENDING void MKSRenderRecord_Apply() {}
-PENDING void MKSRenderRecord_ScreensChanged(const SWBScreen&, uint32_t) {}
