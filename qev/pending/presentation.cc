@@ -3,17 +3,10 @@
 #include "mks/swb/swbListeners.h"
 #include "qev/pending/pending.h"
 
-PENDING void MKSCursorPosition_ScreenChanged(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdb_SWBManageScreen(const SWBScreen&, uint32_t) {}
 PENDING void SWBVmdbLegacyScreenChanged(const SWBScreen&, uint32_t) {}
-PENDING void MKSCursorPosition_WindowChanged(const SWBWindow&, uint32_t) {}
-PENDING void MKSHostCursor_WindowChanged(const SWBWindow&, uint32_t) {}
 PENDING void MKSVmdb_UpdateLocalConsole(const SWBWindow&, uint64_t, uint64_t) {}
 PENDING void MKSVmdb_RemoveLocalConsole(const SWBWindow&) {}
-PENDING void MKSCursorPosition_CursorChanged() {}
-PENDING void MKSHostCursor_CursorChanged() {}
-PENDING void MKSCursorPosition_CursorMoved() {}
-PENDING void MKSHostCursor_CursorMoved() {}
 PENDING std::optional<SWBOverlayBitmap> SWBVmdb_ReadWindowOverlayBitmap(uint32_t) {
     return std::nullopt;
 }
