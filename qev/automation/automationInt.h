@@ -86,14 +86,14 @@ struct VMAutomationGuestWork {
 
 // A request that is being worked on.
 struct VMAutomationCommand {
-    uint64_t id = 0;  // never 0, and never used twice
+    uint64_t id = 0;                       // never 0, and never used twice
     VMAutomationConnectionPtr connection;  // null for a request of the module "GuestOps":
     ZoradRequest zoradRequest;
     JolRequestHeader request = {};
     std::vector<uint8_t> message;
     Descriptor passedFd;
 
-    SecretBytes guestCredential;     // as the guest's tools read it
+    SecretBytes guestCredential;  // as the guest's tools read it
     VMAutomationGuestWork guest;
     std::vector<uint8_t> reply;      // the body of the dispatcher's answer
     uint32_t additionalError = 0;    // what the answer says besides its error

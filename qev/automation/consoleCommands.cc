@@ -171,9 +171,9 @@ JolError VMAutomation_SendMouseEvents(VMAutomationCommand*, JolCursor* body) {
         return JOL_E_VM_NOT_RUNNING;
     }
     MKSMouseReport report = {.absolute = (options & kRelative) == 0, .x = x, .y = y};
-    report.buttons = static_cast<uint16_t>(((buttons & FIRST) != 0 ? 1 : 0) |
-                                           ((buttons & SECOND) != 0 ? 4 : 0) |
-                                           ((buttons & THIRD) != 0 ? 2 : 0));
+    report.buttons =
+        static_cast<uint16_t>(((buttons & FIRST) != 0 ? 1 : 0) | ((buttons & SECOND) != 0 ? 4 : 0) |
+                              ((buttons & THIRD) != 0 ? 2 : 0));
     report.wheel = (buttons & WHEEL) != 0 ? 1 : (buttons & BACK) != 0 ? -1 : 0;
     MKSInputSource_SendPointer(Pointer(), report, MKS_INPUT_DESKTOP);
     return JOL_OK;

@@ -7,8 +7,8 @@
 //     from the guest  Run_Program_Done ID ERROR ADDITIONAL-ERROR EXIT-CODE PID
 //
 // A request for the user at the guest's screen takes two messages: the tools' service checks the
-// login first, and then the user's own process gets the request. The request stays as the client has
-// sent it; each message is made of it afresh.
+// login first, and then the user's own process gets the request. The request stays as the client
+// has sent it; each message is made of it afresh.
 #include "qev/automation/guestCommands.h"
 
 #include <strings.h>
@@ -65,7 +65,8 @@ JolError VMAutomationRemovePassword(const SecretBytes& credential, SecretBytes* 
     SecretText password;
     if (credential.size() <= kLengths ||
         !JolMsg_DecodeNamePassword(
-            Secret_AsText(std::span(credential).subspan(kLengths, credential.size() - kLengths - 1)),
+            Secret_AsText(
+                std::span(credential).subspan(kLengths, credential.size() - kLengths - 1)),
             &name, &password)) {
         Log("Unable to deobfuscate the guest username and password.\n");
         return JOL_E_FAIL;
@@ -354,7 +355,8 @@ void HaveFailure(VMAutomationCommand* command, const GuestRpcAnswer& answer) {
         command->request.command == JOL_COMMAND_GET_TOOLS_STATE) {
         error = VMAutomationBuildToolsPropertyReply({}, &body);
     }
-    if (command->request.command == JOL_COMMAND_WAIT_FOR_TOOLS && error == JOL_E_TOOLS_NOT_RUNNING) {
+    if (command->request.command == JOL_COMMAND_WAIT_FOR_TOOLS &&
+        error == JOL_E_TOOLS_NOT_RUNNING) {
         error = JOL_E_TIMEOUT_WAITING_FOR_TOOLS;
     }
     VMAutomation_SendResponse(command, error, body);
@@ -406,8 +408,8 @@ void HaveProgramEnd(const std::string& arguments) {
     std::string_view text = arguments;
     const std::string id(text.substr(0, text.find(' ')));
     text.remove_prefix(id.size());
-    VMAutomationCommand* const command = VMAutomation_FindCommand(
-        [&](const VMAutomationCommand& known) {
+    VMAutomationCommand* const command =
+        VMAutomation_FindCommand([&](const VMAutomationCommand& known) {
             return strcasecmp(known.guest.id.c_str(), id.c_str()) == 0;
         });
     if (command == nullptr) {
@@ -441,8 +443,7 @@ bool VMAutomationRunProgramDone(void*, const GuestRpcChannelInfo&, std::string_v
         Log("%s: Invalid command ID received over Guest RPC (length=%zd).\n", __func__,
             static_cast<ssize_t>(length));
     } else {
-        VMAutomation_QueueOnMainThread(
-            [text = std::string(arguments)] { HaveProgramEnd(text); });
+        VMAutomation_QueueOnMainThread([text = std::string(arguments)] { HaveProgramEnd(text); });
     }
     return true;
 }

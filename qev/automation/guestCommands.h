@@ -24,8 +24,8 @@ uint64_t VMAutomation_GetRPCTimeoutInUSecs();
 
 // ---- toolsProperties.cc ------------------------------------------------------------------------
 
-// What the tools tell about the guest, in Base64, with what the process knows. Without a payload the
-// tools have told nothing.
+// What the tools tell about the guest, in Base64, with what the process knows. Without a payload
+// the tools have told nothing.
 JolError VMAutomationBuildToolsPropertyReply(std::string_view payload, std::vector<uint8_t>* body);
 int32_t VMAutomation_GetToolsState();  // as clients know it
 

@@ -116,7 +116,9 @@ class Operation {
   public:
     Operation(const ZoradRequest& request, const Blob& properties, int32_t command,
               uint8_t answer = 0, Routing routing = Routing::Plain)
-        : request_(request), command_(command), answer_(answer),
+        : request_(request),
+          command_(command),
+          answer_(answer),
           flags_(static_cast<uint32_t>(routing)) {
         Check(JolPropertyList_Deserialize(&properties_, properties));
         bool needsUser = false;
@@ -166,9 +168,8 @@ class Operation {
         SendAs(std::move(login));
     }
     void SendAs(Login login) {
-        std::vector<uint8_t> message =
-            JolMsg_NewRequest(static_cast<JolCommand>(command_), static_cast<uint64_t>(command_),
-                              flags_, body_);
+        std::vector<uint8_t> message = JolMsg_NewRequest(
+            static_cast<JolCommand>(command_), static_cast<uint64_t>(command_), flags_, body_);
         Check(message.empty() ? JOL_E_ARGUMENT_TOO_BIG : JOL_OK);
         if (message.empty()) {
             message = JolMsg_NewRequest(static_cast<JolCommand>(command_), 0, 0, {});
@@ -208,7 +209,7 @@ bool HoldsTexts(const Blob& blob, int32_t count) {
 }
 JolError CheckTexts(const Blob& blob, int32_t count) {
     const std::string_view text(reinterpret_cast<const char*>(blob.data()), blob.size());
-    return !HoldsTexts(blob, count)           ? JOL_E_INVALID_ARG
+    return !HoldsTexts(blob, count)          ? JOL_E_INVALID_ARG
            : Unicode_IsValidUTF8String(text) ? JOL_OK
                                              : JOL_E_INVALID_UTF8_STRING;
 }
@@ -222,21 +223,41 @@ void DeleteFile(Device*, const ZoradRequest& request, const Blob& login, const T
 void DeleteDirectory(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                      bool recursive) {
     Operation(request, login, 195, 0, kZorad)
-        .Require(path).Number(0).Length(path).Number(0).Flag(recursive).Add(path).Send();
+        .Require(path)
+        .Number(0)
+        .Length(path)
+        .Number(0)
+        .Flag(recursive)
+        .Add(path)
+        .Send();
 }
 
 template <int32_t command>
 void Move(Device*, const ZoradRequest& request, const Blob& login, const Text& from, const Text& to,
           bool overwrite) {
     Operation(request, login, command, 0, kZorad)
-        .Require(from).Require(to).Number(0).Length(from).Length(to).Number(0).Flag(overwrite)
-        .Add(from).Add(to).Send();
+        .Require(from)
+        .Require(to)
+        .Number(0)
+        .Length(from)
+        .Length(to)
+        .Number(0)
+        .Flag(overwrite)
+        .Add(from)
+        .Add(to)
+        .Send();
 }
 
 void MakeDirectory(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                    bool makeParents) {
     Operation(request, login, 178, 0, kZorad)
-        .Require(path).Number(0).Length(path).Number(0).Flag(makeParents).Add(path).Send();
+        .Require(path)
+        .Number(0)
+        .Length(path)
+        .Number(0)
+        .Flag(makeParents)
+        .Add(path)
+        .Send();
 }
 
 // What is to change of a file, and how: the mask says which of the values count.
@@ -278,16 +299,34 @@ template <int32_t command>
 void CreateTemporary(Device*, const ZoradRequest& request, const Blob& login, const Text& prefix,
                      const Text& suffix, const Text& directory) {
     Operation(request, login, command, kText, kZorad)
-        .Allow(prefix).Allow(suffix).Allow(directory)
-        .Number(0).Length(prefix).Length(suffix).Length(directory).Number(0)
-        .Add(prefix).Add(suffix).Add(directory).Send();
+        .Allow(prefix)
+        .Allow(suffix)
+        .Allow(directory)
+        .Number(0)
+        .Length(prefix)
+        .Length(suffix)
+        .Length(directory)
+        .Number(0)
+        .Add(prefix)
+        .Add(suffix)
+        .Add(directory)
+        .Send();
 }
 
 void List(Operation operation, const Text& path, const Text& pattern, int32_t index, int32_t most,
           int64_t seen) {
-    operation.Require(path).Allow(pattern).Require(index >= 0 && most >= 0)
-        .Number(0).Length(path).Length(pattern).Put<int32_t>(index).Put<int32_t>(most)
-        .Put<int64_t>(seen).Add(path).Add(pattern).Send();
+    operation.Require(path)
+        .Allow(pattern)
+        .Require(index >= 0 && most >= 0)
+        .Number(0)
+        .Length(path)
+        .Length(pattern)
+        .Put<int32_t>(index)
+        .Put<int32_t>(most)
+        .Put<int64_t>(seen)
+        .Add(path)
+        .Add(pattern)
+        .Send();
 }
 void ListFiles(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                const Text& pattern, int32_t index, int32_t most, int64_t seen) {
@@ -299,8 +338,12 @@ void TransferFromGuest(Device*, const ZoradRequest& request, const Blob& login, 
 void TransferToGuest(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                      bool overwrite) {
     Operation operation(request, login, 189, kText);
-    operation.Require(path).Number(GetAttributes(operation.Properties()).mask).Length(path)
-        .Flag(overwrite).Add(path).Send();
+    operation.Require(path)
+        .Number(GetAttributes(operation.Properties()).mask)
+        .Length(path)
+        .Flag(overwrite)
+        .Add(path)
+        .Send();
 }
 
 // ---- Programs ----------------------------------------------------------------------------------
@@ -310,12 +353,21 @@ void StartProgram(Device*, const ZoradRequest& request, const Blob& login, const
                   const Blob& environment, int32_t options) {
     constexpr int32_t kDontStartMinimized = 0x2;
     Operation(request, login, 185, kText)
-        .Require(program).Allow(arguments).Allow(directory)
+        .Require(program)
+        .Allow(arguments)
+        .Allow(directory)
         .Check(CheckTexts(environment, variables))
         .Flag((options & kDontStartMinimized) == 0)
-        .Size(program).Size(arguments).Size(directory).Put<int32_t>(variables)
+        .Size(program)
+        .Size(arguments)
+        .Size(directory)
+        .Put<int32_t>(variables)
         .Number(environment.size())
-        .Add(program).AddIfThere(arguments).AddIfThere(directory).Add(environment).Send();
+        .Add(program)
+        .AddIfThere(arguments)
+        .AddIfThere(directory)
+        .Add(environment)
+        .Send();
 }
 
 void TerminateProcess(Device*, const ZoradRequest& request, const Blob& login, int64_t pid) {
@@ -327,14 +379,21 @@ void ListProcesses(Device*, const ZoradRequest& request, const Blob& login, cons
     constexpr size_t kPidSize = 8;
     Operation(request, login, 186, kText)
         .Require(pids.size() % kPidSize == 0)
-        .Put<int32_t>(key).Put<int32_t>(offset).Number(pids.size() / kPidSize).Add(pids).Send();
+        .Put<int32_t>(key)
+        .Put<int32_t>(offset)
+        .Number(pids.size() / kPidSize)
+        .Add(pids)
+        .Send();
 }
 
 void ReadEnvironmentVariables(Device*, const ZoradRequest& request, const Blob& login,
                               int32_t count, const Blob& names) {
     Operation(request, login, 187, kText)
         .Check(CheckTexts(names, count))
-        .Put<int32_t>(count).Number(names.size()).Add(names).Send();
+        .Put<int32_t>(count)
+        .Number(names.size())
+        .Add(names)
+        .Send();
 }
 
 // ---- The registry ------------------------------------------------------------------------------
@@ -344,23 +403,45 @@ bool IsBitness(int32_t value) { return value >= 0 && value <= 2; }
 void DeleteRegistryKey(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                        int32_t bitness, bool recursive) {
     Operation(request, login, 203, 0, kZorad)
-        .Require(path).Require(IsBitness(bitness))
-        .Number(0).Size(path).Put<int32_t>(bitness).Flag(recursive).Add(path).Send();
+        .Require(path)
+        .Require(IsBitness(bitness))
+        .Number(0)
+        .Size(path)
+        .Put<int32_t>(bitness)
+        .Flag(recursive)
+        .Add(path)
+        .Send();
 }
 
 void CreateRegistryKey(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                        const Text& classType, int32_t bitness, bool isVolatile) {
     Operation(request, login, 201, 0, kZorad)
-        .Require(path).Allow(classType).Require(IsBitness(bitness))
-        .Number(0).Size(path).Put<int32_t>(bitness).Flag(isVolatile).Size(classType)
-        .Add(path).Add(classType).Send();
+        .Require(path)
+        .Allow(classType)
+        .Require(IsBitness(bitness))
+        .Number(0)
+        .Size(path)
+        .Put<int32_t>(bitness)
+        .Flag(isVolatile)
+        .Size(classType)
+        .Add(path)
+        .Add(classType)
+        .Send();
 }
 
 void DeleteRegistryValue(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                          const Text& name, int32_t bitness) {
     Operation(request, login, 206, 0, kZorad)
-        .Require(path).Allow(name).Require(IsBitness(bitness))
-        .Number(0).Size(path).Put<int32_t>(bitness).Size(name).Add(path).Add(name).Send();
+        .Require(path)
+        .Allow(name)
+        .Require(IsBitness(bitness))
+        .Number(0)
+        .Size(path)
+        .Put<int32_t>(bitness)
+        .Size(name)
+        .Add(path)
+        .Add(name)
+        .Send();
 }
 
 JolError CheckRegistryData(int32_t type, const Blob& data) {
@@ -378,13 +459,24 @@ JolError CheckRegistryData(int32_t type, const Blob& data) {
 void SetRegistryValue(Device*, const ZoradRequest& request, const Blob& login, const Text& path,
                       const Text& name, int32_t bitness, int32_t type, const Blob& data) {
     constexpr size_t kMost = 60'536;
-    const size_t size = kJolHeaderSize + (path ? path->size() : 0) + (name ? name->size() : 0) +
-                        data.size();
+    const size_t size =
+        kJolHeaderSize + (path ? path->size() : 0) + (name ? name->size() : 0) + data.size();
     Operation(request, login, 204)
-        .Require(path).Allow(name).Require(IsBitness(bitness)).Check(CheckRegistryData(type, data))
+        .Require(path)
+        .Allow(name)
+        .Require(IsBitness(bitness))
+        .Check(CheckRegistryData(type, data))
         .Check(size > kMost ? JOL_E_ARGUMENT_TOO_BIG : JOL_OK)
-        .Number(0).Size(path).Put<int32_t>(bitness).Size(name).Put<int32_t>(type)
-        .Number(data.size()).Add(path).Add(name).Add(data).Send();
+        .Number(0)
+        .Size(path)
+        .Put<int32_t>(bitness)
+        .Size(name)
+        .Put<int32_t>(type)
+        .Number(data.size())
+        .Add(path)
+        .Add(name)
+        .Add(data)
+        .Send();
 }
 
 template <int32_t command>
@@ -392,9 +484,19 @@ void ListRegistry(Device*, const ZoradRequest& request, const Blob& login, const
                   const Text& pattern, bool option, int32_t bitness, int32_t index,
                   int32_t offset) {
     Operation(request, login, command, kText, kZorad)
-        .Require(path).Allow(pattern).Require(IsBitness(bitness))
-        .Number(0).Put<int32_t>(index).Put<int32_t>(offset).Size(path).Put<int32_t>(bitness)
-        .Flag(option).Size(pattern).Add(path).Add(pattern).Send();
+        .Require(path)
+        .Allow(pattern)
+        .Require(IsBitness(bitness))
+        .Number(0)
+        .Put<int32_t>(index)
+        .Put<int32_t>(offset)
+        .Size(path)
+        .Put<int32_t>(bitness)
+        .Flag(option)
+        .Size(pattern)
+        .Add(path)
+        .Add(pattern)
+        .Send();
 }
 
 // ---- Logins ------------------------------------------------------------------------------------
@@ -414,25 +516,51 @@ void AddAuthAlias(Device*, const ZoradRequest& request, const Blob& login, const
                   bool map) {
     constexpr int32_t kNamed = 1;
     Operation(request, login, 197)
-        .Require(user).Require(certificate).Allow(comment).Allow(subject)
+        .Require(user)
+        .Require(certificate)
+        .Allow(comment)
+        .Allow(subject)
         .Require(type != kNamed || subject.has_value())
-        .Number(0).Size(user).Size(certificate).Flag(map).Put<int32_t>(type).Size(subject)
+        .Number(0)
+        .Size(user)
+        .Size(certificate)
+        .Flag(map)
+        .Put<int32_t>(type)
+        .Size(subject)
         .Number(comment ? comment->size() + 1 : 1)
-        .Add(user).Add(certificate).AddIfThere(subject).Add(comment).Send();
+        .Add(user)
+        .Add(certificate)
+        .AddIfThere(subject)
+        .Add(comment)
+        .Send();
 }
 
 void RemoveAuthAlias(Device*, const ZoradRequest& request, const Blob& login, const Text& user,
                      const Text& certificate, const Text& subject, int32_t type) {
     constexpr int32_t kNamed = 1;
     Operation(request, login, type != 0 ? 198 : 207)
-        .Require(user).Require(certificate).Allow(subject)
+        .Require(user)
+        .Require(certificate)
+        .Allow(subject)
         .Require(type != kNamed || subject.has_value())
-        .Number(0).Size(user).Size(certificate).Put<int32_t>(type).Size(subject)
-        .Add(user).Add(certificate).AddIfThere(subject).Send();
+        .Number(0)
+        .Size(user)
+        .Size(certificate)
+        .Put<int32_t>(type)
+        .Size(subject)
+        .Add(user)
+        .Add(certificate)
+        .AddIfThere(subject)
+        .Send();
 }
 
 void ListAuthAliases(Device*, const ZoradRequest& request, const Blob& login, const Text& user) {
-    Operation(request, login, 199, kText, kZorad).Require(user).Number(0).Size(user).Add(user).Send();
+    Operation(request, login, 199, kText, kZorad)
+        .Require(user)
+        .Number(0)
+        .Size(user)
+        .Add(user)
+        .Send();
 }
 void ListMappedAuthAliases(Device*, const ZoradRequest& request, const Blob& login) {
     Operation(request, login, 200, kText, kZorad).Number(0).Send();
@@ -448,7 +576,10 @@ void SendPacket(Device*, const ZoradRequest& request, const Blob& login, const B
                 int32_t timeout) {
     Operation(request, login, QEVI_HGFS_SEND_PACKET_COMMAND, JOL_MSG_BINARY_ANSWER)
         .Require(timeout >= 0)
-        .Number(data.size()).Put<int32_t>(timeout).Add(data).Send();
+        .Number(data.size())
+        .Put<int32_t>(timeout)
+        .Add(data)
+        .Send();
 }
 
 bool PowerOn() {

@@ -7,7 +7,11 @@
 
 namespace {
 
-enum ToolsState : int32_t { TOOLS_STATE_UNKNOWN = 1, TOOLS_STATE_RUNNING = 2, TOOLS_STATE_ABSENT = 4 };
+enum ToolsState : int32_t {
+    TOOLS_STATE_UNKNOWN = 1,
+    TOOLS_STATE_RUNNING = 2,
+    TOOLS_STATE_ABSENT = 4
+};
 int32_t toolsState = TOOLS_STATE_UNKNOWN;
 
 }  // namespace

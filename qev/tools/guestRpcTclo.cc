@@ -44,7 +44,7 @@ constexpr size_t kMaxNameLength = 64;
 
 struct Message {
     GuestRpcMessageId id;
-    SecretText text;  // may hold a password
+    SecretText text;      // may hold a password
     GuestRpcDoneFn done;  // may be null
     void* data;
     bool hasTimer;
