@@ -33,9 +33,9 @@
 // What the texts depend on. The GL manager fills it when it starts, and it stays the same until
 // that stops.
 struct GLSLTarget {
-    bool version400 = false;            // GLSL 4.00, else 1.50
+    bool version400 = false;               // GLSL 4.00, else 1.50
     bool rendersSignedNormalized = false;  // GL 4.4
-    bool compatibilityProfile = false;  // draws wide and stippled lines by itself
+    bool compatibilityProfile = false;     // draws wide and stippled lines by itself
     // Extensions.
     bool clipControl = false;
     bool fragmentCoordConventions = false;
@@ -128,7 +128,7 @@ struct GLSLSampler {
     bool operator==(const GLSLSampler&) const = default;
 };
 struct GLSLSamplerMap {
-    std::vector<GLSLSampler> samplers;  // at most GLSL_MAX_SAMPLERS
+    std::vector<GLSLSampler> samplers;                               // at most GLSL_MAX_SAMPLERS
     std::array<VMGIReturnType, GLSL_MAX_SAMPLERS> returnTypes = {};  // by resource
     std::array<VMGIResourceDimension, GLSL_MAX_SAMPLERS> dimensions = {};
 };
@@ -181,9 +181,9 @@ enum GLSLKeyFlags : uint16_t {
     GLSL_KEY_WIDE_LINES = 0x8,
     GLSL_KEY_SMOOTH_LINES = 0x10,
     GLSL_KEY_CLIP_PLANES = 0x20,
-    GLSL_KEY_PIXEL_CENTERS = 0x40,   // pixels are sampled at their centres, as GL does
-    GLSL_KEY_ALPHA_TEST = 0x80,      // alpha to coverage without samples
-    GLSL_KEY_POLYLINE = 0x100,       // one point carries a whole stippled line strip
+    GLSL_KEY_PIXEL_CENTERS = 0x40,     // pixels are sampled at their centres, as GL does
+    GLSL_KEY_ALPHA_TEST = 0x80,        // alpha to coverage without samples
+    GLSL_KEY_POLYLINE = 0x100,         // one point carries a whole stippled line strip
     GLSL_KEY_PROVOKING_LINES = 0x200,  // lines get their flat colours in a geometry stage
     GLSL_KEY_DUAL_SOURCE = 0x400,
     GLSL_KEY_SPRITES_FROM_POINTS = 0x800,
@@ -256,16 +256,16 @@ GLSLVarying GLShaderVMGI_StreamOutName(const GLSLTarget& target, const GLSLSigna
 
 // Uniforms and blocks are named by stage.
 const char* GLSLStagePrefix(VMGIProgramKind kind);  // "", "F" or "G", of legacy constants
-std::string GLSLSamplerName(VMGIProgramKind kind, uint32_t number);              // "SV0", "S0", "SG0"
-std::string GLSLConstantBlockName(VMGIProgramKind kind, uint32_t slot);          // "vs_cb_0"
-std::string GLSLConstantArrayName(VMGIProgramKind kind, uint32_t slot);          // "vc_0"
+std::string GLSLSamplerName(VMGIProgramKind kind, uint32_t number);      // "SV0", "S0", "SG0"
+std::string GLSLConstantBlockName(VMGIProgramKind kind, uint32_t slot);  // "vs_cb_0"
+std::string GLSLConstantArrayName(VMGIProgramKind kind, uint32_t slot);  // "vc_0"
 
 // ".xy", and nothing for all four.
 const char* GLSLMaskSuffix(uint8_t mask);
 
 // The interface between vertex and geometry stage, for generated geometry stages.
 struct GLSLVaryingNames {
-    std::string in;       // of the vertex that is written behind it in brackets
+    std::string in;  // of the vertex that is written behind it in brackets
     std::string out;
     bool isBuiltInInput;  // a member of gl_in
     std::string inDeclaration;

@@ -26,7 +26,7 @@ enum GLSLConversion : uint8_t {
     GLSL_CONVERT_YUV = 9,
     GLSL_CONVERT_GR11 = 10,
     GLSL_CONVERT_RRRR = 11,
-    GLSL_CONVERT_SNORM16 = 12,    // stored as unsigned normalized
+    GLSL_CONVERT_SNORM16 = 12,      // stored as unsigned normalized
     GLSL_CONVERT_R10G10B10A2 = 13,  // 13 and 14 from the bits of one integer
     GLSL_CONVERT_R11G11B10 = 14,
     GLSL_CONVERT_STENCIL = 15,
