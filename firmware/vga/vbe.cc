@@ -297,14 +297,16 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     return kDone;
 }
 
+// The picture starts with the memory. Loaders take a start that can be set, if only to this, for a
+// promise that they can show other pages.
 uint16_t ServeDisplayStart(Frame* frame) {
     constexpr uint8_t kGet = 1;
-    if (frame->b.l == kGet) {
-        frame->b.h = 0;
-        frame->c.x = frame->d.x = 0;
-        return kDone;
+    if (frame->b.l != kGet) {
+        return kFailed;
     }
-    return frame->c.x == 0 && frame->d.x == 0 ? kDone : kFailed;
+    frame->b.h = 0;
+    frame->c.x = frame->d.x = 0;
+    return kDone;
 }
 
 // ---- Colours -----------------------------------------------------------------------------------
