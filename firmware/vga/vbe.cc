@@ -161,6 +161,7 @@ bool FindCurrentMode(const Adapter& adapter, Mode* mode) {
 
 constexpr uint16_t kDone = 0x004F;
 constexpr uint16_t kFailed = 0x014F;
+constexpr uint16_t kUnsupported = 0x024F;  // by the hardware
 constexpr uint16_t kNotInThisMode = 0x034F;
 
 constexpr uint16_t kLinear = 0x4000;  // flags of a mode's number
@@ -303,7 +304,7 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     const uint16_t pixels = pitch / (mode.bits / 8);
     if ((frame->b.l == SET_PIXELS && frame->c.x > pixels) ||
         (frame->b.l == SET_BYTES && frame->c.x > pitch)) {
-        return 0x024F;  // the hardware can't
+        return kUnsupported;
     }
     frame->b.x = pitch;
     frame->c.x = pixels;
@@ -311,12 +312,12 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     return kDone;
 }
 
-// The picture starts with the memory. Loaders take a start that can be set, if only to this, for a
-// promise that they can show other pages.
+// The adapter always shows the frame buffer from its start. A caller that were allowed to ask for
+// just that would take it for able to show two pictures in turn, and draw every other one in vain.
 uint16_t ServeDisplayStart(Frame* frame) {
     constexpr uint8_t kGet = 1;
     if (frame->b.l != kGet) {
-        return kFailed;
+        return kUnsupported;
     }
     frame->b.h = 0;
     frame->c.x = frame->d.x = 0;
