@@ -55,6 +55,7 @@ struct Compiler::Link {
 struct Compiler::Site {
     Instruction in;
     const uint8_t* host;  // of its block
+    bool isLast;          // no code follows, even if the next instruction does
 };
 
 // The table through which code is found: sets of four, one cache line each.
@@ -109,6 +110,7 @@ class BlockCompiler {
         BitScan,
         Push,
         PushImmediate,
+        PushFlags,
         Pop,
         Leave,
         JumpIf,
@@ -117,6 +119,7 @@ class BlockCompiler {
         CallRelative,
         CallOperand,
         Return,
+        ClearInterrupts,
         Vector,
         Fence,
     };
