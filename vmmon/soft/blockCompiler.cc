@@ -629,14 +629,42 @@ void BlockCompiler::GoTo(int64_t target, int64_t from, int condition) {
                            .target = target};
 }
 
+// To another page. The code there is entered directly as long as its address leads to the same
+// place in the host's memory as when the link was bound.
+void BlockCompiler::WriteFarExit(const Exit& exit) {
+    asm_.Load(kCX, Field(&cpu_.codePage));
+    asm_.LoadAddress(kCX, Operand::Memory(kCX, static_cast<int32_t>(exit.target)),
+                     is64Bit_ ? 8 : 4);
+    asm_.Store(Field(&cpu_.RIP()), kCX);
+    detour_ = {};
+    CheckFetch();
+    Operand distance = Field(&cpu_.tlb->Entries()->distance);
+    distance.index = kAX;
+    asm_.Emit(0x03, 8, kCX, distance);
+    asm_.Put<uint16_t>(0xB848);  // the host address, to RAX
+    uint8_t* const expected = asm_.Next();
+    asm_.Put(uint64_t{0});
+    asm_.EmitRegisters(0x3B, 8, kAX, kCX);
+    uint8_t* const differs = asm_.JumpIf(kIfNotZero);
+    asm_.Store(Field(&cpu_.codePage), kDX);
+    PollOr(kRIPIsSet);
+    uint8_t* const linked = asm_.Jump();
+    asm_.BindHere(linked);
+    asm_.BindHere(differs);
+    asm_.EmitRegisters(0x85, 8, kAX, kAX);
+    asm_.JumpIfTo(kIfNotZero, compiler_.goToHost_);
+    const size_t number = compiler_.numLinks_++;
+    compiler_.storage_->links[number] = {linked, nullptr, expected};
+    LeaveWith(static_cast<uint32_t>(number));
+    asm_.BindHere(detour_.jumps[0]);
+    LeaveWith(kRIPIsSet);
+}
+
 void BlockCompiler::WriteExit(const Exit& exit) {
     uint8_t* linked = exit.jump;
     asm_.BindHere(exit.jump);
     if (exit.kind == Exit::Kind::Address) {
-        asm_.Load(kCX, Field(&cpu_.codePage));
-        asm_.LoadAddress(kCX, Operand::Memory(kCX, static_cast<int32_t>(exit.target)),
-                         is64Bit_ ? 8 : 4);
-        asm_.JumpTo(compiler_.goToAddress_[isUser_]);
+        WriteFarExit(exit);
         return;
     }
     if (exit.kind != Exit::Kind::Link) {
@@ -649,7 +677,8 @@ void BlockCompiler::WriteExit(const Exit& exit) {
         asm_.BindHere(linked);
     }
     const size_t number = compiler_.numLinks_++;
-    compiler_.storage_->links[number] = {linked, source_.host - startOffset_ + exit.target};
+    compiler_.storage_->links[number] = {linked, source_.host - startOffset_ + exit.target,
+                                         nullptr};
     LeaveWith(static_cast<uint32_t>(number));
 }
 

@@ -348,8 +348,11 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
     if (code == nullptr) {
         return Outcome::None;
     }
-    if (link != nullptr && link->target == host) {
+    if (link != nullptr && (link->target == host || link->target == nullptr)) {
         Assembler::Bind(link->distance, writable_ + (code - executable_));
+        if (link->expected != nullptr) {
+            memcpy(link->expected, &host, sizeof host);
+        }
     }
     cpu_.codePage = cpu_.RIP() & ~(kPageSize - 1);
     using Enter = uint32_t (*)(void* record, const uint8_t* code);
@@ -363,7 +366,9 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
         return (result & kChangedAt) == kChangedAt ? Outcome::Changed : Outcome::Ran;
     }
     openLink_ = &storage_->links[result];
-    cpu_.RIP() = cpu_.codePage + reinterpret_cast<uintptr_t>(openLink_->target) % kPageSize;
+    if (openLink_->target != nullptr) {
+        cpu_.RIP() = cpu_.codePage + reinterpret_cast<uintptr_t>(openLink_->target) % kPageSize;
+    }
     return Outcome::Ran;
 }
 

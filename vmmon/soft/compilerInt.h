@@ -48,7 +48,8 @@ enum Condition : unsigned {
 // A jump to other code, and where its distance is.
 struct Compiler::Link {
     uint8_t* distance;
-    const uint8_t* target;  // the host address of the block
+    const uint8_t* target;  // the host address of the block; null for one in another page
+    uint8_t* expected;      // for such a one, where the code has that address
 };
 
 // An instruction that the interpreter executes for compiled code.
@@ -235,6 +236,7 @@ class BlockCompiler {
     uint32_t AddSite(const Instruction& in);
     void PushNextRIP(const Instruction& in);
     void GoTo(int64_t target, int64_t from, int condition);
+    void WriteFarExit(const Exit& exit);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     void LeaveWith(uint32_t result);
