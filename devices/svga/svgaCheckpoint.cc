@@ -424,11 +424,17 @@ int32_t Move(CheckpointState* state) {
 }
 
 int32_t SVGACheckpoint(CheckpointState* state, void*) {
-    const MKSGLLockScope glLock;
-    const SVGAUserLockScope lock;
-    const int32_t result = Move(state);
+    int32_t result;
+    {
+        const MKSGLLockScope glLock;
+        const SVGAUserLockScope lock;
+        result = Move(state);
+    }
     if (result == CHECKPOINT_DONE) {
         Shared()->activity = 0;
+        if (!Checkpoint_IsSaving()) {
+            SVGAPci_Restored();
+        }
     }
     return result;
 }

@@ -298,9 +298,8 @@ bool SVGAPci_Checkpoint(CheckpointState* state) {
                           "svgaRomBaseAddr")) {
         return false;
     }
-    if (!Checkpoint_IsSaving()) {
-        header.command &= kWritableCommand;
-        PlaceAll();
-    }
+    header.command &= kWritableCommand;
     return true;
 }
+
+void SVGAPci_Restored() { PlaceAll(); }

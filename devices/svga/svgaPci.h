@@ -13,3 +13,5 @@ void SVGAPci_Free();
 void SVGAPci_Reset();
 
 [[nodiscard]] bool SVGAPci_Checkpoint(CheckpointState* state);
+// Puts into force what a checkpoint has left, without any lock that ranks behind the port table's.
+void SVGAPci_Restored();

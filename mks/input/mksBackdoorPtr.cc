@@ -2,6 +2,7 @@
 // pointer is, and move their own there; and they tell when the guest has moved it.
 #include "mks/input/mksBackdoorPtr.h"
 
+#include <atomic>
 #include <optional>
 #include <utility>
 
@@ -43,10 +44,11 @@ struct Pointer {
         Announcement announcement = Announcement::None;
         Warp warp;
         bool isHostPositionSet = false;
-        int64_t lastSetTimeUs = 0;
         std::optional<miPoint> requested;  // by the guest, for the MKS thread
-        bool guestHasAsked = false;
     } state;
+
+    std::atomic<int64_t> lastSetTimeUs = 0;
+    std::atomic<bool> guestHasAsked = false;
 };
 
 Pointer& GetPointer() {
@@ -68,7 +70,7 @@ void ApplyGuestPosition(void*) {
     if (!position) {
         return;
     }
-    pointer.state.lastSetTimeUs = MKS_NowUs();
+    pointer.lastSetTimeUs = MKS_NowUs();
     const bool follows = pointer.state.announcement == Announcement::Told;
     if (follows) {
         pointer.state.announcement = Announcement::None;
@@ -88,7 +90,7 @@ uint32_t FinishWarp(Pointer* pointer, ExclLockScope* lock) {
     const miPoint position =
         SWBWindow_PointToGuest(warp.windowId, warp.point).value_or(pointer->state.reported);
     pointer->state.reported = position;
-    pointer->state.lastSetTimeUs = MKS_NowUs();
+    pointer->lastSetTimeUs = MKS_NowUs();
     lock->Release();
     const MKSLockScope mksLock;
     MKSCursorPosition_SetBackdoorPosition(position.x, position.y, MKSPositionCount::No);
@@ -100,8 +102,11 @@ uint32_t FinishWarp(Pointer* pointer, ExclLockScope* lock) {
 
 void PowerOn() {
     MKS_Log(1, "MKSBackdoorPtr: Powering on MKSBackdoorPtr\n");
-    const ExclLockScope lock(GetPointer().lock);
-    GetPointer().state = {};
+    Pointer& pointer = GetPointer();
+    const ExclLockScope lock(pointer.lock);
+    pointer.state = {};
+    pointer.lastSetTimeUs = 0;
+    pointer.guestHasAsked = false;
 }
 
 MKS_MODULE_ROW(7, "MKSBackdoorPtr", .powerOn = PowerOn);
@@ -112,7 +117,7 @@ uint32_t MKSBackdoorPtr_GuestGet() {
     Pointer& pointer = GetPointer();
     ExclLockScope lock(pointer.lock);
     Pointer::State& state = pointer.state;
-    state.guestHasAsked = true;
+    pointer.guestHasAsked = true;
     if (state.announcement == Announcement::Waiting) {
         state.announcement = Announcement::Told;
         lock.Release();
@@ -141,7 +146,7 @@ void MKS_RemotePointerSet(int32_t x, int32_t y) {
         const ExclLockScope lock(pointer.lock);
         pointer.state.reported = {x, y};
         pointer.state.isHostPositionSet = true;
-        pointer.state.lastSetTimeUs = MKS_NowUs();
+        pointer.lastSetTimeUs = MKS_NowUs();
         pointer.state.announcement = Announcement::Waiting;
     }
     MKSCursorPosition_SetBackdoorPosition(x, y, MKSPositionCount::Yes);
@@ -154,7 +159,7 @@ void MKS_RemotePointerClear() {
     {
         const ExclLockScope lock(pointer.lock);
         pointer.state.isHostPositionSet = false;
-        pointer.state.lastSetTimeUs = 0;
+        pointer.lastSetTimeUs = 0;
         pointer.state.announcement = Announcement::Waiting;
     }
     MKSCursorPosition_SetBackdoorPosition(kNowhere.x, kNowhere.y, MKSPositionCount::No);
@@ -190,12 +195,5 @@ void MKSBackdoorPtr_CancelWarp() {
     MKSCursorPosition_ForgetGrabWindow();
 }
 
-int64_t MKSBackdoorPtr_LastSetTimeUs() {
-    const ExclLockScope lock(GetPointer().lock);
-    return GetPointer().state.lastSetTimeUs;
-}
-
-bool MKSBackdoorPtr_GuestHasAsked() {
-    const ExclLockScope lock(GetPointer().lock);
-    return GetPointer().state.guestHasAsked;
-}
+int64_t MKSBackdoorPtr_LastSetTimeUs() { return GetPointer().lastSetTimeUs; }
+bool MKSBackdoorPtr_GuestHasAsked() { return GetPointer().guestHasAsked; }

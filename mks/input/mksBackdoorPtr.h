@@ -24,5 +24,7 @@ using MKSWarpDoneFn = void (*)(uint32_t windowId, miPoint point);
 bool MKSBackdoorPtr_RequestWarp(uint32_t windowId, miPoint point, MKSWarpDoneFn done);
 void MKSBackdoorPtr_CancelWarp();
 
+// ---- Any thread --------------------------------------------------------------------------------
+
 int64_t MKSBackdoorPtr_LastSetTimeUs();  // 0: never
 bool MKSBackdoorPtr_GuestHasAsked();

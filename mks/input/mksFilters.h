@@ -19,6 +19,3 @@ bool MKSKeyDelayer_EaterFilter(MKSInputEvent* event, MKSInputFollowUps* followUp
 bool MKSHostCursor_Filter(MKSInputEvent* event, MKSInputFollowUps* followUps);
 bool MKSCoordinateConverter_Filter(MKSInputEvent* event, MKSInputFollowUps* followUps);
 bool MKSKeyDelayer_TimeDelayerFilter(MKSInputEvent* event, MKSInputFollowUps* followUps);
-
-// The callbacks that filters have put off, as an MKS action.
-void MKSRemapper_RunCallbacks();

@@ -1,4 +1,8 @@
-// Whether the guest wants the pointer's position or its movement.
+// Whether the guest gets the pointer's position or its movement, and whether the host's pointer
+// must stay in the window.
+//
+// Games hide the guest's pointer and want movement. So with the policy "dynamic" a guest that has
+// hidden its pointer for half a second gets that, until it shows the pointer again.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +10,13 @@
 // What the guest tells through a register of its adapter; others than 2 to 5 are corrected.
 void MKSGamingMouse_SetGuestState(uint32_t state);
 uint32_t MKSGamingMouse_GetGuestState();
-void MKSGamingMouse_Reset();          // of the adapter
-void MKSGamingMouse_CursorChanged();  // the guest shows its pointer, hides it or moves it
+void MKSGamingMouse_Reset();  // of the adapter
+// The guest shows its pointer, hides it or moves it. With the MKS lock and "mksInputLock" held.
+void MKSGamingMouse_CursorChanged();
+
+// Any thread.
 bool MKSGamingMouse_IsAbsolute();
+bool MKSGamingMouse_IsConstrained();
 
 // What the user wishes, unless the settings say otherwise. Under the MKS lock.
 enum class MKSMousePolicy {

@@ -9,6 +9,9 @@
 #include "lib/region/rect.h"
 #include "qev/calls/screen.h"
 
+// As "mks/grabState" names them.
+enum class MKSGrabState { Grabbed = 0, UngrabbedSoft = 1, UngrabbedHard = 2, GrabbedMotion = 3 };
+
 bool MKS_IsGrabbed();  // any thread
 
 // Takes the host's input for the guest, because of what has happened at a window point. False when
@@ -24,3 +27,12 @@ bool MKS_WasUngrabHard();  // the last one
 // Moves the host's pointer into the window, unless it is there, and returns the window point where
 // it is then. Nothing when there is no pointer to move. Under the MKS lock.
 std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId);
+
+// A client asks for the grab. With Request the host's pointer moves into the window; with Motion
+// the window of its group is grabbed that the pointer is in. Under the MKS lock.
+void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause);
+
+// The user interface holds the input by itself, for the guest's windows on the host's desktop. Any
+// thread may ask.
+void MKS_SetUnityGrabbed(bool isGrabbed);
+bool MKS_IsUnityGrabbed();

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "lib/lock/userLock.h"
+#include "lib/poll/workQueue.h"
 #include "mks/input/mksFilters.h"
 #include "mks/input/mksInputInt.h"
 #include "mks/main/mks.h"
@@ -209,12 +210,35 @@ void Drain(void*) {
 
 // ---- The module --------------------------------------------------------------------------------
 
-void PowerOn() { MKS_Log(1, "MKSInput: Powering on MKSInput\n"); }
+constexpr void (*kFilterStarts[])() = {
+    MKSCursorPosition_PowerOn, MKSGamingMouse_PowerOn, MKSQuote_PowerOn,
+    MKSHardUngrab_PowerOn,     MKSRemapper_PowerOn,    MKSKeyDelayer_PowerOn,
+    MKSOneToOneMapper_PowerOn, MKSHostCursor_PowerOn,
+};
+
+bool ScheduleDeferred(PollCallbackFn callback, void* data) {
+    return MKSThread_RunLater(callback, data);
+}
+
+WorkQueue& GetDeferred() {
+    static WorkQueue& queue = *new WorkQueue("mksInputWorkLock", ScheduleDeferred);
+    return queue;
+}
+
+void PowerOn() {
+    MKS_Log(1, "MKSInput: Powering on MKSInput\n");
+    const ExclLockScope lock(mksLocks.mksInputLock);
+    for (const auto start : kFilterStarts) {
+        start();
+    }
+}
 
 void PowerOff() {
+    GetDeferred().Clear();
     Input& input = GetInput();
     const ExclLockScope drain(input.drainLock);
     const ExclLockScope lock(mksLocks.mksInputLock);
+    MKSHostCursor_PowerOff();
     const ExclLockScope queue(input.queueLock);
     input.incoming.clear();
     input.outgoing.clear();
@@ -237,6 +261,13 @@ void MKSInput_QueueIncoming(const MKSInputEvent& event) {
         input.incoming.push_back(event);
     }
     MKSInput_ScheduleDrain(0);
+}
+
+bool MKSInput_Defer(std::function<void()> work) {
+    return GetDeferred().Post([work = std::move(work)] {
+        const MKSLockScope lock;
+        work();
+    });
 }
 
 void MKSInput_ScheduleDrain(int64_t delayUs) {
@@ -327,11 +358,13 @@ std::vector<uint32_t> MKSInputDeviceState::HeldUsages() const {
 
 // ---- For key bindings --------------------------------------------------------------------------
 
-bool MKSInput_ModifiersMatch(const uint8_t (&sides)[4], uint8_t modifiers) {
-    for (int i = 0; i < 4; i++) {
+bool MKSInput_ModifiersMatch(const MKSModifierCombination& combination, uint8_t modifiers) {
+    for (size_t i = 0; i < combination.size(); i++) {
         const bool left = (modifiers >> i & 1) != 0;
         const bool right = (modifiers >> (i + 4) & 1) != 0;
-        const auto asks = [&, side = sides[i]](MKSModifierSides bit) { return (side & bit) != 0; };
+        const auto asks = [side = combination[i]](MKSModifierSides bit) {
+            return (side & bit) != 0;
+        };
         const bool leftFits = asks(MKS_MODIFIER_LEFT_ANY) || left == asks(MKS_MODIFIER_LEFT);
         const bool rightFits = asks(MKS_MODIFIER_RIGHT_ANY) || right == asks(MKS_MODIFIER_RIGHT);
         const bool swapped = asks(MKS_MODIFIER_EITHER) &&
@@ -342,6 +375,21 @@ bool MKSInput_ModifiersMatch(const uint8_t (&sides)[4], uint8_t modifiers) {
         }
     }
     return true;
+}
+
+uint8_t MKSInput_GetAskedModifiers(const MKSModifierCombination& combination) {
+    constexpr uint8_t kLeft = MKS_MODIFIER_LEFT | MKS_MODIFIER_LEFT_ANY;
+    constexpr uint8_t kRight = MKS_MODIFIER_RIGHT | MKS_MODIFIER_RIGHT_ANY;
+    uint8_t asked = 0;
+    for (size_t i = 0; i < combination.size(); i++) {
+        bool left = (combination[i] & kLeft) == MKS_MODIFIER_LEFT;
+        bool right = (combination[i] & kRight) == MKS_MODIFIER_RIGHT;
+        if ((combination[i] & MKS_MODIFIER_EITHER) != 0) {
+            left = right = left || right;
+        }
+        asked |= static_cast<uint8_t>(left << i | right << (i + 4));
+    }
+    return asked;
 }
 
 bool MKSInput_LEDsMatch(const MKSLEDConditions& conditions) {

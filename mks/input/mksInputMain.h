@@ -7,6 +7,7 @@
 // takes them. Both are drained on the MKS thread.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "mks/input/mksInputSource.h"
@@ -50,9 +51,12 @@ class MKSInputDeviceState {
 
 // ---- For key bindings ------------------------------------------------------------------------
 
-// `modifiers` has a bit for each modifier that is down (mksKeyboard.h); `sides` says for Control,
-// Shift, Alt and GUI what is asked (MKSModifierSides).
-bool MKSInput_ModifiersMatch(const uint8_t (&sides)[4], uint8_t modifiers);
+// What is asked of Control, Shift, Alt and GUI: MKSModifierSides.
+using MKSModifierCombination = std::array<uint8_t, 4>;
+// `modifiers` has a bit for each modifier that is down (mksKeyboard.h).
+bool MKSInput_ModifiersMatch(const MKSModifierCombination& combination, uint8_t modifiers);
+// The modifiers that can be down because the combination asks for them.
+uint8_t MKSInput_GetAskedModifiers(const MKSModifierCombination& combination);
 enum class MKSLEDCondition : int32_t { Any = 0, On = 1, Off = 2 };
 struct MKSLEDConditions {
     MKSLEDCondition numLock;

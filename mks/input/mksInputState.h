@@ -35,6 +35,11 @@ constexpr bool MKSUsage_IsModifier(uint32_t usage) {
     return usage >= MKSUsage_Modifier(0) && usage <= MKSUsage_Modifier(kMKSModifiers - 1) &&
            HIDUsage_Page(usage) == HID_PAGE_KEYBOARD;
 }
+// The modifier's bit in the bytes that stand for all eight; 0 for another usage.
+constexpr uint8_t MKSUsage_GetModifierBit(uint32_t usage) {
+    return MKSUsage_IsModifier(usage) ? static_cast<uint8_t>(1u << (HIDUsage_ID(usage) - 0xE0))
+                                      : uint8_t{0};
+}
 
 inline constexpr int kMKSButtons = 16;
 constexpr uint32_t MKSUsage_Button(int index) {  // from 0
@@ -79,6 +84,10 @@ struct MKSInputEntry {
     uint32_t flags;
     int32_t value;  // 1 held, 0 up: forces up what another source holds
 };
+
+constexpr bool MKSInputEntry_IsFromHostDevice(const MKSInputEntry& entry) {
+    return (entry.flags & (MKS_INPUT_HOST_DEVICE | MKS_INPUT_HOST_DEVICE2)) != 0;
+}
 
 struct MKSInputContact {
     uint32_t flags = 0;

@@ -1,12 +1,20 @@
 // The whole way of input: from its sources to the bytes that a guest reads from its PS/2 devices.
+#include "lib/lock/userLock.h"
 #include "mks/input/mksBackdoorPtr.h"
+#include "mks/input/mksFilters.h"
+#include "mks/input/mksGrab.h"
+#include "mks/input/mksInputInt.h"
 #include "mks/input/mksInputMain.h"
+#include "mks/input/mksKeyFilters.h"
 #include "mks/input/mksKeyboard.h"
 #include "mks/input/mksMouse.h"
+#include "mks/input/mksRemapper.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksGuestState.h"
 #include "mks/main/mksInt.h"
+#include "mks/main/mksLocks.h"
 #include "mks/main/mksRemoteMgr.h"
+#include "mks/role/local/mksRoleLocal.h"
 #include "qev/calls/screen.h"
 #include "vmcore/testing/fakeGuest.h"
 
@@ -130,6 +138,156 @@ TEST_F(Input, KeysSendWhatTheirKeyboardWould) {
     }
 }
 
+constexpr uint32_t kLeftCtrl = Key(0xE0);
+constexpr uint32_t kLeftAlt = Key(0xE2);
+constexpr uint32_t kInsert = Key(0x49);
+constexpr uint32_t kDelete = Key(0x4C);
+constexpr uint8_t kEitherSide = MKS_MODIFIER_LEFT | MKS_MODIFIER_RIGHT_ANY | MKS_MODIFIER_EITHER;
+constexpr MKSModifierCombination kCtrlAlt = {kEitherSide, 0, kEitherSide, 0};
+constexpr MKSModifierCombination kCtrl = {kEitherSide, 0, 0, 0};
+
+int hooksCalled = 0;
+int ungrabs = 0;
+
+TEST_F(Input, KeysMeanWhatTheirBindingsSay) {
+    const auto hook = [](MKSModifierCombination modifiers) {
+        MKSRemapper_AddHook({.usage = kA, .modifiers = modifiers}, MKSKeyToGuest::Hidden,
+                            [] { hooksCalled++; });
+    };
+    constexpr auto Up = [](uint32_t usage) { return -int64_t{usage}; };
+    using Keys = std::vector<int64_t>;
+    const struct {
+        const char* what;
+        std::function<void()> bind;
+        Keys keys;
+        Bytes bytes;
+        int hooks = 0;
+        int ungrabs = 0;
+    } kCases[] = {
+        {"a key for another",
+         [] { MKSRemapper_AddRemap({.usage = kA}, 0, kB); },
+         {kA, Up(kA)},
+         {0x30, 0xB0}},
+        {"the first binding counts",
+         [&] {
+             MKSRemapper_AddRemap({.usage = kA}, 0, kB);
+             hook({});
+         },
+         {kA, Up(kA)},
+         {0x30, 0xB0}},
+        {"Ctrl-Alt-Insert for Ctrl-Alt-Delete",
+         [] { MKSRemapper_AddRemap({.usage = kInsert, .modifiers = kCtrlAlt}, 0x05, kDelete); },
+         {kLeftCtrl, kLeftAlt, kInsert, Up(kInsert), Up(kLeftAlt), Up(kLeftCtrl)},
+         {0x1D, 0x38, 0xE0, 0x53, 0xE0, 0xD3, 0x9D, 0xB8}},
+        {"a hook hides its modifiers, until the next press",
+         [&] { hook(kCtrl); },
+         {kLeftCtrl, kA, Up(kA), kB, Up(kB), Up(kLeftCtrl)},
+         {0x1D, 0x9D, 0x1D, 0x30, 0xB0, 0x9D},
+         1},
+        {"either side",
+         [&] { hook(kCtrl); },
+         {Key(0xE4), kA, Up(kA), Up(Key(0xE4))},
+         {0xE0, 0x1D, 0xE0, 0x9D},
+         1},
+        {"another modifier",
+         [&] { hook(kCtrl); },
+         {kLeftAlt, kA, Up(kA), Up(kLeftAlt)},
+         {0x38, 0x1E, 0x9E, 0xB8}},
+        {"the quote key",
+         [&] {
+             hook({});
+             MKSQuote_Enable(kCtrl, kB);
+         },
+         {kLeftCtrl, kB, Up(kB), Up(kLeftCtrl), kA, Up(kA), kA, Up(kA)},
+         {0x1D, 0x9D, 0x1E, 0x9E},
+         1},
+        {"the keys that give the input back",
+         [] { MKSHardUngrab_SetCombination(kCtrlAlt); },
+         {kLeftCtrl, kLeftAlt, Up(kLeftCtrl), Up(kLeftAlt)},
+         {0x1D, 0x38, 0x9D, 0xB8},
+         0,
+         1},
+        {"not with another key between",
+         [] { MKSHardUngrab_SetCombination(kCtrlAlt); },
+         {kLeftCtrl, kLeftAlt, kA, Up(kA), Up(kLeftCtrl), Up(kLeftAlt)},
+         {0x1D, 0x38, 0x1E, 0x9E, 0x9D, 0xB8}},
+        {"a delayed key comes with the next one",
+         [] { MKSKeyDelayer_SetDelayMask(0x01); },
+         {kLeftCtrl, kA, Up(kA), Up(kLeftCtrl)},
+         {0x1D, 0x1E, 0x9E, 0x9D}},
+        {"or when it goes up",
+         [] { MKSKeyDelayer_SetDelayMask(0x01); },
+         {kLeftCtrl, Up(kLeftCtrl)},
+         {0x1D, 0x9D}},
+        {"an eaten key doesn't",
+         [] { MKSKeyDelayer_SetEatMask(0x01); },
+         {kLeftCtrl, Up(kLeftCtrl), kLeftCtrl, Up(kLeftCtrl), kLeftCtrl, kA, Up(kA), Up(kLeftCtrl)},
+         {0x1D, 0x1E, 0x9E, 0x9D}},
+        {"another name",
+         [] { MKSOneToOneMapper_Set(MKSInputKind::Keyboard, kA, kB); },
+         {kA, Up(kA)},
+         {0x30, 0xB0}},
+        {"no name", [] { MKSOneToOneMapper_Set(MKSInputKind::Keyboard, kA, 0); }, {kA, Up(kA)}, {}},
+    };
+    mks.grabPrefs.allowKeyboardUngrab = true;
+    for (const auto& c : kCases) {
+        {
+            const ExclLockScope lock(mksLocks.mksInputLock);
+            MKSRemapper_PowerOn();
+            MKSKeyDelayer_PowerOn();
+            MKSOneToOneMapper_PowerOn();
+            MKSQuote_PowerOn();
+            MKSHardUngrab_PowerOn();
+        }
+        hooksCalled = ungrabs = 0;
+        c.bind();
+        for (const int64_t key : c.keys) {
+            MKSKeyboard_KeyUsage(static_cast<uint32_t>(std::abs(key)), key > 0);
+        }
+        EXPECT_EQ(Read(), c.bytes) << c.what;
+        EXPECT_EQ(hooksCalled, c.hooks) << c.what;
+        EXPECT_EQ(ungrabs, c.ungrabs) << c.what;
+    }
+}
+
+// The guest must not see a click with Control when the click means something else with it.
+TEST_F(Input, ModifiersChangeBeforeABoundClick) {
+    MKSRemapper_AddHook(
+        {.usage = MKSUsage_Button(0), .device = MKSInputKind::Pointer, .modifiers = kCtrl},
+        MKSKeyToGuest::Hidden, [] {});
+    const ExclLockScope lock(mksLocks.mksInputLock);
+    MKSInputFollowUps followUps;
+    MKSInputEvent keys;
+    MKSInputState_AddEntry(&keys, {kLeftCtrl, MKS_INPUT_HOST_DEVICE | MKS_INPUT_PRESSED, 1});
+    MKSRemapper_Filter(&keys, &followUps);
+    EXPECT_EQ(keys.entryCount, 1);
+    EXPECT_TRUE(followUps.empty());
+
+    MKSInputEvent click;
+    click.kind = MKSInputKind::Pointer;
+    MKSInputState_AddEntry(&click,
+                           {MKSUsage_Button(0), MKS_INPUT_HOST_DEVICE | MKS_INPUT_PRESSED, 1});
+    MKSRemapper_Filter(&click, &followUps);
+    EXPECT_EQ(click.kind, MKSInputKind::Keyboard);
+    EXPECT_EQ(click.entryCount, 0);
+    ASSERT_EQ(followUps.size(), 1u);
+    EXPECT_EQ(followUps[0].kind, MKSInputKind::Pointer);
+    EXPECT_EQ(followUps[0].entryCount, 0);
+}
+
+TEST_F(Input, CapsLockIsHeldLongEnough) {
+    mks.config.disableTypematic = true;
+    const int64_t minimumUs = MKSRole_CapsLockDebounceUS();
+    MKSKeyboard_KeyUsage(kMKSKeyCapsLock, true);
+    MKSKeyboard_KeyUsage(kMKSKeyCapsLock, false);
+    MKSKeyboard_KeyUsage(kA, true);
+    EXPECT_EQ(Read(), minimumUs == 0 ? (Bytes{0x3A, 0xBA, 0x1E}) : (Bytes{0x3A}));
+    if (minimumUs != 0) {
+        EXPECT_EQ(Wait(), minimumUs);
+        EXPECT_EQ(Read(), (Bytes{0xBA, 0x1E}));
+    }
+}
+
 TEST_F(Input, SourcesAddUpAndLeaveNoKeyDown) {
     MKSInputSource* const remote = MKSInputSource_Create(MKSInputSlot::AnyKeyboard);
     MKSInputSource_SendKey(remote, kA, true, MKSAddRightAlt::No, MKS_INPUT_REMOTE);
@@ -194,7 +352,7 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
 
 TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
     const auto report = [](MKSMouseReport r) {
-        MKSMouse_Report(r);
+        MKSInput_InjectPointer(r, MKSPointerUnits::Pixels);
         RunDue();
     };
     report({.x = 3, .y = -2});
@@ -209,7 +367,7 @@ TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
     report({.buttons = 4});
     EXPECT_EQ(Read(), (Bytes{0x08, 1, 0, 0x28, 255, 0xFF, 0x08, 45, 0, 0x09, 0, 0,  //
                              0x18, 0xFB, 0, 0x0C, 0, 0}));
-    MKSMouse_ReleaseButtons();
+    report({});
     EXPECT_EQ(Read(), (Bytes{0x08, 0, 0}));
 
     for (const uint8_t rate : {200, 100, 80}) {
@@ -280,6 +438,7 @@ TEST_F(Input, ClipboardGoesFourBytesAtATime) {
 
 int64_t MKS_NowUs() { return nowUs; }
 void MKSRemoteMgr_SetLEDs(uint8_t leds) { lights.push_back(leds); }
+void MKS_Ungrab(MKSUngrab) { ungrabs++; }
 
 bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
                          PollCallbackType) {

@@ -9,7 +9,6 @@
 #include "lib/misc/host/hostinfo.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
-#include "mks/input/mksFilters.h"
 #include "mks/input/mksGrab.h"
 #include "mks/main/mksControlMgr.h"
 #include "mks/main/mksFrame.h"
@@ -191,11 +190,6 @@ void RunAction(MKSAction action) {
         case MKSAction::Recording:
             RenderMain_RecordingAction();
             return;
-        case MKSAction::InputCallbacks: {
-            const ExclLockScope lock(mksLocks.mksInputLock);
-            MKSRemapper_RunCallbacks();
-            return;
-        }
         case MKSAction::ResetRenderer:
             RenderMain_ResetRendererAction();
             return;

@@ -52,11 +52,10 @@ void MKS_LogArea(int32_t areaLevel, uint32_t level, const char* format, ...)
 // MKS thread; with the GL lock held. An action that is posted again before it has run runs once.
 
 enum class MKSAction : uint8_t {
-    RendererLost = 1,    // the host has taken the renderer away
-    Frame = 2,           // mksFrame.h
-    FinishWindows = 3,   // the compositor's windows with work that was put off
-    Recording = 4,       // starts or ends as requested
-    InputCallbacks = 5,  // that the input filters have put off
+    RendererLost = 1,   // the host has taken the renderer away
+    Frame = 2,          // mksFrame.h
+    FinishWindows = 3,  // the compositor's windows with work that was put off
+    Recording = 4,      // starts or ends as requested
     ResetRenderer = 6,
     Unused = 7,  // nothing happens
 };

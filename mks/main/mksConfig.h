@@ -24,9 +24,8 @@ struct MKSConfig {
     bool allowKeyboardUngrab = false;
     bool noSharedMemoryImages = false;  // the X server gets its pictures through the connection
     bool enableSVGA3D21 = false;
-    bool recordToggle = false;       // a key starts and ends a recording
-    bool recordFromPowerOn = false;  // recording begins with the machine
-    bool enableSM5 = false;          // shaders of model 5
+    bool recordToggle = false;  // a key starts and ends a recording
+    bool enableSM5 = false;     // shaders of model 5
 };
 
 // Reads all of it. The machine's setting counts when it differs from the default; else the user's

@@ -2,6 +2,7 @@
 #include "mks/main/mksRemoteMgr.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include "lib/log/capturedLog.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/testing/testPort.h"
+#include "lib/ssl/testing/sslTest.h"
 #include "lib/vnc/testing/rfbClient.h"
 #include "mks/backends/vnc/vncSwb.h"
 #include "mks/input/mksInputSource.h"
@@ -55,6 +57,8 @@ void DefineScreen(uint32_t width, uint32_t height, uint32_t colour) {
 // The host's daemon, which hands `handedOver` over.
 int daemonPipe[2] = {-1, -1};
 int handedOver = -1;
+bool isEncrypted;
+const TestAuthority* authority;  // of the server's certificate
 
 }  // namespace
 
@@ -93,6 +97,13 @@ void Cnx_Accept(CnxConnection*, const CnxReceiver& receiver) {
     receiver.receive(receiver.data, Cnx_NewConnection());
 }
 int Cnx_GetPeerFD(CnxConnection*, bool) { return std::exchange(handedOver, -1); }
+bool Cnx_IsSSL(const CnxConnection*) { return isEncrypted; }
+bool SSL_LoadCertAndKey(SSL_CTX* context) {
+    return SSL_CTX_use_certificate_fileFn(context, authority->Path("server.crt").c_str(),
+                                          SSL_FILETYPE_PEM) == 1 &&
+           SSL_CTX_use_PrivateKey_fileFn(context, authority->Path("server.key").c_str(),
+                                         SSL_FILETYPE_PEM) == 1;
+}
 std::string Cnx_GetPeerUser(const CnxConnection*) { return "anna"; }
 std::string Cnx_GetPeerIP(const CnxConnection*) { return "127.0.0.1"; }
 std::string Cnx_GetPeerExtraInfo(const CnxConnection*) { return "token"; }
@@ -336,6 +347,42 @@ TEST_F(RemoteDisplay, TakesClientsOfTheDaemonWithTheirToken) {
         }
     }
     EXPECT_THAT(capturedLog, HasSubstr("Failed client auth check"));
+}
+
+TEST_F(RemoteDisplay, SpeaksTLSWithClientsOfTheDaemon) {
+    TestAuthority testAuthority;
+    testAuthority.Sign("server", "/CN=localhost", "");
+    authority = &testAuthority;
+    PowerOn();
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    ASSERT_TRUE(bind(listener, any, length) == 0 && listen(listener, 1) == 0 &&
+                getsockname(listener, any, &length) == 0);
+    FILE* const client = popen(("(printf token; sleep 1) | timeout 10 openssl s_client -quiet "
+                                "-connect 127.0.0.1:" +
+                                std::to_string(ntohs(address.sin_port)) + " 2>/dev/null")
+                                   .c_str(),
+                               "r");
+    handedOver = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    close(listener);
+    isEncrypted = true;
+    ASSERT_EQ(write(daemonPipe[1], "x", 1), 1);
+    RunUntil([&] {
+        PumpedSocket::Pump();
+        return !MKSRemoteMgr_ListConsoles().consoles.empty();
+    });
+    Settle();
+    char greeting[13] = {};
+    EXPECT_EQ(fread(greeting, 1, 12, client), 12U);
+    EXPECT_STREQ(greeting, "RFB 003.008\n");
+    {
+        const MKSLockScope lock;
+        EXPECT_TRUE(MKSRemoteMgr_CloseConnection(MKSRemoteMgr_ListConnectionIds()[0]));
+    }
+    pclose(client);
+    isEncrypted = false;
 }
 
 }  // namespace

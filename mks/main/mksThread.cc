@@ -23,6 +23,7 @@
 #include "mks/main/mksInt.h"
 #include "mks/main/mksLocks.h"
 #include "mks/main/mksMsg.h"
+#include "mks/renderers/mksRenderRecord.h"
 #include "mks/swb/swbScreen.h"
 #include "mks/swb/swbWindow.h"
 #include "mks/x11/mksX.h"
@@ -91,7 +92,7 @@ void LeaveLoop() {
         SWBWindow_DestroyAll();
         SWBScreen_DestroyAll();
     }
-    MKS_PostAction(MKSAction::Recording);
+    MKSRenderRecord_Request(MKSRecordRequest::Close);
     if (thread->finalized) {
         MKS_RunActions();
     }

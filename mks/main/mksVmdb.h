@@ -5,10 +5,17 @@
 #include <string>
 #include <vector>
 
+#include "lib/region/rect.h"
+#include "mks/input/mksGrab.h"
+
 struct MKSConsoleInfo;
 struct MKSScreenLimits;
 struct MKSVNCSettings;
 
+void MKSVmdb_UpdateGrabState(MKSGrabState state);  // "grabState"
+// What is dragged out of the guest: the host's desktop may take it over, and it has left.
+void MKSVmdb_SetAttemptDnDUngrab(miPoint guestPoint);
+void MKSVmdb_OnGHDnDUngrab();
 void MKSVmdb_UpdateLEDs(uint32_t leds);  // "keyboardLEDState"; MKSLEDs
 void MKSVmdb_NotifySVGALimits(const MKSScreenLimits& limits);
 

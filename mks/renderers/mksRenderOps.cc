@@ -1,6 +1,7 @@
 #include "mks/renderers/mksRenderOps.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "lib/panic/panic.h"
 #include "lib/raster/rasterops.h"
@@ -16,8 +17,17 @@ constexpr uint32_t kFirstPoolSize = 16;
 constexpr uint32_t kMaxSoftwareObjects = 256;
 constexpr uint32_t kMaxVideoObjects = 32;
 
+// What a renderer leaves out stays out while it is recorded: its callers look for it.
 void RefreshActiveTable() {
-    mksRenderOps.active = mksRenderOps.recorder ? *mksRenderOps.recorder : mksRenderOps.installed;
+    using Slots = std::array<void (*)(), MKS_NUM_RENDER_OPS>;
+    Slots slots = std::bit_cast<Slots>(mksRenderOps.installed);
+    if (mksRenderOps.recorder) {
+        const Slots recorder = std::bit_cast<Slots>(*mksRenderOps.recorder);
+        std::transform(
+            slots.begin(), slots.end(), recorder.begin(), slots.begin(),
+            [](auto installed, auto recorded) { return installed ? recorded : nullptr; });
+    }
+    mksRenderOps.active = std::bit_cast<MKSRenderOpsTable>(slots);
 }
 
 // The caller has taken the fence that is at the head.
@@ -78,7 +88,13 @@ void MKSRenderOps_PowerOn() {
     }
 }
 
-void MKSRenderOps_PowerOff() { mksRenderOps = {}; }
+void MKSRenderOps_PowerOff() {
+    MKSRenderRecord_Request(MKSRecordRequest::Close);
+    if (MKSRenderRecord_IsChangePending()) {
+        MKSRenderRecord_Apply();  // a recording is complete, however the machine ended
+    }
+    mksRenderOps = {};
+}
 
 MKS_MODULE_ROW(12, "MKSRenderOps", .powerOn = MKSRenderOps_PowerOn,
                .powerOff = MKSRenderOps_PowerOff);

@@ -2,6 +2,9 @@
 //
 // A recording starts and ends between frames, with no renderer at work, so it is requested here and
 // applied by the registry (mks/swb/renderMain.h).
+//
+// The file is "mks-replay.gz" in the process's current directory, its format is described in
+// mksRenderRecordInt.h. "mksReplay.record" in a machine's file records it from the start.
 #pragma once
 
 #include <cstdint>

@@ -144,7 +144,6 @@ struct MKSRenderBlendTarget {
     uint8_t renderTargetWriteMask;
     uint8_t logicOpEnable;
     uint8_t logicOp;
-    uint16_t reserved = 0;
 };
 
 struct MKSRenderBlendState {

@@ -90,6 +90,7 @@ bool SwitchTo(const Backend* next) {
     if (next && isStarted) {
         ForEachWindow([&](const SWBWindow& window) { Attach(*next, window); });
         active = next;
+        X11MouseResetGrab();
     }
     if (old) {
         ForEachWindow([&](const SWBWindow& window) {

@@ -1,6 +1,7 @@
 #include "mks/swb/swbListeners.h"
 
 #include "mks/backends/vnc/vncSwb.h"
+#include "mks/input/mksGamingMouse.h"
 #include "mks/main/mksLocks.h"
 #include "mks/renderers/mksRenderRecord.h"
 #include "mks/role/local/mksRoleLocal.h"
@@ -41,7 +42,7 @@ void SWBListeners_CursorChanged() {
     SWBWinComp_CursorChanged();
     {
         const ExclLockScope lock(mksLocks.mksInputLock);
-        MKSCursorPosition_CursorChanged();
+        MKSGamingMouse_CursorChanged();
         MKSHostCursor_CursorChanged();
     }
     VNCSWB_UpdateCursor();
@@ -50,7 +51,7 @@ void SWBListeners_CursorChanged() {
 void SWBListeners_CursorMoved() {
     {
         const ExclLockScope lock(mksLocks.mksInputLock);
-        MKSCursorPosition_CursorMoved();
+        MKSGamingMouse_CursorChanged();
         MKSHostCursor_CursorMoved();
     }
     MKSX_CursorMoved();

@@ -27,9 +27,7 @@ void MKSVmdb_UpdateLocalConsole(const SWBWindow& window, uint64_t hostWindow,
 void MKSVmdb_RemoveLocalConsole(const SWBWindow& window);
 
 // The pointer's image, and its position. With "mksInputLock" held, too.
-void MKSCursorPosition_CursorChanged();
 void MKSHostCursor_CursorChanged();
-void MKSCursorPosition_CursorMoved();
 void MKSHostCursor_CursorMoved();
 // Without it.
 void MKSX_CursorMoved();

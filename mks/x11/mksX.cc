@@ -1,5 +1,7 @@
 #include "mks/x11/mksX.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <ctime>
 #include <string>
@@ -275,6 +277,12 @@ bool MKSX_Start() {
 void MKSX_Stop() {
     mks.hostBackendPresent = false;
     XInfo_Exit();
+}
+
+void MKSX_HangUp() {
+    if (Display* const display = xinfo.display; display != nullptr) {
+        shutdown(ConnectionNumber(display), SHUT_RDWR);
+    }
 }
 
 void MKSX_DisplayLost(Display* display) {

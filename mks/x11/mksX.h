@@ -18,6 +18,9 @@ struct RasterCursor;
 // When the server goes away, the windows are destroyed, and the machine runs on.
 [[nodiscard]] bool MKSX_Start();
 void MKSX_Stop();
+// The process is ending on a panic: hangs up, upon which the server gives the input back. Any
+// thread, with any lock held; doesn't wait.
+void MKSX_HangUp();
 
 // ---- Events ------------------------------------------------------------------------------------
 
@@ -47,6 +50,8 @@ std::optional<miPoint> MKSX_GetPointerRootPosition();  // on the host's desktop
 // Whether another window covers the host's pointer there. Never while the pointer's movement
 // counts.
 bool MKSX_IsPointObscured(uint32_t windowId);
+// The windows have moved to another back-end: grabs the pointer for the new one.
+void X11MouseResetGrab();
 // Types a key on the host's desktop.
 void MKSX_InjectHostKey(uint32_t usage, bool down);
 

@@ -14,6 +14,7 @@
 #include "mks/input/mksMouse.h"
 #include "mks/main/mks.h"
 #include "mks/swb/hwinMuxMain.h"
+#include "mks/x11/mksX.h"
 #include "mks/x11/mksXInt.h"
 #include "mks/x11/xInfo.h"
 
@@ -44,7 +45,7 @@ struct Warp {
     miPoint target;
 };
 
-// Under the MKS lock.
+// Under the MKS lock. When the MKS thread is stuck, others end the grab without it.
 struct Mouse {
     bool isGrabbed = false;
     bool isAbsolute = false;

@@ -5,4 +5,3 @@
 #include "mks/x11/mksXlib.h"
 
 void X11MouseHandleEvent(const XEvent& event);  // a pointer event during the grab
-void X11MouseResetGrab();                       // the windows have moved to another back-end

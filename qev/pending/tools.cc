@@ -67,6 +67,5 @@ PENDING void ToolsSetDisplayTopologyModes(int32_t, int32_t, std::span<const Gues
     done(data, false);
 }
 PENDING void Tools_GHIRequest(uint32_t, uint32_t, std::string_view, std::span<const uint8_t>) {}
-PENDING void GuestInfo_SetVirtualScreen(int32_t, int32_t) {}
 PENDING void Tools_SetConsoleConnectionCount(uint32_t) {}
 PENDING void DnD_SetGuestVersion(int32_t) {}

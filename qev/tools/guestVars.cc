@@ -27,6 +27,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
 #include "qev/main/device/device.h"
+#include "qev/tools/guestInfo.h"
 
 namespace {
 
@@ -347,7 +348,9 @@ GuestVarsStatus GuestVars_Get(const std::string& key, std::string* value) {
     return current ? GUESTVARS_OK : GUESTVARS_NOT_FOUND;
 }
 
-GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, int flags) {
+namespace {
+
+GuestVarsStatus Change(const std::string& key, const std::string& value, int flags) {
     // The configuration would refuse other names with a message to the user, which neither the
     // guest nor a client without rights may bring about.
     if (!key.starts_with(kPrefix) || key.size() > kMaxKeyLength || !DictLL_IsName(key)) {
@@ -395,6 +398,16 @@ GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, 
     const ExclLockScope lock(SpaceLock());
     Charge(key, charge);
     space.changed |= isNew;
+    return status;
+}
+
+}  // namespace
+
+GuestVarsStatus GuestVars_Set(const std::string& key, const std::string& value, int flags) {
+    const GuestVarsStatus status = Change(key, value, flags);
+    if (status == GUESTVARS_OK && StrUtil_EqualsNoCase(key, "guestinfo.ip")) {
+        GuestInfo_SetIpAddress(value);
+    }
     return status;
 }
 

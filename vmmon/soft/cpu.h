@@ -125,6 +125,7 @@ struct Mode {
 
 struct MSRs {
     uint64_t tscOffset;  // from the host's
+    uint64_t tscAdjust;  // the sum of what the guest has added to the counter
     uint64_t sysenterCS;
     uint64_t sysenterESP;
     uint64_t sysenterEIP;

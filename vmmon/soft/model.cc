@@ -9,6 +9,7 @@ namespace soft {
 namespace {
 
 constexpr uint32_t kPowerLeaf = 6;
+constexpr uint32_t kMoreFeaturesLeaf = 7;
 constexpr uint32_t kFirstExtendedLeaf = 0x80000000;
 constexpr uint32_t kExtendedFeaturesLeaf = 0x80000001;
 constexpr uint32_t kFirstNameLeaf = 0x80000002;
@@ -19,8 +20,12 @@ constexpr uint32_t kLastExtendedLeaf = 0x8000000A;  // the process looks for vir
 
 constexpr uint32_t kIntelSignature = 0x6F1;
 constexpr uint32_t kAMDSignature = 0x500F00;
-// FPU, DE, PSE, TSC, MSR, PAE, CX8, APIC, SEP, MTRR, PGE, CMOV, PAT, CLFLUSH, MMX, FXSR, SSE, SSE2
-constexpr uint32_t kFeatures = 0x0789BB7D;
+// FPU, DE, PSE, TSC, MSR, PAE, MCE, CX8, APIC, SEP, MTRR, PGE, MCA, CMOV, PAT, CLFLUSH, MMX, FXSR,
+// SSE, SSE2
+constexpr uint32_t kFeatures = 0x0789FBFD;
+// Linux trusts the counters of processors that have it, and then doesn't compare them while it
+// runs: on a busy host their clock would lose.
+constexpr uint32_t kTSCAdjust = 1 << 1;
 constexpr uint32_t kFeaturesThatAMDRepeats = 0x0183F3FF;
 constexpr uint32_t kSyscall = 1 << 11;
 constexpr uint32_t kNoExecute = 1 << 20;
@@ -51,9 +56,10 @@ std::vector<kvm_cpuid_entry2> ModelLeaves(Vendor vendor) {
     const uint32_t signature = isAMD ? kAMDSignature : kIntelSignature;
     const uint32_t repeated = isAMD ? kFeatures & kFeaturesThatAMDRepeats : 0;
     std::vector<kvm_cpuid_entry2> leaves = {
-        VendorLeaf(vendor, kVendorLeaf, kPowerLeaf),
+        VendorLeaf(vendor, kVendorLeaf, kMoreFeaturesLeaf),
         Leaf(kFeaturesLeaf, signature, kFlushLine, 0, kFeatures),
         Leaf(kPowerLeaf, kApicTimerAlwaysRuns, 0, 0, 0),
+        Leaf(kMoreFeaturesLeaf, 0, kTSCAdjust, 0, 0),
         isAMD ? VendorLeaf(vendor, kFirstExtendedLeaf, kLastExtendedLeaf)
               : Leaf(kFirstExtendedLeaf, kLastExtendedLeaf, 0, 0, 0),
         Leaf(kExtendedFeaturesLeaf, isAMD ? signature : 0, 0, 0,

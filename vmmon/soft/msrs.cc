@@ -13,11 +13,14 @@ namespace {
 
 enum Number : uint32_t {
     kApicBase = 0x1B,
+    kTSCAdjust = 0x3B,
     kMicrocodeRevision = 0x8B,
     kMTRRCapabilities = 0xFE,
     kSysenterCS = 0x174,
     kSysenterESP = 0x175,
     kSysenterEIP = 0x176,
+    kMachineCheckCapabilities = 0x179,  // no banks
+    kMachineCheckStatus = 0x17A,
     kMiscEnable = 0x1A0,
     kFirstVariableMTRR = 0x200,  // a base and a mask for each range
     kPAT = 0x277,
@@ -120,9 +123,9 @@ MSRs InitialMSRs() {
 
 std::span<const uint32_t> ListedMSRs() {
     static constexpr uint32_t kListed[] = {
-        kMSRTSC,       kSysenterCS,   kSysenterESP,    kSysenterEIP, kMiscEnable,
-        kPAT,          kStar,         kLStar,          kCStar,       kSyscallMask,
-        kKernelGSBase, kSystemConfig, kHardwareConfig, kBridgeConfig};
+        kMSRTSC,      kTSCAdjust,    kSysenterCS,   kSysenterESP,    kSysenterEIP,
+        kMiscEnable,  kPAT,          kStar,         kLStar,          kCStar,
+        kSyscallMask, kKernelGSBase, kSystemConfig, kHardwareConfig, kBridgeConfig};
     return kListed;
 }
 
@@ -133,7 +136,11 @@ std::optional<uint64_t> ReadMSR(CPU& cpu, uint32_t number) {
             return __rdtsc() + cpu.msrs.tscOffset;
         case kApicBase:
             return cpu.apic->Base();
+        case kTSCAdjust:
+            return cpu.msrs.tscAdjust;
         case kMicrocodeRevision:
+        case kMachineCheckCapabilities:
+        case kMachineCheckStatus:
             return 0;
         case kMTRRCapabilities:
             return kMTRRsOffered;
@@ -149,11 +156,33 @@ std::optional<uint64_t> ReadMSR(CPU& cpu, uint32_t number) {
     }
 }
 
-bool WriteMSR(CPU& cpu, uint32_t number, uint64_t value) {
+bool RestoreMSR(CPU& cpu, uint32_t number, uint64_t value) {
     switch (number) {
         case kMSRTSC:
             cpu.msrs.tscOffset = value - __rdtsc();
             return true;
+        case kTSCAdjust:
+            cpu.msrs.tscAdjust = value;
+            return true;
+        default:
+            return WriteMSR(cpu, number, value);
+    }
+}
+
+bool WriteMSR(CPU& cpu, uint32_t number, uint64_t value) {
+    switch (number) {
+        case kMSRTSC: {
+            const uint64_t offset = value - __rdtsc();
+            cpu.msrs.tscAdjust += offset - cpu.msrs.tscOffset;
+            cpu.msrs.tscOffset = offset;
+            return true;
+        }
+        case kTSCAdjust:
+            cpu.msrs.tscOffset += value - cpu.msrs.tscAdjust;
+            cpu.msrs.tscAdjust = value;
+            return true;
+        case kMachineCheckStatus:
+            return value == 0;
         case kApicBase:
             if (!IsValidApicBase(value, cpu.physicalBits)) {
                 return false;

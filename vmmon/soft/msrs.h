@@ -18,5 +18,7 @@ std::span<const uint32_t> ListedMSRs();
 // Nothing and false where the processor raises #GP.
 std::optional<uint64_t> ReadMSR(CPU& cpu, uint32_t number);
 [[nodiscard]] bool WriteMSR(CPU& cpu, uint32_t number, uint64_t value);
+// From outside of the guest: the counter and the sum of its adjustments are set independently.
+[[nodiscard]] bool RestoreMSR(CPU& cpu, uint32_t number, uint64_t value);
 
 }  // namespace soft

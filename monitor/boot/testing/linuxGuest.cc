@@ -18,7 +18,7 @@ pciBridge4.functions = 8
 constexpr char kExpectedWarnings[] =
     // Flaws of processors, and what the software processor lacks.
     "Spectre|RETBleed|MDS|L1TF|MMIO Stale|SRSO|ITS:|TSA:|GDS:|TAA|SRBDS|VMSCAPE|Speculative|"
-    "microcode|x86/PAT|perf:|perfctr|init MCE device|"
+    "microcode|x86/PAT|perf:|perfctr|"
     // Clocks on a busy host.
     "APIC calibration|tsc: |TSC |clocksource|hrtimer|sched: RT throttling|"
     "Unstable clock detected|the local clock|trace_clock=local|\\] on the kernel command line$|"

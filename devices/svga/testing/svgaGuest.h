@@ -1,0 +1,138 @@
+// For tests of the graphics adapter: the machine of pciGuest.h with its adapter and with screens,
+// which are drawn by the recording renderer. Included by one source of a test program.
+//
+//     TEST_F(SVGA, ShowsAPixel) {
+//         SetMode(640, 480, 32);
+//         Draw(0, 0x123456, 1);
+//         PassTime(kTraceIntervalNs);
+//         RunFrame();
+//         EXPECT_EQ(PixelOf(0, 0, 0), 0x123456u);
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+#include "devices/pci/testing/pciGuest.h"
+#include "devices/svga/svga.h"
+#include "devices/svga/svgaUpdate.h"
+#include "lib/thread/vthread.h"
+#include "mks/main/mks.h"
+#include "mks/main/mksFrame.h"
+#include "mks/main/mksLocks.h"
+#include "mks/renderers/mksRenderOps.h"
+#include "mks/renderers/testing/recordingRenderer.h"
+#include "mks/swb/renderMain.h"
+#include "mks/swb/swbCursor.h"
+#include "mks/swb/swbScreenComp.h"
+#include "qev/main/host/ptsc.h"
+
+namespace svgaGuest {
+
+// What the guest has written to the frame buffer, as its engine would tell.
+inline MonitorPageRange written;
+
+inline constexpr uint16_t kBdf = PCI_BDF(0, 15, 0);
+inline constexpr uint16_t kPorts = 0x2010;
+inline constexpr uint64_t kFrameBuffer = 0xF0000000;
+inline constexpr uint64_t kFifo = 0xEF800000;
+inline constexpr uint64_t kTraceIntervalNs = 10'000'000;
+
+class Guest : public pciGuest::Guest {
+  protected:
+    void SetUp() override { PowerOn(); }
+    void TearDown() override {
+        if (svgaUser.shared == nullptr) {
+            return;
+        }
+        pciGuest::Guest::TearDown();
+        SWBScreenComp_PowerOff();
+        SWBCursor_PowerOff();
+        RenderMain_PowerOff();
+        MKSRenderOps_PowerOff();
+        SWB_Exit();
+        MKSLocks_Exit();
+    }
+
+    void PowerOn(const std::string& settings = "") {
+        TearDown();
+        ptscInfo.hz = 1'000'000'000;
+        ptscInfo.msToTicks = {.multiplier = 1'000'000, .shift = 0};
+        VThread_Init("test");  // the process ends with its last thread
+        mks.config = {};
+        mks.config.use3dRenderer = "automatic";
+        mks.config.screenRegionComplexityLimit = 64;
+        mks.config.allowFrameWatchingChecks = false;
+        MKSLocks_Init();
+        SWB_Init();
+        MKSRenderOps_PowerOn();
+        ASSERT_TRUE(RenderMain_PowerOn());
+        MKSRenderOps_InstallRenderer(recordingRenderOps);
+        SWBCursor_PowerOn();
+        SWBScreenComp_PowerOn();
+        Start("svga.present = TRUE\n" + settings);
+        PowerOnModules({"DevicePowerOn", "SVGALate"});
+        StartHalves();
+        WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
+        WriteConfig(kBdf, PCI_REG_BAR1, kFrameBuffer);
+        WriteConfig(kBdf, PCI_REG_BAR2, kFifo);
+        WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    }
+
+    void Set(uint32_t number, uint32_t value) {
+        Out(kPorts + SVGA_PORT_INDEX, 4, number);
+        Out(kPorts + SVGA_PORT_VALUE, 4, value);
+    }
+    uint32_t Get(uint32_t number) {
+        Out(kPorts + SVGA_PORT_INDEX, 4, number);
+        return In(kPorts + SVGA_PORT_VALUE, 4);
+    }
+    void SetMode(uint32_t width, uint32_t height, uint32_t bitsPerPixel) {
+        Set(SVGA_REG_WIDTH, width);
+        Set(SVGA_REG_HEIGHT, height);
+        Set(SVGA_REG_BITS_PER_PIXEL, bitsPerPixel);
+        Set(SVGA_REG_ENABLE, 1);
+    }
+
+    // Until the adapter's thread has done what was asked for, and then a frame.
+    static void RunFrame() {
+        for (int i = 0; i < 2000 && (svgaUser.shared->requests != 0 || svgaUser.shared->threadBusy);
+             i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        const MKSGLLockScope glLock;
+        MKSFrame_Run();
+    }
+
+    // What the guest draws, and what the monitor's timer finds of it.
+    void Draw(uint32_t offset, uint32_t value, uint32_t count) {
+        const uint64_t end = offset + uint64_t{count} * 4;
+        for (uint32_t i = 0; i < count; i++) {
+            memcpy(svgaUser.frameBuffer + offset + i * 4, &value, sizeof value);
+        }
+        written = {offset / kPageSize, (end + kPageSize - 1) / kPageSize};
+    }
+
+    template <typename Value>
+    static void Poke(uint64_t address, const Value& value) {
+        PhysMem_Write(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+    }
+    template <typename Value>
+    static Value Peek(uint64_t address) {
+        Value value;
+        PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
+        return value;
+    }
+
+    static uint32_t PixelOf(uint32_t screen, uint32_t x, uint32_t y) {
+        const MKSLockScope lock;
+        const uint32_t surface = SWBScreenComp_GetPresentSurface(static_cast<int32_t>(screen + 1));
+        EXPECT_NE(surface, MKS_RENDER_NO_ID);
+        return surface == MKS_RENDER_NO_ID ? 0 : GetPixel(surface, x, y) & 0xFFFFFF;
+    }
+};
+
+}  // namespace svgaGuest
+
+MonitorPageRange MonitorMemory_TakeWritten(MonitorVCPU*, uint32_t) {
+    return std::exchange(svgaGuest::written, {});
+}
