@@ -160,6 +160,7 @@ bool FindCurrentMode(const Adapter& adapter, Mode* mode) {
 
 constexpr uint16_t kDone = 0x004F;
 constexpr uint16_t kFailed = 0x014F;
+constexpr uint16_t kUnsupported = 0x024F;  // by the hardware
 constexpr uint16_t kNotInThisMode = 0x034F;
 
 constexpr uint16_t kLinear = 0x4000;  // flags of a mode's number
@@ -289,7 +290,7 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     const uint16_t pixels = pitch / (mode.bits / 8);
     if ((frame->b.l == SET_PIXELS && frame->c.x > pixels) ||
         (frame->b.l == SET_BYTES && frame->c.x > pitch)) {
-        return 0x024F;  // the hardware can't
+        return kUnsupported;
     }
     frame->b.x = pitch;
     frame->c.x = pixels;
@@ -297,6 +298,8 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
     return kDone;
 }
 
+// The adapter always shows the frame buffer from its start. A caller that were allowed to ask for
+// just that would take it for able to show two pictures in turn, and draw every other one in vain.
 uint16_t ServeDisplayStart(Frame* frame) {
     constexpr uint8_t kGet = 1;
     if (frame->b.l == kGet) {
@@ -304,7 +307,7 @@ uint16_t ServeDisplayStart(Frame* frame) {
         frame->c.x = frame->d.x = 0;
         return kDone;
     }
-    return frame->c.x == 0 && frame->d.x == 0 ? kDone : kFailed;
+    return kUnsupported;
 }
 
 // ---- Colours -----------------------------------------------------------------------------------

@@ -368,6 +368,23 @@ std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId) {
     return centre;
 }
 
+void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause) {
+    if (cause != MKSGrabCause::Motion) {
+        if (const std::optional<miPoint> point = MKS_WarpCursorIntoWindow(windowId)) {
+            MKS_Grab(cause, windowId, *point);
+        } else {
+            Log("MKSGrab: Failed to warp host cursor into window %u\n", windowId);
+        }
+        return;
+    }
+    const std::optional<miPoint> pointer = MKSX_GetPointerRootPosition();
+    const std::optional<SWBHostPoint> hit =
+        pointer ? SWBWindow_FindAtHostPoint(*pointer, windowId) : std::nullopt;
+    if (hit && (hit->flags & SWB_HOST_POINT_INSIDE) != 0) {
+        MKS_Grab(cause, hit->windowId, hit->point);
+    }
+}
+
 void MKSInput_SendGrabKey(uint32_t windowId, uint32_t usage, bool down, uint8_t modifiers) {
     const bool isLock = usage == kMKSKeyCapsLock || usage == kMKSKeyScrollLock ||
                         usage == kMKSKeyPause || usage == kMKSKeyNumLock;

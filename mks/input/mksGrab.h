@@ -28,6 +28,10 @@ bool MKS_WasUngrabHard();  // the last one
 // it is then. Nothing when there is no pointer to move. Under the MKS lock.
 std::optional<miPoint> MKS_WarpCursorIntoWindow(uint32_t windowId);
 
+// A client asks for the grab. With Request the host's pointer moves into the window; with Motion
+// the window of its group is grabbed that the pointer is in. Under the MKS lock.
+void MKS_GrabWindow(uint32_t windowId, MKSGrabCause cause);
+
 // The user interface holds the input by itself, for the guest's windows on the host's desktop. Any
 // thread may ask.
 void MKS_SetUnityGrabbed(bool isGrabbed);

@@ -18,7 +18,6 @@
 #include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/swbListeners.h"
 #include "mks/swb/swbWindow.h"
-#include "mks/x11/mksX.h"
 
 namespace {
 
@@ -150,20 +149,7 @@ void Grab(uint32_t windowId, bool byMotion) {
             static_cast<int>(windowId), SWBWindow_GetCount());
         return;
     }
-    if (!byMotion) {
-        if (const std::optional<miPoint> point = MKS_WarpCursorIntoWindow(id)) {
-            MKS_Grab(MKSGrabCause::Request, id, *point);
-        } else {
-            Log("MKSControlMgr: Failed to warp host cursor into window: (windowId=%u)\n", id);
-        }
-        return;
-    }
-    const std::optional<miPoint> pointer = MKSX_GetPointerRootPosition();
-    const std::optional<SWBHostPoint> hit =
-        pointer ? SWBWindow_FindAtHostPoint(*pointer, id) : std::nullopt;
-    if (hit && hit->flags & SWB_HOST_POINT_INSIDE) {
-        MKS_Grab(MKSGrabCause::Motion, hit->windowId, hit->point);
-    }
+    MKS_GrabWindow(id, byMotion ? MKSGrabCause::Motion : MKSGrabCause::Request);
 }
 
 void Ungrab(bool isHard) { MKS_Ungrab(isHard ? MKSUngrab::Hard : MKSUngrab::Motion); }

@@ -19,6 +19,7 @@
 #include "qev/calls/screen.h"
 
 MKSHotkeyModifiers mksHotkeyModifiers;
+MKSHotkeySwitches mksHotkeySwitches;
 
 namespace {
 
@@ -127,6 +128,7 @@ void PowerOn() {
     ledsScheduled = false;
     constexpr uint8_t kEither = MKS_MODIFIER_LEFT | MKS_MODIFIER_RIGHT_ANY | MKS_MODIFIER_EITHER;
     mksHotkeyModifiers = {.ctrl = kEither, .shift = 0, .alt = kEither, .win = 0};
+    mksHotkeySwitches = {};
     SetSelection(Selection::Idle, {});
 }
 
@@ -235,6 +237,11 @@ std::optional<std::string_view> MKS_GetGuestSelection() {
         return {};
     }
     return selection;
+}
+
+std::array<uint8_t, 4> MKS_GetHotkeyCombination() {
+    const MKSHotkeyModifiers& keys = mksHotkeyModifiers;
+    return {keys.ctrl, keys.shift, keys.alt, keys.win};
 }
 
 std::string MKS_GetHotkeyPrefixText() {

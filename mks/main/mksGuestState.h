@@ -5,6 +5,7 @@
 // host's keyboard, the remote consoles and the user interface.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -62,5 +63,13 @@ struct MKSHotkeyModifiers {
     uint8_t ctrl, shift, alt, win;
 };
 extern MKSHotkeyModifiers mksHotkeyModifiers;
+// Which keys mean nothing together with them.
+struct MKSHotkeySwitches {
+    bool disableDelete = false;
+    bool disableInsert = false;
+    bool disableEscape = false;
+};
+extern MKSHotkeySwitches mksHotkeySwitches;
 
-std::string MKS_GetHotkeyPrefixText();  // "Ctrl-Alt-", in the user's language
+std::array<uint8_t, 4> MKS_GetHotkeyCombination();  // an MKSModifierCombination
+std::string MKS_GetHotkeyPrefixText();              // "Ctrl-Alt-", in the user's language

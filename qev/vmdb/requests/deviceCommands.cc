@@ -20,10 +20,10 @@
 #include "qev/main/device/hotPlug.h"
 #include "qev/main/memory/memSched.h"
 #include "qev/vmdb/busyOp.h"
+#include "qev/vmdb/cmdStatus.h"
+#include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
-#include "qev/vmdb/requests/cmdStatus.h"
-#include "qev/vmdb/requests/commandArray.h"
 #include "qev/zorad/zorad.h"
 #include "vmcore/monitorControl.h"
 

@@ -12,9 +12,9 @@
 #include "qev/snapshot/rollingTiers.h"
 #include "qev/snapshot/take.h"
 #include "qev/vmdb/busyOp.h"
+#include "qev/vmdb/commandArray.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "qev/vmdb/requests/callbacks.h"
-#include "qev/vmdb/requests/commandArray.h"
 
 namespace {
 

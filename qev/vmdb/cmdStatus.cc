@@ -1,4 +1,4 @@
-#include "qev/vmdb/requests/cmdStatus.h"
+#include "qev/vmdb/cmdStatus.h"
 
 #include "lib/vmdb/vmdbUtil.h"
 #include "qev/vmdb/qevVmdb.h"

@@ -1,4 +1,4 @@
-// Carrying out the commands of a command array (qev/vmdb/requests/cmdStatus.h).
+// Carrying out the commands of a command array (qev/vmdb/cmdStatus.h).
 #pragma once
 
 #include <memory>
@@ -6,8 +6,8 @@
 #include <string>
 
 #include "lib/vmdb/vmdbPath.h"
+#include "qev/vmdb/cmdStatus.h"
 #include "qev/vmdb/qevVmdb.h"
-#include "qev/vmdb/requests/cmdStatus.h"
 
 // A command that was written: its "op" node, with a final "/", and the name there.
 struct QEVVmdbCommand {
