@@ -69,7 +69,7 @@ inline constexpr unsigned kCodeSetShift = 13;
 
 struct Compiler::Storage {
     static constexpr size_t kMaxSites = 1 << 18;
-    static constexpr size_t kMaxLinks = 1 << 18;
+    static constexpr size_t kMaxLinks = 1 << 17;
     CodeSet sets[kCodeSets];
     uint8_t nextVictim[kCodeSets];
     Site sites[kMaxSites];

@@ -9,7 +9,6 @@
 
 using testing::Each;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -46,6 +45,27 @@ class ShimDxTest : public testing::Test {
     SVGADXContextState state_;
     SVGADXDirtySet changes_ = {};
 };
+
+TEST(Shim3DDirtySet, MergesAndClears) {
+    Shim3DDirtySet from;
+    Shim3DDirtySet into;
+    Shim3DDirtySet_Init(&from);
+    Shim3DDirtySet_Init(&into);
+    from.groups = SHIM3D_DIRTY_CONSTANTS | SHIM3D_DIRTY_SAMPLERS;
+    from.renderTargetCount = 3;
+    from.constantRanges[1][SVGA3D_CONST_INT] = {4, 7};
+    from.slots[1].samplers = 0x6;
+    into.renderTargetCount = 5;
+    into.constantRanges[1][SVGA3D_CONST_INT] = {6, 9};
+    into.slots[1].samplers = 0x1;
+    Shim3DDirtySet_Merge(from, &into);
+    EXPECT_EQ(into.renderTargetCount, 5);
+    EXPECT_EQ(into.constantRanges[1][SVGA3D_CONST_INT], (Svga3dRange{4, 9}));
+    EXPECT_EQ(into.slots[1].samplers, 0x7);
+    Shim3DDirtySet_Clear(&into);
+    EXPECT_EQ(into.constantRanges[1][SVGA3D_CONST_INT], (Svga3dRange{15, 0}));
+    EXPECT_EQ(into.slots[1].samplers, 0);
+}
 
 TEST_F(ShimDxTest, MarksWhatHasChangedAndNoMore) {
     const uint32_t cid = Shim3D_DXDefineContext();
@@ -145,7 +165,7 @@ TEST_F(ShimDxTest, ObjectsHaveTheLowestFreeIdsUpToTheirLimit) {
 }
 
 TEST_F(ShimDxTest, ContextsMayHaveHighIdsAndAreDestroyedWithTheRest) {
-    recordingShim.firstContext = 500;
+    recordingShim.nextContext = 500;
     const uint32_t cid = Shim3D_DXDefineContext();
     EXPECT_EQ(cid, 500u);
     Draw(cid, 0);

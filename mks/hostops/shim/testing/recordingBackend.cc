@@ -197,7 +197,7 @@ const Shim3DOps recordingShimOps = {
     .CreateContext =
         [](Shim3DContextKind kind) {
             Note("CreateContext", kind);
-            return recordingShim.firstContext++;
+            return recordingShim.nextContext++;
         },
     .DestroyContext = [](uint32_t cid) { Note("DestroyContext", cid); },
     .GetSurfaceDimension = GetSurfaceDimension,
@@ -270,20 +270,9 @@ const MKSRenderOpsTable recordingShimRenderOps = {
     .UnmapImageBox = [](MKSRenderImageMap* map) { MKSRenderOpsBasic.UnmapImageBox(map); },
 };
 
-void RecordingShim::Start() {
-    const Shim3DCaps openGL = {.outputGamma = 1,
-                               .alphaTest = 0,
-                               .geometryPrograms = 1,
-                               .directOutputs = 0,
-                               .pointSprites = 1,
-                               .widePoints = 1,
-                               .boolFrontFace = 0,
-                               .nativeLoops = 1,
-                               .clipPlanes = 1,
-                               .quadBlit = 0,
-                               .knownShaders = 0};
+void RecordingShim::Start(const Shim3DCaps& withCaps) {
     *this = {};
-    caps = openGL;
+    caps = withCaps;
     numObjects = 0;
     MKSRenderOps_PowerOn();
     SVGA3dRendererLimits limits;

@@ -15,10 +15,23 @@
 #include "mks/hostops/shim/shimDrawState.h"
 #include "mks/renderers/mksRenderOpsTable.h"
 
+// What our renderer for OpenGL can do.
+inline constexpr Shim3DCaps kOpenGLCaps = {.outputGamma = 1,
+                                           .alphaTest = 0,
+                                           .geometryPrograms = 1,
+                                           .directOutputs = 0,
+                                           .pointSprites = 1,
+                                           .widePoints = 1,
+                                           .boolFrontFace = 0,
+                                           .nativeLoops = 1,
+                                           .clipPlanes = 1,
+                                           .quadBlit = 0,
+                                           .knownShaders = 0};
+
 class RecordingShim {
   public:
     // With the surfaces' registry and the active renderer.
-    void Start();
+    void Start(const Shim3DCaps& withCaps = kOpenGLCaps);
     void Stop();
 
     // Since the last call.
@@ -28,8 +41,8 @@ class RecordingShim {
     Shim3DDrawState state;
     Shim3DDirtySet dirty;
 
-    Shim3DCaps caps = {};       // for the next start; Start sets those of an OpenGL renderer
-    uint32_t firstContext = 0;  // the id of the next one
+    Shim3DCaps caps = {};
+    uint32_t nextContext = 0;  // its id
     bool failViews = false;
     bool failMaps = false;
     bool doesRecord = true;  // benchmarks switch it off
