@@ -120,6 +120,7 @@ class BlockCompiler {
         CallRelative,
         CallOperand,
         Return,
+        String,
         ClearInterrupts,
         Vector,
         Fence,
@@ -209,6 +210,7 @@ class BlockCompiler {
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
+    void WriteString(const Instruction& in, const Plan& plan);
     void WriteBranch(const Instruction& in, const Plan& plan);
     void WriteColdParts();
 
