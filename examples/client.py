@@ -10,6 +10,11 @@ zorad/modules has a file for each module, with its fields and operations. A mach
 something waits while a client is connected: Bootstrap shows the questions among its messages, and
 "Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers one.
 
+    client.py my.qev --login root:secret GuestOps.StartProgram progName=/bin/date
+
+The module GuestOps works inside the guest, for a user of the guest. Other arguments of the type
+"bytes" are text, or hexadecimal digits behind "0x".
+
 Run this as the machine's user. It needs Debian's packages python3-protobuf and protobuf-compiler.
 """
 import argparse
@@ -173,7 +178,8 @@ def pack_arguments(messages, module, operation, arguments):
         elif field.type == field.TYPE_STRING:
             setattr(message, field.name, value)
         elif field.type == field.TYPE_BYTES:
-            setattr(message, field.name, value.encode())
+            setattr(message, field.name,
+                    bytes.fromhex(value[2:]) if value.startswith("0x") else value.encode())
         elif field.type == field.TYPE_BOOL:
             setattr(message, field.name, value.lower() in ("1", "true", "yes"))
         elif field.type == field.TYPE_DOUBLE:
@@ -185,6 +191,15 @@ def pack_arguments(messages, module, operation, arguments):
     return name, message.SerializeToString()
 
 
+def pack_login(login):
+    """A property list: the kind of the login, then the name and the password."""
+    name, _, password = login.partition(":")
+    properties = [(4526, 1, struct.pack("<i", 1)), (4527, 2, name.encode() + b"\0"),
+                  (4528, 2, password.encode() + b"\0")]
+    return b"".join(struct.pack("<iii", number, kind, len(value)) + value
+                    for number, kind, value in properties)
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__,
                                      formatter_class=argparse.RawDescriptionHelpFormatter)
@@ -192,10 +207,13 @@ def main():
     parser.add_argument("what", metavar="MODULE[.OPERATION]")
     parser.add_argument("arguments", nargs="*", metavar="NAME=VALUE")
     parser.add_argument("--watch", action="store_true", help="print the fields at every change")
+    parser.add_argument("--login", metavar="USER:PASSWORD", help="of the guest, for GuestOps")
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
     options = parser.parse_args()
     module, _, operation = options.what.partition(".")
     messages = load_messages(module)
+    if options.login:
+        options.arguments.append("authBlob=0x" + pack_login(options.login).hex())
     if operation:
         operation, data = pack_arguments(messages, module, operation, options.arguments)
     client = Client(connect(options.machine, options.tls))

@@ -123,11 +123,11 @@ TEST_F(Disks, ShrinkWhenTheGuestAsksForIt) {
     const uint64_t before = fileBytes();
     std::string reply;
     Locked([&] {
-        EXPECT_FALSE(guestCommands.at("disk.shrink")(nullptr, "now", &reply));
+        EXPECT_FALSE(guestCommands.at("disk.shrink")(nullptr, {}, "now", &reply));
         EXPECT_EQ(reply, "No argument expected");
-        EXPECT_TRUE(guestCommands.at("disk.wiper.enable")(nullptr, "", &reply));
+        EXPECT_TRUE(guestCommands.at("disk.wiper.enable")(nullptr, {}, "", &reply));
         EXPECT_EQ(reply, "1");
-        EXPECT_TRUE(guestCommands.at("disk.shrink")(nullptr, "", &reply));
+        EXPECT_TRUE(guestCommands.at("disk.shrink")(nullptr, {}, "", &reply));
         EXPECT_EQ(Disk_GetIdentification(Disk_HandleLookupFromID("sata0:0")), "12345");
     });
     EXPECT_LT(fileBytes(), before / 2);

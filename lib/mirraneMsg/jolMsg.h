@@ -60,6 +60,11 @@ enum JolCommonFlags : uint8_t {
     JOL_MSG_REQUEST = 0x1,
     JOL_MSG_EVENT = 0x2,
     JOL_MSG_GUEST_COMMAND = 0x4,  // for the guest's tools when the process doesn't know it
+    // What the tools answer to it.
+    JOL_MSG_TEXT_ANSWER = 0x8,
+    JOL_MSG_TRUTH_ANSWER = 0x10,
+    JOL_MSG_PROPERTIES_ANSWER = 0x40,
+    JOL_MSG_BINARY_ANSWER = 0x80,
 };
 enum JolRequestFlags : uint32_t {
     JOL_REQUEST_ANY_STATE = 0x4,   // also while the machine isn't running

@@ -3,6 +3,7 @@
 
 #include "monitor/boot/testing/linuxGuest.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Optional;
 
@@ -23,15 +24,70 @@ class LinuxTools : public testing::Test {
     }
 };
 
+// Waits until the client sees the text among a module's fields.
+bool Await(const LinuxGuest& guest, const std::string& module, const std::string& text) {
+    for (int i = 0; i < 100; ++i) {
+        if (guest.Ask(module).value_or("").find(text) != std::string::npos) {
+            return true;
+        }
+    }
+    return false;
+}
+
 TEST_F(LinuxTools, ObeyAndReport) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + "machine.id = here\n");
     ASSERT_TRUE(Boot(&guest));
     guest.StartTools();
     EXPECT_EQ(guest.Run("guestTools rpc machine.id.get"), "1 here\n");
-    EXPECT_THAT(guest.Ask("Tools"), Optional(HasSubstr("stateChangeSupported: true\n")));
-    // The guest shuts itself down.
-    EXPECT_THAT(guest.Ask("PowerState.InitiatePowerOff opType=1"), Optional(std::string()));
+    EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
+
+    guest.Run("guestTools info");
+    EXPECT_THAT(guest.Ask("GuestInfo"),
+                Optional(AllOf(HasSubstr("dnsName: \"qev\"\n"), HasSubstr("osName: \"Linux\"\n"))));
+    EXPECT_THAT(guest.Ask("GuestPeriodic"), Optional(HasSubstr("mount: \"/\"\n")));
+    EXPECT_THAT(guest.Ask("GuestStats"), Optional(HasSubstr("statID: 7\n")));
+
+    // Clients find data in the message of a failure.
+    const std::string login = "--login root:secret GuestOps.";
+    EXPECT_THAT(guest.Ask(login + "StartProgram progName=/bin/sh 'arguments=-c \"exit 7\"' 2>&1 "
+                                  "|| true"),
+                Optional(HasSubstr("jol data = (")));
+    const std::string list = login + "ListProcesses 2>&1 || true";
+    for (int i = 0; i < 20 && guest.Ask(list).value_or("").find("EXIT=-1") != std::string::npos;) {
+        ++i;
+    }
+    EXPECT_THAT(guest.Ask(list), Optional(HasSubstr(" EXIT=7;")));
+
+    // The guest refuses to shut down, and does so when asked again.
+    guest.Run("touch /tmp/refuse");
+    const std::string powerOff = "PowerState.InitiatePowerOff opType=1";
+    EXPECT_THAT(guest.Ask(powerOff + " 2>&1 || true"), Optional(testing::_));
+    guest.Run("rm /tmp/refuse");
+    EXPECT_THAT(guest.Ask(powerOff + " 2>&1 || true"), Optional(testing::_));
     EXPECT_EQ(guest.Wait(), 0);
+}
+
+// Whatever a program in the guest does on its channels, the machine goes on, and so do the tools of
+// those who keep to the protocol.
+TEST_F(LinuxTools, SurviveNoiseAndASuspend) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guest_msg.channel.in.timeout = 1\n");
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    for (const char* seed : {"1", "2", "3", "4"}) {
+        EXPECT_EQ(guest.Run("guestTools noise 2500 " + std::string(seed)), "quiet\n");
+    }
+    guest.Run("until guestTools rpc 'log still here'; do sleep 0.5; done");
+    EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
+
+    // The guest prepares itself, the machine is saved, and its tools come back with it.
+    guest.Run("rm /tmp/toolbox.log");
+    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend opType=1"), Optional(std::string()));
+    EXPECT_EQ(guest.Wait(), 0);
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
+    guest.Run("until grep -q Time_Synchronize /tmp/toolbox.log; do sleep 0.1; done");
+    EXPECT_THAT(guest.Run("cat /tmp/toolbox.log"), HasSubstr("OS_Suspend"));
+    guest.PowerOff();
 }
 
 }  // namespace

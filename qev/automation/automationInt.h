@@ -28,6 +28,7 @@
 #include "lib/mirraneMsg/jolMsg.h"
 #include "lib/mirraneMsg/jolPropertyList.h"
 #include "lib/misc/descriptor.h"
+#include "qev/zorad/zoradRequest.h"
 
 struct MsgList;
 
@@ -71,15 +72,29 @@ struct VMAutomationConnection {
     std::vector<VMAutomationPostponed> transferredRequests;
 };
 
+// What has become of a request that the guest's tools carry out (guestCommands.cc).
+struct VMAutomationGuestWork {
+    uint64_t message = 0;  // GuestRpcMessageId, while it is on its way
+    std::string id;        // under which the tools know the request; empty for none
+    uint32_t options = 0;  // of a program, or the type of a registry value
+    int64_t timeoutUs = 0;
+    int64_t startUs = 0;  // monotonic, when it was last sent
+    int32_t resends = 0;
+    bool userIsChecked = false;  // the tools know the login of one that needs the user's process
+    bool programRuns = false;    // whose end the tools will report
+};
+
 // A request that is being worked on.
 struct VMAutomationCommand {
-    uint64_t id = 0;  // never 0, and never used twice
-    VMAutomationConnectionPtr connection;
+    uint64_t id = 0;                       // never 0, and never used twice
+    VMAutomationConnectionPtr connection;  // null for a request of the module "GuestOps":
+    ZoradRequest zoradRequest;
     JolRequestHeader request = {};
     std::vector<uint8_t> message;
     Descriptor passedFd;
 
-    SecretBytes guestCredential;     // as the guest's tools read it
+    SecretBytes guestCredential;  // as the guest's tools read it
+    VMAutomationGuestWork guest;
     std::vector<uint8_t> reply;      // the body of the dispatcher's answer
     uint32_t additionalError = 0;    // what the answer says besides its error
     bool soft = false;               // the guest's tools carry the power operation out
@@ -96,6 +111,7 @@ struct VMAutomationServer {
     // Programs of the guest's tools: the service, and the process of the user at the screen.
     bool toolsServiceRuns = false;
     bool toolsUserRuns = false;
+    bool toolsHaveCapabilities = false;  // they have told what they can do
 };
 extern VMAutomationServer vmAutomation;
 
@@ -157,6 +173,16 @@ bool VMAutomation_MayHearEvents(const VMAutomationConnection& connection);
 VMAutomationCommand* VMAutomationNewCommand(const VMAutomationConnectionPtr& connection,
                                             std::vector<uint8_t> message, Descriptor passedFd);
 VMAutomationCommand* VMAutomationFindCommand(uint64_t id);  // null once it is answered
+VMAutomationCommand* VMAutomation_FindCommand(
+    const std::function<bool(const VMAutomationCommand&)>& isIt);  // the newest, or null
+// For a request of the module "GuestOps", which gets the answer. Null when there are too many.
+VMAutomationCommand* VMAutomation_NewZoradCommand(const ZoradRequest& request,
+                                                  std::vector<uint8_t> message);
+void VMAutomation_AnswerZorad(const VMAutomationCommand& command, JolError error,
+                              std::span<const uint8_t> body);  // guestOps.cc
+// The tools can't report the end of programs any more: those that the service has started, or the
+// process of the user.
+void VMAutomation_DiscardPrograms(JolError error, bool ofUser);
 // The newest that took this handle of a lasting operation, or with null the newest with this number
 // that has none; null when there is none.
 VMAutomationCommand* VMAutomation_FindCommandByProgress(JolCommand number, const void* handle);
@@ -182,7 +208,8 @@ inline uint64_t VMAutomation_FromData(const void* data) { return reinterpret_cas
 // JOL_OK when the request is answered or will be. Any other error is the dispatcher's answer. The
 // body has the command's fixed part.
 using VMAutomationHandlerFn = JolError (*)(VMAutomationCommand* command, JolCursor* body);
-enum class VMAutomationAnswer { ByHandler, ByDispatcher };  // with `reply`, also for JOL_OK
+// With `reply`, also for JOL_OK, unless the handler has passed the request on to the guest.
+enum class VMAutomationAnswer { ByHandler, ByDispatcher };
 enum class VMAutomationNeeds { Machine, Nothing };  // a running one; clients can ask at any time
 struct VMAutomationHandler {
     int32_t command;
@@ -199,6 +226,10 @@ extern const VMAutomationHandlers vmAutomationVariableHandlers;
 extern const VMAutomationHandlers vmAutomationStateHandlers;
 extern const VMAutomationHandlers vmAutomationSessionHandlers;
 extern const VMAutomationHandlers vmAutomationSnapshotHandlers;
+extern const VMAutomationHandlers vmAutomationGuestHandlers;
+extern const VMAutomationHandlers vmAutomationWaitHandlers;
+extern const VMAutomationHandlers vmAutomationConsoleHandlers;
+extern const VMAutomationHandlers vmAutomationToolsHandlers;
 
 void VMAutomation_Dispatch(VMAutomationCommand* command);
 
@@ -228,6 +259,7 @@ void VMAutomation_SendStageEvent(const VMAutomationCommand& command, VMAutomatio
 void VMAutomationPublishStaticState();
 void VMAutomationPublishState();
 void VMAutomationClearCachedState();  // the machine has gone
+void VMAutomation_AddMemoryProperties(JolPropertyList* properties);
 // The configuration without passwords and keys, and the list of snapshots, as texts of their files.
 // False, with nothing added, when one can't be read.
 bool VMAutomation_AddSnapshotDictBuffersToPropList(JolPropertyList* properties);

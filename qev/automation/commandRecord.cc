@@ -98,6 +98,33 @@ VMAutomationCommand* VMAutomationNewCommand(const VMAutomationConnectionPtr& con
     return commands.emplace_front(std::move(command)).get();
 }
 
+VMAutomationCommand* VMAutomation_NewZoradCommand(const ZoradRequest& request,
+                                                  std::vector<uint8_t> message) {
+    VMAutomationCommand* const command =
+        VMAutomationNewCommand(nullptr, std::move(message), Descriptor());
+    if (command != nullptr) {
+        command->zoradRequest = request;
+    }
+    return command;
+}
+
+VMAutomationCommand* VMAutomation_FindCommand(
+    const std::function<bool(const VMAutomationCommand&)>& isIt) {
+    const auto found =
+        std::ranges::find_if(commands, [&](const CommandPtr& command) { return isIt(*command); });
+    return found == commands.end() ? nullptr : found->get();
+}
+
+void VMAutomation_DiscardPrograms(JolError error, bool ofUser) {
+    while (VMAutomationCommand* const command =
+               VMAutomation_FindCommand([&](const VMAutomationCommand& known) {
+                   return known.guest.programRuns &&
+                          ((known.request.flags & JOL_REQUEST_NEEDS_USER) != 0) == ofUser;
+               })) {
+        VMAutomation_SendResponse(command, error);
+    }
+}
+
 VMAutomationCommand* VMAutomationFindCommand(uint64_t id) {
     const auto found =
         std::ranges::find(commands, id, [](const CommandPtr& command) { return command->id; });
@@ -114,6 +141,9 @@ VMAutomationCommand* VMAutomation_FindCommandByProgress(JolCommand number, const
 void VMAutomation_SendResponse(VMAutomationCommand* command, JolError error,
                                std::span<const uint8_t> body, uint32_t responseFlags) {
     const CommandPtr answered = Take(command);  // sending may close the connection
+    if (answered->zoradRequest) {
+        return VMAutomation_AnswerZorad(*answered, error, body);
+    }
     Send(answered->connection, answered->request, error, answered->additionalError, body,
          responseFlags);
 }

@@ -3,6 +3,7 @@
 
 #include "lib/log/log.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/guestCommands.h"
 #include "qev/main/vm.h"
 
 namespace {
@@ -10,7 +11,9 @@ namespace {
 const VMAutomationHandler* Find(int32_t command) {
     for (const VMAutomationHandlers& handlers :
          {vmAutomationPowerHandlers, vmAutomationHotPlugHandlers, vmAutomationVariableHandlers,
-          vmAutomationStateHandlers, vmAutomationSessionHandlers, vmAutomationSnapshotHandlers}) {
+          vmAutomationStateHandlers, vmAutomationSessionHandlers, vmAutomationSnapshotHandlers,
+          vmAutomationGuestHandlers, vmAutomationWaitHandlers, vmAutomationConsoleHandlers,
+          vmAutomationToolsHandlers}) {
         const auto found = std::ranges::find(handlers, command, &VMAutomationHandler::command);
         if (found != handlers.end()) {
             return &*found;
@@ -24,8 +27,7 @@ bool MachineRuns() { return theCurrentVM != nullptr && theCurrentVM->runState ==
 JolError Run(const VMAutomationHandler* handler, VMAutomationCommand* command) {
     if (handler == nullptr) {
         if ((command->request.common.flags & JOL_MSG_GUEST_COMMAND) != 0) {
-            const JolError error = VMAutomationGetUserCredentialForGuest(command);
-            return error == JOL_OK ? JOL_E_TOOLS_NOT_RUNNING : error;
+            return VMAutomation_ForwardWithLogin(command);
         }
         Log("VMAutomation: Received unrecognized command.\n");
         return JOL_E_UNRECOGNIZED_COMMAND;
@@ -47,11 +49,13 @@ void VMAutomation_Dispatch(VMAutomationCommand* command) {
     const uint64_t id = command->id;
     const VMAutomationHandler* const handler = Find(command->request.command);
     const JolError error = Run(handler, command);
-    if (error == JOL_OK && handler->answer == VMAutomationAnswer::ByHandler) {
+    if (error == JOL_OK &&
+        (handler == nullptr || handler->answer == VMAutomationAnswer::ByHandler)) {
         return;
     }
     // The handler may have answered all the same, or closed the connection.
-    if (VMAutomationCommand* const open = VMAutomationFindCommand(id); open != nullptr) {
+    VMAutomationCommand* const open = VMAutomationFindCommand(id);
+    if (open != nullptr && (error != JOL_OK || open->guest.message == 0)) {
         Jol_Debug("%s: Send a response. err = %ld\n", __func__, static_cast<long>(error));
         const std::vector<uint8_t> reply = std::move(open->reply);
         VMAutomation_SendResponse(open, error, reply);

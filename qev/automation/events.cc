@@ -11,6 +11,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/guestCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/automation.h"
 #include "qev/calls/vmdb.h"
@@ -257,7 +258,9 @@ void VMAutomation_ReportToolsRunningState(bool running) {
     if (running) {
         VMAutomationReportPowerStateChange(JOL_COMMAND_VM_RESET, true, JOL_OK);
         ZoradPowerState_GuestRebooted();
+        VMAutomation_CompleteCapabilityWaits();
     }
+    vmAutomation.toolsHaveCapabilities = running;
 }
 
 void VMAutomation_ReportResetPowerOn() { SendToAll(StartEvent(EVENT_TOOLS_CHANGED)); }

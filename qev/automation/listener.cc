@@ -11,6 +11,7 @@
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/guestCommands.h"
 #include "qev/automation/powerCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/vmdb.h"
@@ -146,6 +147,9 @@ void VMAutomationPowerOff(Device* device) {
     vmAutomation.restarting = theCurrentVM->restartPending || Checkpoint_IsSuspendResumeActive();
     Device_DefaultPowerOff(device);
     VMAutomationClearCachedState();
+    vmAutomation.toolsServiceRuns = false;
+    vmAutomation.toolsUserRuns = false;
+    vmAutomation.toolsHaveCapabilities = false;
     if (vmAutomation.restarting) {
         Log("VMAutomation: Leaving module running until next state change.\n");
         return;
@@ -157,10 +161,20 @@ void VMAutomationPowerOff(Device* device) {
 }
 constexpr DeviceOps kOps = {.powerOff = VMAutomationPowerOff};
 
+// Behind what guest RPC has to tell of the messages that the checkpoint has cut off.
+int32_t VMAutomationCheckpointSync(CheckpointState*, void*) {
+    if (Checkpoint_GetMode() == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        VMAutomation_QueueOnMainThread(VMAutomationResendQueuedCommands);
+    }
+    return CHECKPOINT_DONE;
+}
+constexpr CheckpointGroupOps kCheckpointOps = {.sync = VMAutomationCheckpointSync};
+
 bool VMAutomation_EarlyPowerOn() {
     VMAutomation_InitPause();
     auto* const device = new Device("VMAutomation", &kOps);
     device->zoradClass = VMAutomation_GetZoradClass();
+    device->checkpointOps = &kCheckpointOps;
     Device_Register(device);
     VMAutomationPublishState();
     ZoradHotPlugManager_Register();

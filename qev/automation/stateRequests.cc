@@ -12,6 +12,7 @@
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/guestCommands.h"
 #include "qev/automation/powerCommands.h"
 #include "qev/automation/zoradModules.h"
 #include "qev/calls/automation.h"
@@ -30,9 +31,6 @@
 #include "zorad/modules/VMAutomation.h"
 
 namespace {
-
-// What clients know as the state of the guest's tools.
-constexpr int32_t kToolsUnknown = 1;
 
 constexpr uint64_t kPageSize = 4096;
 
@@ -165,7 +163,7 @@ JolError VMAutomationGetHandleState(VMAutomationCommand* command, JolCursor*) {
     };
     // Clients get them in this order, also those that say nothing about this kind of machine.
     setInt(JOL_PROPERTY_POWER_STATE, vmAutomation.qevIsInitializing ? POWERING_ON : POWERED_ON);
-    setInt(JOL_PROPERTY_TOOLS_STATE, kToolsUnknown);
+    setInt(JOL_PROPERTY_TOOLS_STATE, VMAutomation_GetToolsState());
     setText(JOL_PROPERTY_PRODUCT_VERSION, ProductState_GetVersionWithBuild());
     setText(JOL_PROPERTY_PRODUCT_NAME, ProductState_GetName());
     setBool(JOL_PROPERTY_IS_HEADLESS, IsHeadless());
@@ -267,7 +265,7 @@ const ZoradVTable_VMAutomation _zoradvtable_VMAutomation = {
 void VMAutomationPublishState() {
     Publish([](VMAutomationFields* fields) {
         VMAutomation_GetUnityState(&fields->unityActive);
-        fields->toolsRunningState = kToolsUnknown;
+        fields->toolsRunningState = VMAutomation_GetToolsState();
         fields->vmIsRunning = !vmAutomation.qevIsInitializing;
         fields->isHeadless = IsHeadless();
         fields->pauseState = VMAutomation_IsPaused();
@@ -297,6 +295,15 @@ void VMAutomation_SetMemoryHotAddParams(uint32_t granuleMB, uint32_t maxMB) {
 }
 
 void VMAutomationClearCachedState() { memoryHotAdd = {}; }
+
+void VMAutomation_AddMemoryProperties(JolPropertyList* properties) {
+    JolPropertyList_SetInt64(properties, JOL_PROPERTY_GUEST_MEMORY,
+                             MachineRuns() ? MainMem_GetSizeMB() : 0);
+    JolPropertyList_SetBool(properties, JOL_PROPERTY_HOT_ADD_MEMORY, memoryHotAdd.stepMB != 0);
+    JolPropertyList_SetInteger(properties, JOL_PROPERTY_HOT_ADD_MEMORY_STEP,
+                               static_cast<int32_t>(memoryHotAdd.stepMB));
+    JolPropertyList_SetInt64(properties, JOL_PROPERTY_HOT_ADD_MAX_MEMORY, memoryHotAdd.maxMB);
+}
 
 bool VMAutomation_AddSnapshotDictBuffersToPropList(JolPropertyList* properties) {
     std::string config;

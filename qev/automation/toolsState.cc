@@ -1,30 +1,59 @@
 // What the guest's tools do, as the automation clients' commands depend on it.
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
-#include "qev/automation/automationInt.h"
+#include "lib/poll/poll.h"
+#include "qev/automation/guestCommands.h"
 #include "qev/calls/automation.h"
 
 namespace {
 
-void HaveServiceChange(bool running) {
-    vmAutomation.toolsServiceRuns = running;
-    Log("%s: Tools daemon appears to have %s.\n", "VMAutomation_ToolsStatusCallback",
-        running ? "started" : "stopped");
-    VMAutomation_ReportResetPowerOn();
+// A program that the tools have started can't be reported any more once they have stopped. They may
+// only be starting anew, which takes them less than an answer.
+void OnServiceGone(void*) { VMAutomation_DiscardPrograms(JOL_E_TOOLS_NOT_RUNNING, false); }
+void OnUserGone(void*) { VMAutomation_DiscardPrograms(JOL_E_TOOLS_NOT_RUNNING, true); }
+
+void VMAutomationScheduleToolsStopCheck(PollCallbackFn check) {
+    if (!VMAutomation_QEVIsShuttingDown()) {
+        Poll_CallbackRTime(check, nullptr,
+                           static_cast<int64_t>(VMAutomation_GetRPCTimeoutInUSecs()), false,
+                           nullptr);
+    }
 }
 
-void HaveUserChange(bool running) {
-    vmAutomation.toolsUserRuns = running;
-    Log("%s: Tools user appears to have %s.\n", "VMAutomation_ToolsStatusCallback",
+void NoteChange(const char* program, bool running, PollCallbackFn check) {
+    Log("%s: Tools %s appears to have %s.\n", "VMAutomation_ToolsStatusCallback", program,
         running ? "started" : "stopped");
+    Poll_CallbackRemoveRTime(check, nullptr, false);
+    if (!running) {
+        VMAutomationScheduleToolsStopCheck(check);
+    }
 }
 
 }  // namespace
 
 void VMAutomation_ToolsStatusCallback(const std::string& program, bool running) {
     if (program == "daemon" && running != vmAutomation.toolsServiceRuns) {
-        HaveServiceChange(running);
+        vmAutomation.toolsServiceRuns = running;
+        NoteChange("daemon", running, OnServiceGone);
+        VMAutomation_ReportResetPowerOn();
     } else if (program == "userProc" && running != vmAutomation.toolsUserRuns) {
-        HaveUserChange(running);
+        vmAutomation.toolsUserRuns = running;
+        NoteChange("user", running, OnUserGone);
+        if (running) {
+            VMAutomationCompleteUserActionWaits(JOL_OK);
+        }
     }
+}
+
+uint64_t VMAutomation_GetRPCTimeoutInUSecs() {
+    constexpr int32_t kMost = 2'147;
+    constexpr int32_t kDefault = 60;
+    const int32_t value = ConfigDB_GetInt32(kDefault, "guest.commands.rpc.timeout");
+    if (value >= 0 && value <= kMost) {
+        return uint64_t{1'000'000} * static_cast<uint32_t>(value);
+    }
+    Log("%s: Invalid timeout value %d specified. Must be in the range [0-%d]. Using default value "
+        "%d seconds.\n",
+        __func__, value, kMost, kDefault);
+    return uint64_t{1'000'000} * kDefault;
 }

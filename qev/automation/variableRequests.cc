@@ -4,6 +4,7 @@
 
 #include "lib/log/log.h"
 #include "qev/automation/automationInt.h"
+#include "qev/automation/guestCommands.h"
 
 namespace {
 
@@ -13,9 +14,6 @@ JolError Read(int32_t type, const std::string& name, std::string* value) {
             return VMAutomation_ReadGuestVariable(name, value);
         case JOL_VARIABLE_CONFIG:
             return VMAutomation_GetConfig(name, value);
-        case JOL_VARIABLE_GUEST_ENVIRONMENT:
-        case JOL_VARIABLE_GUEST_REGISTRY:
-            return JOL_E_TOOLS_NOT_RUNNING;
         default:
             return JOL_E_OP_NOT_SUPPORTED_ON_GUEST;
     }
@@ -33,6 +31,9 @@ JolError VMAutomation_ReadVariable(VMAutomationCommand* command, JolCursor* body
     if (body->error != JOL_OK) {
         return body->error;
     }
+    if (type >= JOL_VARIABLE_GUEST_ENVIRONMENT) {
+        return VMAutomation_ForwardWithLogin(command);
+    }
     std::string value;
     const JolError error = Read(type, name, &value);
     if (error == JOL_OK) {
@@ -45,7 +46,7 @@ JolError VMAutomation_ReadVariable(VMAutomationCommand* command, JolCursor* body
     return error;
 }
 
-JolError VMAutomation_WriteVariable(VMAutomationCommand*, JolCursor* body) {
+JolError VMAutomation_WriteVariable(VMAutomationCommand* command, JolCursor* body) {
     const auto type = JolMsg_Read<int32_t>(body);
     JolMsg_Read<uint32_t>(body);
     const auto nameLength = JolMsg_Read<uint32_t>(body);
@@ -65,7 +66,7 @@ JolError VMAutomation_WriteVariable(VMAutomationCommand*, JolCursor* body) {
         case JOL_VARIABLE_CONFIG:
             return VMAutomation_SetConfig(name, value);
         default:
-            return JOL_E_TOOLS_NOT_RUNNING;
+            return VMAutomation_ForwardWithLogin(command);
     }
 }
 

@@ -483,8 +483,19 @@ bool SetGuestInfo(void*, const GuestRpcChannelInfo&, std::string_view arguments,
 
 // ---- The sub-module ----------------------------------------------------------------------------
 
+// The devices go before the module that they belong to. The first to go ends all publishing.
+void PowerOff(Device* device) {
+    GuestRpc_UnregisterCommand(GUESTRPC_SET_GUEST_INFO);
+    {
+        const RecLockScope lock(device->lock);
+        guestInfo = {};
+    }
+    Device_DefaultPowerOff(device);
+}
+constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff};
+
 Device* Register(const char* name, const ZoradClass* zoradClass) {
-    auto* const device = new Device(name, &Device_DefaultOps);
+    auto* const device = new Device(name, &kDeviceOps);
     device->lock = Device_GetDefaultLock();
     device->zoradClass = zoradClass;
     Device_Register(device);
@@ -507,16 +518,9 @@ bool Init() {
     return true;
 }
 
-// The devices power off by themselves.
-void Exit() {
-    GuestRpc_UnregisterCommand(GUESTRPC_SET_GUEST_INFO);
-    const RecLockScope lock(Device_GetDefaultLock());
-    guestInfo = {};
-}
-
 }  // namespace
 
-TOOLS_MODULE(guestInfo, .init = Init, .exit = Exit, .reset = nullptr);
+TOOLS_MODULE(guestInfo, .init = Init, .exit = nullptr, .reset = nullptr);
 
 const ZoradVTable_GuestInfo _zoradvtable_GuestInfo = {};
 const ZoradVTable_GuestPeriodic _zoradvtable_GuestPeriodic = {};

@@ -18,6 +18,7 @@
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/guestLog.h"
+#include "lib/misc/secret.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/workQueue.h"
 #include "lib/productState/productState.h"
@@ -43,7 +44,7 @@ constexpr size_t kMaxNameLength = 64;
 
 struct Message {
     GuestRpcMessageId id;
-    std::string text;
+    SecretText text;      // may hold a password
     GuestRpcDoneFn done;  // may be null
     void* data;
     bool hasTimer;
@@ -220,7 +221,7 @@ void OfferNext(Channel* channel) {
         Backdoor_SetRpcChannelFlag(false, IndexOf(*channel));
         return;
     }
-    const std::string& text = application.queue.front().text;
+    const std::string_view text = application.queue.front().text;
     GuestRpcAudit(kProtocol, IndexOf(*channel), GuestRpcDirection::Outgoing, application.name,
                   text);
     Offer(channel, ChannelState::CommandOffered, text);
@@ -526,7 +527,7 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& name, std::string_view
     }
     const GuestRpcMessageId id = NewId();
     application->queue.push_back({.id = id,
-                                  .text = std::string(text),
+                                  .text = SecretText(text),
                                   .done = done,
                                   .data = data,
                                   .hasTimer = timeoutUs != 0});
@@ -560,7 +561,7 @@ void GuestRpc_CancelTCLOMsg(GuestRpcMessageId id) {
 bool GuestRpc_CancelTCLOMsgByPrefix(const std::string& name, std::string_view prefix) {
     const RecLockScope lock(Device_GetDefaultLock());
     const Place place = FindMessage([&](const Application& application, const Message& message) {
-        return application.name == name && message.text.starts_with(prefix);
+        return application.name == name && std::string_view(message.text).starts_with(prefix);
     });
     if (place.application == nullptr) {
         return false;

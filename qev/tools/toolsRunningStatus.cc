@@ -404,8 +404,18 @@ void OnInactivity(void*) {
 
 // ---- The sub-module ----------------------------------------------------------------------------
 
+// The device goes before the module that it belongs to.
+void PowerOffHeartbeat(Device* device) {
+    {
+        const RecLockScope lock(device->lock);
+        heartbeatDevice = nullptr;
+    }
+    Device_DefaultPowerOff(device);
+}
+constexpr DeviceOps kHeartbeatOps = {.powerOff = PowerOffHeartbeat};
+
 bool Init() {
-    auto* const device = new Device("ZoradHeartbeat", &Device_DefaultOps);
+    auto* const device = new Device("ZoradHeartbeat", &kHeartbeatOps);
     device->lock = Device_GetDefaultLock();
     device->zoradClass = Heartbeat_GetZoradClass();
     Device_Register(device);
@@ -438,8 +448,6 @@ void Exit() {
         Finish(false);
     }
     Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING);
-    const RecLockScope lock(Device_GetDefaultLock());
-    heartbeatDevice = nullptr;  // powered off by itself
 }
 
 void Reset() { Tools_ChangeRunningStatus(TOOLS_NOT_RUNNING); }

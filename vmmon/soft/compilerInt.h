@@ -48,13 +48,15 @@ enum Condition : unsigned {
 // A jump to other code, and where its distance is.
 struct Compiler::Link {
     uint8_t* distance;
-    const uint8_t* target;  // the host address of the block
+    const uint8_t* target;  // the host address of the block; null for one in another page
+    uint8_t* expected;      // for such a one, where the code has that address
 };
 
 // An instruction that the interpreter executes for compiled code.
 struct Compiler::Site {
     Instruction in;
     const uint8_t* host;  // of its block
+    bool isLast;          // no code follows, even if the next instruction does
 };
 
 // The table through which code is found: sets of four, one cache line each.
@@ -109,6 +111,7 @@ class BlockCompiler {
         BitScan,
         Push,
         PushImmediate,
+        PushFlags,
         Pop,
         Leave,
         JumpIf,
@@ -117,6 +120,7 @@ class BlockCompiler {
         CallRelative,
         CallOperand,
         Return,
+        ClearInterrupts,
         Vector,
         Fence,
     };
@@ -232,6 +236,7 @@ class BlockCompiler {
     uint32_t AddSite(const Instruction& in);
     void PushNextRIP(const Instruction& in);
     void GoTo(int64_t target, int64_t from, int condition);
+    void WriteFarExit(const Exit& exit);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     void LeaveWith(uint32_t result);

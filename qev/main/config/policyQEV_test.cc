@@ -189,9 +189,9 @@ TEST_F(PolicyQEV, TellsTheGuestWhoItIs) {
 TEST_F(PolicyQEV, GivesCredentialsOnce) {
     ASSERT_TRUE(PowerOn("oqe.tools.creds.user = alice\noqe.tools.creds.password = s3cret\n", ""));
     std::string reply;
-    EXPECT_TRUE(getCredentials(nullptr, "", &reply));
+    EXPECT_TRUE(getCredentials(nullptr, {}, "", &reply));
     EXPECT_EQ(sent, std::string("oqe.tools.creds.get.reply alice\0s3cret\0.\0", 41));
-    EXPECT_FALSE(getCredentials(nullptr, "", &reply));
+    EXPECT_FALSE(getCredentials(nullptr, {}, "", &reply));
     EXPECT_EQ(reply, "");
     EXPECT_TRUE(Dictionary_IsSecretName("oqe.tools.creds.password"));
 }
