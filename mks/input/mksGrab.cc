@@ -338,7 +338,9 @@ void MKS_Release(bool release) {
 }
 
 void MKS_ResetGrab() {
-    Log("MKSGrab: Resetting grab...\n");
+    if (isGrabbed) {  // a hang resets it with every event
+        Log("MKSGrab: Resetting grab...\n");
+    }
     MKS_Release(true);
     MKS_Release(false);
 }

@@ -178,9 +178,13 @@ void MKSHostCursor_WindowChanged(const SWBWindow&, uint32_t) {
     Schedule();
 }
 
-bool MKSHostCursor_Filter(MKSInputEvent*, MKSInputFollowUps*) {
+bool MKSHostCursor_Filter(MKSInputEvent* event, MKSInputFollowUps*) {
     const HostCursor before = host;
-    Refresh();
+    if (event->kind == MKSInputKind::Pointer) {
+        Refresh();
+    } else {
+        host.isGrabbed = MKS_IsGrabbed() || MKS_IsUnityGrabbed();
+    }
     host.isDirty |= host.isGrabbed != before.isGrabbed || host.grabWindow != before.grabWindow;
     if (host.isDirty || host.isAbsolute != before.isAbsolute || host.isRecent != before.isRecent) {
         Schedule();

@@ -5,6 +5,7 @@
 #include "qev/calls/diskWipe.h"
 #include "qev/calls/sharedFolders.h"
 #include "qev/calls/toolsBackup.h"
+#include "qev/calls/vsock.h"
 #include "qev/pending/pending.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
@@ -57,3 +58,8 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
 }
 PENDING void DnD_SetGuestVersion(int32_t) {}
 PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
+PENDING AsyncSocket* AsyncSocketQEV_Listen(uint32_t, AsyncSocketConnectFn, void*,
+                                           const AsyncSocketPollParams*, int* error) {
+    *error = ENODEV;
+    return nullptr;
+}

@@ -47,7 +47,7 @@ void Forward(ForwardKind kind, std::string_view message) {
 
 // Whether one more element may be stored in an array that clients empty.
 bool HasRoom(const char* array) {
-    constexpr int32_t kMaxElements = 1'024;
+    constexpr int32_t kMaxElements = 256;
     int32_t count = 0;
     return QEVVmdb_GetNumConnections("ui") != 0 &&
            QEVVmdb_Publish(

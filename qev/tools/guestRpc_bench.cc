@@ -25,6 +25,10 @@ void Backdoor_SetRpcChannelFlag(bool, unsigned) {}
 PollStatus Poll_CallbackRTime(PollCallbackFn, void*, int64_t, bool, MXUserRecLock*) {
     return PollSuccess;
 }
+PollStatus Poll_Callback(PollClassMask, uint32_t, PollCallbackFn, void*, PollCallbackType, int64_t,
+                         MXUserRecLock*) {
+    return PollSuccess;
+}
 void Tools_AppChannelReady(const std::string&) {}
 void ToolsSetAppRunningStatusVMDB(const std::string&, int, int, uint32_t) {}
 

@@ -19,6 +19,8 @@ constexpr HostRegister kGuestCX = kHomes[RCX];
 constexpr HostRegister kGuestDX = kHomes[RDX];
 constexpr HostRegister kGuestSP = kHomes[RSP];
 constexpr HostRegister kGuestBP = kHomes[RBP];
+constexpr HostRegister kGuestSI = kHomes[RSI];
+constexpr HostRegister kGuestDI = kHomes[RDI];
 
 enum Arithmetic : unsigned { kOr = 1, kAnd = 4, kSubtract = 5, kCompare = 7 };
 
@@ -339,6 +341,13 @@ BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
     }
     if (opcode == 0x0F0D || (opcode & ~7u) == 0x0F18) {
         return {.kind = Kind::Nothing, .observes = false};
+    }
+    if (const uint32_t string = opcode & ~1u;
+        (string == 0xA4 || string == 0xAA || string == 0xAC) && in.repeat == Repeat::None) {
+        const bool hasPlainSource = is64Bit_ || (in.segment != CS && in.segment < FS);
+        return {.kind = hasPlainSource && in.addressBytes == (is64Bit_ ? 8 : 4) ? Kind::String
+                                                                                : Kind::Call,
+                .opcode = string};
     }
     if (opcode == kClearInterrupts && !isUser_) {
         return {.kind = Kind::ClearInterrupts};
@@ -873,6 +882,45 @@ void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan)
     }
 }
 
+// MOVS, STOS and LODS of one element, upwards.
+void BlockCompiler::WriteString(const Instruction& in, const Plan& plan) {
+    constexpr uint32_t kMove = 0xA4;
+    constexpr uint32_t kStore = 0xAA;
+    const unsigned bytes = in.operandBytes;
+    const uint32_t loadOpcode = bytes == 1 ? 0x8A : 0x8B;
+    const uint32_t storeOpcode = bytes == 1 ? 0x88 : 0x89;
+    const auto advance = [&](HostRegister reg) {
+        asm_.LoadAddress(reg, Operand::Memory(reg, static_cast<int32_t>(bytes)), in.addressBytes);
+    };
+    asm_.Emit(0xF7, 4, 0, Field(&cpu_.systemFlags));
+    asm_.Put(static_cast<int32_t>(kDF));
+    Detach(asm_.JumpIf(kIfNotZero));
+    if (plan.opcode != kStore) {
+        asm_.LoadAddress(kCX, Operand::Memory(kGuestSI), in.addressBytes);
+        if (is64Bit_ && in.segment >= FS) {
+            asm_.Emit(0x03, 8, kCX, Field(&cpu_.windows[in.segment].base));
+        }
+        Translate(bytes, Access::Read);
+        if (plan.opcode != kMove) {
+            asm_.Emit(loadOpcode, bytes, kGuestAX, Operand::Memory(kCX));
+            advance(kGuestSI);
+            return;
+        }
+        asm_.Emit(loadOpcode, bytes, kAX, Operand::Memory(kCX));
+        asm_.Store(Field(&cpu_.saved), kAX);
+    }
+    asm_.LoadAddress(kCX, Operand::Memory(kGuestDI), in.addressBytes);
+    Translate(bytes, Access::Write);
+    if (plan.opcode == kMove) {
+        asm_.Load(kAX, Field(&cpu_.saved));
+        advance(kGuestSI);
+    } else {
+        asm_.Move(kAX, kGuestAX);
+    }
+    asm_.Emit(storeOpcode, bytes, kAX, Operand::Memory(kCX));
+    advance(kGuestDI);
+}
+
 void BlockCompiler::PushNextRIP(const Instruction& in) {
     const unsigned bytes = in.operandBytes;
     const auto size = static_cast<int32_t>(bytes);
@@ -1025,6 +1073,9 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
             break;
         case Kind::Vector:
             WriteVector(in, plan);
+            break;
+        case Kind::String:
+            WriteString(in, plan);
             break;
         case Kind::ClearInterrupts:
             asm_.Arithmetic(kAnd, 4, Field(&cpu_.systemFlags), static_cast<int32_t>(~kIF));

@@ -248,11 +248,11 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
     }
     RunCatching(cpu, [&] {
         do {
-            const bool isInMemory = FindCodePage(cpu);
-            if (isInMemory && compiler_ != nullptr && RunCompiled(cpu)) {
+            if (compiler_ != nullptr && FindCodePage(cpu) && RunCompiled(cpu)) {
                 continue;
             }
-            if (Block* const block = isInMemory ? Find(cpu) : nullptr) [[likely]] {
+            // Compiled code may have come to another page before it found a block changed.
+            if (Block* const block = FindCodePage(cpu) ? Find(cpu) : nullptr) [[likely]] {
                 if (block->runs++ >= runsBeforeCompiling_ && Compile(cpu, attention, block)) {
                     continue;
                 }

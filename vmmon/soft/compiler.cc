@@ -17,7 +17,7 @@
 namespace soft {
 namespace {
 
-constexpr size_t kCodeBytes = 24 << 20;
+constexpr size_t kCodeBytes = 16 << 20;
 constexpr unsigned kHostAddressBits = 57;
 
 // Bits of the tag.

@@ -69,7 +69,7 @@ inline constexpr unsigned kCodeSetShift = 13;
 
 struct Compiler::Storage {
     static constexpr size_t kMaxSites = 1 << 18;
-    static constexpr size_t kMaxLinks = 1 << 18;
+    static constexpr size_t kMaxLinks = 1 << 17;
     CodeSet sets[kCodeSets];
     uint8_t nextVictim[kCodeSets];
     Site sites[kMaxSites];
@@ -120,6 +120,7 @@ class BlockCompiler {
         CallRelative,
         CallOperand,
         Return,
+        String,
         ClearInterrupts,
         Vector,
         Fence,
@@ -209,6 +210,7 @@ class BlockCompiler {
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
+    void WriteString(const Instruction& in, const Plan& plan);
     void WriteBranch(const Instruction& in, const Plan& plan);
     void WriteColdParts();
 
