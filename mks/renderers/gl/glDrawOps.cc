@@ -190,6 +190,12 @@ struct Images {
 
 }  // namespace
 
+void GLDraw_ExitPolylines() {
+    GLStreamBuffer_Destroy(&polylines);
+    _vmglDeleteVertexArrays(1, &polylineArray);
+    polylineArray = 0;
+}
+
 // ---- Draws ------------------------------------------------------------------------------------
 
 void GLDraw_Draw(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,

@@ -21,3 +21,5 @@ GL_DRAW_OP(DrawIndexedInstanced);
 GL_DRAW_OP(DrawAuto);
 GL_DRAW_OP(PredTransferFromBuffer);
 #undef GL_DRAW_OP
+
+void GLDraw_ExitPolylines();  // with the renderer

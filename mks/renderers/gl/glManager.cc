@@ -8,6 +8,7 @@
 #include "mks/renderers/gl/glChangeMap.h"
 #include "mks/renderers/gl/glContextMux.h"
 #include "mks/renderers/gl/glDraw.h"
+#include "mks/renderers/gl/glDrawOps.h"
 #include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManagerUtil.h"
 #include "mks/renderers/gl/glPrograms.h"
@@ -303,6 +304,7 @@ void GLManager_Exit() {
     glManager.queries.clear();
     GLShader_Exit();
     glManager.shaders.clear();
+    GLDraw_ExitPolylines();
     GLDraw_Exit();
     GLChangeMap_Exit();
     GLPrograms_Exit();

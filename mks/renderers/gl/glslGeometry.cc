@@ -375,8 +375,8 @@ void main() {
     if (place < 0) {
         outColor = vec4(texelFetch(S0, at).g);
     } else {
-        int half = place % plane;
-        vec4 yuv = texelFetch(S0, ivec2(half % (width / 2), half / (width / 2)) * 2);
+        int quarter = place % plane;
+        vec4 yuv = texelFetch(S0, ivec2(quarter % (width / 2), quarter / (width / 2)) * 2);
         outColor = vec4(place < plane ? yuv.r : yuv.b);
     }
 }
