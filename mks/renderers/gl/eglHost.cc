@@ -114,9 +114,18 @@ bool Start() {
         return false;
     }
     VMGL_RefreshExtensions();
-    const EGLint attributes[] = {EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_ALPHA_SIZE,   8,
-                                 EGL_RED_SIZE,        8,              EGL_GREEN_SIZE,   8,
-                                 EGL_BLUE_SIZE,       8,              EGL_SURFACE_TYPE, EGL_PBUFFER_BIT,
+    const EGLint attributes[] = {EGL_RENDERABLE_TYPE,
+                                 EGL_OPENGL_BIT,
+                                 EGL_ALPHA_SIZE,
+                                 8,
+                                 EGL_RED_SIZE,
+                                 8,
+                                 EGL_GREEN_SIZE,
+                                 8,
+                                 EGL_BLUE_SIZE,
+                                 8,
+                                 EGL_SURFACE_TYPE,
+                                 EGL_PBUFFER_BIT,
                                  EGL_NONE};
     EGLint count = 0;
     if (!_vmeglChooseConfig(host.display, attributes, &host.config, 1, &count) || count == 0) {
@@ -130,7 +139,8 @@ bool Start() {
         }
     }
     host.target = host.hidden = CreateBuffer(kHiddenSize, kHiddenSize);
-    if (host.context == EGL_NO_CONTEXT || host.hidden == EGL_NO_SURFACE || !SetCurrent(host.hidden)) {
+    if (host.context == EGL_NO_CONTEXT || host.hidden == EGL_NO_SURFACE ||
+        !SetCurrent(host.hidden)) {
         Log("GLHostEGL: There is no usable context\n");
         Stop();
         return false;

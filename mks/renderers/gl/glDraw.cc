@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr uint32_t kMaxConstants = 65536;  // bytes of a constant buffer
+constexpr uint32_t kMaxConstants = 65536;     // bytes of a constant buffer
 constexpr uint32_t kNeverSteps = UINT32_MAX;  // a divisor: all instances get the first value
 
 struct Attribs {
@@ -33,7 +33,7 @@ struct Attribs {
 struct Draw {
     GLuint vertexArray = 0;
     Attribs attribs;
-    std::unique_ptr<GLSurface> dummy;  // is drawn to when there is no target
+    std::unique_ptr<GLSurface> dummy;          // is drawn to when there is no target
     const GLShaderProgram* program = nullptr;  // of the last draw
     uint32_t startInstance = 0;
     uint32_t numUnits = 0;  // textures that the last draw bound
@@ -73,9 +73,7 @@ void PrepareSources(const GLShaderProgram& program, const Shim3DDrawState& state
 
 // ---- Textures ---------------------------------------------------------------------------------
 
-bool IsAlphaFormat(uint32_t format) {
-    return format == SVGA3D_ALPHA8 || format == SVGA3D_A8_UNORM;
-}
+bool IsAlphaFormat(uint32_t format) { return format == SVGA3D_ALPHA8 || format == SVGA3D_A8_UNORM; }
 
 void BindTextures(const GLShaderProgram& program, const Shim3DDrawState& state) {
     for (uint32_t unit = 0; unit < program.samplers.size(); unit++) {
@@ -110,27 +108,26 @@ void BindTextures(const GLShaderProgram& program, const Shim3DDrawState& state) 
 
 // Some drivers refuse integer colours beside 16 bits of depth: then the depth gets 32.
 GLTextureView* WidenDepth(GLTextureView* depth, const GLFBOAttachments& attachments) {
-    const bool hasIntegers = std::ranges::any_of(attachments.colors, [](const GLTextureView* view) {
-        return view && view->gl.IsInteger();
-    });
+    const bool hasIntegers = std::ranges::any_of(
+        attachments.colors, [](const GLTextureView* view) { return view && view->gl.IsInteger(); });
     if (!glManager.quirks.noIntegerColorWithD16 || !hasIntegers ||
         depth->gl.internalFormat != GL_DEPTH_COMPONENT16) {
         return depth;
     }
     if (!depth->depth32) {
-        depth->depth32.reset(GLTextureView_Create(
-            {.kind = SHIM3D_VIEW_DEPTH_STENCIL,
-             .sid = depth->surface->id,
-             .format = SVGA3D_Z_D32,
-             .srgb = false,
-             .dimension = static_cast<MKSSurfaceUsageKind>(depth->dimension),
-             .firstMip = depth->firstMip,
-             .mipLevels = depth->mipCount,
-             .firstSlice = depth->firstSlice,
-             .arraySize = depth->sliceCount,
-             .firstElement = 0,
-             .numElements = 0},
-            false));
+        depth->depth32.reset(
+            GLTextureView_Create({.kind = SHIM3D_VIEW_DEPTH_STENCIL,
+                                  .sid = depth->surface->id,
+                                  .format = SVGA3D_Z_D32,
+                                  .srgb = false,
+                                  .dimension = static_cast<MKSSurfaceUsageKind>(depth->dimension),
+                                  .firstMip = depth->firstMip,
+                                  .mipLevels = depth->mipCount,
+                                  .firstSlice = depth->firstSlice,
+                                  .arraySize = depth->sliceCount,
+                                  .firstElement = 0,
+                                  .numElements = 0},
+                                 false));
     }
     return depth->depth32 ? depth->depth32.get() : depth;
 }
@@ -165,7 +162,8 @@ bool HasMultisampledTarget(const Shim3DDrawState& state) {
 
 void SendViewports(const Shim3DDrawState& state) {
     const SVGADXViewport& first = state.viewports[0];
-    const uint32_t count = std::min<uint32_t>(glManager.dirty.viewportCount, glManager.maxViewports);
+    const uint32_t count =
+        std::min<uint32_t>(glManager.dirty.viewportCount, glManager.maxViewports);
     if (!vmGL_ARB_viewport_array.present) {
         _vmglViewport(static_cast<GLint>(first.x), static_cast<GLint>(first.y),
                       static_cast<GLsizei>(std::max(first.width, 0.0F)),
@@ -229,8 +227,8 @@ void SendDepthBias(const Shim3DDrawState& state) {
 
 void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state) {
     const Shim3DFixedState& fixed = state.fixed;
-    const bool makesSprites = (program.key.flags & (GLSL_KEY_SPRITES_FROM_POINTS |
-                                                    GLSL_KEY_SPRITES_FROM_TRIANGLES)) != 0;
+    const bool makesSprites =
+        (program.key.flags & (GLSL_KEY_SPRITES_FROM_POINTS | GLSL_KEY_SPRITES_FROM_TRIANGLES)) != 0;
     GLState_SetClipControl(GL_UPPER_LEFT, GL_ZERO_TO_ONE);
     GLState_Set(GLSwitch::DepthTest, fixed.depthEnable);
     GLState_SetDepthWrite(fixed.depthWriteEnable);
@@ -295,15 +293,37 @@ std::array<GLint, 4> GetFetchFormat(const GLVertexFormat& format) {
     GLint bytes = 4;
     GLint kind = kFloat;
     switch (format.type) {
-        case GL_UNSIGNED_BYTE: bytes = 1; kind = format.isNormalized ? kUnorm : kUint; break;
-        case GL_BYTE: bytes = 1; kind = format.isNormalized ? kSnorm : kInt; break;
-        case GL_UNSIGNED_SHORT: bytes = 2; kind = format.isNormalized ? kUnorm : kUint; break;
-        case GL_SHORT: bytes = 2; kind = format.isNormalized ? kSnorm : kInt; break;
-        case GL_HALF_FLOAT: bytes = 2; break;
-        case GL_UNSIGNED_INT: kind = kUint; break;
-        case GL_INT: kind = kInt; break;
-        case GL_UNSIGNED_INT_2_10_10_10_REV: bytes = 0; kind = format.isNormalized ? kUnorm : kUint; break;
-        default: break;
+        case GL_UNSIGNED_BYTE:
+            bytes = 1;
+            kind = format.isNormalized ? kUnorm : kUint;
+            break;
+        case GL_BYTE:
+            bytes = 1;
+            kind = format.isNormalized ? kSnorm : kInt;
+            break;
+        case GL_UNSIGNED_SHORT:
+            bytes = 2;
+            kind = format.isNormalized ? kUnorm : kUint;
+            break;
+        case GL_SHORT:
+            bytes = 2;
+            kind = format.isNormalized ? kSnorm : kInt;
+            break;
+        case GL_HALF_FLOAT:
+            bytes = 2;
+            break;
+        case GL_UNSIGNED_INT:
+            kind = kUint;
+            break;
+        case GL_INT:
+            kind = kInt;
+            break;
+        case GL_UNSIGNED_INT_2_10_10_10_REV:
+            bytes = 0;
+            kind = format.isNormalized ? kUnorm : kUint;
+            break;
+        default:
+            break;
     }
     const bool isBGRA = format.size == GL_BGRA;
     return {isBGRA ? 4 : format.size, bytes, kind, isBGRA};
@@ -322,8 +342,8 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
         return;
     }
     const uint32_t unit = draw.numUnits++;
-    GLTextureView* const view = GLTextureView_GetInternal(SHIM3D_VIEW_SHADER_RESOURCE, buffer, 0, 0,
-                                                          GLSlices::One);
+    GLTextureView* const view =
+        GLTextureView_GetInternal(SHIM3D_VIEW_SHADER_RESOURCE, buffer, 0, 0, GLSlices::One);
     if (view->texture == 0) {
         _vmglGenTextures(1, &view->texture);
         view->textureTarget = GL_TEXTURE_BUFFER;
@@ -336,7 +356,8 @@ void SendFetchedAttrib(const GLShaderProgram& program, const MKSRenderInputEleme
     _vmglUniform1i(texture, static_cast<GLint>(unit));
     const std::array<GLint, 4> layout = GetFetchFormat(format);
     const std::array<GLint, 4> place = {static_cast<GLint>(stride), static_cast<GLint>(offset),
-                                        static_cast<GLint>(std::min<GLuint>(divisor, INT32_MAX)), 0};
+                                        static_cast<GLint>(std::min<GLuint>(divisor, INT32_MAX)),
+                                        0};
     _vmglUniform4iv(locate("attr_format"), 1, layout.data());
     _vmglUniform4iv(locate("attr_place"), 1, place.data());
 }
@@ -373,15 +394,15 @@ bool SendVertexInput(const GLShaderProgram& program, const Shim3DDrawState& stat
             offset += startInstance / step * stride;
         }
         // A stride of 0 means "packed" to GL, and the same value for all to the guest.
-        const GLuint divisor = stride == 0 ? kNeverSteps
+        const GLuint divisor = stride == 0    ? kNeverSteps
                                : !isInstanced ? 0
                                : step == 0    ? kNeverSteps
                                               : step;
         const GLuint reg = element.inputRegister;
         if (reg >= glManager.maxVertexAttribs) {
             isAnyFetched = true;
-            SendFetchedAttrib(program, element, format, hasBuffer ? buffer : nullptr, stride, offset,
-                              divisor);
+            SendFetchedAttrib(program, element, format, hasBuffer ? buffer : nullptr, stride,
+                              offset, divisor);
             continue;
         }
         GLState_BindArrayBuffer(hasBuffer ? buffer->buffer : GLSurfaceBuffer_GetZeros());
@@ -447,8 +468,9 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
             const SVGADXConstantBuffer& binding = state.constantBuffers[stage][slot];
             GLSurface* buffer = GLManager_GetSurface(binding.surfaceId);
             buffer = buffer && buffer->buffer != 0 ? buffer : nullptr;
-            if (needed == 0 || (!isForced && !(dirty >> slot & 1) &&
-                                (program.usesUniformBlocks || !buffer || !buffer->constantsChanged))) {
+            if (needed == 0 ||
+                (!isForced && !(dirty >> slot & 1) &&
+                 (program.usesUniformBlocks || !buffer || !buffer->constantsChanged))) {
                 continue;
             }
             const uint32_t offset = buffer ? std::min(binding.offset, buffer->Width()) : 0;
@@ -457,7 +479,8 @@ void SendConstantBuffers(const GLShaderProgram& program, const Shim3DDrawState& 
             if (program.usesUniformBlocks) {
                 const GLuint point = stage * glManager.maxUniformBlocks + slot;
                 if (available >= needed && offset % glManager.uniformBufferOffsetAlignment == 0) {
-                    _vmglBindBufferRange(GL_UNIFORM_BUFFER, point, buffer->buffer, offset, available);
+                    _vmglBindBufferRange(GL_UNIFORM_BUFFER, point, buffer->buffer, offset,
+                                         available);
                 } else {
                     _vmglBindBufferBase(GL_UNIFORM_BUFFER, point,
                                         CopyConstants(stage, slot, buffer, offset, available));
@@ -486,10 +509,12 @@ GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined) {
     constexpr bool NORMALIZED = true, PLAIN = false, INTEGER = true, FLOAT = false;
     switch (format) {
 #define VERTEX_FORMAT(name, type, size, normalized, legacy, guestDefined) \
-    case name: return {type, size, normalized, isGuestDefined ? guestDefined : legacy};
+    case name:                                                            \
+        return {type, size, normalized, isGuestDefined ? guestDefined : legacy};
 #include "mks/renderers/gl/glVertexFormat.inc"
 #undef VERTEX_FORMAT
-        default: return {};
+        default:
+            return {};
     }
 }
 
@@ -535,14 +560,13 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
     GLState_UseProgram(program->name);
 
     const bool hasTargets =
-        state.depthStencilView || std::ranges::any_of(state.renderTargetViews, [](auto* view) {
-            return view != nullptr;
-        });
+        state.depthStencilView ||
+        std::ranges::any_of(state.renderTargetViews, [](auto* view) { return view != nullptr; });
     if (dirty.groups & SHIM3D_DIRTY_RENDER_TARGETS) {
         // Without a target vertices are still written to buffers, for which GL wants one.
-        const bool isBound = hasTargets
-                                 ? GLDraw_BindTargets(state)
-                                 : GLFBO_BindImage({draw.dummy.get(), 0, 0}, 0, GL_DRAW_FRAMEBUFFER);
+        const bool isBound =
+            hasTargets ? GLDraw_BindTargets(state)
+                       : GLFBO_BindImage({draw.dummy.get(), 0, 0}, 0, GL_DRAW_FRAMEBUFFER);
         if (!isBound) {
             return nullptr;
         }
@@ -565,8 +589,7 @@ const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& stat
         SendFixedState(*program, state);
         SendBlendState(*program, state);
         GLState_SetClipDistances(program->clipDistances | state.fixed.clipPlaneEnable);
-        GLState_Set(GLSwitch::SeamlessCube,
-                    GLContextMux_GetCurrent()->kind == SHIM3D_CONTEXT_DX);
+        GLState_Set(GLSwitch::SeamlessCube, GLContextMux_GetCurrent()->kind == SHIM3D_CONTEXT_DX);
     }
     const bool restarts = call.isIndexed && state.fixed.primitiveRestartEnable;
     GLState_Set(GLSwitch::PrimitiveRestart, restarts);
@@ -612,10 +635,9 @@ void GLDraw_AfterDraw() {
 
 bool GLDraw_Init() {
     _vmglGenVertexArrays(1, &draw.vertexArray);
-    draw.dummy = GLSurface_Create({.format = SVGA3D_R8G8B8A8_UNORM,
-                                   .extent = {4, 4, 1},
-                                   .usageClass = MKS_SURFACE_RENDERER},
-                                  nullptr);
+    draw.dummy = GLSurface_Create(
+        {.format = SVGA3D_R8G8B8A8_UNORM, .extent = {4, 4, 1}, .usageClass = MKS_SURFACE_RENDERER},
+        nullptr);
     if (draw.vertexArray == 0) {
         Log("%s: Failed to allocate GL VAO.\n", "GLManagerInitContext");
     }

@@ -22,7 +22,7 @@ GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined);
 struct GLDrawCall {
     bool isIndexed = false;
     uint32_t startInstance = 0;
-    int32_t vertexBias = 0;  // in the vertex numbers that the shader sees
+    int32_t vertexBias = 0;   // in the vertex numbers that the shader sees
     bool isPolyline = false;  // see GLSL_KEY_POLYLINE
 };
 

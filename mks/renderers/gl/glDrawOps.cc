@@ -71,8 +71,9 @@ void DrawPolyline(const GLShaderProgram& program, const Shim3DDrawState& state,
     GLSurfaceBuffer_Unmap(buffer);
     const std::array<float, 2> record = {static_cast<float>(vertexCount), 0};
     uint32_t offset = 0;
-    if (GLStreamBuffer_Append(
-            &polylines, {reinterpret_cast<const uint8_t*>(record.data()), sizeof record}, &offset)) {
+    if (GLStreamBuffer_Append(&polylines,
+                              {reinterpret_cast<const uint8_t*>(record.data()), sizeof record},
+                              &offset)) {
         GLState_BindVertexArray(polylineArray);
         GLState_BindArrayBuffer(polylines.buffer);
         _vmglVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, sizeof record,
@@ -153,10 +154,15 @@ void ClearColor(GLint buffer, const GLTextureView& view, std::array<float, 4> co
     }
     switch (view.format) {  // where alpha is kept
         case SVGA3D_ALPHA8:
-        case SVGA3D_A8_UNORM: color[0] = color[3]; break;
+        case SVGA3D_A8_UNORM:
+            color[0] = color[3];
+            break;
         case SVGA3D_LUMINANCE4_ALPHA4:
-        case SVGA3D_LUMINANCE8_ALPHA8: color[1] = color[3]; break;
-        default: break;
+        case SVGA3D_LUMINANCE8_ALPHA8:
+            color[1] = color[3];
+            break;
+        default:
+            break;
     }
     if (GLTextureView_NeedsOutputConversion(view)) {
         std::swap(color[0], color[2]);
@@ -205,9 +211,9 @@ void GLDraw_Draw(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dir
         return;
     }
     const bool isPolyline = IsPolyline(state, vertexCount, startVertex);
-    const GLShaderProgram* const program =
-        GLDrawSendState(cid, state, dirty,
-                        {.vertexBias = static_cast<int32_t>(startVertex), .isPolyline = isPolyline});
+    const GLShaderProgram* const program = GLDrawSendState(
+        cid, state, dirty,
+        {.vertexBias = static_cast<int32_t>(startVertex), .isPolyline = isPolyline});
     if (!program) {
         return;
     }
@@ -298,7 +304,9 @@ void GLDraw_Clear(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* di
     PrepareClear(kGLWriteAll);
     const uint32_t depthFlags = LimitToView(flags, ToView(state.depthStencilView));
     const SVGADXViewport& viewport = state.viewports[0];
-    const auto toUnsigned = [](float value) { return static_cast<uint32_t>(std::max(value, 0.0F)); };
+    const auto toUnsigned = [](float value) {
+        return static_cast<uint32_t>(std::max(value, 0.0F));
+    };
     const MKSRenderRect whole = {toUnsigned(viewport.x), toUnsigned(viewport.y),
                                  toUnsigned(viewport.width), toUnsigned(viewport.height)};
     GLState_Set(GLSwitch::ScissorTest, true);

@@ -52,8 +52,7 @@ void ForEachView(const GLFBOAttachments& attachments, Visit visit) {
 // A view may be attached twice, as depth and stencil.
 template <typename Visit>
 void ForEachSurface(const GLFBOAttachments& attachments, Visit visit) {
-    ForEachView(attachments,
-                [&](const GLTextureView* view, GLenum) { visit(view->surface); });
+    ForEachView(attachments, [&](const GLTextureView* view, GLenum) { visit(view->surface); });
 }
 
 void Attach(GLenum target, GLenum point, const GLTextureView& view) {
@@ -152,9 +151,8 @@ void EvictIf(Match match) {
 }
 
 void EvictOldest() {
-    const auto oldest = std::ranges::min_element(framebuffers, {}, [](const auto& entry) {
-        return entry.second.lastUse;
-    });
+    const auto oldest = std::ranges::min_element(
+        framebuffers, {}, [](const auto& entry) { return entry.second.lastUse; });
     Release(oldest->first, oldest->second);
     framebuffers.erase(oldest);
 }

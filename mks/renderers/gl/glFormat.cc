@@ -27,12 +27,16 @@ constexpr std::array<GLFormatInfo, kSVGA3dFormats> kFormats = [] {
     constexpr uint16_t BUMP_UNORM = BUMP | UNORM, DEPTH = GL_CHANNEL_DEPTH;
     constexpr uint16_t BC = GL_CHANNEL_COMPRESSED | UNORM, BC_SNORM = BC | GL_CHANNEL_SIGNED;
     constexpr uint16_t OTHER = GL_CHANNEL_OTHER;
-    constexpr const GLSwizzle *SWIZZLE_RGB1 = &kRGB1, *SWIZZLE_RRR1 = &kRRR1, *SWIZZLE_RRRG = &kRRRG, *SWIZZLE_R001 = &kR001, *SWIZZLE_RG01 = &kRG01, *SWIZZLE_RG11 = &kRG11, *SWIZZLE_R111 = &kR111, *SWIZZLE_GR11 = &kGR11, *SWIZZLE_000R = &k000R;
+    constexpr const GLSwizzle *SWIZZLE_RGB1 = &kRGB1, *SWIZZLE_RRR1 = &kRRR1,
+                              *SWIZZLE_RRRG = &kRRRG, *SWIZZLE_R001 = &kR001,
+                              *SWIZZLE_RG01 = &kRG01, *SWIZZLE_RG11 = &kRG11,
+                              *SWIZZLE_R111 = &kR111, *SWIZZLE_GR11 = &kGR11,
+                              *SWIZZLE_000R = &k000R;
     return std::array<GLFormatInfo, kSVGA3dFormats>{{
 #define GL_FORMAT(format, convert, pixelFormat, pixelType, internalFormat, channels, r, g, b, a, \
                   copyClass, channelClass)                                                       \
-    {format,   convert,      false,     pixelFormat, pixelType, internalFormat,                  \
-     channels, {r, g, b, a}, copyClass, channelClass},
+    {format,         convert,  false,        pixelFormat, pixelType,                             \
+     internalFormat, channels, {r, g, b, a}, copyClass,   channelClass},
 #include "mks/renderers/gl/glFormat.inc"
 #undef GL_FORMAT
     }};
@@ -58,8 +62,7 @@ void MakeDepth(GLFormatInfo* info, GLenum internalFormat, uint8_t bits) {
 
 }  // namespace
 
-GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use,
-                                         bool allowsSRGBStorage) {
+GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use, bool allowsSRGBStorage) {
     VERIFY(SVGA3dFormat_IsValid(format) && format != SVGA3D_FORMAT_DEAD1);
     GLFormatInfo info = kFormats[format];
     switch (format) {
@@ -127,7 +130,8 @@ GLFormatInfo GLManagerUtil_GetFormatInfo(uint32_t format, GLFormatUse use,
                 MakeDepth(&info, GL_DEPTH_COMPONENT16, 16);
             }
             break;
-        default: break;
+        default:
+            break;
     }
     return info;
 }
@@ -136,44 +140,71 @@ uint32_t GLSurface_StoredFormat(uint32_t format, GLFormatUse use) {
     const bool isDepth = use == GLFormatUse::DepthStencil;
     switch (format) {
         case SVGA3D_R5G6B5:
-        case SVGA3D_B5G6R5_UNORM: return glManager.es2Compatibility ? format : SVGA3D_X8R8G8B8;
-        case SVGA3D_Z_D15S1: return SVGA3D_Z_D24S8;
-        case SVGA3D_LUMINANCE4_ALPHA4: return SVGA3D_LUMINANCE8_ALPHA8;
-        case SVGA3D_CxV8U8: return SVGA3D_Q8W8V8U8;
-        case SVGA3D_R32G32B32A32_TYPELESS: return SVGA3D_R32G32B32A32_FLOAT;
-        case SVGA3D_R32G32B32_TYPELESS: return SVGA3D_R32G32B32_FLOAT;
-        case SVGA3D_R16G16B16A16_TYPELESS: return SVGA3D_R16G16B16A16_UNORM;
-        case SVGA3D_R32G32_TYPELESS: return SVGA3D_R32G32_FLOAT;
+        case SVGA3D_B5G6R5_UNORM:
+            return glManager.es2Compatibility ? format : SVGA3D_X8R8G8B8;
+        case SVGA3D_Z_D15S1:
+            return SVGA3D_Z_D24S8;
+        case SVGA3D_LUMINANCE4_ALPHA4:
+            return SVGA3D_LUMINANCE8_ALPHA8;
+        case SVGA3D_CxV8U8:
+            return SVGA3D_Q8W8V8U8;
+        case SVGA3D_R32G32B32A32_TYPELESS:
+            return SVGA3D_R32G32B32A32_FLOAT;
+        case SVGA3D_R32G32B32_TYPELESS:
+            return SVGA3D_R32G32B32_FLOAT;
+        case SVGA3D_R16G16B16A16_TYPELESS:
+            return SVGA3D_R16G16B16A16_UNORM;
+        case SVGA3D_R32G32_TYPELESS:
+            return SVGA3D_R32G32_FLOAT;
         case SVGA3D_R32G8X24_TYPELESS:
         case SVGA3D_R32_FLOAT_X8X24_TYPELESS:
-        case SVGA3D_X32_G8X24_UINT: return SVGA3D_D32_FLOAT_S8X24_UINT;
+        case SVGA3D_X32_G8X24_UINT:
+            return SVGA3D_D32_FLOAT_S8X24_UINT;
         case SVGA3D_R10G10B10A2_TYPELESS:
-        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM: return SVGA3D_R10G10B10A2_UNORM;
-        case SVGA3D_R8G8B8A8_TYPELESS: return SVGA3D_R8G8B8A8_UNORM;
-        case SVGA3D_R16G16_TYPELESS: return SVGA3D_R16G16_UNORM;
-        case SVGA3D_R32_TYPELESS: return isDepth ? SVGA3D_D32_FLOAT : SVGA3D_R32_FLOAT;
+        case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
+            return SVGA3D_R10G10B10A2_UNORM;
+        case SVGA3D_R8G8B8A8_TYPELESS:
+            return SVGA3D_R8G8B8A8_UNORM;
+        case SVGA3D_R16G16_TYPELESS:
+            return SVGA3D_R16G16_UNORM;
+        case SVGA3D_R32_TYPELESS:
+            return isDepth ? SVGA3D_D32_FLOAT : SVGA3D_R32_FLOAT;
         case SVGA3D_R24G8_TYPELESS:
         case SVGA3D_R24_UNORM_X8:
-        case SVGA3D_X24_G8_UINT: return SVGA3D_D24_UNORM_S8_UINT;
-        case SVGA3D_R8G8_TYPELESS: return SVGA3D_R8G8_UNORM;
-        case SVGA3D_R16_TYPELESS: return isDepth ? SVGA3D_D16_UNORM : SVGA3D_R16_UNORM;
-        case SVGA3D_R8_TYPELESS: return SVGA3D_R8_UNORM;
-        case SVGA3D_BC4_TYPELESS: return SVGA3D_BC4_UNORM;
-        case SVGA3D_BC5_TYPELESS: return SVGA3D_BC5_UNORM;
-        default: return format;
+        case SVGA3D_X24_G8_UINT:
+            return SVGA3D_D24_UNORM_S8_UINT;
+        case SVGA3D_R8G8_TYPELESS:
+            return SVGA3D_R8G8_UNORM;
+        case SVGA3D_R16_TYPELESS:
+            return isDepth ? SVGA3D_D16_UNORM : SVGA3D_R16_UNORM;
+        case SVGA3D_R8_TYPELESS:
+            return SVGA3D_R8_UNORM;
+        case SVGA3D_BC4_TYPELESS:
+            return SVGA3D_BC4_UNORM;
+        case SVGA3D_BC5_TYPELESS:
+            return SVGA3D_BC5_UNORM;
+        default:
+            return format;
     }
 }
 
 GLViewFormat GLManagerUtil_SubstituteViewFormat(uint32_t format) {
     if (!glManager.gl44) {
         switch (format) {
-            case SVGA3D_R16G16B16A16_SNORM: return {SVGA3D_R16G16B16A16_SINT, true};
-            case SVGA3D_R16_SNORM: return {SVGA3D_R16_SINT, true};
-            case SVGA3D_R8_SNORM: return {SVGA3D_R8_SINT, true};
-            case SVGA3D_R8G8B8A8_SNORM: return {SVGA3D_R8G8B8A8_SINT, true};
-            case SVGA3D_R16G16_SNORM: return {SVGA3D_R16G16_SINT, true};
-            case SVGA3D_R8G8_SNORM: return {SVGA3D_R8G8_SINT, true};
-            default: break;
+            case SVGA3D_R16G16B16A16_SNORM:
+                return {SVGA3D_R16G16B16A16_SINT, true};
+            case SVGA3D_R16_SNORM:
+                return {SVGA3D_R16_SINT, true};
+            case SVGA3D_R8_SNORM:
+                return {SVGA3D_R8_SINT, true};
+            case SVGA3D_R8G8B8A8_SNORM:
+                return {SVGA3D_R8G8B8A8_SINT, true};
+            case SVGA3D_R16G16_SNORM:
+                return {SVGA3D_R16G16_SINT, true};
+            case SVGA3D_R8G8_SNORM:
+                return {SVGA3D_R8G8_SINT, true};
+            default:
+                break;
         }
     }
     return {format, false};
@@ -196,8 +227,10 @@ bool GLFormat_IsDepth(uint32_t format) {
         case SVGA3D_Z_DF16:
         case SVGA3D_Z_DF24:
         case SVGA3D_Z_D24S8_INT:
-        case SVGA3D_D16_UNORM: return true;
-        default: return false;
+        case SVGA3D_D16_UNORM:
+            return true;
+        default:
+            return false;
     }
 }
 

@@ -46,7 +46,7 @@ struct GLFormatInfo {
     GLenum pixelFormat;    // of transfers
     GLenum pixelType;
     GLenum internalFormat;
-    const GLSwizzle* swizzle;  // of channels that GL's format hasn't; null for none
+    const GLSwizzle* swizzle;            // of channels that GL's format hasn't; null for none
     std::array<uint8_t, 4> channelBits;  // red, green, blue, alpha; or depth, stencil
     GLCopyClass copyClass;
     uint16_t channelClass;  // GLChannelBits

@@ -70,11 +70,20 @@ void GLLogicOps_BitBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
     }
     GLenum logicOp = GL_COPY;
     switch (op) {
-        case kCopy: break;
-        case kAnd: logicOp = GL_AND; break;
-        case kOr: logicOp = GL_OR; break;
-        case kXor: logicOp = GL_XOR; break;
-        default: Log("%s: Unsupported BitBlt OP = %d\n", "GLLogicOps_BitBlt", op); break;
+        case kCopy:
+            break;
+        case kAnd:
+            logicOp = GL_AND;
+            break;
+        case kOr:
+            logicOp = GL_OR;
+            break;
+        case kXor:
+            logicOp = GL_XOR;
+            break;
+        default:
+            Log("%s: Unsupported BitBlt OP = %d\n", "GLLogicOps_BitBlt", op);
+            break;
     }
     SetLogicOp(logicOp);
     blit.Draw(SVGA3dCopyRegion_Source(box), SVGA3dCopyRegion_Destination(box), GL_QUAD_LOGIC_OP);
@@ -100,9 +109,8 @@ void GLLogicOps_StretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& 
     }
 }
 
-void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst,
-                           uint32_t alpha, uint32_t flags, const MKSRenderBox& srcBox,
-                           const MKSRenderBox& dstBox) {
+void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint32_t alpha,
+                           uint32_t flags, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox) {
     constexpr uint32_t kPixelAlpha = 1;
     const Blit blit(src, dst);
     if (!blit || !GLPrograms_Use(GLProgram::Scaled)) {
@@ -112,8 +120,8 @@ void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& 
     GLPrograms_Set("scale", scale);
     _vmglBlendColor(0, 0, 0, scale);
     _vmglBlendEquation(GL_FUNC_ADD);
-    _vmglBlendFunc(GL_ONE, flags & kPixelAlpha ? GL_ONE_MINUS_SRC_ALPHA
-                                               : GL_ONE_MINUS_CONSTANT_ALPHA);
+    _vmglBlendFunc(GL_ONE,
+                   flags & kPixelAlpha ? GL_ONE_MINUS_SRC_ALPHA : GL_ONE_MINUS_CONSTANT_ALPHA);
     blit.Draw(srcBox, dstBox, GL_QUAD_BLEND);
 }
 
@@ -139,8 +147,7 @@ void GLLogicOps_ClearTypeBlend(const MKSRenderImageId& tmp, const MKSRenderImage
     }
     for (const MKSRenderBox& box : boxes) {
         // What is drawn over has to be read, too.
-        GLSurface_Blit(target, background,
-                       {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
+        GLSurface_Blit(target, background, {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
         GLSurfaceImage_Sync(coverage);
         const Blit blit(tmp, dst);
         const GLSourceBinding covers(coverage, 1, false, false);
@@ -149,8 +156,7 @@ void GLLogicOps_ClearTypeBlend(const MKSRenderImageId& tmp, const MKSRenderImage
             GLSurfaceImage_Sync(gammas);
             table.emplace(gammas, 2, false, false);
         }
-        if (!blit ||
-            !GLPrograms_Use(hasGamma ? GLProgram::TextGammaBlend : GLProgram::TextBlend)) {
+        if (!blit || !GLPrograms_Use(hasGamma ? GLProgram::TextGammaBlend : GLProgram::TextBlend)) {
             return;
         }
         const Svga3dExtent from = background.Extent(), cover = coverage.Extent();
@@ -159,14 +165,13 @@ void GLLogicOps_ClearTypeBlend(const MKSRenderImageId& tmp, const MKSRenderImage
         GLPrograms_Set("color", ToColor(color));
         GLPrograms_Set("alphaTexCoordScale", static_cast<float>(from.width) / coverWidth,
                        static_cast<float>(from.height) / coverHeight);
-        GLPrograms_Set("alphaTexCoordOffset",
-                       (static_cast<float>(alphaOffset.x) + static_cast<float>(box.x)) / coverWidth,
-                       (static_cast<float>(alphaOffset.y) + static_cast<float>(box.y)) /
-                           coverHeight);
+        GLPrograms_Set(
+            "alphaTexCoordOffset",
+            (static_cast<float>(alphaOffset.x) + static_cast<float>(box.x)) / coverWidth,
+            (static_cast<float>(alphaOffset.y) + static_cast<float>(box.y)) / coverHeight);
         if (hasGamma) {
             GLPrograms_Set("color2", ToColor(flags));
-            GLPrograms_Set("gammaTexCoordY",
-                           (static_cast<float>(gammaIndex) + 0.5F) / kGammaRows);
+            GLPrograms_Set("gammaTexCoordY", (static_cast<float>(gammaIndex) + 0.5F) / kGammaRows);
         }
         blit.Draw({0, 0, 0, box.width, box.height, 1}, box, 0);
     }
@@ -190,13 +195,26 @@ void GLLogicOps_ColorFill(Shim3DView* renderTarget, uint32_t color, Shim3DLogicO
     }
     GLenum logicOp = GL_COPY;
     switch (static_cast<uint16_t>(op)) {
-        case kCopy: break;
-        case kInvert: logicOp = GL_INVERT; break;
-        case kAnd: logicOp = GL_AND; break;
-        case kOr: logicOp = GL_OR; break;
-        case kXor: logicOp = GL_XOR; break;
-        case kEquiv: logicOp = GL_EQUIV; break;
-        default: Log("%s: Unsupported ColorFill OP = %d\n", "GLLogicOps_ColorFill", op); break;
+        case kCopy:
+            break;
+        case kInvert:
+            logicOp = GL_INVERT;
+            break;
+        case kAnd:
+            logicOp = GL_AND;
+            break;
+        case kOr:
+            logicOp = GL_OR;
+            break;
+        case kXor:
+            logicOp = GL_XOR;
+            break;
+        case kEquiv:
+            logicOp = GL_EQUIV;
+            break;
+        default:
+            Log("%s: Unsupported ColorFill OP = %d\n", "GLLogicOps_ColorFill", op);
+            break;
     }
     std::array<float, 4> value = ToColor(color);
     if (view->format == SVGA3D_P8) {
@@ -246,11 +264,18 @@ void GLManagerUtil_ColorKeyOverlay(const MKSRenderImageId& dst, const MKSRenderI
     };
     std::array<float, 4> color = ToColor(key);
     switch (blit.Source().surface->format) {
-        case SVGA3D_P8: color = {field(0, 8), 0, 0, 1}; break;
-        case SVGA3D_R5G6B5: color = {field(11, 5), field(5, 6), field(0, 5), 1}; break;
+        case SVGA3D_P8:
+            color = {field(0, 8), 0, 0, 1};
+            break;
+        case SVGA3D_R5G6B5:
+            color = {field(11, 5), field(5, 6), field(0, 5), 1};
+            break;
         case SVGA3D_X1R5G5B5:
-        case SVGA3D_A1R5G5B5: color = {field(10, 5), field(5, 5), field(0, 5), 1}; break;
-        default: break;
+        case SVGA3D_A1R5G5B5:
+            color = {field(10, 5), field(5, 5), field(0, 5), 1};
+            break;
+        default:
+            break;
     }
     const Svga3dExtent back = blit.Source().Extent(), front = overlay.Extent();
     const auto ratio = [](auto a, auto b) { return static_cast<float>(a) / static_cast<float>(b); };
@@ -258,12 +283,9 @@ void GLManagerUtil_ColorKeyOverlay(const MKSRenderImageId& dst, const MKSRenderI
     GLPrograms_Set("ovlyOffset", ratio(rect.x1 - srcPoint.x, back.width),
                    ratio(rect.y1 - srcPoint.y, back.height));
     GLPrograms_Set("ovlyScale", ratio(back.width, front.width), ratio(back.height, front.height));
-    const MKSRenderBox box = {static_cast<uint32_t>(rect.x1),
-                              static_cast<uint32_t>(rect.y1),
-                              0,
-                              static_cast<uint32_t>(Rect_Width(rect)),
-                              static_cast<uint32_t>(Rect_Height(rect)),
-                              1};
+    const MKSRenderBox box = {
+        static_cast<uint32_t>(rect.x1),          static_cast<uint32_t>(rect.y1),           0,
+        static_cast<uint32_t>(Rect_Width(rect)), static_cast<uint32_t>(Rect_Height(rect)), 1};
     blit.Draw(box, box, 0);
 }
 

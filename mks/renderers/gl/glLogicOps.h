@@ -15,9 +15,8 @@ void GLLogicOps_TransBlt(const MKSRenderImageId& src, const MKSRenderImageId& ds
                          uint32_t flags, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox);
 void GLLogicOps_StretchBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint16_t mode,
                            uint16_t op, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox);
-void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst,
-                           uint32_t alpha, uint32_t flags, const MKSRenderBox& srcBox,
-                           const MKSRenderBox& dstBox);
+void GLLogicOps_AlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst, uint32_t alpha,
+                           uint32_t flags, const MKSRenderBox& srcBox, const MKSRenderBox& dstBox);
 void GLLogicOps_BasicAlphaBlend(const MKSRenderImageId& src, const MKSRenderImageId& dst,
                                 uint32_t alpha, const MKSRenderBox& srcBox,
                                 const MKSRenderBox& dstBox);

@@ -49,11 +49,10 @@ void CheckDX10() {
     if (mks.config.glIsCrashingBroadwellMac > 0) {
         return;
     }
-    glManager.dx10 =
-        HasAll({&vmGL_ARB_blend_func_extended, &vmGL_ARB_sampler_objects,
-                &vmGL_ARB_shader_bit_encoding, &vmGL_ARB_timer_query, &vmGL_ARB_transform_feedback2,
-                &vmGL_ARB_transform_feedback3},
-               "GLManagerDX10: ");
+    glManager.dx10 = HasAll(
+        {&vmGL_ARB_blend_func_extended, &vmGL_ARB_sampler_objects, &vmGL_ARB_shader_bit_encoding,
+         &vmGL_ARB_timer_query, &vmGL_ARB_transform_feedback2, &vmGL_ARB_transform_feedback3},
+        "GLManagerDX10: ");
     if (!glManager.dx10) {
         Log("Required DX10 extensions missing, DX10 support disabled.\n");
         return;
@@ -70,11 +69,10 @@ void CheckDX10() {
             "supported.\n",
             kGuestViewports);
     }
-    glManager.dx10_1 =
-        HasAll({&vmGL_ARB_texture_gather, &vmGL_ARB_draw_buffers_blend,
-                &vmGL_ARB_texture_cube_map_array, &vmGL_ARB_sample_shading,
-                &vmGL_ARB_texture_query_lod, &vmGL_ARB_stencil_texturing},
-               "GLManagerDX10.1: ");
+    glManager.dx10_1 = HasAll(
+        {&vmGL_ARB_texture_gather, &vmGL_ARB_draw_buffers_blend, &vmGL_ARB_texture_cube_map_array,
+         &vmGL_ARB_sample_shading, &vmGL_ARB_texture_query_lod, &vmGL_ARB_stencil_texturing},
+        "GLManagerDX10.1: ");
     if (!glManager.dx10_1) {
         Log("Required DX10.1 extensions missing, DX10.1 support disabled.\n");
     }
@@ -108,7 +106,8 @@ uint32_t GetLineStippleVertices() {
 // False, with the reason in the log, when the host won't do.
 bool GLManagerCheckCaps() {
     if (!VMGL_VersionAtLeast(3, 2)) {
-        Log("GLManager: Your host does not have OpenGL %d.%d support. 3D will be disabled.\n", 3, 2);
+        Log("GLManager: Your host does not have OpenGL %d.%d support. 3D will be disabled.\n", 3,
+            2);
         return false;
     }
     if (!HasAll({&vmGL_ARB_instanced_arrays}, "GLManager: ")) {
@@ -146,9 +145,8 @@ bool GLManagerCheckCaps() {
     const uint32_t vertexBlocks = GetLimit(GL_MAX_VERTEX_UNIFORM_BLOCKS);
     const uint32_t fragmentBlocks = GetLimit(GL_MAX_FRAGMENT_UNIFORM_BLOCKS);
     const uint32_t geometryBlocks = GetLimit(GL_MAX_GEOMETRY_UNIFORM_BLOCKS);
-    glManager.maxUniformBlocks =
-        std::min({vertexBlocks, fragmentBlocks, geometryBlocks, bindings / GLSL_STAGES,
-                  GLSL_CONSTANT_BUFFERS});
+    glManager.maxUniformBlocks = std::min({vertexBlocks, fragmentBlocks, geometryBlocks,
+                                           bindings / GLSL_STAGES, GLSL_CONSTANT_BUFFERS});
     Log("GLManager: Host supports %d uniform buffers %d vertex blocks %d fragment blocks and %d "
         "geometry blocks\n",
         bindings, vertexBlocks, fragmentBlocks, geometryBlocks);
@@ -253,8 +251,7 @@ bool StartModules() {
     glManager.es2Compatibility = vmGL_ARB_es2_compatibility.present;
     glManager.srgbDecode = vmGL_EXT_texture_sRGB_decode.present;
     glManager.stencilTexturing = vmGL_ARB_stencil_texturing.present;
-    glManager.textureSwizzle =
-        vmGL_ARB_texture_swizzle.present || vmGL_EXT_texture_swizzle.present;
+    glManager.textureSwizzle = vmGL_ARB_texture_swizzle.present || vmGL_EXT_texture_swizzle.present;
     ReadTextureUnits();
     GLQuirk_Check();
     FillGLSLTarget();

@@ -34,8 +34,7 @@ void GLManagerUtil_SetupImagePixelPacking(const Svga3dImageView& image, GLTransf
     }
 }
 
-void GLManagerUtil_LogInfoLog(GLuint name, GLLogKind kind, const char* label,
-                              const char* message) {
+void GLManagerUtil_LogInfoLog(GLuint name, GLLogKind kind, const char* label, const char* message) {
     const bool isShader = kind == GLLogKind::Shader;
     Warning("%s: handle %u: %s\n", label, name, message);
     GLint length = 0;

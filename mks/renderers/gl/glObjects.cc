@@ -138,9 +138,12 @@ bool GLObjects_QueryFeature(uint32_t feature) {
         case 4:  // 4, 5 and 13 are known to the adapter
         case 5:
         case MKS_FEATURE_3D:
-        case 13: return true;
-        case MKS_FEATURE_TRANSFER_BUFFERS: return mks.config.glAllowTransferFromBuffer;
-        default: return false;
+        case 13:
+            return true;
+        case MKS_FEATURE_TRANSFER_BUFFERS:
+            return mks.config.glAllowTransferFromBuffer;
+        default:
+            return false;
     }
 }
 
@@ -191,11 +194,10 @@ const Shim3DOps shim3DOpsGLManager = {
     .DefineSurface = GLObjects_DefineSurface,
     .DestroySurface = GLObjects_DestroySurface,
     .CreateView = CreateView,
-    .DestroyView = [](Shim3DView* view) { GLTextureView_Destroy(static_cast<GLTextureView*>(view)); },
-    .CreateStreamOutput = [](std::span<const MKSRenderStreamOutputEntry> entries,
-                             uint32_t stride) -> Shim3DStreamOutput* {
-        return GLStreamOut_DefineDecl(entries, stride);
-    },
+    .DestroyView =
+        [](Shim3DView* view) { GLTextureView_Destroy(static_cast<GLTextureView*>(view)); },
+    .CreateStreamOutput = [](std::span<const MKSRenderStreamOutputEntry> entries, uint32_t stride)
+        -> Shim3DStreamOutput* { return GLStreamOut_DefineDecl(entries, stride); },
     .DestroyStreamOutput =
         [](Shim3DStreamOutput* declaration) {
             GLStreamOut_DestroyDecl(static_cast<GLStreamOutput*>(declaration));

@@ -57,23 +57,20 @@ constexpr std::array<Source, 7> kSources = {{
     {"sampler2DArray", "vec3(texCoord.xy, layer)"},
     {"sampler3D", "vec3(texCoord.xy, layer)"},
     {"samplerCube", "direction(int(layer), texCoord.xy)"},
-    {"samplerCubeArray",
-     "vec4(direction(int(layer) % 6, texCoord.xy), float(int(layer) / 6))"},
+    {"samplerCubeArray", "vec4(direction(int(layer) % 6, texCoord.xy), float(int(layer) / 6))"},
 }};
 
 std::string CopyText(const Source& source, bool isDepth) {
-    const std::string read =
-        std::string("textureLod(S0, ") + source.coordinates + ", 0.0)";
-    return std::string(kInputs) + "uniform " + source.sampler +
-           " S0;\nuniform float layer;\n" +
+    const std::string read = std::string("textureLod(S0, ") + source.coordinates + ", 0.0)";
+    return std::string(kInputs) + "uniform " + source.sampler + " S0;\nuniform float layer;\n" +
            (isDepth ? "" : "out vec4 outColor;\n") + kCubeDirection + "void main() {\n    " +
            (isDepth ? "gl_FragDepth = " + read + ".x;" : "outColor = " + read + ";") + "\n}\n";
 }
 
 std::string SampleCopyText(bool isArray, bool isDepth) {
-    const std::string read =
-        isArray ? "texelFetch(S0, ivec3(gl_FragCoord.xy, int(layer)), sampleIndex)"
-                : "texelFetch(S0, ivec2(gl_FragCoord.xy), sampleIndex)";
+    const std::string read = isArray
+                                 ? "texelFetch(S0, ivec3(gl_FragCoord.xy, int(layer)), sampleIndex)"
+                                 : "texelFetch(S0, ivec2(gl_FragCoord.xy), sampleIndex)";
     return std::string("uniform sampler2DMS") + (isArray ? "Array" : "") +
            " S0;\nuniform float layer;\nuniform int sampleIndex;\n" +
            (isDepth ? "" : "out vec4 outColor;\n") + "void main() {\n    " +
@@ -239,7 +236,9 @@ struct Text {
 };
 
 Text GetText(GLProgram program) {
-    const auto plain = [](const char* text) { return Text{.fragment = std::string(kInputs) + text}; };
+    const auto plain = [](const char* text) {
+        return Text{.fragment = std::string(kInputs) + text};
+    };
     const auto index = static_cast<size_t>(program);
     constexpr auto kFirstDepth = static_cast<size_t>(GLProgram::CopyDepth1D);
     if (index < kFirstDepth + kSources.size()) {
@@ -255,28 +254,40 @@ Text GetText(GLProgram program) {
     const std::string gamma = std::string("\n#define GAMMA_IN_ALPHA ") +
                               (glManager.textureSwizzle ? "1.0" : "0.0") + "\n";
     switch (program) {
-        case GLProgram::CopySamples: return {.fragment = SampleCopyText(false, false), .needs400 = true};
+        case GLProgram::CopySamples:
+            return {.fragment = SampleCopyText(false, false), .needs400 = true};
         case GLProgram::CopySamplesArray:
             return {.fragment = SampleCopyText(true, false), .needs400 = true};
         case GLProgram::CopyDepthSamples:
             return {.fragment = SampleCopyText(false, true), .needs400 = true};
         case GLProgram::CopyDepthSamplesArray:
             return {.fragment = SampleCopyText(true, true), .needs400 = true};
-        case GLProgram::CopyOpaque: return plain(kOpaque);
-        case GLProgram::CopyXRBias: return plain(kXRBias);
-        case GLProgram::BoxFilter: return plain(kBoxFilter);
-        case GLProgram::Fill: return plain(kFill);
-        case GLProgram::Scaled: return plain(kScaled);
-        case GLProgram::ColorKey: return plain(kColorKey);
-        case GLProgram::Overlay: return plain(kOverlay);
-        case GLProgram::Palette: return plain(kPalette);
+        case GLProgram::CopyOpaque:
+            return plain(kOpaque);
+        case GLProgram::CopyXRBias:
+            return plain(kXRBias);
+        case GLProgram::BoxFilter:
+            return plain(kBoxFilter);
+        case GLProgram::Fill:
+            return plain(kFill);
+        case GLProgram::Scaled:
+            return plain(kScaled);
+        case GLProgram::ColorKey:
+            return plain(kColorKey);
+        case GLProgram::Overlay:
+            return plain(kOverlay);
+        case GLProgram::Palette:
+            return plain(kPalette);
         case GLProgram::TextBlend:
             return plain((std::string(kTextInputs) + kTextBlend).c_str());
         case GLProgram::TextGammaBlend:
             return plain((std::string(kTextInputs) + gamma + kTextGammaBlend).c_str());
-        case GLProgram::ChangeCompare: return plain(kChangeCompare);
-        case GLProgram::ChangeReduce: return plain(kChangeReduce);
-        default: return {};
+        case GLProgram::ChangeCompare:
+            return plain(kChangeCompare);
+        case GLProgram::ChangeReduce:
+            return plain(kChangeReduce);
+        default:
+            return {};
     }
 }
 
@@ -403,13 +414,12 @@ void GLManagerUtil_DrawQuad(const GLRect& src, uint32_t srcWidth, uint32_t srcHe
     const float x = 2 * dst.x / width - 1, y = 2 * dst.y / height - 1;
     const float x1 = 2 * (dst.x + dst.width) / width - 1;
     const float y1 = 2 * (dst.y + dst.height) / height - 1;
-    const std::array<float, 16> vertices = {x, y,  s, t,  x1, y,  s1, t,
-                                            x, y1, s, t1, x1, y1, s1, t1};
+    const std::array<float, 16> vertices = {x, y, s, t, x1, y, s1, t, x, y1, s, t1, x1, y1, s1, t1};
     GLContextMux_Deactivate();
     uint32_t offset = 0;
-    if (!GLStreamBuffer_Append(
-            &quads, {reinterpret_cast<const uint8_t*>(vertices.data()), sizeof vertices},
-            &offset)) {
+    if (!GLStreamBuffer_Append(&quads,
+                               {reinterpret_cast<const uint8_t*>(vertices.data()), sizeof vertices},
+                               &offset)) {
         return;
     }
     const bool isDepth = (flags & GL_QUAD_DEPTH) != 0;

@@ -28,15 +28,15 @@ enum class GLProgram : uint32_t {
     CopySamplesArray,
     CopyDepthSamples,
     CopyDepthSamplesArray,
-    CopyOpaque,    // alpha becomes 1
-    CopyXRBias,    // of the extended range to plain colours
-    BoxFilter,     // "filterSize": the footprint of a pixel
-    Fill,          // "color"
-    Scaled,        // times "scale"
-    ColorKey,      // all but "transColor"; with alpha if "honorAlpha" is 1
-    Overlay,       // S1 where S0 has "colorKey"
-    Palette,       // S0's red looked up in S1
-    TextBlend,     // see GLLogicOps_ClearTypeBlend
+    CopyOpaque,  // alpha becomes 1
+    CopyXRBias,  // of the extended range to plain colours
+    BoxFilter,   // "filterSize": the footprint of a pixel
+    Fill,        // "color"
+    Scaled,      // times "scale"
+    ColorKey,    // all but "transColor"; with alpha if "honorAlpha" is 1
+    Overlay,     // S1 where S0 has "colorKey"
+    Palette,     // S0's red looked up in S1
+    TextBlend,   // see GLLogicOps_ClearTypeBlend
     TextGammaBlend,
     ChangeCompare,  // see glChangeMap.h
     ChangeReduce,

@@ -11,10 +11,10 @@ namespace {
 
 // As the guest numbers them.
 enum QueryType : uint32_t {
-    kOcclusion = 0,          // u32 samples
-    kTimestamp = 1,          // u64 nanoseconds
-    kTimestampDisjoint = 2,  // u64 frequency, u32 whether it changed
-    kPipelineStats = 3,      // 11 u64
+    kOcclusion = 0,           // u32 samples
+    kTimestamp = 1,           // u64 nanoseconds
+    kTimestampDisjoint = 2,   // u64 frequency, u32 whether it changed
+    kPipelineStats = 3,       // 11 u64
     kOcclusionPredicate = 4,  // u32 whether any sample passed
     kStreamOutput = GL_QUERY_TYPE_STREAM_OUTPUT,
     kStreamOverflow = 6,  // u32 whether it did
@@ -42,16 +42,19 @@ constexpr std::array<GLenum, GL_NUM_QUERY_KINDS> kTargets = {
 uint32_t KindsOf(uint32_t type) {
     constexpr uint32_t kPrimitives =
         1 << GL_QUERY_PRIMITIVES_GENERATED | 1 << GL_QUERY_PRIMITIVES_WRITTEN;
-    constexpr uint32_t kStatistics =
-        (1 << GL_NUM_QUERY_KINDS) - (1 << GL_QUERY_FIRST_STATISTICS);
+    constexpr uint32_t kStatistics = (1 << GL_NUM_QUERY_KINDS) - (1 << GL_QUERY_FIRST_STATISTICS);
     switch (type) {
         case kOcclusion:
         case kOcclusionPredicate:
-        case kOcclusion64: return 1 << GL_QUERY_SAMPLES;
+        case kOcclusion64:
+            return 1 << GL_QUERY_SAMPLES;
         case kStreamOutput:
-        case kStreamOverflow: return kPrimitives;
-        case kPipelineStats: return vmGL_ARB_pipeline_statistics_query.present ? kStatistics : 0;
-        default: return 0;
+        case kStreamOverflow:
+            return kPrimitives;
+        case kPipelineStats:
+            return vmGL_ARB_pipeline_statistics_query.present ? kStatistics : 0;
+        default:
+            return 0;
     }
 }
 
@@ -78,8 +81,12 @@ void Add(GLQuery* query, size_t index, uint64_t value) {
 void AddObject(GLQuery* query, GLQueryObject* object) {
     const uint64_t value = object->Read();
     switch (query->type) {
-        case kOcclusion: Add<uint32_t>(query, 0, value); break;
-        case kOcclusion64: Add<uint64_t>(query, 0, value); break;
+        case kOcclusion:
+            Add<uint32_t>(query, 0, value);
+            break;
+        case kOcclusion64:
+            Add<uint64_t>(query, 0, value);
+            break;
         case kOcclusionPredicate:
             if (value != 0) {
                 Set<uint32_t>(query, 0, 1);
@@ -91,7 +98,9 @@ void AddObject(GLQuery* query, GLQueryObject* object) {
         case kStreamOverflow:
             Add<uint64_t>(query, object->kind == GL_QUERY_PRIMITIVES_WRITTEN ? 2 : 1, value);
             break;
-        default: Add<uint64_t>(query, object->kind - GL_QUERY_FIRST_STATISTICS, value); break;
+        default:
+            Add<uint64_t>(query, object->kind - GL_QUERY_FIRST_STATISTICS, value);
+            break;
     }
 }
 

@@ -56,19 +56,19 @@ GLQuirks Probe() {
     quirks.buggyScissorIndexed =
         Report(vmGL_ARB_viewport_array.present && GLQuirkProbe_IndexedScissorFails(),
                "has the glScissorIndexed() bug.");
-    quirks.buggyCopyImageAfterClear = Report(
-        Decide(config.glHasBuggyCopyImage, vmGL_ARB_copy_image.present,
-               GLQuirkProbe_CopyAfterClearFails),
-        "fails glCopyImageSubData after glClearBuffer.");
+    quirks.buggyCopyImageAfterClear =
+        Report(Decide(config.glHasBuggyCopyImage, vmGL_ARB_copy_image.present,
+                      GLQuirkProbe_CopyAfterClearFails),
+               "fails glCopyImageSubData after glClearBuffer.");
     quirks.nvidiaGpuFreezingBug = config.glHasNvidiaGpuFreezingBug;
     quirks.vertexIDIncludesBaseVertex = GLQuirkVertexIDIncludesBaseVertex();
-    quirks.uintBitwiseIssue = Report(hasBits && GLQuirkProbe_UintBitwiseFails(),
-                                     "has the uint bitwise operator issue.");
+    quirks.uintBitwiseIssue =
+        Report(hasBits && GLQuirkProbe_UintBitwiseFails(), "has the uint bitwise operator issue.");
     quirks.buggyGLSLMix = Report(Decide(config.glHasBuggyGLSLMix, hasBits, GLQuirkProbe_MixFails),
                                  "has a buggy GLSL mix().");
-    quirks.buggyProvokingVertexLines =
-        Report(Decide(config.glWorkaroundBuggyProvVertex, true, GLQuirkProbe_LinesIgnoreFirstVertex),
-               "does not respect provoking vertex for lines.");
+    quirks.buggyProvokingVertexLines = Report(
+        Decide(config.glWorkaroundBuggyProvVertex, true, GLQuirkProbe_LinesIgnoreFirstVertex),
+        "does not respect provoking vertex for lines.");
     quirks.buggyPointSpritePixelShader = config.glWorkaroundBuggyPointSpritePixelShader > 0;
     quirks.borderColorSwizzled = !glManager.textureSwizzle || GLQuirkProbe_BorderColorIsSwizzled();
     Report(!quirks.borderColorSwizzled, "does NOT swizzle texture border color.");

@@ -20,8 +20,7 @@ constexpr std::array<uint32_t, 6> kColors = {kRed,       0x00FF00FF, 0x0000FFFF,
                                              0x00FFFFFF, 0xFF00FFFF, 0xFFFF00FF};
 constexpr uint32_t kCyan = kColors[3];
 
-constexpr char kPlainVertex[] =
-    "#version 150\nin vec4 Attr0; void main() { gl_Position = Attr0; }";
+constexpr char kPlainVertex[] = "#version 150\nin vec4 Attr0; void main() { gl_Position = Attr0; }";
 
 // What one probe makes, and the context's state around it.
 class Scene {
@@ -184,10 +183,10 @@ bool GLQuirkProbe_ViewsKeepToTheirLevels() {
     _vmglBindTexture(GL_TEXTURE_2D, view);
     scene.SetNearest(GL_TEXTURE_2D);
     _vmglTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, kLevels - 1);
-    const bool isSetUp = scene.MakeProgram(
-        kPlainVertex,
-        "#version 150\nuniform sampler2D s; out vec4 fragColor0;"
-        "void main() { fragColor0 = texelFetch(s, ivec2(0, 0), 0); }");
+    const bool isSetUp =
+        scene.MakeProgram(kPlainVertex,
+                          "#version 150\nuniform sampler2D s; out vec4 fragColor0;"
+                          "void main() { fragColor0 = texelFetch(s, ivec2(0, 0), 0); }");
     if (isSetUp) {
         scene.DrawSquare();
     }
@@ -254,10 +253,10 @@ bool GLQuirkVertexIDIncludesBaseVertex() {
     }
     Scene scene;
     if (!scene.MakeTarget() ||
-        !scene.MakeProgram("#version 150\nflat out int id;"
-                           "void main() { id = gl_VertexID; gl_Position = vec4(0, 0, 0, 1); }",
-                           "#version 150\nout vec4 fragColor0; void main() { fragColor0 = vec4(1); }",
-                           "id")) {
+        !scene.MakeProgram(
+            "#version 150\nflat out int id;"
+            "void main() { id = gl_VertexID; gl_Position = vec4(0, 0, 0, 1); }",
+            "#version 150\nout vec4 fragColor0; void main() { fragColor0 = vec4(1); }", "id")) {
         return false;
     }
     static constexpr std::array<uint32_t, 2> kIndexes = {2, 1};
@@ -270,8 +269,8 @@ bool GLQuirkVertexIDIncludesBaseVertex() {
     _vmglEndTransformFeedback();
     _vmglBindBuffer(GL_COPY_READ_BUFFER, captured);
     int32_t first = 0;
-    if (const void* const data = _vmglMapBufferRange(GL_COPY_READ_BUFFER, 0, sizeof first,
-                                                     GL_MAP_READ_BIT)) {
+    if (const void* const data =
+            _vmglMapBufferRange(GL_COPY_READ_BUFFER, 0, sizeof first, GL_MAP_READ_BIT)) {
         memcpy(&first, data, sizeof first);
         _vmglUnmapBuffer(GL_COPY_READ_BUFFER);
     }
@@ -370,8 +369,9 @@ uint32_t GLQuirkProbe_GetShadowArrayOffsetType() {
     const auto compiles = [](const char* offset) {
         Scene scene;
         const std::string fragment =
-            std::string("#version 150\nuniform sampler2DArrayShadow s; out vec4 fragColor0;"
-                        "void main() { fragColor0 = vec4(textureOffset(s, vec4(0), ") +
+            std::string(
+                "#version 150\nuniform sampler2DArrayShadow s; out vec4 fragColor0;"
+                "void main() { fragColor0 = vec4(textureOffset(s, vec4(0), ") +
             offset + ")); }";
         return scene.MakeProgram(kPlainVertex, fragment.c_str());
     };

@@ -42,8 +42,8 @@ bool CopyImage(const Slice& src, const Slice& dst, const Region& region) {
     const bool isDepth = from.gl.IsDepth() || to.gl.IsDepth();
     const bool isSame = from.gl.internalFormat == to.gl.internalFormat;
     if (!vmGL_ARB_copy_image.present || from.samples != to.samples ||
-        (!isSame && (isDepth || from.gl.copyClass != to.gl.copyClass ||
-                     glManager.quirks.buggySRGBCopy))) {
+        (!isSame &&
+         (isDepth || from.gl.copyClass != to.gl.copyClass || glManager.quirks.buggySRGBCopy))) {
         return false;
     }
     GLContextMux_Deactivate();
@@ -59,20 +59,24 @@ bool CopyImage(const Slice& src, const Slice& dst, const Region& region) {
 GLProgram GetProgram(GLenum target, bool isDepth) {
     const auto plain = [&](GLProgram color, GLProgram depth) { return isDepth ? depth : color; };
     switch (target) {
-        case GL_TEXTURE_1D: return plain(GLProgram::Copy1D, GLProgram::CopyDepth1D);
+        case GL_TEXTURE_1D:
+            return plain(GLProgram::Copy1D, GLProgram::CopyDepth1D);
         case GL_TEXTURE_1D_ARRAY:
             return plain(GLProgram::Copy1DArray, GLProgram::CopyDepth1DArray);
         case GL_TEXTURE_2D_ARRAY:
             return plain(GLProgram::Copy2DArray, GLProgram::CopyDepth2DArray);
-        case GL_TEXTURE_3D: return plain(GLProgram::Copy3D, GLProgram::CopyDepth3D);
-        case GL_TEXTURE_CUBE_MAP: return plain(GLProgram::CopyCube, GLProgram::CopyDepthCube);
+        case GL_TEXTURE_3D:
+            return plain(GLProgram::Copy3D, GLProgram::CopyDepth3D);
+        case GL_TEXTURE_CUBE_MAP:
+            return plain(GLProgram::CopyCube, GLProgram::CopyDepthCube);
         case GL_TEXTURE_CUBE_MAP_ARRAY:
             return plain(GLProgram::CopyCubeArray, GLProgram::CopyDepthCubeArray);
         case GL_TEXTURE_2D_MULTISAMPLE:
             return plain(GLProgram::CopySamples, GLProgram::CopyDepthSamples);
         case GL_TEXTURE_2D_MULTISAMPLE_ARRAY:
             return plain(GLProgram::CopySamplesArray, GLProgram::CopyDepthSamplesArray);
-        default: return plain(GLProgram::Copy2D, GLProgram::CopyDepth2D);
+        default:
+            return plain(GLProgram::Copy2D, GLProgram::CopyDepth2D);
     }
 }
 
@@ -97,10 +101,10 @@ bool DrawDepth(const Slice& src, const Slice& dst, const Region& region) {
     }
     const Svga3dExtent srcExtent = GLSurface_MipExtent(from, src.mip);
     const Svga3dExtent dstExtent = GLSurface_MipExtent(to, dst.mip);
-    GLPrograms_Set("layer", from.IsVolume() && !from.storedAsArray
-                                ? (static_cast<float>(src.index) + 0.5F) /
-                                      static_cast<float>(srcExtent.depth)
-                                : static_cast<float>(src.index));
+    GLPrograms_Set(
+        "layer", from.IsVolume() && !from.storedAsArray
+                     ? (static_cast<float>(src.index) + 0.5F) / static_cast<float>(srcExtent.depth)
+                     : static_cast<float>(src.index));
     const auto rect = [&](uint32_t x, uint32_t y) -> GLRect {
         return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(region.width),
                 static_cast<float>(region.height)};
@@ -128,7 +132,8 @@ void CopyBytes(const Slice& src, const Slice& dst, const Region& region) {
     dstBox.y = region.dstY;
     dstBox.z = dst.Box(0, 0, 0, 0).z;
     dstBox.width = std::min(dstBox.width, dstExtent.width - std::min(dstBox.x, dstExtent.width));
-    dstBox.height = std::min(dstBox.height, dstExtent.height - std::min(dstBox.y, dstExtent.height));
+    dstBox.height =
+        std::min(dstBox.height, dstExtent.height - std::min(dstBox.y, dstExtent.height));
     if (dstBox.width == 0 || dstBox.height == 0) {
         return;
     }
@@ -153,7 +158,8 @@ void CopySlice(const Slice& src, const Slice& dst, const Region& region) {
     const GLSurface& to = *dst.surface;
     if (from.gl.internalFormat == to.gl.internalFormat && from.samples == to.samples &&
         GLSurfaceTexture_FramebufferBlitImages(
-            src.Image(), dst.Image(), src.Box(region.srcX, region.srcY, region.width, region.height),
+            src.Image(), dst.Image(),
+            src.Box(region.srcX, region.srcY, region.width, region.height),
             dst.Box(region.dstX, region.dstY, region.width, region.height), GL_NEAREST)) {
         return;
     }
@@ -276,8 +282,8 @@ void GLSurfaceBuffer_CopyToTexture(GLSurface* buffer, uint32_t offset, uint32_t 
     if (isPlain) {
         GLSurfaceTexture_UploadFromBuffer(dst, buffer->buffer, offset, rowPitch,
                                           box.depth == 1 ? rowPitch * box.height : slicePitch, box);
-    } else if (uint8_t* const data = GLSurfaceBuffer_Map(buffer, MKS_MAP_READ, offset,
-                                                         static_cast<uint32_t>(size))) {
+    } else if (uint8_t* const data =
+                   GLSurfaceBuffer_Map(buffer, MKS_MAP_READ, offset, static_cast<uint32_t>(size))) {
         // The transfer may use the buffer's binding: so the bytes are taken out first.
         std::vector<uint8_t> memory(data, data + size);
         GLSurfaceBuffer_Unmap(buffer);

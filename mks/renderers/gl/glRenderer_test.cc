@@ -96,9 +96,9 @@ std::vector<Step> RunOnBasic() {
 
 class GLRendererTest : public testing::TestWithParam<GLTestHost> {};
 INSTANTIATE_TEST_SUITE_P(, GLRendererTest,
-                         testing::Values(GLTestHost{},
-                                         GLTestHost{.name = "GLX", .egl = false},
-                                         GLTestHost{.name = "Compat", .egl = false, .compat = true}),
+                         testing::Values(GLTestHost{}, GLTestHost{.name = "GLX", .egl = false},
+                                         GLTestHost{
+                                             .name = "Compat", .egl = false, .compat = true}),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(GLRendererTest, DrawsWhatTheBasicRendererDraws) {
@@ -116,8 +116,8 @@ TEST_P(GLRendererTest, DrawsWhatTheBasicRendererDraws) {
             const uint32_t got = steps[i].pixels[p];
             const uint32_t want = expected[i].pixels[p];
             for (int shift = 0; shift < 32; shift += 8) {
-                const int difference = static_cast<int>(got >> shift & 0xFF) -
-                                       static_cast<int>(want >> shift & 0xFF);
+                const int difference =
+                    static_cast<int>(got >> shift & 0xFF) - static_cast<int>(want >> shift & 0xFF);
                 if (std::abs(difference) > steps[i].tolerance) {
                     if (numBad++ == 0) {
                         char text[100];

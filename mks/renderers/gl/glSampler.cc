@@ -63,7 +63,9 @@ GLSamplerDesc GLSamplerDesc_FromGuest(const Shim3DSamplerDesc& guest) {
     desc.magFilter = guest.magFilter == SHIM3D_FILTER_POINT ? GL_NEAREST : GL_LINEAR;
     const bool isSmooth = guest.minFilter != SHIM3D_FILTER_POINT;
     switch (guest.mipFilter) {
-        case SHIM3D_FILTER_NONE: desc.minFilter = isSmooth ? GL_LINEAR : GL_NEAREST; break;
+        case SHIM3D_FILTER_NONE:
+            desc.minFilter = isSmooth ? GL_LINEAR : GL_NEAREST;
+            break;
         case SHIM3D_FILTER_POINT:
             desc.minFilter = isSmooth ? GL_LINEAR_MIPMAP_NEAREST : GL_NEAREST_MIPMAP_NEAREST;
             break;
@@ -127,7 +129,9 @@ void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, GLBorder bor
         sampler->desc, isAlpha ? GLBorder::Alpha : GLBorder::Color,
         [&](GLenum parameter, GLint value) { _vmglTexParameteri(target, parameter, value); },
         [&](GLenum parameter, float value) { _vmglTexParameterf(target, parameter, value); },
-        [&](GLenum parameter, const float* value) { _vmglTexParameterfv(target, parameter, value); });
+        [&](GLenum parameter, const float* value) {
+            _vmglTexParameterfv(target, parameter, value);
+        });
 }
 
 bool GLSampler_InitFixed() {

@@ -91,10 +91,11 @@ uint16_t GetFlags(const Shim3DDrawState& state, bool isPolyline) {
     const bool isPoint =
         topology == GL_POINTS || (IsTriangle(topology) && fixed.fillMode == kFillPoint);
     // GL draws lines itself in a compatibility context, else a geometry stage does.
-    const bool emulatesLines =
-        isLine && mks.config.glCadLines && !glManager.compatibilityProfile;
+    const bool emulatesLines = isLine && mks.config.glCadLines && !glManager.compatibilityProfile;
     uint32_t flags = 0;
-    const auto set = [&](bool condition, GLSLKeyFlags flag) { flags |= condition ? uint32_t{flag} : 0; };
+    const auto set = [&](bool condition, GLSLKeyFlags flag) {
+        flags |= condition ? uint32_t{flag} : 0;
+    };
     set(fixed.shadeMode == kFlat, GLSL_KEY_FLAT_SHADING);
     set(isPoint && fixed.pointSpriteEnable, GLSL_KEY_POINT_SPRITES);
     set(emulatesLines && fixed.linePattern.enable, GLSL_KEY_STIPPLED_LINES);
@@ -124,10 +125,13 @@ GLSLTargetClass GetTargetClass(const GLTextureView& view) {
     }
     switch (view.format) {
         case SVGA3D_ALPHA8:
-        case SVGA3D_A8_UNORM: return GLSLTargetClass::Alpha;
+        case SVGA3D_A8_UNORM:
+            return GLSLTargetClass::Alpha;
         case SVGA3D_LUMINANCE4_ALPHA4:
-        case SVGA3D_LUMINANCE8_ALPHA8: return GLSLTargetClass::LuminanceAlpha;
-        default: break;
+        case SVGA3D_LUMINANCE8_ALPHA8:
+            return GLSLTargetClass::LuminanceAlpha;
+        default:
+            break;
     }
     if (!view.gl.IsInteger()) {
         return GLSLTargetClass::Plain;
@@ -135,9 +139,9 @@ GLSLTargetClass GetTargetClass(const GLTextureView& view) {
     if (!view.gl.IsSigned()) {
         return GLSLTargetClass::Uint;
     }
-    return !view.isSubstituted              ? GLSLTargetClass::Int
+    return !view.isSubstituted           ? GLSLTargetClass::Int
            : view.gl.channelBits[0] == 8 ? GLSLTargetClass::Snorm8
-                                            : GLSLTargetClass::Snorm16;
+                                         : GLSLTargetClass::Snorm16;
 }
 
 // What the shader does with the view's texels.
@@ -149,7 +153,8 @@ uint8_t GetConversion(const GLTextureView& view) {
         case SVGA3D_CxV8U8:
         case SVGA3D_B8G8R8X8_TYPELESS:
         case SVGA3D_B8G8R8X8_UNORM_SRGB:
-        case SVGA3D_B8G8R8X8_UNORM: return GLSL_CONVERT_RGB1;
+        case SVGA3D_B8G8R8X8_UNORM:
+            return GLSL_CONVERT_RGB1;
         case SVGA3D_Z_D32:
         case SVGA3D_Z_D16:
         case SVGA3D_Z_D24S8:
@@ -157,32 +162,45 @@ uint8_t GetConversion(const GLTextureView& view) {
         case SVGA3D_Z_D24X8:
         case SVGA3D_Z_DF16:
         case SVGA3D_Z_DF24:
-        case SVGA3D_Z_D24S8_INT: return GLSL_CONVERT_RRRR;
+        case SVGA3D_Z_D24S8_INT:
+            return GLSL_CONVERT_RRRR;
         case SVGA3D_LUMINANCE8:
-        case SVGA3D_LUMINANCE16: return GLSL_CONVERT_RRR1;
+        case SVGA3D_LUMINANCE16:
+            return GLSL_CONVERT_RRR1;
         case SVGA3D_LUMINANCE4_ALPHA4:
-        case SVGA3D_LUMINANCE8_ALPHA8: return GLSL_CONVERT_RRRG;
+        case SVGA3D_LUMINANCE8_ALPHA8:
+            return GLSL_CONVERT_RRRG;
         case SVGA3D_BUMPX8L8V8U8:
-        case SVGA3D_X8L8V8U8: return GLSL_CONVERT_X8L8V8U8;
+        case SVGA3D_X8L8V8U8:
+            return GLSL_CONVERT_X8L8V8U8;
         case SVGA3D_V8U8:
         case SVGA3D_RG_S10E5:
         case SVGA3D_RG_S23E8:
         case SVGA3D_V16U16:
-        case SVGA3D_G16R16: return GLSL_CONVERT_RG11;
-        case SVGA3D_A2W10V10U10: return GLSL_CONVERT_A2W10V10U10;
+        case SVGA3D_G16R16:
+            return GLSL_CONVERT_RG11;
+        case SVGA3D_A2W10V10U10:
+            return GLSL_CONVERT_A2W10V10U10;
         case SVGA3D_ALPHA8:
-        case SVGA3D_A8_UNORM: return GLSL_CONVERT_000R;
+        case SVGA3D_A8_UNORM:
+            return GLSL_CONVERT_000R;
         case SVGA3D_R_S10E5:
-        case SVGA3D_R_S23E8: return GLSL_CONVERT_R111;
+        case SVGA3D_R_S23E8:
+            return GLSL_CONVERT_R111;
         case SVGA3D_X32_G8X24_UINT:
-        case SVGA3D_X24_G8_UINT: return GLSL_CONVERT_STENCIL;
-        case SVGA3D_ATI2: return GLSL_CONVERT_GR11;
-        case SVGA3D_R16G16B16A16_SNORM: return isBuffer ? GLSL_CONVERT_SNORM16 : GLSL_CONVERT_NONE;
-        case SVGA3D_R11G11B10_FLOAT: return isBuffer ? GLSL_CONVERT_R11G11B10 : GLSL_CONVERT_NONE;
+        case SVGA3D_X24_G8_UINT:
+            return GLSL_CONVERT_STENCIL;
+        case SVGA3D_ATI2:
+            return GLSL_CONVERT_GR11;
+        case SVGA3D_R16G16B16A16_SNORM:
+            return isBuffer ? GLSL_CONVERT_SNORM16 : GLSL_CONVERT_NONE;
+        case SVGA3D_R11G11B10_FLOAT:
+            return isBuffer ? GLSL_CONVERT_R11G11B10 : GLSL_CONVERT_NONE;
         case SVGA3D_R10G10B10_XR_BIAS_A2_UNORM:
         case SVGA3D_R10G10B10A2_UNORM:
             return isBuffer ? GLSL_CONVERT_R10G10B10A2 : GLSL_CONVERT_NONE;
-        default: return GLSL_CONVERT_NONE;
+        default:
+            return GLSL_CONVERT_NONE;
     }
 }
 
@@ -193,8 +211,7 @@ void UpdateResources(const Shim3DDrawState& state) {
         if (!drawKey.stages[stage]) {
             continue;
         }
-        const std::vector<GLSLSampler>& samplers =
-            drawKey.stages[stage]->stage.samplerMap.samplers;
+        const std::vector<GLSLSampler>& samplers = drawKey.stages[stage]->stage.samplerMap.samplers;
         for (uint32_t i = 0; i < samplers.size(); i++) {
             const auto* const view = static_cast<const GLTextureView*>(
                 state.stageBindings[stage][samplers[i].resource].view);
@@ -359,20 +376,30 @@ void SetStreamOutVaryings(const GLShaderProgramKey& key, GLuint program) {
 GLenum ToTarget(GLSLDimension dimension) {
     switch (dimension) {
         case GLSL_DIM_1D:
-        case GLSL_DIM_1D_SHADOW: return GL_TEXTURE_1D;
-        case GLSL_DIM_3D: return GL_TEXTURE_3D;
+        case GLSL_DIM_1D_SHADOW:
+            return GL_TEXTURE_1D;
+        case GLSL_DIM_3D:
+            return GL_TEXTURE_3D;
         case GLSL_DIM_CUBE:
-        case GLSL_DIM_CUBE_SHADOW: return GL_TEXTURE_CUBE_MAP;
+        case GLSL_DIM_CUBE_SHADOW:
+            return GL_TEXTURE_CUBE_MAP;
         case GLSL_DIM_1D_ARRAY:
-        case GLSL_DIM_1D_ARRAY_SHADOW: return GL_TEXTURE_1D_ARRAY;
+        case GLSL_DIM_1D_ARRAY_SHADOW:
+            return GL_TEXTURE_1D_ARRAY;
         case GLSL_DIM_2D_ARRAY:
-        case GLSL_DIM_2D_ARRAY_SHADOW: return GL_TEXTURE_2D_ARRAY;
-        case GLSL_DIM_BUFFER: return GL_TEXTURE_BUFFER;
-        case GLSL_DIM_2D_MS: return GL_TEXTURE_2D_MULTISAMPLE;
-        case GLSL_DIM_2D_MS_ARRAY: return GL_TEXTURE_2D_MULTISAMPLE_ARRAY;
+        case GLSL_DIM_2D_ARRAY_SHADOW:
+            return GL_TEXTURE_2D_ARRAY;
+        case GLSL_DIM_BUFFER:
+            return GL_TEXTURE_BUFFER;
+        case GLSL_DIM_2D_MS:
+            return GL_TEXTURE_2D_MULTISAMPLE;
+        case GLSL_DIM_2D_MS_ARRAY:
+            return GL_TEXTURE_2D_MULTISAMPLE_ARRAY;
         case GLSL_DIM_CUBE_ARRAY:
-        case GLSL_DIM_CUBE_ARRAY_SHADOW: return GL_TEXTURE_CUBE_MAP_ARRAY;
-        default: return GL_TEXTURE_2D;
+        case GLSL_DIM_CUBE_ARRAY_SHADOW:
+            return GL_TEXTURE_CUBE_MAP_ARRAY;
+        default:
+            return GL_TEXTURE_2D;
     }
 }
 
@@ -445,7 +472,8 @@ bool UsesUniformBlocks(const GLShaderProgramKey& key) {
     for (const GLShaderObject* shader : key.stages) {
         for (uint32_t slot = 0; shader && slot < GLSL_CONSTANT_BUFFERS; slot++) {
             count += shader->stage.constantBufferSizes[slot] != 0;
-            if (shader->stage.constantBufferSizes[slot] != 0 && slot >= glManager.maxUniformBlocks) {
+            if (shader->stage.constantBufferSizes[slot] != 0 &&
+                slot >= glManager.maxUniformBlocks) {
                 return false;
             }
         }
@@ -465,7 +493,8 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
     }
     program->usesUniformBlocks = UsesUniformBlocks(key);
     const GLShaderObject* const pixelShader = key.stages[VMGI_PROGRAM_PIXEL];
-    const GLShaderVMGISignature* const pixel = pixelShader ? &pixelShader->stage.signature : nullptr;
+    const GLShaderVMGISignature* const pixel =
+        pixelShader ? &pixelShader->stage.signature : nullptr;
     BindOutputs(key, program.get());
 
     const std::string geometry = BuildGeometry(key, pixel, &program->linesAreTriangles);
@@ -490,34 +519,37 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
                 : key.stages[VMGI_PROGRAM_VERTEX];
         std::array<std::string, 3> texts;
         if (i == VMGI_PROGRAM_VERTEX && (key.flags & GLSL_KEY_POLYLINE)) {
-            texts[0] = "#version 150\nin vec2 A0;\nout vec2 gs_position0;\n"
-                       "void main() { gs_position0 = A0; }\n";
+            texts[0] =
+                "#version 150\nin vec2 A0;\nout vec2 gs_position0;\n"
+                "void main() { gs_position0 = A0; }\n";
         } else {
-            texts = {GLShaderVMGI_BuildMainText(
-                         glManager.glsl,
-                         {.stage = stage,
-                          .previous = i == VMGI_PROGRAM_VERTEX ? nullptr : &previous->stage.signature,
-                          .pixel = pixel,
-                          .key = textKey,
-                          .resourceCodes = key.resourceCodes[i],
-                          .decodesGamma = key.gammaDecodes != 0,
-                          .hasGeometry = hasGeometry,
-                          .usesUniformBlocks = program->usesUniformBlocks}),
-                     stage.declarations, stage.body};
+            texts = {
+                GLShaderVMGI_BuildMainText(
+                    glManager.glsl,
+                    {.stage = stage,
+                     .previous = i == VMGI_PROGRAM_VERTEX ? nullptr : &previous->stage.signature,
+                     .pixel = pixel,
+                     .key = textKey,
+                     .resourceCodes = key.resourceCodes[i],
+                     .decodesGamma = key.gammaDecodes != 0,
+                     .hasGeometry = hasGeometry,
+                     .usesUniformBlocks = program->usesUniformBlocks}),
+                stage.declarations, stage.body};
         }
         isGood = CompileAndAttachShader(program->name, kShaderTypes[i], texts) && isGood;
         if (i != VMGI_PROGRAM_PIXEL) {
             program->clipDistances |= static_cast<uint8_t>(stage.clipDistanceMask);
         } else {
-            program->readsSamples = std::ranges::any_of(
-                stage.signature.inputs, [](const GLSLSignatureEntry& input) {
+            program->readsSamples =
+                std::ranges::any_of(stage.signature.inputs, [](const GLSLSignatureEntry& input) {
                     return input.semantic == VMGI_SEMANTIC_SAMPLE_INDEX ||
                            input.interpolation == VMGI_INTERPOLATION_NO_PERSPECTIVE_SAMPLE ||
                            input.interpolation == VMGI_INTERPOLATION_LINEAR_SAMPLE;
                 });
         }
     }
-    for (const GLSLSignatureEntry& input : key.stages[VMGI_PROGRAM_VERTEX]->stage.signature.inputs) {
+    for (const GLSLSignatureEntry& input :
+         key.stages[VMGI_PROGRAM_VERTEX]->stage.signature.inputs) {
         const std::optional<std::string> name = GLShaderVMGI_AttribName(input);
         if (name) {
             program->vertexInputs++;
@@ -700,9 +732,8 @@ void GLShader_Destroy(uint32_t shader) {
 }
 
 void GLShader_DropStreamOutput(const GLStreamOutput* streamOutput) {
-    DropIf([streamOutput](const GLShaderProgramKey& key) {
-        return key.streamOutput == streamOutput;
-    });
+    DropIf(
+        [streamOutput](const GLShaderProgramKey& key) { return key.streamOutput == streamOutput; });
 }
 
 void GLShader_Exit() {

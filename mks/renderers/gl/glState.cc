@@ -11,24 +11,42 @@ constexpr GLuint kUnknown = UINT32_MAX;  // so that the next binding reaches GL
 
 GLenum CapabilityOf(GLSwitch which) {
     switch (which) {
-        case GLSwitch::PointSize: return GL_PROGRAM_POINT_SIZE;
-        case GLSwitch::CullFace: return GL_CULL_FACE;
-        case GLSwitch::SeamlessCube: return GL_TEXTURE_CUBE_MAP_SEAMLESS;
-        case GLSwitch::LineStipple: return GL_LINE_STIPPLE;
-        case GLSwitch::LineSmooth: return GL_LINE_SMOOTH;
-        case GLSwitch::PrimitiveRestart: return GL_PRIMITIVE_RESTART;
-        case GLSwitch::RasterizerDiscard: return GL_RASTERIZER_DISCARD;
-        case GLSwitch::PolygonOffset: return GL_POLYGON_OFFSET_FILL;
-        case GLSwitch::StencilTest: return GL_STENCIL_TEST;
-        case GLSwitch::Multisample: return GL_MULTISAMPLE;
-        case GLSwitch::DepthClamp: return GL_DEPTH_CLAMP;
-        case GLSwitch::DepthTest: return GL_DEPTH_TEST;
-        case GLSwitch::FramebufferSRGB: return GL_FRAMEBUFFER_SRGB;
-        case GLSwitch::ScissorTest: return GL_SCISSOR_TEST;
-        case GLSwitch::LogicOp: return GL_COLOR_LOGIC_OP;
-        case GLSwitch::AlphaToCoverage: return GL_SAMPLE_ALPHA_TO_COVERAGE;
-        case GLSwitch::Dither: return GL_DITHER;
-        case GLSwitch::Count: break;
+        case GLSwitch::PointSize:
+            return GL_PROGRAM_POINT_SIZE;
+        case GLSwitch::CullFace:
+            return GL_CULL_FACE;
+        case GLSwitch::SeamlessCube:
+            return GL_TEXTURE_CUBE_MAP_SEAMLESS;
+        case GLSwitch::LineStipple:
+            return GL_LINE_STIPPLE;
+        case GLSwitch::LineSmooth:
+            return GL_LINE_SMOOTH;
+        case GLSwitch::PrimitiveRestart:
+            return GL_PRIMITIVE_RESTART;
+        case GLSwitch::RasterizerDiscard:
+            return GL_RASTERIZER_DISCARD;
+        case GLSwitch::PolygonOffset:
+            return GL_POLYGON_OFFSET_FILL;
+        case GLSwitch::StencilTest:
+            return GL_STENCIL_TEST;
+        case GLSwitch::Multisample:
+            return GL_MULTISAMPLE;
+        case GLSwitch::DepthClamp:
+            return GL_DEPTH_CLAMP;
+        case GLSwitch::DepthTest:
+            return GL_DEPTH_TEST;
+        case GLSwitch::FramebufferSRGB:
+            return GL_FRAMEBUFFER_SRGB;
+        case GLSwitch::ScissorTest:
+            return GL_SCISSOR_TEST;
+        case GLSwitch::LogicOp:
+            return GL_COLOR_LOGIC_OP;
+        case GLSwitch::AlphaToCoverage:
+            return GL_SAMPLE_ALPHA_TO_COVERAGE;
+        case GLSwitch::Dither:
+            return GL_DITHER;
+        case GLSwitch::Count:
+            break;
     }
     return GL_NONE;
 }

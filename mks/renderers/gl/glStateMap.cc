@@ -18,24 +18,35 @@ GLenum Look(const std::array<GLenum, kSize>& values, uint32_t first, uint32_t va
 // Without stored alpha it counts as 1.
 GLenum FactorWithoutAlpha(GLenum factor) {
     switch (factor) {
-        case GL_DST_ALPHA: return GL_ONE;
+        case GL_DST_ALPHA:
+            return GL_ONE;
         case GL_ONE_MINUS_DST_ALPHA:
-        case GL_SRC_ALPHA_SATURATE: return GL_ZERO;
-        default: return factor;
+        case GL_SRC_ALPHA_SATURATE:
+            return GL_ZERO;
+        default:
+            return factor;
     }
 }
 
 // The target's red channel holds the alpha, and so does the shader's output.
 GLenum FactorOfAlphaInRed(GLenum factor) {
     switch (factor) {
-        case GL_SRC_ALPHA: return GL_SRC_COLOR;
-        case GL_ONE_MINUS_SRC_ALPHA: return GL_ONE_MINUS_SRC_COLOR;
-        case GL_DST_ALPHA: return GL_DST_COLOR;
-        case GL_ONE_MINUS_DST_ALPHA: return GL_ONE_MINUS_DST_COLOR;
-        case GL_SRC_ALPHA_SATURATE: return GL_ONE;
-        case GL_CONSTANT_COLOR: return GL_CONSTANT_ALPHA;
-        case GL_ONE_MINUS_CONSTANT_COLOR: return GL_ONE_MINUS_CONSTANT_ALPHA;
-        default: return factor;
+        case GL_SRC_ALPHA:
+            return GL_SRC_COLOR;
+        case GL_ONE_MINUS_SRC_ALPHA:
+            return GL_ONE_MINUS_SRC_COLOR;
+        case GL_DST_ALPHA:
+            return GL_DST_COLOR;
+        case GL_ONE_MINUS_DST_ALPHA:
+            return GL_ONE_MINUS_DST_COLOR;
+        case GL_SRC_ALPHA_SATURATE:
+            return GL_ONE;
+        case GL_CONSTANT_COLOR:
+            return GL_CONSTANT_ALPHA;
+        case GL_ONE_MINUS_CONSTANT_COLOR:
+            return GL_ONE_MINUS_CONSTANT_ALPHA;
+        default:
+            return factor;
     }
 }
 
@@ -70,9 +81,9 @@ Functions GetFunctions(const GLBlendTarget& target, uint32_t format) {
 }  // namespace
 
 GLenum GLMapCompareFunc(uint32_t func) {
-    return Look<8>({GL_NEVER, GL_LESS, GL_EQUAL, GL_LEQUAL, GL_GREATER, GL_NOTEQUAL, GL_GEQUAL,
-                    GL_ALWAYS},
-                   1, func, GL_NEVER);
+    return Look<8>(
+        {GL_NEVER, GL_LESS, GL_EQUAL, GL_LEQUAL, GL_GREATER, GL_NOTEQUAL, GL_GEQUAL, GL_ALWAYS}, 1,
+        func, GL_NEVER);
 }
 
 GLenum GLMapFillMode(uint32_t mode) {
@@ -90,13 +101,13 @@ GLenum GLMapFrontFace(uint32_t winding) {
 }
 
 GLenum GLMapBlendFactor(uint32_t factor) {
-    return Look<19>({GL_ZERO, GL_ONE, GL_SRC_COLOR, GL_ONE_MINUS_SRC_COLOR, GL_SRC_ALPHA,
-                     GL_ONE_MINUS_SRC_ALPHA, GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA, GL_DST_COLOR,
-                     GL_ONE_MINUS_DST_COLOR, GL_SRC_ALPHA_SATURATE, GL_CONSTANT_COLOR,
-                     GL_ONE_MINUS_CONSTANT_COLOR, GL_SRC1_COLOR, GL_ONE_MINUS_SRC1_COLOR,
-                     GL_SRC1_ALPHA, GL_ONE_MINUS_SRC1_ALPHA, GL_CONSTANT_ALPHA,
-                     GL_ONE_MINUS_CONSTANT_ALPHA},
-                    1, factor, GL_ZERO);
+    return Look<19>(
+        {GL_ZERO, GL_ONE, GL_SRC_COLOR, GL_ONE_MINUS_SRC_COLOR, GL_SRC_ALPHA,
+         GL_ONE_MINUS_SRC_ALPHA, GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA, GL_DST_COLOR,
+         GL_ONE_MINUS_DST_COLOR, GL_SRC_ALPHA_SATURATE, GL_CONSTANT_COLOR,
+         GL_ONE_MINUS_CONSTANT_COLOR, GL_SRC1_COLOR, GL_ONE_MINUS_SRC1_COLOR, GL_SRC1_ALPHA,
+         GL_ONE_MINUS_SRC1_ALPHA, GL_CONSTANT_ALPHA, GL_ONE_MINUS_CONSTANT_ALPHA},
+        1, factor, GL_ZERO);
 }
 
 GLenum GLMapBlendOp(uint32_t op) {
@@ -105,16 +116,16 @@ GLenum GLMapBlendOp(uint32_t op) {
 }
 
 GLenum GLMapLogicOp(uint32_t op) {
-    return Look<16>({GL_CLEAR, GL_SET, GL_COPY, GL_COPY_INVERTED, GL_NOOP, GL_INVERT, GL_AND,
-                     GL_NAND, GL_OR, GL_NOR, GL_XOR, GL_EQUIV, GL_AND_REVERSE, GL_AND_INVERTED,
-                     GL_OR_REVERSE, GL_OR_INVERTED},
-                    0, op, GL_COPY);
+    return Look<16>(
+        {GL_CLEAR, GL_SET, GL_COPY, GL_COPY_INVERTED, GL_NOOP, GL_INVERT, GL_AND, GL_NAND, GL_OR,
+         GL_NOR, GL_XOR, GL_EQUIV, GL_AND_REVERSE, GL_AND_INVERTED, GL_OR_REVERSE, GL_OR_INVERTED},
+        0, op, GL_COPY);
 }
 
 GLenum GLMapStencilOp(uint32_t op) {
-    return Look<8>({GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT, GL_INCR_WRAP,
-                    GL_DECR_WRAP},
-                   1, op, GL_KEEP);
+    return Look<8>(
+        {GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR, GL_INVERT, GL_INCR_WRAP, GL_DECR_WRAP}, 1,
+        op, GL_KEEP);
 }
 
 GLenum GlMapTexAddress(uint32_t mode) {
@@ -149,11 +160,16 @@ bool GLIsDualSourceFactor(GLenum factor) {
 GLenum GLTextureTarget(uint32_t usageKind, uint32_t arraySize, bool isMultisampled) {
     const bool isArray = arraySize > 1;
     switch (usageKind) {
-        case MKS_USAGE_BUFFER: return GL_TEXTURE_BUFFER;
-        case MKS_USAGE_1D: return isArray ? GL_TEXTURE_1D_ARRAY : GL_TEXTURE_1D;
-        case MKS_USAGE_3D: return GL_TEXTURE_3D;
-        case MKS_USAGE_CUBE: return arraySize > 6 ? GL_TEXTURE_CUBE_MAP_ARRAY : GL_TEXTURE_CUBE_MAP;
-        default: break;
+        case MKS_USAGE_BUFFER:
+            return GL_TEXTURE_BUFFER;
+        case MKS_USAGE_1D:
+            return isArray ? GL_TEXTURE_1D_ARRAY : GL_TEXTURE_1D;
+        case MKS_USAGE_3D:
+            return GL_TEXTURE_3D;
+        case MKS_USAGE_CUBE:
+            return arraySize > 6 ? GL_TEXTURE_CUBE_MAP_ARRAY : GL_TEXTURE_CUBE_MAP;
+        default:
+            break;
     }
     if (isMultisampled) {
         return isArray ? GL_TEXTURE_2D_MULTISAMPLE_ARRAY : GL_TEXTURE_2D_MULTISAMPLE;

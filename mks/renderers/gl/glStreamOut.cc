@@ -40,8 +40,8 @@ void Collect(GLSurface* surface) {
     const uint64_t vertices = primitives * VerticesPerPrimitive(surface->streamOutMode);
     const uint64_t bytes = vertices * surface->streamOutVertexSize;
     VerticesWritten(surface) += static_cast<uint32_t>(vertices);
-    BytesWritten(surface) = static_cast<uint32_t>(
-        std::min<uint64_t>(BytesWritten(surface) + bytes, surface->Width()));
+    BytesWritten(surface) =
+        static_cast<uint32_t>(std::min<uint64_t>(BytesWritten(surface) + bytes, surface->Width()));
     Forget(surface);
 }
 
@@ -207,15 +207,13 @@ void GLStreamOut_EndCurrent() {
     }
 }
 
-void GLStreamOut_DrawAuto(GLContextRecord* context, const Shim3DDrawState& state,
-                          GLenum topology) {
+void GLStreamOut_DrawAuto(GLContextRecord* context, const Shim3DDrawState& state, GLenum topology) {
     GLSurface* const buffer = GLManager_GetSurface(state.vertexBuffers[0].surfaceId);
     if (!buffer || !buffer->IsBuffer()) {
         return;
     }
     const GLStreamOutContext& output = context->streamOut;
-    const bool isLast =
-        std::ranges::find(output.lastTargets, buffer) != output.lastTargets.end();
+    const bool isLast = std::ranges::find(output.lastTargets, buffer) != output.lastTargets.end();
     // GL knows the number itself if this was its only stream output into the buffer.
     if (isLast && buffer->streamOutQuery && VerticesWritten(buffer) == 0 && !output.isActive &&
         !glManager.quirks.noDrawTransformFeedback) {

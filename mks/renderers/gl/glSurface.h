@@ -61,7 +61,7 @@ struct GLSurface : MKSRenderSurface {
     // Textures.
     GLuint texture = 0;
     bool hasImmutableStorage = false;
-    uint32_t samples = 0;                // 0: not multisampled
+    uint32_t samples = 0;                 // 0: not multisampled
     std::unique_ptr<GLSurface> resolved;  // of a multisampled texture, made when it is needed
 
     // Buffers: in GL, or for surfaces over their caller's memory, there.

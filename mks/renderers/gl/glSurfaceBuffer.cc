@@ -17,13 +17,18 @@ GLuint zeros = 0;
 
 GLenum GetUsageHint(const GLSurface& surface) {
     switch (surface.bindKind) {
-        case MKS_BIND_STATIC: return GL_STATIC_DRAW;
+        case MKS_BIND_STATIC:
+            return GL_STATIC_DRAW;
         case MKS_BIND_DYNAMIC:
         case MKS_BIND_STAGING:
-        case MKS_BIND_STAGING_UPLOAD: return GL_STREAM_DRAW;
-        case MKS_BIND_INDIRECT_UPDATE: return GL_DYNAMIC_COPY;
-        case MKS_BIND_STAGING_DOWNLOAD: return GL_STREAM_READ;
-        default: return GL_DYNAMIC_DRAW;
+        case MKS_BIND_STAGING_UPLOAD:
+            return GL_STREAM_DRAW;
+        case MKS_BIND_INDIRECT_UPDATE:
+            return GL_DYNAMIC_COPY;
+        case MKS_BIND_STAGING_DOWNLOAD:
+            return GL_STREAM_READ;
+        default:
+            return GL_DYNAMIC_DRAW;
     }
 }
 
@@ -83,8 +88,7 @@ uint8_t* GLSurfaceBuffer_Map(GLSurface* surface, uint32_t mode, uint32_t offset,
         access |= mode & MKS_MAP_NO_WAIT ? GL_MAP_UNSYNCHRONIZED_BIT : 0;
     }
     _vmglBindBuffer(GL_COPY_WRITE_BUFFER, surface->buffer);
-    return static_cast<uint8_t*>(
-        _vmglMapBufferRange(GL_COPY_WRITE_BUFFER, offset, length, access));
+    return static_cast<uint8_t*>(_vmglMapBufferRange(GL_COPY_WRITE_BUFFER, offset, length, access));
 }
 
 void GLSurfaceBuffer_Unmap(GLSurface* surface) {
@@ -150,8 +154,7 @@ void GLStreamBuffer_Destroy(GLStreamBuffer* ring) {
     *ring = {};
 }
 
-bool GLStreamBuffer_Append(GLStreamBuffer* ring, std::span<const uint8_t> bytes,
-                           uint32_t* offset) {
+bool GLStreamBuffer_Append(GLStreamBuffer* ring, std::span<const uint8_t> bytes, uint32_t* offset) {
     GLbitfield access = GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT;
     if (bytes.size() > ring->size - ring->next) {
         ring->next = 0;

@@ -38,13 +38,20 @@ bool CanSample(const GLSurface& surface) {
 
 GLProgram GetCopyProgram(GLenum target) {
     switch (target) {
-        case GL_TEXTURE_1D: return GLProgram::Copy1D;
-        case GL_TEXTURE_1D_ARRAY: return GLProgram::Copy1DArray;
-        case GL_TEXTURE_2D_ARRAY: return GLProgram::Copy2DArray;
-        case GL_TEXTURE_3D: return GLProgram::Copy3D;
-        case GL_TEXTURE_CUBE_MAP: return GLProgram::CopyCube;
-        case GL_TEXTURE_CUBE_MAP_ARRAY: return GLProgram::CopyCubeArray;
-        default: return GLProgram::Copy2D;
+        case GL_TEXTURE_1D:
+            return GLProgram::Copy1D;
+        case GL_TEXTURE_1D_ARRAY:
+            return GLProgram::Copy1DArray;
+        case GL_TEXTURE_2D_ARRAY:
+            return GLProgram::Copy2DArray;
+        case GL_TEXTURE_3D:
+            return GLProgram::Copy3D;
+        case GL_TEXTURE_CUBE_MAP:
+            return GLProgram::CopyCube;
+        case GL_TEXTURE_CUBE_MAP_ARRAY:
+            return GLProgram::CopyCubeArray;
+        default:
+            return GLProgram::Copy2D;
     }
 }
 
@@ -94,9 +101,8 @@ bool UseSourceProgram(const GLSurfaceImage& src, const MKSRenderBox& srcBox, flo
     if (target != GL_TEXTURE_1D && target != GL_TEXTURE_2D) {
         const float depth = static_cast<float>(extent.depth);
         const float layer = surface.storedAsArray ? static_cast<float>(srcBox.z) + z
-                            : surface.IsVolume()
-                                ? (static_cast<float>(srcBox.z) + z) / depth
-                                : static_cast<float>(src.face);
+                            : surface.IsVolume()  ? (static_cast<float>(srcBox.z) + z) / depth
+                                                  : static_cast<float>(src.face);
         GLPrograms_Set("layer", layer);
     }
     return true;
@@ -132,7 +138,8 @@ bool DrawBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst, const MKSRen
 }
 
 // In memory, for formats that GL can't draw to or sample.
-void ConvertBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst, const MKSRenderCopyBox& box) {
+void ConvertBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
+                 const MKSRenderCopyBox& box) {
     const uint32_t from = src.surface->format, to = dst.surface->format;
     if (!SVGA3dBlt_CanConvert(from, to)) {
         static uint32_t counter = 0;
@@ -249,9 +256,8 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
     }
     const bool isSameSize = srcBox.width == dstBox.width && srcBox.height == dstBox.height &&
                             srcBox.depth == dstBox.depth;
-    const MKSRenderCopyBox copy = {dstBox.x,     dstBox.y,     dstBox.z,
-                                   dstBox.width, dstBox.height, dstBox.depth,
-                                   srcBox.x,     srcBox.y,     srcBox.z};
+    const MKSRenderCopyBox copy = {dstBox.x,     dstBox.y, dstBox.z, dstBox.width, dstBox.height,
+                                   dstBox.depth, srcBox.x, srcBox.y, srcBox.z};
     if (isSameSize && from.format == to.format && from.samples == to.samples) {
         GLSurface_CopyRegion(src, dst, copy);
         return;
@@ -261,9 +267,8 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
     const GLenum filter = mode & GL_BLIT_SMOOTH ? GL_LINEAR : GL_NEAREST;
     if (from.samples != 0) {
         GLSurface* const resolved = GLSurfaceTexture_GetResolved(&from);
-        if (resolved &&
-            GLSurfaceTexture_FramebufferBlitImages(src, {resolved, src.face, src.mip}, srcBox,
-                                                   srcBox, GL_NEAREST)) {
+        if (resolved && GLSurfaceTexture_FramebufferBlitImages(src, {resolved, src.face, src.mip},
+                                                               srcBox, srcBox, GL_NEAREST)) {
             GLSurface_StretchBlit({resolved, src.face, src.mip}, dst, srcBox, dstBox, mode);
         }
         return;
@@ -279,8 +284,8 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
 
 void GLSurface_Blit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
                     const MKSRenderCopyBox& box) {
-    GLSurface_StretchBlit(src, dst, SVGA3dCopyRegion_Source(box),
-                          SVGA3dCopyRegion_Destination(box), GL_BLIT_RAW);
+    GLSurface_StretchBlit(src, dst, SVGA3dCopyRegion_Source(box), SVGA3dCopyRegion_Destination(box),
+                          GL_BLIT_RAW);
 }
 
 void GLSurface_FilteredStretch(const GLSurfaceImage& src, const GLSurfaceImage& dst,

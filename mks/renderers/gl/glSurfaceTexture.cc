@@ -184,8 +184,7 @@ void SubImage(const GLSurfaceImage& image, const Svga3dImageView& view, const MK
     const auto face = static_cast<GLint>(image.face);
     const auto x = static_cast<GLint>(box.x), y = static_cast<GLint>(box.y);
     const auto width = static_cast<GLsizei>(box.width), height = static_cast<GLsizei>(box.height);
-    const bool isLayered =
-        target == GL_TEXTURE_2D_ARRAY || target == GL_TEXTURE_CUBE_MAP_ARRAY;
+    const bool isLayered = target == GL_TEXTURE_2D_ARRAY || target == GL_TEXTURE_CUBE_MAP_ARRAY;
     const bool hasDepth = surface.IsVolume();
     const GLint z = hasDepth ? static_cast<GLint>(box.z) : face;
     const GLsizei depth = hasDepth ? static_cast<GLsizei>(box.depth) : 1;
@@ -226,8 +225,7 @@ void DefineMip(const GLSurface& surface, uint32_t mip) {
     const auto width = static_cast<GLsizei>(extent.width);
     const auto height = static_cast<GLsizei>(extent.height);
     const auto layers = static_cast<GLsizei>(surface.arraySize);
-    const auto depth =
-        surface.IsVolume() ? static_cast<GLsizei>(extent.depth) : layers;
+    const auto depth = surface.IsVolume() ? static_cast<GLsizei>(extent.depth) : layers;
     const GLenum format = surface.gl.pixelFormat, type = surface.gl.pixelType;
     switch (target) {
         case GL_TEXTURE_1D:
@@ -262,8 +260,8 @@ void DefineStorage(GLSurface* surface) {
     const auto layers = static_cast<GLsizei>(surface->arraySize);
     const auto depth = surface->IsVolume() ? static_cast<GLsizei>(extent.depth) : layers;
     const auto samples = static_cast<GLsizei>(surface->samples);
-    surface->hasImmutableStorage =
-        samples != 0 ? vmGL_ARB_texture_storage_multisample.present : vmGL_ARB_texture_storage.present;
+    surface->hasImmutableStorage = samples != 0 ? vmGL_ARB_texture_storage_multisample.present
+                                                : vmGL_ARB_texture_storage.present;
     if (samples != 0) {
         const bool isArray = target == GL_TEXTURE_2D_MULTISAMPLE_ARRAY;
         if (surface->hasImmutableStorage && isArray) {
@@ -281,7 +279,9 @@ void DefineStorage(GLSurface* surface) {
         }
     } else {
         switch (target) {
-            case GL_TEXTURE_1D: _vmglTexStorage1D(target, levels, internal, width); break;
+            case GL_TEXTURE_1D:
+                _vmglTexStorage1D(target, levels, internal, width);
+                break;
             case GL_TEXTURE_1D_ARRAY:
                 _vmglTexStorage2D(target, levels, internal, width, layers);
                 break;
@@ -289,7 +289,9 @@ void DefineStorage(GLSurface* surface) {
             case GL_TEXTURE_CUBE_MAP:
                 _vmglTexStorage2D(target, levels, internal, width, height);
                 break;
-            default: _vmglTexStorage3D(target, levels, internal, width, height, depth); break;
+            default:
+                _vmglTexStorage3D(target, levels, internal, width, height, depth);
+                break;
         }
     }
 }
@@ -374,8 +376,7 @@ void ReadStored(const GLSurfaceImage& image, const MKSRenderBox& box, const Svga
         Svga3dImageView slice = view;
         slice.extent.depth = 1;
         slice.data += size_t{view.slicePitch} * z;
-        SVGA3dBlt_ConvertImage(level, slice,
-                               {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
+        SVGA3dBlt_ConvertImage(level, slice, {0, 0, 0, box.width, box.height, 1, box.x, box.y, 0});
     }
 }
 
@@ -465,8 +466,8 @@ void GLSurfaceTexture_Upload(const GLSurfaceImage& image, const Svga3dImageView&
         SubImage(image, stored.view, stored.box, stored.view.data);
         return;
     }
-    Svga3dImageView packed = MakeView(IsConverted(surface) ? surface.storedFormat : view.format,
-                                      view.extent, nullptr);
+    Svga3dImageView packed =
+        MakeView(IsConverted(surface) ? surface.storedFormat : view.format, view.extent, nullptr);
     const Scratch scratch(SizeOf(packed));
     packed.data = scratch.Get();
     if (!packed.data) {
@@ -475,8 +476,7 @@ void GLSurfaceTexture_Upload(const GLSurfaceImage& image, const Svga3dImageView&
     if (IsConverted(surface)) {
         GLConvertToHost(surface.format, view, packed);
     } else {
-        SVGA3dBlt_ConvertImage(view, packed,
-                               {0, 0, 0, box.width, box.height, box.depth, 0, 0, 0});
+        SVGA3dBlt_ConvertImage(view, packed, {0, 0, 0, box.width, box.height, box.depth, 0, 0, 0});
     }
     SubImage(image, packed, box, packed.data);
 }
@@ -512,8 +512,8 @@ void GLSurfaceTexture_Download(const GLSurfaceImage& image, const Svga3dImageVie
         ReadStored(image, stored.box, stored.view);
         return;
     }
-    Svga3dImageView packed = MakeView(IsConverted(surface) ? surface.storedFormat : view.format,
-                                      view.extent, nullptr);
+    Svga3dImageView packed =
+        MakeView(IsConverted(surface) ? surface.storedFormat : view.format, view.extent, nullptr);
     const Scratch scratch(SizeOf(packed));
     packed.data = scratch.Get();
     if (!packed.data) {
@@ -523,8 +523,7 @@ void GLSurfaceTexture_Download(const GLSurfaceImage& image, const Svga3dImageVie
     if (IsConverted(surface)) {
         GLConvertFromHost(surface.format, packed, view);
     } else {
-        SVGA3dBlt_ConvertImage(packed, view,
-                               {0, 0, 0, box.width, box.height, box.depth, 0, 0, 0});
+        SVGA3dBlt_ConvertImage(packed, view, {0, 0, 0, box.width, box.height, box.depth, 0, 0, 0});
     }
 }
 
@@ -543,12 +542,12 @@ void GLSurfaceTextureZeroImage(GLSurface* surface) {
                 MakeView(surface->format, {extent.width, format.block.height, 1}, nullptr);
             const uint32_t most =
                 static_cast<uint32_t>(std::max(mks.config.glMaxClearAllocationSize, 0));
-            uint32_t height = std::max(most / std::max(row.slicePitch, 1U), 1U) * format.block.height;
+            uint32_t height =
+                std::max(most / std::max(row.slicePitch, 1U), 1U) * format.block.height;
             if (IsPlanar(surface->format) || height > extent.height) {
                 height = extent.height;
             }
-            Svga3dImageView piece =
-                MakeView(surface->format, {extent.width, height, 1}, nullptr);
+            Svga3dImageView piece = MakeView(surface->format, {extent.width, height, 1}, nullptr);
             const MKSMemPtr<uint8_t, kTag> zeros(
                 static_cast<uint8_t*>(MKSMemMgrCalloc(kTag, 1, SizeOf(piece))));
             if (!zeros) {
@@ -559,8 +558,8 @@ void GLSurfaceTextureZeroImage(GLSurface* surface) {
                 const bool isVolume = surface->IsVolume();
                 for (uint32_t y = 0; y < extent.height; y += height) {
                     const uint32_t rows = std::min(height, extent.height - y);
-                    Svga3dImageView part = MakeView(surface->format, {extent.width, rows, 1},
-                                                    piece.data);
+                    Svga3dImageView part =
+                        MakeView(surface->format, {extent.width, rows, 1}, piece.data);
                     GLSurfaceTexture_Upload({surface, isVolume ? 0 : slice, mip}, part,
                                             {0, y, isVolume ? slice : 0, extent.width, rows, 1});
                 }

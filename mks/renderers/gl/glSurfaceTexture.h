@@ -13,8 +13,8 @@ void GLSurfaceTexture_SetParameters(GLenum target, uint32_t mipLevels, const GLF
                                     uint32_t storedFormat);
 void GLSurfaceTextureZeroImage(GLSurface* surface);  // all of them
 
-// Copy a box of an image from memory or into it. The view is of the box alone, in the guest's layout
-// of the surface's format. Neither syncs nor marks.
+// Copy a box of an image from memory or into it. The view is of the box alone, in the guest's
+// layout of the surface's format. Neither syncs nor marks.
 void GLSurfaceTexture_Upload(const GLSurfaceImage& image, const Svga3dImageView& view,
                              const MKSRenderBox& box);
 void GLSurfaceTexture_Download(const GLSurfaceImage& image, const Svga3dImageView& view,

@@ -42,16 +42,17 @@ uint32_t Cx(uint32_t guest) {
 
 // Null for formats that GL stores as the guest does.
 const Conversion* GetConversion(uint32_t format) {
-    static constexpr Conversion k565 = {
-        2, 4,
-        [](uint32_t bgrx) {
-            return Scale(bgrx >> 16 & 0xFF, 255, 31) << 11 | Scale(bgrx >> 8 & 0xFF, 255, 63) << 5 |
-                   Scale(bgrx & 0xFF, 255, 31);
-        },
-        [](uint32_t rgb) {
-            return (rgb >> 11) * 255 / 31 << 16 | (rgb >> 5 & 63) * 255 / 63 << 8 |
-                   (rgb & 31) * 255 / 31;
-        }};
+    static constexpr Conversion k565 = {2, 4,
+                                        [](uint32_t bgrx) {
+                                            return Scale(bgrx >> 16 & 0xFF, 255, 31) << 11 |
+                                                   Scale(bgrx >> 8 & 0xFF, 255, 63) << 5 |
+                                                   Scale(bgrx & 0xFF, 255, 31);
+                                        },
+                                        [](uint32_t rgb) {
+                                            return (rgb >> 11) * 255 / 31 << 16 |
+                                                   (rgb >> 5 & 63) * 255 / 63 << 8 |
+                                                   (rgb & 31) * 255 / 31;
+                                        }};
     static constexpr Conversion kD15S1 = {
         2, 4,
         [](uint32_t d24s8) {
@@ -71,18 +72,26 @@ const Conversion* GetConversion(uint32_t format) {
                                           [](uint32_t texel) { return std::rotl(texel, 8); }};
     switch (format) {
         case SVGA3D_R5G6B5:
-        case SVGA3D_B5G6R5_UNORM: return &k565;
-        case SVGA3D_Z_D15S1: return &kD15S1;
-        case SVGA3D_LUMINANCE4_ALPHA4: return &kL4A4;
+        case SVGA3D_B5G6R5_UNORM:
+            return &k565;
+        case SVGA3D_Z_D15S1:
+            return &kD15S1;
+        case SVGA3D_LUMINANCE4_ALPHA4:
+            return &kL4A4;
         case SVGA3D_BUMPX8L8V8U8:
-        case SVGA3D_X8L8V8U8: return &kMixedBump;
-        case SVGA3D_A2W10V10U10: return &kBump10;
-        case SVGA3D_CxV8U8: return &kCx;
+        case SVGA3D_X8L8V8U8:
+            return &kMixedBump;
+        case SVGA3D_A2W10V10U10:
+            return &kBump10;
+        case SVGA3D_CxV8U8:
+            return &kCx;
         case SVGA3D_R24G8_TYPELESS:
         case SVGA3D_D24_UNORM_S8_UINT:
         case SVGA3D_R24_UNORM_X8:
-        case SVGA3D_X24_G8_UINT: return &kD24S8;
-        default: return nullptr;
+        case SVGA3D_X24_G8_UINT:
+            return &kD24S8;
+        default:
+            return nullptr;
     }
 }
 
@@ -143,10 +152,13 @@ bool GLVideoPlaneLayout(const GLSurface& surface, GLVideoPlanes* planes) {
     switch (surface.format) {
         case SVGA3D_A8R8G8B8:
         case SVGA3D_B8G8R8A8_UNORM:
-        case SVGA3D_B8G8R8X8_UNORM: *planes = {1, 4, {0, 0}, {width * 4, 0}, {height, 0}}; return true;
+        case SVGA3D_B8G8R8X8_UNORM:
+            *planes = {1, 4, {0, 0}, {width * 4, 0}, {height, 0}};
+            return true;
         case SVGA3D_NV12:
             *planes = {2, 1, {0, width * height}, {width, width}, {height, height / 2}};
             return true;
-        default: return false;
+        default:
+            return false;
     }
 }

@@ -8,7 +8,8 @@
 
 // Between the guest's format and the one in which the surface stores it. Texels without another
 // layout are copied. Rows needn't be packed.
-void GLConvertFromHost(uint32_t format, const Svga3dImageView& stored, const Svga3dImageView& guest);
+void GLConvertFromHost(uint32_t format, const Svga3dImageView& stored,
+                       const Svga3dImageView& guest);
 void GLConvertToHost(uint32_t format, const Svga3dImageView& guest, const Svga3dImageView& stored);
 
 struct GLVideoPlanes {

@@ -29,9 +29,9 @@ bool IsCubeFace(const GLTextureView& view) {
 }
 
 GLenum TargetOf(const GLTextureView& view) {
-    return IsCubeFace(view) ? GL_TEXTURE_2D
-                            : GLTextureTarget(view.dimension, view.sliceCount,
-                                              view.surface->samples != 0);
+    return IsCubeFace(view)
+               ? GL_TEXTURE_2D
+               : GLTextureTarget(view.dimension, view.sliceCount, view.surface->samples != 0);
 }
 
 // Whether the surface's own texture shows just what the view does.
@@ -112,8 +112,7 @@ struct ByteRange {
     uint32_t size;
 };
 ByteRange GetByteRange(const GLTextureView& view) {
-    const uint32_t bytes =
-        std::max(SVGA3dFormat_GetInfo(view.requestedFormat).bytesPerBlock, 1U);
+    const uint32_t bytes = std::max(SVGA3dFormat_GetInfo(view.requestedFormat).bytesPerBlock, 1U);
     const uint32_t width = view.surface->Width();
     const auto offset =
         static_cast<uint32_t>(std::min<uint64_t>(uint64_t{view.firstElement} * bytes, width));
@@ -170,7 +169,8 @@ void MakeStorage(GLTextureView* view) {
         } else {  // drawn to as a row of pixels
             definition.usageKind = MKS_USAGE_1D;
             definition.extent = {
-                range.size / std::max(SVGA3dFormat_GetInfo(view->requestedFormat).bytesPerBlock, 1U),
+                range.size /
+                    std::max(SVGA3dFormat_GetInfo(view->requestedFormat).bytesPerBlock, 1U),
                 1, 1};
             view->dimension = MKS_USAGE_1D;
         }
@@ -294,7 +294,7 @@ GLTextureView* GLTextureView_Create(const Shim3DViewDesc& desc, bool isSubstitut
             }
         }
     }
-    const GLFormatUse use = view->IsBuffer() ? GLFormatUse::BufferView
+    const GLFormatUse use = view->IsBuffer()        ? GLFormatUse::BufferView
                             : surface->gl.IsDepth() ? GLFormatUse::DepthStencil
                                                     : GLFormatUse::Plain;
     view->gl = GLManagerUtil_GetFormatInfo(format, use, surface->samples == 0);
@@ -330,8 +330,7 @@ void GLTextureView_Destroy(GLTextureView* view) { delete view; }
 
 GLTextureView* GLTextureView_GetInternal(Shim3DViewKind kind, GLSurface* surface, uint32_t mip,
                                          uint32_t slice, GLSlices slices) {
-    const uint32_t count =
-        slices == GLSlices::All ? GLSurface_GetSliceCount(*surface, mip) : 1;
+    const uint32_t count = slices == GLSlices::All ? GLSurface_GetSliceCount(*surface, mip) : 1;
     const uint32_t first = slices == GLSlices::All ? 0 : slice;
     const auto found = std::ranges::find_if(internalViews, [&](const auto& view) {
         return view->surface == surface && view->kind == kind && view->firstMip == mip &&
@@ -344,8 +343,9 @@ GLTextureView* GLTextureView_GetInternal(Shim3DViewKind kind, GLSurface* surface
     auto view = std::make_unique<GLTextureView>();
     view->surface = surface;
     view->kind = kind;
-    view->dimension =
-        surface->usageKind == MKS_USAGE_CUBE ? MKS_USAGE_2D : MKSSurfaceUsageKind(surface->usageKind);
+    view->dimension = surface->usageKind == MKS_USAGE_CUBE
+                          ? MKS_USAGE_2D
+                          : MKSSurfaceUsageKind(surface->usageKind);
     view->format = surface->storedFormat;
     view->requestedFormat = surface->format;
     view->gl = surface->gl;
@@ -372,18 +372,19 @@ void GLTextureView_ExitCache() { internalViews.clear(); }
 GLTextureBinding GLTextureView_GetTexture(GLTextureView* view, GLenum target, bool comparison) {
     if (comparison && view->format == SVGA3D_R32_FLOAT && !view->gl.IsDepth()) {
         if (!view->depthAlias) {
-            view->depthAlias.reset(GLTextureView_Create({.kind = view->kind,
-                                                         .sid = view->surface->id,
-                                                         .format = SVGA3D_D32_FLOAT,
-                                                         .srgb = false,
-                                                         .dimension = MKSSurfaceUsageKind(view->dimension),
-                                                         .firstMip = view->firstMip,
-                                                         .mipLevels = view->mipCount,
-                                                         .firstSlice = view->firstSlice,
-                                                         .arraySize = view->sliceCount,
-                                                         .firstElement = 0,
-                                                         .numElements = 0},
-                                                        false));
+            view->depthAlias.reset(
+                GLTextureView_Create({.kind = view->kind,
+                                      .sid = view->surface->id,
+                                      .format = SVGA3D_D32_FLOAT,
+                                      .srgb = false,
+                                      .dimension = MKSSurfaceUsageKind(view->dimension),
+                                      .firstMip = view->firstMip,
+                                      .mipLevels = view->mipCount,
+                                      .firstSlice = view->firstSlice,
+                                      .arraySize = view->sliceCount,
+                                      .firstElement = 0,
+                                      .numElements = 0},
+                                     false));
         }
         if (view->depthAlias) {
             return GLTextureView_GetTexture(view->depthAlias.get(), target, false);
@@ -407,13 +408,12 @@ GLTextureBinding GLTextureView_GetTexture(GLTextureView* view, GLenum target, bo
             return {target, variant.texture};
         }
     }
-    const bool wantsOne = target == GL_TEXTURE_1D || target == GL_TEXTURE_2D ||
-                          target == GL_TEXTURE_2D_MULTISAMPLE;
-    const uint32_t count = wantsOne                       ? 1
-                           : target == GL_TEXTURE_CUBE_MAP ? 6
-                                                           : view->sliceCount;
-    const GLuint texture =
-        view->storage || view->IsBuffer() ? 0 : MakeTextureView(*view, target, view->firstSlice, count);
+    const bool wantsOne =
+        target == GL_TEXTURE_1D || target == GL_TEXTURE_2D || target == GL_TEXTURE_2D_MULTISAMPLE;
+    const uint32_t count = wantsOne ? 1 : target == GL_TEXTURE_CUBE_MAP ? 6 : view->sliceCount;
+    const GLuint texture = view->storage || view->IsBuffer()
+                               ? 0
+                               : MakeTextureView(*view, target, view->firstSlice, count);
     view->variants.push_back({target, texture});
     return {target, texture};
 }
@@ -471,8 +471,7 @@ void GLTextureView_MarkWritten(GLTextureView* view) {
     if (view->storage) {
         GLImageClaim_Claim(view, view->firstMip, view->firstSlice, view->sliceCount);
     } else {
-        GLSurface_MarkMipWritten(view->surface, view->firstMip, view->firstSlice,
-                                 view->sliceCount);
+        GLSurface_MarkMipWritten(view->surface, view->firstMip, view->firstSlice, view->sliceCount);
     }
 }
 

@@ -27,29 +27,45 @@ struct Row {
     bool isScalar = false;         // one result for all components
 };
 
-#define INT_COMPARISON(type, bits, comparison)                                                 \
+#define INT_COMPARISON(type, bits, comparison) \
     "(v0, v1) intBitsToFloat(-ivec4(" comparison "(" bits "(v0), " bits "(v1))))"
 
 Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
     switch (opcode) {
         // Of GLSL itself.
-        case VMGI_OP_RSQ: return {"inversesqrt"};
-        case VMGI_OP_MIN: return {"min"};
-        case VMGI_OP_MAX: return {"max"};
-        case VMGI_OP_FRC: return {"fract"};
-        case VMGI_OP_FLR: return {"floor"};
-        case VMGI_OP_ROUND: return {"roundEven"};
-        case VMGI_OP_EX2: return {"exp2"};
-        case VMGI_OP_LG2: return {"log2"};
-        case VMGI_OP_DDX: return {"dFdx"};
-        case VMGI_OP_DDY: return {"dFdy"};
-        case VMGI_OP_SSG: return {"sign"};
-        case VMGI_OP_CEIL: return {"ceil"};
-        case VMGI_OP_TRUNC: return {"trunc"};
-        case VMGI_OP_SQRT: return {"sqrt"};
-        case VMGI_OP_DP4: return {"dot", nullptr, true};
+        case VMGI_OP_RSQ:
+            return {"inversesqrt"};
+        case VMGI_OP_MIN:
+            return {"min"};
+        case VMGI_OP_MAX:
+            return {"max"};
+        case VMGI_OP_FRC:
+            return {"fract"};
+        case VMGI_OP_FLR:
+            return {"floor"};
+        case VMGI_OP_ROUND:
+            return {"roundEven"};
+        case VMGI_OP_EX2:
+            return {"exp2"};
+        case VMGI_OP_LG2:
+            return {"log2"};
+        case VMGI_OP_DDX:
+            return {"dFdx"};
+        case VMGI_OP_DDY:
+            return {"dFdy"};
+        case VMGI_OP_SSG:
+            return {"sign"};
+        case VMGI_OP_CEIL:
+            return {"ceil"};
+        case VMGI_OP_TRUNC:
+            return {"trunc"};
+        case VMGI_OP_SQRT:
+            return {"sqrt"};
+        case VMGI_OP_DP4:
+            return {"dot", nullptr, true};
 
-        case VMGI_OP_RCP: return {"RCP", "#define RCP(v) (vec4(1.0) / (v))"};
+        case VMGI_OP_RCP:
+            return {"RCP", "#define RCP(v) (vec4(1.0) / (v))"};
         case VMGI_OP_EXP:
             return {"EXP",
                     "#define EXP(v) vec4(exp2(floor((v).x)), fract((v).y), exp2((v).z), 1.0)"};
@@ -59,17 +75,26 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
                     "if (v.x == 0.0) return vec4(-3.40282347e+38, 1.0, -3.40282347e+38, 1.0);\n"
                     "float l = log2(v.x);\n"
                     "return vec4(floor(l), v.x * exp2(-floor(l)), l, 1.0);\n}"};
-        case VMGI_OP_MUL: return {"MUL", "#define MUL(v0, v1) ((v0) * (v1))"};
-        case VMGI_OP_ADD: return {"ADD", "#define ADD(v0, v1) ((v0) + (v1))"};
-        case VMGI_OP_DIV: return {"DIV", "#define DIV(v0, v1) ((v0) / (v1))"};
-        case VMGI_OP_DP3: return {"DP3", "#define DP3(v0, v1) dot((v0).xyz, (v1).xyz)", true};
-        case VMGI_OP_DP2: return {"DP2", "#define DP2(v0, v1) dot((v0).xy, (v1).xy)", true};
+        case VMGI_OP_MUL:
+            return {"MUL", "#define MUL(v0, v1) ((v0) * (v1))"};
+        case VMGI_OP_ADD:
+            return {"ADD", "#define ADD(v0, v1) ((v0) + (v1))"};
+        case VMGI_OP_DIV:
+            return {"DIV", "#define DIV(v0, v1) ((v0) / (v1))"};
+        case VMGI_OP_DP3:
+            return {"DP3", "#define DP3(v0, v1) dot((v0).xyz, (v1).xyz)", true};
+        case VMGI_OP_DP2:
+            return {"DP2", "#define DP2(v0, v1) dot((v0).xy, (v1).xy)", true};
         case VMGI_OP_DST:
             return {"DST", "#define DST(v0, v1) vec4(1.0, (v0).y * (v1).y, (v0).z, (v1).w)"};
-        case VMGI_OP_SLT: return {"SLT", "#define SLT(v0, v1) vec4(lessThan(v0, v1))"};
-        case VMGI_OP_SGE: return {"SGE", "#define SGE(v0, v1) vec4(greaterThanEqual(v0, v1))"};
-        case VMGI_OP_MAD: return {"MAD", "#define MAD(v0, v1, v2) ((v0) * (v1) + (v2))"};
-        case VMGI_OP_LRP: return {"LRP", "#define LRP(v0, v1, v2) mix(v2, v1, v0)"};
+        case VMGI_OP_SLT:
+            return {"SLT", "#define SLT(v0, v1) vec4(lessThan(v0, v1))"};
+        case VMGI_OP_SGE:
+            return {"SGE", "#define SGE(v0, v1) vec4(greaterThanEqual(v0, v1))"};
+        case VMGI_OP_MAD:
+            return {"MAD", "#define MAD(v0, v1, v2) ((v0) * (v1) + (v2))"};
+        case VMGI_OP_LRP:
+            return {"LRP", "#define LRP(v0, v1, v2) mix(v2, v1, v0)"};
         case VMGI_OP_POW:
             return {"POW", "#define POW(v0, v1) pow(max(abs(v0), vec4(1.17549435e-38)), v1)"};
         // The one that isn't chosen may be no number.
@@ -81,18 +106,22 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
                                : "#define CMP(v0, v1, v2) "
                                  "mix(v1, v2, greaterThanEqual(v0, vec4(0.0)))"};
         case VMGI_OP_MOVC:
-            return {"MOVC", target.buggyMix
-                                ? "vec4 MOVC(vec4 v0, vec4 v1, vec4 v2) {\n"
-                                  "bvec4 b = bvec4(floatBitsToUint(v0));\n"
-                                  "return vec4(b.x ? v1.x : v2.x, b.y ? v1.y : v2.y,"
-                                  " b.z ? v1.z : v2.z, b.w ? v1.w : v2.w);\n}"
-                                : "vec4 MOVC(vec4 v0, vec4 v1, vec4 v2) {\n"
-                                  "return mix(v2, v1, bvec4(floatBitsToUint(v0)));\n}"};
-        case VMGI_OP_I2F: return {"I2F", "#define I2F(v) vec4(floatBitsToInt(v))"};
-        case VMGI_OP_F2I: return {"F2I", "#define F2I(v) intBitsToFloat(ivec4(v))"};
-        case VMGI_OP_F2U: return {"F2U", "#define F2U(v) uintBitsToFloat(uvec4(v))"};
-        case VMGI_OP_U2F: return {"U2F", "#define U2F(v) vec4(floatBitsToUint(v))"};
-        case VMGI_OP_NOT: return {"NOT", "#define NOT(v) uintBitsToFloat(~floatBitsToUint(v))"};
+            return {"MOVC", target.buggyMix ? "vec4 MOVC(vec4 v0, vec4 v1, vec4 v2) {\n"
+                                              "bvec4 b = bvec4(floatBitsToUint(v0));\n"
+                                              "return vec4(b.x ? v1.x : v2.x, b.y ? v1.y : v2.y,"
+                                              " b.z ? v1.z : v2.z, b.w ? v1.w : v2.w);\n}"
+                                            : "vec4 MOVC(vec4 v0, vec4 v1, vec4 v2) {\n"
+                                              "return mix(v2, v1, bvec4(floatBitsToUint(v0)));\n}"};
+        case VMGI_OP_I2F:
+            return {"I2F", "#define I2F(v) vec4(floatBitsToInt(v))"};
+        case VMGI_OP_F2I:
+            return {"F2I", "#define F2I(v) intBitsToFloat(ivec4(v))"};
+        case VMGI_OP_F2U:
+            return {"F2U", "#define F2U(v) uintBitsToFloat(uvec4(v))"};
+        case VMGI_OP_U2F:
+            return {"U2F", "#define U2F(v) vec4(floatBitsToUint(v))"};
+        case VMGI_OP_NOT:
+            return {"NOT", "#define NOT(v) uintBitsToFloat(~floatBitsToUint(v))"};
         case VMGI_OP_AND:
             return {"AND", target.buggyUintBitwise
                                ? "#define AND(v0, v1) uintBitsToFloat(max(uvec4(0), "
@@ -130,7 +159,8 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
                     "ivec4 a = floatBitsToInt(v0), b = floatBitsToInt(v1);\n"
                     "ivec4 zero = ivec4(equal(b, ivec4(0)));\n"
                     "return intBitsToFloat(a / (b + zero) * (1 - zero) - zero);\n}"};
-        case VMGI_OP_INEG: return {"INEG", "#define INEG(v) intBitsToFloat(-floatBitsToInt(v))"};
+        case VMGI_OP_INEG:
+            return {"INEG", "#define INEG(v) intBitsToFloat(-floatBitsToInt(v))"};
         case VMGI_OP_IMAX:
             return {"IMAX",
                     "#define IMAX(v0, v1) intBitsToFloat(max(floatBitsToInt(v0), "
@@ -170,11 +200,16 @@ Row GetRow(VMGIOpcode opcode, const GLSLTarget& target) {
             return {"USLT", "#define USLT" INT_COMPARISON(uvec4, "floatBitsToUint", "lessThan")};
         case VMGI_OP_USNE:
             return {"USNE", "#define USNE" INT_COMPARISON(uvec4, "floatBitsToUint", "notEqual")};
-        case VMGI_OP_EQ: return {"EQ", "#define EQ" INT_COMPARISON(vec4, "", "equal")};
-        case VMGI_OP_GE: return {"GE", "#define GE" INT_COMPARISON(vec4, "", "greaterThanEqual")};
-        case VMGI_OP_LT: return {"LT", "#define LT" INT_COMPARISON(vec4, "", "lessThan")};
-        case VMGI_OP_NE: return {"NE", "#define NE" INT_COMPARISON(vec4, "", "notEqual")};
-        default: return {};
+        case VMGI_OP_EQ:
+            return {"EQ", "#define EQ" INT_COMPARISON(vec4, "", "equal")};
+        case VMGI_OP_GE:
+            return {"GE", "#define GE" INT_COMPARISON(vec4, "", "greaterThanEqual")};
+        case VMGI_OP_LT:
+            return {"LT", "#define LT" INT_COMPARISON(vec4, "", "lessThan")};
+        case VMGI_OP_NE:
+            return {"NE", "#define NE" INT_COMPARISON(vec4, "", "notEqual")};
+        default:
+            return {};
     }
 }
 
@@ -192,7 +227,8 @@ constexpr char kMultiplyHigh[] =
 
 PairRow GetPairRow(VMGIOpcode opcode) {
     switch (opcode) {
-        case VMGI_OP_SINCOS: return {{"sin", "cos"}, nullptr};
+        case VMGI_OP_SINCOS:
+            return {{"sin", "cos"}, nullptr};
         case VMGI_OP_UDIV:
             return {{"UDIV_QUOT", "UDIV_REM"},
                     "vec4 UDIV_QUOT(vec4 v0, vec4 v1) {\n"
@@ -217,7 +253,8 @@ PairRow GetPairRow(VMGIOpcode opcode) {
                     "}\n"
                     "#define IMUL_LO(v0, v1) "
                     "uintBitsToFloat(floatBitsToUint(v0) * floatBitsToUint(v1))"};
-        default: return {};
+        default:
+            return {};
     }
 }
 
@@ -225,21 +262,26 @@ PairRow GetPairRow(VMGIOpcode opcode) {
 
 GLSLDimension ToDimension(uint32_t resource) {
     constexpr std::array<GLSLDimension, 12> kDimensions = {
-        GLSL_DIM_2D,     GLSL_DIM_1D,        GLSL_DIM_2D,
-        GLSL_DIM_3D,     GLSL_DIM_CUBE,      GLSL_DIM_2D_SHADOW,
-        GLSL_DIM_1D_ARRAY, GLSL_DIM_2D_ARRAY, GLSL_DIM_BUFFER,
-        GLSL_DIM_2D_MS,  GLSL_DIM_2D_MS_ARRAY, GLSL_DIM_CUBE_ARRAY};
+        GLSL_DIM_2D,     GLSL_DIM_1D,        GLSL_DIM_2D,          GLSL_DIM_3D,
+        GLSL_DIM_CUBE,   GLSL_DIM_2D_SHADOW, GLSL_DIM_1D_ARRAY,    GLSL_DIM_2D_ARRAY,
+        GLSL_DIM_BUFFER, GLSL_DIM_2D_MS,     GLSL_DIM_2D_MS_ARRAY, GLSL_DIM_CUBE_ARRAY};
     return resource < kDimensions.size() ? kDimensions[resource] : GLSL_DIM_2D;
 }
 
 GLSLDimension ToShadow(GLSLDimension dimension) {
     switch (dimension) {
-        case GLSL_DIM_1D: return GLSL_DIM_1D_SHADOW;
-        case GLSL_DIM_CUBE: return GLSL_DIM_CUBE_SHADOW;
-        case GLSL_DIM_1D_ARRAY: return GLSL_DIM_1D_ARRAY_SHADOW;
-        case GLSL_DIM_2D_ARRAY: return GLSL_DIM_2D_ARRAY_SHADOW;
-        case GLSL_DIM_CUBE_ARRAY: return GLSL_DIM_CUBE_ARRAY_SHADOW;
-        default: return GLSL_DIM_2D_SHADOW;
+        case GLSL_DIM_1D:
+            return GLSL_DIM_1D_SHADOW;
+        case GLSL_DIM_CUBE:
+            return GLSL_DIM_CUBE_SHADOW;
+        case GLSL_DIM_1D_ARRAY:
+            return GLSL_DIM_1D_ARRAY_SHADOW;
+        case GLSL_DIM_2D_ARRAY:
+            return GLSL_DIM_2D_ARRAY_SHADOW;
+        case GLSL_DIM_CUBE_ARRAY:
+            return GLSL_DIM_CUBE_ARRAY_SHADOW;
+        default:
+            return GLSL_DIM_2D_SHADOW;
     }
 }
 
@@ -250,30 +292,45 @@ struct TextureOp {
 };
 std::optional<TextureOp> GetTextureOp(VMGIOpcode opcode) {
     switch (opcode) {
-        case VMGI_OP_TEX: return TextureOp{GLSL_TEX, "TEX"};
-        case VMGI_OP_TXD: return TextureOp{GLSL_TXD, "TXD"};
-        case VMGI_OP_TXP: return TextureOp{GLSL_TXP, "TXP"};
-        case VMGI_OP_TXB: return TextureOp{GLSL_TXB, "TXB"};
-        case VMGI_OP_TXL: return TextureOp{GLSL_TXL, "TXL"};
+        case VMGI_OP_TEX:
+            return TextureOp{GLSL_TEX, "TEX"};
+        case VMGI_OP_TXD:
+            return TextureOp{GLSL_TXD, "TXD"};
+        case VMGI_OP_TXP:
+            return TextureOp{GLSL_TXP, "TXP"};
+        case VMGI_OP_TXB:
+            return TextureOp{GLSL_TXB, "TXB"};
+        case VMGI_OP_TXL:
+            return TextureOp{GLSL_TXL, "TXL"};
         case VMGI_OP_LOAD:
-        case VMGI_OP_LOAD_MS: return TextureOp{GLSL_LOAD, "LOAD"};
-        case VMGI_OP_SAMPLE: return TextureOp{GLSL_SAMPLE, "SAMPLE"};
-        case VMGI_OP_SAMPLE_B: return TextureOp{GLSL_SAMPLE_B, "SAMPLE_B"};
-        case VMGI_OP_SAMPLE_C: return TextureOp{GLSL_SAMPLE_C, "SAMPLE_C", true};
-        case VMGI_OP_SAMPLE_C_LZ: return TextureOp{GLSL_SAMPLE_C_LZ, "SAMPLE_C_LZ", true};
-        case VMGI_OP_SAMPLE_D: return TextureOp{GLSL_SAMPLE_D, "SAMPLE_D"};
-        case VMGI_OP_SAMPLE_L: return TextureOp{GLSL_SAMPLE_L, "SAMPLE_L"};
-        case VMGI_OP_GATHER4: return TextureOp{GLSL_GATHER4, "GATHER4"};
-        case VMGI_OP_LOD: return TextureOp{GLSL_LOD, "LOD"};
-        default: return std::nullopt;
+        case VMGI_OP_LOAD_MS:
+            return TextureOp{GLSL_LOAD, "LOAD"};
+        case VMGI_OP_SAMPLE:
+            return TextureOp{GLSL_SAMPLE, "SAMPLE"};
+        case VMGI_OP_SAMPLE_B:
+            return TextureOp{GLSL_SAMPLE_B, "SAMPLE_B"};
+        case VMGI_OP_SAMPLE_C:
+            return TextureOp{GLSL_SAMPLE_C, "SAMPLE_C", true};
+        case VMGI_OP_SAMPLE_C_LZ:
+            return TextureOp{GLSL_SAMPLE_C_LZ, "SAMPLE_C_LZ", true};
+        case VMGI_OP_SAMPLE_D:
+            return TextureOp{GLSL_SAMPLE_D, "SAMPLE_D"};
+        case VMGI_OP_SAMPLE_L:
+            return TextureOp{GLSL_SAMPLE_L, "SAMPLE_L"};
+        case VMGI_OP_GATHER4:
+            return TextureOp{GLSL_GATHER4, "GATHER4"};
+        case VMGI_OP_LOD:
+            return TextureOp{GLSL_LOD, "LOD"};
+        default:
+            return std::nullopt;
     }
 }
 
 const VMGIEmitOperand* FindSource(const VMGIInstruction& instruction, VMGIRegFile file) {
     const auto* const end = instruction.src.begin() + instruction.srcCount;
-    const auto* const found = std::find_if(
-        instruction.src.begin(), end,
-        [file](const VMGIEmitOperand& operand) { return operand.file == file; });
+    const auto* const found =
+        std::find_if(instruction.src.begin(), end,
+                     [file](const VMGIEmitOperand& operand) { return operand.file == file; });
     return found == end ? nullptr : found;
 }
 
@@ -388,11 +445,21 @@ void Translation::Declare(const VMGIDeclaration& declaration) {
     const uint32_t count = declaration.last + 1U;  // the range's last register, or a size
     const auto raise = [&](uint32_t* value) { *value = std::max(*value, count); };
     switch (declaration.file) {
-        case VMGI_FILE_CONST: raise(&stage_.floatConstants); break;
-        case VMGI_FILE_INT_CONST: raise(&stage_.intConstants); break;
-        case VMGI_FILE_BOOL_CONST: raise(&stage_.boolConstants); break;
-        case VMGI_FILE_STATE_CONST: raise(&stage_.stateConstants); break;
-        case VMGI_FILE_TEMP: raise(&temps_); break;
+        case VMGI_FILE_CONST:
+            raise(&stage_.floatConstants);
+            break;
+        case VMGI_FILE_INT_CONST:
+            raise(&stage_.intConstants);
+            break;
+        case VMGI_FILE_BOOL_CONST:
+            raise(&stage_.boolConstants);
+            break;
+        case VMGI_FILE_STATE_CONST:
+            raise(&stage_.stateConstants);
+            break;
+        case VMGI_FILE_TEMP:
+            raise(&temps_);
+            break;
         case VMGI_FILE_INPUT:
             DeclareVariable(declaration, &stage_.signature.inputs, "input");
             raise(&stage_.registersPerVertex);
@@ -404,7 +471,8 @@ void Translation::Declare(const VMGIDeclaration& declaration) {
             }
             break;
         case VMGI_FILE_INDEXABLE_TEMP:
-            declarations_ += "vec4 RA" + Number(declaration.dimension) + "[" + Number(count) + "];\n";
+            declarations_ +=
+                "vec4 RA" + Number(declaration.dimension) + "[" + Number(count) + "];\n";
             break;
         case VMGI_FILE_CONSTANT_BUFFER:
             if (declaration.dimension >= GLSL_CONSTANT_BUFFERS) {
@@ -413,10 +481,17 @@ void Translation::Declare(const VMGIDeclaration& declaration) {
                 stage_.constantBufferSizes[declaration.dimension] = count;
             }
             break;
-        case VMGI_FILE_PRIMITIVE_ID: stage_.usesPrimitiveId = true; break;
-        case VMGI_FILE_DEPTH_OUTPUT: stage_.writesDepth = true; break;
-        case VMGI_FILE_COVERAGE_OUTPUT: stage_.writesCoverage = true; break;
-        default: break;  // samplers and resources are in the sampler map
+        case VMGI_FILE_PRIMITIVE_ID:
+            stage_.usesPrimitiveId = true;
+            break;
+        case VMGI_FILE_DEPTH_OUTPUT:
+            stage_.writesDepth = true;
+            break;
+        case VMGI_FILE_COVERAGE_OUTPUT:
+            stage_.writesCoverage = true;
+            break;
+        default:
+            break;  // samplers and resources are in the sampler map
     }
 }
 
@@ -444,14 +519,22 @@ void Translation::AddImmediate(const VMGIImmediateBlock& immediate) {
 void Translation::SetProperty(const VMGIProperty& property) {
     const auto name = [](uint32_t primitive) {
         switch (primitive) {
-            case VMGI_PRIMITIVE_POINTS: return "points";
-            case VMGI_PRIMITIVE_LINES: return "lines";
-            case VMGI_PRIMITIVE_LINE_STRIP: return "line_strip";
-            case VMGI_PRIMITIVE_TRIANGLES: return "triangles";
-            case VMGI_PRIMITIVE_TRIANGLE_STRIP: return "triangle_strip";
-            case VMGI_PRIMITIVE_LINES_ADJACENCY: return "lines_adjacency";
-            case VMGI_PRIMITIVE_TRIANGLES_ADJACENCY: return "triangles_adjacency";
-            default: return "";
+            case VMGI_PRIMITIVE_POINTS:
+                return "points";
+            case VMGI_PRIMITIVE_LINES:
+                return "lines";
+            case VMGI_PRIMITIVE_LINE_STRIP:
+                return "line_strip";
+            case VMGI_PRIMITIVE_TRIANGLES:
+                return "triangles";
+            case VMGI_PRIMITIVE_TRIANGLE_STRIP:
+                return "triangle_strip";
+            case VMGI_PRIMITIVE_LINES_ADJACENCY:
+                return "lines_adjacency";
+            case VMGI_PRIMITIVE_TRIANGLES_ADJACENCY:
+                return "triangles_adjacency";
+            default:
+                return "";
         }
     };
     const uint32_t value = property.values[0];
@@ -467,7 +550,8 @@ void Translation::SetProperty(const VMGIProperty& property) {
         case VMGI_PROPERTY_GS_MAX_OUTPUT_VERTICES:
             declarations_ += "layout(max_vertices=" + Number(value) + ") out;\n";
             break;
-        default: break;
+        default:
+            break;
     }
 }
 
@@ -490,27 +574,41 @@ std::string Translation::Register(VMGIRegFile file, const std::string& index,
                                   const std::string& index1) {
     const std::string element = "[" + index + "]";
     switch (file) {
-        case VMGI_FILE_CONST: return prefix_ + "C" + element;
-        case VMGI_FILE_INT_CONST: return prefix_ + "CI" + element;
-        case VMGI_FILE_BOOL_CONST: return prefix_ + "CB" + element;
-        case VMGI_FILE_STATE_CONST: return prefix_ + "CS" + element;
+        case VMGI_FILE_CONST:
+            return prefix_ + "C" + element;
+        case VMGI_FILE_INT_CONST:
+            return prefix_ + "CI" + element;
+        case VMGI_FILE_BOOL_CONST:
+            return prefix_ + "CB" + element;
+        case VMGI_FILE_STATE_CONST:
+            return prefix_ + "CS" + element;
         case VMGI_FILE_INPUT:
             return stage_.kind == VMGI_PROGRAM_GEOMETRY
-                       ? "V[(" + index1 + ")*" + Number(stage_.registersPerVertex) + "+" + index + "]"
+                       ? "V[(" + index1 + ")*" + Number(stage_.registersPerVertex) + "+" + index +
+                             "]"
                        : "V" + element;
-        case VMGI_FILE_OUTPUT: return "O" + element;
-        case VMGI_FILE_TEMP: return "R" + element;
-        case VMGI_FILE_IMMEDIATE_CB: return "IA" + element;
-        case VMGI_FILE_INDEXABLE_TEMP: return "RA" + index1 + element;
+        case VMGI_FILE_OUTPUT:
+            return "O" + element;
+        case VMGI_FILE_TEMP:
+            return "R" + element;
+        case VMGI_FILE_IMMEDIATE_CB:
+            return "IA" + element;
+        case VMGI_FILE_INDEXABLE_TEMP:
+            return "RA" + index1 + element;
         case VMGI_FILE_CONSTANT_BUFFER:
-            return GLSLConstantArrayName(stage_.kind,
-                                         static_cast<uint32_t>(strtoul(index1.c_str(), nullptr, 10))) +
+            return GLSLConstantArrayName(
+                       stage_.kind, static_cast<uint32_t>(strtoul(index1.c_str(), nullptr, 10))) +
                    element;
-        case VMGI_FILE_PRIMITIVE_ID: return "primID";
-        case VMGI_FILE_DEPTH_OUTPUT: return "oDepth";
-        case VMGI_FILE_COVERAGE_OUTPUT: return "oMask";
-        case VMGI_FILE_LOOP_COUNTER: return "intBitsToFloat(ivec4(aL.x))";
-        default: return "vec4(0.0)";
+        case VMGI_FILE_PRIMITIVE_ID:
+            return "primID";
+        case VMGI_FILE_DEPTH_OUTPUT:
+            return "oDepth";
+        case VMGI_FILE_COVERAGE_OUTPUT:
+            return "oMask";
+        case VMGI_FILE_LOOP_COUNTER:
+            return "intBitsToFloat(ivec4(aL.x))";
+        default:
+            return "vec4(0.0)";
     }
 }
 
@@ -540,8 +638,10 @@ std::string Translation::LiteralText(uint32_t index, uint8_t swizzle, uint32_t c
         }
     }
     if (components > 1) {
-        text = std::string(isFloat ? "vec" : isBool ? "bvec" : "uvec") + Number(components) + "(" +
-               text + ")";
+        text = std::string(isFloat  ? "vec"
+                           : isBool ? "bvec"
+                                    : "uvec") +
+               Number(components) + "(" + text + ")";
     }
     return isFloat || isBool || asBits ? text : "uintBitsToFloat(" + text + ")";
 }
@@ -573,7 +673,8 @@ std::string Translation::Source(const VMGIInstruction& instruction, uint32_t num
         text += Swizzle(operand.swizzle);
     }
     if (operand.absolute) {
-        text = isInteger ? "intBitsToFloat(abs(floatBitsToInt(" + text + ")))" : "abs(" + text + ")";
+        text =
+            isInteger ? "intBitsToFloat(abs(floatBitsToInt(" + text + ")))" : "abs(" + text + ")";
     }
     if (operand.negate) {
         text = isInteger ? "intBitsToFloat(-floatBitsToInt(" + text + "))" : "(-" + text + ")";
@@ -588,10 +689,9 @@ std::string Translation::Integer(const VMGIEmitOperand& operand, uint32_t compon
         const std::string text = LiteralText(operand.index0, swizzled, 1, true);
         return strcmp(convert, "floatBitsToInt") == 0 ? "int(" + text + ")" : text;
     }
-    const std::string text =
-        Register(operand.file, Index(operand.index0, operand.rel0),
-                 Index(operand.index1, operand.rel1)) +
-        "." + "xyzw"[swizzled];
+    const std::string text = Register(operand.file, Index(operand.index0, operand.rel0),
+                                      Index(operand.index1, operand.rel1)) +
+                             "." + "xyzw"[swizzled];
     return operand.file == VMGI_FILE_INT_CONST ? text : std::string(convert) + "(" + text + ")";
 }
 
@@ -628,9 +728,9 @@ std::string Translation::Sample(const VMGIInstruction& instruction, const Textur
         return "vec4(0.0)";
     }
     const VMGIEmitOperand* const resource = FindSource(instruction, VMGI_FILE_RESOURCE);
-    GLSLDimension dimension = ToDimension(
-        resource ? uint32_t{stage_.samplerMap.dimensions[wanted->resource]}
-                 : uint32_t{instruction.textureTarget});
+    GLSLDimension dimension =
+        ToDimension(resource ? uint32_t{stage_.samplerMap.dimensions[wanted->resource]}
+                             : uint32_t{instruction.textureTarget});
     if (op.compares) {
         dimension = ToShadow(dimension);
     }
@@ -759,7 +859,9 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
         case VMGI_OP_CASE:
             body_ += "case " + Integer(instruction.src[0], 0, "floatBitsToInt") + ":\n";
             return true;
-        case VMGI_OP_DEFAULT: body_ += "default:\n"; return true;
+        case VMGI_OP_DEFAULT:
+            body_ += "default:\n";
+            return true;
         case VMGI_OP_ENDSWITCH:
             if (previous_ == VMGI_OP_CASE || previous_ == VMGI_OP_DEFAULT) {
                 body_ += "break;\n";
@@ -770,7 +872,9 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
         case VMGI_OP_ENDLOOP:
         case VMGI_OP_ENDLOOP2:
         case VMGI_OP_ENDREP:
-        case VMGI_OP_ENDSUB: Close(instruction.opcode); return true;
+        case VMGI_OP_ENDSUB:
+            Close(instruction.opcode);
+            return true;
         case VMGI_OP_BGNSUB: {
             const std::string head = "void shader_fn_" + Number(instruction.number) + "(ivec2 aL)";
             declarations_ += head + ";\n";
@@ -794,11 +898,21 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
                 body_ += "break;\n";
             }
             return true;
-        case VMGI_OP_CONT: body_ += "continue;\n"; return true;
-        case VMGI_OP_BREAKC: onCondition("break;"); return true;
-        case VMGI_OP_CONTC: onCondition("continue;"); return true;
-        case VMGI_OP_RETC: onCondition("return;"); return true;
-        case VMGI_OP_DISCARDC: onCondition("discard;"); return true;
+        case VMGI_OP_CONT:
+            body_ += "continue;\n";
+            return true;
+        case VMGI_OP_BREAKC:
+            onCondition("break;");
+            return true;
+        case VMGI_OP_CONTC:
+            onCondition("continue;");
+            return true;
+        case VMGI_OP_RETC:
+            onCondition("return;");
+            return true;
+        case VMGI_OP_DISCARDC:
+            onCondition("discard;");
+            return true;
         case VMGI_OP_RET:
             body_ += "return;\n";
             if (isMainOpen_ && flow_.empty()) {
@@ -812,9 +926,14 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
                 isMainOpen_ = false;
             }
             return true;
-        case VMGI_OP_EMIT: body_ += "EMITVERTEX();\n"; return true;
-        case VMGI_OP_ENDPRIM: body_ += "EndPrimitive();\n"; return true;
-        default: return false;
+        case VMGI_OP_EMIT:
+            body_ += "EMITVERTEX();\n";
+            return true;
+        case VMGI_OP_ENDPRIM:
+            body_ += "EndPrimitive();\n";
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -910,15 +1029,22 @@ void Translation::Run(VMGIReader* reader) {
         VMGIReader_Next(reader);
         const VMGIItem& item = reader->item;
         switch (item.kind) {
-            case VMGI_ITEM_DECLARATION: Declare(item.declaration); break;
-            case VMGI_ITEM_IMMEDIATE: AddImmediate(item.immediate); break;
-            case VMGI_ITEM_PROPERTY: SetProperty(item.property); break;
+            case VMGI_ITEM_DECLARATION:
+                Declare(item.declaration);
+                break;
+            case VMGI_ITEM_IMMEDIATE:
+                AddImmediate(item.immediate);
+                break;
+            case VMGI_ITEM_PROPERTY:
+                SetProperty(item.property);
+                break;
             case VMGI_ITEM_INSTRUCTION:
                 Translate(item.instruction);
                 previous_ = item.instruction.opcode;
                 instructions++;
                 break;
-            default: break;
+            default:
+                break;
         }
         if (instructions == kMaxInstructions) {
             Warning("%s: Too many instructions, aborting translation.\n", "TranslateBody");

@@ -97,14 +97,12 @@ std::string BuildPolylineGS(const GLSLTarget& target, const GLShaderVMGIStage& v
     for (const GLSLSignatureEntry& output : vertex.signature.outputs) {
         outputs = std::max(outputs, output.reg + 1U);
     }
-    std::string text = std::string(GetVersion(target)) +
-                       (target.shaderBitEncoding
-                            ? "#extension GL_ARB_shader_bit_encoding : enable\n"
-                            : "") +
-                       "layout(points) in;\nlayout(line_strip, max_vertices=" + count +
-                       ") out;\nuniform vec4 ViewportDimension;\nuniform vec3 pos[" + count +
-                       "];\nin vec2 gs_position0[];\nnoperspective out float stippleCoord;\n" +
-                       kToWindow;
+    std::string text =
+        std::string(GetVersion(target)) +
+        (target.shaderBitEncoding ? "#extension GL_ARB_shader_bit_encoding : enable\n" : "") +
+        "layout(points) in;\nlayout(line_strip, max_vertices=" + count +
+        ") out;\nuniform vec4 ViewportDimension;\nuniform vec3 pos[" + count +
+        "];\nin vec2 gs_position0[];\nnoperspective out float stippleCoord;\n" + kToWindow;
     text += "vec4 O[" + Number(outputs) + "];\nvec4 V[1];\n" + GLSLLegacyConstants(vertex);
     text += GLSLCoordinateFunction(target, true, 0);
     text += vertex.declarations + vertex.body;
@@ -162,27 +160,30 @@ std::string GLShaderVMGI_BuildLineGS(const GLSLTarget& target, const GLShaderVMG
             "vec2 along = win1 - win0;\n";
     if (isSmooth) {
         // Half a pixel more on all sides, over which the edge fades.
-        text += "vec2 unit = along / max(length(along), 1e-6);\n"
-                "vec2 extend = unit * 0.5;\n"
-                "vec2 side = vec2(-unit.y, unit.x) * 0.5 * (lineWidth + 1.0);\n"
-                "vec2 c0 = win0 + side - extend, c1 = win0 - side - extend;\n"
-                "vec2 c2 = win1 - side + extend, c3 = win1 + side + extend;\n";
+        text +=
+            "vec2 unit = along / max(length(along), 1e-6);\n"
+            "vec2 extend = unit * 0.5;\n"
+            "vec2 side = vec2(-unit.y, unit.x) * 0.5 * (lineWidth + 1.0);\n"
+            "vec2 c0 = win0 + side - extend, c1 = win0 - side - extend;\n"
+            "vec2 c2 = win1 - side + extend, c3 = win1 + side + extend;\n";
     } else if (isArea) {
         // Lines are widened in the direction in which they are steeper.
-        text += "vec2 side = abs(along.x) > abs(along.y) ? vec2(0.0, 0.5) : vec2(0.5, 0.0);\n"
-                "side *= lineWidth;\n"
-                "vec2 c0 = win0 + side, c1 = win0 - side, c2 = win1 - side, c3 = win1 + side;\n";
+        text +=
+            "vec2 side = abs(along.x) > abs(along.y) ? vec2(0.0, 0.5) : vec2(0.5, 0.0);\n"
+            "side *= lineWidth;\n"
+            "vec2 c0 = win0 + side, c1 = win0 - side, c2 = win1 - side, c3 = win1 + side;\n";
     }
     const auto emit = [&](uint32_t end, const char* corner) {
         const std::string pos = "pos" + Number(end);
-        text += varyings.Copy(end) + ClipPlanes(flags, (position + "[" + Number(end) + "]").c_str());
+        text +=
+            varyings.Copy(end) + ClipPlanes(flags, (position + "[" + Number(end) + "]").c_str());
         text += isStippled ? (end == 0 ? "stippleCoord = 0.0;\n"
                                        : "stippleCoord = length(along) / 16.0;\n")
                            : "";
         text += isSmooth ? "Vert0 = c0; Vert1 = c1; Vert2 = c2; Vert3 = c3;\n" : "";
-        text += "gl_Position = " +
-                (corner ? std::string("toClip(") + corner + ", " + pos + ")" : pos) +
-                ";\nEmitVertex();\n";
+        text +=
+            "gl_Position = " + (corner ? std::string("toClip(") + corner + ", " + pos + ")" : pos) +
+            ";\nEmitVertex();\n";
     };
     if (isArea) {
         emit(0, "c0");
@@ -205,8 +206,9 @@ std::string GLShaderVMGI_BuildLinePassGS(const GLSLTarget& target, const GLShade
                        varyings.Declare() + GLSLCoordinateFunction(target, true, 0) +
                        "void main() {\n";
     for (uint32_t vertexNumber = 0; !position.empty() && vertexNumber < 2; vertexNumber++) {
-        text += varyings.Copy(vertexNumber, 0, 0) + "gl_Position = xform_adjust_coordinate_system(" +
-                position + "[" + Number(vertexNumber) + "]);\nEmitVertex();\n";
+        text += varyings.Copy(vertexNumber, 0, 0) +
+                "gl_Position = xform_adjust_coordinate_system(" + position + "[" +
+                Number(vertexNumber) + "]);\nEmitVertex();\n";
     }
     return text + "}\n";
 }
@@ -394,7 +396,8 @@ void main() {
 )";
 
 std::string Replace(std::string text, const std::string& word, const std::string& by) {
-    for (size_t at = text.find(word); at != std::string::npos; at = text.find(word, at + by.size())) {
+    for (size_t at = text.find(word); at != std::string::npos;
+         at = text.find(word, at + by.size())) {
         text.replace(at, word.size(), by);
     }
     return text;
@@ -403,28 +406,50 @@ std::string Replace(std::string text, const std::string& word, const std::string
 }  // namespace
 
 GLSLProgramText GLShaderVMGI_BuildVideoText(GLVideoProgram program) {
-    const std::string plain =
-        Replace(Replace(kTwoPlanes, "SAMPLER", "sampler2D"), "PLACE", "at");
+    const std::string plain = Replace(Replace(kTwoPlanes, "SAMPLER", "sampler2D"), "PLACE", "at");
     const std::string layered =
         Replace(Replace(kTwoPlanes, "SAMPLER", "sampler2DArray"), "PLACE", "ivec3(at, int(layer))");
     std::string text;
     switch (program) {
-        case GL_VIDEO_PACKED_TO_RGB: text = std::string(kPacked) + kToRGB + kFiltered; break;
-        case GL_VIDEO_PACKED_TO_YUV: text = std::string(kPacked) + kToYUV + kFiltered; break;
-        case GL_VIDEO_RECT_TO_RGB: text = std::string(kToRGB) + kRectToRGB; break;
-        case GL_VIDEO_RECT_TO_NV12: text = kRectToNV12; break;
-        case GL_VIDEO_RECT_TO_YV12: text = kRectToYV12; break;
-        case GL_VIDEO_NV12_TO_RGB: text = plain + kToRGB + kFiltered; break;
-        case GL_VIDEO_NV12_ARRAY_TO_RGB: text = layered + kToRGB + kFiltered; break;
-        case GL_VIDEO_YV12_TO_RGB: text = std::string(kThreePlanes) + kToRGB + kFiltered; break;
-        case GL_VIDEO_NV12_TO_YUV: text = plain + kToYUV + kFiltered; break;
-        case GL_VIDEO_NV12_ARRAY_TO_YUV: text = layered + kToYUV + kFiltered; break;
-        case GL_VIDEO_WEAVE: text = Replace(kWeave, "CHROMA", ""); break;
+        case GL_VIDEO_PACKED_TO_RGB:
+            text = std::string(kPacked) + kToRGB + kFiltered;
+            break;
+        case GL_VIDEO_PACKED_TO_YUV:
+            text = std::string(kPacked) + kToYUV + kFiltered;
+            break;
+        case GL_VIDEO_RECT_TO_RGB:
+            text = std::string(kToRGB) + kRectToRGB;
+            break;
+        case GL_VIDEO_RECT_TO_NV12:
+            text = kRectToNV12;
+            break;
+        case GL_VIDEO_RECT_TO_YV12:
+            text = kRectToYV12;
+            break;
+        case GL_VIDEO_NV12_TO_RGB:
+            text = plain + kToRGB + kFiltered;
+            break;
+        case GL_VIDEO_NV12_ARRAY_TO_RGB:
+            text = layered + kToRGB + kFiltered;
+            break;
+        case GL_VIDEO_YV12_TO_RGB:
+            text = std::string(kThreePlanes) + kToRGB + kFiltered;
+            break;
+        case GL_VIDEO_NV12_TO_YUV:
+            text = plain + kToYUV + kFiltered;
+            break;
+        case GL_VIDEO_NV12_ARRAY_TO_YUV:
+            text = layered + kToYUV + kFiltered;
+            break;
+        case GL_VIDEO_WEAVE:
+            text = Replace(kWeave, "CHROMA", "");
+            break;
         case GL_VIDEO_WEAVE_CHROMA:
             text = Replace(kWeave, "CHROMA",
                            "if ((int(gl_FragCoord.x) & 1) != 0) outColor.r = outColor.g;");
             break;
-        case GL_NUM_VIDEO_PROGRAMS: break;
+        case GL_NUM_VIDEO_PROGRAMS:
+            break;
     }
     return {kVideoVertex, kVideoHead + text};
 }

@@ -45,21 +45,36 @@ uint32_t CountRegisters(const std::vector<GLSLSignatureEntry>& list) {
 
 const char* GetWord(uint8_t semantic) {
     switch (semantic) {
-        case VMGI_SEMANTIC_POSITION: return "position";
-        case VMGI_SEMANTIC_COLOR: return "color";
-        case VMGI_SEMANTIC_FOG: return "fog";
-        case VMGI_SEMANTIC_POINT_SIZE: return "pointSize";
-        case VMGI_SEMANTIC_GENERIC: return "generic";
-        case VMGI_SEMANTIC_NORMAL: return "normal";
-        case VMGI_SEMANTIC_BLEND_WEIGHT: return "blendweight";
-        case VMGI_SEMANTIC_BLEND_INDICES: return "blendindices";
-        case VMGI_SEMANTIC_TANGENT: return "tangent";
-        case VMGI_SEMANTIC_BINORMAL: return "binormal";
-        case VMGI_SEMANTIC_TESS_FACTOR: return "tessfactor";
-        case VMGI_SEMANTIC_DEPTH: return "depth";
-        case VMGI_SEMANTIC_CLIP_DISTANCE: return "clipdistance";
-        case VMGI_SEMANTIC_CULL_DISTANCE: return "culldistance";
-        default: return nullptr;
+        case VMGI_SEMANTIC_POSITION:
+            return "position";
+        case VMGI_SEMANTIC_COLOR:
+            return "color";
+        case VMGI_SEMANTIC_FOG:
+            return "fog";
+        case VMGI_SEMANTIC_POINT_SIZE:
+            return "pointSize";
+        case VMGI_SEMANTIC_GENERIC:
+            return "generic";
+        case VMGI_SEMANTIC_NORMAL:
+            return "normal";
+        case VMGI_SEMANTIC_BLEND_WEIGHT:
+            return "blendweight";
+        case VMGI_SEMANTIC_BLEND_INDICES:
+            return "blendindices";
+        case VMGI_SEMANTIC_TANGENT:
+            return "tangent";
+        case VMGI_SEMANTIC_BINORMAL:
+            return "binormal";
+        case VMGI_SEMANTIC_TESS_FACTOR:
+            return "tessfactor";
+        case VMGI_SEMANTIC_DEPTH:
+            return "depth";
+        case VMGI_SEMANTIC_CLIP_DISTANCE:
+            return "clipdistance";
+        case VMGI_SEMANTIC_CULL_DISTANCE:
+            return "culldistance";
+        default:
+            return nullptr;
     }
 }
 
@@ -80,14 +95,22 @@ struct BuiltIn {
 
 const char* Qualifiers(VMGIInterpolation interpolation, bool isFlatShaded) {
     switch (interpolation) {
-        case VMGI_INTERPOLATION_CONSTANT: return "flat ";
-        case VMGI_INTERPOLATION_NO_PERSPECTIVE: return "noperspective ";
-        case VMGI_INTERPOLATION_COLOR: return isFlatShaded ? "flat " : "smooth ";
-        case VMGI_INTERPOLATION_NO_PERSPECTIVE_CENTROID: return "noperspective centroid ";
-        case VMGI_INTERPOLATION_NO_PERSPECTIVE_SAMPLE: return "noperspective sample ";
-        case VMGI_INTERPOLATION_LINEAR_CENTROID: return "smooth centroid ";
-        case VMGI_INTERPOLATION_LINEAR_SAMPLE: return "smooth sample ";
-        default: return "smooth ";
+        case VMGI_INTERPOLATION_CONSTANT:
+            return "flat ";
+        case VMGI_INTERPOLATION_NO_PERSPECTIVE:
+            return "noperspective ";
+        case VMGI_INTERPOLATION_COLOR:
+            return isFlatShaded ? "flat " : "smooth ";
+        case VMGI_INTERPOLATION_NO_PERSPECTIVE_CENTROID:
+            return "noperspective centroid ";
+        case VMGI_INTERPOLATION_NO_PERSPECTIVE_SAMPLE:
+            return "noperspective sample ";
+        case VMGI_INTERPOLATION_LINEAR_CENTROID:
+            return "smooth centroid ";
+        case VMGI_INTERPOLATION_LINEAR_SAMPLE:
+            return "smooth sample ";
+        default:
+            return "smooth ";
     }
 }
 
@@ -208,11 +231,16 @@ class MainText {
 
 uint32_t MainText::VerticesPerPrimitive() const {
     switch (stage_.inputPrimitive) {
-        case VMGI_PRIMITIVE_LINES: return 2;
-        case VMGI_PRIMITIVE_TRIANGLES: return 3;
-        case VMGI_PRIMITIVE_LINES_ADJACENCY: return 4;
-        case VMGI_PRIMITIVE_TRIANGLES_ADJACENCY: return 6;
-        default: return 1;
+        case VMGI_PRIMITIVE_LINES:
+            return 2;
+        case VMGI_PRIMITIVE_TRIANGLES:
+            return 3;
+        case VMGI_PRIMITIVE_LINES_ADJACENCY:
+            return 4;
+        case VMGI_PRIMITIVE_TRIANGLES_ADJACENCY:
+            return 6;
+        default:
+            return 1;
     }
 }
 
@@ -275,7 +303,8 @@ void MainText::Uniforms() {
     }
     text_ += GLSLLegacyConstants(stage_);
     if (FeedsRasterizer()) {
-        text_ += GLSLCoordinateFunction(target_, !Has(GLSL_KEY_PIXEL_CENTERS), GetCapturedPosition());
+        text_ +=
+            GLSLCoordinateFunction(target_, !Has(GLSL_KEY_PIXEL_CENTERS), GetCapturedPosition());
         text_ += Has(GLSL_KEY_CLIP_PLANES) ? "uniform vec4 planeEquations[6];\n" : "";
     }
     if (IsVertex() && ::Has(stage_.signature.inputs, VMGI_SEMANTIC_VERTEX_ID)) {
@@ -289,8 +318,9 @@ void MainText::Uniforms() {
         text_ += "uniform uint numRTSamples;\nuniform bool samplePatternRT;\n";
     }
     if (Has(GLSL_KEY_STIPPLED_LINES)) {
-        text_ += "uniform int stipplePattern;\nuniform float stippleFactor;\n"
-                 "noperspective in float stippleCoord;\n";
+        text_ +=
+            "uniform int stipplePattern;\nuniform float stippleFactor;\n"
+            "noperspective in float stippleCoord;\n";
         text_ += Has(GLSL_KEY_SMOOTH_LINES) ? kStippleAttenuation : "";
     }
     if (Has(GLSL_KEY_SMOOTH_LINES) && Has(GLSL_KEY_WIDE_LINES)) {
@@ -312,7 +342,8 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
             return IsVertex() ? integer("gl_InstanceID") : BuiltIn{};
         case VMGI_SEMANTIC_VERTEX_ID:
             return IsVertex() ? integer("gl_VertexID - vertexBias") : BuiltIn{};
-        default: break;
+        default:
+            break;
     }
     if (!IsPixel()) {
         return {};
@@ -323,7 +354,8 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
         case VMGI_SEMANTIC_FACE:
         case VMGI_SEMANTIC_IS_FRONT_FACE:
             return {"vec4(gl_FrontFacing ? 1.0 : -1.0)", VMGI_MASK_XYZW};
-        case VMGI_SEMANTIC_SAMPLE_INDEX: return integer("gl_SampleID");
+        case VMGI_SEMANTIC_SAMPLE_INDEX:
+            return integer("gl_SampleID");
         case VMGI_SEMANTIC_TARGET_INDEX:
             return target_.fragmentLayerViewport ? integer("gl_Layer") : BuiltIn{};
         case VMGI_SEMANTIC_GENERIC:
@@ -334,7 +366,8 @@ BuiltIn MainText::GetInput(const GLSLSignatureEntry& entry) const {
                         VMGI_MASK_XYZW};
             }
             return {};
-        default: return {};
+        default:
+            return {};
     }
 }
 
@@ -383,8 +416,10 @@ bool IsBuiltInOutput(const GLSLSignatureEntry& output) {
         case VMGI_SEMANTIC_PRIMITIVE_ID:
         case VMGI_SEMANTIC_VIEWPORT_INDEX:
         case VMGI_SEMANTIC_TARGET_INDEX:
-        case VMGI_SEMANTIC_CLIP_DISTANCE: return true;
-        default: return false;
+        case VMGI_SEMANTIC_CLIP_DISTANCE:
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -408,8 +443,9 @@ void MainText::DeclareOutputs() {
         } else if (IsVertex() && source_.hasGeometry) {
             text_ += "out vec4 " + VaryingName(kToGeometry, output) + ";\n";
         } else if (!IsBuiltInOutput(output)) {
-            text_ += std::string(OutputQualifiers(output, source_.pixel, Has(GLSL_KEY_FLAT_SHADING))) +
-                     "out vec4 " + VaryingName(kToPixel, output) + ";\n";
+            text_ +=
+                std::string(OutputQualifiers(output, source_.pixel, Has(GLSL_KEY_FLAT_SHADING))) +
+                "out vec4 " + VaryingName(kToPixel, output) + ";\n";
         }
         // A captured output that isn't taken whole gets a variable of its own.
         for (const GLSLStreamOutEntry& entry : source_.key.streamOut) {
@@ -451,9 +487,8 @@ void MainText::CopyInputs() {
                         : type == GLSLAttribType::Uint ? "uintBitsToFloat(A" + reg + ")"
                                                        : "A" + reg;
             } else if (source_.previous && Find(&source_.previous->outputs, input)) {
-                value = IsGeometry()
-                            ? VaryingName(kToGeometry, input) + "[" + Number(vertex) + "]"
-                            : VaryingName(kToPixel, input);
+                value = IsGeometry() ? VaryingName(kToGeometry, input) + "[" + Number(vertex) + "]"
+                                     : VaryingName(kToPixel, input);
             }
             // Several inputs may share a register, each with its components.
             const char* const suffix = GLSLMaskSuffix(input.mask);
@@ -476,14 +511,22 @@ std::string ConvertColor(const std::string& color, GLSLTargetClass target, bool 
                              : "ivec4(round(clamp(" + color + ", -1.0, 1.0) * " + most + "))";
     };
     switch (target) {
-        case GLSLTargetClass::Snorm8: return normalized("127.0");
-        case GLSLTargetClass::Snorm16: return normalized("32767.0");
-        case GLSLTargetClass::Int: return "floatBitsToInt(" + color + ")";
-        case GLSLTargetClass::Uint: return "floatBitsToUint(" + color + ")";
-        case GLSLTargetClass::Alpha: return "vec4(" + color + ".a, 0.0, 0.0, 0.0)";
-        case GLSLTargetClass::LuminanceAlpha: return "vec4(" + color + ".ra, 0.0, 0.0)";
-        case GLSLTargetClass::Swapped: return color + ".zyxw";
-        default: return color;
+        case GLSLTargetClass::Snorm8:
+            return normalized("127.0");
+        case GLSLTargetClass::Snorm16:
+            return normalized("32767.0");
+        case GLSLTargetClass::Int:
+            return "floatBitsToInt(" + color + ")";
+        case GLSLTargetClass::Uint:
+            return "floatBitsToUint(" + color + ")";
+        case GLSLTargetClass::Alpha:
+            return "vec4(" + color + ".a, 0.0, 0.0, 0.0)";
+        case GLSLTargetClass::LuminanceAlpha:
+            return "vec4(" + color + ".ra, 0.0, 0.0)";
+        case GLSLTargetClass::Swapped:
+            return color + ".zyxw";
+        default:
+            return color;
     }
 }
 
@@ -509,8 +552,12 @@ std::string MainText::CopyOutputs() {
             continue;
         }
         switch (output.semantic) {
-            case VMGI_SEMANTIC_POSITION: text += "gl_Position = " + reg + ";\n"; break;
-            case VMGI_SEMANTIC_POINT_SIZE: text += "gl_PointSize = " + reg + ".x;\n"; break;
+            case VMGI_SEMANTIC_POSITION:
+                text += "gl_Position = " + reg + ";\n";
+                break;
+            case VMGI_SEMANTIC_POINT_SIZE:
+                text += "gl_PointSize = " + reg + ".x;\n";
+                break;
             case VMGI_SEMANTIC_PRIMITIVE_ID:
                 text += IsGeometry() ? "gl_PrimitiveID = floatBitsToInt(" + reg + ".x);\n" : "";
                 break;
@@ -530,7 +577,9 @@ std::string MainText::CopyOutputs() {
                     }
                 }
                 break;
-            default: text += VaryingName(kToPixel, output) + " = " + reg + ";\n"; break;
+            default:
+                text += VaryingName(kToPixel, output) + " = " + reg + ";\n";
+                break;
         }
         for (const GLSLStreamOutEntry& entry : source_.key.streamOut) {
             if (entry.reg == output.reg && output.semantic != VMGI_SEMANTIC_POSITION) {
@@ -561,16 +610,17 @@ std::string MainText::Build() {
     Registers();
     Uniforms();
     // The sampler's functions are used by the body, whose macros end here.
-    text_ += GLShaderVMGI_BuildTextureText(target_, stage_, source_.resourceCodes,
-                                           source_.decodesGamma);
+    text_ +=
+        GLShaderVMGI_BuildTextureText(target_, stage_, source_.resourceCodes, source_.decodesGamma);
     if (IsGeometry()) {  // outputs are lost at each vertex
         text_ += "void emitVertex() {\n" + CopyOutputs() + "EmitVertex();\n}\n";
         text_ += "#define EMITVERTEX() emitVertex()\n";
     }
     text_ += "void main() {\n";
     if (IsPixel() && Has(GLSL_KEY_STIPPLED_LINES) && !Has(GLSL_KEY_SMOOTH_LINES)) {
-        text_ += "if ((stipplePattern >> int(fract(stippleCoord / stippleFactor) * 16.0) & 1) == 0) "
-                 "discard;\n";
+        text_ +=
+            "if ((stipplePattern >> int(fract(stippleCoord / stippleFactor) * 16.0) & 1) == 0) "
+            "discard;\n";
     }
     CopyInputs();
     text_ += "shader_fn(ivec2(0));\n";
@@ -599,15 +649,17 @@ std::optional<std::string> GLShaderVMGI_AttribName(const GLSLSignatureEntry& inp
     switch (input.semantic) {
         case VMGI_SEMANTIC_PRIMITIVE_ID:
         case VMGI_SEMANTIC_INSTANCE_ID:
-        case VMGI_SEMANTIC_VERTEX_ID: return std::nullopt;
-        default: return "A" + Number(input.reg);
+        case VMGI_SEMANTIC_VERTEX_ID:
+            return std::nullopt;
+        default:
+            return "A" + Number(input.reg);
     }
 }
 
 GLSLVarying GLShaderVMGI_StreamOutName(const GLSLTarget&, const GLSLSignatureEntry& output,
                                        uint8_t mask, VMGIProgramKind) {
-    constexpr std::array<const char*, 16> kSuffixes = {"",    "_x",  "_y",  "_xy",  "_z", "_xz",
-                                                       "_yz", "_xyz", "_w", "_xw",  "_yw", "_xyw",
+    constexpr std::array<const char*, 16> kSuffixes = {"",    "_x",   "_y",   "_xy",  "_z",  "_xz",
+                                                       "_yz", "_xyz", "_w",   "_xw",  "_yw", "_xyw",
                                                        "_zw", "_xzw", "_yzw", "_xyzw"};
     const std::string name = output.semantic == VMGI_SEMANTIC_POSITION
                                  ? "streamoutPosition"
@@ -637,8 +689,8 @@ std::string GLSLConstantArrayName(VMGIProgramKind kind, uint32_t slot) {
 }
 
 const char* GLSLMaskSuffix(uint8_t mask) {
-    constexpr std::array<const char*, 16> kSuffixes = {"",    ".x",  ".y",  ".xy",  ".z", ".xz",
-                                                       ".yz", ".xyz", ".w", ".xw",  ".yw", ".xyw",
+    constexpr std::array<const char*, 16> kSuffixes = {"",    ".x",   ".y",   ".xy", ".z",  ".xz",
+                                                       ".yz", ".xyz", ".w",   ".xw", ".yw", ".xyw",
                                                        ".zw", ".xzw", ".yzw", ""};
     return kSuffixes[mask & VMGI_MASK_XYZW];
 }
@@ -663,9 +715,8 @@ std::string GLSLCoordinateFunction(const GLSLTarget& target, bool adjustsPixelCe
     const uint32_t components = CountBits(capture);
     std::string store;
     if (components != 0) {
-        const GLSLVarying varying =
-            GLShaderVMGI_StreamOutName(target, {.semantic = VMGI_SEMANTIC_POSITION}, capture,
-                                       VMGI_PROGRAM_VERTEX);
+        const GLSLVarying varying = GLShaderVMGI_StreamOutName(
+            target, {.semantic = VMGI_SEMANTIC_POSITION}, capture, VMGI_PROGRAM_VERTEX);
         text += "out " + (components == 1 ? "float" : "vec" + Number(components)) + " " +
                 varying.name + ";\n";
         store = varying.name + " = position" + GLSLMaskSuffix(capture) + ";\n";
@@ -685,8 +736,8 @@ std::string GLSLLegacyConstants(const GLShaderVMGIStage& stage) {
     std::string text;
     const auto declare = [&](const char* type, const char* name, uint32_t count) {
         if (count != 0) {
-            text += std::string("uniform ") + type + " " + prefix + name + "[" + Number(count) +
-                    "];\n";
+            text +=
+                std::string("uniform ") + type + " " + prefix + name + "[" + Number(count) + "];\n";
         }
     };
     declare("vec4", "C", stage.floatConstants);

@@ -66,9 +66,9 @@ struct Version {
 };
 // The first that the driver gives.
 constexpr Version kVersions[] = {
-    {4, 4, false, true},  {4, 4, true, true},  {4, 0, false, true},  {4, 0, true, true},
-    {3, 2, true, true},   {4, 4, false, false}, {4, 4, true, false}, {4, 0, false, false},
-    {4, 0, true, false},  {3, 2, true, false},
+    {4, 4, false, true}, {4, 4, true, true},   {4, 0, false, true}, {4, 0, true, true},
+    {3, 2, true, true},  {4, 4, false, false}, {4, 4, true, false}, {4, 0, false, false},
+    {4, 0, true, false}, {3, 2, true, false},
 };
 
 GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& version) {
@@ -78,22 +78,21 @@ GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& ve
                 version.major, version.minor, version.isCore, version.isRobust);
         return nullptr;
     }
-    const int attributes[] = {
-        GLX_RENDER_TYPE,
-        GLX_RGBA_TYPE,
-        GLX_CONTEXT_MAJOR_VERSION_ARB,
-        version.major,
-        GLX_CONTEXT_MINOR_VERSION_ARB,
-        version.minor,
-        GLX_CONTEXT_PROFILE_MASK_ARB,
-        version.isCore ? GLX_CONTEXT_CORE_PROFILE_BIT_ARB
-                       : GLX_CONTEXT_COMPATIBILITY_PROFILE_BIT_ARB,
-        GLX_CONTEXT_FLAGS_ARB,
-        (version.isRobust ? GLX_CONTEXT_ROBUST_ACCESS_BIT_ARB : 0) |
-            (version.isCore ? GLX_CONTEXT_FORWARD_COMPATIBLE_BIT_ARB : 0),
-        version.isRobust ? GLX_CONTEXT_RESET_NOTIFICATION_STRATEGY_ARB : 0,
-        GLX_LOSE_CONTEXT_ON_RESET_ARB,
-        0};
+    const int attributes[] = {GLX_RENDER_TYPE,
+                              GLX_RGBA_TYPE,
+                              GLX_CONTEXT_MAJOR_VERSION_ARB,
+                              version.major,
+                              GLX_CONTEXT_MINOR_VERSION_ARB,
+                              version.minor,
+                              GLX_CONTEXT_PROFILE_MASK_ARB,
+                              version.isCore ? GLX_CONTEXT_CORE_PROFILE_BIT_ARB
+                                             : GLX_CONTEXT_COMPATIBILITY_PROFILE_BIT_ARB,
+                              GLX_CONTEXT_FLAGS_ARB,
+                              (version.isRobust ? GLX_CONTEXT_ROBUST_ACCESS_BIT_ARB : 0) |
+                                  (version.isCore ? GLX_CONTEXT_FORWARD_COMPATIBLE_BIT_ARB : 0),
+                              version.isRobust ? GLX_CONTEXT_RESET_NOTIFICATION_STRATEGY_ARB : 0,
+                              GLX_LOSE_CONTEXT_ON_RESET_ARB,
+                              0};
     GLXContext context = nullptr;
     if (vmGLX_ARB_create_context_profile.present) {
         context = _vmglXCreateContextAttribsARB(display, config, nullptr, kXTrue, attributes);
@@ -250,7 +249,8 @@ bool SelectDisplay() {
         Log("GLHostX11: env DISPLAY (%s) matches console display.\n", environment);
     } else if (environment) {
         switch (TryDisplay(environment)) {
-            case Check::Usable: return true;
+            case Check::Usable:
+                return true;
             case Check::NotDirect:
                 Log("GLHostX11: env DISPLAY (%s) does not support direct rendering.\n",
                     environment);
@@ -264,7 +264,8 @@ bool SelectDisplay() {
     constexpr size_t kMaxNames = 256;
     for (const std::string& name : XConnection_BuildRenderingDisplayStringList(kMaxNames)) {
         switch (TryDisplay(name.c_str())) {
-            case Check::Usable: return true;
+            case Check::Usable:
+                return true;
             case Check::NotDirect:
                 MKS_Log(1, "GLHostX11: Display \"%s\" does not support direct rendering.\n",
                         name.c_str());
@@ -276,7 +277,8 @@ bool SelectDisplay() {
     }
     if (const std::optional<std::string>& fallback = mks.config.xDisplayStringFallback) {
         switch (TryDisplay(fallback->c_str())) {
-            case Check::Usable: return true;
+            case Check::Usable:
+                return true;
             case Check::NotDirect:
                 Log("GLHostX11: Display at mks.x.displayStringFallback=\"%s\" does not support "
                     "direct rendering.\n",

@@ -241,11 +241,10 @@ bool VMGL_LoadEGL() {
         return false;
     }
     if (!eglLibrary) {
-        eglLibrary = Open(
-            ConfigDB_GetPathName("libEGL.so.1", "vmgl.libEGL").value_or("libEGL.so.1"));
+        eglLibrary =
+            Open(ConfigDB_GetPathName("libEGL.so.1", "vmgl.libEGL").value_or("libEGL.so.1"));
         for (const Symbol& symbol : kEGLSymbols) {
-            if (const void* const address =
-                    eglLibrary ? dlsym(eglLibrary, symbol.name) : nullptr) {
+            if (const void* const address = eglLibrary ? dlsym(eglLibrary, symbol.name) : nullptr) {
                 Store(symbol, address);
             }
         }
@@ -385,16 +384,26 @@ void VMGL_GetNvidiaDriverVersion(int32_t* major, int32_t* minor) {
 
 const char* VMGL_ErrorString(GLenum error) {
     switch (error) {
-        case GL_NO_ERROR: return "no error";
-        case GL_INVALID_ENUM: return "invalid enumerant";
-        case GL_INVALID_VALUE: return "invalid value";
-        case GL_INVALID_OPERATION: return "invalid operation";
-        case GL_STACK_OVERFLOW: return "stack overflow";
-        case GL_STACK_UNDERFLOW: return "stack underflow";
-        case GL_OUT_OF_MEMORY: return "out of memory";
-        case GL_INVALID_FRAMEBUFFER_OPERATION: return "invalid framebuffer operation";
-        case GL_TABLE_TOO_LARGE: return "table too large";
-        default: return "unknown error";
+        case GL_NO_ERROR:
+            return "no error";
+        case GL_INVALID_ENUM:
+            return "invalid enumerant";
+        case GL_INVALID_VALUE:
+            return "invalid value";
+        case GL_INVALID_OPERATION:
+            return "invalid operation";
+        case GL_STACK_OVERFLOW:
+            return "stack overflow";
+        case GL_STACK_UNDERFLOW:
+            return "stack underflow";
+        case GL_OUT_OF_MEMORY:
+            return "out of memory";
+        case GL_INVALID_FRAMEBUFFER_OPERATION:
+            return "invalid framebuffer operation";
+        case GL_TABLE_TOO_LARGE:
+            return "table too large";
+        default:
+            return "unknown error";
     }
 }
 

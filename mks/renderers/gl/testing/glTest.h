@@ -31,8 +31,7 @@ class GLTest {
     explicit GLTest(const GLTestHost& host) {
         if (!mksLocks.mksLock) {
             if (getenv("QEV_TEST_LOG")) {
-                Log_StartCustomOutput([](int, const char* text) { fputs(text, stderr); },
-                                      130);
+                Log_StartCustomOutput([](int, const char* text) { fputs(text, stderr); }, 130);
             }
             MKSLocks_Init();
             XConnection_Init();
