@@ -28,19 +28,37 @@ constexpr uint32_t kNone = MKS_RENDER_NO_ID;
 using Words = std::vector<std::string>;
 
 uint32_t Code(const std::string& name) {
-    static const std::map<std::string, uint32_t> codes = {
-        // comparisons
-        {"never", 1}, {"less", 2}, {"equal", 3}, {"lessequal", 4}, {"greater", 5}, {"notequal", 6},
-        {"greaterequal", 7}, {"always", 8},
-        // stencil
-        {"keep", 1}, {"replace", 3}, {"incr", 7}, {"decr", 8},
-        // culling
-        {"none", 1}, {"front", 2}, {"back", 3},
-        // blending
-        {"zero", 1}, {"one", 2}, {"srcalpha", 5}, {"invsrcalpha", 6}, {"blendfactor", 12},
-        {"add", 1}, {"subtract", 2}, {"revsubtract", 3},
-        // addresses
-        {"wrap", 1}, {"mirror", 2}, {"clamp", 3}};
+    static const std::map<std::string, uint32_t> codes = {// comparisons
+                                                          {"never", 1},
+                                                          {"less", 2},
+                                                          {"equal", 3},
+                                                          {"lessequal", 4},
+                                                          {"greater", 5},
+                                                          {"notequal", 6},
+                                                          {"greaterequal", 7},
+                                                          {"always", 8},
+                                                          // stencil
+                                                          {"keep", 1},
+                                                          {"replace", 3},
+                                                          {"incr", 7},
+                                                          {"decr", 8},
+                                                          // culling
+                                                          {"none", 1},
+                                                          {"front", 2},
+                                                          {"back", 3},
+                                                          // blending
+                                                          {"zero", 1},
+                                                          {"one", 2},
+                                                          {"srcalpha", 5},
+                                                          {"invsrcalpha", 6},
+                                                          {"blendfactor", 12},
+                                                          {"add", 1},
+                                                          {"subtract", 2},
+                                                          {"revsubtract", 3},
+                                                          // addresses
+                                                          {"wrap", 1},
+                                                          {"mirror", 2},
+                                                          {"clamp", 3}};
     const auto found = codes.find(name);
     return found != codes.end() ? found->second : std::stoul(name);
 }
@@ -162,10 +180,9 @@ void Scene::Texture(const Words& words) {
     }
     constexpr uint32_t kTextureSize = 4;
     ASSERT_EQ(texels.size(), kTextureSize * kTextureSize);
-    const uint32_t texture =
-        MKSRenderOps_DefineSurface({.format = SVGA3D_R8G8B8A8_UNORM,
-                                    .extent = {kTextureSize, kTextureSize, 1},
-                                    .usageClass = MKS_SURFACE_GUEST});
+    const uint32_t texture = MKSRenderOps_DefineSurface({.format = SVGA3D_R8G8B8A8_UNORM,
+                                                         .extent = {kTextureSize, kTextureSize, 1},
+                                                         .usageClass = MKS_SURFACE_GUEST});
     MKSRenderImageMap map;
     ops_.MapImage({texture, 0, 0}, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map);
     for (uint32_t y = 0; y < kTextureSize; y++) {
@@ -223,8 +240,7 @@ uint32_t Scene::DefineLayout() {
         const bool isInstance = mesh == &instances_;
         uint32_t offset = 0;
         for (const auto& [name, floats] : mesh->layout) {
-            const auto reg = registers_.find(
-                registers_.contains(name) ? name : name + "0");
+            const auto reg = registers_.find(registers_.contains(name) ? name : name + "0");
             EXPECT_NE(reg, registers_.end()) << name;
             elements.push_back(
                 {isInstance, offset, formats[floats], isInstance, isInstance, reg->second});
@@ -245,9 +261,9 @@ void Scene::Run() {
     };
     bind(0, vertices_);
     bind(1, instances_);
-    state_.indexBuffer = {DefineBuffer(indexes_.data(), indexes_.size() * sizeof(uint32_t),
-                                       MKS_SURFACE_INDEX_BUFFER),
-                          sizeof(uint32_t), 0, SVGA3D_R32_UINT};
+    state_.indexBuffer = {
+        DefineBuffer(indexes_.data(), indexes_.size() * sizeof(uint32_t), MKS_SURFACE_INDEX_BUFFER),
+        sizeof(uint32_t), 0, SVGA3D_R32_UINT};
     state_.elementLayoutId = DefineLayout();
     state_.depthStencilStateId = ops_.DXDefineDepthStencilState(depthStencil_);
     state_.rasterizerStateId = ops_.DXDefineRasterizerState(rasterizer_);
