@@ -3,8 +3,10 @@
 //
 // Behind it stands an engine (vmmon/engine.h), which "monitor.virtual_exec" chooses when the device
 // is first opened: "automatic" takes the host's KVM if that opens and the software processor if
-// not, "software" and "hardware" take only the one. Without an engine vmmon answers every
-// request that needs no guest; only the machine can't be created.
+// not, "software" and "hardware" take only the one. "monitor.virtual_compile" tells the software
+// processor what to compile: "automatic" is the code that runs often, "always" all of it and "off"
+// none. Without an engine vmmon answers every request that needs no guest; only the machine can't
+// be created.
 #pragma once
 
 #include <sys/types.h>

@@ -147,6 +147,9 @@ void AnnounceEngine(const Choice& chosen) {
                               reason.c_str());
         }
     }
+    if (chosen.kind == EngineKind::Software && ChooseCompiling() == SoftCompiling::Off) {
+        Log("It compiles nothing, as monitor.virtual_compile asks.\n");
+    }
 }
 
 long CreateVM(int fd, VMMonCreateVM* record) {

@@ -174,6 +174,10 @@ bool MainMemPageFile::Map() {
         return Fail(error);
     }
     base_ = static_cast<uint8_t*>(base);
+    if (kind_ == Kind::Memory) {
+        // Each first write to a small page costs a fault. Hosts that have no large ones refuse.
+        madvise(base_, bytes_, MADV_HUGEPAGE);
+    }
     Sig_SetCoreDumpRegion(SigCoreRegion::Exclude, base_, bytes_);
     if (!IsSwapBacked()) {
         fileMonitor_ = MainMemSpaceMonitor::ForPageFile(file_.Get(), bytes_, directory, path_);

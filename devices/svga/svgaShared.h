@@ -275,7 +275,8 @@ enum SVGABiosEvent : uint16_t {
     SVGA_BIOS_REGISTER = 2,  // the next of ax, bx, cx, dx, es, di
     SVGA_BIOS_RESULT = 3,
     SVGA_BIOS_UNKNOWN_FUNCTION = 4,
-    SVGA_BIOS_CLEAR = 7,  // the frame buffer
+    SVGA_BIOS_CLEAR = 7,      // the frame buffer
+    SVGA_BIOS_DAC_WIDTH = 8,  // 6 or 8 bits: served by the monitor
 };
 struct SVGAMessage {
     SVGAMessageToProcess type;
@@ -367,7 +368,7 @@ struct SVGAShared {
     uint8_t reserved1926[2];
     uint32_t vbeSettings;  // what SVGA_REG_VBE begins with
     uint8_t reserved1932[25];
-    uint8_t vbeStretchDAC;
+    uint8_t vbeStretchDAC;     // colours that come through the VGA's DAC have 6 bits, not 8
     uint16_t vbeWindowOffset;  // 0xFFFF: none
     uint16_t vbeWindowOffset2;
     std::atomic<uint8_t> cursorMoved;  // registers 24 to 27 have been written

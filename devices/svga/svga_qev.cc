@@ -129,6 +129,8 @@ void LogBios(SVGABiosEvent event, uint16_t value) {
                        std::min(svgaUser.shared->Get(SVGA_REG_FB_SIZE), svgaUser.frameBufferBytes));
             }
             return;
+        case SVGA_BIOS_DAC_WIDTH:
+            break;
     }
     GUEST_LOG("VBE unknown request 0x%04x 0x%04x\n", event, value);
 }

@@ -353,6 +353,25 @@ TEST_F(VGA, TranslatesColors) {
     EXPECT_EQ(color(15), 0x0000FFu);
 }
 
+TEST_F(VGA, SetsTheAdaptersPaletteWhileThatIsShown) {
+    SVGAShared* const svga = kSharedSVGA.Get();
+    const auto setColor = [this](uint32_t value) {
+        Out(0x3C8, 1, 7);
+        Out(0x3C9, 1, value);
+        Out(0x3C7, 1, 7);
+        return In(0x3C9, 1);
+    };
+    EXPECT_EQ(setColor(0x3F), 0x3Fu);
+    EXPECT_EQ(svga->palette[7], 0u);
+    svga->Set(SVGA_REG_ENABLE, SVGA_ENABLE_ON);
+    svga->vbeStretchDAC = 1;
+    EXPECT_EQ(setColor(0x21), 0x21u);
+    EXPECT_EQ(svga->palette[7], 0x860000u);
+    svga->vbeStretchDAC = 0;
+    EXPECT_EQ(setColor(0xC1), 0xC1u);
+    EXPECT_EQ(svga->palette[7], 0xC10000u);
+}
+
 // ---- Requests ----------------------------------------------------------------------------------
 
 TEST_F(VGA, AsksForAPictureUntilItIsDrawn) {

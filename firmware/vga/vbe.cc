@@ -37,7 +37,8 @@ enum AdapterEvent : uint32_t {
     ADAPTER_LOG_REGISTER = 2 << 16,  // the next of six
     ADAPTER_LOG_RESULT = 3 << 16,
     ADAPTER_LOG_UNKNOWN = 4 << 16,
-    ADAPTER_CLEAR = 7 << 16,  // the frame buffer
+    ADAPTER_CLEAR = 7 << 16,      // the frame buffer
+    ADAPTER_DAC_WIDTH = 8 << 16,  // bits of a colour that comes through the VGA's ports
 };
 enum LogLevel : uint8_t { LOG_MODES = 1, LOG_CALLS = 2 };
 enum BIOSState : uint32_t { STATE_8_BIT_COLORS = 0x1 };
@@ -58,7 +59,11 @@ class Adapter {
         constexpr uint32_t kIsPorts = 1, kNone = UINT32_MAX;
         port_ = bar == kNone || (bar & kIsPorts) == 0 ? 0 : bar & 0xFFF0;
     }
-    bool HasVBE() const { return port_ != 0 && (Get(ADAPTER_BIOS) & ADAPTER_HAS_VBE) != 0; }
+    bool HasVBE() const {
+        constexpr uint32_t kNoRegisters = UINT32_MAX;  // it is no more than a VGA
+        const uint32_t settings = port_ != 0 ? Get(ADAPTER_BIOS) : kNoRegisters;
+        return settings != kNoRegisters && (settings & ADAPTER_HAS_VBE) != 0;
+    }
 
     uint32_t Get(uint32_t which) const {
         Out32(port_, which);
@@ -246,6 +251,19 @@ uint16_t GetModeInformation(const Adapter& adapter, const Frame& frame) {
     return kDone;
 }
 
+// ---- The width of colours ----------------------------------------------------------------------
+
+constexpr uint8_t kUsualWidth = 6;
+constexpr uint8_t kFullWidth = 8;
+
+void SetColorWidth(const Adapter& adapter, uint8_t width) {
+    adapter.Set(ADAPTER_BIOS_STATE, width == kFullWidth ? STATE_8_BIT_COLORS : uint32_t{0});
+    adapter.Set(ADAPTER_BIOS, ADAPTER_DAC_WIDTH | width);
+}
+bool Has8BitColors(const Adapter& adapter) {
+    return (adapter.Get(ADAPTER_BIOS_STATE) & STATE_8_BIT_COLORS) != 0;
+}
+
 // ---- Setting modes -----------------------------------------------------------------------------
 
 uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
@@ -262,7 +280,7 @@ uint16_t SetVBEMode(const Adapter& adapter, const Frame& frame) {
     adapter.Set(ADAPTER_WIDTH, mode.width);
     adapter.Set(ADAPTER_HEIGHT, mode.height);
     adapter.Set(ADAPTER_BITS_PER_PIXEL, mode.bits);
-    adapter.Set(ADAPTER_BIOS_STATE, 0);
+    SetColorWidth(adapter, kUsualWidth);
     if ((frame.b.x & kKeepMemory) == 0) {
         adapter.Set(ADAPTER_BIOS, ADAPTER_CLEAR);
     }
@@ -302,12 +320,12 @@ uint16_t ServeLineLength(const Adapter& adapter, Frame* frame) {
 // just that would take it for able to show two pictures in turn, and draw every other one in vain.
 uint16_t ServeDisplayStart(Frame* frame) {
     constexpr uint8_t kGet = 1;
-    if (frame->b.l == kGet) {
-        frame->b.h = 0;
-        frame->c.x = frame->d.x = 0;
-        return kDone;
+    if (frame->b.l != kGet) {
+        return kUnsupported;
     }
-    return kUnsupported;
+    frame->b.h = 0;
+    frame->c.x = frame->d.x = 0;
+    return kDone;
 }
 
 // ---- Colours -----------------------------------------------------------------------------------
@@ -319,9 +337,9 @@ uint16_t ServeColorWidth(const Adapter& adapter, Frame* frame) {
         return kNotInThisMode;
     }
     if (frame->b.l == kSet) {
-        adapter.Set(ADAPTER_BIOS_STATE, frame->b.h >= 8 ? STATE_8_BIT_COLORS : uint32_t{0});
+        SetColorWidth(adapter, frame->b.h >= kFullWidth ? kFullWidth : kUsualWidth);
     }
-    frame->b.h = (adapter.Get(ADAPTER_BIOS_STATE) & STATE_8_BIT_COLORS) != 0 ? 8 : 6;
+    frame->b.h = Has8BitColors(adapter) ? kFullWidth : kUsualWidth;
     return kDone;
 }
 
@@ -329,7 +347,7 @@ uint16_t ServeColorWidth(const Adapter& adapter, Frame* frame) {
 uint16_t ServeColors(const Adapter& adapter, const Frame& frame) {
     enum : uint8_t { SET = 0x00, GET = 0x01, SET_IN_RETRACE = 0x80 };
     constexpr uint32_t kColors = 256;
-    const bool has8Bits = (adapter.Get(ADAPTER_BIOS_STATE) & STATE_8_BIT_COLORS) != 0;
+    const bool has8Bits = Has8BitColors(adapter);
     if ((frame.b.l != SET && frame.b.l != GET && frame.b.l != SET_IN_RETRACE) ||
         uint32_t{frame.d.x} + frame.c.x > kColors) {
         return kFailed;

@@ -7,11 +7,11 @@
 
 namespace {
 
-constexpr int32_t kStripWidth = 64;
 constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;  // odd, with bits all over
-// Less isn't worth the search.
+// Fewer lines aren't worth the search.
 constexpr int32_t kMinLines = 4 * VNC_TILE_SIZE;
 constexpr int32_t kMinMoved = 2 * VNC_TILE_SIZE;
+constexpr size_t kMinDirty = 8;  // one part in so many: text that scrolls leaves few places alone
 
 uint64_t Mix(uint64_t hash, uint64_t value) {
     hash = (hash ^ value) * kFactor;
@@ -97,23 +97,13 @@ uint64_t VNCScroll::Across(int32_t firstStrip, int32_t endStrip, int32_t y) {
     return hash;
 }
 
-void VNCScroll::HashLines(const VNCPicture& picture, const miBox& dirty) {
-    constexpr int32_t kStep = 16;  // so many lines at a time stay in the processor's cache
-    const int32_t x1 = dirty.x1 / kStripWidth * kStripWidth;
-    const int32_t x2 = std::min(RoundUp(dirty.x2, kStripWidth), width_);
-    const auto rowLength = static_cast<size_t>(x2 - x1);
-    pixels_.resize(rowLength * kStep);
-    for (int32_t y1 = dirty.y1; y1 < dirty.y2; y1 += kStep) {
-        const int32_t y2 = std::min(y1 + kStep, dirty.y2);
-        picture.Fetch({x1, y1, x2, y2}, pixels_.data());
-        for (int32_t y = y1; y < y2; y++) {
-            const auto row =
-                std::span(pixels_).subspan(static_cast<size_t>(y - y1) * rowLength, rowLength);
-            for (size_t x = 0; x < rowLength; x += kStripWidth) {
-                const size_t length = std::min<size_t>(kStripWidth, rowLength - x);
-                Line((x1 + static_cast<int32_t>(x)) / kStripWidth, y) =
-                    HashLine(row.subspan(x, length));
-            }
+void VNCScroll::Hash(const VNCPicture& picture, std::span<const miBox> cells) {
+    for (const miBox& cell : cells) {
+        picture.Fetch(cell, pixels_.data());
+        const auto length = static_cast<size_t>(Rect_Width(cell));
+        for (int32_t y = cell.y1; y < cell.y2; y++) {
+            Line(cell.x1 / kStripWidth, y) = HashLine(
+                std::span(pixels_).subspan(static_cast<size_t>(y - cell.y1) * length, length));
         }
     }
 }
@@ -130,10 +120,27 @@ std::vector<VNCCopy> VNCScroll::Find(VNCPicture* picture) {
         lines_.resize(static_cast<size_t>(RoundUp(width_, kStripWidth) / kStripWidth) *
                       static_cast<size_t>(height_));
     }
+    // The client has everything else as it is, so nothing else needs a new hash.
+    std::vector<miBox> cells;
+    size_t allCells = 0;
+    for (int32_t y = dirty.y1; y < dirty.y2; y += VNC_TILE_SIZE) {
+        for (int32_t x = dirty.x1 / kStripWidth * kStripWidth; x < dirty.x2; x += kStripWidth) {
+            const miBox cell = {x, y, std::min(x + kStripWidth, width_),
+                                std::min(y + VNC_TILE_SIZE, height_)};
+            allCells++;
+            if (picture->IsDirty(cell)) {
+                cells.push_back(cell);
+            }
+        }
+    }
     // What moves fills whole strips; at the sides there may be things that don't move with it.
     const int32_t first = RoundUp(dirty.x1, kStripWidth) / kStripWidth;
     const int32_t end =
         (dirty.x2 == width_ ? RoundUp(width_, kStripWidth) : dirty.x2) / kStripWidth;
+    if (first >= end || Rect_Height(dirty) < kMinLines || cells.size() < allCells / kMinDirty) {
+        Hash(*picture, cells);
+        return copies;
+    }
     const auto count = static_cast<size_t>(Rect_Height(dirty));
     std::vector<uint64_t> before(count);
     const auto acrossAll = [&](std::vector<uint64_t>* lines) {
@@ -142,11 +149,7 @@ std::vector<VNCCopy> VNCScroll::Find(VNCPicture* picture) {
         }
     };
     acrossAll(&before);
-
-    HashLines(*picture, dirty);
-    if (first >= end || Rect_Height(dirty) < kMinLines) {
-        return copies;
-    }
+    Hash(*picture, cells);
     std::vector<uint64_t> now(count);
     acrossAll(&now);
     const int32_t distance = FindDistance(before, now);

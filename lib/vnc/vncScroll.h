@@ -5,6 +5,7 @@
 // hash is known from further up or down may be copied from there.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -28,16 +29,19 @@ class VNCScroll {
     void Forget(std::span<const miBox> changed);
 
   private:
+    static constexpr int32_t kStripWidth = 64;
+
     uint64_t& Line(int32_t strip, int32_t y) {
         return lines_[static_cast<size_t>(strip) * static_cast<size_t>(height_) +
                       static_cast<size_t>(y)];
     }
-    void HashLines(const VNCPicture& picture, const miBox& dirty);
+    // Each cell is a strip's width and a tile's height.
+    void Hash(const VNCPicture& picture, std::span<const miBox> cells);
     // One hash for a line across several strips; 0 when part of it isn't known.
     uint64_t Across(int32_t firstStrip, int32_t endStrip, int32_t y);
 
     int32_t width_ = 0;
     int32_t height_ = 0;
     std::vector<uint64_t> lines_;  // 0: not known; empty when nothing is
-    std::vector<uint32_t> pixels_;
+    std::array<uint32_t, kStripWidth * VNC_TILE_SIZE> pixels_;
 };

@@ -387,16 +387,18 @@ void MKSCursorPosition_PowerOn() {
 }
 
 bool MKSCursorPosition_Filter(MKSInputEvent* event, MKSInputFollowUps*) {
+    const bool releasesAll = (event->flags & MKS_INPUT_RELEASE_ALL) != 0;
+    if (event->kind == MKSInputKind::Keyboard && !releasesAll) {
+        return true;
+    }
     Tracker& tracker = GetTracker();
     const ExclLockScope lock(tracker.lock);
     State& state = tracker.state;
-    if ((event->flags & MKS_INPUT_RELEASE_ALL) != 0) {
-        state.ownsGrabClick = false;
-    }
+    state.ownsGrabClick = state.ownsGrabClick && !releasesAll;
     if (event->kind == MKSInputKind::Pointer) {
         TrackPointer(&state, event);
+        SchedulePublish(&state);
     }
-    SchedulePublish(&state);
     return true;
 }
 

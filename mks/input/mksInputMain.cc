@@ -119,19 +119,25 @@ void RunFilters(Input* input, MKSInputEvent event) {
     Collapse(&event);
     input->chain.assign(1, event);
     for (const Filter filter : kFilters) {
+        // Most filters leave a single event a single one, which needn't be copied then.
+        bool staysSingle = false;
         input->next.clear();
         for (MKSInputEvent& each : input->chain) {
             input->followUps.clear();
-            if (filter(&each, &input->followUps)) {
+            const bool isKept = filter(&each, &input->followUps);
+            staysSingle = isKept && input->chain.size() == 1 && input->followUps.empty();
+            if (isKept && !staysSingle) {
                 input->next.push_back(each);
                 input->next.insert(input->next.end(), input->followUps.begin(),
                                    input->followUps.end());
             }
         }
-        for (MKSInputEvent& each : input->next) {
+        if (!staysSingle) {
+            std::swap(input->chain, input->next);
+        }
+        for (MKSInputEvent& each : input->chain) {
             Collapse(&each);
         }
-        std::swap(input->chain, input->next);
     }
 }
 

@@ -21,6 +21,7 @@ void OneKey(benchmark::State& state) {
     if (mksLocks.mksLock == nullptr) {
         MKSLocks_Init();
         mks.poweredOn = true;
+        mks.config.pollTimeout = -1;  // no hang is looked for
     }
     MKSInputSource* const source = MKSInputSource_Create(MKSInputSlot::AnyKeyboard);
     bool down = false;

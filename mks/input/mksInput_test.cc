@@ -16,6 +16,7 @@
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/role/local/mksRoleLocal.h"
 #include "qev/calls/screen.h"
+#include "qev/main/testing/ownTree.h"
 #include "vmcore/testing/fakeGuest.h"
 
 namespace {
@@ -40,6 +41,7 @@ class Input : public fakeGuest::Guest {
         mks.config = MKS_ReadConfig();
         MKS_ThreadPowerOn();
         ASSERT_TRUE(mks.poweredOn);
+        RunDue();
         machineTest::timers.clear();  // the tick
         Talk(0xD4, 0xF4);             // the mouse reports
         Read();

@@ -228,6 +228,11 @@ void Exit() {
     MXUser_DestroyExclLock(std::exchange(consoleLock, nullptr));
 }
 
+void Reset() {
+    const ExclLockScope lock(consoleLock);
+    remoteMgr = {};
+}
+
 bool PowerOn() {
     constexpr size_t kLongestName = 64;
     if (mks.config.logLevelAll != 0 || mks.config.logLevelServer != 0) {
@@ -239,7 +244,7 @@ bool PowerOn() {
                     "display subsystem.\n");
         return false;
     }
-    remoteMgr = {};
+    Reset();
     VNCBackend_Init();
     MKSVmdb_SetListeningForConnections(true);
     remoteMgr.displayName =
@@ -262,7 +267,7 @@ void PowerOff() {
     RemoveEnded(true);
     StopServer();
     MKSAuthdListener_PowerOff();
-    remoteMgr = {};
+    Reset();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "lib/unicode/codeSet.h"
 #include "lib/unicode/unicode.h"
 #include "lib/user/msg.h"
+#include "lib/vmdb/vmdbPath.h"
 #include "mks/input/mksGrab.h"
 #include "mks/input/mksHostCursor.h"
 #include "mks/input/mksKeyFilters.h"
@@ -374,7 +375,7 @@ void Dispatch(const std::string& element) {
 void MKSVmdbCbCmd(void*, std::span<const VmdbUpdate> updates) {
     for (const VmdbUpdate& update : updates) {
         if (update.action == VmdbAction::Set) {
-            Dispatch(update.path + "..");
+            Dispatch(std::string(VmdbUtil_ParentPath(update.path)));
         }
     }
 }

@@ -132,7 +132,9 @@ void MKSRenderOps_DestroySurface(uint32_t sid) {
     VERIFY(MKSRenderOps_GetSurface(sid));
     MKSRenderSurface& surface = mksRenderOps.surfaces[sid];
     mksRenderOps.surfacesOfClass[surface.usageClass]--;
-    mksRenderOps.active.DestroySurface(sid);
+    if (mksRenderOps.active.DestroySurface) {
+        mksRenderOps.active.DestroySurface(sid);
+    }
     surface = {};
     MKSRenderOpsIDPool_Free(&mksRenderOps.surfaceIds, sid);
 }

@@ -86,6 +86,7 @@ void MKSRenderOps_SetRecording(const MKSRenderOpsTable* recorder);  // null ends
 //                                                .extent = {640, 480, 1},
 //                                                .usageClass = MKS_SURFACE_WIN_COMP});
 uint32_t MKSRenderOps_DefineSurface(const MKSRenderSurface& surface, void* memory = nullptr);
+// A renderer that is being stopped isn't told: it destroys surfaces of its own by itself.
 void MKSRenderOps_DestroySurface(uint32_t sid);
 // Null when there is no such surface.
 const MKSRenderSurface* MKSRenderOps_GetSurface(uint32_t sid);

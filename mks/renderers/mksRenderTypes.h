@@ -224,11 +224,26 @@ inline constexpr uint32_t MKS_RENDER_QUERY_RESULT_SIZE = 88;
 
 // As the guest's draw command has them.
 struct MKSRenderVertexDecl {
-    uint32_t words[9];
+    uint32_t type;    // 0 to 16: the element's components and their encoding
+    uint32_t method;  // of tessellation: 0, as there is none
+    uint32_t usage;
+    uint32_t usageIndex;
+    uint32_t surfaceId;
+    uint32_t offset;
+    uint32_t stride;
+    uint32_t firstVertex;
+    uint32_t lastVertex;
 };
 struct MKSRenderPrimitiveRange {
-    uint32_t words[7];
+    uint32_t primitiveType;  // SVGA3dPrimitiveType
+    uint32_t primitiveCount;
+    uint32_t indexSurfaceId;  // MKS_RENDER_NO_ID without indexes
+    uint32_t indexOffset;
+    uint32_t indexStride;  // the size of an index
+    uint32_t indexWidth;
+    int32_t indexBias;  // the first vertex, or what is added to each index
 };
+static_assert(sizeof(MKSRenderVertexDecl) == 36 && sizeof(MKSRenderPrimitiveRange) == 28);
 
 // ---- Video ------------------------------------------------------------------------------------
 

@@ -325,6 +325,19 @@ void WriteTable(uint32_t number, uint32_t value) {
     }
 }
 
+// The BIOS reads its settings from the register that it reports to.
+void TakeBiosEvent(MonitorVCPU* vcpu, uint32_t report) {
+    constexpr int kEventShift = 16;
+    constexpr uint16_t kFullWidth = 8;
+    const auto event = static_cast<SVGABiosEvent>(report >> kEventShift);
+    const auto value = static_cast<uint16_t>(report);
+    if (event == SVGA_BIOS_DAC_WIDTH) {
+        svga->vbeStretchDAC = value < kFullWidth;
+    } else {
+        Ask(vcpu, {.type = SVGA_MESSAGE_BIOS, .bios = {.value = value, .event = event}});
+    }
+}
+
 void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
     const auto named = static_cast<SVGARegister>(number);
     switch (number) {
@@ -382,11 +395,8 @@ void Write(MonitorVCPU* vcpu, uint32_t number, uint32_t value) {
     if (number >= SVGA_REG_NUM_GUEST_DISPLAYS && number <= SVGA_REG_DISPLAY_HEIGHT) {
         return WriteDisplay(number, value);
     }
-    if (number == SVGA_REG_VBE) {  // the BIOS reads its settings there, and reports events
-        constexpr int kEventShift = 16;
-        return Ask(vcpu, {.type = SVGA_MESSAGE_BIOS,
-                          .bios = {.value = static_cast<uint16_t>(value),
-                                   .event = static_cast<SVGABiosEvent>(value >> kEventShift)}});
+    if (number == SVGA_REG_VBE) {
+        return TakeBiosEvent(vcpu, value);
     }
     if (number >= SVGA_REG_PALETTE) {
         WriteTable(number, value);

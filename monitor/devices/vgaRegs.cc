@@ -408,31 +408,40 @@ void WriteCRTC(uint8_t value) {
     }
 }
 
-void WriteColor(uint8_t value) {
+void AdvanceColor() {
     VGARegisters& r = vga->registers;
-    value &= kDACMask;
-    uint8_t& component = r.pel[r.pelAddress][r.pelSubaddress];
-    const bool changed = std::exchange(component, value) != value;
-    if (svga->IsEnabled() && svga->ignoreVGAPalette == 0) {
-        SVGA_SetPaletteByte(svga, r.pelAddress, r.pelSubaddress,
-                            static_cast<uint8_t>(value << 2 | value >> 4));
-    }
     if (++r.pelSubaddress == 3) {
         r.pelSubaddress = 0;
         r.pelAddress++;
     }
+}
+
+// While the adapter has the screen, the DAC shows its palette, whose colours have 8 bits.
+bool HasAdapterPalette() { return svga->IsEnabled() && svga->ignoreVGAPalette == 0; }
+
+void WriteColor(uint8_t value) {
+    VGARegisters& r = vga->registers;
+    const uint8_t color = value & kDACMask;
+    if (HasAdapterPalette()) {
+        const auto stretched = static_cast<uint8_t>(color << 2 | color >> 4);
+        SVGA_SetPaletteByte(svga, r.pelAddress, r.pelSubaddress,
+                            svga->vbeStretchDAC != 0 ? stretched : value);
+    }
+    const bool changed = std::exchange(r.pel[r.pelAddress][r.pelSubaddress], color) != color;
+    AdvanceColor();
     if (changed) {
         UpdatePalette();
     }
 }
 
 uint8_t ReadColor() {
-    VGARegisters& r = vga->registers;
-    const uint8_t value = r.pel[r.pelAddress][r.pelSubaddress];
-    if (++r.pelSubaddress == 3) {
-        r.pelSubaddress = 0;
-        r.pelAddress++;
+    const VGARegisters& r = vga->registers;
+    uint8_t value = r.pel[r.pelAddress][r.pelSubaddress];
+    if (HasAdapterPalette()) {
+        value = SVGA_GetPaletteByte(svga, r.pelAddress, r.pelSubaddress);
+        value = svga->vbeStretchDAC != 0 ? value >> 2 : value;
     }
+    AdvanceColor();
     return value;
 }
 

@@ -3,7 +3,9 @@
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/user/msg.h"
 #include "qev/calls/diskWipe.h"
+#include "qev/calls/sharedFolders.h"
 #include "qev/calls/toolsBackup.h"
+#include "qev/calls/vsock.h"
 #include "qev/pending/pending.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
@@ -22,9 +24,16 @@ PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, cons
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
-PENDING void ToolInstall_Start() {}
-PENDING void ToolInstall_StartWithImage(const std::string&) {}
-PENDING void Tools_SetSpecialGuestShellFolders() {}
+PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDoneFn done, void* data,
+                              ToolInstallBacking, const std::optional<std::string>&, bool) {
+    constexpr int kNoImage = 1;
+    if (done != nullptr) {
+        done(data, kNoImage);
+    }
+    return kNoImage;
+}
+PENDING void ToolInstall_BeginDefault() {}
+PENDING void ToolInstall_BeginWithImage(const std::string&) {}
 PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
                                     ToolsDiskWipeProgressFn, void*, int) {
     LOG_PENDING_ONCE();
@@ -55,17 +64,10 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
                                            void* data) {
     done(data, false, error);
 }
-PENDING void Tools_SetGuestResolution(int32_t, int32_t, ToolsDisplayDoneFn done, void* data) {
-    done(data, false);
-}
-PENDING void ToolsSetDisplayTopology(std::span<const GuestDisplayRect>, ToolsDisplayDoneFn done,
-                                     void* data) {
-    done(data, false);
-}
-PENDING void ToolsSetDisplayTopologyModes(int32_t, int32_t, std::span<const GuestDisplayRect>,
-                                          ToolsDisplayDoneFn done, void* data) {
-    done(data, false);
-}
-PENDING void Tools_GHIRequest(uint32_t, uint32_t, std::string_view, std::span<const uint8_t>) {}
-PENDING void Tools_SetConsoleConnectionCount(uint32_t) {}
 PENDING void DnD_SetGuestVersion(int32_t) {}
+PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
+PENDING AsyncSocket* AsyncSocketQEV_Listen(uint32_t, AsyncSocketConnectFn, void*,
+                                           const AsyncSocketPollParams*, int* error) {
+    *error = ENODEV;
+    return nullptr;
+}

@@ -393,8 +393,10 @@ uint32_t TakeStats(GuestStatsFields* fields, std::span<const uint8_t> rest) {
 
 // Clients can ask not to be told more often than they care.
 bool IsNotificationDue(const GuestStatsFields& fields) {
+    // A guest that reports without a pause doesn't have everything published as often.
+    const int64_t intervalS = std::max<int64_t>(fields.notificationTime, 1);
     return guestInfo.hasNews && fields.notificationTime >= 0 &&
-           fields.lastEvalTime >= guestInfo.lastNotification + fields.notificationTime;
+           fields.lastEvalTime >= guestInfo.lastNotification + intervalS;
 }
 
 bool TakeMemInfo(const char*, std::string_view data, std::string* reply) {

@@ -97,6 +97,7 @@ void Reset(Device*) {
         }
     }
     ClearChannels();
+    GuestRpcVsock_CloseConnections();
     GuestRpcTclo_Reset();
     ForgetGuestInfo();
 }
@@ -164,6 +165,7 @@ void PowerOff(Device* device) {
             }
         }
         ClearChannels();
+        GuestRpcVsock_Stop();
         GuestMsg_UnregisterProtocol(kProtocolSlot);
         GuestRpcTclo_PowerOff();
     }
@@ -171,7 +173,8 @@ void PowerOff(Device* device) {
     Device_DefaultPowerOff(device);
 }
 
-constexpr DeviceOps kDeviceOps = {.powerOff = PowerOff, .reset = Reset};
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff, .postPowerOn = [](Device*) { GuestRpcVsock_Start(); }, .reset = Reset};
 constexpr CheckpointGroupOps kCheckpointOps = {.checkpoint = Checkpoint, .sync = Sync};
 
 bool PowerOn() {

@@ -2,7 +2,7 @@
 //
 //     guestRpc.cc        both directions, over guest messages (guestMsg.h)
 //     guestRpcTable.cc   the table of the guest's commands
-//     guestRpcVsock.h    the same channels over vSockets
+//     guestRpcVsock.cc   commands over vSockets
 //
 // RPCI, from the guest: a command line, answered by "1 " or "0 " and a text. TCLO, to the guest: a
 // program asks for work by an empty message, or by the answer to the last one. First it is handed

@@ -27,6 +27,12 @@ void GuestRpcTclo_Save();
 // Calls the completions that wait for the poll loop. Main thread, without the default device lock.
 void GuestRpcTclo_FlushCompletions();
 
+// ---- Commands over vSockets (guestRpcVsock.cc) -------------------------------------------------
+
+void GuestRpcVsock_Start();  // when the guest starts
+void GuestRpcVsock_CloseConnections();
+void GuestRpcVsock_Stop();
+
 // ---- Auditing (guestRpc.cc) --------------------------------------------------------------------
 
 // Logs the beginning of a message when the configuration asks for it. `peer`: the command or the

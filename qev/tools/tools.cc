@@ -209,7 +209,8 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
 
 template <typename Function>
 void ForEachCommand(Function function) {
-    for (const auto& commands : {toolsCapabilityCommands, toolsOptionCommands}) {
+    for (const auto& commands :
+         {toolsCapabilityCommands, toolsOptionCommands, toolsGuestRequestCommands}) {
         std::ranges::for_each(commands, function);
     }
 }

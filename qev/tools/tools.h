@@ -5,6 +5,8 @@
 //     toolsOptions.cc         settings that guest and host share; the guest's clock
 //     toolsCapabilities.cc    what the tools can do
 //     toolsRunningStatus.cc   whether they run; soft power operations
+//     guestRequests.cc        what the guest asks for its desktop
+//     hostRequests.cc         what the host asks of it
 //     guestInfo.cc, …         the sub-modules, see below
 //     guestRpc.h              the channels beneath
 //     qev/calls/tools.h       what the rest of the process calls
@@ -65,6 +67,12 @@ std::optional<std::string> Tools_GetHgfsChannel(std::string_view preferred = {})
 std::string Tools_GetGuestTempDirectory();
 int32_t Tools_GetGuestTempDirectoryVersion();
 std::string Tools_GetGuestConfDirectory();
+
+// ---- The guest's desktop -----------------------------------------------------------------------
+
+// Has the guest tell of all its windows, or of what has changed; passes on what it tells.
+void ToolsRequestUnityUpdate(bool incremental);
+void Tools_PublishUnityUpdate(std::string_view update);
 
 // ---- Running status ----------------------------------------------------------------------------
 

@@ -46,6 +46,7 @@ struct ToolsCommand {
 };
 extern const std::span<const ToolsCommand> toolsCapabilityCommands;
 extern const std::span<const ToolsCommand> toolsOptionCommands;
+extern const std::span<const ToolsCommand> toolsGuestRequestCommands;
 
 // For handlers: the reply of a refusal.
 inline bool ToolsRefuse(std::string* reply, const char* reason) {

@@ -19,18 +19,16 @@ constexpr HostRegister kGuestCX = kHomes[RCX];
 constexpr HostRegister kGuestDX = kHomes[RDX];
 constexpr HostRegister kGuestSP = kHomes[RSP];
 constexpr HostRegister kGuestBP = kHomes[RBP];
+constexpr HostRegister kGuestSI = kHomes[RSI];
+constexpr HostRegister kGuestDI = kHomes[RDI];
 
-enum Arithmetic : unsigned { kAdd = 0, kAnd = 4, kSubtract = 5, kCompare = 7 };
-constexpr unsigned kArithmeticOperations = 8;
+enum Arithmetic : unsigned { kOr = 1, kAnd = 4, kSubtract = 5, kCompare = 7 };
 
 // The places of flags in Flags.
 constexpr unsigned kCarryBit = 8;
 constexpr unsigned kZeroBit = 14;
 
 bool IsHighByte(uint8_t offset) { return offset % sizeof(uint64_t) != 0; }
-bool IsStringOpcode(uint32_t opcode) {
-    return opcode >= 0xA4 && opcode <= 0xAF && opcode != 0xA8 && opcode != 0xA9;
-}
 
 }  // namespace
 
@@ -334,6 +332,8 @@ bool BlockCompiler::PlanBranch(const Instruction& in, uint32_t opcode, Plan* pla
 }
 
 BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
+    constexpr uint32_t kPushFlags = 0x9C;
+    constexpr uint32_t kClearInterrupts = 0xFA;
     const Shape shape = ShapeOf(in);
     const uint32_t opcode = shape.opcode;
     if (IsRefused(in) || (in.inMemory && !IsReachable(in))) {
@@ -341,6 +341,19 @@ BlockCompiler::Plan BlockCompiler::PlanFor(const Instruction& in) const {
     }
     if (opcode == 0x0F0D || (opcode & ~7u) == 0x0F18) {
         return {.kind = Kind::Nothing, .observes = false};
+    }
+    if (const uint32_t string = opcode & ~1u;
+        (string == 0xA4 || string == 0xAA || string == 0xAC) && in.repeat == Repeat::None) {
+        const bool hasPlainSource = is64Bit_ || (in.segment != CS && in.segment < FS);
+        return {.kind = hasPlainSource && in.addressBytes == (is64Bit_ ? 8 : 4) ? Kind::String
+                                                                                : Kind::Call,
+                .opcode = string};
+    }
+    if (opcode == kClearInterrupts && !isUser_) {
+        return {.kind = Kind::ClearInterrupts};
+    }
+    if (opcode == kPushFlags && in.operandBytes == 8) {
+        return {.kind = Kind::PushFlags};
     }
     Plan plan;
     bool known = PlanArithmetic(in, opcode, &plan) || PlanMove(in, opcode, &plan) ||
@@ -585,7 +598,7 @@ void BlockCompiler::CheckFetch() {
 
 uint32_t BlockCompiler::AddSite(const Instruction& in) {
     const size_t number = compiler_.numSites_++;
-    compiler_.storage_->sites[number] = {in, source_.host};
+    compiler_.storage_->sites[number] = {in, source_.host, ended_};
     return static_cast<uint32_t>(number);
 }
 
@@ -625,14 +638,42 @@ void BlockCompiler::GoTo(int64_t target, int64_t from, int condition) {
                            .target = target};
 }
 
+// To another page. The code there is entered directly as long as its address leads to the same
+// place in the host's memory as when the link was bound.
+void BlockCompiler::WriteFarExit(const Exit& exit) {
+    asm_.Load(kCX, Field(&cpu_.codePage));
+    asm_.LoadAddress(kCX, Operand::Memory(kCX, static_cast<int32_t>(exit.target)),
+                     is64Bit_ ? 8 : 4);
+    asm_.Store(Field(&cpu_.RIP()), kCX);
+    detour_ = {};
+    CheckFetch();
+    Operand distance = Field(&cpu_.tlb->Entries()->distance);
+    distance.index = kAX;
+    asm_.Emit(0x03, 8, kCX, distance);
+    asm_.Put<uint16_t>(0xB848);  // the host address, to RAX
+    uint8_t* const expected = asm_.Next();
+    asm_.Put(uint64_t{0});
+    asm_.EmitRegisters(0x3B, 8, kAX, kCX);
+    uint8_t* const differs = asm_.JumpIf(kIfNotZero);
+    asm_.Store(Field(&cpu_.codePage), kDX);
+    PollOr(kRIPIsSet);
+    uint8_t* const linked = asm_.Jump();
+    asm_.BindHere(linked);
+    asm_.BindHere(differs);
+    asm_.EmitRegisters(0x85, 8, kAX, kAX);
+    asm_.JumpIfTo(kIfNotZero, compiler_.goToHost_);
+    const size_t number = compiler_.numLinks_++;
+    compiler_.storage_->links[number] = {linked, nullptr, expected};
+    LeaveWith(static_cast<uint32_t>(number));
+    asm_.BindHere(detour_.jumps[0]);
+    LeaveWith(kRIPIsSet);
+}
+
 void BlockCompiler::WriteExit(const Exit& exit) {
     uint8_t* linked = exit.jump;
     asm_.BindHere(exit.jump);
     if (exit.kind == Exit::Kind::Address) {
-        asm_.Load(kCX, Field(&cpu_.codePage));
-        asm_.LoadAddress(kCX, Operand::Memory(kCX, static_cast<int32_t>(exit.target)),
-                         is64Bit_ ? 8 : 4);
-        asm_.JumpTo(compiler_.goToAddress_[isUser_]);
+        WriteFarExit(exit);
         return;
     }
     if (exit.kind != Exit::Kind::Link) {
@@ -645,7 +686,8 @@ void BlockCompiler::WriteExit(const Exit& exit) {
         asm_.BindHere(linked);
     }
     const size_t number = compiler_.numLinks_++;
-    compiler_.storage_->links[number] = {linked, source_.host - startOffset_ + exit.target};
+    compiler_.storage_->links[number] = {linked, source_.host - startOffset_ + exit.target,
+                                         nullptr};
     LeaveWith(static_cast<uint32_t>(number));
 }
 
@@ -805,6 +847,24 @@ void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan)
             asm_.Put(static_cast<int32_t>(in.immediate));
             movePointer(kGuestSP, -size);
             break;
+        case Kind::PushFlags: {
+            constexpr auto kInLowByte = static_cast<int32_t>(kArithmeticFlags & UINT8_MAX);
+            constexpr uint8_t kOverflowBit = 11;
+            asm_.LoadAddress(kCX, Operand::Memory(kGuestSP, -size), bytes);
+            Translate(bytes, Access::Write);
+            const auto* const flags = reinterpret_cast<const uint8_t*>(&cpu_.flags);
+            asm_.Emit(0x0FB6, 4, kAX, Field(flags + 1));
+            asm_.Arithmetic(kAnd, 4, Operand::Register(kAX), kInLowByte);
+            asm_.Emit(0x0FB6, 4, kDX, Field(flags));
+            asm_.Emit(0xC1, 4, 4, Operand::Register(kDX));
+            asm_.Put(kOverflowBit);
+            asm_.EmitRegisters(0x0B, 4, kAX, kDX);
+            asm_.Emit(0x0B, 4, kAX, Field(&cpu_.systemFlags));
+            asm_.Arithmetic(kOr, 4, Operand::Register(kAX), kAlwaysSetFlag);
+            asm_.Store(Operand::Memory(kCX), kAX);
+            movePointer(kGuestSP, -size);
+            break;
+        }
         case Kind::Pop: {
             asm_.Move(kCX, kGuestSP);
             Translate(bytes, Access::Read);
@@ -820,6 +880,45 @@ void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan)
             movePointer(kGuestBP, size);
             asm_.Emit(0x8B, bytes, kGuestBP, Operand::Memory(kCX));
     }
+}
+
+// MOVS, STOS and LODS of one element, upwards.
+void BlockCompiler::WriteString(const Instruction& in, const Plan& plan) {
+    constexpr uint32_t kMove = 0xA4;
+    constexpr uint32_t kStore = 0xAA;
+    const unsigned bytes = in.operandBytes;
+    const uint32_t loadOpcode = bytes == 1 ? 0x8A : 0x8B;
+    const uint32_t storeOpcode = bytes == 1 ? 0x88 : 0x89;
+    const auto advance = [&](HostRegister reg) {
+        asm_.LoadAddress(reg, Operand::Memory(reg, static_cast<int32_t>(bytes)), in.addressBytes);
+    };
+    asm_.Emit(0xF7, 4, 0, Field(&cpu_.systemFlags));
+    asm_.Put(static_cast<int32_t>(kDF));
+    Detach(asm_.JumpIf(kIfNotZero));
+    if (plan.opcode != kStore) {
+        asm_.LoadAddress(kCX, Operand::Memory(kGuestSI), in.addressBytes);
+        if (is64Bit_ && in.segment >= FS) {
+            asm_.Emit(0x03, 8, kCX, Field(&cpu_.windows[in.segment].base));
+        }
+        Translate(bytes, Access::Read);
+        if (plan.opcode != kMove) {
+            asm_.Emit(loadOpcode, bytes, kGuestAX, Operand::Memory(kCX));
+            advance(kGuestSI);
+            return;
+        }
+        asm_.Emit(loadOpcode, bytes, kAX, Operand::Memory(kCX));
+        asm_.Store(Field(&cpu_.saved), kAX);
+    }
+    asm_.LoadAddress(kCX, Operand::Memory(kGuestDI), in.addressBytes);
+    Translate(bytes, Access::Write);
+    if (plan.opcode == kMove) {
+        asm_.Load(kAX, Field(&cpu_.saved));
+        advance(kGuestSI);
+    } else {
+        asm_.Move(kAX, kGuestAX);
+    }
+    asm_.Emit(storeOpcode, bytes, kAX, Operand::Memory(kCX));
+    advance(kGuestDI);
 }
 
 void BlockCompiler::PushNextRIP(const Instruction& in) {
@@ -898,9 +997,6 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
     switch (plan.kind) {
         case Kind::Call:
             CallSite(in);
-            if (in.repeat != Repeat::None && IsStringOpcode(ShapeOf(in).opcode)) {
-                ended_ = true;  // its handler sets RIP
-            }
             return;
         case Kind::Nothing:
             return;
@@ -970,6 +1066,7 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
             break;
         case Kind::Push:
         case Kind::PushImmediate:
+        case Kind::PushFlags:
         case Kind::Pop:
         case Kind::Leave:
             WriteStackOperation(in, plan);
@@ -977,6 +1074,13 @@ void BlockCompiler::WriteInstruction(const Instruction& in, const Plan& plan) {
         case Kind::Vector:
             WriteVector(in, plan);
             break;
+        case Kind::String:
+            WriteString(in, plan);
+            break;
+        case Kind::ClearInterrupts:
+            asm_.Arithmetic(kAnd, 4, Field(&cpu_.systemFlags), static_cast<int32_t>(~kIF));
+            flagsInHost_ = false;
+            return;
         case Kind::Fence:
             asm_.Put<uint16_t>(0xAE0F);
             asm_.Put<uint8_t>(0xF0);

@@ -17,7 +17,7 @@
 namespace soft {
 namespace {
 
-constexpr size_t kCodeBytes = 24 << 20;
+constexpr size_t kCodeBytes = 16 << 20;
 constexpr unsigned kHostAddressBits = 57;
 
 // Bits of the tag.
@@ -29,10 +29,7 @@ constexpr uint64_t kTagSSE = kTagValid << 3;
 constexpr uint32_t kAllExceptionsMasked = 0x1F80;
 
 // Stands behind a site's instruction.
-void Pass(CPU& cpu, const Instruction& in) {
-    cpu.current = &in;
-    cpu.RIP() += in.start;
-}
+void EndSite(CPU& cpu, const Instruction& in) { cpu.RIP() += in.start; }
 
 // Code, data and stack of 4 GiB from 0 on, with all rights.
 bool IsFlat(const CPU& cpu) {
@@ -290,15 +287,16 @@ void Compiler::WriteCommonCode() {
 
 // 0: the code goes on behind the instruction. Else RIP is set, and it is left.
 uint32_t Compiler::RunSite(CPU* cpu, const Site* site) {
-    const Instruction pair[] = {site->in, {.handler = Pass, .start = site->in.end}};
+    const Instruction pair[] = {site->in, {.handler = EndSite, .start = site->in.end}};
     const auto host = reinterpret_cast<uintptr_t>(site->host);
-    cpu->RIP() = cpu->codePage + host % kPageSize;
+    const uint64_t start = cpu->codePage + host % kPageSize;
+    cpu->RIP() = start;
     cpu->codeWindow = host - kCodeWindowLead;
     if (!RunCatching(*cpu, [&] { pair[0].handler(*cpu, pair[0]); })) {
         cpu->leave = true;
-        return 1;
     }
-    return cpu->current != &pair[1] || cpu->leave || CodeTagOf(*cpu) != cpu->codeTag;
+    return cpu->leave || site->isLast || cpu->RIP() != start + site->in.end ||
+           CodeTagOf(*cpu) != cpu->codeTag;
 }
 
 // ---- Finding and running code ------------------------------------------------------------------
@@ -350,8 +348,11 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
     if (code == nullptr) {
         return Outcome::None;
     }
-    if (link != nullptr && link->target == host) {
+    if (link != nullptr && (link->target == host || link->target == nullptr)) {
         Assembler::Bind(link->distance, writable_ + (code - executable_));
+        if (link->expected != nullptr) {
+            memcpy(link->expected, &host, sizeof host);
+        }
     }
     cpu_.codePage = cpu_.RIP() & ~(kPageSize - 1);
     using Enter = uint32_t (*)(void* record, const uint8_t* code);
@@ -365,7 +366,9 @@ Compiler::Outcome Compiler::Run(const uint8_t* host) {
         return (result & kChangedAt) == kChangedAt ? Outcome::Changed : Outcome::Ran;
     }
     openLink_ = &storage_->links[result];
-    cpu_.RIP() = cpu_.codePage + reinterpret_cast<uintptr_t>(openLink_->target) % kPageSize;
+    if (openLink_->target != nullptr) {
+        cpu_.RIP() = cpu_.codePage + reinterpret_cast<uintptr_t>(openLink_->target) % kPageSize;
+    }
     return Outcome::Ran;
 }
 

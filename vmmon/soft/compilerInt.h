@@ -48,13 +48,15 @@ enum Condition : unsigned {
 // A jump to other code, and where its distance is.
 struct Compiler::Link {
     uint8_t* distance;
-    const uint8_t* target;  // the host address of the block
+    const uint8_t* target;  // the host address of the block; null for one in another page
+    uint8_t* expected;      // for such a one, where the code has that address
 };
 
 // An instruction that the interpreter executes for compiled code.
 struct Compiler::Site {
     Instruction in;
     const uint8_t* host;  // of its block
+    bool isLast;          // no code follows, even if the next instruction does
 };
 
 // The table through which code is found: sets of four, one cache line each.
@@ -67,7 +69,7 @@ inline constexpr unsigned kCodeSetShift = 13;
 
 struct Compiler::Storage {
     static constexpr size_t kMaxSites = 1 << 18;
-    static constexpr size_t kMaxLinks = 1 << 18;
+    static constexpr size_t kMaxLinks = 1 << 17;
     CodeSet sets[kCodeSets];
     uint8_t nextVictim[kCodeSets];
     Site sites[kMaxSites];
@@ -109,6 +111,7 @@ class BlockCompiler {
         BitScan,
         Push,
         PushImmediate,
+        PushFlags,
         Pop,
         Leave,
         JumpIf,
@@ -117,6 +120,8 @@ class BlockCompiler {
         CallRelative,
         CallOperand,
         Return,
+        String,
+        ClearInterrupts,
         Vector,
         Fence,
     };
@@ -205,6 +210,7 @@ class BlockCompiler {
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
+    void WriteString(const Instruction& in, const Plan& plan);
     void WriteBranch(const Instruction& in, const Plan& plan);
     void WriteColdParts();
 
@@ -232,6 +238,7 @@ class BlockCompiler {
     uint32_t AddSite(const Instruction& in);
     void PushNextRIP(const Instruction& in);
     void GoTo(int64_t target, int64_t from, int condition);
+    void WriteFarExit(const Exit& exit);
     void WriteExit(const Exit& exit);
     void PollOr(uint32_t result);
     void LeaveWith(uint32_t result);

@@ -208,17 +208,19 @@ std::string Sequences::Try() {
     std::vector<uint64_t> data(kDataBytes / sizeof(uint64_t));
     std::ranges::generate(data, [&] { return dice_.Any(); });
     std::vector<std::string> states[2];
-    for (const bool isCompiled : {false, true}) {
+    const auto run = [&](bool isCompiled) {
         SmallGuest& guest = isCompiled ? *compiled_ : *interpreted_;
         memcpy(guest.Memory() + kData, data.data(), kDataBytes);
         kvm_sregs sregs = guest.SystemRegisters();
         sregs.cr2 = 0;
         guest.Set(KVM_SET_SREGS, sregs);
-        if (!Run(&guest, code, regs, extended)) {
-            StartAnew();
-            return "";
-        }
+        const bool ended = Run(&guest, code, regs, extended);
         states[isCompiled] = Describe(guest);
+        return ended;
+    };
+    if (!run(false) || !run(true)) {
+        StartAnew();
+        return "";
     }
     std::string difference;
     for (size_t i = 0; i < states[0].size(); i++) {
@@ -230,8 +232,14 @@ std::string Sequences::Try() {
         difference += "memory differs\n";
     }
     if (!difference.empty()) {
+        // A jump into the data may have found an instruction that reads a clock.
+        const std::vector<std::string> first = states[0];
         StartAnew();
-        difference += "after " + Hex(code.data(), code.size()) + "\n";
+        if (!run(false) || states[0] != first) {
+            return "";
+        }
+        difference +=
+            "after " + Hex(code.data(), code.size()) + "\nfrom\n" + Hex(&regs, sizeof regs);
     }
     return difference;
 }

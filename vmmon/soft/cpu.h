@@ -1,4 +1,4 @@
-// The software processor: an interpreter of x86-64 that makes no code at run time.
+// The software processor: an interpreter of x86-64, and a compiler for what runs often.
 //
 //     engine.cc     the engine of vmmon/engine.h: requests for the host and the machine
 //     vcpu.cc       the loop that runs a virtual CPU; records.cc gets and sets its state
@@ -15,6 +15,8 @@
 //
 //     integer.cc, branches.cc, strings.cc, sse.cc, x87.cc        unprivileged instructions
 //     segments.cc, transfers.cc, control.cc, msrs.cc             system instructions
+//
+//     compiler.h    the compiler, whose code calls the interpreter for all that isn't plain
 //
 // This header holds the state of one processor, which belongs to the thread that runs it.
 //

@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <ctime>
 #include <thread>
 
 #include "vmmon/testing/bareLinux.h"
@@ -217,8 +218,12 @@ void Shell(benchmark::State& state, const char* script) {
         BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes}, *files, "cryptomgr.notests",
                         std::string("echo It begins.\n") + script + "\necho It ends.");
         VERIFY(guest.RunUntil("It begins.", std::chrono::minutes(10)));
+        const std::clock_t before = std::clock();
         state.SetIterationTime(
             SecondsOf([&] { VERIFY(guest.RunUntil("It ends.", std::chrono::minutes(10))); }));
+        // The host may be busy.
+        state.counters["processorSeconds"] =
+            static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
     }
 }
 #define SHELL(name, script) \

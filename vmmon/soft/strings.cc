@@ -43,6 +43,12 @@ SOFT_INLINE Stretch FindStretch(CPU& cpu, const Instruction& in, SegmentName nam
     return {static_cast<uint8_t*>(host), bytes / sizeof(T)};
 }
 
+// The running block ends if the elements have been stored into it.
+SOFT_INLINE void NoteStretch(CPU& cpu, const uint8_t* host, uint64_t bytes) {
+    const auto start = reinterpret_cast<uintptr_t>(host);
+    cpu.leave |= start < cpu.codeWindow + kCodeWindowBytes && cpu.codeWindow < start + bytes;
+}
+
 // Each operation's Step takes up to `wanted` elements, and returns how many; 0 means that guest
 // code is to be left first.
 struct Operation {
@@ -61,6 +67,7 @@ struct Move : Operation {
         const uint64_t count = std::min({wanted, from.count, to.count, ahead / sizeof(T)});
         if (count != 0) {
             HostCopy(to.host, from.host, count * sizeof(T));
+            NoteStretch(cpu, to.host, count * sizeof(T));
         }
         return count;
     }
@@ -83,11 +90,13 @@ struct Store : Operation {
     template <typename T>
     SOFT_INLINE static uint64_t Step(CPU& cpu, const Instruction& in, uint64_t wanted) {
         const auto value = static_cast<T>(cpu.regs[RAX]);
-        Stretch to = wanted > 1 ? FindStretch<T, Access::Write>(cpu, in, ES, RDI) : Stretch{};
+        const Stretch to = wanted > 1 ? FindStretch<T, Access::Write>(cpu, in, ES, RDI) : Stretch{};
         uint64_t count = std::min(wanted, to.count);
         if (count != 0) {
+            uint8_t* end = to.host;
             uint64_t left = count;
-            asm volatile("rep stos %2, %%es:(%0)" : "+D"(to.host), "+c"(left) : "a"(value));
+            asm volatile("rep stos %2, %%es:(%0)" : "+D"(end), "+c"(left) : "a"(value));
+            NoteStretch(cpu, to.host, count * sizeof(T));
         } else {
             count = 1;
             Write(cpu, ES, IndexOf(cpu, in, RDI), value);

@@ -1,6 +1,7 @@
 // What a Linux guest has on its text console is what a VNC client sees.
 #include <map>
 
+#include "lib/image/imageUtil.h"
 #include "lib/misc/testing/testPort.h"
 #include "lib/vnc/testing/rfbClient.h"
 #include "monitor/boot/testing/linuxGuest.h"
@@ -43,6 +44,42 @@ std::string FindDifference(const RfbClient& client, const std::string& text) {
     return "";
 }
 
+// The bytes of a field as the example's client prints them.
+std::vector<uint8_t> ReadBytes(const std::string& fields, const std::string& name) {
+    std::vector<uint8_t> bytes;
+    const size_t start = fields.find(name + ": \"");
+    for (size_t at = start + name.size() + 3; start != fields.npos && fields[at] != '"'; at++) {
+        if (fields[at] != '\\') {
+            bytes.push_back(static_cast<uint8_t>(fields[at]));
+        } else if (const char next = fields[++at]; next >= '0' && next <= '7') {
+            bytes.push_back(static_cast<uint8_t>(std::stoi(fields.substr(at, 3), nullptr, 8)));
+            at += 2;
+        } else {
+            bytes.push_back(static_cast<uint8_t>(next == 'n'   ? '\n'
+                                                 : next == 'r' ? '\r'
+                                                 : next == 't' ? '\t'
+                                                               : next));
+        }
+    }
+    return bytes;
+}
+
+// A screenshot, as 0x00RRGGBB.
+std::vector<uint32_t> TakeScreenshot(const RealMachine& machine) {
+    machine.Ask("MKS.RefreshScreenshot");
+    ImageInfo image;
+    EXPECT_TRUE(ImageUtil_ReadPNGBuffer(
+        &image, ReadBytes(machine.Ask("MKS").value_or(""), "screenData"), IMAGE_READ_KEEP_ALPHA));
+    std::vector<uint32_t> pixels(size_t{image.width} * image.height);
+    if (image.stride == image.width * sizeof(uint32_t)) {
+        memcpy(pixels.data(), image.data.get(), pixels.size() * sizeof(uint32_t));
+    }
+    for (uint32_t& pixel : pixels) {
+        pixel &= 0xFFFFFF;
+    }
+    return pixels;
+}
+
 TEST(LinuxScreen, ShowsTheTextConsole) {
     const TestPort port;
     LinuxGuest guest(LinuxGuest::kOnAHCI + "RemoteDisplay.vnc.enabled = TRUE\n" +
@@ -64,6 +101,9 @@ TEST(LinuxScreen, ShowsTheTextConsole) {
         EXPECT_TRUE(client.WaitFor([&] { return FindDifference(client, text).empty(); }))
             << client.error() << "\n"
             << FindDifference(client, text);
+    }
+    if (RealMachine::GetClientObstacle().empty()) {
+        EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
     }
     guest.PowerOff();
 }

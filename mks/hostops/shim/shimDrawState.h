@@ -122,9 +122,10 @@ struct Shim3DFixedState {
 // ---- The whole state ----
 
 inline constexpr uint32_t SHIM3D_MAX_ELEMENTS = 32;
+inline constexpr uint32_t SHIM3D_NO_REGISTER = 255;  // of an element that no shader reads
 
 struct Shim3DElementLayout {
-    std::array<MKSRenderInputElement, SHIM3D_MAX_ELEMENTS> elements;  // register: 255 for none
+    std::array<MKSRenderInputElement, SHIM3D_MAX_ELEMENTS> elements;
     uint32_t count;
     bool isGuestDefined;  // otherwise a legacy context's own, which every draw writes anew
 };

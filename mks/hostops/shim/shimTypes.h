@@ -39,7 +39,7 @@ struct Shim3DCaps {
     uint8_t boolFrontFace;     // 6: a pixel shader's face input is a truth value, not a sign
     uint8_t nativeLoops;       // 7: loops with a counter
     uint8_t clipPlanes;        // 8
-    uint8_t quadBlit;          // 9: it wants the objects of shimQuadBlit.h from the start
+    uint8_t quadBlit;          // 9: no renderer asks for it
     uint8_t knownShaders;      // 10: it has own code for some shaders, if they are named to it
 };
 static_assert(sizeof(Shim3DCaps) == 11);

@@ -22,5 +22,11 @@ void StateFFP_ComputeStateRefs(const StateRefTable& table, const SVGALegacyConte
                                const StateFFPKeyBlock& keys, StateFFPMatrixCache* cache,
                                std::span<Svga3dVector, STATEREF_SLOTS> out);
 
+// A packed colour of the guest, alpha in its highest byte, as red, green, blue and alpha.
+inline Svga3dVector StateFFP_UnpackColor(uint32_t argb) {
+    const auto channel = [&](int shift) { return static_cast<float>(argb >> shift & 0xFF) / 255; };
+    return {channel(16), channel(8), channel(0), channel(24)};
+}
+
 // Encodes red, green and blue.
 void StateFFP_LinearToSRGB(std::array<float, 4>* color);

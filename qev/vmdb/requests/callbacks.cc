@@ -103,6 +103,9 @@ constexpr CallbackRow kMain[] = {
     {"qev/cfgState/val/hgfsUsability/mapRootShare", kRequest, QEVVmdbCbMapRootShare},
     {"qev/cfgState/val/hgfsUsability/linkRootShare", kRequest, QEVVmdbCbLinkRootShare},
     {"qev/cfgState/val/messageBusTunnelEnabled", kRequest, QEVVmdbCbMessageBusTunnel},
+    {"qev/unity/cmd/##/op", kRequest, QEVVmdbCbUnityCmd},
+    {"qev/cfgState/val/unity/showTaskbar", kRequest, QEVVmdbCbShowUnityTaskbar},
+    {"qev/ghIntegration/cmd/##/op", kRequest, QEVVmdbCbGHIntegrationCmd},
 };
 
 VmdbError Register(VmdbCtx* context, std::span<const CallbackRow> rows) {

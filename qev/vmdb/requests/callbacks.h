@@ -34,3 +34,6 @@ void QEVVmdbCbMessageBusTunnel(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbLinkRootShare(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbMapRootShare(void*, std::span<const VmdbUpdate> updates);
 void QEVVmdbCbRedirectShellFolder(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbUnityCmd(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbShowUnityTaskbar(void*, std::span<const VmdbUpdate> updates);
+void QEVVmdbCbGHIntegrationCmd(void*, std::span<const VmdbUpdate> updates);

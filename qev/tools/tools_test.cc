@@ -1,0 +1,303 @@
+// The tools' module as their programs meet it: options, capabilities, soft power operations.
+#include <map>
+#include <random>
+
+#include "qev/calls/automation.h"
+#include "qev/calls/screen.h"
+#include "qev/main/qev.h"
+#include "qev/main/testing/machineTest.h"
+#include "qev/main/testing/modules.h"
+#include "qev/main/testing/ownTree.h"
+#include "qev/tools/guestRpc.h"
+#include "qev/tools/tools.h"
+#include "vmcore/time/vmTime.h"
+#include "zorad/modules/GuestStats.h"
+#include "zorad/modules/Tools.h"
+
+using namespace std::string_literals;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+struct Sent {
+    std::string message;
+    GuestRpcDoneFn done;
+    void* data;
+};
+std::vector<Sent> sent;
+std::map<std::string, GuestRpcHandler> commands;
+std::vector<std::string> hard;  // power operations without the guest
+
+}  // namespace
+
+void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
+                              GuestRpcHandler handler, void*) {
+    commands[command] = handler;
+}
+void GuestRpc_RegisterCommandEx(GuestRpcRow, const char*, const char* command,
+                                GuestRpcHandler handler, void*, const GuestRpcAccess&) {
+    commands[command] = handler;
+}
+void GuestRpc_UnregisterCommand(GuestRpcRow) {}
+GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::string_view message,
+                                       uint64_t, GuestRpcDoneFn done, void* data) {
+    sent.push_back({application + ": " + std::string(message), done, data});
+    return sent.size();
+}
+void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
+bool GuestRpc_CancelTCLOMsgByPrefix(const std::string&, std::string_view) { return false; }
+int64_t VmTime_ReadVirtualTime() { return 0; }
+void VMAutomation_ReportToolsRunningState(bool) {}
+void QEVVmdb_LoadConfig() {}
+unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
+void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
+bool QEVRequestPowerOff() {
+    hard.emplace_back("off");
+    return true;
+}
+bool QEVRequestReset() {
+    hard.emplace_back("reset");
+    return true;
+}
+
+namespace {
+
+class Tools : public machineTest::Machine {
+  protected:
+    void SetUp() override {
+        Machine::SetUp();
+        sent.clear();
+        hard.clear();
+    }
+    // The program at the other end: "ok TEXT" or "failed TEXT".
+    static std::string Ask(const std::string& command, const std::string& arguments) {
+        std::string reply;
+        const bool ok = commands.at(command)(nullptr, {}, arguments, &reply);
+        return (ok ? "ok " : "failed ") + reply;
+    }
+    static std::vector<std::string> TakeSent() {
+        std::vector<std::string> messages;
+        for (const Sent& message : std::exchange(sent, {})) {
+            messages.push_back(message.message);
+        }
+        return messages;
+    }
+    // Runs what was left for the main thread, but no timers.
+    static void Settle() {
+        for (const machineTest::Timer& timer : std::exchange(machineTest::timers, {})) {
+            if (timer.delayUs == 0) {
+                timer.callback(timer.data);
+            } else {
+                machineTest::timers.push_back(timer);
+            }
+        }
+    }
+    static void StartTools() {
+        ToolsRunningStatus_NoteActivity();
+        EXPECT_EQ(Ask("tools.capability.statechange", ""), "ok ");
+        EXPECT_EQ(Ask("tools.capability.softpowerop_retry", ""), "ok ");
+        Settle();
+        EXPECT_EQ(Tools_GetRunningStatus(), TOOLS_RUNNING);
+    }
+    // The guest takes the last command, and its script ends so.
+    static void RunScript(int change, bool ok) {
+        const Sent command = sent.back();
+        command.done(command.data, {.flags = GUESTRPC_ANSWERED});
+        EXPECT_EQ(
+            Ask("tools.os.statechange.status", std::to_string(ok) + " " + std::to_string(change)),
+            "ok ");
+        Settle();
+    }
+    static ToolsFields* Fields() { return Tools_GetFields(Device_Lookup("Tools")); }
+};
+
+TEST_F(Tools, OptionsAreSharedWithTheGuest) {
+    Configure("tools.syncTime.percentCorrection = 7\ntools.syncTime = FALSE\n");
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    EXPECT_EQ(Ask("qev.capability.unified_loop", "toolbox"), "ok ");
+    const std::vector<std::string> options = TakeSent();
+    EXPECT_EQ(options.size(), 20u);
+    EXPECT_THAT(options,
+                Contains("toolbox: Set_Option time.synchronize.tools.percentCorrection 7"));
+    const struct {
+        const char* arguments;
+        const char* reply;
+    } kCases[] = {
+        {"synctime 1", "failed 3 arguments expected"},
+        {"colour 0 1", "failed Unknown option name"},
+        {"enableDnD 0 1", "failed Operation not permitted"},
+        {"synctime 1 0", "failed Invalid old value"},
+        {"synctime 0 1", "ok "},
+        {"time.synchronize.tools.percentCorrection 7 9", "ok "},
+        {"time.synchronize.tools.percentCorrection 9 8", "ok "},
+    };
+    for (const auto& test : kCases) {
+        EXPECT_EQ(Ask("qev.set_option", test.arguments), test.reply) << test.arguments;
+    }
+    EXPECT_THAT(TakeSent(), Contains("toolbox: Set_Option synctime 1"));
+    EXPECT_TRUE(Fields()->toolsSyncTime);
+    Settle();
+    EXPECT_THAT(SavedConfig(), testing::HasSubstr("tools.syncTime = \"TRUE\""));
+
+    // A guest can't have the machine keep messages for any number of programs.
+    for (int i = 0; i < 100; ++i) {
+        Ask("qev.capability.unified_loop", "program" + std::to_string(i));
+    }
+    EXPECT_EQ(sent.size(), 15u * 20);
+}
+
+TEST_F(Tools, CapabilitiesArePublished) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    EXPECT_EQ(Ask("tools.capability.features", "4=1 7=0 17=1 x 18=1"), "ok ");
+    EXPECT_TRUE(Fields()->guestCaps.shellActionBrowse);
+    EXPECT_TRUE(Fields()->guestCaps.displayTopologyModesSet);
+    EXPECT_EQ(Ask("tools.capability.dnd_version", "1"), "failed Invalid protocol version.");
+    EXPECT_EQ(Ask("tools.capability.dnd_version", "7"), "ok ");
+    EXPECT_EQ(Ask("qev.capability.dnd_version", ""), "ok 4");
+    EXPECT_EQ(Ask("tools.capability.hgfs_server", "tools-upgrader 1"), "ok ");
+    EXPECT_EQ(Tools_GetHgfsChannel(), "toolbox");
+    EXPECT_EQ(Tools_GetHgfsChannel("tools-upgrader"), "tools-upgrader");
+}
+
+TEST_F(Tools, SoftPowerOperations) {
+    static int done;
+    const auto count = [](bool ok, void*) { done += ok ? 1 : 100; };
+    done = 0;
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    StartTools();
+    EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_RESUME, count, nullptr));
+
+    // The script fails; the second time the machine goes on without it.
+    sent.clear();
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    EXPECT_EQ(sent.back().message, "toolbox: OS_Halt");
+    RunScript(TOOLS_HALT, false);
+    EXPECT_EQ(done, 100);
+    EXPECT_THAT(TakePosted(), ElementsAre("msg.tools.haltFailed"));
+    EXPECT_THAT(hard, IsEmpty());
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    RunScript(TOOLS_HALT, false);
+    EXPECT_EQ(done, 101);
+    EXPECT_THAT(hard, ElementsAre("off"));
+
+    // After a reboot the guest's power-on script runs; a failed one leaves nothing behind.
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, count, nullptr));
+    RunScript(TOOLS_REBOOT, false);
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, count, nullptr));
+    RunScript(TOOLS_REBOOT, true);
+    EXPECT_EQ(Ask("tools.capability.statechange", ""), "ok ");
+    Settle();
+    EXPECT_EQ(sent.back().message, "toolbox: OS_PowerOn");
+}
+
+// Window contents come in pieces, and pile up only so far.
+TEST_F(Tools, WindowContentsAreAssembled) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const auto words = [](std::initializer_list<uint32_t> numbers) {
+        std::string bytes;
+        for (const uint32_t number : numbers) {
+            for (const int shift : {24, 16, 8, 0}) {
+                bytes += static_cast<char>(number >> shift);
+            }
+        }
+        return bytes;
+    };
+    const auto ask = [&](const char* step, const std::string& message) {
+        return Ask("unity.window.contents."s + step, message);
+    };
+    const auto chunk = [&](uint32_t number, uint32_t size) {
+        return ask("chunk", words({1, 1, 7, number, size}) + std::string(size, 'x'));
+    };
+    EXPECT_EQ(ask("start", words({1, 1, 7, 10, 10, 0})), "failed Image length is zero");
+    EXPECT_EQ(ask("start", words({1, 1, 7, 10, 10, 0x8000001})),
+              "failed Maximum image size exceeded");
+    EXPECT_EQ(ask("start", words({1, 1, 7, 10, 10, 100})), "ok ");
+    EXPECT_EQ(chunk(0, 60), "ok ");
+    EXPECT_EQ(chunk(0, 40), "failed Mismatched chunk");
+    EXPECT_EQ(chunk(1, 44), "failed Out of space");
+    EXPECT_EQ(ask("end", words({1, 1, 7})), "failed Incomplete window contents");
+    EXPECT_EQ(chunk(1, 40), "ok ");
+    EXPECT_EQ(ask("end", words({1, 1, 8})), "failed Mismatched window ID");
+    EXPECT_EQ(ask("end", words({1, 1, 7})), "ok ");
+    EXPECT_EQ(ask("end", words({1, 0})), "failed Invalid data");
+    EXPECT_EQ(ask("end", words({2, 1, 7})), "failed Error deserializing data");
+
+    for (int i = 0; i < 300; ++i) {
+        EXPECT_EQ(Ask("unity.operation.request", words({1, 1, 0, 7, 1, 0})), "ok ");
+    }
+    int32_t stored = 0;
+    EXPECT_GE(Vmdb_CountArrayElements(QEVVmdb_AllocCtx().get(), "qev/unity/unityRequestOperation/#",
+                                      &stored),
+              0);
+    EXPECT_EQ(stored, 256);
+}
+
+// Whatever the guest sends is answered.
+TEST_F(Tools, NoMessageEndsTheProcess) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    ASSERT_TRUE(PowerOnModule("GuestAppMonitor"));
+    EXPECT_GT(commands.size(), 45u);
+    std::minstd_rand random(1);
+    for (const auto& [name, handler] : commands) {
+        for (int i = 0; i < 100; ++i) {
+            std::string arguments(random() % 300, '\0');
+            for (char& byte : arguments) {
+                // Numbers, texts and lengths of XDR as well as anything.
+                const uint32_t kind = random() % 8;
+                byte = static_cast<char>(kind < 3   ? 0
+                                         : kind < 5 ? random() % 4
+                                         : kind < 6 ? ' '
+                                         : kind < 7 ? '0' + random() % 10
+                                                    : random());
+            }
+            Ask(name, arguments);
+        }
+        Settle();
+        sent.clear();
+    }
+}
+
+TEST_F(Tools, GuestInformationIsChecked) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const std::string nics = "\x11\0\0\0"s + std::string(2'432, '\0');
+    const struct {
+        std::string arguments;
+        const char* reply;
+    } kCases[] = {
+        {" 1 ", "failed Request too small to be valid"},
+        {" 1xx", "failed At least two arguments expected"},
+        {" 0 x", "failed Invalid guest information type."},
+        {" 11 x", "failed Invalid guest information type."},
+        {" 11 ", "failed Invalid guest information type."},
+        {" 04 ", "failed Invalid second argument."},
+        {" 1 host", "ok "},
+        {" 1 \xFF", "failed Not a valid UTF-8 string"},
+        {" 2 " + nics, "failed Invalid second argument"},
+        {" 2 \x10" + nics.substr(1), "ok "},
+        {" 3 \x01short", "failed Error updating Vmdb"},
+        {" 3 "s + '\0', "ok "},
+        {" 8 short", "failed GuestMemInfo: Invalid second argument"},
+        {" 9 \0\0\0\x02\0\0\0\x01"s, "failed Invalid backdoor request"},
+        {" 9 \0\0\0\x03"s, "ok "},
+    };
+    for (const auto& test : kCases) {
+        EXPECT_EQ(Ask("SetGuestInfo", test.arguments), test.reply) << test.arguments;
+    }
+
+    // Statistics with ever new ids.
+    const std::string entry = "\x2E\0\0\0\x0A\0_tools/v1\0\x02\0"s;
+    for (uint16_t id = 2; id < 1'500; ++id) {
+        const std::string bytes = {static_cast<char>(id), static_cast<char>(id >> 8)};
+        EXPECT_EQ(Ask("SetGuestInfo", " 8 \x05"s + std::string(111, '\0') + entry + bytes +
+                                          "\x01\0\x01\x01\0\x01"s),
+                  "ok ");
+    }
+    EXPECT_EQ(GuestStats_GetFields(Device_Lookup("GuestStats"))->guestStats.size(), 1'024u);
+}
+
+}  // namespace
