@@ -111,6 +111,15 @@ std::string Sequences::RandomCode() {
     const size_t first = code.size();
     const unsigned length = 1 + dice_.Below(kInstructions);
     for (unsigned i = 0; i < length; i++) {
+        if (dice_.OneIn(8)) {  // as functions begin and end
+            constexpr uint8_t kPush = 0x50;
+            constexpr uint8_t kPop = 0x58;
+            const uint8_t opcode = dice_.OneIn(2) ? kPush : kPop;
+            for (unsigned count = dice_.Below(10); count != 0; count--) {
+                code.append(Is64Bit() && dice_.OneIn(2), '\x41');
+                code += static_cast<char>(opcode + dice_.Below(8));
+            }
+        }
         const soft::Row& row = rows_[dice_.Below(rows_.size())];
         std::string next = dice_.Encode(row, Is64Bit() ? 8 : 4);
         soft::Instruction in;
@@ -125,7 +134,7 @@ std::string Sequences::RandomCode() {
         code += next;
     }
     if (dice_.OneIn(2)) {
-        add(Is64Bit() ? "\xFF\x0C\x25" : "\xFF\x0D", kCounter);      // DEC dword [kCounter]
+        add(Is64Bit() ? "\xFF\x0C\x25" : "\xFF\x0D", kCounter);         // DEC dword [kCounter]
         add("\x0F\x85", first - (code.size() + 2 + sizeof(uint32_t)));  // JNZ
     }
     return code;
