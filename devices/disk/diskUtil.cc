@@ -14,11 +14,13 @@
 #include "lib/misc/memUtil.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/partition/partition.h"
+#include "lib/poll/poll.h"
 #include "lib/productState/productState.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/calls/tools.h"
+#include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/monitorLoop.h"
 
@@ -157,10 +159,7 @@ bool MayWipe(void*, const GuestRpcChannelInfo&, std::string_view arguments, std:
     return true;
 }
 
-bool ShrinkAll(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
-    if (!HasNoArgument(arguments, reply)) {
-        return false;
-    }
+bool ShrinkOpenDisks() {
     DiskLibError result = DISKLIB_SUCCESS;
     ForEachOpenHardDisk([&](DiskHandle* disk) {
         const DiskLibError error = Disk_Shrink(disk);
@@ -168,6 +167,19 @@ bool ShrinkAll(void*, const GuestRpcChannelInfo&, std::string_view arguments, st
     });
     DiskCatchUpGuestClock();
     return !DiskLib_Failed(result);
+}
+
+bool ShrinkAll(void*, const GuestRpcChannelInfo&, std::string_view arguments, std::string* reply) {
+    if (!HasNoArgument(arguments, reply)) {
+        return false;
+    }
+    // All virtual CPUs must stop for it, which that of the caller can't while it waits here. The
+    // user hears of a failure.
+    if (QEV_GetCurrentVCPU() >= 0) {
+        return Poll_CallbackRTime([](void*) { ShrinkOpenDisks(); }, nullptr, 0, false, nullptr) ==
+               PollSuccess;
+    }
+    return ShrinkOpenDisks();
 }
 
 bool DiskBackdoor() {

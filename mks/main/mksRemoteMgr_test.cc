@@ -212,6 +212,11 @@ TEST_F(RemoteDisplay, ShowsTheGuestAndTakesInput) {
     const auto client = Connect();
     ASSERT_TRUE(client->Open("secret")) << client->error();
     EXPECT_EQ(client->name, "Anna's machine");
+    // Clients that ask only once, and can't follow a new size, see the guest's picture, too.
+    EXPECT_EQ(client->width, 320);
+    client->RequestUpdate(false);
+    ASSERT_TRUE(client->ReadUpdate()) << client->error();
+    EXPECT_EQ(client->At(319, 199), kGreen);
     client->SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
     ASSERT_TRUE(client->WaitFor([&] {
         return client->width == 320 && client->At(319, 199) == kGreen;

@@ -41,6 +41,10 @@ TEST_F(LinuxTools, ObeyAndReport) {
     EXPECT_EQ(guest.Run("guestTools rpc machine.id.get"), "1 here\n");
     EXPECT_TRUE(Await(guest, "Tools", "stateChangeSupported: true\n"));
 
+    // All virtual CPUs stop for it, also the one that asks.
+    EXPECT_EQ(guest.Run("guestTools rpc disk.shrink; sleep 1; guestTools rpc disk.wiper.enable"),
+              "1 \n1 1\n");
+
     guest.Run("guestTools info");
     EXPECT_THAT(guest.Ask("GuestInfo"),
                 Optional(AllOf(HasSubstr("dnsName: \"qev\"\n"), HasSubstr("osName: \"Linux\"\n"))));

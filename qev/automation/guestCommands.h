@@ -22,6 +22,9 @@ void VMAutomation_RegisterGuestCommands();  // those that the guest gives
 // How long the guest has for an answer.
 uint64_t VMAutomation_GetRPCTimeoutInUSecs();
 
+// What clients get for a result of the tools' installation.
+JolError VMAutomation_TranslateToolInstallError(int result);
+
 // ---- toolsProperties.cc ------------------------------------------------------------------------
 
 // What the tools tell about the guest, in Base64, with what the process knows. Without a payload

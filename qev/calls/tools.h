@@ -48,8 +48,16 @@ std::optional<std::string> Tools_GetOption(const std::string& name);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
 void ToolInstall_Cancel();    // nothing happens when they aren't being installed
 // Install the tools that belong to the guest system, or those of an image.
-void ToolInstall_Start();
-void ToolInstall_StartWithImage(const std::string& path);
+enum ToolInstallBacking : int { TOOL_INSTALL_DEFAULT = 0, TOOL_INSTALL_IMAGE = 1 };
+// `result` is 0, or the number of a failure as VMAutomation_TranslateToolInstallError knows it.
+using ToolInstallDoneFn = void (*)(void* data, int result);
+// `arguments` are the installer's. `done` (may be null) is called once, also for a start that
+// fails, whose result is returned.
+int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDoneFn done,
+                      void* data, ToolInstallBacking backing,
+                      const std::optional<std::string>& path, bool upgradeOnly);
+void ToolInstall_BeginDefault();
+void ToolInstall_BeginWithImage(const std::string& path);
 void Tools_SetSpecialGuestShellFolders();  // redirects the user's folders to shared ones
 
 enum GuestVarsFlags : int {

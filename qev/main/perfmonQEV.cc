@@ -91,16 +91,14 @@ bool Perfmon_PowerOn() {
         for (const Row& row : kRows) {
             *row.counter = Perfmon_AddCounter(machine, row.name, row.type);
         }
-        VERIFY(Poll_Callback(PollMaskMain | PollMaskPaused, PollFlagPeriodic, UpdateMemory, nullptr,
-                             PollRTime, kPeriodUs, nullptr) == PollSuccess);
+        VERIFY(Poll_CallbackRTime(UpdateMemory, nullptr, kPeriodUs, true, nullptr) == PollSuccess);
     }
     return true;
 }
 
 void Perfmon_PowerOff(Device*) {
     if (machine != nullptr) {
-        Poll_CallbackRemove(PollMaskMain | PollMaskPaused, PollFlagPeriodic, UpdateMemory, nullptr,
-                            PollRTime);
+        Poll_CallbackRemoveRTime(UpdateMemory, nullptr, true);
         for (const Row& row : kRows) {
             Perfmon_RemoveCounter(std::exchange(*row.counter, nullptr));
         }

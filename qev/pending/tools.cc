@@ -24,8 +24,16 @@ PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, cons
                                                         const std::optional<std::string>&, bool) {
     return {};
 }
-PENDING void ToolInstall_Start() {}
-PENDING void ToolInstall_StartWithImage(const std::string&) {}
+PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDoneFn done, void* data,
+                              ToolInstallBacking, const std::optional<std::string>&, bool) {
+    constexpr int kNoImage = 1;
+    if (done != nullptr) {
+        done(data, kNoImage);
+    }
+    return kNoImage;
+}
+PENDING void ToolInstall_BeginDefault() {}
+PENDING void ToolInstall_BeginWithImage(const std::string&) {}
 PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
                                     ToolsDiskWipeProgressFn, void*, int) {
     LOG_PENDING_ONCE();

@@ -174,9 +174,9 @@ VmdbError ChangeToolsInstall(VmdbCtx* context) {
     VMDB_TRY(Vmdb_Get(context, "val/initiated/customPath", &image));
     VMDB_TRY(Vmdb_GetBool(context, "val/initiated/prompt", &prompt));
     if (!image.empty()) {
-        ToolInstall_StartWithImage(image);
+        ToolInstall_BeginWithImage(image);
     } else if (!prompt || UserWantsTools()) {
-        ToolInstall_Start();
+        ToolInstall_BeginDefault();
     }
     return VMDB_SUCCESS;
 }
