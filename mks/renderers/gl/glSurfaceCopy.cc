@@ -267,14 +267,9 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
     const GLenum filter = mode & GL_BLIT_SMOOTH ? GL_LINEAR : GL_NEAREST;
     if (from.samples != 0) {
         GLSurface* const resolved = GLSurfaceTexture_GetResolved(&from);
-        if (!resolved) {
-            return;
-        }
-        const GLSurfaceImage plain = {resolved, src.face, src.mip};
-        GLSurfaceImage_Sync(plain);  // a new surface is cleared here, not after the blit
-        if (GLSurfaceTexture_FramebufferBlitImages(src, plain, srcBox, srcBox, GL_NEAREST)) {
-            GLSurfaceImage_MarkWritten(plain);
-            GLSurface_StretchBlit(plain, dst, srcBox, dstBox, mode);
+        if (resolved && GLSurfaceTexture_FramebufferBlitImages(src, {resolved, src.face, src.mip},
+                                                               srcBox, srcBox, GL_NEAREST)) {
+            GLSurface_StretchBlit({resolved, src.face, src.mip}, dst, srcBox, dstBox, mode);
         }
         return;
     }
