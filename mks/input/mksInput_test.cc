@@ -44,7 +44,7 @@ class Input : public fakeGuest::Guest {
         RunDue();
         machineTest::timers.clear();  // the tick
         Talk(0xD4, 0xF4);             // the mouse reports
-        Read();
+        EXPECT_EQ(In(0x60, 1), 0xFAu);
         lights.clear();
     }
     void TearDown() override {
@@ -57,8 +57,9 @@ class Input : public fakeGuest::Guest {
         Out(0x64, 1, command);
         Out(0x60, 1, argument);
     }
-    // What the guest gets by now: runs what is due, and reads.
+    // What the guest gets by now: runs what is due, and reads. Long after the keys before.
     Bytes Read(size_t most = SIZE_MAX) {
+        nowUs += 20'000;
         Bytes bytes;
         do {
             RunDue();
@@ -331,6 +332,7 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     for (size_t i = 0; i < kPresses; i++) {
         MKSKeyboard_KeyUsage(kA, true);
         MKSKeyboard_KeyUsage(kA, false);
+        nowUs += 10'000;
         RunDue();
     }
     std::vector<int64_t> waits;
@@ -350,6 +352,25 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     for (size_t i = 0; i < all.size(); i++) {
         ASSERT_EQ(all[i], i % 2 == 0 ? 0x1E : 0x9E) << i;
     }
+}
+
+// The guest's programs have to keep up with its driver.
+TEST_F(Input, BurstOfKeysIsSpreadOut) {
+    mks.config.disableTypematic = true;
+    constexpr size_t kPresses = 10;
+    for (size_t i = 0; i < kPresses; i++) {
+        MKSKeyboard_KeyUsage(kA, true);
+        MKSKeyboard_KeyUsage(kA, false);
+    }
+    size_t numRead = Read().size();
+    EXPECT_EQ(numRead, 8u);
+    for (; numRead < 2 * kPresses; numRead++) {
+        EXPECT_EQ(Wait(), 2000);
+        RunDue();
+        EXPECT_EQ(In(0x60, 1), numRead % 2 == 0 ? 0x1Eu : 0x9Eu);
+        EXPECT_EQ(In(0x64, 1) & 1, 0u);
+    }
+    EXPECT_EQ(Wait(), 0);
 }
 
 TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
