@@ -18,7 +18,10 @@
 // | svgaCapabilities | what the guest is offered |
 // | svgaGFB | the frame buffer's memory |
 // | svgaPci | the PCI function |
-// | svgaCommand.h | the table of commands |
+// | svgaFifo, svgaCmdBuffer | the two ways in which commands come |
+// | svgaCommand.h, svgaCmdReader, cmd/ | the table of commands, their lengths, what they do |
+// | svgaFence | what the guest is told when they are done |
+// | svgaVideo | overlays |
 //
 // Locks, in the order in which they are taken: `lock` around accesses to the ports; MKS's GL lock;
 // the user lock (SVGA_SVGAUserLock), under which the thread works; the MKS lock. The user lock is

@@ -148,9 +148,11 @@ void SwitchContext(uint32_t number, bool enable) {
     }
     const MXLockScope lock(&svga->commandBufferLock);
     svga->contexts[number].enabled = enable;
+    // The thread runs nothing while the second context is off, of which older drivers don't know.
     if (!svga->Has(SVGA_CAP_HP_CMD_QUEUE)) {
-        // The thread looks at the second context to know whether there are any.
         svga->contexts[1].enabled = svga->contexts[0].enabled;
+    } else if (enable) {
+        svga->contexts[1].enabled = 1;
     }
     SVGA_UpdateCmdBufPending(svga);
 }
