@@ -95,11 +95,15 @@ SVGAFenceToken GetToken(const Queue& queue, uint32_t position) {
     return (queue.completed + position) << 1 | number;
 }
 
-SVGAFenceToken Enqueue(const Entry& entry) {
+SVGAFenceToken Enqueue(Kind kind, uint32_t value = 0, uint64_t number = 0, uint32_t context = 0) {
     VERIFY(fences.current != SVGAFenceQueue::None);
     Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
     VERIFY(queue.count < kRingSize);
-    queue.At(queue.count++) = entry;
+    Entry& entry = queue.At(queue.count++);
+    entry.kind = kind;
+    entry.value = value;
+    entry.number = number;
+    entry.context = context;
     if (entry.IsVisible() && svgaUser.shared->completionPending == 0) {
         svgaUser.shared->completionPending = 1;
     }
@@ -117,16 +121,17 @@ struct Pass {
     bool anyVisible = false;
 };
 
-void PassFifoFence(uint32_t value, Pass* pass) {
-    pass->irqs |= SVGA_IRQ_ANY_FENCE;
+// Returns what it interrupts for.
+uint32_t PassFifoFence(uint32_t value) {
     if (!svgaUser.fifoExtended) {
-        return;  // the word is one of a command now
+        return SVGA_IRQ_ANY_FENCE;  // the word is one of a command now
     }
     svgaUser.fifo[SVGA_FIFO_FENCE].store(value, std::memory_order_release);
     if (svgaUser.fifo[SVGA_FIFO_MIN] > SVGA_FIFO_FENCE_GOAL * sizeof(uint32_t) &&
         svgaUser.fifo[SVGA_FIFO_FENCE_GOAL] == value) {
-        pass->irqs |= SVGA_IRQ_FENCE_GOAL;
+        return uint32_t{SVGA_IRQ_ANY_FENCE} | SVGA_IRQ_FENCE_GOAL;
     }
+    return SVGA_IRQ_ANY_FENCE;
 }
 
 void FinishBuffer(const Entry& entry, Pass* pass) {
@@ -153,10 +158,11 @@ void FinishBuffer(const Entry& entry, Pass* pass) {
     }
 }
 
-// Whether the guest can't go on without the renderer: it waits for BUSY, and nothing else is left.
+// A processor does nothing until all commands are done.
 bool IsGuestWaiting() {
-    return std::ranges::any_of(svgaUser.shared->waitingVCPUs,
-                               [](const auto& word) { return word != 0; });
+    const SVGAShared& svga = *svgaUser.shared;
+    return svga.Get(SVGA_REG_BUSY) != 0 ||
+           std::ranges::any_of(svga.waitingVCPUs, [](const auto& word) { return word != 0; });
 }
 
 bool IsConsumerIdle() {
@@ -190,7 +196,7 @@ bool Complete(Queue* queue, const Entry& entry, Pass* pass) {
         case Kind::Nothing:
             return true;
         case Kind::FifoFence:
-            PassFifoFence(entry.value, pass);
+            pass->irqs |= PassFifoFence(entry.value);
             return true;
         case Kind::BufferDone:
             FinishBuffer(entry, pass);
@@ -221,6 +227,9 @@ void ProcessQueue(Queue* queue, Pass* pass) {
         queue->head = (queue->head + 1) % kRingSize;
         queue->count--;
         queue->completed++;
+    }
+    if (queue->count == 0) {
+        queue->head = 0;  // the same entries again, which the processor still has in its cache
     }
     if (queue->completed != before) {
         svgaUser.shared->activity = 1;
@@ -259,17 +268,14 @@ void SVGAFence_SelectQueue(SVGAFenceQueue queue) { fences.current = queue; }
 
 // ---- What the guest waits for ------------------------------------------------------------------
 
-SVGAFenceToken SVGAFence_AddFifoFence(uint32_t value) {
-    return Enqueue({.kind = Kind::FifoFence, .value = value});
-}
+SVGAFenceToken SVGAFence_AddFifoFence(uint32_t value) { return Enqueue(Kind::FifoFence, value); }
 
 SVGAFenceToken SVGAFence_AddCBCompletion(uint64_t header, uint32_t status, uint32_t context) {
-    return Enqueue(
-        {.kind = Kind::BufferDone, .value = status, .context = context, .number = header});
+    return Enqueue(Kind::BufferDone, status, header, context);
 }
 
 SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
-    const SVGAFenceToken token = Enqueue({.kind = Kind::Effect});
+    const SVGAFenceToken token = Enqueue(Kind::Effect);
     Queue& queue = fences.queues[token & 1];
     queue.EffectOf(queue.At(queue.count - 1)) = effect;
     return token;
@@ -281,7 +287,7 @@ SVGAFenceToken SVGAFence_AddHostSync() {
     VERIFY(fences.current != SVGAFenceQueue::None);
     Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
     if (queue.hostSync == nullptr) {
-        queue.hostSyncToken = Enqueue({.kind = Kind::HostSync});
+        queue.hostSyncToken = Enqueue(Kind::HostSync);
         queue.hostSync = &queue.At(queue.count - 1);
     }
     return queue.hostSyncToken;
@@ -289,7 +295,7 @@ SVGAFenceToken SVGAFence_AddHostSync() {
 
 SVGAFenceToken SVGAFence_AddMonitorSync() {
     const uint64_t sequence = ++fences.lastMonitorSync;
-    const SVGAFenceToken token = Enqueue({.kind = Kind::MonitorSync, .number = sequence});
+    const SVGAFenceToken token = Enqueue(Kind::MonitorSync, 0, sequence);
     MonitorAction_PostMsg(svgaUser.shared->channel, SVGA_MESSAGE_ACKNOWLEDGE, &sequence,
                           sizeof sequence, false);
     return token;

@@ -106,7 +106,7 @@ void BM_FencesThroughFifo(benchmark::State& state) {
 BENCHMARK(BM_FencesThroughFifo);
 
 void BM_FencesInBuffers(benchmark::State& state) {
-    constexpr uint32_t kInBuffer = 500;
+    constexpr uint32_t kInBuffer = 1000;
     constexpr uint64_t kHeader = 0x10000;
     constexpr uint64_t kCommands = 0x20000;
     const CommandRig rig;
