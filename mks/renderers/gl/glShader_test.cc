@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "mks/hostops/shim/shimOps.h"
 #include "mks/lib/vmgi/testing/shaderCases.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
@@ -102,7 +101,7 @@ uint32_t DefineTexture(const VMGITestTexture& texture) {
 
 class Drawer {
   public:
-    explicit Drawer(const ShaderCase& test) : test_(test), cid_(Shim3D_DXDefineContext()) {
+    explicit Drawer(const ShaderCase& test) : test_(test), cid_(mksRenderOps.active.DXDefineContext()) {
         SVGA3dState_InitDxBindings(&state_);
         SVGA3dState_MarkAllChanged(&dirty_);
         const MKSRenderOpsTable& ops = mksRenderOps.active;
@@ -137,7 +136,10 @@ class Drawer {
         rasterizer.lineWidth = 1;
         state_.rasterizerStateId = ops.DXDefineRasterizerState(rasterizer);
     }
-    ~Drawer() { Shim3D_DXDestroyContext(cid_); }
+    ~Drawer() {
+        mksRenderOps.active.DXDestroyRasterizerState(state_.rasterizerStateId);
+        mksRenderOps.active.DXDestroyContext(cid_);
+    }
 
     void Draw(const ShaderCaseDraw& draw) {
         const ShaderCaseSettings& settings = *draw.settings;
@@ -157,6 +159,7 @@ class Drawer {
         state_.topology = draw.point ? SVGA3D_PRIMITIVE_POINTLIST : SVGA3D_PRIMITIVE_TRIANGLESTRIP;
         SVGA3dState_MarkAllChanged(&dirty_);
         mksRenderOps.active.DXDraw(cid_, state_, dirty_, count, 0);
+        mksRenderOps.active.DXDestroyDepthStencilState(state_.depthStencilStateId);
     }
 
     void Check() const {
