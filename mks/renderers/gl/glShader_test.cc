@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "mks/lib/vmgi/testing/shaderCases.h"
 #include "mks/renderers/gl/testing/glTest.h"
@@ -60,10 +61,32 @@ uint32_t DefineDepths(const VMGITestLevel& image) {
                                                           {0, 0, 1, 1});
 }
 
+// One of 8 bits a channel, where all texels allow it, is of more use: GL has several ways to keep
+// it.
+std::optional<uint32_t> PackTexel(const VMGIWords& texel) {
+    uint32_t packed = 0;
+    for (size_t i = 0; i < texel.size(); i++) {
+        const float value = VMGI_Floats(texel)[i] * 255;
+        if (!(value >= 0 && value <= 255) || std::fabs(value - std::round(value)) > 0.001F) {
+            return {};
+        }
+        packed |= static_cast<uint32_t>(std::lround(value)) << i * 8;
+    }
+    return packed;
+}
+
 uint32_t DefineTexture(const VMGITestTexture& texture) {
     const VMGITestLevel& top = texture.levels[0];
-    const uint32_t format = texture.integers ? SVGA3D_R32G32B32A32_SINT : SVGA3D_R32G32B32A32_FLOAT;
+    const bool isPacked =
+        !texture.integers && std::ranges::all_of(texture.levels, [](const VMGITestLevel& level) {
+            return std::ranges::all_of(level.texels,
+                                       [](const VMGIWords& texel) { return !!PackTexel(texel); });
+        });
+    const uint32_t format = isPacked           ? SVGA3D_R8G8B8A8_UNORM
+                            : texture.integers ? SVGA3D_R32G32B32A32_SINT
+                                               : SVGA3D_R32G32B32A32_FLOAT;
     if (texture.dimension == VMGI_RESOURCE_BUFFER) {
+        EXPECT_FALSE(isPacked);
         const uint32_t sid = DefineBuffer(top.texels.data(), top.texels.size() * sizeof(VMGIWords),
                                           MKS_SURFACE_SHADER_RESOURCE);
         return mksRenderOps.active.DXDefineShaderResourceView(
@@ -87,9 +110,13 @@ uint32_t DefineTexture(const VMGITestTexture& texture) {
             MKSRenderImageMap map;
             mksRenderOps.active.MapImage({sid, face, level}, MKS_MAP_WRITE, &map);
             for (uint32_t z = 0; z < (volume ? image.layers : 1); z++) {
-                for (uint32_t y = 0; y < image.height; y++) {
-                    memcpy(map.data + z * map.slicePitch + y * map.rowPitch,
-                           &image.At(0, y, face + z), image.width * sizeof(VMGIWords));
+                for (uint32_t i = 0; i < image.width * image.height; i++) {
+                    const uint32_t x = i % image.width, y = i / image.width;
+                    const VMGIWords& texel = image.At(x, y, face + z);
+                    const uint32_t packed = PackTexel(texel).value_or(0);
+                    const size_t size = isPacked ? sizeof packed : sizeof texel;
+                    memcpy(map.data + z * map.slicePitch + y * map.rowPitch + x * size,
+                           isPacked ? &packed : texel.data(), size);
                 }
             }
             mksRenderOps.active.UnmapImage(&map);
