@@ -88,6 +88,11 @@ GLuint MakeTextureView(const GLTextureView& view, GLenum target, uint32_t firstS
     _vmglActiveTexture(GL_TEXTURE0);
     _vmglBindTexture(target, texture);
     if (surface.samples != 0) {
+        if (glManager.stencilTexturing && IsStencilFormat(view.requestedFormat)) {
+            static constexpr GLSwizzle kStencilOnly = {GL_ZERO, GL_RED, GL_ZERO, GL_ONE};
+            _vmglTexParameteri(target, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+            _vmglTexParameteriv(target, GL_TEXTURE_SWIZZLE_RGBA, kStencilOnly.data());
+        }
         return texture;
     }
     static constexpr GLSwizzle kSwapped = {GL_BLUE, GL_GREEN, GL_RED, GL_ALPHA};
