@@ -168,9 +168,8 @@ TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
     if (!gl.Starts()) {
         GTEST_SKIP() << "there is no usable GL here";
     }
-    const uint32_t surface = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
-                                                         .extent = {32, 32, 1},
-                                                         .usageClass = MKS_SURFACE_WIN_COMP});
+    const uint32_t surface = MKSRenderOps_DefineSurface(
+        {.format = SVGA3D_X8R8G8B8, .extent = {32, 32, 1}, .usageClass = MKS_SURFACE_WIN_COMP});
     mksRenderOps.active.FillRect({surface, 0, 0}, 0xFF123456, {0, 0, 32, 32});
     mksRenderOps.active.FillRect({surface, 0, 0}, 0xFFAA5500, {0, 0, 8, 8});
     ASSERT_TRUE(GLSurface_Present(surface, {0, 0, 0, 32, 32, 1}, 32, 32));

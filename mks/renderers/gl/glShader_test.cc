@@ -23,12 +23,11 @@ std::vector<ShaderCase> Cases() {
 }
 
 uint32_t DefineBuffer(const void* data, size_t size, uint16_t flags) {
-    const uint32_t sid =
-        MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
-                                    .extent = {static_cast<uint32_t>(size), 1, 1},
-                                    .usageClass = MKS_SURFACE_GUEST,
-                                    .flags = flags,
-                                    .usageKind = MKS_USAGE_BUFFER});
+    const uint32_t sid = MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
+                                                     .extent = {static_cast<uint32_t>(size), 1, 1},
+                                                     .usageClass = MKS_SURFACE_GUEST,
+                                                     .flags = flags,
+                                                     .usageKind = MKS_USAGE_BUFFER});
     MKSRenderImageMap map;
     mksRenderOps.active.MapImage({sid, 0, 0}, MKS_MAP_WRITE, &map);
     memcpy(map.data, data, size);
@@ -53,8 +52,8 @@ uint32_t DefineDepths(const VMGITestLevel& image) {
     MKSRenderImageMap map;
     mksRenderOps.active.MapImage({sid, 0, 0}, MKS_MAP_WRITE, &map);
     for (uint32_t i = 0; i < image.texels.size(); i++) {
-        memcpy(map.data + i / image.width * map.rowPitch + i % image.width * 4,
-               &image.texels[i][0], 4);
+        memcpy(map.data + i / image.width * map.rowPitch + i % image.width * 4, &image.texels[i][0],
+               4);
     }
     mksRenderOps.active.UnmapImage(&map);
     return mksRenderOps.active.DXDefineShaderResourceView(sid, SVGA3D_R32_FLOAT, VIEW_2D,
@@ -128,25 +127,24 @@ uint32_t DefineTexture(const VMGITestTexture& texture) {
 
 class Drawer {
   public:
-    explicit Drawer(const ShaderCase& test) : test_(test), cid_(mksRenderOps.active.DXDefineContext()) {
+    explicit Drawer(const ShaderCase& test)
+        : test_(test), cid_(mksRenderOps.active.DXDefineContext()) {
         SVGA3dState_InitDxBindings(&state_);
         SVGA3dState_MarkAllChanged(&dirty_);
         const MKSRenderOpsTable& ops = mksRenderOps.active;
         for (uint32_t i = 0; i < test.targets; i++) {
-            targets_.push_back(
-                MKSRenderOps_DefineSurface({.format = SVGA3D_R32G32B32A32_FLOAT,
-                                            .extent = {test.width, test.height, 1},
-                                            .usageClass = MKS_SURFACE_GUEST}));
+            targets_.push_back(MKSRenderOps_DefineSurface({.format = SVGA3D_R32G32B32A32_FLOAT,
+                                                           .extent = {test.width, test.height, 1},
+                                                           .usageClass = MKS_SURFACE_GUEST}));
             state_.renderTargetViewIds[i] = ops.DXDefineRenderTargetView(
                 targets_[i], SVGA3D_R32G32B32A32_FLOAT, VIEW_2D, {0, 0, 1});
             ops.DXClearRenderTargetView(cid_, state_, dirty_, state_.renderTargetViewIds[i],
                                         test.clearColor);
         }
-        const uint32_t depth =
-            MKSRenderOps_DefineSurface({.format = SVGA3D_D32_FLOAT,
-                                        .extent = {test.width, test.height, 1},
-                                        .usageClass = MKS_SURFACE_GUEST,
-                                        .flags = MKS_SURFACE_DEPTH_STENCIL});
+        const uint32_t depth = MKSRenderOps_DefineSurface({.format = SVGA3D_D32_FLOAT,
+                                                           .extent = {test.width, test.height, 1},
+                                                           .usageClass = MKS_SURFACE_GUEST,
+                                                           .flags = MKS_SURFACE_DEPTH_STENCIL});
         state_.depthStencilViewId =
             ops.DXDefineDepthStencilView(depth, SVGA3D_D32_FLOAT, VIEW_2D, 0, 0, 1, 0);
         ops.DXClearDepthStencilView(cid_, state_, dirty_, 2, 0, state_.depthStencilViewId,
@@ -204,13 +202,12 @@ class Drawer {
                 const float expected = result.color[i];
                 const float drawn =
                     result.bytes ? std::clamp(color[i], 0.0F, 1.0F) * 255 : color[i];
-                const float tolerance =
-                    result.bytes ? static_cast<float>(test_.tolerance) + 0.5F
-                                 : (test_.tolerance > 1 ? 10.0F : 1.0F) *
-                                       (0.001F * std::fabs(expected) + 0.001F);
+                const float tolerance = result.bytes ? static_cast<float>(test_.tolerance) + 0.5F
+                                                     : (test_.tolerance > 1 ? 10.0F : 1.0F) *
+                                                           (0.001F * std::fabs(expected) + 0.001F);
                 ASSERT_NEAR(drawn, expected, tolerance)
-                    << (result.bytes ? "pixel" : "value") << result.target << " " << result.x
-                    << " " << result.y << ", channel " << i;
+                    << (result.bytes ? "pixel" : "value") << result.target << " " << result.x << " "
+                    << result.y << ", channel " << i;
             }
         }
         for (MKSRenderImageMap& map : maps) {
@@ -310,9 +307,9 @@ class Drawer {
         }
         state_.elementLayoutId = mksRenderOps.active.DXDefineElementLayout(elements);
         if (!data.empty()) {
-            state_.vertexBuffers[0] = {DefineBuffer(data.data(), data.size() * sizeof data[0],
-                                                    MKS_SURFACE_VERTEX_BUFFER),
-                                       static_cast<uint32_t>(elements.size() * sizeof data[0]), 0};
+            state_.vertexBuffers[0] = {
+                DefineBuffer(data.data(), data.size() * sizeof data[0], MKS_SURFACE_VERTEX_BUFFER),
+                static_cast<uint32_t>(elements.size() * sizeof data[0]), 0};
         }
         return count;
     }

@@ -147,9 +147,9 @@ Window CreateWindow(Display* display, Window parent, unsigned width, unsigned he
     }
     XSetWindowAttributes attributes = {};
     attributes.colormap = host.colors;
-    return MKSXlib_XCreateWindow(
-        display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U), 0, host.visual->depth,
-        InputOutput, host.visual->visual, CWBorderPixel | CWColormap, &attributes);
+    return MKSXlib_XCreateWindow(display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U),
+                                 0, host.visual->depth, InputOutput, host.visual->visual,
+                                 CWBorderPixel | CWColormap, &attributes);
 }
 
 bool SetCurrent(Window window) {
