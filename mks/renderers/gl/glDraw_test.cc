@@ -133,7 +133,7 @@ class GLDrawTest : public testing::TestWithParam<GLTestHost> {
     SVGADXDirtySet dirty_ = {};
 };
 INSTANTIATE_TEST_SUITE_P(, GLDrawTest,
-                         testing::Values(GLTestHost{}, GLTestHost{.name = "GLX", .egl = false},
+                         testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false},
                                          GLTestHost{.name = "Compat", .egl = false, .compat = true}),
                          [](const auto& info) { return info.param.name; });
 

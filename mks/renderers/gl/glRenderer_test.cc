@@ -126,7 +126,7 @@ std::vector<Step> RunOnBasic() {
 
 class GLRendererTest : public testing::TestWithParam<GLTestHost> {};
 INSTANTIATE_TEST_SUITE_P(, GLRendererTest,
-                         testing::Values(GLTestHost{}, GLTestHost{.name = "GLX", .egl = false},
+                         testing::Values(GLTestHost{}, kOldGL,  GLTestHost{.name = "GLX", .egl = false},
                                          GLTestHost{
                                              .name = "Compat", .egl = false, .compat = true}),
                          [](const auto& info) { return info.param.name; });
