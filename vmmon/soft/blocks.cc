@@ -223,6 +223,9 @@ bool Blocks::RunCompiled(CPU& cpu) {
 
 // A block that has run often enough. It isn't tried again when it is of no use.
 bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* block) {
+    if (CodeTagOf(cpu) == 0) {
+        return false;
+    }
     if (compiler_ == nullptr) {
         compiler_ = Compiler::Create(&cpu, &attention);
         if (compiler_ == nullptr) {
@@ -231,11 +234,11 @@ bool Blocks::Compile(CPU& cpu, const std::atomic<uint32_t>& attention, Block* bl
         }
     }
     const auto* const host = reinterpret_cast<const uint8_t*>(cpu.codeWindow + kCodeWindowLead);
-    const bool compiled = CodeTagOf(cpu) != 0 && compiler_->Compile({.records = block->Records(),
-                                                                     .count = block->numRecords,
-                                                                     .host = host,
-                                                                     .bytes = block->Bytes(host),
-                                                                     .length = block->length});
+    const bool compiled = compiler_->Compile({.records = block->Records(),
+                                              .count = block->numRecords,
+                                              .host = host,
+                                              .bytes = block->Bytes(host),
+                                              .length = block->length});
     block->runs = compiled ? 0 : kNever;
     return compiled;
 }
@@ -253,7 +256,8 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
             }
             // Compiled code may have come to another page before it found a block changed.
             if (Block* const block = FindCodePage(cpu) ? Find(cpu) : nullptr) [[likely]] {
-                if (block->runs++ >= runsBeforeCompiling_ && Compile(cpu, attention, block)) {
+                if (block->runs != kNever && block->runs++ >= runsBeforeCompiling_ &&
+                    Compile(cpu, attention, block)) {
                     continue;
                 }
                 block->Records()->handler(cpu, *block->Records());
