@@ -176,7 +176,14 @@ bool GLFBO_Bind(const GLFBOAttachments& attachments, GLenum target) {
             EvictOldest();
         }
         ForEachSurface(attachments, [](GLSurface* surface) { surface->framebuffers++; });
+        const GLuint drawing = boundForDrawing, reading = boundForReading;
         found = framebuffers.emplace(attachments, Framebuffer{Assemble(attachments, target)}).first;
+        // The one for the other direction may be half of a blit.
+        if (target == GL_DRAW_FRAMEBUFFER) {
+            SetBound(GL_READ_FRAMEBUFFER, reading);
+        } else {
+            SetBound(GL_DRAW_FRAMEBUFFER, drawing);
+        }
     }
     found->second.lastUse = ++uses;
     if (found->second.name == 0) {

@@ -267,11 +267,9 @@ void GLSurface_StretchBlit(const GLSurfaceImage& src, const GLSurfaceImage& dst,
     const GLenum filter = mode & GL_BLIT_SMOOTH ? GL_LINEAR : GL_NEAREST;
     if (from.samples != 0) {
         GLSurface* const resolved = GLSurfaceTexture_GetResolved(&from);
-        const GLSurfaceImage plain = {resolved, src.face, src.mip};
-        if (resolved &&
-            GLSurfaceTexture_FramebufferBlitImages(src, plain, srcBox, srcBox, GL_NEAREST)) {
-            GLSurfaceImage_MarkWritten(plain);
-            GLSurface_StretchBlit(plain, dst, srcBox, dstBox, mode);
+        if (resolved && GLSurfaceTexture_FramebufferBlitImages(src, {resolved, src.face, src.mip},
+                                                               srcBox, srcBox, GL_NEAREST)) {
+            GLSurface_StretchBlit({resolved, src.face, src.mip}, dst, srcBox, dstBox, mode);
         }
         return;
     }
