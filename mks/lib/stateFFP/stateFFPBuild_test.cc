@@ -159,7 +159,7 @@ void SetRenderState(const ShaderCaseRow& row, SVGALegacyContextState* state) {
         rs[SVGA3D_RS_ALPHA_REF] = std::bit_cast<uint32_t>(std::stof(row[2]) / 255);
     } else if (name == "srgbwriteenable") {
         rs[SVGA3D_RS_OUTPUT_GAMMA] = std::bit_cast<uint32_t>(2.2f);
-    } else if (name != "rangefogenable") {
+    } else if (name != "zwriteenable") {
         ADD_FAILURE() << "unknown: " << name;
     }
 }
@@ -380,15 +380,17 @@ void CheckAll(const std::string& directory) {
     }
 }
 
-class StateFFPBuild : public testing::TestWithParam<bool> {
+// Both ways to sample, with loops of the renderer's and without.
+class StateFFPBuild : public testing::TestWithParam<std::tuple<bool, bool>> {
   protected:
     void SetUp() override {
-        mks.config.shimEmulateLegacyTex = GetParam();
-        caps = {.nativeLoops = 1};
+        mks.config.shimEmulateLegacyTex = std::get<0>(GetParam());
+        caps = {.nativeLoops = std::get<1>(GetParam())};
     }
 };
-INSTANTIATE_TEST_SUITE_P(EmulateLegacyTex, StateFFPBuild, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Forms, StateFFPBuild, testing::Combine(testing::Bool(), testing::Bool()));
 
 TEST_P(StateFFPBuild, FixedPipeline) { CheckAll("fixed"); }
+TEST_P(StateFFPBuild, LegacyShaders) { CheckAll("legacy"); }
 
 }  // namespace
