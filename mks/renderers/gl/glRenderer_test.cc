@@ -4,7 +4,9 @@
 
 #include <cstring>
 
+#include "mks/renderers/gl/glSurfaceCopy.h"
 #include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/gl/vmgl.h"
 
 namespace {
 
@@ -43,6 +45,13 @@ class Scenario {
         steps_.push_back({name, std::move(pixels), tolerance});
     }
 
+    // Nobody needs a screen's alpha.
+    void IgnoreAlpha() {
+        for (uint32_t& pixel : steps_.back().pixels) {
+            pixel |= 0xFF000000;
+        }
+    }
+
     std::vector<Step> steps_;
 };
 
@@ -74,6 +83,27 @@ std::vector<Step> Scenario::Run() {
     Fill(a, 4, 50);
     ops.SurfaceStretchBlt({a, 0, 0}, {b, 0, 0}, {0, 0, 0, 32, 24, 1}, {0, 0, 0, 64, 48, 1}, 0);
     Keep("Stretch", b);
+    const uint32_t small = Define(SVGA3D_A8R8G8B8, 32, 24);
+    Fill(small, 4, 50);
+    ops.SurfaceStretchBlt({small, 0, 0}, {b, 0, 0}, {0, 0, 0, 32, 24, 1}, {0, 0, 0, 64, 48, 1}, 1);
+    Keep("StretchSmooth", b, 4);
+    ops.ScaledBlit({small, 0, 0}, {b, 0, 0}, {0, 0, 0, 32, 24, 1}, {0, 0, 0, 64, 48, 1},
+                   {10, 10, 50, 40});
+    Keep("ScaledBlit", b, 4);
+    ops.BasicAlphaBlend({small, 0, 0}, {a, 0, 0}, 1, {0, 0, 0, 32, 24, 1}, {5, 6, 0, 32, 24, 1});
+    Keep("BasicAlphaBlend", a, 2);
+    IgnoreAlpha();
+    const uint32_t indexes = Define(SVGA3D_P8, 64, 48);
+    Fill(indexes, 1, 3);
+    const uint32_t palette = Define(SVGA3D_X8R8G8B8, 256, 1);
+    Fill(palette, 4, 9);
+    Fill(b, 4, 33);
+    ops.PaletteBlit({indexes, 0, 0}, {palette, 0, 0}, {b, 0, 0}, {4, 5, 30, 20, 2, 3});
+    Keep("PaletteBlit", b);
+    IgnoreAlpha();
+    ops.ColorKeyBlit({b, 0, 0}, {a, 0, 0}, {r565, 0, 0}, 0x123456, {1, 2}, {3, 4, 40, 30});
+    Keep("ColorKeyBlit", b);
+    IgnoreAlpha();
     ops.ZeroSurface(b);
     Keep("Zero", b);
     ops.FillSurfaceOnes({b, 0, 0});
@@ -131,6 +161,27 @@ TEST_P(GLRendererTest, DrawsWhatTheBasicRendererDraws) {
         }
         EXPECT_EQ(numBad, 0u) << steps[i].name << " " << first;
     }
+}
+
+TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    const uint32_t surface = MKSRenderOps_DefineSurface(
+        {.format = SVGA3D_X8R8G8B8, .extent = {32, 32, 1}, .usageClass = MKS_SURFACE_WIN_COMP});
+    mksRenderOps.active.FillRect({surface, 0, 0}, 0xFF123456, {0, 0, 32, 32});
+    mksRenderOps.active.FillRect({surface, 0, 0}, 0xFFAA5500, {0, 0, 8, 8});
+    ASSERT_TRUE(GLSurface_Present(surface, {0, 0, 0, 32, 32, 1}, 32, 32));
+    const auto read = [](GLint x, GLint y) {
+        uint32_t pixel = 0;
+        _vmglReadBuffer(GL_BACK);
+        _vmglReadPixels(x, 31 - y, 1, 1, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, &pixel);
+        return pixel & 0xFFFFFF;
+    };
+    EXPECT_EQ(read(0, 0), 0xAA5500u);
+    EXPECT_EQ(read(31, 0), 0x123456u);
+    EXPECT_EQ(read(0, 31), 0x123456u);
 }
 
 }  // namespace
