@@ -120,8 +120,8 @@ class GLDrawTest : public testing::TestWithParam<GLTestHost> {
     uint32_t CountPainted() const {
         std::vector<uint32_t> pixels(kSize * kSize);
         MKSRenderOps_ReadSurfaceToBuffer({target_, 0, 0}, pixels.data(), kSize * 4);
-        return static_cast<uint32_t>(std::ranges::count_if(
-            pixels, [](uint32_t pixel) { return pixel != kBackground; }));
+        return static_cast<uint32_t>(
+            std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel != kBackground; }));
     }
 
     static constexpr uint32_t kBackground = 0xFF0000FF;
@@ -132,10 +132,11 @@ class GLDrawTest : public testing::TestWithParam<GLTestHost> {
     SVGADXContextState state_;
     SVGADXDirtySet dirty_ = {};
 };
-INSTANTIATE_TEST_SUITE_P(, GLDrawTest,
-                         testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false},
-                                         GLTestHost{.name = "Compat", .egl = false, .compat = true}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , GLDrawTest,
+    testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false},
+                    GLTestHost{.name = "Compat", .egl = false, .compat = true}),
+    [](const auto& info) { return info.param.name; });
 
 TEST_P(GLDrawTest, ClearsPaintsAndBlends) {
     EXPECT_EQ(Pixel(3, 3), kBackground);

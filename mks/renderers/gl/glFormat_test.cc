@@ -41,7 +41,8 @@ TEST(GLFormat, SurfacesKeepTheirBytes) {
     uint32_t count = 0;
     for (uint32_t format = 1; format < kSVGA3dFormats; format++) {
         const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
-        if (info.bytesPerBlock == 0 || format == SVGA3D_FORMAT_DEAD1 || (info.flags & SVGA3D_FMT_BUFFER)) {
+        if (info.bytesPerBlock == 0 || format == SVGA3D_FORMAT_DEAD1 ||
+            (info.flags & SVGA3D_FMT_BUFFER)) {
             continue;
         }
         const bool isDepth = (info.flags & SVGA3D_FMT_DEPTH) != 0;

@@ -323,7 +323,8 @@ class Drawer {
 
 class GLShaderTest : public testing::TestWithParam<GLTestHost> {};
 INSTANTIATE_TEST_SUITE_P(, GLShaderTest,
-                         testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false}),
+                         testing::Values(GLTestHost{}, kOldGL,
+                                         GLTestHost{.name = "GLX", .egl = false}),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(GLShaderTest, CasesGiveTheirPixels) {

@@ -24,8 +24,8 @@
 
 struct GLTestHost {
     const char* name = "EGL";
-    bool egl = true;      // without an X server
-    bool compat = false;  // GLX only
+    bool egl = true;                   // without an X server
+    bool compat = false;               // GLX only
     std::vector<const char*> without;  // extensions that aren't used
 };
 
