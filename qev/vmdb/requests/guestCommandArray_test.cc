@@ -1,4 +1,5 @@
-// Clients' commands for the guest's desktop: what the guest is told, and what becomes of its answer.
+// Clients' commands for the guest's desktop: what the guest is told, and what becomes of its
+// answer.
 #include <gmock/gmock.h>
 
 #include "qev/calls/guestRpc.h"
@@ -27,7 +28,8 @@ bool guestIsThere;
 GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::string_view message,
                                        uint64_t, GuestRpcDoneFn done, void* data) {
     if (guestIsThere) {
-        sent.push_back({(application == "toolbox" ? "service " : "") + std::string(message), done, data});
+        sent.push_back(
+            {(application == "toolbox" ? "service " : "") + std::string(message), done, data});
     }
     return sent.size();
 }
@@ -100,7 +102,10 @@ TEST_F(GuestCommandArray, BecomesTheGuestsCommand) {
          "setDesktopWorkAreas",
          {{"#0/width", "800"}, {"#0/height", "600"}},
          "unity.desktop.work_area.set 1 , 0 0 800 600"},
-        {"unity", "getGuestIconData", {{"dataLength", "70000"}}, "unity.get.icon.data 0 0 0 0 4464"},
+        {"unity",
+         "getGuestIconData",
+         {{"dataLength", "70000"}},
+         "unity.get.icon.data 0 0 0 0 4464"},
         {"unity", "setOptions", {{"featureMask", "1"}}, "unity.set.options " + kRecord + kOne},
         {"unity", "enterUnity", {}, "unity.enter"},
         {"ghIntegration", "openGuestFile", {{"fileName", "a b"}}, "unity.shell.open a b"},
@@ -151,12 +156,17 @@ TEST_F(GuestCommandArray, TakesResultsOutOfTheAnswer) {
 // The menu is opened, each item asked for, and the menu closed.
 TEST_F(GuestCommandArray, ReadsAMenuItemByItem) {
     Give("ghIntegration", "getGuestLaunchMenu", {{"key", "all"}, {"maxItems", "2"}});
-    EXPECT_EQ(sent.back().message, "unity.launchmenu.open all\0"s "0");
+    EXPECT_EQ(sent.back().message,
+              "unity.launchmenu.open all\0"s
+              "0");
     Answer("7 300");
     ASSERT_EQ(sent.size(), 3u);
     EXPECT_EQ(sent.back().message, "unity.launchmenu.get.item 7 1");
     const Sent first = sent[1];
-    first.done(first.data, {GUESTRPC_ANSWERED, GUESTRPC_OK, "Tools\0"s "1\0"s "/tools\0"s});
+    first.done(first.data, {GUESTRPC_ANSWERED, GUESTRPC_OK,
+                            "Tools\0"s
+                            "1\0"s
+                            "/tools\0"s});
     EXPECT_THAT(TakeOutcomes(), IsEmpty());
     Answer("broken");
     EXPECT_EQ(sent.back().message, "unity.launchmenu.close 7");
