@@ -185,6 +185,9 @@ void SetUpBus(uint32_t bus, uint32_t devicesAbove) {
         if (isBridge) {
             decoding |= SetUpBridge(function, devices);
         }
+        if (PCI_Read32(function, kClassAndRevision) >> 8 == kPCIClassVGA) {
+            decoding |= kDecodePorts | kDecodeMemory;  // it has places that no register tells
+        }
         RouteInterrupt(function, devices);
         PCI_Write32(function, kCommand, decoding | kBusMaster);
     });

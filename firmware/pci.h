@@ -8,6 +8,8 @@ using PCIAddress = uint16_t;  // bus << 8 | device << 3 | function
 inline constexpr PCIAddress kHostBridge = 0;
 inline constexpr PCIAddress kIDEFunction = 7 << 3 | 1;
 
+inline constexpr uint32_t kPCIClassVGA = 0x030000;
+
 struct PCIFunction {
     PCIAddress address;
     uint16_t vendor;

@@ -8,7 +8,6 @@ namespace {
 constexpr uint32_t kVideoROM = 0xC0000;
 constexpr uint32_t kVideoROMBytes = 32 * KiB;
 constexpr uint16_t kROMSignature = 0xAA55;
-constexpr uint32_t kClassVGA = 0x030000;
 
 // The host bridge's register for 0xC0000 to 0xC7FFF, a byte of this word.
 constexpr uint8_t kPAMLow = 0x58;
@@ -31,7 +30,7 @@ void SetAccess(uint32_t access) {
 
 void Video_Install() {
     for (const PCIFunction& function : PCI_GetFunctions()) {
-        if (function.classCode != kClassVGA) {
+        if (function.classCode != kPCIClassVGA) {
             continue;
         }
         const uint32_t rom = PCI_ShowROM(function.address);

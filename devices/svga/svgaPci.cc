@@ -26,8 +26,8 @@
 namespace {
 
 constexpr uint32_t kDevice = 15;
-constexpr uint16_t kDeviceId = 0x0405;
-constexpr uint16_t kDeviceIdVGAOnly = 0x0406;
+constexpr uint16_t kDeviceId = 0x0A10;
+constexpr uint16_t kDeviceIdVGAOnly = 0x0A11;
 constexpr uint32_t kClassVGA = 0x030000;
 constexpr uint16_t kWritableCommand = kPCICommandIO | kPCICommandMemory | kPCICommandBusMaster;
 constexpr uint8_t kCacheLineSize = 8;
@@ -39,7 +39,7 @@ constexpr uint32_t kOldFrameBuffer = 0x1000000;
 
 // Tells drivers that the function has an interrupt, which its ancestors lacked.
 constexpr uint32_t kInterruptCap = 0x40;
-constexpr uint8_t kInterruptCapId = 0x09;
+constexpr uint32_t kInterruptCapHeader = 0x00040009;  // the vendor's own, of 4 bytes
 constexpr uint32_t kResetCap = 0x44;
 
 enum Bar { BAR_PORTS, BAR_FRAME_BUFFER, BAR_FIFO };
@@ -220,7 +220,7 @@ void BuildConfigSpace() {
     if (svga.Has(SVGA_CAP_IRQ)) {
         header.interruptPin = 1;
         header.capabilities = kInterruptCap;
-        pci->interruptCap = kInterruptCapId | (hasReset ? kResetCap << 8 : 0);
+        pci->interruptCap = kInterruptCapHeader | (hasReset ? kResetCap << 8 : 0);
     }
     if (header.capabilities != 0) {
         header.status |= kPCIStatusCapabilities;

@@ -296,7 +296,6 @@ void SVGAThread_Destroy() {
 }
 
 bool SVGA_IsThreadRunning() { return isRunning; }
-bool SVGA_InSVGAThread() { return thread != nullptr && VThread_CurID() == thread->id; }
 
 bool SVGA_WantGLLock() { return PostIfRunning(SVGA_REQUEST_GL_LOCK); }
 bool SVGA_RunMKSActions() { return PostIfRunning(SVGA_REQUEST_MKS_ACTIONS); }

@@ -29,5 +29,3 @@ bool SVGA_DeviceBusy();
 // Tells the processors that wait for SYNC when nothing is busy any more, or at once if `force` is
 // set. With the user lock held.
 void SVGA_UpdateBusy(bool force);
-
-bool SVGA_InSVGAThread();

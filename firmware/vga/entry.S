@@ -24,7 +24,7 @@
         .balign 4
 pciData:
         .ascii "PCIR"
-        .word 0xC9B1, 0x0405            /* vendor and device */
+        .word 0xC9B1, 0x0A10            /* vendor and device */
         .word 0, pciDataEnd - pciData
         .byte 0, 0, 0, 3                /* revision, class */
         .word ROM_BLOCKS, 1

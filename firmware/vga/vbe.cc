@@ -59,7 +59,11 @@ class Adapter {
         constexpr uint32_t kIsPorts = 1, kNone = UINT32_MAX;
         port_ = bar == kNone || (bar & kIsPorts) == 0 ? 0 : bar & 0xFFF0;
     }
-    bool HasVBE() const { return port_ != 0 && (Get(ADAPTER_BIOS) & ADAPTER_HAS_VBE) != 0; }
+    bool HasVBE() const {
+        constexpr uint32_t kNoRegisters = UINT32_MAX;  // it is no more than a VGA
+        const uint32_t settings = port_ != 0 ? Get(ADAPTER_BIOS) : kNoRegisters;
+        return settings != kNoRegisters && (settings & ADAPTER_HAS_VBE) != 0;
+    }
 
     uint32_t Get(uint32_t which) const {
         Out32(port_, which);

@@ -155,7 +155,7 @@ TEST_F(AsyncTCPSocketTest, WaitsForConnections) {
     EXPECT_EQ(-1, AsyncSocket_GetPort(client.asock));
     AsyncSocket_Close(listener);
 
-    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
     const AsyncSocketPollParams poll = {.lock = lock.get()};
     AsyncSocket* both =
         AsyncSocket_ListenLoopback(0, SocketOwner::Connected, &server, &poll, nullptr);
@@ -490,7 +490,7 @@ TEST_F(AsyncTCPSocketTest, FindsTheReadableSocket) {
 }
 
 TEST_F(AsyncTCPSocketTest, CloseWakesAWaitingThread) {
-    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
     const AsyncSocketPollParams poll = {.lock = lock.get()};
     Pair pair(&poll);
     std::atomic<int> result = -1;
@@ -516,7 +516,7 @@ TEST_F(AsyncTCPSocketTest, CloseWakesAWaitingThread) {
 }
 
 TEST_F(AsyncTCPSocketTest, OneThreadReceivesAtATime) {
-    static std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    static std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
     const AsyncSocketPollParams poll = {.lock = lock.get()};
     Pair pair(&poll);
     static int other;
@@ -560,7 +560,7 @@ struct Adaptor : VmdbPollInterface {
 };
 
 TEST_F(AsyncTCPSocketTest, WorksThroughAnAdaptor) {
-    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
     Adaptor adaptor;
     const AsyncSocketPollParams poll = {.lock = lock.get(), .iPoll = &adaptor};
     SocketOwner servers[2];
@@ -588,7 +588,7 @@ TEST_F(AsyncTCPSocketTest, WorksThroughAnAdaptor) {
 
 // One thread runs the loop, the other uses and closes sockets at any moment.
 TEST_F(AsyncTCPSocketTest, ServesTwoThreads) {
-    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xff000000));
+    std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("test", 0xf0006000));
     Adaptor adaptor;
     PollExitFlag exit = false;
     std::thread loop([&] { Poll_LoopTimeout(true, &exit, PollClassMain, 1'000'000); });

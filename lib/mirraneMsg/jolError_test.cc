@@ -15,7 +15,7 @@ TEST(JolError, TheFirstRowOfTheLowBitsAnswers) {
     }
     EXPECT_STREQ(DiskLib_Err2String(DiskLib_MakeErrorFromPlugin(3)),
                  "One of the parameters was invalid");
-    EXPECT_EQ(Jol_GetLocalizedErrorText(JOL_E_DISK_FULL), "JOL_E_DISK_FULL");
+    EXPECT_EQ(Jol_GetLocalizedErrorText(JOL_E_REG_KEY_INVALID), "JOL_E_REG_KEY_INVALID");
     EXPECT_EQ(Jol_PowerOptionsToString(0x603),
               "RUN_SCRIPTS | DONT_RUN_SCRIPTS | LAUNCH_SEPARATE_GUI | LAUNCH_GUI");
     EXPECT_EQ(Jol_PowerOptionsToString(0x400), "");

@@ -20,7 +20,12 @@ int allocationsLeft = -1;
 }  // namespace
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have heaps of their own
+extern "C" void* __libc_malloc(size_t size);
 extern "C" void* __libc_realloc(void* block, size_t size);
+// The compiler makes this of a realloc of nothing.
+extern "C" void* malloc(size_t size) {
+    return allocationsLeft == 0 ? nullptr : __libc_malloc(size);
+}
 extern "C" void* realloc(void* block, size_t size) {
     if (allocationsLeft == 0) {
         return nullptr;
@@ -241,8 +246,9 @@ TEST(Region, IsBrokenWhenMemoryRunsOut) {
     }
     miRegion copy;
     allocationsLeft = 0;
-    EXPECT_FALSE(miRegionCopy(&copy, &a));
+    const bool copied = miRegionCopy(&copy, &a);
     allocationsLeft = -1;
+    EXPECT_FALSE(copied);
     EXPECT_TRUE(miRegionIsBroken(&copy));
 }
 

@@ -335,7 +335,7 @@ bool Sig_Init() {
     }
     initialised = true;
     GiveFaultStack();
-    lock = MXUser_CreateExclLock("sigLock", 0xff000000);
+    lock = MXUser_CreateExclLock("sigLock", 0xf0007000);
     int ends[2];
     if (pipe2(ends, O_NONBLOCK | O_CLOEXEC) != 0) {
         NOT_IMPLEMENTED();

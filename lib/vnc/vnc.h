@@ -133,6 +133,8 @@ using VNCServerPtr = std::unique_ptr<VNCServer, VNCServerDeleter>;
                                                   const VNCServerCallbacks* callbacks, void* me);
 // Says hello to the client.
 [[nodiscard]] VNCResult VNCEncode_ServerStart(VNCServer* server);
+// The client has got past the handshake: it knows the password, if there is one.
+bool VNCEncode_ServerIsInSession(const VNCServer* server);
 // No callback runs any more, and no other call does anything. Buffers that are being sent or
 // received stay valid until Free.
 void VNCEncode_ServerShutdown(VNCServer* server);
@@ -151,8 +153,8 @@ void VNCEncode_ServerMKSDataSent(VNCServer* server, const void* buffer);
 // One of the guest's screens. The pixels are 32 bits, 0x00RRGGBB, and stay where they are until
 // VNCEncode_ServerPrepareTopology; they may change at any time between two calls.
 struct VNCScreen {
-    miBox rect;  // in the guest's desktop, whose corner may be anywhere
-    const uint32_t* pixels;
+    miBox rect;              // in the guest's desktop, whose corner may be anywhere
+    const uint32_t* pixels;  // null while nobody knows them: the client then gets no update
     size_t strideBytes;
 };
 
@@ -160,7 +162,7 @@ struct VNCScreen {
 inline constexpr int32_t VNC_TILE_SIZE = 8;
 inline constexpr size_t VNC_MAX_SCREENS = 16;
 
-// Forgets the screens' pixels. The client keeps what it has.
+// Forgets the screens' pixels. The client keeps what it has until the next topology.
 void VNCEncode_ServerPrepareTopology(VNCServer* server);
 // All of it counts as changed. A session without screens shows a small black picture.
 [[nodiscard]] VNCResult VNCEncode_ServerSetTopology(VNCServer* server,

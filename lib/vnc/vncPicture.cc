@@ -100,6 +100,11 @@ void VNCPicture::ForgetPixels() {
     }
 }
 
+bool VNCPicture::HasPixels() const {
+    return std::ranges::all_of(screens_,
+                               [](const VNCScreen& screen) { return screen.pixels != nullptr; });
+}
+
 miBox VNCPicture::ScreenBox(const VNCScreen& screen) const {
     return Rect_OffsetNegated(screen.rect, origin());
 }

@@ -19,7 +19,8 @@ class VNCPicture {
 
     // False when the protocol can't describe the desktop.
     [[nodiscard]] bool SetScreens(std::span<const VNCScreen> screens);
-    void ForgetPixels();  // the screens are black from now on
+    void ForgetPixels();     // the screens are black from now on
+    bool HasPixels() const;  // of all screens
     std::span<const VNCScreen> screens() const { return screens_; }
     miPoint origin() const { return {desktop_.x1, desktop_.y1}; }
     int32_t desktopWidth() const { return Rect_Width(desktop_); }

@@ -48,7 +48,8 @@ bool HasNews(const VNCServer* server) {
 }
 
 bool WantsUpdate(const VNCServer* server) {
-    return server->isInSession && (server->requested || server->continuousArea) &&
+    return server->isInSession && server->picture.HasPixels() &&
+           (server->requested || server->continuousArea) &&
            (HasNews(server) || server->hasChanges || server->picture.IsDirty(WantedArea(server)));
 }
 

@@ -50,11 +50,10 @@ void FreeDevices(bool release) {
     holdsDevices = false;
 }
 
-void PublishState() {
+void PublishUngrab() {
     MKSControlMgr_SendGrabState();
-    MKSVmdb_UpdateGrabState(isGrabbed           ? MKSGrabState::Grabbed
-                            : lastUngrabWasHard ? MKSGrabState::UngrabbedHard
-                                                : MKSGrabState::UngrabbedSoft);
+    MKSVmdb_UpdateGrabState(lastUngrabWasHard ? MKSGrabState::UngrabbedHard
+                                              : MKSGrabState::UngrabbedSoft);
 }
 
 // The host's pointer goes on where the guest's was.
@@ -94,7 +93,7 @@ void Ungrab(MKSUngrab kind, MovesPointer movesPointer) {
         MKS_Log(1, "MKSGrab: Ungrab attempt while already ungrabbed.\n");
         lastUngrabWasHard |= kind == MKSUngrab::Hard;
     }
-    PublishState();
+    PublishUngrab();
 }
 
 void OnScheduledUngrab(void*) {
@@ -245,12 +244,19 @@ void SendGrabClick(miPoint hostPoint) {
 }
 
 void FinishGrab(uint32_t windowId, miPoint point) {
+    MKS_Log(3, "MKSGrab: Applying initial host update of guest LEDs.\n");
     MKSKeyboard_SetLEDs(MKS_GetGuestLEDs());
-    PublishState();
+    MKS_Log(4, "MKSGrab: Notifying mksControlMgr about the grab.\n");
+    MKSControlMgr_SendGrabState();
+    MKS_Log(4, "MKSGrab: Notifying VMDB about the grab.\n");
+    MKSVmdb_UpdateGrabState(MKSGrabState::Grabbed);
+    MKS_Log(4, "MKSGrab: Requesting the host selection.\n");
     MKS_RequestHostSelection();
     if (const std::optional<miPoint> hostPoint = SWBWindow_ToHostPoint(windowId, point)) {
+        MKS_Log(4, "MKSGrab: Sending the grab mouse event.\n");
         SendGrabClick(*hostPoint);
     }
+    MKS_Log(4, "MKSGrab: Running role-specific grab hooks.\n");
     MKSRole_NotifyGrab();
     MKS_Log(3, "%s: grab completed.\n", "MKSDoGrab");
     if (!holdsDevices || releases != 0) {
@@ -266,8 +272,11 @@ bool Grab(MKSGrabCause cause, Warp warp, uint32_t windowId, miPoint point) {
         return false;
     }
     const bool isMotion = cause == MKSGrabCause::Motion;
-    if (isMotion && warp == Warp::Needed && !MKSGamingMouse_IsAbsolute()) {
-        return BeginWarp(windowId, point);
+    if (isMotion && warp == Warp::Needed) {
+        if (!MKSGamingMouse_IsAbsolute()) {
+            return BeginWarp(windowId, point);
+        }
+        MKS_Log(2, "MKSGrab: motion grabbing immediately (absolute cursor mode)\n");
     }
     MKS_Log(2, "%s: windowId %d (%d, %d) type=%d\n", "MKSGrabWithChecks",
             static_cast<int>(windowId), point.x, point.y, static_cast<int>(cause));

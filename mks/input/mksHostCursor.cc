@@ -44,22 +44,33 @@ struct HostCursor {
 };
 HostCursor host;
 
+// Why the host's pointer can't show the guest's image, as a line for the log; null when it can.
 const char* FindObstacle() {
-    const bool isOnHostDesktop = MKS_IsUnityGrabbed();
-    return !SWBCursor_IsDefined()               ? "no shape from the guest"
-           : host.hasFailed                     ? "shape failed on the host"
-           : !host.isRecent && !isOnHostDesktop ? "non-local mouse"
-           : !host.isAbsolute                   ? "no absolute mouse in the guest"
-           : !host.isGrabbed || !host.isEnabled ? "cursor is not grabbed"
-           : mks.config.noHostCursor            ? "disabled by config option"
-                                                : nullptr;
+    if (!SWBCursor_IsDefined()) {
+        return "MKS HostCursor: Disabling Host Cursor: no shape from the guest\n";
+    }
+    if (host.hasFailed) {
+        return "MKS HostCursor: Disabling Host Cursor: shape failed on the host\n";
+    }
+    if (!host.isRecent && !MKS_IsUnityGrabbed()) {
+        return "MKS HostCursor: Disabling Host Cursor: non-local mouse\n";
+    }
+    if (!host.isAbsolute) {
+        return "MKS HostCursor: Disabling Host Cursor: no absolute mouse in the guest\n";
+    }
+    if (!host.isGrabbed || !host.isEnabled) {
+        return "MKS HostCursor: Disabling Host Cursor: cursor is not grabbed\n";
+    }
+    if (mks.config.noHostCursor) {
+        return "MKS HostCursor: Disabling Host Cursor: disabled by config option\n";
+    }
+    return nullptr;
 }
 
 bool IsUsable() {
     const char* const obstacle = FindObstacle();
     if (obstacle != nullptr) {
-        MKS_LogArea(mks.config.logLevelHostCursor, 5, "MKS HostCursor: Disabling Host Cursor: %s\n",
-                    obstacle);
+        MKS_LogArea(mks.config.logLevelHostCursor, 5, "%s", obstacle);
     }
     return obstacle == nullptr;
 }
@@ -117,7 +128,7 @@ void Update() {
     host.isDirty = false;
     if (const SoftwareCursor wanted = GetSoftwareCursor(); wanted != host.published) {
         host.published = wanted;
-        SWBWinComp_SetShowCursor(wanted.isShown, SWB_NO_WINDOW);
+        SWBWinComp_SetShowCursor(wanted.isShown, wanted.windowId);
         MKSFrame_Request();
     }
 }

@@ -11,6 +11,7 @@
 #include "mks/input/mksGrab.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksGuestState.h"
+#include "mks/main/mksModules.h"
 #include "mks/main/mksVmdbInt.h"
 #include "mks/x11/mksX.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -94,6 +95,10 @@ void OnKeyList(void*, std::span<const VmdbUpdate>) {
         return VMDB_SUCCESS;
     });
 }
+
+void PowerOn() { MKS_Log(1, "MKSHostKey: Powering on MKSHostKey\n"); }
+
+MKS_MODULE_ROW(6, "MKSHostKey", .powerOn = PowerOn);
 
 }  // namespace
 

@@ -212,6 +212,11 @@ TEST_F(RemoteDisplay, ShowsTheGuestAndTakesInput) {
     const auto client = Connect();
     ASSERT_TRUE(client->Open("secret")) << client->error();
     EXPECT_EQ(client->name, "Anna's machine");
+    // Clients that ask only once, and can't follow a new size, see the guest's picture, too.
+    EXPECT_EQ(client->width, 320);
+    client->RequestUpdate(false);
+    ASSERT_TRUE(client->ReadUpdate()) << client->error();
+    EXPECT_EQ(client->At(319, 199), kGreen);
     client->SetEncodings({RFB_ZRLE, RFB_DESKTOP_SIZE});
     ASSERT_TRUE(client->WaitFor([&] {
         return client->width == 320 && client->At(319, 199) == kGreen;
@@ -286,6 +291,24 @@ TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 2U);
     Settle();
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 1U);
+}
+
+TEST_F(RemoteDisplay, StrangersKeepNobodyOut) {
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
+    PowerOn();
+    const auto first = Connect();
+    ASSERT_TRUE(first->Open("secret")) << first->error();
+    std::vector<std::unique_ptr<RfbClient>> strangers;
+    for (int i = 0; i < 3; i++) {
+        strangers.push_back(Connect());
+        Settle();
+    }
+    const auto second = Connect();
+    ASSERT_TRUE(second->Open("secret")) << second->error();
+    EXPECT_FALSE(Connect()->Open("secret"));
+    first->RequestUpdate(false);
+    EXPECT_TRUE(first->ReadUpdate()) << first->error();
 }
 
 TEST_F(RemoteDisplay, FollowsItsSettings) {

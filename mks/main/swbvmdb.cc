@@ -60,7 +60,6 @@ class WindowReader {
     WindowReader(VmdbCtx* context, std::string element)
         : context_(context), element_(std::move(element)) {}
 
-    bool HasFailed() const { return error_ < 0; }
     VmdbError Error() const { return error_; }
 
     template <typename Integer>
@@ -86,13 +85,12 @@ class WindowReader {
         Read(node + "/right", &rect->x2);
         Read(node + "/bottom", &rect->y2);
     }
-    void ReadRegion(const std::string& node, const char* what, uint32_t id,
-                    SWBRectListRef* region) {
+    void ReadRegion(const std::string& node, SWBRectListRef* region, const char* complaint) {
         std::string text;
         if (IsSet(node) && Check(Vmdb_Get(context_, element_ + node, &text))) {
             *region = SWBRectList_Parse(text);
             if (*region == nullptr && !text.empty()) {
-                Log("SWBVmdb: Couldn't parse malformed %s object for window %u.\n", what, id);
+                Log("%s %s.\n", complaint, element_.c_str());
             }
         }
     }
@@ -139,9 +137,10 @@ VmdbError ReadWindow(VmdbCtx* context, const std::string& element, SWBWindowDef*
     reader.ReadFlag("flags/allowMKSGrab", SWB_WINDOW_ALLOW_GRAB, &window->flags);
     reader.ReadFlag("flags/isRendering", SWB_WINDOW_IS_RENDERING, &window->flags);
     reader.ReadFlag("flags/limitRefreshRate", SWB_WINDOW_LIMIT_REFRESH_RATE, &window->flags);
-    reader.ReadRegion("dest/clipRegion", "clip", window->id, &window->clipRegion);
-    reader.ReadRegion("mouseUngrabRegion", "mouse ungrab region", window->id,
-                      &window->mouseUngrabRegion);
+    reader.ReadRegion("dest/clipRegion", &window->clipRegion,
+                      "SWBVmdb: Couldn't parse malformed clip object for window");
+    reader.ReadRegion("mouseUngrabRegion", &window->mouseUngrabRegion,
+                      "SWBVmdb: Couldn't parse malformed mouse ungrab region for window");
     for (size_t i = 0; i < window->overlays.size(); i++) {
         ReadOverlay(&reader, "overlays/#" + std::to_string(i) + "/", &window->overlays[i]);
     }

@@ -221,8 +221,13 @@ VmdbError ReadScale(VmdbCtx* context, Scale* scale) {
     if (std::isfinite(scale->value) && scale->value > 0 && largest < INT32_MAX) {
         return VMDB_SUCCESS;
     }
-    Log("%s: Invalid %s %.2f ('%s')\n", "SWBVmdbLegacy_CmdSetScale", mode.c_str(), scale->value,
-        text.c_str());
+    if (scale->mode == ScaleMode::Factor) {
+        Log("%s: Invalid scale factor %.2f ('%s')\n", "SWBVmdbLegacy_CmdSetScale", scale->value,
+            text.c_str());
+    } else {
+        Log("%s: Invalid %s %s\n", "SWBVmdbLegacy_CmdSetScale",
+            scale->mode == ScaleMode::TargetWidth ? "width" : "height", text.c_str());
+    }
     return VMDB_BAD_ARGUMENT;
 }
 

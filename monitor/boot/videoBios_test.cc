@@ -47,6 +47,52 @@ constexpr char kModeSetter[] = R"(
         .word 0xAA55
 )";
 
+// Prints the kind of display, 8 for a VGA with colours, and whether the extension answers.
+constexpr char kQuestions[] = R"(
+        .code16
+        mov $0x7C00, %sp
+        mov $0x1A00, %ax
+        int $0x10
+        mov $0x0E00 + '0', %ax
+        add %bl, %al
+        int $0x10
+        mov $0x4F03, %ax
+        int $0x10
+        cmp $0x4F, %ax
+        mov $0x0E00 + 'Y', %ax
+        je 1f
+        mov $0x0E00 + 'N', %ax
+1:      int $0x10
+        mov $0x0E00 + '$', %ax
+        int $0x10
+2:      hlt
+        jmp 2b
+        .org 510
+        .word 0xAA55
+)";
+
+// Boots it from a disk, and returns what it prints up to a dollar sign.
+std::string RunBootSector(const char* source, const std::string& settings) {
+    RealMachine machine(
+        "memsize = 16\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
+        "sata0:0.fileName = boot.vuvu\n" +
+        settings);
+    std::ofstream(machine.Path("sector.s")) << source;
+    const bool started =
+        RunOnHost("cd " + machine.Path("") +
+                  " && as --32 -o sector.o sector.s && truncate -s 3M raw && "
+                  "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o sector sector.o && "
+                  "dd if=sector of=raw conv=notrunc") &&
+        machine.MakeDisk("boot.vuvu", 8, machine.Path("raw")) && machine.Start();
+    return started ? machine.Expect("$").value_or("") : "";
+}
+
+TEST(VideoBIOS, KnowsWhatTheMachineHas) {
+    EXPECT_EQ(RunBootSector(kQuestions, ""), "8Y");
+    EXPECT_EQ(RunBootSector(kQuestions, "vbios.vbeDisable = TRUE"), "8N");
+    EXPECT_EQ(RunBootSector(kQuestions, "svga.vgaOnly = TRUE"), "8N");
+}
+
 TEST(VideoBIOS, SetsAllModesOfTheAdapter) {
     const struct {
         const char* name;
@@ -62,17 +108,7 @@ TEST(VideoBIOS, SetsAllModesOfTheAdapter) {
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.name);
-        RealMachine machine(
-            "memsize = 16\nsata0.present = TRUE\nsata0:0.present = TRUE\n"
-            "sata0:0.fileName = boot.vuvu\n" +
-            std::string(c.settings));
-        std::ofstream(machine.Path("setter.s")) << kModeSetter;
-        ASSERT_TRUE(RunOnHost("cd " + machine.Path("") +
-                              " && as --32 -o setter.o setter.s && truncate -s 3M raw && "
-                              "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o setter setter.o && "
-                              "dd if=setter of=raw conv=notrunc"));
-        ASSERT_TRUE(machine.MakeDisk("boot.vuvu", 8, machine.Path("raw")) && machine.Start());
-        EXPECT_EQ(machine.Expect("$").value_or(""), std::string(c.modes, '.'));
+        EXPECT_EQ(RunBootSector(kModeSetter, c.settings), std::string(c.modes, '.'));
     }
 }
 

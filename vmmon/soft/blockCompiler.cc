@@ -563,10 +563,11 @@ void BlockCompiler::Translate(unsigned bytes, Access access, bool aligned) {
     }
     asm_.Emit(0x03, 8, kCX, ofEntry(&entry.distance));
     if (access == Access::Write) {  // into the running block?
-        const auto window =
-            static_cast<uint32_t>(reinterpret_cast<uintptr_t>(source_.host) - kCodeWindowLead);
+        const unsigned lead = std::max(bytes, kCodeWindowLead);
+        const auto window = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(source_.host) - lead);
         asm_.LoadAddress(kAX, Operand::Memory(kCX, static_cast<int32_t>(-window)), 4);
-        asm_.Arithmetic(kCompare, 4, Operand::Register(kAX), kCodeWindowBytes);
+        asm_.Arithmetic(kCompare, 4, Operand::Register(kAX),
+                        static_cast<int32_t>(lead + kBlockBytes));
         Detach(asm_.JumpIf(kIfBelow));
     }
     flagsInHost_ = false;
@@ -701,8 +702,10 @@ void BlockCompiler::WriteColdParts() {
         for (unsigned jump = 0; jump < detour.count; jump++) {
             asm_.BindHere(detour.jumps[jump]);
         }
-        asm_.SetImmediate(kAX, detour.site);
-        asm_.CallTo(compiler_.callSite_);
+        for (uint32_t site = detour.site; site < detour.site + detour.numSites; site++) {
+            asm_.SetImmediate(kAX, site);
+            asm_.CallTo(compiler_.callSite_);
+        }
         asm_.JumpTo(detour.resume);
     }
     for (size_t i = 0; i < numExits_; i++) {
@@ -1130,6 +1133,37 @@ void BlockCompiler::WriteComparison() {
     ownStart_ = asm_.Next();
 }
 
+// How many PUSH or POP of registers follow one another. They share one check of their address.
+size_t BlockCompiler::CountStackRun(size_t first) const {
+    constexpr size_t kMost = 8;
+    const Kind kind = plans_[first].kind;
+    size_t count = 0;
+    while ((kind == Kind::Push || kind == Kind::Pop) && count < kMost && first + count < count_ &&
+           plans_[first + count].kind == kind &&
+           source_.records[first + count].rm != OffsetOf(RSP)) {
+        count++;
+    }
+    return std::max<size_t>(count, 1);
+}
+
+void BlockCompiler::WriteStackRun(size_t first, size_t count) {
+    const bool pushes = plans_[first].kind == Kind::Push;
+    const unsigned bytes = source_.records[first].operandBytes;
+    const auto size = static_cast<int32_t>(count * bytes);
+    asm_.LoadAddress(kCX, Operand::Memory(kGuestSP, pushes ? -size : 0), bytes);
+    Translate(static_cast<unsigned>(size), pushes ? Access::Write : Access::Read);
+    for (size_t i = 0; i < count; i++) {
+        const uint8_t reg = source_.records[first + i].rm;
+        const auto offset = static_cast<int32_t>((pushes ? count - 1 - i : i) * bytes);
+        const HostRegister value = Place(reg, bytes, pushes, kDX);
+        asm_.Emit(pushes ? 0x89 : 0x8B, bytes, value, Operand::Memory(kCX, offset));
+        if (!pushes) {
+            PutBack(reg, value);
+        }
+    }
+    asm_.LoadAddress(kGuestSP, Operand::Memory(kGuestSP, pushes ? -size : size), bytes);
+}
+
 bool BlockCompiler::Run() {
     bool isWorthIt = false;
     VERIFY(source_.count <= kMaxRecords);
@@ -1142,13 +1176,20 @@ bool BlockCompiler::Run() {
     }
     FindNeededFlags();
     WriteComparison();
-    for (size_t i = 0; i < count_ && !ended_; i++) {
-        const Instruction& in = source_.records[i];
+    for (size_t i = 0, next; i < count_ && !ended_; i = next) {
         const Plan& plan = plans_[i];
+        const size_t run = CountStackRun(i);
+        next = i + run;
         detour_ = {};
-        WriteInstruction(in, plan);
+        if (run > 1) {
+            WriteStackRun(i, run);
+        } else {
+            WriteInstruction(source_.records[i], plan);
+        }
         if (detour_.count != 0) {
-            detour_.site = AddSite(in);
+            detour_.site = static_cast<uint32_t>(compiler_.numSites_);
+            detour_.numSites = static_cast<uint32_t>(run);
+            std::for_each_n(&source_.records[i], run, [&](const Instruction& in) { AddSite(in); });
             detour_.resume = asm_.Next();
             detours_[numDetours_++] = detour_;
         }

@@ -171,10 +171,11 @@ class BlockCompiler {
         bool locked;
     };
 
-    struct Detour {  // to a site, off the straight path
+    struct Detour {  // to the interpreter, off the straight path
         uint8_t* jumps[6];
         unsigned count;
-        uint32_t site;
+        uint32_t site;  // the first one
+        uint32_t numSites;
         const uint8_t* resume;
     };
     struct Exit {
@@ -210,6 +211,8 @@ class BlockCompiler {
     void WriteBits(const Instruction& in, const Plan& plan);
     void WriteCompareAndExchange(const Instruction& in, const Plan& plan);
     void WriteStackOperation(const Instruction& in, const Plan& plan);
+    size_t CountStackRun(size_t first) const;
+    void WriteStackRun(size_t first, size_t count);
     void WriteString(const Instruction& in, const Plan& plan);
     void WriteBranch(const Instruction& in, const Plan& plan);
     void WriteColdParts();

@@ -27,6 +27,7 @@ using namespace smallGuest;
 constexpr uint64_t kData = 0x40000;  // with nothing else around
 constexpr size_t kDataBytes = 2 * kPageSize;
 constexpr uint64_t kMiddle = kData + kDataBytes / 2;
+constexpr uint64_t kCounter = 0x60000;
 constexpr int kInstructions = 10;
 
 struct Setting {
@@ -94,19 +95,31 @@ uint64_t Sequences::RandomWord() {
          uint64_t{std::bit_cast<uint32_t>(static_cast<float>(number))} << 32 | dice_.Below(9)});
 }
 
-// Exchanges that change nothing bring the data's pages into the TLB, so that compiled code doesn't
-// have to call the interpreter for them. Most displacements are made small.
+// Exchanges that change nothing mostly bring the data's pages into the TLB first, so that compiled
+// code doesn't have to call the interpreter for them. Half of the sequences run several times.
 std::string Sequences::RandomCode() {
     std::string code;
-    for (uint64_t page = kData; page < kData + kDataBytes; page += kPageSize) {
+    const auto add = [&](const char* bytes, uint64_t value) {
+        const auto number = static_cast<uint32_t>(value);
+        code.append(bytes).append(reinterpret_cast<const char*>(&number), sizeof number);
+    };
+    for (uint64_t page = kData; page < kData + kDataBytes && !dice_.OneIn(4); page += kPageSize) {
         for (int i = 0; i < 2; i++) {
-            code += Is64Bit() ? std::string("\x86\x04\x25") : std::string("\x86\x05");
-            const auto address = static_cast<uint32_t>(page);
-            code.append(reinterpret_cast<const char*>(&address), sizeof address);
+            add(Is64Bit() ? "\x86\x04\x25" : "\x86\x05", page);  // XCHG [page], AL
         }
     }
+    const size_t first = code.size();
     const unsigned length = 1 + dice_.Below(kInstructions);
     for (unsigned i = 0; i < length; i++) {
+        if (dice_.OneIn(8)) {  // as functions begin and end
+            constexpr uint8_t kPush = 0x50;
+            constexpr uint8_t kPop = 0x58;
+            const uint8_t opcode = dice_.OneIn(2) ? kPush : kPop;
+            for (unsigned count = dice_.Below(10); count != 0; count--) {
+                code.append(Is64Bit() && dice_.OneIn(2), '\x41');
+                code += static_cast<char>(opcode + dice_.Below(8));
+            }
+        }
         const soft::Row& row = rows_[dice_.Below(rows_.size())];
         std::string next = dice_.Encode(row, Is64Bit() ? 8 : 4);
         soft::Instruction in;
@@ -119,6 +132,10 @@ std::string Sequences::RandomCode() {
             continue;
         }
         code += next;
+    }
+    if (dice_.OneIn(2)) {
+        add(Is64Bit() ? "\xFF\x0C\x25" : "\xFF\x0D", kCounter);         // DEC dword [kCounter]
+        add("\x0F\x85", first - (code.size() + 2 + sizeof(uint32_t)));  // JNZ
     }
     return code;
 }
@@ -139,7 +156,7 @@ kvm_regs Sequences::RandomRegisters() {
     memcpy(&regs, values.data(), sizeof values);
     regs.rsp = kMiddle + 8 * dice_.Below(32);
     regs.rcx = dice_.OneIn(2) ? dice_.Below(40) : regs.rcx;
-    regs.rip = CODE;
+    regs.rip = CODE + (dice_.OneIn(2) ? 0 : kPageSize - dice_.Below(80));
     regs.rflags = soft::kAlwaysSetFlag | (dice_.Any() & soft::kArithmeticFlags) |
                   (dice_.OneIn(8) ? soft::kDF : 0);
     return regs;
@@ -184,8 +201,10 @@ std::vector<std::string> Sequences::Describe(SmallGuest& guest) {
 // False for a sequence that goes round in circles until the kicker comes.
 bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& regs,
                     const kvm_xsave& extended) {
-    memset(guest->Memory() + CODE, 0xCC, kPageSize);
-    guest->Put(CODE, code);
+    constexpr uint32_t kRounds = 6;
+    memset(guest->Memory() + CODE, 0xCC, 2 * kPageSize);
+    guest->Put(regs.rip, code);
+    guest->At<uint32_t>(kCounter) = kRounds;
     guest->Start(setting_.asUser);
     guest->Set(KVM_SET_REGS, regs);
     guest->Set(KVM_SET_XSAVE, extended);

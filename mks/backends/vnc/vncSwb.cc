@@ -27,7 +27,8 @@ struct MirroredScreen {
     int32_t id;
     miBox rect;  // on the guest's desktop
     MKSMemPtr<uint32_t, MKSMemTag::SWBVNCBackend> pixels;
-    TileBitmap tiles;  // to look at in this frame
+    TileBitmap tiles;     // to look at in this frame
+    bool isRead = false;  // the pixels have been the guest's once
 };
 
 // Under the MKS lock.
@@ -43,7 +44,7 @@ std::vector<VNCScreen> Topology() {
     for (const MirroredScreen& screen : mirror.screens) {
         topology.push_back(
             {.rect = screen.rect,
-             .pixels = screen.pixels.get(),
+             .pixels = screen.isRead ? screen.pixels.get() : nullptr,
              .strideBytes = static_cast<size_t>(Rect_Width(screen.rect)) * sizeof(uint32_t)});
     }
     return topology;
@@ -145,6 +146,7 @@ void VNCSWBStart() {
     mirror.isCursorVisible = SWBCursor_IsVisible();
     MKSFrame_SetWatching(MKSFrameWatcher::RemoteDisplay, true);
     WantTopology();
+    ReadTopology();  // a client's first question is for the size
 }
 
 void VNCSWBStop() {
@@ -199,7 +201,10 @@ void VNCSWB_UpdateScreen(int32_t screenId) {
                     0);
         TileBitmap_SetAll(&screen->tiles);
     }
-    if (TileBitmap_CountSet(screen->tiles) > 0) {
+    if (!screen->isRead) {
+        screen->isRead = true;
+        VNCBackendSetTopology(Topology());
+    } else if (TileBitmap_CountSet(screen->tiles) > 0) {
         VNCBackendUpdateScreen(static_cast<size_t>(screen - mirror.screens.begin()), screen->tiles);
     }
     TileBitmap_ClearAll(&screen->tiles);

@@ -469,22 +469,6 @@ void ApplyVertices(Shim3DContext* context, std::span<const MKSRenderVertexDecl> 
     state.elementLayout = &layout;
 }
 
-StateFFPPrimClass PrimClass(uint32_t primitiveType) {
-    switch (primitiveType) {
-        case SVGA3D_PRIMITIVE_TRIANGLELIST:
-        case SVGA3D_PRIMITIVE_TRIANGLESTRIP:
-        case SVGA3D_PRIMITIVE_TRIANGLEFAN:
-            return STATEFFP_PRIM_TRIANGLES;
-        case SVGA3D_PRIMITIVE_POINTLIST:
-            return STATEFFP_PRIM_POINTS;
-        case SVGA3D_PRIMITIVE_LINELIST:
-        case SVGA3D_PRIMITIVE_LINESTRIP:
-            return STATEFFP_PRIM_LINES;
-        default:
-            return STATEFFP_PRIM_NONE;
-    }
-}
-
 uint32_t CountVertices(const MKSRenderPrimitiveRange& range) {
     const uint32_t n = range.primitiveCount;
     switch (range.primitiveType) {
@@ -536,8 +520,8 @@ void DrawRange(uint32_t cid, Shim3DContext* context, const State& from,
         state.topology = range.primitiveType;
         context->dirty.groups |= SHIM3D_DIRTY_TOPOLOGY;
     }
-    if (context->keys.geometry.primClass != PrimClass(range.primitiveType)) {
-        StateFFP_SetPrimClass(&context->keys, PrimClass(range.primitiveType));
+    if (context->keys.geometry.primClass != StateFFP_PrimClass(range.primitiveType)) {
+        StateFFP_SetPrimClass(&context->keys, StateFFP_PrimClass(range.primitiveType));
         Shim3DPrograms_KeysChanged(context);
         if (!Shim3DPrograms_Validate(context, from)) {
             return;

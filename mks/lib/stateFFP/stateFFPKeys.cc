@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "lib/misc/encoding/cityHash.h"
+#include "lib/svga/svga3dNames.h"
 
 namespace {
 
@@ -22,6 +23,22 @@ size_t PixelKeyLength(const void* key) {
 }
 
 }  // namespace
+
+StateFFPPrimClass StateFFP_PrimClass(uint32_t primitiveType) {
+    switch (primitiveType) {
+        case SVGA3D_PRIMITIVE_POINTLIST:
+            return STATEFFP_PRIM_POINTS;
+        case SVGA3D_PRIMITIVE_LINELIST:
+        case SVGA3D_PRIMITIVE_LINESTRIP:
+            return STATEFFP_PRIM_LINES;
+        case SVGA3D_PRIMITIVE_TRIANGLELIST:
+        case SVGA3D_PRIMITIVE_TRIANGLESTRIP:
+        case SVGA3D_PRIMITIVE_TRIANGLEFAN:
+            return STATEFFP_PRIM_TRIANGLES;
+        default:
+            return STATEFFP_PRIM_NONE;
+    }
+}
 
 void StateFFP_SetContextId(StateFFPKeyBlock* keys, uint32_t contextId) {
     keys->vertex.contextId = contextId;

@@ -16,23 +16,52 @@
 #include <cstddef>
 #include <cstdint>
 
+enum StateFFPFogFunc : uint8_t {
+    STATEFFP_FOG_NONE = 0,
+    STATEFFP_FOG_LINEAR = 1,
+    STATEFFP_FOG_EXP = 2,
+    STATEFFP_FOG_EXP2 = 3,
+};
+
 // Part of both the vertex and the pixel key.
 struct StateFFPSharedFlags {
     uint8_t fog : 1;
     uint8_t specular : 1;
     uint8_t fogFromW : 1;
-    uint8_t pixelFogFunc : 2;  // 0 none, 1 linear, 2 exp, 3 exp2
+    uint8_t pixelFogFunc : 2;  // StateFFPFogFunc
     uint8_t : 3;
     uint8_t projectedMask;  // texture stages that divide by the last coordinate
     uint16_t zero;
 };
 static_assert(sizeof(StateFFPSharedFlags) == 4);
 
+// Where a stage's texture coordinates come from.
+enum StateFFPTexCoordGen : uint8_t {
+    STATEFFP_GEN_OFF = 0,  // the vertex
+    STATEFFP_GEN_EYE_POSITION = 1,
+    STATEFFP_GEN_EYE_NORMAL = 2,
+    STATEFFP_GEN_REFLECTION = 3,
+    STATEFFP_GEN_SPHERE = 4,
+};
+
 struct StateFFPTexCoordState {
     uint32_t index : 3;
-    uint32_t transform : 4;  // coordinates that the texture's matrix gives, a bit each
-    uint32_t gen : 3;
+    uint32_t transform : 4;  // coordinates that the texture's matrix gives, a bit each: s, t, r, q
+    uint32_t gen : 3;        // StateFFPTexCoordGen
     uint32_t : 22;
+};
+
+// The usages of the device's vertex declarations.
+enum StateFFPUsage : uint8_t {
+    STATEFFP_USAGE_POSITION = 0,
+    STATEFFP_USAGE_BLEND_WEIGHT = 1,
+    STATEFFP_USAGE_NORMAL = 3,
+    STATEFFP_USAGE_POINT_SIZE = 4,
+    STATEFFP_USAGE_TEXCOORD = 5,
+    STATEFFP_USAGE_POSITION_T = 9,  // transformed: a place in the window
+    STATEFFP_USAGE_COLOR = 10,
+    STATEFFP_USAGE_FOG = 11,
+    STATEFFP_USAGE_COUNT = 14,  // stands for all higher ones
 };
 
 struct StateFFPElement {
@@ -45,12 +74,13 @@ struct StateFFPElement {
 
 inline constexpr uint32_t STATEFFP_MAX_ELEMENTS = 31;  // what declCount can tell
 inline constexpr uint32_t STATEFFP_TEXTURE_STAGES = 8;
+inline constexpr uint32_t STATEFFP_SAMPLERS = 16;
 
 struct StateFFPVertexKey {
     StateFFPSharedFlags shared;
 
     uint32_t declCount : 5;
-    uint32_t vertexFogFunc : 2;
+    uint32_t vertexFogFunc : 2;  // StateFFPFogFunc
     uint32_t vertexBlend : 2;
     uint32_t lighting : 1;
     uint32_t normalizeNormals : 1;
@@ -119,7 +149,7 @@ struct StateFFPPixelStage {
 };
 static_assert(sizeof(StateFFPPixelStage) == 12);
 
-// Three bits of samplerKinds.
+// Three bits of samplerKinds: see StateFFP_SamplerKind.
 enum StateFFPSamplerKind : uint8_t {
     STATEFFP_SAMPLER_NONE = 0,
     STATEFFP_SAMPLER_2D = 1,
@@ -144,6 +174,10 @@ static_assert(offsetof(StateFFPPixelKey, shaderId) == 8);
 static_assert(offsetof(StateFFPPixelKey, stages) == 20);
 static_assert(sizeof(StateFFPPixelKey) == 120);
 
+inline StateFFPSamplerKind StateFFP_SamplerKind(const StateFFPPixelKey& key, uint32_t sampler) {
+    return static_cast<StateFFPSamplerKind>(uint64_t{key.samplerKinds} >> 3 * sampler & 7);
+}
+
 // Every legacy context has one. The geometry key is its beginning, up to the pixel key.
 struct StateFFPKeyBlock {
     StateFFPVertexKey vertex;
@@ -153,6 +187,9 @@ struct StateFFPKeyBlock {
 static_assert(offsetof(StateFFPKeyBlock, geometry) == 184);
 static_assert(offsetof(StateFFPKeyBlock, pixel) == 200);
 static_assert(sizeof(StateFFPKeyBlock) == 320);
+
+// Of an SVGA3dPrimitiveType.
+StateFFPPrimClass StateFFP_PrimClass(uint32_t primitiveType);
 
 // Keys hold the id of their context: programs aren't shared between contexts.
 void StateFFP_SetContextId(StateFFPKeyBlock* keys, uint32_t contextId);

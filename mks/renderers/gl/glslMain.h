@@ -38,6 +38,7 @@ struct GLSLTarget {
     bool compatibilityProfile = false;     // draws wide and stippled lines by itself
     // Extensions.
     bool clipControl = false;
+    bool cullDistance = false;
     bool fragmentCoordConventions = false;
     bool fragmentLayerViewport = false;
     bool sampleShading = false;
@@ -265,12 +266,11 @@ const char* GLSLMaskSuffix(uint8_t mask);
 
 // The interface between vertex and geometry stage, for generated geometry stages.
 struct GLSLVaryingNames {
-    std::string in;  // of the vertex that is written behind it in brackets
-    std::string out;
-    bool isBuiltInInput;  // a member of gl_in
+    std::string in;   // an array, by vertex
+    std::string out;  // empty for what GL itself takes, such as the position
     std::string inDeclaration;
     std::string outDeclaration;
-    bool isFlat;
+    bool isFlat = false;
 };
 GLSLVaryingNames GLSLDescribeVarying(const GLSLTarget& target, const GLSLSignatureEntry& output,
                                      const GLShaderVMGISignature* pixel, bool flatShading);

@@ -32,6 +32,8 @@ enum GLSLConversion : uint8_t {
     GLSL_CONVERT_STENCIL = 15,
 };
 
+const char* GLSLDimensionName(GLSLDimension dimension);  // "2DArray"
+
 std::string GLShaderVMGI_BuildTextureText(const GLSLTarget& target, const GLShaderVMGIStage& stage,
                                           std::span<const uint8_t> resourceCodes,
                                           bool decodesGamma);

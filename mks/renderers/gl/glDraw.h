@@ -1,0 +1,43 @@
+// The state of draws and clears: brings GL into line with what the guest has set.
+#pragma once
+
+#include <cstdint>
+
+#include "mks/hostops/shim/shimDrawState.h"
+#include "mks/renderers/gl/glQuery.h"
+#include "mks/renderers/gl/vmgl.h"
+
+struct GLShaderProgram;
+
+// How a vertex attribute lies in its buffer. The type is GL_NONE for formats that none has.
+struct GLVertexFormat {
+    GLenum type = GL_NONE;
+    GLint size = 0;  // or GL_BGRA
+    bool isNormalized = false;
+    bool isInteger = false;  // the shader gets integers
+};
+GLVertexFormat GLDraw_GetVertexFormat(uint32_t format, bool isGuestDefined);
+
+// What a draw adds to the state.
+struct GLDrawCall {
+    bool isIndexed = false;
+    uint32_t startInstance = 0;
+    int32_t vertexBias = 0;   // in the vertex numbers that the shader sees
+    bool isPolyline = false;  // see GLSL_KEY_POLYLINE
+};
+
+// Makes the context the current one, and takes over what has changed in it. False when its
+// predicate forbids the operation.
+[[nodiscard]] bool GLDraw_Begin(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtySet* dirty,
+                                GLPredicateUse use);
+
+// Binds the framebuffer of the guest's targets. False when there are none, or GL refuses them.
+[[nodiscard]] bool GLDraw_BindTargets(const Shim3DDrawState& state);
+
+// Sends all that a draw needs. Null when nothing can be drawn.
+const GLShaderProgram* GLDrawSendState(uint32_t cid, const Shim3DDrawState& state,
+                                       Shim3DDirtySet* dirty, const GLDrawCall& call);
+void GLDraw_AfterDraw();
+
+[[nodiscard]] bool GLDraw_Init();
+void GLDraw_Exit();

@@ -1,0 +1,73 @@
+#include "mks/renderers/gl/glHost.h"
+
+#include "lib/log/log.h"
+#include "mks/main/mks.h"
+#include "mks/renderers/gl/glContextMux.h"
+#include "mks/renderers/gl/glManager.h"
+#include "mks/renderers/gl/vmgl.h"
+#include "mks/swb/swbWindow.h"
+
+namespace {
+
+const GLHostOps* host = nullptr;  // while its context exists. Under the GL lock
+
+}  // namespace
+
+void GLHost_MakeCurrent() {
+    if (host && !host->MakeCurrent()) {
+        static uint32_t counter = 0;
+        WarningThrottled(&counter, "GLHost: The host's GL context can't be made current\n");
+    }
+}
+
+void GLHost_ReleaseCurrent() {
+    if (host) {
+        if (glManager.started) {
+            GLContextMux_Deactivate();  // queries don't follow the context to another thread
+        }
+        host->ReleaseCurrent();
+    }
+}
+
+bool GLHost_Start() {
+    const GLHostOps* const ops = mks.config.enableEGL ? &eglHostOps : &glxHostOps;
+    if (!ops->Start()) {
+        VMGL_UnloadGL();
+        return false;
+    }
+    host = ops;
+    return true;
+}
+
+void GLHost_Stop() {
+    if (host) {
+        host->Stop();
+        host = nullptr;
+        VMGL_UnloadGL();
+    }
+}
+
+bool GLHost_StartCompose() { return host && host->StartCompose(); }
+void GLHost_StopCompose() {
+    if (host) {
+        host->StopCompose();
+    }
+}
+bool GLHost_DefineWindow(const SWBWindow& window) { return host && host->DefineWindow(window); }
+void GLHost_DestroyWindow(uint32_t id) {
+    if (host) {
+        host->DestroyWindow(id);
+    }
+}
+uint32_t GLHost_FindWindow(uint64_t hostWindow) {
+    return host ? host->FindWindow(hostWindow) : SWB_NO_WINDOW;
+}
+bool GLHost_GetWindowHandles(uint32_t id, uint64_t* hostWindow, uint64_t* backendWindow) {
+    return host && host->GetWindowHandles(id, hostWindow, backendWindow);
+}
+bool GLHost_MakeWindowCurrent(uint32_t id) { return host && host->MakeWindowCurrent(id); }
+void GLHost_SwapBuffers() {
+    if (host) {
+        host->SwapBuffers();
+    }
+}

@@ -1,0 +1,49 @@
+// How textures are sampled: sampler objects, or on hosts without these the parameters of the bound
+// texture.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "mks/hostops/shim/shimTypes.h"
+#include "mks/renderers/gl/vmgl.h"
+
+struct GLSamplerDesc {
+    std::array<float, 4> borderColor = {};
+    GLint minFilter = GL_NEAREST_MIPMAP_LINEAR;
+    GLint magFilter = GL_LINEAR;
+    std::array<GLint, 3> wrap = {GL_REPEAT, GL_REPEAT, GL_REPEAT};
+    float minLOD = -1000;
+    float maxLOD = 1000;
+    float lodBias = 0;
+    GLint compareMode = GL_NONE;
+    GLint compareFunc = GL_LEQUAL;
+    float maxAnisotropy = 1;
+    GLint srgbDecode = GL_DECODE_EXT;
+};
+GLSamplerDesc GLSamplerDesc_FromGuest(const Shim3DSamplerDesc& guest);
+
+struct GLSampler : Shim3DSampler {
+    GLSamplerDesc desc;
+    GLuint name = 0;         // 0 without sampler objects
+    GLuint alphaBorder = 0;  // the same for textures that keep their alpha in red
+};
+
+GLSampler* GLSampler_Create(const GLSamplerDesc& desc);
+void GLSampler_Destroy(GLSampler* sampler);
+
+// For the texture that is bound to the unit. Alpha-only textures need another border colour.
+enum class GLBorder : bool { Color, Alpha };
+void GLSampler_Bind(GLSampler* sampler, GLuint unit, GLenum target, GLBorder border);
+
+// The renderer's own. All clamp to the edge.
+enum class GLFixedSampler {
+    Nearest,
+    Linear,
+    NearestDecoding,  // of sRGB colours
+    LinearDecoding,
+    Count,
+};
+[[nodiscard]] bool GLSampler_InitFixed();
+void GLSampler_ExitFixed();
+GLSampler* GLSampler_GetFixed(GLFixedSampler which);
