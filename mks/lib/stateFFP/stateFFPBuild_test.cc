@@ -103,7 +103,10 @@ void SetStage(const ShaderCaseRow& row, Svga3dTextureStage* stage) {
     } else if (name == "texturetransformflags") {
         const uint32_t count = static_cast<uint32_t>(row[3].back() - '0');
         (*stage)[SVGA3D_TS_TRANSFORM_FLAGS] = ((1u << count) - 1) | (row.size() > 4 ? 0x8000u : 0);
-    } else if (name != "constant") {
+    } else if (name == "colorkey") {
+        (*stage)[SVGA3D_TS_COLOR_KEY_ENABLE] = 1;
+        (*stage)[SVGA3D_TS_COLOR_KEY] = Integer(row[3]);
+    } else {
         ADD_FAILURE() << "unknown: " << name;
     }
 }
@@ -121,7 +124,8 @@ void SetRenderState(const ShaderCaseRow& row, SVGALegacyContextState* state) {
         {"texturefactor", SVGA3D_RS_TEXTURE_FACTOR},
         {"vertexblend", SVGA3D_RS_VERTEX_BLEND},
         {"pointspriteenable", SVGA3D_RS_POINT_SPRITE_ENABLE},
-        {"pointscaleenable", SVGA3D_RS_POINT_SCALE_ENABLE}};
+        {"pointscaleenable", SVGA3D_RS_POINT_SCALE_ENABLE},
+        {"wrap0", SVGA3D_RS_WRAP_0}};
     static const std::map<std::string, uint32_t> floats = {
         {"fogdensity", SVGA3D_RS_FOG_DENSITY},
         {"fogstart", SVGA3D_RS_FOG_START},
@@ -239,7 +243,6 @@ Guest MakeGuest(const ShaderCaseSettings& settings) {
     Guest guest;
     SVGALegacyContextState& state = guest.state;
     SVGA3dState_InitLegacy(&state);
-    state.viewport = {0, 0, 8, 8};
     state.renderStates[SVGA3D_RS_LIGHTING_ENABLE] = 0;
     Svga3dTextureStage& first = state.textureStages[0];
     first[SVGA3D_TS_COLOR_OP] = first[SVGA3D_TS_ALPHA_OP] = SVGA3D_TC_SELECTARG1;
@@ -340,9 +343,10 @@ std::shared_ptr<VMGIInterpreter> Finish(bool isBuilt, const VMGIProgramResult& r
 
 Shim3DCaps caps;
 
-ShaderCasePrograms Translate(const ShaderCaseDraw& draw) {
+ShaderCasePrograms Translate(const ShaderCase& test, const ShaderCaseDraw& draw) {
     const ShaderCaseSettings& settings = *draw.settings;
-    const Guest guest = MakeGuest(settings);
+    Guest guest = MakeGuest(settings);
+    guest.state.viewport = {0, 0, test.width, test.height};
     const Elements elements = MakeElements(draw);
     SVGALegacyDirtySet changes;
     SVGA3dState_MarkAllChanged(&changes);
@@ -365,6 +369,12 @@ ShaderCasePrograms Translate(const ShaderCaseDraw& draw) {
     if (settings.vertex.tokens.empty()) {
         programs.inputNames = elements.names;
     }
+    if (keys.geometry.pointExpand != 0 || keys.geometry.pointSprite != 0 ||
+        (!draw.point && keys.geometry.wrapMasks != 0)) {
+        VMGIProgramResult geometry;
+        const bool isBuilt = StateFFP_BuildGeometryProgram(keys, outputs, &geometry);
+        programs.geometry = Finish(isBuilt, geometry, guest, keys, &programs.geometryState);
+    }
     const bool hasPixel = StateFFP_BuildPixelProgram(keys, settings.pixel.tokens, caps, &pixel);
     programs.pixel = Finish(hasPixel, pixel, guest, keys, &programs.pixelState);
     return programs;
@@ -375,7 +385,8 @@ void CheckAll(const std::string& directory) {
         std::string(QEV_SOURCE_DIR) + "/mks/lib/stateFFP/stateFFPBuild_test.cases/" + directory;
     for (const auto& file : std::filesystem::directory_iterator(path)) {
         for (const ShaderCase& test : ShaderCases_Read(file.path())) {
-            ShaderCases_Check(test, Translate);
+            ShaderCases_Check(
+                test, [&test](const ShaderCaseDraw& draw) { return Translate(test, draw); });
         }
     }
 }
