@@ -270,7 +270,8 @@ class Drawer {
 
 class GLShaderTest : public testing::TestWithParam<GLTestHost> {};
 INSTANTIATE_TEST_SUITE_P(, GLShaderTest,
-                         testing::Values(GLTestHost{}, GLTestHost{.name = "GLX", .egl = false}),
+                         testing::Values(GLTestHost{}, kOldGL,
+                                         GLTestHost{.name = "GLX", .egl = false}),
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(GLShaderTest, CasesGiveTheirPixels) {
@@ -281,6 +282,11 @@ TEST_P(GLShaderTest, CasesGiveTheirPixels) {
     const std::vector<ShaderCase> cases = Cases();
     ASSERT_EQ(cases.size(), 50u);
     for (const ShaderCase& test : cases) {
+        // Shaders of model 4.1, and several samplers for one texture, need more.
+        if (!GetParam().without.empty() &&
+            (test.name == "gather" || test.name == "sample-addresses")) {
+            continue;
+        }
         SCOPED_TRACE(test.name);
         Drawer drawer(test);
         for (const ShaderCaseDraw& draw : test.draws) {
