@@ -35,16 +35,15 @@ class GLBench : public benchmark::Fixture {
                 type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
         };
         const auto output = [](SM4StreamVersion version, const SM4Tokens& declaration) {
-            return SM4Stream(version, {declaration,
-                                       SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002,
-                                                             0, 0, 0, 0x3F800000}),
-                                       SM4Instr(SM4_OP_RET)});
+            return SM4Stream(
+                version,
+                {declaration,
+                 SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0x3F800000}),
+                 SM4Instr(SM4_OP_RET)});
         };
-        define(0, output(SM4_VS_4_0,
-                         SM4Instr(SM4_OP_DCL_OUTPUT_SIV,
-                                  {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION})));
-        define(1, output(SM4_PS_4_0,
-                         SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0})));
+        define(0, output(SM4_VS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                                                      SM4_SYSTEM_POSITION})));
+        define(1, output(SM4_PS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0})));
         draw_.elementLayoutId = ops.DXDefineElementLayout({});
         SVGA3dState_MarkAllChanged(&dirty_);
         ops.DXDraw(cid_, draw_, dirty_, 3, 0);
