@@ -3,6 +3,7 @@
 #include "mks/lib/stateFFP/shaderTransPS.h"
 #include "mks/lib/stateFFP/shaderTransPS1x.h"
 #include "mks/lib/stateFFP/shaderTransVS.h"
+#include "mks/lib/stateFFP/stateFFPTransGS.h"
 #include "mks/lib/stateFFP/stateFFPTransPS.h"
 #include "mks/lib/stateFFP/stateFFPTransVS.h"
 #include "mks/lib/vmgi/legacyShaderReader.h"
@@ -39,6 +40,14 @@ bool StateFFP_BuildVertexProgram(const StateFFPKeyBlock& keys, std::span<const u
                 : ShaderTransVS_Translate(program.get(), shader, key, caps.nativeLoops != 0,
                                           Options())) &&
            VMGIProgram_Finalize(program.get(), result, inputs, outputs);
+}
+
+bool StateFFP_BuildGeometryProgram(const StateFFPKeyBlock& keys,
+                                   std::span<const VMGIOutputSemantic> vertexOutputs,
+                                   VMGIProgramResult* result) {
+    const VMGIProgramPtr program = VMGIProgram_Create(VMGI_PROGRAM_GEOMETRY);
+    return StateFFPGS_EmitProgram(program.get(), keys.geometry, vertexOutputs) &&
+           VMGIProgram_Finalize(program.get(), result);
 }
 
 bool StateFFP_BuildPixelProgram(const StateFFPKeyBlock& keys, std::span<const uint32_t> shader,

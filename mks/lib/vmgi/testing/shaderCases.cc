@@ -419,8 +419,14 @@ void Renderer::Draw(const ShaderCaseDraw& draw, ShaderCasePrograms* programs) {
                                  1 - 2 * (y - shift) / static_cast<float>(test_.height), z},
                                 x - x0, y - y0, i);
     }
-    Triangle({&vertices[0], &vertices[1], &vertices[2]});
-    Triangle({&vertices[1], &vertices[3], &vertices[2]});
+    for (const std::array<size_t, 3>& corners : {std::array<size_t, 3>{0, 1, 2}, {1, 3, 2}}) {
+        const auto [a, b, c] = corners;
+        if (programs->geometry != nullptr) {
+            Geometry(std::array{vertices[a], vertices[b], vertices[c]});
+        } else {
+            Triangle({&vertices[a], &vertices[b], &vertices[c]});
+        }
+    }
 }
 
 void Renderer::Geometry(std::span<const Vertex> vertices) {
