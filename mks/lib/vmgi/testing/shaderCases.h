@@ -64,7 +64,7 @@ struct ShaderCaseInput {
 struct ShaderCaseDraw {
     std::shared_ptr<const ShaderCaseSettings> settings;
     bool point;
-    bool mesh;  // of the rows in the settings
+    bool mesh;                   // of the rows in the settings
     std::array<float, 5> place;  // X0 Y0 X1 Y1 Z, or X Y Z
     std::map<std::string, ShaderCaseInput> inputs;
 };
