@@ -59,7 +59,22 @@ void PCIPorts::Place(uint64_t base, std::span<const Range> ranges, AccessFn acce
         return;
     }
     access_ = access;
+    accessString_ = nullptr;
     data_ = data;
+    Register(lock);
+}
+
+void PCIPorts::PlaceStrings(uint64_t base, std::span<const Range> ranges, StringFn access,
+                            void* data, MXUserRecLock* lock) {
+    if (!Move(base, ranges)) {
+        return;
+    }
+    accessString_ = access;
+    data_ = data;
+    Register(lock);
+}
+
+void PCIPorts::Register(MXUserRecLock* lock) {
     for (const Range& range : ranges_) {
         for (uint16_t i = 0; i < range.count; i++) {
             IOSpace_RegisterPort({.port = static_cast<uint16_t>(base_ + range.offset + i),
@@ -95,10 +110,13 @@ void PCIPorts::Remove() {
     ranges_ = {};
 }
 
-uint32_t PCIPorts::Serve(void* ports, uint16_t port, uint32_t, uint32_t size, uint32_t direction,
-                         void* buffer) {
+uint32_t PCIPorts::Serve(void* ports, uint16_t port, uint32_t count, uint32_t size,
+                         uint32_t direction, void* buffer) {
     const auto* const self = static_cast<PCIPorts*>(ports);
     const bool isWrite = direction == IOSPACE_OUT;
+    if (self->accessString_ != nullptr) {
+        return self->accessString_(self->data_, port - self->base_, isWrite, count, size, buffer);
+    }
     uint32_t value = isWrite ? 0 : UINT32_MAX;
     if (isWrite) {
         memcpy(&value, buffer, size);

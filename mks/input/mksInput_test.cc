@@ -69,6 +69,15 @@ class Input : public fakeGuest::Guest {
         } while (bytes.size() < most && IsDue());
         return bytes;
     }
+    // And what it gets later.
+    Bytes ReadAll() {
+        Bytes all;
+        do {
+            const Bytes bytes = Read();
+            all.insert(all.end(), bytes.begin(), bytes.end());
+        } while (Wait() != 0);
+        return all;
+    }
     static bool IsDue() {
         return std::ranges::any_of(machineTest::timers,
                                    [](const auto& t) { return t.delayUs == 0; });
@@ -343,11 +352,7 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     EXPECT_TRUE(std::ranges::is_sorted(waits));
     EXPECT_EQ(waits.back(), 50'000);
 
-    Bytes all;
-    do {
-        const Bytes bytes = Read();
-        all.insert(all.end(), bytes.begin(), bytes.end());
-    } while (Wait() != 0);
+    const Bytes all = ReadAll();
     ASSERT_EQ(all.size(), 2 * kPresses);
     for (size_t i = 0; i < all.size(); i++) {
         ASSERT_EQ(all[i], i % 2 == 0 ? 0x1E : 0x9E) << i;
@@ -371,6 +376,28 @@ TEST_F(Input, BurstOfKeysIsSpreadOut) {
         EXPECT_EQ(In(0x64, 1) & 1, 0u);
     }
     EXPECT_EQ(Wait(), 0);
+}
+
+// What the queues have no room for is lost, but never that a key went up.
+TEST_F(Input, OverflowLeavesNoKeyDown) {
+    mks.config.disableTypematic = true;
+    for (const bool isFullOfKeys : {false, true}) {
+        MKSKeyboard_KeyUsage(kA, true);
+        EXPECT_EQ(Read(), Bytes{0x1E});
+        MKSInput_SetDrainPaused(true);
+        for (int i = 0; i < 3000; i++) {
+            if (isFullOfKeys) {
+                MKSKeyboard_KeyUsage(kB, i % 2 == 0);
+            } else {
+                MKSMouse_Report({.x = 1});
+            }
+        }
+        MKSKeyboard_ReleaseAll(0);
+        MKSInput_SetDrainPaused(false);
+        const Bytes bytes = ReadAll();
+        EXPECT_EQ(std::ranges::count(bytes, 0x9E), 1);
+        EXPECT_EQ(std::ranges::count(bytes, 0x30), std::ranges::count(bytes, 0xB0));
+    }
 }
 
 TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
