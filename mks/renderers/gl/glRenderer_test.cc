@@ -274,8 +274,9 @@ TEST_P(GLRendererTest, CombinesPixels) {
                   ops.LogicOpsTransBlt({from, 0, 0}, {to, 0, 0}, kTarget, 0, all, all);
               }) & 0xFFFFFF,
               kSource & 0xFFFFFF);
-    const uint32_t half = combine(
-        [&] { ops.LogicOpsAlphaBlend({from, 0, 0}, {to, 0, 0}, 128, 0, all, all); });
+    const uint32_t half = combine([&] {
+        ops.LogicOpsAlphaBlend({from, 0, 0}, {to, 0, 0}, 128, 0, all, all);
+    });
     EXPECT_NEAR(half >> 16 & 0xFF, (0x40 + 0x33) / 2, 1);
     EXPECT_NEAR(half & 0xFF, (0x10 + 0x77) / 2, 1);
 
