@@ -27,7 +27,7 @@ namespace {
 
 constexpr uint32_t kDrainLockRank = 1399;
 constexpr uint32_t kQueueLockRank = 2000;
-constexpr size_t kMaxIncoming = 2048;
+constexpr size_t kMaxIncoming = 2048;  // and one more, when those are all of the other kind
 constexpr size_t kMaxOutgoing = 256;
 constexpr size_t kOutgoingReserve = 10;  // what one event may become in the filters
 
@@ -260,11 +260,18 @@ void MKSInput_QueueIncoming(const MKSInputEvent& event) {
     Input& input = GetInput();
     {
         const ExclLockScope lock(input.queueLock);
-        if (input.incoming.size() == kMaxIncoming) {
+        std::deque<MKSInputEvent>& incoming = input.incoming;
+        const auto last = incoming.size() < kMaxIncoming
+                              ? incoming.rend()
+                              : std::find_if(incoming.rbegin(), incoming.rend(),
+                                             [&](const auto& e) { return e.kind == event.kind; });
+        if (last == incoming.rend()) {
+            incoming.push_back(event);
+        } else {
+            // The newest state must arrive: what was let go would else stay down.
             LogInput("MKSInput: Incoming queue filled, dropping events\n");
-            return;
+            *last = event;
         }
-        input.incoming.push_back(event);
     }
     MKSInput_ScheduleDrain(0);
 }

@@ -352,6 +352,28 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     }
 }
 
+// What the queues have no room for is lost, but never that a key went up.
+TEST_F(Input, OverflowLeavesNoKeyDown) {
+    mks.config.disableTypematic = true;
+    for (const bool isFullOfKeys : {false, true}) {
+        MKSKeyboard_KeyUsage(kA, true);
+        EXPECT_EQ(Read(), Bytes{0x1E});
+        MKSInput_SetDrainPaused(true);
+        for (int i = 0; i < 3000; i++) {
+            if (isFullOfKeys) {
+                MKSKeyboard_KeyUsage(kB, i % 2 == 0);
+            } else {
+                MKSMouse_Report({.x = 1});
+            }
+        }
+        MKSKeyboard_ReleaseAll(0);
+        MKSInput_SetDrainPaused(false);
+        const Bytes bytes = Read();
+        EXPECT_EQ(std::ranges::count(bytes, 0x9E), 1);
+        EXPECT_EQ(std::ranges::count(bytes, 0x30), std::ranges::count(bytes, 0xB0));
+    }
+}
+
 TEST_F(Input, MouseReportsAddUpAndKeepEveryClick) {
     const auto report = [](MKSMouseReport r) {
         MKSInput_InjectPointer(r, MKSPointerUnits::Pixels);
