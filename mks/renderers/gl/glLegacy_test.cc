@@ -36,8 +36,8 @@ class Drawer {
         SVGA3dState_InitLegacy(&state);
         SetTargets(&state);
         const MKSRenderRect all = {0, 0, test.width, test.height};
-        mksRenderOps.active.ClearLegacy(cid_, state, Changes(), kClearAll,
-                                        Pack(test.clearColor), 0, test.clearDepth, {&all, 1});
+        mksRenderOps.active.ClearLegacy(cid_, state, Changes(), kClearAll, Pack(test.clearColor), 0,
+                                        test.clearDepth, {&all, 1});
     }
     ~Drawer() {
         mksRenderOps.active.DestroyContext(cid_);
