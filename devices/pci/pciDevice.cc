@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "devices/chipset/chipset.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
@@ -27,6 +28,12 @@ void AccessPort(void* data, uint32_t offset, bool isWrite, uint32_t size, uint32
             return pci->ops.access(pci, window, offset, isWrite, size, value);
         }
     }
+}
+
+uint32_t AccessPortString(void* data, uint32_t offset, bool isWrite, uint32_t count, uint32_t size,
+                          void* buffer) {
+    auto* const pci = static_cast<PCIDevice*>(data);
+    return pci->ops.accessString(pci, offset, isWrite, count, size, buffer);
 }
 
 void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direction,
@@ -86,6 +93,8 @@ void PlaceWindows(PCIDevice* pci) {
         } else if (window.monitorHandler != nullptr) {
             ports.PlaceInMonitor(base, window.ports, window.monitorHandler, window.monitorData,
                                  pci->owner->lock);
+        } else if (pci->ops.accessString != nullptr) {
+            ports.PlaceStrings(base, window.ports, AccessPortString, pci, pci->owner->lock);
         } else {
             ports.Place(base, window.ports, AccessPort, pci, pci->owner->lock);
         }
@@ -294,7 +303,12 @@ bool PCIDevice_Register(PCIDevice* pci, PCIPlace place, uint32_t* requester) {
         return false;
     }
     const PCIHandle handle = PCIHandle::Dynamic(requester);
-    if (place.device >= 0) {
+    if (place.chipsetFunction >= 0) {
+        *requester = place.chipsetRequester;
+        pci->function = Chipset_RegisterPCIFunction({AccessConfig, pci, pci->owner},
+                                                    static_cast<uint32_t>(place.chipsetFunction),
+                                                    PCIHandle::Fixed(place.chipsetRequester));
+    } else if (place.device >= 0) {
         pci->function =
             PCI_RegisterFunctionAtSlot(PCI_GetRootBus(), static_cast<uint32_t>(place.device),
                                        AccessConfig, pci, pci->owner, handle);
@@ -325,7 +339,12 @@ void PCIDevice_Unregister(PCIDevice* pci) {
     for (IntrSource& source : pci->sources) {
         IntrSource_Detach(&source);
     }
-    PCI_UnregisterFunctionAndSlot(std::exchange(pci->function, nullptr));
+    PCIFunction* const function = std::exchange(pci->function, nullptr);
+    if (function->number == 0) {
+        PCI_UnregisterFunctionAndSlot(function);
+    } else {  // the slot is the south bridge's
+        PCI_UnregisterFunction(function);
+    }
 }
 
 void PCIDevice_Reset(PCIDevice* pci) {

@@ -67,6 +67,9 @@ struct PCIDeviceOps {
     // tables don't come here. On a virtual CPU's thread, without the VM lock.
     void (*access)(PCIDevice* pci, const PCIWindow& window, uint64_t offset, bool isWrite,
                    uint32_t size, void* buffer);
+    // Takes the accesses to ports in place of `access`, as PCIPorts::StringFn.
+    uint32_t (*accessString)(PCIDevice* pci, uint32_t offset, bool isWrite, uint32_t count,
+                             uint32_t size, void* buffer);
     // The sources have been programmed anew: the device sets their levels again. Not while it is
     // restored, since their levels follow.
     void (*interruptsChanged)(PCIDevice* pci);
@@ -125,14 +128,20 @@ struct PCICapabilitySettings {
 void PCIDevice_InitCapabilities(PCIDevice* pci, const PCICapabilitySettings& settings);
 
 // Where the function goes: the slot that the configuration names, or the first free one of its
-// kind, or a device number of the root bus.
+// kind, or a device number of the root bus, or a function of the chipset's south bridge
+// (ChipsetFunction), which has a fixed requester id.
 struct PCIPlace {
     static constexpr PCIPlace Express() { return {-1, true}; }
     static constexpr PCIPlace Conventional() { return {-1, false}; }
     static constexpr PCIPlace Root(int device) { return {device, false}; }
+    static constexpr PCIPlace SouthBridge(int function, uint32_t requester) {
+        return {-1, false, function, requester};
+    }
 
     int device;
     bool isExpress;
+    int chipsetFunction = -1;
+    uint32_t chipsetRequester = 0;
 };
 // Registers the function and its interrupts; `*requester` gets the id for accesses to guest memory.
 // False, with a line in the log, when the machine has no room for it.

@@ -4,7 +4,7 @@
 
 #include "lib/misc/page.h"
 #include "vmcore/memory/physMem.h"
-#include "vmcore/ports/ioSpace.h"
+#include "vmcore/ports/ioSpaceShared.h"
 #include "vmcore/sharedCallbacks.h"
 
 namespace {
@@ -59,13 +59,32 @@ void PCIPorts::Place(uint64_t base, std::span<const Range> ranges, AccessFn acce
         return;
     }
     access_ = access;
+    accessString_ = nullptr;
     data_ = data;
+    Register(lock);
+}
+
+void PCIPorts::PlaceStrings(uint64_t base, std::span<const Range> ranges, StringFn access,
+                            void* data, MXUserRecLock* lock) {
+    if (!Move(base, ranges)) {
+        return;
+    }
+    accessString_ = access;
+    data_ = data;
+    Register(lock);
+}
+
+void PCIPorts::Register(MXUserRecLock* lock) {
+    uint16_t flags = IOSPACE_NO_VM_LOCK;
+    if (accessString_ != nullptr) {
+        flags |= IOSPACE_ENTRY_STRINGS;
+    }
     for (const Range& range : ranges_) {
         for (uint16_t i = 0; i < range.count; i++) {
             IOSpace_RegisterPort({.port = static_cast<uint16_t>(base_ + range.offset + i),
                                   .name = range.name,
                                   .owner = owner_,
-                                  .flags = IOSPACE_NO_VM_LOCK,
+                                  .flags = flags,
                                   .lock = lock},
                                  Serve, this);
         }
@@ -95,10 +114,13 @@ void PCIPorts::Remove() {
     ranges_ = {};
 }
 
-uint32_t PCIPorts::Serve(void* ports, uint16_t port, uint32_t, uint32_t size, uint32_t direction,
-                         void* buffer) {
+uint32_t PCIPorts::Serve(void* ports, uint16_t port, uint32_t count, uint32_t size,
+                         uint32_t direction, void* buffer) {
     const auto* const self = static_cast<PCIPorts*>(ports);
     const bool isWrite = direction == IOSPACE_OUT;
+    if (self->accessString_ != nullptr) {
+        return self->accessString_(self->data_, port - self->base_, isWrite, count, size, buffer);
+    }
     uint32_t value = isWrite ? 0 : UINT32_MAX;
     if (isWrite) {
         memcpy(&value, buffer, size);

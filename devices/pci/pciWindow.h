@@ -38,6 +38,10 @@ class PCIPorts {
     // it starts as all ones. The function may place the ports anew.
     using AccessFn = void (*)(void* data, uint32_t offset, bool isWrite, uint32_t size,
                               uint32_t* value);
+    // The same for what a string instruction moves at once: `count` elements, which start as all
+    // ones for a read. Returns how many it has handled, and is called again with the rest.
+    using StringFn = uint32_t (*)(void* data, uint32_t offset, bool isWrite, uint32_t count,
+                                  uint32_t size, void* buffer);
 
     PCIPorts() = default;
     ~PCIPorts() { Remove(); }
@@ -48,6 +52,8 @@ class PCIPorts {
     // static storage, and lie within the alignment of `base`.
     void Place(uint64_t base, std::span<const Range> ranges, AccessFn access, void* data,
                MXUserRecLock* lock);
+    void PlaceStrings(uint64_t base, std::span<const Range> ranges, StringFn access, void* data,
+                      MXUserRecLock* lock);
     // The same for ports that a function of the monitor serves (sharedCallbacks.h); it gets
     // `shared`.
     void PlaceInMonitor(uint64_t base, std::span<const Range> ranges, const char* handler,
@@ -57,12 +63,14 @@ class PCIPorts {
 
   private:
     bool Move(uint64_t base, std::span<const Range> ranges);
+    void Register(MXUserRecLock* lock);
     static uint32_t Serve(void* ports, uint16_t port, uint32_t count, uint32_t size,
                           uint32_t direction, void* buffer);
 
     uint16_t base_ = 0;
     std::span<const Range> ranges_;
     AccessFn access_ = nullptr;
+    StringFn accessString_ = nullptr;  // in place of access_
     void* data_ = nullptr;
     uint32_t owner_ = 0;
 };

@@ -20,6 +20,7 @@
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/svgaThread.h"
+#include "devices/svga/svgaVideo.h"
 #include "devices/vga/vga.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
@@ -413,6 +414,7 @@ int32_t Move(CheckpointState* state) {
     }
     SVGACursor_Checkpoint(state);
     MoveGMRFB(state);
+    SVGAVideo_Checkpoint(state);
     if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
         const MKSLockScope lock;
         uint32_t mouse = MKSGamingMouse_GetGuestState();
@@ -520,6 +522,9 @@ void SVGACheckpoint_Sync() {
     }
     SVGAScreen_CheckpointPhase(mode);
     SVGA3d_CheckpointPhase(mode);
+    if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
+        SVGAVideo_FlushAll();
+    }
     if (mode == CHECKPOINT_MODE_STUNNING) {
         SVGAGMR_BlockForStun();
         svga->paused = 1;

@@ -18,7 +18,8 @@
 // the handler with the copy, which no processor can change. Handlers run on the adapter's thread
 // with the user lock held.
 //
-// A row without what it needs isn't called. A command that no row has is refused.
+// A row without what it needs isn't called. A command that no row has is refused. Words that a 3D
+// command has beyond its record are skipped if the handler doesn't take them.
 #pragma once
 
 #include <cstddef>
@@ -83,11 +84,10 @@ struct SVGACmdRow {
     uint16_t id;
     SVGACmdNeeds needs;
     uint16_t fixedWords;  // of the handler's record
-    // The number of words behind the record. A 2D command tells it from the record: null, or the
-    // function that does; UINT32_MAX for a command that is too long for anyone. A 3D command says
-    // it itself, and `more` is whether it may have any.
+    // The number of words behind the record, which a 2D command tells from the record: null for
+    // none; UINT32_MAX for a command that is too long for anyone. A 3D command says it itself.
     uint32_t (*countMore)(std::span<const uint32_t> record);
-    bool more;
+    // Null for a command that is always refused, though its length is known.
     SVGACmdStatus (*run)(const SVGACommand& command);
 };
 
@@ -136,7 +136,6 @@ constexpr SVGACmdRow SVGACmd_Row(uint16_t id, SVGACmdNeeds needs,
             .needs = needs,
             .fixedWords = svgaCommand::kWords<Record>,
             .countMore = countMore,
-            .more = Called::kMore,
             .run = svgaCommand::Run<handler>};
 }
 

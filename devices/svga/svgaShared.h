@@ -18,7 +18,10 @@
 // | svgaCapabilities | what the guest is offered |
 // | svgaGFB | the frame buffer's memory |
 // | svgaPci | the PCI function |
-// | svgaCommand.h | the table of commands |
+// | svgaFifo, svgaCmdBuffer | the two ways in which commands come |
+// | svgaCommand.h, svgaCmdReader, cmd/ | the table of commands, their lengths, what they do |
+// | svgaFence | what the guest is told when they are done |
+// | svgaVideo | overlays |
 //
 // Locks, in the order in which they are taken: `lock` around accesses to the ports; MKS's GL lock;
 // the user lock (SVGA_SVGAUserLock), under which the thread works; the MKS lock. The user lock is
@@ -318,6 +321,33 @@ struct SVGACommandContext {
 static_assert(sizeof(SVGACommandContext) == 280);
 inline constexpr uint32_t kSVGAContexts = 2;        // the second has priority
 inline constexpr uint32_t kSVGADeviceContext = 63;  // for commands to the queues themselves
+
+// What the guest finds in a buffer's header when the adapter is done with it.
+enum SVGACBStatus : uint32_t {
+    SVGA_CB_COMPLETED = 1,
+    SVGA_CB_COMMAND_ERROR = 3,  // and its context is stopped, as after the next one
+    SVGA_CB_HEADER_ERROR = 4,
+    SVGA_CB_QUEUE_FULL = 5,
+    SVGA_CB_PREEMPTED = 7,
+};
+enum SVGACBFlags : uint32_t {
+    SVGA_CB_NO_IRQ = 0x1,
+    SVGA_CB_DX_CONTEXT = 0x2,
+    SVGA_CB_MOB = 0x4,  // the commands are in an object in guest memory
+};
+// In guest memory, aligned to its size.
+struct SVGACBHeader {
+    uint32_t status;       // SVGACBStatus
+    uint32_t errorOffset;  // of the commands; with COMMAND_ERROR and PREEMPTED
+    uint64_t id;           // the guest's own
+    uint32_t flags;
+    uint32_t length;    // bytes of the commands
+    uint64_t commands;  // guest-physical
+    uint32_t offset;    // where to go on: 0, or what the adapter has written
+    uint32_t dxContext;
+    uint32_t reserved[6];
+};
+static_assert(sizeof(SVGACBHeader) == 64 && offsetof(SVGACBHeader, offset) == 32);
 
 // "svgaStruct". The registers and what belongs to them are the monitor's to write, under `lock`;
 // the thread writes the ones that it computes. Whatever both sides touch at once is atomic.

@@ -19,6 +19,7 @@
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaThread.h"
 #include "devices/svga/svgaUpdate.h"
+#include "devices/svga/svgaVideo.h"
 #include "devices/vga/vga.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/lock/userLock.h"
@@ -177,6 +178,7 @@ void SVGAPowerOff(Device* device) {
         const MKSGLLockScope glLock;
         const SVGAUserLockScope lock;
         SVGACursor_Undefine();
+        SVGAVideo_FreeAll();
         SVGAScreen_PowerOff();
         SVGA3d_Exit();
         SVGAUpdate_Exit();
@@ -236,6 +238,7 @@ void InitParts() {
         SVGAUpdate_Init();
         SVGAFifo_Init();
         SVGACursor_Init();
+        SVGAVideo_Init();
     }
     const MKSGLLockScope glLock;
     const SVGAUserLockScope lock;
@@ -415,6 +418,7 @@ void SVGA_BeforeRendererChange() {
     if (svgaUser.shared != nullptr) {
         const SVGAUserLockScope lock;
         SVGA3d_BeforeRendererChange();
+        SVGAVideo_FreeAll();
         SVGAScreen_SaveForRendererChange();
     }
 }
@@ -429,6 +433,7 @@ void SVGA_RendererChanged() {
     }
     const SVGAUserLockScope lock;
     SVGAScreen_BackendSwitch();
+    SVGAVideo_FlushAll();
     SVGAThread_PostRequest(svga, SVGA_REQUEST_DISPATCH);
 }
 

@@ -411,7 +411,7 @@ bool MKSControl_Receive(std::span<const uint8_t> bytes) {
 // ---- Senders -----------------------------------------------------------------------------------
 
 void MKSControl_SendVNCConnectionAdded(uint64_t consoleId) {
-    if (control.consoles.size() < kMaxConsoles &&
+    if (control.kind != nullptr && control.consoles.size() < kMaxConsoles &&
         std::find(control.consoles.begin(), control.consoles.end(), consoleId) ==
             control.consoles.end()) {
         constexpr std::array<uint8_t, 41> kZeros{};

@@ -217,4 +217,15 @@ TEST_F(MKSControlTest, ADisconnectLeavesNothingBehind) {
                                   Message(39, Pack(3u, 0))));
 }
 
+// A console that comes before the peer has proved itself is news to it afterwards.
+TEST_F(MKSControlTest, ConsolesAreAnnouncedOnce) {
+    MKSControl_Connected(kSecret);
+    MKSControl_SendVNCConnectionAdded(5);
+    ASSERT_TRUE(MKSControl_Receive(Opening(kMagic, 16)));
+    Forget();
+    MKSControl_SendVNCConnectionAdded(5);
+    MKSControl_SendVNCConnectionAdded(5);
+    EXPECT_THAT(sent, ElementsAre(Message(4, Pack(uint64_t{5}) + Bytes(41))));
+}
+
 }  // namespace

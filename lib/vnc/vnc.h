@@ -133,6 +133,8 @@ using VNCServerPtr = std::unique_ptr<VNCServer, VNCServerDeleter>;
                                                   const VNCServerCallbacks* callbacks, void* me);
 // Says hello to the client.
 [[nodiscard]] VNCResult VNCEncode_ServerStart(VNCServer* server);
+// The client has got past the handshake: it knows the password, if there is one.
+bool VNCEncode_ServerIsInSession(const VNCServer* server);
 // No callback runs any more, and no other call does anything. Buffers that are being sent or
 // received stay valid until Free.
 void VNCEncode_ServerShutdown(VNCServer* server);

@@ -171,6 +171,8 @@ VNCResult VNCEncode_ServerStart(VNCServer* server) {
     return VNC_SUCCESS;
 }
 
+bool VNCEncode_ServerIsInSession(const VNCServer* server) { return server->isInSession; }
+
 void VNCEncode_ServerShutdown(VNCServer* server) { server->result = VNC_CLOSED; }
 
 void VNCEncode_ServerFree(VNCServer* server) { delete server; }

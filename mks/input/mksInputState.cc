@@ -40,7 +40,8 @@ void MKSInputState_Reset(MKSInputEvent* event) {
 
 void MKSInputState_AddEntry(MKSInputEvent* event, const MKSInputEntry& entry) {
     if (event->entryCount == MKSInputEvent::kMaxEntries) {
-        Warning("Input state size exceeded.\n");
+        thread_local uint32_t times = 0;  // a client may hold as many keys as it likes
+        WarningThrottled(&times, "Input state size exceeded.\n");
         return;
     }
     event->entries[event->entryCount++] = entry;

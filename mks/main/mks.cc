@@ -235,6 +235,7 @@ void MKS_ThreadPowerOn() {
     const MKSGLLockScope gl;
     const MKSLockScope lock;
     ApplyGrabDefaults();
+    actionsScheduled = false;  // the end of the last machine has dropped the callback
     lastTickTimeUs = MKS_NowUs();
     if (!PowerOnModules()) {
         return;

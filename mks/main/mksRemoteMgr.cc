@@ -356,12 +356,35 @@ AsyncSocketPollParams MKSRemoteMgr_GetPollParams() {
     return {.flags = PollFlagNoVMLock, .lock = mksLocks.mksLock, .pollClass = PollMaskMks};
 }
 
+namespace {
+
+// Whoever hasn't got past the handshake makes room, the oldest first: else clients without the
+// password could keep everybody out. False when all are in use.
+bool MakeRoom(uint32_t limit) {
+    const auto& consoles = remoteMgr.consoles;
+    if (std::ranges::count(consoles, true, &Console::isLive) < limit) {
+        return true;
+    }
+    const auto found = std::ranges::find_if(consoles, [](const Console& console) {
+        return console.isLive && console.backend != nullptr &&
+               !VNCBackend_IsInSession(console.backend);
+    });
+    if (found == consoles.end()) {
+        return false;
+    }
+    Log("MKSRemoteMgr: Connection %s makes room for a new one\n", found->info.label.c_str());
+    VNCBackend_Destroy(found->backend);
+    return true;
+}
+
+}  // namespace
+
 void MKSRemoteMgr_AddConsole(AsyncSocket* asock, const MKSNewConsole& console) {
     constexpr uint32_t kMostConsoles = VNC_MAX_BACKENDS;
     const uint32_t limit = std::min(
         static_cast<uint32_t>(ConfigDB_GetInt32(kMostConsoles, "RemoteDisplay.maxConnections")),
         kMostConsoles);
-    if (remoteMgr.consoles.size() >= limit) {
+    if (!MakeRoom(limit)) {
         Warning("MKSRemoteMgr: Reached maximum remote connections (%u), rejecting new connection\n",
                 limit);
         AsyncSocket_Close(asock);

@@ -71,7 +71,8 @@ struct MKSConsoleListing {
     uint32_t removed = 0;
 };
 
-// Takes the socket of a client that has come in. Closes it when there is no room for another one.
+// Takes the socket of a client that has come in. Closes it when there is no room for another one:
+// all places are taken by clients that have got past the handshake.
 struct MKSNewConsole {
     std::string userName;
     std::string address;

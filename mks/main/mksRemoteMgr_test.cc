@@ -293,6 +293,24 @@ TEST_F(RemoteDisplay, KeepsAListOfItsClients) {
     EXPECT_EQ(MKSRemoteMgr_ListConsoles().consoles.size(), 1U);
 }
 
+TEST_F(RemoteDisplay, StrangersKeepNobodyOut) {
+    ConfigDB_SetString("secret", "RemoteDisplay.vnc.password");
+    ConfigDB_SetInt32(2, "RemoteDisplay.maxConnections");
+    PowerOn();
+    const auto first = Connect();
+    ASSERT_TRUE(first->Open("secret")) << first->error();
+    std::vector<std::unique_ptr<RfbClient>> strangers;
+    for (int i = 0; i < 3; i++) {
+        strangers.push_back(Connect());
+        Settle();
+    }
+    const auto second = Connect();
+    ASSERT_TRUE(second->Open("secret")) << second->error();
+    EXPECT_FALSE(Connect()->Open("secret"));
+    first->RequestUpdate(false);
+    EXPECT_TRUE(first->ReadUpdate()) << first->error();
+}
+
 TEST_F(RemoteDisplay, FollowsItsSettings) {
     const auto key = [](const char* password) {
         const SecretBytes stored = Des_CopyKeySchedule(Des_SetKey(password, DesMode::Encrypt));

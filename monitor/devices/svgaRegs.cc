@@ -115,28 +115,11 @@ void SwitchAdapter(uint32_t value) {
 
 // ---- Command buffers ---------------------------------------------------------------------------
 
-// What the guest finds in the first word of a buffer's header.
-enum CommandBufferStatus : uint32_t {
-    CB_COMPLETED = 1,
-    CB_HEADER_ERROR = 4,
-    CB_QUEUE_FULL = 5,
-};
-
 constexpr uint32_t kContextMask = 0x3F;  // of the low half of a header's address
 
-struct CommandBufferHeader {
-    uint32_t status;
-    uint32_t errorOffset;
-    uint64_t id;
-    uint32_t flags;
-    uint32_t length;
-    uint64_t commands;  // guest-physical
-};
-static_assert(sizeof(CommandBufferHeader) == 32);
-
-void SetStatus(uint64_t header, CommandBufferStatus status) {
+void SetStatus(uint64_t header, SVGACBStatus status) {
     const uint32_t word = status;
-    if (PhysMem_IsValidRange(header, sizeof(CommandBufferHeader))) {
+    if (PhysMem_IsValidRange(header, sizeof(SVGACBHeader))) {
         PhysMem_Write(header, &word, sizeof word, 0, PHYSMEM_REQUESTER_CPU);
     }
 }
@@ -147,9 +130,9 @@ void Queue(uint32_t number, uint64_t header) {
         const MXLockScope lock(&svga->commandBufferLock);
         SVGACommandContext* const context = &svga->contexts[number];
         if (number >= (hasPriority ? kSVGAContexts : 1) || context->enabled == 0 ||
-            context->queued == kSVGAContextRing ||
-            !PhysMem_IsValidRange(header, sizeof(CommandBufferHeader))) {
-            return SetStatus(header, CB_QUEUE_FULL);
+            context->queued + context->taken >= kSVGAContextRing ||
+            !PhysMem_IsValidRange(header, sizeof(SVGACBHeader))) {
+            return SetStatus(header, SVGA_CB_QUEUE_FULL);
         }
         context->ring[context->writeIndex] = header;
         context->writeIndex = (context->writeIndex + 1) % kSVGAContextRing;
@@ -165,9 +148,11 @@ void SwitchContext(uint32_t number, bool enable) {
     }
     const MXLockScope lock(&svga->commandBufferLock);
     svga->contexts[number].enabled = enable;
+    // The thread runs nothing while the second context is off, of which older drivers don't know.
     if (!svga->Has(SVGA_CAP_HP_CMD_QUEUE)) {
-        // The thread looks at the second context to know whether there are any.
         svga->contexts[1].enabled = svga->contexts[0].enabled;
+    } else if (enable) {
+        svga->contexts[1].enabled = 1;
     }
     SVGA_UpdateCmdBufPending(svga);
 }
@@ -191,7 +176,7 @@ void PreemptContext(uint32_t number) {
 void RunDeviceCommands(uint64_t address) {
     enum Command : uint32_t { START_STOP = 1, PREEMPT = 2 };
     constexpr uint32_t kMaxWords = 64;
-    CommandBufferHeader header;
+    SVGACBHeader header;
     if (!PhysMem_IsValidRange(address, sizeof header)) {
         return;
     }
@@ -199,7 +184,7 @@ void RunDeviceCommands(uint64_t address) {
     uint32_t words[kMaxWords];
     if (header.length > sizeof words || header.length % sizeof words[0] != 0 ||
         !PhysMem_IsValidRange(header.commands, header.length)) {
-        return SetStatus(address, CB_HEADER_ERROR);
+        return SetStatus(address, SVGA_CB_HEADER_ERROR);
     }
     PhysMem_Read(header.commands, words, header.length, 0, PHYSMEM_REQUESTER_CPU);
     const uint32_t count = header.length / sizeof words[0];
@@ -211,10 +196,10 @@ void RunDeviceCommands(uint64_t address) {
             PreemptContext(words[i + 1]);
             i += 2;
         } else {
-            return SetStatus(address, CB_HEADER_ERROR);
+            return SetStatus(address, SVGA_CB_HEADER_ERROR);
         }
     }
-    SetStatus(address, CB_COMPLETED);
+    SetStatus(address, SVGA_CB_COMPLETED);
 }
 
 void SubmitCommands(uint32_t low) {

@@ -1,7 +1,5 @@
-// The graphics adapter's 3D, and its commands.
+// The graphics adapter's 3D.
 #include "devices/svga/svga3d.h"
-#include "devices/svga/svgaFence.h"
-#include "devices/svga/svgaFifo.h"
 #include "devices/svga/svgaScreen.h"
 #include "qev/pending/pending.h"
 
@@ -27,14 +25,3 @@ PENDING bool SVGA3d_HasGart() { return false; }
 PENDING CheckpointResult SVGA3d_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
 PENDING void SVGA3d_CheckpointPhase(CheckpointMode) {}
 PENDING uint64_t SVGA3d_GetCheckpointSize() { return 0; }
-
-PENDING void SVGAFifo_BuildDispatch() {}
-PENDING uint32_t SVGAFifo_Process() { return 0; }
-PENDING bool SVGAFifo_CanPause() { return true; }
-PENDING bool SVGAFifo_Checkpoint(CheckpointState*) { return true; }
-PENDING void SVGACB_Process() {}
-PENDING void SVGAFence_Init() {}
-PENDING bool SVGAFence_IsEmpty() { return true; }
-PENDING bool SVGAFence_IsSettled() { return true; }
-PENDING void SVGAFence_SyncAndProcess() {}
-PENDING void SVGAFence_FlushForStun() {}

@@ -1,5 +1,6 @@
-// What the two halves of the compiler share: compiler.cc keeps the code and enters it,
-// blockCompiler.cc and vectorCompiler.cc write that of a block.
+// What the parts of the compiler share: compiler.cc keeps the code and enters it, blockPlans.cc
+// says what is done with each instruction of a block, and blockCompiler.cc and vectorCompiler.cc
+// write it.
 #pragma once
 
 #include <cstddef>
@@ -184,7 +185,7 @@ class BlockCompiler {
         int64_t target;  // from the page's start
     };
 
-    // ---- blockCompiler.cc: what to do ----
+    // ---- blockPlans.cc ----
     Shape ShapeOf(const Instruction& in) const;
     Plan PlanFor(const Instruction& in) const;
     bool PlanArithmetic(const Instruction& in, uint32_t opcode, Plan* plan) const;
@@ -196,7 +197,7 @@ class BlockCompiler {
     bool IsReachable(const Instruction& in) const;
     void FindNeededFlags();
 
-    // ---- writing ----
+    // ---- blockCompiler.cc ----
     Operand Field(const void* field) const {
         return Operand::Memory(
             kRecord, static_cast<int32_t>(static_cast<const char*>(field) -

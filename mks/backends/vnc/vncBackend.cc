@@ -368,6 +368,10 @@ VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& para
     return backend;
 }
 
+bool VNCBackend_IsInSession(const VNCBackend* backend) {
+    return VNCEncode_ServerIsInSession(backend->server.get());
+}
+
 void VNCBackend_Destroy(VNCBackend* backend) {
     const auto found = std::ranges::find(backends, backend, &std::unique_ptr<VNCBackend>::get);
     const std::unique_ptr<VNCBackend> owned = std::move(*found);

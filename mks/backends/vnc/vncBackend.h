@@ -30,6 +30,8 @@ struct VNCBackendParams {
 };
 // Takes the connected socket, also when it fails: the socket is closed then, and the result null.
 VNCBackend* VNCBackendConstruct(AsyncSocket* asock, const VNCBackendParams& params);
+// The client has got past the handshake, and so knows the password.
+bool VNCBackend_IsInSession(const VNCBackend* backend);
 // Closes the connection.
 void VNCBackend_Destroy(VNCBackend* backend);
 

@@ -49,6 +49,10 @@ bool StateFFP_BuildVertexProgram(const StateFFPKeyBlock& keys, std::span<const u
     (*inputs)[2] = {VMGI_SEMANTIC_POSITION, 0, true};
     return Build(keys.vertex.shaderId, result);
 }
+bool StateFFP_BuildGeometryProgram(const StateFFPKeyBlock&, std::span<const VMGIOutputSemantic>,
+                                   VMGIProgramResult*) {
+    return false;
+}
 bool StateFFP_BuildPixelProgram(const StateFFPKeyBlock& keys, std::span<const uint32_t>,
                                 const Shim3DCaps&, VMGIProgramResult* result) {
     return Build(keys.pixel.shaderId, result);

@@ -3,9 +3,9 @@
 // A translator walks the guest's instructions (mks/lib/vmgi/legacyShaderReader.h) and writes an
 // intermediate program with the emitter:
 //
-//     shaderTransVS.h     vertex shaders; shaderTransVSRegs.cc has their registers
-//     shaderTransPS.h     pixel shaders 2.0 and 3.0; shaderTransPSRegs.cc
-//     shaderTransPS1x.h   pixel shaders 1.0 to 1.4; shaderTransPS1xRegs.cc, shaderTransPS1xTex.cc
+//     shaderTransMain.h   vertex shaders, and pixel shaders from 2.0 on: what they share
+//     shaderTransVS.cc, shaderTransPS.cc    what differs: registers and some instructions
+//     shaderTransPS1x.h   pixel shaders 1.0 to 1.4
 //
 // They share instructions that need more than one of ours:
 //
@@ -40,6 +40,7 @@ struct ShaderTransBase {
     ShaderTransOptions options;
     std::vector<ShaderTransCallSite> callSites;
     bool inSubroutine = false;
+    bool scalarsReadW = false;  // vertex shaders 1.0: not a component of the guest's choice
     std::array<VMGIEmitOperand, 16> scratch{};
     uint32_t scratchCount = 0;  // given out for the current instruction
 };

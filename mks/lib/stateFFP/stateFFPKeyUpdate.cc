@@ -162,8 +162,8 @@ void UpdatePoints(const SVGALegacyContextState& state,
                 std::any_of(elements.begin(), elements.end(), [](const MKSRenderVertexDecl& decl) {
                     return decl.usage == STATEFFP_USAGE_POINT_SIZE;
                 });
-            key->pointExpand = sized || (rs[SVGA3D_RS_POINT_SCALE_ENABLE] == 0 &&
-                                         state.RenderStateF(SVGA3D_RS_POINT_SIZE) > 1.0f);
+            key->pointExpand = sized || rs[SVGA3D_RS_POINT_SCALE_ENABLE] != 0 ||
+                               state.RenderStateF(SVGA3D_RS_POINT_SIZE) > 1.0f;
         }
     }
     key->pointSprite = caps.pointSprites == 0 && rs[SVGA3D_RS_POINT_SPRITE_ENABLE] != 0 &&

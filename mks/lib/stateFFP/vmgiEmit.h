@@ -96,7 +96,7 @@ VMGIEmitOperand VMGIEmit_DeclareOutputAt(VMGIProgram* program, VMGISemantic sema
 VMGIEmitOperand VMGIEmit_DeclareInputRegister(VMGIProgram* program, uint32_t reg,
                                               VMGISemantic semantic, uint32_t semanticIndex,
                                               uint8_t mask = VMGI_MASK_XYZW);
-// An input with two indices: index 0 is the vertex, index 1 the register.
+// An input with two indices: index 0 is the register, index 1 the vertex.
 void VMGIEmit_DeclareInputArray(VMGIProgram* program, uint32_t arraySize, uint32_t reg,
                                 VMGISemantic semantic, uint32_t semanticIndex,
                                 uint8_t mask = VMGI_MASK_XYZW);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cfloat>
 #include <cmath>
 #include <memory>
 
@@ -249,7 +248,7 @@ void SendFixedState(const GLShaderProgram& program, const Shim3DDrawState& state
     _vmglFrontFace(GLMapFrontFace(fixed.frontWinding));
     GLState_SetPolygonMode(makesSprites ? GL_FILL : GLMapFillMode(fixed.fillMode));
     if (!makesSprites) {
-        _vmglPointSize(std::max(fixed.pointSize, FLT_MIN));
+        _vmglPointSize(std::max(fixed.pointSize, 1.0F));
     }
     GLState_Set(GLSwitch::PointSize, program.writesPointSize && !makesSprites);
     GLState_SetProvokingVertexLast(fixed.provokingVertexLast);

@@ -225,6 +225,7 @@ void FillGLSLTarget() {
     target.rendersSignedNormalized = glManager.gl44;
     target.compatibilityProfile = glManager.compatibilityProfile;
     target.clipControl = vmGL_ARB_clip_control.present;
+    target.cullDistance = vmGL_ARB_cull_distance.present;
     target.fragmentCoordConventions = vmGL_ARB_fragment_coord_conventions.present;
     target.fragmentLayerViewport = vmGL_ARB_fragment_layer_viewport.present;
     target.sampleShading = vmGL_ARB_sample_shading.present;

@@ -152,7 +152,8 @@ uniform sampler2D S1;
 out vec4 outColor;
 void main() {
     int index = int(texture(S0, texCoord.xy).r * 255.0 + 0.5);
-    outColor = texelFetch(S1, ivec2(index, 0), 0);
+    // Not texelFetch, which decodes sRGB colours in any case.
+    outColor = texture(S1, vec2(float(index) + 0.5, 0.5) / vec2(textureSize(S1, 0)));
 }
 )";
 

@@ -845,7 +845,8 @@ bool Translation::TranslateFlow(const VMGIInstruction& instruction) {
             const auto value = [&](uint32_t source, uint32_t component) {
                 return Integer(instruction.src[source], component, "floatBitsToInt");
             };
-            body_ += "for (int i = 0; i < " + value(0, 0) + "; i++) {\n";
+            // A counting loop has its counter first.
+            body_ += "for (int i = 0; i < " + value(hasCounter ? 1 : 0, 0) + "; i++) {\n";
             if (hasCounter) {
                 body_ += "ivec2 aL = ivec2(" + value(1, 1) + " + i * " + value(1, 2) + ");\n";
             }

@@ -251,6 +251,7 @@ void MainText::Extensions() {
         const char* name;
     } kExtensions[] = {
         {target_.fragmentLayerViewport && !IsVertex(), "GL_ARB_fragment_layer_viewport"},
+        {target_.cullDistance && FeedsRasterizer(), "GL_ARB_cull_distance"},
         {target_.shaderBitEncoding, "GL_ARB_shader_bit_encoding"},
         {target_.textureQueryLevels, "GL_ARB_texture_query_levels"},
         {target_.textureGather, "GL_ARB_texture_gather"},
@@ -534,6 +535,7 @@ std::string ConvertColor(const std::string& color, GLSLTargetClass target, bool 
 std::string MainText::CopyOutputs() {
     std::string text;
     uint32_t clipDistance = 0;
+    uint32_t cullDistance = 0;
     for (const GLSLSignatureEntry& output : stage_.signature.outputs) {
         const std::string reg = "O[" + Number(output.reg) + "]";
         if (IsPixel()) {
@@ -579,6 +581,9 @@ std::string MainText::CopyOutputs() {
                 break;
             default:
                 text += VaryingName(kToPixel, output) + " = " + reg + ";\n";
+                if (output.semantic == VMGI_SEMANTIC_CULL_DISTANCE && target_.cullDistance) {
+                    text += "gl_CullDistance[" + Number(cullDistance++) + "] = " + reg + ".x;\n";
+                }
                 break;
         }
         for (const GLSLStreamOutEntry& entry : source_.key.streamOut) {

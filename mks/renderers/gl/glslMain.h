@@ -38,6 +38,7 @@ struct GLSLTarget {
     bool compatibilityProfile = false;     // draws wide and stippled lines by itself
     // Extensions.
     bool clipControl = false;
+    bool cullDistance = false;
     bool fragmentCoordConventions = false;
     bool fragmentLayerViewport = false;
     bool sampleShading = false;

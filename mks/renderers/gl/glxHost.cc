@@ -41,6 +41,7 @@ struct Host {
     GLXContext context = nullptr;
     GLXFBConfig config = nullptr;
     XVisualInfo* visual = nullptr;
+    Colormap colors = kXNone;  // of all windows
     Window hidden = kXNone;
     std::map<uint32_t, Child> children;
     Window target = kXNone;  // what is drawn to
@@ -110,6 +111,8 @@ GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& ve
 GLXFBConfig ChooseConfig(Display* display) {
     const int attributes[] = {GLX_DRAWABLE_TYPE,
                               GLX_WINDOW_BIT,
+                              GLX_X_VISUAL_TYPE,
+                              GLX_TRUE_COLOR,
                               GLX_RENDER_TYPE,
                               GLX_RGBA_BIT,
                               GLX_DOUBLEBUFFER,
@@ -135,19 +138,18 @@ GLXFBConfig ChooseConfig(Display* display) {
 }
 
 Window CreateWindow(Display* display, Window parent, unsigned width, unsigned height) {
-    const Colormap colors =
-        MKSXlib_XCreateColormap(display, parent, host.visual->visual, AllocNone);
-    if (colors == kXNone) {
+    if (host.colors == kXNone) {
+        host.colors = MKSXlib_XCreateColormap(display, parent, host.visual->visual, AllocNone);
+    }
+    if (host.colors == kXNone) {
         Log("GLHostX11: Failed to create color map for the sub window!\n");
         return kXNone;
     }
     XSetWindowAttributes attributes = {};
-    attributes.colormap = colors;
-    const Window window = MKSXlib_XCreateWindow(
-        display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U), 0, host.visual->depth,
-        InputOutput, host.visual->visual, CWBorderPixel | CWColormap, &attributes);
-    MKSXlib_XFreeColormap(display, colors);
-    return window;
+    attributes.colormap = host.colors;
+    return MKSXlib_XCreateWindow(display, parent, 0, 0, std::max(width, 1U), std::max(height, 1U),
+                                 0, host.visual->depth, InputOutput, host.visual->visual,
+                                 CWBorderPixel | CWColormap, &attributes);
 }
 
 bool SetCurrent(Window window) {
@@ -316,6 +318,9 @@ void Stop() {
     }
     if (host.hidden != kXNone) {
         MKSXlib_XDestroyWindow(host.display, host.hidden);
+    }
+    if (host.colors != kXNone) {
+        MKSXlib_XFreeColormap(host.display, host.colors);
     }
     if (host.visual) {
         MKSXlib_XFree(host.visual);

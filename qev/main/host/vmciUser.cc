@@ -12,81 +12,25 @@
 #include "lib/misc/err.h"
 #include "lib/user/msg.h"
 #include "vmmon/device.h"
+#include "vmmon/vmciAbsent.h"
 
 namespace {
 
 constexpr const char* kDevicePath = "/dev/vmci";
-constexpr uint32_t kVersion = 11 << 16 | 0;          // major, minor: the oldest that will do
-constexpr uint32_t kDoorbellVersion = 10 << 16 | 0;  // drivers before it have no doorbells
-
-enum VMCIRequest : unsigned {
-    IOCTL_VMCI_VERSION = 1951,
-    IOCTL_VMCI_INIT_CONTEXT = 1952,
-    IOCTL_VMCI_QUEUEPAIR_SETVA = 1956,
-    IOCTL_VMCI_NOTIFY = 1957,
-    IOCTL_VMCI_NOTIFY_SIGNAL = 1958,
-    IOCTL_VMCI_VERSION2 = 1959,
-    IOCTL_VMCI_QUEUEPAIR_ALLOC = 1960,
-    IOCTL_VMCI_QUEUEPAIR_DETACH = 1962,
-    IOCTL_VMCI_DATAGRAM_SEND = 1963,
-    IOCTL_VMCI_DATAGRAM_RECEIVE = 1964,
-    IOCTL_VMCI_REQUEST_MAP = 1965,
-    IOCTL_VMCI_REMOVE_MAP = 1966,
-    IOCTL_VMCI_GET_CPT_STATE = 1969,
-    IOCTL_VMCI_SET_CPT_STATE = 1970,
-};
-
-struct InitContextRecord {
-    uint32_t contextId;  // in and out
-    uint32_t flags;
-};
-
-struct DatagramRecord {
-    uint64_t address;
-    uint32_t size;
-    int32_t result;
-};
-
-struct QueuePairSetVARecord {
-    uint64_t handle;
-    uint64_t address;  // 0 unmaps
-    uint64_t numPages;
-    uint32_t reserved;
-    int32_t result;
-};
-
-struct MapRecord {
-    uint32_t id;
-    int32_t result;
-};
-
-struct CheckpointStateRecord {
-    uint64_t buffer;
-    uint32_t kind;
-    uint32_t size;
-    int32_t result;
-};
-
-struct NotifyRecord {
-    uint64_t handle;
-    uint16_t action;
-    uint16_t link;
-    int32_t result;
-};
-
-struct NotifySignalRecord {
-    uint64_t handle;
-    uint64_t value;
-    uint64_t argument;
-    uint64_t pointer;
-    int32_t result;
-};
 
 int deviceFd = -1;
 uint32_t deviceContextId = 0;  // while it is open
 uint32_t driverVersion = 0;
 
-int OpenHostDevice(const char* node) { return File_OpenPrivileged(node, O_RDWR | O_CLOEXEC); }
+int OpenHostDevice(const char* node) {
+    const int fd = File_OpenPrivileged(node, O_RDWR | O_CLOEXEC);
+    if (fd >= 0 || errno == EINTR) {
+        return fd;
+    }
+    Log("VMCI: This host has no \"%s\": the machine reaches no other ones.\n", node);
+    vmciDevice = &vmciAbsent;
+    return vmciAbsent.open(node);
+}
 long RequestHostDevice(int fd, unsigned number, uintptr_t argument) {
     return ioctl(fd, number, argument);
 }
@@ -120,7 +64,7 @@ int32_t LoggedRequest(const char* caller, VMCIRequest number, Record* record) {
 }
 
 bool CheckVersion(int fd) {
-    uint32_t own = kVersion;
+    uint32_t own = kVMCIVersion;
     long version = vmciDevice->request(fd, IOCTL_VMCI_VERSION2, reinterpret_cast<uintptr_t>(&own));
     if (version == -1) {
         version = vmciDevice->request(fd, IOCTL_VMCI_VERSION, 0);
@@ -132,11 +76,11 @@ bool CheckVersion(int fd) {
         return false;
     }
     driverVersion = static_cast<uint32_t>(version);
-    if (driverVersion < kVersion) {
+    if (driverVersion < kVMCIVersion) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.vmciLinux.badVersion)Version mismatch with vmci driver: expecting %d.%d, "
             "got %d.%d.\n",
-            static_cast<int>(kVersion >> 16), static_cast<int>(kVersion & 0xffff),
+            static_cast<int>(kVMCIVersion >> 16), static_cast<int>(kVMCIVersion & 0xffff),
             static_cast<int>(driverVersion >> 16), static_cast<int>(driverVersion & 0xffff));
         return false;
     }
@@ -144,7 +88,7 @@ bool CheckVersion(int fd) {
 }
 
 bool InitContext(int fd, uint32_t* contextId, uint32_t flags) {
-    InitContextRecord record = {*contextId, flags};
+    VMCIInitContextRecord record = {*contextId, flags};
     if (vmciDevice->request(fd, IOCTL_VMCI_INIT_CONTEXT, reinterpret_cast<uintptr_t>(&record)) ==
         0) {
         *contextId = record.contextId;
@@ -199,14 +143,14 @@ void VMMon_VMCIExit() {
 }
 
 int32_t VMCIDatagramSend(const VMCIDatagram* datagram) {
-    DatagramRecord record = {
+    VMCIDatagramRecord record = {
         .address = reinterpret_cast<uintptr_t>(datagram),
         .size = static_cast<uint32_t>(datagram->payloadSize + sizeof(VMCIDatagram))};
     return Request(IOCTL_VMCI_DATAGRAM_SEND, &record, VMCI_UNAVAILABLE);
 }
 
 int32_t VMCIDatagramReceive(void* buffer, uint32_t size) {
-    DatagramRecord record = {.address = reinterpret_cast<uintptr_t>(buffer), .size = size};
+    VMCIDatagramRecord record = {.address = reinterpret_cast<uintptr_t>(buffer), .size = size};
     return Request(IOCTL_VMCI_DATAGRAM_RECEIVE, &record, VMCI_UNAVAILABLE);
 }
 
@@ -215,13 +159,13 @@ int32_t VMMon_VMCIQueuePairAlloc(VMCIQueuePairAlloc* record) {
 }
 
 int32_t VMMon_VMCIQueuePairMap(uint64_t handle, void* address, uint64_t numPages) {
-    QueuePairSetVARecord record = {
+    VMCIQueuePairSetVARecord record = {
         .handle = handle, .address = reinterpret_cast<uintptr_t>(address), .numPages = numPages};
     return LoggedRequest(__func__, IOCTL_VMCI_QUEUEPAIR_SETVA, &record);
 }
 
 int32_t VMMon_VMCIQueuePairUnmap(uint64_t handle) {
-    QueuePairSetVARecord record = {.handle = handle};
+    VMCIQueuePairSetVARecord record = {.handle = handle};
     return LoggedRequest(__func__, IOCTL_VMCI_QUEUEPAIR_SETVA, &record);
 }
 
@@ -230,17 +174,17 @@ int32_t VMMon_VMCIQueuePairDetach(VMCIQueuePairDetach* record) {
 }
 
 int32_t VMMon_VMCIRequestMap(uint32_t id) {
-    MapRecord record = {.id = id};
+    VMCIMapRecord record = {.id = id};
     return LoggedRequest(__func__, IOCTL_VMCI_REQUEST_MAP, &record);
 }
 
 int32_t VMMon_VMCIRemoveMap(uint32_t id) {
-    MapRecord record = {.id = id};
+    VMCIMapRecord record = {.id = id};
     return LoggedRequest(__func__, IOCTL_VMCI_REMOVE_MAP, &record);
 }
 
 int32_t VMMon_VMCIGetCheckpointState(uint32_t kind, uint32_t* size, void* buffer) {
-    CheckpointStateRecord record = {
+    VMCICheckpointStateRecord record = {
         .buffer = reinterpret_cast<uintptr_t>(buffer), .kind = kind, .size = *size};
     const int32_t result = LoggedRequest(__func__, IOCTL_VMCI_GET_CPT_STATE, &record);
     if (result == 0 || result == VMCI_NO_MEMORY_FOR_RESULT) {
@@ -250,35 +194,35 @@ int32_t VMMon_VMCIGetCheckpointState(uint32_t kind, uint32_t* size, void* buffer
 }
 
 int32_t VMMon_VMCISetCheckpointState(uint32_t kind, uint32_t size, const void* buffer) {
-    CheckpointStateRecord record = {
+    VMCICheckpointStateRecord record = {
         .buffer = reinterpret_cast<uintptr_t>(buffer), .kind = kind, .size = size};
     return LoggedRequest(__func__, IOCTL_VMCI_SET_CPT_STATE, &record);
 }
 
 int32_t VMCINotify(uint64_t handle, bool flag) {
-    if (driverVersion < kDoorbellVersion) {
+    if (driverVersion < kVMCIDoorbellVersion) {
         return VMCI_UNAVAILABLE;
     }
-    NotifyRecord record = {.handle = handle, .action = flag};
+    VMCINotifyRecord record = {.handle = handle, .action = flag};
     return Request(IOCTL_VMCI_NOTIFY, &record, VMCI_FAILED);
 }
 
 int32_t VMCINotifyResource(uint64_t handle, bool enable) {
-    if (driverVersion < kDoorbellVersion) {
+    if (driverVersion < kVMCIDoorbellVersion) {
         return VMCI_UNAVAILABLE;
     }
-    NotifyRecord record = {
+    VMCINotifyRecord record = {
         .handle = handle, .action = 1, .link = static_cast<uint16_t>(enable ? 1 : 2)};
     return Request(IOCTL_VMCI_NOTIFY, &record, VMCI_FAILED);
 }
 
 int32_t VMCINotifySignal(uint64_t handle, uint64_t* value, uint64_t argument, uint64_t* pointer) {
-    if (driverVersion < kDoorbellVersion) {
+    if (driverVersion < kVMCIDoorbellVersion) {
         *value = 0;
         *pointer = 0;
         return 0;
     }
-    NotifySignalRecord record = {
+    VMCINotifySignalRecord record = {
         .handle = handle, .value = *value, .argument = argument, .pointer = *pointer};
     const int32_t result = Request(IOCTL_VMCI_NOTIFY_SIGNAL, &record, VMCI_FAILED);
     *value = record.value;

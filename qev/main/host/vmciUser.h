@@ -1,11 +1,15 @@
 // Requests to the host's driver for sockets and queues between machines, "/dev/vmci".
 //
+// A host without the driver gets vmmon/vmciAbsent.h in its place.
+//
 // The driver is opened when a machine with such a device powers on, and closed when the process
 // ends. Every other call needs it open and may then be made on any thread. A handle holds a context
 // in its low and a resource in its high 32 bits. Results are the driver's: 0 or above is success.
 #pragma once
 
 #include <cstdint>
+
+#include "vmmon/vmciRequests.h"
 
 struct VMMonDeviceOps;
 
@@ -34,21 +38,6 @@ struct VMCIDatagram {
 int32_t VMCIDatagramSend(const VMCIDatagram* datagram);
 int32_t VMCIDatagramReceive(void* buffer, uint32_t size);
 
-// `result` fields are filled by the calls.
-struct VMCIQueuePairAlloc {
-    uint64_t handle;
-    uint32_t peer;
-    uint32_t flags;
-    uint64_t produceSize;
-    uint64_t consumeSize;
-    uint64_t address;  // of the contiguous mapping of both queues
-    uint64_t numPages;
-    int32_t result;
-};
-struct VMCIQueuePairDetach {
-    uint64_t handle;
-    int32_t result;
-};
 int32_t VMMon_VMCIQueuePairAlloc(VMCIQueuePairAlloc* record);
 int32_t VMMon_VMCIQueuePairMap(uint64_t handle, void* address, uint64_t numPages);
 int32_t VMMon_VMCIQueuePairUnmap(uint64_t handle);

@@ -228,6 +228,7 @@ void Reader::Draw(const ShaderCaseRow& row) {
     ShaderCaseDraw& draw = cases_.back().draws.emplace_back();
     draw.settings = std::make_shared<ShaderCaseSettings>(settings_);
     draw.point = row[0] == "point";
+    draw.mesh = row[0] == "draw";
     for (size_t i = 1; i < row.size(); i++) {
         draw.place[i - 1] = Number(row[i]);
     }
@@ -273,7 +274,7 @@ void Reader::Row(const ShaderCaseRow& row) {
     } else if (verb == "sampler") {
         Sampler(row);
         settings_.others.push_back(row);
-    } else if (verb == "quad" || verb == "point") {
+    } else if (verb == "quad" || verb == "point" || verb == "draw") {
         Draw(row);
     } else if (verb == "in") {
         test.draws.back().inputs[row[1]].value = Floats(row, 2);
@@ -283,8 +284,12 @@ void Reader::Row(const ShaderCaseRow& row) {
         input.perY = Floats(row, 6);
     } else if (verb.starts_with("pixel") || verb.starts_with("value")) {
         Result(row);
-    } else if (verb == "state" && row[1] == "depth") {
+    } else if (verb == "state" && (row[1] == "depth" || row[1] == "zenable")) {
         settings_.depthTest = row[2] != "0";
+        settings_.others.push_back(row);
+    } else if (verb == "state" && row[1] == "zfunc") {
+        settings_.depthTest = row[2] != "always";  // of a test that is on
+        settings_.others.push_back(row);
     } else if (verb != "end" && verb != "about" && verb != "source" && verb != "evaluated") {
         settings_.others.push_back(row);
     }
@@ -417,8 +422,14 @@ void Renderer::Draw(const ShaderCaseDraw& draw, ShaderCasePrograms* programs) {
                                  1 - 2 * (y - shift) / static_cast<float>(test_.height), z},
                                 x - x0, y - y0, i);
     }
-    Triangle({&vertices[0], &vertices[1], &vertices[2]});
-    Triangle({&vertices[1], &vertices[3], &vertices[2]});
+    for (const std::array<size_t, 3>& corners : {std::array<size_t, 3>{0, 1, 2}, {1, 3, 2}}) {
+        const auto [a, b, c] = corners;
+        if (programs->geometry != nullptr) {
+            Geometry(std::array{vertices[a], vertices[b], vertices[c]});
+        } else {
+            Triangle({&vertices[a], &vertices[b], &vertices[c]});
+        }
+    }
 }
 
 void Renderer::Geometry(std::span<const Vertex> vertices) {
@@ -494,7 +505,9 @@ VMGIRegisters Renderer::PixelInputs(const std::array<const Vertex*, 3>& corners,
         }
         VMGIWords& input = inputs[declaration.first];
         if (declaration.semantic == VMGI_SEMANTIC_POSITION) {
-            input = VMGI_Words({x, y, z, w});
+            // A pixel's place is its centre.
+            const float shift = programs_->wholeCenters ? 0.5f : 0.0f;
+            input = VMGI_Words({x - shift, y - shift, z, 1 / w});
             continue;
         }
         if (declaration.semantic == VMGI_SEMANTIC_FACE) {
@@ -565,16 +578,29 @@ void Renderer::Pixels(const std::function<VMGIRegisters(float, float)>& inputs, 
     }
 }
 
+// A square, of the size that the program gives.
 void Renderer::Point(const Vertex& vertex) {
     const std::array<float, 3> at = ToWindow(vertex);
-    const auto x = static_cast<uint32_t>(at[0]);
-    const auto y = static_cast<uint32_t>(at[1]);
     const std::array<const Vertex*, 3> corners = {&vertex, &vertex, &vertex};
-    Pixels(
-        [&](float px, float py) {
-            return PixelInputs(corners, {1, 0, 0}, px, py, true);
-        },
-        x & ~1u, y & ~1u, 1u << ((x & 1) + 2 * (y & 1)), {at[2], at[2], at[2], at[2]});
+    const int output =
+        FindRegister(*programs_->vertex, VMGI_FILE_OUTPUT, VMGI_SEMANTIC_POINT_SIZE, 0);
+    const float size =
+        output < 0 ? 1.0f : VMGI_Floats(vertex.outputs[static_cast<size_t>(output)])[0];
+    const auto first = [size](float center) {
+        return static_cast<uint32_t>(std::max(std::ceil(center - size / 2 - 0.5f), 0.0f));
+    };
+    const auto end = [size](float center, uint32_t limit) {
+        return std::min(static_cast<uint32_t>(std::ceil(center + size / 2 - 0.5f)), limit);
+    };
+    for (uint32_t y = first(at[1]); y < end(at[1], test_.height); y++) {
+        for (uint32_t x = first(at[0]); x < end(at[0], test_.width); x++) {
+            Pixels(
+                [&](float px, float py) {
+                    return PixelInputs(corners, {1, 0, 0}, px, py, true);
+                },
+                x & ~1u, y & ~1u, 1u << ((x & 1) + 2 * (y & 1)), {at[2], at[2], at[2], at[2]});
+        }
+    }
 }
 
 void Renderer::Triangle(const std::array<const Vertex*, 3>& corners) {

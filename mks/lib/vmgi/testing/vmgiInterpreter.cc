@@ -493,11 +493,12 @@ void VMGIRun::RunLoop(size_t at, uint32_t mask) {
     rounds.fill(std::numeric_limits<int32_t>::max());
     std::array<int32_t, 4> step{};
     for (size_t lane = 0; lane < lanes_.size(); lane++) {
-        if (instruction.opcode != VMGI_OP_BGNLOOP) {
+        if (instruction.opcode == VMGI_OP_REP) {
             rounds[lane] = I(Source(instruction, lane, 0)[0]);
         }
-        if (instruction.opcode == VMGI_OP_LOOP2) {
+        if (instruction.opcode == VMGI_OP_LOOP2) {  // source 0 is the counter itself
             const VMGIWords counter = Source(instruction, lane, 1);
+            rounds[lane] = I(counter[0]);
             loopCounter_[lane] = I(counter[1]);
             step[lane] = I(counter[2]);
         }
@@ -916,7 +917,7 @@ bool VMGIRun::Texture(const VMGIInstruction& instruction, size_t lane, VMGIWords
             break;
         case VMGI_OP_TXD:
         case VMGI_OP_SAMPLE_D:
-            request.level = legacy ? VMGISample_Level(image, last(2), last(3))
+            request.level = legacy ? VMGISample_Level(image, last(1), last(2))
                                    : VMGISample_Level(image, last(3), last(4));
             *result = VMGISample_Filtered(image, filter, request);
             break;

@@ -11,6 +11,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "lib/log/logOutput.h"
 #include "lib/svga/svga3dLimits.h"
@@ -19,12 +20,24 @@
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/x11/testing/xvfb.h"
 #include "mks/x11/xConnection.h"
+#include "qev/main/config/configLayers.h"
 
 struct GLTestHost {
     const char* name = "EGL";
-    bool egl = true;      // without an X server
-    bool compat = false;  // GLX only
+    bool egl = true;                   // without an X server
+    bool compat = false;               // GLX only
+    std::vector<const char*> without;  // extensions that aren't used
 };
+
+// A GL of 2010, so to speak.
+inline const GLTestHost kOldGL = {
+    .name = "Old",
+    .without = {"GL_ARB_base_instance", "GL_ARB_clip_control", "GL_ARB_copy_image",
+                "GL_ARB_direct_state_access", "GL_ARB_sample_shading", "GL_ARB_sampler_objects",
+                "GL_ARB_texture_gather", "GL_ARB_texture_query_levels", "GL_ARB_texture_query_lod",
+                "GL_ARB_texture_storage", "GL_ARB_texture_swizzle", "GL_EXT_texture_swizzle",
+                "GL_ARB_texture_view", "GL_ARB_viewport_array", "GL_ARB_shader_bit_encoding",
+                "GL_ARB_texture_buffer_range", "GL_EXT_texture_sRGB_decode"}};
 
 class GLTest {
   public:
@@ -37,6 +50,11 @@ class GLTest {
             XConnection_Init();
         }
         setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
+        ConfigDB_InitDictionaries(ConfigManagedVM::Yes);
+        for (const std::string extension : host.without) {
+            ConfigDB_SetFromString(ConfigLayer::NonPersistent,
+                                   ("vmgl." + extension + "=FALSE").c_str(), ConfigReplace::Yes);
+        }
         mks.config = MKS_ReadConfig();
         mks.config.enableEGL = host.egl;
         mks.config.glAllowCompatProfile = host.compat;
@@ -63,6 +81,7 @@ class GLTest {
         }
         MKS_ReleaseGLLock();
         MKSRenderOps_PowerOff();
+        ConfigDB_Exit();
     }
     GLTest(const GLTest&) = delete;
     GLTest& operator=(const GLTest&) = delete;

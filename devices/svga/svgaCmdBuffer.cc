@@ -1,0 +1,213 @@
+#include "devices/svga/svgaCmdBuffer.h"
+
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "devices/svga/svgaCmdReader.h"
+#include "devices/svga/svgaConfig.h"
+#include "devices/svga/svgaFence.h"
+#include "devices/svga/svgaFifo.h"
+#include "lib/panic/panic.h"
+#include "vmcore/memory/physMemHandle.h"
+
+#undef VERIFY_SOURCE
+#define VERIFY_SOURCE "devices/svga/svgaCmdBuffer"
+
+namespace {
+
+constexpr uint32_t kMaxLength = 0x80000;
+constexpr uint32_t kWord = sizeof(uint32_t);
+
+// By context: the first buffer of its ring has been begun.
+std::array<bool, kSVGAContexts> isPutBack;
+
+// The command that runs, without its id.
+std::array<uint32_t, kSVGAMaxHeaderWords + kSVGAMaxBufferedCommandBytes / kWord> words;
+
+// ---- The rings ---------------------------------------------------------------------------------
+
+struct Buffer {
+    uint64_t header;
+    uint32_t context;
+};
+
+std::optional<Buffer> SVGACB_TakeNext() {
+    SVGAShared* const svga = svgaUser.shared;
+    const MXLockScope lock(&svga->commandBufferLock);
+    if (svga->commandBuffersPending == 0) {
+        return {};
+    }
+    const uint32_t number = svga->contexts[1].queued != 0 ? 1 : 0;
+    SVGACommandContext& context = svga->contexts[number];
+    if (context.preempt != 0) {
+        SVGAThread_PostRequest(svga, SVGA_REQUEST_WAKE);  // ends the buffer before its next command
+    }
+    const Buffer buffer = {context.ring[context.readIndex], number};
+    context.ring[context.readIndex] = 0;
+    context.readIndex = (context.readIndex + 1) % kSVGAContextRing;
+    context.queued--;
+    context.taken++;
+    SVGA_UpdateCmdBufPending(svga);
+    return buffer;
+}
+
+// With the rings' lock held. The monitor leaves room for buffers that are taken.
+void SVGACB_PutBack(const Buffer& buffer) {
+    SVGACommandContext& context = svgaUser.shared->contexts[buffer.context];
+    VERIFY(context.queued < kSVGAContextRing);
+    context.readIndex = (context.readIndex + kSVGAContextRing - 1) % kSVGAContextRing;
+    context.ring[context.readIndex] = buffer.header;
+    context.queued++;
+    context.taken -= context.taken != 0;
+    isPutBack[buffer.context] = true;
+    SVGA_UpdateCmdBufPending(svgaUser.shared);
+}
+
+// ---- Headers -----------------------------------------------------------------------------------
+
+void WriteHeader(const Buffer& buffer, size_t field, uint32_t value) {
+    PhysMem_Write(buffer.header + field, &value, sizeof value, 0, svgaUser.requester);
+}
+
+void Complete(const Buffer& buffer, SVGACBStatus status) {
+    SVGAShared* const svga = svgaUser.shared;
+    if (status != SVGA_CB_COMPLETED) {
+        const MXLockScope lock(&svga->commandBufferLock);
+        SVGACommandContext& context = svga->contexts[buffer.context];
+        context.enabled = context.preempt = 0;
+        SVGA_UpdateCmdBufPending(svga);
+    }
+    SVGAFence_AddCBCompletion(buffer.header, status, buffer.context);
+}
+
+void CompleteAt(const Buffer& buffer, SVGACBStatus status, uint32_t offset) {
+    WriteHeader(buffer, offsetof(SVGACBHeader, errorOffset), offset);
+    Complete(buffer, status);
+}
+
+// Commands of a DX context, or in an object in guest memory, belong to 3D.
+bool IsHeaderValid(const SVGACBHeader& header, bool wasPutBack) {
+    return (header.flags & (SVGA_CB_DX_CONTEXT | SVGA_CB_MOB)) == 0 && header.dxContext == 0 &&
+           header.length <= kMaxLength && header.offset <= header.length &&
+           (header.offset == 0 || header.offset == header.length || wasPutBack ||
+            svgaConfig.partialCmdBufCheckpoint);
+}
+
+// ---- Commands ----------------------------------------------------------------------------------
+
+// Reads a command and runs it. On Retry the caller begins with its id again.
+SVGACmdStatus RunCommand(PhysMemCursor* cursor) {
+    const uint32_t id = PhysMemCursor_Read32(cursor);
+    const SVGACmdEntry& entry = SVGACmdReader_Find(id);
+    if (entry.access != SVGACmdStatus::Done) {
+        return SVGACmdReader_Run(entry, id, {});
+    }
+    const uint32_t headerWords = entry.headerWords;
+    if (cursor->remaining / kWord < headerWords) {
+        return SVGACmdStatus::Refused;
+    }
+    for (uint32_t i = 0; i < headerWords; i++) {
+        words[i] = PhysMemCursor_Read32(cursor);
+    }
+    uint32_t more = 0;
+    if (entry.countMore != nullptr) {
+        more = entry.countMore({words.data(), headerWords});
+        if (more > kSVGAMaxBufferedCommandBytes / kWord || more > cursor->remaining / kWord) {
+            return SVGACmdStatus::Refused;
+        }
+        PhysMemCursor_Read(cursor, more * kWord, &words[headerWords]);
+    }
+    return SVGACmdReader_Run(entry, id, {words.data(), headerWords + more});
+}
+
+struct Reached {
+    SVGACmdStatus status;
+    uint32_t remaining;  // bytes behind the last command that was run, or behind a refused one
+};
+
+// Until the end, an error, or a request to the thread.
+Reached RunCommands(const PhysMemHandle& handle) {
+    PhysMemCursor cursor;
+    PhysMemCursor_InitHandle(&cursor, &handle);
+    while (cursor.remaining >= kWord) {
+        const uint32_t before = cursor.remaining;
+        if (svgaUser.shared->requests != 0) {
+            return {SVGACmdStatus::Retry, before};
+        }
+        const SVGACmdStatus status = RunCommand(&cursor);
+        if (status == SVGACmdStatus::Retry) {
+            SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
+            return {status, before};
+        }
+        if (status == SVGACmdStatus::Refused) {
+            return {status, cursor.remaining};
+        }
+    }
+    return {cursor.remaining == 0 ? SVGACmdStatus::Done : SVGACmdStatus::Refused, cursor.remaining};
+}
+
+// The commands from `offset` on run later, unless the guest has asked to end the buffer there: then
+// false.
+bool PutOff(const Buffer& buffer, uint32_t offset) {
+    SVGAShared* const svga = svgaUser.shared;
+    const MXLockScope lock(&svga->commandBufferLock);
+    if (svga->contexts[buffer.context].preempt != 0) {
+        return false;
+    }
+    WriteHeader(buffer, offsetof(SVGACBHeader, offset), offset);
+    SVGACB_PutBack(buffer);
+    return true;
+}
+
+void Run(const Buffer& buffer) {
+    SVGACBHeader header;
+    PhysMem_Read(buffer.header, &header, sizeof header, 0, svgaUser.requester);
+    const bool wasPutBack = std::exchange(isPutBack[buffer.context], false);
+    if (!IsHeaderValid(header, wasPutBack)) {
+        return Complete(buffer, SVGA_CB_HEADER_ERROR);
+    }
+    if (header.offset == header.length) {
+        return Complete(buffer, SVGA_CB_COMPLETED);
+    }
+    PhysMemHandle handle;
+    if (header.commands > UINT64_MAX - header.length ||
+        !PhysMem_GetChecked(header.commands + header.offset, header.length - header.offset,
+                            PHYSMEM_READ, svgaUser.requester, &handle)) {
+        return Complete(buffer, SVGA_CB_HEADER_ERROR);
+    }
+    const Reached reached = RunCommands(handle);
+    PhysMem_Release(&handle);
+    const uint32_t offset = header.length - reached.remaining;
+    switch (reached.status) {
+        case SVGACmdStatus::Done:
+            return Complete(buffer, SVGA_CB_COMPLETED);
+        case SVGACmdStatus::Refused:
+            return CompleteAt(buffer, SVGA_CB_COMMAND_ERROR, offset);
+        case SVGACmdStatus::Retry:
+            if (!PutOff(buffer, offset)) {
+                CompleteAt(buffer, SVGA_CB_PREEMPTED, offset);
+            }
+            return;
+    }
+}
+
+}  // namespace
+
+void SVGACB_Reset() { isPutBack = {}; }
+void SVGACB_Restored() { isPutBack.fill(true); }
+
+bool SVGACB_WillFinish() {
+    const SVGAShared& svga = *svgaUser.shared;
+    return (isPutBack[0] || isPutBack[1]) && svga.IsEnabled() && svga.commandBuffersPending != 0 &&
+           svga.consumerStalled == 0;
+}
+
+void SVGACB_Process() {
+    if (const std::optional<Buffer> buffer = SVGACB_TakeNext()) {
+        SVGAFence_SelectQueue(buffer->context == 0 ? SVGAFenceQueue::Fifo
+                                                   : SVGAFenceQueue::Priority);
+        Run(*buffer);
+        SVGAFence_SelectQueue(SVGAFenceQueue::None);
+    }
+}

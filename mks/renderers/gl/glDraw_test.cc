@@ -1,0 +1,268 @@
+// What draws do beside shading: queries, streams, blending, samples, lines and indexes.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <functional>
+
+#include "mks/lib/stateFFP/shaderParseSM4.h"
+#include "mks/lib/stateFFP/testing/sm4Stream.h"
+#include "mks/renderers/gl/testing/glTest.h"
+
+namespace {
+
+constexpr uint32_t kSize = 16;
+
+// Hands v0 on as the position.
+const SM4Tokens kVertexShader = SM4Stream(
+    SM4_VS_4_0,
+    {SM4Instr(SM4_OP_DCL_INPUT, {SM4Dst(SM4_OPERAND_INPUT), 0}),
+     SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4_SYSTEM_POSITION}),
+     SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, SM4Src(SM4_OPERAND_INPUT), 0}),
+     SM4Instr(SM4_OP_RET)});
+SM4Tokens PaintShader(float red, float green, float blue, float alpha) {
+    const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
+    return SM4Stream(SM4_PS_4_0,
+                     {SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0}),
+                      SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, bits(red),
+                                            bits(green), bits(blue), bits(alpha)}),
+                      SM4Instr(SM4_OP_RET)});
+}
+
+using Point = std::array<float, 4>;
+
+class GLDrawTest : public testing::TestWithParam<GLTestHost> {
+  protected:
+    GLDrawTest() : gl_(GetParam()) {
+        if (!gl_.Starts()) {
+            return;
+        }
+        SVGA3dState_InitDxBindings(&state_);
+        cid_ = Ops().DXDefineContext();
+        target_ = Define(SVGA3D_B8G8R8A8_UNORM, 1);
+        state_.renderTargetViewIds[0] =
+            Ops().DXDefineRenderTargetView(target_, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+        state_.numViewports = 1;
+        state_.viewports[0] = {0, 0, kSize, kSize, 0, 1};
+        state_.sampleMask = ~0U;
+        SetRasterizer([](MKSRenderRasterizerState*) {});
+        state_.stages[0].shaderId = DefineShader(0, kVertexShader);
+        Paint(1, 0.5F, 0, 0.5F);
+        const MKSRenderInputElement position = {0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0};
+        state_.elementLayoutId = Ops().DXDefineElementLayout({&position, 1});
+        state_.topology = SVGA3D_PRIMITIVE_TRIANGLESTRIP;
+        SetVertices({{-1, 1, 0, 1}, {1, 1, 0, 1}, {-1, -1, 0, 1}, {1, -1, 0, 1}});
+    }
+    void SetUp() override {
+        if (!gl_.Starts()) {
+            GTEST_SKIP() << "there is no usable GL here";
+        }
+        Clear();
+    }
+
+    static const MKSRenderOpsTable& Ops() { return mksRenderOps.active; }
+    static uint32_t Define(uint32_t format, uint32_t samples) {
+        return MKSRenderOps_DefineSurface({.format = format,
+                                           .extent = {kSize, kSize, 1},
+                                           .usageClass = MKS_SURFACE_GUEST,
+                                           .sampleCount = samples});
+    }
+    static uint32_t DefineBuffer(const void* data, size_t size, uint16_t flags) {
+        const uint32_t sid =
+            MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
+                                        .extent = {static_cast<uint32_t>(size), 1, 1},
+                                        .usageClass = MKS_SURFACE_GUEST,
+                                        .flags = flags,
+                                        .usageKind = MKS_USAGE_BUFFER});
+        MKSRenderImageMap map;
+        Ops().MapImage({sid, 0, 0}, MKS_MAP_WRITE, &map);
+        memcpy(map.data, data, size);
+        Ops().UnmapImage(&map);
+        return sid;
+    }
+    static uint32_t DefineShader(uint32_t type, const SM4Tokens& tokens) {
+        const uint32_t shader = Ops().DXDefineShader(
+            type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
+        EXPECT_NE(shader, MKS_RENDER_NO_ID);
+        return shader;
+    }
+    void SetRasterizer(const std::function<void(MKSRenderRasterizerState*)>& change) {
+        MKSRenderRasterizerState rasterizer = {};
+        rasterizer.fillMode = 3;
+        rasterizer.cullMode = 1;
+        rasterizer.depthClipEnable = 1;
+        rasterizer.lineWidth = 1;
+        change(&rasterizer);
+        state_.rasterizerStateId = Ops().DXDefineRasterizerState(rasterizer);
+    }
+    void SetVertices(const std::vector<Point>& points) {
+        state_.vertexBuffers[0] = {DefineBuffer(points.data(), points.size() * sizeof points[0],
+                                                MKS_SURFACE_VERTEX_BUFFER),
+                                   sizeof points[0], 0};
+        count_ = static_cast<uint32_t>(points.size());
+    }
+    void Paint(float red, float green, float blue, float alpha) {
+        state_.stages[1].shaderId = DefineShader(1, PaintShader(red, green, blue, alpha));
+    }
+    void Clear() {
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXClearRenderTargetView(cid_, state_, dirty_, state_.renderTargetViewIds[0],
+                                      {0, 0, 1, 1});
+    }
+    void Draw() {
+        SVGA3dState_MarkAllChanged(&dirty_);
+        Ops().DXDraw(cid_, state_, dirty_, count_, 0);
+    }
+    uint32_t Pixel(uint32_t x, uint32_t y) const {
+        std::vector<uint32_t> pixels(kSize * kSize);
+        MKSRenderOps_ReadSurfaceToBuffer({target_, 0, 0}, pixels.data(), kSize * 4);
+        return pixels[y * kSize + x];
+    }
+    uint32_t CountPainted() const {
+        std::vector<uint32_t> pixels(kSize * kSize);
+        MKSRenderOps_ReadSurfaceToBuffer({target_, 0, 0}, pixels.data(), kSize * 4);
+        return static_cast<uint32_t>(
+            std::ranges::count_if(pixels, [](uint32_t pixel) { return pixel != kBackground; }));
+    }
+
+    static constexpr uint32_t kBackground = 0xFF0000FF;
+    GLTest gl_;
+    uint32_t cid_ = 0;
+    uint32_t target_ = 0;
+    uint32_t count_ = 0;
+    SVGADXContextState state_;
+    SVGADXDirtySet dirty_ = {};
+};
+INSTANTIATE_TEST_SUITE_P(
+    , GLDrawTest,
+    testing::Values(GLTestHost{}, kOldGL, GLTestHost{.name = "GLX", .egl = false},
+                    GLTestHost{.name = "Compat", .egl = false, .compat = true}),
+    [](const auto& info) { return info.param.name; });
+
+TEST_P(GLDrawTest, ClearsPaintsAndBlends) {
+    EXPECT_EQ(Pixel(3, 3), kBackground);
+    Draw();
+    EXPECT_EQ(Pixel(3, 3), 0x80FF8000u);
+    Clear();
+    MKSRenderBlendState blend = {};
+    blend.targets[0] = {1, 5, 6, 1, 2, 1, 1, 0xF, 0, 0};  // by the source's alpha
+    state_.blendStateId = Ops().DXDefineBlendState(blend);
+    Draw();
+    const uint32_t pixel = Pixel(3, 3);
+    EXPECT_NEAR(pixel >> 16 & 0xFF, 128, 1);
+    EXPECT_NEAR(pixel >> 8 & 0xFF, 64, 1);
+    EXPECT_NEAR(pixel & 0xFF, 128, 1);
+}
+
+TEST_P(GLDrawTest, TopIsUpAndScissorsCut) {
+    SetVertices({{-1, 1, 0, 1}, {1, 1, 0, 1}, {-1, 0.5F, 0, 1}, {1, 0.5F, 0, 1}});
+    Draw();
+    EXPECT_NE(Pixel(8, 3), kBackground);
+    EXPECT_EQ(Pixel(8, 4), kBackground);
+    Clear();
+    SetRasterizer([](MKSRenderRasterizerState* state) { state->scissorEnable = 1; });
+    state_.numScissorRects = 1;
+    state_.scissorRects[0] = {2, 1, 6, 3};
+    Draw();
+    EXPECT_EQ(CountPainted(), 8u);
+    EXPECT_NE(Pixel(2, 1), kBackground);
+}
+
+TEST_P(GLDrawTest, LinesPointsAndIndexes) {
+    state_.topology = SVGA3D_PRIMITIVE_LINELIST;
+    SetVertices({{-1, 0.0625F, 0, 1}, {1, 0.0625F, 0, 1}});
+    Draw();
+    EXPECT_EQ(CountPainted(), kSize);
+    Clear();
+    SetRasterizer([](MKSRenderRasterizerState* state) { state->lineWidth = 4; });
+    Draw();
+    EXPECT_NEAR(CountPainted(), 4 * kSize, kSize);
+    Clear();
+    SetRasterizer([](MKSRenderRasterizerState* state) {
+        state->lineStippleEnable = 1;
+        state->lineStippleFactor = 0;  // less one
+        state->lineStipplePattern = 0x00FF;
+    });
+    Draw();
+    EXPECT_NEAR(CountPainted(), kSize / 2, 1);
+    Clear();
+    SetRasterizer([](MKSRenderRasterizerState*) {});
+    state_.topology = SVGA3D_PRIMITIVE_POINTLIST;
+    SetVertices({{0.0625F, 0.0625F, 0, 1}, {-0.4375F, 0.0625F, 0, 1}});
+    Draw();
+    EXPECT_EQ(CountPainted(), 2u);
+
+    Clear();
+    state_.topology = SVGA3D_PRIMITIVE_TRIANGLESTRIP;
+    SetVertices({{9, 9, 9, 1}, {1, -1, 0, 1}, {-1, -1, 0, 1}, {1, 1, 0, 1}, {-1, 1, 0, 1}});
+    const uint16_t indexes[] = {0, 3, 2, 1, 0};
+    state_.indexBuffer = {DefineBuffer(indexes, sizeof indexes, MKS_SURFACE_INDEX_BUFFER), 2, 2,
+                          SVGA3D_R16_UINT};
+    SVGA3dState_MarkAllChanged(&dirty_);
+    Ops().DXDrawIndexed(cid_, state_, dirty_, 4, 0, 1);
+    EXPECT_EQ(CountPainted(), kSize * kSize);
+}
+
+TEST_P(GLDrawTest, QueriesCountSamples) {
+    alignas(8) std::array<uint8_t, MKS_RENDER_QUERY_RESULT_SIZE> result = {};
+    const uint32_t query = Ops().DXCreateQuery(cid_, 0, 0, result.data());
+    ASSERT_NE(query, MKS_RENDER_NO_ID);
+    Ops().DXBeginQuery(query);
+    Draw();
+    Draw();
+    Ops().DXEndQuery(query);
+    while (!Ops().DXGetQueryResult(query, result.data())) {
+    }
+    uint32_t samples;
+    memcpy(&samples, result.data(), sizeof samples);
+    EXPECT_EQ(samples, 2 * kSize * kSize);
+    Ops().DXDestroyQuery(query);
+}
+
+TEST_P(GLDrawTest, StreamsKeepVertices) {
+    const std::vector<Point> zeros(8);
+    const uint32_t buffer = DefineBuffer(zeros.data(), zeros.size() * sizeof zeros[0],
+                                         MKS_SURFACE_STREAM_OUTPUT | MKS_SURFACE_VERTEX_BUFFER);
+    const MKSRenderStreamOutputEntry entry = {0, 0, 0xF, 0};
+    state_.streamOutputId = Ops().DXDefineStreamOutput({&entry, 1}, sizeof(Point));
+    ASSERT_NE(state_.streamOutputId, MKS_RENDER_NO_ID);
+    state_.streamOutTargetIds[0] = buffer;
+    state_.topology = SVGA3D_PRIMITIVE_POINTLIST;
+    Draw();
+    state_.streamOutTargetIds[0] = MKS_RENDER_NO_ID;
+    state_.streamOutputId = MKS_RENDER_NO_ID;
+    Draw();
+    MKSRenderImageMap map;
+    Ops().MapImage({buffer, 0, 0}, MKS_MAP_READ, &map);
+    std::array<Point, 4> points;
+    memcpy(points.data(), map.data, sizeof points);
+    Ops().UnmapImage(&map);
+    EXPECT_EQ(points[1], (Point{1, 1, 0, 1}));
+    EXPECT_EQ(points[2], (Point{-1, -1, 0, 1}));
+
+    Clear();
+    state_.topology = SVGA3D_PRIMITIVE_TRIANGLESTRIP;
+    state_.vertexBuffers[0].surfaceId = buffer;
+    SVGA3dState_MarkAllChanged(&dirty_);
+    Ops().DXDrawAuto(cid_, state_, dirty_);
+    EXPECT_EQ(CountPainted(), kSize * kSize);
+}
+
+TEST_P(GLDrawTest, SamplesAreResolved) {
+    if (!gl_.Limits().multisample4x) {
+        GTEST_SKIP() << "this GL has one sample";
+    }
+    const uint32_t samples = Define(SVGA3D_B8G8R8A8_UNORM, 4);
+    state_.renderTargetViewIds[0] =
+        Ops().DXDefineRenderTargetView(samples, SVGA3D_B8G8R8A8_UNORM, 3, {0, 0, 1});
+    SetRasterizer([](MKSRenderRasterizerState* state) { state->multisampleEnable = 1; });
+    Clear();
+    Paint(1, 0, 0, 1);
+    SetVertices({{-1, 1, 0, 1}, {0.0625F, 1, 0, 1}, {-1, -1, 0, 1}, {0.0625F, -1, 0, 1}});
+    Draw();
+    Ops().DXResolveCopy({target_, 0, 0}, {samples, 0, 0}, SVGA3D_B8G8R8A8_UNORM);
+    EXPECT_EQ(Pixel(7, 3), 0xFFFF0000u);
+    EXPECT_EQ(Pixel(9, 3), kBackground);
+    EXPECT_NEAR(Pixel(8, 3) >> 16 & 0xFF, 128, 2);
+}
+
+}  // namespace
