@@ -5,7 +5,6 @@
 #include "qev/calls/diskWipe.h"
 #include "qev/calls/sharedFolders.h"
 #include "qev/calls/toolsBackup.h"
-#include "qev/calls/vsock.h"
 #include "qev/pending/pending.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
@@ -66,8 +65,3 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
 }
 PENDING void DnD_SetGuestVersion(int32_t) {}
 PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
-PENDING AsyncSocket* AsyncSocketQEV_Listen(uint32_t, AsyncSocketConnectFn, void*,
-                                           const AsyncSocketPollParams*, int* error) {
-    *error = ENODEV;
-    return nullptr;
-}

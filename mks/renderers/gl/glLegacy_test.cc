@@ -3,8 +3,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <map>
 
+#include "lib/image/imageUtil.h"
 #include "lib/svga/svga3dFormat.h"
 #include "mks/lib/stateFFP/stateRefValues.h"
 #include "mks/lib/stateFFP/testing/legacyCases.h"
@@ -47,6 +50,7 @@ class Drawer {
 
     void Draw(const ShaderCaseDraw& draw);
     void Check() const;
+    void CheckPicture(const std::string& path) const;
 
   private:
     static constexpr uint32_t kClearColor = 1;
@@ -68,6 +72,11 @@ class Drawer {
         state->renderTargets[SVGA3D_RT_DEPTH] = {depth_, 0, 0};
         state->viewport = {0, 0, test_.width, test_.height};
         state->depthRange = {0, 1};
+    }
+    void DrawMesh(const ShaderCaseSettings& settings, const SVGALegacyContextState& state);
+    uint32_t DefineBuffer(std::span<const std::byte> contents, uint16_t flags) {
+        surfaces_.push_back(GLCase_DefineBuffer(contents, flags));
+        return surfaces_.back();
     }
     void DefineShader(const ShaderCaseStage& stage, SVGALegacyStage kind, uint32_t id) const;
     uint32_t DefineVertices(const ShaderCaseDraw& draw, const LegacyCaseElements& elements);
@@ -92,17 +101,32 @@ void SetConstants(const VMGITestState& from, SVGALegacyConstants* to) {
     }
 }
 
-void SetSampler(const VMGITestSampler& sampler, Svga3dTextureStage* stage) {
+void SetFilters(const VMGITestSampler& sampler, Svga3dTextureStage* stage) {
     const uint32_t filter = sampler.linear ? SVGA3D_TEX_FILTER_LINEAR : SVGA3D_TEX_FILTER_NEAREST;
-    const uint32_t address = std::array<uint32_t, 4>{
-        SVGA3D_TEX_ADDRESS_WRAP, SVGA3D_TEX_ADDRESS_MIRROR, SVGA3D_TEX_ADDRESS_CLAMP,
-        SVGA3D_TEX_ADDRESS_BORDER}[static_cast<size_t>(sampler.address)];
     (*stage)[SVGA3D_TS_MIN_FILTER] = (*stage)[SVGA3D_TS_MAG_FILTER] = filter;
     (*stage)[SVGA3D_TS_MIP_FILTER] =
         sampler.useLevels ? SVGA3D_TEX_FILTER_NEAREST : SVGA3D_TEX_FILTER_NONE;
-    for (const SVGA3dTextureState state :
-         {SVGA3D_TS_ADDRESS_U, SVGA3D_TS_ADDRESS_V, SVGA3D_TS_ADDRESS_W}) {
-        (*stage)[state] = address;
+}
+
+// `sampler UNIT addressu MODE`, and the same for v and w. Without it textures repeat.
+void SetAddressModes(const ShaderCaseSettings& settings, SVGALegacyContextState* state) {
+    static const std::map<std::string, SVGA3dTextureState> axes = {
+        {"addressu", SVGA3D_TS_ADDRESS_U},
+        {"addressv", SVGA3D_TS_ADDRESS_V},
+        {"addressw", SVGA3D_TS_ADDRESS_W}};
+    static const std::map<std::string, uint32_t> modes = {{"wrap", SVGA3D_TEX_ADDRESS_WRAP},
+                                                          {"mirror", SVGA3D_TEX_ADDRESS_MIRROR},
+                                                          {"clamp", SVGA3D_TEX_ADDRESS_CLAMP},
+                                                          {"border", SVGA3D_TEX_ADDRESS_BORDER}};
+    for (Svga3dTextureStage& stage : state->textureStages) {
+        for (const auto& [name, axis] : axes) {
+            stage[axis] = SVGA3D_TEX_ADDRESS_WRAP;
+        }
+    }
+    for (const ShaderCaseRow& row : settings.others) {
+        if (row[0] == "sampler" && axes.contains(row[2])) {
+            state->textureStages[std::stoul(row[1])][axes.at(row[2])] = modes.at(row[3]);
+        }
     }
 }
 
@@ -130,9 +154,7 @@ uint32_t Drawer::DefineVertices(const ShaderCaseDraw& draw, const LegacyCaseElem
             data.push_back(value);
         }
     }
-    surfaces_.push_back(
-        GLCase_DefineBuffer(std::as_bytes(std::span(data)), MKS_SURFACE_VERTEX_BUFFER));
-    return surfaces_.back();
+    return DefineBuffer(std::as_bytes(std::span(data)), MKS_SURFACE_VERTEX_BUFFER);
 }
 
 void Drawer::DefineShader(const ShaderCaseStage& stage, SVGALegacyStage kind, uint32_t id) const {
@@ -156,12 +178,11 @@ void Drawer::Draw(const ShaderCaseDraw& draw) {
     SetConstants(settings.pixel.state, &state.constants[SVGA_LEGACY_PIXEL]);
     for (uint32_t i = 0; i < 4; i++) {
         const auto sampler = settings.pixel.state.samplers.find(i);
-        SetSampler(
+        SetFilters(
             sampler != settings.pixel.state.samplers.end() ? sampler->second : VMGITestSampler(),
             &state.textureStages[i]);
     }
-    state.renderStates[SVGA3D_RS_CULL_MODE] = SVGA3D_FACE_NONE;
-    state.renderStates[SVGA3D_RS_Z_FUNC] = settings.depthTest ? SVGA3D_CMP_LESS : SVGA3D_CMP_ALWAYS;
+    SetAddressModes(settings, &state);
     // Each draw has its own shaders: ids of guests aren't used twice.
     for (SVGALegacyShader& shader : state.shaders) {
         shader.id = shader.id != kSVGA3dNoId ? ++shaders_ : shader.id;
@@ -169,6 +190,10 @@ void Drawer::Draw(const ShaderCaseDraw& draw) {
     DefineShader(settings.vertex, SVGA_LEGACY_VERTEX, state.shaders[SVGA_LEGACY_VERTEX].id);
     DefineShader(settings.pixel, SVGA_LEGACY_PIXEL, state.shaders[SVGA_LEGACY_PIXEL].id);
 
+    if (draw.mesh) {
+        DrawMesh(settings, state);
+        return;
+    }
     LegacyCaseElements elements = LegacyCases_MakeElements(draw);
     const uint32_t vertices = DefineVertices(draw, elements);
     for (MKSRenderVertexDecl& decl : elements.decls) {
@@ -180,6 +205,118 @@ void Drawer::Draw(const ShaderCaseDraw& draw) {
         .primitiveCount = draw.point ? 1u : 2u,
         .indexSurfaceId = MKS_RENDER_NO_ID};
     mksRenderOps.active.DrawPrimitives(cid_, state, Changes(), elements.decls, 0, {}, {&range, 1});
+}
+
+// A vertex buffer from rows of floats, and the elements that its layout names.
+struct Stream {
+    std::vector<float> data;
+    std::vector<MKSRenderVertexDecl> decls;
+    uint32_t rows = 0;
+};
+
+void ReadLayout(const ShaderCaseRow& row, Stream* stream) {
+    static const std::map<std::string, uint32_t> usages = {
+        {"position", 0}, {"normal", 3}, {"texcoord", 5}, {"color", 10}};
+    *stream = {};
+    uint32_t floats = 0;
+    for (size_t i = 1; i + 1 < row.size(); i += 2) {
+        const bool isNumbered = std::isdigit(row[i].back()) != 0;
+        const auto count = static_cast<uint32_t>(std::stoul(row[i + 1]));
+        stream->decls.push_back(
+            {.type = count - 1,
+             .usage = usages.at(row[i].substr(0, row[i].size() - isNumbered)),
+             .usageIndex = isNumbered ? static_cast<uint32_t>(row[i].back() - '0') : 0,
+             .offset = floats * uint32_t{sizeof(float)}});
+        floats += count;
+    }
+    for (MKSRenderVertexDecl& decl : stream->decls) {
+        decl.stride = floats * uint32_t{sizeof(float)};
+    }
+}
+
+void Drawer::DrawMesh(const ShaderCaseSettings& settings, const SVGALegacyContextState& state) {
+    constexpr uint32_t kInstanceData = 1u << 31;
+    constexpr uint32_t kIndexedData = 1u << 30;
+    Stream vertices, instances;
+    std::vector<uint16_t> indexes;
+    for (const ShaderCaseRow& row : settings.others) {
+        if (row[0] == "layout") {
+            ReadLayout(row, &vertices);
+            indexes.clear();
+            instances = {};
+        } else if (row[0] == "instancelayout") {
+            ReadLayout(row, &instances);
+        } else if (row[0] == "v" || row[0] == "iv") {
+            Stream& stream = row[0] == "v" ? vertices : instances;
+            std::transform(row.begin() + 1, row.end(), std::back_inserter(stream.data),
+                           [](const std::string& word) { return std::stof(word); });
+            stream.rows++;
+        } else if (row[0] == "i") {
+            std::transform(
+                row.begin() + 1, row.end(), std::back_inserter(indexes),
+                [](const std::string& word) { return static_cast<uint16_t>(std::stoul(word)); });
+        }
+    }
+
+    std::vector<MKSRenderVertexDecl> decls;
+    std::vector<uint32_t> divisors;
+    for (const Stream* stream : {&vertices, &instances}) {
+        if (stream->decls.empty()) {
+            continue;
+        }
+        const uint32_t sid =
+            DefineBuffer(std::as_bytes(std::span(stream->data)), MKS_SURFACE_VERTEX_BUFFER);
+        for (MKSRenderVertexDecl decl : stream->decls) {
+            decl.surfaceId = sid;
+            decls.push_back(decl);
+            divisors.push_back(stream == &instances ? kInstanceData | 1
+                                                    : kIndexedData | instances.rows);
+        }
+    }
+    if (instances.rows == 0) {
+        divisors.clear();
+    }
+    const MKSRenderPrimitiveRange range = {
+        .primitiveType = SVGA3D_PRIMITIVE_TRIANGLELIST,
+        .primitiveCount = static_cast<uint32_t>(indexes.size() / 3),
+        .indexSurfaceId = DefineBuffer(std::as_bytes(std::span(indexes)), MKS_SURFACE_INDEX_BUFFER),
+        .indexStride = sizeof indexes[0],
+        .indexWidth = sizeof indexes[0]};
+    mksRenderOps.active.DrawPrimitives(cid_, state, Changes(), decls, 0, divisors, {&range, 1});
+}
+
+// Pixels on edges may differ. What was drawn is left behind if there are more.
+void Drawer::CheckPicture(const std::string& path) const {
+    constexpr uint32_t kEdgePixels = 100;
+    ImageInfo expected;
+    ASSERT_TRUE(ImageUtil_ReadPNGFileAs32(&expected, path, IMAGE_READ_ADD_ALPHA));
+    ImageInfo drawn;
+    drawn.width = test_.width;
+    drawn.height = test_.height;
+    drawn.depth = 24;
+    drawn.bpp = 32;
+    drawn.stride = test_.width * 4;
+    drawn.data.reset(static_cast<uint8_t*>(std::malloc(size_t{drawn.stride} * drawn.height)));
+    MKSRenderImageMap map;
+    mksRenderOps.active.MapImage({color_, 0, 0}, MKS_MAP_READ, &map);
+    for (uint32_t y = 0; y < drawn.height; y++) {
+        std::memcpy(drawn.data.get() + y * drawn.stride, map.data + y * map.rowPitch, drawn.stride);
+    }
+    mksRenderOps.active.UnmapImage(&map);
+
+    uint32_t different = 0;
+    for (uint32_t i = 0; i < drawn.width * drawn.height; i++) {
+        const uint8_t* have = drawn.data.get() + i * 4;
+        const uint8_t* want =
+            expected.data.get() + i / drawn.width * expected.stride + i % drawn.width * 4;
+        different += std::abs(have[0] - want[0]) > 1 || std::abs(have[1] - want[1]) > 1 ||
+                     std::abs(have[2] - want[2]) > 1;
+    }
+    if (different > kEdgePixels) {
+        const std::string left = testing::TempDir() + test_.name + ".png";
+        EXPECT_TRUE(ImageUtil_WritePNGFile(drawn, left, {}));
+        ADD_FAILURE() << different << " pixels differ, see " << left;
+    }
 }
 
 void Drawer::Check() const {
@@ -208,6 +345,24 @@ bool HasStageConstants(const ShaderCase& test) {
             return row[0] == "stage" && row.size() > 3 && row[3] == "constant";
         });
     });
+}
+
+TEST(GLLegacy, ScenesLookLikeTheirPictures) {
+    GLTest gl({.egl = true});
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    for (const char* name : {"scene-fixed", "scene-shaders"}) {
+        SCOPED_TRACE(name);
+        const std::string path =
+            std::string(QEV_SOURCE_DIR) + "/mks/renderers/gl/glLegacy_test.cases/" + name;
+        const std::vector<ShaderCase> scenes = ShaderCases_Read(path + ".txt");
+        Drawer drawer(scenes.at(0));
+        for (const ShaderCaseDraw& draw : scenes[0].draws) {
+            drawer.Draw(draw);
+        }
+        drawer.CheckPicture(path + ".png");
+    }
 }
 
 // With both forms of samples.

@@ -224,6 +224,75 @@ TEST_P(GLRendererTest, ReportsWhatHasChanged) {
     EXPECT_EQ(read(MKS_CHANGES_RECTS).first, MKS_CHANGES_NONE);
 }
 
+// The guest's own blits, on pixels that show each operation.
+TEST_P(GLRendererTest, CombinesPixels) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    const auto define = [](uint32_t mipLevels) {
+        return MKSRenderOps_DefineSurface({.format = SVGA3D_A8R8G8B8,
+                                           .extent = {8, 8, 1},
+                                           .mipLevels = mipLevels,
+                                           .usageClass = MKS_SURFACE_GUEST});
+    };
+    const uint32_t from = define(1), to = define(1);
+    constexpr uint32_t kSource = 0x80402010, kTarget = 0xFF335577;
+    const MKSRenderBox all = {0, 0, 0, 8, 8, 1};
+    const auto combine = [&](const auto& operation) {
+        ops.FillRect({from, 0, 0}, kSource, {0, 0, 8, 8});
+        ops.FillRect({to, 0, 0}, kTarget, {0, 0, 8, 8});
+        operation();
+        Pixels pixels(64);
+        MKSRenderOps_ReadSurfaceToBuffer({to, 0, 0}, pixels.data(), 32);
+        return pixels[9];
+    };
+    const struct {
+        uint16_t operation;
+        uint32_t result;
+    } kBlits[] = {
+        {1, kSource}, {3, kSource & kTarget}, {4, kSource | kTarget}, {5, kSource ^ kTarget}};
+    for (const auto& [operation, result] : kBlits) {
+        EXPECT_EQ(combine([&] {
+                      ops.LogicOpsBitBlt({from, 0, 0}, {to, 0, 0}, operation,
+                                         {0, 0, 0, 8, 8, 1, 0, 0, 0});
+                  }),
+                  result)
+            << operation;
+        EXPECT_EQ(combine([&] {
+                      ops.LogicOpsColorFill({to, 0, 0}, operation, kSource, {0, 0, 8, 8});
+                  }),
+                  result)
+            << operation;
+    }
+    EXPECT_EQ(combine([&] {
+                  ops.LogicOpsTransBlt({from, 0, 0}, {to, 0, 0}, kSource, 0, all, all);
+              }),
+              kTarget);
+    EXPECT_EQ(combine([&] {
+                  ops.LogicOpsTransBlt({from, 0, 0}, {to, 0, 0}, kTarget, 0, all, all);
+              }) & 0xFFFFFF,
+              kSource & 0xFFFFFF);
+    const uint32_t half = combine([&] {
+        ops.LogicOpsAlphaBlend({from, 0, 0}, {to, 0, 0}, 128, 0, all, all);
+    });
+    EXPECT_NEAR(half >> 16 & 0xFF, (0x40 + 0x33) / 2, 1);
+    EXPECT_NEAR(half & 0xFF, (0x10 + 0x77) / 2, 1);
+
+    const uint32_t chain = define(4);
+    ops.FillRect({chain, 0, 0}, 0xFF0000FF, {0, 0, 4, 8});
+    ops.FillRect({chain, 0, 0}, 0xFF00FF00, {4, 0, 4, 8});
+    ops.GenerateMipmaps(chain, 2);
+    MKSRenderImageMap map;
+    ops.MapImage({chain, 0, 3}, MKS_MAP_READ, &map);
+    uint32_t last;
+    memcpy(&last, map.data, sizeof last);
+    ops.UnmapImage(&map);
+    EXPECT_NEAR(last & 0xFF, 128, 1);
+    EXPECT_NEAR(last >> 8 & 0xFF, 128, 1);
+}
+
 TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {
     GLTest gl(GetParam());
     if (!gl.Starts()) {

@@ -108,11 +108,24 @@ void SetStage(const ShaderCaseRow& row, Svga3dTextureStage* stage) {
     }
 }
 
+// States whose values are numbers or these words.
 void SetRenderState(const ShaderCaseRow& row, SVGALegacyContextState* state) {
-    static const std::map<std::string, uint32_t> integers = {
+    static const std::map<std::string, SVGA3dRenderState> floats = {
+        {"fogdensity", SVGA3D_RS_FOG_DENSITY},
+        {"fogstart", SVGA3D_RS_FOG_START},
+        {"fogend", SVGA3D_RS_FOG_END},
+        {"pointsize", SVGA3D_RS_POINT_SIZE},
+        {"pointsize_max", SVGA3D_RS_POINT_SIZE_MAX},
+        {"pointscale_a", SVGA3D_RS_POINT_SCALE_A},
+        {"pointscale_b", SVGA3D_RS_POINT_SCALE_B},
+        {"pointscale_c", SVGA3D_RS_POINT_SCALE_C},
+        {"depthbias", SVGA3D_RS_DEPTH_BIAS},
+        {"slopescaledepthbias", SVGA3D_RS_SLOPE_SCALE_DEPTH_BIAS}};
+    static const std::map<std::string, SVGA3dRenderState> states = {
         {"lighting", SVGA3D_RS_LIGHTING_ENABLE},
         {"ambient", SVGA3D_RS_AMBIENT_COLOR},
         {"alphatestenable", SVGA3D_RS_ALPHA_TEST_ENABLE},
+        {"alphafunc", SVGA3D_RS_ALPHA_FUNC},
         {"fogenable", SVGA3D_RS_FOG_ENABLE},
         {"fogcolor", SVGA3D_RS_FOG_COLOR},
         {"localviewer", SVGA3D_RS_LOCAL_VIEWER},
@@ -122,45 +135,69 @@ void SetRenderState(const ShaderCaseRow& row, SVGALegacyContextState* state) {
         {"vertexblend", SVGA3D_RS_VERTEX_BLEND},
         {"pointspriteenable", SVGA3D_RS_POINT_SPRITE_ENABLE},
         {"pointscaleenable", SVGA3D_RS_POINT_SCALE_ENABLE},
-        {"wrap0", SVGA3D_RS_WRAP_0}};
-    static const std::map<std::string, uint32_t> floats = {
-        {"fogdensity", SVGA3D_RS_FOG_DENSITY},
-        {"fogstart", SVGA3D_RS_FOG_START},
-        {"fogend", SVGA3D_RS_FOG_END},
-        {"pointsize", SVGA3D_RS_POINT_SIZE},
-        {"pointsize_max", SVGA3D_RS_POINT_SIZE_MAX},
-        {"pointscale_a", SVGA3D_RS_POINT_SCALE_A},
-        {"pointscale_b", SVGA3D_RS_POINT_SCALE_B},
-        {"pointscale_c", SVGA3D_RS_POINT_SCALE_C}};
-    static const std::map<std::string, uint32_t> sources = {
+        {"wrap0", SVGA3D_RS_WRAP_0},
         {"diffusematerialsource", SVGA3D_RS_DIFFUSE_MATERIAL_SOURCE},
         {"specularmaterialsource", SVGA3D_RS_SPECULAR_MATERIAL_SOURCE},
         {"ambientmaterialsource", SVGA3D_RS_AMBIENT_MATERIAL_SOURCE},
-        {"emissivematerialsource", SVGA3D_RS_EMISSIVE_MATERIAL_SOURCE}};
+        {"emissivematerialsource", SVGA3D_RS_EMISSIVE_MATERIAL_SOURCE},
+        {"zenable", SVGA3D_RS_Z_ENABLE},
+        {"zwriteenable", SVGA3D_RS_Z_WRITE_ENABLE},
+        {"zfunc", SVGA3D_RS_Z_FUNC},
+        {"colorwriteenable", SVGA3D_RS_COLOR_WRITE_ENABLE},
+        {"alphablendenable", SVGA3D_RS_BLEND_ENABLE},
+        {"srcblend", SVGA3D_RS_SRC_BLEND},
+        {"destblend", SVGA3D_RS_DST_BLEND},
+        {"blendop", SVGA3D_RS_BLEND_EQUATION},
+        {"scissortestenable", SVGA3D_RS_SCISSOR_ENABLE},
+        {"stencilenable", SVGA3D_RS_STENCIL_ENABLE},
+        {"stencilref", SVGA3D_RS_STENCIL_REF},
+        {"stencilfunc", SVGA3D_RS_STENCIL_FUNC},
+        {"stencilpass", SVGA3D_RS_STENCIL_PASS},
+        {"stencilzfail", SVGA3D_RS_STENCIL_Z_FAIL},
+        {"twosidedstencilmode", SVGA3D_RS_TWO_SIDED_STENCIL_ENABLE},
+        {"ccw_stencilfunc", SVGA3D_RS_CCW_STENCIL_FUNC},
+        {"ccw_stencilzfail", SVGA3D_RS_CCW_STENCIL_Z_FAIL}};
+    static const std::map<std::string, uint32_t> words = {
+        {"material", 0},
+        {"color0", 1},
+        {"color1", 2},
+        {"never", SVGA3D_CMP_NEVER},
+        {"less", SVGA3D_CMP_LESS},
+        {"equal", SVGA3D_CMP_EQUAL},
+        {"lessequal", SVGA3D_CMP_LESS_EQUAL},
+        {"greater", SVGA3D_CMP_GREATER},
+        {"notequal", SVGA3D_CMP_NOT_EQUAL},
+        {"greaterequal", SVGA3D_CMP_GREATER_EQUAL},
+        {"always", SVGA3D_CMP_ALWAYS},
+        {"keep", SVGA3D_STENCILOP_KEEP},
+        {"replace", SVGA3D_STENCILOP_REPLACE},
+        {"incr", SVGA3D_STENCILOP_INCR},
+        {"decr", SVGA3D_STENCILOP_DECR},
+        {"one", SVGA3D_BLENDOP_ONE},
+        {"srcalpha", SVGA3D_BLENDOP_SRCALPHA},
+        {"invsrcalpha", SVGA3D_BLENDOP_INVSRCALPHA},
+        {"revsubtract", SVGA3D_BLENDEQ_REVSUBTRACT}};
     static const std::map<std::string, uint32_t> fogFunctions = {
         {"exp", 1}, {"exp2", 2}, {"linear", 3}};
-    static const std::map<std::string, uint32_t> comparisons = {
-        {"never", 1},   {"less", 2},     {"equal", 3},        {"lessequal", 4},
-        {"greater", 5}, {"notequal", 6}, {"greaterequal", 7}, {"always", 8}};
     const std::string& name = row[1];
+    const std::string& value = row[2];
     auto& rs = state->renderStates;
-    if (integers.contains(name)) {
-        rs[integers.at(name)] = Integer(row[2]);
+    if (states.contains(name)) {
+        rs[states.at(name)] = words.contains(value) ? words.at(value) : Integer(value);
     } else if (floats.contains(name)) {
-        rs[floats.at(name)] = Bits(row[2]);
-    } else if (sources.contains(name)) {
-        rs[sources.at(name)] =
-            row[2].starts_with("color") ? static_cast<uint32_t>(row[2].back() - '0' + 1) : 0;
+        rs[floats.at(name)] = Bits(value);
     } else if (name == "fogtablemode" || name == "fogvertexmode") {
         rs[SVGA3D_RS_FOG_MODE] =
-            Named(fogFunctions, row[2]) | (name == "fogtablemode" ? 2u : 1u) << 16 | 1u << 24;
-    } else if (name == "alphafunc") {
-        rs[SVGA3D_RS_ALPHA_FUNC] = Named(comparisons, row[2]);
+            Named(fogFunctions, value) | (name == "fogtablemode" ? 2u : 1u) << 16 | 1u << 24;
     } else if (name == "alpharef") {
-        rs[SVGA3D_RS_ALPHA_REF] = std::bit_cast<uint32_t>(std::stof(row[2]) / 255);
+        rs[SVGA3D_RS_ALPHA_REF] = std::bit_cast<uint32_t>(std::stof(value) / 255);
     } else if (name == "srgbwriteenable") {
         rs[SVGA3D_RS_OUTPUT_GAMMA] = std::bit_cast<uint32_t>(2.2f);
-    } else if (name != "zwriteenable") {
+    } else if (name == "cullmode") {  // the winding of what goes
+        rs[SVGA3D_RS_CULL_MODE] = value == "none" ? SVGA3D_FACE_NONE : SVGA3D_FACE_BACK;
+        rs[SVGA3D_RS_FRONT_WINDING] =
+            value == "cw" ? SVGA3D_FRONTWINDING_CCW : SVGA3D_FRONTWINDING_CW;
+    } else {
         ADD_FAILURE() << "unknown: " << name;
     }
 }
@@ -185,11 +222,18 @@ void SetMatrix(const ShaderCaseRow& row, SVGALegacyContextState* state) {
 }
 
 void SetMaterial(const ShaderCaseRow& row, Svga3dMaterial* material) {
-    material->diffuse = Vector(row, 2);
-    material->ambient = Vector(row, 7);
-    material->specular = Vector(row, 12);
-    material->emissive = Vector(row, 17);
-    material->shininess = std::stof(row[22]);
+    *material = {};
+    for (size_t i = 1; i < row.size(); i += 5) {
+        const std::string& name = row[i];
+        if (name == "power") {
+            material->shininess = std::stof(row[i + 1]);
+            return;
+        }
+        (name == "diffuse"    ? material->diffuse
+         : name == "ambient"  ? material->ambient
+         : name == "specular" ? material->specular
+                              : material->emissive) = Vector(row, i + 1);
+    }
 }
 
 void SetLight(const ShaderCaseRow& row, Svga3dLight* light) {
@@ -239,6 +283,8 @@ LegacyCaseGuest LegacyCases_MakeGuest(const ShaderCase& test, const ShaderCaseSe
     SVGALegacyContextState& state = guest.state;
     SVGA3dState_InitLegacy(&state);
     state.renderStates[SVGA3D_RS_LIGHTING_ENABLE] = 0;
+    state.renderStates[SVGA3D_RS_Z_ENABLE] = 0;
+    state.renderStates[SVGA3D_RS_CULL_MODE] = SVGA3D_FACE_NONE;
     Svga3dTextureStage& first = state.textureStages[0];
     first[SVGA3D_TS_COLOR_OP] = first[SVGA3D_TS_ALPHA_OP] = SVGA3D_TC_SELECTARG1;
     first[SVGA3D_TS_COLOR_ARG_1] = first[SVGA3D_TS_ALPHA_ARG_1] = SVGA3D_TA_DIFFUSE;
@@ -266,8 +312,9 @@ LegacyCaseGuest LegacyCases_MakeGuest(const ShaderCase& test, const ShaderCaseSe
             SetMaterial(row, &state.material);
         } else if (row[0] == "light") {
             SetLight(row, &state.lights[Integer(row[1])]);
-        } else if (row[0] != "sampler") {
-            ADD_FAILURE() << "unknown: " << row[0];
+        } else if (row[0] == "scissor") {
+            const uint32_t left = Integer(row[1]), top = Integer(row[2]);
+            state.scissorRect = {left, top, Integer(row[3]) - left, Integer(row[4]) - top};
         }
     }
     SetShader(settings.vertex, 1, &state.shaders[SVGA_LEGACY_VERTEX]);
