@@ -7,6 +7,7 @@
 #include "lib/keyboard/hidKeymap.h"
 #include "lib/lock/userLock.h"
 #include "mks/input/mksInputSource.h"
+#include "mks/input/mksMouse.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksGuestState.h"
 #include "mks/main/mksLocks.h"
@@ -294,4 +295,12 @@ void MKSInput_InjectKey(uint32_t scancode, bool down, uint32_t flags) {
     if (source != nullptr && usage != 0) {
         MKSInputSource_SendKey(source, usage, down, MKSAddRightAlt::No, flags);
     }
+}
+
+void MKSInput_ReleaseInjected() {
+    if (MKSInputSource* const source = GetKeyboard().automation) {
+        MKSInputState_Reset(&source->pending);
+        MKSInputSource_Commit(source);
+    }
+    MKSInput_InjectPointer({}, MKSPointerUnits::Pixels);
 }
