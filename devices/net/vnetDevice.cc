@@ -116,16 +116,10 @@ std::optional<VNetDevice> FindPrivate(int index) {
 std::optional<VNetDevice> FindDevice(int index) {
     const std::optional<std::string> name =
         ConfigDB_GetString(nullptr, "ethernet%d.devName", index);
-    if (!name) {
-        Msg_AppendFormatted(
-            "@&!*@*@(msg.mac.needsDevName)'ethernet%d.devName' must name a device of the host.\n",
-            index);
-        return {};
-    }
-    if (name->size() >= kNameLimit) {
+    if (!name || name->size() >= kNameLimit) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.mac.noDevName)Device name of '%s' is invalid for 'ethernet%d'.\n",
-            name->c_str(), index);
+            name.value_or("").c_str(), index);
         return {};
     }
     return VNetDevice{*name, VNetConnectionType::Device};
