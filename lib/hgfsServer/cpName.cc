@@ -81,9 +81,7 @@ std::string CPName_FromHostPath(std::string_view path, char separator) {
     return HgfsEscape_Revert(name);
 }
 
-std::string CPName_FromPosixPath(std::string_view path) {
-    return CPName_FromHostPath(path, '/');
-}
+std::string CPName_FromPosixPath(std::string_view path) { return CPName_FromHostPath(path, '/'); }
 
 std::string CPName_FromWindowsPath(std::string_view path) {
     return CPName_FromHostPath(path, '\\');

@@ -8,9 +8,7 @@ namespace {
 constexpr char ESCAPE = '%';
 constexpr char ESCAPED_ESCAPE = ']';
 
-bool IsSubstitute(char c) {
-    return HGFS_SUBSTITUTE_CHARS.find(c) != std::string_view::npos;
-}
+bool IsSubstitute(char c) { return HGFS_SUBSTITUTE_CHARS.find(c) != std::string_view::npos; }
 
 // Whether a "%" after `before` would be read as the end of an escape.
 bool EndsWithPrefix(std::string_view before) {

@@ -13,9 +13,7 @@ constexpr uint32_t NAME_BY_HANDLE = 1;
 constexpr uint64_t TICKS_PER_SECOND = 10'000'000;
 constexpr uint64_t TICKS_1601_TO_1970 = 0x19DB1DED53E8000;
 
-bool IsV3(uint32_t operation) {
-    return operation >= HGFS_OP_OPEN_V3;
-}
+bool IsV3(uint32_t operation) { return operation >= HGFS_OP_OPEN_V3; }
 
 // A reader of the payload behind the header that V1 and V2 keep in it.
 HgfsReader PayloadReader(const HgfsHeader& header) {
@@ -60,8 +58,8 @@ enum EntryMask : uint32_t {
     ENTRY_FILE_ID = 0x200,
 };
 
-constexpr uint64_t PERMS_MASK = HGFS_ATTR_OWNER_PERMS | HGFS_ATTR_GROUP_PERMS |
-                                HGFS_ATTR_OTHER_PERMS;
+constexpr uint64_t PERMS_MASK =
+    HGFS_ATTR_OWNER_PERMS | HGFS_ATTR_GROUP_PERMS | HGFS_ATTR_OTHER_PERMS;
 
 uint32_t EntryMaskOf(uint64_t mask) {
     constexpr struct {
@@ -605,7 +603,8 @@ bool HgfsPackSearchReadReplyRecord(uint32_t operation, const HgfsEntry& entry, s
     }
     out->resize(out->size() + padding);
     if (*previous) {
-        StoreLittleEndian(out->data() + **previous, static_cast<uint32_t>(out->size() - **previous));
+        StoreLittleEndian(out->data() + **previous,
+                          static_cast<uint32_t>(out->size() - **previous));
     }
     *previous = out->size();
     out->insert(out->end(), record.begin(), record.end());

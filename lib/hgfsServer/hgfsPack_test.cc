@@ -46,9 +46,17 @@ TEST(HgfsEscape, RevertGivesTheNameBack) {
         std::string name;
         std::string escaped;
     } cases[] = {
-        {"a/b", "a!%b"},     {"x!%y", "x!]%y"}, {"x!]%y", "x!]]%y"},          {"50%", "50%"},
-        {"]]%", "]]]%"},     {"/%", "!%%"},     {"!/", "!!%"},                {"/]%", "!%]%"},
-        {"!\0%"s, "!\0%"s},  {"%", "%"},        {"a/b\0c!%"s, "a!%b\0c!]%"s},
+        {"a/b", "a!%b"},
+        {"x!%y", "x!]%y"},
+        {"x!]%y", "x!]]%y"},
+        {"50%", "50%"},
+        {"]]%", "]]]%"},
+        {"/%", "!%%"},
+        {"!/", "!!%"},
+        {"/]%", "!%]%"},
+        {"!\0%"s, "!\0%"s},
+        {"%", "%"},
+        {"a/b\0c!%"s, "a!%b\0c!]%"s},
     };
     for (const auto& each : cases) {
         EXPECT_EQ(HgfsEscape_Apply(each.name), each.escaped);
@@ -122,9 +130,9 @@ TEST(HgfsPack, NamesLieInsideTheirPacket) {
         uint32_t operation;
         size_t headSize;
     } cases[] = {
-        {HGFS_OP_GETATTR, 8},         {HGFS_OP_GETATTR_V3, 16},
-        {HGFS_OP_SETATTR, 54},        {HGFS_OP_SETATTR_V3, 120},
-        {HGFS_OP_DELETE_FILE_V3, 16}, {HGFS_OP_SEARCH_OPEN_V3, 8},
+        {HGFS_OP_GETATTR, 8},           {HGFS_OP_GETATTR_V3, 16},
+        {HGFS_OP_SETATTR, 54},          {HGFS_OP_SETATTR_V3, 120},
+        {HGFS_OP_DELETE_FILE_V3, 16},   {HGFS_OP_SEARCH_OPEN_V3, 8},
         {HGFS_OP_QUERY_VOLUME_INFO, 8}, {HGFS_OP_QUERY_VOLUME_INFO_V3, 8},
     };
     for (const auto& each : cases) {
