@@ -105,10 +105,13 @@ TEST_F(SCSIDiskData, WritesReachTheMediumWhenTheyMust) {
 TEST_F(SCSIDiskData, VerifyComparesWithTheMedium) {
     constexpr uint8_t kCompare = 0x02, kCompareOneBlock = 0x06;
     constexpr uint32_t kBlocks = 300;  // more than are read at a time
-    Bytes data = Pattern(5, kBlocks * 512);
+    Bytes block = Pattern(5, 512);
+    Bytes data;
+    for (uint32_t i = 0; i < kBlocks; i++) {
+        data.insert(data.end(), block.begin(), block.end());
+    }
     Bytes changed = data;
     changed.back() ^= 1;
-    Bytes zeros(512);
     const struct {
         uint8_t check;
         uint32_t first;
@@ -121,8 +124,8 @@ TEST_F(SCSIDiskData, VerifyComparesWithTheMedium) {
         {kCompare, 16, kBlocks, &data, SCSI_KEY_NO_SENSE},
         {kCompare, 16, kBlocks, &changed, SCSI_KEY_MISCOMPARE},
         {kCompare, 16, kBlocks + 1, &data, SCSI_KEY_HARDWARE_ERROR},  // too little data
-        {kCompareOneBlock, 1000, 500, &zeros, SCSI_KEY_NO_SENSE},
-        {kCompareOneBlock, 16, 500, &zeros, SCSI_KEY_MISCOMPARE},
+        {kCompareOneBlock, 16, kBlocks, &block, SCSI_KEY_NO_SENSE},
+        {kCompareOneBlock, 16, kBlocks + 1, &block, SCSI_KEY_MISCOMPARE},
     };
     Locked([&] {
         Initiator initiator("scsi0:0");
