@@ -7,10 +7,21 @@
 #include "devices/firmware/backdoor.h"
 #include "monitor/vcpu.h"
 
+namespace {
+
+bool TakesStrings(MonitorVCPU* vcpu, uint16_t port) {
+    IOSpaceEntry entry;
+    return port == kBackdoorHBPort ||
+           (vcpu->ports.Find(port, theIOSpace->changes.load(std::memory_order_acquire), &entry) &&
+            (entry.flags & IOSPACE_ENTRY_STRINGS) != 0);
+}
+
+}  // namespace
+
 void MonitorAccess_ServePort(MonitorVCPU* vcpu) {
     kvm_run* const run = vcpu->run;
     const auto io = run->io;  // handlers may make KVM reuse the record
-    if (io.port == kBackdoorHBPort && MonitorPortString_Serve(vcpu)) {
+    if (TakesStrings(vcpu, io.port) && MonitorPortString_Serve(vcpu)) {
         return;
     }
     const bool isWrite = io.direction == KVM_EXIT_IO_OUT;

@@ -1,5 +1,6 @@
-// REP INS and REP OUTS as one transfer, for the backdoor's high-bandwidth port, whose commands take
-// a whole buffer at once. KVM would deliver the string in pieces.
+// REP INS and REP OUTS as one transfer, for ports whose commands take a whole buffer at once: the
+// backdoor's high-bandwidth port, and those of devices that ask for it. KVM would deliver the
+// string in pieces.
 //
 // The transfer bypasses the processor, and so must not reach anything that the instruction
 // couldn't. It ends before the first page that isn't main memory, or whose access would fault or

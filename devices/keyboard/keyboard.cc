@@ -247,8 +247,7 @@ uint32_t Access(void*, uint16_t port, uint32_t, uint32_t, uint32_t direction, vo
     return 1;
 }
 
-// ---- Input
-// ---------------------------------------------------------------------------------------
+// ---- Input --------------------------------------------------------------------------------------
 
 bool IsHeld(const MKSInputEvent& event, std::initializer_list<int> modifiers) {
     return std::any_of(modifiers.begin(), modifiers.end(), [&](int modifier) {

@@ -4,7 +4,7 @@
 
 #include "lib/misc/page.h"
 #include "vmcore/memory/physMem.h"
-#include "vmcore/ports/ioSpace.h"
+#include "vmcore/ports/ioSpaceShared.h"
 #include "vmcore/sharedCallbacks.h"
 
 namespace {
@@ -75,12 +75,16 @@ void PCIPorts::PlaceStrings(uint64_t base, std::span<const Range> ranges, String
 }
 
 void PCIPorts::Register(MXUserRecLock* lock) {
+    uint16_t flags = IOSPACE_NO_VM_LOCK;
+    if (accessString_ != nullptr) {
+        flags |= IOSPACE_ENTRY_STRINGS;
+    }
     for (const Range& range : ranges_) {
         for (uint16_t i = 0; i < range.count; i++) {
             IOSpace_RegisterPort({.port = static_cast<uint16_t>(base_ + range.offset + i),
                                   .name = range.name,
                                   .owner = owner_,
-                                  .flags = IOSPACE_NO_VM_LOCK,
+                                  .flags = flags,
                                   .lock = lock},
                                  Serve, this);
         }

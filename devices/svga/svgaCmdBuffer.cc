@@ -99,20 +99,26 @@ bool IsHeaderValid(const SVGACBHeader& header, bool wasPutBack) {
 // Reads a command and runs it. On Retry the caller begins with its id again.
 SVGACmdStatus RunCommand(PhysMemCursor* cursor) {
     const uint32_t id = PhysMemCursor_Read32(cursor);
-    if (const SVGACmdStatus access = SVGACmdReader_Check(id); access != SVGACmdStatus::Done) {
-        return access;
+    const SVGACmdEntry& entry = SVGACmdReader_Find(id);
+    if (entry.access != SVGACmdStatus::Done) {
+        return SVGACmdReader_Run(entry, id, {});
     }
-    const uint32_t headerWords = SVGACmdReader_HeaderWords(id);
+    const uint32_t headerWords = entry.headerWords;
     if (cursor->remaining / kWord < headerWords) {
         return SVGACmdStatus::Refused;
     }
-    PhysMemCursor_Read(cursor, headerWords * kWord, words.data());
-    const uint32_t more = SVGACmdReader_CountMore(id, {words.data(), headerWords});
-    if (more > kSVGAMaxBufferedCommandBytes / kWord || more > cursor->remaining / kWord) {
-        return SVGACmdStatus::Refused;
+    for (uint32_t i = 0; i < headerWords; i++) {
+        words[i] = PhysMemCursor_Read32(cursor);
     }
-    PhysMemCursor_Read(cursor, more * kWord, &words[headerWords]);
-    return SVGACmdReader_Run(id, {words.data(), headerWords + more});
+    uint32_t more = 0;
+    if (entry.countMore != nullptr) {
+        more = entry.countMore({words.data(), headerWords});
+        if (more > kSVGAMaxBufferedCommandBytes / kWord || more > cursor->remaining / kWord) {
+            return SVGACmdStatus::Refused;
+        }
+        PhysMemCursor_Read(cursor, more * kWord, &words[headerWords]);
+    }
+    return SVGACmdReader_Run(entry, id, {words.data(), headerWords + more});
 }
 
 struct Reached {

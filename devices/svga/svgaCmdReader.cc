@@ -1,6 +1,5 @@
 #include "devices/svga/svgaCmdReader.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -23,36 +22,37 @@ SVGACmdRows* first;
 
 // Nobody serves its commands any more. They are skipped, for which their lengths must be known.
 constexpr uint32_t kFirstLegacy = 1000;
-constexpr uint32_t kLastLegacy = 1035;
-constexpr uint32_t kEndOf3D = 3000;  // ids up to here have their size behind them
+constexpr uint8_t kLegacyHeaders[] = {8, 1,  7, 4, 4, 5, 2,  4,  5, 2, 4,  5,  //
+                                      1, 18, 3, 2, 5, 2, 19, 31, 3, 5, 6,  6,  //
+                                      2, 5,  7, 4, 3, 2, 2,  8,  2, 3, 15, 5};
 
-constexpr std::array<uint8_t, kLastLegacy - kFirstLegacy + 1> kLegacyHeaders = {
-    8, 1,  7, 4, 4, 5, 2,  4,  5, 2, 4,  5,  //
-    1, 18, 3, 2, 5, 2, 19, 31, 3, 5, 6,  6,  //
-    2, 5,  7, 4, 3, 2, 2,  8,  2, 3, 15, 5};
+// A word of the header counts what follows, in pieces of `size` words.
+template <size_t word, uint32_t size>
+uint32_t CountPieces(std::span<const uint32_t> header) {
+    return SVGA3dSize_Multiply(header[word], size);
+}
 
-bool IsLegacy(uint32_t id) { return id >= kFirstLegacy && id <= kLastLegacy; }
-
-uint32_t CountLegacy(uint32_t id, std::span<const uint32_t> header) {
-    constexpr uint32_t kWithRects = 1000;  // 5 words each, counted by stage
-    constexpr uint32_t kFirstCount = 2;
-    constexpr uint32_t kNumCounts = 6;
-    constexpr struct {
-        uint32_t id;
-        uint32_t word;  // of the header: a count
-        uint32_t size;  // of each, in words
-    } kArrays[] = {{1002, 6, 6}, {1003, 3, 6}, {1004, 3, 6}, {1015, 1, 2}, {1017, 1, 3},
-                   {1023, 5, 4}, {1024, 1, 6}, {1027, 3, 1}, {1032, 1, 1}, {1033, 2, 1}};
-    if (id == kWithRects) {
-        uint32_t count = 0;
-        for (const uint32_t part : header.subspan(kFirstCount, kNumCounts)) {
-            count = SVGA3dSize_Add(count, part);
-        }
-        return SVGA3dSize_Multiply(count, 5);
+uint32_t CountTextures(std::span<const uint32_t> header) {
+    constexpr size_t kFaces = 6;
+    uint32_t count = 0;
+    for (const uint32_t ofFace : header.subspan(2, kFaces)) {
+        count = SVGA3dSize_Add(count, ofFace);
     }
-    const auto* const array =
-        std::ranges::find(kArrays, id, [](const auto& row) { return row.id; });
-    return array != std::end(kArrays) ? SVGA3dSize_Multiply(header[array->word], array->size) : 0;
+    return SVGA3dSize_Multiply(count, 5);
+}
+
+constexpr struct {
+    uint32_t id;
+    uint32_t (*countMore)(std::span<const uint32_t> header);
+} kLegacyCounts[] = {
+    {1000, CountTextures},     {1002, CountPieces<6, 6>}, {1003, CountPieces<3, 6>},
+    {1004, CountPieces<3, 6>}, {1015, CountPieces<1, 2>}, {1017, CountPieces<1, 3>},
+    {1023, CountPieces<5, 4>}, {1024, CountPieces<1, 6>}, {1027, CountPieces<3, 1>},
+    {1032, CountPieces<1, 1>}, {1033, CountPieces<2, 1>},
+};
+
+bool IsLegacy(uint32_t id) {
+    return id >= kFirstLegacy && id < kFirstLegacy + std::size(kLegacyHeaders);
 }
 
 void WarnOfLegacy() {
@@ -69,31 +69,42 @@ void WarnOfLegacy() {
 
 // ---- The table ---------------------------------------------------------------------------------
 
-struct Command {
-    const SVGACmdRow* row = nullptr;
-    SVGACmdStatus access = SVGACmdStatus::Refused;
-};
-using Table = std::array<Command, kSVGACommandsEnd>;
+// Ids from kSVGAFirstCommand3D up to here have their size behind them, whether they exist or not.
+constexpr uint32_t kEndOf3D = 3000;
+using Table = std::array<SVGACmdEntry, kEndOf3D>;
 
-Table& Commands() {
-    static Table& table = *new Table([] {
-        Table rows;
-        for (const SVGACmdRows* part = SVGACmdRows::First(); part != nullptr; part = part->Next()) {
-            for (const SVGACmdRow& row : part->Rows()) {
-                VERIFY(row.id < rows.size() && rows[row.id].row == nullptr);
-                rows[row.id].row = &row;
+uint32_t CountOf3D(std::span<const uint32_t> header) { return header[0] / sizeof header[0]; }
+
+Table MakeTable() {
+    Table entries;
+    for (uint32_t i = 0; i < std::size(kLegacyHeaders); i++) {
+        entries[kFirstLegacy + i].headerWords = kLegacyHeaders[i];
+    }
+    for (const auto& legacy : kLegacyCounts) {
+        entries[legacy.id].countMore = legacy.countMore;
+    }
+    for (uint32_t id = kSVGAFirstCommand3D; id < kEndOf3D; id++) {
+        entries[id] = {.headerWords = 1, .countMore = CountOf3D};
+    }
+    for (const SVGACmdRows* part = SVGACmdRows::First(); part != nullptr; part = part->Next()) {
+        for (const SVGACmdRow& row : part->Rows()) {
+            VERIFY(row.id < kSVGACommandsEnd && entries[row.id].row == nullptr);
+            SVGACmdEntry& entry = entries[row.id];
+            entry.row = &row;
+            if (row.id < kSVGACommands2D) {
+                VERIFY(row.fixedWords <= kSVGAMaxHeaderWords);
+                entry.headerWords = static_cast<uint8_t>(row.fixedWords);
+                entry.countMore = row.countMore;
             }
         }
-        return rows;
-    }());
+    }
+    return entries;
+}
+
+Table& Entries() {
+    static Table& table = *new Table(MakeTable());
     return table;
 }
-
-const SVGACmdRow* FindRow(uint32_t id) {
-    return id < kSVGACommandsEnd ? Commands()[id].row : nullptr;
-}
-
-bool Is3D(uint32_t id) { return id >= kSVGAFirstCommand3D && id < kEndOf3D; }
 
 SVGACmdStatus Decide(bool isOffered) {
     return isOffered ? SVGACmdStatus::Done : SVGACmdStatus::Refused;
@@ -184,54 +195,30 @@ SVGACmdRows::SVGACmdRows(std::span<const SVGACmdRow> rows)
 const SVGACmdRows* SVGACmdRows::First() { return first; }
 
 void SVGACmdReader_BuildTable() {
-    for (Command& command : Commands()) {
-        if (command.row != nullptr) {
-            command.access = GetAccess(command.row->needs);
+    for (SVGACmdEntry& entry : Entries()) {
+        if (entry.row != nullptr) {
+            entry.access = GetAccess(entry.row->needs);
         }
     }
 }
 
-// ---- Lengths -----------------------------------------------------------------------------------
-
-uint32_t SVGACmdReader_HeaderWords(uint32_t id) {
-    if (Is3D(id)) {
-        return 1;
-    }
-    if (IsLegacy(id)) {
-        return kLegacyHeaders[id - kFirstLegacy];
-    }
-    const SVGACmdRow* const row = FindRow(id);
-    return row != nullptr ? row->fixedWords : 0;
+const SVGACmdEntry& SVGACmdReader_Find(uint32_t id) {
+    static constexpr SVGACmdEntry kUnknown;
+    return id < kEndOf3D ? Entries()[id] : kUnknown;
 }
 
-uint32_t SVGACmdReader_CountMore(uint32_t id, std::span<const uint32_t> header) {
-    if (Is3D(id)) {
-        return header[0] / sizeof header[0];
+SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
+                                std::span<const uint32_t> words) {
+    if (entry.access != SVGACmdStatus::Done) {
+        if (entry.access == SVGACmdStatus::Retry) {
+            SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_3D_ACTIVE);
+        } else if (IsLegacy(id)) {
+            WarnOfLegacy();
+        }
+        return entry.access;
     }
-    if (IsLegacy(id)) {
-        return CountLegacy(id, header);
-    }
-    const SVGACmdRow* const row = FindRow(id);
-    return row != nullptr && row->countMore != nullptr ? row->countMore(header) : 0;
-}
-
-// ---- Running -----------------------------------------------------------------------------------
-
-SVGACmdStatus SVGACmdReader_Check(uint32_t id) {
-    if (IsLegacy(id)) {
-        WarnOfLegacy();
-    }
-    const SVGACmdStatus access =
-        id < kSVGACommandsEnd ? Commands()[id].access : SVGACmdStatus::Refused;
-    if (access == SVGACmdStatus::Retry) {
-        SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_3D_ACTIVE);
-    }
-    return access;
-}
-
-SVGACmdStatus SVGACmdReader_Run(uint32_t id, std::span<const uint32_t> words) {
-    const SVGACmdRow& row = *FindRow(id);
-    const std::span<const uint32_t> body = words.subspan(Is3D(id) ? 1 : 0);
+    const SVGACmdRow& row = *entry.row;
+    const std::span<const uint32_t> body = words.subspan(id >= kSVGAFirstCommand3D ? 1 : 0);
     return row.run != nullptr && body.size() >= row.fixedWords ? row.run({id, body})
                                                                : SVGACmdStatus::Refused;
 }

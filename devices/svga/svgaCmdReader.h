@@ -13,16 +13,22 @@
 
 inline constexpr uint32_t kSVGAMaxHeaderWords = 64;
 
+struct SVGACmdEntry {
+    uint8_t headerWords = 0;  // without the id; of a 3D command, its size
+    // Done: the command may be run. Retry: it waits for the renderer.
+    SVGACmdStatus access = SVGACmdStatus::Refused;
+    // The words behind the header; UINT32_MAX for too many. Null: none.
+    uint32_t (*countMore)(std::span<const uint32_t> header) = nullptr;
+    const SVGACmdRow* row = nullptr;
+};
+
 // Looks up anew what the adapter offers.
 void SVGACmdReader_BuildTable();
 
-// The words of the command's header, without the id; at most kSVGAMaxHeaderWords. The header of a
-// 3D command is its size. Any id; 0 for those that nobody knows.
-uint32_t SVGACmdReader_HeaderWords(uint32_t id);
-// The words behind the header; UINT32_MAX for too many.
-uint32_t SVGACmdReader_CountMore(uint32_t id, std::span<const uint32_t> header);
+// Any id; an unknown command has no header and is refused.
+const SVGACmdEntry& SVGACmdReader_Find(uint32_t id);
 
-// Done: the command may be run. Retry: it waits for the renderer, which has been asked for.
-SVGACmdStatus SVGACmdReader_Check(uint32_t id);
-// Runs a command that has passed the check. `words` are its header and the rest.
-SVGACmdStatus SVGACmdReader_Run(uint32_t id, std::span<const uint32_t> words);
+// Runs a command if it may be. `words` are its header and the rest. One that waits for the renderer
+// asks for it.
+SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
+                                std::span<const uint32_t> words);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 #include "devices/svga/svga.h"
@@ -40,7 +41,6 @@ struct Entry {
     uint32_t context = 0;
     uint64_t number = 0;  // a header's address, the monitor's sequence or the renderer's fence
     uint64_t timeUs = 0;  // when the renderer was told
-    SVGAFenceEffect effect = {};
 
     // The guest sees something of it.
     bool IsVisible() const {
@@ -50,6 +50,7 @@ struct Entry {
 
 struct Queue {
     std::array<Entry, kRingSize> ring = {};
+    std::array<SVGAFenceEffect, kRingSize> effects = {};  // of the entries of that kind
     uint32_t head = 0;
     uint32_t count = 0;
     uint64_t completed = 0;   // entries since power-on
@@ -59,6 +60,9 @@ struct Queue {
     SVGAFenceToken hostSyncToken = 0;
 
     Entry& At(uint32_t position) { return ring[(head + position) % kRingSize]; }
+    SVGAFenceEffect& EffectOf(const Entry& entry) {
+        return effects[static_cast<size_t>(&entry - ring.data())];
+    }
     bool IsSettled() const { return completed >= waitTarget; }
 };
 
@@ -70,15 +74,16 @@ struct Fences {
     bool mayForce = true;
 };
 // Never destroyed: the thread asks whether it is empty until its end.
-std::unique_ptr<Fences>& fences = *new std::unique_ptr<Fences>(std::make_unique<Fences>());
+Fences& fences = *new Fences;
+static_assert(std::is_trivially_destructible_v<Fences>);
 
 uint64_t NowUs() { return Hostinfo_MonotonicTimeNS() / 1000; }
 
 template <typename Function>
 void ForEachEntry(Function function) {
-    for (Queue& queue : fences->queues) {
+    for (Queue& queue : fences.queues) {
         for (uint32_t i = 0; i < queue.count; i++) {
-            function(&queue.At(i));
+            function(&queue, &queue.At(i));
         }
     }
 }
@@ -86,16 +91,20 @@ void ForEachEntry(Function function) {
 // ---- Adding ------------------------------------------------------------------------------------
 
 SVGAFenceToken GetToken(const Queue& queue, uint32_t position) {
-    const auto number = static_cast<uint64_t>(&queue - fences->queues.data());
+    const auto number = static_cast<uint64_t>(&queue - fences.queues.data());
     return (queue.completed + position) << 1 | number;
 }
 
-SVGAFenceToken Enqueue(const Entry& entry) {
-    VERIFY(fences->current != SVGAFenceQueue::None);
-    Queue& queue = fences->queues[static_cast<uint32_t>(fences->current)];
+SVGAFenceToken Enqueue(Kind kind, uint32_t value = 0, uint64_t number = 0, uint32_t context = 0) {
+    VERIFY(fences.current != SVGAFenceQueue::None);
+    Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
     VERIFY(queue.count < kRingSize);
-    queue.At(queue.count++) = entry;
-    if (entry.IsVisible()) {
+    Entry& entry = queue.At(queue.count++);
+    entry.kind = kind;
+    entry.value = value;
+    entry.number = number;
+    entry.context = context;
+    if (entry.IsVisible() && svgaUser.shared->completionPending == 0) {
         svgaUser.shared->completionPending = 1;
     }
     if (queue.count > kMaxEntries) {
@@ -112,16 +121,17 @@ struct Pass {
     bool anyVisible = false;
 };
 
-void PassFifoFence(uint32_t value, Pass* pass) {
-    pass->irqs |= SVGA_IRQ_ANY_FENCE;
+// Returns what it interrupts for.
+uint32_t PassFifoFence(uint32_t value) {
     if (!svgaUser.fifoExtended) {
-        return;  // the word is one of a command now
+        return SVGA_IRQ_ANY_FENCE;  // the word is one of a command now
     }
-    svgaUser.fifo[SVGA_FIFO_FENCE] = value;
+    svgaUser.fifo[SVGA_FIFO_FENCE].store(value, std::memory_order_release);
     if (svgaUser.fifo[SVGA_FIFO_MIN] > SVGA_FIFO_FENCE_GOAL * sizeof(uint32_t) &&
         svgaUser.fifo[SVGA_FIFO_FENCE_GOAL] == value) {
-        pass->irqs |= SVGA_IRQ_FENCE_GOAL;
+        return uint32_t{SVGA_IRQ_ANY_FENCE} | SVGA_IRQ_FENCE_GOAL;
     }
+    return SVGA_IRQ_ANY_FENCE;
 }
 
 void FinishBuffer(const Entry& entry, Pass* pass) {
@@ -148,10 +158,11 @@ void FinishBuffer(const Entry& entry, Pass* pass) {
     }
 }
 
-// Whether the guest can't go on without the renderer: it waits for BUSY, and nothing else is left.
+// A processor does nothing until all commands are done.
 bool IsGuestWaiting() {
-    return std::ranges::any_of(svgaUser.shared->waitingVCPUs,
-                               [](const auto& word) { return word != 0; });
+    const SVGAShared& svga = *svgaUser.shared;
+    return svga.Get(SVGA_REG_BUSY) != 0 ||
+           std::ranges::any_of(svga.waitingVCPUs, [](const auto& word) { return word != 0; });
 }
 
 bool IsConsumerIdle() {
@@ -163,7 +174,7 @@ bool IsConsumerIdle() {
 bool IsHostFencePassed(const Entry& entry, bool mayForce) {
     const uint64_t now = NowUs();
     const uint64_t ageUs = now > entry.timeUs ? now - entry.timeUs : 0;
-    const bool force = mayForce && (ageUs > fences->maxAgeUs || !SVGAFence_IsSettled() ||
+    const bool force = mayForce && (ageUs > fences.maxAgeUs || !SVGAFence_IsSettled() ||
                                     (IsGuestWaiting() && IsConsumerIdle()));
     const MKSLockScope lock;
     if (force) {
@@ -173,51 +184,61 @@ bool IsHostFencePassed(const Entry& entry, bool mayForce) {
     return MKSRenderOps_PollFences(entry.number).isPassed;
 }
 
+void Fetch(SVGAFenceEffect* effect) {
+    if (effect->fetch != nullptr) {
+        effect->fetch(effect);
+    }
+}
+
 // False when the entry isn't done yet.
-bool Complete(Entry* entry, Pass* pass) {
-    switch (entry->kind) {
+bool Complete(Queue* queue, const Entry& entry, Pass* pass) {
+    switch (entry.kind) {
         case Kind::Nothing:
             return true;
         case Kind::FifoFence:
-            PassFifoFence(entry->value, pass);
+            pass->irqs |= PassFifoFence(entry.value);
             return true;
         case Kind::BufferDone:
-            FinishBuffer(*entry, pass);
+            FinishBuffer(entry, pass);
             return true;
         case Kind::Effect:
-            if (entry->effect.fetch != nullptr) {
-                entry->effect.fetch(&entry->effect);
-            }
-            entry->effect.deliver(entry->effect);
+            Fetch(&queue->EffectOf(entry));
+            queue->EffectOf(entry).deliver(queue->EffectOf(entry));
             return true;
         case Kind::MonitorSync:
-            return svgaUser.shared->acknowledged >= entry->number;
+            return svgaUser.shared->acknowledged >= entry.number;
         case Kind::HostSync:
             return false;
         case Kind::HostFence:
-            return IsHostFencePassed(*entry, pass->mayForce);
+            return IsHostFencePassed(entry, pass->mayForce);
     }
     NOT_REACHED();
 }
 
 void ProcessQueue(Queue* queue, Pass* pass) {
+    const uint64_t before = queue->completed;
     while (queue->count != 0) {
-        Entry& entry = queue->At(0);
-        if (!Complete(&entry, pass)) {
-            return;
+        const Entry& entry = queue->At(0);
+        if (!Complete(queue, entry, pass)) {
+            break;
         }
         pass->anyVisible |= entry.IsVisible();
         pass->mayForce = false;
         queue->head = (queue->head + 1) % kRingSize;
         queue->count--;
         queue->completed++;
+    }
+    if (queue->count == 0) {
+        queue->head = 0;  // the same entries again, which the processor still has in its cache
+    }
+    if (queue->completed != before) {
         svgaUser.shared->activity = 1;
     }
 }
 
 // Tells the renderer that everything up to now belongs to the syncs that wait.
 void MakeHostFence() {
-    if (std::ranges::all_of(fences->queues, [](const Queue& q) { return q.hostSync == nullptr; })) {
+    if (std::ranges::all_of(fences.queues, [](const Queue& q) { return q.hostSync == nullptr; })) {
         return;
     }
     uint64_t fence;
@@ -225,7 +246,7 @@ void MakeHostFence() {
         const MKSLockScope lock;
         fence = MKSRenderOps_InsertFence();
     }
-    for (Queue& queue : fences->queues) {
+    for (Queue& queue : fences.queues) {
         if (Entry* const entry = std::exchange(queue.hostSync, nullptr)) {
             entry->kind = Kind::HostFence;
             entry->number = fence;
@@ -237,51 +258,51 @@ void MakeHostFence() {
 }  // namespace
 
 void SVGAFence_Init() {
-    fences = std::make_unique<Fences>();
-    fences->maxAgeUs = static_cast<uint64_t>(
+    std::construct_at(&fences);
+    fences.maxAgeUs = static_cast<uint64_t>(
         std::max<int64_t>(ConfigDB_GetInt64(100'000, "svga.maxFenceAgeUS"), 0));
-    fences->mayForce = !ConfigDB_GetBool(false, "svga.disableForceFenceCompletion");
+    fences.mayForce = !ConfigDB_GetBool(false, "svga.disableForceFenceCompletion");
 }
 
-void SVGAFence_SelectQueue(SVGAFenceQueue queue) { fences->current = queue; }
+void SVGAFence_SelectQueue(SVGAFenceQueue queue) { fences.current = queue; }
 
 // ---- What the guest waits for ------------------------------------------------------------------
 
-SVGAFenceToken SVGAFence_AddFifoFence(uint32_t value) {
-    return Enqueue({.kind = Kind::FifoFence, .value = value});
-}
+SVGAFenceToken SVGAFence_AddFifoFence(uint32_t value) { return Enqueue(Kind::FifoFence, value); }
 
 SVGAFenceToken SVGAFence_AddCBCompletion(uint64_t header, uint32_t status, uint32_t context) {
-    return Enqueue(
-        {.kind = Kind::BufferDone, .value = status, .context = context, .number = header});
+    return Enqueue(Kind::BufferDone, status, header, context);
 }
 
 SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
-    return Enqueue({.kind = Kind::Effect, .effect = effect});
+    const SVGAFenceToken token = Enqueue(Kind::Effect);
+    Queue& queue = fences.queues[token & 1];
+    queue.EffectOf(queue.At(queue.count - 1)) = effect;
+    return token;
 }
 
 // ---- What the guest's commands wait for --------------------------------------------------------
 
 SVGAFenceToken SVGAFence_AddHostSync() {
-    VERIFY(fences->current != SVGAFenceQueue::None);
-    Queue& queue = fences->queues[static_cast<uint32_t>(fences->current)];
+    VERIFY(fences.current != SVGAFenceQueue::None);
+    Queue& queue = fences.queues[static_cast<uint32_t>(fences.current)];
     if (queue.hostSync == nullptr) {
-        queue.hostSyncToken = Enqueue({.kind = Kind::HostSync});
+        queue.hostSyncToken = Enqueue(Kind::HostSync);
         queue.hostSync = &queue.At(queue.count - 1);
     }
     return queue.hostSyncToken;
 }
 
 SVGAFenceToken SVGAFence_AddMonitorSync() {
-    const uint64_t sequence = ++fences->lastMonitorSync;
-    const SVGAFenceToken token = Enqueue({.kind = Kind::MonitorSync, .number = sequence});
+    const uint64_t sequence = ++fences.lastMonitorSync;
+    const SVGAFenceToken token = Enqueue(Kind::MonitorSync, 0, sequence);
     MonitorAction_PostMsg(svgaUser.shared->channel, SVGA_MESSAGE_ACKNOWLEDGE, &sequence,
                           sizeof sequence, false);
     return token;
 }
 
 void SVGAFence_WaitToken(SVGAFenceToken token) {
-    Queue& queue = fences->queues[token & 1];
+    Queue& queue = fences.queues[token & 1];
     if (queue.completed < token >> 1) {
         queue.waitTarget = std::max(queue.waitTarget, token >> 1);
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
@@ -289,7 +310,7 @@ void SVGAFence_WaitToken(SVGAFenceToken token) {
 }
 
 bool SVGAFence_WaitAll() {
-    for (const Queue& queue : fences->queues) {
+    for (const Queue& queue : fences.queues) {
         SVGAFence_WaitToken(GetToken(queue, queue.count));
     }
     return SVGAFence_IsEmpty();
@@ -298,16 +319,16 @@ bool SVGAFence_WaitAll() {
 // ---- The thread's part -------------------------------------------------------------------------
 
 bool SVGAFence_IsEmpty() {
-    return std::ranges::all_of(fences->queues, [](const Queue& q) { return q.count == 0; });
+    return std::ranges::all_of(fences.queues, [](const Queue& q) { return q.count == 0; });
 }
 
-bool SVGAFence_IsSettled() { return std::ranges::all_of(fences->queues, &Queue::IsSettled); }
+bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
-    Queue& normal = fences->queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
-    Queue& priority = fences->queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
+    Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
+    Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {
-        Pass pass = {.mayForce = fences->mayForce};
+        Pass pass = {.mayForce = fences.mayForce};
         ProcessQueue(&priority, &pass);
         if (priority.count == 0) {
             ProcessQueue(&normal, &pass);
@@ -317,7 +338,7 @@ void SVGAFence_Process() {
         }
         if (pass.anyVisible) {
             bool isPending = false;
-            ForEachEntry([&](Entry* entry) { isPending |= entry->IsVisible(); });
+            ForEachEntry([&](Queue*, Entry* entry) { isPending |= entry->IsVisible(); });
             svgaUser.shared->completionPending = isPending;
             return;
         }
@@ -337,7 +358,7 @@ void SVGAFence_SyncAndProcess() {
 
 void SVGAFence_FlushForStun() {
     SVGAFence_SyncAndProcess();
-    ForEachEntry([](Entry* entry) {
+    ForEachEntry([](Queue*, Entry* entry) {
         if (entry->kind == Kind::HostFence) {
             const MKSLockScope lock;
             MKSRenderOps_WaitFence(entry->number);
@@ -349,12 +370,12 @@ void SVGAFence_FlushForStun() {
 
 void SVGAFence_Discard() {
     SVGAShared* const svga = svgaUser.shared;
-    ForEachEntry([=](Entry* entry) {
+    ForEachEntry([=](Queue* queue, Entry* entry) {
         if (!entry->IsVisible()) {
             return;
         }
-        if (entry->kind == Kind::Effect && entry->effect.fetch != nullptr) {
-            entry->effect.fetch(&entry->effect);
+        if (entry->kind == Kind::Effect) {
+            Fetch(&queue->EffectOf(*entry));
         } else if (entry->kind == Kind::BufferDone) {
             const MXLockScope lock(&svga->commandBufferLock);
             SVGACommandContext& context = svga->contexts[entry->context];

@@ -39,10 +39,11 @@ uint32_t MemWords() { return svgaUser.shared->Get(SVGA_REG_MEM_SIZE) / kWord; }
 
 constexpr uint32_t kMaxDataWords = kSVGAMaxCommandBytes / kWord;
 
-// The guest may write a long command piece by piece. `consumerStalled` is set while one isn't
-// complete, or waits for the renderer.
+// The guest may write a long command piece by piece. Between two passes `consumerStalled` tells
+// whether there is one that isn't complete, or waits for the renderer.
 struct Command {
     uint32_t id = 0;
+    const SVGACmdEntry* entry = nullptr;
     uint32_t headerWords = 0;
     uint32_t dataWords = 0;
     uint32_t dataTaken = 0;
@@ -54,11 +55,6 @@ struct Command {
     std::span<const uint32_t> All() { return {Data() - headerWords, headerWords + dataWords}; }
 };
 Command& command = *new Command;
-
-void ForgetCommand() {
-    command.id = command.headerWords = command.dataWords = command.dataTaken = 0;
-    svgaUser.shared->consumerStalled = 0;
-}
 
 // What the guest has written and nobody has taken. Its registers are read once.
 class Ring {
@@ -82,7 +78,7 @@ class Ring {
         }
     }
     void PutBack(uint32_t position) { stop_ = position; }
-    void WriteStop() const { Word(SVGA_FIFO_STOP) = stop_ * kWord; }
+    void WriteStop() const { Word(SVGA_FIFO_STOP).store(stop_ * kWord, std::memory_order_release); }
 
     uint32_t Next(uint32_t position) const { return position + 1 == max_ ? min_ : position + 1; }
 
@@ -101,16 +97,20 @@ class Ring {
 bool TakeHeader(Ring* ring) {
     const uint32_t start = ring->Position();
     ring->Take(1, &command.id);
-    command.headerWords = SVGACmdReader_HeaderWords(command.id);
+    command.entry = &SVGACmdReader_Find(command.id);
+    command.headerWords = command.entry->headerWords;
     if (ring->NumWords() < command.headerWords) {
         ring->PutBack(start);
         return false;
     }
     ring->Take(command.headerWords, command.Header().data());
-    command.dataWords = SVGACmdReader_CountMore(command.id, command.Header());
+    const auto countMore = command.entry->countMore;
+    command.dataWords = countMore != nullptr ? countMore(command.Header()) : 0;
     command.dataTaken = 0;
     if (command.dataWords > kMaxDataWords) {
-        command.id = command.headerWords = command.dataWords = 0;  // which is refused
+        // Too long for anyone: it is refused, and what follows its header is the next command.
+        command.entry = &SVGACmdReader_Find(UINT32_MAX);
+        command.headerWords = command.dataWords = 0;
     }
     return true;
 }
@@ -126,15 +126,11 @@ bool TakeData(Ring* ring) {
 
 // False when the command has to wait.
 bool RunCommand() {
-    SVGACmdStatus status = SVGACmdReader_Check(command.id);
-    if (status == SVGACmdStatus::Done) {
-        status = SVGACmdReader_Run(command.id, command.All());
-    }
+    const SVGACmdStatus status = SVGACmdReader_Run(*command.entry, command.id, command.All());
     if (status == SVGACmdStatus::Retry) {
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
         return false;
     }
-    ForgetCommand();
     return true;
 }
 
@@ -173,7 +169,7 @@ void ClearExtendedRegisters() {
 }
 
 void SwitchOn() {
-    ForgetCommand();
+    svgaUser.shared->consumerStalled = 0;
     const uint32_t minBytes = Read(SVGA_FIFO_MIN);
     svgaUser.fifoExtended = minBytes >= kExtendedMin;
     if (svgaUser.fifoExtended) {
@@ -188,7 +184,7 @@ void SwitchOn() {
 
 void SwitchOff() {
     SVGAShared* const svga = svgaUser.shared;
-    ForgetCommand();
+    svga->consumerStalled = 0;
     MKSGamingMouse_Reset();
     SVGA3d_FifoOff();
     {
@@ -232,7 +228,7 @@ void SVGAFifo_Free() {
     }
     svgaUser.fifo = nullptr;
     svgaUser.fifoExtended = false;
-    ForgetCommand();
+    svgaUser.shared->consumerStalled = 0;
     SVGACB_Reset();
     svgaUser.fifoCaps = 0;
 }
@@ -280,22 +276,24 @@ uint32_t SVGAFifo_Process() {
     SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
     uint32_t count = 0;
     bool isInterrupted = false;
+    bool isStalled = svga->consumerStalled != 0;
     while (count < kMaxCommands) {
         isInterrupted = svga->requests != 0;
-        if (isInterrupted ||
-            (svga->consumerStalled == 0 && (ring.NumWords() == 0 || !TakeHeader(&ring)))) {
+        if (isInterrupted || (!isStalled && (ring.NumWords() == 0 || !TakeHeader(&ring)))) {
             break;
         }
-        svga->consumerStalled = 1;
+        isStalled = true;
         if (!TakeData(&ring)) {
             break;
         }
-        if (!RunCommand()) {
-            isInterrupted = true;
+        isInterrupted = !RunCommand();
+        if (isInterrupted) {
             break;
         }
+        isStalled = false;
         count++;
     }
+    svga->consumerStalled = isStalled;
     SVGAFence_SelectQueue(SVGAFenceQueue::None);
     if (tellsBusy && ring.NumWords() == 0) {
         Word(SVGA_FIFO_BUSY) = 0;
@@ -375,14 +373,14 @@ bool MoveCommand(CheckpointState* state) {
     }
     if (!saving) {
         RestoreOldHeader(state, header);
-        command.headerWords = SVGACmdReader_HeaderWords(command.id);
+        command.entry = &SVGACmdReader_Find(command.id);
+        command.headerWords = command.entry->headerWords;
         std::copy_n(header.begin(), command.headerWords, command.Header().begin());
     }
     Checkpoint_Uint32(state, "fifoDataIndex", &command.dataTaken);
     Checkpoint_Uint32(state, "fifoDataSize", &command.dataWords);
     if (command.dataWords > kMaxDataWords || command.dataTaken > command.dataWords) {
         Log("Invalid pending SVGA FIFO command.\n");
-        ForgetCommand();
         return false;
     }
     Checkpoint_Block(state, "fifoData", command.Data(), uint64_t{command.dataTaken} * kWord);

@@ -348,6 +348,60 @@ TEST_F(SVGACommands, OfABufferEndWhereTheGuestStopsThem) {
     }
 }
 
+// ---- Fences ------------------------------------------------------------------------------------
+
+TEST_F(SVGACommands, WaitForTheRendererAndTheMonitor) {
+    const MKSGLLockScope glLock;
+    const SVGAUserLockScope lock;
+    svgaUser.shared->requests = 0;
+    SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+    const SVGAFenceToken sync = SVGAFence_AddHostSync();
+    EXPECT_EQ(SVGAFence_AddHostSync(), sync);
+    static Words delivered;
+    delivered.clear();
+    SVGAFence_AddEffect({.fetch = [](SVGAFenceEffect* effect) { effect->data[0]++; },
+                         .deliver =
+                             [](const SVGAFenceEffect& effect) {
+                                 delivered.push_back(static_cast<uint32_t>(effect.data[0]));
+                             },
+                         .data = {41}});
+    SVGAFence_Process();
+    EXPECT_THAT(delivered, SizeIs(0));  // the renderer hasn't been told
+    SVGAFence_WaitToken(sync);
+    EXPECT_FALSE(SVGAFence_IsSettled());
+    SVGAFence_Process();  // so it is told now
+    EXPECT_TRUE(SVGAFence_IsSettled());
+    EXPECT_EQ(delivered, Words{42});
+
+    SVGAFence_AddMonitorSync();
+    SVGAFence_AddFifoFence(9);
+    EXPECT_FALSE(SVGAFence_WaitAll());
+    SVGAFence_SyncAndProcess();
+    EXPECT_FALSE(SVGAFence_IsSettled());
+    svgaUser.shared->acknowledged = 1;
+    SVGAFence_SyncAndProcess();
+    EXPECT_TRUE(SVGAFence_IsSettled());
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 9u);
+
+    // The second queue goes first, and a stun waits for nobody.
+    SVGAFence_AddFifoFence(10);
+    SVGAFence_SelectQueue(SVGAFenceQueue::Priority);
+    SVGAFence_AddMonitorSync();
+    SVGAFence_AddFifoFence(11);
+    SVGAFence_Process();
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 9u);
+    SVGAFence_FlushForStun();
+    EXPECT_TRUE(SVGAFence_IsEmpty());
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 10u);
+
+    SVGAFence_AddFifoFence(12);
+    SVGAFence_Discard();
+    SVGAFence_Process();
+    EXPECT_TRUE(SVGAFence_IsEmpty());
+    EXPECT_EQ(Fifo(SVGA_FIFO_FENCE), 10u);
+    SVGAFence_SelectQueue(SVGAFenceQueue::None);
+}
+
 // ---- Checkpoints -------------------------------------------------------------------------------
 
 TEST_F(SVGACommands, SurviveACheckpoint) {

@@ -127,8 +127,7 @@ bool ChooseLayout() {
         keymap.layout = LoadLayout(*file);
         if (keymap.layout == nullptr) {
             Log("XKeymap: Keymap table : \"%s\" is invalid or incomplete.  We will use the "
-                "built-in "
-                "US table\n",
+                "built-in US table\n",
                 file->c_str());
         }
         return true;
@@ -145,8 +144,7 @@ bool ChooseLayout() {
             return false;
         }
         Log("XKeymap: A language-specific mapping from X keysyms to machine scancodes will be "
-            "used, "
-            "based on the detected keyboard type of \"%s\".\n",
+            "used, based on the detected keyboard type of \"%s\".\n",
             name.c_str());
     }
     const std::string directory =
@@ -160,8 +158,7 @@ bool ChooseLayout() {
     return true;
 }
 
-// ---- The US layout
-// -------------------------------------------------------------------------------
+// ---- The US layout ------------------------------------------------------------------------------
 
 struct Row {
     uint16_t scancode;  // of the first key
@@ -257,8 +254,7 @@ uint16_t FindInUSLayout(uint32_t keysym) {
     return key == std::end(kUSKeys) ? 0 : key->scancode;
 }
 
-// ---- Key codes
-// -----------------------------------------------------------------------------------
+// ---- Key codes ----------------------------------------------------------------------------------
 
 bool NamesRules(const std::string& rulesNames, std::string_view rules) {
     for (size_t start = 0; start < rulesNames.size();) {

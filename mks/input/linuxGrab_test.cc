@@ -54,8 +54,11 @@ TEST(LinuxGrab, InputGoesToTheGuestWhileItIsGrabbed) {
     RunOnHost("xdotool mousemove_relative 7 5; sleep 1");
     EXPECT_EQ(guest.Run("hexdump -ve '/1 \"%02x \"' /tmp/moved"), "28 07 fb ");
 
-    // The host's pointer is free again, and a key over the window takes the input back.
-    EXPECT_EQ(type(release + " sleep 1 mousemove 900 700"), "");
+    // The host's pointer is free again, and a key over the window takes the input back. A button
+    // that is held meanwhile goes up for the guest.
+    EXPECT_EQ(type("mousedown 1 " + release + " sleep 1 mousemove 900 700"), "");
+    EXPECT_EQ(guest.Run("hexdump -ve '/1 \"%02x \"' /tmp/moved"), "28 07 fb 09 00 00 08 00 00 ");
+    RunOnHost("xdotool mouseup 1");
     EXPECT_EQ(RunOnHost("xdotool getmouselocation --shell | head -n 1"), "X=900\n");
     EXPECT_EQ(type("mousemove 200 200"), "abc\n");
     guest.PowerOff();

@@ -88,6 +88,7 @@ void Ungrab(MKSUngrab kind, MovesPointer movesPointer) {
         isGrabbed = false;
         lastUngrabWasHard = kind == MKSUngrab::Hard;
         MKSKeyboard_ReleaseAll(MKS_INPUT_RELEASE_ALL);
+        MKSMouse_ReleaseButtons();  // the host keeps to itself when they go up
         MKSRole_NotifyUngrab();
     } else {
         MKS_Log(1, "MKSGrab: Ungrab attempt while already ungrabbed.\n");

@@ -15,6 +15,7 @@
 #include "mks/main/mksMsg.h"
 #include "mks/main/mksRemoteMgr.h"
 #include "mks/main/mksThread.h"
+#include "mks/main/mksVmdbInt.h"
 #include "mks/role/local/mksRoleLocal.h"
 #include "mks/swb/swbListeners.h"
 #include "mks/swb/swbWindow.h"
@@ -140,6 +141,7 @@ void SetMouseMode(MKSControlMouseMode mode) {
 
 void SetGUIKeyDelay(uint32_t delayMs) {
     mks.grabPrefs.delayGUIKeyUp = static_cast<int32_t>(delayMs);
+    MKSKeyBindingMgrUpdateDelayableMods();
 }
 
 void Grab(uint32_t windowId, bool byMotion) {

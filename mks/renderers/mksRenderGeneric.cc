@@ -251,11 +251,9 @@ void MKSRenderOps_ColorKeyBlit(const MKSRenderOpsTable& ops, const MKSRenderImag
 
 // ---- Reading a screen -------------------------------------------------------------------------
 
-namespace {
-
-// The size of the report, or nothing when it doesn't fit.
-std::optional<uint32_t> ReportChanges(int32_t format, const Svga3dExtent& extent,
-                                      std::span<const miBox> boxes, std::span<uint8_t> changes) {
+std::optional<uint32_t> MKSRenderOps_ReportRegion(int32_t format, const Svga3dExtent& extent,
+                                                  std::span<const miBox> boxes,
+                                                  std::span<uint8_t> changes) {
     if (format == MKS_CHANGES_RECTS) {
         if (changes.size() < boxes.size_bytes()) {
             return std::nullopt;
@@ -275,8 +273,6 @@ std::optional<uint32_t> ReportChanges(int32_t format, const Svga3dExtent& extent
     return tiles->rows * tiles->rowBytes;
 }
 
-}  // namespace
-
 void MKSRenderOps_ScreenRegionRead(const MKSRenderOpsTable& ops, const MKSRenderImageId& image,
                                    const miRegion& region, int32_t* format,
                                    std::span<uint8_t> changes, uint32_t* changesSize, void* pixels,
@@ -294,7 +290,7 @@ void MKSRenderOps_ScreenRegionRead(const MKSRenderOpsTable& ops, const MKSRender
     }
     VERIFY(*format == MKS_CHANGES_RECTS || *format == MKS_CHANGES_TILES);
     const std::optional<uint32_t> size =
-        ReportChanges(*format, Surface(image).extent, boxes, changes);
+        MKSRenderOps_ReportRegion(*format, Surface(image).extent, boxes, changes);
     *changesSize = size.value_or(0);
     if (!size) {
         *format = MKS_CHANGES_NONE;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "mks/renderers/mksRenderOpsTable.h"
@@ -42,6 +43,10 @@ void MKSRenderOps_ColorKeyBlit(const MKSRenderOpsTable& ops, const MKSRenderImag
 void MKSRenderOps_ScaledBlit(const MKSRenderOpsTable& ops, const MKSRenderImageId& src,
                              const MKSRenderImageId& dst, const MKSRenderBox& srcBox,
                              const MKSRenderBox& dstBox);
+// A region as ScreenRegionRead reports it. The report's size, or nothing when it doesn't fit.
+std::optional<uint32_t> MKSRenderOps_ReportRegion(int32_t format, const Svga3dExtent& extent,
+                                                  std::span<const miBox> boxes,
+                                                  std::span<uint8_t> changes);
 void MKSRenderOps_ScreenRegionRead(const MKSRenderOpsTable& ops, const MKSRenderImageId& image,
                                    const miRegion& region, int32_t* format,
                                    std::span<uint8_t> changes, uint32_t* changesSize, void* pixels,

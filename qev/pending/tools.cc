@@ -1,11 +1,9 @@
 // The guest's tools: none run in the guest, and there are none to install.
 #include "qev/calls/tools.h"
-#include "lib/cdromlib/toolsISO.h"
 #include "lib/user/msg.h"
 #include "qev/calls/diskWipe.h"
 #include "qev/calls/sharedFolders.h"
 #include "qev/calls/toolsBackup.h"
-#include "qev/calls/vsock.h"
 #include "qev/pending/pending.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
@@ -13,17 +11,8 @@ PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std:
     return {};
 }
 PENDING void ToolInstall_Cancel() {}
-PENDING std::unique_ptr<ToolsISOVerifier> ToolsISO_CreateVerifier(const std::string&, uint64_t,
-                                                                  ToolsISOSignature) {
-    LOG_PENDING_ONCE();
-    return nullptr;
-}
 PENDING uint32_t Tools_GetVersion() { return 0; }
 PENDING bool Tools_IsoImageExists() { return false; }
-PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
-                                                        const std::optional<std::string>&, bool) {
-    return {};
-}
 PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDoneFn done, void* data,
                               ToolInstallBacking, const std::optional<std::string>&, bool) {
     constexpr int kNoImage = 1;
@@ -66,8 +55,3 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
 }
 PENDING void DnD_SetGuestVersion(int32_t) {}
 PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
-PENDING AsyncSocket* AsyncSocketQEV_Listen(uint32_t, AsyncSocketConnectFn, void*,
-                                           const AsyncSocketPollParams*, int* error) {
-    *error = ENODEV;
-    return nullptr;
-}

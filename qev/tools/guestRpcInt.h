@@ -27,11 +27,21 @@ void GuestRpcTclo_Save();
 // Calls the completions that wait for the poll loop. Main thread, without the default device lock.
 void GuestRpcTclo_FlushCompletions();
 
-// ---- Commands over vSockets (guestRpcVsock.cc) -------------------------------------------------
+// ---- vSockets (guestRpcVsock.cc) ---------------------------------------------------------------
 
 void GuestRpcVsock_Start();  // when the guest starts
 void GuestRpcVsock_CloseConnections();
 void GuestRpcVsock_Stop();
+
+// Connections for messages to the guest have numbers of their own.
+inline constexpr unsigned kGuestRpcVsockChannels = 8;
+bool GuestRpcVsock_Send(unsigned channel, std::string_view text);
+void GuestRpcVsock_Close(unsigned channel);  // does nothing when it is closed
+int64_t GuestRpcVsock_GetLastActivity(unsigned channel);
+// Tell guestRpcTclo.cc of a connection, of what comes there, and of its end.
+void GuestRpcTclo_Connected(unsigned channel);
+void GuestRpcTclo_Receive(unsigned channel, std::string_view message);
+void GuestRpcTclo_ConnectionClosed(unsigned channel);
 
 // ---- Auditing (guestRpc.cc) --------------------------------------------------------------------
 

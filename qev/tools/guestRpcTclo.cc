@@ -81,7 +81,9 @@ struct Channel {
 
 // Guarded by the default device lock.
 bool isOn = false;
-Channel channels[kGuestMsgChannels];
+// Those of guest messages, and behind them the vSockets. There the guest needn't ask for work.
+constexpr unsigned kFirstVsock = kGuestMsgChannels;
+Channel channels[kFirstVsock + kGuestRpcVsockChannels];
 std::list<Application> applications;
 uint64_t lastId = 0;
 
@@ -139,6 +141,24 @@ void Finish(Message* message, uint32_t flags, GuestRpcStatus status = GUESTRPC_O
 
 unsigned IndexOf(const Channel& channel) { return static_cast<unsigned>(&channel - channels); }
 
+bool IsVsock(unsigned index) { return index >= kFirstVsock; }
+
+void CloseTransport(unsigned index) {
+    IsVsock(index) ? GuestRpcVsock_Close(index - kFirstVsock) : GuestMsg_CloseChannel(index);
+}
+
+int64_t GetLastActivity(unsigned index) {
+    return IsVsock(index) ? GuestRpcVsock_GetLastActivity(index - kFirstVsock)
+                          : GuestMsg_GetLastActivity(index);
+}
+
+// Whether the guest would learn anything if it asked.
+void SetHint(unsigned index, bool hasNews) {
+    if (!IsVsock(index)) {
+        Backdoor_SetRpcChannelFlag(hasNews, index);
+    }
+}
+
 void SchedulePing(Application* application);
 void OnPing(void* data);
 
@@ -173,9 +193,9 @@ void Reinitialize(Channel* channel, uint32_t flags, uint32_t endFlags = 0) {
         DestroyApplication(application, flags | GUESTRPC_CHANNEL_CLOSED, endFlags);
     }
     if ((flags & GUESTRPC_CHECKPOINT) == 0) {
-        GuestMsg_CloseChannel(index);
+        CloseTransport(index);
     }
-    Backdoor_SetRpcChannelFlag(true, index);
+    SetHint(index, true);
 }
 
 void OfferNext(Channel* channel);
@@ -208,9 +228,12 @@ void OnOfferDone(void*, unsigned index, uint32_t flags) {
 void Offer(Channel* channel, ChannelState state, std::string_view text) {
     const unsigned index = IndexOf(*channel);
     channel->state = state;
-    Backdoor_SetRpcChannelFlag(true, index);
-    if (!GuestMsg_Post(index, text, OnOfferDone, nullptr)) {
+    SetHint(index, true);
+    if (!(IsVsock(index) ? GuestRpcVsock_Send(index - kFirstVsock, text)
+                         : GuestMsg_Post(index, text, OnOfferDone, nullptr))) {
         Reinitialize(channel, GUESTRPC_CHANNEL_CLOSED);
+    } else if (IsVsock(index)) {
+        OnOfferDone(nullptr, index, GUESTMSG_DONE_READ);  // on its way
     }
 }
 
@@ -218,7 +241,7 @@ void OfferNext(Channel* channel) {
     const Application& application = *channel->application;
     if (application.queue.empty()) {
         channel->state = ChannelState::Idle;
-        Backdoor_SetRpcChannelFlag(false, IndexOf(*channel));
+        SetHint(IndexOf(*channel), false);
         return;
     }
     const std::string_view text = application.queue.front().text;
@@ -249,7 +272,7 @@ bool IsAlive(const Application& application) {
         return false;
     }
     const int64_t timeoutUs = int64_t{1'000'000} * ConfigDB_GetInt32(60, "guest_rpc.tclo.timeout");
-    if (VmTime_ReadVirtualTime() - GuestMsg_GetLastActivity(index) > timeoutUs) {
+    if (VmTime_ReadVirtualTime() - GetLastActivity(index) > timeoutUs) {
         Log("GuestRpc: Channel %u app has timed out.\n", index);
         return false;
     }
@@ -502,6 +525,18 @@ void GuestRpcTclo_PowerOff() {
 
 void GuestRpcTclo_Save() { DestroyAll(GUESTRPC_CHECKPOINT, TOOLS_APP_CHECKPOINT); }
 
+void GuestRpcTclo_Connected(unsigned channel) {
+    Offer(&channels[kFirstVsock + channel], ChannelState::ResetOffered, "reset");
+}
+
+void GuestRpcTclo_Receive(unsigned channel, std::string_view message) {
+    Receive(kFirstVsock + channel, message);
+}
+
+void GuestRpcTclo_ConnectionClosed(unsigned channel) {
+    Reinitialize(&channels[kFirstVsock + channel], GUESTRPC_CHANNEL_CLOSED, TOOLS_APP_LEFT_CLEANLY);
+}
+
 void GuestRpcTclo_FlushCompletions() { Completions().Flush(); }
 
 GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& name, std::string_view text,
@@ -535,7 +570,11 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& name, std::string_view
         Poll_CallbackRTime(OnTimeout, ToData(id), static_cast<int64_t>(timeoutUs), false, nullptr);
     }
     if (application->channel >= 0) {
-        Backdoor_SetRpcChannelFlag(true, static_cast<unsigned>(application->channel));
+        SetHint(static_cast<unsigned>(application->channel), true);
+        Channel* const channel = &channels[application->channel];
+        if (IsVsock(IndexOf(*channel)) && channel->state == ChannelState::Idle) {
+            OfferNext(channel);
+        }
     }
     return id;
 }

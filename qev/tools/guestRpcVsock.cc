@@ -1,8 +1,8 @@
-// Commands from the guest over vSockets: only there the machine knows whether the guest's
-// administrator gives them.
+// Guest RPC over vSockets, in both directions: only there the machine knows whether the guest's
+// administrator speaks.
 //
 // A packet is a data map (lib/dict/dataMap.h), which begins with its length. The guest's has a kind
-// and the command line, the machine's answer only a text.
+// and a text, the machine's only a text.
 #include <algorithm>
 #include <array>
 #include <memory>
@@ -18,83 +18,141 @@
 #include "qev/calls/vsock.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/guestRpcInt.h"
+#include "vmcore/time/vmTime.h"
 
 namespace {
 
-constexpr uint32_t kPort = 976;
 constexpr uint32_t kMaxPacket = 0x10000;
 constexpr uint32_t kFirstOpenPort = 1'024;  // lower ones belong to the guest's administrator
-constexpr size_t kMaxConnections = 8;
 enum PacketField : uint32_t { FIELD_KIND = 1, FIELD_PAYLOAD = 2 };
-constexpr int64_t kKeepAlive = 2;  // a packet without a command
+constexpr int64_t kKeepAlive = 2;  // a packet without a text
+
+struct Connection;
+
+// Commands from the guest, and messages to it.
+struct Service {
+    const char* name;
+    uint32_t port;
+    const char* setting;
+    bool isDefault;                                                    // without the setting
+    bool (*receive)(Connection* connection, const std::string& text);  // false: close it
+    AsyncSocket* listener = nullptr;
+    std::array<std::unique_ptr<Connection>, kGuestRpcVsockChannels> connections = {};
+};
 
 struct Connection {
+    Service* service;
     AsyncSocket* socket;
     GuestRpcChannelInfo info;
-    std::vector<uint8_t> packet;  // with its length
-    std::vector<uint8_t> answer;  // until it is sent
+    int64_t lastActivityUs;
+    std::vector<uint8_t> packet = {};  // with its length
+    bool isClosing = false;
 
-    ~Connection() { AsyncSocket_Close(socket); }
+    ~Connection() {
+        isClosing = true;
+        AsyncSocket_Close(socket);
+    }
 };
+
+bool ReceiveCommand(Connection* connection, const std::string& text);
+bool ReceiveAnswer(Connection* connection, const std::string& text);
+
 // Guarded by the default device lock, with which all callbacks run.
-std::array<std::unique_ptr<Connection>, kMaxConnections> connections;
-AsyncSocket* listener = nullptr;
+Service rpci = {"RPCI", 976, "guest_rpc.rpci.usevsocket", true, ReceiveCommand};
+Service tclo = {"TCLO", 975, "guest_rpc.tclo.usevsocket", false, ReceiveAnswer};
 
 void Close(Connection* connection) {
     GUEST_LOG("GuestRpc: Closing channel %u connection %d\n", connection->info.channel,
               AsyncSocket_GetID(connection->socket));
-    connections[connection->info.channel].reset();
+    Service* const service = connection->service;
+    const unsigned channel = connection->info.channel;
+    service->connections[channel].reset();
+    if (service == &tclo) {
+        GuestRpcTclo_ConnectionClosed(channel);
+    }
 }
+
+// ---- Packets -----------------------------------------------------------------------------------
 
 void ReceivePacket(Connection* connection);
 
-// Also called, with less than all, when the connection closes.
-void OnAnswerSent(const void*, int length, AsyncSocket* socket, void* data) {
-    auto* const connection = static_cast<Connection*>(data);
-    if (AsyncSocket_GetState(socket) == AsyncSocketConnected &&
-        static_cast<size_t>(length) == connection->answer.size()) {
+struct Outgoing {
+    std::vector<uint8_t> bytes;
+    Connection* connection;
+};
+
+// Also called when the connection closes.
+void OnSent(const void*, int, AsyncSocket*, void* data) {
+    const std::unique_ptr<Outgoing> outgoing(static_cast<Outgoing*>(data));
+    Connection* const connection = outgoing->connection;
+    // Until now nothing more was taken of who gives commands.
+    if (!connection->isClosing && connection->service == &rpci) {
         ReceivePacket(connection);
     }
+}
+
+bool Send(Connection* connection, std::string_view text) {
+    DataMap packet;
+    auto outgoing = std::make_unique<Outgoing>(Outgoing{{}, connection});
+    if (DataMap_SetString(&packet, FIELD_PAYLOAD, std::string(text), DataMapReplace::Yes) !=
+            DataMapResult::Success ||
+        DataMap_Serialize(packet, &outgoing->bytes) != DataMapResult::Success ||
+        AsyncSocket_Send(connection->socket, outgoing->bytes.data(),
+                         static_cast<int>(outgoing->bytes.size()), OnSent,
+                         outgoing.get()) != ASOCKERR_SUCCESS) {
+        return false;
+    }
+    static_cast<void>(outgoing.release());
+    return true;
+}
+
+bool ReceiveCommand(Connection* connection, const std::string& text) {
+    constexpr char kProtocol[] = "RPCI vsock";
+    const unsigned channel = connection->info.channel;
+    std::string answer;
+    GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Incoming, {}, text);
+    GuestRpcRunCommand(connection->info, text, &answer);
+    GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Outgoing, {}, answer);
+    return Send(connection, answer);
+}
+
+bool ReceiveAnswer(Connection* connection, const std::string& text) {
+    const unsigned channel = connection->info.channel;
+    GuestRpcTclo_Receive(channel, text);
+    if (tclo.connections[channel].get() == connection) {  // else the protocol was broken
+        ReceivePacket(connection);
+    }
+    return true;
 }
 
 // False when the connection is to be closed.
 bool Serve(Connection* connection) {
     DataMap packet;
     int64_t kind = 0;
-    const std::string* command = nullptr;
+    const std::string* text = nullptr;
     if (DataMap_Deserialize(connection->packet, &packet) != DataMapResult::Success ||
         DataMap_GetInt64(packet, FIELD_KIND, &kind) != DataMapResult::Success) {
         GUEST_LOG("GuestRpc: Error in dataMap decoding for conn %d\n",
                   AsyncSocket_GetID(connection->socket));
         return false;
     }
-    if (DataMap_GetString(packet, FIELD_PAYLOAD, &command) != DataMapResult::Success) {
-        GUEST_LOG("GuestRpc: Empty payload for conn %d\n", AsyncSocket_GetID(connection->socket));
-        if (kind == kKeepAlive) {
-            ReceivePacket(connection);
-        }
-        return kind == kKeepAlive;
+    const bool hasText = DataMap_GetString(packet, FIELD_PAYLOAD, &text) == DataMapResult::Success;
+    if (kind == kKeepAlive) {
+        ReceivePacket(connection);
+        return true;
     }
-    constexpr char kProtocol[] = "RPCI vsock";
-    const unsigned channel = connection->info.channel;
-    GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Incoming, {}, *command);
-    std::string text;
-    GuestRpcRunCommand(connection->info, *command, &text);
-    GuestRpcAudit(kProtocol, channel, GuestRpcDirection::Outgoing, {}, text);
-    DataMap answer;
-    connection->answer.clear();
-    return DataMap_SetString(&answer, FIELD_PAYLOAD, std::move(text), DataMapReplace::Yes) ==
-               DataMapResult::Success &&
-           DataMap_Serialize(answer, &connection->answer) == DataMapResult::Success &&
-           AsyncSocket_Send(connection->socket, connection->answer.data(),
-                            static_cast<int>(connection->answer.size()), OnAnswerSent,
-                            connection) == ASOCKERR_SUCCESS;
+    if (!hasText) {
+        GUEST_LOG("GuestRpc: Empty payload for conn %d\n", AsyncSocket_GetID(connection->socket));
+        return false;
+    }
+    return connection->service->receive(connection, *text);
 }
 
 void OnPacket(void*, int, AsyncSocket* socket, void* data) {
     auto* const connection = static_cast<Connection*>(data);
-    // Nothing more is taken until the answer is on its way.
-    AsyncSocket_CancelRecv(socket, nullptr, nullptr, nullptr);
+    connection->lastActivityUs = VmTime_ReadVirtualTime();
+    // The same receive would be posted again.
+    AsyncSocket_CancelRecvEx(socket, nullptr, nullptr, nullptr, true);
     if (!Serve(connection)) {
         Close(connection);
     }
@@ -122,6 +180,8 @@ void ReceivePacket(Connection* connection) {
     }
 }
 
+// ---- Connections -------------------------------------------------------------------------------
+
 void OnError(AsyncSocketError error, AsyncSocket* socket, void* data) {
     auto* const connection = static_cast<Connection*>(data);
     GUEST_LOG("GuestRpc: Got error for channel %u connection %d: %s\n", connection->info.channel,
@@ -129,21 +189,23 @@ void OnError(AsyncSocketError error, AsyncSocket* socket, void* data) {
     Close(connection);
 }
 
-// A free place, or that of a program without privileges. Null when there is none.
-std::unique_ptr<Connection>* FindPlace() {
+// A free place, or for a command that of a program without privileges. Null when there is none.
+std::unique_ptr<Connection>* FindPlace(Service* service) {
+    auto& connections = service->connections;
     auto place = std::ranges::find_if(connections,
                                       [](const auto& connection) { return connection == nullptr; });
-    if (place == connections.end()) {
+    if (place == connections.end() && service == &rpci) {
         place = std::ranges::find_if(
             connections, [](const auto& connection) { return !connection->info.isPrivileged; });
     }
     return place == connections.end() ? nullptr : &*place;
 }
 
-void OnAccept(AsyncSocket* socket, void*) {
-    std::unique_ptr<Connection>* const place = FindPlace();
+void OnAccept(AsyncSocket* socket, void* data) {
+    auto* const service = static_cast<Service*>(data);
+    std::unique_ptr<Connection>* const place = FindPlace(service);
     if (place == nullptr) {
-        GUEST_LOG("GuestRpc: Too many RPCI vsocket channels opened.\n");
+        GUEST_LOG("GuestRpc: Too many %s vsocket channels opened.\n", service->name);
         AsyncSocket_Close(socket);
         return;
     }
@@ -154,42 +216,72 @@ void OnAccept(AsyncSocket* socket, void*) {
             AsyncSocket_GetID(socket));
         port = kFirstOpenPort;
     }
-    const auto channel = static_cast<uint16_t>(place - connections.data());
+    const auto channel = static_cast<uint16_t>(place - service->connections.data());
     place->reset(new Connection{
+        .service = service,
         .socket = socket,
-        .info = {.channel = channel, .overVsock = true, .isPrivileged = port < kFirstOpenPort}});
-    GUEST_LOG("GuestRpc: Got RPCI vsocket connection %d, assigned to channel %u.\n",
+        .info = {.channel = channel, .overVsock = true, .isPrivileged = port < kFirstOpenPort},
+        .lastActivityUs = VmTime_ReadVirtualTime()});
+    Connection* const connection = place->get();
+    GUEST_LOG("GuestRpc: Got %s vsocket connection %d, assigned to channel %u.\n", service->name,
               AsyncSocket_GetID(socket), channel);
-    AsyncSocket_SetErrorFn(socket, OnError, place->get());
-    ReceivePacket(place->get());
+    AsyncSocket_SetErrorFn(socket, OnError, connection);
+    ReceivePacket(connection);
+    if (service == &tclo && place->get() == connection) {
+        GuestRpcTclo_Connected(channel);
+    }
+}
+
+void Listen(Service* service) {
+    if (!ConfigDB_GetBool(service->isDefault, "%s", service->setting)) {
+        Log("GuestRpc: Using vsocket for %s messaging is disabled.\n", service->name);
+        return;
+    }
+    const AsyncSocketPollParams poll = {.lock = Device_GetDefaultLock()};
+    int error = 0;
+    service->listener = AsyncSocketQEV_Listen(service->port, OnAccept, service, &poll, &error);
+    if (service->listener == nullptr) {
+        Log("GuestRpc: Could not create %s listening socket: %s\n", service->name,
+            Err_ErrnoToString(error));
+    } else {
+        Log("GuestRpc: Successfully created %s listening socket.\n", service->name);
+    }
 }
 
 }  // namespace
 
 void GuestRpcVsock_Start() {
-    if (!ConfigDB_GetBool(true, "guest_rpc.rpci.usevsocket")) {
-        Log("GuestRpc: Using vsocket for RPCI messaging is disabled.\n");
-        return;
-    }
-    const AsyncSocketPollParams poll = {.lock = Device_GetDefaultLock()};
-    int error = 0;
-    listener = AsyncSocketQEV_Listen(kPort, OnAccept, nullptr, &poll, &error);
-    if (listener == nullptr) {
-        Log("GuestRpc: Could not create RPCI listening socket: %s\n", Err_ErrnoToString(error));
-    } else {
-        Log("GuestRpc: Successfully created RPCI listening socket.\n");
-    }
+    Listen(&rpci);
+    Listen(&tclo);
 }
 
 void GuestRpcVsock_CloseConnections() {
-    for (auto& connection : connections) {
-        connection.reset();
+    for (Service* const service : {&rpci, &tclo}) {
+        for (auto& connection : service->connections) {
+            if (connection != nullptr) {
+                Close(connection.get());
+            }
+        }
     }
 }
 
 void GuestRpcVsock_Stop() {
     GuestRpcVsock_CloseConnections();
-    if (listener != nullptr) {
-        AsyncSocket_Close(std::exchange(listener, nullptr));
+    for (Service* const service : {&rpci, &tclo}) {
+        if (service->listener != nullptr) {
+            AsyncSocket_Close(std::exchange(service->listener, nullptr));
+        }
     }
+}
+
+bool GuestRpcVsock_Send(unsigned channel, std::string_view text) {
+    Connection* const connection = tclo.connections[channel].get();
+    return connection != nullptr && Send(connection, text);
+}
+
+void GuestRpcVsock_Close(unsigned channel) { tclo.connections[channel].reset(); }
+
+int64_t GuestRpcVsock_GetLastActivity(unsigned channel) {
+    const Connection* const connection = tclo.connections[channel].get();
+    return connection != nullptr ? connection->lastActivityUs : 0;
 }

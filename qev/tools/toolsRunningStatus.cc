@@ -400,6 +400,13 @@ int32_t GetHeartbeatPeriodS() {
 void OnInactivity(void*) {
     Log("Tools: No activity for 10 minutes, resetting Tools version.\n");
     awaitsActivity = false;
+    Tools_ChangeFields([](ToolsFields* fields) {
+        constexpr int32_t kNone = -1;
+        const bool known = fields->version != kNone || fields->installType != kNone;
+        fields->version = kNone;
+        fields->installType = kNone;
+        return known;
+    });
 }
 
 // ---- The sub-module ----------------------------------------------------------------------------

@@ -21,6 +21,9 @@ enum IOSpaceEntryFlags : uint16_t {  // besides IOSpacePortFlags
     IOSPACE_ENTRY_USER = 0x8,      // `handler` is the address of an IOSpaceUserCallback
     IOSPACE_ENTRY_VALUE = 0x10,    // `handler` is a number of 32 bits
     IOSPACE_ENTRY_CHANGED = 0x20,  // since the table was last compacted
+    // What a string instruction moves comes in as few calls as its memory allows. A device sets it
+    // among the flags of its registration.
+    IOSPACE_ENTRY_STRINGS = 0x200,
 };
 
 struct IOSpaceEntry {

@@ -1,15 +1,15 @@
 // Legacy guest shaders that break rules. Those that don't are drawn in stateFFPBuild_test.cc.
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <set>
 #include <vector>
 
 #include "mks/lib/stateFFP/shaderTransPS.h"
 #include "mks/lib/stateFFP/shaderTransPS1x.h"
 #include "mks/lib/stateFFP/shaderTransVS.h"
+#include "mks/lib/stateFFP/testing/legacyCases.h"
 #include "mks/lib/vmgi/legacyShaderReader.h"
-#include "mks/lib/vmgi/testing/shaderCases.h"
+#include "mks/lib/vmgi/vmgiReader.h"
 
 namespace {
 
@@ -110,13 +110,10 @@ TEST(ShaderTrans, RulesAreChecked) {
 
 std::set<Tokens> AllStreams() {
     std::set<Tokens> streams;
-    for (const auto& file : std::filesystem::directory_iterator(
-             std::string(QEV_SOURCE_DIR) + "/mks/lib/stateFFP/stateFFPBuild_test.cases/legacy")) {
-        for (const ShaderCase& test : ShaderCases_Read(file.path())) {
-            for (const ShaderCaseDraw& draw : test.draws) {
-                streams.insert(draw.settings->vertex.tokens);
-                streams.insert(draw.settings->pixel.tokens);
-            }
+    for (const ShaderCase& test : LegacyCases_Read("legacy")) {
+        for (const ShaderCaseDraw& draw : test.draws) {
+            streams.insert(draw.settings->vertex.tokens);
+            streams.insert(draw.settings->pixel.tokens);
         }
     }
     streams.erase(Tokens());

@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "lib/svga/svga3dFormat.h"
@@ -105,19 +106,59 @@ void BuildPrograms(benchmark::State& state) {
 }
 BENCHMARK(BuildPrograms);
 
+using Values = std::array<Svga3dVector, STATEREF_SLOTS>;
+
 void ComputeValuesOfEightLights(benchmark::State& state) {
     const Guest guest;
     const VMGIProgramResult program = BuildVertexProgram(guest);
-    std::array<Svga3dVector, STATEREF_SLOTS> values{};
+    Values values{};
     StateFFPMatrixCache cache;
+    StateFFP_InitMatrixCache(&cache);
     for (auto _ : state) {
-        StateFFP_InitMatrixCache(&cache);
         StateFFP_ComputeStateRefs(program.stateRefs, guest.state, guest.keys, &cache, values);
         benchmark::DoNotOptimize(values);
     }
     state.counters["values"] = program.stateRefs.count;
 }
 BENCHMARK(ComputeValuesOfEightLights);
+
+Svga3dVector TimesView(const Svga3dVector& v, const Svga3dMatrix& view, float w) {
+    Svga3dVector result;
+    for (size_t j = 0; j < 4; j++) {
+        result[j] = v[0] * view[0][j] + v[1] * view[1][j] + v[2] * view[2][j] + w * view[3][j];
+    }
+    return result;
+}
+
+// What the call above comes to, with the lights where they are.
+void WriteTheSameStraightDown(benchmark::State& state) {
+    const Guest guest;
+    const uint32_t count = BuildVertexProgram(guest).stateRefs.count;
+    const Svga3dMatrix& view = guest.state.transforms[SVGA3D_TRANSFORM_VIEW];
+    Values values{};
+    for (auto _ : state) {
+        size_t n = 0;
+        for (const Svga3dLight& light : guest.state.lights) {
+            const Svga3dLightData& data = light.data;
+            values[n++] = data.ambient;
+            values[n++] = data.diffuse;
+            values[n++] = data.specular;
+            if (data.type == SVGA3D_LIGHTTYPE_POINT) {
+                values[n++] = TimesView(data.position, view, 1);
+                values[n++] = {data.attenuation0, data.attenuation1, data.attenuation2, data.range};
+            } else {
+                const Svga3dVector v = TimesView(data.direction, view, 0);
+                const float scale = -1 / std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
+                values[n++] = {v[0] * scale, v[1] * scale, v[2] * scale, data.direction[3]};
+            }
+        }
+        for (size_t i = 0; n < count; i++) {  // matrices and colours
+            values[n++] = guest.state.transforms[i / 4][i % 4];
+        }
+        benchmark::DoNotOptimize(values);
+    }
+}
+BENCHMARK(WriteTheSameStraightDown);
 
 // mad r0, r0, c0, r0
 std::vector<uint32_t> Shader(uint32_t version, int64_t instructions) {

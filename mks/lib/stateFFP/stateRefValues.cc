@@ -239,23 +239,32 @@ Svga3dVector CombinerValue(const SVGALegacyContextState& state, const StateFFPPi
 
 // Programs number the lights by type: points, spots, then directional ones. Null if there is none,
 // as for a light of a type that isn't drawn.
-const Svga3dLightData* FindLight(const SVGALegacyContextState& state, const StateFFPVertexKey& key,
-                                 uint32_t ordinal) {
-    uint32_t type = SVGA3D_LIGHTTYPE_DIRECTIONAL;
-    if (ordinal < key.pointLightCount) {
-        type = SVGA3D_LIGHTTYPE_POINT;
-    } else if (ordinal < key.pointSpotLightCount) {
-        type = SVGA3D_LIGHTTYPE_SPOT2;
-        ordinal -= key.pointLightCount;
-    } else {
-        ordinal -= key.pointSpotLightCount;
-    }
+using LightOrder = std::array<const Svga3dLightData*, 16>;
+
+LightOrder OrderLights(const SVGALegacyContextState& state, const StateFFPVertexKey& key) {
+    LightOrder order{};
+    uint32_t point = 0;
+    uint32_t spot = key.pointLightCount;
+    uint32_t directional = key.pointSpotLightCount;
     for (const Svga3dLight& light : state.lights) {
-        if (light.enabled != 0 && light.data.type == type && ordinal-- == 0) {
-            return &light.data;
+        if (light.enabled == 0) {
+            continue;
+        }
+        switch (light.data.type) {
+            case SVGA3D_LIGHTTYPE_POINT:
+                order[point++] = &light.data;
+                break;
+            case SVGA3D_LIGHTTYPE_SPOT2:
+                order[spot++] = &light.data;
+                break;
+            case SVGA3D_LIGHTTYPE_DIRECTIONAL:
+                order[directional++] = &light.data;
+                break;
+            default:
+                break;
         }
     }
-    return nullptr;
+    return order;
 }
 
 // Towards the light, in eye space.
@@ -281,9 +290,8 @@ Svga3dVector EyePosition(const Svga3dVector& position, const Svga3dMatrix& view)
     return result;
 }
 
-Svga3dVector LightValue(const SVGALegacyContextState& state, const StateFFPVertexKey& key,
-                        uint32_t id, uint32_t ordinal) {
-    const Svga3dLightData* light = FindLight(state, key, ordinal);
+Svga3dVector LightValue(const SVGALegacyContextState& state, const Svga3dLightData* light,
+                        uint32_t id) {
     if (light == nullptr) {
         return {};
     }
@@ -318,6 +326,7 @@ void StateFFP_InitMatrixCache(StateFFPMatrixCache* cache) {
 void StateFFP_ComputeStateRefs(const StateRefTable& table, const SVGALegacyContextState& state,
                                const StateFFPKeyBlock& keys, StateFFPMatrixCache* cache,
                                std::span<Svga3dVector, STATEREF_SLOTS> out) {
+    const LightOrder lights = OrderLights(state, keys.vertex);
     for (uint32_t i = 0; i < table.count; i++) {
         const StateRef& ref = table.entries[i];
         switch (ref.kind) {
@@ -331,7 +340,7 @@ void StateFFP_ComputeStateRefs(const StateRefTable& table, const SVGALegacyConte
                 out[i] = Matrix(state, ref.id, cache)[ref.index];
                 break;
             case STATEREF_LIGHT:
-                out[i] = LightValue(state, keys.vertex, ref.id, ref.index);
+                out[i] = LightValue(state, lights[ref.index], ref.id);
                 break;
             default:
                 NOT_REACHED();

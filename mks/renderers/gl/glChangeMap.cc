@@ -12,6 +12,7 @@
 #include "mks/renderers/gl/glState.h"
 #include "mks/renderers/gl/glSurface.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
+#include "mks/renderers/mksRenderGeneric.h"
 #include "mks/renderers/mksRenderOps.h"
 #include "mks/renderers/mksRenderOpsTable.h"
 
@@ -173,7 +174,10 @@ void GLChangeMap_ScreenRegionRead(const MKSRenderImageId& previousId,
     const bool isCompared = *format == MKS_CHANGES_TILES && previous.surface &&
                             Compare(previous, image, changes, changesSize);
     if (!isCompared) {
-        *format = MKS_CHANGES_NONE;
+        const std::optional<uint32_t> size =
+            MKSRenderOps_ReportRegion(*format, image.Extent(), miRegionBoxes(region), changes);
+        *changesSize = size.value_or(0);
+        *format = size ? *format : MKS_CHANGES_NONE;
     }
     GLSurfaceImage_Sync(image);
     GLContextMux_Deactivate();

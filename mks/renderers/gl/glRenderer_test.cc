@@ -52,6 +52,26 @@ class Scenario {
         }
     }
 
+    // The pixels that a remote console gets, then the report of what has changed.
+    void ReadRegion(const char* name, uint32_t previous, uint32_t surface, int32_t format,
+                    size_t reportSize) {
+        Pixels result(64 * 48);
+        std::vector<uint8_t> report(reportSize);
+        uint32_t size = 0;
+        const miBox boxes[] = {{2, 3, 30, 20}, {33, 9, 64, 41}};
+        miRegion region;
+        for (const miBox& box : boxes) {
+            EXPECT_TRUE(miRegionOpRect(&region, &region, box, miUnion));
+        }
+        mksRenderOps.active.ScreenRegionRead({previous, 0, 0}, {surface, 0, 0}, region, &format,
+                                             report, &size, result.data(), 64 * 4);
+        result.push_back(static_cast<uint32_t>(format));
+        result.push_back(size);
+        result.insert(result.end(), report.begin(), report.begin() + size);
+        steps_.push_back({name, std::move(result), 0});
+        IgnoreAlpha();
+    }
+
     std::vector<Step> steps_;
 };
 
@@ -104,6 +124,11 @@ std::vector<Step> Scenario::Run() {
     ops.ColorKeyBlit({b, 0, 0}, {a, 0, 0}, {r565, 0, 0}, 0x123456, {1, 2}, {3, 4, 40, 30});
     Keep("ColorKeyBlit", b);
     IgnoreAlpha();
+    Fill(a, 4, 8);
+    Fill(b, 4, 8);
+    ops.FillRect({a, 0, 0}, 0xFF00FF00, {12, 13, 3, 2});
+    ops.FillRect({a, 0, 0}, 0xFFFFFF00, {40, 30, 20, 2});
+    ReadRegion("TilesOfAll", MKS_RENDER_NO_ID, a, MKS_CHANGES_TILES, 64);
     ops.ZeroSurface(b);
     Keep("Zero", b);
     ops.FillSurfaceOnes({b, 0, 0});
@@ -140,6 +165,7 @@ TEST_P(GLRendererTest, DrawsWhatTheBasicRendererDraws) {
     const std::vector<Step> steps = Scenario().Run();
     ASSERT_EQ(steps.size(), expected.size());
     for (size_t i = 0; i < steps.size(); i++) {
+        ASSERT_EQ(steps[i].pixels.size(), expected[i].pixels.size()) << steps[i].name;
         size_t numBad = 0;
         std::string first;
         for (size_t p = 0; p < steps[i].pixels.size(); p++) {
@@ -161,6 +187,110 @@ TEST_P(GLRendererTest, DrawsWhatTheBasicRendererDraws) {
         }
         EXPECT_EQ(numBad, 0u) << steps[i].name << " " << first;
     }
+}
+
+// Unlike the basic renderer it looks at the pixels.
+TEST_P(GLRendererTest, ReportsWhatHasChanged) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    const auto define = [] {
+        return MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                           .extent = {64, 48, 1},
+                                           .usageClass = MKS_SURFACE_SVGA_SCREEN});
+    };
+    const uint32_t before = define(), now = define();
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    for (const uint32_t surface : {before, now}) {
+        ops.FillRect({surface, 0, 0}, 0xFF123456, {0, 0, 64, 48});
+    }
+    ops.FillRect({now, 0, 0}, 0xFF00FF00, {12, 13, 3, 2});
+    ops.FillRect({now, 0, 0}, 0xFFFFFF00, {40, 30, 20, 2});
+    const miRegion all(miBox{0, 0, 64, 48});
+    Pixels pixels(64 * 48);
+    std::vector<uint8_t> report(200);
+    const auto read = [&](int32_t format) {
+        uint32_t size = 0;
+        ops.ScreenRegionRead({before, 0, 0}, {now, 0, 0}, all, &format, report, &size,
+                             pixels.data(), 64 * 4);
+        return std::pair(format, std::vector<uint8_t>(report.begin(), report.begin() + size));
+    };
+    const std::vector<uint8_t> tiles = {0, 0x02, 0, 0xE0, 0, 0};
+    EXPECT_EQ(read(MKS_CHANGES_TILES), std::pair(int32_t{MKS_CHANGES_TILES}, tiles));
+    EXPECT_EQ(pixels[13 * 64 + 12] & 0xFFFFFF, 0x00FF00u);
+    EXPECT_EQ(read(MKS_CHANGES_RECTS).second.size(), sizeof(miBox));  // not so, only for tiles
+    report.resize(4);
+    EXPECT_EQ(read(MKS_CHANGES_RECTS).first, MKS_CHANGES_NONE);
+}
+
+// The guest's own blits, on pixels that show each operation.
+TEST_P(GLRendererTest, CombinesPixels) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    const auto define = [](uint32_t mipLevels) {
+        return MKSRenderOps_DefineSurface({.format = SVGA3D_A8R8G8B8,
+                                           .extent = {8, 8, 1},
+                                           .mipLevels = mipLevels,
+                                           .usageClass = MKS_SURFACE_GUEST});
+    };
+    const uint32_t from = define(1), to = define(1);
+    constexpr uint32_t kSource = 0x80402010, kTarget = 0xFF335577;
+    const MKSRenderBox all = {0, 0, 0, 8, 8, 1};
+    const auto combine = [&](const auto& operation) {
+        ops.FillRect({from, 0, 0}, kSource, {0, 0, 8, 8});
+        ops.FillRect({to, 0, 0}, kTarget, {0, 0, 8, 8});
+        operation();
+        Pixels pixels(64);
+        MKSRenderOps_ReadSurfaceToBuffer({to, 0, 0}, pixels.data(), 32);
+        return pixels[9];
+    };
+    const struct {
+        uint16_t operation;
+        uint32_t result;
+    } kBlits[] = {
+        {1, kSource}, {3, kSource & kTarget}, {4, kSource | kTarget}, {5, kSource ^ kTarget}};
+    for (const auto& [operation, result] : kBlits) {
+        EXPECT_EQ(combine([&] {
+                      ops.LogicOpsBitBlt({from, 0, 0}, {to, 0, 0}, operation,
+                                         {0, 0, 0, 8, 8, 1, 0, 0, 0});
+                  }),
+                  result)
+            << operation;
+        EXPECT_EQ(combine([&] {
+                      ops.LogicOpsColorFill({to, 0, 0}, operation, kSource, {0, 0, 8, 8});
+                  }),
+                  result)
+            << operation;
+    }
+    EXPECT_EQ(combine([&] {
+                  ops.LogicOpsTransBlt({from, 0, 0}, {to, 0, 0}, kSource, 0, all, all);
+              }),
+              kTarget);
+    EXPECT_EQ(combine([&] {
+                  ops.LogicOpsTransBlt({from, 0, 0}, {to, 0, 0}, kTarget, 0, all, all);
+              }) & 0xFFFFFF,
+              kSource & 0xFFFFFF);
+    const uint32_t half = combine([&] {
+        ops.LogicOpsAlphaBlend({from, 0, 0}, {to, 0, 0}, 128, 0, all, all);
+    });
+    EXPECT_NEAR(half >> 16 & 0xFF, (0x40 + 0x33) / 2, 1);
+    EXPECT_NEAR(half & 0xFF, (0x10 + 0x77) / 2, 1);
+
+    const uint32_t chain = define(4);
+    ops.FillRect({chain, 0, 0}, 0xFF0000FF, {0, 0, 4, 8});
+    ops.FillRect({chain, 0, 0}, 0xFF00FF00, {4, 0, 4, 8});
+    ops.GenerateMipmaps(chain, 2);
+    MKSRenderImageMap map;
+    ops.MapImage({chain, 0, 3}, MKS_MAP_READ, &map);
+    uint32_t last;
+    memcpy(&last, map.data, sizeof last);
+    ops.UnmapImage(&map);
+    EXPECT_NEAR(last & 0xFF, 128, 1);
+    EXPECT_NEAR(last >> 8 & 0xFF, 128, 1);
 }
 
 TEST_P(GLRendererTest, PresentsColoursAsTheyAre) {

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <optional>
 
 #include "mks/lib/vmgi/testing/shaderCases.h"
+#include "mks/renderers/gl/testing/glCaseTexture.h"
 #include "mks/renderers/gl/testing/glTest.h"
 
 namespace {
@@ -23,16 +23,7 @@ std::vector<ShaderCase> Cases() {
 }
 
 uint32_t DefineBuffer(const void* data, size_t size, uint16_t flags) {
-    const uint32_t sid = MKSRenderOps_DefineSurface({.format = SVGA3D_BUFFER,
-                                                     .extent = {static_cast<uint32_t>(size), 1, 1},
-                                                     .usageClass = MKS_SURFACE_GUEST,
-                                                     .flags = flags,
-                                                     .usageKind = MKS_USAGE_BUFFER});
-    MKSRenderImageMap map;
-    mksRenderOps.active.MapImage({sid, 0, 0}, MKS_MAP_WRITE, &map);
-    memcpy(map.data, data, size);
-    mksRenderOps.active.UnmapImage(&map);
-    return sid;
+    return GLCase_DefineBuffer({static_cast<const std::byte*>(data), size}, flags);
 }
 
 enum ViewDimension : uint32_t {
@@ -60,69 +51,25 @@ uint32_t DefineDepths(const VMGITestLevel& image) {
                                                           {0, 0, 1, 1});
 }
 
-// One of 8 bits a channel, where all texels allow it, is of more use: GL has several ways to keep
-// it.
-std::optional<uint32_t> PackTexel(const VMGIWords& texel) {
-    uint32_t packed = 0;
-    for (size_t i = 0; i < texel.size(); i++) {
-        const float value = VMGI_Floats(texel)[i] * 255;
-        if (!(value >= 0 && value <= 255) || std::fabs(value - std::round(value)) > 0.001F) {
-            return {};
-        }
-        packed |= static_cast<uint32_t>(std::lround(value)) << i * 8;
-    }
-    return packed;
-}
-
 uint32_t DefineTexture(const VMGITestTexture& texture) {
-    const VMGITestLevel& top = texture.levels[0];
-    const bool isPacked =
-        !texture.integers && std::ranges::all_of(texture.levels, [](const VMGITestLevel& level) {
-            return std::ranges::all_of(level.texels,
-                                       [](const VMGIWords& texel) { return !!PackTexel(texel); });
-        });
-    const uint32_t format = isPacked           ? SVGA3D_R8G8B8A8_UNORM
-                            : texture.integers ? SVGA3D_R32G32B32A32_SINT
-                                               : SVGA3D_R32G32B32A32_FLOAT;
     if (texture.dimension == VMGI_RESOURCE_BUFFER) {
-        EXPECT_FALSE(isPacked);
-        const uint32_t sid = DefineBuffer(top.texels.data(), top.texels.size() * sizeof(VMGIWords),
+        const std::vector<VMGIWords>& texels = texture.levels[0].texels;
+        const uint32_t sid = DefineBuffer(texels.data(), texels.size() * sizeof(VMGIWords),
                                           MKS_SURFACE_SHADER_RESOURCE);
         return mksRenderOps.active.DXDefineShaderResourceView(
-            sid, format, VIEW_BUFFER, {0, static_cast<uint32_t>(top.texels.size()), 0, 0});
+            sid, texture.integers ? SVGA3D_R32G32B32A32_SINT : SVGA3D_R32G32B32A32_FLOAT,
+            VIEW_BUFFER, {0, static_cast<uint32_t>(texels.size()), 0, 0});
     }
     const bool volume = texture.dimension == VMGI_RESOURCE_3D;
     const bool cube = texture.dimension == VMGI_RESOURCE_CUBE;
-    const auto levels = static_cast<uint32_t>(texture.levels.size());
-    const uint32_t faces = volume ? 1 : top.layers;
-    const uint32_t sid = MKSRenderOps_DefineSurface(
-        {.format = format,
-         .extent = {top.width, top.height, volume ? top.layers : 1},
-         .mipLevels = levels,
-         .arraySize = faces,
-         .usageClass = MKS_SURFACE_GUEST,
-         .flags = MKS_SURFACE_SHADER_RESOURCE,
-         .usageKind = volume ? MKS_USAGE_3D : (cube ? MKS_USAGE_CUBE : MKS_USAGE_2D)});
-    for (uint32_t level = 0; level < levels; level++) {
-        const VMGITestLevel& image = texture.levels[level];
-        for (uint32_t face = 0; face < faces; face++) {
-            MKSRenderImageMap map;
-            mksRenderOps.active.MapImage({sid, face, level}, MKS_MAP_WRITE, &map);
-            for (uint32_t z = 0; z < (volume ? image.layers : 1); z++) {
-                for (uint32_t i = 0; i < image.width * image.height; i++) {
-                    const uint32_t x = i % image.width, y = i / image.width;
-                    const VMGIWords& texel = image.At(x, y, face + z);
-                    const uint32_t packed = PackTexel(texel).value_or(0);
-                    const size_t size = isPacked ? sizeof packed : sizeof texel;
-                    memcpy(map.data + z * map.slicePitch + y * map.rowPitch + x * size,
-                           isPacked ? &packed : texel.data(), size);
-                }
-            }
-            mksRenderOps.active.UnmapImage(&map);
-        }
-    }
+    const GLCaseSurface surface = GLCase_DefineTexture(
+        texture, {SVGA3D_R8G8B8A8_UNORM,
+                  {0, 8, 16, 24},
+                  texture.integers ? SVGA3D_R32G32B32A32_SINT : SVGA3D_R32G32B32A32_FLOAT});
     return mksRenderOps.active.DXDefineShaderResourceView(
-        sid, format, volume ? VIEW_3D : (cube ? VIEW_CUBE : VIEW_2D), {0, 0, levels, faces});
+        surface.sid, surface.format, volume ? VIEW_3D : (cube ? VIEW_CUBE : VIEW_2D),
+        {0, 0, static_cast<uint32_t>(texture.levels.size()),
+         volume ? 1 : texture.levels[0].layers});
 }
 
 class Drawer {

@@ -32,10 +32,12 @@ TEST(GLWindow, ShowsTheMachine) {
     const std::string output = machine.Path("window.log");
     EXPECT_EQ(system((program + machine.Path("vm.qev") + " >" + output + " 2>&1 &").c_str()), 0);
     // The text is light grey.
-    EXPECT_EQ(system("for i in $(seq 200); do"
-                     "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
-                     "  grep -q AAAAAA && exit 0;"
-                     "  sleep 0.1; done; exit 1"),
+    EXPECT_EQ(system(("for i in $(seq 200); do"
+                      "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
+                      "  grep -q AAAAAA && exit 0;"
+                      "  sleep 0.1; done; cat " +
+                      output + "; exit 1")
+                         .c_str()),
               0)
         << machine.Log();
     if (const char* command = getenv("QEV_TEST_WINDOW")) {  // for a look
@@ -44,6 +46,40 @@ TEST(GLWindow, ShowsTheMachine) {
     EXPECT_TRUE(machine.Log().find("Started GLRenderer") != std::string::npos) << machine.Log();
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
+}
+
+// Powers a machine on and off, and returns its log.
+std::string RunWith(const std::string& settings) {
+    unsetenv("DISPLAY");
+    setenv("EGL_PLATFORM", "surfaceless", 1);
+    RealMachine machine(
+        "mks.allowAcceleratedRenderers = \"TRUE\"\n"
+        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n" +
+        settings);
+    EXPECT_TRUE(machine.Start());
+    EXPECT_TRUE(machine.Expect("No drive can boot"));
+    EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
+    EXPECT_EQ(machine.Wait(), 0);
+    return machine.Log();
+}
+
+TEST(GLWindow, MachinesRunWithoutAServer) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    const std::string log = RunWith("mks.enableEGL = \"TRUE\"\n");
+    if (log.find("OpenGL Renderer") != std::string::npos) {
+        EXPECT_NE(log.find("Started GLRenderer"), std::string::npos) << log;
+    }
+}
+
+TEST(GLWindow, MachinesRunWithoutGL) {
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    const std::string log = RunWith("vmgl.libGL = \"/nowhere/libGL.so\"\n");
+    EXPECT_EQ(log.find("Started GLRenderer"), std::string::npos) << log;
+    EXPECT_NE(log.find("Started MKSBasicOps"), std::string::npos) << log;
 }
 
 }  // namespace

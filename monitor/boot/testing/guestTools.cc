@@ -5,6 +5,10 @@
 //     guestTools rpc COMMAND               sends a command, prints the answer, fails if that does
 //     guestTools info                      tells the machine about the guest
 //     guestTools noise COUNT SEED          random steps and messages on every channel
+//     guestTools vmci                      asks the machine for its context by a datagram
+//     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
+//     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
+//     guestTools vsockRpc COMMAND          as rpc, over a socket
 //
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
 // (after 8 seconds). A machine that asks for the programs that it has started hears
@@ -28,6 +32,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
 
@@ -500,6 +506,75 @@ int MakeNoise(int count, uint32_t seed) {
     return 0;
 }
 
+// ---- VMCI --------------------------------------------------------------------------------------
+
+int Echo(uint32_t port, size_t bytes) {
+    guestVMCI::VMCIDevice device;
+    guestVMCI::Socket socket(&device, port);
+    std::vector<uint8_t> buffer(65'536);  // the client sends multiples of it
+    for (size_t done = 0; done < bytes;) {
+        const size_t length = std::min(buffer.size(), bytes - done);
+        if (!socket.Read({buffer.data(), length}) || !socket.Write({buffer.data(), length})) {
+            printf("closed after %zu\n", done);
+            return 1;
+        }
+        done += length;
+    }
+    printf("echoed %zu\n", bytes);
+    return 0;
+}
+
+// A packet is a length and typed fields (lib/dict/dataMap.h), all big-endian.
+int AskOverSocket(const std::string& command) {
+    constexpr uint32_t kPort = 976, kKind = 1, kPayload = 2, kInt64 = 1, kString = 2;
+    guestVMCI::VMCIDevice device;
+    guestVMCI::Socket socket(&device, kPort);
+    std::vector<uint8_t> packet;
+    const auto size = static_cast<uint32_t>(command.size());
+    for (const uint32_t word : {28 + size, kInt64, kKind, 1u, 0u, kString, kPayload, size}) {
+        guestVMCI::Append(&packet, __builtin_bswap32(word));
+    }
+    packet.insert(packet.end(), command.begin(), command.end());
+    std::vector<uint8_t> answer(4);
+    if (!socket.Write(packet) || !socket.Read(answer)) {
+        return 1;
+    }
+    answer.resize(__builtin_bswap32(guestVMCI::Get<uint32_t>(answer, 0)));
+    if (!socket.Read(answer) || answer.size() < 12) {
+        return 1;
+    }
+    printf("%.*s\n", static_cast<int>(answer.size() - 12),
+           reinterpret_cast<const char*>(answer.data() + 12));
+    return 0;
+}
+
+int MakeVMCINoise(int count, uint32_t seed) {
+    using namespace guestVMCI;
+    std::minstd_rand random(seed);
+    VMCIDevice device;
+    const auto context = static_cast<uint32_t>(device.Send(0, 1, {}));
+    const uint64_t handle = uint64_t{seed} << 32 | context;
+    Queues queues(8192);
+    for (int i = 0; i < count; ++i) {
+        Bytes payload = random() % 4 == 0 ? queues.AllocRequest(handle) : Bytes(random() % 80);
+        for (uint8_t& byte : payload) {
+            if (random() % 8 == 0) {
+                byte = static_cast<uint8_t>(random() % 3 != 0 ? random() % 16 : random());
+            }
+        }
+        if (payload.size() == 32) {
+            payload[0] = 1;
+        }
+        device.Send(0, random() % 17, payload);
+        Datagram datagram;
+        device.Receive(&datagram);
+    }
+    outl(1, device.Port() + 4);
+    printf("context %s\n",
+           device.Send(0, 1, {}) == static_cast<int32_t>(context) ? "kept" : "lost");
+    return 0;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -522,6 +597,21 @@ int main(int argc, char** argv) {
     }
     if (mode == "noise" && argc > 3) {
         return MakeNoise(atoi(argv[2]), static_cast<uint32_t>(atoi(argv[3])));
+    }
+    alarm(300);  // a machine that doesn't answer ends the program
+    if (mode == "vmci") {
+        const guestVMCI::VMCIDevice device;
+        printf("context %d\n", device.Send(0, 1, {}));
+        return 0;
+    }
+    if (mode == "vmciNoise" && argc > 3) {
+        return MakeVMCINoise(atoi(argv[2]), static_cast<uint32_t>(atoi(argv[3])));
+    }
+    if (mode == "echo" && argc > 3) {
+        return Echo(static_cast<uint32_t>(atoi(argv[2])), strtoul(argv[3], nullptr, 10));
+    }
+    if (mode == "vsockRpc" && argc > 2) {
+        return AskOverSocket(arguments[1]);
     }
     fprintf(stderr, "guestTools: see guestTools.cc\n");
     return 2;

@@ -228,6 +228,7 @@ void Reader::Draw(const ShaderCaseRow& row) {
     ShaderCaseDraw& draw = cases_.back().draws.emplace_back();
     draw.settings = std::make_shared<ShaderCaseSettings>(settings_);
     draw.point = row[0] == "point";
+    draw.mesh = row[0] == "draw";
     for (size_t i = 1; i < row.size(); i++) {
         draw.place[i - 1] = Number(row[i]);
     }
@@ -273,7 +274,7 @@ void Reader::Row(const ShaderCaseRow& row) {
     } else if (verb == "sampler") {
         Sampler(row);
         settings_.others.push_back(row);
-    } else if (verb == "quad" || verb == "point") {
+    } else if (verb == "quad" || verb == "point" || verb == "draw") {
         Draw(row);
     } else if (verb == "in") {
         test.draws.back().inputs[row[1]].value = Floats(row, 2);
@@ -285,8 +286,10 @@ void Reader::Row(const ShaderCaseRow& row) {
         Result(row);
     } else if (verb == "state" && (row[1] == "depth" || row[1] == "zenable")) {
         settings_.depthTest = row[2] != "0";
+        settings_.others.push_back(row);
     } else if (verb == "state" && row[1] == "zfunc") {
         settings_.depthTest = row[2] != "always";  // of a test that is on
+        settings_.others.push_back(row);
     } else if (verb != "end" && verb != "about" && verb != "source" && verb != "evaluated") {
         settings_.others.push_back(row);
     }

@@ -21,6 +21,8 @@
 //     targets value X Y R G B A                  the same as floats tolerance N how far a pixel may
 //     be off: 1 without it
 //
+//     draw                               a mesh, which only the test's own code knows
+//
 // Other rows (state, stage, matrix, material, light and so on) are kept for the test's own code.
 #pragma once
 
@@ -62,6 +64,7 @@ struct ShaderCaseInput {
 struct ShaderCaseDraw {
     std::shared_ptr<const ShaderCaseSettings> settings;
     bool point;
+    bool mesh;                   // of the rows in the settings
     std::array<float, 5> place;  // X0 Y0 X1 Y1 Z, or X Y Z
     std::map<std::string, ShaderCaseInput> inputs;
 };

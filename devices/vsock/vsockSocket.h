@@ -1,0 +1,138 @@
+// Stream sockets between programs in the guest and this process.
+//
+// The process listens on ports; the guest connects. Control packets are datagrams of the device
+// "vmci0", data moves through queues in guest memory (devices/crosstalk/vmciQueuePair.h), which the
+// guest allocates. A connection is made in these steps:
+//
+//     guest     REQUEST    size of the queues that it would like
+//     process   NEGOTIATE  the size that holds
+//     guest     OFFER      the queues that it has allocated
+//     process   ATTACH     connected
+//
+// REQUEST2 and NEGOTIATE2 add how the two ends wake each other (vsockNotify.h).
+//
+// The default device lock guards everything here and is held for all calls and callbacks. Nothing
+// waits.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <list>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "devices/crosstalk/vmciQueuePair.h"
+#include "devices/vsock/vsockNotify.h"
+
+// Control packets are datagrams with 32 bytes:
+//
+//     offset  size  field
+//     0       1     version, 1
+//     1       1     type
+//     2       2     ways of waking each other, a bit each; of REQUEST2 and NEGOTIATE2, else 0
+//     4       4     the sender's port
+//     8       4     the receiver's port
+//     12      4     0
+//     16      16    argument: a size of 8 bytes, a queue pair's handle, what is shut down, or a
+//                   generation and an offset in a queue; else 0
+enum VSockPacketType : uint8_t {
+    VSOCK_PACKET_INVALID = 0,
+    VSOCK_PACKET_REQUEST = 1,
+    VSOCK_PACKET_NEGOTIATE = 2,
+    VSOCK_PACKET_OFFER = 3,
+    VSOCK_PACKET_ATTACH = 4,
+    VSOCK_PACKET_WROTE = 5,
+    VSOCK_PACKET_READ = 6,
+    VSOCK_PACKET_RESET = 7,
+    VSOCK_PACKET_SHUTDOWN = 8,
+    VSOCK_PACKET_WAITING_WRITE = 9,
+    VSOCK_PACKET_WAITING_READ = 10,
+    VSOCK_PACKET_REQUEST2 = 11,
+    VSOCK_PACKET_NEGOTIATE2 = 12,
+};
+struct VSockPacket {
+    VSockPacketType type = VSOCK_PACKET_INVALID;
+    uint16_t protocols = 0;
+    uint64_t argument[2] = {};
+};
+
+struct VSockAddress {
+    uint32_t context = kVMCINoId;
+    uint32_t port = kVMCINoId;
+    bool operator==(const VSockAddress&) const = default;
+};
+
+enum class VSockState : uint32_t {  // as checkpoints have it
+    Free = 0,
+    Unconnected = 1,
+    Connecting = 2,
+    Connected = 3,
+    Disconnecting = 4,
+    Closed = 5,
+    Listening = 255,
+};
+enum VSockShutdown : uint32_t { VSOCK_SHUTDOWN_RECEIVE = 1, VSOCK_SHUTDOWN_SEND = 2 };
+
+enum VSockEvents : uint32_t {
+    VSOCK_EVENT_READABLE = 0x1,
+    VSOCK_EVENT_WRITABLE = 0x2,
+    VSOCK_EVENT_ACCEPT = 0x8,
+    VSOCK_EVENT_CLOSED = 0x20,  // the peer sends no more; what it has sent can still be read
+};
+// On a virtual CPU's thread or in the poll loop. It may not release the socket.
+using VSockEventFn = void (*)(void* data, uint32_t events);
+
+struct VSockSocket;
+using VSockRef = std::shared_ptr<VSockSocket>;
+
+struct VSockSocket {
+    VSockState state = VSockState::Unconnected;
+    VSockAddress local;
+    VSockAddress remote;
+    uint32_t shutdown = 0;  // VSockShutdown
+    uint32_t peerShutdown = 0;
+    uint64_t queueSize = 0;
+    VMCIQueuePairRef queuePair;
+    std::vector<uint8_t> rest;  // what the guest had sent when it took the queues back
+    size_t restRead = 0;
+    VSockNotify notify;
+    VSockEventFn onEvent = nullptr;
+    void* data = nullptr;
+
+    // Of listeners.
+    uint32_t backlog = 0;
+    std::deque<VSockRef> accepted;  // not taken yet
+    // Of connections that are being made.
+    VSockSocket* listener = nullptr;
+    std::chrono::steady_clock::time_point deadline;
+};
+
+// Both return a VMCIError. Without the device there are no sockets.
+[[nodiscard]] int32_t VSock_Start();
+void VSock_Stop();
+
+// All return 0 or an errno, and sockets only with 0.
+//
+// EADDRINUSE when the port has a listener; ENETUNREACH without the device.
+[[nodiscard]] int VSockSocket_Listen(uint32_t port, uint32_t backlog, VSockRef* socket);
+// EAGAIN when no connection waits.
+[[nodiscard]] int VSockSocket_Accept(VSockSocket* listener, VSockRef* socket);
+void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, void* data);
+// Closes it. The guest's program reads what was sent, then the end.
+void VSockSocket_Release(const VSockRef& socket);
+
+// Bytes moved; 0 when there are none or no room, and the socket will tell when that changes. Less
+// than 0: an errno, negated. Reading after the end gives -EPIPE, as does writing to a closed peer.
+int64_t VSockSocket_Recv(VSockSocket* socket, std::span<uint8_t> buffer);
+int64_t VSockSocket_Send(VSockSocket* socket, std::span<const uint8_t> data);
+
+// For vsockNotify.cc. False when the guest has no room for the packet.
+bool VSockSendPacket(const VSockSocket& socket, const VSockPacket& packet);
+
+// For vsockCheckpoint.cc: listeners, connections being made, and connected sockets.
+std::list<VSockRef>& VSockSockets();
+void VSockWatchDeadlines();
+// Resets restored connections whose owners haven't come back.
+void VSockDropOrphans();

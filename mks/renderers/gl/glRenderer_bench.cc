@@ -1,0 +1,132 @@
+// What the GL renderer adds to GL's own work. Mesa's llvmpipe draws with the processor, so the
+// targets are small.
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+
+#include "mks/lib/stateFFP/shaderParseSM4.h"
+#include "mks/lib/stateFFP/testing/sm4Stream.h"
+#include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/gl/vmgl.h"
+
+namespace {
+
+class GLBench : public benchmark::Fixture {
+  public:
+    void SetUp(benchmark::State& state) override {
+        gl_ = std::make_unique<GLTest>(GLTestHost{});
+        if (!gl_->Starts()) {
+            state.SkipWithError("there is no usable GL here");
+            return;
+        }
+        const MKSRenderOpsTable& ops = mksRenderOps.active;
+        SVGA3dState_InitDxBindings(&draw_);
+        cid_ = ops.DXDefineContext();
+        const uint32_t target = MKSRenderOps_DefineSurface(
+            {.format = SVGA3D_X8R8G8B8, .extent = {4, 4, 1}, .usageClass = MKS_SURFACE_GUEST});
+        draw_.renderTargetViewIds[0] =
+            ops.DXDefineRenderTargetView(target, SVGA3D_B8G8R8X8_UNORM, 3, {0, 0, 1});
+        draw_.numViewports = 1;
+        draw_.viewports[0] = {0, 0, 4, 4, 0, 1};
+        draw_.sampleMask = ~0U;
+        draw_.topology = SVGA3D_PRIMITIVE_TRIANGLELIST;
+        const auto define = [&](uint32_t type, const SM4Tokens& tokens) {
+            draw_.stages[type].shaderId = ops.DXDefineShader(
+                type, {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * 4});
+        };
+        const auto output = [](SM4StreamVersion version, const SM4Tokens& declaration) {
+            return SM4Stream(
+                version,
+                {declaration,
+                 SM4Instr(SM4_OP_MOV, {SM4Dst(SM4_OPERAND_OUTPUT), 0, 0x4002, 0, 0, 0, 0x3F800000}),
+                 SM4Instr(SM4_OP_RET)});
+        };
+        define(0, output(SM4_VS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT_SIV, {SM4Dst(SM4_OPERAND_OUTPUT), 0,
+                                                                      SM4_SYSTEM_POSITION})));
+        define(1, output(SM4_PS_4_0, SM4Instr(SM4_OP_DCL_OUTPUT, {SM4Dst(SM4_OPERAND_OUTPUT), 0})));
+        draw_.elementLayoutId = ops.DXDefineElementLayout({});
+        SVGA3dState_MarkAllChanged(&dirty_);
+        ops.DXDraw(cid_, draw_, dirty_, 3, 0);
+        dirty_ = {};
+    }
+    void TearDown(benchmark::State&) override { gl_ = nullptr; }
+
+  protected:
+    std::unique_ptr<GLTest> gl_;
+    SVGADXContextState draw_;
+    SVGADXDirtySet dirty_ = {};
+    uint32_t cid_ = 0;
+};
+
+BENCHMARK_F(GLBench, DrawOfGL)(benchmark::State& state) {
+    for (auto _ : state) {
+        _vmglDrawArrays(GL_TRIANGLES, 0, 3);
+    }
+}
+
+BENCHMARK_F(GLBench, DrawWithoutChanges)(benchmark::State& state) {
+    for (auto _ : state) {
+        mksRenderOps.active.DXDraw(cid_, draw_, dirty_, 3, 0);
+    }
+}
+
+BENCHMARK_F(GLBench, DrawWithNewShader)(benchmark::State& state) {
+    dirty_.groups = SVGADX_DIRTY_SHADERS;
+    dirty_.stages = 2;
+    for (auto _ : state) {
+        mksRenderOps.active.DXDraw(cid_, draw_, dirty_, 3, 0);
+    }
+}
+
+constexpr uint32_t kWidth = 1920, kHeight = 1080;
+uint32_t DefineScreen() {
+    return MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                       .extent = {kWidth, kHeight, 1},
+                                       .usageClass = MKS_SURFACE_SVGA_SCREEN});
+}
+
+BENCHMARK_F(GLBench, UploadOfGL)(benchmark::State& state) {
+    const std::vector<uint32_t> pixels(kWidth * kHeight);
+    GLuint texture = 0;
+    _vmglGenTextures(1, &texture);
+    _vmglBindTexture(GL_TEXTURE_2D, texture);
+    _vmglTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, kWidth, kHeight, 0, GL_BGRA,
+                    GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+    for (auto _ : state) {
+        _vmglTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kWidth, kHeight, GL_BGRA,
+                           GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
+    }
+    _vmglDeleteTextures(1, &texture);
+}
+
+BENCHMARK_F(GLBench, MapAndFillScreen)(benchmark::State& state) {
+    const uint32_t screen = DefineScreen();
+    for (auto _ : state) {
+        MKSRenderImageMap map;
+        mksRenderOps.active.MapImage({screen, 0, 0}, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map);
+        memset(map.data, 0x55, size_t{map.rowPitch} * kHeight);
+        mksRenderOps.active.UnmapImage(&map);
+    }
+}
+
+BENCHMARK_F(GLBench, MapAndFillBox)(benchmark::State& state) {
+    const uint32_t screen = DefineScreen();
+    for (auto _ : state) {
+        MKSRenderImageMap map;
+        mksRenderOps.active.MapImageBox({screen, 0, 0}, {100, 100, 0, 64, 16, 1},
+                                        MKS_MAP_WRITE | MKS_MAP_BOX_WRITE, &map);
+        for (uint32_t y = 0; y < 16; y++) {
+            memset(map.data + y * map.rowPitch, 0x55, 64 * 4);
+        }
+        mksRenderOps.active.UnmapImageBox(&map);
+    }
+}
+
+BENCHMARK_F(GLBench, CopyBox)(benchmark::State& state) {
+    const uint32_t from = DefineScreen(), to = DefineScreen();
+    for (auto _ : state) {
+        mksRenderOps.active.SurfaceCopy({from, 0, 0}, {to, 0, 0}, {9, 9, 0, 64, 16, 1, 5, 5, 0});
+    }
+}
+
+}  // namespace

@@ -1,0 +1,72 @@
+// Programs in a Linux guest and the machine's process, connected through the device "vmci0".
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+class LinuxSockets : public testing::Test {
+  protected:
+    void SetUp() override {
+        SKIP_WITHOUT_LINUX();
+        if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
+    }
+    static bool Boot(LinuxGuest* guest) {
+        if (!guest->Start({"-s", "monitor.virtual_exec=software"}) || !guest->AwaitShell()) {
+            return false;
+        }
+        guest->Run("mkdir /tmp/t && mount -t iso9660 /dev/sr0 /tmp/t && cp /tmp/t/guestTools /bin");
+        return true;
+    }
+};
+
+TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "vmci0.present = TRUE\nvmci0.id = 4660\nmachine.id = here\n");
+    ASSERT_TRUE(Boot(&guest));
+    EXPECT_EQ(guest.Run("guestTools vmci"), "context 4660\n");
+    EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
+
+    std::string seen;
+    std::thread client([&] {
+        const std::string command = "/usr/bin/python3 " QEV_SOURCE_DIR
+                                    "/monitor/boot/testing/vsockClient.py " +
+                                    guest.Path("vm.qev") + " 5000 16777216 2>&1";
+        FILE* const output = popen(command.c_str(), "r");
+        char line[500];
+        while (fgets(line, sizeof line, output) != nullptr) {
+            seen += line;
+        }
+        pclose(output);
+    });
+    EXPECT_EQ(guest.Run("until guestTools echo 5000 16777216 2>/dev/null; do sleep 1; done"),
+              "echoed 16777216\n");
+    client.join();
+    EXPECT_THAT(seen, HasSubstr("the same 16777216 bytes"));
+    printf("%s", seen.c_str());
+
+    // The machine comes back with its context and its listeners.
+    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend"), testing::Optional(testing::_));
+    EXPECT_EQ(guest.Wait(), 0);
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
+    EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
+    guest.PowerOff();
+}
+
+TEST_F(LinuxSockets, SurviveNoise) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + "vmci0.present = TRUE\n");
+    ASSERT_TRUE(Boot(&guest));
+    for (const char* seed : {"1", "2", "3"}) {
+        EXPECT_EQ(guest.Run("guestTools vmciNoise 20000 " + std::string(seed)), "context kept\n");
+    }
+    guest.PowerOff();
+}
+
+}  // namespace
