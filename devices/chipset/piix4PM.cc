@@ -61,8 +61,8 @@ enum ConfigRegister : uint32_t {
     SMBHSTCFG = 0xD0,  // in its third byte
 };
 constexpr uint32_t SMB_HST_EN = 1u << 16;  // SMBHSTCFG
-constexpr uint32_t APMC_EN = 1u << 25;  // DEVACTB
-constexpr uint8_t PMIOSE = 0x1;         // PMREGMISC
+constexpr uint32_t APMC_EN = 1u << 25;     // DEVACTB
+constexpr uint8_t PMIOSE = 0x1;            // PMREGMISC
 constexpr uint32_t kSMBusBaseMask = 0xFFF0;
 
 // The registers that only hold what is written, with their checkpoint items.

@@ -498,7 +498,8 @@ bool ReportBridgeStatus(VNetBridgeStatus status, const char* network) {
                 network);
             if (const std::optional<uint32_t> number = MACVNet_GetVNetNumber(network)) {
                 Msg_AppendFormatted(
-                    "@&!*@*@(msg.vnet.needsBridge)The host needs a bridge with the name \"vmnet%u\". "
+                    "@&!*@*@(msg.vnet.needsBridge)The host needs a bridge with the name "
+                    "\"vmnet%u\". "
                     "Its administrator can make it with \"ip link add vmnet%u type bridge\" and "
                     "\"ip link set vmnet%u up\".\n",
                     *number, *number, *number);

@@ -130,19 +130,19 @@ TEST_F(SCSIDiskData, VerifyComparesWithTheMedium) {
     Locked([&] {
         Initiator initiator("scsi0:0");
         const uint8_t write[] = {SCSI_WRITE_10, 0, 0, 0, 0, 16, 0, kBlocks >> 8, kBlocks & 0xFF, 0};
-        ASSERT_EQ(initiator
-                      .Run(write, SCSI_DIRECTION_OUT, data.data(),
-                           static_cast<uint32_t>(data.size()))
-                      .status,
-                  SCSI_STATUS_GOOD);
+        ASSERT_EQ(
+            initiator
+                .Run(write, SCSI_DIRECTION_OUT, data.data(), static_cast<uint32_t>(data.size()))
+                .status,
+            SCSI_STATUS_GOOD);
         for (const auto& c : cases) {
             uint8_t cdb[10] = {SCSI_VERIFY_10, c.check};
             StoreBigEndian(&cdb[2], c.first);
             StoreBigEndian(&cdb[7], c.numBlocks);
-            const auto outcome = initiator.Run(
-                cdb, c.data != nullptr ? SCSI_DIRECTION_OUT : SCSI_DIRECTION_NONE,
-                c.data != nullptr ? c.data->data() : nullptr,
-                c.data != nullptr ? static_cast<uint32_t>(c.data->size()) : 0);
+            const auto outcome =
+                initiator.Run(cdb, c.data != nullptr ? SCSI_DIRECTION_OUT : SCSI_DIRECTION_NONE,
+                              c.data != nullptr ? c.data->data() : nullptr,
+                              c.data != nullptr ? static_cast<uint32_t>(c.data->size()) : 0);
             EXPECT_EQ(SCSICdb_DecodeSense(outcome.sense).key, c.senseKey)
                 << &c - cases << ", status " << outcome.status;
         }

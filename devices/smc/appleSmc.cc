@@ -598,7 +598,8 @@ bool AppleSMC_PowerOn(const std::string& name, int, Device** device) {
     if (version < 0 || version > 1) {
         Warning("%s: There is no version %d.\n", name.c_str(), version);
         Msg_AppendFormatted(
-            "@&!*@*@(msg.smc.badVersion)\"smc.version\" must be 0 or 1, or -1 for the one that suits "
+            "@&!*@*@(msg.smc.badVersion)\"smc.version\" must be 0 or 1, or -1 for the one that "
+            "suits "
             "the guest.\n");
         return false;
     }

@@ -1,8 +1,8 @@
 // makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]
 //
-// Makes a sparse virtual disk: empty, or beginning with the contents of a raw image. It is one file,
-// or from about 2 TB on several, NAME-s001.vuvu and so on, beside the one that names them. The disk
-// is built in a directory of its own and gets its name only when it is whole.
+// Makes a sparse virtual disk: empty, or beginning with the contents of a raw image. It is one
+// file, or from about 2 TB on several, NAME-s001.vuvu and so on, beside the one that names them.
+// The disk is built in a directory of its own and gets its name only when it is whole.
 #include <signal.h>
 #include <unistd.h>
 

@@ -186,7 +186,8 @@ TEST_P(System, ChecksTransfers) {
         {"virtual-8086 mode", Protected, kOwn, "push $0x20002; push $0; push $0; @iret", "#GP(0)"},
         {"IRET drops inner segments", Protected, 0, toUser + "mov %ds, %eax", "ax=0"},
         {"and the levels of null selectors", Long, 0,
-         "mov $3, %eax; mov %eax, %gs; push $USER_DATA; push $STACK; pushf; push $USER_CODE32 + 16; push "
+         "mov $3, %eax; mov %eax, %gs; push $USER_DATA; push $STACK; pushf; push $USER_CODE32 + "
+         "16; push "
          "$1f; iretq; 1: mov %gs, %eax",
          "ax=0"},
         {"and sets the I/O level", Protected, 0, toUser + "cli; mov %cs, %eax", "ax=23"},

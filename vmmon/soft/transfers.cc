@@ -124,7 +124,7 @@ void DropInnerSegments(CPU& cpu) {
             segment.selector = 0;
             SetSegment(cpu, name, segment);
         } else if (segment.Has(kPresent) && segment.DPL() < cpu.cpl &&
-            !(segment.IsCode() && segment.Has(kConforming))) {
+                   !(segment.IsCode() && segment.Has(kConforming))) {
             SetSegment(cpu, name, {.base = segment.base, .limit = segment.limit});
         }
     }

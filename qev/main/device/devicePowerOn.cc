@@ -140,7 +140,8 @@ bool Create(const AdapterInstance& adapter) {
     if (!functions->create(adapter.name, adapter.number, &device)) {
         if (!Msg_HasPending()) {
             Msg_AppendFormatted(
-                "@&!*@*@(msg.devicePowerOn.createFailed)The device \"%s\" could not be created. The "
+                "@&!*@*@(msg.devicePowerOn.createFailed)The device \"%s\" could not be created. "
+                "The "
                 "virtual machine's log may tell more.\n",
                 adapter.name.c_str());
         }
