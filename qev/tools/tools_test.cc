@@ -30,6 +30,7 @@ struct Sent {
 std::vector<Sent> sent;
 std::map<std::string, GuestRpcHandler> commands;
 std::vector<std::string> hard;  // power operations without the guest
+int64_t virtualUs = 0;
 
 }  // namespace
 
@@ -49,7 +50,7 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::stri
 }
 void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
 bool GuestRpc_CancelTCLOMsgByPrefix(const std::string&, std::string_view) { return false; }
-int64_t VmTime_ReadVirtualTime() { return 0; }
+int64_t VmTime_ReadVirtualTime() { return virtualUs; }
 void VMAutomation_ReportToolsRunningState(bool) {}
 void QEVVmdb_LoadConfig() {}
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
@@ -193,6 +194,14 @@ TEST_F(Tools, SoftPowerOperations) {
     EXPECT_EQ(Ask("tools.capability.statechange", ""), "ok ");
     Settle();
     EXPECT_EQ(sent.back().message, "toolbox: OS_PowerOn");
+    RunScript(TOOLS_POWER_ON, true);
+
+    // Nor does a guest that announces a reboot and stays.
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, count, nullptr));
+    RunScript(TOOLS_REBOOT, true);
+    EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    virtualUs += 61'000'000;
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
 }
 
 // Window contents come in pieces, and pile up only so far.
@@ -234,6 +243,17 @@ TEST_F(Tools, WindowContentsAreAssembled) {
     EXPECT_GE(Vmdb_CountArrayElements(QEVVmdb_AllocCtx().get(), "qev/unity/unityRequestOperation/#",
                                       &stored),
               0);
+    EXPECT_EQ(stored, 256);
+    for (int i = 100; i < 400; ++i) {
+        EXPECT_EQ(Ask("tools.ghi.protocolhandler.info", words({1, 4}) + "http" + words({4}) + "a" +
+                                                            std::to_string(i) + words({4}) +
+                                                            "/bin"),
+                  "ok ");
+    }
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    std::string scheme = "qev/ghIntegration/protocolHandlers/#";
+    ASSERT_EQ(Vmdb_GetNextSibling(context.get(), scheme, &scheme), VMDB_SUCCESS);
+    EXPECT_GE(Vmdb_CountArrayElements(context.get(), scheme + "handlerList/#", &stored), 0);
     EXPECT_EQ(stored, 256);
 }
 
