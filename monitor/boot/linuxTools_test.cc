@@ -97,7 +97,8 @@ TEST_F(LinuxTools, SurviveNoiseAndASuspend) {
 // Clients are answered whatever the tools make of a request, and the next tools find all in order.
 TEST_F(LinuxTools, ClientsOutliveBadTools) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
-                     "guest.commands.rpc.timeout = 3\ntools.statechange.status.timeout = 3\n");
+                     "guest.commands.rpc.timeout = 3\ntools.statechange.status.timeout = 3\n"
+                     "guest_rpc.tclo.timeout = 1\n");
     ASSERT_TRUE(Boot(&guest));
     const std::string start = "--login root:secret GuestOps.StartProgram progName=/bin/true 2>&1 "
                               "|| true";

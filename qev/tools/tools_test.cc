@@ -163,6 +163,29 @@ TEST_F(Tools, CapabilitiesArePublished) {
     EXPECT_EQ(Tools_GetHgfsChannel("tools-upgrader"), "tools-upgrader");
 }
 
+// Only a guest that can is asked; the others' clients hear at once.
+TEST_F(Tools, DisplaysNeedCapabilities) {
+    static std::vector<bool> done;
+    done.clear();
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const auto set = [](std::vector<GuestDisplayRect> displays) {
+        ToolsSetDisplayTopology(displays, [](void*, bool ok) { done.push_back(ok); }, nullptr);
+    };
+    const GuestDisplayRect left = {0, 0, 1024, 768};
+    sent.clear();
+    set({left});
+    EXPECT_EQ(Ask("tools.capability.display_topology_set", "2"), "ok ");
+    set({left, {-800, 0, 0, 600}});
+    EXPECT_THAT(sent, IsEmpty());
+    EXPECT_THAT(done, ElementsAre(false, false));
+    set({left, {1024, 0, 2048, 768}});
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].message,
+              "toolbox-dnd: DisplayTopology_Set 2 , 0 0 1024 768 , 1024 0 1024 768");
+    sent[0].done(sent[0].data, {.flags = GUESTRPC_ANSWERED});
+    EXPECT_THAT(done, ElementsAre(false, false, true));
+}
+
 TEST_F(Tools, SoftPowerOperations) {
     static int done;
     const auto count = [](bool ok, void*) { done += ok ? 1 : 100; };
