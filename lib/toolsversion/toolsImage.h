@@ -16,6 +16,8 @@
 // Signed is all before the signature. lib/cdromlib/toolsISO.h has the call that drives use.
 #pragma once
 
+#include <strings.h>
+
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -33,6 +35,13 @@ struct ToolsISOHashData {
 
     std::span<const uint8_t> Signed() const {
         return std::span(bytes).first(signature != 0 ? signature : bytes.size());
+    }
+};
+
+// Names of systems and components are compared without regard to case.
+struct ToolsNameLess {
+    bool operator()(const std::string& a, const std::string& b) const {
+        return strcasecmp(a.c_str(), b.c_str()) < 0;
     }
 };
 

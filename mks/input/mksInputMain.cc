@@ -293,6 +293,12 @@ void MKSInput_QueueIncoming(const MKSInputEvent& event) {
     MKSInput_ScheduleDrain(0);
 }
 
+bool MKSInput_HasRoomForText() {
+    Input& input = GetInput();
+    const ExclLockScope lock(input.queueLock);
+    return input.incoming.size() < kMaxIncoming / 2;
+}
+
 bool MKSInput_Defer(std::function<void()> work) {
     return GetDeferred().Post([work = std::move(work)] {
         const MKSLockScope lock;

@@ -359,6 +359,30 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     }
 }
 
+TEST_F(Input, LongTextsArriveWhole) {
+    mks.config.disableTypematic = true;
+    std::string text;
+    for (int i = 0; i < 3000; i++) {
+        text += "abc"[i % 3];
+    }
+    {
+        const MKSLockScope lock;
+        ASSERT_TRUE(MKSInput_TypeString(text));
+    }
+    Bytes pressed;
+    do {
+        for (const uint8_t byte : Read()) {
+            if (byte < 0x80) {
+                pressed.push_back(byte);
+            }
+        }
+    } while (Wait() != 0);
+    ASSERT_EQ(pressed.size(), text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        ASSERT_EQ(pressed[i], (Bytes{0x1E, 0x30, 0x2E}[i % 3])) << i;
+    }
+}
+
 // The guest's programs have to keep up with its driver.
 TEST_F(Input, BurstOfKeysIsSpreadOut) {
     mks.config.disableTypematic = true;

@@ -13,10 +13,6 @@ PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std:
 PENDING void ToolInstall_Cancel() {}
 PENDING uint32_t Tools_GetVersion() { return 0; }
 PENDING bool Tools_IsoImageExists() { return false; }
-PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
-                                                        const std::optional<std::string>&, bool) {
-    return {};
-}
 PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDoneFn done, void* data,
                               ToolInstallBacking, const std::optional<std::string>&, bool) {
     constexpr int kNoImage = 1;
