@@ -13,7 +13,7 @@
 #include "devices/vsock/vsockCheckpoint.h"
 #include "devices/vsock/vsockSocket.h"
 #include "lib/lock/userLock.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/misc/err.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
@@ -25,6 +25,7 @@
 namespace {
 
 constexpr int32_t kMaxRead = 16 << 20;
+constexpr size_t kMaxSockets = 256;
 
 // A client's socket, and its entry in the fields that clients see.
 struct Socket {
@@ -94,7 +95,13 @@ Socket* Add(AsyncSocket* asock, VSockFields::State state) {
     return vsockDevice->sockets.back().get();
 }
 
+// Closed ones stay in the list until the client has seen why, so the guest can't add any number.
 void OnAccept(AsyncSocket* asock, void*) {
+    if (vsockDevice->sockets.size() >= kMaxSockets) {
+        GUEST_LOG("VSock: Too many sockets for clients.\n");
+        AsyncSocket_Close(asock);
+        return;
+    }
     Add(asock, VSockFields::VSOCK_STATE_CONNECTED);
     VSock_Publish();
 }

@@ -46,7 +46,7 @@ struct Line {
         }
     }
 
-    const std::unique_ptr<MXUserRecLock> lock{MXUser_CreateRecLock("aioHttpCnxLock", 0xf0006100)};
+    const std::unique_ptr<MXUserRecLock> lock{MXUser_CreateRecLock("aioHttpCnxLock", 0xf0006000)};
     HttpIOConnection* http = nullptr;
     uint64_t bytesInFlight = 0;
     bool failed = false;  // and not among its server's any more
@@ -84,7 +84,7 @@ struct Request {
 
 // From the manager's registration to its end.
 struct Manager {
-    const std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("aioHttpMgrLock", 0xf0006000)};
+    const std::unique_ptr<MXUserExclLock> lock{MXUser_CreateExclLock("aioHttpMgrLock", 0xf0006100)};
     const std::unique_ptr<MXUserCondVar> progress{MXUser_CreateCondVarExclLock(lock.get())};
     // Guarded by the lock:
     std::vector<std::shared_ptr<Server>> servers;  // with open handles

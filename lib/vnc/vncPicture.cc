@@ -220,7 +220,8 @@ miBox VNCPicture::CursorBox() const {
     }
     miBox box;
     Rect_SetXYWHClamped(&box, 0, 0, cursor_->width, cursor_->height);
-    return Rect_Offset(box, {cursorPosition_.x - cursor_->hotX, cursorPosition_.y - cursor_->hotY});
+    return Rect_Offset(box, {cursorPosition_.x - origin().x - cursor_->hotX,
+                             cursorPosition_.y - origin().y - cursor_->hotY});
 }
 
 void VNCPicture::SetCursor(const VNCCursor* cursor) {

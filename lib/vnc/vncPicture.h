@@ -44,7 +44,7 @@ class VNCPicture {
 
     // A cursor that is part of the picture.
     void SetCursor(const VNCCursor* cursor);  // borrowed; null: none
-    void MoveCursor(miPoint position);        // of its hot spot
+    void MoveCursor(miPoint position);        // of its hot spot, on the guest's desktop
 
     // The pixels of a box inside the frame buffer, row after row without gaps.
     void Fetch(const miBox& box, uint32_t* pixels) const;

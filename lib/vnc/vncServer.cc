@@ -243,8 +243,7 @@ void VNCEncode_ServerSetCursor(VNCServer* server, const VNCCursor& cursor) {
 }
 
 void VNCEncode_ServerSetCursorPosition(VNCServer* server, int32_t x, int32_t y) {
-    const miPoint origin = server->picture.origin();
-    server->picture.MoveCursor({x - origin.x, y - origin.y});
+    server->picture.MoveCursor({x, y});
     VNCServerWake(server);
 }
 

@@ -504,6 +504,24 @@ TEST(VNCServer, ClientsDrawTheCursorIfTheyCan) {
     }
 }
 
+// The desktop's corner may be anywhere, and change while the cursor rests.
+TEST(VNCServer, CursorStaysWhereItIsOnTheDesktop) {
+    VNCOwner owner;
+    VNCEncode_ServerSetCursor(owner.server.get(), {1, 1, 0, 0, {0xFFFFFFFF}});
+    VNCEncode_ServerSetCursorPosition(owner.server.get(), 10, 20);
+    const std::vector<uint32_t> pixels(64 * 64);
+    const VNCScreen screen = {
+        .rect = {-30, 0, 34, 64}, .pixels = pixels.data(), .strideBytes = 64 * sizeof(uint32_t)};
+    ASSERT_EQ(VNCEncode_ServerSetTopology(owner.server.get(), {&screen, 1}), VNC_SUCCESS);
+    ASSERT_EQ(VNCEncode_ServerStart(owner.server.get()), VNC_SUCCESS);
+    RfbClient client(owner.Transport());
+    ASSERT_TRUE(client.Open()) << client.error();
+    client.SetEncodings({RFB_RAW});
+    client.RequestUpdate(false);
+    ASSERT_TRUE(client.ReadUpdate()) << client.error();
+    EXPECT_EQ(client.At(40, 20), 0xFFFFFFU);
+}
+
 TEST(VNCServer, UpdatesComeUnaskedWhenTheClientWantsIt) {
     VNCOwner owner;
     owner.SetScreen(64, 64, 0);

@@ -7,6 +7,8 @@
 
 // Adds an event to the incoming queue. Any thread.
 void MKSInput_QueueIncoming(const MKSInputEvent& event);
+// False when the incoming queue is half full: the rest is for what people do meanwhile.
+bool MKSInput_HasRoomForText();
 
 // Like MKSInputSource_SendPointer, with as many steps of the wheel as the report has, and the pen.
 void MKSInputSource_SendReport(MKSInputSource* source, const MKSMouseReport& report,

@@ -35,6 +35,12 @@ constexpr size_t kOutgoingReserve = 10;  // what one event may become in the fil
 constexpr int64_t kMinRetryUs = 500;
 constexpr int64_t kMaxRetryUs = 50'000;
 
+// How fast keys go to the guest: a few at once, then one event in each interval. A guest's driver
+// takes them in its interrupt handler and keeps them in a small buffer for its programs. What comes
+// in a burst, from a console that pastes or a network that hung, would overrun that and be lost.
+constexpr int64_t kKeyIntervalUs = 2000;
+constexpr int64_t kMaxKeysAtOnce = 8;
+
 using Filter = bool (*)(MKSInputEvent*, MKSInputFollowUps*);
 constexpr Filter kFilters[] = {
     MKSGamingMouse_SanitizerFilter, MKSCursorPosition_Filter,
@@ -49,6 +55,7 @@ struct Input {
     MXUserExclLock* const drainLock = MXUser_CreateExclLock("mksInputDrainLock", kDrainLockRank);
     bool isPaused = false;          // under it
     int64_t retryUs = kMinRetryUs;  // likewise
+    int64_t nextKeyUs = 0;          // likewise: when the next one is due if there were no bursts
 
     std::atomic<bool> drainScheduled = false;
 
@@ -172,18 +179,27 @@ void FilterIncoming(Input* input) {
     mks.inputStartTime = 0;
 }
 
+// 0 when the guest may get another key now; else for how long that has to wait.
+int64_t GetKeyDelay(const Input& input, int64_t now) {
+    return std::max<int64_t>(0, input.nextKeyUs - now - (kMaxKeysAtOnce - 1) * kKeyIntervalUs);
+}
+
 // Answers after how long there may be more to deliver.
 int64_t DeliverOutgoing(Input* input) {
     while (!input->outgoing.empty()) {
         MKSInputEvent& event = input->outgoing.front();
-        const int64_t now = event.timeUs == 0 ? 0 : MKS_NowUs();
+        const bool isKey = event.kind == MKSInputKind::Keyboard;
+        const int64_t now = event.timeUs == 0 && !isKey ? 0 : MKS_NowUs();
         if (event.timeUs > now) {
             return event.timeUs - now;
         }
-        if (event.kind == MKSInputKind::Pointer) {
+        if (!isKey) {
             MKSRole_SendPointerEvent(event);
+        } else if (const int64_t delayUs = GetKeyDelay(*input, now); delayUs > 0) {
+            return delayUs;
         } else if (MKSRole_KeyboardCanAccept()) {
             MKSRole_SendKeyboardEvent(event);
+            input->nextKeyUs = std::max(input->nextKeyUs, now) + kKeyIntervalUs;
             input->retryUs = kMinRetryUs;
         } else {
             return std::exchange(input->retryUs, std::min(input->retryUs * 2, kMaxRetryUs));
@@ -249,6 +265,7 @@ void PowerOff() {
     input.incoming.clear();
     input.outgoing.clear();
     input.isPaused = false;
+    input.nextKeyUs = 0;
     input.drainScheduled = false;
 }
 
@@ -274,6 +291,12 @@ void MKSInput_QueueIncoming(const MKSInputEvent& event) {
         }
     }
     MKSInput_ScheduleDrain(0);
+}
+
+bool MKSInput_HasRoomForText() {
+    Input& input = GetInput();
+    const ExclLockScope lock(input.queueLock);
+    return input.incoming.size() < kMaxIncoming / 2;
 }
 
 bool MKSInput_Defer(std::function<void()> work) {

@@ -77,5 +77,10 @@ bool MKSThread_RunLater(PollCallbackFn callback, void*, int64_t) {
     drain = callback;
     return true;
 }
+// Nobody types so fast that keys have to wait.
+int64_t MKS_NowUs() {
+    static int64_t nowUs = 0;
+    return nowUs += 10'000;
+}
 void Keyboard_InsertKey(const MKSInputEvent&) { delivered++; }
 uint32_t Keyboard_OutputRoom() { return 4096; }

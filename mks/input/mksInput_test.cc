@@ -44,7 +44,7 @@ class Input : public fakeGuest::Guest {
         RunDue();
         machineTest::timers.clear();  // the tick
         Talk(0xD4, 0xF4);             // the mouse reports
-        Read();
+        EXPECT_EQ(In(0x60, 1), 0xFAu);
         lights.clear();
     }
     void TearDown() override {
@@ -57,8 +57,9 @@ class Input : public fakeGuest::Guest {
         Out(0x64, 1, command);
         Out(0x60, 1, argument);
     }
-    // What the guest gets by now: runs what is due, and reads.
+    // What the guest gets by now: runs what is due, and reads. Long after the keys before.
     Bytes Read(size_t most = SIZE_MAX) {
+        nowUs += 20'000;
         Bytes bytes;
         do {
             RunDue();
@@ -67,6 +68,15 @@ class Input : public fakeGuest::Guest {
             }
         } while (bytes.size() < most && IsDue());
         return bytes;
+    }
+    // And what it gets later.
+    Bytes ReadAll() {
+        Bytes all;
+        do {
+            const Bytes bytes = Read();
+            all.insert(all.end(), bytes.begin(), bytes.end());
+        } while (Wait() != 0);
+        return all;
     }
     static bool IsDue() {
         return std::ranges::any_of(machineTest::timers,
@@ -331,6 +341,7 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     for (size_t i = 0; i < kPresses; i++) {
         MKSKeyboard_KeyUsage(kA, true);
         MKSKeyboard_KeyUsage(kA, false);
+        nowUs += 10'000;
         RunDue();
     }
     std::vector<int64_t> waits;
@@ -341,15 +352,54 @@ TEST_F(Input, FullKeyboardMakesKeysWait) {
     EXPECT_TRUE(std::ranges::is_sorted(waits));
     EXPECT_EQ(waits.back(), 50'000);
 
-    Bytes all;
-    do {
-        const Bytes bytes = Read();
-        all.insert(all.end(), bytes.begin(), bytes.end());
-    } while (Wait() != 0);
+    const Bytes all = ReadAll();
     ASSERT_EQ(all.size(), 2 * kPresses);
     for (size_t i = 0; i < all.size(); i++) {
         ASSERT_EQ(all[i], i % 2 == 0 ? 0x1E : 0x9E) << i;
     }
+}
+
+TEST_F(Input, LongTextsArriveWhole) {
+    mks.config.disableTypematic = true;
+    std::string text;
+    for (int i = 0; i < 3000; i++) {
+        text += "abc"[i % 3];
+    }
+    {
+        const MKSLockScope lock;
+        ASSERT_TRUE(MKSInput_TypeString(text));
+    }
+    Bytes pressed;
+    do {
+        for (const uint8_t byte : Read()) {
+            if (byte < 0x80) {
+                pressed.push_back(byte);
+            }
+        }
+    } while (Wait() != 0);
+    ASSERT_EQ(pressed.size(), text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        ASSERT_EQ(pressed[i], (Bytes{0x1E, 0x30, 0x2E}[i % 3])) << i;
+    }
+}
+
+// The guest's programs have to keep up with its driver.
+TEST_F(Input, BurstOfKeysIsSpreadOut) {
+    mks.config.disableTypematic = true;
+    constexpr size_t kPresses = 10;
+    for (size_t i = 0; i < kPresses; i++) {
+        MKSKeyboard_KeyUsage(kA, true);
+        MKSKeyboard_KeyUsage(kA, false);
+    }
+    size_t numRead = Read().size();
+    EXPECT_EQ(numRead, 8u);
+    for (; numRead < 2 * kPresses; numRead++) {
+        EXPECT_EQ(Wait(), 2000);
+        RunDue();
+        EXPECT_EQ(In(0x60, 1), numRead % 2 == 0 ? 0x1Eu : 0x9Eu);
+        EXPECT_EQ(In(0x64, 1) & 1, 0u);
+    }
+    EXPECT_EQ(Wait(), 0);
 }
 
 // What the queues have no room for is lost, but never that a key went up.
@@ -368,7 +418,7 @@ TEST_F(Input, OverflowLeavesNoKeyDown) {
         }
         MKSKeyboard_ReleaseAll(0);
         MKSInput_SetDrainPaused(false);
-        const Bytes bytes = Read();
+        const Bytes bytes = ReadAll();
         EXPECT_EQ(std::ranges::count(bytes, 0x9E), 1);
         EXPECT_EQ(std::ranges::count(bytes, 0x30), std::ranges::count(bytes, 0xB0));
     }

@@ -2,11 +2,13 @@
 #include "mks/input/mksKeyboard.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "lib/keyboard/hidKeymap.h"
 #include "lib/lock/userLock.h"
-#include "mks/input/mksInputSource.h"
+#include "mks/input/mksInputInt.h"
+#include "mks/input/mksMouse.h"
 #include "mks/main/mks.h"
 #include "mks/main/mksGuestState.h"
 #include "mks/main/mksLocks.h"
@@ -33,7 +35,9 @@ struct Keyboard {
     int64_t nextRepeatUs = 0;
     uint32_t delayedRelease = 0;  // of a GUI key
 
-    MKSInputSource* automation = nullptr;  // under the MKS lock
+    // Under the MKS lock.
+    MKSInputSource* automation = nullptr;
+    std::string untyped;  // text that the queue of input has had no room for
 };
 
 Keyboard& GetKeyboard() {
@@ -172,6 +176,7 @@ void PowerOff() {
     keyboard.repeatingKey = keyboard.delayedRelease = 0;
     MKSInputSource_Destroy(std::exchange(keyboard.source, nullptr));
     MKSInputSource_Destroy(std::exchange(keyboard.automation, nullptr));
+    keyboard.untyped.clear();
 }
 
 MKS_MODULE_ROW(9, "MKSKeyboard", .powerOn = PowerOn, .powerOff = PowerOff);
@@ -276,14 +281,36 @@ void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags)
     MKSInputSource_Destroy(source);
 }
 
+namespace {
+
+// Guests take keys far more slowly than a text comes.
+void TypeMore(void*) {
+    constexpr int64_t kPauseUs = 100'000;
+    const MKSLockScope lock;
+    std::string& text = GetKeyboard().untyped;
+    size_t typed = 0;
+    for (; typed < text.size() && MKSInput_HasRoomForText(); typed++) {
+        const HIDCharKey key = *HIDKeymap_CharToUsage(text[typed]);
+        MKSInput_SendModifiedKey(key.usage, key.shifted ? kLeftShift : 0, MKS_INPUT_AUTOMATION);
+    }
+    text.erase(0, typed);
+    if (!text.empty() && !MKSThread_RunLater(TypeMore, nullptr, kPauseUs)) {
+        text.clear();
+    }
+}
+
+}  // namespace
+
 bool MKSInput_TypeString(std::string_view text) {
     if (!std::all_of(text.begin(), text.end(),
                      [](char c) { return HIDKeymap_CharToUsage(c).has_value(); })) {
         return false;
     }
-    for (const char character : text) {
-        const HIDCharKey key = *HIDKeymap_CharToUsage(character);
-        MKSInput_SendModifiedKey(key.usage, key.shifted ? kLeftShift : 0, MKS_INPUT_AUTOMATION);
+    std::string& untyped = GetKeyboard().untyped;
+    const bool isTyping = !untyped.empty();
+    untyped += text;
+    if (!isTyping) {
+        TypeMore(nullptr);
     }
     return true;
 }
@@ -294,4 +321,12 @@ void MKSInput_InjectKey(uint32_t scancode, bool down, uint32_t flags) {
     if (source != nullptr && usage != 0) {
         MKSInputSource_SendKey(source, usage, down, MKSAddRightAlt::No, flags);
     }
+}
+
+void MKSInput_ReleaseInjected() {
+    if (MKSInputSource* const source = GetKeyboard().automation) {
+        MKSInputState_Reset(&source->pending);
+        MKSInputSource_Commit(source);
+    }
+    MKSInput_InjectPointer({}, MKSPointerUnits::Pixels);
 }

@@ -44,3 +44,5 @@ void MKSInput_SendModifiedKey(uint32_t usage, uint8_t modifiers, uint32_t flags)
 bool MKSInput_TypeString(std::string_view text);
 // A key from automation.
 void MKSInput_InjectKey(uint32_t scancode, bool down, uint32_t flags);
+// Releases the keys and buttons that automation holds down.
+void MKSInput_ReleaseInjected();

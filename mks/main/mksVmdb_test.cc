@@ -14,6 +14,12 @@
 #include "qev/vmdb/cmdStatus.h"
 #include "vmcore/testing/fakeGuest.h"
 
+// Nobody types so fast that keys have to wait.
+int64_t MKS_NowUs() {
+    static int64_t nowUs = 0;
+    return nowUs += 10'000;
+}
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -30,8 +30,8 @@ constexpr int64_t kMaxReportStep = 512 << 20;
 
 struct CloseFile {
     void operator()(gzFile file) const {
-        if (gzclose(file) != Z_OK) {
-            Warning("MKSRenderRecord: Error writing mks replay file.\n");
+        if (const int error = gzclose(file); error != Z_OK) {
+            Warning("MKSRenderRecord: Error closing stream: %d\n", error);
         }
     }
 };

@@ -91,8 +91,13 @@ void FakeHostKey(KeyCode key, bool down, KeyBitmap* held) {
     }
     MKSXlib_XSync(xinfo.display, kXFalse);
     XEvent event;
+    bool isFound = false;
     while (
         MKSXlib_XCheckIfEvent(xinfo.display, &event, IsEcho, reinterpret_cast<XPointer>(&echo))) {
+        isFound = true;
+    }
+    if (!isFound) {
+        Log("MKS could not find key event for 0x%02x %s\n", key, down ? "down" : "up");
     }
 }
 
@@ -183,6 +188,7 @@ void SetAutoRepeat(int mode) {
 
 void SwitchAutoRepeatOff() {
     keyboard.repeatAtGrab = GetAutoRepeat();
+    Log("MKS Keyboard: On-grab global_auto_repeat = %d\n", keyboard.repeatAtGrab);
     if (!keyboard.repeatAtPowerOn) {
         keyboard.repeatAtPowerOn = keyboard.repeatAtGrab;
         Log("MKS Keyboard: Saved power-on global_auto_repeat = %d\n", keyboard.repeatAtGrab);
@@ -193,11 +199,18 @@ void SwitchAutoRepeatOff() {
 }
 
 void RestoreAutoRepeat() {
-    const int saved = mks.config.xSaveAutoRepeatEveryGrab
-                          ? keyboard.repeatAtGrab
-                          : keyboard.repeatAtPowerOn.value_or(AutoRepeatModeOff);
-    if (mks.config.resetHostOnUngrab || saved == AutoRepeatModeOn) {
-        SetAutoRepeat(AutoRepeatModeOn);
+    int mode = AutoRepeatModeOn;
+    if (mks.config.resetHostOnUngrab) {
+        Log("MKS Keyboard: Reset auto-repeat = %d\n", mode);
+    } else if (mks.config.xSaveAutoRepeatEveryGrab) {
+        mode = keyboard.repeatAtGrab;
+        Log("MKS Keyboard: Restore on-grab auto-repeat = %d\n", mode);
+    } else {
+        mode = keyboard.repeatAtPowerOn.value_or(AutoRepeatModeOff);
+        Log("MKS Keyboard: Restore power-on auto-repeat = %d\n", mode);
+    }
+    if (mode == AutoRepeatModeOn) {
+        SetAutoRepeat(mode);
     }
 }
 
@@ -214,16 +227,21 @@ bool Grab() {
         return false;
     }
     ReleaseExtensionKeys();
+    MKS_LogArea(mks.config.logLevelKeyboard, 5, "MKS X11Keyboard: MKS attempting keyboard grab\n");
     const int result = MKSXlib_XGrabKeyboard(xinfo.display, xinfo.rootWindow, kXFalse,
                                              GrabModeAsync, GrabModeAsync, CurrentTime);
     if (result != GrabSuccess) {
-        const char* const reason = result == AlreadyGrabbed    ? " Keyboard already grabbed"
-                                   : result == GrabNotViewable ? " GrabNotViewable"
-                                                               : "";
-        Log("MKS Keyboard: Grab failed = (%d)%s\n", result, reason);
+        if (result == AlreadyGrabbed) {
+            Log("MKS Keyboard: Grab failed = (%d) Keyboard already grabbed\n", result);
+        } else if (result == GrabNotViewable) {
+            Log("MKS Keyboard: Grab failed = (%d) GrabNotViewable\n", result);
+        } else {
+            Log("MKS Keyboard Grab failed = %d\n", result);
+        }
         RestoreModifierMapping();
         return false;
     }
+    MKS_LogArea(mks.config.logLevelKeyboard, 4, "MKS keyboard grab succeeded\n");
     if (keyboard.modifiers == nullptr) {
         keyboard.modifiers.reset(MKSXlib_XGetModifierMapping(xinfo.display));
     }

@@ -130,10 +130,13 @@ void SwitchAccelerationOff() {
 }
 
 void LogGrabFailure(int result) {
-    const char* const reason = result == AlreadyGrabbed    ? " Pointer already grabbed"
-                               : result == GrabNotViewable ? " GrabNotViewable"
-                                                           : "";
-    Log("MKS X11Mouse: Pointer grab failed: (%d)%s\n", result, reason);
+    if (result == AlreadyGrabbed) {
+        Log("MKS X11Mouse: Pointer grab failed: (%d) Pointer already grabbed\n", result);
+    } else if (result == GrabNotViewable) {
+        Log("MKS X11Mouse: Pointer grab failed: (%d) GrabNotViewable\n", result);
+    } else {
+        Log("MKS X11Mouse: Pointer grab failed: (%d)\n", result);
+    }
 }
 
 bool UseAbsoluteMode(bool absolute) {

@@ -158,7 +158,11 @@ bool MakeInvisibleCursor(Window root) {
         Warning("XINFO Cannot create invisible cursor: %s.\n", text);
         return false;
     }
-    return xinfo.invisibleCursor != 0;
+    if (xinfo.invisibleCursor == 0) {
+        Warning("XINFO Cannot create invisible cursor.\n");
+        return false;
+    }
+    return true;
 }
 
 bool Connect() {

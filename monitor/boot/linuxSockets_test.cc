@@ -51,6 +51,12 @@ TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
     client.join();
     EXPECT_THAT(seen, HasSubstr("the same 16777216 bytes"));
     printf("%s", seen.c_str());
+
+    // The machine comes back with its context and its listeners.
+    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend"), testing::Optional(testing::_));
+    EXPECT_EQ(guest.Wait(), 0);
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
+    EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
     guest.PowerOff();
 }
 

@@ -18,6 +18,7 @@
 #include "devices/heci/heciHost.h"
 #include "devices/pci/pciBridge.h"
 #include "devices/pci/pciShared.h"
+#include "devices/svga/svgaShared.h"
 #include "devices/zorud/zorudInt.h"
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/lock/userLock.h"
@@ -121,6 +122,7 @@ ethernet4.startConnected = "FALSE"
 ethernet5.present = "TRUE"
 ethernet5.virtualDev = "zorud"
 ethernet5.startConnected = "FALSE"
+svga.present = "TRUE"
 )";
 
 // What only machines with EFI firmware have. A TPM is for encrypted ones.
@@ -266,7 +268,13 @@ class RandomDirector : public Director {
         ReadConfig(bdf, offset, [=, this](uint32_t bar) {
             const bool isPort = (bar & kPCIBarIO) != 0;
             const bool isWide = !isPort && (bar & kPCIBarMemory64) != 0;
-            WriteConfig(bdf, offset, isPort ? nextPort_ += 0x100 : nextAddress_ += 0x800000);
+            const uint32_t place = isPort ? nextPort_ += 0x100 : nextAddress_ += 0x800000;
+            WriteConfig(bdf, offset, place);
+            if (bdf == kSVGA && offset == PCI_REG_BAR0) {
+                svgaPorts_ = place;
+            } else if (bdf == kSVGA && offset == PCI_REG_BAR2) {
+                svgaFifo_ = place;
+            }
             if (isWide) {
                 WriteConfig(bdf, offset + 4, 0);
             }
@@ -403,10 +411,33 @@ class RandomDirector : public Director {
         }
     }
 
+    // Registers of the graphics adapter, by number, and commands for it.
+    Step SVGAStep() {
+        constexpr uint32_t kFirstCommand = SVGA_FIFO_REGISTERS;
+        switch (Below(8)) {
+            case 0:
+            case 1:
+                return {DIRECTED_OUT + 2, svgaPorts_ + SVGA_PORT_INDEX, Below(SVGA_REG_COUNT)};
+            case 2:
+            case 3:
+                return {DIRECTED_OUT + 2, svgaPorts_ + SVGA_PORT_VALUE,
+                        Below(2) == 0 ? Below(1024) : RandomValue()};
+            case 4:
+                return {DIRECTED_WRITE + 2, svgaFifo_ + 4 * Below(SVGA_FIFO_CAPABILITIES),
+                        4 * (kFirstCommand + Below(256))};
+            default:
+                return {DIRECTED_WRITE + 2, svgaFifo_ + 4 * (kFirstCommand + Below(256)),
+                        Below(2) == 0 ? Below(48) : RandomValue()};
+        }
+    }
+
     Step RandomStep() {
         const uint32_t kind = Below(20);
         if (!Firmware_IsBIOS() && Below(10) == 0) {
             return EFIStep();
+        }
+        if (svgaPorts_ != 0 && Below(10) == 0) {
+            return SVGAStep();
         }
         if (kind < 5) {
             return PortStep();
@@ -426,6 +457,7 @@ class RandomDirector : public Director {
 
     static constexpr uint32_t kExpressWindow = 0xF0000000;
     static constexpr uint32_t kExtCfg = 0xFE800000;
+    static constexpr uint32_t kSVGA = PCI_BDF(0, 15, 0);
 
     std::mt19937 random_{FromEnvironment("QEV_RANDOM_SEED", 1)};
     // KVM may be an emulated one, on which an access takes a hundred times as long.
@@ -435,6 +467,8 @@ class RandomDirector : public Director {
     std::deque<Step> setUp_;  // for the first processor; the others wait meanwhile
     uint32_t nextPort_ = 0;
     uint32_t nextAddress_ = 0;
+    uint32_t svgaPorts_ = 0;  // 0 without the adapter
+    uint32_t svgaFifo_ = 0;
 
     std::vector<uint32_t> functions_;
     std::vector<Span> ports_ = {{0, 0x400}};

@@ -59,6 +59,8 @@ struct VMAutomationConnection {
     Descriptor passedFd;           // which came with them
     size_t queuedBytes = 0;        // on their way to the client
 
+    bool hasSentInput = false;  // keys and buttons, which may be down
+
     // See commandSecurity.cc.
     bool sequenceInitialized = false;
     uint32_t expectedSequence = 0;
@@ -232,6 +234,9 @@ extern const VMAutomationHandlers vmAutomationConsoleHandlers;
 extern const VMAutomationHandlers vmAutomationToolsHandlers;
 
 void VMAutomation_Dispatch(VMAutomationCommand* command);
+
+// Lets go of the keys and buttons that clients hold down (consoleCommands.cc).
+void VMAutomation_ReleaseInput();
 
 // ---- Events (events.cc) ----------------------------------------------------------------------
 

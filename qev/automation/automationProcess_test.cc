@@ -20,6 +20,9 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     }
     RealMachine machine(
         "memsize = \"256\"\nRemoteDisplay.vnc.key = \"hunter2\"\n"
+        "qev.allowMKSCommands = \"TRUE\"\n"
+        // Commands for the guest wait that long for its tools, which may only be starting.
+        "guest.commands.rpc.timeout = \"1\"\n"
         "pciBridge0.present = \"TRUE\"\nsata0.present = \"TRUE\"\n"
         "sata0:1.present = \"TRUE\"\nsata0:1.fileName = \"data.vuvu\"\n");
     ASSERT_TRUE(machine.MakeDisk("data.vuvu", 8));
@@ -31,6 +34,8 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     };
     ASSERT_TRUE(machine.Start());
     ASSERT_TRUE(machine.Expect("No drive can boot."));
+    EXPECT_TRUE(run("types_and_points"));
+    EXPECT_TRUE(machine.Expect("No drive can boot."));  // it tries again with each key
     for (const char* scenario :
          {"tells_its_state", "keeps_variables", "pauses", "takes_snapshots", "refuses_strangers",
           "guards_requests", "reads_credentials", "takes_connections_over", "survives_nonsense",

@@ -182,6 +182,9 @@ void VMAutomationCloseConnection(VMAutomationConnectionPtr connection, VMAutomat
             VMAutomation_Refuse(connection, request, JOL_E_OBJECT_IS_BUSY);
         }
     }
+    if (connection->hasSentInput) {
+        VMAutomation_ReleaseInput();
+    }
     std::erase(connections, connection);
     AsyncSocket_Close(std::exchange(connection->socket, nullptr));
     connection->pendingTransfer.reset();

@@ -1,10 +1,11 @@
 // A client sees the machine's screen, and types and points there.
-#include <memory>
-
 #include "lib/config/configDB.h"
-#include "lib/keyboard/hidKeymap.h"
 #include "lib/log/log.h"
-#include "mks/input/mksInputSource.h"
+#include "mks/input/mksInputState.h"
+#include "mks/input/mksKeyboard.h"
+#include "mks/input/mksMouse.h"
+#include "mks/main/mks.h"
+#include "mks/main/mksLocks.h"
 #include "mks/main/mksScreenShotMgr.h"
 #include "qev/automation/guestCommands.h"
 
@@ -79,37 +80,38 @@ JolError CaptureScreen(VMAutomationCommand* command, JolCursor*) {
     return JOL_OK;
 }
 
+// What a client presses can stay down from one command to the next, but not without the client.
+void NoteInput(const VMAutomationCommand& command) {
+    if (command.connection != nullptr) {
+        command.connection->hasSentInput = true;
+    }
+}
+
 // ---- Keys --------------------------------------------------------------------------------------
 
 constexpr size_t kKeysSize = 75;
 
-struct SourceDeleter {
-    void operator()(MKSInputSource* source) const { MKSInputSource_Destroy(source); }
-};
-using SourcePtr = std::unique_ptr<MKSInputSource, SourceDeleter>;
-
-void SendKey(MKSInputSource* keys, uint32_t scancode, bool down) {
-    if (const uint32_t usage = HIDKeymap_ScancodeToUsage(scancode); usage != 0) {
-        MKSInputSource_SendKey(keys, usage, down, MKSAddRightAlt::No, 0);
-    }
+void SendKey(uint32_t scancode, bool down) {
+    const MKSLockScope lock;
+    MKSInput_InjectKey(scancode, down, MKS_INPUT_AUTOMATION);
 }
 
-void TypeKey(MKSInputSource* keys, uint32_t flags, uint32_t scancode) {
+void TypeKey(uint32_t flags, uint32_t scancode) {
     enum KeyFlag : uint32_t { PRESS = 0x01, RELEASE = 0x02 };
     constexpr std::pair<uint32_t, uint32_t> kModifiers[] = {{0x04, 29}, {0x08, 42}, {0x10, 56}};
     const auto holdModifiers = [&](bool down) {
         for (const auto& [flag, modifier] : kModifiers) {
             if ((flags & flag) != 0) {
-                SendKey(keys, modifier, down);
+                SendKey(modifier, down);
             }
         }
     };
     holdModifiers(true);
     if (scancode != 0 && (flags & PRESS) != 0) {
-        SendKey(keys, scancode, true);
+        SendKey(scancode, true);
     }
     if (scancode != 0 && (flags & RELEASE) != 0) {
-        SendKey(keys, scancode, false);
+        SendKey(scancode, false);
     }
     holdModifiers(false);
 }
@@ -139,13 +141,12 @@ JolError VMAutomation_SendKeyEvents(VMAutomationCommand* command, JolCursor* bod
     if (body->error != JOL_OK) {
         return body->error;
     }
-    // Keys that a client leaves pressed are released with the source.
-    const SourcePtr keys(MKSInputSource_Create(MKSInputSlot::AutomationKeyboard));
+    NoteInput(*command);
     for (int32_t i = 0; i < count; ++i) {
         const auto flags = JolMsg_Read<uint32_t>(&events);
         const auto scancode = JolMsg_Read<uint32_t>(&events);
         JolMsg_ReadBytes(&events, kEventSize - 8);
-        TypeKey(keys.get(), flags, scancode);
+        TypeKey(flags, scancode);
     }
     return JOL_OK;
 }
@@ -154,13 +155,7 @@ JolError VMAutomation_SendKeyEvents(VMAutomationCommand* command, JolCursor* bod
 
 constexpr size_t kMouseSize = 61;
 
-// Lives as long as the process: a button can stay pressed from one command to the next.
-MKSInputSource* Pointer() {
-    static MKSInputSource* const pointer = MKSInputSource_Create(MKSInputSlot::AutomationPointer);
-    return pointer;
-}
-
-JolError VMAutomation_SendMouseEvents(VMAutomationCommand*, JolCursor* body) {
+JolError VMAutomation_SendMouseEvents(VMAutomationCommand* command, JolCursor* body) {
     enum Button : uint16_t { FIRST = 0x01, SECOND = 0x02, THIRD = 0x04, WHEEL = 0x08, BACK = 0x10 };
     constexpr int32_t kRelative = 0x2;
     const auto x = JolMsg_Read<int16_t>(body);
@@ -175,7 +170,9 @@ JolError VMAutomation_SendMouseEvents(VMAutomationCommand*, JolCursor* body) {
         static_cast<uint16_t>(((buttons & FIRST) != 0 ? 1 : 0) | ((buttons & SECOND) != 0 ? 4 : 0) |
                               ((buttons & THIRD) != 0 ? 2 : 0));
     report.wheel = (buttons & WHEEL) != 0 ? 1 : (buttons & BACK) != 0 ? -1 : 0;
-    MKSInputSource_SendPointer(Pointer(), report, MKS_INPUT_DESKTOP);
+    NoteInput(*command);
+    const MKSLockScope lock;
+    MKSInput_InjectPointer(report, MKSPointerUnits::Pixels);
     return JOL_OK;
 }
 
@@ -190,6 +187,13 @@ constexpr VMAutomationHandler kHandlers[] = {
 }  // namespace
 
 const VMAutomationHandlers vmAutomationConsoleHandlers = kHandlers;
+
+void VMAutomation_ReleaseInput() {
+    if (mks.poweredOn) {
+        const MKSLockScope lock;
+        MKSInput_ReleaseInjected();
+    }
+}
 
 void VMAutomation_CaptureScreen(VMAutomationCommand* command) {
     CaptureRequest request;

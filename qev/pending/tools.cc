@@ -1,6 +1,5 @@
 // The guest's tools: none run in the guest, and there are none to install.
 #include "qev/calls/tools.h"
-#include "lib/cdromlib/toolsISO.h"
 #include "lib/user/msg.h"
 #include "qev/calls/diskWipe.h"
 #include "qev/calls/sharedFolders.h"
@@ -12,17 +11,8 @@ PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std:
     return {};
 }
 PENDING void ToolInstall_Cancel() {}
-PENDING std::unique_ptr<ToolsISOVerifier> ToolsISO_CreateVerifier(const std::string&, uint64_t,
-                                                                  ToolsISOSignature) {
-    LOG_PENDING_ONCE();
-    return nullptr;
-}
 PENDING uint32_t Tools_GetVersion() { return 0; }
 PENDING bool Tools_IsoImageExists() { return false; }
-PENDING std::optional<std::string> ToolsISO_SelectImage(const std::string&, const std::string&,
-                                                        const std::optional<std::string>&, bool) {
-    return {};
-}
 PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDoneFn done, void* data,
                               ToolInstallBacking, const std::optional<std::string>&, bool) {
     constexpr int kNoImage = 1;

@@ -60,6 +60,16 @@ class Sequences {
         compiled_->Prepare(setting_.mode, "");
         interpreted_->Prepare(setting_.mode, "");
     }
+    // Without them, the processor may go on with the translations that it has, or not.
+    bool HasItsTables() {
+        constexpr size_t kPages = 512;
+        const auto* const entries = &interpreted_->At<uint64_t>(TABLE);
+        size_t page = 0;
+        while (page < kPages && entries[page] / kPageSize == page) {
+            page++;
+        }
+        return page == kPages || setting_.mode == GuestMode::Protected;
+    }
     bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
     uint64_t RandomWord();
     std::string RandomCode();
@@ -237,7 +247,7 @@ std::string Sequences::Try() {
         states[isCompiled] = Describe(guest);
         return ended;
     };
-    if (!run(false) || !run(true)) {
+    if (!run(false) || !run(true) || !HasItsTables()) {
         StartAnew();
         return "";
     }

@@ -36,8 +36,8 @@ class Drawer {
         SVGA3dState_InitLegacy(&state);
         SetTargets(&state);
         const MKSRenderRect all = {0, 0, test.width, test.height};
-        mksRenderOps.active.ClearLegacy(cid_, state, Changes(), kClearColor | kClearDepth,
-                                        Pack(test.clearColor), 0, test.clearDepth, {&all, 1});
+        mksRenderOps.active.ClearLegacy(cid_, state, Changes(), kClearAll, Pack(test.clearColor), 0,
+                                        test.clearDepth, {&all, 1});
     }
     ~Drawer() {
         mksRenderOps.active.DestroyContext(cid_);
@@ -53,8 +53,7 @@ class Drawer {
     void CheckPicture(const std::string& path) const;
 
   private:
-    static constexpr uint32_t kClearColor = 1;
-    static constexpr uint32_t kClearDepth = 2;
+    static constexpr uint32_t kClearAll = 7;  // colour, depth and stencil
     static uint32_t Pack(const VMGIFloats& color) {
         const auto channel = [&color](size_t i) {
             return static_cast<uint32_t>(std::lround(color[i] * 255));

@@ -32,10 +32,12 @@ TEST(GLWindow, ShowsTheMachine) {
     const std::string output = machine.Path("window.log");
     EXPECT_EQ(system((program + machine.Path("vm.qev") + " >" + output + " 2>&1 &").c_str()), 0);
     // The text is light grey.
-    EXPECT_EQ(system("for i in $(seq 200); do"
-                     "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
-                     "  grep -q AAAAAA && exit 0;"
-                     "  sleep 0.1; done; exit 1"),
+    EXPECT_EQ(system(("for i in $(seq 200); do"
+                      "  xwd -silent -root | convert xwd:- -format %c histogram:info: | "
+                      "  grep -q AAAAAA && exit 0;"
+                      "  sleep 0.1; done; cat " +
+                      output + "; exit 1")
+                         .c_str()),
               0)
         << machine.Log();
     if (const char* command = getenv("QEV_TEST_WINDOW")) {  // for a look

@@ -30,7 +30,7 @@ MAGIC, VERSION = 0xD00D0001, 5
 IS_REQUEST, IS_EVENT = 1, 2
 ANY_STATE, HAS_TRAILER = 0x04, 0x10
 
-POWER_OFF, RESET, SUSPEND = 1, 2, 3
+POWER_OFF, RESET, SUSPEND, KEYSTROKES, MOUSE_EVENTS = 1, 2, 3, 7, 96
 GET_STATE, SESSION_KEY, READ, WRITE, CONNECT, IS_CONNECTED = 50, 83, 88, 89, 92, 93
 EXTEND, SAMPLE, PAUSE, UNPAUSE, PERFORMANCE = 102, 115, 122, 123, 128
 ADD, REMOVE, BEGIN, COMMIT = 138, 139, 158, 159
@@ -228,6 +228,15 @@ def keeps_variables(machine):
     expect(client.ask(READ, b"\0" * 11)[0], 10000)
     expect(client.ask(READ, struct.pack("<iII", 1, 0, 0xFFFFFFFF) + b"x\0")[0], 10001)
     expect(client.ask(WRITE, struct.pack("<iIII", 1, 0, 1, 2) + b"n\0\xFF\xFF\0")[0], 27)
+
+
+def types_and_points(machine):
+    client = Client(connect(machine))
+    for buttons in (1, 0):
+        expect(client.ask(MOUSE_EVENTS, struct.pack("<2hHi", 3, 4, buttons, 2))[0], 0)
+    for flags in (1, 2, 3):  # press, release, both
+        events = struct.pack("<2i12x", flags, 30)
+        expect(client.ask(KEYSTROKES, struct.pack("<i12xiI", 1, 1, 0) + events)[0], 0)
 
 
 def pauses(machine):

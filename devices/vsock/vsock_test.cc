@@ -1,0 +1,223 @@
+// The process's end of sockets, with the test as a program in the guest.
+#include <gmock/gmock.h>
+
+#include <cerrno>
+
+#include "devices/crosstalk/vmciInt.h"
+#include "devices/pci/testing/pciGuest.h"
+#include "devices/vsock/vsockSocket.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+bool Poll_CallbackRemove(PollClassMask, uint32_t, PollCallbackFn callback, void* data,
+                         PollCallbackType) {
+    return Poll_CallbackRemoveRTime(callback, data, false);
+}
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+constexpr uint32_t kContext = 4660, kPort = 5000, kGuestPort = 3000;
+constexpr uint64_t kFirstPage = 0x100;
+constexpr uint64_t kSize = 8192;
+constexpr char kSettings[] = "vmci0.present = TRUE\nvmci0.id = 4660\n";
+
+class VSock : public pciGuest::Guest {
+  protected:
+    void SetUp() override { PowerOn(); }
+    void PowerOn() {
+        Start(kSettings);
+        ASSERT_TRUE(PowerOnModule("DevicePowerOn"));
+        ASSERT_TRUE(PowerOnModule("VSock"));
+        WriteConfig(BdfOf("vmci0"), PCI_REG_COMMAND, kPCICommandBusMaster);
+    }
+    static int32_t Ask(uint32_t resource, const Bytes& payload) {
+        const RecLockScope lock(Device_GetDefaultLock());
+        Bytes datagram =
+            VMCIEncode({{kVMCIHostContext, resource}, {kContext, kVSockGuestResource}, payload});
+        return VMCIDispatch(vmciCurrentDevice, datagram);
+    }
+    static int32_t Send(VSockPacketType type, uint64_t argument = 0, uint16_t protocols = 0,
+                        uint32_t from = kGuestPort) {
+        Bytes packet(32);
+        packet[0] = 1;
+        packet[1] = type;
+        StoreLittleEndian(packet.data() + 2, protocols);
+        StoreLittleEndian(packet.data() + 4, from);
+        StoreLittleEndian(packet.data() + 8, kPort);
+        StoreLittleEndian(packet.data() + 16, argument);
+        return Ask(15, packet);
+    }
+    // The types of the packets that the guest has got.
+    static std::vector<int> Take() {
+        std::vector<int> types;
+        for (const Bytes& datagram : std::exchange(vmciCurrentDevice->pending, {})) {
+            if (VMCIDecode(datagram).source.resource == 15) {
+                types.push_back(datagram[25]);
+            }
+        }
+        vmciCurrentDevice->pendingBytes = 0;
+        return types;
+    }
+    static uint64_t Alloc(uint32_t id, uint64_t size = kSize, uint32_t peer = 0) {
+        const uint64_t handle = uint64_t{id} << 32 | kContext;
+        const uint64_t numPages = 2 * (size / kPageSize + 1);
+        const uint64_t header[] = {handle, peer, size, size, numPages};
+        Bytes request(sizeof header + numPages * 4);
+        memcpy(request.data(), header, sizeof header);
+        for (uint64_t i = 0; i < numPages; i++) {
+            StoreLittleEndian(request.data() + sizeof header + i * 4,
+                              static_cast<uint32_t>(kFirstPage + id * 16 + i));
+        }
+        EXPECT_EQ(Ask(VMCI_RESOURCE_QUEUE_PAIR_ALLOC, request), VMCI_SUCCESS);
+        return handle;
+    }
+    static VSockRef Listen(uint32_t backlog = 5) {
+        const RecLockScope lock(Device_GetDefaultLock());
+        VSockRef listener;
+        EXPECT_EQ(VSockSocket_Listen(kPort, backlog, &listener), 0);
+        VSockSocket_SetEventCallback(
+            listener.get(), [](void*, uint32_t) {}, nullptr);
+        return listener;
+    }
+    static VSockRef Accept(const VSockRef& listener) {
+        VSockRef socket;
+        std::ignore = VSockSocket_Accept(listener.get(), &socket);
+        return socket;
+    }
+    // The guest's own view of the first queue pair.
+    static VMCIQueuePair GuestEnd(const VSockRef& socket) {
+        VMCIQueuePair guest = *socket->queuePair;
+        std::rotate(guest.pages.begin(),
+                    guest.pages.begin() + static_cast<ptrdiff_t>(guest.numProducePages),
+                    guest.pages.end());
+        return guest;
+    }
+};
+
+TEST_F(VSock, TakesOnlyTheQueuesThatWereAgreed) {
+    const VSockRef listener = Listen();
+    const uint64_t wrongSize = Alloc(1, 4096);
+    const uint64_t right = Alloc(2);
+    EXPECT_EQ(Send(VSOCK_PACKET_REQUEST, kSize, 1), VMCI_ERROR_INVALID_ARGS);  // not of this type
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_RESET));
+    for (const uint64_t handle : {wrongSize, right + 1}) {
+        Send(VSOCK_PACKET_REQUEST2, kSize, 1);
+        Send(VSOCK_PACKET_OFFER, handle);
+        EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_NEGOTIATE2, VSOCK_PACKET_RESET));
+    }
+    Send(VSOCK_PACKET_REQUEST2, kSize, 1);
+    Send(VSOCK_PACKET_OFFER, right);
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_NEGOTIATE2, VSOCK_PACKET_ATTACH));
+    Send(VSOCK_PACKET_REQUEST, kSize, 0, kGuestPort + 1);
+    Send(VSOCK_PACKET_OFFER, right, 0, kGuestPort + 1);  // that another socket has
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_NEGOTIATE, VSOCK_PACKET_RESET));
+    EXPECT_NE(Accept(listener), nullptr);
+    EXPECT_EQ(Accept(listener), nullptr);
+}
+
+TEST_F(VSock, RefusesMoreThanTheBacklogAndForgetsLateGuests) {
+    const VSockRef listener = Listen(2);
+    for (uint32_t i = 0; i < 3; i++) {
+        Send(VSOCK_PACKET_REQUEST, 64, 0, kGuestPort + i);
+    }
+    EXPECT_THAT(Take(),
+                ElementsAre(VSOCK_PACKET_NEGOTIATE, VSOCK_PACKET_NEGOTIATE, VSOCK_PACKET_RESET));
+    for (const VSockRef& socket : VSockSockets()) {
+        socket->deadline = {};
+    }
+    {
+        const RecLockScope lock(Device_GetDefaultLock());
+        RunTimers();
+    }
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_RESET, VSOCK_PACKET_RESET));
+    EXPECT_EQ(VSockSockets().size(), 1u);
+}
+
+// Each way of waking, for a guest that has to wait for data and for room.
+TEST_F(VSock, WakesTheGuest) {
+    const VSockRef listener = Listen();
+    for (const bool isNewer : {false, true}) {
+        const uint32_t port = kGuestPort + (isNewer ? 1 : 0);
+        isNewer ? Send(VSOCK_PACKET_REQUEST2, kSize, 1, port)
+                : Send(VSOCK_PACKET_REQUEST, kSize, 0, port);
+        Send(VSOCK_PACKET_OFFER, Alloc(isNewer ? 1 : 2), 0, port);
+        const RecLockScope lock(Device_GetDefaultLock());
+        const VSockRef socket = Accept(listener);
+        ASSERT_NE(socket, nullptr);
+        VMCIQueuePair guest = GuestEnd(socket);
+        Take();
+
+        Bytes data(kSize);
+        if (!isNewer) {
+            Send(VSOCK_PACKET_WAITING_READ, 0, 0, port);
+            EXPECT_THAT(Take(), IsEmpty());
+        }
+        EXPECT_EQ(VSockSocket_Send(socket.get(), std::span(data).first(100)), 100);
+        EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_WROTE));
+        EXPECT_EQ(VSockSocket_Send(socket.get(), std::span(data).first(100)), 100);
+        EXPECT_THAT(Take(), IsEmpty());
+
+        EXPECT_EQ(VMCIQueuePair_Enqueue(&guest, data), static_cast<int64_t>(kSize - 1));
+        if (!isNewer) {
+            Send(VSOCK_PACKET_WAITING_WRITE, 0, 0, port);
+        }
+        EXPECT_EQ(VSockSocket_Recv(socket.get(), data), static_cast<int64_t>(kSize - 1));
+        EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_READ));
+    }
+}
+
+TEST_F(VSock, KeepsWhatTheGuestSentBeforeItLeft) {
+    const VSockRef listener = Listen();
+    Send(VSOCK_PACKET_REQUEST2, kSize, 1);
+    const uint64_t handle = Alloc(1);
+    Send(VSOCK_PACKET_OFFER, handle);
+    const VSockRef socket = Accept(listener);
+    ASSERT_NE(socket, nullptr);
+    {
+        const RecLockScope lock(Device_GetDefaultLock());
+        VMCIQueuePair guest = GuestEnd(socket);
+        EXPECT_EQ(VMCIQueuePair_Enqueue(&guest, Bytes(3, 7)), 3);
+    }
+    Bytes detach(8);
+    StoreLittleEndian(detach.data(), handle);
+    EXPECT_EQ(Ask(VMCI_RESOURCE_QUEUE_PAIR_DETACH, detach), VMCI_SUCCESS);
+    Bytes data(10);
+    EXPECT_EQ(VSockSocket_Recv(socket.get(), data), 3);
+    EXPECT_EQ(data[2], 7);
+    EXPECT_EQ(VSockSocket_Recv(socket.get(), data), -EPIPE);
+    EXPECT_EQ(VSockSocket_Send(socket.get(), data), -EPIPE);
+}
+
+TEST_F(VSock, SurvivesASuspend) {
+    VSockRef listener = Listen();
+    Send(VSOCK_PACKET_REQUEST2, kSize, 1);
+    Send(VSOCK_PACKET_OFFER, Alloc(1));
+    ASSERT_NE(Accept(listener), nullptr);
+    Send(VSOCK_PACKET_REQUEST, kSize, 0, kGuestPort + 1);  // in the middle of its handshake
+    TestCheckpoint vmci;
+    TestCheckpoint vsock;
+    ASSERT_EQ(vsock.Sync("vsock", CHECKPOINT_MODE_STUNNING), CHECKPOINT_DONE);
+    ASSERT_EQ(vmci.Save("vmci0"), CHECKPOINT_DONE);
+    ASSERT_EQ(vsock.Save("vsock"), CHECKPOINT_DONE);
+    listener = nullptr;
+
+    PowerOn();
+    ASSERT_EQ(vmci.Restore("vmci0"), CHECKPOINT_DONE);
+    ASSERT_EQ(vsock.Restore("vsock"), CHECKPOINT_DONE);
+    ASSERT_EQ(vmci.Sync("vmci0", CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
+    Take();
+    ASSERT_EQ(vsock.Sync("vsock", CHECKPOINT_MODE_RESTORE_SYNC), CHECKPOINT_DONE);
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_RESET));  // its owner hasn't come back
+
+    // The listener's has, and the guest goes on with its handshake.
+    listener = Listen();
+    Send(VSOCK_PACKET_OFFER, Alloc(2), 0, kGuestPort + 1);
+    EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_ATTACH));
+    EXPECT_NE(Accept(listener), nullptr);
+}
+
+}  // namespace

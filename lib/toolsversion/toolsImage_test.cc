@@ -1,0 +1,150 @@
+// Images with hashes that openssl(1) has signed.
+#include "lib/toolsversion/toolsImage.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+
+#include "lib/cdromlib/toolsISO.h"
+#include "lib/crypto/cryptoHash.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/testing/testDirectory.h"
+#include "lib/ssl/ssl.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+constexpr size_t kImageSize = 100'000;
+
+class ToolsImage : public testing::Test {
+  protected:
+    void SetUp() override {
+        SSL_Init(nullptr, nullptr, nullptr);
+        if (system("which openssl >/dev/null") != 0) {
+            GTEST_SKIP() << "needs openssl";
+        }
+        for (const char* who : {"maker", "other"}) {
+            Shell("openssl req -x509 -newkey rsa:2048 -nodes -days 2 -subj /O=" + std::string(who) +
+                  " -keyout " + who + ".key -out " + who + ".pem");
+        }
+        Shell("openssl req -newkey rsa:2048 -nodes -subj /CN=signer -keyout signer.key -out s.csr");
+        Shell(
+            "openssl x509 -req -in s.csr -CA maker.pem -CAkey maker.key -set_serial 7 -days 2 "
+            "-out signer.pem");
+        trust_ = {Path("maker.pem"), Path("maker.crl")};
+        for (size_t i = 0; i < kImageSize; i++) {
+            image_.push_back(static_cast<uint8_t>(i * 7 + (i >> 9)));
+        }
+        Write("t.iso", image_);
+    }
+    std::string Path(const std::string& name) const { return directory_.Path(name); }
+    void Write(const std::string& name, const Bytes& bytes) const {
+        std::ofstream(Path(name)) << std::string(bytes.begin(), bytes.end());
+    }
+    void Shell(const std::string& command) const {
+        ASSERT_EQ(system(("cd " + Path(".") + " && { " + command + "\n} >/dev/null 2>&1").c_str()),
+                  0)
+            << command;
+    }
+
+    Bytes HashFile(uint32_t blockSize) const {
+        const uint64_t count = (kImageSize + blockSize - 1) / blockSize;
+        Bytes file(512 + count * 32);
+        memcpy(file.data(), "A Zorvan External Hashdata File", 32);
+        StoreLittleEndian<uint32_t>(file.data() + 32, 512);
+        StoreLittleEndian<uint32_t>(file.data() + 44, blockSize);
+        StoreLittleEndian<uint32_t>(file.data() + 48, 32);
+        StoreLittleEndian<uint64_t>(file.data() + 64, 512);
+        StoreLittleEndian<uint64_t>(file.data() + 72, count);
+        memcpy(file.data() + 96, "SHA-256", 8);
+        const CryptoHash* hash;
+        EXPECT_EQ(CryptoHash_FromString("SHA-256", &hash), CryptoError::Success);
+        for (uint64_t i = 0; i < count; i++) {
+            const size_t start = i * blockSize;
+            const size_t length = std::min<size_t>(blockSize, kImageSize - start);
+            EXPECT_EQ(CryptoHash_Compute(hash, std::span(image_).subspan(start, length),
+                                         std::span(file).subspan(512 + i * 32, 32)),
+                      CryptoError::Success);
+        }
+        return file;
+    }
+    void Sign(const std::string& signer) const {
+        Shell("openssl smime -sign -binary -outform PEM -in t.iso.sha -signer " + signer +
+              ".pem -inkey " + signer + ".key -out t.iso.sig");
+    }
+    bool Load() {
+        return ToolsISO_LoadHashFile(Path("t.iso"), kImageSize, ToolsISOHashes::Required, trust_,
+                                     &hashes_);
+    }
+
+    const TestDirectory directory_;
+    ZlkSignTrust trust_;
+    Bytes image_;
+    std::unique_ptr<ToolsISOHashData> hashes_;
+};
+
+TEST_F(ToolsImage, TrustsTheMakerAlone) {
+    EXPECT_FALSE(Load());
+    Write("t.iso.sha", HashFile(4096));
+    EXPECT_FALSE(Load());
+    for (const auto& [signer, isTrusted] :
+         {std::pair("maker", true), {"signer", true}, {"other", false}}) {
+        Sign(signer);
+        EXPECT_EQ(Load(), isTrusted) << signer;
+    }
+
+    Sign("signer");
+    Shell(
+        "touch index.txt; echo 01 >number; printf '[ca]\\ndefault_ca=c\\n[c]\\n"
+        "database=index.txt\\ncrlnumber=number\\ndefault_md=sha256\\ndefault_crl_days=2\\n' >c");
+    const std::string authority = "openssl ca -config c -cert maker.pem -keyfile maker.key ";
+    Shell(authority + "-gencrl -out maker.crl");
+    EXPECT_TRUE(Load());
+    Shell(authority + "-revoke signer.pem");
+    Shell(authority + "-gencrl -out maker.crl");
+    EXPECT_FALSE(Load());
+    Shell("echo '-----BEGIN X509 CRL-----' >maker.crl; echo rubbish >>maker.crl");
+    Sign("maker");
+    EXPECT_FALSE(Load());
+}
+
+TEST_F(ToolsImage, FindsChangedBlocks) {
+    for (const uint32_t blockSize : {512, 2048, 4096}) {
+        Write("t.iso.sha", HashFile(blockSize));
+        Sign("maker");
+        ASSERT_TRUE(Load());
+        EXPECT_TRUE(ToolsISO_VerifyData(*hashes_, 0, image_));
+        Bytes changed = image_;
+        changed.back() ^= 1;
+        EXPECT_FALSE(ToolsISO_VerifyData(*hashes_, 0, changed));
+        changed.push_back(0);
+        EXPECT_FALSE(ToolsISO_VerifyData(*hashes_, 0, changed));
+        EXPECT_FALSE(ToolsISO_VerifyData(*hashes_, 100, image_));
+    }
+}
+
+TEST_F(ToolsImage, RefusesBadHeaders) {
+    const Bytes good = HashFile(2048);
+    EXPECT_NE(ToolsISO_ParseHashData(good), nullptr);
+    for (const auto& [offset, value] : {std::pair<size_t, uint64_t>(0, 0),
+                                        {32, 100},
+                                        {44, 0},
+                                        {44, 8192},
+                                        {44, 3000},
+                                        {48, 20},
+                                        {64, 0},
+                                        {64, ~uint64_t{0}},
+                                        {72, 0},
+                                        {72, ~uint64_t{0}},
+                                        {80, 1000},
+                                        {96, 0}}) {
+        Bytes bad = good;
+        const size_t width = offset < 64 ? 4 : 8;
+        memcpy(bad.data() + offset, &value, width);
+        EXPECT_EQ(ToolsISO_ParseHashData(bad), nullptr) << offset << " " << value;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,460 @@
+#include "lib/toolsversion/toolsVersion.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <functional>
+#include <map>
+#include <memory>
+#include <tuple>
+#include <vector>
+
+#include "lib/cdromlib/toolsISO.h"
+#include "lib/dict/dictionary.h"
+#include "lib/file/fileIO.h"
+#include "lib/iso9660/iso9660.h"
+#include "lib/log/log.h"
+#include "lib/string/strUtil.h"
+#include "lib/toolsversion/toolsImage.h"
+#include "lib/user/msgList.h"
+
+namespace {
+
+using Status = ToolsVersionStatus;
+
+// ---- Versions ----------------------------------------------------------------------------------
+
+struct Version {
+    uint32_t count = 0;  // of the parts that are compared; 0: there is no version
+    std::array<uint32_t, 4> parts = {};
+
+    bool IsPresent() const { return count != 0; }
+};
+
+// Below 0 when `version` is older than the reference.
+int Compare(const Version& version, const Version& reference) {
+    for (uint32_t i = 0; i < reference.count; i++) {
+        if (version.parts[i] != reference.parts[i]) {
+            return version.parts[i] < reference.parts[i] ? -1 : 1;
+        }
+    }
+    return 0;
+}
+
+bool TakeNumber(std::string_view* text, uint32_t* number) {
+    const auto [end, error] = std::from_chars(text->data(), text->data() + text->size(), *number);
+    text->remove_prefix(static_cast<size_t>(end - text->data()));
+    return error == std::errc();
+}
+void SkipSpace(std::string_view* text) {
+    text->remove_prefix(std::min(text->find_first_not_of(" \t\r\n"), text->size()));
+}
+
+// Takes a version and the white space behind it off the text.
+bool TakeVersion(std::string_view* text, Version* version) {
+    constexpr uint32_t kUsualCount = 3;
+    *version = {.count = kUsualCount};
+    SkipSpace(text);
+    for (size_t i = 0;; i++) {
+        uint32_t number;
+        if (!TakeNumber(text, &number)) {
+            return false;
+        }
+        if (i < version->parts.size()) {
+            version->parts[i] = number;
+        }
+        if (!text->starts_with('.')) {
+            break;
+        }
+        text->remove_prefix(1);
+    }
+    if (text->starts_with('#')) {
+        text->remove_prefix(1);
+        if (!TakeNumber(text, &version->count)) {
+            return false;
+        }
+        version->count = std::min<uint32_t>(version->count, version->parts.size());
+    }
+    SkipSpace(text);
+    return true;
+}
+
+// ---- Components --------------------------------------------------------------------------------
+
+enum class ComponentStatus {
+    Blacklisted,
+    TooOld,
+    TooNew,
+    SupportedOld,
+    SupportedNew,
+    Current,
+    Additional,
+    Missing,
+    NotInstalled,
+    Gone,
+};
+
+struct Component {
+    Version guest;
+    Version host;
+    Version oldest;
+    Version newest;
+    std::vector<Version> illegal;
+    bool isInstalled = false;
+};
+
+using Components = std::map<std::string, Component, ToolsNameLess>;
+
+ComponentStatus Judge(const Component& component) {
+    const Version& guest = component.guest;
+    if (!guest.IsPresent()) {
+        return component.host.IsPresent() ? ComponentStatus::Missing : ComponentStatus::Gone;
+    }
+    if (!component.isInstalled) {
+        return ComponentStatus::NotInstalled;
+    }
+    if (std::ranges::any_of(component.illegal,
+                            [&](const Version& version) { return Compare(guest, version) == 0; })) {
+        return ComponentStatus::Blacklisted;
+    }
+    if (component.oldest.IsPresent() && Compare(guest, component.oldest) < 0) {
+        return ComponentStatus::TooOld;
+    }
+    if (component.newest.IsPresent() && Compare(guest, component.newest) > 0) {
+        return ComponentStatus::TooNew;
+    }
+    if (!component.host.IsPresent()) {
+        return ComponentStatus::Additional;
+    }
+    const int order = Compare(guest, component.host);
+    return order < 0   ? ComponentStatus::SupportedOld
+           : order > 0 ? ComponentStatus::SupportedNew
+                       : ComponentStatus::Current;
+}
+
+enum class Manifest { Host, Guest, Allowed };
+
+// Null, or why the entry doesn't count.
+const char* Enter(Components* components, Manifest manifest, const std::string& name,
+                  const std::string& value) {
+    const size_t dot = name.rfind('.');
+    if (dot == std::string::npos) {
+        return "No '.' in the name";
+    }
+    const std::string suffix = name.substr(dot + 1);
+    const bool isAllowed = manifest == Manifest::Allowed;
+    const auto is = [&](const char* text) { return StrUtil_EqualsNoCase(suffix, text); };
+    if (is("log")) {
+        return nullptr;
+    }
+    if (is("installed")) {
+        if (manifest != Manifest::Guest) {
+            return "Installed flag in non-guest file";
+        }
+        (*components)[name.substr(0, dot)].isInstalled =
+            StrUtil_EqualsNoCase(value, "TRUE") || value == "1";
+        return nullptr;
+    }
+    if (!is("version") && !is("version_max") && !is("version_illegal")) {
+        return "Unknown entry";
+    }
+    if (!is("version") && !isAllowed) {
+        return is("version_max") ? "Maximum version in non-AVR file"
+                                 : "Illegal version in non-AVR file";
+    }
+    Component& component = (*components)[name.substr(0, dot)];
+    std::string_view text = value;
+    Version version;
+    if (is("version_illegal")) {
+        while (TakeVersion(&text, &version)) {
+            component.illegal.push_back(version);
+            if (text.empty()) {
+                return nullptr;
+            }
+            if (!text.starts_with(',')) {
+                break;
+            }
+            text.remove_prefix(1);
+        }
+        return "Cannot parse illegal version";
+    }
+    Version* const slot = is("version_max")            ? &component.newest
+                          : isAllowed                  ? &component.oldest
+                          : manifest == Manifest::Host ? &component.host
+                                                       : &component.guest;
+    if (slot->IsPresent()) {
+        return "Multiple identical entries";
+    }
+    if (!TakeVersion(&text, &version) || !text.empty()) {
+        return "Cannot parse version";
+    }
+    *slot = version;
+    return nullptr;
+}
+
+bool EnterAll(Components* components, Manifest manifest, const std::string& text) {
+    const DictionaryPtr dict = Dictionary_Create();
+    MsgList messages;
+    if (!Dictionary_LoadFromBufferMsgs(dict.get(), text, DictionaryKeep::Nothing, &messages)) {
+        return false;
+    }
+    Dictionary_Iterate(
+        dict.get(),
+        [&](const std::string& name, const std::string& value, int) {
+            const char* const reason = Enter(components, manifest, name, value);
+            if (reason != nullptr && manifest != Manifest::Guest) {
+                Log("ToolsVersion: %s: %s = %s\n", reason, name.c_str(), value.c_str());
+            }
+            return true;
+        },
+        false);
+    return true;
+}
+
+// The tools as a whole, which older guests report under other names.
+Component TakeWhole(Components* components) {
+    const auto take = [&](const char* name) {
+        const auto node = components->extract(name);
+        return node.empty() ? Component() : node.mapped();
+    };
+    Component whole = take("monolithic");
+    const Component legacy = take("legacy");
+    for (const auto slot : {&Component::guest, &Component::host, &Component::oldest}) {
+        if (!(whole.*slot).IsPresent()) {
+            whole.*slot = legacy.*slot;
+        }
+    }
+    const auto upgrader = components->find("upgrader");
+    if (!whole.guest.IsPresent() && upgrader != components->end()) {
+        whole.guest = upgrader->second.guest;
+    }
+    whole.isInstalled = true;
+    return whole;
+}
+
+Status StatusOf(ComponentStatus status) {
+    switch (status) {
+        case ComponentStatus::Blacklisted:
+            return Status::Blacklisted;
+        case ComponentStatus::TooOld:
+            return Status::TooOld;
+        case ComponentStatus::TooNew:
+            return Status::TooNew;
+        case ComponentStatus::SupportedOld:
+            return Status::SupportedOld;
+        case ComponentStatus::SupportedNew:
+            return Status::SupportedNew;
+        case ComponentStatus::Current:
+            return Status::Current;
+        default:
+            return Status::Unknown;
+    }
+}
+
+// ---- The host's manifest -----------------------------------------------------------------------
+
+// An image whose blocks are checked as they are read.
+struct CheckedImage {
+    FileIODescriptor file;
+    std::unique_ptr<ToolsISOVerifier> verifier;
+
+    static bool Read(void* context, void* buffer, size_t length, uint64_t offset) {
+        auto* const image = static_cast<CheckedImage*>(context);
+        if (FileIO_Pread(image->file, buffer, length, offset) != FIO_SUCCESS) {
+            return false;
+        }
+        const std::span data(static_cast<const uint8_t*>(buffer), length);
+        const size_t block = image->verifier->BlockSize();
+        for (size_t done = 0; done < length; done += block) {
+            if (!image->verifier->Verify(offset + done,
+                                         data.subspan(done, std::min(block, length - done)))) {
+                return false;
+            }
+        }
+        return true;
+    }
+    static bool Close(void* context) {
+        const std::unique_ptr<CheckedImage> image(static_cast<CheckedImage*>(context));
+        return FileIO_Close(&image->file) == FIO_SUCCESS;
+    }
+};
+
+std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
+    constexpr uint32_t kMaxLength = 1 << 20;
+    Iso9660Handle directory;
+    Iso9660DirEntry entry;
+    if (Iso9660_OpenDir(reader, "/", &directory) != ISO9660_SUCCESS) {
+        return {};
+    }
+    while (Iso9660_ReadDir(reader, &directory, &entry) == ISO9660_SUCCESS) {
+        if (!StrUtil_EqualsNoCase(entry.name, "manifest.txt") || entry.length > kMaxLength) {
+            continue;
+        }
+        Iso9660Handle file;
+        std::vector<uint8_t> text(entry.length);
+        size_t length = 0;
+        if (Iso9660_OpenFile(entry, &file) == ISO9660_SUCCESS &&
+            Iso9660_ReadFile(reader, &file, text, &length) == ISO9660_SUCCESS) {
+            return std::string(text.begin(), text.begin() + static_cast<ptrdiff_t>(length));
+        }
+    }
+    return {};
+}
+
+std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOTrust need) {
+    auto checked = std::make_unique<CheckedImage>();
+    if (FileIO_Open(&checked->file, image.path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
+        return {};
+    }
+    const int64_t size = FileIO_GetSize(checked->file);
+    if (size > 0) {
+        checked->verifier =
+            ToolsISO_CreateVerifier(image.path, static_cast<uint64_t>(size),
+                                    need == ToolsISOTrust::Signed ? ToolsISOSignature::Validate
+                                                                  : ToolsISOSignature::Ignore);
+    }
+    std::unique_ptr<Iso9660Reader> reader;
+    if (checked->verifier == nullptr ||
+        Iso9660_Open(CheckedImage::Read, CheckedImage::Close, checked.get(), image.extensions,
+                     &reader) != ISO9660_SUCCESS) {
+        Log("Failed to open Tools ISO image.\n");
+        std::ignore = FileIO_Close(&checked->file);
+        return {};
+    }
+    checked.release();  // the reader's
+    return ReadManifest(reader.get());
+}
+
+// Empty when there is none that can be trusted.
+std::optional<std::string> ReadAllowed(const ToolsISOImage& image, ToolsISOTrust need) {
+    const std::string path = image.path.substr(0, image.path.rfind('.')) + "_avr_manifest.txt";
+    std::vector<uint8_t> text;
+    std::vector<uint8_t> signature;
+    std::string error;
+    if (!ToolsISO_ReadFile(path, &text)) {
+        return {};
+    }
+    const bool isSigned = ToolsISO_ReadFile(path + ".sig", &signature);
+    if (isSigned ? !ZlkSign_VerifyData(signature, text, {}, &error)
+                 : need == ToolsISOTrust::Signed) {
+        Log("ToolsVersion: Error signature check failed for AVR manifest '%s'.\n", path.c_str());
+        return {};
+    }
+    return std::string(text.begin(), text.end());
+}
+
+// ---- The oldest tools for a system -------------------------------------------------------------
+
+constexpr uint32_t Pack(uint32_t major, uint32_t minor, uint32_t micro) {
+    return major << 10 | minor << 5 | micro;
+}
+constexpr uint32_t kNewestMinimum = Pack(10, 3, 10);
+
+uint32_t MinimumFor(const std::string& system) {
+    const GuestOSId id = GuestOS_FromName(system.c_str());
+    const std::string image =
+        ToolsISO_GetGuestImageName(id) == nullptr ? "" : ToolsISO_GetGuestImageName(id);
+    if (image == "windows.iso") {
+        return GuestOS_IsWin9x(id) || GuestOS_IsWinNT4(id) ? Pack(7, 7, 0) : Pack(8, 6, 0);
+    }
+    if (image == "darwin.iso") {
+        const bool isNewer =
+            GuestOS_IsOneOf(id, {GuestOS_FromName("darwin15-64"), GuestOS_FromName("darwin16-64"),
+                                 GuestOS_FromName("darwin17-64"), GuestOS_FromName("darwin18-64")});
+        return isNewer ? kNewestMinimum : Pack(10, 0, 12);
+    }
+    return image == "linux.iso"     ? Pack(8, 6, 0)
+           : image == "solaris.iso" ? Pack(9, 0, 0)
+           : image == "netware.iso" ? Pack(8, 1, 0)
+                                    : kNewestMinimum;
+}
+
+}  // namespace
+
+ToolsVersionStatus ToolsVersion_CompareManifests(const std::string& host,
+                                                 const std::optional<std::string>& allowed,
+                                                 const std::string& guest) {
+    Components components;
+    if (!EnterAll(&components, Manifest::Host, host)) {
+        Log("ToolsVersion: Error loading dictionary from host manifest.\n");
+        return Status::Unknown;
+    }
+    if (!allowed || !EnterAll(&components, Manifest::Allowed, *allowed)) {
+        for (auto& [name, component] : components) {
+            component.oldest = component.host;
+        }
+    }
+    if (!EnterAll(&components, Manifest::Guest, guest)) {
+        return Status::Unknown;
+    }
+    const ComponentStatus whole = Judge(TakeWhole(&components));
+    if (components.empty()) {
+        return StatusOf(whole);
+    }
+    std::map<ComponentStatus, std::string> first;  // a component with that status
+    for (const auto& [name, component] : components) {
+        first.try_emplace(Judge(component), name);
+    }
+    const auto explain = [](ComponentStatus status, const std::string& name) {
+        Log("ToolsVersion: Status is %u because this is status of %s.\n",
+            static_cast<unsigned>(StatusOf(status)), name.c_str());
+        return StatusOf(status);
+    };
+    for (const ComponentStatus status :
+         {ComponentStatus::Blacklisted, ComponentStatus::TooOld, ComponentStatus::TooNew}) {
+        if (whole == status) {
+            return explain(status, "monolithic version");
+        }
+        if (first.contains(status)) {
+            return explain(status, first[status]);
+        }
+    }
+    if (first.contains(ComponentStatus::Missing) &&
+        (whole == ComponentStatus::SupportedOld || whole == ComponentStatus::SupportedNew)) {
+        return explain(whole, "monolithic version");
+    }
+    for (const ComponentStatus status :
+         {ComponentStatus::SupportedOld, ComponentStatus::SupportedNew}) {
+        if (first.contains(status)) {
+            return explain(status, first[status]);
+        }
+    }
+    return Status::Current;
+}
+
+ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const ToolsVersionGuest& guest,
+                                          const std::optional<std::string>& hint,
+                                          ToolsISOTrust need) {
+    constexpr int32_t kFirstType = -1, kLastType = 2;
+    if (guest.type < kFirstType || guest.type > kLastType) {
+        return Status::Unmanaged;
+    }
+    const auto compare = [&](const std::string& manifest) {
+        const auto image = ToolsISO_Select(libDir, guest.system, hint, need);
+        const auto host = image ? ExtractManifest(*image, need) : std::nullopt;
+        if (!host) {
+            Log("Error getting host tools manifest files.\n");
+            return Status::Unknown;
+        }
+        return ToolsVersion_CompareManifests(*host, ReadAllowed(*image, need), manifest);
+    };
+    Status status = guest.manifest.empty() ? Status::Unknown : compare(guest.manifest);
+    if (status == Status::Unknown) {
+        if (guest.version == kToolsVersionNone) {
+            return Status::NoTools;
+        }
+        if (guest.version == kToolsVersionUnmanaged) {
+            return Status::Unmanaged;
+        }
+        status = compare("monolithic.version = \"" + std::to_string(guest.version >> 10) + "." +
+                         std::to_string(guest.version >> 5 & 0x1F) + "." +
+                         std::to_string(guest.version & 0x1F) + "\"\n");
+    }
+    if (guest.version < MinimumFor(guest.system)) {
+        return Status::TooOld;
+    }
+    if (status != Status::Unknown) {
+        return status;
+    }
+    return guest.version >= kNewestMinimum ? Status::Current : Status::SupportedOld;
+}
