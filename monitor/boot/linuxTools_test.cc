@@ -100,8 +100,9 @@ TEST_F(LinuxTools, ClientsOutliveBadTools) {
                      "guest.commands.rpc.timeout = 3\ntools.statechange.status.timeout = 3\n"
                      "guest_rpc.tclo.timeout = 1\n");
     ASSERT_TRUE(Boot(&guest));
-    const std::string start = "--login root:secret GuestOps.StartProgram progName=/bin/true 2>&1 "
-                              "|| true";
+    const std::string start =
+        "--login root:secret GuestOps.StartProgram progName=/bin/true 2>&1 "
+        "|| true";
     const std::string halt = "PowerState.InitiatePowerOff opType=1 2>&1 || true";
     const struct {
         const char* manners;

@@ -152,8 +152,8 @@ void ToolsSetDisplayTopologyModes(int32_t monitor, int32_t mode,
                                   std::span<const GuestDisplayRect> displays,
                                   ToolsDisplayDoneFn done, void* data) {
     if (!HasAnnounced(&GuestCaps::displayTopologyModesSet)) {
-        return RefuseDisplays("Guest does not support display topology mode set. Ignoring.\n",
-                              done, data);
+        return RefuseDisplays("Guest does not support display topology mode set. Ignoring.\n", done,
+                              data);
     }
     std::string message =
         Str_AsprintfOrPanic("DisplayTopologyModes_Set %zu %d %d", displays.size(), monitor, mode);

@@ -169,7 +169,8 @@ TEST_F(Tools, DisplaysNeedCapabilities) {
     done.clear();
     ASSERT_TRUE(PowerOnModule("Tools"));
     const auto set = [](std::vector<GuestDisplayRect> displays) {
-        ToolsSetDisplayTopology(displays, [](void*, bool ok) { done.push_back(ok); }, nullptr);
+        ToolsSetDisplayTopology(
+            displays, [](void*, bool ok) { done.push_back(ok); }, nullptr);
     };
     const GuestDisplayRect left = {0, 0, 1024, 768};
     sent.clear();
@@ -268,10 +269,10 @@ TEST_F(Tools, WindowContentsAreAssembled) {
               0);
     EXPECT_EQ(stored, 256);
     for (int i = 100; i < 400; ++i) {
-        EXPECT_EQ(Ask("tools.ghi.protocolhandler.info", words({1, 4}) + "http" + words({4}) + "a" +
-                                                            std::to_string(i) + words({4}) +
-                                                            "/bin"),
-                  "ok ");
+        EXPECT_EQ(
+            Ask("tools.ghi.protocolhandler.info", words({1, 4}) + "http" + words({4}) + "a" +
+                                                      std::to_string(i) + words({4}) + "/bin"),
+            "ok ");
     }
     const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
     std::string scheme = "qev/ghIntegration/protocolHandlers/#";
