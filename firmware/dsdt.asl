@@ -216,7 +216,7 @@ DefinitionBlock ("", "DSDT", 2, "ZORVAN", "QEV BIOS", 1)
                     Name (_HID, EisaId ("PNP0C02"))
                     Name (_CRS, ResourceTemplate ()
                     {
-                        IO (Decode16, 0x1000, 0x1000, 1, 0x40)
+                        IO (Decode16, 0x1000, 0x1000, 1, 0x50)
                         Memory32Fixed (ReadWrite, 0xFE800000, 0x200000)
                         Memory32Fixed (ReadWrite, 0xF0000000, 0x8000000)
                     })

@@ -18,6 +18,13 @@
         .set BDA_TICKS, 0x46C
         .set BDA_MIDNIGHT, 0x470
         .set TICKS_A_DAY, 0x1800B0
+        .set BDA_RESUME, 0x467          /* offset and segment */
+        .set CMOS_INDEX, 0x70
+        .set CMOS_DATA, 0x71
+        .set CMOS_SHUTDOWN, 0x0F
+        .set SHUTDOWN_END_INTERRUPT, 0x05
+        .set SHUTDOWN_GO_ON, 0x0A
+        .set KEYBOARD_DATA, 0x60
         .set PIC_MASTER, 0x20
         .set PIC_SLAVE, 0xA0
         .set PIC_EOI, 0x20
@@ -67,7 +74,29 @@ origin:
 biosSharedMSRs:                         /* number and value; the number 0 ends the list */
         .fill 4 * 3, 4, 0
 
+/* A reset may only be a program's way out of protected mode: it has then left the reason in the
+ * CMOS, and the address where it goes on. */
 start:  cli
+        xor %ax, %ax
+        mov %ax, %ds
+        mov $CMOS_SHUTDOWN, %al
+        out %al, $CMOS_INDEX
+        in $CMOS_DATA, %al
+        mov %al, %ah
+        mov $CMOS_SHUTDOWN, %al
+        out %al, $CMOS_INDEX
+        xor %al, %al
+        out %al, $CMOS_DATA
+        cmp $SHUTDOWN_GO_ON, %ah
+        je 2f
+        cmp $SHUTDOWN_END_INTERRUPT, %ah
+        jne 3f
+        in $KEYBOARD_DATA, %al
+        mov $PIC_EOI, %al
+        out %al, $PIC_SLAVE
+        out %al, $PIC_MASTER
+2:      ljmp *BDA_RESUME
+3:
         lgdtl %cs:gdtPointer - origin
         mov $CR0_PE | CR0_ET, %eax      /* caches on */
         mov %eax, %cr0

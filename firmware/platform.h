@@ -12,6 +12,8 @@ inline constexpr uint16_t kPMTimer = kPMBase + 0x8;
 inline constexpr uint16_t kGPEStatus = kPMBase + 0xC;
 inline constexpr uint16_t kGPEEnable = kPMBase + 0xE;
 
+inline constexpr uint16_t kSMBusBase = 0x1040;
+
 inline constexpr uint16_t kResetPort = 0xCF9;
 inline constexpr uint8_t kHardReset = 0x06;
 

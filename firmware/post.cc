@@ -54,6 +54,9 @@ constexpr uint8_t kPMBaseRegister = 0x40;
 constexpr uint8_t kPMMiscRegister = 0x80;
 constexpr uint32_t kPMDecode = 0x1;
 constexpr uint16_t kPMSCIEnable = 0x1;
+constexpr uint8_t kSMBusBaseRegister = 0x90;
+constexpr uint8_t kPCICommand = 0x04;
+constexpr uint32_t kPCICommandIO = 0x1;
 
 constexpr uint16_t kCMOSIndex = 0x70;
 constexpr uint16_t kCMOSData = 0x71;
@@ -124,6 +127,7 @@ void SetUpChipset() {
     PCI_Write32(kIDEFunction, kIDETiming, kIDEDecodeBothChannels);
     PCI_Write32(kPowerManagement, kPMBaseRegister, kPMBase);
     PCI_Write32(kPowerManagement, kPMMiscRegister, kPMDecode);
+    PCI_Write32(kPowerManagement, kSMBusBaseRegister, kSMBusBase);
     Out16(kPMEnable, 0);
     Out16(kGPEEnable, 0);
     Out16(kPMStatus, 0xFFFF);
@@ -276,6 +280,7 @@ extern "C" void Bios_Start() {
     Memory_Init();
     FindProcessors();
     PCI_Init();
+    PCI_Write32(kPowerManagement, kPCICommand, kPCICommandIO);  // for the SMBus controller
     Video_Install();
     Drives_Init();
     DescribeEquipment();

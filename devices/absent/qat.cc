@@ -5,6 +5,8 @@
 #include "lib/adapterTable/adapterRows.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
+#include "lib/productState/productState.h"
+#include "lib/user/msg.h"
 #include "qev/main/device/device.h"
 #include "vmcore/deviceCensus.h"
 #include "vmcore/loader/monitorModules.h"
@@ -29,8 +31,12 @@ const char* QAT_SelectMonitorModule() {
     return "qat-qat";
 }
 
-bool QAT_PowerOn(const std::string&, int, Device**) {
+bool QAT_PowerOn(const std::string& name, int, Device**) {
     Warning("The VQAT feature is not available\n");
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.qat.notAvailable)%s has no accelerators for compression and encryption. "
+        "Remove \"%s\" from the virtual machine.\n",
+        ProductState_GetName(), name.c_str());
     return false;
 }
 

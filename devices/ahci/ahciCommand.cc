@@ -282,7 +282,8 @@ AHCIResult AHCISubmitAtaCmd(const Slot& slot, const AHCITransfer& transfer,
                       protocol != AHCI_PROTOCOL_NCQ_OUT;
     command->cdbLen =
         SCSICdb_BuildTransfer({transfer.startSector, transfer.numSectors, read}, command->cdb);
-    if (protocol == AHCI_PROTOCOL_NCQ_OUT && (fis.device & kForceUnitAccess) != 0) {
+    if ((protocol == AHCI_PROTOCOL_NCQ_OUT && (fis.device & kForceUnitAccess) != 0) ||
+        (!read && !ATAIdentity_HasWriteCache(slot.adapter->identities[slot.port->number]))) {
         command->cdb[1] = kSCSIForceUnitAccess;
     }
     command->xferType = read ? SCSI_DIRECTION_IN : SCSI_DIRECTION_OUT;

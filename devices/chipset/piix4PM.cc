@@ -58,9 +58,11 @@ enum ConfigRegister : uint32_t {
     DEVRESJ = 0x7C,
     PMREGMISC = 0x80,
     SMBBA = 0x90,
+    SMBHSTCFG = 0xD0,  // in its third byte
 };
-constexpr uint32_t APMC_EN = 1u << 25;  // DEVACTB
-constexpr uint8_t PMIOSE = 0x1;         // PMREGMISC
+constexpr uint32_t SMB_HST_EN = 1u << 16;  // SMBHSTCFG
+constexpr uint32_t APMC_EN = 1u << 25;     // DEVACTB
+constexpr uint8_t PMIOSE = 0x1;            // PMREGMISC
 constexpr uint32_t kSMBusBaseMask = 0xFFF0;
 
 // The registers that only hold what is written, with their checkpoint items.
@@ -717,6 +719,8 @@ uint32_t ReadConfig(uint32_t offset) {
             return pm->misc;
         case SMBBA:
             return pm->smBusBase | kPCIBarIO;
+        case SMBHSTCFG:  // systems leave the controller alone unless it says that it is on
+            return pm->smBusBase != 0 ? SMB_HST_EN : 0;
         default:
             return IsResource(offset) ? Resource(offset) : PCI_ReadImage(pm->header, offset);
     }

@@ -154,9 +154,9 @@ DiskLibError OpenChain(Opening* opening) {
         error = OpenUnderRedoLog(opening);
     } else {
         Msg_AppendFormatted(
-            "@&!*@*@(msg.disk.legacyModeInNewVM)Invalid scsi%d:%d.mode Cannot use legacy disk "
+            "@&!*@*@(msg.disk.legacyModeInNewVM)Invalid %s.mode Cannot use legacy disk "
             "modes (undoable, append, nonpersistent) in new VM.\n",
-            opening->disk->bus, opening->disk->target);
+            opening->disk->name.c_str());
         error = DISKLIB_INVAL;
     }
     if (!DiskLib_Failed(error)) {

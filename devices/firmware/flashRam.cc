@@ -19,6 +19,7 @@
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/panic/panic.h"
+#include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/calls/chipset.h"
 #include "qev/main/config/guestOSSettings.h"
@@ -381,6 +382,15 @@ bool PowerOn() {
     flash->image = {rom->bytes, rom->size};
     flash->region = rom->region;
     flash->romName = ChooseImage();
+    if (!Firmware_IsBIOS() && ConfigDB_NotSet("%s.filename", flash->romName.c_str()) &&
+        !ROMImage_IsInstalled(flash->romName)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.fram.noEFI)%s has no UEFI firmware. Remove 'firmware = \"efi\"' from the "
+            "virtual machine's configuration, so that it starts with the BIOS, or name a file with "
+            "UEFI firmware in '%s.filename'.\n",
+            ProductState_GetName(), flash->romName.c_str());
+        return false;
+    }
     flash->persistent = IsPersistent();
     if (!FlashRam_LoadImage(flash.get())) {
         return false;

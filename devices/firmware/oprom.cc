@@ -281,6 +281,11 @@ uint8_t OPROM_Checksum(std::span<const uint8_t> bytes) {
     return static_cast<uint8_t>(-std::accumulate(bytes.begin(), bytes.end(), 0u));
 }
 
+bool ROMImage_IsInstalled(const std::string& romName) {
+    const std::optional<std::string> path = FindFile(romName);
+    return path && File_Exists(*path);
+}
+
 std::optional<size_t> ROMImage_Load(const std::string& romName, std::span<uint8_t> buffer) {
     const std::optional<std::string> path = FindFile(romName);
     if (!path) {

@@ -64,6 +64,9 @@ void OPROM_UpdateMapping(OPROM* rom, uint16_t command, uint32_t romBase);
 // The byte that makes the sum of all 0.
 uint8_t OPROM_Checksum(std::span<const uint8_t> bytes);
 
+// Whether there is a file that ROMImage_Load would read.
+bool ROMImage_IsInstalled(const std::string& romName);
+
 // Reads the file that the setting "ROMNAME.filename" names, or else the installation's file of that
 // ROM in "roms", to the start of `buffer`. Returns its length. Empty for an unknown name, and, with
 // a message to the user, for a file that can't be read or is too long.

@@ -8,6 +8,7 @@
 #include "lib/config/configDB.h"
 #include "lib/file/file.h"
 #include "lib/log/log.h"
+#include "lib/user/msg.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/hwversionQEV.h"
 
@@ -20,6 +21,12 @@ bool IsCompressedWithoutMAC() {
     return HWVersionQEV_ConfigGetBool("mainMem.save.compressEncryptedVmem");
 }
 
+bool Refuse(const char* setting, int32_t value) {
+    Msg_AppendFormatted("@&!*@*@(msg.mainMem.badSetting)The setting \"%s\" can't be %d.\n", setting,
+                        value);
+    return false;
+}
+
 }  // namespace
 
 bool MainMemCptInit() {
@@ -29,19 +36,19 @@ bool MainMemCptInit() {
     const int32_t numWorkers = ConfigDB_GetInt32(1, "mainMem.numWorkers");
     if (blockPages <= 0 || MainMemNumPages() % static_cast<uint64_t>(blockPages) != 0) {
         Log("MainMem: Failed to set IO block size (%d pages).\n", blockPages);
-        return false;
+        return Refuse("mainMem.ioBlockPages", blockPages);
     }
     if (batchBlocks <= 0) {
         Log("MainMem: Failed to set IO block multiple (%d).\n", batchBlocks);
-        return false;
+        return Refuse("mainMem.ioBlockMult", batchBlocks);
     }
     if (waitMs < 0) {
         Log("MainMem: Failed to set IO wait (%d ms).\n", waitMs);
-        return false;
+        return Refuse("mainMem.ioWait", waitMs);
     }
     if (numWorkers <= 0) {
         Log("MainMem: Failed to set worker count (%d).\n", numWorkers);
-        return false;
+        return Refuse("mainMem.numWorkers", numWorkers);
     }
     mmCptCfg = {
         .partialLazyRestore = ConfigDB_GetBool(true, "mainMem.partialLazyRestore"),

@@ -496,6 +496,14 @@ bool ReportBridgeStatus(VNetBridgeStatus status, const char* network) {
                 "virtual machine will not be able to communicate with the host or with other "
                 "machines on your network.\n",
                 network);
+            if (const std::optional<uint32_t> number = MACVNet_GetVNetNumber(network)) {
+                Msg_AppendFormatted(
+                    "@&!*@*@(msg.vnet.needsBridge)The host needs a bridge with the name "
+                    "\"vmnet%u\". "
+                    "Its administrator can make it with \"ip link add vmnet%u type bridge\" and "
+                    "\"ip link set vmnet%u up\".\n",
+                    *number, *number, *number);
+            }
             return false;
     }
     return true;

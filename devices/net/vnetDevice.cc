@@ -119,7 +119,7 @@ std::optional<VNetDevice> FindDevice(int index) {
     if (!name || name->size() >= kNameLimit) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.mac.noDevName)Device name of '%s' is invalid for 'ethernet%d'.\n",
-            name.value_or("<null>").c_str(), index);
+            name.value_or("").c_str(), index);
         return {};
     }
     return VNetDevice{*name, VNetConnectionType::Device};

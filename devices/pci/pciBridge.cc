@@ -492,6 +492,9 @@ bool PCIeRootPort_Create(const std::string& name, int bridgeNumber, Device** dev
     const auto count = static_cast<uint32_t>(ConfigDB_GetInt32(1, "%s.functions", name.c_str()));
     if (count < 1 || count > kPCIFunctionsPerSlot) {
         Warning("PCIBridge: PCIe root port %s can have only 1-8 ports.\n", name.c_str());
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.pciBridge.badFunctions)\"%s.functions\" must be between 1 and %u.\n",
+            name.c_str(), kPCIFunctionsPerSlot);
         return false;
     }
     PCISlot* const slot = PCI_AllocSlot(name);

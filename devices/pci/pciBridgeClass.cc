@@ -29,12 +29,19 @@ void FieldsGet(Device*, PCIBridgeFields* fields) {
     }
 }
 
+// Only now do the bridges have their slots.
+void PostPowerOn(Device*) { PCIBridge_Publish(); }
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = Device_DefaultPowerOff,
+    .postPowerOn = PostPowerOn,
+};
+
 bool Init() {
-    auto* const device = new Device("PCIBridgeClass", &Device_DefaultOps);
+    auto* const device = new Device("PCIBridgeClass", &kDeviceOps);
     device->lock = Device_GetDefaultLock();
     device->zoradClass = PCIBridge_GetZoradClass();
     Device_Register(device);
-    PCIBridge_Publish();
     return true;
 }
 

@@ -4,6 +4,8 @@
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
+#include "lib/productState/productState.h"
+#include "lib/user/msg.h"
 #include "qev/calls/pci.h"
 #include "qev/main/device/device.h"
 #include "zorad/modules/PCIPassthru.h"
@@ -17,19 +19,27 @@ constexpr int kMaxAdapters = 16;
 
 // ---- Types that this product doesn't have ------------------------------------------------------
 
-bool RefuseHostDevice(const std::string&, int, Device**) {
+bool Refuse(const std::string& name) {
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.pciPassthru.notAvailable)%s can't give the host's PCI devices to virtual "
+        "machines. Remove \"%s\" from the virtual machine.\n",
+        ProductState_GetName(), name.c_str());
+    return false;
+}
+
+bool RefuseHostDevice(const std::string& name, int, Device**) {
     Warning("PCI passthru is not available in this product\n");
-    return false;
+    return Refuse(name);
 }
 
-bool RefuseQevPy(const std::string&, int, Device**) {
+bool RefuseQevPy(const std::string& name, int, Device**) {
     Log("QevPy: not enabled\n");
-    return false;
+    return Refuse(name);
 }
 
-bool PCIPassthru_CreatePCIEPoolAdapter(const std::string&, int, Device**) {
+bool PCIPassthru_CreatePCIEPoolAdapter(const std::string& name, int, Device**) {
     Warning("%s: Creation of pciPassthru pool backed device not allowed.\n", __func__);
-    return false;
+    return Refuse(name);
 }
 
 // ---- The module for clients --------------------------------------------------------------------

@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstring>
 
 #include "devices/scsi/hbaCommon.h"
 #include "lib/config/configDB.h"
+#include "lib/disklib/sectorBuffer.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/panic/panic.h"
@@ -141,19 +143,125 @@ void AnswerFormatUnit(SCSICommand* command) {
     SCSI_SetGood(command);
 }
 
-// Nothing is read or compared.
-void AnswerVerify(SCSICommand* command, const char* operation) {
-    const uint8_t* const cdb = command->cdb.data();
-    const uint32_t checks = cdb[1] >> 1 & 3;
-    if (checks != 0 && cdb[0] == SCSI_VERIFY_10) {
-        GUEST_LOG("SCSI DISK: %s bytChk %#x blkvfy %#x lbn %d len %d\n", operation, checks & 1,
-                  checks >> 1, LoadBigEndian<int32_t>(cdb + 2), LoadBigEndian<uint16_t>(cdb + 7));
-    } else if (checks != 0) {
-        GUEST_LOG("SCSI DISK: %s bytChk %#x lbn %lu len %u\n", operation, checks,
-                  LoadBigEndian<uint64_t>(cdb + 2), LoadBigEndian<uint32_t>(cdb + 10));
+// ---- VERIFY ----
+
+bool IsVerify(uint8_t opcode) { return opcode == SCSI_VERIFY_10 || opcode == SCSI_VERIFY_16; }
+
+// A VERIFY that compares the medium with the guest's data. It reads the medium piece by piece, so
+// that its memory doesn't grow with the length that the guest names. The VM lock guards it.
+struct Comparison {
+    static constexpr uint64_t kPieceBytes = 64 << 10;
+    enum class Piece { Starting, Reading, Read };
+
+    SCSICommand* command;
+    uint64_t nextBlock;
+    uint64_t blocksLeft;  // from nextBlock on
+    bool sameBlock;       // all are compared with one block of the guest's data
+    uint64_t dataOffset = 0;
+    uint64_t pieceBytes = 0;
+    Piece piece = Piece::Starting;
+    DiskIOStatus status = DISK_IO_SUCCESS;
+    DiskLibSectorBuffer medium = DiskLibSectorBuffer(kPieceBytes);
+    std::vector<uint8_t> expected = std::vector<uint8_t>(kPieceBytes);
+};
+
+// True when there is more to read. Otherwise the command has ended, and the comparison is gone.
+bool ComparePiece(Comparison* comparison) {
+    SCSICommand* const command = comparison->command;
+    if (!comparison->sameBlock) {
+        comparison->dataOffset +=
+            IOV_CopyOutAt(command->dataEntries.Get(), comparison->expected.data(),
+                          comparison->pieceBytes, comparison->dataOffset);
     }
-    command->residual = 0;
-    SCSI_SetGood(command);
+    if (comparison->status != DISK_IO_SUCCESS) {
+        SCSI_SetSense(command, kSenseReadError);
+    } else if (memcmp(comparison->expected.data(), comparison->medium.Data(),
+                      comparison->pieceBytes) != 0) {
+        SCSI_SetSense(command, kSenseMiscompare);
+    } else if (comparison->blocksLeft != 0) {
+        return true;
+    } else {
+        command->residual = 0;
+        SCSI_SetGood(command);
+    }
+    delete comparison;
+    SCSIDevice_Finish(command);
+    return false;
+}
+
+void Compare(Comparison* comparison);
+
+void PieceDone(DiskIOStatus status, void* data) {
+    auto* const comparison = static_cast<Comparison*>(data);
+    const bool awaited = comparison->piece == Comparison::Piece::Reading;
+    comparison->status = status;
+    comparison->piece = Comparison::Piece::Read;
+    if (awaited && ComparePiece(comparison)) {
+        Compare(comparison);
+    }
+}
+
+// A loop for the pieces that are read at once: a call for each would need a stack without limit.
+void Compare(Comparison* comparison) {
+    const SCSIDevice& device = *comparison->command->device;
+    do {
+        const uint64_t numBlocks =
+            std::min(comparison->blocksLeft, Comparison::kPieceBytes / device.blockSize);
+        IOVector vector;
+        iovec entry;
+        IOV_InitSingleEntry(&vector, &entry, comparison->nextBlock, numBlocks, device.blockSize,
+                            comparison->medium.Data(), true);
+        comparison->nextBlock += numBlocks;
+        comparison->blocksLeft -= numBlocks;
+        comparison->pieceBytes = vector.numBytes;
+        comparison->piece = Comparison::Piece::Starting;
+        Disk_RWv(device.disk, vector, nullptr, PieceDone, comparison);
+        if (comparison->piece == Comparison::Piece::Starting) {
+            comparison->piece = Comparison::Piece::Reading;
+            return;
+        }
+    } while (ComparePiece(comparison));
+}
+
+// Without data to compare with, only the addresses are checked. True when the command has ended.
+bool StartVerify(SCSICommand* command) {
+    enum ByteCheck { CHECK_NONE = 0, CHECK_ALL = 1, CHECK_RESERVED = 2, CHECK_ONE_BLOCK = 3 };
+    const uint8_t* const cdb = command->cdb.data();
+    const bool isLong = cdb[0] == SCSI_VERIFY_16;
+    const uint64_t first =
+        isLong ? LoadBigEndian<uint64_t>(cdb + 2) : LoadBigEndian<uint32_t>(cdb + 2);
+    const uint64_t numBlocks =
+        isLong ? LoadBigEndian<uint32_t>(cdb + 10) : LoadBigEndian<uint16_t>(cdb + 7);
+    const int check = cdb[1] >> 1 & 3;
+    const SCSIDevice& device = *command->device;
+    const uint64_t capacity = device.disk->capacity;
+    if (numBlocks > capacity || first > capacity - numBlocks) {
+        SCSI_SetSense(command, kSenseBlockOutOfRange);
+        return true;
+    }
+    if (check == CHECK_RESERVED) {
+        SCSI_SetSenseInvalidField(command, 1);
+        return true;
+    }
+    if (check == CHECK_NONE || numBlocks == 0) {
+        command->residual = 0;
+        SCSI_SetGood(command);
+        return true;
+    }
+    const bool sameBlock = check == CHECK_ONE_BLOCK;
+    if (command->iov.numBytes < (sameBlock ? 1 : numBlocks) * device.blockSize) {
+        SCSI_SetSense(command, kSenseDataPhaseError);
+        return true;
+    }
+    auto* const comparison = new Comparison{command, first, numBlocks, sameBlock};
+    if (sameBlock) {
+        for (size_t at = 0; at < Comparison::kPieceBytes; at += device.blockSize) {
+            IOV_GatherToBuffer(command->dataEntries.Get(), &comparison->expected[at],
+                               device.blockSize);
+        }
+    }
+    Compare(comparison);
+    return false;
 }
 
 }  // namespace
@@ -234,8 +342,7 @@ bool SCSIDisk::CheckCdb(const SCSICommand& command, uint16_t* invalidField) cons
 }
 
 bool SCSIDisk::CanSplitEntries(uint8_t opcode) const {
-    return SCSICdb_IsRead(opcode) || SCSICdb_IsWrite(opcode) || opcode == SCSI_VERIFY_10 ||
-           opcode == SCSI_VERIFY_16;
+    return SCSICdb_IsRead(opcode) || SCSICdb_IsWrite(opcode) || IsVerify(opcode);
 }
 
 SCSIDirection SCSIDisk::TransferDirection(uint8_t opcode) const {
@@ -283,6 +390,13 @@ void SCSIDisk::Execute(SCSICommand* command) {
     if (command->Opcode() == SCSI_SYNCHRONIZE_CACHE) {
         return Disk_Flush(disk, SCSIDiskFlushDone, command);
     }
+    if (IsVerify(command->Opcode())) {
+        if (StartVerify(command)) {
+            SCSIDevice_Finish(command);
+        }
+        Disk_DrainIOIfSynchronous(disk);
+        return;
+    }
     if (!SCSICdb_IsRead(command->Opcode()) && !SCSICdb_IsWrite(command->Opcode())) {
         return SCSIDevice::Execute(command);
     }
@@ -298,9 +412,6 @@ void SCSIDisk::Execute(SCSICommand* command) {
 
 void SCSIDisk::Answer(SCSICommand* command) {
     switch (command->Opcode()) {
-        case SCSI_VERIFY_10:
-        case SCSI_VERIFY_16:
-            return AnswerVerify(command, OpcodeName(command->Opcode()));
         case SCSI_PREVENT_ALLOW_REMOVAL:
             return SCSI_SetGood(command);
         case SCSI_FORMAT_UNIT:

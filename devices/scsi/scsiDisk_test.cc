@@ -3,6 +3,7 @@
 
 #include "devices/scsi/testing/initiator.h"
 #include "devices/scsi/testing/storageGuest.h"
+#include "lib/misc/encoding/bigEndian.h"
 #include "lib/scsiCdb/scsiCdb.h"
 #include "monitor/boot/testing/realMachine.h"
 
@@ -98,6 +99,53 @@ TEST_F(SCSIDiskData, WritesReachTheMediumWhenTheyMust) {
         EXPECT_EQ(initiator.Run(write, SCSI_DIRECTION_OUT, data.data(), 512).status,
                   SCSI_STATUS_GOOD);
         EXPECT_EQ(initiator.Read({SCSI_READ_10, 0, 0, 0, 0, 9, 0, 0, 1, 0}, 512), data);
+    });
+}
+
+TEST_F(SCSIDiskData, VerifyComparesWithTheMedium) {
+    constexpr uint8_t kCompare = 0x02, kCompareOneBlock = 0x06;
+    constexpr uint32_t kBlocks = 300;  // more than are read at a time
+    Bytes block = Pattern(5, 512);
+    Bytes data;
+    for (uint32_t i = 0; i < kBlocks; i++) {
+        data.insert(data.end(), block.begin(), block.end());
+    }
+    Bytes changed = data;
+    changed.back() ^= 1;
+    const struct {
+        uint8_t check;
+        uint32_t first;
+        uint16_t numBlocks;
+        Bytes* data;
+        uint8_t senseKey;
+    } cases[] = {
+        {0, 16, kBlocks, nullptr, SCSI_KEY_NO_SENSE},
+        {0, 0x1000000, 1, nullptr, SCSI_KEY_ILLEGAL_REQUEST},
+        {kCompare, 16, kBlocks, &data, SCSI_KEY_NO_SENSE},
+        {kCompare, 16, kBlocks, &changed, SCSI_KEY_MISCOMPARE},
+        {kCompare, 16, kBlocks + 1, &data, SCSI_KEY_HARDWARE_ERROR},  // too little data
+        {kCompareOneBlock, 16, kBlocks, &block, SCSI_KEY_NO_SENSE},
+        {kCompareOneBlock, 16, kBlocks + 1, &block, SCSI_KEY_MISCOMPARE},
+    };
+    Locked([&] {
+        Initiator initiator("scsi0:0");
+        const uint8_t write[] = {SCSI_WRITE_10, 0, 0, 0, 0, 16, 0, kBlocks >> 8, kBlocks & 0xFF, 0};
+        ASSERT_EQ(
+            initiator
+                .Run(write, SCSI_DIRECTION_OUT, data.data(), static_cast<uint32_t>(data.size()))
+                .status,
+            SCSI_STATUS_GOOD);
+        for (const auto& c : cases) {
+            uint8_t cdb[10] = {SCSI_VERIFY_10, c.check};
+            StoreBigEndian(&cdb[2], c.first);
+            StoreBigEndian(&cdb[7], c.numBlocks);
+            const auto outcome =
+                initiator.Run(cdb, c.data != nullptr ? SCSI_DIRECTION_OUT : SCSI_DIRECTION_NONE,
+                              c.data != nullptr ? c.data->data() : nullptr,
+                              c.data != nullptr ? static_cast<uint32_t>(c.data->size()) : 0);
+            EXPECT_EQ(SCSICdb_DecodeSense(outcome.sense).key, c.senseKey)
+                << &c - cases << ", status " << outcome.status;
+        }
     });
 }
 

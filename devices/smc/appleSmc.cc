@@ -17,6 +17,7 @@
 #include "lib/hwversion/guestOS.h"
 #include "lib/log/guestLog.h"
 #include "lib/misc/encoding/bigEndian.h"
+#include "lib/user/msg.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/device/device.h"
 #include "vmcore/intr/intr.h"
@@ -596,6 +597,10 @@ bool AppleSMC_PowerOn(const std::string& name, int, Device** device) {
     const int32_t version = ChooseVersion();
     if (version < 0 || version > 1) {
         Warning("%s: There is no version %d.\n", name.c_str(), version);
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.smc.badVersion)\"smc.version\" must be 0 or 1, or -1 for the one that "
+            "suits "
+            "the guest.\n");
         return false;
     }
     smc->windowRegion = ExtCfgRegionPtr(ExtCfgDevice_RegisterRegion(

@@ -266,6 +266,14 @@ bool SGXEarly() {
         return false;
     }
     numPages = static_cast<uint32_t>(pages);
+    if (numPages == 0 &&
+        (ConfigDB_GetBool(false, "sgx.enabled") || ConfigDB_GetInt32(0, "sgx.epcSize") > 0)) {
+        Msg_AppendAndPost(
+            MsgSeverity::Warning,
+            "@&!*@*@(msg.sgx.leftOut)The virtual machine runs without SGX. That needs "
+            "a host whose processor and kernel have it, and the size of the protected "
+            "memory in MB in \"sgx.epcSize\".\n");
+    }
     return true;
 }
 

@@ -201,6 +201,7 @@ enum Feature : uint8_t {
     FEATURE_DISABLE_NOTIFICATION = 0x31,
     FEATURE_DISABLE_LOOK_AHEAD = 0x55,
     FEATURE_KEEP_SETTINGS = 0x66,
+    FEATURE_DISABLE_WRITE_CACHE = 0x82,
     FEATURE_DISABLE_POWER_MANAGEMENT = 0x85,
     FEATURE_ENABLE_NOTIFICATION = 0x95,
     FEATURE_ENABLE_LOOK_AHEAD = 0xAA,
@@ -254,6 +255,11 @@ bool SetFeatures(const ATADrive& drive, ATATaskFile* registers) {
     const bool ahci = drive.controller == ATAController::AHCI;
     switch (registers->features) {
         case FEATURE_ENABLE_WRITE_CACHE:
+            words[ATA_ID_ENABLED_1] |= words[ATA_ID_SUPPORTED_1] & kATAIdWriteCache;
+            return true;
+        case FEATURE_DISABLE_WRITE_CACHE:
+            words[ATA_ID_ENABLED_1] &= ~kATAIdWriteCache;
+            return true;
         case FEATURE_KEEP_SETTINGS:
         case FEATURE_REVERT_SETTINGS:
             return true;
@@ -348,6 +354,10 @@ ATAIdentity ATAIdentity_Build(ATAController controller, const DiskHandle* disk) 
         DescribeWWN(controller, disk, &identity);
     }
     return identity;
+}
+
+bool ATAIdentity_HasWriteCache(const ATAIdentity& identity) {
+    return (identity.words[ATA_ID_ENABLED_1] & kATAIdWriteCache) != 0;
 }
 
 ATAGeometry ATAIdentity_GetGeometry(const ATAIdentity& identity) {

@@ -68,6 +68,7 @@ enum ATAIdentifyWord : uint8_t {
     ATA_ID_ROTATION_RATE = 217,
 };
 inline constexpr uint16_t kATAId48Bit = 0x0400;          // of words 83 and 86
+inline constexpr uint16_t kATAIdWriteCache = 0x0020;     // of words 82 and 85
 inline constexpr uint16_t kATAIdMultipleValid = 0x0100;  // of word 59, above the count
 
 struct ATAIdentity {
@@ -81,6 +82,8 @@ struct ATAIdentity {
 };
 
 ATAIdentity ATAIdentity_Build(ATAController controller, const DiskHandle* disk);
+// Whether writes may end before their data is on the medium. The guest can switch that off.
+bool ATAIdentity_HasWriteCache(const ATAIdentity& identity);
 ATAGeometry ATAIdentity_GetGeometry(const ATAIdentity& identity);  // the current one; 0 for ATAPI
 // The last step before the guest reads the data: the current geometry and the checksum.
 void ATAIdentity_Seal(ATAIdentity* identity, const ATAGeometry& current);

@@ -10,6 +10,7 @@
 #include "lib/log/guestLog.h"
 #include "lib/panic/panic.h"
 #include "lib/scsiCdb/scsiCdb.h"
+#include "qev/main/config/guestOSSettings.h"
 #include "vmcore/memory/physMem.h"
 
 namespace {
@@ -173,6 +174,9 @@ void ResetDrive(VIDEUnit* unit) {
 void SubmitTransfer(VIDEUnit* unit, VIDECommand::Kind kind, const SCSITransfer& transfer) {
     VIDECommand* const command = VIDENewCommand(unit, kind);
     command->cdbLen = SCSICdb_BuildTransfer(transfer, command->cdb);
+    if (!transfer.read && !ATAIdentity_HasWriteCache(unit->identity)) {
+        command->cdb[1] = kSCSIForceUnitAccess;
+    }
     command->xferType = transfer.read ? SCSI_DIRECTION_IN : SCSI_DIRECTION_OUT;
     command->bufferBytes = transfer.numBlocks * unit->drive->sectorSize;
     VIDESubmit(command);
@@ -292,6 +296,13 @@ void ExecuteNonData(VIDEUnit* unit) {
         return;
     }
     Disk_BeginAsyncOp(unit->disk);
+    if (ataCommand == ATA_SEEK) {
+        // Some guests miss the interrupt of a seek that ends at once.
+        const int32_t delayUs = GuestOS_ConfigGetInt32("vide.seekDelay");
+        if (delayUs > 0) {
+            Disk_ExtendAsyncOp(unit->disk, true, static_cast<uint32_t>(delayUs));
+        }
+    }
     VIDEResult result = VIDE_SUCCESS;
     if (ataCommand == ATA_IDENTIFY || ataCommand == ATA_IDENTIFY_PACKET) {
         Identify(unit);

@@ -443,9 +443,11 @@ bool miRegionCopy(miRegion* result, const miRegion* source) {
         return true;
     }
     result->extents = source->extents;
-    if (source->data == nullptr || source->data->size == 0) {
+    if (source->data == nullptr || source->data->numRects == 0) {
+        // Room that the source has for boxes isn't copied; the shared blocks, which have none, are.
+        const bool isShared = source->data == nullptr || source->data->size == 0;
         free(TakeBlock(result));
-        result->data = source->data;
+        result->data = isShared ? source->data : &miEmptyData;
         return true;
     }
     const std::span<const miBox> boxes = miRegionBoxes(*source);

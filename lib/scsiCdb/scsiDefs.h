@@ -108,6 +108,7 @@ enum SCSISenseKey : uint8_t {
     SCSI_KEY_ILLEGAL_REQUEST = 5,
     SCSI_KEY_UNIT_ATTENTION = 6,
     SCSI_KEY_ABORTED_COMMAND = 11,
+    SCSI_KEY_MISCOMPARE = 14,
 };
 
 // Why a command failed. All zeros: it didn't.
@@ -128,6 +129,7 @@ inline constexpr SCSISense kSenseInvalidFieldInCdb = {SCSI_KEY_ILLEGAL_REQUEST, 
 inline constexpr SCSISense kSenseLunNotSupported = {SCSI_KEY_ILLEGAL_REQUEST, 0x25, 0};
 inline constexpr SCSISense kSenseInvalidParameter = {SCSI_KEY_ILLEGAL_REQUEST, 0x26, 0};
 inline constexpr SCSISense kSenseSavingNotSupported = {SCSI_KEY_ILLEGAL_REQUEST, 0x39, 0};
+inline constexpr SCSISense kSenseMiscompare = {SCSI_KEY_MISCOMPARE, 0x1D, 0};
 inline constexpr SCSISense kSenseCommandPhaseError = {SCSI_KEY_ILLEGAL_REQUEST, 0x4A, 0};
 
 // Sense data in the fixed format:

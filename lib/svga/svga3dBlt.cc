@@ -467,6 +467,12 @@ void MoveBlocks(const Svga3dImageView& image, const Svga3dCopyRegion& copy) {
     }
 }
 
+// Whether a copy within a video image writes samples that it also reads. Pixels share their chroma
+// with their neighbours, so places that only touch can overlap in memory.
+bool SharesSamples(const Svga3dCopyRegion& copy) {
+    return SVGA3dCopyRegion_SelfOverlaps(SVGA3dCopyRegion_ToBlocks({2, 2, 1}, copy));
+}
+
 // The same for video formats, whose chroma doesn't move with the pixels: by way of a second image.
 void MoveVideo(const Svga3dImageView& image, const Svga3dCopyRegion& copy) {
     const uint32_t x = copy.srcX % 2, y = copy.srcY % 2;  // keeps pixels with their chroma
@@ -521,7 +527,7 @@ void SVGA3dBlt_CopyWithinImage(const Svga3dImageView& image, const Svga3dCopyReg
     Svga3dCopyRegion clipped;
     if (!SVGA3dCopyRegion_Clip(&image.extent, &image.extent, copy, &clipped))
         return;
-    if (IsVideo(image.format) && SVGA3dCopyRegion_SelfOverlaps(clipped))
+    if (IsVideo(image.format) && SharesSamples(clipped))
         MoveVideo(image, clipped);
     else if (IsVideo(image.format))
         SVGA3dBlt_ConvertImage(image, image, clipped);

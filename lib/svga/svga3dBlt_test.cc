@@ -188,10 +188,16 @@ TEST(SVGA3dBlt, VideoToRGB) {
 // As if through a second image, whichever way the pixels move.
 TEST(SVGA3dBlt, CopiesWithinAnImage) {
     static constexpr Svga3dCopyRegion kCopies[] = {
-        {4, 4, 0, 12, 12, 1, 0, 0, 0},  {0, 0, 0, 12, 12, 1, 4, 4, 0},
-        {4, 0, 0, 12, 16, 1, 0, 0, 0},  {0, 4, 0, 16, 12, 1, 0, 0, 0},
-        {0, 0, 0, 16, 12, 1, 0, 4, 0},  {4, 0, 0, 8, 12, 1, 0, 4, 0},
-        {8, 8, 0, 100, 100, 1, 0, 0, 0}};
+        {4, 4, 0, 12, 12, 1, 0, 0, 0},
+        {0, 0, 0, 12, 12, 1, 4, 4, 0},
+        {4, 0, 0, 12, 16, 1, 0, 0, 0},
+        {0, 4, 0, 16, 12, 1, 0, 0, 0},
+        {0, 0, 0, 16, 12, 1, 0, 4, 0},
+        {4, 0, 0, 8, 12, 1, 0, 4, 0},
+        {8, 8, 0, 100, 100, 1, 0, 0, 0},
+        // Places that touch, and share the chroma of a pair of pixels.
+        {7, 0, 0, 6, 4, 1, 1, 0, 0},
+        {0, 5, 0, 16, 4, 1, 0, 1, 0}};
     for (const uint32_t format :
          {SVGA3D_A8R8G8B8, SVGA3D_BC1_UNORM, SVGA3D_YUY2, SVGA3D_NV12, SVGA3D_YV12}) {
         for (const Svga3dCopyRegion& copy : kCopies) {

@@ -265,6 +265,52 @@ TEST(BIOS, GoesOnWhenNobodyReadsItsText) {
     EXPECT_EQ(0, machine.Wait());
 }
 
+// Makes a disk whose first sector has the assembled program.
+bool MakeBootSector(RealMachine& machine, const std::string& source) {
+    std::ofstream(machine.Path("sector.s")) << source << ".org 510\n.word 0xAA55\n";
+    return RunOnHost("cd " + machine.Path("") +
+                     " && as --32 -o sector.o sector.s && truncate -s 3M raw && "
+                     "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o sector sector.o && "
+                     "dd if=sector of=raw conv=notrunc") &&
+           machine.MakeDisk("boot.vuvu", kDiskMB, machine.Path("raw"));
+}
+
+// It resets the machine by the keyboard controller, and greets where it has asked to go on.
+constexpr char kResetter[] = R"(
+        .code16
+        .globl _start
+_start: cli
+        xor %ax, %ax
+        mov %ax, %ds
+        mov $0x0F, %al
+        out %al, $0x70
+        mov $REASON, %al
+        out %al, $0x71
+        movl $resumed, 0x467
+        mov $0xFE, %al
+        out %al, $0x64
+1:      hlt
+        jmp 1b
+resumed:
+        mov $0x3F8, %dx
+        mov $text, %si
+        mov $6, %cx
+        cld
+        rep outsb
+1:      hlt
+        jmp 1b
+text:   .ascii "Hello\n"
+)";
+
+TEST(BIOS, LetsProgramsGoOnAfterAReset) {
+    for (const char* const reason : {"0x05", "0x0A"}) {
+        RealMachine machine("memsize = 16\n" + kOnAHCI);
+        ASSERT_TRUE(MakeBootSector(machine, std::string(".set REASON, ") + reason + kResetter));
+        ASSERT_TRUE(machine.Start());
+        EXPECT_TRUE(machine.Expect("Hello")) << reason;
+    }
+}
+
 // The guest makes the calls of a table and prints what each leaves: EAX, EBX, ECX, EDX, carry.
 constexpr char kCaller[] = R"(
         .code16
@@ -361,12 +407,7 @@ TEST(BIOS, AnswersCalls) {
         answers += std::string(row.answer) + "\n";
     }
     RealMachine machine("memsize = 16\n" + kOnAHCI);
-    std::ofstream(machine.Path("caller.s")) << source << ".byte 0\n.org 510\n.word 0xAA55\n";
-    ASSERT_TRUE(RunOnHost("cd " + machine.Path("") +
-                          " && as --32 -o caller.o caller.s && truncate -s 3M raw && "
-                          "ld -m elf_i386 -Ttext 0x7C00 --oformat binary -o caller caller.o && "
-                          "dd if=caller of=raw conv=notrunc"));
-    ASSERT_TRUE(machine.MakeDisk("boot.vuvu", kDiskMB, machine.Path("raw")) && machine.Start());
+    ASSERT_TRUE(MakeBootSector(machine, source + ".byte 0\n") && machine.Start());
     EXPECT_THAT(machine.Expect(".").value_or(""), testing::MatchesRegex(answers));
 }
 

@@ -120,6 +120,21 @@ TEST_F(Suspend, RefusesADiskThatHasChangedAndKeepsTheState) {
     EXPECT_EQ(status_, 0);
 }
 
+TEST_F(Suspend, AStateThatIsMissingCanBeDiscarded) {
+    Run("3\n", SIGHUP);
+    ASSERT_EQ(status_, 0);
+    ASSERT_TRUE(RunOnHost("rm " + machine_ + "/*.vmss"));
+    for (const char* const answer : {"Preserve", "Discard"}) {
+        settings_ = std::string("answer.msg.checkpoint.resume.softError=") + answer;
+        EXPECT_EQ(Run("", 0), "");
+        EXPECT_NE(status_, 0);
+    }
+    settings_.clear();
+    EXPECT_EQ(Run("", 0), "3\n2\n1\n");
+    EXPECT_EQ(status_, 0);
+    EXPECT_THAT(RunOnHost("ls " + machine_).value_or(""), Not(HasSubstr(".vm")));
+}
+
 // ---- Crashes -----------------------------------------------------------------------------------
 
 // A sync, rename or deletion of the state's files, of the configuration or of their directory.

@@ -21,6 +21,8 @@ TEST(AutomationProcess, ServesAnIndependentClient) {
     RealMachine machine(
         "memsize = \"256\"\nRemoteDisplay.vnc.key = \"hunter2\"\n"
         "qev.allowMKSCommands = \"TRUE\"\n"
+        // Commands for the guest wait that long for its tools, which may only be starting.
+        "guest.commands.rpc.timeout = \"1\"\n"
         "pciBridge0.present = \"TRUE\"\nsata0.present = \"TRUE\"\n"
         "sata0:1.present = \"TRUE\"\nsata0:1.fileName = \"data.vuvu\"\n");
     ASSERT_TRUE(machine.MakeDisk("data.vuvu", 8));

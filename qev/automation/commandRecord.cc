@@ -76,7 +76,11 @@ JolError ErrorAtEnd(const VMAutomationCommand& command, VMAutomationEnd end, uin
             }
             return JOL_E_VM_NOT_RUNNING;
         default:
-            return JOL_E_VM_NOT_RUNNING;
+            // What the guest was doing has ended with its tools.
+            return end == VMAutomationEnd::PowerOff &&
+                           (command.guest.programRuns || command.guest.message != 0)
+                       ? JOL_E_TOOLS_NOT_RUNNING
+                       : JOL_E_VM_NOT_RUNNING;
     }
 }
 

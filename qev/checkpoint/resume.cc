@@ -277,6 +277,15 @@ bool PrepareToRestore() {
         } else {
             Log("Could not find suspend file %s\n", file->path.c_str());
         }
+        // The file may only be out of reach, so its owner decides.
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.stateMissing)The file \"%s\", which has the virtual machine's "
+            "state, is missing.\n",
+            file->path.c_str());
+        state.restorePath = file->path;
+        state.isResume = !file->readOnly;
+        Checkpoint_RestoreFailed(CHECKPOINT_IO_ERROR);
+        state = {};
         return false;
     }
     state.restorePath = file->path;

@@ -1,6 +1,7 @@
 // makeDisk NEW.vuvu SIZE_MB [RAW_IMAGE]
 //
-// Makes a sparse virtual disk in one file: empty, or beginning with the contents of a raw image.
+// Makes a sparse virtual disk: empty, or beginning with the contents of a raw image. It is one
+// file, or from about 2 TB on several, NAME-s001.vuvu and so on, beside the one that names them.
 // The disk is built in a directory of its own and gets its name only when it is whole.
 #include <signal.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@
 #include "lib/disklib/create/diskCreate.h"
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/diskSpace.h"
+#include "lib/disklib/jobs/rename.h"
 #include "lib/disklib/sectorBuffer.h"
 #include "lib/file/file.h"
 #include "lib/unicode/unicode.h"
@@ -25,6 +27,8 @@ namespace {
 
 constexpr uint64_t kMegabyte = 1 << 20;
 constexpr uint64_t kGrainBytes = DISKLIB_DEFAULT_GRAIN * DISKLIB_SECTOR_SIZE;
+// A sparse file numbers its sectors with 32 bits, and its tables need some of them.
+constexpr uint64_t kMaxSingleFileBytes = (2ull << 40) - (1ull << 30);
 constexpr int kUsageStatus = 2;
 
 volatile sig_atomic_t interrupted;
@@ -90,9 +94,12 @@ bool CopyImage(const Image& image, DiskLibHandle* disk, const std::string& name)
 }
 
 bool Build(const std::string& path, uint64_t bytes, const Image& image, const std::string& name) {
+    const DiskLibLayout layout = bytes <= kMaxSingleFileBytes
+                                     ? DiskLibLayout(DiskLibMonolithicSparse{})
+                                     : DiskLibLayout(DiskLibSplitSparse{});
     if (!Succeeded(DiskLib_Create({.path = path,
                                    .capacity = bytes / DISKLIB_SECTOR_SIZE,
-                                   .layout = DiskLibMonolithicSparse{},
+                                   .layout = layout,
                                    .adapterType = DISKLIB_ADAPTER_IDE}),
                    name)) {
         return false;
@@ -121,9 +128,7 @@ bool MakeDisk(const std::string& path, uint64_t bytes, const Image& image) {
     const std::string temporary = File_PathJoin(directory, DiskLibBaseName(path));
     const bool made =
         Build(temporary, bytes, image, path) &&
-        Succeeded(interrupted ? DISKLIB_CANCELLED
-                              : DiskLib_MakeErrorFromErrno(File_RenameNoReplace(temporary, path)),
-                  path);
+        Succeeded(interrupted ? DISKLIB_CANCELLED : DiskLib_Rename(temporary, path, nullptr), path);
     static_cast<void>(File_DeleteDirectoryTree(directory));
     File_SyncDirectoryOf(path);
     return made;

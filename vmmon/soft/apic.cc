@@ -166,7 +166,7 @@ bool LocalApic::Accept(const ApicMessage& message) {
             SetVector(kLevelTriggered, message.vector, message.isLevel);
             return true;
         case ApicMessage::kNonMaskable:
-            signals_.nmi = true;
+            signals_.nmis = std::min<uint8_t>(signals_.nmis + 1, kMaxNMIs);
             break;
         case ApicMessage::kInit:
             signals_ = {.init = true};

@@ -36,11 +36,14 @@ struct ApicMessage {
     Targets targets;
 };
 
+// One that is being handled, and one that waits for its end.
+inline constexpr uint8_t kMaxNMIs = 2;
+
 // What has come for the processor besides interrupts.
 struct Signals {
     bool init;
     std::optional<uint8_t> startVector;
-    bool nmi;
+    uint8_t nmis;  // up to kMaxNMIs
 };
 
 // The processor's thread may call what is public at any time. The rest is for the chips, under

@@ -96,6 +96,11 @@ unsigned Fetch(CPU& cpu, unsigned offset, uint8_t* code, unsigned bytes) {
     records[0].handler(cpu, records[0]);
 }
 
+void DeliverStepTrap(CPU& cpu) {
+    cpu.dr6 |= kDR6SingleStep;
+    Deliver(cpu, {.vector = kDebug, .source = Source::Trap});
+}
+
 }  // namespace
 
 // Its records follow it.
@@ -271,6 +276,9 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
             }
         } while (--cpu.budget > 0 && !cpu.leave && attention.load(std::memory_order_relaxed) == 0);
     });
+    if (std::exchange(cpu.stepTrap, false)) {  // of a SYSRET that has begun single steps
+        DeliverStepTrap(cpu);
+    }
 }
 
 void Blocks::Step(CPU& cpu) {
@@ -285,8 +293,7 @@ void Blocks::Step(CPU& cpu) {
     if (cpu.exits.AwaitsAnswer()) {
         cpu.shadow = shadow;
     } else if (completed && trapDue && (cpu.shadow & KVM_X86_SHADOW_INT_MOV_SS) == 0) {
-        cpu.dr6 |= kDR6SingleStep;
-        Deliver(cpu, {.vector = kDebug, .source = Source::Trap});
+        DeliverStepTrap(cpu);
     }
 }
 

@@ -488,6 +488,10 @@ void StoreToOffset(CPU& cpu, const Instruction& in) {
     WriteValue(cpu, in.segment, offset, cpu.regs[RAX], in.operandBytes);
 }
 
+void SetALFromCarry(CPU& cpu, const Instruction&) {
+    SetRegister(cpu, OffsetOf(RAX), static_cast<uint8_t>(HasFlag(cpu, kCF) ? 0xFF : 0));
+}
+
 void TranslateByte(CPU& cpu, const Instruction& in) {
     const uint64_t offset =
         Truncate(cpu.regs[RBX] + static_cast<uint8_t>(cpu.regs[RAX]), in.addressBytes);
@@ -720,6 +724,7 @@ void AddMoves(Rows& rows) {
             {0xA3, kAnyDigit, kImmOffset, Stepping<StoreToOffset>},
             {0xB0, kAnyDigit, kInOpcode | kImm8 | kByte, Bytes<Store<FromImmediate>>},
             {0xB8, kAnyDigit, kInOpcode | kImmFull, Words<Store<FromImmediate>>},
+            {0xD6, kAnyDigit, kNot64, Pure<SetALFromCarry>},
             {0xD7, kAnyDigit, 0, Stepping<TranslateByte>},
             {0x0F0D, kAnyDigit, kOnlyMemory, Pure<Nothing>},
             {0x0FB6, kAnyDigit, kModRM | kByteSource, Words<Load<uint8_t>>},

@@ -164,7 +164,7 @@ kvm_vcpu_events VCPU::GetEvents() {
     events.flags =
         KVM_VCPUEVENT_VALID_NMI_PENDING | KVM_VCPUEVENT_VALID_SHADOW | KVM_VCPUEVENT_VALID_SMM;
     events.interrupt.shadow = cpu_.shadow;
-    events.nmi.pending = nmiPending_;
+    events.nmi.pending = pendingNMIs_;
     events.nmi.masked = cpu_.nmiBlocked;
     if (injected_ && injected_->source == Source::Fault) {
         events.exception.injected = 1;
@@ -190,9 +190,12 @@ int VCPU::SetEvents(const kvm_vcpu_events& events) {
             events.interrupt.shadow & (KVM_X86_SHADOW_INT_MOV_SS | KVM_X86_SHADOW_INT_STI);
     }
     if ((events.flags & KVM_VCPUEVENT_VALID_NMI_PENDING) != 0) {
-        nmiPending_ = events.nmi.pending != 0;
+        pendingNMIs_ = 0;
     }
     cpu_.nmiBlocked = events.nmi.masked != 0 || events.nmi.injected != 0;
+    if ((events.flags & KVM_VCPUEVENT_VALID_NMI_PENDING) != 0) {
+        AddNMIs(events.nmi.pending);
+    }
     injected_.reset();
     if (events.exception.injected != 0) {
         injected_ = {events.exception.nr, Source::Fault};
@@ -331,7 +334,7 @@ int VCPU::Request(unsigned long number, void* argument) {
             machine_.chips.LoadApic(&apic_, RecordAt<kvm_lapic_state>(argument));
             return 0;
         case KVM_NMI:
-            nmiPending_ = true;
+            AddNMIs(1);
             return 0;
         case KVM_GET_MSRS:
             return GetMSRs(&RecordAt<kvm_msrs>(argument));

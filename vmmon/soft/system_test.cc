@@ -185,6 +185,11 @@ TEST_P(System, ChecksTransfers) {
         {"a task", Protected, kOwn, "@ljmp $SPARE, $0", "#GP(48)", Described(0x89, TSS, 0x67)},
         {"virtual-8086 mode", Protected, kOwn, "push $0x20002; push $0; push $0; @iret", "#GP(0)"},
         {"IRET drops inner segments", Protected, 0, toUser + "mov %ds, %eax", "ax=0"},
+        {"and the levels of null selectors", Long, 0,
+         "mov $3, %eax; mov %eax, %gs; push $USER_DATA; push $STACK; pushf; push $USER_CODE32 + "
+         "16; push "
+         "$1f; iretq; 1: mov %gs, %eax",
+         "ax=0"},
         {"and sets the I/O level", Protected, 0, toUser + "cli; mov %cs, %eax", "ax=23"},
         {"IRET to an inner level", Protected, kUser, "pushf; push $CODE32; push $0; @iret",
          "#GP(8)"},
@@ -225,6 +230,8 @@ TEST_P(System, ChecksTransfers) {
          syscall + "mov $1f, %ecx; mov $2, %r11; sysretl; 1: syscall; 2: mov %ss, %eax", "ax=18"},
         {"which Intel lacks", Long, kIntel,
          syscall + "mov $1f, %ecx; mov $2, %r11; sysretl; 1: @syscall; 2:", "#UD"},
+        {"SYSRET into a single step", Long, kOwn,
+         syscall + "mov $1f, %ecx; mov $0x102, %r11; mov $1f, %ebp; sysretq; 1: nop; 2:", "#DB"},
         {"SYSRET for users", Long, kUser, "@sysretq", "#GP(0)"},
         {"SYSENTER and SYSEXIT", Long, kIntel,
          sysenter + "sysenter; 2: mov $1f, %edx; mov %esp, %ecx; sysexitl; 1: mov %cs, %eax",
@@ -424,6 +431,10 @@ TEST_P(System, TakesInterruptsBetweenInstructions) {
          "#DB"},
         {"that leaves guest code", Protected, kOwn,
          "mov $1f, %ebp; " + step + "in $0x60, %al; 1: nop", "in 60: a\n#DB"},
+        {"two NMIs at once", Protected, 0,
+         "movw $1f, IDT + 2 * 8; xor %eax, %eax; " + kApicOn + nmi + nmi +
+             "2: cmp $0x200, %eax; jb 2b; int $DONE; 1: inc %ah; iret",
+         "ax=200"},
         {"NMIs wait for IRET", Protected, 0,
          "movw $1f, IDT + 2 * 8; " + kApicOn + nmi +
              "2: cmp $0x200, %eax; jb 2b; int $DONE; 1: inc %ah; cmp $2, %ah; je 3f; " + nmi +

@@ -115,12 +115,16 @@ Destination CheckReturn(CPU& cpu, uint16_t selector, uint64_t offset) {
     return CheckDestination(cpu, entry, offset, level);
 }
 
-// An outer level doesn't keep the segments of an inner one.
+// An outer level doesn't keep the segments of an inner one, and the null selectors 1 to 3 become 0.
+// Both leave the base, which 64-bit code may go on using.
 void DropInnerSegments(CPU& cpu) {
     for (const SegmentName name : {ES, DS, FS, GS}) {
-        const Segment& segment = cpu.segments[name];
-        if (segment.Has(kPresent) && segment.DPL() < cpu.cpl &&
-            !(segment.IsCode() && segment.Has(kConforming))) {
+        Segment segment = cpu.segments[name];
+        if (IsNull(segment.selector)) {
+            segment.selector = 0;
+            SetSegment(cpu, name, segment);
+        } else if (segment.Has(kPresent) && segment.DPL() < cpu.cpl &&
+                   !(segment.IsCode() && segment.Has(kConforming))) {
             SetSegment(cpu, name, {.base = segment.base, .limit = segment.limit});
         }
     }
@@ -266,6 +270,7 @@ void Sysret(CPU& cpu, const Instruction& in) {
     const uint64_t selector = cpu.msrs.star >> 48;
     if (cpu.IsLongMode()) {
         cpu.SetRFlags(cpu.regs[R11]);
+        cpu.stepTrap = (cpu.systemFlags & kTF) != 0;  // before the user's first instruction
     } else {
         cpu.systemFlags |= kIF;
     }

@@ -7,6 +7,7 @@
 // - A halted one stays inside until an interrupt or a kick comes.
 #include "vmmon/soft/vcpu.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "lib/misc/host/hostinfo.h"
@@ -47,12 +48,17 @@ bool VCPU::IsKicked() {
     return __atomic_load_n(&RunRecord()->immediate_exit, __ATOMIC_SEQ_CST) != 0;
 }
 
+void VCPU::AddNMIs(uint8_t count) {
+    const int most = cpu_.nmiBlocked ? kMaxNMIs - 1 : kMaxNMIs;
+    pendingNMIs_ = static_cast<uint8_t>(std::min(pendingNMIs_ + count, most));
+}
+
 void VCPU::TakeSignals() {
     const Signals signals = machine_.chips.TakeSignals(&apic_);
     if (signals.init) {
         InitCPU(cpu_);
         cpu_.exits.ForgetAnswers();
-        nmiPending_ = false;
+        pendingNMIs_ = 0;
         injected_.reset();
         mpState_ = (apic_.Base() & kApicBaseIsBoot) != 0 ? KVM_MP_STATE_RUNNABLE
                                                          : KVM_MP_STATE_INIT_RECEIVED;
@@ -61,7 +67,7 @@ void VCPU::TakeSignals() {
         GoTo(cpu_, {RealSegment(cpu_, CS, static_cast<uint16_t>(*signals.startVector << 8)), 0, 0});
         mpState_ = KVM_MP_STATE_RUNNABLE;
     }
-    nmiPending_ |= signals.nmi;
+    AddNMIs(signals.nmis);
 }
 
 void VCPU::Attend(Executing* executing) {
@@ -105,8 +111,8 @@ std::optional<Event> VCPU::TakeEvent() {
     if (cpu_.shadow != 0) {
         return {};
     }
-    if (nmiPending_ && !cpu_.nmiBlocked) {
-        nmiPending_ = false;
+    if (pendingNMIs_ != 0 && !cpu_.nmiBlocked) {
+        pendingNMIs_--;
         cpu_.nmiBlocked = true;
         return Event{kNMI, Source::Interrupt};
     }

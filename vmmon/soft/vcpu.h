@@ -37,6 +37,7 @@ class VCPU {
     int Enter();
     void Attend(Executing* executing);
     void TakeSignals();
+    void AddNMIs(uint8_t count);
     bool IsKicked();
     void CompleteAccess();
     std::optional<Event> TakeEvent();
@@ -69,7 +70,7 @@ class VCPU {
     Blocks blocks_;
     uint32_t mpState_;  // but for KVM_MP_STATE_HALTED, which the processor tells
     bool hasRun_ = false;
-    bool nmiPending_ = false;
+    uint8_t pendingNMIs_ = 0;
     std::optional<Event> injected_;  // by a request; it comes before all else
     uint64_t xcr0_ = 1;
     // Of the instruction that awaits an answer. If a request changes RIP, it isn't completed.

@@ -311,6 +311,7 @@ class Parser {
     std::bitset<kMaxResources> resources_;
     std::bitset<kMaxUavs> uavs_;
     std::bitset<kMaxTemps> indexableTemps_;
+    std::array<uint16_t, kMaxTemps> indexableSizes_;   // in registers, of those that are declared
     std::array<uint8_t, kMaxRegisters> inputMasks_{};  // components declared
     std::array<uint8_t, kMaxRegisters> outputMasks_{};
 
@@ -774,7 +775,9 @@ bool Parser::Register(SM4Opcode opcode, const SM4Operand& operand) const {
             }
             break;
         case SM4_OPERAND_INDEXABLE_TEMP:
-            if (first.value >= kMaxTemps || !indexableTemps_[first.value]) {
+            if (first.value >= kMaxTemps || !indexableTemps_[first.value] ||
+                (!first.relative && !operand.index[1].relative &&
+                 operand.index[1].value >= indexableSizes_[first.value])) {
                 return false;
             }
             break;
@@ -909,7 +912,11 @@ bool Parser::DeclareIndexableTemp(const SM4Instruction& instruction) {
         return false;
     }
     tempsTotal_ += instruction.size;
-    return DeclareOnce(instruction.control, &indexableTemps_);
+    if (!DeclareOnce(instruction.control, &indexableTemps_)) {
+        return false;
+    }
+    indexableSizes_[instruction.control] = static_cast<uint16_t>(instruction.size);
+    return true;
 }
 
 bool Parser::Declare(SM4Instruction* instruction) {

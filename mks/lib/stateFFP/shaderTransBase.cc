@@ -15,6 +15,6 @@ VMGIEmitOperand ShaderTrans_GetScratch(ShaderTransBase* context) {
 void ShaderTrans_ResetScratch(ShaderTransBase* context) { context->scratchCount = 0; }
 
 bool ShaderTrans_AllCallsResolved(const ShaderTransBase& context) {
-    return std::all_of(context.callSites.begin(), context.callSites.end(),
-                       [](const ShaderTransCallSite& site) { return site.resolved; });
+    return std::all_of(context.labels.begin(), context.labels.end(),
+                       [](const auto& label) { return label.second.calls.empty(); });
 }

@@ -19,6 +19,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "mks/lib/stateFFP/vmgiEmit.h"
@@ -29,16 +30,16 @@ struct ShaderTransOptions {
     bool strictSM3 = false;         // lit clamps its exponent
 };
 
-struct ShaderTransCallSite {
-    uint32_t label;
-    uint32_t position;  // for VMGIEmit_PatchLabel
-    bool resolved;
+// A subroutine by its number. Calls come before it.
+struct ShaderTransLabel {
+    std::vector<uint32_t> calls;  // that wait for it: positions for VMGIEmit_PatchLabel
+    bool resolved = false;        // calls have got it
 };
 
 struct ShaderTransBase {
     VMGIProgram* program = nullptr;
     ShaderTransOptions options;
-    std::vector<ShaderTransCallSite> callSites;
+    std::map<uint32_t, ShaderTransLabel> labels;
     bool inSubroutine = false;
     bool scalarsReadW = false;  // vertex shaders 1.0: not a component of the guest's choice
     std::array<VMGIEmitOperand, 16> scratch{};

@@ -56,23 +56,25 @@ bool ShaderTransInst_Call(ShaderTransBase* context, uint32_t label) {
     }
     VMGIProgram* program = context->program;
     const uint32_t position = VMGIEmit_BeginInstruction(program, VMGI_OP_CAL, false, false, 0, 0);
-    context->callSites.push_back(
-        {Legacy_RegisterNumber(label), VMGIEmit_ReserveLabel(program, position), false});
+    context->labels[Legacy_RegisterNumber(label)].calls.push_back(
+        VMGIEmit_ReserveLabel(program, position));
     VMGIEmit_EndInstruction(program, position);
     return true;
 }
 
 bool ShaderTransInst_Label(ShaderTransBase* context, uint32_t label) {
     VMGIProgram* program = context->program;
-    for (ShaderTransCallSite& site : context->callSites) {
-        if (site.label != Legacy_RegisterNumber(label)) {
-            continue;
-        }
-        if (site.resolved) {
+    if (const auto found = context->labels.find(Legacy_RegisterNumber(label));
+        found != context->labels.end()) {
+        ShaderTransLabel& subroutine = found->second;
+        if (subroutine.resolved) {
             return false;
         }
-        VMGIEmit_PatchLabel(program, site.position, VMGIEmit_InstructionCount(program));
-        site.resolved = true;
+        for (const uint32_t call : subroutine.calls) {
+            VMGIEmit_PatchLabel(program, call, VMGIEmit_InstructionCount(program));
+        }
+        subroutine.calls.clear();
+        subroutine.resolved = true;
     }
     VMGIEmit_Instruction(program, VMGI_OP_BGNSUB, {}, {});
     context->inSubroutine = true;

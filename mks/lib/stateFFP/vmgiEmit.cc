@@ -197,7 +197,14 @@ VMGIEmitOperand Immediate(VMGIProgram* program, std::span<const uint32_t> values
                           VMGILiteralKind kind, Sharing sharing) {
     VMGIEmitOperand operand = VMGI_Register(VMGI_FILE_IMMEDIATE, 0);
     auto& pool = program->literals;
+    if (program->literalSteps > VMGI_MAX_LITERAL_STEPS) {
+        VMGIEmit_Fail(program);
+    }
+    if (program->failed) {
+        return operand;
+    }
     for (uint32_t i = 0; i < pool.count; i++) {
+        program->literalSteps++;
         VMGIProgramLiteral& literal = pool.entries[i];
         // Most literals of a long program are full and hold something else.
         const std::array<uint32_t, 4>& words = literal.words;

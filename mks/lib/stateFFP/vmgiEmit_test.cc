@@ -171,6 +171,12 @@ TEST(VMGIEmit, PassedLimitsFailTheProgram) {
              VMGIEmit_ImmInt(p, {n, n + 1, n + 2, n + 3});
          },
          4096},
+        {"literals that are looked at",
+         [](VMGIProgram* p, uint32_t i) {
+             p->literalSteps = VMGI_MAX_LITERAL_STEPS + i;
+             VMGIEmit_ImmInt(p, {1});
+         },
+         1},
         {"index ranges",
          [](VMGIProgram* p, uint32_t) { VMGIEmit_DeclareIndexRange(p, VMGI_FILE_INPUT, 1, 0, 2); },
          16},

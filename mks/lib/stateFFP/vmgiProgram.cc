@@ -276,6 +276,7 @@ VMGIProgramPtr VMGIProgram_Create(VMGIProgramKind kind) {
     program->nextOutput = 0;
     program->literals.count = 0;
     program->literalsWritten = 0;
+    program->literalSteps = 0;
     ResetDeclarations(program.get());
     program->main = {kHeaderTokens, kind & 0xFu};
     return program;

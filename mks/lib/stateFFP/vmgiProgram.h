@@ -41,6 +41,9 @@ constexpr uint32_t VMGI_TEMP_MAP_BITS = 4160;  // temporaries above are never us
 // What the host's compiler takes in a reasonable time. A guest's shader can have many instructions
 // for each of its own.
 constexpr uint32_t VMGI_MAX_INSTRUCTIONS = 65536;
+// How many literals are looked at, in all, for one that has the wanted values: a thousand for each
+// instruction of the longest shader, and half a second.
+constexpr uint32_t VMGI_MAX_LITERAL_STEPS = 1u << 25;
 
 using VMGITokens = std::vector<uint32_t, MKSMemAllocator<uint32_t, MKSMemTag::Shim3D>>;
 
@@ -166,6 +169,7 @@ struct VMGIProgram {
     // Literals go on through all phases: each is written once, with the declarations of its phase.
     VMGIDeclarations<VMGIProgramLiteral, VMGI_MAX_LITERALS> literals;
     uint32_t literalsWritten;
+    uint32_t literalSteps;  // see VMGI_MAX_LITERAL_STEPS
     VMGIDeclarations<uint32_t, VMGI_MAX_ICB_WORDS> icb;
 
     StateRefTable stateRefs;

@@ -138,6 +138,13 @@ bool Create(const AdapterInstance& adapter) {
     }
     Device* device = nullptr;
     if (!functions->create(adapter.name, adapter.number, &device)) {
+        if (!Msg_HasPending()) {
+            Msg_AppendFormatted(
+                "@&!*@*@(msg.devicePowerOn.createFailed)The device \"%s\" could not be created. "
+                "The "
+                "virtual machine's log may tell more.\n",
+                adapter.name.c_str());
+        }
         return false;
     }
     if (device != nullptr) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -31,10 +32,13 @@ uint64_t lastRefClock = 0;
 uint64_t MeasureTSCDifference() {
     uint64_t least = ~uint64_t{0};
     bool measured = false;
+    bool warned = false;
     for (int i = 0; i < 4; i++) {
         uint64_t difference;
         if (!VMMon_SyncGetTSCs(&difference)) {
-            Warning("PTSC: failed to read the TSCs.\n");
+            if (!std::exchange(warned, true)) {
+                Warning("PTSC: failed to read the TSCs.\n");
+            }
             continue;
         }
         if (!measured) {

@@ -1,0 +1,284 @@
+#include "lib/hgfsServer/hgfsName.h"
+
+#include <dirent.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <linux/openat2.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+#include <algorithm>
+
+#include "lib/hgfsServer/cpName.h"
+#include "lib/hgfsServer/hgfsServerInt.h"
+#include "lib/unicode/unicode.h"
+
+namespace {
+
+struct CloseDirectory {
+    void operator()(DIR* stream) const { closedir(stream); }
+};
+
+constexpr int DIRECTORY_FLAGS = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+HgfsNameResult ResultOfError(int error) {
+    switch (error) {
+        case 0:
+            return HgfsNameResult::Complete;
+        case ENOENT:
+            return HgfsNameResult::Missing;
+        case ENOTDIR:
+            return HgfsNameResult::NotDirectory;
+        case ENAMETOOLONG:
+            return HgfsNameResult::TooLong;
+        default:
+            return HgfsNameResult::Invalid;
+    }
+}
+
+Descriptor OpenBelow(int root, const std::string& path) {
+    open_how how = {};
+    how.flags = DIRECTORY_FLAGS;
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+    const char* name = path.empty() ? "." : path.c_str();
+    return Descriptor(static_cast<int>(syscall(SYS_openat2, root, name, &how, sizeof how)));
+}
+
+// Replaces `*path` by where its links lead, which must be inside the share. The share's own path
+// comes from its descriptor and has no links.
+HgfsNameResult ResolveLinks(int root, std::string* path) {
+    char top[PATH_MAX];
+    const std::string self = "/proc/self/fd/" + std::to_string(root);
+    const ssize_t length = readlink(self.c_str(), top, sizeof top);
+    if (length <= 0 || length == sizeof top) {
+        return HgfsNameResult::Invalid;
+    }
+    std::string prefix(top, static_cast<size_t>(length));
+    if (prefix.back() != '/') {
+        prefix += '/';
+    }
+    const std::unique_ptr<char, decltype(&free)> real(realpath((prefix + *path).c_str(), nullptr),
+                                                      &free);
+    if (real == nullptr) {
+        return ResultOfError(errno);
+    }
+    const std::string whole = std::string(real.get()) + "/";
+    if (!whole.starts_with(prefix)) {
+        return HgfsNameResult::AccessDenied;
+    }
+    *path = whole.substr(prefix.size());
+    if (!path->empty()) {
+        path->pop_back();
+    }
+    return HgfsNameResult::Complete;
+}
+
+// Opens a directory of the share; `*path` is afterwards without links.
+HgfsNameResult OpenDirectory(const HgfsPlace& place, std::string* path, Descriptor* directory) {
+    const int root = place.root->Get();
+    if (place.Follows()) {
+        const char* name = path->empty() ? "." : path->c_str();
+        directory->Reset(openat(root, name, DIRECTORY_FLAGS));
+        return ResultOfError(*directory ? 0 : errno);
+    }
+    *directory = OpenBelow(root, *path);
+    if (*directory || errno != ELOOP) {
+        return ResultOfError(*directory ? 0 : errno);
+    }
+    if (const HgfsNameResult result = ResolveLinks(root, path);
+        result != HgfsNameResult::Complete) {
+        return result;
+    }
+    *directory = OpenBelow(root, *path);
+    return ResultOfError(*directory ? 0 : errno);
+}
+
+bool IsSameIgnoringCase(const std::string& a, std::string_view b) {
+    return Unicode_CompareRange(a, 0, -1, b, 0, -1, UnicodeCase::Ignore) == 0;
+}
+
+// Gives each component of the path the case that it has on the host. From the first that doesn't
+// exist on, the guest's own is kept, in which the file can then be created.
+HgfsNameResult RepairCase(HgfsPlace* place) {
+    HgfsPlace asGiven = *place;
+    if (HgfsName_OpenParent(&asGiven) == HgfsNameResult::Complete &&
+        HgfsName_Exists(asGiven) == 0) {
+        return HgfsNameResult::Complete;
+    }
+    const std::string wanted = place->path;
+    std::string found;
+    size_t start = 0;
+    while (start < wanted.size()) {
+        const size_t end = std::min(wanted.find('/', start), wanted.size());
+        const std::string_view component = std::string_view(wanted).substr(start, end - start);
+        Descriptor directory;
+        std::string resolved = found;
+        if (const HgfsNameResult result = OpenDirectory(*place, &resolved, &directory);
+            result != HgfsNameResult::Complete) {
+            return result;
+        }
+        const Descriptor readable(openat(directory.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        std::vector<std::string> names;
+        const int error = readable ? HgfsName_ReadDirectory(readable.Get(), &names) : errno;
+        if (error != 0) {
+            return error == ENOTDIR ? HgfsNameResult::NotDirectory : HgfsNameResult::Invalid;
+        }
+        const auto name = std::find_if(names.begin(), names.end(), [&](const std::string& each) {
+            return IsSameIgnoringCase(each, component);
+        });
+        found += found.empty() ? "" : "/";
+        if (name == names.end()) {
+            found += wanted.substr(start);
+            break;
+        }
+        found += *name;
+        start = end + 1;
+    }
+    place->path = found;
+    return HgfsNameResult::Complete;
+}
+
+}  // namespace
+
+int HgfsErrorOfName(HgfsNameResult result) {
+    switch (result) {
+        case HgfsNameResult::Complete:
+            return 0;
+        case HgfsNameResult::Missing:
+            return ENOENT;
+        case HgfsNameResult::AccessDenied:
+            return EACCES;
+        case HgfsNameResult::TooLong:
+            return ENAMETOOLONG;
+        case HgfsNameResult::NotDirectory:
+            return ENOTDIR;
+        default:
+            return EINVAL;
+    }
+}
+
+int HgfsRoots::Open(const std::string& path, HgfsDescriptor* root) {
+    {
+        const ExclLockScope scope(lock_.get());
+        const auto known = roots_.find(path);
+        *root = known == roots_.end() ? nullptr : known->second;
+    }
+    // A directory that was removed has no links left; another may have taken its place.
+    struct stat status;
+    if (*root != nullptr && fstat((*root)->Get(), &status) == 0 && status.st_nlink != 0) {
+        return 0;
+    }
+    *root = std::make_shared<Descriptor>(open(path.c_str(), DIRECTORY_FLAGS));
+    if (!**root) {
+        const int error = errno;
+        root->reset();
+        return error;
+    }
+    const ExclLockScope scope(lock_.get());
+    roots_[path] = *root;
+    return 0;
+}
+
+void HgfsRoots::KeepOnly(const std::vector<std::string>& paths) {
+    const ExclLockScope scope(lock_.get());
+    std::erase_if(roots_, [&](const auto& each) {
+        return std::find(paths.begin(), paths.end(), each.first) == paths.end();
+    });
+}
+
+HgfsNameResult HgfsServerGetLocalNameInfo(HgfsServerState* server, const HgfsFileName& file,
+                                          HgfsPlace* place) {
+    *place = {};
+    if (!Unicode_IsValidUTF8String(file.name)) {
+        return HgfsNameResult::Invalid;
+    }
+    const char* end = file.name.data() + file.name.size();
+    const char* next;
+    const int length = CPName_GetComponent(file.name.data(), end, &next);
+    if (length <= 0) {
+        return length < 0 ? HgfsNameResult::Invalid : HgfsNameResult::ShareList;
+    }
+    std::optional<HgfsShare> share =
+        server->shares->Find(file.name.substr(0, static_cast<size_t>(length)));
+    if (!share) {
+        return HgfsNameResult::Missing;
+    }
+    place->share = std::move(*share);
+    if (place->share.path.empty()) {
+        if ((server->config.flags & HGFS_CONFIG_WHOLE_HOST) == 0) {
+            return HgfsNameResult::AccessDenied;
+        }
+        place->share.path = "/";
+    }
+    const std::string_view rest(next, static_cast<size_t>(end - next));
+    const std::optional<std::string> path =
+        CPNameEscapeAndConvertFrom(rest, '/', file.name.size() * 2 + 1);
+    if (!path) {
+        return HgfsNameResult::Invalid;
+    }
+    if (place->share.path.size() + path->size() >= HGFS_MAX_PATH) {
+        return HgfsNameResult::TooLong;
+    }
+    place->path = path->substr(path->empty() ? 0 : 1);
+    if (const int error = server->roots.Open(place->share.path, &place->root); error != 0) {
+        return ResultOfError(error);
+    }
+    const bool hasHostCase = (place->share.options & HGFS_SHARE_HOST_DEFAULT_CASE) != 0;
+    if (file.caseType == HGFS_CASE_INSENSITIVE && !hasHostCase) {
+        if (const HgfsNameResult result = RepairCase(place); result != HgfsNameResult::Complete) {
+            return result;
+        }
+    }
+    return HgfsName_OpenParent(place);
+}
+
+HgfsNameResult HgfsName_OpenParent(HgfsPlace* place) {
+    if (place->IsShare()) {
+        place->dir = place->root;
+        place->leaf = ".";
+        return HgfsNameResult::Complete;
+    }
+    const size_t slash = place->path.rfind('/');
+    std::string parent = slash == std::string::npos ? "" : place->path.substr(0, slash);
+    place->leaf = place->path.substr(slash == std::string::npos ? 0 : slash + 1);
+    Descriptor directory;
+    const HgfsNameResult result = OpenDirectory(*place, &parent, &directory);
+    if (result == HgfsNameResult::Complete) {
+        place->dir = std::make_shared<Descriptor>(std::move(directory));
+        place->path = parent.empty() ? place->leaf : parent + "/" + place->leaf;
+    }
+    return result;
+}
+
+Descriptor HgfsName_OpenFile(const HgfsPlace& place, int flags, unsigned mode) {
+    const int noFollow = place.Follows() ? 0 : O_NOFOLLOW;
+    return Descriptor(openat(place.dir->Get(), place.leaf.c_str(),
+                             flags | noFollow | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, mode));
+}
+
+int HgfsName_Exists(const HgfsPlace& place) {
+    struct stat status;
+    return fstatat(place.dir->Get(), place.leaf.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 ? 0
+                                                                                            : errno;
+}
+
+int HgfsName_ReadDirectory(int directory, std::vector<std::string>* names) {
+    names->clear();
+    Descriptor own(fcntl(directory, F_DUPFD_CLOEXEC, 0));
+    const std::unique_ptr<DIR, CloseDirectory> stream(own ? fdopendir(own.Get()) : nullptr);
+    if (stream == nullptr) {
+        return errno;
+    }
+    own.Take();
+    rewinddir(stream.get());
+    errno = 0;
+    while (const dirent* entry = readdir(stream.get())) {
+        if (Unicode_IsValidUTF8String(entry->d_name)) {
+            names->emplace_back(entry->d_name);
+        }
+        errno = 0;
+    }
+    return errno;
+}

@@ -1,0 +1,63 @@
+// The files that guests have open, of all sessions.
+//
+// A handle lives until it is closed, its descriptor only while it is among the most recently used:
+// the others are closed and opened again on demand, when the same file is still at the place. So a
+// guest can't use up the descriptors of the process.
+#pragma once
+
+#include <sys/types.h>
+
+#include <functional>
+#include <list>
+#include <optional>
+#include <unordered_map>
+
+#include "lib/hgfsServer/hgfsName.h"
+
+inline constexpr size_t HGFS_MAX_NODES = 65536;
+
+struct HgfsNode {
+    const HgfsSession* session = nullptr;
+    HgfsPlace place;  // without its parent's descriptor
+    dev_t device = 0;
+    ino_t inode = 0;
+    int access = 0;  // O_RDONLY, O_WRONLY or O_RDWR
+    bool append = false;
+    bool sequential = false;  // its position counts, so the descriptor stays open
+};
+
+enum class HgfsAppend { AsOpened, Yes };
+
+class HgfsNodes {
+  public:
+    HgfsNodes(std::atomic<uint32_t>* handles, size_t maxCached)
+        : handles_(handles), maxCached_(maxCached) {}
+
+    // Nothing when there are too many files, or no descriptor can be closed for this one.
+    std::optional<uint32_t> Add(HgfsNode node, HgfsDescriptor file);
+    // 0 or an errno value: EBADF for an unknown handle, ENOENT when another file is at its place.
+    [[nodiscard]] int Open(const HgfsSession* session, uint32_t handle, HgfsAppend append,
+                           HgfsDescriptor* file, HgfsNode* node);
+    std::optional<HgfsNode> Find(const HgfsSession* session, uint32_t handle) const;
+    [[nodiscard]] int Close(const HgfsSession* session, uint32_t handle);
+    void CloseAll(const std::function<bool(const HgfsNode&)>& isClosed);
+    // After a file or directory was renamed: the files at and below its old place are at the new.
+    void Move(const HgfsPlace& from, const HgfsPlace& to);
+
+  private:
+    struct Entry {
+        HgfsNode node;
+        HgfsDescriptor file;                  // null while closed
+        std::list<uint32_t>::iterator place;  // in cached_ while open
+    };
+    using Entries = std::unordered_map<uint32_t, Entry>;
+
+    bool MakeRoom(std::vector<HgfsDescriptor>* closed);
+    void Uncache(Entry* entry, std::vector<HgfsDescriptor>* closed);
+
+    std::unique_ptr<MXUserExclLock> lock_{MXUser_CreateExclLock("HgfsNodeArrayLock", 0xf0004070)};
+    std::atomic<uint32_t>* handles_;
+    size_t maxCached_;
+    Entries entries_;             // under lock_
+    std::list<uint32_t> cached_;  // under lock_: open ones, the most recently used first
+};

@@ -1,0 +1,474 @@
+// A guest's requests against real directories, with links and renames where they hurt.
+#include "lib/hgfsServer/hgfsServer.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <stdio.h>
+#include <sys/stat.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <iomanip>
+#include <map>
+#include <random>
+#include <set>
+#include <sstream>
+#include <thread>
+
+#include "lib/hgfsServer/hgfsPack.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/testing/testDirectory.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+
+class Shares : public HgfsShareSource {
+  public:
+    std::optional<HgfsShare> Find(std::string_view name) const override {
+        const auto share = all.find(std::string(name));
+        return share == all.end() ? std::nullopt : std::optional(share->second);
+    }
+    std::vector<std::string> Names() const override {
+        std::vector<std::string> names;
+        for (const auto& [name, share] : all) {
+            names.push_back(name);
+        }
+        return names;
+    }
+    void Add(const HgfsShare& share) { all[share.name] = share; }
+
+    std::map<std::string, HgfsShare> all;
+};
+
+void WriteFile(const fs::path& path, const std::string& text) { std::ofstream(path) << text; }
+
+std::string ReadFile(const fs::path& path) {
+    return (std::stringstream() << std::ifstream(path).rdbuf()).str();
+}
+
+struct Reply {
+    uint32_t status = ~0u;
+    std::vector<uint8_t> payload;
+
+    template <typename T>
+    T At(size_t offset) const {
+        return offset + sizeof(T) <= payload.size() ? LoadLittleEndian<T>(&payload[offset]) : T{};
+    }
+};
+
+class HgfsServerTest : public testing::Test {
+  protected:
+    void SetUp() override {
+        for (const char* name : {"pub", "public", "ro", "wo"}) {
+            fs::create_directory(directory.Path(name));
+        }
+        WriteFile(Host("public/secret"), "secret");
+        shares.Add({"pub", Host("pub"), true, true, 0});
+        shares.Add({"ro", Host("ro"), true, false, 0});
+        shares.Add({"wo", Host("wo"), false, true, 0});
+        Start({});
+    }
+    void Start(const HgfsServerConfig& config) {
+        transport.reset();
+        server = std::make_unique<HgfsServer>(&shares, config);
+        transport = server->Connect(HGFS_CHANNEL_HAS_DATA, 1 << 20);
+    }
+    std::string Host(const std::string& name) const { return directory.Path(name); }
+
+    // A V3 request for the default session.
+    Reply Send(uint32_t operation, const std::vector<uint8_t>& payload, size_t replySize = 65536) {
+        std::vector<uint8_t> request;
+        HgfsWriter(&request).Put<uint32_t>(1).Put(operation);
+        request.insert(request.end(), payload.begin(), payload.end());
+        std::vector<uint8_t> reply(replySize);
+        HgfsPacket packet = {.request = request, .reply = reply, .data = {}};
+        reply.resize(transport->Receive(&packet));
+        return {LoadLittleEndian<uint32_t>(&reply[4]), {reply.begin() + 8, reply.end()}};
+    }
+    Reply Open(const std::string& name, uint32_t mode, uint32_t flags, uint8_t special = 0,
+               uint32_t caseType = 0) {
+        std::vector<uint8_t> payload;
+        HgfsWriter writer(&payload);
+        writer.Put<uint64_t>(0x80F).Put(mode).Put(flags).Put(special).Put<uint8_t>(6).Zeros(46);
+        writer.LongName({.name = name, .caseType = caseType});
+        return Send(HGFS_OP_OPEN_V3, payload);
+    }
+    Reply Write(uint32_t handle, uint64_t offset, const std::string& text, uint8_t flags = 0) {
+        std::vector<uint8_t> payload;
+        HgfsWriter writer(&payload);
+        writer.Put(handle).Put(flags).Put(offset).Put(static_cast<uint32_t>(text.size()));
+        writer.Zeros(8).Text(text);
+        return Send(HGFS_OP_WRITE_V3, payload);
+    }
+    // What was read, or the status in brackets.
+    std::string Read(uint32_t handle, uint64_t offset = 0) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Put(handle).Put(offset).Put<uint32_t>(1000).Zeros(8);
+        const Reply reply = Send(HGFS_OP_READ_V3, payload);
+        if (reply.status != 0) {
+            return "(" + std::to_string(reply.status) + ")";
+        }
+        const auto data = reply.payload.begin() + 12;
+        return {data, data + reply.At<uint32_t>(0)};
+    }
+    Reply ByName(uint32_t operation, const std::string& name) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Zeros(16).LongName({.name = name});
+        return Send(operation, payload);
+    }
+    Reply TwoNames(uint32_t operation, const std::string& from, const std::string& to,
+                   uint64_t hints = 0) {
+        std::vector<uint8_t> payload;
+        HgfsWriter writer(&payload);
+        writer.Put(hints).Zeros(operation == HGFS_OP_RENAME_V3 ? 8 : 0);
+        writer.LongName({.name = from}).LongName({.name = to});
+        return Send(operation, payload);
+    }
+    Reply CreateDir(const std::string& name) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Put<uint64_t>(0x10).Zeros(12).LongName({.name = name});
+        return Send(HGFS_OP_CREATE_DIR_V3, payload);
+    }
+
+    TestDirectory directory;
+    Shares shares;
+    std::unique_ptr<HgfsServer> server;
+    std::unique_ptr<HgfsTransport> transport;
+};
+
+TEST_F(HgfsServerTest, FilesAreWrittenReadMovedAndDeleted) {
+    EXPECT_EQ(CreateDir("pub\0dir"s).status, 0u);
+    EXPECT_EQ(CreateDir("pub").status, HGFS_STATUS_FILE_EXISTS);
+    EXPECT_EQ(CreateDir("none").status, HGFS_STATUS_ACCESS_DENIED);
+    const Reply open = Open("pub\0dir\0a/b"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_CREATE_NEW);
+    ASSERT_EQ(open.status, 0u);
+    const uint32_t handle = open.At<uint32_t>(0);
+    EXPECT_EQ(Write(handle, 0, "hello").At<uint32_t>(0), 5u);
+    EXPECT_EQ(Write(handle, 0, " world", HGFS_WRITE_APPEND).status, 0u);
+    EXPECT_EQ(Read(handle), "hello world");
+    EXPECT_EQ(Read(handle, 100), "");
+    EXPECT_EQ(ReadFile(Host("pub/dir/a!%b")), "hello world");
+
+    // The directory above an open file moves, and the file is opened again from there.
+    EXPECT_EQ(TwoNames(HGFS_OP_RENAME_V3, "pub\0dir"s, "pub\0new"s).status, 0u);
+    EXPECT_EQ(Write(handle, 0, "!", HGFS_WRITE_APPEND).status, 0u);
+    EXPECT_EQ(Read(handle), "hello world!");
+
+    WriteFile(Host("pub/other"), "");
+    EXPECT_EQ(
+        TwoNames(HGFS_OP_RENAME_V3, "pub\0new\0a/b"s, "pub\0other"s, HGFS_RENAME_HINT_NO_REPLACE)
+            .status,
+        HGFS_STATUS_FILE_EXISTS);
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_DIR_V3, "pub\0new"s).status, HGFS_STATUS_DIR_NOT_EMPTY);
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "pub\0new\0a/b"s).status, 0u);
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_DIR_V3, "pub\0new"s).status, 0u);
+    std::vector<uint8_t> close;
+    HgfsWriter(&close).Put(handle).Zeros(8);
+    EXPECT_EQ(Send(HGFS_OP_CLOSE_V3, close).status, 0u);
+    EXPECT_EQ(Send(HGFS_OP_CLOSE_V3, close).status, HGFS_STATUS_INVALID_HANDLE);
+}
+
+TEST_F(HgfsServerTest, NoNameLeavesTheShare) {
+    fs::create_directory(Host("pub/real"));
+    WriteFile(Host("pub/real/file"), "inside");
+    fs::create_directory_symlink("real", Host("pub/relative"));
+    fs::create_directory_symlink(Host("pub/real"), Host("pub/absolute"));
+    fs::create_directory_symlink(Host("public"), Host("pub/sibling"));
+    fs::create_directory_symlink("../public", Host("pub/up"));
+    fs::create_symlink(Host("public/secret"), Host("pub/link"));
+    const struct {
+        std::string name;
+        uint32_t status;
+    } cases[] = {
+        {"pub\0real\0file"s, 0},
+        {"pub\0relative\0file"s, 0},
+        {"pub\0absolute\0file"s, 0},
+        {"pub\0sibling\0secret"s, HGFS_STATUS_ACCESS_DENIED},
+        {"pub\0up\0secret"s, HGFS_STATUS_ACCESS_DENIED},
+        {"pub\0link"s, HGFS_STATUS_GENERIC_ERROR},
+        {"pub\0..\0public\0secret"s, HGFS_STATUS_INVALID_NAME},
+        {"pub\0../public/secret"s, HGFS_STATUS_NO_SUCH_FILE_OR_DIR},
+        {"pub\0real\0none\0file"s, HGFS_STATUS_NO_SUCH_FILE_OR_DIR},
+        {"pub\0real\0file\0x"s, HGFS_STATUS_NOT_DIRECTORY},
+        {"none\0file"s, HGFS_STATUS_NO_SUCH_FILE_OR_DIR},
+        {"", HGFS_STATUS_INVALID_NAME},
+        {"\xFF", HGFS_STATUS_INVALID_NAME},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(Open(each.name, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status, each.status)
+            << std::quoted(each.name);
+    }
+    shares.all["pub"].options = HGFS_SHARE_FOLLOW_SYMLINKS;
+    EXPECT_EQ(Open("pub\0up\0secret"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING).status, 0u);
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0l"s, "/").status,
+              HGFS_STATUS_ACCESS_DENIED);
+}
+
+// While a directory and a link to the outside change places, nothing is written outside.
+TEST_F(HgfsServerTest, ALinkPutInMeanwhileIsNotFollowed) {
+    fs::create_directory(Host("pub/dir"));
+    fs::create_directory_symlink(Host("public"), Host("pub/trap"));
+    std::atomic<bool> isDone = false;
+    std::thread other([&] {
+        while (!isDone) {
+            renameat2(AT_FDCWD, Host("pub/dir").c_str(), AT_FDCWD, Host("pub/trap").c_str(),
+                      RENAME_EXCHANGE);
+        }
+    });
+    int opened = 0;
+    for (int i = 0; i < 3000; i++) {
+        opened += Open("pub\0dir\0new"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_OR_CREATE).status == 0;
+        opened += Open("pub\0dir\0secret"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_TRUNCATE).status == 0;
+        ByName(HGFS_OP_DELETE_FILE_V3, "pub\0dir\0secret"s);
+    }
+    isDone = true;
+    other.join();
+    EXPECT_GT(opened, 0);
+    EXPECT_FALSE(fs::exists(Host("public/new")));
+    EXPECT_EQ(ReadFile(Host("public/secret")), "secret");
+}
+
+TEST_F(HgfsServerTest, RightsOfTheShareDecide) {
+    WriteFile(Host("ro/old"), "old");
+    WriteFile(Host("wo/old"), "old");
+    const struct {
+        std::string name;
+        uint32_t mode;
+        uint32_t flags;
+        uint32_t status;
+    } cases[] = {
+        {"ro\0old"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_EXISTING, 0},
+        {"ro\0new"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_EXISTING, HGFS_STATUS_ACCESS_DENIED},
+        {"ro\0old"s, HGFS_MODE_WRITE_ONLY, HGFS_OPEN_EXISTING, HGFS_STATUS_ACCESS_DENIED},
+        {"ro\0old"s, HGFS_MODE_SEQUENTIAL, HGFS_OPEN_EXISTING, HGFS_STATUS_ACCESS_DENIED},
+        {"ro\0old"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_CREATE_NEW, HGFS_STATUS_FILE_EXISTS},
+        {"ro\0old"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_TRUNCATE, HGFS_STATUS_ACCESS_DENIED},
+        {"ro\0new"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_OR_CREATE, HGFS_STATUS_ACCESS_DENIED},
+        {"wo\0old"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_EXISTING, HGFS_STATUS_ACCESS_DENIED},
+        {"wo\0new"s, HGFS_MODE_READ_ONLY, HGFS_OPEN_OR_CREATE, HGFS_STATUS_NO_SUCH_FILE_OR_DIR},
+        {"pub\0x"s, HGFS_MODE_READ_ONLY, 5, HGFS_STATUS_PROTOCOL_ERROR},
+        {"pub\0x"s, 3, HGFS_OPEN_EXISTING, HGFS_STATUS_PROTOCOL_ERROR},
+    };
+    for (const auto& each : cases) {
+        EXPECT_EQ(Open(each.name, each.mode, each.flags).status, each.status)
+            << std::quoted(each.name) << " " << each.mode << " " << each.flags;
+    }
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "ro\0old"s).status, HGFS_STATUS_ACCESS_DENIED);
+    EXPECT_EQ(ByName(HGFS_OP_DELETE_FILE_V3, "ro\0new"s).status, HGFS_STATUS_NO_SUCH_FILE_OR_DIR);
+    EXPECT_EQ(ReadFile(Host("ro/old")), "old");
+}
+
+TEST_F(HgfsServerTest, FilesOutliveTheirDescriptors) {
+    Start({.maxCachedNodes = 2});
+    std::vector<uint32_t> handles;
+    for (int i = 0; i < 5; i++) {
+        WriteFile(Host("pub/" + std::to_string(i)), std::to_string(i));
+        handles.push_back(
+            Open("pub\0"s + std::to_string(i), HGFS_MODE_READ_ONLY, 0).At<uint32_t>(0));
+    }
+    for (int i = 0; i < 5; i++) {
+        EXPECT_EQ(Read(handles[static_cast<size_t>(i)]), std::to_string(i));
+    }
+    WriteFile(Host("pub/replacement"), "other");
+    fs::rename(Host("pub/replacement"), Host("pub/0"));
+    EXPECT_EQ(Read(handles[0]), "(1)");
+    EXPECT_EQ(Open("pub\0"s + "1", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
+    EXPECT_EQ(Open("pub\0"s + "2", HGFS_MODE_SEQUENTIAL, 0).status, 0u);
+    EXPECT_EQ(Open("pub\0"s + "3", HGFS_MODE_READ_ONLY, 0).status, HGFS_STATUS_GENERIC_ERROR);
+    server->InvalidateObjects({});
+    EXPECT_EQ(Read(handles[1]), "(2)");
+}
+
+TEST_F(HgfsServerTest, AttributesAreThoseOfTheFile) {
+    ASSERT_EQ(Open("pub\0.x"s, HGFS_MODE_READ_WRITE, HGFS_OPEN_CREATE_NEW, 7).status, 0u);
+    std::vector<uint8_t> payload;
+    HgfsAttr wanted;
+    wanted.mask =
+        HGFS_ATTR_SPECIAL_PERMS | HGFS_ATTR_OWNER_PERMS | HGFS_ATTR_SIZE | HGFS_ATTR_WRITE_TIME;
+    wanted.perms = {6, 7, 0, 0};
+    wanted.size = 4000;
+    wanted.writeTime = HgfsTimeToWire({1'000'000'000, 500});
+    HgfsWriter(&payload)
+        .Put(HGFS_ATTR_HINT_SET_WRITE_TIME)
+        .AttrV2(wanted)
+        .Zeros(8)
+        .LongName({.name = "pub\0.x"s});
+    EXPECT_EQ(Send(HGFS_OP_SETATTR_V3, payload).status, 0u);
+    struct stat status;
+    ASSERT_EQ(stat(Host("pub/.x").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & (S_ISUID | S_ISGID | S_IRWXU), static_cast<mode_t>(S_IRWXU));
+    EXPECT_EQ(status.st_size, 4000);
+    EXPECT_EQ(status.st_mtim.tv_sec, 1'000'000'000);
+
+    const Reply reply = ByName(HGFS_OP_GETATTR_V3, "pub\0.x"s);
+    const HgfsAttr attr = HgfsReader(reply.payload).AttrV2();
+    EXPECT_EQ(attr.mask, 0x2FFFFu);
+    EXPECT_EQ(attr.flags, HGFS_FLAG_HIDDEN_BY_NAME);
+    EXPECT_EQ(attr.size, 4000u);
+    EXPECT_EQ(attr.writeTime, wanted.writeTime);
+    EXPECT_EQ(attr.fileId, status.st_ino);
+
+    EXPECT_EQ(TwoNames(HGFS_OP_CREATE_SYMLINK_V3, "pub\0l"s, "..\0x"s).status, 0u);
+    EXPECT_EQ(fs::read_symlink(Host("pub/l")), "../x");
+    EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "pub\0l"s).At<uint32_t>(112), 4u);
+    fs::remove_all(Host("ro"));
+    EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "ro").status, HGFS_STATUS_GENERIC_ERROR);
+    EXPECT_EQ(ByName(HGFS_OP_GETATTR_V3, "none").status, HGFS_STATUS_NO_SUCH_FILE_OR_DIR);
+}
+
+TEST_F(HgfsServerTest, CaseIsRepairedOnlyWhereAsked) {
+    fs::create_directory(Host("pub/dir"));
+    WriteFile(Host("pub/dir/file.TXT"), "text");
+    EXPECT_EQ(Open("pub\0Dir\0FILE.txt"s, 0, 0).status, HGFS_STATUS_NO_SUCH_FILE_OR_DIR);
+    EXPECT_EQ(Open("pub\0Dir\0FILE.txt"s, 0, 0, 0, HGFS_CASE_INSENSITIVE).status, 0u);
+    const uint32_t create = HGFS_OPEN_CREATE_NEW;
+    EXPECT_EQ(Open("pub\0Dir\0New"s, 2, create, 0, HGFS_CASE_INSENSITIVE).status, 0u);
+    EXPECT_TRUE(fs::exists(Host("pub/dir/New")));
+}
+
+TEST_F(HgfsServerTest, DirectoriesAreListed) {
+    for (const char* name : {"a", "b!%c", "bad\xFF"}) {
+        WriteFile(Host("pub/"s + name), name);
+    }
+    const auto openSearch = [&](const std::string& name) {
+        std::vector<uint8_t> payload;
+        HgfsWriter(&payload).Zeros(8).LongName({.name = name});
+        return Send(HGFS_OP_SEARCH_OPEN_V3, payload);
+    };
+    const auto list = [&](uint32_t handle) {
+        std::set<std::string> names;
+        for (uint32_t i = 0; i < 100; i++) {
+            std::vector<uint8_t> payload;
+            HgfsWriter(&payload).Put(handle).Put(i).Zeros(12);
+            const Reply reply = Send(HGFS_OP_SEARCH_READ_V3, payload);
+            const uint32_t length = reply.At<uint32_t>(16 + 108);
+            EXPECT_EQ(reply.payload.size(), 17 + length + 128);
+            if (length == 0) {
+                break;
+            }
+            const auto name = reply.payload.begin() + 16 + 108 + 16;
+            names.emplace(name, name + length);
+        }
+        return names;
+    };
+    const uint32_t handle = openSearch("pub").At<uint32_t>(0);
+    EXPECT_EQ(list(handle), (std::set<std::string>{".", "..", "a", "b/c"}));
+    EXPECT_EQ(openSearch("wo").status, HGFS_STATUS_ACCESS_DENIED);
+    shares.all.erase("wo");
+    const uint32_t top = openSearch("").At<uint32_t>(0);
+    EXPECT_EQ(list(top), (std::set<std::string>{".", "..", "pub", "ro"}));
+    shares.Add({"late", Host("pub"), true, true, 0});
+    EXPECT_EQ(list(top).count("late"), 1u);
+    Reply last;
+    for (int i = 0; i < 256; i++) {
+        last = openSearch("pub");
+    }
+    EXPECT_EQ(last.status, HGFS_STATUS_GENERIC_ERROR);
+}
+
+std::vector<uint8_t> PacketV4(uint32_t operation, uint64_t session,
+                              const std::vector<uint8_t>& payload) {
+    std::vector<uint8_t> packet;
+    HgfsWriter writer(&packet);
+    writer.Put<uint32_t>(2).Put(HGFS_V4_MARKER).Put(static_cast<uint32_t>(52 + payload.size()));
+    writer.Put<uint32_t>(52).Put<uint32_t>(9).Put(operation).Put<uint32_t>(0).Put<uint32_t>(1);
+    writer.Put<uint32_t>(0).Put(session).Zeros(8);
+    packet.insert(packet.end(), payload.begin(), payload.end());
+    return packet;
+}
+
+TEST_F(HgfsServerTest, SessionsBeginAndEnd) {
+    std::vector<uint8_t> reply(4096);
+    std::vector<uint8_t> data(4096);
+    const auto send = [&](uint32_t operation, uint64_t session, std::vector<uint8_t> payload) {
+        const std::vector<uint8_t> request = PacketV4(operation, session, payload);
+        HgfsPacket packet = {.request = request, .reply = reply, .data = data};
+        EXPECT_GE(transport->Receive(&packet), 52u);
+        data.resize(4096);
+        return LoadLittleEndian<uint32_t>(&reply[24]);
+    };
+    const std::vector<uint8_t> create(16);
+    EXPECT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), 0u);
+    const auto session = LoadLittleEndian<uint64_t>(&reply[52]);
+
+    std::vector<uint8_t> search;
+    HgfsWriter(&search).Zeros(8).LongName({.name = "pub"});
+    EXPECT_EQ(send(HGFS_OP_SEARCH_OPEN_V3, session, search), 0u);
+    const auto handle = LoadLittleEndian<uint32_t>(&reply[52]);
+    std::vector<uint8_t> read;
+    HgfsWriter(&read).Put<uint32_t>(1).Zeros(4).Put(handle).Put<uint32_t>(4096).Zeros(4);
+    EXPECT_EQ(send(HGFS_OP_SEARCH_READ_V4, session, read), 0u);
+    EXPECT_EQ(LoadLittleEndian<uint32_t>(&reply[52]), 2u);
+    EXPECT_EQ(LoadLittleEndian<uint32_t>(&reply[60]), HGFS_SEARCH_END);
+    EXPECT_EQ(LoadLittleEndian<uint32_t>(&data[0]), 160u);  // 152, the name and its NUL, aligned
+
+    EXPECT_EQ(send(HGFS_OP_SET_WATCH_V4, session, search), HGFS_STATUS_PROTOCOL_ERROR);
+    EXPECT_EQ(send(60, session, search), HGFS_STATUS_PROTOCOL_ERROR);
+    EXPECT_EQ(send(HGFS_OP_DESTROY_SESSION_V4, session, create), 0u);
+    EXPECT_EQ(send(HGFS_OP_SEARCH_READ_V4, session, read), HGFS_STATUS_STALE_SESSION);
+    for (int i = 0; i < 1024; i++) {
+        ASSERT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), 0u);
+    }
+    EXPECT_EQ(send(HGFS_OP_CREATE_SESSION_V4, 0, create), HGFS_STATUS_TOO_MANY_SESSIONS);
+    for (int sweep = 1; sweep <= 4; sweep++) {
+        EXPECT_EQ(transport->InvalidateInactiveSessions(), 1024u);
+    }
+    EXPECT_EQ(transport->InvalidateInactiveSessions(), 0u);
+}
+
+TEST_F(HgfsServerTest, AReplyStaysInItsBuffer) {
+    WriteFile(Host("pub/file"), std::string(100, 'x'));
+    const uint32_t handle = Open("pub\0file"s, 0, 0).At<uint32_t>(0);
+    std::vector<uint8_t> payload;
+    HgfsWriter(&payload).Put(handle).Zeros(8).Put<uint32_t>(100).Zeros(8);
+    EXPECT_EQ(Send(HGFS_OP_READ_V3, payload, 8 + 113).status, 0u);
+    EXPECT_EQ(Send(HGFS_OP_READ_V3, payload, 8 + 112).status, HGFS_STATUS_INVALID_NAME);
+    payload.clear();
+    HgfsWriter(&payload).Zeros(16).LongName({.name = "pub"});
+    EXPECT_EQ(Send(HGFS_OP_GETATTR_V3, payload, 100).status, HGFS_STATUS_GENERIC_ERROR);
+}
+
+// Packets with fields changed at random reach every operation; none may touch what is outside.
+TEST_F(HgfsServerTest, ChangedPacketsDoNoHarm) {
+    std::mt19937 random(1);
+    fs::create_directory_symlink(Host("public"), Host("pub/up"));
+    const std::string names[] = {"pub", "pub\0up\0secret"s, "pub\0up"s, "pub\0f"s, "ro\0f"s, ""};
+    std::vector<uint8_t> reply(8192);
+    std::vector<uint8_t> data(8192);
+    for (int i = 0; i < 30000; i++) {
+        const uint32_t operation = random() % 49;
+        std::vector<uint8_t> payload;
+        HgfsWriter writer(&payload);
+        constexpr size_t heads[] = {0, 8, 9, 12, 16, 17, 20, 54, 64, 72, 120, 124};
+        writer.Zeros(heads[random() % std::size(heads)]);
+        for (int name = 0; name < 2; name++) {
+            const std::string& text = names[random() % std::size(names)];
+            operation < HGFS_OP_OPEN_V3 ? writer.ShortName(text) : writer.LongName({.name = text});
+        }
+        writer.Zeros(random() % 100);
+        for (uint32_t changes = random() % 6; changes > 0; changes--) {
+            payload[random() % payload.size()] =
+                static_cast<uint8_t>(random() % 3 == 0 ? random() : random() % 8);
+        }
+        std::vector<uint8_t> request = payload;
+        if (operation < HGFS_OP_OPEN_V3) {
+            request.resize(std::max<size_t>(request.size(), 8));
+            StoreLittleEndian(&request[4], operation);
+        } else {
+            request = PacketV4(operation, 0, payload);
+            if (operation <= HGFS_OP_WRITE_WIN32_STREAM_V3) {
+                request.erase(request.begin(), request.begin() + 44);
+                StoreLittleEndian(&request[4], operation);
+            }
+        }
+        HgfsPacket packet = {.request = request, .reply = reply, .data = data};
+        ASSERT_LE(transport->Receive(&packet), reply.size());
+    }
+    EXPECT_EQ(ReadFile(Host("public/secret")), "secret");
+    EXPECT_EQ(std::distance(fs::directory_iterator(Host("public")), {}), 1);
+}
+
+}  // namespace
