@@ -17,10 +17,6 @@ struct PatchSetSection {
     uint64_t address;
 };
 
-// Adapts the tables of this program's own decoder, so that they know every instruction. Before
-// anything is decoded. Main thread.
-void PatchSet_ApplyToDecoder();
-
 // Changes `target` as `patches`, the section of a patch set, says. Both come from this program: a
 // set that reaches outside of them ends the process. Main thread, once the processor's features are
 // known.

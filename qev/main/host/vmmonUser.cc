@@ -19,7 +19,6 @@
 #include "lib/productState/productState.h"
 #include "lib/user/msg.h"
 #include "qev/main/host/vmciUser.h"
-#include "vmcore/decoder/patchDecoder.h"
 #include "vmmon/device.h"
 
 const VMMonDeviceOps* vmmonDevice = &vmmonDeviceKVM;
@@ -134,7 +133,6 @@ bool OpenDevice() {
 
 bool VMMon_Init() {
     if (OpenDevice()) {
-        PatchSet_ApplyToDecoder();
         return true;
     }
     if (deviceFd >= 0) {

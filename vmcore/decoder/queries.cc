@@ -1,0 +1,258 @@
+#include "vmcore/decoder/queries.h"
+
+#include <algorithm>
+
+namespace {
+
+using Kind = x86_OperandKind;
+using Size = x86_OperandSize;
+
+constexpr int kSegmentSS = 2;
+constexpr int kSegmentDS = 3;
+constexpr int kRegisterSP = 4;
+constexpr int kRegisterBP = 5;
+
+bool Is64(const x86_Instr& instr) { return instr.flags & kX86Code64; }
+
+void AppendNumber(std::vector<uint8_t>* bytes, uint64_t value, size_t size) {
+    for (size_t i = 0; i < size; i++) {
+        bytes->push_back(value >> 8 * i);
+    }
+}
+
+void AppendLegacyPrefixes(std::vector<uint8_t>* bytes, uint32_t flags) {
+    constexpr uint8_t kSegments[] = {0x26, 0x2e, 0x36, 0x3e, 0x64, 0x65};
+    constexpr struct {
+        uint32_t flag;
+        uint8_t byte;
+    } kPrefixes[] = {{kX86Rep, 0xf3},         {kX86Repne, 0xf2},       {kX86Lock, 0xf0},
+                     {kX86Mandatory66, 0x66}, {kX86MandatoryF3, 0xf3}, {kX86MandatoryF2, 0xf2}};
+    if (flags & kX86AddressPrefix) {
+        bytes->push_back(0x67);
+    }
+    if (flags & kX86OperandPrefix) {
+        bytes->push_back(0x66);
+    }
+    if (const uint32_t segment = (flags & kX86SegmentMask) >> kX86SegmentShift; segment != 0) {
+        bytes->push_back(kSegments[segment - 1]);
+    }
+    for (const auto& prefix : kPrefixes) {
+        if (flags & prefix.flag) {
+            bytes->push_back(prefix.byte);
+        }
+    }
+}
+
+void AppendVex(std::vector<uint8_t>* bytes, const x86_Instr& instr) {
+    const uint32_t flags = instr.flags;
+    const uint8_t w = flags & (kX86RexW | kX86WConsumed) ? 0x80 : 0;
+    const uint8_t registers = (flags & kX86RexR ? 0 : 0x80) | (flags & kX86RexX ? 0 : 0x40) |
+                              (flags & kX86RexB ? 0 : 0x20);
+    const uint8_t second = (~instr.vvvv & 0xf) << 3 | instr.column;
+    if (instr.IsEvex()) {
+        const uint8_t map = instr.map - kX86MapEvex0F + 1;
+        const uint8_t third = instr.zeroing << 7 | instr.vectorLength << 5 | instr.broadcast << 4 |
+                              (instr.vvvv & 0x10 ? 0 : 8) | instr.opmask;
+        bytes->insert(bytes->end(),
+                      {0x62, uint8_t(registers | (flags & kX86EvexR ? 0 : 0x10) | map),
+                       uint8_t(w | second | 4), third});
+        return;
+    }
+    const uint8_t last = second | instr.vectorLength << 2;
+    if (instr.map == kX86MapVex0F && w == 0 && (registers & 0x60) == 0x60) {
+        bytes->insert(bytes->end(), {0xc5, uint8_t((registers & 0x80) | last)});
+        return;
+    }
+    const bool isXop = instr.map >= kX86MapXop8;
+    const uint8_t map = isXop ? instr.map - kX86MapXop8 + 8 : instr.map;
+    bytes->insert(bytes->end(),
+                  {uint8_t(isXop ? 0x8f : 0xc4), uint8_t(registers | map), uint8_t(w | last)});
+}
+
+}  // namespace
+
+const x86_OpcodeRow& x86_GetRow(const x86_Instr& instr) {
+    return x86_GetOpcodeTable().rows[instr.entry];
+}
+
+std::string_view x86_OpcodeName(const x86_Instr& instr) {
+    return x86_GetOpcodeTable().names[instr.opcodeId];
+}
+
+x86_Mode x86_CodeSize(const x86_Instr& instr) {
+    if (Is64(instr)) {
+        return x86_Mode::Code64;
+    }
+    const bool isPrefixed = instr.flags & kX86AddressPrefix;
+    const bool is32 = instr.flags & kX86Address32;
+    return is32 != isPrefixed ? x86_Mode::Code32 : x86_Mode::Code16;
+}
+
+int x86_AddressBytes(const x86_Instr& instr) {
+    return instr.flags & kX86Address32 ? 4 : Is64(instr) ? 8 : 2;
+}
+
+int x86_VectorLength(const x86_Instr& instr) {
+    if (instr.IsEvex() && instr.broadcast && instr.IsRegisterForm()) {
+        return 64;
+    }
+    return 16 << instr.vectorLength;
+}
+
+int x86_SizeBytes(const x86_Instr& instr, x86_OperandSize size) {
+    const bool w = instr.flags & kX86RexW;
+    const int operand = w ? 8 : instr.flags & kX86Operand32 ? 4 : 2;
+    const int vector = x86_VectorLength(instr);
+    switch (size) {
+        case Size::None:
+            return 0;
+        case Size::Byte:
+            return 1;
+        case Size::Word:
+            return 2;
+        case Size::Dword:
+            return 4;
+        case Size::Qword:
+            return 8;
+        case Size::Operand:
+            return operand;
+        case Size::OperandMax4:
+            return std::min(operand, 4);
+        case Size::Dword64:
+            return w ? 8 : 4;
+        case Size::Mode:
+            return Is64(instr) ? 8 : 4;
+        case Size::Stack:
+            return operand == 2 ? 2 : Is64(instr) ? 8 : 4;
+        case Size::FarPointer:
+            return operand + 2;
+        case Size::Pair:
+            return w ? 16 : 8;
+        case Size::Vector:
+        case Size::VectorHalf:
+            if (instr.broadcast && !instr.IsRegisterForm()) {
+                return instr.flags & kX86WConsumed ? 8 : 4;
+            }
+            return size == Size::Vector ? vector : vector / 2;
+        case Size::VectorQuarter:
+            return vector / 4;
+        case Size::VectorEighth:
+            return vector / 8;
+    }
+    return 0;
+}
+
+uint64_t x86_NextAddress(const x86_Instr& instr) {
+    const uint64_t next = instr.address + instr.length;
+    return Is64(instr) ? next : uint32_t(next);
+}
+
+std::optional<uint64_t> x86_BranchTarget(const x86_Instr& instr) {
+    if (!x86_GetRow(instr).Has(Kind::Relative)) {
+        return {};
+    }
+    const uint64_t target = x86_NextAddress(instr) + int64_t{instr.immediate};
+    return Is64(instr) ? target : instr.flags & kX86Operand32 ? uint32_t(target) : uint16_t(target);
+}
+
+bool x86_IsRipRelative(const x86_Instr& instr) {
+    return Is64(instr) && (instr.flags & kX86Addressing) && instr.Mod() == 0 && instr.Rm() == 5;
+}
+
+uint64_t x86_RipRelativeAddress(const x86_Instr& instr) {
+    const uint64_t address = x86_NextAddress(instr) + int64_t{instr.displacement};
+    return instr.flags & kX86Address32 ? uint32_t(address) : address;
+}
+
+uint64_t x86_WideImmediate(const x86_Instr& instr) {
+    switch (instr.immediateSize) {
+        case 8:
+            return uint64_t{uint32_t(instr.immediate)} << 32 | uint32_t(instr.displacement);
+        case 2:
+            return uint16_t(instr.immediate);
+        default:
+            return uint32_t(instr.immediate);
+    }
+}
+
+x86_MemOperandParts x86_MemOperand(const x86_Instr& instr) {
+    const int mod = instr.Mod();
+    const int rm = instr.Rm();
+    if (x86_AddressBytes(instr) == 2) {
+        // BX, BP, SI and DI, alone or in pairs.
+        constexpr int kBase[] = {3, 3, 5, 5, 6, 7, 5, 3};
+        constexpr int kIndex[] = {6, 7, 6, 7, -1, -1, -1, -1};
+        return {.base = mod == 0 && rm == 6 ? -1 : kBase[rm], .index = kIndex[rm]};
+    }
+    const int extendBase = instr.flags & kX86RexB ? 8 : 0;
+    if (!(instr.flags & kX86HasSib)) {
+        return {.base = mod == 0 && rm == 5 ? -1 : rm + extendBase};
+    }
+    const int base = instr.sib & 7;
+    int index = (instr.sib >> 3 & 7) + (instr.flags & kX86RexX ? 8 : 0);
+    if (x86_GetRow(instr).Has(Kind::VectorMemory)) {
+        index += instr.vvvv & 0x10;
+    } else if (index == 4) {
+        index = -1;
+    }
+    return {.base = mod == 0 && base == 5 ? -1 : base + extendBase,
+            .index = index,
+            .scaleShift = instr.sib >> 6};
+}
+
+int64_t x86_ScaledDisplacement(const x86_Instr& instr) {
+    if (!instr.IsEvex() || instr.displacementSize != 1) {
+        return instr.displacement;
+    }
+    for (const x86_Operand& operand : x86_GetRow(instr).operands) {
+        if (operand.kind == Kind::VectorMemory) {
+            return int64_t{instr.displacement} * (instr.flags & kX86WConsumed ? 8 : 4);
+        }
+        if (operand.kind == Kind::VectorRm || operand.kind == Kind::GeneralRm ||
+            operand.kind == Kind::Memory) {
+            return int64_t{instr.displacement} * std::max(x86_SizeBytes(instr, operand.size), 1);
+        }
+    }
+    return instr.displacement;
+}
+
+int x86_DefaultSegment(const x86_Instr& instr) {
+    if (const uint32_t segment = (instr.flags & kX86SegmentMask) >> kX86SegmentShift) {
+        return int(segment) - 1;
+    }
+    const int base = x86_MemOperand(instr).base;
+    return base == kRegisterSP || base == kRegisterBP ? kSegmentSS : kSegmentDS;
+}
+
+std::vector<uint8_t> x86_Encode(const x86_Instr& instr) {
+    const uint32_t flags = instr.flags;
+    std::vector<uint8_t> bytes;
+    AppendLegacyPrefixes(&bytes, flags);
+    if (flags & kX86Vex) {
+        AppendVex(&bytes, instr);
+    } else if (flags & kX86Rex) {
+        bytes.push_back(0x40 | (flags & kX86RexW ? 8 : 0) | (flags & kX86RexR ? 4 : 0) |
+                        (flags & kX86RexX ? 2 : 0) | (flags & kX86RexB ? 1 : 0));
+    }
+    if (instr.map >= kX86Map0F && instr.map <= kX86Map0F3A) {
+        bytes.push_back(0x0f);
+        if (instr.map != kX86Map0F) {
+            bytes.push_back(instr.map == kX86Map0F38 ? 0x38 : 0x3a);
+        }
+    }
+    bytes.push_back(instr.opcode);
+    if (flags & kX86HasModrm) {
+        bytes.push_back(instr.modrm);
+    }
+    if (flags & kX86HasSib) {
+        bytes.push_back(instr.sib);
+    }
+    if (instr.immediateSize > 4) {
+        AppendNumber(&bytes, uint32_t(instr.displacement), instr.immediateSize - 4);
+        AppendNumber(&bytes, uint32_t(instr.immediate), 4);
+    } else {
+        AppendNumber(&bytes, uint32_t(instr.displacement), instr.displacementSize);
+        AppendNumber(&bytes, uint32_t(instr.immediate), instr.immediateSize);
+    }
+    return bytes;
+}

@@ -1,0 +1,53 @@
+// Questions about an instruction that x86_Decode has decoded, and its way back into bytes. None
+// needs a register's value or memory. Any thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vmcore/decoder/decoder.h"
+#include "vmcore/decoder/opcodeTable.h"
+
+const x86_OpcodeRow& x86_GetRow(const x86_Instr& instr);
+std::string_view x86_OpcodeName(const x86_Instr& instr);
+
+x86_Mode x86_CodeSize(const x86_Instr& instr);
+int x86_AddressBytes(const x86_Instr& instr);
+
+// 16, 32 or 64 bytes.
+int x86_VectorLength(const x86_Instr& instr);
+
+// How many bytes an operand of this size has in this instruction; 0 if that isn't fixed.
+int x86_SizeBytes(const x86_Instr& instr, x86_OperandSize size);
+
+uint64_t x86_NextAddress(const x86_Instr& instr);
+
+// Where a relative branch goes; nothing for any other instruction.
+std::optional<uint64_t> x86_BranchTarget(const x86_Instr& instr);
+
+bool x86_IsRipRelative(const x86_Instr& instr);
+uint64_t x86_RipRelativeAddress(const x86_Instr& instr);
+
+// The immediate of 8 bytes, or the memory offset of any size.
+uint64_t x86_WideImmediate(const x86_Instr& instr);
+
+// The memory operand in ModRM; meaningless without one. The index may be a vector register.
+struct x86_MemOperandParts {
+    int base = -1;  // -1: none
+    int index = -1;
+    int scaleShift = 0;
+};
+x86_MemOperandParts x86_MemOperand(const x86_Instr& instr);
+
+// The displacement in bytes. In an EVEX instruction, one of a single byte counts operands.
+int64_t x86_ScaledDisplacement(const x86_Instr& instr);
+
+// The segment of the memory operand: the prefix's, else SS for the stack's registers, else DS.
+int x86_DefaultSegment(const x86_Instr& instr);
+
+// The instruction's bytes, without prefixes that mean nothing to it, and the others in one order:
+// 67, 66, segment, F3 or F2, LOCK, the one that selects the instruction, REX.
+std::vector<uint8_t> x86_Encode(const x86_Instr& instr);
