@@ -149,7 +149,7 @@ bool CheckMemory(const SVGAShared& svga) {
     const uint32_t vramBytes = svga.Get(SVGA_REG_VRAM_SIZE);
     const uint32_t width = svga.Get(SVGA_REG_MAX_WIDTH);
     const uint32_t height = svga.Get(SVGA_REG_MAX_HEIGHT);
-    if (fifoBytes > kMaxFifoBytes || fifoBytes % kPageSize != 0) {
+    if (fifoBytes == 0 || fifoBytes > kMaxFifoBytes || fifoBytes % kPageSize != 0) {
         Log("SVGA invalid fifo size at restore time (fifoSize=%u)\n", fifoBytes);
         return false;
     }
@@ -206,10 +206,16 @@ void LogDriver(const SVGAShared& svga) {
 // ---- The picture -------------------------------------------------------------------------------
 
 bool RestoreMode() {
-    const SVGAShared& svga = *Shared();
+    SVGAShared& svga = *Shared();
     const uint32_t enable = svga.Get(SVGA_REG_ENABLE);
     VGA_SetSVGAActive(enable != 0 && (enable & SVGA_ENABLE_HIDE) == 0);
-    if (enable == 0 || SVGAMode_Apply(svga.Get(SVGA_REG_BYTES_PER_LINE))) {
+    if (SVGAMode_Apply(svga.Get(SVGA_REG_BYTES_PER_LINE))) {
+        return true;
+    }
+    if (enable == 0) {
+        // The guest could switch on what nobody has checked.
+        svga.Set(SVGA_REG_WIDTH, 0);
+        svga.Set(SVGA_REG_HEIGHT, 0);
         return true;
     }
     Log("Invalid SVGA display mode registers in checkpoint. The stored mode is: %dx%dx%d (%d bits "
@@ -308,7 +314,7 @@ void MoveGMRFB(CheckpointState* state) {
     SVGAGMRFB& gmrFB = svgaUser.gmrFB;
     Checkpoint_Block(state, "gmrFB", &gmrFB, sizeof gmrFB);
     if (gmrFB.reserved != 0 ||
-        !Raster_IsModeSupported(gmrFB.colorDepth, gmrFB.bitsPerPixel, gmrFB.bitsPerPixel == 8)) {
+        !Raster_IsModeSupported(gmrFB.colorDepth, gmrFB.bitsPerPixel, false)) {
         gmrFB.bitsPerPixel = 32;
         gmrFB.colorDepth = 24;
         gmrFB.reserved = 0;

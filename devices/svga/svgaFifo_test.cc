@@ -223,7 +223,9 @@ TEST_F(SVGACommands, DefineScreensAndFillThem) {
     Run({DEFINE_SCREEN, 60, 2, 3, 64, 32, 0, 0, kSVGAGMRFrameBuffer, 0, 256, 0, 7, 7, 7, 7});
     ASSERT_THAT(SVGAScreen_GetAll(), SizeIs(1));
     Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256, 0x1820});
-    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, 0, 0, 0x11820});  // refused
+    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, 0, 0, 0x11820});         // refused
+    Run({DEFINE_GMRFB, kSVGAGMRFrameBuffer, kPixels, 256, 0x6308});  // refused: it has no palette
+    Run({BLIT_TO_SCREEN, 0x7FFFFFFF, 0, 0xFFFFFFF0, 0, 70, 1, 2});
     Run({BLIT_TO_SCREEN, 0, 0, 60, 0, 70, 1, 2});
     RunFrame();
     EXPECT_EQ(PixelOf(2, 63, 0), 0x445566u);
@@ -449,7 +451,13 @@ TEST_F(SVGACommands, EndNothingWhateverTheyAre) {
         if (i % 50 == 0) {
             StartFifo(kMin, kMin + 300);
         }
-        Words words = {static_cast<uint32_t>(random() % 48)};
+        Words words;
+        if (i % 4 < 2) {  // a screen and a rectangle in guest memory, for those that copy
+            const auto format = static_cast<uint32_t>(8 * (random() % 5) | (random() % 33) << 8);
+            words = {DEFINE_SCREEN,       28,       0,        3,     64, 32, 0, 0, DEFINE_GMRFB,
+                     kSVGAGMRFrameBuffer, number(), number(), format};
+        }
+        words.push_back(random() % 4 == 0 ? BLIT_TO_SCREEN + random() % 2 : random() % 48);
         for (uint32_t word = random() % 16; word > 0; word--) {
             words.push_back(number());
         }

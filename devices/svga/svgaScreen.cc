@@ -334,7 +334,7 @@ struct GuestRect {
     uint32_t pitch;
     uint32_t depth;  // as Raster_ConvertPixels has it
 };
-std::optional<GuestRect> LocateGMRFB(int32_t x, int32_t y, const miBox& box) {
+std::optional<GuestRect> LocateGMRFB(int64_t x, int64_t y, const miBox& box) {
     const SVGAGMRFB& gmrFB = svgaUser.gmrFB;
     const uint64_t bytesPerPixel = gmrFB.bitsPerPixel / 8;
     if (x < 0 || y < 0 || gmrFB.bytesPerLine == 0 || Rect_IsEmpty(box)) {
@@ -634,7 +634,7 @@ bool SVGAScreen_CopyFromGMRFB(const SVGAScreen& screen, int32_t x, int32_t y, co
         return true;
     }
     const std::optional<GuestRect> rect =
-        LocateGMRFB(x + (clipped.x1 - box.x1), y + (clipped.y1 - box.y1), clipped);
+        LocateGMRFB(int64_t{x} + clipped.x1 - box.x1, int64_t{y} + clipped.y1 - box.y1, clipped);
     const uint8_t* const pixels =
         rect ? SVGAGMR_Map(rect->ptr, rect->bytes, SVGA_GMR_READ) : nullptr;
     if (pixels == nullptr) {

@@ -372,6 +372,7 @@ void SVGA_SetDisplayMode(uint32_t enable) {
     const bool showsVGA = enable == 0 || (enable & SVGA_ENABLE_HIDE) != 0;
     if (enable == 0) {
         Log("SVGA disabling SVGA\n");
+        SVGACursor_Undefine();  // the VGA has no pointer
     } else {
         Log("SVGA %s SVGA\n", showsVGA ? "hiding" : "enabling");
     }

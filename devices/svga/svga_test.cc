@@ -375,4 +375,20 @@ TEST_F(SVGA, IsAVGAAgainAfterAReset) {
     EXPECT_EQ(In(kPorts, 4), 0xFFFFFFFFu);
 }
 
+TEST_F(SVGA, ForgetsDisplaysAndPitchAtAReset) {
+    SetMode(1600, 600, 32);
+    Set(SVGA_REG_PITCHLOCK, 8192);
+    Set(SVGA_REG_DISPLAY_WIDTH, 1600);
+    Set(SVGA_REG_DISPLAY_HEIGHT, 600);
+    Set(SVGA_REG_NUM_GUEST_DISPLAYS, 1);
+    ASSERT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::TopologyMode);
+    svgaUser.device->ops->reset(svgaUser.device);
+    DeliverMessages();
+    WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
+    WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    SetMode(640, 480, 32);
+    EXPECT_EQ(SVGAScreen_CurrentType(), SVGAScreenType::RegisterMode);
+    EXPECT_EQ(Get(SVGA_REG_BYTES_PER_LINE), 640u * 4);
+}
+
 }  // namespace

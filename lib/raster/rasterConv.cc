@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <cstring>
 #include <type_traits>
 
 #include "lib/panic/panic.h"
@@ -124,13 +125,16 @@ struct Rectangle {
 template <typename From, typename To>
 void Convert(Rectangle rectangle, const uint32_t* palette) {
     for (uint32_t row = 0; row < rectangle.height; row++) {
-        auto* const to = reinterpret_cast<typename To::Pixel*>(rectangle.destination +
-                                                               row * rectangle.destinationStride);
-        const auto* const from = reinterpret_cast<const typename From::Pixel*>(
-            rectangle.source + row * rectangle.sourceStride);
+        uint8_t* const to = rectangle.destination + row * rectangle.destinationStride;
+        const uint8_t* const from = rectangle.source + row * rectangle.sourceStride;
 #pragma GCC ivdep  // the images don't overlap
         for (uint32_t i = 0; i < rectangle.width; i++) {
-            to[i] = static_cast<typename To::Pixel>(To::FromColor(ColorOf<From>(from[i], palette)));
+            // A guest's rows begin at any byte.
+            typename From::Pixel pixel;
+            memcpy(&pixel, from + i * sizeof pixel, sizeof pixel);
+            const auto converted =
+                static_cast<typename To::Pixel>(To::FromColor(ColorOf<From>(pixel, palette)));
+            memcpy(to + i * sizeof converted, &converted, sizeof converted);
         }
     }
 }

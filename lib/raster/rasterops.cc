@@ -32,7 +32,9 @@ void Fill(uint8_t* row, size_t stride, Pixel pixel, size_t width, size_t height)
         height = 1;
     }
     for (; height != 0; height--, row += stride) {
-        std::fill_n(reinterpret_cast<Pixel*>(row), width, pixel);
+        for (size_t i = 0; i < width; i++) {  // a guest's rows begin at any byte
+            memcpy(row + i * sizeof pixel, &pixel, sizeof pixel);
+        }
     }
 }
 

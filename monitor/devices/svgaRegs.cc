@@ -125,12 +125,13 @@ void SetStatus(uint64_t header, SVGACBStatus status) {
 }
 
 void Queue(uint32_t number, uint64_t header) {
-    const bool hasPriority = svga->Has(SVGA_CAP_HP_CMD_QUEUE);
+    if (number >= (svga->Has(SVGA_CAP_HP_CMD_QUEUE) ? kSVGAContexts : 1)) {
+        return SetStatus(header, SVGA_CB_QUEUE_FULL);
+    }
     {
         const MXLockScope lock(&svga->commandBufferLock);
         SVGACommandContext* const context = &svga->contexts[number];
-        if (number >= (hasPriority ? kSVGAContexts : 1) || context->enabled == 0 ||
-            context->queued + context->taken >= kSVGAContextRing ||
+        if (context->enabled == 0 || context->queued + context->taken >= kSVGAContextRing ||
             !PhysMem_IsValidRange(header, sizeof(SVGACBHeader))) {
             return SetStatus(header, SVGA_CB_QUEUE_FULL);
         }
@@ -422,6 +423,11 @@ void Reset(MonitorVCPU* vcpu) {
     if (svga->vgaOnly == 0) {
         SwitchAdapter(0);
         SwitchFifo(0);
+        // Whoever sets the next mode may not know that a driver has arranged displays, or fixed the
+        // pitch.
+        svga->topologyPresent = 0;
+        svga->numGuestDisplays = svga->currentDisplay = 0;
+        svga->Set(SVGA_REG_PITCHLOCK, 0);
         svga->Set(SVGA_REG_IRQ_MASK, 0);
         svga->irqStatus = 0;
         svga->scratch[SVGA_REG_VBE - SVGA_REG_SCRATCH] = svga->vbeSettings;

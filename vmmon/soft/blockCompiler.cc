@@ -488,7 +488,8 @@ void BlockCompiler::WriteStackOperation(const Instruction& in, const Plan& plan)
             break;
         }
         default:
-            asm_.Move(kCX, kGuestBP);
+            // Unlike RSP, RBP may have kept an upper half from 64-bit code.
+            asm_.EmitRegisters(0x8B, bytes, kCX, kGuestBP);
             Translate(bytes, Access::Read);
             movePointer(kGuestBP, size);
             asm_.Emit(0x8B, bytes, kGuestBP, Operand::Memory(kCX));

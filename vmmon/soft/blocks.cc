@@ -259,8 +259,11 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
     }
     RunCatching(cpu, [&] {
         do {
-            if (compiler_ != nullptr && FindCodePage(cpu) && RunCompiled(cpu)) {
-                continue;
+            if (compiler_ != nullptr) {
+                if (FindCodePage(cpu) && RunCompiled(cpu)) {
+                    continue;
+                }
+                compiler_->Forget();  // the interpreter may change the mode
             }
             // Compiled code may have come to another page before it found a block changed.
             LoneInstruction& lone = storage_->lone[cpu.RIP() / kPageSize % kLoneInstructions];

@@ -33,6 +33,7 @@ constexpr int kInstructions = 10;
 struct Setting {
     GuestMode mode;
     bool asUser;
+    bool isCompatible = false;  // 32-bit code in long mode
 };
 
 class Sequences {
@@ -70,7 +71,7 @@ class Sequences {
         }
         return page == kPages || setting_.mode == GuestMode::Protected;
     }
-    bool Is64Bit() const { return setting_.mode == GuestMode::Long; }
+    bool Is64Bit() const { return setting_.mode == GuestMode::Long && !setting_.isCompatible; }
     uint64_t RandomWord();
     std::string RandomCode();
     kvm_regs RandomRegisters();
@@ -159,7 +160,8 @@ kvm_regs Sequences::RandomRegisters() {
     });
     if (!Is64Bit()) {
         for (size_t i = 0; i < values.size(); i++) {
-            values[i] = i < soft::R8 ? static_cast<uint32_t>(values[i]) : 0;
+            const uint64_t kept = setting_.isCompatible && dice_.OneIn(2) ? UINT64_MAX : UINT32_MAX;
+            values[i] = i < soft::R8 ? values[i] & kept : 0;
         }
     }
     kvm_regs regs = {};
@@ -216,6 +218,11 @@ bool Sequences::Run(SmallGuest* guest, const std::string& code, const kvm_regs& 
     guest->Put(regs.rip, code);
     guest->At<uint32_t>(kCounter) = kRounds;
     guest->Start(setting_.asUser);
+    if (setting_.isCompatible) {
+        kvm_sregs sregs = guest->SystemRegisters();
+        sregs.cs = BareMachine_CodeSegment(setting_.asUser ? USER_CODE32 : CODE32, 32);
+        guest->Set(KVM_SET_SREGS, sregs);
+    }
     guest->Set(KVM_SET_REGS, regs);
     guest->Set(KVM_SET_XSAVE, extended);
     for (int exits = 0; exits < 50; exits++) {
@@ -282,6 +289,7 @@ TEST(Compiler, DoesWhatTheInterpreterDoes) {
     int failures = 0;
     for (const Setting& setting : {Setting{GuestMode::Long, true},
                                    {GuestMode::Long, false},
+                                   {GuestMode::Long, true, true},
                                    {GuestMode::Protected, false},
                                    {GuestMode::PAE, true}}) {
         Sequences sequences(setting, seed != nullptr ? static_cast<uint64_t>(atoi(seed)) : 1);

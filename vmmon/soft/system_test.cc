@@ -197,6 +197,11 @@ TEST_P(System, ChecksTransfers) {
          "push $CODE32; push $1f; lretq; .code32; 1: xor %eax, %eax; inc %eax; ljmp $CODE64, $2f; "
          ".code64; 2: bts $40, %rax",
          "ax=10000000001"},
+        {"which doesn't see the upper half of RBP", Long, 0,
+         "movl $DATA + 0x1007, PDPT + 4 * 8; movl $0x200087, DATA + 0x1000; movl $5, DATA; "
+         "mov $0x100000000 + DATA, %rbp; mov (%rbp), %eax; push $CODE32; push $1f; lretq; "
+         ".code32; 1: leave; mov %ebp, %eax",
+         "ax=5"},
         {"into long mode", PAE, 0,
          "mov %cr0, %ebx; btr $31, %ebx; mov %ebx, %cr0; " + SetMSR("0xC0000080", "0x100") +
              "orb $2, PDPT; mov $PML4, %eax; mov %eax, %cr3; " + SetBits("cr0", "1 << 31") +

@@ -176,10 +176,9 @@ SVGACmdStatus DestroyScreenObject(const DestroyScreen& c) {
     return SVGACmdStatus::Done;
 }
 
+// Pixels that index a palette are refused: a rectangle in guest memory has none.
 SVGACmdStatus DefineGMRFB(const SVGAGMRFB& c) {
-    constexpr uint8_t kIndexed = 8;
-    if (c.reserved != 0 ||
-        !Raster_IsModeSupported(c.colorDepth, c.bitsPerPixel, c.bitsPerPixel == kIndexed)) {
+    if (c.reserved != 0 || !Raster_IsModeSupported(c.colorDepth, c.bitsPerPixel, false)) {
         return SVGACmdStatus::Refused;
     }
     svgaUser.gmrFB = c;
