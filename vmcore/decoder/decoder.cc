@@ -490,6 +490,9 @@ class Decoder {
                 return false;
             }
             _instr.vvvv &= 7;
+            if (_row->Has(Kind::VectorImmediate)) {
+                _instr.immediate &= 0x7f;  // there are eight registers
+            }
             _instr.flags &= ~(kX86RexB | kX86EvexR);
         }
         const bool usesVvvv = _row->Has(Kind::VectorVvvv) || _row->Has(Kind::GeneralVvvv) ||

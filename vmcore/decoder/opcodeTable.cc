@@ -179,7 +179,7 @@ unsigned Number(std::string_view digits, int base) {
     return value;
 }
 
-// What a row says beyond itself.
+// How the instruction of a legacy row also exists with a VEX prefix.
 enum class VexForm { None, Same, ExtraSource, ExtraDestination };
 
 class Builder {

@@ -149,8 +149,6 @@ enum : uint16_t {
     kX86JCXZ = 72,
     kX86JMP = 86,
     kX86LEA = 92,
-    kX86LOOP = 97,
-    kX86LOOPZ = 99,
     kX86MOVRS = 103,
     kX86NOP = 109,
     kX86OR = 111,
@@ -159,6 +157,4 @@ enum : uint16_t {
     kX86SUB = 148,
     kX86TEST = 149,
     kX86XOR = 156,
-    kX86PREFETCH = 333,
-    kX86PREFETCHW = 504,
 };
