@@ -121,7 +121,7 @@ TEST_F(Firmware, BackdoorRefusesWhatItShould) {
 }
 
 TEST_F(Firmware, HighBandwidthCommandRunsUnderItsOwnLock) {
-    const std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("messages", 500));
+    const std::unique_ptr<MXUserRecLock> lock(MXUser_CreateRecLock("messages", 1500));
     const auto fill = [](void* own, uint32_t, uint32_t, uint32_t, void* buffer) {
         *static_cast<uint8_t*>(buffer) =
             MXUser_IsCurThreadHoldingRecLock(static_cast<MXUserRecLock*>(own)) +

@@ -147,7 +147,8 @@ TEST_F(MainMem, RefusesSettingsForItsImagesThatCannotWork) {
          {"mainMem.ioBlockPages = 48\n", "mainMem.ioBlockPages = 0\n", "mainMem.ioBlockMult = 0\n",
           "mainMem.ioWait = -1\n", "mainMem.numWorkers = 0\n"}) {
         EXPECT_FALSE(Restart(4, settings)) << settings;
-        EXPECT_THAT(TakePending(), ElementsAre("msg.mainMem.allocFailed"));
+        EXPECT_THAT(TakePending(),
+                    ElementsAre("msg.mainMem.badSetting", "msg.mainMem.allocFailed"));
     }
 }
 

@@ -149,7 +149,7 @@ bool CheckMemory(const SVGAShared& svga) {
     const uint32_t vramBytes = svga.Get(SVGA_REG_VRAM_SIZE);
     const uint32_t width = svga.Get(SVGA_REG_MAX_WIDTH);
     const uint32_t height = svga.Get(SVGA_REG_MAX_HEIGHT);
-    if (fifoBytes > kMaxFifoBytes || fifoBytes % kPageSize != 0) {
+    if (fifoBytes == 0 || fifoBytes > kMaxFifoBytes || fifoBytes % kPageSize != 0) {
         Log("SVGA invalid fifo size at restore time (fifoSize=%u)\n", fifoBytes);
         return false;
     }

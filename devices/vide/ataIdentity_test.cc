@@ -55,4 +55,21 @@ TEST_F(ATAIdentityData, IsUnderstoodByTools) {
     }
 }
 
+TEST_F(ATAIdentityData, TellsWhetherTheWriteCacheIsOn) {
+    Start("sata0.present = TRUE\n" + Disk("sata0:0"));
+    Locked([&] {
+        ATAIdentity identity =
+            ATAIdentity_Build(ATAController::AHCI, Disk_HandleLookupFromName("sata0:0"));
+        ATAGeometry geometry = ATAIdentity_GetGeometry(identity);
+        ATAPowerMode power = ATA_POWER_IDLE;
+        for (const auto& [feature, isOn] : {std::pair(0x82, false), {0x02, true}}) {
+            ATATaskFile registers = {.command = ATA_SET_FEATURES,
+                                     .features = static_cast<uint8_t>(feature)};
+            EXPECT_TRUE(ATA_ExecuteNonData({ATAController::AHCI, 0, &identity, &geometry, &power},
+                                           &registers));
+            EXPECT_EQ(ATAIdentity_HasWriteCache(identity), isOn);
+        }
+    });
+}
+
 }  // namespace

@@ -4,13 +4,12 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
-#include <linux/openat2.h>
 #include <stdlib.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 #include <algorithm>
 
+#include "lib/file/openBelow.h"
 #include "lib/hgfsServer/cpName.h"
 #include "lib/hgfsServer/hgfsServerInt.h"
 #include "lib/unicode/unicode.h"
@@ -36,14 +35,6 @@ HgfsNameResult ResultOfError(int error) {
         default:
             return HgfsNameResult::Invalid;
     }
-}
-
-Descriptor OpenBelow(int root, const std::string& path) {
-    open_how how = {};
-    how.flags = DIRECTORY_FLAGS;
-    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
-    const char* name = path.empty() ? "." : path.c_str();
-    return Descriptor(static_cast<int>(syscall(SYS_openat2, root, name, &how, sizeof how)));
 }
 
 // Replaces `*path` by where its links lead, which must be inside the share. The share's own path
@@ -83,7 +74,7 @@ HgfsNameResult OpenDirectory(const HgfsPlace& place, std::string* path, Descript
         directory->Reset(openat(root, name, DIRECTORY_FLAGS));
         return ResultOfError(*directory ? 0 : errno);
     }
-    *directory = OpenBelow(root, *path);
+    *directory = File_OpenDirectoryBelow(root, *path);
     if (*directory || errno != ELOOP) {
         return ResultOfError(*directory ? 0 : errno);
     }
@@ -91,7 +82,7 @@ HgfsNameResult OpenDirectory(const HgfsPlace& place, std::string* path, Descript
         result != HgfsNameResult::Complete) {
         return result;
     }
-    *directory = OpenBelow(root, *path);
+    *directory = File_OpenDirectoryBelow(root, *path);
     return ResultOfError(*directory ? 0 : errno);
 }
 

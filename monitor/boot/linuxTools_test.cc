@@ -94,4 +94,38 @@ TEST_F(LinuxTools, SurviveNoiseAndASuspend) {
     guest.PowerOff();
 }
 
+// Clients are answered whatever the tools make of a request, and the next tools find all in order.
+TEST_F(LinuxTools, ClientsOutliveBadTools) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guest.commands.rpc.timeout = 3\ntools.statechange.status.timeout = 3\n"
+                     "guest_rpc.tclo.timeout = 1\n");
+    ASSERT_TRUE(Boot(&guest));
+    const std::string start =
+        "--login root:secret GuestOps.StartProgram progName=/bin/true 2>&1 "
+        "|| true";
+    const std::string halt = "PowerState.InitiatePowerOff opType=1 2>&1 || true";
+    const struct {
+        const char* manners;
+        const char* answer;
+    } kCases[] = {
+        {"wrong", "jol error codes = ("},
+        {"late", "jol error codes = (3016"},
+        {"never", "jol error codes = (3016"},
+        {"twice", ""},
+        {"", "jol data = ("},
+    };
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.manners);
+        guest.Run("killall guestTools; rm -f /tmp/toolbox*.log; true");
+        guest.StartTools(test.manners);
+        EXPECT_THAT(guest.Ask(start), Optional(HasSubstr(test.answer)));
+        if (*test.manners != '\0') {
+            guest.Run("touch /tmp/refuse");
+            EXPECT_THAT(guest.Ask(halt), Optional(testing::_));
+            guest.Run("rm /tmp/refuse");
+        }
+    }
+    guest.PowerOff();
+}
+
 }  // namespace

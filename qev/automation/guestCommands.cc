@@ -18,7 +18,7 @@
 #include <utility>
 
 #include "lib/config/configDB.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/mirraneMsg/jolCredential.h"
 #include "lib/misc/host/hostinfo.h"
 #include "lib/misc/random.h"
@@ -416,7 +416,7 @@ void HaveProgramEnd(const std::string& arguments) {
         return;
     }
     if (!IsProgram(*command) || !command->guest.programRuns) {
-        Log("%s: ID matched invalid command, ignoring.\n", "VMAutomationRunProgramDone");
+        GUEST_LOG("%s: ID matched invalid command, ignoring.\n", "VMAutomationRunProgramDone");
         return;
     }
     Answer answer;
@@ -440,8 +440,8 @@ bool VMAutomationRunProgramDone(void*, const GuestRpcChannelInfo&, std::string_v
     *reply = "OK";
     const size_t length = arguments.substr(0, arguments.find('\0')).find(' ');
     if (length == 0 || length > kMaxId) {
-        Log("%s: Invalid command ID received over Guest RPC (length=%zd).\n", __func__,
-            static_cast<ssize_t>(length));
+        GUEST_LOG("%s: Invalid command ID received over Guest RPC (length=%zd).\n", __func__,
+                  static_cast<ssize_t>(length));
     } else {
         VMAutomation_QueueOnMainThread([text = std::string(arguments)] { HaveProgramEnd(text); });
     }

@@ -45,9 +45,10 @@ void Forward(ForwardKind kind, std::string_view message) {
     MKSRole_SendControlData(kind, Bytes(message));
 }
 
+constexpr int32_t kMaxElements = 256;  // of an array
+
 // Whether one more element may be stored in an array that clients empty.
 bool HasRoom(const char* array) {
-    constexpr int32_t kMaxElements = 256;
     int32_t count = 0;
     return QEVVmdb_GetNumConnections("ui") != 0 &&
            QEVVmdb_Publish(
@@ -330,10 +331,15 @@ bool TakeProtocolHandlers(void*, const GuestRpcChannelInfo&, std::string_view ar
                 bool found = false;
                 VmdbError error =
                     FindOrAdd(context, kPath, "schemeName", handler.schemeName, &scheme, &found);
+                int32_t actions = 0;
                 if (error >= 0) {
-                    error = FindOrAdd(context, scheme + "handlerList", "handlerActionURI",
-                                      handler.actionURI, &action, &found);
+                    error = Vmdb_CountArrayElements(context, scheme + "handlerList/#", &actions);
                 }
+                if (error < 0 || actions >= kMaxElements) {
+                    return error;
+                }
+                error = FindOrAdd(context, scheme + "handlerList", "handlerActionURI",
+                                  handler.actionURI, &action, &found);
                 return error < 0 || found ? error
                                           : Vmdb_Set(context, action + "handlerExecutablePath",
                                                      std::string_view(handler.executablePath));

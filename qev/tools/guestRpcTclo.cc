@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "devices/firmware/backdoor.h"
 #include "lib/config/configDB.h"
@@ -268,12 +269,12 @@ int32_t GetPingSetting(const std::string& key, int32_t least) {
 bool IsAlive(const Application& application) {
     const auto index = static_cast<unsigned>(application.channel);
     if (application.status == STOPPED) {
-        Log("GuestRpc: Channel %u app has stopped.\n", index);
+        GUEST_LOG("GuestRpc: Channel %u app has stopped.\n", index);
         return false;
     }
     const int64_t timeoutUs = int64_t{1'000'000} * ConfigDB_GetInt32(60, "guest_rpc.tclo.timeout");
     if (VmTime_ReadVirtualTime() - GetLastActivity(index) > timeoutUs) {
-        Log("GuestRpc: Channel %u app has timed out.\n", index);
+        GUEST_LOG("GuestRpc: Channel %u app has timed out.\n", index);
         return false;
     }
     return true;
@@ -300,7 +301,7 @@ void Register(Channel* channel, std::string_view name) {
     Application* const application = GetOrCreateApplication(name);
     application->channel = static_cast<int>(index);
     channel->application = application;
-    Log("GuestRpc: Channel %u, guest application %s.\n", index, application->name.c_str());
+    GUEST_LOG("GuestRpc: Channel %u, guest application %s.\n", index, application->name.c_str());
     const bool isUpgrader = name == "tools-upgrader";
     application->pingIntervalS = isUpgrader ? GetPingSetting("upgrader.ping.interval", 120)
                                             : GetPingSetting("tools.ping.interval", 15);
@@ -485,10 +486,15 @@ void OnPingDone(void* data, const GuestRpcAnswer& answer) {
 void OnPing(void* data) {
     constexpr std::string_view kPing("ping\0", 5);
     const RecLockScope lock(Device_GetDefaultLock());
-    if (Application* const application = FindApplication(FromData(data))) {
-        application->pingIsScheduled = false;
-        GuestRpc_SendTCLOMsg(application->name, kPing,
-                             uint64_t{1'000'000} * application->pingTimeoutS, OnPingDone, data);
+    Application* const application = FindApplication(FromData(data));
+    if (application == nullptr) {
+        return;
+    }
+    application->pingIsScheduled = false;
+    if (GuestRpc_SendTCLOMsg(application->name, kPing,
+                             uint64_t{1'000'000} * application->pingTimeoutS, OnPingDone,
+                             data) == 0) {
+        SchedulePing(application);  // its queue is full, or the machine is stopped
     }
 }
 
@@ -581,10 +587,14 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& name, std::string_view
 
 void GuestRpc_BroadcastTCLOMsg(std::string_view message) {
     const RecLockScope lock(Device_GetDefaultLock());
+    std::vector<std::string> names;  // a connection that fails takes its application with it
     for (const Application& application : applications) {
         if (application.channel >= 0) {
-            GuestRpc_SendTCLOMsg(application.name, message);
+            names.push_back(application.name);
         }
+    }
+    for (const std::string& name : names) {
+        GuestRpc_SendTCLOMsg(name, message);
     }
 }
 

@@ -1,4 +1,5 @@
 // What the host asks of the guest's tools for its screens and its desktop.
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -24,6 +25,14 @@ constexpr char kUser[] = "toolbox-dnd";
 constexpr uint64_t kTimeoutUs = 60'000'000;
 constexpr size_t kMaxMessage = 4'096;  // that the tools take of a list
 
+using GuestCaps = ToolsFields::GuestCapabilities;
+
+bool HasAnnounced(bool GuestCaps::*capability) {
+    const RecLockScope lock(Device_GetDefaultLock());
+    return toolsState.device != nullptr &&
+           Tools_GetFields(toolsState.device)->guestCaps.*capability;
+}
+
 // ---- Displays ----------------------------------------------------------------------------------
 
 struct DisplayRequest {
@@ -43,6 +52,13 @@ const char* ToolsGetResolutionChannel() {
     const ToolsServers& servers = toolsState.resolutionServers;
     return !servers.user && (servers.service || GuestOS_IsWindows(GuestOS_GetId())) ? kService
                                                                                     : kUser;
+}
+
+void RefuseDisplays(const char* reason, ToolsDisplayDoneFn done, void* data) {
+    Log("%s", reason);
+    if (done != nullptr) {
+        done(data, false);
+    }
 }
 
 void SendDisplayMessage(const std::string& message, ToolsDisplayDoneFn done, void* data) {
@@ -111,6 +127,19 @@ void Tools_SetGuestResolution(int32_t width, int32_t height, ToolsDisplayDoneFn 
 
 void ToolsSetDisplayTopology(std::span<const GuestDisplayRect> displays, ToolsDisplayDoneFn done,
                              void* data) {
+    if (!HasAnnounced(&GuestCaps::displayTopologySet)) {
+        return RefuseDisplays("Guest does not support display topology set. Ignoring.\n", done,
+                              data);
+    }
+    const bool hasNegative = std::ranges::any_of(displays, [](const GuestDisplayRect& display) {
+        return display.left < 0 || display.top < 0;
+    });
+    if (hasNegative && !HasAnnounced(&GuestCaps::displayGlobalOffset)) {
+        return RefuseDisplays(
+            "Guest display does not support global offset capability, and the new display topology "
+            "contains a display with a negative offset.\n",
+            done, data);
+    }
     std::string message = "DisplayTopology_Set " + std::to_string(displays.size());
     for (const GuestDisplayRect& display : displays) {
         message += Str_AsprintfOrPanic(" , %d %d %d %d", display.left, display.top,
@@ -122,6 +151,10 @@ void ToolsSetDisplayTopology(std::span<const GuestDisplayRect> displays, ToolsDi
 void ToolsSetDisplayTopologyModes(int32_t monitor, int32_t mode,
                                   std::span<const GuestDisplayRect> displays,
                                   ToolsDisplayDoneFn done, void* data) {
+    if (!HasAnnounced(&GuestCaps::displayTopologyModesSet)) {
+        return RefuseDisplays("Guest does not support display topology mode set. Ignoring.\n", done,
+                              data);
+    }
     std::string message =
         Str_AsprintfOrPanic("DisplayTopologyModes_Set %zu %d %d", displays.size(), monitor, mode);
     for (const GuestDisplayRect& display : displays) {
@@ -152,13 +185,10 @@ void Tools_GHIRequest(uint32_t channel, uint32_t id, std::string_view name,
 }
 
 void ToolsRequestUnityUpdate(bool incremental) {
-    const auto isSupported = [] {
-        const RecLockScope lock(Device_GetDefaultLock());
-        return toolsState.device != nullptr && Tools_GetFields(toolsState.device)->guestCaps.unity;
-    };
-    if (!isSupported() || Tools_GetRunningStatus() == TOOLS_NOT_RUNNING) {
+    const bool isSupported = HasAnnounced(&GuestCaps::unity);
+    if (!isSupported || Tools_GetRunningStatus() == TOOLS_NOT_RUNNING) {
         Warning("%s: Trying to request a unity update when Tools %s.\n", __func__,
-                isSupported() ? "is not running" : "does not support unity");
+                isSupported ? "is not running" : "does not support unity");
         return;
     }
     const auto done = [](void* wasIncremental, const GuestRpcAnswer& answer) {

@@ -1,11 +1,12 @@
 #include "qev/tools/tools.h"
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/workQueue.h"
 #include "lib/user/msg.h"
@@ -90,6 +91,7 @@ WorkQueue& MainThreadWork() {
     static WorkQueue& queue = *new WorkQueue("toolsWorkLock", ScheduleOnMainThread);
     return queue;
 }
+std::atomic<bool> saveIsPending = false;  // the configuration is to be written
 
 // ---- Applications ------------------------------------------------------------------------------
 
@@ -258,6 +260,7 @@ bool InitFields(ToolsFields* fields) {
 
 bool Tools_PowerOn() {
     MainThreadWork().Clear();  // of the applications that went with the last machine
+    saveIsPending = false;
     if (!QEVVmdb_Publish("ToolsVmdbInit", [](VmdbCtx* context) {
             return Vmdb_SetULong(context, "guest/guestInfo/stats/uptime", 1);
         })) {
@@ -300,8 +303,13 @@ void Tools_ChangeFields(const std::function<bool(ToolsFields*)>& change) {
 
 void Tools_RunOnMainThread(std::function<void()> work) { MainThreadWork().Post(std::move(work)); }
 
+// However often the guest changes its options meanwhile, the file is written once.
 void ToolsSaveConfig() {
+    if (saveIsPending.exchange(true)) {
+        return;
+    }
     Tools_RunOnMainThread([] {
+        saveIsPending = false;
         ConfigDB_WriteConfig();
         QEVVmdb_LoadConfig();
     });
@@ -318,10 +326,10 @@ std::optional<std::string> ToolsGetAppGenericName(std::string_view application) 
         }
     }
     if (application == "vdiagent") {
-        Log("%s: vdiagent status not set\n", __func__);
+        GUEST_LOG("%s: vdiagent status not set\n", __func__);
     } else {
-        Warning("%s: Unknown app name '%.*s'\n", __func__, static_cast<int>(application.size()),
-                application.data());
+        GUEST_WARNING("%s: Unknown app name '%.*s'\n", __func__,
+                      static_cast<int>(application.size()), application.data());
     }
     return std::nullopt;
 }

@@ -386,9 +386,9 @@ bool TellDnDVersion(void*, const GuestRpcChannelInfo&, std::string_view argument
     int32_t version = GetTransferVersion(&GuestCaps::dndGuestVersion);
     if (version < kOldestTransferVersion || version > kNewestTransferVersion) {
         version = kNewestTransferVersion;
-        Log("DnDCP: dndGuestVersion from vmdb failed, setting to %d\n", version);
+        GUEST_LOG("DnDCP: dndGuestVersion from vmdb failed, setting to %d\n", version);
     }
-    Log("DnDCP: set guest controllers to version %d\n", version);
+    GUEST_LOG("DnDCP: set guest controllers to version %d\n", version);
     DnD_SetGuestVersion(version);
     *reply = std::to_string(version);
     return true;

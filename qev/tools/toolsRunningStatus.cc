@@ -56,6 +56,7 @@ std::unique_ptr<Request> delayed;  // until the tools have started
 uint64_t lastId = 0;
 uint32_t capabilities = 0;
 int lastFailed = 0;           // the change whose script has failed, or 0
+int64_t rebootUs = 0;         // virtual time at which the guest last said that it starts anew
 bool allIsCleared = false;    // the tools have stopped, and are to announce everything again
 bool awaitsActivity = false;  // the inactivity timer runs
 
@@ -108,6 +109,12 @@ const Change& GetChange(ToolsStateChange change) {
 
 bool IsStart(ToolsStateChange change) { return change == TOOLS_POWER_ON || change == TOOLS_RESUME; }
 
+// The guest said that it starts anew, but its tools never went away.
+bool HasMissedReboot() {
+    return delayed != nullptr && current == nullptr && capabilities != 0 &&
+           VmTime_ReadVirtualTime() - rebootUs > kSilenceUs;
+}
+
 std::unique_ptr<Request> NewRequest(ToolsStateChange change, void (*done)(bool, void*),
                                     void* data) {
     return std::make_unique<Request>(
@@ -126,8 +133,11 @@ void OnStatusTimeout(void* data);
 void Finish(bool ok) {
     const std::unique_ptr<Request> request = std::move(current);
     Poll_CallbackRemoveRTime(OnStatusTimeout, ToData(request->id), false);
-    if (!ok && request->change == TOOLS_REBOOT) {
-        delayed.reset();  // the guest doesn't start anew
+    if (request->change == TOOLS_REBOOT) {
+        rebootUs = VmTime_ReadVirtualTime();
+        if (!ok) {
+            delayed.reset();  // the guest doesn't start anew
+        }
     }
     if (!ok || IsStart(request->change)) {
         VMAutomation_ReportToolsRunningState(true);
@@ -544,6 +554,9 @@ void ToolsRunningStatus_ArmInactivityTimer() {
 
 bool ToolsRunningStatus_RequestStateChange(ToolsStateChange change, void (*done)(bool, void*),
                                            void* data) {
+    if (!IsStart(change) && HasMissedReboot()) {
+        delayed.reset();
+    }
     if (current != nullptr || delayed != nullptr) {
         Log("Tools: State change already in progress.\n");
         return false;

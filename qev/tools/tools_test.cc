@@ -30,6 +30,7 @@ struct Sent {
 std::vector<Sent> sent;
 std::map<std::string, GuestRpcHandler> commands;
 std::vector<std::string> hard;  // power operations without the guest
+int64_t virtualUs = 0;
 
 }  // namespace
 
@@ -49,7 +50,7 @@ GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::stri
 }
 void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
 bool GuestRpc_CancelTCLOMsgByPrefix(const std::string&, std::string_view) { return false; }
-int64_t VmTime_ReadVirtualTime() { return 0; }
+int64_t VmTime_ReadVirtualTime() { return virtualUs; }
 void VMAutomation_ReportToolsRunningState(bool) {}
 void QEVVmdb_LoadConfig() {}
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
@@ -162,6 +163,30 @@ TEST_F(Tools, CapabilitiesArePublished) {
     EXPECT_EQ(Tools_GetHgfsChannel("tools-upgrader"), "tools-upgrader");
 }
 
+// Only a guest that can is asked; the others' clients hear at once.
+TEST_F(Tools, DisplaysNeedCapabilities) {
+    static std::vector<bool> done;
+    done.clear();
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const auto set = [](std::vector<GuestDisplayRect> displays) {
+        ToolsSetDisplayTopology(
+            displays, [](void*, bool ok) { done.push_back(ok); }, nullptr);
+    };
+    const GuestDisplayRect left = {0, 0, 1024, 768};
+    sent.clear();
+    set({left});
+    EXPECT_EQ(Ask("tools.capability.display_topology_set", "2"), "ok ");
+    set({left, {-800, 0, 0, 600}});
+    EXPECT_THAT(sent, IsEmpty());
+    EXPECT_THAT(done, ElementsAre(false, false));
+    set({left, {1024, 0, 2048, 768}});
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0].message,
+              "toolbox-dnd: DisplayTopology_Set 2 , 0 0 1024 768 , 1024 0 1024 768");
+    sent[0].done(sent[0].data, {.flags = GUESTRPC_ANSWERED});
+    EXPECT_THAT(done, ElementsAre(false, false, true));
+}
+
 TEST_F(Tools, SoftPowerOperations) {
     static int done;
     const auto count = [](bool ok, void*) { done += ok ? 1 : 100; };
@@ -193,6 +218,14 @@ TEST_F(Tools, SoftPowerOperations) {
     EXPECT_EQ(Ask("tools.capability.statechange", ""), "ok ");
     Settle();
     EXPECT_EQ(sent.back().message, "toolbox: OS_PowerOn");
+    RunScript(TOOLS_POWER_ON, true);
+
+    // Nor does a guest that announces a reboot and stays.
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_REBOOT, count, nullptr));
+    RunScript(TOOLS_REBOOT, true);
+    EXPECT_FALSE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
+    virtualUs += 61'000'000;
+    EXPECT_TRUE(ToolsRunningStatus_RequestStateChange(TOOLS_HALT, count, nullptr));
 }
 
 // Window contents come in pieces, and pile up only so far.
@@ -234,6 +267,17 @@ TEST_F(Tools, WindowContentsAreAssembled) {
     EXPECT_GE(Vmdb_CountArrayElements(QEVVmdb_AllocCtx().get(), "qev/unity/unityRequestOperation/#",
                                       &stored),
               0);
+    EXPECT_EQ(stored, 256);
+    for (int i = 100; i < 400; ++i) {
+        EXPECT_EQ(
+            Ask("tools.ghi.protocolhandler.info", words({1, 4}) + "http" + words({4}) + "a" +
+                                                      std::to_string(i) + words({4}) + "/bin"),
+            "ok ");
+    }
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    std::string scheme = "qev/ghIntegration/protocolHandlers/#";
+    ASSERT_EQ(Vmdb_GetNextSibling(context.get(), scheme, &scheme), VMDB_SUCCESS);
+    EXPECT_GE(Vmdb_CountArrayElements(context.get(), scheme + "handlerList/#", &stored), 0);
     EXPECT_EQ(stored, 256);
 }
 

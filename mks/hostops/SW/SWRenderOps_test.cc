@@ -267,6 +267,21 @@ TEST_F(SWRenderOpsTest, TranslatesPrograms) {
                                                    {t(0)});
                           }),
                 ElementsAre("T1.x = 1 T0.xyzw", "O0.z = 1 T1.xxxx", "117"));
+    // Register 1 of vertex 2, and element 3 of array 1.
+    EXPECT_THAT(Translate(VMGI_PROGRAM_GEOMETRY,
+                          [](VMGIProgram* p) {
+                              for (uint32_t i = 0; i < 2; i++) {
+                                  VMGIEmit_DeclareInputArray(p, 3, i, VMGI_SEMANTIC_GENERIC, i);
+                                  VMGIEmit_DeclareIndexableTemp(p, i, 4, VMGI_MASK_XYZW);
+                              }
+                              VMGIEmitOperand input = VMGI_Register(VMGI_FILE_INPUT, 1);
+                              VMGIEmitOperand element = VMGI_Register(VMGI_FILE_INDEXABLE_TEMP, 3);
+                              input.indexDim = element.indexDim = 2;
+                              input.index1 = 2;
+                              element.index1 = 1;
+                              VMGIEmit_Instruction(p, VMGI_OP_MOV, {element}, {input});
+                          }),
+                ElementsAre("T7.xyzw = 1 I2[1].xyzw", "117"));
 }
 
 }  // namespace

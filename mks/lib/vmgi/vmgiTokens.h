@@ -100,7 +100,7 @@ enum VMGIRegFile : uint8_t {
     VMGI_FILE_SAMPLER = 5,
     VMGI_FILE_IMMEDIATE = 6,
     VMGI_FILE_IMMEDIATE_CB = 7,
-    VMGI_FILE_INDEXABLE_TEMP = 8,  // index 0 the array, index 1 the element
+    VMGI_FILE_INDEXABLE_TEMP = 8,  // index 0 the element, index 1 the array
     VMGI_FILE_RESOURCE = 9,
     VMGI_FILE_LOOP_COUNTER = 10,     // of a legacy shader
     VMGI_FILE_INT_CONST = 11,        // of a legacy shader

@@ -553,7 +553,6 @@ SWPSrc Translator::Address(const VMGIAddress& address) {
 SWPSrc Translator::Base(const VMGIEmitOperand& operand) {
     SWPSrc src;
     src.swizzle = VMGI_SWIZZLE_XYZW;
-    const VMGIAddress* address = &operand.rel0;
     switch (operand.file) {
         case VMGI_FILE_CONST:
             src = Entry(floats_, operand.index0);
@@ -574,15 +573,13 @@ SWPSrc Translator::Base(const VMGIEmitOperand& operand) {
             src = ToSrc(Entry(temps_, operand.index0));
             break;
         case VMGI_FILE_INPUT: {
-            // With two indices the first is the vertex.
-            const bool hasVertex = operand.indexDim == 2;
-            src = Entry(inputs_, hasVertex ? operand.index1 : operand.index0);
-            if (hasVertex) {
+            // With two indices the second is the vertex.
+            src = Entry(inputs_, operand.index0);
+            if (operand.indexDim == 2) {
                 src.dimension = 1;
-                src.index2D = operand.index0;
-                address = &operand.rel1;
-                if (operand.rel0.used) {
-                    const SWPSrc vertex = Address(operand.rel0);
+                src.index2D = operand.index1;
+                if (operand.rel1.used) {
+                    const SWPSrc vertex = Address(operand.rel1);
                     src.indirect2D = 1;
                     src.addressFile2D = vertex.file;
                     src.addressComponent2D = vertex.swizzle & 3;
@@ -599,9 +596,8 @@ SWPSrc Translator::Base(const VMGIEmitOperand& operand) {
             src.index += operand.index0;
             break;
         case VMGI_FILE_INDEXABLE_TEMP:
-            src = ToSrc(Entry(arrays_, operand.index0));
-            src.index += operand.index1;
-            address = &operand.rel1;
+            src = ToSrc(Entry(arrays_, operand.index1));
+            src.index += operand.index0;
             break;
         case VMGI_FILE_CONSTANT_BUFFER:
             src.file = SWP_FILE_CONSTANT;
@@ -626,8 +622,8 @@ SWPSrc Translator::Base(const VMGIEmitOperand& operand) {
         default:
             Fail();
     }
-    if (address->used) {
-        const SWPSrc index = Address(*address);
+    if (operand.rel0.used) {
+        const SWPSrc index = Address(operand.rel0);
         src.indirect = 1;
         src.addressFile = index.file;
         src.addressComponent = index.swizzle & 3;
@@ -650,7 +646,6 @@ SWPSrc Translator::Source(const VMGIEmitOperand& operand) {
 
 SWPDst Translator::Destination(const VMGIEmitOperand& operand) {
     SWPDst dst;
-    const VMGIAddress* address = &operand.rel0;
     uint8_t mask = operand.writeMask;
     switch (operand.file) {
         case VMGI_FILE_NULL:
@@ -665,9 +660,8 @@ SWPDst Translator::Destination(const VMGIEmitOperand& operand) {
             dst = Entry(temps_, operand.index0);
             break;
         case VMGI_FILE_INDEXABLE_TEMP:
-            dst = Entry(arrays_, operand.index0);
-            dst.index += operand.index1;
-            address = &operand.rel1;
+            dst = Entry(arrays_, operand.index1);
+            dst.index += operand.index0;
             break;
         case VMGI_FILE_DEPTH_OUTPUT:
             dst = depthOutput_;
@@ -681,8 +675,8 @@ SWPDst Translator::Destination(const VMGIEmitOperand& operand) {
     }
     dst.writeMask = mask;
     dst.saturate = operand.saturate;
-    if (address->used) {
-        const SWPSrc index = Address(*address);
+    if (operand.rel0.used) {
+        const SWPSrc index = Address(operand.rel0);
         dst.indirect = 1;
         dst.addressFile = index.file;
         dst.addressComponent = index.swizzle & 3;
