@@ -179,6 +179,11 @@ TEST_F(GuestCommands, ProgramsReportTheirEnd) {
     RunTimers();
     EXPECT_THAT(TakeAnswers(), ElementsAre("0 \x07\0\0\0"s + std::string(8, '\0') + "\x63"s +
                                            std::string(15, '\0')));
+
+    Request(JOL_COMMAND_RUN_PROGRAM);
+    Answer(GUESTRPC_ANSWERED, "0 0 99");
+    VMAutomationDiscardActiveCommands(nullptr, VMAutomationEnd::PowerOff);
+    EXPECT_THAT(TakeAnswers(), ElementsAre("3016 "));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 //   opcodes.inc      the opcode maps, as text
 //   opcodeTable.h    the same as rows, with their operands
 //   queries.h        questions about a decoded instruction, and the way back into bytes
+//   rewrite.h        related instructions
 //   disassembler.h   a line of text
 //
 // Everything here may be called from any thread.

@@ -22,6 +22,10 @@
 // @evexw1 what does with an EVEX prefix, as every instruction on floating-point numbers does by its
 // precision. @reads and @changes name what doesn't simply write its first operand, and @ids
 // gives mnemonics consecutive numbers.
+//
+// @implied READ:WRITTEN names the general registers that mnemonics use besides their operands, a
+// letter of kRegisterLetters each. @setsflags, @changesflags and @readsflags say what they do with
+// the arithmetic flags: write all, write some, and read.
 #include "vmcore/decoder/opcodeTable.h"
 
 #include <algorithm>
@@ -44,6 +48,9 @@ using Form = x86_OpcodeRow::Form;
 constexpr std::string_view kText =
 #include "vmcore/decoder/opcodes.inc"
     ;
+
+// AX, CX, DX, BX, SP, BP, SI and DI.
+constexpr std::string_view kRegisterLetters = "acdbspit";
 
 constexpr uint8_t kRegisterCL = 1;
 constexpr uint8_t kRegisterDX = 2;
@@ -191,6 +198,7 @@ class Builder {
             SetAccess(&row);
             SetW(&row);
         }
+        SetEffects();
         Sort();
         return std::move(_table);
     }
@@ -209,6 +217,21 @@ class Builder {
             _reads.insert(names.begin(), names.end());
         } else if (words[0] == "@changes") {
             _changes.insert(names.begin(), names.end());
+        } else if (words[0] == "@implied") {
+            const size_t colon = names[0].find(':');
+            VERIFY(colon != names[0].npos);
+            const x86_Registers registers = {ReadRegisters(names[0].substr(0, colon)),
+                                             ReadRegisters(names[0].substr(colon + 1))};
+            for (std::string_view name : names.subspan(1)) {
+                _effects[std::string(name)].implied = registers;
+            }
+        } else if (words[0].ends_with("flags")) {
+            for (std::string_view name : names) {
+                x86_FlagUse& use = _effects[std::string(name)].flags;
+                use.reads |= words[0] == "@readsflags";
+                use.writes |= words[0] != "@readsflags";
+                use.writesAll |= words[0] == "@setsflags";
+            }
         } else if (words[0] == "@noevex") {
             _noEvex.insert(names.begin(), names.end());
         } else if (words[0] == "@w0" || words[0] == "@w1") {
@@ -223,6 +246,25 @@ class Builder {
             const auto* map = std::ranges::find(kMaps, words[0], &NamedMap::name);
             VERIFY(map != std::end(kMaps));
             _map = map->map;
+        }
+    }
+
+    static uint32_t ReadRegisters(std::string_view letters) {
+        uint32_t registers = 0;
+        for (char letter : letters) {
+            const size_t number = kRegisterLetters.find(letter);
+            VERIFY(number != kRegisterLetters.npos);
+            registers |= 1u << number;
+        }
+        return registers;
+    }
+
+    void SetEffects() {
+        _table.effects.resize(_table.names.size());
+        for (const auto& [name, effects] : _effects) {
+            const auto id = _ids.find(name);
+            VERIFY(id != _ids.end());
+            _table.effects[id->second] = effects;
         }
     }
 
@@ -376,7 +418,8 @@ class Builder {
     void SetAccess(x86_OpcodeRow* row) const {
         const std::string& name = _table.names[row->opcodeId];
         const bool exchanges = name == "XCHG" || name == "XADD";
-        if (_reads.contains(name)) {
+        const bool isWideMultiply = name == "IMUL" && row->operands[1].kind == Kind::None;
+        if (_reads.contains(name) || isWideMultiply) {
             row->lockable = false;
             return;
         }
@@ -440,6 +483,7 @@ class Builder {
     std::set<std::string, std::less<>> _reads;
     std::set<std::string, std::less<>> _changes;
     std::set<std::string, std::less<>> _noEvex;
+    std::map<std::string, x86_Effects, std::less<>> _effects;
     std::map<std::string, bool, std::less<>> _w;
     std::map<std::string, bool, std::less<>> _evexW;
     size_t _nextId = 1;

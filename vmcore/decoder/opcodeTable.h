@@ -65,6 +65,32 @@ enum class x86_OperandSize : uint8_t {
     VectorEighth,
 };
 
+// General registers, a bit for each in the order of their numbers.
+struct x86_Registers {
+    uint32_t read = 0;
+    uint32_t written = 0;
+
+    bool operator==(const x86_Registers&) const = default;
+    x86_Registers& operator|=(const x86_Registers& other) {
+        read |= other.read;
+        written |= other.written;
+        return *this;
+    }
+};
+
+// What an instruction does with the arithmetic flags.
+struct x86_FlagUse {
+    bool reads = false;
+    bool writes = false;     // some of them, or only sometimes
+    bool writesAll = false;  // whatever they were
+};
+
+// What a mnemonic does besides its operands.
+struct x86_Effects {
+    x86_Registers implied;
+    x86_FlagUse flags;
+};
+
 enum : uint8_t { kX86Reads = 1, kX86Writes = 2 };
 
 struct x86_Operand {
@@ -101,7 +127,8 @@ struct x86_OpcodeRow {
 
 struct x86_OpcodeTable {
     std::vector<x86_OpcodeRow> rows;
-    std::vector<std::string> names;  // by opcode id; the first is the invalid one
+    std::vector<std::string> names;    // by opcode id; the first is the invalid one
+    std::vector<x86_Effects> effects;  // by opcode id
 
     // The rows of an opcode, in the order of preference.
     struct Place {
@@ -129,6 +156,7 @@ enum : uint16_t {
     kX86OR = 111,
     kX86AND = 42,
     kX86RET = 119,
+    kX86SUB = 148,
     kX86TEST = 149,
     kX86XOR = 156,
     kX86PREFETCH = 333,

@@ -1,6 +1,7 @@
 #include "vmcore/decoder/queries.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -9,6 +10,13 @@ using Size = x86_OperandSize;
 
 constexpr int kSegmentSS = 2;
 constexpr int kSegmentDS = 3;
+constexpr uint32_t kRegisterAX = 0;
+constexpr uint32_t kRegisterCX = 1;
+constexpr uint32_t kRegisterDX = 2;
+constexpr uint32_t kRegisterBX = 3;
+constexpr uint32_t kRegisterSI = 6;
+constexpr uint32_t kRegisterDI = 7;
+constexpr int kGroup3IMUL = 5;  // ModRM.reg of IMUL behind F6 and F7
 constexpr int kRegisterSP = 4;
 constexpr int kRegisterBP = 5;
 
@@ -222,6 +230,130 @@ int x86_DefaultSegment(const x86_Instr& instr) {
     }
     const int base = x86_MemOperand(instr).base;
     return base == kRegisterSP || base == kRegisterBP ? kSegmentSS : kSegmentDS;
+}
+
+bool x86_IsMemoryOperand(const x86_Instr& instr, const x86_Operand& operand) {
+    switch (operand.kind) {
+        case Kind::MemoryOffset:
+        case Kind::StringSource:
+        case Kind::StringDestination:
+        case Kind::TranslateTable:
+            return true;
+        case Kind::GeneralRm:
+        case Kind::MmxRm:
+        case Kind::VectorRm:
+        case Kind::MaskRm:
+        case Kind::Memory:
+        case Kind::VectorMemory:
+            return !instr.IsRegisterForm() && instr.opcodeId != kX86LEA &&
+                   instr.opcodeId != kX86NOP;
+        default:
+            return false;
+    }
+}
+
+bool x86_AccessesMemory(const x86_Instr& instr, uint8_t access) {
+    return std::ranges::any_of(x86_GetRow(instr).operands, [&](const x86_Operand& operand) {
+        return (operand.access & access) && x86_IsMemoryOperand(instr, operand);
+    });
+}
+
+x86_Registers x86_AddressRegs(const x86_Instr& instr) {
+    if (!(instr.flags & kX86Addressing) || instr.IsRegisterForm() || x86_IsRipRelative(instr)) {
+        return {};
+    }
+    const x86_MemOperandParts parts = x86_MemOperand(instr);
+    const bool isGeneral = parts.index >= 0 && !x86_GetRow(instr).Has(Kind::VectorMemory);
+    return {.read = (parts.base >= 0 ? 1u << parts.base : 0) | (isGeneral ? 1u << parts.index : 0)};
+}
+
+x86_Registers x86_OperandRegs(const x86_Instr& instr, const x86_Operand& operand) {
+    const int extension = instr.flags & kX86RexB ? 8 : 0;
+    int number = 0;
+    switch (operand.kind) {
+        case Kind::General:
+            number = instr.Reg() + (instr.flags & kX86RexR ? 8 : 0);
+            break;
+        case Kind::GeneralVvvv:
+            number = instr.vvvv;
+            break;
+        case Kind::GeneralOpcode:
+            number = (instr.opcode & 7) + extension;
+            break;
+        case Kind::FixedByte:
+        case Kind::FixedWord:
+            number = operand.number;
+            break;
+        case Kind::Accumulator:
+            break;
+        case Kind::GeneralRm:
+            if (!instr.IsRegisterForm()) {
+                return x86_AddressRegs(instr);
+            }
+            number = instr.Rm() + extension;
+            break;
+        case Kind::MmxRm:
+        case Kind::VectorRm:
+        case Kind::MaskRm:
+        case Kind::Memory:
+        case Kind::VectorMemory:
+            return x86_AddressRegs(instr);
+        case Kind::StringSource:
+            return {1 << kRegisterSI, 1 << kRegisterSI};
+        case Kind::StringDestination:
+            return {1 << kRegisterDI, 1 << kRegisterDI};
+        case Kind::TranslateTable:
+            return {1 << kRegisterBX | 1, 0};
+        default:
+            return {};
+    }
+    const int size = x86_SizeBytes(instr, operand.size);
+    if (size == 1 && number >= 4 && number < 8 && !(instr.flags & kX86Rex)) {
+        number -= 4;  // AH, CH, DH and BH
+    }
+    const uint32_t bit = 1u << number;
+    const bool writes = operand.access & kX86Writes;
+    const bool reads = (operand.access & kX86Reads) || (writes && size < 4);
+    return {reads ? bit : 0, writes ? bit : 0};
+}
+
+x86_Registers x86_InstrRegs(const x86_Instr& instr) {
+    const x86_OpcodeRow& row = x86_GetRow(instr);
+    if (instr.opcodeId == kX86NOP) {
+        return {};
+    }
+    x86_Registers registers;
+    for (const x86_Operand& operand : row.operands) {
+        registers |= x86_OperandRegs(instr, operand);
+    }
+    const bool clears = instr.opcodeId == kX86XOR || instr.opcodeId == kX86SUB;
+    if (clears && instr.IsRegisterForm() && row.operands[1].kind != Kind::Immediate &&
+        std::has_single_bit(registers.read) && registers.read == registers.written &&
+        x86_SizeBytes(instr, row.operands[0].size) >= 4) {
+        registers.read = 0;
+    }
+    // Only the forms of IMUL and MUL with a single operand have a result in two registers, and not
+    // those of bytes.
+    x86_Registers implied = x86_GetOpcodeTable().effects[instr.opcodeId].implied;
+    if (row.map == kX86MapOneByte && row.opcode == 0xf6) {
+        implied.read &= 1;
+        implied.written &= 1;
+    }
+    registers |= implied;
+    if (row.map == kX86MapOneByte && row.opcode == 0xf7 && row.reg == kGroup3IMUL) {
+        registers |= {1 << kRegisterAX, 1 << kRegisterAX | 1 << kRegisterDX};
+    } else if (row.map == kX86MapOneByte && row.opcode == 0xf6 && row.reg == kGroup3IMUL) {
+        registers |= {1 << kRegisterAX, 1 << kRegisterAX};
+    }
+    if ((instr.flags & (kX86Rep | kX86Repne)) &&
+        (row.Has(Kind::StringSource) || row.Has(Kind::StringDestination))) {
+        registers |= {1 << kRegisterCX, 1 << kRegisterCX};
+    }
+    return registers;
+}
+
+x86_FlagUse x86_GetFlagUse(const x86_Instr& instr) {
+    return x86_GetOpcodeTable().effects[instr.opcodeId].flags;
 }
 
 std::vector<uint8_t> x86_Encode(const x86_Instr& instr) {

@@ -48,6 +48,22 @@ int64_t x86_ScaledDisplacement(const x86_Instr& instr);
 // The segment of the memory operand: the prefix's, else SS for the stack's registers, else DS.
 int x86_DefaultSegment(const x86_Instr& instr);
 
+// Whether the operand lies in memory. That of LEA is only an address.
+bool x86_IsMemoryOperand(const x86_Instr& instr, const x86_Operand& operand);
+
+// Whether an operand in memory is accessed in one of these ways (kX86Reads, kX86Writes). What the
+// instruction does on the stack doesn't count.
+bool x86_AccessesMemory(const x86_Instr& instr, uint8_t access);
+
+// The general registers that an operand, the memory operand's address, or the whole instruction
+// uses. A register of which only 8 or 16 bits are written is read too, as the rest stays. XOR and
+// SUB of a register with itself only write it.
+x86_Registers x86_OperandRegs(const x86_Instr& instr, const x86_Operand& operand);
+x86_Registers x86_AddressRegs(const x86_Instr& instr);
+x86_Registers x86_InstrRegs(const x86_Instr& instr);
+
+x86_FlagUse x86_GetFlagUse(const x86_Instr& instr);
+
 // The instruction's bytes, without prefixes that mean nothing to it, and the others in one order:
 // 67, 66, segment, F3 or F2, LOCK, the one that selects the instruction, REX.
 std::vector<uint8_t> x86_Encode(const x86_Instr& instr);
