@@ -506,6 +506,18 @@ TEST_P(System, RunsCodeAsItIsNow) {
          "movl $0x83, DIRECTORY + 8; mov $2, %ecx; 2: mov %cl, 0x200001 + 1f; 1: add $0, %al; loop "
          "2b",
          "ax=3"},
+        {"for users as well as the supervisor", Long, 0,
+         "andb $0xFB, TABLE + 6 * 8; call 3f; call 3f; push $USER_DATA; push $STACK; push $2; push "
+         "$USER_CODE64; push $2f; iretq; 2: call 3f; int $DONE; 3: @mov DATA, %al; ret",
+         "#PF(5) cr2=6000"},
+        {"with another data segment", Protected, 0,
+         "movl $7, DATA + 4; call 2f; call 2f; " + kSpareToDS +
+             "call 2f; int $DONE; 2: mov 4, %eax; ret",
+         "ax=7", Described(0x4093, DATA)},
+        {"without the vector registers", Long, 0,
+         "call 2f; call 2f; mov %cr0, %rax; or $8, %eax; mov %rax, %cr0; call 2f; int $DONE; 2: "
+         "@xorps %xmm0, %xmm0; ret",
+         "#NM"},
         {"the same bytes in another mode", Long, 0,
          "call 1f; push $CODE32; push $2f; lretq; .code32; 2: call 1f; int $DONE; 1: inc %eax; "
          "nop; ret",
