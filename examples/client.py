@@ -16,6 +16,10 @@ The module GuestOps works inside the guest, for a user of the guest. Other argum
 "bytes" are text, or hexadecimal digits behind "0x".
 
 Run this as the machine's user. It needs Debian's packages python3-protobuf and protobuf-compiler.
+--tls also needs a certificate of this host, which qev reads when it starts:
+
+    mkdir -p /etc/zorvan/ssl && cd /etc/zorvan/ssl
+    openssl req -x509 -newkey rsa:2048 -nodes -days 3650 -subj /CN=qev -keyout rui.key -out rui.crt
 """
 import argparse
 import getpass
@@ -24,6 +28,7 @@ import hashlib
 import importlib
 import os
 import re
+import shutil
 import socket
 import ssl
 import struct
@@ -31,7 +36,12 @@ import subprocess
 import sys
 import tempfile
 
-from google.protobuf import text_format
+try:
+    from google.protobuf import text_format
+except ImportError:
+    text_format = None
+if text_format is None or not shutil.which("protoc"):
+    sys.exit("This needs two packages: apt-get install python3-protobuf protobuf-compiler")
 
 ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 
@@ -159,6 +169,19 @@ def message_text(message):
     return re.sub(r"@&!\*@\*@\([^)]*\)", "", text)  # ids of texts among the arguments
 
 
+def parse_value(field, value, numbers):
+    """An argument's text as a value of the field's type; `numbers` are those of enumerations."""
+    if field.type == field.TYPE_STRING:
+        return value
+    if field.type == field.TYPE_BYTES:
+        return bytes.fromhex(value[2:]) if value.startswith("0x") else value.encode()
+    if field.type == field.TYPE_BOOL:
+        return value.lower() in ("1", "true", "yes")
+    if field.type == field.TYPE_DOUBLE:
+        return float(value)
+    return numbers[value] if value in numbers else int(value, 0)  # enumerations are numbers too
+
+
 def pack_arguments(messages, module, operation, arguments):
     """An operation's full name and its message, with arguments such as "displayName=before"."""
     names = [operation, f"Initiate{operation}"]  # as PowerState's begin
@@ -175,17 +198,11 @@ def pack_arguments(messages, module, operation, arguments):
             if field.label == field.LABEL_REQUIRED:
                 unset = {"snapshotUid": -1}  # PowerOff would look for snapshot 0 to revert to
                 setattr(message, field.name, unset.get(field.name, field.default_value))
-        elif field.type == field.TYPE_STRING:
-            setattr(message, field.name, value)
-        elif field.type == field.TYPE_BYTES:
-            setattr(message, field.name,
-                    bytes.fromhex(value[2:]) if value.startswith("0x") else value.encode())
-        elif field.type == field.TYPE_BOOL:
-            setattr(message, field.name, value.lower() in ("1", "true", "yes"))
-        elif field.type == field.TYPE_DOUBLE:
-            setattr(message, field.name, float(value))
-        else:  # enumerations are numbers too
-            setattr(message, field.name, numbers[value] if value in numbers else int(value, 0))
+            continue
+        try:
+            setattr(message, field.name, parse_value(field, value, numbers))
+        except ValueError:
+            sys.exit(f"{field.name} can't be {value!r}. See zorad/modules/{module}.zorad.")
     if given:
         sys.exit(f"{module}.{name} has no argument {next(iter(given))}.")
     return name, message.SerializeToString()
@@ -216,7 +233,12 @@ def main():
         options.arguments.append("authBlob=0x" + pack_login(options.login).hex())
     if operation:
         operation, data = pack_arguments(messages, module, operation, options.arguments)
-    client = Client(connect(options.machine, options.tls))
+    try:
+        client = Client(connect(options.machine, options.tls))
+    except (ssl.SSLError, ConnectionResetError) as error:
+        if not options.tls:
+            raise
+        sys.exit(f"No encryption: {error}. Has this host a certificate? -h tells how to make one.")
 
     def finish(request):
         status = client.finish(request, lambda done, total: print(f"{done} of {total}"))

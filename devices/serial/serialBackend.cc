@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -102,6 +103,13 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
 // The three leave the reason of a failure in errno.
 
 bool SerialBackend::OpenFile(const std::string& path) {
+    // Opened anew, a redirected standard output would have a second position, and what others write
+    // there later would replace the guest's output.
+    struct stat status;
+    if (path == "/dev/stdout" && fstat(STDOUT_FILENO, &status) == 0 && S_ISREG(status.st_mode)) {
+        peer_.Reset(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
+        return bool{peer_};
+    }
     peer_.Reset(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | kOpenFlags, kPrivate));
     return bool{peer_};
 }

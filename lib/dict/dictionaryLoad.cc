@@ -380,8 +380,11 @@ bool LoadText(Dictionary* dict, const FileText& file, const std::string& shownPa
         case DictionaryFileStatus::Ok:
             break;
         case DictionaryFileStatus::OpenFailed:
-            Log("%s: Cannot open file \"%s\": %s.\n", "DictionaryLoad", shownPath.c_str(),
-                Err_ErrnoToString(error));
+            // Many files may be missing: then it is for the caller to tell.
+            if (error != ENOENT || messages == nullptr) {
+                Log("%s: Cannot open file \"%s\": %s.\n", "DictionaryLoad", shownPath.c_str(),
+                    Err_ErrnoToString(error));
+            }
             MsgList_Append(messages,
                            "@&!*@*@(msg.dictionary.load.openFailed)Cannot open file \"%s\": %s.\n",
                            shownPath.c_str(), Err_ErrnoToString(error));

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "lib/dict/dictionary.h"
+#include "lib/file/file.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/misc/util.h"
@@ -29,14 +30,17 @@ struct Preferences {
 
 std::atomic<Preferences*> installed = nullptr;
 
-void Load(Preferences* preferences, Layer layer) {
+// The names of files that don't exist go to `missing`.
+void Load(Preferences* preferences, Layer layer, std::string* missing) {
     const std::string& file = preferences->files[layer];
     MsgList messages;
     if (!file.empty() &&
         !Dictionary_LoadMsgs(preferences->layers[layer].get(), file.c_str(), &messages)) {
-        MsgList_Log(messages);
-        Log("PREF Optional preferences file not found at %s. Using default values.\n",
-            file.c_str());
+        if (!File_Exists(file)) {
+            *missing += " " + file;
+        } else {
+            MsgList_Log(messages);
+        }
     }
 }
 
@@ -47,7 +51,8 @@ std::unique_ptr<Preferences> Create() {
     }
     std::string* files = preferences->files;
     files[HostDefaults] = "/etc/zorvan/config";
-    Load(preferences.get(), HostDefaults);
+    std::string missing;
+    Load(preferences.get(), HostDefaults, &missing);
     Dictionary* host = preferences->layers[HostDefaults].get();
     const std::string library =
         Dictionary_GetString(host, nullptr, "libdir").value_or("/usr/lib/zorvan");
@@ -63,7 +68,11 @@ std::unique_ptr<Preferences> Create() {
         files[UserPreferences] = Util_ExpandString("~/.zorvan/preferences").value_or("");
     }
     for (const Layer layer : {Global, SiteDefaults, UserDefaults, UserPreferences}) {
-        Load(preferences.get(), layer);
+        Load(preferences.get(), layer, &missing);
+    }
+    if (!missing.empty()) {
+        Log("PREF Optional preferences files not found:%s. Using default values.\n",
+            missing.c_str());
     }
     return preferences;
 }

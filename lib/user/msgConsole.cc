@@ -5,6 +5,7 @@
 #include "lib/string/strUtil.h"
 #include "lib/user/msgInt.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -50,14 +51,16 @@ unsigned Question(std::span<const std::string> labels, unsigned defaultButton, c
     return ChooseNumber(labels.size(), defaultButton);
 }
 
-// A line that is written over and over.
+// A line that is written over and over, below what the guest may have on the terminal.
 bool Progress(const char*, const std::string& text, int percent, bool) {
     static thread_local std::string title;
     if (percent < 0) {
         title = Str_AsprintfOrPanic("%.79s", text.c_str());
         title.resize(title.find_last_not_of('\n') + 1);
+        Posix_Printf("\n");
     }
-    const std::string line = Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), percent);
+    const std::string line =
+        Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), std::clamp(percent, 0, 100));
     Posix_Printf("\r%-*.*s%s", 79, 79, line.c_str(), percent > 100 ? "\n" : "");
     fflush(stdout);
     return false;

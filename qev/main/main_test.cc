@@ -143,7 +143,9 @@ TEST(Main, LetsOneProcessAtATimeHaveAMachine) {
     }
     const Process second(first.Path("idle.qev"));
     EXPECT_NE(second.Wait(), 0);
-    EXPECT_THAT(second.Read("err"), HasSubstr("Failed to get exclusive lock"));
+    const std::string error = second.Read("err");
+    EXPECT_THAT(error, HasSubstr("This virtual machine already runs, as process"));
+    EXPECT_THAT(error, HasSubstr("Failed to get exclusive lock"));
     first.Kill();
     EXPECT_EQ(first.Wait(), -SIGKILL);
     EXPECT_EQ(Process(first.Path("idle.qev")).Wait(), 0);

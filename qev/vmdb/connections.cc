@@ -13,10 +13,13 @@
 #include "lib/log/log.h"
 #include "lib/misc/encoding/base64.h"
 #include "lib/misc/err.h"
+#include "lib/misc/host/hostinfo.h"
+#include "lib/misc/posix.h"
 #include "lib/misc/secret.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/ssl/ssl.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "lib/vmdb/cnx.h"
 #include "lib/vmdbcnx/pipeStreams.h"
@@ -213,11 +216,27 @@ void StopListening(std::unique_ptr<CnxConnection>* listener, uint32_t flags,
 constexpr uint32_t kLiveFlags = kListenFlags | PollFlagNoVMLock;
 void QEVVmdbLiveAccept(void*) { Cnx_Refuse(liveListener.get()); }
 
+// Tells who has the machine. The link to a process's directory ends with "_" and its id.
+void AppendOwner() {
+    const std::string link = CnxUnix_HashCfg(instance.configPath, instance.number);
+    const std::string directory = Posix_ReadLink(link.c_str()).value_or("");
+    const char* end = directory.c_str() + directory.rfind('_') + 1;
+    uint32_t pid;
+    if (StrUtil_ScanUint32(&pid, &end) &&
+        Hostinfo_QueryProcessExistence(static_cast<pid_t>(pid)) == HostinfoProcess::Exists) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.ipc.alreadyRuns)This virtual machine already runs, as process %u. Power "
+            "it off before you start it again.\n",
+            pid);
+    }
+}
+
 bool ClaimConfigFile() {
     if (!instance.hasClaim && !instance.configPath.empty()) {
         instance.hasClaim = CnxUnix_UseConfigFile(instance.configPath, CnxConfigFile::Claim,
                                                   kLiveSocket, instance.number);
         if (!instance.hasClaim) {
+            AppendOwner();
             Msg_AppendAndPost(
                 MsgSeverity::Error,
                 "@&!*@*@(msg.ipc.useConfigFileFailed)Failed to get exclusive lock on the "

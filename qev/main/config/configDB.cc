@@ -11,6 +11,7 @@
 
 #include "lib/dict/dictionarySeal.h"
 #include "lib/dict/formattedName.h"
+#include "lib/file/file.h"
 #include "lib/log/log.h"
 #include "lib/misc/util.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -34,8 +35,8 @@ constexpr int kConfigDBRank = static_cast<int>(0xf0007070);
 
 Dictionary*& Layer(ConfigLayer layer) { return Dictionaries[static_cast<int>(layer)]; }
 
-// Reads a layer's file; a missing one gives an empty layer.
-void LoadLayer(ConfigLayer layer, const std::string& file) {
+// Reads a layer's file; a missing one gives an empty layer, and its name goes to `missing`.
+void LoadLayer(ConfigLayer layer, const std::string& file, std::string* missing) {
     if (Layer(layer) != nullptr) {
         return;
     }
@@ -44,8 +45,12 @@ void LoadLayer(ConfigLayer layer, const std::string& file) {
     MsgList messages;
     if (!path || !Dictionary_LoadAndUnlock(dict.get(), path->c_str(), ConfigDB_GetKeyLocator(),
                                            nullptr, &messages)) {
-        MsgList_Log(messages);
-        Log("ConfigDB: Failed to load %s\n", file.c_str());
+        if (path && !File_Exists(*path)) {
+            *missing += " " + file;
+        } else {
+            MsgList_Log(messages);
+            Log("ConfigDB: Failed to load %s\n", file.c_str());
+        }
     }
     ConfigDBSetLayer(layer, std::move(dict), path.value_or(file));
 }
@@ -225,19 +230,23 @@ CfgSection ConfigDBSectionOf(const std::string& key) {
 // --- Life cycle ---
 
 void ConfigDB_InitDictionaries(ConfigManagedVM managed) {
+    std::string missing;
     EmptyLayer(ConfigLayer::Code);
     EmptyLayer(ConfigLayer::Config);
-    LoadLayer(ConfigLayer::Host, "/etc/zorvan/config");
+    LoadLayer(ConfigLayer::Host, "/etc/zorvan/config", &missing);
     // The host's file can move the installation.
     const std::string library =
         ConfigDB_GetPathName("/usr/lib/zorvan", "libdir").value_or("/usr/lib/zorvan");
-    LoadLayer(ConfigLayer::Site, library + "/config");
+    LoadLayer(ConfigLayer::Site, library + "/config", &missing);
     if (managed == ConfigManagedVM::Yes) {
         EmptyLayer(ConfigLayer::Global);
     } else {
-        LoadLayer(ConfigLayer::Global, library + "/settings");
+        LoadLayer(ConfigLayer::Global, library + "/settings", &missing);
     }
-    LoadLayer(ConfigLayer::User, "~/.zorvan/config");
+    LoadLayer(ConfigLayer::User, "~/.zorvan/config", &missing);
+    if (!missing.empty()) {
+        Log("ConfigDB: These optional files don't exist:%s\n", missing.c_str());
+    }
     EmptyLayer(ConfigLayer::Recording);
     if (managed == ConfigManagedVM::Yes) {
         ConfigDBSetLayer(ConfigLayer::NonPersistent, Dictionary_Create(), "");
