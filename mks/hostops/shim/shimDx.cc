@@ -2,8 +2,6 @@
 //
 // The adapter hands over a context's whole state with each operation, and what of it has changed.
 // The changed parts are copied into the draw state, where objects are the renderer's own.
-#include <cstring>
-
 #include "mks/hostops/shim/shimInt.h"
 #include "mks/hostops/shim/shimSurfaceViews.h"
 #include "mks/lib/stateFFP/shaderParseSM4.h"
@@ -261,11 +259,79 @@ uint32_t DefineState(Objects* objects, Create create) {
     return objects->IsFull() ? MKS_RENDER_NO_ID : objects->Add(create());
 }
 
-template <typename Objects, typename Destroy>
-void DestroyObject(Objects* objects, uint32_t id, Destroy destroy) {
-    if (auto object = objects->Take(id)) {
+// Clears a binding of the object. `group` is what the binding belongs to. True if it was there.
+template <typename Object>
+bool Unbind(Object** binding, const Object* object, Shim3DDirtyGroup group, Shim3DDirtySet* dirty) {
+    if (*binding != object) {
+        return false;
+    }
+    *binding = nullptr;
+    dirty->groups |= group;
+    return true;
+}
+
+void UnbindShaderResource(Shim3DContext* context, const Shim3DView* object) {
+    for (uint32_t stage = 0; stage < SHIM3D_ACTIVE_STAGES; stage++) {
+        for (uint32_t slot = 0; slot < kSVGADXShaderResources; slot++) {
+            if (Unbind(&context->state.stageBindings[stage][slot].view, object,
+                       SHIM3D_DIRTY_SHADER_RESOURCES, &context->dirty)) {
+                context->dirty.slots[stage].shaderResources[slot / 64] |= uint64_t{1} << slot % 64;
+            }
+        }
+    }
+}
+void UnbindSampler(Shim3DContext* context, const Shim3DSampler* object) {
+    for (uint32_t stage = 0; stage < SHIM3D_ACTIVE_STAGES; stage++) {
+        for (uint32_t slot = 0; slot < kSVGADXSamplers; slot++) {
+            if (Unbind(&context->state.stageBindings[stage][slot].sampler, object,
+                       SHIM3D_DIRTY_SAMPLERS, &context->dirty)) {
+                context->dirty.slots[stage].samplers |= 1 << slot;
+            }
+        }
+    }
+}
+void UnbindRenderTarget(Shim3DContext* context, const Shim3DView* object) {
+    for (Shim3DView*& view : context->state.renderTargetViews) {
+        if (Unbind(&view, object, SHIM3D_DIRTY_RENDER_TARGETS, &context->dirty)) {
+            context->dirty.renderTargetCount = kSVGADXRenderTargets;
+        }
+    }
+}
+void UnbindDepthStencil(Shim3DContext* context, const Shim3DView* object) {
+    Unbind(&context->state.depthStencilView, object, SHIM3D_DIRTY_RENDER_TARGETS, &context->dirty);
+}
+void UnbindUAView(Shim3DContext* context, const Shim3DUAView* object) {
+    for (Shim3DUAView*& view : context->state.uaViews) {
+        if (Unbind(&view, object, SHIM3D_DIRTY_UA_VIEWS, &context->dirty)) {
+            context->dirty.uaViewCount = kSVGADXUAViews;
+        }
+    }
+}
+void UnbindBlendState(Shim3DContext* context, const Shim3DBlendState* object) {
+    Unbind(&context->state.blendState, object, SHIM3D_DIRTY_BLEND_STATE, &context->dirty);
+}
+void UnbindStreamOutput(Shim3DContext* context, const Shim3DStreamOutput* object) {
+    Unbind(&context->state.streamOutput, object, SHIM3D_DIRTY_STREAM_OUTPUT, &context->dirty);
+}
+
+// Destroys an object, if there is one. No context is left with it.
+template <typename Object>
+void Destroy(Object* object, void (*destroy)(Object*),
+             void (*unbind)(Shim3DContext*, const Object*)) {
+    if (object) {
+        Shim3DForEachContext([&](Shim3DContext& context) { unbind(&context, object); });
         destroy(object);
     }
+}
+
+template <typename View, uint32_t capacity>
+void DestroyViewsOf(uint32_t sid, Shim3DObjects<Shim3DDefinedView<View>, capacity>* views,
+                    void (*destroy)(View*), void (*unbind)(Shim3DContext*, const View*)) {
+    views->ForEach([&](Shim3DDefinedView<View>& view) {
+        if (view.sid == sid) {
+            Destroy(std::exchange(view, {}).view, destroy, unbind);
+        }
+    });
 }
 
 // Bits of a sampler's filter.
@@ -436,7 +502,7 @@ uint32_t Shim3D_DXDefineShaderResourceView(uint32_t sid, uint32_t format, uint32
             view.mipLevels = desc[2];
             view.arraySize = desc[3];
         }
-        return shim3D.ops->CreateView(view);
+        return Shim3DDefinedView<Shim3DView>{shim3D.ops->CreateView(view), sid};
     });
 }
 
@@ -460,7 +526,7 @@ uint32_t Shim3D_DXDefineRenderTargetView(uint32_t sid, uint32_t format, uint32_t
             view.firstSlice = desc[1];
             view.arraySize = desc[2];
         }
-        return shim3D.ops->CreateView(view);
+        return Shim3DDefinedView<Shim3DView>{shim3D.ops->CreateView(view), sid};
     });
 }
 
@@ -477,7 +543,7 @@ uint32_t Shim3D_DXDefineDepthStencilView(uint32_t sid, uint32_t format, uint32_t
         view.mipLevels = 1;
         view.firstSlice = firstArraySlice;
         view.arraySize = arraySize;
-        return shim3D.ops->CreateView(view);
+        return Shim3DDefinedView<Shim3DView>{shim3D.ops->CreateView(view), sid};
     });
 }
 
@@ -500,21 +566,30 @@ uint32_t Shim3D_DXDefineUAView(uint32_t sid, uint32_t format, uint32_t dimension
             view.firstSlice = desc[1];
             view.arraySize = desc[2];
         }
-        return shim3D.ops->CreateUAView(view);
+        return Shim3DDefinedView<Shim3DUAView>{shim3D.ops->CreateUAView(view), sid};
     });
 }
 
 void Shim3D_DXDestroyShaderResourceView(uint32_t view) {
-    DestroyObject(&shim3D.shaderResourceViews, view, shim3D.ops->DestroyView);
+    Destroy(shim3D.shaderResourceViews.Take(view).view, shim3D.ops->DestroyView,
+            UnbindShaderResource);
 }
 void Shim3D_DXDestroyRenderTargetView(uint32_t view) {
-    DestroyObject(&shim3D.renderTargetViews, view, shim3D.ops->DestroyView);
+    Destroy(shim3D.renderTargetViews.Take(view).view, shim3D.ops->DestroyView, UnbindRenderTarget);
 }
 void Shim3D_DXDestroyDepthStencilView(uint32_t view) {
-    DestroyObject(&shim3D.depthStencilViews, view, shim3D.ops->DestroyView);
+    Destroy(shim3D.depthStencilViews.Take(view).view, shim3D.ops->DestroyView, UnbindDepthStencil);
 }
 void Shim3D_DXDestroyUAView(uint32_t view) {
-    DestroyObject(&shim3D.uaViews, view, shim3D.ops->DestroyUAView);
+    Destroy(shim3D.uaViews.Take(view).view, shim3D.ops->DestroyUAView, UnbindUAView);
+}
+
+void Shim3DDestroyDefinedViews(uint32_t sid) {
+    const Shim3DOps& ops = *shim3D.ops;
+    DestroyViewsOf(sid, &shim3D.shaderResourceViews, ops.DestroyView, UnbindShaderResource);
+    DestroyViewsOf(sid, &shim3D.renderTargetViews, ops.DestroyView, UnbindRenderTarget);
+    DestroyViewsOf(sid, &shim3D.depthStencilViews, ops.DestroyView, UnbindDepthStencil);
+    DestroyViewsOf(sid, &shim3D.uaViews, ops.DestroyUAView, UnbindUAView);
 }
 
 // ---- State objects ----------------------------------------------------------------------------
@@ -546,7 +621,7 @@ uint32_t Shim3D_DXDefineBlendState(const MKSRenderBlendState& state) {
     });
 }
 void Shim3D_DXDestroyBlendState(uint32_t state) {
-    DestroyObject(&shim3D.blendStates, state, shim3D.ops->DestroyBlendState);
+    Destroy(shim3D.blendStates.Take(state), shim3D.ops->DestroyBlendState, UnbindBlendState);
 }
 
 uint32_t Shim3D_DXDefineDepthStencilState(const MKSRenderDepthStencilState& state) {
@@ -583,14 +658,15 @@ uint32_t Shim3D_DXDefineSamplerState(const MKSRenderSamplerState& state) {
     });
 }
 void Shim3D_DXDestroySamplerState(uint32_t state) {
-    DestroyObject(&shim3D.samplers, state, shim3D.ops->DestroySampler);
+    Destroy(shim3D.samplers.Take(state), shim3D.ops->DestroySampler, UnbindSampler);
 }
 
 // ---- Shaders and stream outputs ---------------------------------------------------------------
 
 uint32_t Shim3D_DXDefineShader(uint32_t type, std::span<const uint8_t> bytecode) {
     VMGITokens tokens(bytecode.size() / sizeof(uint32_t));
-    std::memcpy(tokens.data(), bytecode.data(), tokens.size() * sizeof(uint32_t));
+    std::copy_n(bytecode.data(), tokens.size() * sizeof(uint32_t),
+                reinterpret_cast<uint8_t*>(tokens.data()));
     SM4Shader shader;
     if (!ShaderParseSM4_Parse(tokens, &shader) || shader.kind != type) {
         return MKS_RENDER_NO_ID;
@@ -613,7 +689,8 @@ uint32_t Shim3D_DXDefineStreamOutput(std::span<const MKSRenderStreamOutputEntry>
                        [&] { return shim3D.ops->CreateStreamOutput(entries, stride); });
 }
 void Shim3D_DXDestroyStreamOutput(uint32_t streamOutput) {
-    DestroyObject(&shim3D.streamOutputs, streamOutput, shim3D.ops->DestroyStreamOutput);
+    Destroy(shim3D.streamOutputs.Take(streamOutput), shim3D.ops->DestroyStreamOutput,
+            UnbindStreamOutput);
 }
 
 void Shim3D_SetBufferStreamOutState(uint32_t sid, const MKSRenderStreamOutState& state) {

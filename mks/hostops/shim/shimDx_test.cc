@@ -187,6 +187,66 @@ TEST_F(ShimDxTest, DestroyedElementLayoutIsUnbound) {
     EXPECT_FALSE(recordingShim.state.elementLayout->isGuestDefined);
 }
 
+TEST_F(ShimDxTest, DestroyedObjectsAreUnbound) {
+    const uint32_t cid = Shim3D_DXDefineContext();
+    const uint32_t texture = DefineTexture();
+    const uint32_t other = DefineTexture();
+    SVGADXStage& pixel = state_.stages[VMGI_PROGRAM_PIXEL];
+    const auto defineAndBind = [&] {
+        state_.renderTargetViewIds[7] = Shim3D_DXDefineRenderTargetView(texture, 0, 3, {});
+        state_.depthStencilViewId = Shim3D_DXDefineDepthStencilView(texture, 0, 3, 0, 0, 1, 0);
+        state_.uaViewIds[1] = Shim3D_DXDefineUAView(texture, 0, 3, {}, 0);
+        pixel.shaderResourceViewIds[70] = Shim3D_DXDefineShaderResourceView(texture, 0, 3, {});
+        pixel.shaderResourceViewIds[71] = Shim3D_DXDefineShaderResourceView(other, 0, 3, {});
+        SVGA3dState_MarkAllChanged(&changes_);
+        Draw(cid, changes_.groups);
+    };
+    state_.blendStateId = Shim3D_DXDefineBlendState({});
+    state_.streamOutputId = Shim3D_DXDefineStreamOutput({}, 0);
+    pixel.samplerIds[2] = Shim3D_DXDefineSamplerState({});
+    const Shim3DDrawState& drawn = recordingShim.state;
+    const auto& bindings = drawn.stageBindings[VMGI_PROGRAM_PIXEL];
+    constexpr uint32_t kViewGroups =
+        SHIM3D_DIRTY_RENDER_TARGETS | SHIM3D_DIRTY_UA_VIEWS | SHIM3D_DIRTY_SHADER_RESOURCES;
+    const auto expectNoViews = [&] {
+        EXPECT_EQ(drawn.renderTargetViews[7], nullptr);
+        EXPECT_EQ(drawn.depthStencilView, nullptr);
+        EXPECT_EQ(drawn.uaViews[1], nullptr);
+        EXPECT_EQ(bindings[70].view, nullptr);
+        EXPECT_NE(bindings[71].view, nullptr);
+        EXPECT_EQ(recordingShim.dirty.slots[VMGI_PROGRAM_PIXEL].shaderResources[1], 1u << 6);
+    };
+    const auto destroyViews = [&] {
+        Shim3D_DXDestroyRenderTargetView(state_.renderTargetViewIds[7]);
+        Shim3D_DXDestroyDepthStencilView(state_.depthStencilViewId);
+        Shim3D_DXDestroyUAView(state_.uaViewIds[1]);
+        Shim3D_DXDestroyShaderResourceView(pixel.shaderResourceViewIds[70]);
+    };
+
+    defineAndBind();
+    EXPECT_NE(bindings[70].view, nullptr);
+    destroyViews();
+    Shim3D_DXDestroyBlendState(state_.blendStateId);
+    Shim3D_DXDestroyStreamOutput(state_.streamOutputId);
+    Shim3D_DXDestroySamplerState(pixel.samplerIds[2]);
+    EXPECT_EQ(Draw(cid, 0), kViewGroups | SHIM3D_DIRTY_BLEND_STATE | SHIM3D_DIRTY_STREAM_OUTPUT |
+                                SHIM3D_DIRTY_SAMPLERS);
+    expectNoViews();
+    EXPECT_EQ(drawn.blendState, nullptr);
+    EXPECT_EQ(drawn.streamOutput, nullptr);
+    EXPECT_EQ(bindings[2].sampler, nullptr);
+
+    // A surface takes its views along. Their ids are free once they are destroyed as well.
+    defineAndBind();
+    MKSRenderOps_DestroySurface(texture);
+    EXPECT_EQ(Draw(cid, 0), kViewGroups);
+    expectNoViews();
+    recordingShim.TakeCalls();
+    destroyViews();
+    EXPECT_THAT(recordingShim.TakeCalls(), IsEmpty());
+    EXPECT_EQ(Shim3D_DXDefineRenderTargetView(other, 0, 3, {}), state_.renderTargetViewIds[7]);
+}
+
 TEST_F(ShimDxTest, ShadersAreTranslatedOrRefused) {
     const SM4Tokens good = SM4Stream(SM4_VS_4_0, {SM4Instr(SM4_OP_RET)});
     const auto bytes = [](const SM4Tokens& tokens) {

@@ -71,6 +71,12 @@ class Shim3DObjects {
         return std::exchange(objects_[id], T{});
     }
 
+    // Calls visit(object), which may empty it; its id stays in use.
+    template <typename Visit>
+    void ForEach(Visit visit) {
+        std::for_each(objects_.begin(), objects_.end(), visit);
+    }
+
     // Frees all.
     template <typename Destroy>
     void Clear(Destroy destroy) {
@@ -85,6 +91,14 @@ class Shim3DObjects {
     std::vector<T> objects_;
     std::vector<uint64_t> used_;  // a bit for each object
     uint32_t count_ = 0;
+};
+
+// A view that the adapter has defined. It ends with its surface; the id is the adapter's to free.
+template <typename View>
+struct Shim3DDefinedView {
+    View* view = nullptr;
+    uint32_t sid = MKS_RENDER_NO_ID;
+    operator View*() const { return view; }
 };
 
 struct Shim3DContext : Shim3DMemory {
@@ -127,10 +141,10 @@ struct Shim3DState {
     MKSRenderOpsIDPool shaderIds;
     uint32_t numShaders = 0;
 
-    Shim3DObjects<Shim3DView*, 2048> renderTargetViews;
-    Shim3DObjects<Shim3DView*, 1024> depthStencilViews;
-    Shim3DObjects<Shim3DView*, 16384> shaderResourceViews;
-    Shim3DObjects<Shim3DUAView*, 1024> uaViews;
+    Shim3DObjects<Shim3DDefinedView<Shim3DView>, 2048> renderTargetViews;
+    Shim3DObjects<Shim3DDefinedView<Shim3DView>, 1024> depthStencilViews;
+    Shim3DObjects<Shim3DDefinedView<Shim3DView>, 16384> shaderResourceViews;
+    Shim3DObjects<Shim3DDefinedView<Shim3DUAView>, 1024> uaViews;
     Shim3DObjects<Shim3DSampler*, 4096> samplers;
     Shim3DObjects<Shim3DStreamOutput*, 1024> streamOutputs;
     Shim3DObjects<std::unique_ptr<Shim3DElementLayout>, 512> elementLayouts;
@@ -169,6 +183,9 @@ void Shim3DForEachContext(Visit visit) {
         }
     }
 }
+
+// Destroys the views that the adapter has defined of a surface.
+void Shim3DDestroyDefinedViews(uint32_t sid);
 
 // Defines a shader and returns its id. MKS_RENDER_NO_ID when there are as many as there may be.
 inline constexpr uint32_t SHIM3D_MAX_SHADERS = 0x4000;

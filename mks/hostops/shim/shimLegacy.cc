@@ -523,9 +523,10 @@ void DrawRange(uint32_t cid, Shim3DContext* context, const State& from,
     if (context->keys.geometry.primClass != StateFFP_PrimClass(range.primitiveType)) {
         StateFFP_SetPrimClass(&context->keys, StateFFP_PrimClass(range.primitiveType));
         Shim3DPrograms_KeysChanged(context);
-        if (!Shim3DPrograms_Validate(context, from)) {
-            return;
-        }
+    }
+    // Also when an earlier range of this kind had no programs.
+    if (!Shim3DPrograms_Validate(context, from)) {
+        return;
     }
     if (!BindIndexes(context, range)) {
         return;

@@ -124,6 +124,7 @@ void Shim3D_DefineSurface(uint32_t sid, const MKSRenderSurface& surface, void* m
 
 void Shim3D_DestroySurface(uint32_t sid) {
     Shim3DSurfaceViews_RemoveSurface(sid);
+    Shim3DDestroyDefinedViews(sid);
     shim3D.ops->DestroySurface(sid);
 }
 

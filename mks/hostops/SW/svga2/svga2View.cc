@@ -126,7 +126,7 @@ std::vector<SWPVertexElement> svga2_vertex_elements(const Shim3DElementLayout& l
     constexpr uint32_t kOncePerDraw = UINT32_MAX;
     std::vector<SWPVertexElement> elements;
     for (const MKSRenderInputElement& from : std::span(layout.elements).first(layout.count)) {
-        if (from.inputRegister >= SHIM3D_MAX_ELEMENTS) {
+        if (from.inputRegister >= SHIM3D_MAX_ELEMENTS || from.inputSlot >= kSVGADXVertexBuffers) {
             continue;
         }
         if (from.inputRegister >= elements.size()) {

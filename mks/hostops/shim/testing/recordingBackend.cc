@@ -140,7 +140,8 @@ NAME(DrawAuto);
 NAME(PredTransferFromBuffer);
 
 MKSSurfaceUsageKind GetSurfaceDimension(uint32_t sid) {
-    return static_cast<MKSSurfaceUsageKind>(MKSRenderOps_GetSurface(sid)->usageKind);
+    const MKSRenderSurface* surface = MKSRenderOps_GetSurface(sid);
+    return static_cast<MKSSurfaceUsageKind>(surface ? surface->usageKind : MKS_USAGE_2D);
 }
 
 Shim3DView* CreateView(const Shim3DViewDesc& desc) {
