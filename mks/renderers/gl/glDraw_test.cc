@@ -153,6 +153,17 @@ TEST_P(GLDrawTest, ClearsPaintsAndBlends) {
     EXPECT_NEAR(pixel & 0xFF, 128, 1);
 }
 
+TEST_P(GLDrawTest, DestroyedBuffersAreNotRead) {
+    state_.vertexBuffers[0].offset = sizeof(Point);
+    count_--;
+    Draw();
+    const uint32_t numPainted = CountPainted();
+    EXPECT_NE(numPainted, 0u);
+    MKSRenderOps_DestroySurface(state_.vertexBuffers[0].surfaceId);
+    Ops().DXDraw(cid_, state_, {}, count_, 0);  // nothing has changed, says the guest
+    EXPECT_EQ(CountPainted(), numPainted);
+}
+
 TEST_P(GLDrawTest, TopIsUpAndScissorsCut) {
     SetVertices({{-1, 1, 0, 1}, {1, 1, 0, 1}, {-1, 0.5F, 0, 1}, {1, 0.5F, 0, 1}});
     Draw();

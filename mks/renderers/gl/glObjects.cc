@@ -84,7 +84,13 @@ void GLObjects_DefineSurface(uint32_t sid, const MKSRenderSurface& surface, void
 void GLObjects_DestroySurface(uint32_t sid) {
     if (GLManager_GetSurface(sid)) {
         glManager.surfaces[sid] = nullptr;
-        glManager.dirty.groups |= SHIM3D_DIRTY_RENDER_TARGETS;
+        // GL has unbound it, too. Drivers would read vertices from nowhere: all is bound again.
+        Shim3DDirtySet& dirty = glManager.dirty;
+        dirty.groups |= SHIM3D_DIRTY_RENDER_TARGETS | SHIM3D_DIRTY_INPUT_BUFFERS |
+                        SHIM3D_DIRTY_CONSTANT_BUFFERS;
+        for (SVGADXDirtySet::Slots& slots : dirty.slots) {
+            slots.constantBuffers = UINT16_MAX;
+        }
     }
 }
 
