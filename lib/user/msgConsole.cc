@@ -46,7 +46,8 @@ unsigned Question(std::span<const std::string> labels, unsigned defaultButton, c
                   const std::string& text) {
     PrintTitled("@&!*@*@(msg.msg.question)Question", text);
     for (size_t i = 0; i < labels.size(); i++) {
-        Posix_Printf("%d) %s\n", static_cast<int>(i), labels[i].c_str());
+        Posix_Printf("%d) %s\n", static_cast<int>(i),
+                     Msg_LocalizeButtonLabel(labels[i].c_str()).c_str());
     }
     return ChooseNumber(labels.size(), defaultButton);
 }
@@ -72,7 +73,7 @@ MsgHintAnswer Hint(MsgHintType type, const char*, const std::string& text) {
         type == MsgHintType::OkCancel ? Msg_OKCancelButtons : Msg_OKButtons;
     int count = 0;
     for (; buttons[count] != nullptr; count++) {
-        Posix_Printf("%d) %s\n", count, Msg_LocalizeString(buttons[count]).c_str());
+        Posix_Printf("%d) %s\n", count, Msg_LocalizeButtonLabel(buttons[count]).c_str());
     }
     return static_cast<MsgHintAnswer>(ChooseNumber(static_cast<size_t>(count), 0));
 }

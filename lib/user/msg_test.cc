@@ -299,8 +299,9 @@ TEST_F(Msg, TheTerminalAsksUntilItGetsAnAnswer) {
     Msg_Progress(50, false);
     Msg_Progress(101, false);
     const std::string output = testing::internal::GetCapturedStdout();
-    EXPECT_THAT(output, HasSubstr("Question:\nSure?\n\n0) _Yes\n1) _No\n"
+    EXPECT_THAT(output, HasSubstr("Question:\nSure?\n\n0) Yes\n1) No\n"
                                   "Select a number from 0-1: Select a number from 0-1: "));
+    EXPECT_THAT(output, HasSubstr("\n\rCopying (0%)   "));
     EXPECT_THAT(output, HasSubstr("\rCopying (50%)   "));
     EXPECT_TRUE(output.ends_with(" \n"));
 }
