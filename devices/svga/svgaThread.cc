@@ -53,6 +53,9 @@ struct Thread {
 // Never destroyed: the process may be told to end while the machine powers on, and this still runs.
 std::unique_ptr<Thread>& thread = *new std::unique_ptr<Thread>;
 std::atomic<bool> isRunning = false;
+// From before the thread takes the GL lock until it has given it up: whoever wants the lock in
+// between has to ask for it.
+std::atomic<bool> takesRequests = false;
 
 SVGAShared* Shared() { return svgaUser.shared; }
 
@@ -64,7 +67,7 @@ void Wake() {
 }
 
 bool PostIfRunning(SVGARequest request) {
-    if (!isRunning) {
+    if (!takesRequests) {
         return false;
     }
     SVGAThread_PostRequest(Shared(), request);
@@ -239,7 +242,7 @@ void Leave() {
         ServeRequests();
     }
     MKS_ReleaseGLLock();
-    isRunning = false;
+    isRunning = takesRequests = false;
     Log("SVGA thread is exiting\n");
     MXUser_UpSemaphore(thread->leaving.get());
 }
@@ -250,6 +253,7 @@ void Main(void*) {
         while (Shared()->started == 0 && !thread->exitRequested) {
             MX_WaitEvent(&Shared()->semaphore);
         }
+        takesRequests = true;
         MKS_AcquireGLLockSVGA();
         Log("SVGA thread is alive\n");
         PhysMem_RegisterThread();
