@@ -104,7 +104,10 @@ TEST_P(LinuxStorage, BootsAndKeepsDataAcrossASuspend) {
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
     ASSERT_TRUE(guest.Boot());
     // Disks of one kind get their names in the order in which they answer.
-    std::string name = guest.Run("grep -lx 16384 /sys/block/*/size | cut -d/ -f4");
+    // The slower ones may answer after the shell is there.
+    std::string name = guest.Run(
+        "for i in $(seq 300); do grep -lx 16384 /sys/block/*/size && break; sleep 0.1; done | "
+        "cut -d/ -f4");
     ASSERT_THAT(name, StartsWith(GetParam().dataDisk));
     name.pop_back();
     const std::string disk = "/dev/" + name;
