@@ -257,7 +257,7 @@ TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     std::future<std::string> received = AskToReceive(&destination);
     ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
     std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
-    ASSERT_TRUE(AwaitLog(destination, "DISK: OPEN"));
+    ASSERT_TRUE(AwaitLog(destination, "DISK: Opening disks took"));
     kill(destination.Pid(), SIGSTOP);
     EXPECT_TRUE(AwaitLog(source, "The disks are locked"));
     EXPECT_THAT(Ask(source, "VMAutomation"), HasSubstr("guestMemory: 32\n"));
