@@ -38,7 +38,7 @@ enum SVGA3dContextPart : uint32_t {
 
     SVGA3D_PREPARE_NOTHING = 0,  // only the renderer's context
     SVGA3D_PREPARE_CLEAR = SVGA3D_PREPARE_RENDER_TARGETS,
-    SVGA3D_PREPARE_DRAW_DECLS = 0xF,   // vertex buffers are the command's own
+    SVGA3D_PREPARE_DRAW_DECLS = 0xF,  // vertex buffers are the command's own
     SVGA3D_PREPARE_DRAW_STREAMS = 0x1F,
 };
 
@@ -176,7 +176,7 @@ inline constexpr uint32_t kSVGA3dMaxShaderBytes = 0x40000;
 
 // The type is SVGA3dShaderType, here and below.
 struct SVGA3dShader {
-    uint32_t key = kSVGA3dNoId;       // in the table
+    uint32_t key = kSVGA3dNoId;  // in the table
     uint32_t type = SVGA3D_SHADERTYPE_INVALID;
     uint32_t boundCid = kSVGA3dNoId;  // whose renderer's context has it, under its key
     std::vector<uint32_t> bytecode;
@@ -206,7 +206,10 @@ void SVGA3dShader_BindToHost(SVGA3dShader* shader, SVGA3dContext* context);
 void SVGA3dShader_UnbindFromHost(SVGA3dShader* shader);
 void SVGA3dShader_UnbindAll();
 
-enum class SVGA3dUnbind { No, Yes };  // whether contexts lose it, or find it again when it is loaded
+enum class SVGA3dUnbind {
+    No,
+    Yes
+};  // whether contexts lose it, or find it again when it is loaded
 void SVGA3dShader_Destroy(SVGA3dShader* shader, SVGA3dUnbind unbind);
 void SVGA3dShader_DestroyAll(SVGA3dUnbind unbind);
 uint64_t SVGA3dShader_GetTotalBytes();
