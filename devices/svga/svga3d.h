@@ -46,6 +46,9 @@ void SVGA3d_InvalidateAll();
 // the 3D renderer isn't needed, and ends after a while.
 void SVGA3d_UpdateIdleTimer();
 
+// Reports the memory of a table of objects: the argument of SVGAObjectTable_Init.
+void SVGA3d_SetPages(uint32_t category, uint32_t pages);
+
 // A capability as the guest sees it; 0 beyond the last one.
 uint32_t SVGA3d_GetDevCap(uint32_t index);
 uint32_t SVGA3d_GetHWVersion();  // 0: none

@@ -52,6 +52,8 @@ void SVGAFence_AddDraw();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
 
+bool SVGAFence_IsDone(SVGAFenceToken token);
+
 // No command runs before the entry is done.
 void SVGAFence_WaitToken(SVGAFenceToken token);
 // The same for all entries. True when there is none.
