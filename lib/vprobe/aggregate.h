@@ -70,11 +70,12 @@ using VpWriteFn = std::function<void(std::string_view text)>;
 // Writes a table to `output`: a line of labels and one line a key, the greatest sum last. Nothing
 // for an aggregate without samples. Returns how many keys were printed.
 //
-// `format` has text and columns. A column is "%", flags, a width and a conversion; it shows the next
-// of the integer keys, string keys, avg, count, min, max and pct, and after the format's end come
-// those that are left. "%N$", "%count$", "%avg$", "%min$", "%max$" or "%pct$" instead of "%" choose
-// a column; from the first of these on all must, and none is added. Flags: "-" left-justifies, "0"
-// pads with zeros, "=" doesn't pad at all. Conversions: d, u, x and X for numbers, s for strings and
-// t for strings that are stack traces. A format that is wrong is reported to `errors`.
+// `format` has text and columns. A column is "%", flags, a width and a conversion; it shows the
+// next of the integer keys, string keys, avg, count, min, max and pct, and after the format's end
+// come those that are left. "%N$", "%count$", "%avg$", "%min$", "%max$" or "%pct$" instead of "%"
+// choose a column; from the first of these on all must, and none is added. Flags: "-"
+// left-justifies, "0" pads with zeros, "=" doesn't pad at all. Conversions: d, u, x and X for
+// numbers, s for strings and t for strings that are stack traces. A format that is wrong is
+// reported to `errors`.
 size_t VpAggrPrinta(const VpAggr& aggregate, std::string_view format, uint64_t flags,
                     uint64_t limit, const VpWriteFn& output, const VpWriteFn& errors);

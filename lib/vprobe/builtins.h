@@ -18,9 +18,9 @@ uint64_t VProbeExec_Runtime(int count, uint64_t* args);
 //
 //     %[#-+0][width][.precision]conversion     a width or precision of * is the next value
 //
-// d prints a sign, u, n and r don't, o is octal, x and p are hexadecimal, z too, c is a character. +
-// makes n, r and z signed, # puts 0 or 0x in front. Values that are missing print as 0, "(null)" or
-// nothing. A precision only cuts strings.
+// d prints a sign, u, n and r don't, o is octal, x and p are hexadecimal, z too, c is a character.
+// + makes n, r and z signed, # puts 0 or 0x in front. Values that are missing print as 0, "(null)"
+// or nothing. A precision only cuts strings.
 size_t VpFormat(char* buffer, size_t size, std::string_view format,
                 std::span<const uint64_t> values);
 

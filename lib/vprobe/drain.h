@@ -18,8 +18,8 @@ void VpDrain_Destroy();  // waits for the thread's end; does nothing without one
 // keeps them, and closes them after another call.
 void VpDrain_SetFiles(FILE* output, FILE* errors);
 
-// Before a script starts: the thread looks after the queues until VpDrain_Finish, which returns when
-// all are empty or the script is being stopped for a fault. Not under safeCallLock.
+// Before a script starts: the thread looks after the queues until VpDrain_Finish, which returns
+// when all are empty or the script is being stopped for a fault. Not under safeCallLock.
 void VpDrain_Begin();
 void VpDrain_Finish();
 

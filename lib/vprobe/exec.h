@@ -1,9 +1,9 @@
 // Running probes: the context that every thread has for them, firing, errors, and the buffer in
 // which samples of aggregates are gathered.
 //
-// A thread runs one probe at a time. What fires meanwhile on the same context, from inside the probe
-// or on another thread that shares the context, is dropped: nothing here waits, takes a lock or
-// allocates, unless a probe throws.
+// A thread runs one probe at a time. What fires meanwhile on the same context, from inside the
+// probe or on another thread that shares the context, is dropped: nothing here waits, takes a lock
+// or allocates, unless a probe throws.
 #pragma once
 
 #include <setjmp.h>

@@ -54,8 +54,8 @@ bool VpQueuePeek(VpQueue* queue, bool evenUnfinished, VpEntryHeader* header,
         return false;
     }
     uint8_t* const entry = Place(queue, read);
-    const uint8_t inProgress = std::atomic_ref(entry[offsetof(VpEntryHeader, inProgress)])
-                                   .load(std::memory_order_acquire);
+    const uint8_t inProgress =
+        std::atomic_ref(entry[offsetof(VpEntryHeader, inProgress)]).load(std::memory_order_acquire);
     if (inProgress != 0 && !evenUnfinished) {
         return false;
     }

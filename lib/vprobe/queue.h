@@ -15,9 +15,9 @@
 #include <cstring>
 
 enum VpEntryKind : uint32_t {
-    VP_ENTRY_SAMPLE = 1,       // VpSample (aggregate.h)
-    VP_ENTRY_RUNTIME = 2,      // VpRuntimeItem, 4 bytes of nothing, and what belongs to the item
-    VP_ENTRY_WARNING = 3,      // these three: a text with its NUL
+    VP_ENTRY_SAMPLE = 1,   // VpSample (aggregate.h)
+    VP_ENTRY_RUNTIME = 2,  // VpRuntimeItem, 4 bytes of nothing, and what belongs to the item
+    VP_ENTRY_WARNING = 3,  // these three: a text with its NUL
     VP_ENTRY_ERROR = 4,
     VP_ENTRY_LOG = 5,
     VP_ENTRY_EXIT = 6,         // no payload
