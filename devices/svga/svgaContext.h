@@ -182,15 +182,6 @@ struct SVGA3dShader {
     std::vector<uint32_t> bytecode;
 };
 
-// The guest's entry of a shader, in the table of shaders.
-struct SVGA3dShaderEntry {
-    uint32_t type;  // 0: free
-    uint32_t sizeInBytes;
-    uint32_t offsetInBytes;
-    uint32_t mobid;
-};
-static_assert(sizeof(SVGA3dShaderEntry) == 16);
-
 // The key is the guest's id of a guest-backed shader, and the slot of another (svgaHB.h).
 SVGA3dShader* SVGA3dShader_Lookup(uint32_t key);
 const SVGAObjectTable<SVGA3dShader>& SVGA3dShader_GetAll();
@@ -198,7 +189,7 @@ const SVGAObjectTable<SVGA3dShader>& SVGA3dShader_GetAll();
 SVGA3dShader* SVGA3dShader_Create(uint32_t key, uint32_t type, std::span<const uint32_t> bytecode);
 // From the guest's memory. Null unless the guest has defined such a shader of that type.
 SVGA3dShader* SVGA3dShader_LoadFromOTable(uint32_t key, uint32_t type);
-bool SVGA3dShader_CheckEntry(const SVGA3dShaderEntry& entry, uint32_t key);
+// Whether there may be such a shader: a vertex or pixel shader of whole words.
 bool SVGA3dShader_CheckSize(uint32_t type, uint32_t sizeInBytes);
 
 // Gives it to the renderer's context. It is in one at a time.

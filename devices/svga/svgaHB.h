@@ -2,7 +2,7 @@
 //
 // Such a guest defines surfaces, contexts and shaders by commands alone and gives no memory for
 // them. The device then makes the tables of objects itself and gives each object memory of its own
-// (a memory object of kSVGAMobHostBacked, whose base is an address of this process). So the rest of
+// (a memory object of SVGA_MOB_HOST, whose base is an address of this process). So the rest of
 // the 3D has one form of every object.
 //
 // Everything that a guest can ask for too often is refused: memory, ids and shaders.
@@ -16,7 +16,7 @@
 struct SVGA3dContext;
 struct SVGA3dShader;
 struct SVGASurface;
-struct SVGASurfaceDesc;
+struct SVGASurfaceEntry;
 
 // Nothing more is to be called unless the machine has 3D and no guest-backed objects.
 void SVGAHB_Init(bool has3D, bool isGuestBacked);
@@ -35,7 +35,7 @@ enum class SVGAHBRedefine { No, Yes };
 // A surface of that id is replaced. With Yes it stays bound wherever it is bound, as far as the new
 // one may be. Null, without a surface of that id, when there is no memory.
 SVGASurface* SVGAHB_DefineSurface(uint32_t sid, SVGAHBRedefine redefine,
-                                  const SVGASurfaceDesc& desc);
+                                  const SVGASurfaceEntry& desc);
 void SVGAHB_DestroySurface(uint32_t sid);
 // Give an inactive surface memory, and take it away. False when there is none.
 bool SVGAHB_ActivateSurface(SVGASurface* surface);
