@@ -219,7 +219,6 @@ SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
     }
     const SVGACmdRow& row = *entry.row;
     const std::span<const uint32_t> body = words.subspan(id >= kSVGAFirstCommand3D ? 1 : 0);
-    const bool fits =
-        row.isExact ? body.size() == row.fixedWords : body.size() >= row.fixedWords;
+    const bool fits = row.isExact ? body.size() == row.fixedWords : body.size() >= row.fixedWords;
     return row.run != nullptr && fits ? row.run({id, body}) : SVGACmdStatus::Refused;
 }

@@ -19,8 +19,8 @@
 // with the user lock held.
 //
 // A row without what it needs isn't called. A command that no row has is refused. Words that a 3D
-// command has beyond its record are skipped if the handler doesn't take them, or refused by an exact
-// row: most 3D commands have one.
+// command has beyond its record are skipped if the handler doesn't take them, or refused by an
+// exact row: most 3D commands have one.
 #pragma once
 
 #include <cstddef>
