@@ -24,6 +24,7 @@ constexpr uint32_t kRingSize = 1024;
 // With more entries than this, commands wait. The rest is for what one command may still add.
 constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
+constexpr uint32_t kDrawsPerSync = 16;
 
 enum class Kind : uint8_t {
     Nothing,  // given up
@@ -69,6 +70,7 @@ struct Queue {
 struct Fences {
     std::array<Queue, kNumQueues> queues = {};
     SVGAFenceQueue current = SVGAFenceQueue::None;
+    uint32_t draws = 0;  // since the queues were last looked at
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
     bool mayForce = true;
@@ -185,8 +187,8 @@ bool IsHostFencePassed(const Entry& entry, bool mayForce) {
 }
 
 void Fetch(SVGAFenceEffect* effect) {
-    if (effect->fetch != nullptr) {
-        effect->fetch(effect);
+    if (auto* const fetch = std::exchange(effect->fetch, nullptr)) {
+        fetch(effect);
     }
 }
 
@@ -281,6 +283,14 @@ SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
     return token;
 }
 
+void SVGAFence_FetchEffects() {
+    ForEachEntry([](Queue* queue, Entry* entry) {
+        if (entry->kind == Kind::Effect) {
+            Fetch(&queue->EffectOf(*entry));
+        }
+    });
+}
+
 // ---- What the guest's commands wait for --------------------------------------------------------
 
 SVGAFenceToken SVGAFence_AddHostSync() {
@@ -291,6 +301,13 @@ SVGAFenceToken SVGAFence_AddHostSync() {
         queue.hostSync = &queue.At(queue.count - 1);
     }
     return queue.hostSyncToken;
+}
+
+void SVGAFence_AddDraw() {
+    SVGAFence_AddHostSync();
+    if (++fences.draws >= kDrawsPerSync) {
+        SVGAFence_SyncAndProcess();
+    }
 }
 
 SVGAFenceToken SVGAFence_AddMonitorSync() {
@@ -325,6 +342,7 @@ bool SVGAFence_IsEmpty() {
 bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
+    fences.draws = 0;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {

@@ -38,12 +38,17 @@ struct SVGAFenceEffect {
     std::array<uint64_t, 3> data = {};
 };
 SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect);
+// Has all effects fetch their results now: the renderer's objects are about to go.
+void SVGAFence_FetchEffects();
 
 // ---- What the guest's commands wait for --------------------------------------------------------
 
 // Done when the renderer has finished everything that it has been told so far. Commands that follow
 // one another share one.
 SVGAFenceToken SVGAFence_AddHostSync();
+// A command has drawn: adds a host sync. Every few draws the renderer is told to begin with what it
+// has, and the guest what is done.
+void SVGAFence_AddDraw();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
 
