@@ -10,6 +10,7 @@
 #include "devices/svga/svga3d.h"
 #include "devices/svga/svga3dGuestCaps.h"
 #include "devices/svga/svgaContext.h"
+#include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaSurface.h"
@@ -353,6 +354,17 @@ bool SVGA3dContext_Validate(SVGA3dContext* context) {
         SVGA3dState_MarkAllChanged(&context->dirty);
     }
     return checker.IsGood();
+}
+
+bool SVGA3dContext_CheckAll() {
+    bool isGood = SVGADXContext_CheckAll();
+    SVGAObjectTableIter iter = SVGAObjectTable_IterFirst(SVGA3dContext_GetAll());
+    while (SVGA3dContext* context = SVGAObjectTable_IterNext(SVGA3dContext_GetAll(), &iter)) {
+        Checker checker;
+        CheckBindings(context, &checker);
+        isGood &= checker.IsGood();
+    }
+    return isGood;
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
