@@ -126,8 +126,7 @@ bool PrepareTargets(SVGA3dContext* context) {
             continue;
         }
         const Svga3dImageId& target = context->state.renderTargets[slot];
-        const std::optional image =
-            SVGASurface_FindImage({sid, target.face, target.mipLevel});
+        const std::optional image = SVGASurface_FindImage({sid, target.face, target.mipLevel});
         if (!image || !image->surface->Has(SVGA3dContext_GetTargetBind(slot))) {
             return false;
         }

@@ -285,20 +285,22 @@ void CheckBindings(SVGA3dContext* context, Checker* checker) {
                         [=] { SVGA3dContext_BindShader(context, stage, kSVGA3dNoId); });
     }
     for (uint32_t i = 0; i < kSVGA3dTextureStages; i++) {
-        checker->Expect(SVGA3dContext_ValidateTextureState(SVGA3D_TS_BOUND_TEXTURE,
-                                                           context->textureIds[i], 0),
-                        [=] { SVGA3dContext_BindTexture(context, i, kSVGA3dNoId); });
+        checker->Expect(
+            SVGA3dContext_ValidateTextureState(SVGA3D_TS_BOUND_TEXTURE, context->textureIds[i], 0),
+            [=] { SVGA3dContext_BindTexture(context, i, kSVGA3dNoId); });
     }
     for (uint32_t i = 0; i < kSVGA3dStreams; i++) {
         const SVGASurface* const surface = SVGASurface_Lookup(context->streamIds[i]);
-        checker->Expect(surface == nullptr || surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER),
-                        [=] { SVGA3dContext_BindStream(context, i, {kSVGA3dNoId, 0, 0}); });
+        checker->Expect(surface == nullptr || surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER), [=] {
+            SVGA3dContext_BindStream(context, i, {kSVGA3dNoId, 0, 0});
+        });
     }
     for (uint32_t i = 0; i < kSVGA3dRenderTargets; i++) {
         const SVGASurface* const surface = SVGASurface_Lookup(context->targetIds[i]);
         const Svga3dImageId& target = context->state.renderTargets[i];
-        checker->Expect(surface == nullptr || SVGA3dContext_CanRenderTo(*surface, i, target),
-                        [=] { SVGA3dContext_BindTarget(context, i, {kSVGA3dNoId, 0, 0}); });
+        checker->Expect(surface == nullptr || SVGA3dContext_CanRenderTo(*surface, i, target), [=] {
+            SVGA3dContext_BindTarget(context, i, {kSVGA3dNoId, 0, 0});
+        });
     }
 }
 

@@ -85,8 +85,7 @@ void* MemoryOf(const SVGAMobEntry& mob) { return std::bit_cast<void*>(mob.Base()
 // The memory goes from the one to the other.
 void MoveMemory(uint32_t from, uint32_t to) {
     if (from != to) {
-        hb->mobs[to] = std::exchange(hb->mobs[from],
-                                     SVGAMobEntry::Make(SVGA_MOB_HOST, 0, 0));
+        hb->mobs[to] = std::exchange(hb->mobs[from], SVGAMobEntry::Make(SVGA_MOB_HOST, 0, 0));
     }
 }
 
@@ -129,9 +128,8 @@ void SVGAHB_Exit() {
 // ---- Memory objects ----------------------------------------------------------------------------
 
 uint32_t SVGAHB_AllocMob(uint32_t size, SVGAHBMemory memory) {
-    void* const bytes = memory == SVGAHBMemory::Zeroed
-                            ? MKSMemMgrCalloc(MKSMemTag::SVGAHBMobs, 1, size)
-                            : nullptr;
+    void* const bytes =
+        memory == SVGAHBMemory::Zeroed ? MKSMemMgrCalloc(MKSMemTag::SVGAHBMobs, 1, size) : nullptr;
     const uint32_t id =
         bytes != nullptr || memory == SVGAHBMemory::None ? hb->mobIds.Take() : kSVGA3dNoId;
     if (id == kSVGA3dNoId) {

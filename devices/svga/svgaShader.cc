@@ -1,5 +1,5 @@
-// The shaders of legacy contexts, as svgaContext.h declares them: their table, and which of them the
-// renderer has.
+// The shaders of legacy contexts, as svgaContext.h declares them: their table, and which of them
+// the renderer has.
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -29,9 +29,7 @@ struct Shaders {
 Shaders& shaders = *new Shaders;
 
 // Guests number shaders from 0 on, for each context and type.
-uint32_t StartOf(uint32_t key) {
-    return key * 32497 + (key >> 24) * 5 + (key >> 16 & 0xFF) * 131;
-}
+uint32_t StartOf(uint32_t key) { return key * 32497 + (key >> 24) * 5 + (key >> 16 & 0xFF) * 131; }
 
 SVGALegacyStage StageOf(uint32_t type) {
     return type == SVGA3D_SHADERTYPE_VS ? SVGA_LEGACY_VERTEX : SVGA_LEGACY_PIXEL;
