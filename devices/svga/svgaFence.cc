@@ -24,6 +24,8 @@ constexpr uint32_t kRingSize = 1024;
 // With more entries than this, commands wait. The rest is for what one command may still add.
 constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
+// Draws without a look at the queues.
+constexpr uint32_t kMaxDraws = 16;
 constexpr uint32_t kDrawsPerSync = 16;
 
 enum class Kind : uint8_t {
@@ -73,6 +75,7 @@ struct Fences {
     uint32_t draws = 0;  // since the queues were last looked at
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
+    uint32_t drawsLeft = kMaxDraws;
     bool mayForce = true;
 };
 // Never destroyed: the thread asks whether it is empty until its end.
@@ -310,6 +313,12 @@ void SVGAFence_AddDraw() {
     }
 }
 
+void SVGAFence_CountDraw() {
+    if (--fences.drawsLeft == 0) {
+        SVGAFence_SyncAndProcess();
+    }
+}
+
 SVGAFenceToken SVGAFence_AddMonitorSync() {
     const uint64_t sequence = ++fences.lastMonitorSync;
     const SVGAFenceToken token = Enqueue(Kind::MonitorSync, 0, sequence);
@@ -342,6 +351,7 @@ bool SVGAFence_IsEmpty() {
 bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
+    fences.drawsLeft = kMaxDraws;
     fences.draws = 0;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];

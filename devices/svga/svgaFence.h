@@ -52,6 +52,10 @@ void SVGAFence_AddDraw();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
 
+// Called before each draw. So that the renderer doesn't fall behind, it gets a host sync after some
+// of them. What is done then takes effect: the caller holds no pointers to surfaces or contexts.
+void SVGAFence_CountDraw();
+
 // No command runs before the entry is done.
 void SVGAFence_WaitToken(SVGAFenceToken token);
 // The same for all entries. True when there is none.
