@@ -132,8 +132,8 @@ TEST(SVGA3dCapsLevels, GrowAndHaveALimit) {
     EXPECT_EQ(SVGA3dCaps_OfLevel(7).values[SVGA3D_CAP_SM41], 1u);
     EXPECT_EQ(SVGA3dCaps_OfLevel(5).values[SVGA3D_CAP_DX_MAX_CONSTANT_BUFFERS], 14u);
     for (uint32_t level = 2; level <= kSVGA3dLimitLevel; level++) {
-        EXPECT_FALSE(SVGA3dCaps_IsIncompatible(SVGA3dCaps_OfLevel(level - 1),
-                                               SVGA3dCaps_OfLevel(level)))
+        EXPECT_FALSE(
+            SVGA3dCaps_IsIncompatible(SVGA3dCaps_OfLevel(level - 1), SVGA3dCaps_OfLevel(level)))
             << level;
     }
 }
