@@ -357,14 +357,14 @@ void SVGASurface_Destroy(SVGASurface* surface, SVGASurfaceUnbind unbind) {
 
 void SVGASurface_DestroyGB(uint32_t sid) {
     if (SVGASurface* const surface = SVGASurface_Lookup(sid)) {
-        SVGASurface_DropReadbacks(surface);
+        SVGAImageState_Free(surface);  // nothing is read back
         SVGASurface_Destroy(surface, SVGASurfaceUnbind::Yes);
     }
 }
 
 void SVGASurface_DestroyKeepBindings(uint32_t sid) {
     if (SVGASurface* const surface = SVGASurface_Lookup(sid)) {
-        SVGASurface_DropReadbacks(surface);
+        SVGAImageState_Free(surface);  // nothing is read back
         SVGASurface_Destroy(surface, SVGASurfaceUnbind::No);
     }
 }
