@@ -28,13 +28,13 @@ void SVGA3d_Exit();
 // The guest has switched the FIFO off, and with it all of its objects.
 void SVGA3d_FifoOff();
 
-// Commands wait for the renderer (SVGA_REQUEST_3D_ACTIVE), and 10 seconds later the question
-// whether there are more (SVGA_REQUEST_3D_IDLE).
+// Without the user lock: commands wait for the 3D renderer (SVGA_REQUEST_3D_ACTIVE); for 10 seconds
+// nothing has needed it (SVGA_REQUEST_3D_IDLE).
 void SVGA3d_BecomeActive();
 void SVGA3d_CheckIdle();
 
 void SVGA3d_Reclaim();         // SVGA_REQUEST_RECLAIM
-void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES
+void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES: a command needs the memory of others
 void SVGA3d_DestroyObjects();  // the thread ends
 void SVGA3d_BeforeRendererChange();
 void SVGA3d_RendererLost();

@@ -195,9 +195,10 @@ SVGAMobCached* MapNew(uint32_t mobid) {
 
 SVGAMobCached* Reference(uint32_t mobid) {
     SVGAMobCached* mob = SVGAObjectTable_Lookup(mobs->table, mobid, Start(mobid));
-    if (mob != nullptr && mob->refCount == 0 && mob->hasHandle &&
-        !PhysMem_RevalidateGuestPages(&mob->handle, svgaUser.requester)) {
-        SVGAMob_Evict(mobid);
+    // Objects in the process's own memory can move.
+    if (mob != nullptr && mob->refCount == 0 &&
+        (!mob->hasHandle || !PhysMem_RevalidateGuestPages(&mob->handle, svgaUser.requester))) {
+        Drop(mobid);
         mob = nullptr;
     }
     if (mob == nullptr) {

@@ -413,7 +413,10 @@ void SVGASurface_EvictAll() {
 }
 
 void SVGASurface_DestroyAll() {
-    ForEach([](const SVGASurface* surface) { SVGASurface_DestroyGB(surface->sid); });
+    ForEach([](const SVGASurface* surface) {
+        svgaUser.gbObjects ? SVGASurface_DestroyGB(surface->sid)
+                           : SVGAHB_DestroySurface(surface->sid);
+    });
 }
 
 void SVGASurface_ReleaseAllHost() {

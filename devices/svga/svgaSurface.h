@@ -139,7 +139,7 @@ void SVGASurface_CountInactive(SVGASurface* surface);
 
 void SVGASurface_EvictUnrealized();
 void SVGASurface_EvictAll();
-void SVGASurface_DestroyAll();  // of guests with guest-backed objects
+void SVGASurface_DestroyAll();
 void SVGASurface_ReleaseAllHost();
 void SVGASurface_ReadbackAllSurfaces();
 bool SVGASurface_NeedsMaintenance();

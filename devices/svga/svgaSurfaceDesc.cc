@@ -294,7 +294,7 @@ void SVGASurface_NormalizeDesc(SVGASurfaceEntry* desc, uint32_t missing) {
         }
         const bool isCube = (flags & SVGA3D_SURFACE_CUBEMAP) != 0;
         desc->arraySize = isCube ? kCubeFaces : 1;
-        flags |= isCube ? SVGA3D_SURFACE_ARRAY : 0;
+        flags |= isCube ? uint64_t{SVGA3D_SURFACE_ARRAY} : 0;
     }
     if ((missing & SVGA_DESC_VOLUME) != 0 && desc->extent.depth >= 2) {
         flags |= SVGA3D_SURFACE_VOLUME;

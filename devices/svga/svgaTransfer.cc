@@ -48,8 +48,7 @@ bool MapSamples(const SVGAImage& image, uint32_t count, SVGAMobAccess access,
 // Whole blocks, as renderers want them.
 Svga3dRegion AlignToBlocks(const SVGAImage& image, const Svga3dRegion& box) {
     const Svga3dExtent& block = SVGA3dFormat_GetInfo(image.surface->format).block;
-    Svga3dRegion aligned =
-        SVGA3dRegion_FromBlocks(block, SVGA3dRegion_ToBlocks(block, box));
+    Svga3dRegion aligned = SVGA3dRegion_FromBlocks(block, SVGA3dRegion_ToBlocks(block, box));
     return SVGA3dRegion_Clip(image.Extent(), aligned, &aligned) ? aligned : box;
 }
 
