@@ -174,6 +174,7 @@ void SVGA3d_Reclaim() {
         SVGASurface_EvictUnrealized();
         if (SVGASurface_NeedsMaintenance()) {
             SVGASurface_EvictAll();
+            SVGAScreen_RefreshTargets();
         }
     }
     if (SVGADiscard_NeedsTrim()) {

@@ -4,11 +4,15 @@
 #include <optional>
 #include <utility>
 
+#include "devices/svga/svga3d.h"
 #include "devices/svga/svgaCmdReader.h"
 #include "devices/svga/svgaConfig.h"
+#include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaFifo.h"
+#include "devices/svga/svgaMob.h"
 #include "lib/panic/panic.h"
+#include "lib/svga/svga3dCaps.h"
 #include "vmcore/memory/physMemHandle.h"
 
 #undef VERIFY_SOURCE
@@ -21,6 +25,8 @@ constexpr uint32_t kWord = sizeof(uint32_t);
 
 // By context: the first buffer of its ring has been begun.
 std::array<bool, kSVGAContexts> isPutBack;
+
+uint32_t dxContext = kSVGA3dNoId;
 
 // The command that runs, without its id.
 std::array<uint32_t, kSVGAMaxHeaderWords + kSVGAMaxBufferedCommandBytes / kWord> words;
@@ -86,10 +92,16 @@ void CompleteAt(const Buffer& buffer, SVGACBStatus status, uint32_t offset) {
     Complete(buffer, status);
 }
 
-// Commands of a DX context, or in an object in guest memory, belong to 3D.
+bool IsDXContextValid(const SVGACBHeader& header) {
+    return (header.flags & SVGA_CB_DX_CONTEXT) == 0
+               ? header.dxContext == 0
+               : SVGA3d_GetDevCap(SVGA3D_CAP_DXCONTEXT) != 0 &&
+                     SVGADX_GetContext(header.dxContext) != nullptr;
+}
+
 bool IsHeaderValid(const SVGACBHeader& header, bool wasPutBack) {
-    return (header.flags & (SVGA_CB_DX_CONTEXT | SVGA_CB_MOB)) == 0 && header.dxContext == 0 &&
-           header.length <= kMaxLength && header.offset <= header.length &&
+    return IsDXContextValid(header) && header.length <= kMaxLength &&
+           header.offset <= header.length &&
            (header.offset == 0 || header.offset == header.length || wasPutBack ||
             svgaConfig.partialCmdBufCheckpoint);
 }
@@ -127,9 +139,7 @@ struct Reached {
 };
 
 // Until the end, an error, or a request to the thread.
-Reached RunCommands(const PhysMemHandle& handle) {
-    PhysMemCursor cursor;
-    PhysMemCursor_InitHandle(&cursor, &handle);
+Reached RunCommands(PhysMemCursor cursor) {
     while (cursor.remaining >= kWord) {
         const uint32_t before = cursor.remaining;
         if (svgaUser.shared->requests != 0) {
@@ -145,6 +155,38 @@ Reached RunCommands(const PhysMemHandle& handle) {
         }
     }
     return {cursor.remaining == 0 ? SVGACmdStatus::Done : SVGACmdStatus::Refused, cursor.remaining};
+}
+
+// Nothing when the commands can't be reached.
+std::optional<Reached> RunMapped(const SVGACBHeader& header) {
+    const uint32_t length = header.length - header.offset;
+    PhysMemCursor cursor;
+    if ((header.flags & SVGA_CB_MOB) != 0) {
+        // The address is that of an object in memory, and an offset there.
+        const auto mobid = static_cast<uint32_t>(header.commands);
+        const uint64_t offset = (header.commands >> 32) + header.offset;
+        const bool isOffered = svgaUser.gbObjects && svgaUser.shared->Has(SVGA_CAP_DX);
+        if (!isOffered || offset > UINT32_MAX) {
+            return {};
+        }
+        const SVGAMobMapping mob =
+            SVGAMob_MapRange(mobid, SVGA_MOB_READ, static_cast<uint32_t>(offset), length);
+        if (!mob) {
+            return {};
+        }
+        PhysMemCursor_Init(&cursor, mob.Data(), length);
+        return RunCommands(cursor);
+    }
+    PhysMemHandle handle;
+    if (header.commands > UINT64_MAX - header.length ||
+        !PhysMem_GetChecked(header.commands + header.offset, length, PHYSMEM_READ,
+                            svgaUser.requester, &handle)) {
+        return {};
+    }
+    PhysMemCursor_InitHandle(&cursor, &handle);
+    const Reached reached = RunCommands(cursor);
+    PhysMem_Release(&handle);
+    return reached;
 }
 
 // The commands from `offset` on run later, unless the guest has asked to end the buffer there: then
@@ -170,16 +212,14 @@ void Run(const Buffer& buffer) {
     if (header.offset == header.length) {
         return Complete(buffer, SVGA_CB_COMPLETED);
     }
-    PhysMemHandle handle;
-    if (header.commands > UINT64_MAX - header.length ||
-        !PhysMem_GetChecked(header.commands + header.offset, header.length - header.offset,
-                            PHYSMEM_READ, svgaUser.requester, &handle)) {
+    dxContext = (header.flags & SVGA_CB_DX_CONTEXT) != 0 ? header.dxContext : kSVGA3dNoId;
+    const std::optional<Reached> reached = RunMapped(header);
+    dxContext = kSVGA3dNoId;
+    if (!reached) {
         return Complete(buffer, SVGA_CB_HEADER_ERROR);
     }
-    const Reached reached = RunCommands(handle);
-    PhysMem_Release(&handle);
-    const uint32_t offset = header.length - reached.remaining;
-    switch (reached.status) {
+    const uint32_t offset = header.length - reached->remaining;
+    switch (reached->status) {
         case SVGACmdStatus::Done:
             return Complete(buffer, SVGA_CB_COMPLETED);
         case SVGACmdStatus::Refused:
@@ -196,6 +236,8 @@ void Run(const Buffer& buffer) {
 
 void SVGACB_Reset() { isPutBack = {}; }
 void SVGACB_Restored() { isPutBack.fill(true); }
+
+uint32_t SVGACB_GetDXContext() { return dxContext; }
 
 bool SVGACB_WillFinish() {
     const SVGAShared& svga = *svgaUser.shared;

@@ -16,6 +16,8 @@ PENDING void SVGADX_DestroyAll() {}
 PENDING void SVGADX_ReleaseHostResources() {}
 PENDING uint32_t SVGADX_CountHostContexts() { return 0; }
 PENDING void SVGADX_MaintainTables() {}
+PENDING void SVGADX_InvalidateObject(uint32_t, uint32_t, uint32_t) {}
+PENDING SVGADXContext* SVGADX_GetContext(uint32_t) { return nullptr; }
 PENDING void SVGADXContext_Evict(uint32_t) {}
 PENDING void SVGADXContext_RepointSurface(uint32_t, uint32_t) {}
 PENDING void SVGADXContext_UnbindSurface(uint32_t) {}
