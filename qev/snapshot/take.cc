@@ -51,6 +51,7 @@ struct Request : SnapshotQEVTakeParams {
     bool stateSaved = false;
     bool rolledBack = false;
     bool awaitsStun = false;
+    bool awaitsGuest = false;  // an answer of its tools
     uint64_t progressDone = 0;
     uint64_t progressTotal = 0;
 
@@ -158,6 +159,7 @@ bool RemoveFailedSnapshot(Request* request) {
 
 void HearFromGuest(void* data, bool, SnapshotError answer) {
     auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
     if (!request->error.Failed() && answer.Failed()) {
         MsgList_Append(&request->messages,
                        "@&!*@*@(msg.checkpoint.complete.fail)Snapshot '%s' has been created "
@@ -188,29 +190,40 @@ void Complete(Request* request) {
             return;
         }
     }
+    request->awaitsGuest = true;
     ToolsBackup_SnapshotCompleted(uid, error, HearFromGuest, request);
 }
 
+constexpr char kQuiesceEnded[] = "SnapshotQEVEndQuiesceCB";
+
+void RollBack(Request* request) {
+    const SnapshotError error =
+        Snapshot_RollbackSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
+    request->rolledBack = !error.Failed();
+    if (error.Failed()) {
+        Log("%s: Failed to delete quiesced snapshot: %s\n", kQuiesceEnded,
+            Snapshot_Err2String(error));
+    }
+}
+
+bool IsUncommitted(const Request& request) {
+    return request.take.uid != 0 && (request.takeFlags & SNAPSHOT_TAKE_UNCOMMITTED) != 0;
+}
+
 void QuiesceEnded(void* data, bool, SnapshotError error) {
-    constexpr char kName[] = "SnapshotQEVEndQuiesceCB";
     auto* const request = static_cast<Request*>(data);
-    const int32_t uid = request->take.uid;
+    request->awaitsGuest = false;
     quiesceUid = 0;
-    if (uid != 0 && (request->takeFlags & SNAPSHOT_TAKE_UNCOMMITTED) != 0) {
+    if (IsUncommitted(*request)) {
         if (!error.Failed()) {
-            error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), uid);
+            error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
             if (error.Failed()) {
-                Log("%s: Failed to commit quiesced snapshot: %s\n", kName,
+                Log("%s: Failed to commit quiesced snapshot: %s\n", kQuiesceEnded,
                     Snapshot_Err2String(error));
             }
         }
         if (error.Failed()) {
-            const SnapshotError removed = Snapshot_RollbackSnapshot(SnapshotQEV_GetMachine(), uid);
-            request->rolledBack = !removed.Failed();
-            if (removed.Failed()) {
-                Log("%s: Failed to delete quiesced snapshot: %s\n", kName,
-                    Snapshot_Err2String(removed));
-            }
+            RollBack(request);
         }
     }
     request->error = error;
@@ -223,6 +236,7 @@ void Finish(Request* request) {
         request->error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
     }
     if (quiesceUid != 0 && request->Has(SNAPSHOT_QEV_QUIESCED)) {
+        request->awaitsGuest = true;
         ToolsBackup_EndQuiesce(request->take.uid, request->error, QuiesceEnded, request);
     } else {
         Complete(request);
@@ -403,6 +417,7 @@ void StunForTake(Request* request) {
 
 void QuiesceStarted(void* data, bool commitLater, SnapshotError error) {
     auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
     if (error.Failed()) {
         quiesceUid = 0;
         Fail(request, error);
@@ -426,6 +441,7 @@ void Prepared(void* data) {
         return StunForTake(request);
     }
     quiesceUid = kQuiesceStarting;
+    request->awaitsGuest = true;
     ToolsBackup_StartSnapshotQuiesce(
         QuiesceStarted, request,
         [](void* hookData, uint64_t done, uint64_t total) {
@@ -532,6 +548,12 @@ void SnapshotQEVEndTakes() {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
             request->error = {SNAPSHOT_E_FAILED};
             Complete(request);
+        } else if (request->awaitsGuest) {
+            if (IsUncommitted(*request)) {
+                RollBack(request);
+            }
+            request->error = {SNAPSHOT_E_FAILED};
+            CleanUp(request);
         }
     }
     quiesceUid = 0;
