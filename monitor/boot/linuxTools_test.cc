@@ -185,6 +185,16 @@ echo secret >/data/private
     EXPECT_THAT(guest.Ask(take + "writable"), Optional(std::string()));
     EXPECT_EQ(guest.Run("cat /tmp/seen /data/state /data/private"), "rest\nlater\nsecret\n");
     EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
+    EXPECT_THAT(guest.Log(), HasSubstr("Merged change tracking information"));
+
+    // Without a snapshot.
+    guest.Run(writer);
+    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin quiesceFS=true"), Optional(std::string()));
+    EXPECT_EQ(guest.Run("cat /data/state"), "rest\n");
+    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin 2>&1 || true"), Optional(HasSubstr("rror")));
+    EXPECT_THAT(guest.Ask("GuestQuiesce.End"), Optional(std::string()));
+    EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
+                Optional(HasSubstr("not implemented")));
     guest.PowerOff();
 
     for (const char* uid : {"1", "2"}) {
@@ -194,7 +204,7 @@ echo secret >/data/private
                     Optional(testing::_));
         EXPECT_EQ(guest.Wait(), 0);
         ASSERT_TRUE(Boot(&guest));
-        EXPECT_EQ(guest.Run("mkdir /data; mount -o ro $(for s in $(grep -lx 65536 "
+        EXPECT_EQ(guest.Run("mkdir -p /data; mount -o ro $(for s in $(grep -lx 65536 "
                             "/sys/block/*/size); do echo /dev/$(echo $s | cut -d/ -f4); done) "
                             "/data; cat /data/state; ls /data/private 2>/dev/null; true"),
                   *uid == '1' ? "rest\n/data/private\n" : "rest\n");
