@@ -1,9 +1,9 @@
 // The guest's tools: none run in the guest, and there are none to install.
 #include "qev/calls/tools.h"
 #include "lib/hgfsServer/hgfsProto.h"
-#include "qev/tools/toolsInt.h"
 #include "qev/calls/sharedFolders.h"
 #include "qev/pending/pending.h"
+#include "qev/tools/toolsInt.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
 PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string&) {

@@ -2,7 +2,8 @@
 //
 //     machine                                      the tools' service
 //     diskwiper.initiate.wipe XDR(time, id)    ──►
-//                                              ◄── tools.disk.wipe.progress ID PERCENT, over and over
+//                                              ◄── tools.disk.wipe.progress ID PERCENT, over and
+//                                              over
 //     diskwiper.cancel.wipe                    ──►
 //
 // A report with another id or an impossible number ends the wipe.
@@ -51,9 +52,8 @@ void HaveInitiated(void* data, const GuestRpcAnswer& answer) {
     const std::unique_ptr<Call> call(static_cast<Call*>(data));
     const bool ok = answer.Succeeded();
     if (!ok) {
-        GUEST_LOG(
-            "%s: Disk wipe initiated RPC Error: rpcStatus: %d,tclStatus: %d result '%s'\n",
-            "ToolsDiskWipeInitiated", answer.flags, answer.status, answer.text.c_str());
+        GUEST_LOG("%s: Disk wipe initiated RPC Error: rpcStatus: %d,tclStatus: %d result '%s'\n",
+                  "ToolsDiskWipeInitiated", answer.flags, answer.status, answer.text.c_str());
         if (current.id == call->id) {
             current = {};
         }
@@ -175,10 +175,10 @@ void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* startedData,
     }
     current = wipe;
     auto* const call = new Call{started, startedData, wipe.id};
-    if (GuestRpc_SendTCLOMsg(kService, message,
-                             uint64_t{1'000'000} * static_cast<uint64_t>(
-                                                       timeoutS > 0 ? timeoutS : kDefaultTimeoutS),
-                             HaveInitiated, call) == 0) {
+    if (GuestRpc_SendTCLOMsg(
+            kService, message,
+            uint64_t{1'000'000} * static_cast<uint64_t>(timeoutS > 0 ? timeoutS : kDefaultTimeoutS),
+            HaveInitiated, call) == 0) {
         constexpr char kNotSent[] = "Could not send disk wipe RPC";
         Log("%s: %s\n", __func__, kNotSent);
         delete call;

@@ -1,9 +1,9 @@
 // The module "NamespaceMgr", through which clients would share keys and events with the guest.
 // Clients find it, and hear that this host has no such thing.
+#include "zorad/modules/NamespaceMgr.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
-#include "zorad/modules/NamespaceMgr.h"
 
 namespace {
 

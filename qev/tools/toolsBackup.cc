@@ -50,8 +50,9 @@ enum class State {
 };
 const char* GetName(State state) {
     static constexpr const char* kNames[] = {
-        "IDLE",      "STARTED",      "COMMITTED",  "FINISHING", "COMPLETE_SNAPSHOT", "FINISHING_2",
-        "DONE_WAIT", "GET_MANIFEST", "ERROR_WAIT", "IDLE",      "DONE"};
+        "IDLE",        "STARTED",   "COMMITTED",    "FINISHING",  "COMPLETE_SNAPSHOT",
+        "FINISHING_2", "DONE_WAIT", "GET_MANIFEST", "ERROR_WAIT", "IDLE",
+        "DONE"};
     return kNames[static_cast<size_t>(state)];
 }
 
@@ -377,8 +378,7 @@ int WriteManifest(ManifestFile* file, std::span<const uint8_t> data, uint64_t of
     if (offset > kMaxManifestBytes || data.size() > kMaxManifestBytes - offset) {
         return EFBIG;
     }
-    const ObjLibError error =
-        ObjLib_Write(file->object.Get(), data.data(), data.size(), offset);
+    const ObjLibError error = ObjLib_Write(file->object.Get(), data.data(), data.size(), offset);
     if (!ObjLib_Failed(error)) {
         return 0;
     }
@@ -413,11 +413,10 @@ void CopyManifest() {
         return true;
     };
     HGFileCopy_TransferFileUsingReader(
-        {.transfer =
-             [file](std::span<uint8_t> data, uint64_t offset, uint32_t*) {
-                 return WriteManifest(file.get(), data, offset);
-             }},
-        operation->guestManifest, {.transport = ToolsGetFileTransport(kService), .completion = done},
+        {.transfer = [file](std::span<uint8_t> data, uint64_t offset,
+                            uint32_t*) { return WriteManifest(file.get(), data, offset); }},
+        operation->guestManifest,
+        {.transport = ToolsGetFileTransport(kService), .completion = done},
         ToolsGetCopyFlags(HGFILECOPY_SILENT | HGFILECOPY_DELETE_ALL | HGFILECOPY_OVERWRITE),
         std::nullopt, HGFileCopyDirection::FromGuest);
 }
@@ -689,9 +688,8 @@ void ToolsBackup_SnapshotCompleted(int32_t uid, SnapshotError error, ToolsBackup
     operation->data = data;
     operation->timeLeftS = kTickS;
     StartTimer();
-    operation->error = error.Failed() || operation->hasManifest
-                           ? error
-                           : SnapshotError{SNAPSHOT_E_QUIESCINGERROR};
+    operation->error =
+        error.Failed() || operation->hasManifest ? error : SnapshotError{SNAPSHOT_E_QUIESCINGERROR};
     operation->uid = uid;
     if (operation->error.Failed() || !ToolsBackupSend("vmbackup.snapshotCompleted")) {
         ToolsBackupAbort();

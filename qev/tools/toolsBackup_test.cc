@@ -143,7 +143,10 @@ TEST_F(ToolsBackup, EveryFailureIsToldOnce) {
         std::vector<std::string> answers;
         std::vector<std::string> messages;
     } kCases[] = {
-        {"old tools", [] { Answer(GUESTRPC_ERROR, "Unknown command"); }, {"start 32", "end 29"}, {}},
+        {"old tools",
+         [] { Answer(GUESTRPC_ERROR, "Unknown command"); },
+         {"start 32", "end 29"},
+         {}},
         {"refusal",
          [] { Answer(GUESTRPC_ERROR, "\xFF"); },
          {"start 29", "end 29"},

@@ -24,11 +24,11 @@
 namespace {
 
 struct Item {
-    std::string path;            // of the snapshot's disk
-    std::string oldNode;         // where the machine has the disk that it belongs to
-    std::string newNode = {};    // empty: it isn't plugged in
-    std::string uuid = {};       // of the new one, in the spaced form
-    uint32_t sinceEpoch = 0;     // of the snapshot's disk when the guest got it
+    std::string path;          // of the snapshot's disk
+    std::string oldNode;       // where the machine has the disk that it belongs to
+    std::string newNode = {};  // empty: it isn't plugged in
+    std::string uuid = {};     // of the new one, in the spaced form
+    uint32_t sinceEpoch = 0;   // of the snapshot's disk when the guest got it
 };
 
 enum class Phase { Adding, Waiting, Removing };
@@ -55,10 +55,11 @@ void Fail() {
 
 // Why the guest can do without the disk; null when it can't.
 const char* GetReasonToSkip(const DiskHandle* disk, DiskMode mode) {
-    return mode != DiskMode::Persistent                ? "disk is non-persistent"
-           : Disk_IsIDE(disk)                          ? "disk is IDE"
-           : disk->uuidState != DiskUUIDState::Exposed ? "parent disk does not expose UUIDs to guest"
-                                                       : nullptr;
+    return mode != DiskMode::Persistent ? "disk is non-persistent"
+           : Disk_IsIDE(disk)           ? "disk is IDE"
+           : disk->uuidState != DiskUUIDState::Exposed
+               ? "parent disk does not expose UUIDs to guest"
+               : nullptr;
 }
 
 void HaveAdded(void*, int status, const MsgList& messages) {
@@ -163,8 +164,8 @@ DiskLibError RestorePartitionTable(const char* path, DiskLibHandle* own, DiskLib
             error);
         return error;
     }
-    const bool isGPT = memcmp(table.data() + DISKLIB_SECTOR_SIZE, kGPTSignature,
-                              strlen(kGPTSignature)) == 0;
+    const bool isGPT =
+        memcmp(table.data() + DISKLIB_SECTOR_SIZE, kGPTSignature, strlen(kGPTSignature)) == 0;
     Log("ToolsBackup: Fixing %s partitioned writable disk '%s'.\n", isGPT ? "GPT" : "MBR", path);
     error = DiskLib_Write(snapshot, 0, isGPT ? kTableSectors : 1, table.data());
     if (DiskLib_Failed(error)) {

@@ -10,8 +10,8 @@
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
 //     guestTools vsockRpc COMMAND          as rpc, over a socket
 //
-// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest. It
-// asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
+// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest.
+// It asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
 // /tmp/snapshotDone with their UUIDs.
 //
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
