@@ -24,6 +24,8 @@ constexpr uint32_t kRingSize = 1024;
 // With more entries than this, commands wait. The rest is for what one command may still add.
 constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
+// Draws without a look at the queues.
+constexpr uint32_t kMaxDraws = 16;
 
 enum class Kind : uint8_t {
     Nothing,  // given up
@@ -71,6 +73,7 @@ struct Fences {
     SVGAFenceQueue current = SVGAFenceQueue::None;
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
+    uint32_t drawsLeft = kMaxDraws;
     bool mayForce = true;
 };
 // Never destroyed: the thread asks whether it is empty until its end.
@@ -185,8 +188,8 @@ bool IsHostFencePassed(const Entry& entry, bool mayForce) {
 }
 
 void Fetch(SVGAFenceEffect* effect) {
-    if (effect->fetch != nullptr) {
-        effect->fetch(effect);
+    if (auto* const fetch = std::exchange(effect->fetch, nullptr)) {
+        fetch(effect);
     }
 }
 
@@ -281,6 +284,14 @@ SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
     return token;
 }
 
+void SVGAFence_FetchEffects() {
+    ForEachEntry([](Queue* queue, Entry* entry) {
+        if (entry->kind == Kind::Effect) {
+            Fetch(&queue->EffectOf(*entry));
+        }
+    });
+}
+
 // ---- What the guest's commands wait for --------------------------------------------------------
 
 SVGAFenceToken SVGAFence_AddHostSync() {
@@ -293,6 +304,12 @@ SVGAFenceToken SVGAFence_AddHostSync() {
     return queue.hostSyncToken;
 }
 
+void SVGAFence_CountDraw() {
+    if (--fences.drawsLeft == 0) {
+        SVGAFence_SyncAndProcess();
+    }
+}
+
 SVGAFenceToken SVGAFence_AddMonitorSync() {
     const uint64_t sequence = ++fences.lastMonitorSync;
     const SVGAFenceToken token = Enqueue(Kind::MonitorSync, 0, sequence);
@@ -301,9 +318,13 @@ SVGAFenceToken SVGAFence_AddMonitorSync() {
     return token;
 }
 
+bool SVGAFence_IsDone(SVGAFenceToken token) {
+    return fences.queues[token & 1].completed >= token >> 1;
+}
+
 void SVGAFence_WaitToken(SVGAFenceToken token) {
     Queue& queue = fences.queues[token & 1];
-    if (queue.completed < token >> 1) {
+    if (!SVGAFence_IsDone(token)) {
         queue.waitTarget = std::max(queue.waitTarget, token >> 1);
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
     }
@@ -325,6 +346,7 @@ bool SVGAFence_IsEmpty() {
 bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
+    fences.drawsLeft = kMaxDraws;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {
