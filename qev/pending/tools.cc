@@ -1,7 +1,6 @@
 // The guest's tools: none run in the guest, and there are none to install.
 #include "qev/calls/tools.h"
 #include "lib/hgfsServer/hgfsProto.h"
-#include "qev/calls/sharedFolders.h"
 #include "qev/pending/pending.h"
 #include "qev/tools/toolsInt.h"
 
@@ -23,7 +22,6 @@ PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDone
 PENDING void ToolInstall_BeginDefault() {}
 PENDING void ToolInstall_BeginWithImage(const std::string&) {}
 PENDING void DnD_SetGuestVersion(int32_t) {}
-PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
 PENDING HGFileCopyTransport ToolsGetFileTransport(const std::string&) {
     return [](std::span<const uint8_t>, const HGFileCopyReplyHandler& done) {
         done(HGFS_STATUS_TRANSPORT_ERROR, {});

@@ -34,6 +34,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
 #include "qev/snapshot/consolidate.h"
+#include "qev/tools/toolsAllocMap.h"
 
 namespace {
 
@@ -98,6 +99,9 @@ void CleanUp(Request* request) {
         }
     }
     std::erase(requests, request);
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        ToolsAllocMap_Done();
+    }
     if (request->Has(SNAPSHOT_QEV_QUIET)) {
         Msg_Reset(true);
     }
@@ -332,6 +336,10 @@ SnapshotError TakeWithState(Request* request, bool* lazy) {
 
 SnapshotError Take(Request* request, bool* lazy) {
     *lazy = false;
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        ToolsAllocMap_RetrieveAll();
+        ToolsAllocMap_Done();
+    }
     if (requests.size() > 1) {
         return {SNAPSHOT_E_LOCKED};
     }
@@ -427,6 +435,12 @@ void QuiesceStarted(void* data, bool commitLater, SnapshotError error) {
     StunForTake(request);
 }
 
+void HaveBitmaps(void* data) {
+    auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
+    StunForTake(request);
+}
+
 void Prepared(void* data) {
     auto* const request = static_cast<Request*>(data);
     request->awaitsStun = false;
@@ -436,6 +450,10 @@ void Prepared(void* data) {
                        "before the snapshot operation could complete.");
         request->error = {SNAPSHOT_E_FAILED};
         return Complete(request);
+    }
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        request->awaitsGuest = true;
+        return ToolsAllocMap_RequestBitmaps(HaveBitmaps, request);
     }
     if (!request->Has(SNAPSHOT_QEV_QUIESCED)) {
         return StunForTake(request);
@@ -455,7 +473,7 @@ SnapshotError CheckAllocationMaps(const Request& request) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.quiesceAndAllocMaps)Cannot take quiesced snapshot with "
             "allocation maps.\n");
-    } else if (request.Has(SNAPSHOT_QEV_DEVICE_STATE)) {
+    } else if (!request.Has(SNAPSHOT_QEV_DEVICE_STATE)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.allocMapsNoState)Cannot request allocation maps without "
             "saving device state.\n");
