@@ -94,8 +94,8 @@ class Parser {
             return IsFirst(&disk_.hasAdapter, name);
         }
         if (name == "diskSize") {
-            return IsFirst(&disk_.hasSize, name) &&
-                   (StrUtil_ParseUint64(&disk_.diskBytes, value) || Refuse("Unable to parse", name));
+            return IsFirst(&disk_.hasSize, name) && (StrUtil_ParseUint64(&disk_.diskBytes, value) ||
+                                                     Refuse("Unable to parse", name));
         }
         if (name == "bitAlign") {
             return Number(name, value, &disk_.block);

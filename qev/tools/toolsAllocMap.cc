@@ -159,8 +159,7 @@ DiskLibError ListChanges(DiskHandle* disk, Tracking* tracking,
                          std::vector<ChangeTrackerArea>* changes) {
     constexpr size_t kAreasAtOnce = 1'024;
     DiskLibChangeInfo info;
-    DiskLibError error =
-        DiskLib_BlockTrackQuerySession(disk->diskLib, &tracking->session, &info);
+    DiskLibError error = DiskLib_BlockTrackQuerySession(disk->diskLib, &tracking->session, &info);
     std::vector<ChangeTrackerArea> areas;
     uint64_t scanned = 0;
     for (uint64_t sector = 0; !DiskLib_Failed(error) && sector < info.changes.capacity;

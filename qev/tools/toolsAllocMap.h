@@ -2,7 +2,8 @@
 // uses it no more. They go into a snapshot's state (DiskHandle::allocationMap), for whoever copies
 // the disks.
 //
-//     ToolsAllocMap_RequestBitmaps   the machine stands still for a moment while changes of its disks
+//     ToolsAllocMap_RequestBitmaps   the machine stands still for a moment while changes of its
+//     disks
 //                                    begin to be tracked; then the guest is asked
 //     (the machine is stopped for the snapshot)
 //     ToolsAllocMap_RetrieveAll      what the guest has written since it was asked counts as used
