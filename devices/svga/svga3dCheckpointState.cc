@@ -22,7 +22,7 @@ constexpr uint32_t kMaxContexts = kSVGAHBMaxCid + 1;
 constexpr uint32_t kMaxSurfaces = 0x8000;
 constexpr uint32_t kMaxImages = 192;
 constexpr uint32_t kCubeFaces = 6;
-constexpr uint64_t kMaxShaderBytes = 0x200000;  // of all shaders
+constexpr uint64_t kMaxShaderBytes = 8u << 20;  // of all shaders, as for commands
 
 // The items of one object.
 class Items {
@@ -301,10 +301,7 @@ void MoveAllConstants(const Items& item, SVGALegacyContextState* state) {
             [](const std::array<int32_t, 4>& value) { return std::bit_cast<Words>(value); },
             [](const Words& words) { return std::bit_cast<std::array<int32_t, 4>>(words); });
         MoveConstants(
-            item, number++, &stage.bools,
-            [](uint32_t value) {
-                return Words{value};
-            },
+            item, number++, &stage.bools, [](uint32_t value) { return Words{value}; },
             [](const Words& words) { return uint32_t{words[0] != 0}; });
     }
 }
@@ -393,19 +390,17 @@ bool ReadExtents(const Items& item, SavedSurface* saved) {
         levels[0] > kMaxImages / (isCube ? kCubeFaces : 1)) {
         return false;
     }
-    saved->desc.numMipLevels = levels[0];
-    const uint32_t images = levels[0] * (isCube ? kCubeFaces : 1);
-    for (uint32_t i = 0; i < images; i++) {
-        Svga3dExtent extent = {};
-        item("width", &extent.width, i);
-        item("height", &extent.height, i);
-        item("depth", &extent.depth, i);
-        if (i == 0) {
-            saved->desc.extent = extent;
-        } else if (extent != SVGA3dExtent_MipLevel(saved->desc.extent, i % levels[0])) {
-            return false;
-        }
+    std::vector<Svga3dExtent> sizes(levels[0] * (isCube ? kCubeFaces : 1));
+    for (uint32_t i = 0; i < sizes.size(); i++) {
+        item("width", &sizes[i].width, i);
+        item("height", &sizes[i].height, i);
+        item("depth", &sizes[i].depth, i);
     }
+    if (sizes.empty() || !SVGA3dExtent_CheckMipSizes(sizes, levels[0], isCube)) {
+        return false;
+    }
+    saved->desc.numMipLevels = levels[0];
+    saved->desc.extent = sizes[0];
     return true;
 }
 

@@ -18,12 +18,12 @@ uint32_t numCheckedDraws = 0;
 
 namespace {
 
-#define EXPECT_RULE(condition)                                                          \
-    do {                                                                                \
-        if (!(condition)) {                                                             \
+#define EXPECT_RULE(condition)                                                              \
+    do {                                                                                    \
+        if (!(condition)) {                                                                 \
             fprintf(stderr, "Renderer: %s, line %d: %s\n", __func__, __LINE__, #condition); \
-            abort();                                                                    \
-        }                                                                               \
+            abort();                                                                        \
+        }                                                                                   \
     } while (0)
 
 // ---- Objects -----------------------------------------------------------------------------------
@@ -57,7 +57,7 @@ struct Surface {
 };
 
 struct LegacyContext {
-    SVGALegacyContextState state;  // as far as it was marked
+    SVGALegacyContextState state;                               // as far as it was marked
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> shaders;  // by type and id: the size
 };
 
@@ -135,9 +135,8 @@ Svga3dImageView ViewOf(const MKSRenderImageId& image) {
                             .data = renderer.surfaces[image.surfaceId].data};
     view.rowPitch = SVGA3dFormat_GetRowPitch(SVGA3dFormat_GetInfo(view.format), view.extent);
     SVGA3dSurface_ComputeSlicePitch(&view);
-    view.data +=
-        SVGA3dSurface_GetImageOffset(surface.format, surface.extent, surface.mipLevels,
-                                     surface.arraySize, image.mipLevel, image.face, 0, 0);
+    view.data += SVGA3dSurface_GetImageOffset(surface.format, surface.extent, surface.mipLevels,
+                                              surface.arraySize, image.mipLevel, image.face, 0, 0);
     return view;
 }
 
@@ -372,9 +371,9 @@ uint32_t DefineView(uint32_t sid, uint32_t format, uint32_t dimension, Args... a
     const uint64_t levels = isResource ? desc[2] : 1;
     const uint64_t slices = isResource ? desc[3] : desc[2];
     EXPECT_RULE(levels != 0 && desc[0] + levels <= surface.mipLevels);
-    const uint32_t available =
-        dimension == kVolume ? SVGA3dExtent_MipLevel(surface.extent, desc[0]).depth
-                             : surface.arraySize;
+    const uint32_t available = dimension == kVolume
+                                   ? SVGA3dExtent_MipLevel(surface.extent, desc[0]).depth
+                                   : surface.arraySize;
     if (dimension != kVolume || !isResource) {
         EXPECT_RULE(slices != 0 && desc[1] + slices <= available);
     }
@@ -548,9 +547,9 @@ const MKSRenderOpsTable checkingRenderOps = {
         },
     .PaletteBlit = Generic::PaletteBlit,
     .ZeroSurface = [](uint32_t sid) { Expect(sid); },
-    .SurfaceStretchBlt =
-        [](const MKSRenderImageId& src, const MKSRenderImageId& dst, const MKSRenderBox& srcBox,
-           const MKSRenderBox& dstBox, uint32_t) { ExpectBoxes(src, dst, srcBox, dstBox); },
+    .SurfaceStretchBlt = [](const MKSRenderImageId& src, const MKSRenderImageId& dst,
+                            const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
+                            uint32_t) { ExpectBoxes(src, dst, srcBox, dstBox); },
     .ScaledBlit = [](const MKSRenderImageId& src, const MKSRenderImageId& dst,
                      const MKSRenderBox& srcBox, const MKSRenderBox& dstBox,
                      const miBox&) { ExpectBoxes(src, dst, srcBox, dstBox); },
@@ -602,14 +601,13 @@ const MKSRenderOpsTable checkingRenderOps = {
         },
     .QueryFeature =
         [](uint32_t feature) {
-            return feature == MKS_FEATURE_MULTIPLE_MAPS || feature == MKS_FEATURE_TRANSFER_BUFFERS ||
-                   feature == MKS_FEATURE_3D;
+            return feature == MKS_FEATURE_MULTIPLE_MAPS ||
+                   feature == MKS_FEATURE_TRANSFER_BUFFERS || feature == MKS_FEATURE_3D;
         },
     .DrawPrimitives = DrawPrimitives,
-    .ClearLegacy =
-        [](uint32_t cid, const SVGALegacyContextState& state, const SVGALegacyDirtySet& dirty,
-           uint32_t, uint32_t, uint32_t, float,
-           std::span<const MKSRenderRect>) { TakeLegacy(cid, state, dirty); },
+    .ClearLegacy = [](uint32_t cid, const SVGALegacyContextState& state,
+                      const SVGALegacyDirtySet& dirty, uint32_t, uint32_t, uint32_t, float,
+                      std::span<const MKSRenderRect>) { TakeLegacy(cid, state, dirty); },
     .CreateQuery = CreateQuery<Kind::Query, Kind::LegacyContext>,
     .BeginQuery = UseQuery<Kind::Query>,
     .EndQuery = UseQuery<Kind::Query>,
@@ -750,15 +748,15 @@ const MKSRenderOpsTable checkingRenderOps = {
                                                    dstBox);
         },
 
-    .DXDefineShaderResourceView = [](uint32_t sid, uint32_t format, uint32_t dimension,
-                                     const std::array<uint32_t, 4>& desc) {
-        return DefineView<Kind::ShaderResourceView>(sid, format, dimension, desc);
-    },
+    .DXDefineShaderResourceView =
+        [](uint32_t sid, uint32_t format, uint32_t dimension, const std::array<uint32_t, 4>& desc) {
+            return DefineView<Kind::ShaderResourceView>(sid, format, dimension, desc);
+        },
     .DXDestroyShaderResourceView = Destroy<Kind::ShaderResourceView>,
-    .DXDefineRenderTargetView = [](uint32_t sid, uint32_t format, uint32_t dimension,
-                                   const std::array<uint32_t, 3>& desc) {
-        return DefineView<Kind::RenderTargetView>(sid, format, dimension, desc);
-    },
+    .DXDefineRenderTargetView =
+        [](uint32_t sid, uint32_t format, uint32_t dimension, const std::array<uint32_t, 3>& desc) {
+            return DefineView<Kind::RenderTargetView>(sid, format, dimension, desc);
+        },
     .DXDestroyRenderTargetView = Destroy<Kind::RenderTargetView>,
     .DXDefineDepthStencilView =
         [](uint32_t sid, uint32_t format, uint32_t dimension, uint32_t mip, uint32_t first,
@@ -793,10 +791,8 @@ const MKSRenderOpsTable checkingRenderOps = {
             return Add(Kind::Shader, type);
         },
     .DXDestroyShader = Destroy<Kind::Shader>,
-    .DXDefineStreamOutput =
-        [](std::span<const MKSRenderStreamOutputEntry>, uint32_t) {
-            return Add(Kind::StreamOutput);
-        },
+    .DXDefineStreamOutput = [](std::span<const MKSRenderStreamOutputEntry>,
+                               uint32_t) { return Add(Kind::StreamOutput); },
     .DXDestroyStreamOutput = Destroy<Kind::StreamOutput>,
     .SetBufferStreamOutState = [](uint32_t sid, const MKSRenderStreamOutState&) { Expect(sid); },
     .GetBufferStreamOutState =
