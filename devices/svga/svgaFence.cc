@@ -24,7 +24,8 @@ constexpr uint32_t kRingSize = 1024;
 // With more entries than this, commands wait. The rest is for what one command may still add.
 constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
-constexpr uint32_t kDrawsPerSync = 16;
+// Draws without a look at the queues.
+constexpr uint32_t kMaxDraws = 16;
 
 enum class Kind : uint8_t {
     Nothing,  // given up
@@ -70,9 +71,9 @@ struct Queue {
 struct Fences {
     std::array<Queue, kNumQueues> queues = {};
     SVGAFenceQueue current = SVGAFenceQueue::None;
-    uint32_t draws = 0;  // since the queues were last looked at
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
+    uint32_t drawsLeft = kMaxDraws;
     bool mayForce = true;
 };
 // Never destroyed: the thread asks whether it is empty until its end.
@@ -303,9 +304,8 @@ SVGAFenceToken SVGAFence_AddHostSync() {
     return queue.hostSyncToken;
 }
 
-void SVGAFence_AddDraw() {
-    SVGAFence_AddHostSync();
-    if (++fences.draws >= kDrawsPerSync) {
+void SVGAFence_CountDraw() {
+    if (--fences.drawsLeft == 0) {
         SVGAFence_SyncAndProcess();
     }
 }
@@ -342,7 +342,7 @@ bool SVGAFence_IsEmpty() {
 bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
-    fences.draws = 0;
+    fences.drawsLeft = kMaxDraws;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {

@@ -46,11 +46,12 @@ void SVGAFence_FetchEffects();
 // Done when the renderer has finished everything that it has been told so far. Commands that follow
 // one another share one.
 SVGAFenceToken SVGAFence_AddHostSync();
-// A command has drawn: adds a host sync. Every few draws the renderer is told to begin with what it
-// has, and the guest what is done.
-void SVGAFence_AddDraw();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
+
+// Called before each draw. So that the renderer doesn't fall behind, it gets a host sync after some
+// of them. What is done then takes effect: the caller holds no pointers to surfaces or contexts.
+void SVGAFence_CountDraw();
 
 // No command runs before the entry is done.
 void SVGAFence_WaitToken(SVGAFenceToken token);

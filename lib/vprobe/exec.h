@@ -47,17 +47,18 @@ struct VpThreadCtx {
     std::atomic<uint32_t> busy;
     std::atomic<VpCtxState> state;
 
-    // What firing costs, in TSC cycles: see VpOverheadCheck.
+    // What firing costs, in TSC cycles, since `windowStart`. One firing in eleven is measured.
     std::atomic<uint32_t> fireCount;
     std::atomic<uint64_t> windowStart;
-    std::atomic<uint64_t> overheadMark;
+    std::atomic<uint64_t> overhead;
 
     // The rest belongs to whoever has set `busy`.
     const VpInstance* instance;  // null between firings
     const VpProbe* probe;
     const uint64_t* arguments;
     uint64_t numArguments;
-    size_t excDepth;  // of the innermost frame in use
+    const void* stackFrame;  // of the function that fired
+    size_t excDepth;         // of the innermost frame in use
     VpExcFrame excFrames[kVpExcFrames];
     VpStackTrace stack;  // of this firing, once a builtin has asked for it
     VpSampleBuffer samples;
@@ -79,10 +80,8 @@ struct VpExecDomainInfo {
 };
 extern VpExecDomainInfo vpexecDomainInfo;
 
-// Runs `function` in the place of a probe: it may throw VpErrors, which end it, and write to the
-// context's queue. False, with nothing run, when the context is busy.
-bool VpSafeCtxCall(VpThreadCtx* context, void (*function)(VpThreadCtx* context));
-// Moves the samples that the context has gathered to its queue.
+// Moves the samples that the context has gathered to its queue, unless a probe runs there. Under
+// safeCallLock.
 void VpFlushCtx(VpThreadCtx* context);
 
 // Puts the table of functions that emitted code calls together.
@@ -103,5 +102,8 @@ char* VpResolveTarget(uint64_t variable, const char* builtin);
 // Writes a text there, cut to what fits.
 void VpStoreString(char* target, std::string_view text);
 
-// Samples are in the order of the probe's output only after a flush.
+// "%s is not available in the qev", for builtins that only other domains have.
+[[noreturn]] void VpThrowUnavailable(const char* builtin);
+
+// Moves the gathered samples to the queue, in front of what asks for their aggregate.
 void VpFlushSamples(VpThreadCtx* context);
