@@ -37,7 +37,7 @@ void CaptureProcessStack(size_t count, VpStackTrace* stack) {
         const Frame* caller;
         uint64_t returnAddress;
     };
-    constexpr int kFramesOfEngine = 1;  // VpFireProbe, which returns into VProbeFire
+    constexpr int kFramesOfEngine = 1;  // VpFireProbes, which returns into VProbeFire
 
     stack->domain = VP_DOMAIN_QEV;
     const auto* frame = static_cast<const Frame*>(VpRunningCtx()->stackFrame);

@@ -368,7 +368,7 @@ void Account(VpThreadCtx* context, const VpProbe& probe, uint64_t start) {
     }
 }
 
-void Fire(const VpProbe& probe, size_t numArguments, const uint64_t* arguments, uint32_t mask,
+void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, uint32_t mask,
           const void* stackFrame) {
     VpThreadCtx* const context = VpCurrentCtx();
     if (context == nullptr || context->state != VpCtxState::Active) {
@@ -381,33 +381,36 @@ void Fire(const VpProbe& probe, size_t numArguments, const uint64_t* arguments, 
 
     if (Begin(context)) {
         // Looked at again: VpStopScript clears it, and then waits for contexts in use.
-        if ((vprobeExecMask | mask) != 0) {
+        if ((vprobeExecMask | mask) != 0 && first.attached != 0) {
             EnterInstance(context);
-            context->probe = &probe;
             context->arguments = arguments;
             context->numArguments = numArguments;
-            context->stack.numAddresses = 0;
             context->stackFrame = stackFrame;
-            context->excDepth = 0;
+            context->stack.numAddresses = 0;
             runningCtx = context;
-            ExecProbe(context, context->instance, probe.codeOffset);
+            for (const VpProbe* probe = &first; probe != nullptr;
+                 probe = VpHeapResolve<VpProbe>(*context->instance, probe->next)) {
+                context->probe = probe;
+                context->excDepth = 0;
+                ExecProbe(context, context->instance, probe->codeOffset);
+            }
             runningCtx = nullptr;
         }
         End(context);
     }
     if (start != 0) {
-        Account(context, probe, start);
+        Account(context, first, start);
     }
 }
 
 }  // namespace
 
-void VpFireProbe(const VpProbe& probe, size_t numArguments, const uint64_t* arguments) {
-    Fire(probe, numArguments, arguments, 0, __builtin_frame_address(0));
+void VpFireProbes(const VpProbe& first, size_t numArguments, const uint64_t* arguments) {
+    Fire(first, numArguments, arguments, 0, __builtin_frame_address(0));
 }
 
-void VpFireProbeUnmasked(const VpProbe& probe, size_t numArguments, const uint64_t* arguments) {
-    Fire(probe, numArguments, arguments, 1, __builtin_frame_address(0));
+void VpFireProbesUnmasked(const VpProbe& first, size_t numArguments, const uint64_t* arguments) {
+    Fire(first, numArguments, arguments, 1, __builtin_frame_address(0));
 }
 
 void VpFlushSamples(VpThreadCtx* context) {

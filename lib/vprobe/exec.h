@@ -68,10 +68,11 @@ struct VpThreadCtx {
 
 // ---- Firing ------------------------------------------------------------------------------------
 
-// Runs a probe on the calling thread's context, if there is one, while bit 0 of vprobeExecMask is
-// set; the other does so without it. Any thread, with any locks held.
-void VpFireProbe(const VpProbe& probe, size_t numArguments, const uint64_t* arguments);
-void VpFireProbeUnmasked(const VpProbe& probe, size_t numArguments, const uint64_t* arguments);
+// Run the probes attached to a point, whose row in a table is `first`, on the calling thread's
+// context, if there is one. The first does so only while bit 0 of vprobeExecMask is set. Any thread,
+// with any locks held.
+void VpFireProbes(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
+void VpFireProbesUnmasked(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
 
 // What one firing costs beyond what is measured around it, in TSC cycles.
 struct VpExecDomainInfo {

@@ -159,12 +159,12 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
 
 void VProbeFire(VProbeStatic probe, size_t numValues, const uint64_t* values) {
     if (staticProbes != nullptr) {
-        VpFireProbe(staticProbes->rows[static_cast<size_t>(probe)], numValues, values);
+        VpFireProbes(staticProbes->rows[static_cast<size_t>(probe)], numValues, values);
     }
 }
 
 void VpFireUnmasked(VProbeStatic probe) {
-    VpFireProbeUnmasked(staticProbes->rows[static_cast<size_t>(probe)], 0, nullptr);
+    VpFireProbesUnmasked(staticProbes->rows[static_cast<size_t>(probe)], 0, nullptr);
 }
 
 std::span<const VpStaticPoint, kVProbeStatics> VpStaticPoints() { return kPoints; }
