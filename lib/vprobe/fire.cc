@@ -1,8 +1,8 @@
 // The tables of attached probes.
 #include "lib/vprobe/fire.h"
 
+#include <algorithm>
 #include <cstddef>
-#include <cstring>
 
 #include "lib/panic/panic.h"
 #include "lib/string/str.h"
@@ -189,6 +189,6 @@ bool VpAttachProbes(VpInstance* instance, std::span<const VpCompiledProbe> probe
 }
 
 void VpDetachProbes() {
-    memset(staticProbes, 0, sizeof *staticProbes);
-    memset(dynamicProbes, 0, sizeof *dynamicProbes);
+    *staticProbes = {};
+    *dynamicProbes = {};
 }
