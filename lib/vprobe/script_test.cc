@@ -12,8 +12,8 @@
 
 namespace {
 
-using scriptTest::RunScript;
 using scriptTest::RunBody;
+using scriptTest::RunScript;
 
 class Script : public testing::Test {
   protected:
@@ -77,14 +77,14 @@ TEST_F(Script, Printf) {
 }
 
 TEST_F(Script, Errors) {
-    const auto error = [](const std::string& text) {
-        return "VProbe QEV error: " + text + "\n";
-    };
+    const auto error = [](const std::string& text) { return "VProbe QEV error: " + text + "\n"; };
     ExpectOutputs({
-        {"(logint (/ 7 0)) (logint 1)", "VProbe QEV error: DivByZeroError in Disk_IOStart: "
-                                        "division by zero\n"},
-        {"(for 0 1 0 0)", "VProbe QEV error: RuntimeLimitError in Disk_IOStart: probe ran too "
-                          "long\n"},
+        {"(logint (/ 7 0)) (logint 1)",
+         "VProbe QEV error: DivByZeroError in Disk_IOStart: "
+         "division by zero\n"},
+        {"(for 0 1 0 0)",
+         "VProbe QEV error: RuntimeLimitError in Disk_IOStart: probe ran too "
+         "long\n"},
         {"(try (log2 0) (printf \"%s: %s\" (excname) (excdesc)))",
          "BuiltinArgError: log2: invalid argument"},
         {"(try (throw \"A\" \"b\") (try (throw \"C\" \"d\") (logstr (excdesc))))", "d"},
@@ -102,8 +102,9 @@ TEST_F(Script, Errors) {
               error("GlobalVarError in Disk_IOStart: setstr: cannot store into a global variable"));
     EXPECT_EQ(RunBody("(logint (getra 63))"),
               error("BuiltinArgError in Disk_IOStart: getra: depth 63 is out of bounds [0 - 62]"));
-    EXPECT_EQ(RunScript("(defstring s) (vprobe Disk_IOStart (getgueststr s 256 0))"),
-              error("BuiltinArgError in Disk_IOStart: getgueststr: length 256 exceeds maximum 255"));
+    EXPECT_EQ(
+        RunScript("(defstring s) (vprobe Disk_IOStart (getgueststr s 256 0))"),
+        error("BuiltinArgError in Disk_IOStart: getgueststr: length 256 exceeds maximum 255"));
     EXPECT_EQ(RunBody("(logstr (substr \"abc\" 200 56))"),
               error("StringOverflowError in Disk_IOStart: substring outside of legal range"));
 }
@@ -121,40 +122,43 @@ TEST_F(Script, TriesNestFourDeep) {
 
 TEST_F(Script, Variables) {
     EXPECT_EQ(RunScript("(definteger own 5) (definteger all 6 \"perdomain\") (defstring s \"ab\")"
-                  "(vprobe Disk_IOStart (setint own (+ own 1)) (setint all (+ all own))"
-                  "  (fetchadd all 1) (cmpxchg all 13 20) (sprintf s \"%s%s\" s s)"
-                  "  (printf \"%d %d %s\" own all s))"),
+                        "(vprobe Disk_IOStart (setint own (+ own 1)) (setint all (+ all own))"
+                        "  (fetchadd all 1) (cmpxchg all 13 20) (sprintf s \"%s%s\" s s)"
+                        "  (printf \"%d %d %s\" own all s))"),
               "6 20 abab");
-    EXPECT_EQ(RunScript("(defun twice (x) (* 2 x)) (vprobe Disk_IOStart (logint (twice (twice 3))))"),
-              "12");
+    EXPECT_EQ(
+        RunScript("(defun twice (x) (* 2 x)) (vprobe Disk_IOStart (logint (twice (twice 3))))"),
+        "12");
 }
 
 TEST_F(Script, Bags) {
-    EXPECT_EQ(RunScript("(defbag b 5) (definteger c) (definteger k) (definteger v)"
+    EXPECT_EQ(
+        RunScript("(defbag b 5) (definteger c) (definteger k) (definteger v)"
                   "(vprobe Disk_IOStart"
                   "  (baginsert b 7 1) (baginsert b 7 2) (baginsert b 15 3)"
                   "  (logint (bagremove b 7)) (logint (bagpeek b 15)) (logint (bagremove b 7))"
                   "  (for 0 (bagiterate b c k v) 0 (printf \" %d=%d\" k v))"
                   "  (bagpeek b 7))"),
-              "132 15=3VProbe QEV error: BagKeyError in Disk_IOStart: key 7 not found in bag 'b'\n");
+        "132 15=3VProbe QEV error: BagKeyError in Disk_IOStart: key 7 not found in bag 'b'\n");
     EXPECT_EQ(RunScript("(defbag b 5) (definteger i)"
-                  "(vprobe Disk_IOStart (for 0 1 (setint i (+ i 1)) (baginsert b i i)))"),
+                        "(vprobe Disk_IOStart (for 0 1 (setint i (+ i 1)) (baginsert b i i)))"),
               "VProbe QEV error: BagOverflowError in Disk_IOStart: bag 'b' is full, cannot insert "
               "key 8\n");
 }
 
 TEST_F(Script, Aggregates) {
     EXPECT_EQ(RunScript("(defaggr a 1 1)"
-                  "(vprobe Disk_IOStart (aggr a (1) (\"x\") 3) (aggr a (1) (\"x\") 5)"
-                  "  (aggr a (0) (\"y\") 1) (aggr a (1) (\"x\") 1) (printa a \"%5d|%s|\"))"),
+                        "(vprobe Disk_IOStart (aggr a (1) (\"x\") 3) (aggr a (1) (\"x\") 5)"
+                        "  (aggr a (0) (\"y\") 1) (aggr a (1) (\"x\") 1) (printa a \"%5d|%s|\"))"),
               "intKey0|strKey0|      avg     count       min       max   pct%\n"
               "    0|y|        1         1         1         1  10.0%\n"
               "    1|x|        3         3         1         5  90.0%\n");
-    EXPECT_EQ(RunScript("(defaggr a 1 0) (vprobe Disk_IOStart (aggr a (7) () 1) (printa a)"
+    EXPECT_EQ(
+        RunScript("(defaggr a 1 0) (vprobe Disk_IOStart (aggr a (7) () 1) (printa a)"
                   " (clearaggr a) (printa a) (aggr a (9) () 2) (printa a \"%count$=d %0$=d\"))"),
-              "intKey0                count   pct%\n"
-              "               0x7         1 100.0%\n"
-              "count intKey0\n1 9\n");
+        "intKey0                count   pct%\n"
+        "               0x7         1 100.0%\n"
+        "count intKey0\n1 9\n");
 }
 
 TEST_F(Script, Stacks) {
@@ -176,8 +180,8 @@ TEST_F(Script, ThreadsPrintInTurn) {
     scriptTest::TextFile output;
     VpDrain_SetFiles(output.Get(), output.Get());
     std::string error;
-    ASSERT_TRUE(VpLoadScript("(vprobe Disk_IOStart (logint ARG0) (logint ARG0) (logstr \" \"))",
-                             &error));
+    ASSERT_TRUE(
+        VpLoadScript("(vprobe Disk_IOStart (logint ARG0) (logint ARG0) (logstr \" \"))", &error));
     VpStartScript();
     VpThreadCtx* const other = engine_.AddContext();
     std::string expected;
@@ -226,12 +230,13 @@ TEST_F(Script, LoadsWhileThreadsFire) {
         scriptTest::TextFile output;
         VpDrain_SetFiles(output.Get(), output.Get());
         std::string error;
-        ASSERT_TRUE(VpLoadScript("(defaggr a 1 0) (definteger n 0 \"perdomain\") (defbag b 64)"
-                                 "(vprobe Disk_IOStart (fetchadd n 1) (aggr a (ARG0) () 1)"
-                                 "  (try (do (baginsert b ARG0 1) (bagremove b ARG0)) 0))"
-                                 "(vprobe QEVUnload (printf \"%d\\n\" n)"
-                                 "  (printa a \"%0$=d%count$=d\"))",
-                                 &error))
+        ASSERT_TRUE(
+            VpLoadScript("(defaggr a 1 0) (definteger n 0 \"perdomain\") (defbag b 64)"
+                         "(vprobe Disk_IOStart (fetchadd n 1) (aggr a (ARG0) () 1)"
+                         "  (try (do (baginsert b ARG0 1) (bagremove b ARG0)) 0))"
+                         "(vprobe QEVUnload (printf \"%d\\n\" n)"
+                         "  (printa a \"%0$=d%count$=d\"))",
+                         &error))
             << error;
         VpDrain_Begin();
         VpStartScript();
@@ -270,7 +275,7 @@ TEST_F(Script, HostileOnesEnd) {
     EXPECT_EQ(scriptTest::unloadRequests, 1);
     // A key longer than any.
     EXPECT_EQ(RunScript("(defstring s) (defaggr a 0 2) (vprobe Disk_IOStart"
-                  " (sprintf s \"%255d\" 1) (aggr a () (s s) 1))"),
+                        " (sprintf s \"%255d\" 1) (aggr a () (s s) 1))"),
               "VProbe QEV error: AggrKeyOverflowError in Disk_IOStart: key length exceeds maximum "
               "440 bytes\n");
     // Integers in the place of strings.

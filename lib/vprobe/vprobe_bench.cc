@@ -74,9 +74,10 @@ BENCHMARK(PrintNumbers)->Unit(benchmark::kMillisecond);
 
 // The drain alone: the time in which the probe fills the queue isn't counted.
 void DrainNumbers(benchmark::State& state) {
-    const RunningScript script("(definteger n 1000000) (vprobe Disk_IOStart"
-                               "  (for 0 (!= (% n 1000) 999) (setint n (+ n 1)) (logint n))"
-                               "  (logint n) (setint n (+ n 1)))");
+    const RunningScript script(
+        "(definteger n 1000000) (vprobe Disk_IOStart"
+        "  (for 0 (!= (% n 1000) 999) (setint n (+ n 1)) (logint n))"
+        "  (logint n) (setint n (+ n 1)))");
     FILE* const file = fopen("/dev/null", "w");
     VpDrain_SetFiles(file, file);
     for (auto _ : state) {

@@ -34,9 +34,7 @@ class ProbedGuest : public guestMemoryTest::GuestMemory {
         PhysMem_Write(address, bytes, length, 0, PHYSMEM_REQUESTER_CPU);
     }
     static void Write(uint64_t address, uint64_t word) { Write(address, &word, sizeof word); }
-    static std::string Error(const std::string& text) {
-        return "VProbe QEV error: " + text + "\n";
-    }
+    static std::string Error(const std::string& text) { return "VProbe QEV error: " + text + "\n"; }
 
   private:
     std::unique_ptr<scriptTest::Engine> engine_;
@@ -46,8 +44,9 @@ TEST_F(ProbedGuest, PhysicalMemory) {
     Write(0x1ffc, 0x1122334455667788);  // across a page's end
     Write(0x3000, "text", 5);
     EXPECT_EQ(RunBody("(printf \"%x\" (getguestphys 0x1ffc))"), "1122334455667788");
-    EXPECT_EQ(RunScript("(defstring s) (vprobe Disk_IOStart (getguestphysstr s 3 0x3000) (logstr s))"),
-              "tex");
+    EXPECT_EQ(
+        RunScript("(defstring s) (vprobe Disk_IOStart (getguestphysstr s 3 0x3000) (logstr s))"),
+        "tex");
     // No memory: beyond all addresses, and at the end of what there is.
     EXPECT_EQ(RunBody("(logint (getguestphys 0xFFFFFFFFFFFF))"), "-1");
     EXPECT_EQ(RunBody("(logint (getguestphys 0xFFFFFFFFFFFFFFFC))"), "-1");

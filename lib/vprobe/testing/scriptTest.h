@@ -53,8 +53,8 @@ class Engine {
     Engine() {
         VThread_Init("test");
         VpEngineInit();
-        _code = static_cast<VpTransStore*>(mmap(nullptr, kCodeSize, PROT_READ | PROT_WRITE,
-                                                MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+        _code = static_cast<VpTransStore*>(
+            mmap(nullptr, kCodeSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
         _code->capacity = kCodeSize - sizeof(VpTransStore);
         VpInstanceStart({.execState = &_memory->execState,
                          .transStore = _code,
@@ -100,9 +100,10 @@ class Engine {
     std::vector<std::unique_ptr<VpThreadCtx>> _contexts;
 };
 
-// What a script prints whose probes are at Disk_IOStart, which fires once with the values; or why it
-// doesn't load.
-inline std::string RunScript(const std::string& script, std::initializer_list<uint64_t> values = {}) {
+// What a script prints whose probes are at Disk_IOStart, which fires once with the values; or why
+// it doesn't load.
+inline std::string RunScript(const std::string& script,
+                             std::initializer_list<uint64_t> values = {}) {
     TextFile output;
     VpDrain_SetFiles(output.Get(), output.Get());
     std::string error;
