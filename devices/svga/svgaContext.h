@@ -53,10 +53,16 @@ struct SVGA3dVertexElement {
     uint8_t reserved;
 };
 static_assert(sizeof(SVGA3dVertexElement) == 8);
+// Here and in MKSRenderVertexDecl.
+inline constexpr uint32_t kSVGA3dMaxElementType = 16;
+inline constexpr uint32_t kSVGA3dMaxElementMethod = 6;
+inline constexpr uint32_t kSVGA3dMaxElementUsage = 13;
 
 inline constexpr uint32_t kSVGA3dElements = 32;
 
 struct SVGA3dContext {
+    SVGA3dContext();  // with the initial state
+
     uint32_t cid = kSVGA3dNoId;
     uint32_t hostCid = kSVGA3dNoId;  // the renderer's context; none before the first draw
 
@@ -70,12 +76,12 @@ struct SVGA3dContext {
     // By SVGALegacyStage: keys of SVGA3dShader_Lookup.
     std::array<uint32_t, kSVGALegacyShaderStages> shaderKeys;
 
-    std::array<SVGA3dVertexElement, kSVGA3dElements> elements;
-    std::array<uint32_t, kSVGA3dStreams> divisors;  // see MKSRenderOpsTable::DrawPrimitives
+    std::array<SVGA3dVertexElement, kSVGA3dElements> elements = {};
+    std::array<uint32_t, kSVGA3dStreams> divisors = {};  // of the streams
     // In use; at most as many as there are.
-    uint32_t numElements;
-    uint32_t numStreams;
-    uint32_t numDivisors;
+    uint32_t numElements = 0;
+    uint32_t numStreams = 0;
+    uint32_t numDivisors = 0;
 
     bool isQueryActive = false;
     uint32_t queryResult = 0;  // counted before the renderer's query began
@@ -84,7 +90,6 @@ struct SVGA3dContext {
     uint32_t prepared = 0;  // SVGA3dContextPart
     uint32_t preparedTargets = 0;
     uint32_t preparedTextures = 0;
-    bool isDestroying = false;
 };
 
 void SVGA3dContext_Init();  // before any other call; without 3D there are no contexts
@@ -102,15 +107,15 @@ SVGA3dContext* SVGA3dContext_Create(uint32_t cid);
 // In the guest's table of contexts. Always false without guest-backed objects.
 bool SVGA3dContext_IsDefinedGB(uint32_t cid);
 
-// The context's memory, whose layout is in svgaContext.cc.
+// The context's memory, whose layout is in svgaContextState.cc.
 inline constexpr uint32_t kSVGA3dContextBytes = 0x4000;
 void SVGA3dContext_InitStateBlock(std::span<uint8_t, kSVGA3dContextBytes> block);
 SVGA3dContext* SVGA3dContext_Load(uint32_t cid);  // null without memory
 void SVGA3dContext_Save(SVGA3dContext* context);
 void SVGA3dContext_SaveAll();
 
-// Destroying a context destroys its legacy shaders, too. The renderer's context alone is destroyed
-// by Unrealize; the next draw makes a new one.
+// Unrealize destroys the renderer's context alone; the next draw makes a new one. Contexts without
+// guest-backed objects are destroyed by SVGAHB_DestroyContext, with their shaders.
 void SVGA3dContext_Destroy(uint32_t cid);
 void SVGA3dContext_SaveAndDestroy(uint32_t cid);
 void SVGA3dContext_DestroyAll();
@@ -123,8 +128,7 @@ void SVGA3dContext_Reclaim();
 
 // Repairs what a renderer couldn't take. True when there was nothing.
 bool SVGA3dContext_Validate(SVGA3dContext* context);
-// The same for every legacy context, the screens and every DX context: a surface's description has
-// changed.
+// The same for what legacy and DX contexts have bound: a surface has another description.
 bool SVGA3dContext_CheckAll();
 
 // Makes the parts ready for the renderer; with them the renderer's context, if there is none. False
@@ -133,8 +137,10 @@ bool SVGA3dContext_CheckAll();
 // All contexts forget that they have been prepared.
 void SVGA3dContext_InvalidateBindings();
 
-// Ends the renderer's query and keeps what it has counted.
+// Ends the renderer's query and keeps what it has counted, for the next one to go on from.
 void SVGA3dContext_SuspendQuery(SVGA3dContext* context);
+// The result of a renderer's query that has been ended, which is destroyed.
+uint32_t SVGA3dContext_FinishQuery(uint32_t hostQuery);
 
 // ---- A context's values ------------------------------------------------------------------------
 
@@ -146,6 +152,15 @@ enum SVGA3dTextureCheck : uint32_t {
 bool SVGA3dContext_ValidateTextureState(uint32_t state, uint32_t value, uint32_t checks);
 // Whether the guest may render to the format; `slot` is SVGA3dRenderTargetType.
 bool SVGA3dContext_IsRTFormat(uint32_t format, uint32_t slot);
+// The flag that a surface there must have.
+inline constexpr uint64_t SVGA3dContext_GetTargetBind(uint32_t slot) {
+    return slot == SVGA3D_RT_DEPTH || slot == SVGA3D_RT_STENCIL ? SVGA3D_SURFACE_BIND_DEPTH_STENCIL
+                                                                : SVGA3D_SURFACE_BIND_RENDER_TARGET;
+}
+// Whether the surface can be the target there. Doesn't look at whether it is active.
+bool SVGA3dContext_CanRenderTo(const SVGASurface& surface, uint32_t slot,
+                               const Svga3dImageId& image);
+bool SVGA3dContext_IsElementValid(const SVGA3dVertexElement& element);
 
 // Bind a surface, or none for kSVGA3dNoId, and mark what has changed.
 void SVGA3dContext_BindTarget(SVGA3dContext* context, uint32_t slot, const Svga3dImageId& image);
@@ -161,13 +176,9 @@ void SVGA3dContext_RepointSurface(uint32_t sid, uint32_t hostSid);
 // The surface is unbound wherever it is bound.
 void SVGA3dContext_UnbindSurface(uint32_t sid);
 bool SVGA3dContext_IsSurfaceBound(uint32_t sid);
-// Contexts that render to the surface prepare it again. For a surface whose state has the bits of
-// SVGASurface_AddRTBinding.
+// Contexts that render to the surface prepare it again.
 void SVGA3dContext_TargetChanging(const SVGASurface& surface);
-
-// Whether a legacy context renders to a surface, in its `state`: 0x1 for one binding, 0x3 for more.
-void SVGASurface_AddRTBinding(SVGASurface* surface);
-void SVGASurface_RemoveRTBinding(SVGASurface* surface);
+// For a new record of a surface: SVGA_SURFACE_TARGET says whether a context renders to it.
 void SVGASurface_RecountRTBindings(SVGASurface* surface);
 
 // ---- Shaders -----------------------------------------------------------------------------------
@@ -181,6 +192,9 @@ struct SVGA3dShader {
     uint32_t boundCid = kSVGA3dNoId;  // whose renderer's context has it, under its key
     std::vector<uint32_t> bytecode;
 };
+
+void SVGA3dShader_Init();  // by SVGA3dContext_Init and _Exit
+void SVGA3dShader_Exit();
 
 // The key is the guest's id of a guest-backed shader, and the slot of another (svgaHB.h).
 SVGA3dShader* SVGA3dShader_Lookup(uint32_t key);

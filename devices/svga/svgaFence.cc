@@ -26,7 +26,6 @@ constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
 // Draws without a look at the queues.
 constexpr uint32_t kMaxDraws = 16;
-constexpr uint32_t kDrawsPerSync = 16;
 
 enum class Kind : uint8_t {
     Nothing,  // given up
@@ -72,7 +71,6 @@ struct Queue {
 struct Fences {
     std::array<Queue, kNumQueues> queues = {};
     SVGAFenceQueue current = SVGAFenceQueue::None;
-    uint32_t draws = 0;  // since the queues were last looked at
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
     uint32_t drawsLeft = kMaxDraws;
@@ -306,13 +304,6 @@ SVGAFenceToken SVGAFence_AddHostSync() {
     return queue.hostSyncToken;
 }
 
-void SVGAFence_AddDraw() {
-    SVGAFence_AddHostSync();
-    if (++fences.draws >= kDrawsPerSync) {
-        SVGAFence_SyncAndProcess();
-    }
-}
-
 void SVGAFence_CountDraw() {
     if (--fences.drawsLeft == 0) {
         SVGAFence_SyncAndProcess();
@@ -352,7 +343,6 @@ bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::I
 
 void SVGAFence_Process() {
     fences.drawsLeft = kMaxDraws;
-    fences.draws = 0;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {

@@ -46,9 +46,6 @@ void SVGAFence_FetchEffects();
 // Done when the renderer has finished everything that it has been told so far. Commands that follow
 // one another share one.
 SVGAFenceToken SVGAFence_AddHostSync();
-// A command has drawn: adds a host sync. Every few draws the renderer is told to begin with what it
-// has, and the guest what is done.
-void SVGAFence_AddDraw();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
 
