@@ -258,7 +258,9 @@ bool SVGADXObject_Realize(SVGADXObject* object) {
         // The surface's record has gone with its views, or is there.
         SVGASurface* const surface = SVGASurface_Lookup(SurfaceOf(*object));
         VERIFY(surface != nullptr);
-        SVGASurface_Realize(surface);
+        if (!SVGASurface_Realize(surface)) {
+            return false;
+        }
         hostSid = surface->hostSid;
     }
     if (object->hostId == kSVGA3dNoId) {

@@ -250,9 +250,11 @@ enum class Save { No, Yes };
 // names.
 void Drop(SVGADXContext* context, Save save) {
     const uint32_t cid = context->cid;
-    SVGADXQuery_RemoveContext(cid);
     if (save == Save::Yes) {
+        SVGADXQuery_RemoveContext(cid);
         SVGADXContext_Readback(*context);
+    } else {
+        SVGADXQuery_DropContext(cid);
     }
     for (uint32_t type = 0; type < kSVGACOTables; type++) {
         if (SVGADXKind_Get(type) != nullptr) {

@@ -58,22 +58,14 @@ bool PrepareNeeded(SVGADXContext* context) {
 
 // ---- Surfaces ----------------------------------------------------------------------------------
 
-SVGASurface* Realize(uint32_t sid) {
-    SVGASurface* const surface = SVGASurface_Get(sid);
-    if (surface != nullptr) {
-        SVGASurface_Realize(surface);
-    }
-    return surface;
-}
-
-// The renderer's id of a bound surface. False when there is no such surface. True in *changed if
+// The renderer's id of a bound surface. False when there is none. True in *changed if
 // the id is another one than before.
 bool PrepareSurface(uint32_t sid, uint32_t* hostSid, bool* changed) {
     if (sid == kSVGA3dNoId) {
         return true;
     }
-    const SVGASurface* const surface = Realize(sid);
-    if (surface == nullptr) {
+    SVGASurface* const surface = SVGASurface_Get(sid);
+    if (surface == nullptr || !SVGASurface_Realize(surface)) {
         return false;
     }
     *changed |= std::exchange(*hostSid, surface->hostSid) != surface->hostSid;

@@ -149,7 +149,8 @@ void FetchEnded(SVGAFenceEffect* effect) {
 
 void DeliverEnded(const SVGAFenceEffect& effect) {
     constexpr uint32_t kResultIsThere = 1;
-    if (const SVGADXQuery* const query = GetQueryOf(effect)) {
+    const SVGADXQuery* const query = GetQueryOf(effect);
+    if (query != nullptr && query->entry.state == SVGADX_QUERY_FINISHED) {
         WriteState(*query, kResultIsThere);
     }
 }
@@ -381,6 +382,13 @@ void SVGADXQuery_RemoveAll() {
 
 void SVGADXQuery_ReadbackContext(uint32_t cid) { ForEachQueryOf(cid, SVGADXQuery_Readback); }
 void SVGADXQuery_RemoveContext(uint32_t cid) { ForEachQueryOf(cid, SVGADXQuery_Remove); }
+void SVGADXQuery_DropContext(uint32_t cid) {
+    ForEachQueryOf(cid, [](SVGADXQuery* query) {
+        query->entry.mobid = kSVGA3dNoId;  // nothing is written any more
+        SVGADXQuery_Unload(query);
+        Delete(query);
+    });
+}
 void SVGADXQuery_UnloadContext(uint32_t cid) { ForEachQueryOf(cid, SVGADXQuery_Unload); }
 
 void SVGADXQuery_Maintain() {

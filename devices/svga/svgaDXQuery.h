@@ -75,5 +75,6 @@ void SVGADXQuery_ReadbackAll();
 void SVGADXQuery_ReadbackContext(uint32_t cid);
 void SVGADXQuery_RemoveAll();
 void SVGADXQuery_RemoveContext(uint32_t cid);
+void SVGADXQuery_DropContext(uint32_t cid);  // the guest's memory stays as it is
 void SVGADXQuery_UnloadContext(uint32_t cid);
 void SVGADXQuery_Maintain();

@@ -273,10 +273,10 @@ SVGACmdStatus SetStreamOutTargets(const Unused&, Words more) {
             return SVGACmdStatus::Refused;
         }
         if (bindable.surface != nullptr) {
-            if (target.offset != kAppend && target.offset > bindable.surface->extent.width) {
+            const bool isInside = target.offset <= bindable.surface->extent.width;
+            if ((target.offset != kAppend && !isInside) || !SVGASurface_Realize(bindable.surface)) {
                 return SVGACmdStatus::Refused;
             }
-            SVGASurface_Realize(bindable.surface);
             const MKSLockScope lock;
             mksRenderOps.active.SetBufferStreamOutState(bindable.surface->hostSid,
                                                         {target.offset, {0, 0}, target.size});

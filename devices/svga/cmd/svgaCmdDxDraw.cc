@@ -212,8 +212,9 @@ std::optional<ImagePair> FindImages(uint32_t toSid, uint32_t to, uint32_t fromSi
 // Both surfaces are in the renderer, which is going to write to the one image. False if there is
 // no room for both.
 bool BeginCopy(const ImagePair& images) {
-    SVGASurface_Realize(images.from.surface);
-    SVGASurface_Realize(images.to.surface);
+    if (!SVGASurface_Realize(images.from.surface) || !SVGASurface_Realize(images.to.surface)) {
+        return false;
+    }
     SVGASurface_HostWrites(images.to);
     return images.from.surface->IsRealized() && images.to.surface->IsRealized();
 }
