@@ -2,5 +2,4 @@
 #include "devices/svga/svga3d.h"
 #include "qev/pending/pending.h"
 
-PENDING CheckpointResult SVGA3d_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
 PENDING uint64_t SVGA3d_GetCheckpointSize() { return 0; }
