@@ -243,3 +243,5 @@ void SVGA3d_CheckpointPhase(CheckpointMode mode) {
         SVGAGart_Remap();
     }
 }
+
+uint64_t SVGA3d_GetCheckpointSize() { return SVGASurface_GetDefinedBytes(); }

@@ -26,7 +26,8 @@ constexpr uint32_t kWord = sizeof(uint32_t);
 // By context: the first buffer of its ring has been begun.
 std::array<bool, kSVGAContexts> isPutBack;
 
-uint32_t dxContext = kSVGA3dNoId;
+// Of the buffer that runs.
+uint32_t currentDXContext = kSVGA3dNoId;
 
 // The command that runs, without its id.
 std::array<uint32_t, kSVGAMaxHeaderWords + kSVGAMaxBufferedCommandBytes / kWord> words;
@@ -92,18 +93,23 @@ void CompleteAt(const Buffer& buffer, SVGACBStatus status, uint32_t offset) {
     Complete(buffer, status);
 }
 
-bool IsDXContextValid(const SVGACBHeader& header) {
-    return (header.flags & SVGA_CB_DX_CONTEXT) == 0
-               ? header.dxContext == 0
-               : SVGA3d_GetDevCap(SVGA3D_CAP_DXCONTEXT) != 0 &&
-                     SVGADX_GetContext(header.dxContext) != nullptr;
-}
-
 bool IsHeaderValid(const SVGACBHeader& header, bool wasPutBack) {
-    return IsDXContextValid(header) && header.length <= kMaxLength &&
-           header.offset <= header.length &&
+    return header.length <= kMaxLength && header.offset <= header.length &&
            (header.offset == 0 || header.offset == header.length || wasPutBack ||
             svgaConfig.partialCmdBufCheckpoint);
+}
+
+// False when the buffer names a DX context that doesn't exist.
+bool SelectDXContext(const SVGACBHeader& header) {
+    if ((header.flags & SVGA_CB_DX_CONTEXT) == 0) {
+        return header.dxContext == 0;
+    }
+    if (SVGA3d_GetDevCap(SVGA3D_CAP_DXCONTEXT) == 0 ||
+        SVGADX_GetContext(header.dxContext) == nullptr) {
+        return false;
+    }
+    currentDXContext = header.dxContext;
+    return true;
 }
 
 // ---- Commands ----------------------------------------------------------------------------------
@@ -158,35 +164,33 @@ Reached RunCommands(PhysMemCursor cursor) {
 }
 
 // Nothing when the commands can't be reached.
-std::optional<Reached> RunMapped(const SVGACBHeader& header) {
-    const uint32_t length = header.length - header.offset;
-    PhysMemCursor cursor;
-    if ((header.flags & SVGA_CB_MOB) != 0) {
-        // The address is that of an object in memory, and an offset there.
-        const auto mobid = static_cast<uint32_t>(header.commands);
-        const uint64_t offset = (header.commands >> 32) + header.offset;
-        const bool isOffered = svgaUser.gbObjects && svgaUser.shared->Has(SVGA_CAP_DX);
-        if (!isOffered || offset > UINT32_MAX) {
-            return {};
-        }
-        const SVGAMobMapping mob =
-            SVGAMob_MapRange(mobid, SVGA_MOB_READ, static_cast<uint32_t>(offset), length);
-        if (!mob) {
-            return {};
-        }
-        PhysMemCursor_Init(&cursor, mob.Data(), length);
-        return RunCommands(cursor);
-    }
+std::optional<Reached> RunFromMemory(const SVGACBHeader& header) {
     PhysMemHandle handle;
     if (header.commands > UINT64_MAX - header.length ||
-        !PhysMem_GetChecked(header.commands + header.offset, length, PHYSMEM_READ,
-                            svgaUser.requester, &handle)) {
+        !PhysMem_GetChecked(header.commands + header.offset, header.length - header.offset,
+                            PHYSMEM_READ, svgaUser.requester, &handle)) {
         return {};
     }
+    PhysMemCursor cursor;
     PhysMemCursor_InitHandle(&cursor, &handle);
     const Reached reached = RunCommands(cursor);
     PhysMem_Release(&handle);
     return reached;
+}
+
+std::optional<Reached> RunFromMob(const SVGACBHeader& header) {
+    if (!svgaUser.shared->Has(SVGA_CAP_DX) || !svgaUser.gbObjects) {
+        return {};
+    }
+    const auto mobid = static_cast<uint32_t>(header.commands);
+    const auto offset = static_cast<uint32_t>(header.commands >> 32);
+    const SVGAMobMapping commands = SVGAMob_MapRange(mobid, SVGA_MOB_READ, offset, header.length);
+    if (!commands) {
+        return {};
+    }
+    PhysMemCursor cursor;
+    PhysMemCursor_Init(&cursor, commands.Data() + header.offset, header.length - header.offset);
+    return RunCommands(cursor);
 }
 
 // The commands from `offset` on run later, unless the guest has asked to end the buffer there: then
@@ -212,9 +216,11 @@ void Run(const Buffer& buffer) {
     if (header.offset == header.length) {
         return Complete(buffer, SVGA_CB_COMPLETED);
     }
-    dxContext = (header.flags & SVGA_CB_DX_CONTEXT) != 0 ? header.dxContext : kSVGA3dNoId;
-    const std::optional<Reached> reached = RunMapped(header);
-    dxContext = kSVGA3dNoId;
+    std::optional<Reached> reached;
+    if (SelectDXContext(header)) {
+        reached = (header.flags & SVGA_CB_MOB) != 0 ? RunFromMob(header) : RunFromMemory(header);
+        currentDXContext = kSVGA3dNoId;
+    }
     if (!reached) {
         return Complete(buffer, SVGA_CB_HEADER_ERROR);
     }
@@ -237,7 +243,7 @@ void Run(const Buffer& buffer) {
 void SVGACB_Reset() { isPutBack = {}; }
 void SVGACB_Restored() { isPutBack.fill(true); }
 
-uint32_t SVGACB_GetDXContext() { return dxContext; }
+uint32_t SVGACB_GetDXContext() { return currentDXContext; }
 
 bool SVGACB_WillFinish() {
     const SVGAShared& svga = *svgaUser.shared;
