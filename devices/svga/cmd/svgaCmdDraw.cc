@@ -273,10 +273,9 @@ bool RealizeBuffer(uint32_t* sid, SVGA3dSurfaceFlags bind) {
         return true;
     }
     SVGASurface* const surface = FindBuffer(*sid, bind);
-    if (surface == nullptr) {
+    if (surface == nullptr || !SVGASurface_Realize(surface)) {
         return false;
     }
-    SVGASurface_Realize(surface);
     *sid = surface->hostSid;
     return true;
 }

@@ -20,19 +20,18 @@ bool IsInside(const Svga3dRegion& box, const SVGAImage& image) {
            SVGA3dRegion_IsInside(box, image.Extent());
 }
 
+// Alpha8 also allows surfaces of that format, which hold letters and the like.
 enum class Alpha8 { No, Yes };
 std::optional<SVGAImage> FindImage(const Svga3dImageId& id, Alpha8 alpha8 = Alpha8::No) {
     const std::optional image = SVGASurface_FindImage(id);
-    if (!image) {
+    if (!image || !SVGASurface_IsFlat(*image->surface)) {
         return {};
     }
-    // Those two are like the simple formats, but for their numbers.
-    SVGASurface like = *image->surface;
-    if (like.format == SVGA3D_B8G8R8A8_UNORM_SRGB ||
-        (like.format == SVGA3D_ALPHA8 && alpha8 == Alpha8::Yes)) {
-        like.format = SVGA3D_A8R8G8B8;
-    }
-    return SVGASurface_IsSimple(like) ? image : std::nullopt;
+    const uint32_t format = image->surface->format;
+    return SVGASurface_IsSimple(*image->surface) || format == SVGA3D_B8G8R8A8_UNORM_SRGB ||
+                   (format == SVGA3D_ALPHA8 && alpha8 == Alpha8::Yes)
+               ? image
+               : std::nullopt;
 }
 
 template <typename... Images>

@@ -42,8 +42,8 @@ uint32_t GetDmaFlags(Words suffix) {
                : 0;
 }
 uint32_t ToMapMode(uint32_t dmaFlags) {
-    return ((dmaFlags & DMA_DISCARD) != 0 ? MKS_MAP_DISCARD : 0) |
-           ((dmaFlags & DMA_UNSYNCHRONIZED) != 0 ? MKS_MAP_NO_WAIT : 0);
+    return ((dmaFlags & DMA_DISCARD) != 0 ? uint32_t{MKS_MAP_DISCARD} : 0) |
+           ((dmaFlags & DMA_UNSYNCHRONIZED) != 0 ? uint32_t{MKS_MAP_NO_WAIT} : 0);
 }
 
 // Whether a surface's format can have an image of that size in guest memory.
@@ -262,7 +262,7 @@ SVGACmdStatus CopyFromBuffer(const FromBuffer& c) {
         const Svga3dRegion& b = c.box;
         const MKSLockScope lock;
         mksRenderOps.active.WriteSurfaceBox(MapPlace(c.place, image, b, memory), image.HostId(),
-                                            b == image.Whole() ? MKS_MAP_DISCARD : 0,
+                                            b == image.Whole() ? uint32_t{MKS_MAP_DISCARD} : 0,
                                             {b.x, b.y, b.z, b.width, b.height, b.depth, 0, 0, 0});
     }
     SVGASurface_HostWrites(image);
