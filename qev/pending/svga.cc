@@ -23,3 +23,4 @@ PENDING bool SVGADXContext_Prepare(SVGADXContext*, uint32_t) { return false; }
 PENDING void SVGADXContext_RepointSurface(uint32_t, uint32_t) {}
 PENDING void SVGADXContext_UnbindSurface(uint32_t) {}
 PENDING bool SVGADXContext_IsSurfaceBound(uint32_t) { return false; }
+PENDING bool SVGADXContext_CheckAll() { return true; }
