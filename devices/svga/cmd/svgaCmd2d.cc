@@ -33,8 +33,8 @@ SVGACmdStatus MarkChanged(const Update& c) {
     int32_t right;
     int32_t bottom;
     return SVGACmd_DoneIf(!__builtin_add_overflow(c.x, c.width, &right) &&
-                  !__builtin_add_overflow(c.y, c.height, &bottom) &&
-                  SVGAScreen_DirtyRect({c.x, c.y, right, bottom}));
+                          !__builtin_add_overflow(c.y, c.height, &bottom) &&
+                          SVGAScreen_DirtyRect({c.x, c.y, right, bottom}));
 }
 
 struct VerboseUpdate {
@@ -48,7 +48,7 @@ struct RectCopy {
 };
 SVGACmdStatus CopyRect(const RectCopy& c) {
     return SVGACmd_DoneIf((c.sourceX == c.x && c.sourceY == c.y) ||
-                  SVGAGFB_CopyRect(c.sourceX, c.sourceY, c.x, c.y, c.width, c.height));
+                          SVGAGFB_CopyRect(c.sourceX, c.sourceY, c.x, c.y, c.width, c.height));
 }
 
 struct RectRopCopy {
@@ -192,8 +192,8 @@ SVGACmdStatus BlitGMRFBToScreen(const BlitToScreen& c) {
     const SVGAScreen* const screen = FindObject(c.screen);
     int32_t size;
     return SVGACmd_DoneIf(screen != nullptr && !__builtin_sub_overflow(c.to.x2, c.to.x1, &size) &&
-                  !__builtin_sub_overflow(c.to.y2, c.to.y1, &size) &&
-                  SVGAScreen_CopyFromGMRFB(*screen, c.sourceX, c.sourceY, c.to));
+                          !__builtin_sub_overflow(c.to.y2, c.to.y1, &size) &&
+                          SVGAScreen_CopyFromGMRFB(*screen, c.sourceX, c.sourceY, c.to));
 }
 
 struct BlitFromScreen {
@@ -223,7 +223,9 @@ struct DefineGMR2 {
     uint32_t id;
     uint32_t numPages;
 };
-SVGACmdStatus DefineRegion(const DefineGMR2& c) { return SVGACmd_DoneIf(SVGAGMR_Define(c.id, c.numPages)); }
+SVGACmdStatus DefineRegion(const DefineGMR2& c) {
+    return SVGACmd_DoneIf(SVGAGMR_Define(c.id, c.numPages));
+}
 
 struct RemapGMR2 {
     uint32_t id;

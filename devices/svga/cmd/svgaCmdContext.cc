@@ -111,9 +111,8 @@ struct Transform {
 };
 SVGACmdStatus SetTransform(const Transform& c) {
     const bool isType = c.type != SVGA3D_TRANSFORM_INVALID && c.type < kSVGA3dTransforms;
-    return SetGroup(c.cid, isType, SVGA_LEGACY_DIRTY_TRANSFORMS, [&](SVGA3dContext* context) {
-        context->state.transforms[c.type] = c.matrix;
-    });
+    return SetGroup(c.cid, isType, SVGA_LEGACY_DIRTY_TRANSFORMS,
+                    [&](SVGA3dContext* context) { context->state.transforms[c.type] = c.matrix; });
 }
 
 struct DepthRange {
@@ -334,8 +333,7 @@ SVGACmdStatus SetConstants(const Constants& c, Words values) {
     if (!CheckConstants(c)) {
         return SVGACmdStatus::Refused;
     }
-    const size_t count =
-        std::min<size_t>(values.size() / kVectorWords, CountOf(c.type) - c.first);
+    const size_t count = std::min<size_t>(values.size() / kVectorWords, CountOf(c.type) - c.first);
     return StoreConstants(c, values.first(count * kVectorWords), kVectorWords);
 }
 

@@ -64,9 +64,8 @@ const Svga3dFormatSet kNeverScaledFrom =
 
 // Integers that don't stand for 0 to 1 or -1 to 1.
 bool IsPlainInteger(uint32_t flags) {
-    const uint32_t kind =
-        flags & (SVGA3D_FMT_SIGNED | SVGA3D_FMT_UNSIGNED | SVGA3D_FMT_NORMALIZED |
-                 SVGA3D_FMT_DEPTH | SVGA3D_FMT_STENCIL);
+    const uint32_t kind = flags & (SVGA3D_FMT_SIGNED | SVGA3D_FMT_UNSIGNED | SVGA3D_FMT_NORMALIZED |
+                                   SVGA3D_FMT_DEPTH | SVGA3D_FMT_STENCIL);
     return kind == SVGA3D_FMT_SIGNED || kind == SVGA3D_FMT_UNSIGNED;
 }
 
@@ -146,8 +145,7 @@ Placement ChoosePlacement(const SVGASurface& source, const SVGASurface& destinat
         const bool areBoth = source.IsRealized() && destination.IsRealized();
         return {areBoth, areBoth};
     }
-    const bool isDestination =
-        PrefersRenderer(destination) || source.format != destination.format;
+    const bool isDestination = PrefersRenderer(destination) || source.format != destination.format;
     return {isDestination || PrefersRenderer(source), isDestination};
 }
 
@@ -360,9 +358,8 @@ struct Present {
 const Svga3dFormatSet kPresentFormats =
     SetOf({SVGA3D_X8R8G8B8, SVGA3D_A8R8G8B8, SVGA3D_R5G6B5, SVGA3D_X1R5G5B5, SVGA3D_A1R5G5B5,
            SVGA3D_R8G8B8A8_UNORM, SVGA3D_R8G8B8A8_UNORM_SRGB, SVGA3D_P8,
-           SVGA3D_R10G10B10_XR_BIAS_A2_UNORM, SVGA3D_B8G8R8A8_UNORM_SRGB,
-           SVGA3D_R16G16B16A16_FLOAT, SVGA3D_R10G10B10A2_UNORM, SVGA3D_B8G8R8A8_UNORM,
-           SVGA3D_B8G8R8X8_UNORM});
+           SVGA3D_R10G10B10_XR_BIAS_A2_UNORM, SVGA3D_B8G8R8A8_UNORM_SRGB, SVGA3D_R16G16B16A16_FLOAT,
+           SVGA3D_R10G10B10A2_UNORM, SVGA3D_B8G8R8A8_UNORM, SVGA3D_B8G8R8X8_UNORM});
 
 bool CanPresent(const SVGASurface& source, const SVGASurface& destination, bool isScaled) {
     const bool isSampled = source.Has(SVGA3D_SURFACE_MULTISAMPLE);

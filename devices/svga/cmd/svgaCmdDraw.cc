@@ -147,8 +147,7 @@ void KeepBindingsMarked(SVGALegacyDirtySet* dirty) {
     dirty->shaders = before.shaders;
     dirty->textureStages = before.textureStages;
     for (uint32_t i = 0; i < kSVGA3dTextureStages; i++) {
-        dirty->textureStates[i] =
-            before.textureStates[i] & uint64_t{1} << SVGA3D_TS_BOUND_TEXTURE;
+        dirty->textureStates[i] = before.textureStates[i] & uint64_t{1} << SVGA3D_TS_BOUND_TEXTURE;
     }
 }
 
@@ -264,7 +263,7 @@ void Run(const Draw& draw) {
 SVGASurface* FindBuffer(uint32_t sid, SVGA3dSurfaceFlags bind) {
     SVGASurface* const surface = SVGASurface_GetActive(sid);
     return surface != nullptr && surface->format == SVGA3D_BUFFER && surface->Has(bind) ? surface
-                                                                                         : nullptr;
+                                                                                        : nullptr;
 }
 
 // Puts the renderer's id in the place of the guest's.
@@ -353,8 +352,8 @@ SVGACmdStatus SetStreams(const OfVertices& c, Words more) {
         }
     }
     for (uint32_t i = 0; i < kSVGA3dStreams; i++) {
-        SVGA3dContext_BindStream(
-            context, i, i < c.count ? buffers[i] : Svga3dVertexBuffer{kSVGA3dNoId, 0, 0});
+        SVGA3dContext_BindStream(context, i,
+                                 i < c.count ? buffers[i] : Svga3dVertexBuffer{kSVGA3dNoId, 0, 0});
     }
     context->numStreams = c.count;
     return SVGACmdStatus::Done;

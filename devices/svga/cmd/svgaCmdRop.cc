@@ -49,8 +49,8 @@ struct Operation {
     bool IsValid() const {
         constexpr uint16_t kLast = 7;
         constexpr uint16_t kNone = 0xFFFF;
-        return code != 0 && (code == kLast ? extension <= UINT8_MAX
-                                           : code < kLast && extension == kNone);
+        return code != 0 &&
+               (code == kLast ? extension <= UINT8_MAX : code < kLast && extension == kNone);
     }
 };
 
@@ -151,12 +151,11 @@ SVGACmdStatus TransparentBlt(const BoxToBoxLong& command) {
 }
 SVGACmdStatus AlphaBlend(const BoxToBoxLong& command) {
     const BoxToBox& c = command.blit;
-    return c.parameters[1] > 1
-               ? SVGACmdStatus::Refused
-               : DrawBox(c, [&](const auto& from, const auto& to) {
-                     mksRenderOps.active.LogicOpsAlphaBlend(from, to, c.parameters[0],
-                                                            c.parameters[1], c.from, c.to);
-                 });
+    return c.parameters[1] > 1 ? SVGACmdStatus::Refused
+                               : DrawBox(c, [&](const auto& from, const auto& to) {
+                                     mksRenderOps.active.LogicOpsAlphaBlend(
+                                         from, to, c.parameters[0], c.parameters[1], c.from, c.to);
+                                 });
 }
 
 struct Stretch {
@@ -210,9 +209,9 @@ bool CheckTextBox(const Svga3dRegion& box, const SVGAImage& work, const SVGAImag
     const int64_t y = int64_t{box.y} + offset.y;
     return box.z == 0 && box.depth == 1 && IsInside(box, destination) && box.width <= room.width &&
            box.height <= room.height && x >= 0 && y >= 0 && x <= INT32_MAX && y <= INT32_MAX &&
-           IsInside({static_cast<uint32_t>(x), static_cast<uint32_t>(y), 0, box.width, box.height,
-                     1},
-                    alpha);
+           IsInside(
+               {static_cast<uint32_t>(x), static_cast<uint32_t>(y), 0, box.width, box.height, 1},
+               alpha);
 }
 
 SVGACmdStatus ClearTypeBlend(const Text& c, Words more) {
@@ -247,9 +246,9 @@ SVGACmdStatus ClearTypeBlend(const Text& c, Words more) {
 
 using enum SVGACmdNeeds;
 constexpr SVGACmdRow kRows[] = {
-    SVGACmd_Row<BitBlt>(1259, LogicOps),         SVGACmd_Row<TransparentBlt>(1260, LogicOps),
-    SVGACmd_Row<StretchBlt>(1261, LogicOps),     SVGACmd_Row<ColorFill>(1262, LogicOps),
-    SVGACmd_Row<AlphaBlend>(1263, LogicOps),     SVGACmd_Row<ClearTypeBlend>(1264, LogicOps),
+    SVGACmd_Row<BitBlt>(1259, LogicOps),     SVGACmd_Row<TransparentBlt>(1260, LogicOps),
+    SVGACmd_Row<StretchBlt>(1261, LogicOps), SVGACmd_Row<ColorFill>(1262, LogicOps),
+    SVGACmd_Row<AlphaBlend>(1263, LogicOps), SVGACmd_Row<ClearTypeBlend>(1264, LogicOps),
 };
 const SVGACmdRows rows(kRows);
 

@@ -79,9 +79,7 @@ bool LayOutGuestImage(const SVGAImage& image, const Svga3dExtent& covered, uint3
     const uint32_t smallest = SVGA3dFormat_GetRowPitch(info, map->extent);
     const bool isOneRow =
         map->extent.height <= info.block.height && map->extent.depth <= info.block.depth;
-    map->rowPitch = isOneRow     ? smallest
-                    : pitch != 0 ? pitch
-                                 : SVGA3dFormat_GetRowPitch(info, mip);
+    map->rowPitch = isOneRow ? smallest : pitch != 0 ? pitch : SVGA3dFormat_GetRowPitch(info, mip);
     if (map->rowPitch > kMaxPitch || map->rowPitch < smallest) {
         return false;
     }
@@ -193,9 +191,8 @@ std::optional<uint32_t> FindBytes(const Place& place, const SVGASurface& buffer,
         return {};
     }
     const uint64_t bytes = uint64_t{place.slicePitch} * box.depth;
-    return place.offset + bytes <= buffer.extent.width
-               ? std::optional(static_cast<uint32_t>(bytes))
-               : std::nullopt;
+    return place.offset + bytes <= buffer.extent.width ? std::optional(static_cast<uint32_t>(bytes))
+                                                       : std::nullopt;
 }
 
 MKSRenderImageMap MapPlace(const Place& place, const SVGAImage& image, const Svga3dRegion& box,

@@ -26,11 +26,10 @@ class RenderOps : public LegacyDevice {
 
     uint32_t DefineTarget(uint32_t format, uint32_t width, uint32_t height,
                           uint64_t bind) override {
-        return Keep(
-            MKSRenderOps_DefineSurface({.format = format,
-                                        .extent = {width, height, 1},
-                                        .usageClass = MKS_SURFACE_GUEST,
-                                        .flags = MKSRenderOps_SurfaceFlagsFromSVGA(bind)}));
+        return Keep(MKSRenderOps_DefineSurface({.format = format,
+                                                .extent = {width, height, 1},
+                                                .usageClass = MKS_SURFACE_GUEST,
+                                                .flags = MKSRenderOps_SurfaceFlagsFromSVGA(bind)}));
     }
     uint32_t DefineBuffer(std::span<const std::byte> contents, uint64_t bind) override {
         return Keep(GLCase_DefineBuffer(contents, MKSRenderOps_SurfaceFlagsFromSVGA(bind)));

@@ -74,16 +74,15 @@ GLCaseImages GLCase_LayOutTexture(const VMGITestTexture& texture, const GLCaseFo
 
 GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseFormats& formats) {
     const GLCaseImages laidOut = GLCase_LayOutTexture(texture, formats);
-    const uint32_t sid = MKSRenderOps_DefineSurface(
-        {.format = laidOut.format,
-         .extent = laidOut.extent,
-         .mipLevels = laidOut.mipLevels,
-         .arraySize = laidOut.faces,
-         .usageClass = MKS_SURFACE_GUEST,
-         .flags = MKS_SURFACE_SHADER_RESOURCE,
-         .usageKind = laidOut.isVolume ? MKS_USAGE_3D
-                      : laidOut.isCube ? MKS_USAGE_CUBE
-                                       : MKS_USAGE_2D});
+    const uint32_t sid = MKSRenderOps_DefineSurface({.format = laidOut.format,
+                                                     .extent = laidOut.extent,
+                                                     .mipLevels = laidOut.mipLevels,
+                                                     .arraySize = laidOut.faces,
+                                                     .usageClass = MKS_SURFACE_GUEST,
+                                                     .flags = MKS_SURFACE_SHADER_RESOURCE,
+                                                     .usageKind = laidOut.isVolume ? MKS_USAGE_3D
+                                                                  : laidOut.isCube ? MKS_USAGE_CUBE
+                                                                                   : MKS_USAGE_2D});
     for (uint32_t i = 0; i < laidOut.images.size(); i++) {
         const uint32_t face = i / laidOut.mipLevels;
         const uint32_t level = i % laidOut.mipLevels;

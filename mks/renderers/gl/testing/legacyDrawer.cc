@@ -114,7 +114,8 @@ void LegacyDrawer::SetTargets(SVGALegacyContextState* state) const {
     state->depthRange = {0, 1};
 }
 
-uint32_t LegacyDrawer::DefineVertices(const ShaderCaseDraw& draw, std::span<const std::string> names) {
+uint32_t LegacyDrawer::DefineVertices(const ShaderCaseDraw& draw,
+                                      std::span<const std::string> names) {
     std::vector<VMGIFloats> data;
     const auto [x0, y0, x1, y1, z] = draw.place;
     for (uint32_t i = 0; i < (draw.point ? 1u : 4u); i++) {
@@ -138,8 +139,7 @@ uint32_t LegacyDrawer::DefineVertices(const ShaderCaseDraw& draw, std::span<cons
             data.push_back(value);
         }
     }
-    return device_->DefineBuffer(std::as_bytes(std::span(data)),
-                                 SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
+    return device_->DefineBuffer(std::as_bytes(std::span(data)), SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
 }
 
 void LegacyDrawer::DefineShader(const ShaderCaseStage& stage, SVGALegacyStage kind, uint32_t id) {
@@ -191,7 +191,8 @@ void LegacyDrawer::Draw(const ShaderCaseDraw& draw) {
     device_->Draw(state, elements.decls, {}, range);
 }
 
-void LegacyDrawer::DrawMesh(const ShaderCaseSettings& settings, const SVGALegacyContextState& state) {
+void LegacyDrawer::DrawMesh(const ShaderCaseSettings& settings,
+                            const SVGALegacyContextState& state) {
     constexpr uint32_t kInstanceData = 1u << 31;
     constexpr uint32_t kIndexedData = 1u << 30;
     Stream vertices, instances;
@@ -221,9 +222,8 @@ void LegacyDrawer::DrawMesh(const ShaderCaseSettings& settings, const SVGALegacy
         if (stream->decls.empty()) {
             continue;
         }
-        const uint32_t sid =
-            device_->DefineBuffer(std::as_bytes(std::span(stream->data)),
-                                  SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
+        const uint32_t sid = device_->DefineBuffer(std::as_bytes(std::span(stream->data)),
+                                                   SVGA3D_SURFACE_BIND_VERTEX_BUFFER);
         for (MKSRenderVertexDecl decl : stream->decls) {
             decl.surfaceId = sid;
             decls.push_back(decl);
@@ -293,4 +293,3 @@ bool LegacyDrawer_HasStageConstants(const ShaderCase& test) {
         });
     });
 }
-

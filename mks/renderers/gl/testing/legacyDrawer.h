@@ -29,8 +29,8 @@ class LegacyDevice {
     virtual void Clear(const SVGALegacyContextState& state, uint32_t flags, uint32_t color,
                        float depth) = 0;
     virtual void Draw(const SVGALegacyContextState& state,
-                      std::span<const MKSRenderVertexDecl> decls, std::span<const uint32_t> divisors,
-                      const MKSRenderPrimitiveRange& range) = 0;
+                      std::span<const MKSRenderVertexDecl> decls,
+                      std::span<const uint32_t> divisors, const MKSRenderPrimitiveRange& range) = 0;
 
     // A target of 32 bits a pixel, row by row.
     virtual std::vector<uint32_t> ReadTarget(uint32_t target) = 0;
