@@ -17,7 +17,6 @@ PENDING void SVGADX_ReleaseHostResources() {}
 PENDING uint32_t SVGADX_CountHostContexts() { return 0; }
 PENDING void SVGADX_MaintainTables() {}
 PENDING void SVGADXContext_Evict(uint32_t) {}
-PENDING bool SVGADXContext_CheckAll() { return true; }
 PENDING SVGADXContext* SVGADX_GetCurrentContext() { return nullptr; }
 PENDING bool SVGADXContext_Prepare(SVGADXContext*, uint32_t) { return false; }
 PENDING void SVGADXContext_RepointSurface(uint32_t, uint32_t) {}
