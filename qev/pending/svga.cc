@@ -3,7 +3,6 @@
 #include "devices/svga/svgaDX.h"
 #include "qev/pending/pending.h"
 
-PENDING CheckpointResult SVGA3d_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
 PENDING uint64_t SVGA3d_GetCheckpointSize() { return 0; }
 
 PENDING void SVGADX_Init(bool) {}
