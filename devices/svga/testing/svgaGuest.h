@@ -58,24 +58,28 @@ class Guest : public pciGuest::Guest {
         ptscInfo.hz = 1'000'000'000;
         ptscInfo.msToTicks = {.multiplier = 1'000'000, .shift = 0};
         VThread_Init("test");  // the process ends with its last thread
-        mks.config = {};
-        mks.config.use3dRenderer = "automatic";
-        mks.config.screenRegionComplexityLimit = 64;
-        mks.config.allowFrameWatchingChecks = false;
+        Start("svga.present = TRUE\n" + settings);
         MKSLocks_Init();
         SWB_Init();
         MKSRenderOps_PowerOn();
-        ASSERT_TRUE(RenderMain_PowerOn());
-        MKSRenderOps_InstallRenderer(recordingRenderOps);
+        StartRenderer();
         SWBCursor_PowerOn();
         SWBScreenComp_PowerOn();
-        Start("svga.present = TRUE\n" + settings);
         PowerOnModules({"DevicePowerOn", "SVGALate"});
         StartHalves();
         WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
         WriteConfig(kBdf, PCI_REG_BAR1, kFrameBuffer);
         WriteConfig(kBdf, PCI_REG_BAR2, kFifo);
         WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    }
+
+    virtual void StartRenderer() {
+        mks.config = {};
+        mks.config.use3dRenderer = "automatic";
+        mks.config.screenRegionComplexityLimit = 64;
+        mks.config.allowFrameWatchingChecks = false;
+        ASSERT_TRUE(RenderMain_PowerOn());
+        MKSRenderOps_InstallRenderer(recordingRenderOps);
     }
 
     void Set(uint32_t number, uint32_t value) {
