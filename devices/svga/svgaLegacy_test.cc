@@ -5,13 +5,10 @@
 #include "devices/svga/testing/svgaDriver.h"
 #include "lib/svga/svga3dSurface.h"
 #include "mks/lib/stateFFP/testing/legacyCases.h"
-#include "mks/renderers/gl/testing/glCaseTexture.h"
-#include "mks/renderers/gl/testing/legacyDrawer.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
+#include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/gl/testing/legacyRenderOps.h"
 
 namespace {
-
-constexpr GLCaseFormats kTextureFormats = {SVGA3D_A8R8G8B8, {16, 8, 0, 24}, SVGA3D_ARGB_S23E8};
 
 enum CommandId : uint32_t {
     DEFINE_GMR2 = 41,
@@ -139,7 +136,7 @@ class SVGALegacy::Device : public LegacyDevice {
                              {{contents.begin(), contents.end()}});
     }
     uint32_t DefineTexture(const VMGITestTexture& texture) override {
-        const GLCaseImages laidOut = GLCase_LayOutTexture(texture, kTextureFormats);
+        const GLCaseImages laidOut = GLCase_LayOutTexture(texture, kLegacyTextureFormats);
         return DefineSurface(
             {laidOut.format, laidOut.extent, laidOut.mipLevels, laidOut.faces}, laidOut.images);
     }
@@ -509,6 +506,140 @@ TEST_F(SVGALegacy, ScenesLookLikeTheirPictures) {
             LegacyDrawer drawer(scene, device.get());
             drawer.DrawAll();
             drawer.CheckPicture(PictureOf(name));
+        }
+    }
+}
+
+// Larger and smaller, and in parts that aren't whole pages.
+TEST_F(SVGALegacy, ScenesHaveAnySize) {
+    std::vector<ShaderCase> scenes;
+    std::vector<std::vector<uint32_t>> expected;
+    {
+        GLTest gl({.egl = true});
+        if (!gl.Starts()) {
+            GTEST_SKIP() << "there is no GL here";
+        }
+        for (const auto& [width, height] : {std::pair(31u, 17u), {640u, 480u}, {1201u, 900u}}) {
+            scenes.push_back(ReadScene("scene-fixed"));
+            scenes.back().width = width;
+            scenes.back().height = height;
+            LegacyRenderOps device;
+            LegacyDrawer drawer(scenes.back(), &device);
+            drawer.DrawAll();
+            expected.push_back(drawer.Read());
+        }
+    }
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        ASSERT_TRUE(Start(settings));
+        for (size_t i = 0; i < scenes.size(); i++) {
+            const auto device = MakeDevice(7);
+            LegacyDrawer drawer(scenes[i], device.get());
+            drawer.DrawAll();
+            EXPECT_TRUE(drawer.Read() == expected[i]) << scenes[i].width;
+        }
+    }
+}
+
+TEST_F(SVGALegacy, ContextsDontDisturbEachOther) {
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        if (!Start(settings)) {
+            GTEST_SKIP() << "there is no GL here";
+        }
+        const ShaderCase scenes[] = {ReadScene("scene-fixed"), ReadScene("scene-shaders")};
+        const auto first = MakeDevice(0);
+        const auto second = MakeDevice(255);
+        LegacyDrawer drawers[] = {{scenes[0], first.get()}, {scenes[1], second.get()}};
+        for (size_t i = 0; i < std::max(scenes[0].draws.size(), scenes[1].draws.size()); i++) {
+            for (size_t n : {0, 1}) {
+                if (i < scenes[n].draws.size()) {
+                    drawers[n].Draw(scenes[n].draws[i]);
+                }
+            }
+        }
+        drawers[0].CheckPicture(PictureOf("scene-fixed"));
+        drawers[1].CheckPicture(PictureOf("scene-shaders"));
+    }
+}
+
+// Whether the adapter takes the case's states from a guest.
+bool IsOffered(const ShaderCase& test, bool gbObjects) {
+    const auto has = [](const ShaderCaseRow& row, const char* word) {
+        return std::ranges::find(row, word) != row.end();
+    };
+    return std::ranges::none_of(test.draws, [=](const ShaderCaseDraw& draw) {
+        return std::ranges::any_of(draw.settings->others, [=](const ShaderCaseRow& row) {
+            return row[0] == "stage" && ((has(row, "complement") && has(row, "alphareplicate")) ||
+                                         (has(row, "colorkey") && !gbObjects));
+        });
+    });
+}
+
+TEST_F(SVGALegacy, SceneSurvivesASuspension) {
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        if (!Start(settings)) {
+            GTEST_SKIP() << "there is no GL here";
+        }
+        const ShaderCase scene = ReadScene("scene-fixed");
+        const auto device = MakeDevice(7);
+        LegacyDrawer drawer(scene, device.get());
+        for (size_t i = 0; i < scene.draws.size(); i++) {
+            drawer.Draw(scene.draws[i]);
+            if (i == scene.draws.size() / 2) {
+                Suspend();
+            }
+        }
+        drawer.CheckPicture(PictureOf("scene-fixed"));
+    }
+}
+
+TEST_F(SVGALegacy, QueriesCountSamples) {
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        if (!Start(settings)) {
+            GTEST_SKIP() << "there is no GL here";
+        }
+        const std::vector<ShaderCase> cases = LegacyCases_Read("fixed");
+        const auto test = std::ranges::find(cases, "argument-diffuse", &ShaderCase::name);
+        ASSERT_NE(test, cases.end());
+        const auto device = MakeDevice(7);
+        EXPECT_EQ(device->EndQuery(), 0u);  // of nothing
+        LegacyDrawer drawer(*test, device.get());
+        device->BeginQuery();
+        drawer.Draw(test->draws[0]);
+        const uint32_t once = device->EndQuery();
+        EXPECT_GT(once, 0u);
+        device->BeginQuery();
+        drawer.Draw(test->draws[0]);
+        if (svgaUser.gbObjects) {
+            Suspend();  // the count is in the guest's memory, and goes on
+        }
+        drawer.Draw(test->draws[0]);
+        EXPECT_EQ(device->EndQuery(), 2 * once);
+    }
+}
+
+// Every state that guests have, as far as it is drawn.
+TEST_F(SVGALegacy, CasesGiveTheirPixels) {
+    std::vector<ShaderCase> cases = LegacyCases_Read("fixed");
+    std::ranges::move(LegacyCases_Read("legacy"), std::back_inserter(cases));
+    std::erase_if(cases, LegacyDrawer_HasStageConstants);
+    for (const char* settings : {kHostBacked, kGuestBacked}) {
+        SCOPED_TRACE(settings);
+        if (!Start(settings)) {
+            GTEST_SKIP() << "there is no GL here";
+        }
+        for (const ShaderCase& test : cases) {
+            SCOPED_TRACE(test.name);
+            if (!IsOffered(test, svgaUser.gbObjects)) {
+                continue;
+            }
+            const auto device = MakeDevice(7);
+            LegacyDrawer drawer(test, device.get());
+            drawer.DrawAll();
+            drawer.Check();
         }
     }
 }

@@ -11,13 +11,17 @@
 #pragma once
 
 #include <cstring>
+#include <optional>
 #include <span>
 #include <type_traits>
 
 #include "devices/svga/svga3d.h"
+#include "devices/svga/svgaCommand.h"
 #include "devices/svga/testing/svgaGuest.h"
 #include "lib/misc/page.h"
 #include "lib/pollDefault/pollDefault.h"
+#include "qev/calls/graphics.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 
 namespace svgaDriver {
 
@@ -31,13 +35,34 @@ class Guest : public svgaGuest::Guest {
     bool PowerOn3D(const std::string& settings) {
         nextPage_ = kFirstPage;
         commands_.clear();
-        PowerOn("mks.enable3d = TRUE\nmemsize = " + std::to_string(kMemoryMB) + "\n" + settings);
+        settings_ =
+            "mks.enable3d = TRUE\nmemsize = " + std::to_string(kMemoryMB) + "\n" + settings;
+        PowerOn(settings_);
         if ((Get(SVGA_REG_CAPABILITIES) & SVGA_CAP_3D) == 0) {
             return false;
         }
         SetMode(640, 480, 32);
         StartFifo();
         return true;
+    }
+
+    // Saves the machine, and goes on with it in another one.
+    void Suspend() {
+        Flush();
+        Sync(CHECKPOINT_MODE_STUNNING);
+        TestCheckpoint checkpoint;
+        ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
+        std::vector<uint8_t> memory((nextPage_ - kFirstPage) * kPageSize);
+        PhysMem_Read(kFirstPage * kPageSize, memory.data(), memory.size(), 0,
+                     PHYSMEM_REQUESTER_CPU);
+        isRestored_ = true;
+        PowerOn(settings_);
+        PhysMem_Write(kFirstPage * kPageSize, memory.data(), memory.size(), 0,
+                      PHYSMEM_REQUESTER_CPU);
+        ASSERT_EQ(checkpoint.Restore("SVGA"), CHECKPOINT_DONE);
+        isRestored_ = false;
+        restoring_.reset();
+        Sync(CHECKPOINT_MODE_RESTORE_SYNC);
     }
 
     // Switches the adapter's commands on.
@@ -50,8 +75,12 @@ class Guest : public svgaGuest::Guest {
         Set(SVGA_REG_CONFIG_DONE, 1);
         header_ = AllocPages(sizeof(SVGACBHeader));
         buffer_ = AllocPages(kBufferBytes);
-        const uint32_t startContext[] = {1, 1, 0};
-        Run(std::as_bytes(std::span(startContext)), kSVGADeviceContext);
+        StartContext();
+    }
+    // An error stops it.
+    void StartContext() {
+        const uint32_t start[] = {1, 1, 0};
+        Run(std::as_bytes(std::span(start)), kSVGADeviceContext);
     }
 
     void StartRenderer() override {
@@ -63,6 +92,9 @@ class Guest : public svgaGuest::Guest {
         mks.config.enableEGL = 1;
         mks.config.glAllowBlacklistedDrivers = true;
         ASSERT_TRUE(RenderMain_PowerOn());
+        if (isRestored_) {
+            restoring_.emplace(CHECKPOINT_MODE_RESTORING);  // the adapter; the memory is there
+        }
     }
 
     // ---- Commands ----
@@ -92,13 +124,15 @@ class Guest : public svgaGuest::Guest {
         const std::vector<std::byte> commands = std::exchange(commands_, {});
         const SVGACBHeader header = Run(commands, 0);
         if (header.status != SVGA_CB_COMPLETED) {
+            const uint64_t end = std::min<uint64_t>(header.errorOffset, commands.size());
             uint32_t id = 0;
-            for (uint32_t at = 0; at + 8 <= header.errorOffset;) {
-                uint32_t words[2];
+            for (uint64_t at = 0; at + sizeof(uint32_t[2]) <= end;) {
+                uint32_t words[2];  // the command and, of a 3D command, its size
                 memcpy(words, &commands[at], sizeof words);
                 id = words[0];
-                at += words[0] < 1000 ? header.errorOffset : 8 + words[1];
+                at += id < kSVGACommands2D ? end : sizeof words + words[1];
             }
+            StartContext();
             FAIL() << "status " << header.status << " at " << header.errorOffset
                    << ", behind command " << id;
         }
@@ -128,6 +162,13 @@ class Guest : public svgaGuest::Guest {
     }
 
   private:
+    // What the adapter's thread does in a phase of a checkpoint.
+    static void Sync(CheckpointMode mode) {
+        const CheckpointModeScope scope(mode);
+        SVGA_CheckpointSyncRequest();
+        SVGA_CheckpointSyncWait();
+    }
+
     static constexpr uint64_t kFirstPage = 0x200;
     static constexpr size_t kBufferBytes = 0x40000;
 
@@ -143,6 +184,9 @@ class Guest : public svgaGuest::Guest {
         }
     }
 
+    std::string settings_;
+    bool isRestored_ = false;
+    std::optional<CheckpointModeScope> restoring_;
     std::vector<std::byte> commands_;
     uint64_t nextPage_ = kFirstPage;
     uint64_t header_ = 0;
