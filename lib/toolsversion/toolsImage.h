@@ -17,7 +17,8 @@
 //
 // An image can also be on a web server: its name is then an "http://" or "https://" URL, and the
 // other files' URLs have their ending behind the first ".iso". What comes over plain HTTP counts only
-// with signed hashes. Reads of URLs block, each for up to 15 seconds.
+// with signed hashes. Reads of URLs block, each for up to 15 seconds, and belong to the thread of the
+// poll loop.
 #pragma once
 
 #include <strings.h>

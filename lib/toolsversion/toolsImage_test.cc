@@ -12,6 +12,7 @@
 #include "lib/http/testing/httpTestServer.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/pollDefault/pollDefault.h"
 #include "lib/ssl/ssl.h"
 
 namespace {
@@ -149,6 +150,7 @@ TEST_F(ToolsImage, AnImageOnAServerNeedsSignedHashes) {
                "\r\nContent-Length: " + std::to_string(part.size()) + "\r\n\r\n" + part;
     });
     using Result = ToolsISOReader::Result;
+    PollDefault_Init();
     std::unique_ptr<ToolsISOReader> reader;
     const auto open = [&](const std::string& name) {
         return ToolsISOReader::Open(name, ToolsISOHashes::Optional, trust_, &reader);
@@ -172,6 +174,8 @@ TEST_F(ToolsImage, AnImageOnAServerNeedsSignedHashes) {
         EXPECT_FALSE(reader->Read(data, 45'000));
         EXPECT_FALSE(reader->Read(data, 90'001));
     }
+    reader.reset();
+    Poll_Exit();
 }
 
 TEST_F(ToolsImage, RefusesBadHeaders) {
