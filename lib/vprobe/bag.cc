@@ -1,6 +1,6 @@
 // An entry is in the first slot that was free when it was inserted, counted from its home slot, and
-// a search goes no farther than the home slot says. The state of a slot changes with every entry, so
-// whoever finds the same state before and after reading a slot has read one entry.
+// a search goes no farther than the home slot says. The state of a slot changes with every entry,
+// so whoever finds the same state before and after reading a slot has read one entry.
 #include "lib/vprobe/bag.h"
 
 #include <algorithm>

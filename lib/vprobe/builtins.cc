@@ -104,8 +104,7 @@ class Item {
         Add(uint64_t{kind});
     }
     template <typename Value>
-        requires std::is_integral_v<Value>
-    Item& Add(Value value) {
+    requires std::is_integral_v<Value> Item& Add(Value value) {
         return AddBytes(&value, sizeof value);
     }
     Item& Add(std::string_view text) {
@@ -340,53 +339,85 @@ uint64_t VProbeExec_Builtin(int count, uint64_t* args) {
         return ProbeArgument(id - VP_BUILTIN_ARG0);
     }
     switch (id) {
-        case VP_BUILTIN_FORMAT: return VProbeExec_Sprintf(count - 1, args + 1);
-        case VP_BUILTIN_GETCHARAT: return GetCharacter(arguments[0], arguments[1]);
-        case VP_BUILTIN_GETRA: return GetReturnAddress(Optional(arguments, 0, 0));
-        case VP_BUILTIN_LOG2: return Logarithm2(arguments[0]);
-        case VP_BUILTIN_LOG10: return Logarithm10(arguments[0]);
-        case VP_BUILTIN_RAND: return NextRandom(arguments);
-        case VP_BUILTIN_STRCHR: return FindCharacter(arguments[0], arguments[1]);
-        case VP_BUILTIN_STRCMP: return CompareStrings(arguments[0], arguments[1]);
-        case VP_BUILTIN_STRLEN: return VpResolveString(arguments[0], "strlen").size();
+        case VP_BUILTIN_FORMAT:
+            return VProbeExec_Sprintf(count - 1, args + 1);
+        case VP_BUILTIN_GETCHARAT:
+            return GetCharacter(arguments[0], arguments[1]);
+        case VP_BUILTIN_GETRA:
+            return GetReturnAddress(Optional(arguments, 0, 0));
+        case VP_BUILTIN_LOG2:
+            return Logarithm2(arguments[0]);
+        case VP_BUILTIN_LOG10:
+            return Logarithm10(arguments[0]);
+        case VP_BUILTIN_RAND:
+            return NextRandom(arguments);
+        case VP_BUILTIN_STRCHR:
+            return FindCharacter(arguments[0], arguments[1]);
+        case VP_BUILTIN_STRCMP:
+            return CompareStrings(arguments[0], arguments[1]);
+        case VP_BUILTIN_STRLEN:
+            return VpResolveString(arguments[0], "strlen").size();
         case VP_BUILTIN_SUBSTR:
             return Substring(target, arguments[0], arguments[1], arguments[2]);
-        default: NOT_REACHED();  // compiled to code of its own
+        default:
+            NOT_REACHED();  // compiled to code of its own
     }
 }
 
 uint64_t VProbeExec_Runtime(int count, uint64_t* args) {
     const Arguments arguments(args + 1, static_cast<size_t>(count) - 1);
     switch (args[0]) {
-        case VP_RUNTIME_EXIT: return Exit();
-        case VP_RUNTIME_LOGINT: return Item(VP_ITEM_LOGINT).Add(arguments[0]).Commit();
-        case VP_RUNTIME_LOGSTR: return LogString(VpResolveString(arguments[0], "logstr"));
-        case VP_RUNTIME_WRITEINT: return WriteInteger(arguments[0], arguments[1]);
-        case VP_RUNTIME_LOGAGGR: return LogAggregate(arguments);
-        case VP_RUNTIME_PRINTA: return Printa(arguments);
-        case VP_RUNTIME_PRINTSTACK: return PrintStack(arguments);
-        case VP_RUNTIME_CLEARAGGR: return ClearAggregate(arguments[0]);
-        case VP_RUNTIME_STACK: return StackToString(arguments[0], arguments[1], arguments[2]);
-        case VP_RUNTIME_GETSYSTEMTIME: return static_cast<uint64_t>(Hostinfo_GetTimeOfDayUS());
+        case VP_RUNTIME_EXIT:
+            return Exit();
+        case VP_RUNTIME_LOGINT:
+            return Item(VP_ITEM_LOGINT).Add(arguments[0]).Commit();
+        case VP_RUNTIME_LOGSTR:
+            return LogString(VpResolveString(arguments[0], "logstr"));
+        case VP_RUNTIME_WRITEINT:
+            return WriteInteger(arguments[0], arguments[1]);
+        case VP_RUNTIME_LOGAGGR:
+            return LogAggregate(arguments);
+        case VP_RUNTIME_PRINTA:
+            return Printa(arguments);
+        case VP_RUNTIME_PRINTSTACK:
+            return PrintStack(arguments);
+        case VP_RUNTIME_CLEARAGGR:
+            return ClearAggregate(arguments[0]);
+        case VP_RUNTIME_STACK:
+            return StackToString(arguments[0], arguments[1], arguments[2]);
+        case VP_RUNTIME_GETSYSTEMTIME:
+            return static_cast<uint64_t>(Hostinfo_GetTimeOfDayUS());
         case VP_RUNTIME_ASSERT:
-            throw VpError{"AssertionError", std::string(VpResolveString(
-                                                arguments[0], "assert runtime callout"))};
-        case VP_RUNTIME_EXCNAME: return CaughtError(arguments[0], ErrorPart::Name);
-        case VP_RUNTIME_EXCDESC: return CaughtError(arguments[0], ErrorPart::Description);
+            throw VpError{"AssertionError",
+                          std::string(VpResolveString(arguments[0], "assert runtime callout"))};
+        case VP_RUNTIME_EXCNAME:
+            return CaughtError(arguments[0], ErrorPart::Name);
+        case VP_RUNTIME_EXCDESC:
+            return CaughtError(arguments[0], ErrorPart::Description);
         case VP_RUNTIME_CMPXCHG: {
             uint64_t expected = arguments[1];
             return SharedInteger(arguments[0]).compare_exchange_strong(expected, arguments[2]);
         }
-        case VP_RUNTIME_FETCHADD: return SharedInteger(arguments[0]).fetch_add(arguments[1]);
-        case VP_RUNTIME_GETGPR: VpThrowUnavailable("getgpr");
-        case VP_RUNTIME_GETPHYSGPR: VpThrowUnavailable("getphysgpr");
-        case VP_RUNTIME_TIMETOSTR: return TimeToString(arguments[0], arguments[1]);
-        case VP_RUNTIME_STRERROR: VpThrowUnavailable("strerror");
-        case VP_RUNTIME_ADDR2SYM: VpThrowUnavailable("addr2sym");
-        case VP_RUNTIME_SYM2ADDR: VpThrowUnavailable("sym2addr");
-        case VP_RUNTIME_LISTPROBES: return ListProbes();
-        case VP_RUNTIME_LISTGLOBALS: return ListGlobals();
-        default: NOT_REACHED();  // the others need rights that no script has
+        case VP_RUNTIME_FETCHADD:
+            return SharedInteger(arguments[0]).fetch_add(arguments[1]);
+        case VP_RUNTIME_GETGPR:
+            VpThrowUnavailable("getgpr");
+        case VP_RUNTIME_GETPHYSGPR:
+            VpThrowUnavailable("getphysgpr");
+        case VP_RUNTIME_TIMETOSTR:
+            return TimeToString(arguments[0], arguments[1]);
+        case VP_RUNTIME_STRERROR:
+            VpThrowUnavailable("strerror");
+        case VP_RUNTIME_ADDR2SYM:
+            VpThrowUnavailable("addr2sym");
+        case VP_RUNTIME_SYM2ADDR:
+            VpThrowUnavailable("sym2addr");
+        case VP_RUNTIME_LISTPROBES:
+            return ListProbes();
+        case VP_RUNTIME_LISTGLOBALS:
+            return ListGlobals();
+        default:
+            NOT_REACHED();  // the others need rights that no script has
     }
 }
 

@@ -9,8 +9,8 @@
 
 #include "lib/vprobe/stackText.h"
 
-// For the callout table. They run on the thread of a probe and throw VpErrors. The first argument is
-// a VpBuiltinId, a VpRuntimeCode, and the string variable to write.
+// For the callout table. They run on the thread of a probe and throw VpErrors. The first argument
+// is a VpBuiltinId, a VpRuntimeCode, and the string variable to write.
 uint64_t VProbeExec_Builtin(int count, uint64_t* args);
 uint64_t VProbeExec_Runtime(int count, uint64_t* args);
 uint64_t VProbeExec_Sprintf(int count, uint64_t* args);

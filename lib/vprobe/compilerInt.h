@@ -83,7 +83,7 @@ enum class VpForm : uint8_t {
     LogicalOr,
     // A callout, with `words` before the arguments. Those of signature I are passed by address.
     Callout,
-    CalloutForString,        // the word behind `words` is a string of this call's own, for the result
+    CalloutForString,  // the word behind `words` is a string of this call's own, for the result
     CalloutForSharedString,  // of all calls of the builtin
     CalloutOnShared,         // the first argument is an integer that threads share
     // With code of their own.

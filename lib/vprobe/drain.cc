@@ -77,8 +77,12 @@ void PrintStack(std::string_view text) {
 
 void HandleItem(VpInstance* instance, Payload payload) {
     switch (payload.Take<uint64_t>()) {
-        case VP_ITEM_LOGINT: PrintInteger(payload.Take<int64_t>()); break;
-        case VP_ITEM_LOGSTR: Output(payload.Text()); break;
+        case VP_ITEM_LOGINT:
+            PrintInteger(payload.Take<int64_t>());
+            break;
+        case VP_ITEM_LOGSTR:
+            Output(payload.Text());
+            break;
         case VP_ITEM_WRITEINT: {
             const auto value = payload.Take<uint64_t>();
             Output({reinterpret_cast<const char*>(&value), payload.Take<uint8_t>()});
@@ -92,11 +96,14 @@ void HandleItem(VpInstance* instance, Payload payload) {
                          limit, Output, Error);
             break;
         }
-        case VP_ITEM_PRINTSTACK: PrintStack(payload.Text()); break;
+        case VP_ITEM_PRINTSTACK:
+            PrintStack(payload.Text());
+            break;
         case VP_ITEM_CLEARAGGR:
             VpAggrClear(instance->aggregates, payload.Take<uint64_t>());
             break;
-        default: NOT_REACHED();
+        default:
+            NOT_REACHED();
     }
 }
 
@@ -112,10 +119,16 @@ void AddSample(VpInstance* instance, Payload payload) {
 void HandleEntry(VpInstance* instance, const VpEntryHeader& header, const uint8_t* bytes) {
     const Payload payload(bytes, header.length);
     switch (header.kind) {
-        case VP_ENTRY_SAMPLE: AddSample(instance, payload); break;
-        case VP_ENTRY_RUNTIME: HandleItem(instance, payload); break;
+        case VP_ENTRY_SAMPLE:
+            AddSample(instance, payload);
+            break;
+        case VP_ENTRY_RUNTIME:
+            HandleItem(instance, payload);
+            break;
         case VP_ENTRY_WARNING:
-        case VP_ENTRY_ERROR: Error(payload.Text()); break;
+        case VP_ENTRY_ERROR:
+            Error(payload.Text());
+            break;
         case VP_ENTRY_LOG:
             Log("%.*s", static_cast<int>(payload.Text().size()), payload.Text().data());
             break;
@@ -128,8 +141,10 @@ void HandleEntry(VpInstance* instance, const VpEntryHeader& header, const uint8_
             VpRequestStop(instance);
             break;
         case VP_ENTRY_CANCELLED:
-        case VP_ENTRY_ENVIRONMENT: break;
-        default: NOT_REACHED();
+        case VP_ENTRY_ENVIRONMENT:
+            break;
+        default:
+            NOT_REACHED();
     }
 }
 

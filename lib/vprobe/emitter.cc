@@ -1,8 +1,9 @@
 // From checked forms to x86-64 code: a stack machine on the processor's stack (emitted.h).
 //
 // Every expression leaves one word on the stack. Registers: rbx holds the VpProbeFrame and rbp the
-// frame of the current function, whose parameters are above it, the first one lowest; rax, rcx, rdx,
-// rdi and rsi are scratch. The store begins with the exit for errors that code finds by itself.
+// frame of the current function, whose parameters are above it, the first one lowest; rax, rcx,
+// rdx, rdi and rsi are scratch. The store begins with the exit for errors that code finds by
+// itself.
 #include <array>
 #include <cstring>
 #include <initializer_list>
@@ -37,7 +38,13 @@ constexpr uint8_t kHeapBase = offsetof(VpInstance, perDomainHeap);
 static_assert(offsetof(VpProbeFrame, stackLimit) == 0 && offsetof(VpHeap, base) == 0);
 
 // Ends of instructions that compare.
-enum Condition : uint8_t { kBelow = 0x2, kNotBelow = 0x3, kEqual = 0x4, kNotEqual = 0x5, kAbove = 0x7 };
+enum Condition : uint8_t {
+    kBelow = 0x2,
+    kNotBelow = 0x3,
+    kEqual = 0x4,
+    kNotEqual = 0x5,
+    kAbove = 0x7
+};
 
 // A place that `break`, `continue` and `return` can leave, or can't.
 struct Scope {
@@ -52,7 +59,9 @@ struct Scope {
 class Emitter {
   public:
     Emitter(VpSymbols* symbols, VpInstance* instance, VpCompiledScript* script)
-        : symbols_(*symbols), instance_(*instance), store_(*instance->transStore),
+        : symbols_(*symbols),
+          instance_(*instance),
+          store_(*instance->transStore),
           script_(*script) {}
 
     void EmitErrorExit();
@@ -102,7 +111,8 @@ class Emitter {
     void PushAddress(const VpNode& node);
     void EmitCall(const VpNode& call);
     void EmitOperation(const VpOperation& operation, const VpNode& call);
-    void EmitCallout(const VpOperation& operation, const VpNode& call, std::optional<uint32_t> result);
+    void EmitCallout(const VpOperation& operation, const VpNode& call,
+                     std::optional<uint32_t> result);
     void EmitLogical(const VpNode& call, bool isAnd);
     void EmitAddr2Sym(const VpOperation& operation, const VpNode& call);
     void EmitAssert(const VpNode& call);
@@ -189,7 +199,7 @@ uint32_t Emitter::PopAndJumpIf(Condition zero) {
 
 void Emitter::AddCost(uint32_t cost) {
     if (cost != 0) {
-        Code({0x48, 0xc7, 0xc1}, cost);           // mov rcx, cost
+        Code({0x48, 0xc7, 0xc1}, cost);        // mov rcx, cost
         Code({0x48, 0x01, 0x4b, kFrameCost});  // add [rbx + cost], rcx
     }
 }
@@ -203,7 +213,7 @@ void Emitter::CheckCost() {
 
 // Returns the place of the number, for SetCheckedWords.
 uint32_t Emitter::CheckStack(uint32_t words) {
-    Code({0x48, 0x8b, 0x03});  // mov rax, [rbx + stackLimit]
+    Code({0x48, 0x8b, 0x03});               // mov rax, [rbx + stackLimit]
     Code({0x48, 0x81, 0xc0}, uint32_t{0});  // add rax, bytes
     const uint32_t check = store_.used - 4;
     SetCheckedWords(check, words);
@@ -218,10 +228,10 @@ void Emitter::RaiseIf(Condition condition, VpRaisedCode code) {
 }
 
 void Emitter::EmitErrorExit() {
-    Code({0x48, 0x89, 0xcf});              // mov rdi, rcx
+    Code({0x48, 0x89, 0xcf});                  // mov rdi, rcx
     Code({0x48, 0x8b, 0x43, kFrameCallouts});  // mov rax, [rbx + callouts]
     Code({0x48, 0x8b, 0x80}, static_cast<uint32_t>(VP_CALLOUT_RAISE_CODE * sizeof(void*)));
-    Code({0x48, 0x83, 0xe4, 0xf0});  // and rsp, -16: the script left it anywhere
+    Code({0x48, 0x83, 0xe4, 0xf0});        // and rsp, -16: the script left it anywhere
     Code({0x0f, 0xae, 0xe8, 0xff, 0xd0});  // lfence; call rax, which doesn't return
 }
 
@@ -250,8 +260,8 @@ void Emitter::Fold(std::initializer_list<uint8_t> operation, const VpNode& call)
 }
 
 void Emitter::Compare(Condition condition) {
-    Code({0x58, 0x5a, 0x48, 0x39, 0xd0});        // pop rax; pop rdx; cmp rax, rdx
-    Code({0xb8}, uint32_t{0});                   // mov eax, 0
+    Code({0x58, 0x5a, 0x48, 0x39, 0xd0});  // pop rax; pop rdx; cmp rax, rdx
+    Code({0xb8}, uint32_t{0});             // mov eax, 0
     Code({0x0f, static_cast<uint8_t>(0x90 | condition), 0xc0, 0x50});  // setCC al; push rax
     Popped();
 }
@@ -265,7 +275,8 @@ void Emitter::InvertLogical() {
 void Emitter::Divide(bool remainder) {
     Code({0x58, 0x5a, 0x48, 0x83, 0xfa, 0x00});  // pop rax; pop rdx; cmp rdx, 0
     RaiseIf(kEqual, VP_RAISED_DIVISION);
-    Code({0x48, 0x89, 0xd1, 0x48, 0x33, 0xd2, 0x48, 0xf7, 0xf1});  // mov rcx, rdx; xor rdx, rdx; div rcx
+    Code({0x48, 0x89, 0xd1, 0x48, 0x33, 0xd2, 0x48, 0xf7,
+          0xf1});  // mov rcx, rdx; xor rdx, rdx; div rcx
     if (remainder) {
         Code({0x48, 0x89, 0xd0});  // mov rax, rdx
     }
@@ -382,8 +393,8 @@ void Emitter::PushAddress(const VpNode& node) {
     } else {
         const VpVarDesc& variable = symbols_.Describe(symbols_.FindVariable(node.text)->index);
         if (variable.ref) {
-            Code({0x48, 0x8b, 0x43, kFrameInstance});      // mov rax, [rbx + instance]
-            Code({0x48, 0x8b, 0x40, kHeapBase});           // mov rax, [rax + base]
+            Code({0x48, 0x8b, 0x43, kFrameInstance});       // mov rax, [rbx + instance]
+            Code({0x48, 0x8b, 0x40, kHeapBase});            // mov rax, [rax + base]
             Code({0x48, 0x81, 0xc0}, variable.ref.offset);  // add rax, offset
         } else {
             Code({0x48, 0x8b, 0x43, kFrameVariables});         // mov rax, [rbx + variables]
@@ -446,7 +457,8 @@ uint32_t Emitter::SharedString(const VpOperation& operation) {
 
 void Emitter::EmitCallout(const VpOperation& operation, const VpNode& call,
                           std::optional<uint32_t> result) {
-    const auto words = static_cast<uint32_t>(call.elements.size() - 1 + operation.numWords + (result ? 1 : 0));
+    const auto words =
+        static_cast<uint32_t>(call.elements.size() - 1 + operation.numWords + (result ? 1 : 0));
     if (words > kMostCallWords) {
         VpCompileError("The number of arguments (%u) exceeds the max (%u)", words, kMostCallWords);
     }

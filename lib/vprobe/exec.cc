@@ -122,7 +122,8 @@ uint64_t Load(int, uint64_t* args) {
         case VP_LOAD_GUEST_PHYSICAL:
             VpEnvRead(VpAddress::Physical, args[2], &value, sizeof value, "getguestphys");
             return value;
-        default: break;
+        default:
+            break;
     }
     const VpVarDesc& variable = Variable(args[2]);
     if (variable.type == kVpTypeString) {
@@ -208,7 +209,8 @@ VpSample* SampleAt(VpSampleBuffer* buffer, uint32_t place) {
 char* KeyOf(VpSample* sample) { return reinterpret_cast<char*>(sample + 1); }
 
 // Writes the key of a sample and returns its length.
-uint16_t WriteKey(char* key, std::span<const uint64_t> integers, std::span<const uint64_t> strings) {
+uint16_t WriteKey(char* key, std::span<const uint64_t> integers,
+                  std::span<const uint64_t> strings) {
     size_t length = integers.size_bytes();
     if (length <= kVpMaxKeyLength) {
         memcpy(key, integers.data(), length);
@@ -238,8 +240,8 @@ uint64_t AggrSample(int, uint64_t* args) {
         VpFlushSamples(runningCtx);
     }
     VpSample* const sample = SampleAt(&buffer, buffer.used + 1);
-    const uint16_t keyLength = WriteKey(KeyOf(sample), {keys + numStrings, numIntegers},
-                                        {keys, numStrings});
+    const uint16_t keyLength =
+        WriteKey(KeyOf(sample), {keys + numStrings, numIntegers}, {keys, numStrings});
     const uint16_t aggregate = Variable(args[2]).slot;
     const VpTotals totals{
         .count = 1, .sum = value, .minimum = value, .maximum = value, .overflowed = false};
@@ -262,7 +264,8 @@ uint64_t AggrSample(int, uint64_t* args) {
     return value;
 }
 
-// ---- What only other domains have ----------------------------------------------------------------
+// ---- What only other domains have
+// ----------------------------------------------------------------
 
 uint64_t ReadMSR(int, uint64_t*) { VpThrowUnavailable("readmsr"); }
 uint64_t GetVMCS(int, uint64_t*) { VpThrowUnavailable("getvmcs"); }
@@ -283,9 +286,9 @@ void ReportUncaught(VpThreadCtx* context) {
     uint8_t* const place = VpQueueReserve(&context->queue);
     if (place != nullptr) {
         char* const text = reinterpret_cast<char*>(place);
-        const int length = snprintf(text, kVpStringSize, "VProbe QEV error: %s in %.*s: %s\n",
-                                    frame.name, static_cast<int>(probe.size()), probe.data(),
-                                    frame.description);
+        const int length =
+            snprintf(text, kVpStringSize, "VProbe QEV error: %s in %.*s: %s\n", frame.name,
+                     static_cast<int>(probe.size()), probe.data(), frame.description);
         if (length >= static_cast<int>(kVpStringSize)) {
             text[kVpStringSize - 2] = '\n';
         }
@@ -353,7 +356,8 @@ void CheckOverhead(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
         uint64_t none = 0;
         instance->times.overheadAbort.compare_exchange_strong(none, VpEnvTime());
     }
-    VProbe_FireStatic(VProbeStatic::ProbeFireOvhdEpoch, overhead * 100 / elapsed, overhead, elapsed);
+    VProbe_FireStatic(VProbeStatic::ProbeFireOvhdEpoch, overhead * 100 / elapsed, overhead,
+                      elapsed);
 }
 
 void Account(VpThreadCtx* context, const VpProbe& probe, uint64_t start) {

@@ -69,8 +69,8 @@ struct VpThreadCtx {
 // ---- Firing ------------------------------------------------------------------------------------
 
 // Run the probes attached to a point, whose row in a table is `first`, on the calling thread's
-// context, if there is one. The first does so only while bit 0 of vprobeExecMask is set. Any thread,
-// with any locks held.
+// context, if there is one. The first does so only while bit 0 of vprobeExecMask is set. Any
+// thread, with any locks held.
 void VpFireProbes(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
 void VpFireProbesUnmasked(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
 

@@ -25,8 +25,9 @@ static_assert(std::size(kPoints) == kVProbeStatics);
 
 // Those of the monitor that it fires.
 constexpr VProbeStatic kMonitorPoints[] = {
-    VProbeStatic::HV_Exit, VProbeStatic::In,        VProbeStatic::Out,
-    VProbeStatic::VMM1Hz,  VProbeStatic::VMM10Hz,   VProbeStatic::VMMLoad,
+    VProbeStatic::HV_Exit,   VProbeStatic::In,
+    VProbeStatic::Out,       VProbeStatic::VMM1Hz,
+    VProbeStatic::VMM10Hz,   VProbeStatic::VMMLoad,
     VProbeStatic::VMMUnload, VProbeStatic::ProbeFireOvhdEpoch,
 };
 
@@ -129,8 +130,7 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
             if (kind == VP_PROBE_STATIC) {
                 return AttachStatic(probe);
             }
-            throw AttachFailure{
-                Str_AsprintfOrPanic("invalid probe type in QEV domain: %s", name)};
+            throw AttachFailure{Str_AsprintfOrPanic("invalid probe type in QEV domain: %s", name)};
         case VP_DOMAIN_VMM:
             if (kind == VP_PROBE_STATIC) {
                 return AttachStatic(probe);
@@ -141,8 +141,7 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
             if ((kind & kCodeKinds) != 0) {
                 throw AttachFailure{"dynamic probes in VMM are experimental"};
             }
-            throw AttachFailure{
-                Str_AsprintfOrPanic("invalid probe type in VMM domain: %s", name)};
+            throw AttachFailure{Str_AsprintfOrPanic("invalid probe type in VMM domain: %s", name)};
         case VP_DOMAIN_GUEST:
             if ((kind & (kCodeKinds | VP_PROBE_ACCESS)) != 0) {
                 throw AttachFailure{

@@ -97,15 +97,29 @@ class Formatter {
                     ReadNumber();
             }
             switch (_format.empty() ? '\0' : _format[0]) {
-                case '#': specification.alternate = true; break;
-                case '-': specification.left = true; break;
-                case '+': specification.isSigned = true; break;
-                case '0': specification.pad = '0'; break;
-                case '.': specification.hasPrecision = true; break;
-                case '*': ReadStar(&specification); break;
+                case '#':
+                    specification.alternate = true;
+                    break;
+                case '-':
+                    specification.left = true;
+                    break;
+                case '+':
+                    specification.isSigned = true;
+                    break;
+                case '0':
+                    specification.pad = '0';
+                    break;
+                case '.':
+                    specification.hasPrecision = true;
+                    break;
+                case '*':
+                    ReadStar(&specification);
+                    break;
                 case 'l':
-                case 'L': break;
-                default: return specification;
+                case 'L':
+                    break;
+                default:
+                    return specification;
             }
         }
         return specification;
@@ -171,16 +185,30 @@ class Formatter {
         const char conversion = _format[0];
         _format.remove_prefix(1);
         switch (conversion) {
-            case 'd': AddNumber(specification, 10, true); break;
-            case 'u': AddNumber(specification, 10, false); break;
+            case 'd':
+                AddNumber(specification, 10, true);
+                break;
+            case 'u':
+                AddNumber(specification, 10, false);
+                break;
             case 'n':
-            case 'r': AddNumber(specification, 10, specification.isSigned); break;
-            case 'o': AddNumber(specification, 8, false); break;
+            case 'r':
+                AddNumber(specification, 10, specification.isSigned);
+                break;
+            case 'o':
+                AddNumber(specification, 8, false);
+                break;
             case 'x':
             case 'X':
-            case 'p': AddNumber(specification, 16, false); break;
-            case 'z': AddNumber(specification, 16, specification.isSigned); break;
-            case 's': AddString(specification); break;
+            case 'p':
+                AddNumber(specification, 16, false);
+                break;
+            case 'z':
+                AddNumber(specification, 16, specification.isSigned);
+                break;
+            case 's':
+                AddString(specification);
+                break;
             case 'c': {
                 const auto character = static_cast<char>(NextValue());
                 if (character != '\0') {
@@ -188,7 +216,9 @@ class Formatter {
                 }
                 break;
             }
-            case '%': _output.Add("%"); break;
+            case '%':
+                _output.Add("%");
+                break;
             default: {
                 const char text[] = {'%', conversion};
                 _output.Add({text, sizeof text});

@@ -52,22 +52,34 @@ constexpr VpOperation Runtime(const char* name, const char* signature, uint32_t 
 }
 // A number in front of the address chooses what to read. The word before that one has no meaning.
 constexpr VpOperation Load(const char* name, VpLoadSource source) {
-    return {name, "ii", 800, VpForm::Callout, VP_CALLOUT_LOAD, {0, static_cast<uint32_t>(source)}, 2};
+    return {name, "ii", 800, VpForm::Callout, VP_CALLOUT_LOAD, {0, static_cast<uint32_t>(source)},
+            2};
 }
 constexpr VpOperation LoadString(const char* name, VpLoadSource source) {
-    return {name, "isii", 800, VpForm::Callout, VP_CALLOUT_LOAD_STR,
-            {static_cast<uint32_t>(source)}, 1};
+    return {
+        name, "isii", 800, VpForm::Callout, VP_CALLOUT_LOAD_STR, {static_cast<uint32_t>(source)},
+        1};
 }
 constexpr VpOperation BagRead(const char* name, bool remove) {
     return {name, "ibi", 200, VpForm::Callout, VP_CALLOUT_BAG_READ, {remove}, 1};
 }
 constexpr VpOperation FindConst(const char* name, const char* signature, VpConstKind kind) {
-    return {name, signature, 800, VpForm::FindConst, VP_CALLOUT_FIND_CONST,
-            {static_cast<uint32_t>(kind)}, 1};
+    return {name,
+            signature,
+            800,
+            VpForm::FindConst,
+            VP_CALLOUT_FIND_CONST,
+            {static_cast<uint32_t>(kind)},
+            1};
 }
 constexpr VpOperation Stack(const char* name, const char* signature, VpLoadSource source) {
-    return {name, signature, 1200, VpForm::Stack, VP_CALLOUT_RUNTIME,
-            {VP_RUNTIME_STACK, static_cast<uint32_t>(source)}, 2};
+    return {name,
+            signature,
+            1200,
+            VpForm::Stack,
+            VP_CALLOUT_RUNTIME,
+            {VP_RUNTIME_STACK, static_cast<uint32_t>(source)},
+            2};
 }
 
 constexpr VpOperation kOperations[] = {

@@ -203,7 +203,8 @@ std::string Padded(std::string text, size_t width, bool left) {
 // The integers of a key come first, and the last one first of all; the strings likewise.
 uint64_t IntegerKey(const VpAggr& aggregate, const std::string& key, int index) {
     uint64_t value = 0;
-    memcpy(&value, key.data() + sizeof value * static_cast<size_t>(aggregate.integerKeys - 1 - index),
+    memcpy(&value,
+           key.data() + sizeof value * static_cast<size_t>(aggregate.integerKeys - 1 - index),
            sizeof value);
     return value;
 }
@@ -219,11 +220,16 @@ std::string_view StringKey(const VpAggr& aggregate, const std::string& key, int 
 uint64_t Number(const VpAggr& aggregate, const Item& item, const Entry& entry) {
     const VpTotals& totals = entry.second;
     switch (item.source) {
-        case Source::IntegerKey: return IntegerKey(aggregate, entry.first, item.key);
-        case Source::Maximum: return totals.maximum;
-        case Source::Minimum: return totals.minimum;
-        case Source::Average: return totals.sum / totals.count;
-        default: return totals.count;
+        case Source::IntegerKey:
+            return IntegerKey(aggregate, entry.first, item.key);
+        case Source::Maximum:
+            return totals.maximum;
+        case Source::Minimum:
+            return totals.minimum;
+        case Source::Average:
+            return totals.sum / totals.count;
+        default:
+            return totals.count;
     }
 }
 
@@ -255,9 +261,9 @@ std::string NumberText(const Item& item, uint64_t value) {
         prefix = item.conversion == 'x' ? "0x" : "0X";
     }
     char digits[24];
-    std::string text(digits, std::to_chars(digits, std::end(digits), value,
-                                           IsHex(item.conversion) ? 16 : 10)
-                                 .ptr);
+    std::string text(
+        digits,
+        std::to_chars(digits, std::end(digits), value, IsHex(item.conversion) ? 16 : 10).ptr);
     if (item.conversion == 'X') {
         std::ranges::transform(text, text.begin(), [](char c) { return c >= 'a' ? c - 32 : c; });
     }
@@ -276,13 +282,20 @@ std::string PercentText(uint64_t sum, uint64_t total) {
 
 std::string Label(const Item& item) {
     switch (item.source) {
-        case Source::IntegerKey: return "intKey" + std::to_string(item.key);
-        case Source::StringKey: return "strKey" + std::to_string(item.key);
-        case Source::Maximum: return "max";
-        case Source::Minimum: return "min";
-        case Source::Average: return "avg";
-        case Source::Count: return "count";
-        default: return "pct%";
+        case Source::IntegerKey:
+            return "intKey" + std::to_string(item.key);
+        case Source::StringKey:
+            return "strKey" + std::to_string(item.key);
+        case Source::Maximum:
+            return "max";
+        case Source::Minimum:
+            return "min";
+        case Source::Average:
+            return "avg";
+        case Source::Count:
+            return "count";
+        default:
+            return "pct%";
     }
 }
 
@@ -380,9 +393,9 @@ size_t VpAggrPrinta(const VpAggr& aggregate, std::string_view format, uint64_t f
     std::vector<Item> items;
     const Columns columns{aggregate, flags};
     if (const char* const error = FormatParser(columns, format).Parse(onlyOnes, &items)) {
-        errors(Str_AsprintfOrPanic("VProbe drain error: printa(%s): error in format string: \"%.*s\": %s\n",
-                          aggregate.name.c_str(), static_cast<int>(format.size()), format.data(),
-                          error));
+        errors(Str_AsprintfOrPanic(
+            "VProbe drain error: printa(%s): error in format string: \"%.*s\": %s\n",
+            aggregate.name.c_str(), static_cast<int>(format.size()), format.data(), error));
         return 0;
     }
     for (Item& item : items) {

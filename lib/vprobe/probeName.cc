@@ -20,8 +20,8 @@ constexpr struct {
     std::string_view prefix;
     VpProbeKind kind;
 } kKinds[] = {
-    {"ENTER:", VP_PROBE_ENTER},  {"EXIT:", VP_PROBE_EXIT},    {"OFFSET:", VP_PROBE_OFFSET},
-    {"READ:", VP_PROBE_ACCESS},  {"WRITE:", VP_PROBE_ACCESS}, {"TIMER:", VP_PROBE_TIMER},
+    {"ENTER:", VP_PROBE_ENTER},     {"EXIT:", VP_PROBE_EXIT},    {"OFFSET:", VP_PROBE_OFFSET},
+    {"READ:", VP_PROBE_ACCESS},     {"WRITE:", VP_PROBE_ACCESS}, {"TIMER:", VP_PROBE_TIMER},
     {"PROFILE:", VP_PROBE_PROFILE},
 };
 

@@ -13,18 +13,26 @@ constexpr struct {
     std::string_view name;
     VpNodeKind kind;
 } kWords[] = {
-    {"version", VpNodeKind::Version},       {"pragma", VpNodeKind::Pragma},
-    {"vprobe", VpNodeKind::VProbe},         {"defun", VpNodeKind::Defun},
-    {"aggr", VpNodeKind::Aggr},             {"defaggr", VpNodeKind::DefAggr},
-    {"defbag", VpNodeKind::DefBag},         {"definteger", VpNodeKind::DefInteger},
-    {"defstring", VpNodeKind::DefString},   {"cond", VpNodeKind::Cond},
-    {"for", VpNodeKind::For},               {"break", VpNodeKind::Break},
-    {"continue", VpNodeKind::Continue},     {"return", VpNodeKind::Return},
-    {"do", VpNodeKind::Do},                 {"try", VpNodeKind::Try},
+    {"version", VpNodeKind::Version},
+    {"pragma", VpNodeKind::Pragma},
+    {"vprobe", VpNodeKind::VProbe},
+    {"defun", VpNodeKind::Defun},
+    {"aggr", VpNodeKind::Aggr},
+    {"defaggr", VpNodeKind::DefAggr},
+    {"defbag", VpNodeKind::DefBag},
+    {"definteger", VpNodeKind::DefInteger},
+    {"defstring", VpNodeKind::DefString},
+    {"cond", VpNodeKind::Cond},
+    {"for", VpNodeKind::For},
+    {"break", VpNodeKind::Break},
+    {"continue", VpNodeKind::Continue},
+    {"return", VpNodeKind::Return},
+    {"do", VpNodeKind::Do},
+    {"try", VpNodeKind::Try},
 };
 
-constexpr std::string_view kOperators[] = {"+", "-",  "*",  "/",  "%",  "<<", ">>", "!", "||", "&&",
-                                           ">", "<",  ">=", "<=", "==", "!=", "~",  "|", "&",  "^"};
+constexpr std::string_view kOperators[] = {"+", "-", "*",  "/",  "%",  "<<", ">>", "!", "||", "&&",
+                                           ">", "<", ">=", "<=", "==", "!=", "~",  "|", "&",  "^"};
 
 class Reader {
   public:

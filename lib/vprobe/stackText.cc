@@ -93,10 +93,17 @@ std::optional<std::vector<VpParsedAddress>> VpStackParse(std::string_view text) 
             return {};
         }
         switch (kind) {
-            case '_': place.address = *number; break;
-            case '+': place.address += *number; break;
-            case '-': place.address -= *number; break;
-            default: return {};
+            case '_':
+                place.address = *number;
+                break;
+            case '+':
+                place.address += *number;
+                break;
+            case '-':
+                place.address -= *number;
+                break;
+            default:
+                return {};
         }
         if (addresses.size() < kVpMaxFrames) {
             addresses.push_back(place);

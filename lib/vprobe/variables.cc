@@ -57,7 +57,8 @@ void* VpHeapResolve(const VpInstance& instance, VpHeapRef ref) {
     if (!ref) {
         return nullptr;
     }
-    const VpHeap& heap = ref.heap == kVpPerDomainHeap ? instance.perDomainHeap : instance.perHostHeap;
+    const VpHeap& heap =
+        ref.heap == kVpPerDomainHeap ? instance.perDomainHeap : instance.perHostHeap;
     return heap.base + ref.offset;
 }
 

@@ -56,23 +56,104 @@ enum Global : uint64_t {
 
 // By number. Those in front of RAX exist in the monitor alone, but compile here, too: a script may
 // read them in a probe that never fires here.
-constexpr const char* kNames[] = {
-    "APICREGS", "CR0", "CR3", "CR4", "KERNELGSBASE",                   //
-    "CS", "CSBASE", "CSLIMIT", "CSAR", "SS", "SSBASE", "SSLIMIT", "SSAR",  //
-    "DS", "DSBASE", "DSLIMIT", "DSAR", "ES", "ESBASE", "ESLIMIT", "ESAR",  //
-    "FS", "FSBASE", "FSLIMIT", "FSAR", "GS", "GSBASE", "GSLIMIT", "GSAR",  //
-    "TR", "TRBASE", "TRLIMIT", "TRAR", "LDTR", "LDTRBASE", "LDTRLIMIT", "LDTRAR",
-    "GDTRBASE", "GDTRLIMIT", "IDTRBASE", "IDTRLIMIT",  //
-    "VMCS_EXIT_REASON", "VMCS_EXIT_INTR_INFO", "VMCS_INSTR_INFO", "VMCS_EXIT_INTR_ERR",
-    "VMCS_INSTRLEN", "VMCS_EXIT_QUAL", "VMCS_IDTVEC_INFO", "VMCS_IDTVEC_ERR",
-    "VMCS_VMENTRY_INTR_INFO", "VMCS_VMENTRY_XCP_ERR",  //
-    "VMCB_EXITCODE", "VMCB_EXITINFO1", "VMCB_EXITINFO2", "VMCB_EXITINTINFO", "VMCB_EVENTINJ",
-    "VMCB_TLBCTL", "VMCB_VAPIC",  //
-    "RAX", "RBX", "RCX", "RDX", "RSI", "RDI", "RSP", "RBP",  //
-    "R8", "R9", "R10", "R11", "R12", "R13", "R14", "R15",    //
-    "PCPUID", "NUMVCPUS", "THREADID", "WORLDID", "CARTELID", "GROUPID", "ISVMM", "VCPUID",  //
-    "CR2", "CR8", "DR6", "DR7", "RIP", "RFLAGS", "SMM", "EFER", "APIC_BASEPA",              //
-    "SELSTATE", "HVSTATE", "EMULATION_MODE", "MEMSCHED_ADDR", "THREADNAME", "sysinfo", "genmce"};
+constexpr const char* kNames[] = {"APICREGS",
+                                  "CR0",
+                                  "CR3",
+                                  "CR4",
+                                  "KERNELGSBASE",  //
+                                  "CS",
+                                  "CSBASE",
+                                  "CSLIMIT",
+                                  "CSAR",
+                                  "SS",
+                                  "SSBASE",
+                                  "SSLIMIT",
+                                  "SSAR",  //
+                                  "DS",
+                                  "DSBASE",
+                                  "DSLIMIT",
+                                  "DSAR",
+                                  "ES",
+                                  "ESBASE",
+                                  "ESLIMIT",
+                                  "ESAR",  //
+                                  "FS",
+                                  "FSBASE",
+                                  "FSLIMIT",
+                                  "FSAR",
+                                  "GS",
+                                  "GSBASE",
+                                  "GSLIMIT",
+                                  "GSAR",  //
+                                  "TR",
+                                  "TRBASE",
+                                  "TRLIMIT",
+                                  "TRAR",
+                                  "LDTR",
+                                  "LDTRBASE",
+                                  "LDTRLIMIT",
+                                  "LDTRAR",
+                                  "GDTRBASE",
+                                  "GDTRLIMIT",
+                                  "IDTRBASE",
+                                  "IDTRLIMIT",  //
+                                  "VMCS_EXIT_REASON",
+                                  "VMCS_EXIT_INTR_INFO",
+                                  "VMCS_INSTR_INFO",
+                                  "VMCS_EXIT_INTR_ERR",
+                                  "VMCS_INSTRLEN",
+                                  "VMCS_EXIT_QUAL",
+                                  "VMCS_IDTVEC_INFO",
+                                  "VMCS_IDTVEC_ERR",
+                                  "VMCS_VMENTRY_INTR_INFO",
+                                  "VMCS_VMENTRY_XCP_ERR",  //
+                                  "VMCB_EXITCODE",
+                                  "VMCB_EXITINFO1",
+                                  "VMCB_EXITINFO2",
+                                  "VMCB_EXITINTINFO",
+                                  "VMCB_EVENTINJ",
+                                  "VMCB_TLBCTL",
+                                  "VMCB_VAPIC",  //
+                                  "RAX",
+                                  "RBX",
+                                  "RCX",
+                                  "RDX",
+                                  "RSI",
+                                  "RDI",
+                                  "RSP",
+                                  "RBP",  //
+                                  "R8",
+                                  "R9",
+                                  "R10",
+                                  "R11",
+                                  "R12",
+                                  "R13",
+                                  "R14",
+                                  "R15",  //
+                                  "PCPUID",
+                                  "NUMVCPUS",
+                                  "THREADID",
+                                  "WORLDID",
+                                  "CARTELID",
+                                  "GROUPID",
+                                  "ISVMM",
+                                  "VCPUID",  //
+                                  "CR2",
+                                  "CR8",
+                                  "DR6",
+                                  "DR7",
+                                  "RIP",
+                                  "RFLAGS",
+                                  "SMM",
+                                  "EFER",
+                                  "APIC_BASEPA",  //
+                                  "SELSTATE",
+                                  "HVSTATE",
+                                  "EMULATION_MODE",
+                                  "MEMSCHED_ADDR",
+                                  "THREADNAME",
+                                  "sysinfo",
+                                  "genmce"};
 static_assert(std::size(kNames) == GLOBALS);
 
 constexpr int kGeneralRegisters[] = {VCPU_RAX, VCPU_RBX, VCPU_RCX, VCPU_RDX,
@@ -101,8 +182,8 @@ constexpr auto kRows = [] {
 int CurrentVCPU(uint64_t global) {
     const int vcpu = QEV_GetCurrentVCPU();
     if (vcpu < 0) {
-        VpThrow("GlobalVarError",
-                "global variable %s is not accessible from a non-vcpu qev thread", kNames[global]);
+        VpThrow("GlobalVarError", "global variable %s is not accessible from a non-vcpu qev thread",
+                kNames[global]);
     }
     return vcpu;
 }
@@ -138,20 +219,34 @@ uint64_t HostProcessor() {
 uint64_t ReadVCPU(uint64_t global) {
     const int vcpu = CurrentVCPU(global);
     switch (global) {
-        case GLOBAL_VCPUID: return static_cast<uint64_t>(vcpu);
-        case GLOBAL_RIP: return VC_GetRIP();
-        case GLOBAL_RFLAGS: return VC_GetEFLAGS();
-        case GLOBAL_APIC_BASEPA: return ApicBase(vcpu);
-        case GLOBAL_CR2: return CurrentContext(vcpu).cr2;
-        case GLOBAL_CR8: return CurrentContext(vcpu).cr8;
-        case GLOBAL_DR6: return CurrentContext(vcpu).debugRegisters[6];
-        case GLOBAL_DR7: return CurrentContext(vcpu).debugRegisters[7];
-        case GLOBAL_SMM: return CurrentContext(vcpu).inSMM;
-        case GLOBAL_EFER: return CurrentContext(vcpu).efer;
-        case GLOBAL_SELSTATE: return CurrentContext(vcpu).segmentState;
-        case GLOBAL_HVSTATE: return CurrentContext(vcpu).nestedGuest;
-        case GLOBAL_EMULATION_MODE: return CurrentContext(vcpu).codeSize;
-        default: return GeneralRegister(global - GLOBAL_RAX);
+        case GLOBAL_VCPUID:
+            return static_cast<uint64_t>(vcpu);
+        case GLOBAL_RIP:
+            return VC_GetRIP();
+        case GLOBAL_RFLAGS:
+            return VC_GetEFLAGS();
+        case GLOBAL_APIC_BASEPA:
+            return ApicBase(vcpu);
+        case GLOBAL_CR2:
+            return CurrentContext(vcpu).cr2;
+        case GLOBAL_CR8:
+            return CurrentContext(vcpu).cr8;
+        case GLOBAL_DR6:
+            return CurrentContext(vcpu).debugRegisters[6];
+        case GLOBAL_DR7:
+            return CurrentContext(vcpu).debugRegisters[7];
+        case GLOBAL_SMM:
+            return CurrentContext(vcpu).inSMM;
+        case GLOBAL_EFER:
+            return CurrentContext(vcpu).efer;
+        case GLOBAL_SELSTATE:
+            return CurrentContext(vcpu).segmentState;
+        case GLOBAL_HVSTATE:
+            return CurrentContext(vcpu).nestedGuest;
+        case GLOBAL_EMULATION_MODE:
+            return CurrentContext(vcpu).codeSize;
+        default:
+            return GeneralRegister(global - GLOBAL_RAX);
     }
 }
 
@@ -211,18 +306,23 @@ std::span<const VpBuiltin> VpEnvBuiltins() { return kRows; }
 
 uint64_t VpEnvGlobal(uint64_t number, uint64_t target) {
     switch (number) {
-        case GLOBAL_PCPUID: return HostProcessor();
-        case GLOBAL_NUMVCPUS: return static_cast<uint64_t>(theCurrentVM->numVCPUs);
-        case GLOBAL_THREADID: return static_cast<uint64_t>(gettid());
+        case GLOBAL_PCPUID:
+            return HostProcessor();
+        case GLOBAL_NUMVCPUS:
+            return static_cast<uint64_t>(theCurrentVM->numVCPUs);
+        case GLOBAL_THREADID:
+            return static_cast<uint64_t>(gettid());
         case GLOBAL_WORLDID:
         case GLOBAL_CARTELID:
         case GLOBAL_GROUPID:
             VpThrow("GlobalVarError", "%s is not available on hosted platforms", kNames[number]);
-        case GLOBAL_ISVMM: return 0;
+        case GLOBAL_ISVMM:
+            return 0;
         case GLOBAL_THREADNAME:
             VpStoreString(VpResolveTarget(target, "THREADNAME"), VThread_CurName());
             return target;
-        default: break;
+        default:
+            break;
     }
     if (number < GLOBAL_RAX || number >= GLOBAL_MEMSCHED_ADDR) {
         VpThrow("GlobalVarError", "global variable not found in qev");
@@ -230,8 +330,7 @@ uint64_t VpEnvGlobal(uint64_t number, uint64_t target) {
     return ReadVCPU(number);
 }
 
-void VpEnvRead(VpAddress kind, uint64_t address, void* buffer, size_t length,
-               const char* builtin) {
+void VpEnvRead(VpAddress kind, uint64_t address, void* buffer, size_t length, const char* builtin) {
     if (theCurrentVM == nullptr || theCurrentVM->runState != VM_RUNNING) {
         VpThrow("GuestMemReadError", "%s: the VM is not running", builtin);
     }

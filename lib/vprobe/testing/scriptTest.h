@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/thread/vthread.h"
 #include "lib/vprobe/drain.h"
 #include "lib/vprobe/engine.h"
 #include "lib/vprobe/environment.h"
@@ -50,9 +51,10 @@ class TextFile {
 class Engine {
   public:
     Engine() {
+        VThread_Init("test");
         VpEngineInit();
-        _code = static_cast<VpTransStore*>(mmap(nullptr, kCodeSize, PROT_READ | PROT_WRITE,
-                                                MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+        _code = static_cast<VpTransStore*>(
+            mmap(nullptr, kCodeSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
         _code->capacity = kCodeSize - sizeof(VpTransStore);
         VpInstanceStart({.execState = &_memory->execState,
                          .transStore = _code,
@@ -98,9 +100,10 @@ class Engine {
     std::vector<std::unique_ptr<VpThreadCtx>> _contexts;
 };
 
-// What a script prints whose probes are at Disk_IOStart, which fires once with the values; or why it
-// doesn't load.
-inline std::string Run(const std::string& script, std::initializer_list<uint64_t> values = {}) {
+// What a script prints whose probes are at Disk_IOStart, which fires once with the values; or why
+// it doesn't load.
+inline std::string RunScript(const std::string& script,
+                             std::initializer_list<uint64_t> values = {}) {
     TextFile output;
     VpDrain_SetFiles(output.Get(), output.Get());
     std::string error;
@@ -119,7 +122,7 @@ inline std::string Run(const std::string& script, std::initializer_list<uint64_t
 }
 // The same with a body alone.
 inline std::string RunBody(const std::string& body, std::initializer_list<uint64_t> values = {}) {
-    return Run("(vprobe Disk_IOStart " + body + ")", values);
+    return RunScript("(vprobe Disk_IOStart " + body + ")", values);
 }
 
 }  // namespace scriptTest
