@@ -470,6 +470,14 @@ void SVGAScreen_BindTargetImage(uint32_t id, const Svga3dImageId& image) {
     SVGAScreen_RequestFullFrame(*screen);
 }
 
+void SVGAScreen_SetTargetSurface(uint32_t id, uint32_t surface) {
+    SVGAScreen* const screen = SVGAScreen_Get(id);
+    if (screen != nullptr && screen->surface != surface) {
+        screen->surface = surface;
+        Bind(*screen);
+    }
+}
+
 void SVGAScreen_TargetTableChanged() {
     svgaUser.shared->screenTargetTable = SVGA3d_HasScreenTargetTable();
     SVGA3d_HasScreenTargetTable() ? RebuildTargets() : SVGAScreen_RebuildLegacy();

@@ -122,6 +122,8 @@ void SVGAScreen_ApplyObject(const SVGAScreenObject& definition);
 
 void SVGAScreen_DefineTarget(uint32_t id, const SVGAScreenTarget& definition);
 void SVGAScreen_BindTargetImage(uint32_t id, const Svga3dImageId& image);
+// The renderer's surface behind the image that it shows is another one, or kSVGA3dNoId.
+void SVGAScreen_SetTargetSurface(uint32_t id, uint32_t surface);
 // The guest has given a table of screen targets, or has taken it back.
 void SVGAScreen_TargetTableChanged();
 

@@ -73,6 +73,7 @@ struct SVGAGuestImage {
 [[nodiscard]] bool SVGASurface_UpdateImage(const SVGAImage& image, const Svga3dRegion& box);
 [[nodiscard]] bool SVGASurface_UploadImage(const SVGAImage& image, const Svga3dRegion& box);
 [[nodiscard]] bool SVGASurface_UploadAll(SVGASurface* surface);
+void SVGASurface_UploadPending(SVGASurface* surface);  // what the guest has changed, only
 
 // Copy what the renderer has written since the last time.
 [[nodiscard]] bool SVGASurface_ReadbackImage(const SVGAImage& image);

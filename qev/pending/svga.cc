@@ -1,26 +1,23 @@
 // The graphics adapter's 3D.
 #include "devices/svga/svga3d.h"
-#include "devices/svga/svga3dGuestCaps.h"
-#include "devices/svga/svgaScreen.h"
+#include "devices/svga/svgaDX.h"
 #include "qev/pending/pending.h"
 
-PENDING bool SVGA3d_IsBuilt() { return false; }
-PENDING void SVGA3d_Init() { SVGA3dCaps_Init(); }
-PENDING void SVGA3d_Exit() { SVGA3dCaps_Exit(); }
-PENDING void SVGA3d_FifoOff() {}
-PENDING void SVGA3d_BecomeActive() {}
-PENDING void SVGA3d_CheckIdle() {}
-PENDING void SVGA3d_Reclaim() {}
-PENDING void SVGA3d_FlushSurfaces() {}
-PENDING void SVGA3d_DestroyObjects() {}
-PENDING void SVGA3d_BeforeRendererChange() {}
-PENDING void SVGA3d_RendererLost() {}
-PENDING bool SVGA3d_HasScreenTargetTable() { return false; }
-PENDING bool SVGA3d_ReadScreenTarget(uint32_t, SVGAScreenTarget*) { return false; }
-PENDING bool SVGA3d_WriteScreenTarget(uint32_t, const SVGAScreenTarget&) { return false; }
-PENDING bool SVGA3d_IsScreenTarget(uint32_t, uint32_t, uint32_t) { return false; }
-PENDING uint32_t SVGA3d_GetHostSurface(uint32_t) { return kSVGA3dNoId; }
-PENDING bool SVGA3d_HasGart() { return false; }
 PENDING CheckpointResult SVGA3d_Checkpoint(CheckpointState*) { return CHECKPOINT_DONE; }
-PENDING void SVGA3d_CheckpointPhase(CheckpointMode) {}
 PENDING uint64_t SVGA3d_GetCheckpointSize() { return 0; }
+
+PENDING void SVGADX_Init(bool) {}
+PENDING void SVGADX_Exit() {}
+PENDING void SVGADX_DestroyViews(uint32_t) {}
+PENDING void SVGADX_ClearPrepared(uint32_t) {}
+PENDING void SVGADX_ReadbackAll() {}
+PENDING void SVGADX_EvictAll() {}
+PENDING void SVGADX_DestroyAll() {}
+PENDING void SVGADX_ReleaseHostResources() {}
+PENDING uint32_t SVGADX_CountHostContexts() { return 0; }
+PENDING void SVGADX_MaintainTables() {}
+PENDING void SVGADXContext_Evict(uint32_t) {}
+PENDING void SVGADXContext_RepointSurface(uint32_t, uint32_t) {}
+PENDING void SVGADXContext_UnbindSurface(uint32_t) {}
+PENDING bool SVGADXContext_IsSurfaceBound(uint32_t) { return false; }
+PENDING bool SVGADXContext_CheckAll() { return true; }

@@ -2,7 +2,6 @@
 #include "qev/calls/tools.h"
 #include "lib/user/msg.h"
 #include "qev/calls/diskWipe.h"
-#include "qev/calls/sharedFolders.h"
 #include "qev/calls/toolsBackup.h"
 #include "qev/pending/pending.h"
 
@@ -54,4 +53,3 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
     done(data, false, error);
 }
 PENDING void DnD_SetGuestVersion(int32_t) {}
-PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
