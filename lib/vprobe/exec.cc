@@ -374,7 +374,10 @@ void Account(VpThreadCtx* context, const VpProbe& probe, uint64_t start) {
 
 void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, uint32_t mask,
           const void* stackFrame) {
-    VpThreadCtx* const context = VpCurrentCtx();
+    const auto isAttached = [&first] {
+        return __atomic_load_n(&first.attached, __ATOMIC_RELAXED) != 0;
+    };
+    VpThreadCtx* const context = isAttached() ? VpCurrentCtx() : nullptr;
     if (context == nullptr || context->state != VpCtxState::Active) {
         return;
     }
@@ -384,8 +387,8 @@ void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, 
     const uint64_t start = count % kFiringsPerSample == 0 ? __rdtsc() : 0;
 
     if (Begin(context)) {
-        // Looked at again: VpStopScript clears it, and then waits for contexts in use.
-        if ((vprobeExecMask | mask) != 0 && first.attached != 0) {
+        // Looked at again: VpStopScript clears the mask, and then waits for contexts in use.
+        if ((vprobeExecMask | mask) != 0 && isAttached()) {
             EnterInstance(context);
             context->arguments = arguments;
             context->numArguments = numArguments;
