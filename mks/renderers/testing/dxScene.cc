@@ -263,9 +263,11 @@ void DrawMesh(uint32_t cid, const DXSceneDraw& draw, SVGADXContextState* state) 
                                        tokens.size() * sizeof(uint32_t)});
         ASSERT_NE(state->stages[stage].shaderId, MKS_RENDER_NO_ID);
         const std::vector<uint32_t>& constants = draw.constants[stage];
-        state->stages[stage].constantBuffers[0] = {
-            DefineBuffer(constants, MKS_SURFACE_CONSTANT_BUFFER), 0,
-            static_cast<uint32_t>(constants.size() * sizeof(uint32_t))};
+        if (!constants.empty()) {
+            state->stages[stage].constantBuffers[0] = {
+                DefineBuffer(constants, MKS_SURFACE_CONSTANT_BUFFER), 0,
+                static_cast<uint32_t>(constants.size() * sizeof(uint32_t))};
+        }
     }
     if (!draw.texels.empty()) {
         state->stages[1].shaderResourceViewIds[0] = ops.DXDefineShaderResourceView(
