@@ -8,10 +8,6 @@
 
 namespace {
 
-// Of the language.
-constexpr int kMajor = 1;
-constexpr int kMinor = 0;
-
 constexpr size_t kMostParameters = 32;
 constexpr uint64_t kMostKeys = 20;      // of one type, in an `aggr`
 constexpr uint64_t kMostKeyWords = 16;  // of both types, in a `defaggr`
@@ -208,22 +204,22 @@ void Checker::CheckVersion(const VpNode& form) {
     if (major < 0 || minor < 0) {
         VpCompileError("the major and minor version (%lld.%lld) cannot be negative", major, minor);
     }
-    if (major > kMajor) {
+    if (major > kVpMajor) {
         VpCompileError(
             "this VProbes installation has a VP version of %u.%u. The requested file's version is "
             "%lld.%lld which is incompatible.",
-            kMajor, kMinor, major, minor);
+            kVpMajor, kVpMinor, major, minor);
     }
-    if (major < kMajor) {
+    if (major < kVpMajor) {
         Log("Warning: This VProbes installation has a VP version of %u.%u. The requested file's "
             "version is %lld.%lld which is smaller in the major version. We will run the requested "
             "VP file but there might be issues due to the major version mismatch.\n",
-            kMajor, kMinor, major, minor);
-    } else if (minor > kMinor) {
+            kVpMajor, kVpMinor, major, minor);
+    } else if (minor > kVpMinor) {
         Log("Warning: This VProbes installation has a VP version of %u.%u. The requested file's "
             "version is %lld.%lld which is larger in the minor version. We will run the requested "
             "VP file but there might be issues due to the minor version mismatch.\n",
-            kMajor, kMinor, major, minor);
+            kVpMajor, kVpMinor, major, minor);
     }
 }
 
