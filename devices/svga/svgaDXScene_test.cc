@@ -98,8 +98,8 @@ SVGADXScene::Context SVGADXScene::Begin(uint32_t cid, const DXScene& scene, uint
     Put(1189, {0, depth.sid, kDXSceneDepthFormat, SVGADX_TEXTURE2D, 0, 0, 1, 0});
     Put(1161, {0, 0});
     Words viewport = {0};
-    Append(&viewport, SVGADXViewport{0, 0, static_cast<float>(width), static_cast<float>(height), 0,
-                                     1});
+    Append(&viewport,
+           SVGADXViewport{0, 0, static_cast<float>(width), static_cast<float>(height), 0, 1});
     Put(1174, viewport);
     Put(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
     Words color = {0};
@@ -177,10 +177,10 @@ void SVGADXScene::BindMesh(Context* context, const DXSceneDraw& draw) {
 void SVGADXScene::BindStates(Context* context, const DXSceneDraw& draw) {
     Words blend = {context->NewId(SVGA_COTABLE_BLENDSTATE), 0};
     for (const MKSRenderBlendTarget& target : draw.blend.targets) {
-        Append(&blend, SVGADXBlendTarget{target.blendEnable, target.srcBlend, target.destBlend,
-                                         target.blendOp, target.srcBlendAlpha,
-                                         target.destBlendAlpha, target.blendOpAlpha,
-                                         target.renderTargetWriteMask, 0, 0, 0});
+        Append(&blend,
+               SVGADXBlendTarget{target.blendEnable, target.srcBlend, target.destBlend,
+                                 target.blendOp, target.srcBlendAlpha, target.destBlendAlpha,
+                                 target.blendOpAlpha, target.renderTargetWriteMask, 0, 0, 0});
     }
     Put(1193, blend);
     Words setBlend = {blend[0]};
@@ -286,7 +286,8 @@ TEST_F(SVGADXScene, IsTheSameAtAllSizes) {
 }
 
 TEST_F(SVGADXScene, ContextsDontDisturbEachOther) {
-    const DXScene scenes[] = {DXScene_Read(kScenes + "scene-dx10"), DXScene_Read(kScenes + "scene-dx10-instances")};
+    const DXScene scenes[] = {DXScene_Read(kScenes + "scene-dx10"),
+                              DXScene_Read(kScenes + "scene-dx10-instances")};
     Context contexts[] = {Begin(0, scenes[0], 128, 128), Begin(1, scenes[1], 200, 100)};
     for (size_t i = 0; i < std::max(scenes[0].draws.size(), scenes[1].draws.size()); i++) {
         for (size_t n = 0; n < std::size(scenes); n++) {

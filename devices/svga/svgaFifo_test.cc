@@ -19,7 +19,6 @@ using svgaGuest::kHeaderStep;
 using svgaGuest::kPorts;
 using svgaGuest::Words;
 
-
 enum CommandId : uint32_t {
     UPDATE = 1,
     RECT_COPY = 3,

@@ -126,18 +126,17 @@ class Driver : public Guest {
     Mob DefineMob(uint32_t size) {
         constexpr uint32_t kDefineMob = 1135;
         const Mob mob = {numMobs_++, Allocate(size), size};
-        Put(kDefineMob, {mob.id, SVGA_MOB_RANGE, static_cast<uint32_t>(mob.address >> kPageShift),
-                         0, size});
+        Put(kDefineMob,
+            {mob.id, SVGA_MOB_RANGE, static_cast<uint32_t>(mob.address >> kPageShift), 0, size});
         return mob;
     }
 
     Surface DefineSurface(const SurfaceDesc& desc) {
         constexpr uint32_t kDefineSurface = 1134;
         constexpr uint32_t kBindSurface = 1099;
-        const Surface surface = {
-            numSurfaces_++,
-            DefineMob(SVGA3dSurface_GetBackingSize(desc.format, desc.flags, desc.extent,
-                                                   desc.numMipLevels, desc.arraySize, 1, 0))};
+        const Surface surface = {numSurfaces_++, DefineMob(SVGA3dSurface_GetBackingSize(
+                                                     desc.format, desc.flags, desc.extent,
+                                                     desc.numMipLevels, desc.arraySize, 1, 0))};
         Put(kDefineSurface,
             {surface.sid, static_cast<uint32_t>(desc.flags), desc.format, desc.numMipLevels, 0, 0,
              desc.extent.width, desc.extent.height, desc.extent.depth, desc.arraySize, 0});

@@ -258,9 +258,9 @@ void DrawMesh(uint32_t cid, const DXSceneDraw& draw, SVGADXContextState* state) 
     const MKSRenderOpsTable& ops = mksRenderOps.active;
     for (uint32_t stage = 0; stage < draw.shaders.size(); stage++) {
         const std::vector<uint32_t>& tokens = draw.shaders[stage];
-        state->stages[stage].shaderId =
-            ops.DXDefineShader(stage, {reinterpret_cast<const uint8_t*>(tokens.data()),
-                                       tokens.size() * sizeof(uint32_t)});
+        state->stages[stage].shaderId = ops.DXDefineShader(
+            stage,
+            {reinterpret_cast<const uint8_t*>(tokens.data()), tokens.size() * sizeof(uint32_t)});
         ASSERT_NE(state->stages[stage].shaderId, MKS_RENDER_NO_ID);
         const std::vector<uint32_t>& constants = draw.constants[stage];
         if (!constants.empty()) {
