@@ -106,7 +106,8 @@ TEST(StackText, Parses) {
 }
 
 TEST(StackText, IsCutBetweenAddresses) {
-    VpStackTrace stack{.domain = VP_DOMAIN_QEV, .numAddresses = 3, .addresses = {0x1000, 0x1010, 8}};
+    VpStackTrace stack{
+        .domain = VP_DOMAIN_QEV, .numAddresses = 3, .addresses = {0x1000, 0x1010, 8}};
     EXPECT_EQ(VpStackFormat(stack, 255), "QEV_1000+10_8");
     EXPECT_EQ(VpStackFormat(stack, 15), "QEV_1000+10_...");
     EXPECT_EQ(VpStackFormat(stack, 14), "QEV_1000_...");
@@ -157,14 +158,13 @@ TEST_F(Table, Formats) {
     EXPECT_EQ(Print(""), "");
     Add(0, "ab", 3);
     const auto error = [](const std::string& format, const std::string& reason) {
-        return "VProbe drain error: printa(a): error in format string: \"" + format + "\": " +
-               reason + "\n";
+        return "VProbe drain error: printa(a): error in format string: \"" + format +
+               "\": " + reason + "\n";
     };
     EXPECT_EQ(Print("%0$=x %1$=s%% %count$=d,%avg$03u,%pct$=u"),
               "intKey0 strKey0% count,avg,pct%\n0x0 ab% 1,003,100.0%\n");
     EXPECT_EQ(Print("%1$-5s|%0$6x|%0$-6X|"), "strKey0|intKey0|intKey0|\nab   |   0x0|0X0   |\n");
-    EXPECT_EQ(Print("%d%s%d%d%d%d%d%d"),
-              error("%d%s%d%d%d%d%d%d", "extra conversion specifiers."));
+    EXPECT_EQ(Print("%d%s%d%d%d%d%d%d"), error("%d%s%d%d%d%d%d%d", "extra conversion specifiers."));
     EXPECT_EQ(Print("%s"), error("%s", "type mismatch in conversion specifier."));
     EXPECT_EQ(Print("%q"), error("%q", "invalid flag in conversion specifier."));
     EXPECT_EQ(Print("%"), error("%", "invalid format specifier."));
