@@ -328,8 +328,8 @@ bool MayBreakLock(const DiskHandle* disk) {
                           "eject the disc from inside the guest, and retry this operation.");
         return false;
     }
-    const bool cautious = ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") &&
-                          !ToolInstall_IsActive(disk->name);
+    const bool cautious =
+        ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") && !ToolInstall_IsActive(disk->name);
     return MsgQuestion(Msg_YesNoButtons, cautious ? kNo : kYes,
                        "@&!*@*@(msg.cdromdisconnect.locked)The guest operating system has locked "
                        "the CD-ROM door and is probably using the CD-ROM, which can prevent the "

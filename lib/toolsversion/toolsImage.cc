@@ -343,8 +343,8 @@ ToolsISOReader::Result ToolsISO_OpenFiles(const std::string& image, ToolsISOHash
         return result;
     }
     const auto read = [](void* context, void* buffer, size_t length, uint64_t offset) {
-        return static_cast<ToolsISOReader*>(context)->Read(
-            {static_cast<uint8_t*>(buffer), length}, offset);
+        return static_cast<ToolsISOReader*>(context)->Read({static_cast<uint8_t*>(buffer), length},
+                                                           offset);
     };
     const auto close = [](void* context) {
         delete static_cast<ToolsISOReader*>(context);

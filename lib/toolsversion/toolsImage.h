@@ -16,9 +16,9 @@
 // Signed is all before the signature. lib/cdromlib/toolsISO.h has the call that drives use.
 //
 // An image can also be on a web server: its name is then an "http://" or "https://" URL, and the
-// other files' URLs have their ending behind the first ".iso". What comes over plain HTTP counts only
-// with signed hashes. Reads of URLs block, each for up to 15 seconds, and belong to the thread of the
-// poll loop.
+// other files' URLs have their ending behind the first ".iso". What comes over plain HTTP counts
+// only with signed hashes. Reads of URLs block, each for up to 15 seconds, and belong to the thread
+// of the poll loop.
 #pragma once
 
 #include <strings.h>
@@ -56,7 +56,8 @@ bool ToolsISO_IsURL(const std::string& name);
 // A file or URL, open for reading. One thread at a time.
 class ToolsISOFile {
   public:
-    static std::unique_ptr<ToolsISOFile> Open(const std::string& name);  // null, and a line in the log
+    static std::unique_ptr<ToolsISOFile> Open(
+        const std::string& name);  // null, and a line in the log
     virtual ~ToolsISOFile() = default;
 
     uint64_t Size() const { return size_; }

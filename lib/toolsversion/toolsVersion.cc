@@ -277,10 +277,10 @@ std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
 
 std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOTrust need) {
     std::unique_ptr<Iso9660Reader> reader;
-    if (ToolsISO_OpenFiles(image.path,
-                           need == ToolsISOTrust::Signed ? ToolsISOHashes::Required
-                                                         : ToolsISOHashes::Optional,
-                           image.extensions, &reader) != ToolsISOReader::Result::Success) {
+    if (ToolsISO_OpenFiles(
+            image.path,
+            need == ToolsISOTrust::Signed ? ToolsISOHashes::Required : ToolsISOHashes::Optional,
+            image.extensions, &reader) != ToolsISOReader::Result::Success) {
         Log("Failed to open Tools ISO image.\n");
         return {};
     }

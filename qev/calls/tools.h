@@ -78,7 +78,7 @@ int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDo
                       const std::optional<std::string>& path, bool upgradeOnly);
 void ToolInstall_BeginDefault();
 void ToolInstall_BeginWithImage(const std::string& path);
-void ToolInstall_Cancel();  // nothing happens when they aren't being installed
+void ToolInstall_Cancel();                 // nothing happens when they aren't being installed
 void Tools_SetSpecialGuestShellFolders();  // redirects the user's folders to shared ones
 
 enum GuestVarsFlags : int {

@@ -45,18 +45,17 @@ enum Question : int32_t {  // in the place of an error, with RUNNING
 
 // Guarded by the VM lock.
 struct Deployment {
-    std::string package;    // on the host; empty when there is none
-    std::string guestPath;  // where it is copied to
-    bool listens = false;   // to the guest's reports
+    std::string package;       // on the host; empty when there is none
+    std::string guestPath;     // where it is copied to
+    bool listens = false;      // to the guest's reports
     ToolsDeployPkgState last;  // that the guest has reported
 };
 Deployment deployment;
 
 bool Publish(const ToolsDeployPkgState& state) {
     Tools_ChangeFields([&](ToolsFields* fields) {
-        fields->deployPkgState = {.state = state.state,
-                                  .error = state.errorCode,
-                                  .message = state.errorMessage};
+        fields->deployPkgState = {
+            .state = state.state, .error = state.errorCode, .message = state.errorMessage};
         return true;
     });
     Log("DEPLOYPKG: %s: state=%d, code=%d, message=%s\n", "ToolsDeployPkgPublishState", state.state,
@@ -130,8 +129,7 @@ int ReadPackage(PackageFile* file, std::span<uint8_t> data, uint64_t offset, uin
     if (!ObjLib_Failed(error)) {
         return 0;
     }
-    Log("DEPLOYPKG: Failed to read @%lu, %u bytes: %s\n", offset, *count,
-        ObjLib_Err2String(error));
+    Log("DEPLOYPKG: Failed to read @%lu, %u bytes: %s\n", offset, *count, ObjLib_Err2String(error));
     return EIO;
 }
 
@@ -179,9 +177,9 @@ void HaveDirectory(void*, const GuestRpcAnswer& answer) {
     deployment.guestPath = answer.text.substr(0, answer.text.find('\0')) + name;
     const auto file = std::make_shared<PackageFile>();
     file->keys = ConfigDB_GetKeySafeCopy();
-    ObjLibError error = ObjLib_Open(
-        {.path = deployment.package, .keyRing = file->keys ? &*file->keys : nullptr},
-        file->object.Out());
+    ObjLibError error =
+        ObjLib_Open({.path = deployment.package, .keyRing = file->keys ? &*file->keys : nullptr},
+                    file->object.Out());
     if (!ObjLib_Failed(error)) {
         error = ObjLib_GetSize(file->object.Get(), &file->size);
     }
@@ -192,8 +190,9 @@ void HaveDirectory(void*, const GuestRpcAnswer& answer) {
     }
     Publish({.state = COPYING});
     HGFileCopy_TransferFileUsingReader(
-        {.transfer = [file](std::span<uint8_t> data, uint64_t offset,
-                            uint32_t* count) { return ReadPackage(file.get(), data, offset, count); }},
+        {.transfer = [file](
+                         std::span<uint8_t> data, uint64_t offset,
+                         uint32_t* count) { return ReadPackage(file.get(), data, offset, count); }},
         deployment.guestPath,
         {.transport = ToolsGetFileTransport(Tools_GetHgfsChannel(kService).value_or("")),
          .completion =

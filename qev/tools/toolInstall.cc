@@ -410,8 +410,8 @@ void RemindNextTime() {
                         "remind you to install the %s package when you power on the VM. Select "
                         "%s to enable the reminder.\n",
                         kTools, MenuName().c_str(), InstallName().c_str(), ProductState_GetName(),
-                        kTools, Msg_LocalizeButtonLabel(Msg_OKButtons[0]).c_str()) ==
-                   MsgHintAnswer::Ok) {
+                        kTools,
+                        Msg_LocalizeButtonLabel(Msg_OKButtons[0]).c_str()) == MsgHintAnswer::Ok) {
         Log("TOOLS INSTALL User requested %s installation reminder\n", kTools);
         ConfigDB_SetBool(true, kRemind);
         ConfigDB_WriteConfig();

@@ -8,8 +8,8 @@
 //     upgrader.run ARGUMENTS                ──►  the upgrader installs it
 //                                           ◄──  toolinstall.end CODE
 //
-// A file of an earlier upgrader that still runs is renamed, and its directory made if it is missing.
-// Every block of the image is checked as it is read (lib/toolsversion/toolsImage.h).
+// A file of an earlier upgrader that still runs is renamed, and its directory made if it is
+// missing. Every block of the image is checked as it is read (lib/toolsversion/toolsImage.h).
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
@@ -85,11 +85,10 @@ using UpgradePtr = std::shared_ptr<Upgrade>;
 bool ChooseFiles(Upgrade* upgrade, const std::string& directory) {
     const GuestOSId guest = GuestOS_GetId();
     if (GuestOS_IsWindows(guest)) {
-        const char* const onImage = GuestOS_IsWin9x(guest)     ? "ZorvanToolsUpgrader9x.exe"
+        const char* const onImage = GuestOS_IsWin9x(guest)    ? "ZorvanToolsUpgrader9x.exe"
                                     : GuestOS_IsWinNT4(guest) ? "ZorvanToolsUpgraderNT.exe"
                                                               : "ZorvanToolsUpgrader.exe";
-        const char* const inGuest =
-            GuestOS_IsWin9x(guest) ? onImage : "ZorvanToolsUpgrader.exe";
+        const char* const inGuest = GuestOS_IsWin9x(guest) ? onImage : "ZorvanToolsUpgrader.exe";
         upgrade->files = {{onImage, inGuest}};
         upgrade->directory = directory.empty() ? "c:" : directory;
         upgrade->directory += upgrade->directory.ends_with('\\') ? "" : "\\";
@@ -117,8 +116,7 @@ uint64_t GetTime(const Iso9660DirEntry& entry) {
                .tm_mday = date[2],
                .tm_mon = date[1] - 1,
                .tm_year = date[0]};
-    return TimeUtil_UnixTimeToNtTime(
-        timegm(&time) - static_cast<int8_t>(date[6]) * kQuarterS, 0);
+    return TimeUtil_UnixTimeToNtTime(timegm(&time) - static_cast<int8_t>(date[6]) * kQuarterS, 0);
 }
 
 constexpr uint32_t kArchive = 0x20;
@@ -481,8 +479,7 @@ void ToolInstallCopyImage() {
         return ToolInstallCancel(ToolInstallDisc::Disconnect, TOOL_INSTALL_CANCELLED);
     }
     std::unique_ptr<ToolsISOReader> opened;
-    const ToolsISOReader::Result result =
-        ToolsISOReader::Open(*path, HashesNeeded(), {}, &opened);
+    const ToolsISOReader::Result result = ToolsISOReader::Open(*path, HashesNeeded(), {}, &opened);
     if (result != ToolsISOReader::Result::Success) {
         return ToolInstallCancel(ToolInstallDisc::Disconnect,
                                  result == ToolsISOReader::Result::BadSignature

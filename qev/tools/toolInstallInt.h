@@ -71,6 +71,6 @@ void ToolInstallEjectExpressMedia();
 
 // toolInstallGuest.cc
 void ToolInstallCopyImage();
-extern const char kToolsUpgrader[];  // the application in the guest
+extern const char kToolsUpgrader[];                         // the application in the guest
 bool ToolInstallTakeGuestDirectory(std::string directory);  // which wants the image. False if not.
 const char* ToolInstallStartAtShutdown();                   // the answer for the guest

@@ -158,8 +158,7 @@ std::optional<std::string> ToolInstallChooseDevice() {
     int bestScore = 0;
     for (const DeviceConnectable& drive : ListDrives()) {
         const int score = (Disk_NameIsIDE(drive.name) ? 4 : 2) + (drive.connected ? 0 : 1);
-        if (score >= bestScore &&
-            ConfigDB_GetBool(false, "%s.present", drive.name.c_str())) {
+        if (score >= bestScore && ConfigDB_GetBool(false, "%s.present", drive.name.c_str())) {
             best = drive.name;
             bestScore = score;
         }

@@ -1,5 +1,5 @@
-// The tools' versions, their installation and upgrades, and packages for the guest. The shared-folder
-// server plays the guest's file system.
+// The tools' versions, their installation and upgrades, and packages for the guest. The
+// shared-folder server plays the guest's file system.
 #include "qev/tools/toolInstall.h"
 
 #include <filesystem>
@@ -39,8 +39,8 @@ class GuestFiles : public HgfsShareSource {
 };
 GuestFiles* guestFiles;
 HgfsTransport* guestServer;
-std::string image;                    // with the tools; empty for none
-std::vector<std::string> drives;      // what has been connected
+std::string image;                // with the tools; empty for none
+std::vector<std::string> drives;  // what has been connected
 DiskToolsVersion onDisk;
 
 }  // namespace
@@ -97,9 +97,10 @@ class ToolInstall : public toolsTest::Tools {
         EXPECT_FALSE(ObjLib_Failed(ObjLib_Exit()));
     }
     void PowerOn(const std::string& settings) {
-        Configure("ide1:0.present = TRUE\nide1:0.fileName = mine.iso\nide1:0.deviceType = "
-                  "cdrom-image\nsata0:1.present = TRUE\n" +
-                  settings);
+        Configure(
+            "ide1:0.present = TRUE\nide1:0.fileName = mine.iso\nide1:0.deviceType = "
+            "cdrom-image\nsata0:1.present = TRUE\n" +
+            settings);
         theCurrentVM->runState = VM_RUNNING;
         for (const char* module : {"Tools", "ToolInstall", "ToolsDeployPkg"}) {
             ASSERT_TRUE(PowerOnModule(module));
@@ -204,7 +205,8 @@ TEST_F(ToolInstall, ADriveGetsItsDiscBack) {
         EXPECT_EQ(Ask("toolinstall.end", isWindows ? "2" : " 1"), "ok ");
         RunTimers();
         RunTimers();
-        EXPECT_THAT(results, ElementsAre(isWindows ? TOOL_INSTALL_CANCELLED : TOOL_INSTALL_SUCCESS));
+        EXPECT_THAT(results,
+                    ElementsAre(isWindows ? TOOL_INSTALL_CANCELLED : TOOL_INSTALL_SUCCESS));
         if (isWindows) {
             EXPECT_THAT(drives, ElementsAre("ide1:0 off", "ide1:0 on"));
         } else {
@@ -234,7 +236,8 @@ TEST_F(ToolInstall, WhatCantBeInstalledIsRefused) {
         {static_cast<ToolInstallBacking>(7), "/a", TOOL_INSTALL_FAILED},
     };
     for (const auto& test : kCases) {
-        EXPECT_EQ(ToolInstall_Begin({}, Take, nullptr, test.backing, test.path, false), test.result);
+        EXPECT_EQ(ToolInstall_Begin({}, Take, nullptr, test.backing, test.path, false),
+                  test.result);
         EXPECT_THAT(std::exchange(results, {}), ElementsAre(test.result));
         EXPECT_FALSE(ToolInstall_IsActive());
     }
@@ -293,9 +296,12 @@ TEST_F(ToolInstall, APackageIsDeployedOnce) {
         const char* reply;
         int state;
     } kCases[] = {
-        {"", "failed empty args", 3},       {"x", "failed wrong state", 3},
-        {"4 x", "failed wrong errorCode", 3}, {"4 104", "failed msg missing", 3},
-        {"4 103 query", "ok queryNicsSupported", 4}, {"5", "ok ", 5},
+        {"", "failed empty args", 3},
+        {"x", "failed wrong state", 3},
+        {"4 x", "failed wrong errorCode", 3},
+        {"4 104", "failed msg missing", 3},
+        {"4 103 query", "ok queryNicsSupported", 4},
+        {"5", "ok ", 5},
     };
     for (const auto& test : kCases) {
         EXPECT_EQ(Ask("deployPkg.update.state", test.arguments), test.reply) << test.arguments;

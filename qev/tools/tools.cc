@@ -213,9 +213,8 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
 
 template <typename Function>
 void ForEachCommand(Function function) {
-    for (const auto& commands :
-         {toolsCapabilityCommands, toolsOptionCommands, toolsGuestRequestCommands,
-          toolsUpgradeCommands}) {
+    for (const auto& commands : {toolsCapabilityCommands, toolsOptionCommands,
+                                 toolsGuestRequestCommands, toolsUpgradeCommands}) {
         std::ranges::for_each(commands, function);
     }
 }

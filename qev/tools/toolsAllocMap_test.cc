@@ -68,13 +68,12 @@ TEST(ToolsAllocMap, ChunksAreFreeAsAWhole) {
     GuestDiskBitmap guest = {
         .diskBytes = 90 * 65'536 + 1, .blockKB = 16, .used = std::vector<uint8_t>(46)};
     guest.used[1] = 0x80;  // the last quarter of chunk 3
-    const std::vector<ChangeTrackerArea> changed = {{128 * 10 + 127, 2}, {128 * 20, 0},
-                                                    {kCapacity - 1, UINT64_MAX}, {UINT64_MAX, 1}};
+    const std::vector<ChangeTrackerArea> changed = {
+        {128 * 10 + 127, 2}, {128 * 20, 0}, {kCapacity - 1, UINT64_MAX}, {UINT64_MAX, 1}};
     const std::vector<uint8_t> unused =
         ToolsAllocMapCombine(guest, changed, *allocated, 128, kCapacity);
     for (uint32_t chunk = 0; chunk < 100; ++chunk) {
-        const bool expected =
-            chunk < 90 && chunk != 3 && chunk != 10 && chunk != 11 && chunk != 50;
+        const bool expected = chunk < 90 && chunk != 3 && chunk != 10 && chunk != 11 && chunk != 50;
         EXPECT_EQ((unused[chunk / 8] >> chunk % 8 & 1) != 0, expected) << chunk;
     }
 }
@@ -88,11 +87,11 @@ TEST(ToolsAllocMap, NoClusterOfAVolumeIsLost) {
     std::ofstream(volume).close();
     std::filesystem::resize_file(volume, kVolumeBytes);
     std::ofstream(directory.Path("data")) << std::string(3'000'000, 'x');
-    const std::string command = "PATH=$PATH:/sbin:/usr/sbin; exec >/dev/null 2>&1; mkntfs -F -Q -q "
-                                "-s 512 -p 0 -H 255 -S 63 -c 4096 " +
-                                volume + " && ntfscp -f -q " + volume + " " +
-                                directory.Path("data") + " file && ntfscat -f " + volume +
-                                " '$Bitmap' >" + directory.Path("bitmap");
+    const std::string command =
+        "PATH=$PATH:/sbin:/usr/sbin; exec >/dev/null 2>&1; mkntfs -F -Q -q "
+        "-s 512 -p 0 -H 255 -S 63 -c 4096 " +
+        volume + " && ntfscp -f -q " + volume + " " + directory.Path("data") +
+        " file && ntfscat -f " + volume + " '$Bitmap' >" + directory.Path("bitmap");
     if (system(command.c_str()) != 0) {
         GTEST_SKIP() << "needs ntfs-3g's mkntfs, ntfscp and ntfscat";
     }
@@ -100,7 +99,9 @@ TEST(ToolsAllocMap, NoClusterOfAVolumeIsLost) {
     bytes << std::ifstream(directory.Path("bitmap")).rdbuf();
     const std::string clusters = bytes.str();
     ASSERT_GE(clusters.size(), kVolumeBytes / kCluster / 8);
-    const auto isUsed = [&](uint64_t cluster) { return (clusters[cluster / 8] >> cluster % 8 & 1) != 0; };
+    const auto isUsed = [&](uint64_t cluster) {
+        return (clusters[cluster / 8] >> cluster % 8 & 1) != 0;
+    };
 
     for (const uint32_t blockKB : {4, 64, 256, 1024}) {
         SCOPED_TRACE(blockKB);
@@ -117,8 +118,8 @@ TEST(ToolsAllocMap, NoClusterOfAVolumeIsLost) {
         const uint64_t chunks = kVolumeBytes / 512 / kChunkSectors;
         const auto allocated = BitVector_AllocOrPanic(chunks);
         BitVector_SetRange(allocated.get(), 0, chunks, true);
-        const std::vector<uint8_t> unused = ToolsAllocMapCombine(
-            map->disks[0], {}, *allocated, kChunkSectors, kVolumeBytes / 512);
+        const std::vector<uint8_t> unused =
+            ToolsAllocMapCombine(map->disks[0], {}, *allocated, kChunkSectors, kVolumeBytes / 512);
         uint64_t numUnused = 0;
         for (uint64_t chunk = 0; chunk < chunks; ++chunk) {
             const bool isFree = (unused[chunk / 8] >> chunk % 8 & 1) != 0;

@@ -88,18 +88,17 @@ std::optional<std::string> FindFile() {
     if (!name) {
         return std::nullopt;
     }
-    const std::string path =
-        File_IsFullPath(*name) ? *name
-                               : File_PathJoin(ConfigDB_GetConfigDir().value_or("."), *name);
+    const std::string path = File_IsFullPath(*name)
+                                 ? *name
+                                 : File_PathJoin(ConfigDB_GetConfigDir().value_or("."), *name);
     return File_Exists(path) ? std::optional(path) : std::nullopt;
 }
 
 bool CreateFile() {
-    constexpr std::string_view kEmpty =
-        "<?xml version=\"1.0\"?>\n<Mirrane><VM/></Mirrane>\n";
+    constexpr std::string_view kEmpty = "<?xml version=\"1.0\"?>\n<Mirrane><VM/></Mirrane>\n";
     std::string name;
-    File_GetPathName(
-        File_DropExtension(ConfigDB_GetConfigFilePath().value_or("")) + ".qevf", nullptr, &name);
+    File_GetPathName(File_DropExtension(ConfigDB_GetConfigFilePath().value_or("")) + ".qevf",
+                     nullptr, &name);
     name = *ConfigDB_GetString(name.c_str(), kFileKey);
     const std::string path =
         File_IsFullPath(name) ? name : File_PathJoin(ConfigDB_GetConfigDir().value_or("."), name);

@@ -80,7 +80,7 @@ void ToolsRunningStatus_LogHeartbeat(const char* label);
 void ToolsUpgrade_PowerOn();
 void ToolsUpgrade_PowerOff();
 void ToolsUpgrade_Checkpoint(CheckpointState* checkpoint);
-void ToolsUpgrade_ServiceEnded();  // nobody is there to upgrade the tools
+void ToolsUpgrade_ServiceEnded();             // nobody is there to upgrade the tools
 bool ToolsUpgrade_SetPolicy(int32_t policy);  // a ToolsFields::UpgradePolicy. False with a message.
 void ToolsUpgrade_RefreshStatus();            // the host has other tools now
 

@@ -20,8 +20,8 @@
 #include "qev/calls/automation.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
-#include "qev/main/config/hostConfig.h"
 #include "qev/main/config/guestOSSettings.h"
+#include "qev/main/config/hostConfig.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vui.h"
 #include "qev/tools/guestOS.h"
@@ -189,9 +189,7 @@ void SetVersionAndType(const DiskToolsVersion& tools, Disks disks) {
 // ---- Deciding on an upgrade --------------------------------------------------------------------
 
 // Tools that still work but are old: whether they are worth an upgrade.
-bool UpgradesSupportedOld() {
-    return ConfigDB_GetBool(true, "tools.supportedOld.autoupgrade");
-}
+bool UpgradesSupportedOld() { return ConfigDB_GetBool(true, "tools.supportedOld.autoupgrade"); }
 
 // A management client can have asked for one upgrade, which its settings then no longer ask for.
 bool TakeClientsWish() {
@@ -332,9 +330,8 @@ bool Report(uint32_t version, int32_t type, std::string* reply) {
                   version);
         return true;
     }
-    Tools_RunOnMainThread([tools = DiskToolsVersion{static_cast<int32_t>(version), type}] {
-        RecordReport(tools);
-    });
+    Tools_RunOnMainThread(
+        [tools = DiskToolsVersion{static_cast<int32_t>(version), type}] { RecordReport(tools); });
     reply->clear();
     return true;
 }
@@ -349,10 +346,10 @@ bool TakeVersion(void*, const GuestRpcChannelInfo&, std::string_view arguments,
     if (!StrUtil_NextTokenUint32(&version, &position, arguments, " ")) {
         return ToolsRefuse(reply, "Invalid version");
     }
-    const int32_t type = version == kToolsVersionNone           ? TYPE_UNSET
-                         : version == kToolsVersionUnmanaged    ? TYPE_UNKNOWN
+    const int32_t type = version == kToolsVersionNone         ? TYPE_UNSET
+                         : version == kToolsVersionUnmanaged  ? TYPE_UNKNOWN
                          : GuestOS_IsWindows(GuestOS_GetId()) ? TYPE_WINDOWS
-                                                                : TYPE_OTHER;
+                                                              : TYPE_OTHER;
     GUEST_LOG("TOOLS Received tools.set.version rpc call, version = %u, type is %d\n", version,
               type);
     return Report(version, type, reply);
@@ -401,8 +398,7 @@ bool IsUpgradable() {
         }
         case Status::NoTools:
         case Status::Unknown:
-            return static_cast<uint32_t>(Tools_GetVersionAndType().version) <
-                   kPackagedToolsVersion;
+            return static_cast<uint32_t>(Tools_GetVersionAndType().version) < kPackagedToolsVersion;
         default:
             return false;
     }
@@ -447,14 +443,17 @@ bool TakeUpgraderParameters(void*, const GuestRpcChannelInfo&, std::string_view 
 
 constexpr ToolsCommand kCommands[] = {
     {GUESTRPC_SET_VERSION, "setVersionDisable", "tools.set.version", TakeVersion},
-    {GUESTRPC_SET_VERSION_TYPE, "setVersionDisable", "tools.set.versiontype", TakeVersionAndType,
+    {GUESTRPC_SET_VERSION_TYPE,
+     "setVersionDisable",
+     "tools.set.versiontype",
+     TakeVersionAndType,
      {.privilegedOnly = true, .application = "toolbox"}},
-    {GUESTRPC_TOOLS_VERSION_STATUS, "qevGetToolsIsUpgradableDisable", "qev.tools.get_version_status",
-     TellVersionStatus},
+    {GUESTRPC_TOOLS_VERSION_STATUS, "qevGetToolsIsUpgradableDisable",
+     "qev.tools.get_version_status", TellVersionStatus},
     {GUESTRPC_TOOLS_PKG_VERSION, "qevGetToolsPkgVersionDisable", "qev.capability.tools_pkg_version",
      TellPackageVersion},
-    {GUESTRPC_TOOLS_IS_UPGRADABLE, "qevGetToolsIsUpgradableDisable", "qev.capability.tools_is_upgradable",
-     TellIsUpgradable},
+    {GUESTRPC_TOOLS_IS_UPGRADABLE, "qevGetToolsIsUpgradableDisable",
+     "qev.capability.tools_is_upgradable", TellIsUpgradable},
     {GUESTRPC_CAP_AUTO_UPGRADE, "autoUpgradeDisable", "tools.capability.auto_upgrade",
      TakeAutoUpgrade},
     {GUESTRPC_CAP_UPGRADER_PARAMETERS, "upgraderParametersDisable",
