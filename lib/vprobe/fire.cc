@@ -93,11 +93,12 @@ void Attacher::AttachStatic(const VpCompiledProbe& probe) {
         if (probe.name.domain == VP_DOMAIN_VMM &&
             std::ranges::find(kMonitorPoints, static_cast<VProbeStatic>(i)) ==
                 std::end(kMonitorPoints)) {
-            throw AttachFailure{"this monitor never fires " + probe.name.whole};
+            throw AttachFailure{
+                Str_AsprintfOrPanic("this monitor never fires %s", probe.name.whole.c_str())};
         }
         return Append(&staticProbes->rows[i], probe);
     }
-    throw AttachFailure{"invalid static probe: " + probe.name.whole};
+    throw AttachFailure{Str_AsprintfOrPanic("invalid static probe: %s", probe.name.whole.c_str())};
 }
 
 void Attacher::AttachTimer(const VpCompiledProbe& probe) {
