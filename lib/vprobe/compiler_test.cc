@@ -257,7 +257,7 @@ TEST_F(Compiler, AttachesOnlyWhatFires) {
         {"VMM:ENTER:Foo", "dynamic probes in VMM are experimental"},
         {"QEV:VMMLoad", "invalid static probe: QEV:VMMLoad"},
         {"Nothing", "invalid static probe: Nothing"},
-        {"Guest_PF", "this monitor never fires Guest_PF"},
+        {"Guest_PF", "nothing fires the probe Guest_PF here"},
         {"GUEST:ENTER:0x1000", "this monitor has no probes in the guest: GUEST:ENTER:0x1000"},
     };
     for (const auto& test : cases) {
