@@ -91,13 +91,13 @@ constexpr uint64_t kDrawn = SVGA3D_SURFACE_BIND_RENDER_TARGET | SVGA3D_SURFACE_B
 
 TEST_F(SVGADX, ChecksViewsAgainstTheirSurfaces) {
     DefineDXContext(kCid);
-    const uint32_t cube = DefineSurface({.format = kRGBA,
-                                         .extent = {8, 8, 1},
-                                         .numMipLevels = 4,
-                                         .arraySize = 6,
-                                         .flags = kDrawn | SVGA3D_SURFACE_CUBEMAP |
-                                                  SVGA3D_SURFACE_ARRAY})
-                              .sid;
+    const uint32_t cube =
+        DefineSurface({.format = kRGBA,
+                       .extent = {8, 8, 1},
+                       .numMipLevels = 4,
+                       .arraySize = 6,
+                       .flags = kDrawn | SVGA3D_SURFACE_CUBEMAP | SVGA3D_SURFACE_ARRAY})
+            .sid;
     const uint32_t volume = DefineSurface({.format = kRGBA,
                                            .extent = {8, 8, 8},
                                            .numMipLevels = 4,

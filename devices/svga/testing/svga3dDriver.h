@@ -52,7 +52,7 @@ class Driver : public Guest {
 
     // Gives the adapter all object tables.
     void StartDriver() {
-        constexpr uint32_t kEntries = 1024;
+        constexpr uint32_t kEntries = 8192;
         constexpr uint32_t kSetTable = 1115;
         next_ = kFirstByte;
         numMobs_ = numSurfaces_ = 0;

@@ -102,6 +102,22 @@ class DXDriver : public Driver<Guest> {
         BindStates(context, draw);
     }
 
+    void DefineSampler(uint32_t id, const MKSRenderSamplerState& s) {
+        Words words = {id};
+        Append(&words, SVGADXSamplerEntry{.filter = s.filter,
+                                          .addressU = s.addressU,
+                                          .addressV = s.addressV,
+                                          .addressW = s.addressW,
+                                          .mipLODBias = s.mipLODBias,
+                                          .maxAnisotropy = s.maxAnisotropy,
+                                          .comparisonFunc = s.comparisonFunc,
+                                          .borderColor = s.borderColor,
+                                          .minLOD = s.minLOD,
+                                          .maxLOD = s.maxLOD});
+        words.resize(11);  // the rest is reserved
+        Put(1199, words);
+    }
+
   private:
     void BindShaders(DXContext* context, const DXSceneDraw& draw) {
         for (uint32_t stage = 0; stage < draw.shaders.size(); stage++) {
@@ -132,21 +148,9 @@ class DXDriver : public Driver<Guest> {
         const uint32_t view = context->NewId(SVGA_COTABLE_SRVIEW);
         Put(1185, {view, texture.sid, SVGA3D_R8G8B8A8_UNORM, SVGADX_TEXTURE2D, 0, 0, 1, 1});
         Put(1149, {0, SVGA3D_SHADERTYPE_PS, view});
-        const MKSRenderSamplerState& s = draw.sampler;
-        Words sampler = {context->NewId(SVGA_COTABLE_SAMPLER)};
-        Append(&sampler, SVGADXSamplerEntry{.filter = s.filter,
-                                            .addressU = s.addressU,
-                                            .addressV = s.addressV,
-                                            .addressW = s.addressW,
-                                            .mipLODBias = s.mipLODBias,
-                                            .maxAnisotropy = s.maxAnisotropy,
-                                            .comparisonFunc = s.comparisonFunc,
-                                            .borderColor = s.borderColor,
-                                            .minLOD = s.minLOD,
-                                            .maxLOD = s.maxLOD});
-        sampler.resize(11);
-        Put(1199, sampler);
-        Put(1151, {0, SVGA3D_SHADERTYPE_PS, sampler[0]});
+        const uint32_t sampler = context->NewId(SVGA_COTABLE_SAMPLER);
+        DefineSampler(sampler, draw.sampler);
+        Put(1151, {0, SVGA3D_SHADERTYPE_PS, sampler});
     }
 
     void BindMesh(DXContext* context, const DXSceneDraw& draw) {
