@@ -76,8 +76,9 @@ void OnError(AsyncSocketError error, AsyncSocket* asock, void* data) {
     socket->entry.error = error;
     AsyncSocket_Close(asock);
     socket->asock = nullptr;
-    EndRequests(socket, MsgList_Create("@&!*@*@(msg.vsock.error)An error occurred on vSocket %d: %d.",
-                                   socket->entry.id, static_cast<int>(error)));
+    EndRequests(socket,
+                MsgList_Create("@&!*@*@(msg.vsock.error)An error occurred on vSocket %d: %d.",
+                               socket->entry.id, static_cast<int>(error)));
     VSock_Publish();
 }
 
@@ -145,8 +146,8 @@ void OnConnected(AsyncSocket* asock, void*) {
 void Connect(Device*, const ZoradRequest& request, int32_t port) {
     const AsyncSocketPollParams poll = PollParams();
     int error;
-    AsyncSocket* const asock = AsyncSocketQEV_Connect(static_cast<uint32_t>(port), OnConnected,
-                                                      nullptr, &poll, &error);
+    AsyncSocket* const asock =
+        AsyncSocketQEV_Connect(static_cast<uint32_t>(port), OnConnected, nullptr, &poll, &error);
     if (asock == nullptr) {
         return Zorad_ReplyError(
             request, MsgList_Create("@&!*@*@(msg.vsock.connectFailed)Failed to connect to vSocket "
@@ -234,7 +235,7 @@ void CloseSocket(std::unique_ptr<Socket> socket) {
         AsyncSocket_Close(socket->asock);
     }
     EndRequests(socket.get(), MsgList_Create("@&!*@*@(msg.vsock.closed)vSocket %d has been closed.",
-                                         socket->entry.id));
+                                             socket->entry.id));
 }
 
 bool Close(Device*, int32_t id) {

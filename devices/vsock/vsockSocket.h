@@ -125,8 +125,8 @@ void VSock_Stop();
 //
 // EADDRINUSE when the port has a listener; ENETUNREACH without the device.
 [[nodiscard]] int VSockSocket_Listen(uint32_t port, uint32_t backlog, VSockRef* socket);
-// Begins to connect to a port of the guest. VSOCK_EVENT_CONNECTED follows, or VSOCK_EVENT_CLOSED with
-// `error` set, after 2 seconds at the latest.
+// Begins to connect to a port of the guest. VSOCK_EVENT_CONNECTED follows, or VSOCK_EVENT_CLOSED
+// with `error` set, after 2 seconds at the latest.
 [[nodiscard]] int VSockSocket_Connect(uint32_t port, VSockRef* socket);
 // EAGAIN when no connection waits.
 [[nodiscard]] int VSockSocket_Accept(VSockSocket* listener, VSockRef* socket);

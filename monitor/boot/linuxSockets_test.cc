@@ -47,8 +47,9 @@ TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
     // Now the guest listens.
     EXPECT_THAT(RunOnHost(client + "4000 100 connect 2>&1 || true"),
                 Optional(HasSubstr("An error occurred on vSocket")));
-    guest.Run("guestTools listen 4000 16777216 >/tmp/echo 2>&1 &\n"
-              "until grep listening /tmp/echo; do sleep 0.1; done");
+    guest.Run(
+        "guestTools listen 4000 16777216 >/tmp/echo 2>&1 &\n"
+        "until grep listening /tmp/echo; do sleep 0.1; done");
     EXPECT_THAT(RunOnHost(client + "4000 16777216 connect 2>&1"),
                 Optional(HasSubstr("the same 16777216 bytes")));
     EXPECT_EQ(guest.Run("until grep echoed /tmp/echo; do sleep 0.1; done"), "echoed 16777216\n");
