@@ -33,6 +33,7 @@
 #include "vmcore/time/vcpuTimes.h"
 #include "vmcore/userCalls.h"
 #include "vmcore/vcpuProgress.h"
+#include "vmcore/vprobe/vprobeShared.h"
 #include "vmmon/requests.h"
 
 namespace {
@@ -476,6 +477,9 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_POLL_DEADLINE:
             VMMonGuest_WakeClock();
             break;
+        case MONITOR_MSG_VPROBE:
+            MonitorVProbe_Serve(vcpu, msg.As<VProbeMsg>());
+            break;
         case MONITOR_MSG_PAGES_CHANGED:  // nothing here depends on what pages hold
             break;
         case MONITOR_MSG_IO_SPACE:
@@ -869,6 +873,7 @@ void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
 
 void Monitor_ServeExit(MonitorVCPU* vcpu) {
     const kvm_run& run = *vcpu->run;
+    MonitorVProbe_Fire(vcpu, VProbeStatic::HV_Exit, run.exit_reason);
     switch (run.exit_reason) {
         case KVM_EXIT_IO:
             MonitorAccess_ServePort(vcpu);

@@ -2,18 +2,21 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstring>
 #include <memory>
 #include <string_view>
 
+#include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
 #include "lib/thread/vthread.h"
 #include "lib/vprobe/aggregate.h"
 #include "lib/vprobe/engine.h"
+#include "lib/vprobe/environment.h"
 #include "lib/vprobe/exec.h"
 #include "lib/vprobe/stackText.h"
 
@@ -148,6 +151,39 @@ void HandleEntry(VpInstance* instance, const VpEntryHeader& header, const uint8_
     }
 }
 
+// ---- Statistics --------------------------------------------------------------------------------
+
+// Of the running script, for the log: with the setting "vprobe.drainStats" alone. Under
+// safeCallLock.
+struct Statistics {
+    uint64_t entries[VP_ENTRY_KINDS];  // by VpEntryKind
+    uint64_t emptyPasses;
+    uint64_t passes;
+    uint64_t cycles;  // of the passes that weren't empty
+    uint64_t longestPass;
+};
+std::unique_ptr<Statistics> statistics;
+
+void CountPass(int entries, uint64_t cycles) {
+    if (entries == 0) {
+        statistics->emptyPasses++;
+        return;
+    }
+    statistics->passes++;
+    statistics->cycles += cycles;
+    statistics->longestPass = std::max(statistics->longestPass, cycles);
+}
+
+void LogStatistics() {
+    const uint64_t passes = std::max<uint64_t>(statistics->passes, 1);
+    Log("VProbes drain stats: %lu passes of %lu cycles, the longest of %lu; %lu empty ones\n",
+        statistics->passes, statistics->cycles / passes, statistics->longestPass,
+        statistics->emptyPasses);
+    Log("VProbes drain stats: %lu samples, %lu items, %lu errors\n",
+        statistics->entries[VP_ENTRY_SAMPLE], statistics->entries[VP_ENTRY_RUNTIME],
+        statistics->entries[VP_ENTRY_ERROR]);
+}
+
 // ---- Order -------------------------------------------------------------------------------------
 
 // The context whose entry was handled last, and the firing that it belonged to.
@@ -216,6 +252,9 @@ void VpDrain_Drain(void*) {
             continue;
         }
         if (finishing) {
+            if (statistics != nullptr) {
+                LogStatistics();
+            }
             finishRequested = false;
             running = false;
             MXUser_SignalEvent(idleEvent.get());
@@ -231,6 +270,10 @@ bool VpDrain_Create() {
     wakeEvent.reset(MXUser_CreateEvent("vprobeDrainSemaphore", 0));
     idleEvent.reset(MXUser_CreateEvent("vprobeDrainIdle", 0));
     running = finishRequested = exitRequested = false;
+    if (ConfigDB_GetBool(false, "vprobe.drainStats")) {
+        statistics = std::make_unique<Statistics>();
+        Log("VProbes drain stats started.\n");
+    }
     return VThread_CreateThread(VpDrain_Drain, nullptr, "vprobeDrain", &drainThread);
 }
 
@@ -243,6 +286,7 @@ void VpDrain_Destroy() {
     }
     wakeEvent.reset();
     idleEvent.reset();
+    statistics.reset();
 }
 
 void VpDrain_SetFiles(FILE* output, FILE* errors) {
@@ -252,6 +296,10 @@ void VpDrain_SetFiles(FILE* output, FILE* errors) {
 }
 
 void VpDrain_Begin() {
+    if (statistics != nullptr) {
+        const ExclLockScope lock(safeCallLock);
+        *statistics = {};
+    }
     running = true;
     VpDrain_Wake();
 }
@@ -277,6 +325,7 @@ void VpDrain_WakeIfFull(const VpQueue& queue) {
 }
 
 bool VpDrainPass(VpInstance* instance) {
+    const uint64_t start = VpEnvTime();
     int entries = 0;
     for (; entries < kEntriesPerPass; entries++) {
         const uint32_t flags = instance->globalData->flags;
@@ -295,7 +344,13 @@ bool VpDrainPass(VpInstance* instance) {
             break;
         }
         HandleEntry(instance, next.header, next.payload);
+        if (statistics != nullptr) {
+            statistics->entries[next.header.kind]++;
+        }
         VpQueuePop(next.queue, next.header);
+    }
+    if (statistics != nullptr) {
+        CountPass(entries, VpEnvTime() - start);
     }
     if (entries != 0) {
         for (FILE* const file : {outputFile, errorFile}) {
