@@ -1,11 +1,14 @@
 // What guests draw with legacy contexts, by commands alone: with surfaces that the adapter keeps for
 // them, and with surfaces in their own memory.
+#include <map>
+#include <numeric>
+
 #include "devices/svga/svgaContext.h"
 #include "devices/svga/svgaOTable.h"
-#include "devices/svga/testing/svgaDriver.h"
+#include "devices/svga/testing/svga3dDriver.h"
+#include "devices/svga/testing/svgaGLGuest.h"
 #include "lib/svga/svga3dSurface.h"
 #include "mks/lib/stateFFP/testing/legacyCases.h"
-#include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/gl/testing/legacyRenderOps.h"
 
 namespace {
@@ -66,57 +69,72 @@ struct Surface {
     uint32_t faces = 1;  // 6: a cube
 };
 
-constexpr char kHostBacked[] = "virtualHW.version = 9\n";
-constexpr char kGuestBacked[] = "virtualHW.version = 16\n";
+constexpr char kHostBacked[] = "mks.enable3d = TRUE\nmemsize = 64\nvirtualHW.version = 9\n";
+constexpr char kGuestBacked[] = "mks.enable3d = TRUE\nmemsize = 64\nvirtualHW.version = 16\n";
 
-class SVGALegacy : public svgaDriver::Guest {
+class SVGALegacy : public svga3dDriver::Driver<svgaGLGuest::Guest> {
   protected:
     class Device;
     class HostBacked;
     class GuestBacked;
 
-    bool Start(const std::string& settings) {
-        if (!PowerOn3D(settings)) {
-            return false;
+    void SetUp() override {
+        if (!HasGL()) {
+            GTEST_SKIP() << "there is no OpenGL here";
         }
-        nextSid_ = nextMob_ = nextShader_ = 1;
-        svgaUser.gbObjects ? SetTables() : DefineRegion();
-        return true;
+    }
+
+    void Start(const char* settings) {
+        PowerOn(settings);
+        StartDriver();
+        nextId_ = 1;
+        if (!svgaUser.gbObjects) {
+            DefineRegion();
+        }
     }
     std::unique_ptr<Device> MakeDevice(uint32_t cid);
 
   private:
     // All of a region is one piece of memory here.
     void DefineRegion() {
-        constexpr uint32_t kSinglePages = 0;
-        region_ = AllocPages(kRegionBytes);
-        std::vector<uint32_t> pages(kRegionBytes / kPageSize);
-        for (uint32_t i = 0; i < pages.size(); i++) {
-            pages[i] = static_cast<uint32_t>(region_ / kPageSize) + i;
-        }
+        region_ = Allocate(kRegionBytes);
+        Words pages(kRegionBytes / kPageSize);
+        std::iota(pages.begin(), pages.end(), static_cast<uint32_t>(region_ / kPageSize));
         const auto count = static_cast<uint32_t>(pages.size());
-        Put2D(DEFINE_GMR2, kRegion, count);
-        Put2D(REMAP_GMR2, kRegion, kSinglePages, 0u, count, pages);
-        Flush();
+        PutWords({DEFINE_GMR2, kRegion, count});
+        PutWords({REMAP_GMR2, kRegion, 0, 0, count});
+        PutWords(pages);
+        Run();
     }
-    void SetTables() {
-        constexpr uint32_t kEntryBytes[] = {16, 64, 8, 16};
-        for (uint32_t type = 0; type < std::size(kEntryBytes); type++) {
-            const uint32_t bytes = kEntryBytes[type] * kObjects;
-            Put(SET_TABLE, type, static_cast<uint32_t>(AllocPages(bytes) / kPageSize), bytes, 0u,
-                uint32_t{SVGA_MOB_RANGE});
-        }
-        Flush();
+
+    // A 3D command: its parts follow one another, each a record or a span of records.
+    template <typename... Parts>
+    void Put(uint32_t id, const Parts&... parts) {
+        Words words;
+        const auto append = [&words](const auto& part) {
+            std::span<const std::byte> bytes;
+            if constexpr (requires { std::span(part); }) {
+                bytes = std::as_bytes(std::span(part));
+            } else {
+                bytes = std::as_bytes(std::span(&part, 1));
+            }
+            const size_t end = words.size();
+            words.resize(end + bytes.size() / sizeof(uint32_t));
+            memcpy(words.data() + end, bytes.data(), bytes.size());
+        };
+        (append(parts), ...);
+        Driver::Put(id, words);
+    }
+    void Run() {
+        const uint32_t status = Flush();
+        EXPECT_EQ(status, SVGA_CB_COMPLETED) << "at " << ErrorOffset();
     }
 
     static constexpr uint32_t kRegion = 3;
     static constexpr uint32_t kRegionBytes = 8 << 20;
-    static constexpr uint32_t kObjects = 4096;
 
     uint64_t region_ = 0;
-    uint32_t nextSid_ = 1;
-    uint32_t nextMob_ = 1;
-    uint32_t nextShader_ = 1;
+    uint32_t nextId_ = 1;  // of surfaces and shaders
 };
 
 // ---- A driver's contexts -----------------------------------------------------------------------
@@ -163,7 +181,7 @@ class SVGALegacy::Device : public LegacyDevice {
 
   protected:
     uint32_t DefineSurface(const Surface& surface, std::vector<std::vector<std::byte>> images) {
-        const uint32_t sid = guest_->nextSid_++;
+        const uint32_t sid = guest_->nextId_++;
         surfaces_[sid] = surface;
         Define(sid, surface, images);
         return sid;
@@ -275,7 +293,7 @@ class SVGALegacy::HostBacked : public Device {
         for (const auto& [sid, surface] : surfaces_) {
             guest_->Put(SURFACE_DESTROY, sid);
         }
-        guest_->Flush();
+        guest_->Run();
     }
 
     void DefineShader(uint32_t id, SVGALegacyStage stage,
@@ -287,7 +305,7 @@ class SVGALegacy::HostBacked : public Device {
     void BeginQuery() override { guest_->Put(BEGIN_QUERY, cid_, 0u); }
     uint32_t EndQuery() override {
         guest_->Put(END_QUERY, cid_, 0u, kRegion, 0u);
-        guest_->Flush();
+        guest_->Run();
         const auto result = Peek<std::array<uint32_t, 3>>(guest_->region_);
         EXPECT_EQ(result[1], 1u);
         return result[2];
@@ -332,7 +350,7 @@ class SVGALegacy::HostBacked : public Device {
     void Copy(const Svga3dImageId& image, const Svga3dExtent& size, uint32_t direction) {
         guest_->Put(SURFACE_DMA, kRegion, 0u, 0u, image, direction,
                     Svga3dCopyRegion{0, 0, 0, size.width, size.height, size.depth, 0, 0, 0});
-        guest_->Flush();
+        guest_->Run();
     }
 };
 
@@ -341,7 +359,7 @@ class SVGALegacy::GuestBacked : public Device {
   public:
     GuestBacked(SVGALegacy* guest, uint32_t cid) : Device(guest, cid) {
         guest_->Put(DEFINE_GB_CONTEXT, cid_);
-        guest_->Put(BIND_GB_CONTEXT, cid_, DefineMob(kSVGA3dContextBytes), 0u);
+        guest_->Put(BIND_GB_CONTEXT, cid_, DefineMob(kSVGA3dContextBytes).id, 0u);
         for (Svga3dTextureStage& stage : sent_.textureStages) {
             stage[SVGA3D_TS_TEX_INDEX] = 0;
             stage[SVGA3D_TS_UNUSED_30] = UINT32_MAX;
@@ -352,28 +370,28 @@ class SVGALegacy::GuestBacked : public Device {
         for (const auto& [sid, surface] : surfaces_) {
             guest_->Put(DESTROY_GB_SURFACE, sid);
         }
-        for (const auto& [mobid, address] : memory_) {
-            guest_->Put(DESTROY_MOB, mobid);
+        for (const svga3dDriver::Mob& mob : mobs_) {
+            guest_->Put(DESTROY_MOB, mob.id);
         }
-        guest_->Flush();
+        guest_->Run();
     }
 
     void DefineShader(uint32_t id, SVGALegacyStage stage,
                       std::span<const uint32_t> tokens) override {
         const auto bytes = static_cast<uint32_t>(tokens.size_bytes());
-        const uint32_t mobid = DefineMob(bytes);
-        PhysMem_Write(memory_.at(mobid), tokens.data(), bytes, 0, PHYSMEM_REQUESTER_CPU);
-        shaders_[id] = guest_->nextShader_++;
+        const svga3dDriver::Mob mob = DefineMob(bytes);
+        PhysMem_Write(mob.address, tokens.data(), bytes, 0, PHYSMEM_REQUESTER_CPU);
+        shaders_[id] = guest_->nextId_++;
         guest_->Put(DEFINE_GB_SHADER, shaders_[id], stage + 1u, bytes);
-        guest_->Put(BIND_GB_SHADER, shaders_[id], mobid, 0u);
+        guest_->Put(BIND_GB_SHADER, shaders_[id], mob.id, 0u);
     }
 
     void BeginQuery() override { guest_->Put(BEGIN_GB_QUERY, cid_, 0u); }
     uint32_t EndQuery() override {
-        const uint32_t mobid = DefineMob(kPageSize);
-        guest_->Put(END_GB_QUERY, cid_, 0u, mobid, 16u);
-        guest_->Flush();
-        const auto result = Peek<std::array<uint32_t, 3>>(memory_.at(mobid) + 16);
+        const svga3dDriver::Mob mob = DefineMob(kPageSize);
+        guest_->Put(END_GB_QUERY, cid_, 0u, mob.id, 16u);
+        guest_->Run();
+        const auto result = Peek<std::array<uint32_t, 3>>(mob.address + 16);
         EXPECT_EQ(result[1], 1u);
         return result[2];
     }
@@ -384,22 +402,22 @@ class SVGALegacy::GuestBacked : public Device {
         const bool isCube = surface.faces == 6;
         guest_->Put(DEFINE_GB_SURFACE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
                     surface.format, surface.mipLevels, 0u, 0u, surface.extent);
-        const uint32_t mobid =
+        const svga3dDriver::Mob mob =
             DefineMob(SVGA3dSurface_GetSerializedSize(surface.format, surface.extent,
                                                       surface.mipLevels, surface.faces, 1, 0));
-        mobs_[sid] = mobid;
-        uint64_t address = memory_.at(mobid);
+        memory_[sid] = mob.address;
+        uint64_t address = mob.address;
         for (const std::vector<std::byte>& image : images) {
             PhysMem_Write(address, image.data(), image.size(), 0, PHYSMEM_REQUESTER_CPU);
             address += image.size();
         }
-        guest_->Put(BIND_GB_SURFACE, sid, mobid);
+        guest_->Put(BIND_GB_SURFACE, sid, mob.id);
         guest_->Put(UPDATE_GB_SURFACE, sid);
     }
     void Read(uint32_t sid, std::span<std::byte> bytes) override {
         guest_->Put(READBACK_GB_IMAGE, sid, 0u, 0u);
-        guest_->Flush();
-        PhysMem_Read(memory_.at(mobs_.at(sid)), bytes.data(), bytes.size(), 0,
+        guest_->Run();
+        PhysMem_Read(memory_.at(sid), bytes.data(), bytes.size(), 0,
                      PHYSMEM_REQUESTER_CPU);
     }
     void SendConstants(uint32_t type, uint32_t kind, uint32_t first,
@@ -463,16 +481,12 @@ class SVGALegacy::GuestBacked : public Device {
     }
 
   private:
-    uint32_t DefineMob(uint32_t bytes) {
-        const uint32_t mobid = guest_->nextMob_++;
-        memory_[mobid] = guest_->AllocPages(bytes);
-        guest_->Put(DEFINE_MOB, mobid, uint32_t{SVGA_MOB_RANGE},
-                    static_cast<uint32_t>(memory_[mobid] / kPageSize), bytes);
-        return mobid;
+    const svga3dDriver::Mob& DefineMob(uint32_t bytes) {
+        return mobs_.emplace_back(guest_->DefineMob(bytes));
     }
 
-    std::map<uint32_t, uint64_t> memory_;  // by memory object
-    std::map<uint32_t, uint32_t> mobs_;    // by surface
+    std::vector<svga3dDriver::Mob> mobs_;
+    std::map<uint32_t, uint64_t> memory_;  // by surface
 };
 
 std::unique_ptr<SVGALegacy::Device> SVGALegacy::MakeDevice(uint32_t cid) {
@@ -496,9 +510,7 @@ std::string PictureOf(const char* name) {
 TEST_F(SVGALegacy, ScenesLookLikeTheirPictures) {
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        if (!Start(settings)) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        Start(settings);
         for (const char* name : {"scene-fixed", "scene-shaders"}) {
             SCOPED_TRACE(name);
             const ShaderCase scene = ReadScene(name);
@@ -515,10 +527,8 @@ TEST_F(SVGALegacy, ScenesHaveAnySize) {
     std::vector<ShaderCase> scenes;
     std::vector<std::vector<uint32_t>> expected;
     {
-        GLTest gl({.egl = true});
-        if (!gl.Starts()) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        GLTest gl({});
+        ASSERT_TRUE(gl.Starts());
         for (const auto& [width, height] : {std::pair(31u, 17u), {640u, 480u}, {1201u, 900u}}) {
             scenes.push_back(ReadScene("scene-fixed"));
             scenes.back().width = width;
@@ -529,9 +539,10 @@ TEST_F(SVGALegacy, ScenesHaveAnySize) {
             expected.push_back(drawer.Read());
         }
     }
+    MKSLocks_Exit();
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        ASSERT_TRUE(Start(settings));
+        Start(settings);
         for (size_t i = 0; i < scenes.size(); i++) {
             const auto device = MakeDevice(7);
             LegacyDrawer drawer(scenes[i], device.get());
@@ -544,9 +555,7 @@ TEST_F(SVGALegacy, ScenesHaveAnySize) {
 TEST_F(SVGALegacy, ContextsDontDisturbEachOther) {
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        if (!Start(settings)) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        Start(settings);
         const ShaderCase scenes[] = {ReadScene("scene-fixed"), ReadScene("scene-shaders")};
         const auto first = MakeDevice(0);
         const auto second = MakeDevice(255);
@@ -579,16 +588,14 @@ bool IsOffered(const ShaderCase& test, bool gbObjects) {
 TEST_F(SVGALegacy, SceneSurvivesASuspension) {
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        if (!Start(settings)) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        Start(settings);
         const ShaderCase scene = ReadScene("scene-fixed");
         const auto device = MakeDevice(7);
         LegacyDrawer drawer(scene, device.get());
         for (size_t i = 0; i < scene.draws.size(); i++) {
             drawer.Draw(scene.draws[i]);
             if (i == scene.draws.size() / 2) {
-                Suspend();
+                Suspend(settings);
             }
         }
         drawer.CheckPicture(PictureOf("scene-fixed"));
@@ -598,9 +605,7 @@ TEST_F(SVGALegacy, SceneSurvivesASuspension) {
 TEST_F(SVGALegacy, QueriesCountSamples) {
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        if (!Start(settings)) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        Start(settings);
         const std::vector<ShaderCase> cases = LegacyCases_Read("fixed");
         const auto test = std::ranges::find(cases, "argument-diffuse", &ShaderCase::name);
         ASSERT_NE(test, cases.end());
@@ -614,7 +619,7 @@ TEST_F(SVGALegacy, QueriesCountSamples) {
         device->BeginQuery();
         drawer.Draw(test->draws[0]);
         if (svgaUser.gbObjects) {
-            Suspend();  // the count is in the guest's memory, and goes on
+            Suspend(settings);  // the count is in the guest's memory, and goes on
         }
         drawer.Draw(test->draws[0]);
         EXPECT_EQ(device->EndQuery(), 2 * once);
@@ -628,9 +633,7 @@ TEST_F(SVGALegacy, CasesGiveTheirPixels) {
     std::erase_if(cases, LegacyDrawer_HasStageConstants);
     for (const char* settings : {kHostBacked, kGuestBacked}) {
         SCOPED_TRACE(settings);
-        if (!Start(settings)) {
-            GTEST_SKIP() << "there is no GL here";
-        }
+        Start(settings);
         for (const ShaderCase& test : cases) {
             SCOPED_TRACE(test.name);
             if (!IsOffered(test, svgaUser.gbObjects)) {
