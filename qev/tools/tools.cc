@@ -18,6 +18,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/tools/hgfs/hgfcTransportRPC.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -205,6 +206,7 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
     } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC &&
                Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
         SynchronizeAfter("continue");
+        Tools_RunOnMainThread(HgfcTransport_ResendPostponed);  // when all have come back
     }
     return CHECKPOINT_DONE;
 }
