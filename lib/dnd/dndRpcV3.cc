@@ -26,9 +26,9 @@ constexpr size_t kMaxArguments = kMaxMessage - 1;
 enum Arguments {
     NO_ARGUMENT,
     DATA,
-    POSITION,    // params 1 and 2
-    LAST_TWO,    // params 4 and 5
-    SUCCESS,     // a byte: whether the status is 0
+    POSITION,  // params 1 and 2
+    LAST_TWO,  // params 4 and 5
+    SUCCESS,   // a byte: whether the status is 0
     SUCCESS_AND_DATA,
 };
 struct OutgoingRow {
@@ -168,7 +168,7 @@ class RpcV3 final : public DnDCPRpc {
     struct Large {
         uint32_t number;
         std::vector<uint8_t> bytes;
-        size_t done;     // sent
+        size_t done;      // sent
         uint64_t timeNs;  // of the last piece
     };
     struct Incoming {

@@ -113,9 +113,7 @@ class RpcV4 final : public DnDCPRpc {
         }
     }
 
-    void Refuse() {
-        (void)Send({.command = DNDCP_CMP_REPLY, .status = DNDCP_STATUS_MALFORMED});
-    }
+    void Refuse() { (void)Send({.command = DNDCP_CMP_REPLY, .status = DNDCP_STATUS_MALFORMED}); }
 
     void Receive(uint32_t /*source*/, std::span<const uint8_t> bytes) override {
         std::optional<Packet> packet = Parse(bytes);

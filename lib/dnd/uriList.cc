@@ -28,9 +28,8 @@ std::optional<std::string> DnD_UriListGetNextFile(std::string_view list, size_t*
         kFilePrefixes, [&](std::string_view each) { return line.starts_with(each); });
     if (prefix != std::end(kFilePrefixes)) {
         line.remove_prefix(prefix->size());
-    } else if (std::ranges::none_of(kOtherSchemes, [&](std::string_view each) {
-                   return line.starts_with(each);
-               })) {
+    } else if (std::ranges::none_of(
+                   kOtherSchemes, [&](std::string_view each) { return line.starts_with(each); })) {
         Log("%s: the URI list did not begin with %s or %s\n", "DnDUriListGetFile",
             kFilePrefixes[0].data(), kFilePrefixes[1].data());
         return {};

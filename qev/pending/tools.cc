@@ -52,4 +52,3 @@ PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBa
                                            void* data) {
     done(data, false, error);
 }
-PENDING void DnD_SetGuestVersion(int32_t) {}

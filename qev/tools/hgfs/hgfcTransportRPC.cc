@@ -28,7 +28,8 @@ void OnAnswer(void* data, const GuestRpcAnswer& answer) {
         postponed.push_back(std::move(request));
         return;
     }
-    const bool isDelivered = (answer.flags & GUESTRPC_ANSWERED) != 0 && answer.status == GUESTRPC_OK;
+    const bool isDelivered =
+        (answer.flags & GUESTRPC_ANSWERED) != 0 && answer.status == GUESTRPC_OK;
     request->done(isDelivered ? 0u : HGFS_STATUS_TRANSPORT_ERROR,
                   {reinterpret_cast<const uint8_t*>(answer.text.data()), answer.text.size()});
 }
@@ -63,8 +64,8 @@ HGFileCopyTransport HgfcTransport_Create(std::string application) {
                                                   HGFileCopyReplyHandler done) {
         std::string message = "f ";
         message.append(request.begin(), request.end());
-        const std::unique_ptr<Pending> refused = Send(std::make_unique<Pending>(
-            Pending{application, std::move(message), std::move(done)}));
+        const std::unique_ptr<Pending> refused = Send(
+            std::make_unique<Pending>(Pending{application, std::move(message), std::move(done)}));
         if (refused != nullptr) {
             refused->done(0, {});  // which a copy takes for a failed request
         }
