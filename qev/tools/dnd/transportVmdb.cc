@@ -65,8 +65,9 @@ void DnDTransportVmdb::SetListener(DnDCPKind kind, Listener listener) {
 
 bool DnDTransportVmdb::Transmit(DnDCPKind kind, std::span<const uint8_t> packet) {
     Channel& channel = channels_[kind];
-    if (!channel.waiting.empty()) {
-        return DnDCP_SetVmdbCmd(std::exchange(channel.waiting, {}), packet);
+    // The command that waits can have been taken back.
+    if (!channel.waiting.empty() && DnDCP_SetVmdbCmd(std::exchange(channel.waiting, {}), packet)) {
+        return true;
     }
     if (channel.queuedBytes + packet.size() + kOverhead > kMaxQueued) {
         return false;
