@@ -60,6 +60,10 @@ void ToolsSaveConfig();
 // "1" or "0"; anything else is logged, with the name of who wanted to know.
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
 
+// For copies between the host and the guest (lib/hgFileCopy): the flags with the one that the guest
+// system needs.
+uint32_t ToolsGetCopyFlags(uint32_t flags);
+
 void ToolsBroadcastIPTimer(void*);
 
 // Nothing that the tools could do is known any more. All but the first are called at a reset.

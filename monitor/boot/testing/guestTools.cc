@@ -16,6 +16,10 @@
 //
 // CHANNEL is "rpc" or "vmci".
 //
+// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest.
+// It asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
+// /tmp/snapshotDone with their UUIDs.
+//
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
 // (after 8 seconds). A machine that asks for the programs that it has started hears
 // "PID=NUMBER EXIT=NUMBER;" of each.
@@ -275,6 +279,14 @@ std::string Obey(const std::string& id, std::string_view request) {
     }
 }
 
+void RunScript(const std::string& path, std::string_view arguments = {}) {
+    if (access(path.c_str(), F_OK) == 0) {
+        (void)!system(("sh " + path + std::string(arguments)).c_str());
+    }
+}
+
+void TellBackup(const std::string& event) { Ask("vmbackup.eventSet " + event); }
+
 void Announce() {
     for (const char* command :
          {"tools.capability.statechange", "tools.capability.softpowerop_retry",
@@ -297,6 +309,21 @@ Reaction ChangeState(int change, const char* command) {
                 if (ok && *command != '\0') {
                     (void)!system(command);
                 }
+            }};
+}
+
+// A backup's steps (qev/tools/toolsBackup.h).
+Reaction Quiesce() {
+    return {"OK ", [] {
+                RunScript("/tmp/quiesce");
+                const bool wantsDisks = access("/tmp/wantsDisks", F_OK) == 0;
+                TellBackup("prov.snapshotCommit 0 " + std::string(wantsDisks ? "true" : "false"));
+            }};
+}
+Reaction EndQuiesce(std::string_view uuids) {
+    return {"OK ", [=, arguments = std::string(uuids)] {
+                RunScript("/tmp/snapshotDone", arguments);
+                TellBackup("req.done 0");
             }};
 }
 
@@ -332,6 +359,15 @@ Reaction React(const std::string& application, std::string_view message) {
         const size_t end = message.find('"', kRelay.size());
         return {"OK " + Obey(std::string(message.substr(kRelay.size(), end - kRelay.size())),
                              message.substr(std::min(end + 2, message.size())))};
+    }
+    if (command == "vmbackup.start" || command == "vmbackup.startWithOpts") {
+        return Quiesce();
+    }
+    if (command == "vmbackup.snapshotDone") {
+        return EndQuiesce(message.substr(command.size()));
+    }
+    if (command == "vmbackup.snapshotCompleted" || command == "vmbackup.abort") {
+        return {"OK ", [] { TellBackup("req.done 0"); }};
     }
     if (command == "Time_Synchronize" || command == "Set_Option") {
         return {"OK "};
