@@ -17,19 +17,11 @@ std::atomic<uint32_t> vprobeExecMask = 0;
 namespace {
 
 constexpr VpStaticPoint kPoints[] = {
-#define STATIC_PROBE(number, domain, name) {#name, VP_DOMAIN_##domain},
+#define STATIC_PROBE(number, domain, name, isFired) {#name, VP_DOMAIN_##domain, isFired},
 #include "lib/vprobe/staticProbes.def"
 #undef STATIC_PROBE
 };
 static_assert(std::size(kPoints) == kVProbeStatics);
-
-// Those of the monitor that it fires.
-constexpr VProbeStatic kMonitorPoints[] = {
-    VProbeStatic::HV_Exit,   VProbeStatic::In,
-    VProbeStatic::Out,       VProbeStatic::VMM1Hz,
-    VProbeStatic::VMM10Hz,   VProbeStatic::VMMLoad,
-    VProbeStatic::VMMUnload, VProbeStatic::ProbeFireOvhdEpoch,
-};
 
 constexpr uint32_t kShortestPeriodUs = 100;
 
@@ -86,18 +78,17 @@ void Attacher::Append(VpProbe* first, const VpCompiledProbe& probe) {
 }
 
 void Attacher::AttachStatic(const VpCompiledProbe& probe) {
+    const char* const whole = probe.name.whole.c_str();
     for (size_t i = 0; i < kVProbeStatics; i++) {
-        if (probe.name.point != kPoints[i].name || probe.name.domain != kPoints[i].domain) {
-            continue;
+        const VpStaticPoint& point = kPoints[i];
+        if (probe.name.point == point.name && probe.name.domain == point.domain) {
+            if (!point.isFired) {
+                throw AttachFailure{Str_AsprintfOrPanic("nothing fires the probe %s here", whole)};
+            }
+            return Append(&staticProbes->rows[i], probe);
         }
-        if (probe.name.domain == VP_DOMAIN_VMM &&
-            std::ranges::find(kMonitorPoints, static_cast<VProbeStatic>(i)) ==
-                std::end(kMonitorPoints)) {
-            throw AttachFailure{"this monitor never fires " + probe.name.whole};
-        }
-        return Append(&staticProbes->rows[i], probe);
     }
-    throw AttachFailure{"invalid static probe: " + probe.name.whole};
+    throw AttachFailure{Str_AsprintfOrPanic("invalid static probe: %s", whole)};
 }
 
 void Attacher::AttachTimer(const VpCompiledProbe& probe) {

@@ -144,7 +144,8 @@ std::map<uint64_t, Request> requests;  // that the monitor hasn't answered
 uint64_t nextRequest = 1;
 
 void Post(Request request, bool measure = false) {
-    Log("VProbes: Initiating script %s\n", request.type == VPROBE_MSG_LOAD ? "load" : "unload");
+    Log(request.type == VPROBE_MSG_LOAD ? "VProbes: Initiating script load\n"
+                                        : "VProbes: Initiating script unload\n");
     VProbeMsg msg = {.type = request.type, .measure = measure, .request = 0};
     {
         const std::lock_guard lock(requestsLock);
