@@ -416,8 +416,7 @@ void CopyManifest() {
     HGFileCopy_TransferFileUsingReader(
         {.transfer = [file](std::span<uint8_t> data, uint64_t offset,
                             uint32_t*) { return WriteManifest(file.get(), data, offset); }},
-        operation->guestManifest,
-        {.transport = HgfcTransport_Create(kService), .completion = done},
+        operation->guestManifest, {.transport = HgfcTransport_Create(kService), .completion = done},
         ToolsGetCopyFlags(HGFILECOPY_SILENT | HGFILECOPY_DELETE_ALL | HGFILECOPY_OVERWRITE),
         std::nullopt, HGFileCopyDirection::FromGuest);
 }
