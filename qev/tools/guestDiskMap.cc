@@ -11,7 +11,6 @@
 #include "lib/misc/encoding/base64.h"
 #include "lib/string/strUtil.h"
 #include "qev/main/config/guestOSSettings.h"
-#include "qev/tools/hgfs/hgfcTransportRPC.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/tools/xdrBuf.h"
 
@@ -168,7 +167,7 @@ void CopyFile(std::shared_ptr<Fetch> fetch, const std::string& path) {
         {.transfer = [fetch](std::span<uint8_t> data, uint64_t offset,
                              uint32_t*) { return Collect(&fetch->file, data, offset); }},
         path,
-        {.transport = HgfcTransport_Create(kService),
+        {.transport = ToolsGetFileTransport(kService),
          .completion =
              [fetch](bool ok, uint32_t) {
                  if (!ok) {

@@ -205,9 +205,10 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
     const CheckpointMode mode = Checkpoint_GetMode();
     if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
         SynchronizeAfter(Checkpoint_IsResume(state) ? "resume.disk" : "restore");
-    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC &&
-               Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
-        SynchronizeAfter("continue");
+    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
+            SynchronizeAfter("continue");
+        }
         Tools_RunOnMainThread(HgfcTransport_ResendPostponed);  // when all have come back
     }
     return CHECKPOINT_DONE;

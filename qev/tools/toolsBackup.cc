@@ -24,7 +24,6 @@
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/vm.h"
 #include "qev/snapshot/take.h"
-#include "qev/tools/hgfs/hgfcTransportRPC.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/tools/writableSnapshot.h"
 #include "qev/tools/xdrBuf.h"
@@ -416,7 +415,8 @@ void CopyManifest() {
     HGFileCopy_TransferFileUsingReader(
         {.transfer = [file](std::span<uint8_t> data, uint64_t offset,
                             uint32_t*) { return WriteManifest(file.get(), data, offset); }},
-        operation->guestManifest, {.transport = HgfcTransport_Create(kService), .completion = done},
+        operation->guestManifest,
+        {.transport = ToolsGetFileTransport(kService), .completion = done},
         ToolsGetCopyFlags(HGFILECOPY_SILENT | HGFILECOPY_DELETE_ALL | HGFILECOPY_OVERWRITE),
         std::nullopt, HGFileCopyDirection::FromGuest);
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/hgFileCopy/hgFileCopy.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/tools/guestRpc.h"
@@ -62,8 +63,9 @@ void ToolsSaveConfig();
 // "1" or "0"; anything else is logged, with the name of who wanted to know.
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
 
-// For copies between the host and the guest (lib/hgFileCopy): the flags with the one that the guest
-// system needs.
+// For copies between the host and the guest (lib/hgFileCopy): the way to the file server of an
+// application (hgfs/hgfcTransportRPC.h), and the flags with the one that the guest system needs.
+HGFileCopyTransport ToolsGetFileTransport(const std::string& application);
 uint32_t ToolsGetCopyFlags(uint32_t flags);
 
 void ToolsBroadcastIPTimer(void*);

@@ -7,8 +7,7 @@
 #include "lib/log/log.h"
 #include "lib/productState/productState.h"
 #include "lib/vmdb/vmdbPath.h"
-#include "qev/tools/hgfs/hgfcTransportRPC.h"
-#include "qev/tools/tools.h"
+#include "qev/tools/toolsInt.h"
 #include "qev/vmdb/qevVmdb.h"
 
 struct DnDFileCopy::Copy {
@@ -131,7 +130,7 @@ bool DnDFileCopy::Finish(bool success) {
 HGFileCopyCaller DnDFileCopy::GetCaller(bool showsProgress) {
     HGFileCopyCaller caller;
     const std::weak_ptr<Copy> weak = copy_;
-    caller.transport = HgfcTransport_Create(Tools_GetHgfsChannel("toolbox-dnd").value_or(""));
+    caller.transport = ToolsGetFileTransport(Tools_GetHgfsChannel("toolbox-dnd").value_or(""));
     caller.completion = [this, weak](bool success, uint32_t) {
         return !weak.expired() && Finish(success);
     };

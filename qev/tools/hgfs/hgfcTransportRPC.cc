@@ -7,6 +7,7 @@
 #include "lib/hgfsServer/hgfsProto.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/tools.h"
+#include "qev/tools/toolsInt.h"
 
 namespace {
 
@@ -59,9 +60,8 @@ void HgfcTransport_Exit() {
 
 TOOLS_MODULE(hgfc, .init = HgfcTransport_Init, .exit = HgfcTransport_Exit, .reset = nullptr);
 
-HGFileCopyTransport HgfcTransport_Create(std::string application) {
-    return [application = std::move(application)](std::span<const uint8_t> request,
-                                                  HGFileCopyReplyHandler done) {
+HGFileCopyTransport ToolsGetFileTransport(const std::string& application) {
+    return [application](std::span<const uint8_t> request, HGFileCopyReplyHandler done) {
         std::string message = "f ";
         message.append(request.begin(), request.end());
         const std::unique_ptr<Pending> refused = Send(
