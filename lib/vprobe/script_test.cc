@@ -238,9 +238,19 @@ TEST_F(Script, LoadsWhileThreadsFire) {
                          "  (printa a \"%0$=d%count$=d\"))",
                          &error))
             << error;
+        const auto countFirings = [] {
+            uint32_t count = 0;
+            for (const VpThreadCtx* context : VpThreadCtxs()) {
+                count += context->fireCount;
+            }
+            return count;
+        };
+        const uint32_t before = countFirings();
         VpDrain_Begin();
         VpStartScript();
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        while (countFirings() - before < 1000) {
+            std::this_thread::yield();
+        }
         VpStopScript();
         VpDrain_Finish();
         VpUnloadScript();
