@@ -1,5 +1,5 @@
-// The program in the guest that tells of its windows has a server of its own, and says in a datagram
-// where: the user interface connects to it.
+// The program in the guest that tells of its windows has a server of its own, and says in a
+// datagram where: the user interface connects to it.
 #include "devices/crosstalk/vmci.h"
 #include "lib/log/guestLog.h"
 #include "lib/unicode/unicode.h"
@@ -26,11 +26,11 @@ int32_t TakeAddress(void*, const VMCIMessage& message) {
         GUEST_LOG("Unity: the guest has registered no valid server.\n");
         return VMCI_ERROR_NOT_INITIALIZED;
     }
-    Tools_RunOnMainThread(
-        [family = server->addressFamily, address = std::string(server->address), port = server->port] {
-            QEVVmdb_SetUnityPbrpcServer(static_cast<int32_t>(family), address,
-                                        static_cast<int32_t>(port));
-        });
+    Tools_RunOnMainThread([family = server->addressFamily, address = std::string(server->address),
+                           port = server->port] {
+        QEVVmdb_SetUnityPbrpcServer(static_cast<int32_t>(family), address,
+                                    static_cast<int32_t>(port));
+    });
     return static_cast<int32_t>(message.payload.size() + kVMCIDatagramHeader);
 }
 
