@@ -351,10 +351,7 @@ void CheckOverhead(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
     const uint64_t overhead = std::min(context->overhead.exchange(0), elapsed);
     if (overhead * 100 > elapsed * kMostOverheadPercent &&
         (vprobeExecMask.fetch_and(~1U) & 1) != 0) {
-        VpInstance* const instance = VpGetInstance();
-        instance->globalData->flags.fetch_or(VP_GLOBAL_OVERHEAD_ABORT);
-        uint64_t none = 0;
-        instance->times.overheadAbort.compare_exchange_strong(none, VpEnvTime());
+        VpGetInstance()->globalData->flags.fetch_or(VP_GLOBAL_OVERHEAD_ABORT);
     }
     VProbe_FireStatic(VProbeStatic::ProbeFireOvhdEpoch, overhead * 100 / elapsed, overhead,
                       elapsed);
