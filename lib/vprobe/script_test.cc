@@ -217,14 +217,12 @@ TEST_F(Script, ThreadsPrintInTurn) {
 TEST_F(Script, LoadsWhileThreadsFire) {
     ASSERT_TRUE(VpDrain_Create());
     std::atomic<bool> done = false;
-    std::atomic<uint64_t> firings = 0;
     std::vector<std::thread> threads;
     for (int i = 0; i < 3; i++) {
         threads.emplace_back([&, context = engine_.AddContext()] {
             scriptTest::currentContext = context;
             while (!done) {
                 VProbe_FireStatic(VProbeStatic::Disk_IOStart, 1);
-                firings++;
             }
         });
     }
@@ -240,9 +238,17 @@ TEST_F(Script, LoadsWhileThreadsFire) {
                          "  (printa a \"%0$=d%count$=d\"))",
                          &error))
             << error;
+        const auto countFirings = [] {
+            uint32_t count = 0;
+            for (const VpThreadCtx* context : VpThreadCtxs()) {
+                count += context->fireCount;
+            }
+            return count;
+        };
+        const uint32_t before = countFirings();
         VpDrain_Begin();
         VpStartScript();
-        for (const uint64_t enough = firings + 1000; firings < enough;) {
+        while (countFirings() - before < 1000) {
             std::this_thread::yield();
         }
         VpStopScript();

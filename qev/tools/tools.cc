@@ -102,8 +102,7 @@ constexpr char kUser[] = "toolbox-dnd";
 void ForgetService() {
     ToolsRunningStatus_ResetCapabilities();
     toolsState.tempDirectoryVersion = 0;
-    QEVVmdbGuest_SetAutoUpgradeSupported(false);
-    QEVVmdbGuest_SetAutoUpgradeVersion(0);
+    ToolsUpgrade_ServiceEnded();
     QEVVmdbGuest_SetGuestTempDirectoryVersion(0);
     VMAutomation_ReportToolsRunningState(false);
     Poll_CallbackRemoveRTime(ToolsBroadcastIPTimer, nullptr, true);
@@ -179,6 +178,7 @@ void Tools_Reset(Device*) {
 }
 
 int32_t Tools_Checkpoint(CheckpointState* state, void*) {
+    ToolsUpgrade_Checkpoint(state);
     if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_MIGRATION) {
         return CHECKPOINT_DONE;
     }
@@ -213,8 +213,8 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
 
 template <typename Function>
 void ForEachCommand(Function function) {
-    for (const auto& commands :
-         {toolsCapabilityCommands, toolsOptionCommands, toolsGuestRequestCommands}) {
+    for (const auto& commands : {toolsCapabilityCommands, toolsOptionCommands,
+                                 toolsGuestRequestCommands, toolsUpgradeCommands}) {
         std::ranges::for_each(commands, function);
     }
 }
@@ -224,6 +224,7 @@ void Tools_PowerOff(Device* device) {
     MainThreadWork().Flush();
     ToolsRunningStatus_ResetCapabilities();
     ToolsModules_Exit();
+    ToolsUpgrade_PowerOff();
     MainThreadWork().Flush();
     {
         const RecLockScope lock(device->lock);
@@ -282,6 +283,7 @@ bool Tools_PowerOn() {
     if (!ToolsModules_Init()) {
         return false;
     }
+    ToolsUpgrade_PowerOn();
     ToolsResetDisplayCapabilities();
     if (qevState.toolsSoftPowerOn.exchange(false)) {
         ToolsRunningStatus_RequestStateChange(
@@ -355,6 +357,9 @@ bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftC
 }
 
 void Tools_AppChannelReady(const std::string& application) {
+    if (application == kService) {
+        Tools_RunOnMainThread(ToolsDeployPkg_Begin);
+    }
     if (application == kUser) {
         Tools_RunOnMainThread(Tools_SetSpecialGuestShellFolders);
     }

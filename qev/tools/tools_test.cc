@@ -1,15 +1,9 @@
 // The tools' module as their programs meet it: options, capabilities, soft power operations.
-#include <map>
 #include <random>
 
-#include "qev/calls/automation.h"
 #include "qev/calls/screen.h"
 #include "qev/main/qev.h"
-#include "qev/main/testing/machineTest.h"
-#include "qev/main/testing/modules.h"
-#include "qev/main/testing/ownTree.h"
-#include "qev/tools/guestRpc.h"
-#include "qev/tools/tools.h"
+#include "qev/tools/testing/toolsTest.h"
 #include "vmcore/time/vmTime.h"
 #include "zorad/modules/GuestStats.h"
 #include "zorad/modules/Tools.h"
@@ -19,40 +13,18 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
+using toolsTest::commands;
+using toolsTest::Sent;
+using toolsTest::sent;
 
 namespace {
 
-struct Sent {
-    std::string message;
-    GuestRpcDoneFn done;
-    void* data;
-};
-std::vector<Sent> sent;
-std::map<std::string, GuestRpcHandler> commands;
 std::vector<std::string> hard;  // power operations without the guest
 int64_t virtualUs = 0;
 
 }  // namespace
 
-void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
-                              GuestRpcHandler handler, void*) {
-    commands[command] = handler;
-}
-void GuestRpc_RegisterCommandEx(GuestRpcRow, const char*, const char* command,
-                                GuestRpcHandler handler, void*, const GuestRpcAccess&) {
-    commands[command] = handler;
-}
-void GuestRpc_UnregisterCommand(GuestRpcRow) {}
-GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::string_view message,
-                                       uint64_t, GuestRpcDoneFn done, void* data) {
-    sent.push_back({application + ": " + std::string(message), done, data});
-    return sent.size();
-}
-void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
-bool GuestRpc_CancelTCLOMsgByPrefix(const std::string&, std::string_view) { return false; }
 int64_t VmTime_ReadVirtualTime() { return virtualUs; }
-void VMAutomation_ReportToolsRunningState(bool) {}
-void QEVVmdb_LoadConfig() {}
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
 void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
 bool QEVRequestPowerOff() {
@@ -66,35 +38,11 @@ bool QEVRequestReset() {
 
 namespace {
 
-class Tools : public machineTest::Machine {
+class Tools : public toolsTest::Tools {
   protected:
     void SetUp() override {
-        Machine::SetUp();
-        sent.clear();
+        toolsTest::Tools::SetUp();
         hard.clear();
-    }
-    // The program at the other end: "ok TEXT" or "failed TEXT".
-    static std::string Ask(const std::string& command, const std::string& arguments) {
-        std::string reply;
-        const bool ok = commands.at(command)(nullptr, {}, arguments, &reply);
-        return (ok ? "ok " : "failed ") + reply;
-    }
-    static std::vector<std::string> TakeSent() {
-        std::vector<std::string> messages;
-        for (const Sent& message : std::exchange(sent, {})) {
-            messages.push_back(message.message);
-        }
-        return messages;
-    }
-    // Runs what was left for the main thread, but no timers.
-    static void Settle() {
-        for (const machineTest::Timer& timer : std::exchange(machineTest::timers, {})) {
-            if (timer.delayUs == 0) {
-                timer.callback(timer.data);
-            } else {
-                machineTest::timers.push_back(timer);
-            }
-        }
     }
     static void StartTools() {
         ToolsRunningStatus_NoteActivity();

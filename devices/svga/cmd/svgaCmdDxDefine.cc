@@ -253,15 +253,6 @@ SVGACmdStatus CondBindAll(const CondBindAllShaders& c) {
                        [&](const SVGADXShaderEntry& entry) { return entry.mobid == c.oldMobid; });
 }
 
-// Views for unordered access belong to shader model 5, which the adapter doesn't offer.
-constexpr SVGACmdRow NotOffered(uint16_t id, uint16_t words) {
-    return {.id = id,
-            .needs = SVGACmdNeeds::Never,
-            .fixedWords = words,
-            .countMore = nullptr,
-            .run = nullptr};
-}
-
 constexpr SVGACmdNeeds kDX = SVGACmdNeeds::DXContext;
 constexpr SVGACmdRow kRows[] = {
     SVGACmd_ExactRow<DefineView<SVGA_COTABLE_SRVIEW, 4, 4>>(1185, kDX),
@@ -287,12 +278,6 @@ constexpr SVGACmdRow kRows[] = {
     SVGACmd_ExactRow<Destroy<SVGA_COTABLE_STREAMOUTPUT>>(1205, kDX),
     SVGACmd_ExactRow<BindAll>(1217, kDX),
     SVGACmd_ExactRow<CondBindAll>(1226, kDX),
-    NotOffered(1245, 9),
-    NotOffered(1246, 1),
-    NotOffered(1247, 5),
-    NotOffered(1248, 5),
-    NotOffered(1250, 1),
-    NotOffered(1258, 2),
 };
 const SVGACmdRows rows(kRows);
 

@@ -12,8 +12,9 @@
 //         ... Read<uint32_t>(target.mob.address, 64) ...
 #pragma once
 
-#include <algorithm>
-#include <string>
+#include <map>
+#include <utility>
+#include <vector>
 
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaShared.h"
@@ -51,7 +52,7 @@ class Driver : public Guest {
 
     // Gives the adapter all object tables.
     void StartDriver() {
-        constexpr uint32_t kEntries = 1024;
+        constexpr uint32_t kEntries = 8192;
         constexpr uint32_t kSetTable = 1115;
         next_ = kFirstByte;
         numMobs_ = numSurfaces_ = 0;
@@ -163,6 +164,7 @@ class Driver : public Guest {
         constexpr uint32_t kSetCOTable = 1207;
         constexpr uint32_t kContextBytes = 8192;
         const Mob state = DefineMob(kContextBytes);
+        contexts_[cid] = state.address;
         Put(kDefineContext, {cid});
         Put(kBindContext, {cid, state.id, 0});
         for (uint32_t type = 0; type < 11; type++) {
@@ -172,11 +174,14 @@ class Driver : public Guest {
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }
 
+    uint64_t DXContextAddress(uint32_t cid) const { return contexts_.at(cid); }  // of its image
+
   private:
     Words commands_;
     uint64_t next_ = 0;  // free memory
     uint32_t numMobs_ = 0;
     uint32_t numSurfaces_ = 0;
+    std::map<uint32_t, uint64_t> contexts_;
     uint32_t errorOffset_ = 0;
 };
 
