@@ -349,21 +349,18 @@ void CheckOverhead(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
     }
     const uint64_t elapsed = now - windowStart;
     const uint64_t overhead = std::min(context->overhead.exchange(0), elapsed);
-    VpInstance* const instance = VpGetInstance();
-    if (overhead * 100 > elapsed * kMostOverheadPercent) {
-        vprobeExecMask.fetch_and(~1U);
-        instance->globalData->flags.fetch_or(VP_GLOBAL_OVERHEAD_ABORT);
-        uint64_t none = 0;
-        instance->times.overheadAbort.compare_exchange_strong(none, VpEnvTime());
+    if (overhead * 100 > elapsed * kMostOverheadPercent &&
+        (vprobeExecMask.fetch_and(~1U) & 1) != 0) {
+        VpGetInstance()->globalData->flags.fetch_or(VP_GLOBAL_OVERHEAD_ABORT);
     }
     VProbe_FireStatic(VProbeStatic::ProbeFireOvhdEpoch, overhead * 100 / elapsed, overhead,
                       elapsed);
 }
 
-void Account(VpThreadCtx* context, const VpProbe& probe, uint64_t start) {
+void Account(VpThreadCtx* context, bool isStatic, uint64_t start) {
     const uint64_t now = __rdtsc();
-    const uint64_t fixedCost = probe.kind == VP_PROBE_STATIC ? vpexecDomainInfo.staticFiring
-                                                             : vpexecDomainInfo.dynamicFiring;
+    const uint64_t fixedCost =
+        isStatic ? vpexecDomainInfo.staticFiring : vpexecDomainInfo.dynamicFiring;
     const uint64_t cost = (now > start ? now - start : 0) + fixedCost;
     context->overhead.fetch_add(kFiringsPerSample * cost);
     const uint64_t windowStart = context->windowStart;
@@ -374,10 +371,7 @@ void Account(VpThreadCtx* context, const VpProbe& probe, uint64_t start) {
 
 void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, uint32_t mask,
           const void* stackFrame) {
-    const auto isAttached = [&first] {
-        return __atomic_load_n(&first.attached, __ATOMIC_RELAXED) != 0;
-    };
-    VpThreadCtx* const context = isAttached() ? VpCurrentCtx() : nullptr;
+    VpThreadCtx* const context = VpCurrentCtx();
     if (context == nullptr || context->state != VpCtxState::Active) {
         return;
     }
@@ -385,10 +379,12 @@ void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, 
     const uint32_t count = context->fireCount.load(std::memory_order_relaxed);
     context->fireCount.store(count + 1, std::memory_order_relaxed);
     const uint64_t start = count % kFiringsPerSample == 0 ? __rdtsc() : 0;
+    bool isStatic = true;
 
     if (Begin(context)) {
         // Looked at again: VpStopScript clears the mask, and then waits for contexts in use.
-        if ((vprobeExecMask | mask) != 0 && isAttached()) {
+        if ((vprobeExecMask | mask) != 0 && first.attached != 0) {
+            isStatic = first.kind == VP_PROBE_STATIC;
             EnterInstance(context);
             context->arguments = arguments;
             context->numArguments = numArguments;
@@ -406,7 +402,7 @@ void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, 
         End(context);
     }
     if (start != 0) {
-        Account(context, first, start);
+        Account(context, isStatic, start);
     }
 }
 
