@@ -1,5 +1,5 @@
-// What guests draw with legacy contexts, by commands alone: with surfaces that the adapter keeps for
-// them, and with surfaces in their own memory.
+// What guests draw with legacy contexts, by commands alone: with surfaces that the adapter keeps
+// for them, and with surfaces in their own memory.
 #include <map>
 #include <numeric>
 
@@ -155,8 +155,8 @@ class SVGALegacy::Device : public LegacyDevice {
     }
     uint32_t DefineTexture(const VMGITestTexture& texture) override {
         const GLCaseImages laidOut = GLCase_LayOutTexture(texture, kLegacyTextureFormats);
-        return DefineSurface(
-            {laidOut.format, laidOut.extent, laidOut.mipLevels, laidOut.faces}, laidOut.images);
+        return DefineSurface({laidOut.format, laidOut.extent, laidOut.mipLevels, laidOut.faces},
+                             laidOut.images);
     }
     void Clear(const SVGALegacyContextState& state, uint32_t flags, uint32_t color,
                float depth) override {
@@ -227,11 +227,9 @@ class SVGALegacy::Device : public LegacyDevice {
         guest_->Put(SET_RENDER_STATES, cid_, pairs);
         std::vector<uint32_t> triples;
         for (uint32_t stage = 0; stage < kSVGA3dTextureStages; stage++) {
-            ForEachChange(state.textureStages[stage], &sent_.textureStages[stage],
-                          [&](uint32_t i) {
-                              triples.insert(triples.end(),
-                                             {stage, i, state.textureStages[stage][i]});
-                          });
+            ForEachChange(state.textureStages[stage], &sent_.textureStages[stage], [&](uint32_t i) {
+                triples.insert(triples.end(), {stage, i, state.textureStages[stage][i]});
+            });
         }
         guest_->Put(SET_TEXTURE_STATES, cid_, triples);
         if (memcmp(&state.material, &sent_.material, sizeof state.material) != 0) {
@@ -402,9 +400,8 @@ class SVGALegacy::GuestBacked : public Device {
         const bool isCube = surface.faces == 6;
         guest_->Put(DEFINE_GB_SURFACE, sid, isCube ? uint32_t{SVGA3D_SURFACE_CUBEMAP} : 0u,
                     surface.format, surface.mipLevels, 0u, 0u, surface.extent);
-        const svga3dDriver::Mob mob =
-            DefineMob(SVGA3dSurface_GetSerializedSize(surface.format, surface.extent,
-                                                      surface.mipLevels, surface.faces, 1, 0));
+        const svga3dDriver::Mob mob = DefineMob(SVGA3dSurface_GetSerializedSize(
+            surface.format, surface.extent, surface.mipLevels, surface.faces, 1, 0));
         memory_[sid] = mob.address;
         uint64_t address = mob.address;
         for (const std::vector<std::byte>& image : images) {
@@ -417,8 +414,7 @@ class SVGALegacy::GuestBacked : public Device {
     void Read(uint32_t sid, std::span<std::byte> bytes) override {
         guest_->Put(READBACK_GB_IMAGE, sid, 0u, 0u);
         guest_->Run();
-        PhysMem_Read(memory_.at(sid), bytes.data(), bytes.size(), 0,
-                     PHYSMEM_REQUESTER_CPU);
+        PhysMem_Read(memory_.at(sid), bytes.data(), bytes.size(), 0, PHYSMEM_REQUESTER_CPU);
     }
     void SendConstants(uint32_t type, uint32_t kind, uint32_t first,
                        std::span<const std::array<uint32_t, 4>> values) override {
