@@ -8,13 +8,13 @@
 #include "lib/misc/util.h"
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
+#include "lib/vprobe/fire.h"
 #include "qev/calls/disk.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
 #include "vmcore/cpu/msr.h"
 #include "vmcore/monitorLoop.h"
-#include "vmcore/vprobe.h"
 
 // Claims, where there are any.
 #define USER_CALL_ROW(number, name) \
@@ -28,15 +28,9 @@ constexpr size_t kNumCalls = kLastUserCall - kFirstUserCall + 1;
 
 std::atomic<bool> unservedLogged[kNumCalls];
 
-void FireProbe(VProbeStatic probe, int number = 0) {
-    if (vprobeExecMask != 0) {
-        VProbe_FireStatic4(probe, static_cast<uint64_t>(number), 0, 0, 0);
-    }
-}
-
 void Serve(const UserCallEntry& entry, UserCallBlock* block) {
     const RecLockScope lock(entry.vmLock == UserCallVMLock::Held ? theCurrentVM->vmLock : nullptr);
-    FireProbe(VPROBE_USER_CALL_LOCKED);
+    VProbe_FireStatic(VProbeStatic::ProcessUserCallAcquiredLock);
     entry.handler(block);
 }
 
@@ -101,11 +95,11 @@ const UserCallEntry* UserCall_GetEntry(int number) {
 void MonitorLoop_DispatchUserCall(UserCallBlock* block, int number) {
     VERIFY(number >= kFirstUserCall && number <= kLastUserCall);
     const int row = number - kFirstUserCall;
-    FireProbe(VPROBE_USER_CALL);
+    VProbe_FireStatic(VProbeStatic::ProcessUserCallEnter);
     if (const UserCallEntry* const entry = UserCall_GetEntry(number)) {
         Serve(*entry, block);
     } else if (!unservedLogged[row].exchange(true)) {
         Log("%s: call %d of the monitor is not served.\n", __func__, number);
     }
-    FireProbe(VPROBE_USER_CALL_DONE, number);
+    VProbe_FireStatic(VProbeStatic::ProcessUserCallExit, number);
 }

@@ -11,10 +11,10 @@
 #include "lib/misc/memUtil.h"
 #include "lib/poll/poll.h"
 #include "lib/user/msg.h"
+#include "lib/vprobe/fire.h"
 #include "lib/workerLib/workerLib.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
-#include "vmcore/vprobe.h"
 
 namespace {
 
@@ -35,23 +35,13 @@ std::atomic<bool> lastReadWasMBR = false;
 
 void DiskRWvDone(void* data, DiskLibError error);
 
-void FireProbe(VProbeStatic probe, const DiskRequest& request) {
-    if (vprobeExecMask.load(std::memory_order_relaxed) == 0) {
-        return;
-    }
+template <typename... More>
+void FireProbe(VProbeStatic probe, const DiskRequest& request, More... more) {
     const DiskHandle& disk = *request.disk;
     const int64_t adapter = disk.adapterType <= DISK_ADAPTER_PVSCSI ? disk.adapterType : -1;
     const IOVector& iov = request.iov;
-    const uint64_t values[] = {static_cast<uint64_t>(adapter),
-                               disk.bus,
-                               disk.target,
-                               iov.read,
-                               request.id,
-                               iov.startSector,
-                               iov.numSectors,
-                               iov.numEntries,
-                               0};
-    VProbe_FireStaticN(probe, std::span(values).first(probe == VPROBE_DISK_IO_START ? 8 : 9));
+    VProbe_FireStatic(probe, adapter, disk.bus, disk.target, iov.read, request.id, iov.startSector,
+                      iov.numSectors, iov.numEntries, more...);
 }
 
 // ---- Partitions of the host that the guest may not touch ---------------------------------------
@@ -160,7 +150,7 @@ void DiskRWvDone(void* data, DiskLibError error) {
             RemoveFailedDisk(disk);
         }
     }
-    FireProbe(VPROBE_DISK_IO_FINISH, *request);
+    FireProbe(VProbeStatic::Disk_IOFinish, *request, status);
     const DiskIODoneFn done = request->done;
     void* const doneData = request->data;
     const RecLockScope scope(request->lock);
@@ -232,7 +222,7 @@ void Disk_RWv(DiskHandle* disk, const IOVector& vector, MXUserRecLock* lock, Dis
     const uint32_t shift = disk->logicalToDiskLibSectorShift;
     request->iov.startSector <<= shift;
     request->iov.numSectors <<= shift;
-    FireProbe(VPROBE_DISK_IO_START, *request);
+    FireProbe(VProbeStatic::Disk_IOStart, *request);
     if (request->iov.startSector >> shift != vector.startSector) {
         GUEST_LOG("%s: bad IO request. startSector=%lu, logicalToDiskLibSectorShift=%u\n", __func__,
                   vector.startSector, shift);

@@ -16,11 +16,11 @@
 #include "lib/string/str.h"
 #include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
+#include "lib/vprobe/fire.h"
 #include "qev/calls/vmdb.h"
 #include "qev/main/device/led.h"
 #include "qev/main/vm.h"
 #include "vmcore/memory/physMemHandle.h"
-#include "vmcore/vprobe.h"
 
 namespace {
 
@@ -46,10 +46,10 @@ std::unique_ptr<MACHook>& FindLink(MACAdapter* adapter, MACDirection direction, 
 }
 
 MACStatus FireProbe(VProbeStatic probe, const MACAdapter* adapter, MACStatus status) {
-    if (status >= 0 && vprobeExecMask.load(std::memory_order_relaxed) != 0) {
+    if (status >= 0) {
         uint64_t address = 0;
         memcpy(&address, adapter->configuredAddress.data(), sizeof(MACAddress));
-        VProbe_FireStatic1(probe, address);
+        VProbe_FireStatic(probe, address);
     }
     return status;
 }
@@ -337,7 +337,7 @@ MACStatus MAC_Transmit(MACAdapter* adapter, const MACSGList& frame) {
     }
     MACHook* const hook = Hooks(adapter, MACDirection::Transmit).get();
     return FireProbe(
-        VPROBE_MAC_TRANSMIT, adapter,
+        VProbeStatic::MAC_SendPacket, adapter,
         hook != nullptr ? hook->Process(frame, 0) : adapter->ops->transmit(adapter, frame));
 }
 
@@ -347,7 +347,7 @@ MACStatus MAC_Receive(MACAdapter* adapter, const MACSGList& buffer) {
     }
     const MACStatus status = adapter->ops->receive(adapter, buffer);
     MACHook* const hook = Hooks(adapter, MACDirection::Receive).get();
-    return FireProbe(VPROBE_MAC_RECEIVE, adapter,
+    return FireProbe(VProbeStatic::MAC_ReceivePacket, adapter,
                      hook != nullptr ? hook->Process(buffer, status) : status);
 }
 

@@ -1,5 +1,14 @@
 // The adapter's 3D, as the rest of the adapter sees it. With the user lock held, on the adapter's
 // thread, unless said otherwise.
+//
+// | files | hold |
+// |---|---|
+// | svgaOTable | the guest's tables of objects |
+// | svgaMob, svgaGart | objects in guest memory, and their pages behind BAR 1 |
+// | svgaSurface, svgaTransfer, svgaImageState, svgaDiscard | surfaces and their contents |
+// | svgaContext, svgaHB | legacy contexts and shaders; objects of guests without such tables |
+// | svgaDX* | DX contexts and their objects |
+// | svga3dGuestCaps | what the guest is offered |
 #pragma once
 
 #include <cstdint>
@@ -29,6 +38,13 @@ void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES
 void SVGA3d_DestroyObjects();  // the thread ends
 void SVGA3d_BeforeRendererChange();
 void SVGA3d_RendererLost();
+
+// Writes back and drops whatever is cached of guest-backed objects: the guest replaces its tables.
+void SVGA3d_InvalidateAll();
+
+// After a change of what the renderer has: surfaces that aren't simple, and contexts. Without any
+// the 3D renderer isn't needed, and ends after a while.
+void SVGA3d_UpdateIdleTimer();
 
 // A capability as the guest sees it; 0 beyond the last one.
 uint32_t SVGA3d_GetDevCap(uint32_t index);

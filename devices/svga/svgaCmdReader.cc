@@ -219,6 +219,6 @@ SVGACmdStatus SVGACmdReader_Run(const SVGACmdEntry& entry, uint32_t id,
     }
     const SVGACmdRow& row = *entry.row;
     const std::span<const uint32_t> body = words.subspan(id >= kSVGAFirstCommand3D ? 1 : 0);
-    return row.run != nullptr && body.size() >= row.fixedWords ? row.run({id, body})
-                                                               : SVGACmdStatus::Refused;
+    const bool fits = row.isExact ? body.size() == row.fixedWords : body.size() >= row.fixedWords;
+    return row.run != nullptr && fits ? row.run({id, body}) : SVGACmdStatus::Refused;
 }

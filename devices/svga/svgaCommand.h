@@ -19,7 +19,8 @@
 // with the user lock held.
 //
 // A row without what it needs isn't called. A command that no row has is refused. Words that a 3D
-// command has beyond its record are skipped if the handler doesn't take them.
+// command has beyond its record are skipped if the handler doesn't take them, or refused by an
+// exact row: most 3D commands have one.
 #pragma once
 
 #include <cstddef>
@@ -89,6 +90,7 @@ struct SVGACmdRow {
     uint32_t (*countMore)(std::span<const uint32_t> record);
     // Null for a command that is always refused, though its length is known.
     SVGACmdStatus (*run)(const SVGACommand& command);
+    bool isExact = false;  // a 3D command that is longer is refused
 };
 
 namespace svgaCommand {
@@ -137,6 +139,15 @@ constexpr SVGACmdRow SVGACmd_Row(uint16_t id, SVGACmdNeeds needs,
             .fixedWords = svgaCommand::kWords<Record>,
             .countMore = countMore,
             .run = svgaCommand::Run<handler>};
+}
+
+// The same for a 3D command that consists of the record alone.
+template <auto handler>
+constexpr SVGACmdRow SVGACmd_ExactRow(uint16_t id, SVGACmdNeeds needs) {
+    static_assert(!svgaCommand::Signature<decltype(handler)>::kMore);
+    SVGACmdRow row = SVGACmd_Row<handler>(id, needs);
+    row.isExact = true;
+    return row;
 }
 
 // Claims the rows, before main begins. They have static storage duration.

@@ -24,6 +24,8 @@ constexpr uint32_t kRingSize = 1024;
 // With more entries than this, commands wait. The rest is for what one command may still add.
 constexpr uint32_t kMaxEntries = 1020;
 constexpr uint32_t kNumQueues = 2;
+// Draws without a look at the queues.
+constexpr uint32_t kMaxDraws = 16;
 
 enum class Kind : uint8_t {
     Nothing,  // given up
@@ -71,6 +73,7 @@ struct Fences {
     SVGAFenceQueue current = SVGAFenceQueue::None;
     uint64_t lastMonitorSync = 0;
     uint64_t maxAgeUs = 0;
+    uint32_t drawsLeft = kMaxDraws;
     bool mayForce = true;
 };
 // Never destroyed: the thread asks whether it is empty until its end.
@@ -185,8 +188,8 @@ bool IsHostFencePassed(const Entry& entry, bool mayForce) {
 }
 
 void Fetch(SVGAFenceEffect* effect) {
-    if (effect->fetch != nullptr) {
-        effect->fetch(effect);
+    if (auto* const fetch = std::exchange(effect->fetch, nullptr)) {
+        fetch(effect);
     }
 }
 
@@ -281,6 +284,14 @@ SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect) {
     return token;
 }
 
+void SVGAFence_FetchEffects() {
+    ForEachEntry([](Queue* queue, Entry* entry) {
+        if (entry->kind == Kind::Effect) {
+            Fetch(&queue->EffectOf(*entry));
+        }
+    });
+}
+
 // ---- What the guest's commands wait for --------------------------------------------------------
 
 SVGAFenceToken SVGAFence_AddHostSync() {
@@ -291,6 +302,12 @@ SVGAFenceToken SVGAFence_AddHostSync() {
         queue.hostSync = &queue.At(queue.count - 1);
     }
     return queue.hostSyncToken;
+}
+
+void SVGAFence_CountDraw() {
+    if (--fences.drawsLeft == 0) {
+        SVGAFence_SyncAndProcess();
+    }
 }
 
 SVGAFenceToken SVGAFence_AddMonitorSync() {
@@ -325,6 +342,7 @@ bool SVGAFence_IsEmpty() {
 bool SVGAFence_IsSettled() { return std::ranges::all_of(fences.queues, &Queue::IsSettled); }
 
 void SVGAFence_Process() {
+    fences.drawsLeft = kMaxDraws;
     Queue& normal = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Fifo)];
     Queue& priority = fences.queues[static_cast<uint32_t>(SVGAFenceQueue::Priority)];
     for (;;) {

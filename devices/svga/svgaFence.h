@@ -38,6 +38,8 @@ struct SVGAFenceEffect {
     std::array<uint64_t, 3> data = {};
 };
 SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect);
+// Has all effects fetch their results now: the renderer's objects are about to go.
+void SVGAFence_FetchEffects();
 
 // ---- What the guest's commands wait for --------------------------------------------------------
 
@@ -46,6 +48,10 @@ SVGAFenceToken SVGAFence_AddEffect(const SVGAFenceEffect& effect);
 SVGAFenceToken SVGAFence_AddHostSync();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
+
+// Called before each draw. So that the renderer doesn't fall behind, it gets a host sync after some
+// of them. What is done then takes effect: the caller holds no pointers to surfaces or contexts.
+void SVGAFence_CountDraw();
 
 // No command runs before the entry is done.
 void SVGAFence_WaitToken(SVGAFenceToken token);

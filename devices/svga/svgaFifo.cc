@@ -7,6 +7,7 @@
 
 #include "devices/svga/svga.h"
 #include "devices/svga/svga3d.h"
+#include "devices/svga/svga3dGuestCaps.h"
 #include "devices/svga/svgaCapabilities.h"
 #include "devices/svga/svgaCmdBuffer.h"
 #include "devices/svga/svgaCmdReader.h"
@@ -148,6 +149,9 @@ void InitExtendedRegisters(uint32_t minBytes) {
         const uint32_t version = SVGA3d_GetHWVersion();
         Word(SVGA_FIFO_3D_HWVERSION) = svgaUser.legacy3dHWVersion ? version : 0;
         Word(SVGA_FIFO_3D_HWVERSION_REVISED) = version;
+        for (uint32_t i = SVGA_FIFO_3D_CAPS; const uint32_t word : SVGA3dCaps_FifoRecord()) {
+            Word(i++) = word;
+        }
     }
     Word(SVGA_FIFO_RESERVED) = kUnused;
     if ((caps & SVGA_FIFO_CAP_DEAD) != 0) {

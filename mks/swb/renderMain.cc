@@ -260,7 +260,7 @@ void FindFullRenderer(const Order& order) {
             Log("MKS-RenderMain: Renderer failed to meet required texture size (got=%d, "
                 "required=%d)\n",
                 registry.limits.maxTextureSize, kRequiredTextureSize);
-        } else if (!SVGA_RendererLimitsMeetRequirements(registry.limits)) {
+        } else if (!SVGA3dCaps_RendererMeetsVM(registry.limits)) {
             Log("MKS-RenderMain: Renderer failed to meet VMFeature requirements.\n");
         } else if (registry.prefersVideo && !renderMainIn.hasVideo) {
             Log("MKS-RenderMain: Renderer does not have video support.\n");

@@ -10,8 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "lib/svgaFeature/svgaFeature.h"
-
 struct SVGA3dCaps;
 struct SVGA3dRendererLimits;
 
@@ -57,8 +55,8 @@ void SVGA_LostRenderer();
 // False while the adapter is inside a batch of commands, in which the renderer must not change.
 bool SVGA_RendererActionsMayRun();
 
-// Whether a renderer is enough for the graphics features that the machine was made with.
-bool SVGA_RendererLimitsMeetRequirements(const SVGA3dRendererLimits& limits);
+// Whether a renderer has the graphics features that the machine's feature masks promise.
+bool SVGA3dCaps_RendererMeetsVM(const SVGA3dRendererLimits& limits);
 
 // ---- Questions ---------------------------------------------------------------------------------
 //
@@ -70,13 +68,9 @@ uint64_t SVGAConfig_3DMemorySize();  // 0 without 3D
 uint32_t SVGAGFB_GetPrimaryLimit();  // what all screens may take together
 uint32_t SVGAGFB_GetVRAMSize();
 uint32_t SVGAGFB_GetConfiguredVRAMSize();  // as the machine was powered on
-bool SVGA_GetCaps(SVGA3dCaps* caps);       // what the guest is offered in 3D; false: nothing
 
-// What the renderers can do in 3D: on this host, under its feature masks, and for the guest. Null
-// without 3D.
-const SVGAFeatureList* SVGA3d_GetHostFeatures();
-const SVGAFeatureList* SVGA3d_GetKPLFeatures();
-const SVGAFeatureList* SVGA3d_GetGuestFeatures();
+// What the guest is offered in 3D; false: nothing. With any lock held.
+bool SVGA3dCaps_GetGuestRecord(SVGA3dCaps* caps);
 
 // The guest's text screen, a character and an attribute for each cell. Empty when the VGA shows no
 // text.

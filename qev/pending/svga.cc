@@ -1,11 +1,12 @@
 // The graphics adapter's 3D.
 #include "devices/svga/svga3d.h"
+#include "devices/svga/svga3dGuestCaps.h"
 #include "devices/svga/svgaScreen.h"
 #include "qev/pending/pending.h"
 
 PENDING bool SVGA3d_IsBuilt() { return false; }
-PENDING void SVGA3d_Init() {}
-PENDING void SVGA3d_Exit() {}
+PENDING void SVGA3d_Init() { SVGA3dCaps_Init(); }
+PENDING void SVGA3d_Exit() { SVGA3dCaps_Exit(); }
 PENDING void SVGA3d_FifoOff() {}
 PENDING void SVGA3d_BecomeActive() {}
 PENDING void SVGA3d_CheckIdle() {}
@@ -14,8 +15,6 @@ PENDING void SVGA3d_FlushSurfaces() {}
 PENDING void SVGA3d_DestroyObjects() {}
 PENDING void SVGA3d_BeforeRendererChange() {}
 PENDING void SVGA3d_RendererLost() {}
-PENDING uint32_t SVGA3d_GetDevCap(uint32_t) { return 0; }
-PENDING uint32_t SVGA3d_GetHWVersion() { return 0; }
 PENDING bool SVGA3d_HasScreenTargetTable() { return false; }
 PENDING bool SVGA3d_ReadScreenTarget(uint32_t, SVGAScreenTarget*) { return false; }
 PENDING bool SVGA3d_WriteScreenTarget(uint32_t, const SVGAScreenTarget&) { return false; }

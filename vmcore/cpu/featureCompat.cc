@@ -6,7 +6,6 @@
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/user/msg.h"
-#include "qev/calls/graphics.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/device/device.h"
@@ -104,9 +103,8 @@ void FeatureCompat_AddMaskAndGuestReqs(VMFeatureReqs* reqs) {
 
 VMFeatureReqs GetGuestReqs() {
     VMFeatureReqs reqs = {FeatureCompat_GetNames()};
-    VMFeature_GetReqs(
-        {CPUID_GetGuest(), MSR_GetGuestMSRs(), *VPMC_GetGuestCounters(), SVGA3d_GetGuestFeatures()},
-        CPUID_GetHWVersion(), &reqs);
+    VMFeature_GetReqs({CPUID_GetGuest(), MSR_GetGuestMSRs(), *VPMC_GetGuestCounters()},
+                      CPUID_GetHWVersion(), &reqs);
     if (WinVBS_SimMBXPermitted()) {
         VMFeature_ReqsRemove(&reqs, "vt.mbx");
     }
@@ -119,8 +117,8 @@ VMFeatureReqs GetGuestReqs() {
 
 // The host's masks may only take away.
 bool CheckKPLMasks(const VMFeatureCaps& masked) {
-    const VMFeatureCaps host = CapsOf(
-        {CPUID_GetHost(), MSR_GetHostCache(), *VPMC_GetHostCounters(), SVGA3d_GetHostFeatures()});
+    const VMFeatureCaps host =
+        CapsOf({CPUID_GetHost(), MSR_GetHostCache(), *VPMC_GetHostCounters()});
     VMFeatureCaps excess = {host.names};
     VMFeature_CapsCheckSubset(host, masked, &excess);
     for (const auto& [feature, value] : excess.values) {
@@ -171,8 +169,8 @@ void FieldsGet(Device*, FeatureCompatFields* fields) {
 }
 
 bool FeatureCompatLate_PowerOn() {
-    const VMFeatureCaps caps = CapsOf({CPUID_GetHostForVM(), MSR_GetKPLMSRs(),
-                                       *VPMC_GetHostCountersMasked(), SVGA3d_GetKPLFeatures()});
+    const VMFeatureCaps caps =
+        CapsOf({CPUID_GetHostForVM(), MSR_GetKPLMSRs(), *VPMC_GetHostCountersMasked()});
     machine.reqs = GetGuestReqs();
     const bool masksFit = CheckKPLMasks(caps);
     Log("FeatureCompat: Capabilities:\n");

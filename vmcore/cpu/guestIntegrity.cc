@@ -19,13 +19,13 @@
 #include "lib/panic/panic.h"
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
+#include "lib/vprobe/fire.h"
 #include "qev/checkpoint/checkpoint.h"
 #include "qev/main/config/hwversionQEV.h"
 #include "qev/main/qev.h"
 #include "vmcore/cpu/guestIntegrityShared.h"
 #include "vmcore/sharedArea.h"
 #include "vmcore/userCalls.h"
-#include "vmcore/vprobe.h"
 
 namespace {
 
@@ -57,12 +57,8 @@ void Schedule(PollCallbackFn callback, int64_t delayUs) {
 
 // ---- Messages ----------------------------------------------------------------------------------
 
-uint64_t Address(const void* data) { return reinterpret_cast<uintptr_t>(data); }
-
 void LogDropped(const uint8_t* payload, uint32_t length, const char* reason) {
-    if (vprobeExecMask != 0) {
-        VProbe_FireStatic3(VPROBE_GI_MESSAGE_DROPPED, Address(payload), length, Address(reason));
-    }
+    VProbe_FireStatic(VProbeStatic::GI_DropMsg, payload, length, reason);
     const uint32_t shown = std::min(length, 8u);
     std::string bytes;
     for (uint32_t i = 0; i < shown; i++) {
@@ -85,8 +81,8 @@ void MessageSent(const void*, int length, AsyncSocket*, void* data) {
     const MessagePtr message(static_cast<Message*>(data));
     if (length < message->length) {
         LogDropped(message->payload, message->length, "Incomplete GI message transmission");
-    } else if (vprobeExecMask != 0) {
-        VProbe_FireStatic2(VPROBE_GI_MESSAGE_SENT, Address(message->payload), message->length);
+    } else {
+        VProbe_FireStatic(VProbeStatic::GI_SendMsg, message->payload, message->length);
     }
     numPending--;
 }
@@ -181,10 +177,8 @@ void GI_RPCHandler(UserCallBlock* block) {
     }
     VERIFY(request->length <= sizeof request->payload);
     request->status = QueueMessage(*request);
-    if (vprobeExecMask != 0) {
-        VProbe_FireStatic3(VPROBE_GI_MESSAGE_QUEUED, Address(request->payload), request->length,
-                           request->status);
-    }
+    VProbe_FireStatic(VProbeStatic::GI_EnqueueMsg, request->payload, request->length,
+                      request->status);
     if (request->status == GI_REQUEST_ACCEPTED && !flushScheduled.exchange(true)) {
         Schedule(FlushScheduled, 0);
     }

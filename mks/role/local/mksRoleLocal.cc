@@ -152,7 +152,7 @@ uint32_t MKSRole_SVGAScreenLimit() { return SVGAGFB_GetPrimaryLimit(); }
 bool MKSRole_RendererActionsMayRun() {
     return MKSThread_IsStopping() || SVGA_RendererActionsMayRun();
 }
-bool MKSRole_GetSVGACaps(SVGA3dCaps* caps) { return SVGA_GetCaps(caps); }
+bool MKSRole_GetSVGACaps(SVGA3dCaps* caps) { return SVGA3dCaps_GetGuestRecord(caps); }
 
 void MKSRole_PrepareFrame() {
     SVGA_PrepareFrame();

@@ -14,13 +14,13 @@
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/poll/poll.h"
 #include "lib/string/str.h"
+#include "lib/vprobe/fire.h"
 #include "qev/calls/mainMem.h"
 #include "qev/main/device/device.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/ovhdMemInt.h"
 #include "qev/main/memory/ovhdModel.h"
 #include "vmcore/sharedArea.h"
-#include "vmcore/vprobe.h"
 #include "zorad/modules/OverheadMem.h"
 
 const char* const ovhdmemCategoryName[4] = {"paged", "nonpaged", "excluded", "anonymous"};
@@ -131,14 +131,11 @@ void CheckLimits(int index, const OvhdMemCategory& category) {
 }
 
 void FireProbe(VProbeStatic probe, const OvhdMemCategory& category, uint32_t pages) {
-    if (vprobeExecMask.load(std::memory_order_relaxed) != 0) {
-        VProbe_FireStatic4(probe, reinterpret_cast<uintptr_t>(category.name), category.used,
-                           category.reserved, pages);
-    }
+    VProbe_FireStatic(probe, category.name, category.used, category.reserved, pages);
 }
 
 void Alloc(int index, OvhdMemCategory* category, uint32_t pages) {
-    FireProbe(VPROBE_OVHDMEM_ALLOC_PAGES, *category, pages);
+    FireProbe(VProbeStatic::OvhdMem_AllocPages, *category, pages);
     const Group group = GroupOf(category->kind);
     category->used += pages;
     category->peakUsed = std::max(category->peakUsed, category->used);
@@ -148,7 +145,7 @@ void Alloc(int index, OvhdMemCategory* category, uint32_t pages) {
 }
 
 void Free(OvhdMemCategory* category, uint32_t pages) {
-    FireProbe(VPROBE_OVHDMEM_FREE_PAGES, *category, pages);
+    FireProbe(VProbeStatic::OvhdMem_FreePages, *category, pages);
     category->used -= pages;
     live.used[GroupOf(category->kind)] -= pages;
 }
