@@ -28,13 +28,13 @@ void SVGA3d_Exit();
 // The guest has switched the FIFO off, and with it all of its objects.
 void SVGA3d_FifoOff();
 
-// Commands wait for the renderer (SVGA_REQUEST_3D_ACTIVE), and 10 seconds later the question
-// whether there are more (SVGA_REQUEST_3D_IDLE).
+// Without the user lock: commands wait for the 3D renderer (SVGA_REQUEST_3D_ACTIVE); for 10 seconds
+// nothing has needed it (SVGA_REQUEST_3D_IDLE).
 void SVGA3d_BecomeActive();
 void SVGA3d_CheckIdle();
 
 void SVGA3d_Reclaim();         // SVGA_REQUEST_RECLAIM
-void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES
+void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES: a command needs the memory of others
 void SVGA3d_DestroyObjects();  // the thread ends
 void SVGA3d_BeforeRendererChange();
 void SVGA3d_RendererLost();
@@ -45,6 +45,9 @@ void SVGA3d_InvalidateAll();
 // After a change of what the renderer has: surfaces that aren't simple, and contexts. Without any
 // the 3D renderer isn't needed, and ends after a while.
 void SVGA3d_UpdateIdleTimer();
+
+// Reports the memory of a table of objects: the argument of SVGAObjectTable_Init.
+void SVGA3d_SetPages(uint32_t category, uint32_t pages);
 
 // A capability as the guest sees it; 0 beyond the last one.
 uint32_t SVGA3d_GetDevCap(uint32_t index);

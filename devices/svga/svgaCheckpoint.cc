@@ -9,6 +9,7 @@
 
 #include "devices/svga/svga.h"
 #include "devices/svga/svga3d.h"
+#include "devices/svga/svga3dCheckpoint.h"
 #include "devices/svga/svgaCapabilities.h"
 #include "devices/svga/svgaConfig.h"
 #include "devices/svga/svgaCursor.h"
@@ -341,17 +342,15 @@ bool ReduceRegister(const char* name, uint32_t supported, SVGARegister number) {
 }
 
 bool AskWhetherToContinue() {
-    constexpr const char* kButtons[] = {"@&!*@*@(button.checkpoint.cancel)Cancel",
-                                        "@&!*@*@(button.checkpoint.continue)Continue", nullptr};
     return MsgQuestion(
-               kButtons, 0,
+               kSVGACheckpointButtons, 0,
                "@&!*@*@(msg.svga.compatCheckFailed)This virtual machine's snapshot appears to be "
                "from a version of %s software with an incompatible virtual graphics device.\n\n"
                "This version is not supported, but restoring the VM might be possible. Select one "
                "of the following options:\n\n%s - Do not restore the virtual machine.\n\n%s - "
                "Attempt to restore the virtual machine despite the graphics device "
                "incompatibility. This might lead to serious problems such as a VM failure.\n",
-               "Zorvan", "Cancel", "Continue") == 1;
+               "Zorvan", "Cancel", "Continue") == kSVGACheckpointContinue;
 }
 
 bool ReconcileCapabilities() {
@@ -361,7 +360,7 @@ bool ReconcileCapabilities() {
     if (svgaUser.fifoExtended) {
         isReduced |= ReduceWord("FIFO caps", kSVGAFifoCapabilities, &svgaUser.fifoCaps);
     }
-    return !isReduced || AskWhetherToContinue();
+    return (!isReduced || AskWhetherToContinue()) && SVGA3dCheckpoint_Reconcile();
 }
 
 // ---- The group ---------------------------------------------------------------------------------
@@ -401,6 +400,9 @@ int32_t Move(CheckpointState* state) {
         return CHECKPOINT_IO_ERROR;
     }
     if (!saving && !RestoreMode()) {
+        return CHECKPOINT_IO_ERROR;
+    }
+    if (!SVGA3dCheckpoint_Gart(state)) {
         return CHECKPOINT_IO_ERROR;
     }
     if (const int32_t result = MoveFrameBuffer(state); result < CHECKPOINT_DONE) {

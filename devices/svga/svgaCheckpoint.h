@@ -13,3 +13,9 @@ void SVGACheckpoint_Exit();
 void SVGACheckpoint_BeginSync();
 bool SVGACheckpoint_IsSyncDue();
 void SVGACheckpoint_Sync();  // with the user lock held
+
+// Of a question whether a machine is restored though something of its adapter is missing.
+inline constexpr const char* kSVGACheckpointButtons[] = {
+    "@&!*@*@(button.checkpoint.cancel)Cancel", "@&!*@*@(button.checkpoint.continue)Continue",
+    nullptr};
+inline constexpr unsigned kSVGACheckpointContinue = 1;

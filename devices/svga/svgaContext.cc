@@ -110,10 +110,10 @@ bool PrepareTextures(SVGA3dContext* context) {
             continue;
         }
         if (!SVGA3dContext_ValidateTextureState(SVGA3D_TS_BOUND_TEXTURE, sid,
-                                                SVGA3D_CHECK_INACTIVE | SVGA3D_CHECK_LOAD)) {
+                                                SVGA3D_CHECK_INACTIVE | SVGA3D_CHECK_LOAD) ||
+            !SVGASurface_Realize(SVGASurface_Lookup(sid))) {
             return false;
         }
-        SVGASurface_Realize(SVGASurface_Lookup(sid));
     }
     context->preparedTextures = UINT32_MAX;
     return true;
@@ -127,10 +127,10 @@ bool PrepareTargets(SVGA3dContext* context) {
         }
         const Svga3dImageId& target = context->state.renderTargets[slot];
         const std::optional image = SVGASurface_FindImage({sid, target.face, target.mipLevel});
-        if (!image || !image->surface->Has(SVGA3dContext_GetTargetBind(slot))) {
+        if (!image || !image->surface->Has(SVGA3dContext_GetTargetBind(slot)) ||
+            !SVGASurface_Realize(image->surface)) {
             return false;
         }
-        SVGASurface_Realize(image->surface);
         SVGASurface_HostWrites(*image);
     }
     context->preparedTargets = UINT32_MAX;
@@ -179,10 +179,10 @@ bool PrepareStreams(SVGA3dContext* context) {
             continue;
         }
         SVGASurface* const surface = SVGASurface_GetActive(sid);
-        if (surface == nullptr || !surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER)) {
+        if (surface == nullptr || !surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER) ||
+            !SVGASurface_Realize(surface)) {
             return false;
         }
-        SVGASurface_Realize(surface);
     }
     return true;
 }

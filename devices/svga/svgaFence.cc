@@ -318,9 +318,13 @@ SVGAFenceToken SVGAFence_AddMonitorSync() {
     return token;
 }
 
+bool SVGAFence_IsDone(SVGAFenceToken token) {
+    return fences.queues[token & 1].completed >= token >> 1;
+}
+
 void SVGAFence_WaitToken(SVGAFenceToken token) {
     Queue& queue = fences.queues[token & 1];
-    if (queue.completed < token >> 1) {
+    if (!SVGAFence_IsDone(token)) {
         queue.waitTarget = std::max(queue.waitTarget, token >> 1);
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_WAKE);
     }

@@ -49,6 +49,7 @@ SVGAFenceToken SVGAFence_AddHostSync();
 // Done when the monitor has answered.
 SVGAFenceToken SVGAFence_AddMonitorSync();
 
+bool SVGAFence_IsDone(SVGAFenceToken token);
 // Called before each draw. So that the renderer doesn't fall behind, it gets a host sync after some
 // of them. What is done then takes effect: the caller holds no pointers to surfaces or contexts.
 void SVGAFence_CountDraw();

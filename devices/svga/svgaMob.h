@@ -53,9 +53,17 @@ class [[nodiscard]] SVGAMobMapping {
     std::span<uint8_t> Bytes() const { return bytes_; }
     uint8_t* Data() const { return bytes_.data(); }
     uint32_t Size() const { return static_cast<uint32_t>(bytes_.size()); }
-    void Unmap();
+    void Unmap() {
+        if (mob_ != nullptr) {
+            Release();
+        }
+    }
+    // Leaves a part of it.
+    void Narrow(uint32_t offset, uint32_t length) { bytes_ = bytes_.subspan(offset, length); }
 
   private:
+    void Release();
+
     SVGAMobCached* mob_ = nullptr;
     SVGAMobAccess access_ = SVGA_MOB_READ;
     std::span<uint8_t> bytes_;
@@ -86,7 +94,7 @@ std::vector<uint64_t> SVGAMob_GetPageList(uint32_t mobid);
 
 // ---- The cache ---------------------------------------------------------------------------------
 //
-// Nothing is mapped for a caller meanwhile.
+// Mappings that someone holds stay good until they are given up, whatever happens here.
 
 bool SVGAMob_Evict(uint32_t mobid);  // false when it wasn't cached
 bool SVGAMob_Trim();                 // drops what nobody uses; false when there was nothing

@@ -20,6 +20,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "devices/svga/svgaImageState.h"
 #include "devices/svga/svgaOTable.h"
 #include "lib/svga/svga3dSurface.h"
 #include "lib/svga/svgaObjectTable.h"
@@ -41,13 +42,13 @@ struct SVGASurface {
     uint8_t multisampleCount = 0;  // see NumSamples
     uint8_t multisamplePattern = 0;
     uint8_t qualityLevel = 0;
-    uint16_t arraySize = 0;         // faces
-    uint16_t stateRecord = 0xFFFF;  // of svgaImageState.cc
+    uint16_t arraySize = 0;  // faces
     Svga3dExtent extent = {};
     uint32_t backingMob = kSVGA3dNoId;
     uint32_t mobPitch = 0;   // with SVGA3D_SURFACE_MOB_PITCH
     uint32_t hostBytes = 0;  // for the renderer
     uint32_t mobBytes = 0;   // of the memory behind it
+    SVGAImageStates images;
 
     bool Has(uint64_t anyFlag) const { return (flags & anyFlag) != 0; }
     bool IsRealized() const { return hostSid != kSVGA3dNoId; }
@@ -79,8 +80,9 @@ const SVGAObjectTable<SVGASurface>& SVGASurface_GetAll();
 
 // A picture like those of a desktop, which any renderer can show.
 bool SVGASurface_IsSimple(const SVGASurface& surface);
-// Whether the renderer that runs can take the surface. If not, commands ask for another one by
-// SVGA_REQUEST_3D_ACTIVE and are retried.
+// The same with any format: one image with one sample, which isn't for 3D alone.
+bool SVGASurface_IsFlat(const SVGASurface& surface);
+// Whether the renderer that runs can take the surface.
 bool SVGASurface_IsRenderable(const SVGASurface& surface);
 
 // ---- Descriptions ------------------------------------------------------------------------------
@@ -101,8 +103,9 @@ enum SVGASurfaceDescPart : uint32_t {
 void SVGASurface_NormalizeDesc(SVGASurfaceEntry* desc, uint32_t missing);
 SVGASurfaceEntry SVGASurface_GetDesc(const SVGASurface& surface);
 
-// What all surfaces in the renderer may take together.
+// What all surfaces in the renderer are to take together, and whether another one fits.
 uint64_t SVGASurface_GetMemoryLimit();
+bool SVGASurface_HasRoom(const SVGASurface& surface);
 
 // ---- Life --------------------------------------------------------------------------------------
 
@@ -111,10 +114,14 @@ uint64_t SVGASurface_GetMemoryLimit();
 SVGASurface* SVGASurface_Create(uint32_t sid, const SVGASurfaceEntry& desc);
 
 // Makes the renderer's surface, if there is none, and uploads what the guest has changed. All
-// bindings of the surface get its new hostSid.
-void SVGASurface_Realize(SVGASurface* surface);
+// bindings of the surface get its new hostSid. False when one command wants far more than the
+// adapter's memory: less is taken back when the command is done.
+[[nodiscard]] bool SVGASurface_Realize(SVGASurface* surface);
 // False, with nothing done, when the surface isn't realized and there is no memory for it.
 [[nodiscard]] bool SVGASurface_RealizeIfRoom(SVGASurface* surface);
+// The same for commands that can wait. False when they have to: the thread then gets the renderer
+// that the surface needs, or frees memory, and the command is to be retried.
+[[nodiscard]] bool SVGASurface_MakeReady(SVGASurface* surface);
 // Takes it out of the renderer, and reads back what the guest's memory lacks.
 void SVGASurface_ReleaseHost(SVGASurface* surface);
 
@@ -134,7 +141,7 @@ void SVGASurface_CountInactive(SVGASurface* surface);
 
 void SVGASurface_EvictUnrealized();
 void SVGASurface_EvictAll();
-void SVGASurface_DestroyAll();  // of guests with guest-backed objects
+void SVGASurface_DestroyAll();
 void SVGASurface_ReleaseAllHost();
 void SVGASurface_ReadbackAllSurfaces();
 bool SVGASurface_NeedsMaintenance();

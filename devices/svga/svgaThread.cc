@@ -107,7 +107,7 @@ void ServeRequest(SVGARequest request) {
         case SVGA_REQUEST_DISPATCH:
             return ServeLocked(SVGAFifo_BuildDispatch);
         case SVGA_REQUEST_3D_IDLE:
-            return ServeLocked(SVGA3d_CheckIdle);
+            return SVGA3d_CheckIdle();
         case SVGA_REQUEST_RENDERER:
             return ServeLocked(SVGAScreen_RefreshTargets);
         case SVGA_REQUEST_PALETTE:

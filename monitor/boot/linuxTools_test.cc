@@ -128,4 +128,88 @@ TEST_F(LinuxTools, ClientsOutliveBadTools) {
     guest.PowerOff();
 }
 
+// A writer is busy on the disk until the guest is at rest. Its tools then see the snapshot's disk
+// beside the machine's own, and take a file out of the backup.
+TEST_F(LinuxTools, ASnapshotFindsTheGuestAtRest) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + R"(
+disk.EnableUUID = TRUE
+scsi0.present = TRUE
+scsi0.virtualDev = lsisas1068
+scsi0:0.present = TRUE
+scsi0:0.fileName = data.vuvu
+scsi0:0.ctkEnabled = TRUE
+)");
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32));
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    guest.Run(R"(
+cat >/tmp/find <<'END'
+for i in $(seq 100); do
+    for size in $(grep -lx 65536 /sys/block/*/size); do
+        d=/dev/$(echo $size | cut -d/ -f4)
+        grep -q "^$d " /proc/mounts || { echo $d; exit; }
+    done
+    sleep 0.1
+done
+END
+cat >/tmp/quiesce <<'END'
+touch /tmp/stop
+until [ -e /tmp/stopped ]; do sleep 0.1; done
+echo rest >/data/state
+sync
+END
+cat >/tmp/snapshotDone <<'END'
+echo later >/data/state
+[ -e /tmp/wantsDisks ] || exit
+mkdir -p /snapshot
+mount $(sh /tmp/find) /snapshot
+cat /snapshot/state >/tmp/seen
+rm /snapshot/private
+umount /snapshot
+END
+mkdir /data
+d=$(sh /tmp/find)
+mke2fs $d >/dev/null
+mount $d /data
+echo secret >/data/private
+)");
+    const std::string writer =
+        "rm -f /tmp/stop*; (while [ ! -e /tmp/stop ]; do echo busy >/data/state; sync; done; "
+        "touch /tmp/stopped) >/dev/null 2>&1 &";
+    const std::string take =
+        "Snapshot.Take quiesceData=0x01000000" + std::string(48, '0') + " displayName=";
+    guest.Run(writer);
+    EXPECT_THAT(guest.Ask(take + "plain"), Optional(std::string()));
+    guest.Run("until grep -q later /data/state; do sleep 0.1; done");
+    guest.Run("touch /tmp/wantsDisks; " + writer);
+    EXPECT_THAT(guest.Ask(take + "writable"), Optional(std::string()));
+    EXPECT_EQ(guest.Run("cat /tmp/seen /data/state /data/private"), "rest\nlater\nsecret\n");
+    EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
+    EXPECT_THAT(guest.Log(), HasSubstr("Merged change tracking information"));
+
+    // Without a snapshot.
+    guest.Run(writer);
+    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin quiesceFS=true"), Optional(std::string()));
+    EXPECT_EQ(guest.Run("cat /data/state"), "rest\n");
+    EXPECT_THAT(guest.Ask("GuestQuiesce.Begin 2>&1 || true"), Optional(HasSubstr("rror")));
+    EXPECT_THAT(guest.Ask("GuestQuiesce.End"), Optional(std::string()));
+    EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
+                Optional(HasSubstr("not implemented")));
+    guest.PowerOff();
+
+    for (const char* uid : {"1", "2"}) {
+        ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
+        EXPECT_THAT(guest.Ask("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=" +
+                              std::string(uid)),
+                    Optional(testing::_));
+        EXPECT_EQ(guest.Wait(), 0);
+        ASSERT_TRUE(Boot(&guest));
+        EXPECT_EQ(guest.Run("mkdir -p /data; mount -o ro $(for s in $(grep -lx 65536 "
+                            "/sys/block/*/size); do echo /dev/$(echo $s | cut -d/ -f4); done) "
+                            "/data; cat /data/state; ls /data/private 2>/dev/null; true"),
+                  *uid == '1' ? "rest\n/data/private\n" : "rest\n");
+        guest.PowerOff();
+    }
+}
+
 }  // namespace

@@ -232,6 +232,8 @@ extern const VMAutomationHandlers vmAutomationGuestHandlers;
 extern const VMAutomationHandlers vmAutomationWaitHandlers;
 extern const VMAutomationHandlers vmAutomationConsoleHandlers;
 extern const VMAutomationHandlers vmAutomationToolsHandlers;
+extern const VMAutomationHandlers vmAutomationSharedFolderHandlers;
+extern const VMAutomationHandlers vmAutomationNicHandlers;
 
 void VMAutomation_Dispatch(VMAutomationCommand* command);
 

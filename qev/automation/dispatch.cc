@@ -13,7 +13,7 @@ const VMAutomationHandler* Find(int32_t command) {
          {vmAutomationPowerHandlers, vmAutomationHotPlugHandlers, vmAutomationVariableHandlers,
           vmAutomationStateHandlers, vmAutomationSessionHandlers, vmAutomationSnapshotHandlers,
           vmAutomationGuestHandlers, vmAutomationWaitHandlers, vmAutomationConsoleHandlers,
-          vmAutomationToolsHandlers}) {
+          vmAutomationToolsHandlers, vmAutomationSharedFolderHandlers, vmAutomationNicHandlers}) {
         const auto found = std::ranges::find(handlers, command, &VMAutomationHandler::command);
         if (found != handlers.end()) {
             return &*found;

@@ -1,10 +1,8 @@
 // The guest's tools: none run in the guest, and there are none to install.
 #include "qev/calls/tools.h"
-#include "lib/user/msg.h"
-#include "qev/calls/diskWipe.h"
-#include "qev/calls/sharedFolders.h"
-#include "qev/calls/toolsBackup.h"
+#include "lib/hgfsServer/hgfsProto.h"
 #include "qev/pending/pending.h"
+#include "qev/tools/toolsInt.h"
 
 PENDING bool ToolInstall_IsUsingDevice(const std::string&) { return false; }
 PENDING std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string&) {
@@ -23,35 +21,9 @@ PENDING int ToolInstall_Begin(const std::optional<std::string>&, ToolInstallDone
 }
 PENDING void ToolInstall_BeginDefault() {}
 PENDING void ToolInstall_BeginWithImage(const std::string&) {}
-PENDING void ToolsDiskWipe_Initiate(ToolsDiskWipeDoneFn started, void* data,
-                                    ToolsDiskWipeProgressFn, void*, int) {
-    LOG_PENDING_ONCE();
-    Msg_AppendFormatted(
-        "@&!*@*@(msg.disk.zorad.wipe.toolsNotRunning)Zorvan Tools is not running in the guest.\n");
-    started(data, false, "Zorvan Tools is not running in the Guest OS");
-}
-PENDING void ToolsDiskWipe_Cancel(ToolsDiskWipeDoneFn done, void* data) {
-    if (done != nullptr) {
-        done(data, false, "Could not send disk wipe cancel RPC");
-    }
-}
-PENDING void ToolsBackup_StartSnapshotQuiesce(ToolsBackupDoneFn done, void* data,
-                                              CheckpointProgressFn, void*,
-                                              std::span<const uint8_t>) {
-    LOG_PENDING_ONCE();
-    done(data, false, {SNAPSHOT_E_NOQUIESCING});
-}
-PENDING void ToolsBackup_QuiesceFileSystem(ToolsBackupDoneFn done, void* data) {
-    LOG_PENDING_ONCE();
-    done(data, false, {SNAPSHOT_E_NOQUIESCING});
-}
-PENDING void ToolsBackup_EndQuiesce(int32_t, SnapshotError error, ToolsBackupDoneFn done,
-                                    void* data) {
-    done(data, false, error);
-}
-PENDING void ToolsBackup_SnapshotCompleted(int32_t, SnapshotError error, ToolsBackupDoneFn done,
-                                           void* data) {
-    done(data, false, error);
-}
 PENDING void DnD_SetGuestVersion(int32_t) {}
-PENDING std::vector<std::string> HgfsSharePolicy_GetSharesWithTag(const std::string&) { return {}; }
+PENDING HGFileCopyTransport ToolsGetFileTransport(const std::string&) {
+    return [](std::span<const uint8_t>, const HGFileCopyReplyHandler& done) {
+        done(HGFS_STATUS_TRANSPORT_ERROR, {});
+    };
+}

@@ -127,7 +127,7 @@ void BranchDiskTryQuiesceFileSystem(void* data) {
     }
     int status = 0;
     if (Tools_GetAppStatus("toolbox", &status, nullptr) && status == 1) {
-        return ToolsBackup_QuiesceFileSystem(BranchDiskQuiesceCB, request);
+        return ToolsBackup_QuiesceFileSystem(BranchDiskQuiesceCB, request, request->disk);
     }
     Log("%s: Tools are not running: skipping FS quiesing.\n", __func__);
     Stun(request);

@@ -34,6 +34,7 @@
 #include "qev/main/config/configFile.h"
 #include "qev/main/vm.h"
 #include "qev/snapshot/consolidate.h"
+#include "qev/tools/toolsAllocMap.h"
 
 namespace {
 
@@ -51,6 +52,7 @@ struct Request : SnapshotQEVTakeParams {
     bool stateSaved = false;
     bool rolledBack = false;
     bool awaitsStun = false;
+    bool awaitsGuest = false;  // an answer of its tools
     uint64_t progressDone = 0;
     uint64_t progressTotal = 0;
 
@@ -97,6 +99,9 @@ void CleanUp(Request* request) {
         }
     }
     std::erase(requests, request);
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        ToolsAllocMap_Done();
+    }
     if (request->Has(SNAPSHOT_QEV_QUIET)) {
         Msg_Reset(true);
     }
@@ -158,6 +163,7 @@ bool RemoveFailedSnapshot(Request* request) {
 
 void HearFromGuest(void* data, bool, SnapshotError answer) {
     auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
     if (!request->error.Failed() && answer.Failed()) {
         MsgList_Append(&request->messages,
                        "@&!*@*@(msg.checkpoint.complete.fail)Snapshot '%s' has been created "
@@ -188,29 +194,40 @@ void Complete(Request* request) {
             return;
         }
     }
+    request->awaitsGuest = true;
     ToolsBackup_SnapshotCompleted(uid, error, HearFromGuest, request);
 }
 
+constexpr char kQuiesceEnded[] = "SnapshotQEVEndQuiesceCB";
+
+void RollBack(Request* request) {
+    const SnapshotError error =
+        Snapshot_RollbackSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
+    request->rolledBack = !error.Failed();
+    if (error.Failed()) {
+        Log("%s: Failed to delete quiesced snapshot: %s\n", kQuiesceEnded,
+            Snapshot_Err2String(error));
+    }
+}
+
+bool IsUncommitted(const Request& request) {
+    return request.take.uid != 0 && (request.takeFlags & SNAPSHOT_TAKE_UNCOMMITTED) != 0;
+}
+
 void QuiesceEnded(void* data, bool, SnapshotError error) {
-    constexpr char kName[] = "SnapshotQEVEndQuiesceCB";
     auto* const request = static_cast<Request*>(data);
-    const int32_t uid = request->take.uid;
+    request->awaitsGuest = false;
     quiesceUid = 0;
-    if (uid != 0 && (request->takeFlags & SNAPSHOT_TAKE_UNCOMMITTED) != 0) {
+    if (IsUncommitted(*request)) {
         if (!error.Failed()) {
-            error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), uid);
+            error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
             if (error.Failed()) {
-                Log("%s: Failed to commit quiesced snapshot: %s\n", kName,
+                Log("%s: Failed to commit quiesced snapshot: %s\n", kQuiesceEnded,
                     Snapshot_Err2String(error));
             }
         }
         if (error.Failed()) {
-            const SnapshotError removed = Snapshot_RollbackSnapshot(SnapshotQEV_GetMachine(), uid);
-            request->rolledBack = !removed.Failed();
-            if (removed.Failed()) {
-                Log("%s: Failed to delete quiesced snapshot: %s\n", kName,
-                    Snapshot_Err2String(removed));
-            }
+            RollBack(request);
         }
     }
     request->error = error;
@@ -223,6 +240,7 @@ void Finish(Request* request) {
         request->error = Snapshot_CommitSnapshot(SnapshotQEV_GetMachine(), request->take.uid);
     }
     if (quiesceUid != 0 && request->Has(SNAPSHOT_QEV_QUIESCED)) {
+        request->awaitsGuest = true;
         ToolsBackup_EndQuiesce(request->take.uid, request->error, QuiesceEnded, request);
     } else {
         Complete(request);
@@ -318,6 +336,10 @@ SnapshotError TakeWithState(Request* request, bool* lazy) {
 
 SnapshotError Take(Request* request, bool* lazy) {
     *lazy = false;
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        ToolsAllocMap_RetrieveAll();
+        ToolsAllocMap_Done();
+    }
     if (requests.size() > 1) {
         return {SNAPSHOT_E_LOCKED};
     }
@@ -403,12 +425,19 @@ void StunForTake(Request* request) {
 
 void QuiesceStarted(void* data, bool commitLater, SnapshotError error) {
     auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
     if (error.Failed()) {
         quiesceUid = 0;
         Fail(request, error);
         return Complete(request);
     }
     request->takeFlags |= commitLater ? uint32_t{SNAPSHOT_TAKE_UNCOMMITTED} : 0;
+    StunForTake(request);
+}
+
+void HaveBitmaps(void* data) {
+    auto* const request = static_cast<Request*>(data);
+    request->awaitsGuest = false;
     StunForTake(request);
 }
 
@@ -422,10 +451,15 @@ void Prepared(void* data) {
         request->error = {SNAPSHOT_E_FAILED};
         return Complete(request);
     }
+    if (request->Has(SNAPSHOT_QEV_SAVE_ALLOC_MAPS)) {
+        request->awaitsGuest = true;
+        return ToolsAllocMap_RequestBitmaps(HaveBitmaps, request);
+    }
     if (!request->Has(SNAPSHOT_QEV_QUIESCED)) {
         return StunForTake(request);
     }
     quiesceUid = kQuiesceStarting;
+    request->awaitsGuest = true;
     ToolsBackup_StartSnapshotQuiesce(
         QuiesceStarted, request,
         [](void* hookData, uint64_t done, uint64_t total) {
@@ -439,7 +473,7 @@ SnapshotError CheckAllocationMaps(const Request& request) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.quiesceAndAllocMaps)Cannot take quiesced snapshot with "
             "allocation maps.\n");
-    } else if (request.Has(SNAPSHOT_QEV_DEVICE_STATE)) {
+    } else if (!request.Has(SNAPSHOT_QEV_DEVICE_STATE)) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.snapshot.take.allocMapsNoState)Cannot request allocation maps without "
             "saving device state.\n");
@@ -532,6 +566,12 @@ void SnapshotQEVEndTakes() {
             request->flags &= ~SNAPSHOT_QEV_LAZY;
             request->error = {SNAPSHOT_E_FAILED};
             Complete(request);
+        } else if (request->awaitsGuest) {
+            if (IsUncommitted(*request)) {
+                RollBack(request);
+            }
+            request->error = {SNAPSHOT_E_FAILED};
+            CleanUp(request);
         }
     }
     quiesceUid = 0;

@@ -29,6 +29,8 @@ bool GuestRpc_IsCommandRegistered(GuestRpcRow row);
 
 // Sends to every application that has registered.
 void GuestRpc_BroadcastTCLOMsg(std::string_view message);
+// The guest is still to answer it. When it has, `done` may be yet to come.
+bool GuestRpc_IsPending(GuestRpcMessageId message);
 // Gives a message up; its `done` is called as for any other. Does nothing when it is done already.
 void GuestRpc_CancelTCLOMsg(GuestRpcMessageId message);
 // The first one for the application that begins with the prefix. False when there is none.

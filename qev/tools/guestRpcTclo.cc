@@ -598,6 +598,13 @@ void GuestRpc_BroadcastTCLOMsg(std::string_view message) {
     }
 }
 
+bool GuestRpc_IsPending(GuestRpcMessageId id) {
+    const RecLockScope lock(Device_GetDefaultLock());
+    return FindMessage([&](const Application&, const Message& message) {
+               return message.id == id;
+           }).application != nullptr;
+}
+
 void GuestRpc_CancelTCLOMsg(GuestRpcMessageId id) {
     const RecLockScope lock(Device_GetDefaultLock());
     const Place place =

@@ -18,6 +18,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/tools/toolsBackup.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
 #include "qev/vmdb/qevVmdb.h"
@@ -164,6 +165,7 @@ void FollowApplication(const std::string& application, int status, int oldStatus
     if (const std::optional<std::string> name = ToolsGetAppGenericName(application)) {
         VMAutomation_ToolsStatusCallback(*name, status != 0);
         PublishApplication(*name, status, (endFlags & TOOLS_APP_LEFT_CLEANLY) != 0);
+        ToolsBackup_AppStatusChanged(*name, status);
     }
 }
 

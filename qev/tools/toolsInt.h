@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "lib/hgFileCopy/hgFileCopy.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/guestRpc.h"
 #include "qev/tools/tools.h"
@@ -59,6 +60,11 @@ void ToolsSaveConfig();
 
 // "1" or "0"; anything else is logged, with the name of who wanted to know.
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
+
+// For copies between the host and the guest (lib/hgFileCopy): the way to the file server of an
+// application, and the flags with the one that the guest system needs.
+HGFileCopyTransport ToolsGetFileTransport(const std::string& application);
+uint32_t ToolsGetCopyFlags(uint32_t flags);
 
 void ToolsBroadcastIPTimer(void*);
 

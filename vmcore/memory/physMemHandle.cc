@@ -630,6 +630,9 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
         return false;
     }
     BeginDMA(handle, access, requester);
+    if (*physMemDmaExtEnabled == 0) {
+        return true;  // devices see the guest's own addresses
+    }
     const auto isSame = [&](const PhysMemExtent& extent) {
         const uint64_t length = extent.numPages << kPageShift;
         uint64_t translated;

@@ -9,6 +9,16 @@
 //     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
 //     guestTools vsockRpc COMMAND          as rpc, over a socket
+//     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
+//     guestTools hgfs put CHANNEL FROM TO  and into one
+//     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
+//                                          counts the replies that have the word in them
+//
+// CHANNEL is "rpc" or "vmci".
+//
+// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest.
+// It asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
+// /tmp/snapshotDone with their UUIDs.
 //
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
 // (after 8 seconds). A machine that asks for the programs that it has started hears
@@ -33,6 +43,7 @@
 #include <string_view>
 #include <vector>
 
+#include "monitor/boot/testing/guestHgfs.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
@@ -268,6 +279,14 @@ std::string Obey(const std::string& id, std::string_view request) {
     }
 }
 
+void RunScript(const std::string& path, std::string_view arguments = {}) {
+    if (access(path.c_str(), F_OK) == 0) {
+        (void)!system(("sh " + path + std::string(arguments)).c_str());
+    }
+}
+
+void TellBackup(const std::string& event) { Ask("vmbackup.eventSet " + event); }
+
 void Announce() {
     for (const char* command :
          {"tools.capability.statechange", "tools.capability.softpowerop_retry",
@@ -290,6 +309,21 @@ Reaction ChangeState(int change, const char* command) {
                 if (ok && *command != '\0') {
                     (void)!system(command);
                 }
+            }};
+}
+
+// A backup's steps (qev/tools/toolsBackup.h).
+Reaction Quiesce() {
+    return {"OK ", [] {
+                RunScript("/tmp/quiesce");
+                const bool wantsDisks = access("/tmp/wantsDisks", F_OK) == 0;
+                TellBackup("prov.snapshotCommit 0 " + std::string(wantsDisks ? "true" : "false"));
+            }};
+}
+Reaction EndQuiesce(std::string_view uuids) {
+    return {"OK ", [=, arguments = std::string(uuids)] {
+                RunScript("/tmp/snapshotDone", arguments);
+                TellBackup("req.done 0");
             }};
 }
 
@@ -325,6 +359,15 @@ Reaction React(const std::string& application, std::string_view message) {
         const size_t end = message.find('"', kRelay.size());
         return {"OK " + Obey(std::string(message.substr(kRelay.size(), end - kRelay.size())),
                              message.substr(std::min(end + 2, message.size())))};
+    }
+    if (command == "vmbackup.start" || command == "vmbackup.startWithOpts") {
+        return Quiesce();
+    }
+    if (command == "vmbackup.snapshotDone") {
+        return EndQuiesce(message.substr(command.size()));
+    }
+    if (command == "vmbackup.snapshotCompleted" || command == "vmbackup.abort") {
+        return {"OK ", [] { TellBackup("req.done 0"); }};
     }
     if (command == "Time_Synchronize" || command == "Set_Option") {
         return {"OK "};
@@ -575,6 +618,39 @@ int MakeVMCINoise(int count, uint32_t seed) {
     return 0;
 }
 
+// ---- Shared folders ----------------------------------------------------------------------------
+
+guestHgfs::Bytes AskOverRpc(const guestHgfs::Bytes& request) {
+    static Channel channel("RPCI");
+    std::optional<std::string> answer;
+    const std::string command = "f " + std::string(request.begin(), request.end());
+    if ((!channel.IsOpen() && !channel.Open()) || !channel.Send(command) ||
+        !channel.Receive(&answer) || !answer || !answer->starts_with("1 ")) {
+        channel.Close();
+        return {};
+    }
+    return {answer->begin() + 2, answer->end()};
+}
+
+int UseHgfs(const std::vector<std::string>& arguments) {
+    const guestHgfs::Transfer transfer =
+        arguments[2] == "vmci" ? guestHgfs::AskOverVMCI : AskOverRpc;
+    guestHgfs::Client client(transfer);
+    if (arguments[1] == "get") {
+        client.CopyOut(arguments[3], arguments[4]);
+        printf("%d files\n", client.files);
+    } else if (arguments[1] == "put") {
+        client.CopyIn(arguments[3], arguments[4]);
+        printf("%d files\n", client.files);
+    } else if (arguments.size() > 6) {
+        const guestHgfs::Noise noise = guestHgfs::MakeNoise(
+            transfer, {arguments.begin() + 6, arguments.end()}, atoi(arguments[3].c_str()),
+            static_cast<uint32_t>(atoi(arguments[4].c_str())), arguments[5]);
+        printf("%d succeeded\n%d found\n", noise.succeeded, noise.found);
+    }
+    return 0;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -597,6 +673,9 @@ int main(int argc, char** argv) {
     }
     if (mode == "noise" && argc > 3) {
         return MakeNoise(atoi(argv[2]), static_cast<uint32_t>(atoi(argv[3])));
+    }
+    if (mode == "hgfs" && argc > 5) {
+        return UseHgfs(arguments);
     }
     alarm(300);  // a machine that doesn't answer ends the program
     if (mode == "vmci") {

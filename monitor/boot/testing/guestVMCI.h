@@ -119,18 +119,39 @@ class VMCIDevice {
     Bytes input_;
 };
 
+// Cleared memory that stays where it is, and where that is among the guest's pages.
+inline uint8_t* LockPages(size_t count) {
+    void* const memory = mmap(nullptr, count * kPage, PROT_READ | PROT_WRITE,
+                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE | MAP_LOCKED, -1, 0);
+    if (memory == MAP_FAILED) {
+        Fail("mmap");
+    }
+    memset(memory, 0, count * kPage);
+    return static_cast<uint8_t*>(memory);
+}
+inline std::vector<uint64_t> NumbersOfPages(const uint8_t* memory, size_t count) {
+    std::vector<uint64_t> pages;
+    const int map = open("/proc/self/pagemap", O_RDONLY);
+    for (size_t i = 0; i < count; i++) {
+        uint64_t entry = 0;
+        const auto page = reinterpret_cast<uintptr_t>(memory + i * kPage) / kPage;
+        if (pread(map, &entry, sizeof entry, static_cast<off_t>(page * sizeof entry)) !=
+            sizeof entry) {
+            Fail("pagemap");
+        }
+        pages.push_back(entry & ((uint64_t{1} << 55) - 1));
+    }
+    close(map);
+    return pages;
+}
+
 // Both queues of a connection; this end produces into the first.
 class Queues {
   public:
-    explicit Queues(size_t size) : size_(size), numPages_(2 * ((size + kPage - 1) / kPage + 1)) {
-        void* const memory = mmap(nullptr, numPages_ * kPage, PROT_READ | PROT_WRITE,
-                                  MAP_PRIVATE | MAP_ANONYMOUS | MAP_POPULATE | MAP_LOCKED, -1, 0);
-        if (memory == MAP_FAILED) {
-            Fail("mmap");
-        }
-        memory_ = static_cast<uint8_t*>(memory);
-        memset(memory_, 0, numPages_ * kPage);
-    }
+    explicit Queues(size_t size)
+        : size_(size),
+          numPages_(2 * ((size + kPage - 1) / kPage + 1)),
+          memory_(LockPages(numPages_)) {}
 
     Bytes AllocRequest(uint64_t handle) const {
         Bytes request;
@@ -139,17 +160,9 @@ class Queues {
         Append<uint64_t>(&request, size_);
         Append<uint64_t>(&request, size_);
         Append<uint64_t>(&request, numPages_);
-        const int map = open("/proc/self/pagemap", O_RDONLY);
-        for (size_t i = 0; i < numPages_; i++) {
-            uint64_t entry = 0;
-            const auto page = reinterpret_cast<uintptr_t>(memory_ + i * kPage) / kPage;
-            if (pread(map, &entry, sizeof entry, static_cast<off_t>(page * sizeof entry)) !=
-                sizeof entry) {
-                Fail("pagemap");
-            }
-            Append(&request, static_cast<uint32_t>(entry & ((uint64_t{1} << 55) - 1)));
+        for (const uint64_t page : NumbersOfPages(memory_, numPages_)) {
+            Append(&request, static_cast<uint32_t>(page));
         }
-        close(map);
         return request;
     }
 
@@ -195,7 +208,7 @@ class Queues {
 
     const size_t size_;
     const size_t numPages_;
-    uint8_t* memory_ = nullptr;
+    uint8_t* const memory_;
 };
 
 class Socket {

@@ -1,0 +1,50 @@
+// For tests of the adapter's 3D: the machine of svgaGuest.h with 3D, drawn by the renderer that
+// checks its callers. Included by one source of a test program, instead of svgaGuest.h.
+//
+//     class Surfaces : public svga3dGuest::Guest {};
+//
+//     TEST_F(Surfaces, CanBeDefined) {
+//         PowerOn3D();
+//         const SVGAUserLockScope lock;
+//         ...
+#pragma once
+
+#include "devices/svga/svga3d.h"
+#include "devices/svga/svga3dGuestCaps.h"
+#include "devices/svga/testing/svgaGuest.h"
+#include "mks/renderers/testing/checkingRenderer.h"
+
+namespace svga3dGuest {
+
+// What the machine's renderer can do.
+inline SVGA3dRendererLimits limits = [] {
+    SVGA3dRendererLimits all;
+    checkingRenderOps.Start(&all);
+    return all;
+}();
+
+class Guest : public svgaGuest::Guest {
+  protected:
+    void SetUp() override {}
+
+    void PowerOn3D(const std::string& settings = "") {
+        PowerOn("mks.enable3d = TRUE\n" + settings);
+        UseRenderer();
+    }
+
+    // The renderer runs that the guest's 3D needs. RenderMain_SetWant3D does nothing here.
+    static void UseRenderer() {
+        const MKSGLLockScope glLock;
+        const MKSLockScope lock;
+        MKSRenderOps_InstallRenderer(checkingRenderOps);
+        renderMainIn.has3D = true;
+        SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_DISPATCH);
+    }
+};
+
+}  // namespace svga3dGuest
+
+// In place of the adapter's own and of the renderers' registry.
+bool SVGA3d_IsBuilt() { return true; }
+const SVGA3dRendererLimits& RenderMain_GetFullLimits() { return svga3dGuest::limits; }
+void RenderMain_SetWant3D(bool) {}

@@ -1,0 +1,142 @@
+// Shared folders in a Linux guest: a tree there and back, and requests at random while the host's
+// links and directories change.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class LinuxFolders : public testing::Test {
+  protected:
+    void SetUp() override { SKIP_WITHOUT_LINUX(); }
+
+    static std::string Settings(const std::string& directory) {
+        return LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + R"(
+vmci0.present = TRUE
+isolation.tools.hgfs.disable = FALSE
+sharedFolder.maxNum = 1
+sharedFolder0.present = TRUE
+sharedFolder0.enabled = TRUE
+sharedFolder0.readAccess = TRUE
+sharedFolder0.writeAccess = TRUE
+sharedFolder0.guestName = Data
+sharedFolder0.hostPath = )" +
+               directory + "\n";
+    }
+    static bool Boot(LinuxGuest* guest) {
+        if (!guest->Start({"-s", "monitor.virtual_exec=software"}) || !guest->AwaitShell()) {
+            return false;
+        }
+        guest->Run("mkdir /tmp/t && mount -t iso9660 /dev/sr0 /tmp/t && cp /tmp/t/guestTools /bin");
+        return true;
+    }
+};
+
+// Files of all sizes and with awkward names, some executable, some links.
+void MakeTree(const fs::path& root, int files) {
+    constexpr const char* kNames[] = {"plain", "with space", "Stra\u00DFe", "-r",
+                                      "a\\b",  "per%cent",   "new\nline",   ".hidden"};
+    constexpr size_t kSizes[] = {0, 1, 100, 4096, 61'440, 61'441, 200'000};
+    std::minstd_rand random(1);
+    for (int i = 0; i < files; ++i) {
+        const fs::path directory = root / std::to_string(i / 1000) / std::to_string(i / 100 % 10);
+        fs::create_directories(directory);
+        const fs::path file = directory / (kNames[i % 8] + std::to_string(i));
+        if (i % 50 == 7) {
+            fs::create_symlink("../" + std::to_string(i), file);
+            continue;
+        }
+        std::string text(i % 40 == 0 ? kSizes[i / 40 % std::size(kSizes)] : random() % 300, '\0');
+        std::ranges::generate(text, [&] { return static_cast<char>(random()); });
+        std::ofstream(file) << text;
+        if (i % 10 == 0) {
+            fs::permissions(file, fs::perms(0755));
+        }
+    }
+}
+
+TEST_F(LinuxFolders, ATreeComesBackTheSame) {
+    const TestDirectory share;
+    MakeTree(share.Path("tree"), 10'000);
+    LinuxGuest guest(Settings(share.Path()));
+    ASSERT_TRUE(Boot(&guest));
+    for (const std::string channel : {"rpc", "vmci"}) {
+        EXPECT_EQ(guest.Run("guestTools hgfs get " + channel +
+                            " Data/tree /tmp/tree >/tmp/count && cat /tmp/count"),
+                  "9800 files\n");
+        EXPECT_EQ(guest.Run("guestTools hgfs put " + channel + " /tmp/tree Data/" + channel +
+                            " >/dev/null && rm -r /tmp/tree"),
+                  "");
+        EXPECT_EQ(RunOnHost("cd " + share.Path() + " && diff -r --no-dereference tree " + channel),
+                  "");
+        EXPECT_EQ(RunOnHost("cd " + share.Path() + "; for tree in tree " + channel +
+                            "; do (cd $tree; find . ! -type l -printf '%p %m\\n' | sort | md5sum); "
+                            "done | uniq | wc -l"),
+                  "1\n");
+    }
+    guest.PowerOff();
+}
+
+// What the guest may not see or change: names, contents, rights and times.
+std::string Describe(const std::string& directory) {
+    return RunOnHost("cd " + directory +
+                     " && find . -printf '%p %y %m %s %T@ %C@ %l\\n' | sort && cat *.txt */*.txt")
+        .value_or("");
+}
+
+TEST_F(LinuxFolders, RandomRequestsStayInside) {
+    const TestDirectory host;
+    const fs::path share = host.Path("share");
+    const fs::path outside = host.Path("share2");  // begins like the share
+    fs::create_directories(share / "dir/below");
+    fs::create_directories(outside / "below");
+    for (const char* name : {"file.txt", "SECRET.txt", "below/file.txt"}) {
+        std::ofstream(outside / name) << "SECRET";
+    }
+    const std::string before = Describe(outside);
+    ASSERT_THAT(before, testing::HasSubstr("SECRET.txt f"));
+
+    LinuxGuest guest(Settings(share));
+    ASSERT_TRUE(Boot(&guest));
+    std::atomic<bool> stops = false;
+    std::atomic<int> changes = 0;
+    std::thread other([&] {
+        // The directory becomes a link to one outside and comes back, file and all.
+        std::error_code ignored;
+        for (; !stops; ++changes) {
+            fs::create_directories(share / "dir/below", ignored);
+            std::ofstream(share / "dir/file.txt") << "mine";
+            fs::rename(share / "dir", share / "away", ignored);
+            fs::create_directory_symlink("../share2", share / "dir", ignored);
+            fs::create_symlink("../../share2/file.txt", share / "away/link", ignored);
+            std::this_thread::sleep_for(std::chrono::microseconds(changes % 200));
+            fs::remove(share / "dir", ignored);
+            fs::rename(share / "away", share / "dir", ignored);
+        }
+    });
+    for (const std::string channel : {"rpc", "vmci"}) {
+        for (const std::string seed : {"1", "2"}) {
+            EXPECT_THAT(guest.Run("guestTools hgfs noise " + channel + " 100000 " + seed +
+                                  " SECRET Data Data/dir Data/dir/file.txt Data/dir/below "
+                                  "Data/dir/below/file.txt Data/dir/link Data/new Data/../share2 "
+                                  "Data/away"),
+                        testing::MatchesRegex("[0-9]{4,} succeeded\n0 found\n"));
+        }
+    }
+    stops = true;
+    other.join();
+    printf("%d changes meanwhile\n", changes.load());
+    EXPECT_EQ(Describe(outside), before);
+    EXPECT_EQ(std::distance(fs::directory_iterator(host.Path()), {}), 2);
+    guest.PowerOff();
+}
+
+}  // namespace

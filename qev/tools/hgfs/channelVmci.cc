@@ -1,0 +1,280 @@
+// A datagram for resource 13 begins with a header, which has two versions:
+//
+//     offset  size  V1                V2
+//          0     4  version 1         version 2
+//          4     4  type              type
+//          8     4  number of entries header size, 81
+//         12     8  entries           packet id
+//         20     8                    flags: bit 0 is set
+//         28     4                    size of the request
+//         32    16                    0
+//         48     4                    number of entries
+//         52                          entries
+//
+// Type 1 is a request. Its entries, each u64 address and u32 length, describe a buffer in the
+// guest's memory that begins with a status (0) and the size of what it holds, both u32 and included
+// in that size. The rest has the request and then takes the reply; in V2 the request can be the
+// shorter one. The status turns 1 when the reply is there. Entries behind the buffer are the
+// packet's data buffer.
+//
+// Type 0 lends buffers for notifications, which this host has none of: they are never filled. Type
+// 2 tells that the guest's driver ends.
+#include <optional>
+
+#include "devices/crosstalk/vmci.h"
+#include "lib/hgfsServer/hgfsPack.h"
+#include "lib/log/log.h"
+#include "lib/misc/encoding/littleEndian.h"
+#include "lib/misc/page.h"
+#include "qev/tools/hgfs/hgfsChannel.h"
+#include "vmcore/memory/physMemHandle.h"
+
+namespace {
+
+constexpr uint32_t kResource = 13;
+constexpr uint32_t kMaxPacket = 16'777'216;
+constexpr size_t kMinPayload = 8;
+constexpr size_t kMaxPayload = 69'608;
+enum Result : int32_t { TAKEN = 0, MALFORMED = -501, BAD_VERSION = -502, BAD_TYPE = -503 };
+enum Type : uint32_t { LEND = 0, REQUEST = 1, END = 2 };
+
+struct Header {
+    uint32_t version = 0;
+    uint32_t type = 0;
+    uint32_t count = 0;
+    uint32_t requestSize = 0;  // 0: all of the buffer
+    std::span<const uint8_t> entries;
+};
+
+template <typename T>
+T At(std::span<const uint8_t> bytes, size_t offset) {
+    return LoadLittleEndian<T>(&bytes[offset]);
+}
+
+int32_t ReadHeader(std::span<const uint8_t> payload, Header* header) {
+    constexpr size_t kV1Entries = 12, kV1Min = 41, kV2Entries = 52, kV2Min = 81;
+    constexpr size_t kEntrySizes[] = {29, 12, 0};
+    if (payload.size() < kMinPayload || payload.size() > kMaxPayload) {
+        return MALFORMED;
+    }
+    header->version = At<uint32_t>(payload, 0);
+    header->type = At<uint32_t>(payload, 4);
+    if (header->version != 1 && header->version != 2) {
+        return BAD_VERSION;
+    }
+    if (header->type > END) {
+        return BAD_TYPE;
+    }
+    if (header->version == 1) {
+        if (payload.size() < kV1Min) {
+            return MALFORMED;
+        }
+        header->count = At<uint32_t>(payload, 8);
+        header->entries = payload.subspan(kV1Entries);
+    } else {
+        if (payload.size() < kV2Min || (At<uint64_t>(payload, 20) & 1) == 0) {
+            return MALFORMED;
+        }
+        header->count = At<uint32_t>(payload, 48);
+        header->requestSize = At<uint64_t>(payload, 12) != 0 ? At<uint32_t>(payload, 28) : 0;
+        header->entries = payload.subspan(kV2Entries);
+    }
+    const bool fits = uint64_t{header->count} * kEntrySizes[header->type] <= header->entries.size();
+    return fits ? TAKEN : MALFORMED;
+}
+
+// Pieces of guest memory as one range of bytes.
+class GuestBuffer {
+  public:
+    // Nothing when a piece isn't within a page.
+    static std::optional<GuestBuffer> FromEntries(const Header& header) {
+        constexpr size_t kEntrySize = 12;
+        GuestBuffer buffer;
+        for (size_t i = 0; i < header.count; ++i) {
+            const auto address = At<uint64_t>(header.entries, i * kEntrySize);
+            const auto length = At<uint32_t>(header.entries, i * kEntrySize + 8);
+            if (length > kPageSize - address % kPageSize) {
+                return {};
+            }
+            buffer.pieces_.push_back({address, length});
+            buffer.size_ += length;
+        }
+        return buffer;
+    }
+
+    size_t Size() const { return size_; }
+    // Whether a piece ends at this offset.
+    bool IsBorder(size_t offset) const {
+        for (const Piece& piece : pieces_) {
+            if (offset <= piece.length) {
+                return offset == piece.length;
+            }
+            offset -= piece.length;
+        }
+        return false;
+    }
+    void Read(size_t offset, std::span<uint8_t> bytes) const {
+        ForEach(offset, bytes, [](uint64_t address, std::span<uint8_t> part) {
+            PhysMem_Read(address, part.data(), part.size(), 0, PHYSMEM_REQUESTER_CHIPSET);
+        });
+    }
+    void Write(size_t offset, std::span<const uint8_t> bytes) const {
+        ForEach(offset, bytes, [](uint64_t address, std::span<const uint8_t> part) {
+            PhysMem_Write(address, part.data(), part.size(), 0, PHYSMEM_REQUESTER_CHIPSET);
+        });
+    }
+
+  private:
+    struct Piece {
+        uint64_t address;
+        uint32_t length;
+    };
+
+    // The range lies within the buffer.
+    template <typename Bytes, typename Access>
+    void ForEach(size_t offset, Bytes bytes, const Access& access) const {
+        for (const Piece& piece : pieces_) {
+            if (bytes.empty()) {
+                return;
+            }
+            if (offset >= piece.length) {
+                offset -= piece.length;
+                continue;
+            }
+            const size_t length = std::min(bytes.size(), piece.length - offset);
+            access(piece.address + offset, bytes.first(length));
+            bytes = bytes.subspan(length);
+            offset = 0;
+        }
+    }
+
+    std::vector<Piece> pieces_;
+    size_t size_ = 0;
+};
+
+class Vmci final : public HgfsChannel {
+  public:
+    explicit Vmci(HgfsServer* server)
+        : HgfsChannel(server, "VMCI", HGFS_CHANNEL_HAS_DATA, kMaxPacket) {}
+    ~Vmci() override {
+        if (handle_ != kVMCINoHandle) {
+            VMCIDevice_DestroyDatagramHandle(handle_);
+            VMCIDevice_UnsubscribeEvent(subscription_);
+        }
+    }
+
+    bool Open() {
+        // The guest's memory may not be used any more: its driver has gone.
+        const auto onMemoryOff = [](void* data, VMCIEvent, VMCIHandle) {
+            static_cast<Vmci*>(data)->Disconnect();
+        };
+        VMCIHandle handle;
+        if (VMCIDevice_CreateDatagramHandle(kResource, Receive, this, &handle) < 0) {
+            return false;
+        }
+        if (VMCIDevice_SubscribeEvent(VMCI_EVENT_MEMORY_OFF, onMemoryOff, this, &subscription_) <
+            0) {
+            VMCIDevice_DestroyDatagramHandle(handle);
+            return false;
+        }
+        handle_ = handle;
+        return true;
+    }
+
+  private:
+    static int32_t Receive(void* data, const VMCIMessage& message) {
+        Header header;
+        int32_t result = ReadHeader(message.payload, &header);
+        if (result == TAKEN) {
+            switch (header.type) {
+                case LEND:
+                    result = CheckLent(header);
+                    break;
+                case REQUEST:
+                    result = static_cast<Vmci*>(data)->Answer(header);
+                    break;
+                default:
+                    Log("%s: VMCI HGFS server session terminated: header version: %d.\n",
+                        "HgfsChannelVmciTerminate", static_cast<int>(header.version));
+            }
+        }
+        if (result != TAKEN) {
+            static uint32_t count;
+            LogThrottled(&count, "%s: Invalid VMCI transport request type\n",
+                         header.version == 1 ? "HgfsChannelVmciGetHeaderV1Info"
+                                             : "HgfsChannelVmciGetHeaderV2Info");
+        }
+        return result;
+    }
+
+    static int32_t CheckLent(const Header& header) {
+        constexpr size_t kEntrySize = 29;
+        for (size_t i = 0; i < header.count; ++i) {
+            if (At<uint64_t>(header.entries, i * kEntrySize) % kPageSize != 0) {
+                return MALFORMED;
+            }
+        }
+        return TAKEN;
+    }
+
+    int32_t Answer(const Header& header) {
+        constexpr size_t kStatusSize = 8;
+        const std::optional<GuestBuffer> buffer = GuestBuffer::FromEntries(header);
+        uint8_t status[kStatusSize];
+        if (!buffer || buffer->Size() < kStatusSize) {
+            return MALFORMED;
+        }
+        buffer->Read(0, status);
+        const size_t end = At<uint32_t>(status, 4);
+        if (At<uint32_t>(status, 0) != 0 || end < kStatusSize || end > buffer->Size()) {
+            return MALFORMED;
+        }
+        size_t replySize = 0;
+        if (end > kStatusSize) {
+            const size_t room = end - kStatusSize;
+            replySize =
+                Run(*buffer, kStatusSize, room,
+                    header.requestSize == 0 ? room : std::min<size_t>(header.requestSize, room));
+            if (replySize == 0) {
+                return TAKEN;  // a packet that gets no reply
+            }
+        }
+        StoreLittleEndian<uint32_t>(status, 1);
+        StoreLittleEndian(status + 4, static_cast<uint32_t>(replySize));
+        buffer->Write(0, status);
+        return TAKEN;
+    }
+
+    // Runs the request and puts its reply into its place.
+    size_t Run(const GuestBuffer& buffer, size_t offset, size_t room, size_t requestSize) {
+        const size_t end = offset + room;
+        request_.resize(requestSize);
+        reply_.resize(room);
+        data_.resize(buffer.IsBorder(end) ? buffer.Size() - end : 0);
+        buffer.Read(offset, request_);
+        HgfsHeader header;
+        if (HgfsUnpackHeaderV4(request_, &header) == 0 &&
+            header.operation == HGFS_OP_WRITE_FAST_V4) {
+            buffer.Read(end, data_);
+        }
+        HgfsPacket packet = {.request = request_, .reply = reply_, .data = data_};
+        const size_t replySize = GetTransport()->Receive(&packet);
+        buffer.Write(end, std::span(data_).first(packet.dataSize));
+        buffer.Write(offset, std::span(reply_).first(replySize));
+        return replySize;
+    }
+
+    VMCIHandle handle_ = kVMCINoHandle;
+    uint32_t subscription_ = 0;
+    // Of one request. They are kept, since clearing fresh ones would take longer than a small read.
+    std::vector<uint8_t> request_;
+    std::vector<uint8_t> reply_;
+    std::vector<uint8_t> data_;
+};
+
+}  // namespace
+
+std::unique_ptr<HgfsChannel> HgfsVmci_Create(HgfsServer* server) {
+    auto channel = std::make_unique<Vmci>(server);
+    return channel->Open() ? std::move(channel) : nullptr;
+}
