@@ -194,6 +194,7 @@ class SVGADXShaders : public SVGADXScene {
     void Begin(uint32_t cid, const ShaderCase& test);
     void Draw(const ShaderCaseDraw& draw);
     void Compare();
+    std::vector<VMGIFloats> ReadTarget(size_t target);
 
   private:
     void SetStage(VMGIProgramKind kind, const ShaderCaseStage& stage);
@@ -376,13 +377,16 @@ void SVGADXShaders::Draw(const ShaderCaseDraw& draw) {
     EXPECT_EQ(Flush(context_.cid), SVGA_CB_COMPLETED) << ErrorOffset();
 }
 
+std::vector<VMGIFloats> SVGADXShaders::ReadTarget(size_t target) {
+    Put(1104, {targets_[target].sid});
+    EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
+    return Read<VMGIFloats>(targets_[target].mob.address, size_t{test_->width} * test_->height);
+}
+
 void SVGADXShaders::Compare() {
     std::vector<std::vector<VMGIFloats>> pixels;
-    for (const Surface& target : targets_) {
-        Put(1104, {target.sid});
-        EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
-        pixels.push_back(
-            Read<VMGIFloats>(target.mob.address, size_t{test_->width} * test_->height));
+    for (size_t i = 0; i < targets_.size(); i++) {
+        pixels.push_back(ReadTarget(i));
     }
     ShaderCases_CompareResults(*test_, [&](uint32_t target, uint32_t x, uint32_t y) {
         return pixels[target][y * test_->width + x];
@@ -407,6 +411,48 @@ TEST_F(SVGADXShaders, GiveTheirPixels) {
         }
     }
     EXPECT_EQ(cid, 50u);
+}
+
+// ---- Stream outputs ----------------------------------------------------------------------------
+
+// What comes out of the vertex shader goes into a buffer, and is drawn from there.
+TEST_F(SVGADXShaders, FeedThemselves) {
+    constexpr uint32_t kVectors = 4;  // of a vertex, and of what comes out
+    constexpr uint32_t kStride = kVectors * sizeof(VMGIFloats);
+    constexpr uint32_t kBytes = 6 * kStride;  // the strip has become two triangles
+    const ShaderCase test = ReadCases("pixel")[0];
+    Begin(0, test);
+    Words definition(1052 / sizeof(uint32_t));
+    definition[1] = kVectors;
+    for (uint32_t i = 0; i < kVectors; i++) {
+        definition[2 + i * 4 + 1] = i;
+        definition[2 + i * 4 + 2] = 0xF;
+    }
+    definition[2 + kSVGADXMaxStreamOutputDecls * 4] = kStride;
+    Put(1204, definition);
+    const Surface buffer = DefineSurface(
+        {.format = SVGA3D_BUFFER,
+         .extent = {kBytes, 1, 1},
+         .flags = SVGA3D_SURFACE_BIND_STREAM_OUTPUT | SVGA3D_SURFACE_BIND_VERTEX_BUFFER});
+    Put(1206, {0});
+    Put(1173, {0, buffer.sid, 0, kBytes});
+    Draw(test.draws[0]);
+    const std::vector<VMGIFloats> drawn = ReadTarget(0);
+    EXPECT_THAT(drawn, testing::Contains(testing::Ne(VMGIFloats{})));
+
+    Put(1206, {kSVGA3dNoId});
+    Put(1173, {0, kSVGA3dNoId, 0, 0});
+    Put(1176, {0, 0, 0, 0, 0});
+    Put(1158, {0, buffer.sid, kStride, 0});
+    Put(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+    Put(1156, {0});
+    EXPECT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
+    EXPECT_EQ(ReadTarget(0), drawn);
+
+    // Behind the buffer's contents the guest finds how far it is filled.
+    Put(1104, {buffer.sid});
+    EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
+    EXPECT_EQ(Peek<uint32_t>(buffer.mob.address + kBytes + sizeof(uint32_t)), kBytes);
 }
 
 // ---- Queries -----------------------------------------------------------------------------------
