@@ -266,8 +266,7 @@ uint64_t VProbeExec_AggrSample(int, uint64_t* args) {
     return value;
 }
 
-// ---- Other domains' builtins
-// ---------------------------------------------------------------------
+// ---- Other domains' builtins --------------------------------------------------------------------
 
 uint64_t VProbeEnv_ReadMSR(int, uint64_t*) { VpThrowUnavailable("readmsr"); }
 uint64_t VProbeEnv_GetVMCS(int, uint64_t*) { VpThrowUnavailable("getvmcs"); }
