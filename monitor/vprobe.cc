@@ -66,6 +66,7 @@ void Tick(MonitorVCPU* vcpu) {
 void FireDue(MonitorVCPU* vcpu) {
     const VpDynamicProbes& timers = *kSharedVProbeTimers.Get();
     const uint64_t now = TimeTracker_GetApparentTime();
+    MonitorRegisters_Share(vcpu);
     for (size_t i = 0; i <= timers.count; i++) {
         if (deadlines[i] > now) {
             continue;
@@ -101,7 +102,7 @@ void Load(MonitorVCPU* vcpu, const VProbeMsg& msg) {
     if (msg.measure != 0) {
         MeasureFiring();
     } else {
-        VProbe_FireStatic(VProbeStatic::VMMLoad);
+        MonitorVProbe_Fire(vcpu, VProbeStatic::VMMLoad);
     }
     StartTimers();
     *kSharedVProbeResult.Get() = 1;
@@ -110,7 +111,7 @@ void Load(MonitorVCPU* vcpu, const VProbeMsg& msg) {
 
 void Unload(MonitorVCPU* vcpu, const VProbeMsg& msg) {
     timer.Cancel();
-    VProbe_FireStatic(VProbeStatic::VMMUnload);
+    MonitorVProbe_Fire(vcpu, VProbeStatic::VMMUnload);
     Call(vcpu, VPROBE_CALL_STOP);
     Call(vcpu, VPROBE_CALL_UNLOAD, msg.request);
 }

@@ -12,6 +12,7 @@
 #include "devices/svga/svga3d.h"
 #include "devices/svga/svga3dGuestCaps.h"
 #include "devices/svga/testing/svgaGuest.h"
+#include "lib/pollDefault/pollDefault.h"
 #include "mks/renderers/testing/checkingRenderer.h"
 
 namespace svga3dGuest {
@@ -28,6 +29,8 @@ class Guest : public svgaGuest::Guest {
     void SetUp() override {}
 
     void PowerOn3D(const std::string& settings = "") {
+        static const bool hasPoll = (PollDefault_Init(), true);  // for timers that nobody runs
+        EXPECT_TRUE(hasPoll);
         PowerOn("mks.enable3d = TRUE\n" + settings);
         UseRenderer();
     }
