@@ -3,19 +3,10 @@
 // what the renderer draws by itself.
 #include <gmock/gmock.h>
 
-#include "devices/svga/svga3d.h"
 #include "devices/svga/testing/svgaDXDriver.h"
-#include "devices/svga/testing/svgaGuest.h"
-#include "mks/main/mksThread.h"
+#include "devices/svga/testing/svgaGLGuest.h"
 #include "mks/renderers/gl/testing/glCaseTexture.h"
-#include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/testing/dxScene.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
-
-bool SVGA3d_IsBuilt() { return true; }
-// The machine has no poll loop. All that it would do is to end the 3D renderer when it is idle.
-bool MKSThread_RunLater(PollCallbackFn, void*, int64_t) { return false; }
-bool MKSThread_Cancel(PollCallbackFn, void*) { return false; }
 
 namespace {
 
@@ -27,33 +18,15 @@ using svgaGuest::Words;
 
 const char* const kSettings = "mks.enable3d = TRUE\nmemsize = 64\n";
 
-// The machine's own way to its renderer: it begins with one that has no 3D, and the first command
-// that needs it asks for another.
-class SVGADXScene : public svga3dDriver::DXDriver<svgaGuest::Guest> {
+class SVGADXScene : public svga3dDriver::DXDriver<svgaGLGuest::Guest> {
   protected:
     void SetUp() override {
-        {
-            GLTest gl({});
-            if (!gl.Starts()) {
-                GTEST_SKIP() << "there is no OpenGL here";
-            }
+        if (!HasGL()) {
+            GTEST_SKIP() << "there is no OpenGL here";
         }
-        MKSLocks_Exit();
         PowerOn(kSettings);
         StartDriver();
     }
-
-    void StartRenderer() override {
-        mks.config.enableEGL = true;
-        mks.config.glAllowBlacklistedDrivers = true;
-        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
-        mks.config.enableGLRenderer = mks.config.runFullRendererOnlyWhenNeeded = 1;
-        ASSERT_TRUE(RenderMain_PowerOn());
-        ASSERT_EQ(RenderMain_GetFullRenderer(), MKS_RENDERER_GL);
-    }
-
-    // The machine is saved, ends, and begins again from what was saved.
-    void Suspend();
 
     void ExpectDrawn(const DXScene& scene, const DXContext& context,
                      const std::vector<uint32_t>& pixels);
@@ -69,25 +42,6 @@ void SVGADXScene::ExpectDrawn(const DXScene& scene, const DXContext& context,
     }
     EXPECT_EQ(DXScene_CountDifferences(pixels, expected), 0u)
         << DXScene_WritePicture("guest" + std::to_string(context.width), pixels, context.width);
-}
-
-void SVGADXScene::Suspend() {
-    const auto sync = [](CheckpointMode mode) {
-        const CheckpointModeScope scope(mode);
-        SVGA_CheckpointSyncRequest();
-        SVGA_CheckpointSyncWait();
-    };
-    sync(CHECKPOINT_MODE_STUNNING);
-    TestCheckpoint checkpoint;
-    ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
-    const std::vector<uint8_t> memory = ReadAll();
-    PowerOn(kSettings, Adapter::Restored);
-    Write(kFirstByte, memory);
-    {
-        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
-        ASSERT_EQ(checkpoint.Restore("SVGA"), CHECKPOINT_DONE);
-    }
-    sync(CHECKPOINT_MODE_RESTORE_SYNC);
 }
 
 const std::string kScenes = QEV_SOURCE_DIR "/mks/hostops/shim/shimScene_test.cases/";
@@ -135,7 +89,7 @@ TEST_F(SVGADXScene, GoesOnAfterASuspension) {
     DXContext context = Begin(3, scene, 128, 128);
     for (size_t i = 0; i < scene.draws.size(); i++) {
         if (i == scene.draws.size() / 2) {
-            Suspend();
+            Suspend(kSettings);
         }
         Draw(&context, scene.draws[i]);
     }
@@ -398,7 +352,7 @@ TEST_F(SVGADXShaders, AreCounted) {
         begin(id);
     }
     Draw(quad);
-    Suspend();
+    Suspend(kSettings);
     Draw(quad);
     EXPECT_EQ(end(0)[0], 2 * area);
     EXPECT_EQ(end(1)[0], 2 * area);

@@ -25,6 +25,9 @@ static_assert(std::size(kPoints) == kVProbeStatics);
 
 constexpr uint32_t kShortestPeriodUs = 100;
 
+// The rows of points without probes aren't looked at: they may be changing. A bit for each point.
+std::atomic<uint64_t> pointsInUse[kVProbeStatics / 64 + 1];
+
 VpStaticProbes* staticProbes = nullptr;
 VpDynamicProbes* dynamicProbes = nullptr;
 
@@ -85,7 +88,9 @@ void Attacher::AttachStatic(const VpCompiledProbe& probe) {
             if (!point.isFired) {
                 throw AttachFailure{Str_AsprintfOrPanic("nothing fires the probe %s here", whole)};
             }
-            return Append(&staticProbes->rows[i], probe);
+            Append(&staticProbes->rows[i], probe);
+            pointsInUse[i / 64] |= uint64_t{1} << i % 64;
+            return;
         }
     }
     throw AttachFailure{Str_AsprintfOrPanic("invalid static probe: %s", whole)};
@@ -148,8 +153,9 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
 }  // namespace
 
 void VProbeFire(VProbeStatic probe, size_t numValues, const uint64_t* values) {
-    if (staticProbes != nullptr) {
-        VpFireProbes(staticProbes->rows[static_cast<size_t>(probe)], numValues, values);
+    const auto point = static_cast<size_t>(probe);
+    if ((pointsInUse[point / 64] >> point % 64 & 1) != 0) {
+        VpFireProbes(staticProbes->rows[point], numValues, values);
     }
 }
 
@@ -179,6 +185,9 @@ bool VpAttachProbes(VpInstance* instance, std::span<const VpCompiledProbe> probe
 }
 
 void VpDetachProbes() {
+    for (auto& points : pointsInUse) {
+        points = 0;
+    }
     *staticProbes = {};
     *dynamicProbes = {};
 }

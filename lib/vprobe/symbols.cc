@@ -129,12 +129,8 @@ void VpSymbols::DeclareBag(const std::string& name, uint64_t capacity) {
 
 void VpSymbols::DeclareAggr(const std::string& name, uint32_t numIntegers, uint32_t numStrings) {
     const uint32_t index = Register(name, VpAggrType(numIntegers, numStrings));
-    const int aggregate = VpAggrDefine(instance_.aggregates, name, static_cast<int>(numIntegers),
-                                       static_cast<int>(numStrings), false);
-    if (aggregate < 0) {
-        VpCompileError("failed to allocate space for aggregate '%s'", name.c_str());
-    }
-    DescOf(index).slot = static_cast<uint16_t>(aggregate);
+    DescOf(index).slot = VpAggrDefine(instance_.aggregates, name, static_cast<int>(numIntegers),
+                                      static_cast<int>(numStrings));
 }
 
 VpFunction* VpSymbols::DeclareFunction(const std::string& name) {

@@ -1,6 +1,7 @@
 // The tools' module as their programs meet it: options, capabilities, soft power operations.
 #include <random>
 
+#include "devices/crosstalk/vmci.h"
 #include "qev/calls/screen.h"
 #include "qev/main/qev.h"
 #include "qev/tools/testing/toolsTest.h"
@@ -21,10 +22,19 @@ namespace {
 
 std::vector<std::string> hard;  // power operations without the guest
 int64_t virtualUs = 0;
+VMCIDatagramFn takeServer;
 
 }  // namespace
 
 int64_t VmTime_ReadVirtualTime() { return virtualUs; }
+bool VMCIDevice_IsPresent() { return true; }
+int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handler, void*,
+                                        VMCIHandle* handle) {
+    takeServer = resource == 14 ? handler : takeServer;
+    *handle = {kVMCIHostContext, resource};
+    return VMCI_SUCCESS;
+}
+int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
 void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
 bool QEVRequestPowerOff() {
@@ -227,6 +237,28 @@ TEST_F(Tools, WindowContentsAreAssembled) {
     ASSERT_EQ(Vmdb_GetNextSibling(context.get(), scheme, &scheme), VMDB_SUCCESS);
     EXPECT_GE(Vmdb_CountArrayElements(context.get(), scheme + "handlerList/#", &stored), 0);
     EXPECT_EQ(stored, 256);
+}
+
+TEST_F(Tools, TheGuestsWindowServerIsPublished) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const std::string message = "\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\3ab\xC3\0\0\0\x0F\xA0"s;
+    const auto send = [](const std::string& text) {
+        return takeServer(
+            nullptr, {.payload = {reinterpret_cast<const uint8_t*>(text.data()), text.size()}});
+    };
+    EXPECT_EQ(send(message), VMCI_ERROR_NOT_INITIALIZED);  // no UTF-8
+    std::string valid = message;
+    valid[18] = 'c';
+    EXPECT_EQ(send(valid.substr(0, 20)), VMCI_ERROR_NOT_INITIALIZED);
+    EXPECT_EQ(send(valid), static_cast<int32_t>(24 + valid.size()));
+    Settle();
+    std::string address;
+    int32_t port = 0;
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    EXPECT_GE(Vmdb_Get(context.get(), "qev/unity/pbrpcServer/address", &address), 0);
+    EXPECT_GE(Vmdb_GetInt(context.get(), "qev/unity/pbrpcServer/port", &port), 0);
+    EXPECT_EQ(address, "abc");
+    EXPECT_EQ(port, 4000);
 }
 
 // Whatever the guest sends is answered.

@@ -8,6 +8,7 @@
 //     guestTools vmci                      asks the machine for its context by a datagram
 //     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
+//     guestTools listen PORT BYTES         the same when the machine has connected
 //     guestTools vsockRpc COMMAND          as rpc, over a socket
 //     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
 //     guestTools hgfs put CHANNEL FROM TO  and into one
@@ -551,7 +552,8 @@ int MakeNoise(int count, uint32_t seed) {
 
 // ---- VMCI --------------------------------------------------------------------------------------
 
-int Echo(uint32_t port, size_t bytes) {
+template <typename Port>
+int Echo(Port port, size_t bytes) {
     guestVMCI::VMCIDevice device;
     guestVMCI::Socket socket(&device, port);
     std::vector<uint8_t> buffer(65'536);  // the client sends multiples of it
@@ -688,6 +690,10 @@ int main(int argc, char** argv) {
     }
     if (mode == "echo" && argc > 3) {
         return Echo(static_cast<uint32_t>(atoi(argv[2])), strtoul(argv[3], nullptr, 10));
+    }
+    if (mode == "listen" && argc > 3) {
+        return Echo(guestVMCI::Listen{static_cast<uint32_t>(atoi(argv[2]))},
+                    strtoul(argv[3], nullptr, 10));
     }
     if (mode == "vsockRpc" && argc > 2) {
         return AskOverSocket(arguments[1]);
