@@ -59,8 +59,10 @@ void SVGAContexts::CheckValues(uint32_t target) {
         {"a mip level that isn't there", 1050, {kCid, 3, target, 0, 1}, false},
         {"colour as depth", 1050, {kCid, 0, target, 0, 0}, false},
         {"a surface that isn't there", 1050, {kCid, 3, 999, 0, 0}, false},
-        {"render states, wrong ones too", 1049,
-         {kCid, 13, 77, 27, 64, 0, 1, 99, 1, 1, 2, 4, 1, 5}, true},
+        {"render states, wrong ones too",
+         1049,
+         {kCid, 13, 77, 27, 64, 0, 1, 99, 1, 1, 2, 4, 1, 5},
+         true},
         {"texture states", 1051, {kCid, 0, 2, 26, 31, 12, 2}, true},
         {"a wrong one among them", 1051, {kCid, 1, 2, 5, 1, 2, 27, 1, 5, 6}, false},
         {"texture stage 32", 1051, {kCid, 32, 2, 1}, false},
@@ -100,8 +102,7 @@ TEST_F(SVGAContexts, OfGuestsWithoutMemoryOfTheirOwn) {
         {"a context", 1045, {kCid}, true},
         {"the same again", 1045, {kCid}, false},
         {"context 256", 1045, {256}, false},
-        {"a surface", 1040,
-         {kTarget, 0, SVGA3D_A8R8G8B8, 1, 0, 0, 0, 0, 0, 8, 8, 1}, true},
+        {"a surface", 1040, {kTarget, 0, SVGA3D_A8R8G8B8, 1, 0, 0, 0, 0, 0, 8, 8, 1}, true},
         {"constants, and more than there are", 1062, With({kCid, 255, 1, 0}, 8), true},
         {"constant 256", 1062, With({kCid, 256, 1, 0}, 4), false},
         {"integer 16", 1062, With({kCid, 16, 2, 1}, 4), false},
@@ -140,8 +141,7 @@ TEST_F(SVGAContexts, InGuestMemory) {
     Write(code.address, Words{0xFFFE0200, 0xFFFF});
     ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     const auto declare = [&](uint32_t buffer, uint32_t index, uint32_t type) {
-        return Words{kCid, 1,  1, 3, 0,     0, 0,  buffer, 0, 16, 0, 0,
-                     type, 99, index, 0, 2, 2, 0};
+        return Words{kCid, 1, 1, 3, 0, 0, 0, buffer, 0, 16, 0, 0, type, 99, index, 0, 2, 2, 0};
     };
     const uint32_t drawsBefore = numCheckedDraws;
     Check({

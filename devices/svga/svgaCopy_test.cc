@@ -108,8 +108,7 @@ TEST_F(SVGACopies, FindPixelsWhereverTheyAre) {
             if (isDestinationRealized) {
                 Realize(destination);
             }
-            ASSERT_TRUE(
-                Takes(SURFACE_COPY, AppendBox({source.sid, 0, 0, destination.sid, 0, 0})));
+            ASSERT_TRUE(Takes(SURFACE_COPY, AppendBox({source.sid, 0, 0, destination.sid, 0, 0})));
             const Words once = Copied(Pixels(0), Pixels(1000));
             EXPECT_EQ(ReadPicture(destination), once);
 
@@ -294,14 +293,14 @@ TEST_F(SVGACopies, OfWindowingSystemsAreChecked) {
         return AppendBox({a.sid, 0, 0, b.sid, 0, 0, operation}, box);
     };
     const auto toBox = [&](const Surface& to, uint32_t flags) {
-        Words words = {a.sid, 0, 0, to.sid, 0, 0, 0x123456, flags, 0, 0, 0, 4, 4, 1, 1, 1, 0, 9, 9,
-                       1};
+        Words words = {a.sid, 0, 0, to.sid, 0, 0, 0x123456, flags, 0, 0,
+                       0,     4, 4, 1,      1, 1, 0,        9,     9, 1};
         words.resize(26);
         return words;
     };
     const auto blend = [&](const Surface& table, uint32_t index, uint32_t offset) {
-        return Words{a.sid, 0,      0, b.sid, 0, 0, table.sid, 0, 0, text.sid, 0, 0, index,
-                     0xFF,  0x1000, offset,   0, 1, 2,         0, 8, 6,        1};
+        return Words{a.sid, 0,    0,      b.sid,  0, 0, table.sid, 0, 0, text.sid, 0, 0,
+                     index, 0xFF, 0x1000, offset, 0, 1, 2,         0, 8, 6,        1};
     };
     const struct {
         const char* name;

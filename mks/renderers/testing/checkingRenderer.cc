@@ -746,9 +746,9 @@ const MKSRenderOpsTable checkingRenderOps = {
             pixels.rowPitch = srcPitch;
             pixels.slicePitch = srcSlicePitch;
             pixels.data = renderer.surfaces[src].data + srcOffset;
-            Generic::WriteSurfaceBox(pixels, dst, 0,
-                                     {dstBox.x, dstBox.y, dstBox.z, dstBox.width, dstBox.height,
-                                      dstBox.depth, 0, 0, 0});
+            Generic::WriteSurfaceBox(
+                pixels, dst, 0,
+                {dstBox.x, dstBox.y, dstBox.z, dstBox.width, dstBox.height, dstBox.depth, 0, 0, 0});
         },
     .DXPredTransferFromBuffer =
         [](uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty, uint32_t src,
