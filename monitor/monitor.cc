@@ -13,6 +13,7 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/string/str.h"
+#include "lib/vprobe/fire.h"
 #include "monitor/clock.h"
 #include "monitor/hostParameters.h"
 #include "monitor/vcpu.h"
@@ -33,6 +34,7 @@
 #include "vmcore/time/vcpuTimes.h"
 #include "vmcore/userCalls.h"
 #include "vmcore/vcpuProgress.h"
+#include "vmcore/vprobe/vprobeShared.h"
 #include "vmmon/requests.h"
 
 namespace {
@@ -476,6 +478,9 @@ void ServeMessage(MonitorVCPU* vcpu, const MonitorActionMsg& msg) {
         case MONITOR_MSG_POLL_DEADLINE:
             VMMonGuest_WakeClock();
             break;
+        case MONITOR_MSG_VPROBE:
+            MonitorVProbe_Serve(vcpu, msg.As<VProbeMsg>());
+            break;
         case MONITOR_MSG_PAGES_CHANGED:  // nothing here depends on what pages hold
             break;
         case MONITOR_MSG_IO_SPACE:
@@ -869,6 +874,7 @@ void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
 
 void Monitor_ServeExit(MonitorVCPU* vcpu) {
     const kvm_run& run = *vcpu->run;
+    VProbe_FireStatic(VProbeStatic::HV_Exit, run.exit_reason);
     switch (run.exit_reason) {
         case KVM_EXIT_IO:
             MonitorAccess_ServePort(vcpu);

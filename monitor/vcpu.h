@@ -12,6 +12,7 @@
 //     machineCheck.cc the machine checks that the process has for the guest
 //     checkpoint.cc the state of a stopped machine
 //     pit.cc        that of its interval timer
+//     vprobe.cc     probe scripts, and the points that the monitor fires
 //     fiber.h       the stack on which a virtual CPU's monitor runs
 //
 // Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
@@ -39,6 +40,7 @@ struct IntrRouteMsg;
 struct IntrSignalMsg;
 struct MonitorActionShared;
 struct VCPUContext;
+struct VProbeMsg;
 
 // What a virtual CPU goes back to when it is reset.
 struct MonitorResetState {
@@ -231,3 +233,7 @@ void MonitorPIT_Save(MonitorVCPU* vcpu);
 void MonitorPIT_Load(MonitorVCPU* vcpu);
 // While the HPET is in its legacy mode, counter 0 raises no interrupts. On any thread.
 void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on);
+
+// ---- vprobe.cc ---------------------------------------------------------------------------------
+
+void MonitorVProbe_Serve(MonitorVCPU* vcpu, const VProbeMsg& msg);  // on virtual CPU 0

@@ -29,6 +29,7 @@ enum MonitorMsgKind : uint32_t {
     MONITOR_MSG_PAGES_CHANGED = 17,   // guest memory
     MONITOR_MSG_POLL_DEADLINE = 19,   // none
     MONITOR_MSG_IO_SPACE = 24,        // none: the map of I/O ports has changed
+    MONITOR_MSG_VPROBE = 30,          // VProbeMsg: a probe script comes or goes
     MONITOR_MSG_VTDELAY_ADDED = 32,   // virtual time
     MONITOR_MSG_VTDELAY_FIRED = 33,   // virtual time
     MONITOR_MSG_LAZY_TIMER = 37,      // time tracker

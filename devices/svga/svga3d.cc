@@ -174,6 +174,7 @@ void SVGA3d_Reclaim() {
         SVGASurface_EvictUnrealized();
         if (SVGASurface_NeedsMaintenance()) {
             SVGASurface_EvictAll();
+            SVGAScreen_RefreshTargets();
         }
     }
     if (SVGADiscard_NeedsTrim()) {
@@ -242,3 +243,5 @@ void SVGA3d_CheckpointPhase(CheckpointMode mode) {
         SVGAGart_Remap();
     }
 }
+
+uint64_t SVGA3d_GetCheckpointSize() { return SVGASurface_GetDefinedBytes(); }

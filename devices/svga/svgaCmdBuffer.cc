@@ -4,11 +4,15 @@
 #include <optional>
 #include <utility>
 
+#include "devices/svga/svga3d.h"
 #include "devices/svga/svgaCmdReader.h"
 #include "devices/svga/svgaConfig.h"
+#include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaFifo.h"
+#include "devices/svga/svgaMob.h"
 #include "lib/panic/panic.h"
+#include "lib/svga/svga3dCaps.h"
 #include "vmcore/memory/physMemHandle.h"
 
 #undef VERIFY_SOURCE
@@ -21,6 +25,9 @@ constexpr uint32_t kWord = sizeof(uint32_t);
 
 // By context: the first buffer of its ring has been begun.
 std::array<bool, kSVGAContexts> isPutBack;
+
+// Of the buffer that runs.
+uint32_t currentDXContext = kSVGA3dNoId;
 
 // The command that runs, without its id.
 std::array<uint32_t, kSVGAMaxHeaderWords + kSVGAMaxBufferedCommandBytes / kWord> words;
@@ -86,12 +93,23 @@ void CompleteAt(const Buffer& buffer, SVGACBStatus status, uint32_t offset) {
     Complete(buffer, status);
 }
 
-// Commands of a DX context, or in an object in guest memory, belong to 3D.
 bool IsHeaderValid(const SVGACBHeader& header, bool wasPutBack) {
-    return (header.flags & (SVGA_CB_DX_CONTEXT | SVGA_CB_MOB)) == 0 && header.dxContext == 0 &&
-           header.length <= kMaxLength && header.offset <= header.length &&
+    return header.length <= kMaxLength && header.offset <= header.length &&
            (header.offset == 0 || header.offset == header.length || wasPutBack ||
             svgaConfig.partialCmdBufCheckpoint);
+}
+
+// False when the buffer names a DX context that doesn't exist.
+bool SelectDXContext(const SVGACBHeader& header) {
+    if ((header.flags & SVGA_CB_DX_CONTEXT) == 0) {
+        return header.dxContext == 0;
+    }
+    if (SVGA3d_GetDevCap(SVGA3D_CAP_DXCONTEXT) == 0 ||
+        SVGADX_GetContext(header.dxContext) == nullptr) {
+        return false;
+    }
+    currentDXContext = header.dxContext;
+    return true;
 }
 
 // ---- Commands ----------------------------------------------------------------------------------
@@ -127,9 +145,7 @@ struct Reached {
 };
 
 // Until the end, an error, or a request to the thread.
-Reached RunCommands(const PhysMemHandle& handle) {
-    PhysMemCursor cursor;
-    PhysMemCursor_InitHandle(&cursor, &handle);
+Reached RunCommands(PhysMemCursor cursor) {
     while (cursor.remaining >= kWord) {
         const uint32_t before = cursor.remaining;
         if (svgaUser.shared->requests != 0) {
@@ -145,6 +161,36 @@ Reached RunCommands(const PhysMemHandle& handle) {
         }
     }
     return {cursor.remaining == 0 ? SVGACmdStatus::Done : SVGACmdStatus::Refused, cursor.remaining};
+}
+
+// Nothing when the commands can't be reached.
+std::optional<Reached> RunFromMemory(const SVGACBHeader& header) {
+    PhysMemHandle handle;
+    if (header.commands > UINT64_MAX - header.length ||
+        !PhysMem_GetChecked(header.commands + header.offset, header.length - header.offset,
+                            PHYSMEM_READ, svgaUser.requester, &handle)) {
+        return {};
+    }
+    PhysMemCursor cursor;
+    PhysMemCursor_InitHandle(&cursor, &handle);
+    const Reached reached = RunCommands(cursor);
+    PhysMem_Release(&handle);
+    return reached;
+}
+
+std::optional<Reached> RunFromMob(const SVGACBHeader& header) {
+    if (!svgaUser.shared->Has(SVGA_CAP_DX) || !svgaUser.gbObjects) {
+        return {};
+    }
+    const auto mobid = static_cast<uint32_t>(header.commands);
+    const auto offset = static_cast<uint32_t>(header.commands >> 32);
+    const SVGAMobMapping commands = SVGAMob_MapRange(mobid, SVGA_MOB_READ, offset, header.length);
+    if (!commands) {
+        return {};
+    }
+    PhysMemCursor cursor;
+    PhysMemCursor_Init(&cursor, commands.Data() + header.offset, header.length - header.offset);
+    return RunCommands(cursor);
 }
 
 // The commands from `offset` on run later, unless the guest has asked to end the buffer there: then
@@ -170,16 +216,16 @@ void Run(const Buffer& buffer) {
     if (header.offset == header.length) {
         return Complete(buffer, SVGA_CB_COMPLETED);
     }
-    PhysMemHandle handle;
-    if (header.commands > UINT64_MAX - header.length ||
-        !PhysMem_GetChecked(header.commands + header.offset, header.length - header.offset,
-                            PHYSMEM_READ, svgaUser.requester, &handle)) {
+    std::optional<Reached> reached;
+    if (SelectDXContext(header)) {
+        reached = (header.flags & SVGA_CB_MOB) != 0 ? RunFromMob(header) : RunFromMemory(header);
+        currentDXContext = kSVGA3dNoId;
+    }
+    if (!reached) {
         return Complete(buffer, SVGA_CB_HEADER_ERROR);
     }
-    const Reached reached = RunCommands(handle);
-    PhysMem_Release(&handle);
-    const uint32_t offset = header.length - reached.remaining;
-    switch (reached.status) {
+    const uint32_t offset = header.length - reached->remaining;
+    switch (reached->status) {
         case SVGACmdStatus::Done:
             return Complete(buffer, SVGA_CB_COMPLETED);
         case SVGACmdStatus::Refused:
@@ -196,6 +242,8 @@ void Run(const Buffer& buffer) {
 
 void SVGACB_Reset() { isPutBack = {}; }
 void SVGACB_Restored() { isPutBack.fill(true); }
+
+uint32_t SVGACB_GetDXContext() { return currentDXContext; }
 
 bool SVGACB_WillFinish() {
     const SVGAShared& svga = *svgaUser.shared;

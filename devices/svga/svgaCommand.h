@@ -33,6 +33,9 @@ enum class SVGACmdStatus : uint8_t {
     Refused,  // the FIFO goes on with the next command; a command buffer ends with an error
     Retry,    // the same command is to be run again later: nothing has been done
 };
+constexpr SVGACmdStatus SVGACmd_DoneIf(bool isDone) {
+    return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused;
+}
 
 inline constexpr uint32_t kSVGACommands2D = 47;
 inline constexpr uint32_t kSVGAFirstCommand3D = 1040;

@@ -48,12 +48,19 @@ std::optional<Entry> SVGADX_ReadEntry(const SVGADXContext& context, SVGACOTableT
         return {};
     }
     Entry entry;
-    memcpy(&entry, mapping.Data(), sizeof entry);
+    memcpy(static_cast<void*>(&entry), mapping.Data(), sizeof entry);
     return entry;
 }
 
-// Writes a free entry; `entry` has the size of the type's entries.
+// False when the table has no such place. Here and below, `entry` has the size of the type's
+// entries.
+[[nodiscard]] bool SVGADX_WriteEntry(const SVGADXContext& context, SVGACOTableType type,
+                                     uint32_t id, std::span<const uint8_t> entry);
+
+// Writes a free entry.
 void SVGADX_InitCOTableEntry(SVGACOTableType type, std::span<uint8_t> entry);
+// Whether the guest has defined the object; not for queries.
+bool SVGADX_IsEntryDefined(SVGACOTableType type, std::span<const uint8_t> entry);
 
 // ---- Objects -----------------------------------------------------------------------------------
 
@@ -68,12 +75,12 @@ struct SVGADXObject {
     template <typename Entry>
     Entry As() const {
         Entry result;
-        memcpy(&result, entry.data(), sizeof result);
+        memcpy(static_cast<void*>(&result), entry.data(), sizeof result);
         return result;
     }
 };
 
-// Whether a guest may define such an object. `entry` has the size of the type's entries.
+// Whether a guest may define such an object.
 bool SVGADXObject_Check(SVGACOTableType type, uint32_t id, std::span<const uint8_t> entry);
 
 SVGADXObject* SVGADXObject_Lookup(SVGACOTableType type, uint32_t cid, uint32_t id);
@@ -81,8 +88,8 @@ SVGADXObject* SVGADXObject_Lookup(SVGACOTableType type, uint32_t cid, uint32_t i
 SVGADXObject* SVGADXObject_Get(const SVGADXContext& context, SVGACOTableType type, uint32_t id);
 
 // Has the renderer make the object, if it hasn't. The context gets the renderer's id wherever it
-// has bound the object.
-void SVGADXObject_Realize(SVGADXObject* object);
+// has bound the object. False when the renderer can't.
+[[nodiscard]] bool SVGADXObject_Realize(SVGADXObject* object);
 // Takes it out of the renderer.
 void SVGADXObject_Unload(SVGADXObject* object);
 // The same, and drops the record. Remove leaves the guest's bindings as they are, Destroy clears
@@ -98,14 +105,16 @@ void SVGADXObject_Bind(SVGADXContext* context, SVGACOTableType type, uint32_t st
 
 // ---- The adapter's part ------------------------------------------------------------------------
 
-void SVGADX_Init(bool isEnabled);  // without it, there are no contexts
+void SVGADX_Init(bool enable);  // if not, there are no contexts
 void SVGADX_Exit();
 
 // SVGAOTable_InvalidateDXObject: drops the record of an object of any type. Unknown types and ids
 // are ignored.
 void SVGADX_InvalidateObject(uint32_t type, uint32_t cid, uint32_t id);
-// All views of a surface.
+// All views of a surface: drops them, or takes them out of the renderer.
 void SVGADX_DestroyViews(uint32_t sid);
+void SVGADX_UnloadViews(uint32_t sid);
+bool SVGADX_HasViews(uint32_t sid);
 
 // Clears bits of `prepared` in every loaded context.
 void SVGADX_ClearPrepared(uint32_t parts);

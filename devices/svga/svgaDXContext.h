@@ -16,12 +16,14 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "devices/svga/svgaDXEntries.h"
 #include "lib/svga/svga3dState.h"
 
 inline constexpr uint32_t kSVGADXMaxId = 0xFFFF;  // of contexts and their objects
 inline constexpr uint32_t kSVGADXActiveQueries = 64;
+inline constexpr uint32_t kSVGADXShaderTypes = 3;  // stages in use: vertex, pixel, geometry
 
 // What has been made ready for the renderer.
 enum SVGADXPrepared : uint32_t {
@@ -84,7 +86,8 @@ bool SVGADXContext_Readback(const SVGADXContext& context);
 void SVGADXContext_Evict(uint32_t cid);
 void SVGADXContext_Invalidate(uint32_t cid);
 
-void SVGADXContext_EnsureHost(SVGADXContext* context);
+// False when the renderer has no room for another context.
+[[nodiscard]] bool SVGADXContext_EnsureHost(SVGADXContext* context);
 void SVGADXContext_DestroyHost(SVGADXContext* context);
 
 // Takes out of the state what no renderer could take: guests write the image as they like. True if
@@ -92,6 +95,15 @@ void SVGADXContext_DestroyHost(SVGADXContext* context);
 bool SVGADXContext_Sanitize(SVGADXContext* context);
 // The same for every loaded context.
 bool SVGADXContext_CheckAll();
+
+// Of all contexts, for the calls of svgaDX.h.
+void SVGADXContext_Init();
+void SVGADXContext_Exit();
+void SVGADXContext_ReadbackAll();
+void SVGADXContext_EvictAll();
+void SVGADXContext_InvalidateAll();
+void SVGADXContext_DestroyAllHost();
+void SVGADXContext_Maintain();
 
 // ---- State -------------------------------------------------------------------------------------
 
@@ -102,6 +114,8 @@ bool SVGADXContext_CheckAll();
 // Stages are shader types from 1 on, as in the guest's commands.
 void SVGADXContext_SetConstantBuffer(SVGADXContext* context, uint32_t stage, uint32_t slot,
                                      uint32_t sid, uint32_t offset, uint32_t size);
+// True for kSVGA3dNoId without offset and size, and for a surface that isn't there yet.
+bool SVGADX_IsConstantBufferValid(uint32_t sid, uint32_t offset, uint32_t size);
 uint32_t SVGADX_IndexSizeOfFormat(uint32_t format);  // 0: no format of indexes
 
 // ---- For the surfaces --------------------------------------------------------------------------
@@ -123,5 +137,5 @@ void SVGADX_WriteDefaultContextImage(uint8_t* image);  // kSVGADXContextBytes
 // Enters the memory of an object table into the image of a context, loaded or not. False when the
 // image can't be reached.
 [[nodiscard]] bool SVGADXContext_SetTableMob(uint32_t cid, SVGACOTableType type, uint32_t mobid);
-// Reads it. Nothing for kSVGA3dNoId: then there is no such table.
-uint32_t SVGADXContext_GetTableMob(uint32_t cid, SVGACOTableType type);
+// Nothing when the context has no image. kSVGA3dNoId: there is no such table.
+std::optional<uint32_t> SVGADXContext_GetTableMob(uint32_t cid, SVGACOTableType type);

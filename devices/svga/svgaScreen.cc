@@ -74,7 +74,14 @@ void FillBlack(const SVGAScreen& screen) {
                                  {0, 0, screen.width, screen.height});
 }
 
-// With the MKS lock held, like the next two.
+// With the MKS lock held, like the next three.
+void ForgetPresented(SVGAScreen* screen) {
+    DestroySurface(&screen->presentSurface);
+    if (screen->presentTracker != -1) {
+        SWBScreenComp_RemoveTracker(BrokerId(*screen), std::exchange(screen->presentTracker, -1));
+    }
+}
+
 void ReleaseSurfaces(SVGAScreen* screen) {
     if (screen->surface != kSVGA3dNoId) {
         SWBScreenComp_SetBackingSurface(BrokerId(*screen), kSVGA3dNoId);
@@ -84,7 +91,7 @@ void ReleaseSurfaces(SVGAScreen* screen) {
     }
     screen->surface = kSVGA3dNoId;
     screen->ownsSurface = false;
-    DestroySurface(&screen->presentSurface);
+    ForgetPresented(screen);
 }
 
 void UploadPalette() {
@@ -430,7 +437,7 @@ void SVGAScreen_ApplyObject(const SVGAScreenObject& definition) {
     }
     {
         const MKSLockScope lock;
-        DestroySurface(&screen->presentSurface);
+        ForgetPresented(screen);
         if (screen->tracker != -1) {
             SWBScreenComp_RemoveTracker(BrokerId(*screen), std::exchange(screen->tracker, -1));
         }
@@ -507,6 +514,11 @@ void SVGAScreen_PowerOff() {
     SVGAScreen_DestroyAll();
     const MKSLockScope lock;
     DestroySurface(&svgaScreenMgr.palette);
+}
+
+uint32_t SVGAScreen_GetPaletteSurface() {
+    EnsurePalette();
+    return svgaScreenMgr.palette;
 }
 
 void SVGAScreen_SetFullscreenHint(bool on) {

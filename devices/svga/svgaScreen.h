@@ -80,10 +80,14 @@ struct SVGAScreen {
     uint32_t height = 0;
     int32_t x = 0;  // in the guest's desktop; in register modes also in the frame buffer
     int32_t y = 0;
-    uint32_t flags = 0;                     // SVGAScreenFlags
-    uint32_t surface = kSVGA3dNoId;         // of the renderer; what the screen shows
-    bool ownsSurface = false;               // else it belongs to one of the guest's
-    uint32_t presentSurface = kSVGA3dNoId;  // a copy that present commands keep
+    uint32_t flags = 0;              // SVGAScreenFlags
+    uint32_t surface = kSVGA3dNoId;  // of the renderer; what the screen shows
+    bool ownsSurface = false;        // else it belongs to one of the guest's
+
+    // What the guest has got of the picture (cmd/svgaCmdScreenDMA.cc), and where it has changed
+    // since.
+    uint32_t presentSurface = kSVGA3dNoId;
+    int32_t presentTracker = -1;
 
     // Of a screen object. The backing store, if there is one, is where the guest keeps the picture.
     SVGAScreenObject object = {};
@@ -129,6 +133,9 @@ void SVGAScreen_TargetTableChanged();
 
 void SVGAScreen_Destroy(uint32_t id);  // nothing when it isn't defined
 void SVGAScreen_DestroyAll();
+
+// 256 pixels: the colours of surfaces with indexes. With the MKS lock held.
+uint32_t SVGAScreen_GetPaletteSurface();
 
 // Of the screens in the frame buffer.
 void SVGAScreen_SetFullscreenHint(bool on);

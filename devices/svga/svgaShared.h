@@ -342,7 +342,7 @@ struct SVGACBHeader {
     uint64_t id;           // the guest's own
     uint32_t flags;
     uint32_t length;    // bytes of the commands
-    uint64_t commands;  // guest-physical
+    uint64_t commands;  // guest-physical; of an object its id, and the offset in the upper half
     uint32_t offset;    // where to go on: 0, or what the adapter has written
     uint32_t dxContext;
     uint32_t reserved[6];

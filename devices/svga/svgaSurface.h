@@ -80,6 +80,8 @@ const SVGAObjectTable<SVGASurface>& SVGASurface_GetAll();
 
 // A picture like those of a desktop, which any renderer can show.
 bool SVGASurface_IsSimple(const SVGASurface& surface);
+// The same with any format: one image with one sample, which isn't for 3D alone.
+bool SVGASurface_IsFlat(const SVGASurface& surface);
 // Whether the renderer that runs can take the surface.
 bool SVGASurface_IsRenderable(const SVGASurface& surface);
 

@@ -237,6 +237,10 @@ bool CheckSize(const Desc& d) {
 
 }  // namespace
 
+bool SVGASurface_IsFlat(const SVGASurface& surface) {
+    return surface.NumImages() == 1 && surface.extent.depth == 1 && !surface.Has(kNeeds3D);
+}
+
 bool SVGASurface_IsSimple(const SVGASurface& surface) {
     switch (surface.format) {
         case SVGA3D_X8R8G8B8:
@@ -248,7 +252,7 @@ bool SVGASurface_IsSimple(const SVGASurface& surface) {
         case SVGA3D_P8:
         case SVGA3D_B8G8R8A8_UNORM:
         case SVGA3D_B8G8R8X8_UNORM:
-            return surface.NumImages() == 1 && surface.extent.depth == 1 && !surface.Has(kNeeds3D);
+            return SVGASurface_IsFlat(surface);
         default:
             return false;
     }

@@ -1,7 +1,7 @@
 // The contents of surfaces on their way between the guest's memory and the renderer.
 //
 //     const std::optional image = SVGASurface_FindImage({command.sid, command.face, command.mip});
-//     if (!image || !SVGA3dRegion_IsInside(command.box, image->Extent())) return Refused;
+//     if (!image || !image->Has(command.box)) return SVGACmdStatus::Refused;
 //     SVGASurface_UpdateImage(*image, command.box);
 //
 // Whoever has the renderer write to an image calls SVGASurface_HostWrites before. Functions that
@@ -29,6 +29,11 @@ struct SVGAImage {
     Svga3dRegion Whole() const {
         const Svga3dExtent extent = Extent();
         return {0, 0, 0, extent.width, extent.height, extent.depth};
+    }
+    // Whether the box is a part of it, and not empty.
+    bool Has(const Svga3dRegion& box) const {
+        return box.width != 0 && box.height != 0 && box.depth != 0 &&
+               SVGA3dRegion_IsInside(box, Extent());
     }
     MKSRenderImageId HostId() const { return {surface->hostSid, face, mipLevel}; }
 };

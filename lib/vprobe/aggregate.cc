@@ -64,8 +64,8 @@ bool VpAggrAddSample(VpAggrTable* table, const VpSample& sample, std::string_vie
     return true;
 }
 
-void VpAggrClear(VpAggrTable* table, int aggregate) {
-    auto& entries = table->aggregates.at(static_cast<size_t>(aggregate)).entries;
+void VpAggrClear(VpAggrTable* table, uint64_t aggregate) {
+    auto& entries = table->aggregates.at(aggregate).entries;
     table->numKeys -= entries.size();
     entries.clear();
 }

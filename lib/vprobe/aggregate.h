@@ -56,7 +56,7 @@ int VpAggrDefine(VpAggrTable* table, std::string_view name, int integerKeys, int
 // False when there is no room for another key.
 [[nodiscard]] bool VpAggrAddSample(VpAggrTable* table, const VpSample& sample,
                                    std::string_view key);
-void VpAggrClear(VpAggrTable* table, int aggregate);
+void VpAggrClear(VpAggrTable* table, uint64_t aggregate);
 
 // ---- Printing (printa.cc) ----------------------------------------------------------------------
 

@@ -9,9 +9,11 @@
 
 #include "lib/vprobe/stackText.h"
 
-// For the callout table: the first argument is a VpBuiltinId or VpRuntimeCode.
+// For the callout table. They run on the thread of a probe and throw VpErrors. The first argument
+// is a VpBuiltinId, a VpRuntimeCode, and the string variable to write.
 uint64_t VProbeExec_Builtin(int count, uint64_t* args);
 uint64_t VProbeExec_Runtime(int count, uint64_t* args);
+uint64_t VProbeExec_Sprintf(int count, uint64_t* args);
 
 // The printf of the language. Values are integers or, for %s, string variables. Writes what fits
 // into `size` bytes with a NUL, and returns how long the whole text is.
@@ -26,8 +28,3 @@ size_t VpFormat(char* buffer, size_t size, std::string_view format,
 
 // "1970-01-01T00:00:00.000Z". Microseconds since then.
 std::string VpTimeText(uint64_t timeUs);
-
-// Fills `stack` with at most `count` return addresses of the calling thread, or of the guest that
-// runs on it.
-enum class VpStackOf : uint64_t { Guest = 0, Process = 5 };
-void VpStackCapture(VpStackOf whose, size_t count, VpStackTrace* stack);

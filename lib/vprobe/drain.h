@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "lib/vprobe/queue.h"
+
 struct VpInstance;
 
 // False when the host refuses a thread. Once, after VpEngineInit.
@@ -25,6 +27,9 @@ void VpDrain_Finish();
 
 // Lets the thread look at once; it does so every 100 ms by itself. Any thread, with any locks held.
 void VpDrain_Wake();
+// For whoever has written: only when there is much to take.
+void VpDrain_WakeIfFull(const VpQueue& queue);
 
-// Takes up to 500 entries. True when all queues are empty then. Under safeCallLock.
+// Takes up to 500 entries. True when that many were there, so that there may be more. Under
+// safeCallLock.
 bool VpDrainPass(VpInstance* instance);

@@ -21,6 +21,9 @@ VpThreadCtx* VpCurrentCtx();
 // The pseudo time-stamp counter.
 uint64_t VpEnvTime();
 
+// How fast the host's time-stamp counter runs.
+uint64_t VpEnvTSCHz();
+
 // Has the running script unloaded soon. Under safeCallLock, on the drain thread.
 void VpEnvRequestUnload();
 

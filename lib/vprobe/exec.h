@@ -47,17 +47,18 @@ struct VpThreadCtx {
     std::atomic<uint32_t> busy;
     std::atomic<VpCtxState> state;
 
-    // What firing costs, in TSC cycles: see VpOverheadCheck.
+    // What firing costs, in TSC cycles, since `windowStart`. One firing in eleven is measured.
     std::atomic<uint32_t> fireCount;
     std::atomic<uint64_t> windowStart;
-    std::atomic<uint64_t> overheadMark;
+    std::atomic<uint64_t> overhead;
 
     // The rest belongs to whoever has set `busy`.
     const VpInstance* instance;  // null between firings
     const VpProbe* probe;
     const uint64_t* arguments;
     uint64_t numArguments;
-    size_t excDepth;  // of the innermost frame in use
+    const void* stackFrame;  // of the function that fired
+    size_t excDepth;         // of the innermost frame in use
     VpExcFrame excFrames[kVpExcFrames];
     VpStackTrace stack;  // of this firing, once a builtin has asked for it
     VpSampleBuffer samples;
@@ -67,10 +68,11 @@ struct VpThreadCtx {
 
 // ---- Firing ------------------------------------------------------------------------------------
 
-// Runs a probe on the calling thread's context, if there is one, while bit 0 of vprobeExecMask is
-// set; the other does so without it. Any thread, with any locks held.
-void VpFireProbe(const VpProbe& probe, size_t numArguments, const uint64_t* arguments);
-void VpFireProbeUnmasked(const VpProbe& probe, size_t numArguments, const uint64_t* arguments);
+// Run the probes attached to a point, whose row in a table is `first`, on the calling thread's
+// context, if there is one. The first does so only while bit 0 of vprobeExecMask is set. Any
+// thread, with any locks held.
+void VpFireProbes(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
+void VpFireProbesUnmasked(const VpProbe& first, size_t numArguments, const uint64_t* arguments);
 
 // What one firing costs beyond what is measured around it, in TSC cycles.
 struct VpExecDomainInfo {
@@ -79,10 +81,8 @@ struct VpExecDomainInfo {
 };
 extern VpExecDomainInfo vpexecDomainInfo;
 
-// Runs `function` in the place of a probe: it may throw VpErrors, which end it, and write to the
-// context's queue. False, with nothing run, when the context is busy.
-bool VpSafeCtxCall(VpThreadCtx* context, void (*function)(VpThreadCtx* context));
-// Moves the samples that the context has gathered to its queue.
+// Moves the samples that the context has gathered to its queue, unless a probe runs there. Under
+// safeCallLock.
 void VpFlushCtx(VpThreadCtx* context);
 
 // Puts the table of functions that emitted code calls together.
@@ -103,5 +103,8 @@ char* VpResolveTarget(uint64_t variable, const char* builtin);
 // Writes a text there, cut to what fits.
 void VpStoreString(char* target, std::string_view text);
 
-// Samples are in the order of the probe's output only after a flush.
+// "%s is not available in the qev", for builtins that only other domains have.
+[[noreturn]] void VpThrowUnavailable(const char* builtin);
+
+// Moves the gathered samples to the queue, in front of what asks for their aggregate.
 void VpFlushSamples(VpThreadCtx* context);

@@ -14,6 +14,9 @@
 
 #include "lib/vprobe/variables.h"
 
+inline constexpr int kVpMajor = 1;  // the language's version
+inline constexpr int kVpMinor = 0;
+
 // ---- Builtins by row: variables such as ARG0 and RAX, and functions with a value ---------------
 
 enum VpBuiltinFlag : uint32_t {

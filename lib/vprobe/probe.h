@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "lib/vprobe/fire.h"
+#include "lib/vprobe/probeName.h"
 #include "lib/vprobe/variables.h"
 
 struct VpCompiledProbe;
@@ -52,7 +53,7 @@ static_assert(sizeof(VpDynamicProbes) == 4616);
 // The names of all static points, in the order of their numbers, and their domains.
 struct VpStaticPoint {
     const char* name;
-    uint32_t domain;  // VpDomain
+    VpDomain domain;
 };
 std::span<const VpStaticPoint, kVProbeStatics> VpStaticPoints();
 

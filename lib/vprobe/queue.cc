@@ -47,8 +47,7 @@ bool VpQueueWrite(VpQueue* queue, VpEntryKind kind, const void* payload, size_t 
     return true;
 }
 
-bool VpQueuePeek(VpQueue* queue, bool evenUnfinished, VpEntryHeader* header,
-                 const uint8_t** payload) {
+bool VpQueuePeek(VpQueue* queue, VpEntryHeader* header, const uint8_t** payload) {
     const uint32_t read = queue->read.load(std::memory_order_relaxed);
     if (queue->written.load(std::memory_order_acquire) == read) {
         return false;
@@ -56,7 +55,7 @@ bool VpQueuePeek(VpQueue* queue, bool evenUnfinished, VpEntryHeader* header,
     uint8_t* const entry = Place(queue, read);
     const uint8_t inProgress =
         std::atomic_ref(entry[offsetof(VpEntryHeader, inProgress)]).load(std::memory_order_acquire);
-    if (inProgress != 0 && !evenUnfinished) {
+    if (inProgress != 0) {
         return false;
     }
     memcpy(header, entry, sizeof *header);

@@ -37,7 +37,6 @@ enum VpRuntimeItem : uint32_t {
     VP_ITEM_CLEARAGGR = 8,   // u64 aggregate
     VP_ITEM_KINDS = 9,
 };
-inline constexpr size_t kVpItemHeader = 8;  // the item's number and the 4 bytes behind it
 
 struct VpEntryHeader {
     uint64_t sequence;   // of the firing
@@ -101,9 +100,8 @@ bool VpQueueWrite(VpQueue* queue, VpEntryKind kind, const void* payload, size_t 
 // ---- The reader --------------------------------------------------------------------------------
 
 // The oldest entry, with its payload behind `payload`. False when there is none, or when its firing
-// goes on; `evenUnfinished` takes those, too.
-bool VpQueuePeek(VpQueue* queue, bool evenUnfinished, VpEntryHeader* header,
-                 const uint8_t** payload);
+// goes on.
+bool VpQueuePeek(VpQueue* queue, VpEntryHeader* header, const uint8_t** payload);
 void VpQueuePop(VpQueue* queue, const VpEntryHeader& header);
 // Forgets all that wasn't read. Only while nobody writes.
 void VpQueueDiscard(VpQueue* queue);

@@ -22,8 +22,6 @@ using Words = std::span<const uint32_t>;
 constexpr uint32_t kBitsPerWord = 32;
 constexpr uint32_t kCopy = 3;  // the one raster operation
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 uint32_t CountWords(uint32_t bytes) { return SVGA3dSize_CeilDivide(bytes, sizeof(uint32_t)); }
 
 // ---- The frame buffer --------------------------------------------------------------------------
@@ -34,9 +32,9 @@ struct Update {
 SVGACmdStatus MarkChanged(const Update& c) {
     int32_t right;
     int32_t bottom;
-    return Report(!__builtin_add_overflow(c.x, c.width, &right) &&
-                  !__builtin_add_overflow(c.y, c.height, &bottom) &&
-                  SVGAScreen_DirtyRect({c.x, c.y, right, bottom}));
+    return SVGACmd_DoneIf(!__builtin_add_overflow(c.x, c.width, &right) &&
+                          !__builtin_add_overflow(c.y, c.height, &bottom) &&
+                          SVGAScreen_DirtyRect({c.x, c.y, right, bottom}));
 }
 
 struct VerboseUpdate {
@@ -49,8 +47,8 @@ struct RectCopy {
     uint32_t sourceX, sourceY, x, y, width, height;
 };
 SVGACmdStatus CopyRect(const RectCopy& c) {
-    return Report((c.sourceX == c.x && c.sourceY == c.y) ||
-                  SVGAGFB_CopyRect(c.sourceX, c.sourceY, c.x, c.y, c.width, c.height));
+    return SVGACmd_DoneIf((c.sourceX == c.x && c.sourceY == c.y) ||
+                          SVGAGFB_CopyRect(c.sourceX, c.sourceY, c.x, c.y, c.width, c.height));
 }
 
 struct RectRopCopy {
@@ -74,14 +72,14 @@ SVGACmdStatus FillFront(const FrontRopFill& c) {
 // ---- The pointer -------------------------------------------------------------------------------
 
 SVGACmdStatus DefineCursor(const SVGADefineCursor& c, Words masks) {
-    return Report(SVGACursor_DefineColor(c, masks));
+    return SVGACmd_DoneIf(SVGACursor_DefineColor(c, masks));
 }
 uint32_t SVGACmd_CursorSize(Words c) {
     return SVGACursor_ColorSize({c[0], c[1], c[2], c[3], c[4], c[5], c[6]}) / sizeof(uint32_t);
 }
 
 SVGACmdStatus DefineAlphaCursor(const SVGADefineAlphaCursor& c, Words pixels) {
-    return Report(SVGACursor_DefineAlpha(c, pixels));
+    return SVGACmd_DoneIf(SVGACursor_DefineAlpha(c, pixels));
 }
 uint32_t SVGACmd_AlphaCursorSize(Words c) {
     return SVGACursor_AlphaSize({c[0], c[1], c[2], c[3], c[4]}) / sizeof(uint32_t);
@@ -193,9 +191,9 @@ struct BlitToScreen {
 SVGACmdStatus BlitGMRFBToScreen(const BlitToScreen& c) {
     const SVGAScreen* const screen = FindObject(c.screen);
     int32_t size;
-    return Report(screen != nullptr && !__builtin_sub_overflow(c.to.x2, c.to.x1, &size) &&
-                  !__builtin_sub_overflow(c.to.y2, c.to.y1, &size) &&
-                  SVGAScreen_CopyFromGMRFB(*screen, c.sourceX, c.sourceY, c.to));
+    return SVGACmd_DoneIf(screen != nullptr && !__builtin_sub_overflow(c.to.x2, c.to.x1, &size) &&
+                          !__builtin_sub_overflow(c.to.y2, c.to.y1, &size) &&
+                          SVGAScreen_CopyFromGMRFB(*screen, c.sourceX, c.sourceY, c.to));
 }
 
 struct BlitFromScreen {
@@ -205,7 +203,7 @@ struct BlitFromScreen {
 };
 SVGACmdStatus BlitScreenToGMRFB(const BlitFromScreen& c) {
     const SVGAScreen* const screen = FindObject(c.screen);
-    return Report(screen != nullptr && SVGAScreen_CopyToGMRFB(*screen, c.from, c.x, c.y));
+    return SVGACmd_DoneIf(screen != nullptr && SVGAScreen_CopyToGMRFB(*screen, c.from, c.x, c.y));
 }
 
 // Hints for the copies that follow, which need none.
@@ -225,7 +223,9 @@ struct DefineGMR2 {
     uint32_t id;
     uint32_t numPages;
 };
-SVGACmdStatus DefineRegion(const DefineGMR2& c) { return Report(SVGAGMR_Define(c.id, c.numPages)); }
+SVGACmdStatus DefineRegion(const DefineGMR2& c) {
+    return SVGACmd_DoneIf(SVGAGMR_Define(c.id, c.numPages));
+}
 
 struct RemapGMR2 {
     uint32_t id;
@@ -249,7 +249,7 @@ SVGACmdStatus RemapRegion(const RemapGMR2& c, Words pages) {
         return SVGACmdStatus::Refused;
     }
     const SVGAGuestPtr source = isElsewhere ? SVGAGuestPtr{pages[0], pages[1]} : SVGAGuestPtr{};
-    return Report(SVGAGMR_Remap(c.id, c.flags, c.firstPage, c.numPages, source, pages));
+    return SVGACmd_DoneIf(SVGAGMR_Remap(c.id, c.flags, c.firstPage, c.numPages, source, pages));
 }
 
 struct Nothing {};

@@ -38,7 +38,7 @@ uint32_t GLCase_DefineBuffer(std::span<const std::byte> contents, uint16_t flags
     return sid;
 }
 
-GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseFormats& formats) {
+GLCaseImages GLCase_LayOutTexture(const VMGITestTexture& texture, const GLCaseFormats& formats) {
     const bool isPacked =
         !texture.integers &&
         std::ranges::all_of(texture.levels, [&formats](const VMGITestLevel& level) {
@@ -47,36 +47,56 @@ GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseF
             });
         });
     const VMGITestLevel& top = texture.levels[0];
-    const bool volume = texture.dimension == VMGI_RESOURCE_3D;
-    const bool cube = texture.dimension == VMGI_RESOURCE_CUBE;
-    const auto levels = static_cast<uint32_t>(texture.levels.size());
-    const uint32_t faces = volume ? 1 : top.layers;
-    const uint32_t format = isPacked ? formats.packed : formats.vectors;
-    const uint32_t sid = MKSRenderOps_DefineSurface(
-        {.format = format,
-         .extent = {top.width, top.height, volume ? top.layers : 1},
-         .mipLevels = levels,
-         .arraySize = faces,
-         .usageClass = MKS_SURFACE_GUEST,
-         .flags = MKS_SURFACE_SHADER_RESOURCE,
-         .usageKind = volume ? MKS_USAGE_3D : (cube ? MKS_USAGE_CUBE : MKS_USAGE_2D)});
-    for (uint32_t level = 0; level < levels; level++) {
-        const VMGITestLevel& image = texture.levels[level];
-        for (uint32_t face = 0; face < faces; face++) {
-            MKSRenderImageMap map;
-            mksRenderOps.active.MapImage({sid, face, level}, MKS_MAP_WRITE, &map);
-            for (uint32_t z = 0; z < (volume ? image.layers : 1); z++) {
-                for (uint32_t i = 0; i < image.width * image.height; i++) {
-                    const uint32_t x = i % image.width, y = i / image.width;
-                    const VMGIWords& texel = image.At(x, y, face + z);
+    const bool isVolume = texture.dimension == VMGI_RESOURCE_3D;
+    GLCaseImages result = {.format = isPacked ? formats.packed : formats.vectors,
+                           .extent = {top.width, top.height, isVolume ? top.layers : 1},
+                           .mipLevels = static_cast<uint32_t>(texture.levels.size()),
+                           .faces = isVolume ? 1 : top.layers,
+                           .isVolume = isVolume,
+                           .isCube = texture.dimension == VMGI_RESOURCE_CUBE,
+                           .images = {}};
+    for (uint32_t face = 0; face < result.faces; face++) {
+        for (const VMGITestLevel& level : texture.levels) {
+            std::vector<std::byte>& image = result.images.emplace_back();
+            for (uint32_t z = 0; z < (isVolume ? level.layers : 1); z++) {
+                for (uint32_t i = 0; i < level.width * level.height; i++) {
+                    const VMGIWords& texel = level.At(i % level.width, i / level.width, face + z);
                     const uint32_t packed = PackTexel(texel, formats.shifts).value_or(0);
-                    const size_t size = isPacked ? sizeof packed : sizeof texel;
-                    std::memcpy(map.data + z * map.slicePitch + y * map.rowPitch + x * size,
-                                isPacked ? &packed : texel.data(), size);
+                    const std::span bytes = isPacked ? std::as_bytes(std::span(&packed, 1))
+                                                     : std::as_bytes(std::span(texel));
+                    image.insert(image.end(), bytes.begin(), bytes.end());
                 }
             }
-            mksRenderOps.active.UnmapImage(&map);
         }
     }
-    return {sid, format};
+    return result;
+}
+
+GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseFormats& formats) {
+    const GLCaseImages laidOut = GLCase_LayOutTexture(texture, formats);
+    const uint32_t sid = MKSRenderOps_DefineSurface({.format = laidOut.format,
+                                                     .extent = laidOut.extent,
+                                                     .mipLevels = laidOut.mipLevels,
+                                                     .arraySize = laidOut.faces,
+                                                     .usageClass = MKS_SURFACE_GUEST,
+                                                     .flags = MKS_SURFACE_SHADER_RESOURCE,
+                                                     .usageKind = laidOut.isVolume ? MKS_USAGE_3D
+                                                                  : laidOut.isCube ? MKS_USAGE_CUBE
+                                                                                   : MKS_USAGE_2D});
+    for (uint32_t i = 0; i < laidOut.images.size(); i++) {
+        const uint32_t face = i / laidOut.mipLevels;
+        const uint32_t level = i % laidOut.mipLevels;
+        const Svga3dExtent extent = SVGA3dExtent_MipLevel(laidOut.extent, level);
+        const size_t rows = size_t{extent.height} * extent.depth;
+        const size_t rowBytes = laidOut.images[i].size() / rows;
+        MKSRenderImageMap map;
+        mksRenderOps.active.MapImage({sid, face, level}, MKS_MAP_WRITE, &map);
+        for (size_t row = 0; row < rows; row++) {
+            std::memcpy(map.data + row / extent.height * map.slicePitch +
+                            row % extent.height * map.rowPitch,
+                        laidOut.images[i].data() + row * rowBytes, rowBytes);
+        }
+        mksRenderOps.active.UnmapImage(&map);
+    }
+    return {sid, laidOut.format};
 }

@@ -4,7 +4,9 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
+#include "lib/svga/svga3dRegion.h"
 #include "mks/lib/vmgi/testing/vmgiInterpreter.h"
 
 // What a texture can be. One of 8 bits a channel, where all texels allow it, is of more use: GL has
@@ -14,6 +16,19 @@ struct GLCaseFormats {
     std::array<uint8_t, 4> shifts;  // of red, green, blue and alpha
     uint32_t vectors;               // four words a texel
 };
+
+struct GLCaseImages {
+    uint32_t format;
+    Svga3dExtent extent;
+    uint32_t mipLevels;
+    uint32_t faces;
+    bool isVolume;
+    bool isCube;
+    // The levels of a face, then those of the next. There are no gaps between rows or slices.
+    std::vector<std::vector<std::byte>> images;
+};
+GLCaseImages GLCase_LayOutTexture(const VMGITestTexture& texture, const GLCaseFormats& formats);
+
 struct GLCaseSurface {
     uint32_t sid;
     uint32_t format;

@@ -1,0 +1,299 @@
+// The objects of DX contexts: define commands write entries of the context's tables, and destroy
+// commands free them. Commands without a context's id act on the context that their buffer names.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+#include "devices/svga/svgaCommand.h"
+#include "devices/svga/svgaDX.h"
+
+namespace {
+
+using Words = std::span<const uint32_t>;
+
+SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
+
+template <typename Entry>
+std::span<const uint8_t> AsBytes(const Entry& entry) {
+    return {reinterpret_cast<const uint8_t*>(&entry), sizeof entry};
+}
+
+// Writes an entry that is free.
+template <typename Entry>
+SVGACmdStatus Define(SVGACOTableType type, uint32_t id, const Entry& entry) {
+    const SVGADXContext* const context = SVGADX_GetCurrentContext();
+    if (context == nullptr || !SVGADXObject_Check(type, id, AsBytes(entry))) {
+        return SVGACmdStatus::Refused;
+    }
+    const SVGAMobMapping place = SVGADX_GetCOTableEntry(*context, type, id, SVGA_MOB_READ_WRITE);
+    if (!place || SVGADX_IsEntryDefined(type, place.Bytes())) {
+        return SVGACmdStatus::Refused;
+    }
+    memcpy(place.Data(), &entry, sizeof entry);
+    return SVGACmdStatus::Done;
+}
+
+struct ObjectId {
+    uint32_t id;
+};
+template <SVGACOTableType type>
+SVGACmdStatus Destroy(const ObjectId& c) {
+    const SVGADXContext* const context = SVGADX_GetCurrentContext();
+    if (context == nullptr) {
+        return SVGACmdStatus::Refused;
+    }
+    SVGADXObject_Destroy(type, context->cid, c.id);
+    const SVGAMobMapping place = SVGADX_GetCOTableEntry(*context, type, c.id, SVGA_MOB_READ_WRITE);
+    if (!place || !SVGADX_IsEntryDefined(type, place.Bytes())) {
+        return SVGACmdStatus::Refused;
+    }
+    SVGADX_InitCOTableEntry(type, place.Bytes());
+    return SVGACmdStatus::Done;
+}
+
+// ---- Views -------------------------------------------------------------------------------------
+
+template <size_t words>
+struct View {
+    uint32_t id;
+    uint32_t sid;
+    uint32_t format;
+    uint32_t dimension;
+    std::array<uint32_t, words> desc;
+};
+// `kept` words of the description are stored.
+template <SVGACOTableType type, size_t words, size_t kept>
+SVGACmdStatus DefineView(const View<words>& c) {
+    SVGADXViewEntry entry = {.sid = c.sid, .format = c.format, .dimension = c.dimension};
+    std::copy_n(c.desc.begin(), kept, entry.desc.begin());
+    return c.sid == kSVGA3dNoId ? SVGACmdStatus::Refused : Define(type, c.id, entry);
+}
+
+// ---- State objects -----------------------------------------------------------------------------
+
+SVGACmdStatus DefineElementLayout(const ObjectId& c, Words more) {
+    SVGADXElementLayoutEntry entry;
+    entry.id = c.id;
+    entry.numElements = static_cast<uint32_t>(more.size_bytes() / sizeof entry.elements[0]);
+    if (entry.numElements > kSVGADXMaxElements) {
+        return SVGACmdStatus::Refused;
+    }
+    memcpy(entry.elements.data(), more.data(), entry.numElements * sizeof entry.elements[0]);
+    return Define(SVGA_COTABLE_ELEMENTLAYOUT, c.id, entry);
+}
+
+struct BlendState {
+    uint32_t id;
+    uint8_t alphaToCoverageEnable;
+    uint8_t independentBlendEnable;
+    uint16_t reserved;
+    std::array<SVGADXBlendTarget, 8> targets;
+};
+SVGACmdStatus DefineBlendState(const BlendState& c) {
+    SVGADXBlendStateEntry entry;
+    entry.alphaToCoverageEnable = c.alphaToCoverageEnable;
+    entry.independentBlendEnable = c.independentBlendEnable;
+    entry.targets = c.targets;
+    return Define(SVGA_COTABLE_BLENDSTATE, c.id, entry);
+}
+
+struct DepthStencilState {
+    uint32_t id;
+    std::array<uint32_t, 4> entry;  // a SVGADXDepthStencilEntry
+};
+SVGACmdStatus DefineDepthStencilState(const DepthStencilState& c) {
+    SVGADXDepthStencilEntry entry;
+    memcpy(static_cast<void*>(&entry), &c.entry, sizeof entry);
+    return Define(SVGA_COTABLE_DEPTHSTENCIL, c.id, entry);
+}
+
+struct RasterizerState {
+    uint32_t id;
+    uint8_t fillMode;
+    uint8_t cullMode;
+    uint8_t frontCounterClockwise;
+    uint8_t provokingVertexLast;
+    int32_t depthBias;
+    float depthBiasClamp;
+    float slopeScaledDepthBias;
+    uint8_t depthClipEnable;
+    uint8_t scissorEnable;
+    uint8_t multisampleEnable;
+    uint8_t antialiasedLineEnable;
+    float lineWidth;
+    uint8_t lineStippleEnable;
+    uint8_t lineStippleFactor;
+    uint16_t lineStipplePattern;
+};
+static_assert(sizeof(RasterizerState) == 32);
+SVGACmdStatus DefineRasterizerState(const RasterizerState& c) {
+    SVGADXRasterizerStateEntry entry;
+    memcpy(static_cast<void*>(&entry), &c.fillMode, sizeof c - offsetof(RasterizerState, fillMode));
+    return Define(SVGA_COTABLE_RASTERIZERSTATE, c.id, entry);
+}
+
+struct Sampler {
+    uint32_t id;
+    std::array<uint32_t, 10> entry;  // the beginning of a SVGADXSamplerEntry
+};
+SVGACmdStatus DefineSampler(const Sampler& c) {
+    SVGADXSamplerEntry entry;
+    memcpy(static_cast<void*>(&entry), &c.entry, sizeof c.entry);
+    return Define(SVGA_COTABLE_SAMPLER, c.id, entry);
+}
+
+struct StreamOutput {
+    uint32_t id;
+    uint32_t numDecls;
+    std::array<SVGADXStreamOutputDecl, kSVGADXMaxStreamOutputDecls> decls;
+    std::array<uint32_t, 4> strides;
+    uint32_t rasterizedStream;  // not kept
+};
+static_assert(sizeof(StreamOutput) == 1052);
+SVGACmdStatus DefineStreamOutput(const StreamOutput& c) {
+    SVGADXStreamOutputEntry entry;
+    entry.numDecls = c.numDecls;
+    entry.decls = c.decls;
+    entry.strides = c.strides;
+    return Define(SVGA_COTABLE_STREAMOUTPUT, c.id, entry);
+}
+
+// ---- Shaders -----------------------------------------------------------------------------------
+
+struct Shader {
+    uint32_t id;
+    uint32_t type;  // SVGA3dShaderType
+    uint32_t sizeInBytes;
+};
+SVGACmdStatus DefineShader(const Shader& c) {
+    return Define(SVGA_COTABLE_DXSHADER, c.id,
+                  SVGADXShaderEntry{.type = c.type, .sizeInBytes = c.sizeInBytes});
+}
+
+// Drivers bind their shaders anew whenever the memory may have moved. A record whose bytes are in
+// the new place, too, stays; bindings find the bytes of another one when they need them.
+void DropIfChanged(uint32_t cid, uint32_t id, const SVGADXShaderEntry& entry) {
+    const SVGADXObject* const shader = SVGADXObject_Lookup(SVGA_COTABLE_DXSHADER, cid, id);
+    if (shader == nullptr) {
+        return;
+    }
+    const std::span<const uint8_t> bytes = {
+        reinterpret_cast<const uint8_t*>(shader->bytecode.data()),
+        shader->bytecode.size() * sizeof shader->bytecode[0]};
+    const SVGAMobMapping place =
+        SVGAMob_MapRange(entry.mobid, SVGA_MOB_READ, entry.offsetInBytes, entry.sizeInBytes);
+    if (!place || !std::ranges::equal(place.Bytes(), bytes)) {
+        SVGADXObject_Remove(SVGA_COTABLE_DXSHADER, cid, id);
+    }
+}
+
+struct BindShader {
+    uint32_t cid;
+    uint32_t id;
+    uint32_t mobid;
+    uint32_t offsetInBytes;
+};
+SVGACmdStatus Bind(const BindShader& c) {
+    const SVGADXContext* const context = SVGADX_GetContext(c.cid);
+    if (context == nullptr) {
+        return SVGACmdStatus::Refused;
+    }
+    std::optional entry =
+        SVGADX_ReadEntry<SVGADXShaderEntry>(*context, SVGA_COTABLE_DXSHADER, c.id);
+    if (!entry || entry->type == 0 ||
+        !SVGAMob_CoversRange(c.mobid, c.offsetInBytes, entry->sizeInBytes)) {
+        return SVGACmdStatus::Refused;
+    }
+    entry->mobid = c.mobid;
+    entry->offsetInBytes = c.offsetInBytes;
+    DropIfChanged(c.cid, c.id, *entry);
+    return Report(SVGADX_WriteEntry(*context, SVGA_COTABLE_DXSHADER, c.id, AsBytes(*entry)));
+}
+
+// Gives shaders of a context other memory: those for which isMeant(entry).
+template <typename Predicate>
+SVGACmdStatus MoveShaders(uint32_t cid, uint32_t mobid, Predicate isMeant) {
+    const std::optional table = SVGADXContext_GetTableMob(cid, SVGA_COTABLE_DXSHADER);
+    if (!table || !SVGAMob_CoversRange(mobid, 0, sizeof(uint32_t))) {
+        return SVGACmdStatus::Refused;
+    }
+    const SVGAMobMapping mapping = SVGAMob_Map(*table, SVGA_MOB_READ_WRITE);
+    if (!mapping) {
+        return SVGACmdStatus::Refused;
+    }
+    for (uint32_t id = 0; id < mapping.Size() / sizeof(SVGADXShaderEntry); id++) {
+        uint8_t* const place = mapping.Data() + id * sizeof(SVGADXShaderEntry);
+        SVGADXShaderEntry entry;
+        memcpy(static_cast<void*>(&entry), place, sizeof entry);
+        if (entry.type != 0 && isMeant(entry)) {
+            entry.mobid = mobid;
+            memcpy(place, &entry, sizeof entry);
+            DropIfChanged(cid, id, entry);
+        }
+    }
+    return SVGACmdStatus::Done;
+}
+
+struct BindAllShaders {
+    uint32_t cid;
+    uint32_t mobid;
+};
+SVGACmdStatus BindAll(const BindAllShaders& c) {
+    return MoveShaders(c.cid, c.mobid, [](const SVGADXShaderEntry&) { return true; });
+}
+
+struct CondBindAllShaders {
+    uint32_t cid;
+    uint32_t oldMobid;
+    uint32_t mobid;
+};
+SVGACmdStatus CondBindAll(const CondBindAllShaders& c) {
+    return MoveShaders(c.cid, c.mobid,
+                       [&](const SVGADXShaderEntry& entry) { return entry.mobid == c.oldMobid; });
+}
+
+// Views for unordered access belong to shader model 5, which the adapter doesn't offer.
+constexpr SVGACmdRow NotOffered(uint16_t id, uint16_t words) {
+    return {.id = id,
+            .needs = SVGACmdNeeds::Never,
+            .fixedWords = words,
+            .countMore = nullptr,
+            .run = nullptr};
+}
+
+constexpr SVGACmdNeeds kDX = SVGACmdNeeds::DXContext;
+constexpr SVGACmdRow kRows[] = {
+    SVGACmd_ExactRow<DefineView<SVGA_COTABLE_SRVIEW, 4, 4>>(1185, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_SRVIEW>>(1186, kDX),
+    SVGACmd_ExactRow<DefineView<SVGA_COTABLE_RTVIEW, 3, 3>>(1187, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_RTVIEW>>(1188, kDX),
+    SVGACmd_ExactRow<DefineView<SVGA_COTABLE_DSVIEW, 4, 3>>(1189, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_DSVIEW>>(1190, kDX),
+    SVGACmd_Row<DefineElementLayout>(1191, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_ELEMENTLAYOUT>>(1192, kDX),
+    SVGACmd_ExactRow<DefineBlendState>(1193, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_BLENDSTATE>>(1194, kDX),
+    SVGACmd_ExactRow<DefineDepthStencilState>(1195, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_DEPTHSTENCIL>>(1196, kDX),
+    SVGACmd_ExactRow<DefineRasterizerState>(1197, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_RASTERIZERSTATE>>(1198, kDX),
+    SVGACmd_ExactRow<DefineSampler>(1199, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_SAMPLER>>(1200, kDX),
+    SVGACmd_ExactRow<DefineShader>(1201, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_DXSHADER>>(1202, kDX),
+    SVGACmd_ExactRow<Bind>(1203, kDX),
+    SVGACmd_ExactRow<DefineStreamOutput>(1204, kDX),
+    SVGACmd_ExactRow<Destroy<SVGA_COTABLE_STREAMOUTPUT>>(1205, kDX),
+    SVGACmd_ExactRow<BindAll>(1217, kDX),
+    SVGACmd_ExactRow<CondBindAll>(1226, kDX),
+    NotOffered(1245, 9),
+    NotOffered(1246, 1),
+    NotOffered(1247, 5),
+    NotOffered(1248, 5),
+    NotOffered(1250, 1),
+    NotOffered(1258, 2),
+};
+const SVGACmdRows rows(kRows);
+
+}  // namespace

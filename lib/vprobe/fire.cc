@@ -1,0 +1,193 @@
+// The tables of attached probes.
+#include "lib/vprobe/fire.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "lib/panic/panic.h"
+#include "lib/string/str.h"
+#include "lib/vprobe/compiler.h"
+#include "lib/vprobe/emitted.h"
+#include "lib/vprobe/exec.h"
+#include "lib/vprobe/instance.h"
+#include "lib/vprobe/probe.h"
+
+std::atomic<uint32_t> vprobeExecMask = 0;
+
+namespace {
+
+constexpr VpStaticPoint kPoints[] = {
+#define STATIC_PROBE(number, domain, name) {#name, VP_DOMAIN_##domain},
+#include "lib/vprobe/staticProbes.def"
+#undef STATIC_PROBE
+};
+static_assert(std::size(kPoints) == kVProbeStatics);
+
+// Those of the monitor that it fires.
+constexpr VProbeStatic kMonitorPoints[] = {
+    VProbeStatic::HV_Exit,   VProbeStatic::In,
+    VProbeStatic::Out,       VProbeStatic::VMM1Hz,
+    VProbeStatic::VMM10Hz,   VProbeStatic::VMMLoad,
+    VProbeStatic::VMMUnload, VProbeStatic::ProbeFireOvhdEpoch,
+};
+
+constexpr uint32_t kShortestPeriodUs = 100;
+
+VpStaticProbes* staticProbes = nullptr;
+VpDynamicProbes* dynamicProbes = nullptr;
+
+// ---- Attaching ---------------------------------------------------------------------------------
+
+struct AttachFailure {
+    std::string text;
+};
+
+class Attacher {
+  public:
+    explicit Attacher(VpInstance* instance) : instance_(*instance) {}
+
+    void Attach(const VpCompiledProbe& probe);
+
+  private:
+    void AttachStatic(const VpCompiledProbe& probe);
+    void AttachTimer(const VpCompiledProbe& probe);
+    void Append(VpProbe* first, const VpCompiledProbe& probe);
+
+    VpInstance& instance_;
+};
+
+// All but the last word of a probe, which only rows of tables have.
+void Fill(VpProbe* row, const VpCompiledProbe& probe) {
+    row->kind = probe.name.kind;
+    row->value = probe.name.value;
+    row->domain = probe.name.domain;
+    row->name = probe.nameRef;
+    row->codeOffset = probe.codeOffset;
+}
+
+void Attacher::Append(VpProbe* first, const VpCompiledProbe& probe) {
+    constexpr uint32_t kChainedSize = offsetof(VpProbe, attached);
+    if (first->attached == 0) {
+        Fill(first, probe);
+        first->attached = 1;
+        return;
+    }
+    const auto ref =
+        VpHeapAlloc(&instance_.perDomainHeap, VP_HEAP_PROBE, alignof(VpProbe), kChainedSize);
+    if (!ref) {
+        throw AttachFailure{"out of memory"};
+    }
+    Fill(VpHeapResolve<VpProbe>(instance_, *ref), probe);
+    VpProbe* last = first;
+    while (last->next) {
+        last = VpHeapResolve<VpProbe>(instance_, last->next);
+    }
+    last->next = *ref;
+}
+
+void Attacher::AttachStatic(const VpCompiledProbe& probe) {
+    for (size_t i = 0; i < kVProbeStatics; i++) {
+        if (probe.name.point != kPoints[i].name || probe.name.domain != kPoints[i].domain) {
+            continue;
+        }
+        if (probe.name.domain == VP_DOMAIN_VMM &&
+            std::ranges::find(kMonitorPoints, static_cast<VProbeStatic>(i)) ==
+                std::end(kMonitorPoints)) {
+            throw AttachFailure{"this monitor never fires " + probe.name.whole};
+        }
+        return Append(&staticProbes->rows[i], probe);
+    }
+    throw AttachFailure{"invalid static probe: " + probe.name.whole};
+}
+
+void Attacher::AttachTimer(const VpCompiledProbe& probe) {
+    if (probe.name.value < kShortestPeriodUs) {
+        throw AttachFailure{"Timer period below the 100 usec limit"};
+    }
+    constexpr uint64_t kUsPerSecond = 1000000;
+    const auto period = static_cast<uint64_t>(
+        (static_cast<unsigned __int128>(probe.name.value) * vpTSCHz + kUsPerSecond / 2) /
+        kUsPerSecond);
+    for (VpDynamicProbe& row : std::span(dynamicProbes->rows).first(dynamicProbes->count)) {
+        if (row.period == period) {
+            return Append(&row.probe, probe);
+        }
+    }
+    if (dynamicProbes->count == kVpDynamicProbes) {
+        throw AttachFailure{"too dynamic probes"};
+    }
+    VpDynamicProbe& row = dynamicProbes->rows[dynamicProbes->count++];
+    row.period = period;
+    Append(&row.probe, probe);
+}
+
+void Attacher::Attach(const VpCompiledProbe& probe) {
+    const char* const name = probe.name.whole.c_str();
+    const VpProbeKind kind = probe.name.kind;
+    constexpr uint32_t kCodeKinds = VP_PROBE_OFFSET | VP_PROBE_ENTER | VP_PROBE_EXIT;
+    switch (probe.name.domain) {
+        case VP_DOMAIN_QEV:
+            if (kind == VP_PROBE_STATIC) {
+                return AttachStatic(probe);
+            }
+            throw AttachFailure{Str_AsprintfOrPanic("invalid probe type in QEV domain: %s", name)};
+        case VP_DOMAIN_VMM:
+            if (kind == VP_PROBE_STATIC) {
+                return AttachStatic(probe);
+            }
+            if (kind == VP_PROBE_TIMER) {
+                return AttachTimer(probe);
+            }
+            if ((kind & kCodeKinds) != 0) {
+                throw AttachFailure{"dynamic probes in VMM are experimental"};
+            }
+            throw AttachFailure{Str_AsprintfOrPanic("invalid probe type in VMM domain: %s", name)};
+        case VP_DOMAIN_GUEST:
+            if ((kind & (kCodeKinds | VP_PROBE_ACCESS)) != 0) {
+                throw AttachFailure{
+                    Str_AsprintfOrPanic("this monitor has no probes in the guest: %s", name)};
+            }
+            throw AttachFailure{
+                Str_AsprintfOrPanic("invalid probe type in GUEST domain: %s", name)};
+        default:
+            NOT_REACHED();
+    }
+}
+
+}  // namespace
+
+void VProbeFire(VProbeStatic probe, size_t numValues, const uint64_t* values) {
+    if (staticProbes != nullptr) {
+        VpFireProbes(staticProbes->rows[static_cast<size_t>(probe)], numValues, values);
+    }
+}
+
+void VpFireUnmasked(VProbeStatic probe) {
+    VpFireProbesUnmasked(staticProbes->rows[static_cast<size_t>(probe)], 0, nullptr);
+}
+
+std::span<const VpStaticPoint, kVProbeStatics> VpStaticPoints() { return kPoints; }
+
+void VpSetProbeTables(VpStaticProbes* newStaticProbes, VpDynamicProbes* newDynamicProbes) {
+    staticProbes = newStaticProbes;
+    dynamicProbes = newDynamicProbes;
+}
+
+bool VpAttachProbes(VpInstance* instance, std::span<const VpCompiledProbe> probes,
+                    std::string* error) {
+    Attacher attacher(instance);
+    try {
+        for (const VpCompiledProbe& probe : probes) {
+            attacher.Attach(probe);
+        }
+    } catch (const AttachFailure& failure) {
+        *error = failure.text;
+        return false;
+    }
+    return true;
+}
+
+void VpDetachProbes() {
+    *staticProbes = {};
+    *dynamicProbes = {};
+}
