@@ -11,6 +11,7 @@
 
 #include "devices/svga/svgaCmdBuffer.h"
 #include "devices/svga/svgaCmdReader.h"
+#include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaThread.h"
 #include "devices/svga/testing/svga3dGuest.h"
@@ -20,9 +21,7 @@ namespace {
 uint32_t dxContext;
 
 // Guest memory by pages: tables, page tables, and the objects.
-constexpr uint32_t kTablePages = 16;
 constexpr uint32_t kFirstTable = 0x100;
-constexpr uint32_t kPageTables = 0x180;
 constexpr uint32_t kFirstObject = 0x200;
 constexpr uint32_t kPagesOfObject = 32;
 constexpr uint32_t kObjects = 24;
@@ -416,18 +415,12 @@ class Hostile : public svga3dGuest::Guest {
   protected:
     // Gives the guest its tables, objects and contexts, as a driver does.
     void DefineTables() {
-        constexpr struct {
-            SVGAOTableType type;
-            uint32_t pages;
-        } kTables[] = {{SVGA_OTABLE_MOB, 1},          {SVGA_OTABLE_SURFACE, 1},
-                       {SVGA_OTABLE_CONTEXT, 1},      {SVGA_OTABLE_SHADER, 1},
-                       {SVGA_OTABLE_SCREENTARGET, 1}, {SVGA_OTABLE_DXCONTEXT, 1}};
-        for (uint32_t i = 0; const auto& [type, pages] : kTables) {
-            Run(1115, {type, kFirstTable + i++, 0, pages * kPageSize, 0, SVGA_MOB_RANGE});
+        for (uint32_t type = SVGA_OTABLE_MOB; type <= SVGA_OTABLE_DXCONTEXT; type++) {
+            Run(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
         }
         for (uint32_t i = 0; i < kObjects; i++) {
             Run(1135, {i, SVGA_MOB_RANGE, kFirstObject + i * kPagesOfObject, 0,
-                       kPagesOfObject * kPageSize});
+                       kPagesOfObject * uint32_t{kPageSize}});
         }
         for (uint32_t cid = 0; cid < 2; cid++) {
             Run(1107, {cid});
@@ -473,19 +466,27 @@ class Hostile : public svga3dGuest::Guest {
             }
         }
         uint32_t done = 0;
-        for (uint32_t i = 0; i < count; i++) {
+        for (uint32_t i = 0; i < count;) {
             const MKSGLLockScope glLock;
             const SVGAUserLockScope lock;
-            if (i % 5000 == 0) {
+            if (i % 4096 == 0) {
                 SVGA3d_FifoOff();
+                SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
                 DefineTables();
             }
-            if (random.OneIn(300)) {
+            // One pass of the adapter's thread over the guest's commands.
+            SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+            dxContext = random.OneIn(50) ? random.Any() : random.Below(2);
+            do {
+                const Form& form = forms[random.Below(static_cast<uint32_t>(forms.size()))];
+                done += Run(form.id, commands.Make(form)) == SVGACmdStatus::Done;
+                i++;
+            } while (i % 16 != 0 && SVGAFence_IsSettled());
+            SVGAFence_SelectQueue(SVGAFenceQueue::None);
+            if (random.OneIn(20)) {
                 Disturb(random);
             }
-            dxContext = random.OneIn(50) ? random.Any() : random.Below(2);
-            const Form& form = forms[random.Below(static_cast<uint32_t>(forms.size()))];
-            done += Run(form.id, commands.Make(form)) == SVGACmdStatus::Done;
+            SVGAFence_SyncAndProcess();
         }
         printf("%u of %u commands were done, %u draws\n", done, count, numCheckedDraws);
         EXPECT_GT(done, count / 20);
