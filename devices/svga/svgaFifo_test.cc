@@ -13,9 +13,11 @@ using testing::SizeIs;
 
 namespace {
 
+using svgaGuest::kCommands;
+using svgaGuest::kHeader;
+using svgaGuest::kHeaderStep;
 using svgaGuest::kPorts;
-
-using Words = std::vector<uint32_t>;
+using svgaGuest::Words;
 
 enum CommandId : uint32_t {
     UPDATE = 1,
@@ -37,9 +39,6 @@ enum CommandId : uint32_t {
 
 constexpr uint32_t kMin = SVGA_FIFO_REGISTERS;  // words
 constexpr uint32_t kMax = kMin + 64;
-constexpr uint64_t kHeader = 0x10000;  // of command buffers; every kHeaderStep bytes there is one
-constexpr uint64_t kHeaderStep = 64;
-constexpr uint64_t kCommands = 0x20000;
 
 // A driver that writes the FIFO as it likes.
 class SVGACommands : public svgaGuest::Guest {
@@ -89,25 +88,6 @@ class SVGACommands : public svgaGuest::Guest {
 
     // ---- Command buffers ----
 
-    void SwitchContext(bool on) { RunDeviceCommand({1, on, 0}); }
-    void RunDeviceCommand(const Words& words) {
-        Submit({.length = static_cast<uint32_t>(words.size() * 4)}, words, kSVGADeviceContext);
-    }
-    void Submit(SVGACBHeader header, const Words& words, uint32_t context = 0, uint32_t slot = 0) {
-        header.commands = header.commands != 0 ? header.commands : kCommands + slot * 0x1000;
-        PhysMem_Write(header.commands, words.data(), words.size() * 4, 0, PHYSMEM_REQUESTER_CPU);
-        Poke(kHeader + slot * kHeaderStep, header);
-        Set(SVGA_REG_COMMAND_HIGH, 0);
-        Set(SVGA_REG_COMMAND_LOW, static_cast<uint32_t>(kHeader + slot * kHeaderStep) | context);
-    }
-    static SVGACBHeader WaitForBuffer(uint32_t slot = 0) {
-        SVGACBHeader header = {};
-        for (int i = 0; i < 2000 && header.status == 0; i++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            header = Peek<SVGACBHeader>(kHeader + slot * kHeaderStep);
-        }
-        return header;
-    }
     SVGACBHeader RunBuffer(const SVGACBHeader& header, const Words& words) {
         SwitchContext(true);
         Submit(header, words);

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <thread>
 
 #include "devices/pci/testing/pciGuest.h"
@@ -24,6 +25,7 @@
 #include "mks/swb/renderMain.h"
 #include "mks/swb/swbCursor.h"
 #include "mks/swb/swbScreenComp.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "qev/main/host/ptsc.h"
 
 namespace svgaGuest {
@@ -36,6 +38,12 @@ inline constexpr uint16_t kPorts = 0x2010;
 inline constexpr uint64_t kFrameBuffer = 0xF0000000;
 inline constexpr uint64_t kFifo = 0xEF800000;
 inline constexpr uint64_t kTraceIntervalNs = 10'000'000;
+// Of command buffers, in guest memory: a header every kHeaderStep bytes.
+inline constexpr uint64_t kHeader = 0x10000;
+inline constexpr uint64_t kHeaderStep = 64;
+inline constexpr uint64_t kCommands = 0x20000;
+
+using Words = std::vector<uint32_t>;
 
 class Guest : public pciGuest::Guest {
   protected:
@@ -53,7 +61,10 @@ class Guest : public pciGuest::Guest {
         MKSLocks_Exit();
     }
 
-    void PowerOn(const std::string& settings = "") {
+    // With Restored, the adapter alone begins as for a checkpoint, which the caller restores then.
+    // Under a CheckpointModeScope the machine has no memory.
+    enum class Adapter { New, Restored };
+    void PowerOn(const std::string& settings = "", Adapter adapter = Adapter::New) {
         TearDown();
         ptscInfo.hz = 1'000'000'000;
         ptscInfo.msToTicks = {.multiplier = 1'000'000, .shift = 0};
@@ -65,17 +76,27 @@ class Guest : public pciGuest::Guest {
         MKSLocks_Init();
         SWB_Init();
         MKSRenderOps_PowerOn();
-        ASSERT_TRUE(RenderMain_PowerOn());
-        MKSRenderOps_InstallRenderer(recordingRenderOps);
+        StartRenderer();
         SWBCursor_PowerOn();
         SWBScreenComp_PowerOn();
         Start("svga.present = TRUE\n" + settings);
-        PowerOnModules({"DevicePowerOn", "SVGALate"});
+        {
+            std::optional<CheckpointModeScope> restoring;
+            if (adapter == Adapter::Restored) {
+                restoring.emplace(CHECKPOINT_MODE_RESTORING);
+            }
+            PowerOnModules({"DevicePowerOn", "SVGALate"});
+        }
         StartHalves();
         WriteConfig(kBdf, PCI_REG_BAR0, kPorts);
         WriteConfig(kBdf, PCI_REG_BAR1, kFrameBuffer);
         WriteConfig(kBdf, PCI_REG_BAR2, kFifo);
         WriteConfig(kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+    }
+
+    virtual void StartRenderer() {
+        ASSERT_TRUE(RenderMain_PowerOn());
+        MKSRenderOps_InstallRenderer(recordingRenderOps);
     }
 
     void Set(uint32_t number, uint32_t value) {
@@ -121,6 +142,28 @@ class Guest : public pciGuest::Guest {
         Value value;
         PhysMem_Read(address, &value, sizeof value, 0, PHYSMEM_REQUESTER_CPU);
         return value;
+    }
+
+    // ---- Command buffers ----
+
+    void SwitchContext(bool on) { RunDeviceCommand({1, on, 0}); }
+    void RunDeviceCommand(const Words& words) {
+        Submit({.length = static_cast<uint32_t>(words.size() * 4)}, words, kSVGADeviceContext);
+    }
+    void Submit(SVGACBHeader header, const Words& words, uint32_t context = 0, uint32_t slot = 0) {
+        header.commands = header.commands != 0 ? header.commands : kCommands + slot * 0x1000;
+        PhysMem_Write(header.commands, words.data(), words.size() * 4, 0, PHYSMEM_REQUESTER_CPU);
+        Poke(kHeader + slot * kHeaderStep, header);
+        Set(SVGA_REG_COMMAND_HIGH, 0);
+        Set(SVGA_REG_COMMAND_LOW, static_cast<uint32_t>(kHeader + slot * kHeaderStep) | context);
+    }
+    static SVGACBHeader WaitForBuffer(uint32_t slot = 0) {
+        SVGACBHeader header = {};
+        for (int i = 0; i < 2000 && header.status == 0; i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            header = Peek<SVGACBHeader>(kHeader + slot * kHeaderStep);
+        }
+        return header;
     }
 
     static uint32_t PixelOf(uint32_t screen, uint32_t x, uint32_t y) {

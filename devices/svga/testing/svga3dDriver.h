@@ -1,0 +1,183 @@
+// For tests of the adapter's 3D: a small driver with objects in guest memory, on top of one of the
+// guests (svgaGuest.h, svga3dGuest.h). The machine has at least 64 MB of memory.
+//
+//     class Scene : public svga3dDriver::Driver<svga3dGuest::Guest> {};
+//
+//     TEST_F(Scene, IsDrawn) {
+//         PowerOn3D("memsize = 64\n");
+//         StartDriver();
+//         const Surface target = DefineSurface({.format = SVGA3D_A8R8G8B8, .extent = {8, 8, 1}});
+//         Put(1104, {target.sid});
+//         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
+//         ... Read<uint32_t>(target.mob.address, 64) ...
+#pragma once
+
+#include <algorithm>
+#include <string>
+
+#include "devices/svga/svgaOTable.h"
+#include "devices/svga/svgaShared.h"
+#include "lib/misc/page.h"
+#include "lib/svga/svga3dSurface.h"
+#include "vmcore/memory/physMemHandle.h"
+
+namespace svga3dDriver {
+
+inline constexpr uint32_t kNone = kSVGA3dNoId;
+
+struct Mob {
+    uint32_t id = kNone;
+    uint64_t address = 0;
+    uint32_t size = 0;
+};
+
+struct Surface {
+    uint32_t sid = kNone;
+    Mob mob;
+};
+
+struct SurfaceDesc {
+    uint32_t format;
+    Svga3dExtent extent;
+    uint32_t numMipLevels = 1;
+    uint32_t arraySize = 1;
+    uint64_t flags = 0;
+};
+
+template <typename Guest>
+class Driver : public Guest {
+  protected:
+    using Words = std::vector<uint32_t>;
+
+    // Gives the adapter all object tables.
+    void StartDriver() {
+        constexpr uint32_t kEntries = 1024;
+        constexpr uint32_t kSetTable = 1115;
+        next_ = kFirstByte;
+        numMobs_ = numSurfaces_ = 0;
+        this->SetMode(640, 480, 32);
+        svgaUser.fifo[SVGA_FIFO_MIN] = svgaUser.fifo[SVGA_FIFO_NEXT_CMD] =
+            svgaUser.fifo[SVGA_FIFO_STOP] = SVGA_FIFO_REGISTERS * sizeof(uint32_t);
+        svgaUser.fifo[SVGA_FIFO_MAX] = 2 * SVGA_FIFO_REGISTERS * sizeof(uint32_t);
+        this->Set(SVGA_REG_CONFIG_DONE, 1);
+        this->SwitchContext(true);
+        for (const SVGAOTableType type :
+             {SVGA_OTABLE_MOB, SVGA_OTABLE_SURFACE, SVGA_OTABLE_CONTEXT, SVGA_OTABLE_SHADER,
+              SVGA_OTABLE_SCREENTARGET, SVGA_OTABLE_DXCONTEXT}) {
+            const uint32_t size = kEntries * SVGA3dOTable_EntrySize(type);
+            const auto page = static_cast<uint32_t>(Allocate(size) >> kPageShift);
+            Put(kSetTable, {type, page, 0, size, 0, SVGA_MOB_RANGE});
+        }
+        ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
+    }
+
+    // ---- Commands ----
+
+    // Appends a command of 3D to the next buffer.
+    void Put(uint32_t id, const Words& words) {
+        commands_.push_back(id);
+        commands_.push_back(static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+        commands_.insert(commands_.end(), words.begin(), words.end());
+    }
+    // Has the adapter run the buffer, for a DX context or for none, and waits: SVGACBStatus.
+    uint32_t Flush(uint32_t dxContext = kNone) {
+        SVGACBHeader header = {};
+        header.length = static_cast<uint32_t>(commands_.size() * sizeof(uint32_t));
+        if (dxContext != kNone) {
+            header.flags = SVGA_CB_DX_CONTEXT;
+            header.dxContext = dxContext;
+        }
+        this->Submit(header, std::exchange(commands_, {}));
+        const SVGACBHeader result = this->WaitForBuffer();
+        if (result.status != SVGA_CB_COMPLETED) {
+            // Its context has been stopped.
+            this->SwitchContext(true);
+            errorOffset_ = result.errorOffset;
+        }
+        return result.status;
+    }
+    uint32_t ErrorOffset() const { return errorOffset_; }  // of the last buffer that has failed
+
+    // ---- Memory ----
+
+    // All that the driver has allocated, from the first byte on.
+    static constexpr uint64_t kFirstByte = 0x200000;
+    std::vector<uint8_t> ReadAll() const { return Read<uint8_t>(kFirstByte, next_ - kFirstByte); }
+
+    uint64_t Allocate(uint32_t bytes) {
+        const uint64_t address = next_;
+        next_ += (bytes + kPageSize - 1) / kPageSize * kPageSize;
+        return address;
+    }
+    template <typename Value>
+    static void Write(uint64_t address, const std::vector<Value>& values) {
+        PhysMem_Write(address, values.data(), values.size() * sizeof(Value), 0,
+                      PHYSMEM_REQUESTER_CPU);
+    }
+    template <typename Value>
+    static std::vector<Value> Read(uint64_t address, size_t count) {
+        std::vector<Value> values(count);
+        PhysMem_Read(address, values.data(), count * sizeof(Value), 0, PHYSMEM_REQUESTER_CPU);
+        return values;
+    }
+
+    // ---- Objects ----
+
+    Mob DefineMob(uint32_t size) {
+        constexpr uint32_t kDefineMob = 1135;
+        const Mob mob = {numMobs_++, Allocate(size), size};
+        Put(kDefineMob,
+            {mob.id, SVGA_MOB_RANGE, static_cast<uint32_t>(mob.address >> kPageShift), 0, size});
+        return mob;
+    }
+
+    Surface DefineSurface(const SurfaceDesc& desc) {
+        constexpr uint32_t kDefineSurface = 1134;
+        constexpr uint32_t kBindSurface = 1099;
+        const Surface surface = {numSurfaces_++, DefineMob(SVGA3dSurface_GetBackingSize(
+                                                     desc.format, desc.flags, desc.extent,
+                                                     desc.numMipLevels, desc.arraySize, 1, 0))};
+        Put(kDefineSurface,
+            {surface.sid, static_cast<uint32_t>(desc.flags), desc.format, desc.numMipLevels, 0, 0,
+             desc.extent.width, desc.extent.height, desc.extent.depth, desc.arraySize, 0});
+        Put(kBindSurface, {surface.sid, surface.mob.id});
+        return surface;
+    }
+
+    // A buffer with these contents.
+    template <typename Value>
+    Surface DefineBuffer(const std::vector<Value>& values, uint64_t flags) {
+        const auto size = static_cast<uint32_t>(values.size() * sizeof(Value));
+        const Surface buffer =
+            DefineSurface({.format = SVGA3D_BUFFER, .extent = {size, 1, 1}, .flags = flags});
+        Write(buffer.mob.address, values);
+        return buffer;
+    }
+
+    // ---- DX ----
+
+    // A context with tables that have `entries` places each. The commands have been run.
+    void DefineDXContext(uint32_t cid, uint32_t entries = 64) {
+        constexpr uint32_t kDefineContext = 1143;
+        constexpr uint32_t kBindContext = 1145;
+        constexpr uint32_t kSetCOTable = 1207;
+        constexpr uint32_t kContextBytes = 8192;
+        const Mob state = DefineMob(kContextBytes);
+        Put(kDefineContext, {cid});
+        Put(kBindContext, {cid, state.id, 0});
+        for (uint32_t type = 0; type < 11; type++) {
+            const Mob table = DefineMob(entries * SVGA3dCOTable_EntrySize(type));
+            Put(kSetCOTable, {cid, table.id, type, 0});
+        }
+        ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
+    }
+
+  private:
+    Words commands_;
+    uint64_t next_ = 0;  // free memory
+    uint32_t numMobs_ = 0;
+    uint32_t numSurfaces_ = 0;
+    uint32_t errorOffset_ = 0;
+};
+
+}  // namespace svga3dDriver
