@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <random>
 
 #include "devices/svga/svgaCmdBuffer.h"
@@ -25,12 +26,14 @@ constexpr uint32_t kFirstTable = 0x100;
 constexpr uint32_t kFirstObject = 0x200;
 constexpr uint32_t kPagesOfObject = 32;
 constexpr uint32_t kObjects = 24;
-constexpr uint32_t kIds = 12;  // of each other kind that are in use
+constexpr uint32_t kScreenObject = kObjects;  // behind the others, and larger
+constexpr uint32_t kIds = 14;                 // of each other kind that are in use
 
 // What each word of a command is:
 //
 //     s surface   M object in memory   c context   i another object's id   x anything
 //     f face   m mip level   F format   L surface flags   d size of a surface   n small number
+//     B the format of buffers   T their flags
 //     t table type of a DX context   S shader type   D dimension   q query type
 //     b box   k copy box   r rectangle   o offset   0 zero   1 one   P page   Z bytes of an object
 //     e four bytes that are small numbers   g four bytes that are 0 or 1   v a float
@@ -42,9 +45,10 @@ struct Form {
 };
 constexpr Form kForms[] = {
     // Surfaces and their memory.
-    {1040, "sLF100000ddd"},
+    {1040, "sLF100000dd1"},
+    {1040, "s0B100000Z11"},
     {1041, "s"},
-    {1070, "sLF10000000ddd"},
+    {1070, "sLF10000000dd1"},
     {1080, "s"},
     {1081, "s"},
     {1093, "M3PZ"},
@@ -53,11 +57,12 @@ constexpr Form kForms[] = {
     {1096, "M"},
     {1136, "M3P0Z"},
     {1097, "sLFn00ddd"},
-    {1097, "sLF100ddd"},
+    {1097, "sLF100dd1"},
     {1134, "sLFn00dddn0"},
-    {1134, "sLF100ddd10"},
+    {1134, "sLF100dd110"},
+    {1134, "sTB100Z1110"},
     {1239, "sL0Fn0000dddn"},
-    {1239, "sL0F10000ddd1"},
+    {1239, "sL0F10000dd11"},
     {1098, "s"},
     {1099, "sM"},
     {1132, "sMZ"},
@@ -228,6 +233,11 @@ constexpr Form kForms[] = {
     {1241, "snsnF"},
 };
 
+// Commands that take away what others need.
+constexpr uint32_t kRare[] = {1041, 1046, 1081, 1092, 1094, 1098, 1108, 1111, 1113, 1115,
+                              1136, 1144, 1145, 1147, 1186, 1188, 1190, 1192, 1194, 1196,
+                              1198, 1200, 1202, 1205, 1166, 1207, 1236, 1237};
+
 constexpr uint32_t kFormats[] = {SVGA3D_X8R8G8B8,
                                  SVGA3D_A8R8G8B8,
                                  SVGA3D_R5G6B5,
@@ -256,6 +266,10 @@ constexpr uint32_t kSurfaceFlags[] = {
     SVGA3D_SURFACE_BIND_DEPTH_STENCIL | SVGA3D_SURFACE_BIND_SHADER_RESOURCE,
     SVGA3D_SURFACE_BIND_RENDER_TARGET | SVGA3D_SURFACE_BIND_SHADER_RESOURCE,
     SVGA3D_SURFACE_BIND_VERTEX_BUFFER | SVGA3D_SURFACE_BIND_INDEX_BUFFER};
+constexpr uint32_t kBufferFlags[] = {
+    SVGA3D_SURFACE_BIND_VERTEX_BUFFER | SVGA3D_SURFACE_BIND_INDEX_BUFFER,
+    SVGA3D_SURFACE_BIND_CONSTANT_BUFFER, SVGA3D_SURFACE_BIND_STREAM_OUTPUT,
+    SVGA3D_SURFACE_TRANSFER_FROM_BUFFER, SVGA3D_SURFACE_BIND_SHADER_RESOURCE};
 constexpr uint32_t kHostile[] = {0xFFFFFFFF, 0xFFFFFFFE, 0x80000000, 0x7FFFFFFF, 0x10000,
                                  0xFFFF,     0x8000,     0x40000000, 0x1000,     0xFFFFFFF0,
                                  33,         257,        513,        0};
@@ -294,6 +308,17 @@ class Commands {
     }
     Random& Source() { return random_; }
 
+    // A command that was done once, with some words changed.
+    std::vector<uint32_t> Change(std::vector<uint32_t> words) {
+        for (uint32_t n = random_.Below(3); n != 0 && !words.empty(); n--) {
+            uint32_t& word = words[random_.Below(static_cast<uint32_t>(words.size()))];
+            word = random_.OneIn(4)   ? random_.Of(kHostile)
+                   : random_.OneIn(2) ? random_.Below(kIds)
+                                      : word + random_.Below(3) - 1;
+        }
+        return words;
+    }
+
   private:
     void Append(const char* at, const char* end) {
         while (at < end) {
@@ -313,11 +338,11 @@ class Commands {
     void Add(char kind) {
         switch (kind) {
             case 'b':
-                return AddAll("nnnddd");
+                return AddAll("nnnwww");
             case 'k':
-                return AddAll("nnndddnnn");
+                return AddAll("nnnwwwnnn");
             case 'r':
-                return AddAll("nndd");
+                return AddAll("nnww");
             default:
                 words_.push_back(random_.OneIn(wrongWords_) ? random_.Of(kHostile) : Word(kind));
         }
@@ -353,8 +378,14 @@ class Commands {
             case 'L':
                 return random_.Of(kSurfaceFlags) |
                        (random_.OneIn(8) ? random_.Of(kSurfaceFlags) : 0);
+            case 'B':
+                return SVGA3D_BUFFER;
+            case 'T':
+                return random_.Of(kBufferFlags);
             case 'd':
                 return random_.OneIn(3) ? 1 : 1u << random_.Below(8);
+            case 'w':
+                return 4u << random_.Below(random_.OneIn(4) ? 8 : 2);
             case 'n':
                 return random_.Below(random_.OneIn(4) ? 17 : 4);
             case 't':
@@ -415,28 +446,165 @@ class Hostile : public svga3dGuest::Guest {
   protected:
     // Gives the guest its tables, objects and contexts, as a driver does.
     void DefineTables() {
+        if (!svgaUser.gbObjects) {
+            return;
+        }
         for (uint32_t type = SVGA_OTABLE_MOB; type <= SVGA_OTABLE_DXCONTEXT; type++) {
-            Run(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
+            Setup(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
         }
         for (uint32_t i = 0; i < kObjects; i++) {
-            Run(1135, {i, SVGA_MOB_RANGE, kFirstObject + i * kPagesOfObject, 0,
-                       kPagesOfObject * uint32_t{kPageSize}});
+            Setup(1135, {i, SVGA_MOB_RANGE, kFirstObject + i * kPagesOfObject, 0,
+                         kPagesOfObject * uint32_t{kPageSize}});
         }
+        constexpr struct {
+            uint32_t format, width, height, levels, faces;
+            uint64_t flags;
+        } kSurfaces[] = {
+            {SVGA3D_A8R8G8B8, 64, 64, 1, 1,
+             SVGA3D_SURFACE_BIND_SHADER_RESOURCE | SVGA3D_SURFACE_BIND_RENDER_TARGET},
+            {SVGA3D_D24_UNORM_S8_UINT, 64, 64, 1, 1, SVGA3D_SURFACE_BIND_DEPTH_STENCIL},
+            {SVGA3D_BUFFER, 4096, 1, 1, 1, kBufferFlags[0]},
+            {SVGA3D_BUFFER, 4096, 1, 1, 1, SVGA3D_SURFACE_BIND_CONSTANT_BUFFER},
+            {SVGA3D_A8R8G8B8, 32, 16, 3, 1, SVGA3D_SURFACE_BIND_SHADER_RESOURCE},
+            {SVGA3D_R8G8B8A8_UNORM, 16, 16, 2, 6,
+             SVGA3D_SURFACE_BIND_SHADER_RESOURCE | SVGA3D_SURFACE_BIND_RENDER_TARGET |
+                 SVGA3D_SURFACE_CUBEMAP | SVGA3D_SURFACE_ARRAY},
+            {SVGA3D_X8R8G8B8, 640, 480, 1, 1, SVGA3D_SURFACE_SCREENTARGET},
+            {SVGA3D_BUFFER, 4096, 1, 1, 1, SVGA3D_SURFACE_BIND_STREAM_OUTPUT},
+            {SVGA3D_BUFFER, 65536, 1, 1, 1, SVGA3D_SURFACE_TRANSFER_FROM_BUFFER},
+            {SVGA3D_A8R8G8B8, 64, 64, 1, 1, SVGA3D_SURFACE_BIND_SHADER_RESOURCE},
+        };
+        Setup(1135, {kScreenObject, SVGA_MOB_RANGE, kFirstObject + kObjects * kPagesOfObject, 0,
+                     640 * 480 * 4});
+        for (uint32_t sid = 0; const auto& row : kSurfaces) {
+            Setup(1134, {sid, static_cast<uint32_t>(row.flags), row.format, row.levels, 0, 0,
+                         row.width, row.height, 1, row.faces, 0});
+            Setup(1099, {sid, row.width == 640 ? kScreenObject : 15 + sid});
+            sid++;
+        }
+        Setup(1124, {0, 640, 480, 0, 0, 0, 0});
+        Setup(1126, {0, 6, 0, 0});
+        // A buffer that images are copied to, and a multisampled target.
+        Setup(1239, {10, 0, 4, SVGA3D_BUFFER, 1, 0, 0, 0, 0, 65536, 1, 1, 1});
+        Setup(1239, {11, static_cast<uint32_t>(kSurfaces[0].flags), 1, SVGA3D_A8R8G8B8, 1, 4, 1, 1,
+                     0, 64, 64, 1, 1});
+        // Compressed colours, and integers with as many bytes as their blocks.
+        constexpr uint32_t kResource = SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
+        Setup(1134, {12, kResource, SVGA3D_BC1_UNORM, 1, 0, 0, 64, 64, 1, 1, 0});
+        Setup(1134, {13, kResource, SVGA3D_R16G16B16A16_UINT, 1, 0, 0, 16, 16, 1, 1, 0});
+        Setup(1099, {12, 13});
+        Setup(1099, {13, 14});
+        Setup(1099, {10, 11});
+        Setup(1099, {11, 12});
         for (uint32_t cid = 0; cid < 2; cid++) {
-            Run(1107, {cid});
-            Run(1109, {cid, cid, 0});
-            Run(1143, {cid});
-            Run(1145, {cid, 2 + cid, 0});
-            for (uint32_t type = 0; type < 11; type++) {
-                Run(1207, {cid, 4 + type, type, 0});
-            }
+            DefineContexts(cid);
         }
+        Draw();
+        Copy();
+    }
+
+    void Draw() {
+        constexpr uint32_t kTriangles = SVGA3D_PRIMITIVE_TRIANGLELIST;
+        Setup(1141, {0, 1, 0, kTriangles});
+        Setup(1142, {0, kTriangles | 2 << 8, 0, 2 << 8, 1 << 16, 0, 0});
+        Setup(1063, {0, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, kTriangles, 1, 2, 0, 2, 2, 0});
+        dxContext = 0;
+        Setup(1152, {3, 0});
+        Setup(1153, {3, 0, 0});
+        constexpr uint32_t kPredicate = 4;
+        Setup(1165, {0, kPredicate, 0});
+        Setup(1167, {0, 13});
+        Setup(1168, {0, 0});
+        Setup(1169, {0});
+        Setup(1170, {0});
+        Setup(1172, {0, 1});
+    }
+
+    // The first surfaces have what each copy needs.
+    void Copy() {
+        constexpr uint32_t kFormat = SVGA3D_A8R8G8B8;
+        Setup(1042, {4, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
+        Setup(1043, {4, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+        Setup(1178, {0, 0, 4, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
+        Setup(1179, {0, 9});
+        Setup(1180, {4, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+        Setup(1210, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
+        Setup(1215, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
+        Setup(1211, {9, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
+        Setup(1240, {0, 0, 11, 0, kFormat});
+        Setup(1241, {0, 0, 11, 0, kFormat});
+        Setup(1242, {12, 0, 0, 0, 0, 8, 8, 1, 13, 0, 0, 0, 0, 2, 2, 1});
+        Setup(1243, {12, 13});
+        Setup(1244, {9, 0});
+        Setup(1257, {0, 0, 0, 0, 0, 16, 8, 1, 10, 0, 64, 512, 0});
+        Setup(1227, {0, 6, 0, 0, 13, 64, kSVGA3dNoId, 0});
+    }
+
+    // A legacy and a DX context of that number, which can be drawn with.
+    void DefineContexts(uint32_t cid) {
+        constexpr uint32_t kNone = kSVGA3dNoId;
+        Setup(1107, {cid});
+        Setup(1109, {cid, cid, 0});
+        Setup(1050, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
+        Setup(1138, {cid, 1, 2, 16, 0});
+        Setup(1139, {cid, 1, 0x03000000, 0});
+
+        dxContext = cid;
+        Setup(1143, {cid});
+        Setup(1145, {cid, 2 + cid, 0});
+        for (uint32_t type = 0; type < 11; type++) {
+            Setup(1207, {cid, 4 + type, type, 0});
+        }
+        Setup(1187, {0, 0, SVGA3D_A8R8G8B8, 3, 0, 0, 1});
+        Setup(1189, {0, 1, SVGA3D_D24_UNORM_S8_UINT, 3, 0, 0, 1, 0});
+        Setup(1185, {0, 4, SVGA3D_A8R8G8B8, 3, 0, 0, 3, 1});
+        Setup(1191, {0, 0, 0, SVGA3D_R32G32B32A32_FLOAT, 0, 0, 0});
+        for (uint32_t type = SVGA3D_SHADERTYPE_VS; type <= SVGA3D_SHADERTYPE_PS; type++) {
+            // Version 4.0, 3 words, return.
+            const uint32_t code[] = {type == SVGA3D_SHADERTYPE_VS ? 0x10040u : 0x40u, 3, 0x100003E};
+            PhysMem_Write((kFirstObject + 14 * kPagesOfObject) * kPageSize + type * sizeof code,
+                          code, sizeof code, 0, PHYSMEM_REQUESTER_CPU);
+            Setup(1201, {type, type, sizeof code});
+            Setup(1203, {cid, type, 14, type * uint32_t{sizeof code}});
+            Setup(1150, {type, type});
+        }
+        Setup(1161, {0, 0});
+        Setup(1149, {0, SVGA3D_SHADERTYPE_PS, 0});
+        Setup(1148, {0, SVGA3D_SHADERTYPE_VS, 3, 0, 256});
+        Setup(1157, {0});
+        Setup(1158, {0, 2, 16, 0});
+        Setup(1159, {2, SVGA3D_R16_UINT, 0});
+        Setup(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+        // Nothing is blended or culled, and every pixel passes the depth test.
+        std::vector<uint32_t> blend = {0, 0};
+        for (uint32_t i = 0; i < kSVGADXRenderTargets; i++) {
+            blend.insert(blend.end(), {0x01010200, 0x0F010102, 0});
+        }
+        Setup(1193, blend);
+        Setup(1162, {0, 0, 0, 0, 0, kNone});
+        Setup(1195, {0, 0x00080101, 0xFFFF0000, 0x08010101, 0x08010101});
+        Setup(1163, {0, 0});
+        Setup(1197, {0, 0x00000103, 0, 0, 0, 0x00000001, std::bit_cast<uint32_t>(1.0f), 0});
+        Setup(1164, {0});
+    }
+
+    // Whoever disturbs the guest may have it fail.
+    void Setup(uint32_t id, const std::vector<uint32_t>& words) {
+        const SVGACmdStatus status = Run(id, words);
+        EXPECT_TRUE(isDisturbed_ || status == SVGACmdStatus::Done) << id;
     }
 
     SVGACmdStatus Run(uint32_t id, std::vector<uint32_t> words) {
         Note(id, words);
+        Statistics& of = commands_[id];
+        of.sent++;
         words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
-        return SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
+        const SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
+        if (status == SVGACmdStatus::Done) {
+            words.erase(words.begin());
+            of.examples[of.done++ % of.examples.size()] = std::move(words);
+        }
+        return status;
     }
 
     // What happens to the adapter between commands.
@@ -449,7 +617,7 @@ class Hostile : public svga3dGuest::Guest {
             case 2:
                 return SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
             case 3:
-                return SVGA3d_InvalidateAll();
+                return svgaUser.gbObjects ? SVGA3d_InvalidateAll() : SVGA3d_Reclaim();
             default:
                 return SVGA3d_Reclaim();
         }
@@ -467,30 +635,51 @@ class Hostile : public svga3dGuest::Guest {
         }
         uint32_t done = 0;
         for (uint32_t i = 0; i < count;) {
+            DeliverMessages();
             const MKSGLLockScope glLock;
             const SVGAUserLockScope lock;
-            if (i % 4096 == 0) {
-                SVGA3d_FifoOff();
-                SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
-                DefineTables();
+            SVGAFence_SyncAndProcess();
+            if (!SVGAFence_IsSettled()) {
+                continue;
             }
             // One pass of the adapter's thread over the guest's commands.
             SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+            if (i % 2048 == 0) {
+                SVGA3d_FifoOff();
+                DefineTables();
+            }
             dxContext = random.OneIn(50) ? random.Any() : random.Below(2);
             do {
                 const Form& form = forms[random.Below(static_cast<uint32_t>(forms.size()))];
-                done += Run(form.id, commands.Make(form)) == SVGACmdStatus::Done;
-                i++;
-            } while (i % 16 != 0 && SVGAFence_IsSettled());
+                if (std::ranges::find(kRare, form.id) != std::end(kRare) && !random.OneIn(16)) {
+                    continue;
+                }
+                const Statistics& of = commands_[form.id];
+                const size_t examples = std::min<size_t>(of.done, of.examples.size());
+                done += Run(form.id, examples != 0 && !random.OneIn(3)
+                                         ? commands.Change(of.examples[random.Any() % examples])
+                                         : commands.Make(form)) == SVGACmdStatus::Done;
+            } while (++i % 16 != 0 && SVGAFence_IsSettled());
             SVGAFence_SelectQueue(SVGAFenceQueue::None);
             if (random.OneIn(20)) {
                 Disturb(random);
             }
-            SVGAFence_SyncAndProcess();
         }
-        printf("%u of %u commands were done, %u draws\n", done, count, numCheckedDraws);
+        printf("%u of %u commands were done, %u draws:", done, count, numCheckedDraws);
+        for (const auto& [id, of] : commands_) {
+            printf(" %u:%u/%u", id, of.done, of.sent);
+        }
+        printf("\n");
         EXPECT_GT(done, count / 20);
     }
+
+    bool isDisturbed_ = false;
+    struct Statistics {
+        uint32_t sent = 0;
+        uint32_t done = 0;
+        std::array<std::vector<uint32_t>, 4> examples;  // the last ones that were done
+    };
+    std::map<uint32_t, Statistics> commands_;
 };
 
 }  // namespace
@@ -515,14 +704,14 @@ class OtherProcessor {
         auto* const self = static_cast<OtherProcessor*>(data);
         Random random(self->seed_);
         while (!self->stop_) {
-            const bool isTable = random.OneIn(2);
+            const bool isTable = random.OneIn(32);
             const uint32_t page =
                 isTable ? kFirstTable + random.Below(6)
                         : kFirstObject + random.Below(kObjects) * kPagesOfObject + random.Below(2);
             const uint64_t address = uint64_t{page} * kPageSize + random.Below(256) * 4;
             uint32_t word = random.OneIn(3) ? random.Of(kHostile) : random.Below(64);
             PhysMem_Write(address, &word, sizeof word, 0, PHYSMEM_REQUESTER_CPU);
-            std::this_thread::sleep_for(std::chrono::microseconds(50));
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
         }
     }
 
@@ -537,8 +726,19 @@ TEST_F(Hostile, CommandsReachNothingOfOthers) {
     const uint32_t seed = GetSetting("QEV_TEST_SEED", 1);
     for (const char* const version : {"16", "9"}) {
         SCOPED_TRACE(version);
+        isDisturbed_ = false;
+        commands_.clear();
         PowerOn3D("memsize = 16\nvirtualHW.version = " + std::string(version) + "\n");
+        SetMode(640, 480, 32);
         RunFrame();
+        {
+            const MKSGLLockScope glLock;
+            const SVGAUserLockScope lock;
+            SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+            DefineTables();
+            SVGAFence_SelectQueue(SVGAFenceQueue::None);
+            isDisturbed_ = true;
+        }
         const OtherProcessor other(seed);
         SendCommands(count, seed);
     }
