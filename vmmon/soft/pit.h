@@ -13,8 +13,8 @@ namespace soft {
 // Shorter periods of a timer would keep the host busy, and the guest from getting anywhere.
 inline constexpr uint64_t kShortestPeriodNs = 200'000;
 
-// When a timer interrupts. Periods that ended while the host kept the guest waiting are made up for,
-// up to kMostLateTicks of them: a system that counts ticks keeps its time.
+// When a timer interrupts. Periods that ended while the host kept the guest waiting are made up
+// for, up to kMostLateTicks of them: a system that counts ticks keeps its time.
 class TickSchedule {
   public:
     void Start(uint64_t dueNs) {
