@@ -18,6 +18,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/tools/hgfs/hgfcTransportRPC.h"
 #include "qev/tools/toolsBackup.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
@@ -204,9 +205,11 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
     const CheckpointMode mode = Checkpoint_GetMode();
     if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
         SynchronizeAfter(Checkpoint_IsResume(state) ? "resume.disk" : "restore");
-    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC &&
-               Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
-        SynchronizeAfter("continue");
+    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
+            SynchronizeAfter("continue");
+        }
+        Tools_RunOnMainThread(HgfcTransport_ResendPostponed);  // when all have come back
     }
     return CHECKPOINT_DONE;
 }

@@ -64,7 +64,7 @@ void ToolsSaveConfig();
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
 
 // For copies between the host and the guest (lib/hgFileCopy): the way to the file server of an
-// application, and the flags with the one that the guest system needs.
+// application (hgfs/hgfcTransportRPC.h), and the flags with the one that the guest system needs.
 HGFileCopyTransport ToolsGetFileTransport(const std::string& application);
 uint32_t ToolsGetCopyFlags(uint32_t flags);
 
