@@ -178,6 +178,7 @@ d=$(sh /tmp/find)
 mke2fs ${d}1 >/dev/null
 mount ${d}1 /data
 echo secret >/data/private
+head -c 200000 /dev/urandom >/tmp/manifest
 )");
     const std::string writer =
         "rm -f /tmp/stop*; (while [ ! -e /tmp/stop ]; do echo busy >/data/state; sync; done; "
@@ -187,6 +188,8 @@ echo secret >/data/private
     guest.Run(writer);
     EXPECT_THAT(guest.Ask(take + "plain"), Optional(std::string()));
     guest.Run("until grep -q later /data/state; do sleep 0.1; done");
+    EXPECT_EQ(RunOnHost("md5sum <" + guest.Path("vm-vss_manifests1.zip")),
+              guest.Run("md5sum </tmp/manifest"));
     guest.Run("touch /tmp/wantsDisks; " + writer);
     EXPECT_THAT(guest.Ask(take + "writable"), Optional(std::string()));
     EXPECT_EQ(guest.Run("cat /tmp/seen /data/state /data/private"), "rest\nlater\nsecret\n");
