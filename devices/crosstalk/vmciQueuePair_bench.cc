@@ -1,5 +1,5 @@
-// 64 KiB into a queue in guest memory and out of it, beside two memcpy between the same buffers. The
-// queue must reach 0.8 of their speed.
+// 64 KiB into a queue in guest memory and out of it, beside two memcpy between the same buffers.
+// The queue must reach 0.8 of their speed.
 #include "devices/crosstalk/vmciQueuePair.h"
 
 #include <benchmark/benchmark.h>
@@ -35,9 +35,10 @@ class Machine : public pciGuest::Guest {
                               static_cast<uint32_t>(kFirstPage + i));
         }
         const RecLockScope lock(Device_GetDefaultLock());
-        std::vector<uint8_t> datagram = VMCIEncode({{kVMCIHostContext, VMCI_RESOURCE_QUEUE_PAIR_ALLOC},
-                                                    {kContext, kVSockGuestResource},
-                                                    request});
+        std::vector<uint8_t> datagram =
+            VMCIEncode({{kVMCIHostContext, VMCI_RESOURCE_QUEUE_PAIR_ALLOC},
+                        {kContext, kVSockGuestResource},
+                        request});
         VERIFY(VMCIDispatch(vmciCurrentDevice, datagram) == VMCI_SUCCESS);
         process = VMCIQueuePair_Attach({kContext, 1});
         guest = *process;
@@ -87,4 +88,3 @@ void Memcpy(benchmark::State& state) {
 BENCHMARK(Memcpy);
 
 }  // namespace
-

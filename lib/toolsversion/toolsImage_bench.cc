@@ -53,4 +53,3 @@ void Whole(benchmark::State& state) {
 BENCHMARK(Whole);
 
 }  // namespace
-

@@ -45,8 +45,8 @@
 #include <string_view>
 #include <vector>
 
-#include "monitor/boot/testing/guestHgfs.h"
 #include "monitor/boot/testing/guestFiles.h"
+#include "monitor/boot/testing/guestHgfs.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
