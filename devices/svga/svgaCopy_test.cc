@@ -274,9 +274,8 @@ TEST_F(SVGACopies, AreRefusedWhereTheyMakeNoSense) {
 
 // A box that begins or ends within a block takes the whole block along.
 TEST_F(SVGACopies, CompressedPicturesAreCopiedInBlocks) {
-    const SurfaceDesc desc = {.format = SVGA3D_DXT1,
-                              .extent = {10, 8, 1},
-                              .flags = SVGA3D_SURFACE_BIND_SHADER_RESOURCE};
+    const SurfaceDesc desc = {
+        .format = SVGA3D_DXT1, .extent = {10, 8, 1}, .flags = SVGA3D_SURFACE_BIND_SHADER_RESOURCE};
     const Surface source = DefineSurface(desc);
     const Surface destination = DefineSurface(desc);
     Words blocks(12);  // of two words: three, and three below

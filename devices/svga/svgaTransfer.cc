@@ -99,11 +99,10 @@ Svga3dCopyRegion SVGASurface_ToWholeBlocks(uint32_t format, const Svga3dExtent* 
     }
     const Svga3dExtent& block = info.block;
     const Svga3dCopyRegion blocks = SVGA3dCopyRegion_ToBlocks(block, box);
-    Svga3dCopyRegion grown = {blocks.x * block.width,      blocks.y * block.height,
-                              blocks.z * block.depth,      blocks.width * block.width,
-                              blocks.height * block.height, blocks.depth * block.depth,
-                              blocks.srcX * block.width,   blocks.srcY * block.height,
-                              blocks.srcZ * block.depth};
+    Svga3dCopyRegion grown = {
+        blocks.x * block.width,     blocks.y * block.height,      blocks.z * block.depth,
+        blocks.width * block.width, blocks.height * block.height, blocks.depth * block.depth,
+        blocks.srcX * block.width,  blocks.srcY * block.height,   blocks.srcZ * block.depth};
     return SVGA3dCopyRegion_Clip(source, &destination, grown, &grown) ? grown : box;
 }
 

@@ -172,8 +172,7 @@ SVGACmdStatus CopyWithin(const SVGAImage& image, const Svga3dCopyRegion& box) {
     SVGASurface_HostWrites(image);
     const MKSLockScope lock;
     mksRenderOps.active.CopyWithinSurface(
-        image.HostId(),
-        SVGASurface_ToWholeBlocks(image.surface->format, &extent, extent, box));
+        image.HostId(), SVGASurface_ToWholeBlocks(image.surface->format, &extent, extent, box));
     return SVGACmdStatus::Done;
 }
 
