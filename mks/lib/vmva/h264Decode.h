@@ -66,13 +66,18 @@ bool VMVAOnMKSVideo_ProcessFrameFallback(const VMVAVideoCallbacks& renderer, uin
                                          std::span<const MKSRenderVideoStream> streams,
                                          std::span<const MKSRenderImageId> images);
 
-// Decodes a picture. With `Parse` nothing goes to the renderer directly: for decoders that need long
-// slice records where the guest gives short ones. `ops` is the renderer's own table, for its maps.
+// Decodes a picture. With `Parse` nothing goes to the renderer directly: for decoders that need
+// long slice records where the guest gives short ones. `ops` is the renderer's own table, for its
+// maps.
 enum class VMVADecodeRoad { Direct, Parse };
-[[nodiscard]] bool VMVAH264DecodeOnMKS_DecodeFrame(
-    const MKSRenderOpsTable& ops, const VMVAVideoCallbacks& renderer, VMVADecodeRoad road,
-    uint32_t decoder, const MKSRenderImageId& target,
-    std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags);
-[[nodiscard]] bool VMVAH264DecodeOnMKS_DecodeFrameFromPtr(
-    const VMVAVideoCallbacks& renderer, uint32_t decoder, const MKSRenderImageId& target,
-    std::span<const MKSRenderVideoData> data, uint32_t flags);
+[[nodiscard]] bool VMVAH264DecodeOnMKS_DecodeFrame(const MKSRenderOpsTable& ops,
+                                                   const VMVAVideoCallbacks& renderer,
+                                                   VMVADecodeRoad road, uint32_t decoder,
+                                                   const MKSRenderImageId& target,
+                                                   std::span<const MKSRenderVideoBuffer> buffers,
+                                                   uint32_t flags);
+[[nodiscard]] bool VMVAH264DecodeOnMKS_DecodeFrameFromPtr(const VMVAVideoCallbacks& renderer,
+                                                          uint32_t decoder,
+                                                          const MKSRenderImageId& target,
+                                                          std::span<const MKSRenderVideoData> data,
+                                                          uint32_t flags);

@@ -1,7 +1,8 @@
 // The buffers through which a guest hands H.264 pictures over, and what a video processor gets.
 //
 // The records are those that DirectX Video Acceleration defines for H.264. Their fields have the
-// standards' own names, so that a reader finds them there (ITU-T H.264, 7.4). All are little-endian.
+// standards' own names, so that a reader finds them there (ITU-T H.264, 7.4). All are
+// little-endian.
 #pragma once
 
 #include <cstddef>
@@ -11,10 +12,10 @@
 
 // What a buffer holds (MKSRenderVideoBuffer::type, MKSRenderVideoData::type).
 enum VideoBufferType : uint32_t {
-    VIDEO_BUFFER_PICTURE = 0,     // DXVA_PicParams_H264
-    VIDEO_BUFFER_MATRICES = 4,    // DXVA_Qmatrix_H264
-    VIDEO_BUFFER_SLICES = 5,      // an array of DXVA_Slice_H264_Long or _Short
-    VIDEO_BUFFER_BITSTREAM = 6,   // the slices' NAL units behind start codes (Annex B)
+    VIDEO_BUFFER_PICTURE = 0,    // DXVA_PicParams_H264
+    VIDEO_BUFFER_MATRICES = 4,   // DXVA_Qmatrix_H264
+    VIDEO_BUFFER_SLICES = 5,     // an array of DXVA_Slice_H264_Long or _Short
+    VIDEO_BUFFER_BITSTREAM = 6,  // the slices' NAL units behind start codes (Annex B)
 };
 
 #pragma pack(push, 1)

@@ -1,9 +1,9 @@
 // Pictures that the host's video decoder has made, by the guest surface that each belongs to.
 //
 // A decoder writes into surfaces of the host's own kind. The guest knows a picture in two ways: by
-// the image of its surface where it is to appear, and, inside one decoder, by a small index. A cache
-// finds it by the image, the pool of a decoder by its index. A pool has a fixed number of slots and
-// uses their pictures again, oldest first.
+// the image of its surface where it is to appear, and, inside one decoder, by a small index. A
+// cache finds it by the image, the pool of a decoder by its index. A pool has a fixed number of
+// slots and uses their pictures again, oldest first.
 //
 //     pool = VideoCachePool_Create(cache, config.numRenderTargets, VideoPoolFill::AtOnce, size);
 //     VideoCachePool_BeginFrame(pool);

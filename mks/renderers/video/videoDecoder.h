@@ -39,7 +39,7 @@ class VideoDecoder {
 };
 
 struct VideoDecoderConfig {
-    const char* name;  // of the back-end, in the log: "VAAPI" gives "VAAPI_DecodeStartFrame: ..."
+    const char* name;   // of the back-end, in the log: "VAAPI" gives "VAAPI_DecodeStartFrame: ..."
     VideoCache* cache;  // outlives the decoder, and makes pictures of the decoder's library
     uint32_t width;
     uint32_t height;
