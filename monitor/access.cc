@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "devices/firmware/backdoor.h"
-#include "lib/vprobe/fire.h"
 #include "monitor/vcpu.h"
 
 namespace {
@@ -22,8 +21,8 @@ bool TakesStrings(MonitorVCPU* vcpu, uint16_t port) {
 void MonitorAccess_ServePort(MonitorVCPU* vcpu) {
     kvm_run* const run = vcpu->run;
     const auto io = run->io;  // handlers may make KVM reuse the record
-    VProbe_FireStatic(io.direction == KVM_EXIT_IO_OUT ? VProbeStatic::Out : VProbeStatic::In,
-                      io.port, io.size, io.count);
+    MonitorVProbe_Fire(vcpu, io.direction == KVM_EXIT_IO_OUT ? VProbeStatic::Out : VProbeStatic::In,
+                       io.port, io.size, io.count);
     if (TakesStrings(vcpu, io.port) && MonitorPortString_Serve(vcpu)) {
         return;
     }

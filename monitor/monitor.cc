@@ -13,7 +13,6 @@
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/string/str.h"
-#include "lib/vprobe/fire.h"
 #include "monitor/clock.h"
 #include "monitor/hostParameters.h"
 #include "monitor/vcpu.h"
@@ -874,7 +873,7 @@ void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason) {
 
 void Monitor_ServeExit(MonitorVCPU* vcpu) {
     const kvm_run& run = *vcpu->run;
-    VProbe_FireStatic(VProbeStatic::HV_Exit, run.exit_reason);
+    MonitorVProbe_Fire(vcpu, VProbeStatic::HV_Exit, run.exit_reason);
     switch (run.exit_reason) {
         case KVM_EXIT_IO:
             MonitorAccess_ServePort(vcpu);

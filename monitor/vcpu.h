@@ -28,6 +28,7 @@
 #include <vector>
 
 #include "lib/misc/err.h"
+#include "lib/vprobe/fire.h"
 #include "monitor/devices/halves.h"
 #include "monitor/fiber.h"
 #include "vmcore/ports/ioSpaceShared.h"
@@ -237,3 +238,12 @@ void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on);
 // ---- vprobe.cc ---------------------------------------------------------------------------------
 
 void MonitorVProbe_Serve(MonitorVCPU* vcpu, const VProbeMsg& msg);  // on virtual CPU 0
+
+// Fires a point of the monitor, whose probes may look at the guest's registers.
+template <typename... Values>
+void MonitorVProbe_Fire(MonitorVCPU* vcpu, VProbeStatic probe, Values... values) {
+    if (vprobeExecMask.load(std::memory_order_relaxed) != 0) [[unlikely]] {
+        MonitorRegisters_Share(vcpu);
+        VProbe_FireStatic(probe, values...);
+    }
+}

@@ -66,6 +66,7 @@ void Tick(MonitorVCPU* vcpu) {
 void FireDue(MonitorVCPU* vcpu) {
     const VpDynamicProbes& timers = *kSharedVProbeTimers.Get();
     const uint64_t now = TimeTracker_GetApparentTime();
+    MonitorRegisters_Share(vcpu);
     for (size_t i = 0; i <= timers.count; i++) {
         if (deadlines[i] > now) {
             continue;
@@ -81,6 +82,8 @@ void FireDue(MonitorVCPU* vcpu) {
 }
 
 // ---- Scripts -----------------------------------------------------------------------------------
+
+uint64_t loadedScript;  // the request that loaded it
 
 void MeasureFiring() {
     uint64_t least = UINT32_MAX;
@@ -101,16 +104,22 @@ void Load(MonitorVCPU* vcpu, const VProbeMsg& msg) {
     if (msg.measure != 0) {
         MeasureFiring();
     } else {
-        VProbe_FireStatic(VProbeStatic::VMMLoad);
+        MonitorVProbe_Fire(vcpu, VProbeStatic::VMMLoad);
     }
     StartTimers();
+    loadedScript = msg.request;
     *kSharedVProbeResult.Get() = 1;
     Call(vcpu, VPROBE_CALL_LOAD_VERDICT, msg.request);
 }
 
 void Unload(MonitorVCPU* vcpu, const VProbeMsg& msg) {
+    if (msg.script != 0 && msg.script != loadedScript) {
+        *kSharedVProbeResult.Get() = 1;
+        Call(vcpu, VPROBE_CALL_UNLOAD_VERDICT, msg.request);
+        return;
+    }
     timer.Cancel();
-    VProbe_FireStatic(VProbeStatic::VMMUnload);
+    MonitorVProbe_Fire(vcpu, VProbeStatic::VMMUnload);
     Call(vcpu, VPROBE_CALL_STOP);
     Call(vcpu, VPROBE_CALL_UNLOAD, msg.request);
 }

@@ -3,6 +3,7 @@
 
 #include "lib/log/log.h"
 #include "lib/panic/panic.h"
+#include "lib/vprobe/fire.h"
 #include "qev/main/host/vmmonUser.h"
 #include "qev/main/memory/mem.h"
 #include "qev/main/memory/memSched.h"
@@ -62,6 +63,7 @@ void AllocatePage(UserCallBlock* block) {
         Panic("Unable to allocate locked memory. Aborting the virtual machine.\n");
     }
     MemSched_PagesAllocated(1);
+    VProbe_FireStatic(VProbeStatic::AllocAnonPage, mpn);
 }
 USER_CALL(USERCALL_ALLOCATE_PAGE, UserCallVMLock::Held, AllocatePage);
 

@@ -176,7 +176,7 @@ void DisconnectLater(void* disk) { Device_Connect(static_cast<DiskHandle*>(disk)
 
 void EjectLater(void* data) {
     auto* const disk = static_cast<DiskHandle*>(data);
-    if (ToolInstall_IsUsingDevice(disk->name)) {
+    if (ToolInstall_IsActive(disk->name)) {
         Log("CDROM: Guest eject on '%s'. Cancelling tools install.\n", disk->name.c_str());
         ToolInstall_Cancel();
     } else {
@@ -261,7 +261,7 @@ struct Backing {
 
 std::optional<Backing> ChooseBacking(const std::string& device) {
     const char* const name = device.c_str();
-    if (const std::optional<ToolInstallImage> image = ToolInstall_GetImageForDevice(device)) {
+    if (const std::optional<ToolInstallImage> image = ToolInstall_GetImagePathForDevice(device)) {
         return Backing{image->name, image->isURL ? CDROMKind::ImageURL : CDROMKind::Image,
                        ConfigDB_GetBool(false, "tools.signature.validate")
                            ? CDROMVerification::HashesAndSignature
@@ -328,8 +328,8 @@ bool MayBreakLock(const DiskHandle* disk) {
                           "eject the disc from inside the guest, and retry this operation.");
         return false;
     }
-    const bool cautious = ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") &&
-                          !ToolInstall_IsUsingDevice(disk->name);
+    const bool cautious =
+        ConfigDB_GetBool(true, "cdrom.showIsoLockWarning") && !ToolInstall_IsActive(disk->name);
     return MsgQuestion(Msg_YesNoButtons, cautious ? kNo : kYes,
                        "@&!*@*@(msg.cdromdisconnect.locked)The guest operating system has locked "
                        "the CD-ROM door and is probably using the CD-ROM, which can prevent the "

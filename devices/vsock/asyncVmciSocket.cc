@@ -31,7 +31,7 @@ struct QueuedSend {
 
 struct AsyncVmciSocket : AsyncSocket {
     VSockRef socket;
-    AsyncSocketConnectFn accept = nullptr;
+    AsyncSocketConnectFn accept = nullptr;  // or hears that the socket itself is connected
     void* acceptData = nullptr;
     std::deque<QueuedSend> sends;
     int headWritten = 0;
@@ -146,12 +146,34 @@ void AcceptAll(AsyncVmciSocket* listener) {
     }
 }
 
+// False when there is no connection, or no socket any more.
+bool ServeConnecting(AsyncVmciSocket* sock) {
+    if (sock->state != AsyncSocketConnecting) {
+        return true;
+    }
+    if (sock->socket->error != 0) {
+        sock->osError = sock->socket->error;
+        Log("VSOCKET: Disconnected: %s (%d)\n", Err_ErrnoToString(sock->osError), sock->osError);
+        AsyncSocketHandleError(sock, ASOCKERR_REMOTE_DISCONNECT);
+        return false;
+    }
+    if (sock->socket->state == VSockState::Connecting) {
+        return false;
+    }
+    AsyncSocketSetState(sock, AsyncSocketConnected);
+    sock->accept(sock, sock->acceptData);
+    return true;
+}
+
 void Serve(void* data) {
     auto* const sock = static_cast<AsyncVmciSocket*>(data);
     const AsyncSocketScope scope(sock);
     sock->isScheduled = false;
     if (sock->state == AsyncSocketListening) {
         return AcceptAll(sock);
+    }
+    if (!ServeConnecting(sock)) {
+        return;
     }
     const bool ok = ServeSend(sock) && ServeReceive(sock);
     // What has come is read before the owner hears of the end, if it reads at all.
@@ -356,6 +378,23 @@ AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, v
     AsyncVmciSocket* const sock = NewSocket(
         std::move(socket), poll == nullptr ? AsyncSocketPollParams{} : *poll, AsyncSocketListening);
     sock->accept = accept;
+    sock->acceptData = clientData;
+    return sock;
+}
+
+AsyncSocket* AsyncSocketQEV_Connect(uint32_t port, AsyncSocketConnectFn connected, void* clientData,
+                                    const AsyncSocketPollParams* poll, int* error) {
+    const RecLockScope lock(Device_GetDefaultLock());
+    VSockRef socket;
+    *error = VSockSocket_Connect(port, &socket);
+    if (*error != 0) {
+        Warning("VSOCKET: Failed to connect socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+        return nullptr;
+    }
+    AsyncVmciSocket* const sock =
+        NewSocket(std::move(socket), poll == nullptr ? AsyncSocketPollParams{} : *poll,
+                  AsyncSocketConnecting);
+    sock->accept = connected;
     sock->acceptData = clientData;
     return sock;
 }

@@ -127,7 +127,12 @@ bool VSockCheckpoint_SaveRestore(CheckpointState* state) {
     auto count = static_cast<uint32_t>(sockets.size());
     if (!Checkpoint_IsRestoring()) {
         // Listeners come first: connections that are being made look for theirs.
+        // Nobody would take up what the process itself is connecting.
         std::list<VSockRef> ordered = sockets;
+        std::erase_if(ordered, [](const VSockRef& socket) {
+            return socket->state == VSockState::Connecting && socket->listener == nullptr;
+        });
+        count = static_cast<uint32_t>(ordered.size());
         ordered.sort([](const VSockRef& a, const VSockRef& b) {
             return (a->state == VSockState::Listening) > (b->state == VSockState::Listening);
         });
@@ -156,7 +161,7 @@ void VSockCheckpoint_Sync() {
     if (Checkpoint_GetMode() == CHECKPOINT_MODE_STUNNING) {
         remaining.clear();
         for (const VSockRef& socket : VSockSockets()) {
-            if (socket->listener != nullptr) {
+            if (socket->state == VSockState::Connecting) {
                 remaining.emplace_back(socket.get(), socket->deadline - now);
             }
         }

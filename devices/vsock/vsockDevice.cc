@@ -1,7 +1,7 @@
 // The device "vsock": sockets to programs in the guest, for the whole process, and for management
 // clients through the module VSock.
 //
-// Only the guest can allocate a connection's queues, so clients listen, and the guest connects.
+// Clients listen, or connect to a program in the guest that does.
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -31,6 +31,7 @@ constexpr size_t kMaxSockets = 256;
 struct Socket {
     AsyncSocket* asock = nullptr;
     VSockFields::VSocket entry;
+    ZoradRequest connect;  // until there is a connection
     ZoradRequest read;
     std::vector<uint8_t> buffer;  // of the read
 };
@@ -60,10 +61,12 @@ Socket* Find(int32_t id) {
     return socket->get();
 }
 
-// Answers a read that will not end any more.
-void EndRead(Socket* socket, const MsgList& why) {
-    if (const ZoradRequest request = std::exchange(socket->read, {})) {
-        Zorad_ReplyError(request, why);
+// Answers what will not end any more.
+void EndRequests(Socket* socket, const MsgList& why) {
+    for (ZoradRequest* const waiting : {&socket->connect, &socket->read}) {
+        if (const ZoradRequest request = std::exchange(*waiting, {})) {
+            Zorad_ReplyError(request, why);
+        }
     }
 }
 
@@ -73,8 +76,9 @@ void OnError(AsyncSocketError error, AsyncSocket* asock, void* data) {
     socket->entry.error = error;
     AsyncSocket_Close(asock);
     socket->asock = nullptr;
-    EndRead(socket, MsgList_Create("@&!*@*@(msg.vsock.error)An error occurred on vSocket %d: %d.",
-                                   socket->entry.id, static_cast<int>(error)));
+    EndRequests(socket,
+                MsgList_Create("@&!*@*@(msg.vsock.error)An error occurred on vSocket %d: %d.",
+                               socket->entry.id, static_cast<int>(error)));
     VSock_Publish();
 }
 
@@ -128,11 +132,30 @@ bool Listen(Device*, int32_t port) {
     return true;
 }
 
-bool Connect(Device*, int32_t port) {
-    Msg_AppendFormatted(
-        "@&!*@*@(msg.vsock.connectFailed)Failed to connect to vSocket port %u: %s (%d).",
-        static_cast<uint32_t>(port), Err_ErrnoToString(ENETUNREACH), ENETUNREACH);
-    return false;
+void OnConnected(AsyncSocket* asock, void*) {
+    Socket* const socket = Find(AsyncSocket_GetID(asock));
+    uint32_t port;
+    if (AsyncSocket_GetLocalVsockAddr(asock, nullptr, &port) == ASOCKERR_SUCCESS) {
+        socket->entry.localPort = static_cast<int32_t>(port);
+    }
+    socket->entry.state = VSockFields::VSOCK_STATE_CONNECTED;
+    VSock_Publish();
+    Zorad_ReplyDone(std::exchange(socket->connect, {}));
+}
+
+void Connect(Device*, const ZoradRequest& request, int32_t port) {
+    const AsyncSocketPollParams poll = PollParams();
+    int error;
+    AsyncSocket* const asock =
+        AsyncSocketQEV_Connect(static_cast<uint32_t>(port), OnConnected, nullptr, &poll, &error);
+    if (asock == nullptr) {
+        return Zorad_ReplyError(
+            request, MsgList_Create("@&!*@*@(msg.vsock.connectFailed)Failed to connect to vSocket "
+                                    "port %u: %s (%d).",
+                                    static_cast<uint32_t>(port), Err_ErrnoToString(error), error));
+    }
+    Add(asock, VSockFields::VSOCK_STATE_CONNECTING)->connect = request;
+    VSock_Publish();
 }
 
 void OnRead(void*, int, AsyncSocket* asock, void* data) {
@@ -211,8 +234,8 @@ void CloseSocket(std::unique_ptr<Socket> socket) {
     if (socket->asock != nullptr) {
         AsyncSocket_Close(socket->asock);
     }
-    EndRead(socket.get(), MsgList_Create("@&!*@*@(msg.vsock.closed)vSocket %d has been closed.",
-                                         socket->entry.id));
+    EndRequests(socket.get(), MsgList_Create("@&!*@*@(msg.vsock.closed)vSocket %d has been closed.",
+                                             socket->entry.id));
 }
 
 bool Close(Device*, int32_t id) {
@@ -259,7 +282,7 @@ int32_t Checkpoint(CheckpointState* state, void* data) {
     if (!Checkpoint_IsRestoring()) {
         std::vector<AsyncSocket*> open;
         for (const auto& socket : device->sockets) {
-            if (socket->asock != nullptr) {
+            if (socket->asock != nullptr && !socket->connect) {
                 open.push_back(socket->asock);
             }
         }
@@ -330,7 +353,7 @@ bool VSock_PowerOn() {
 
 const ZoradVTable_VSock _zoradvtable_VSock = {.fieldsGet = GetFields,
                                               .Listen = {.sync = Listen},
-                                              .Connect = {.sync = Connect},
+                                              .Connect = {.async = Connect},
                                               .Read = {.async = Read},
                                               .Write = {.async = StartWrite},
                                               .Close = {.sync = Close}};

@@ -109,13 +109,20 @@ size_t CountPending(const VSockSocket* listener) {
 
 // ---- The handshake -----------------------------------------------------------------------------
 
+// The owner of a connection that the process wanted hears of it.
+void GiveUp(const VSockRef& socket, int error) {
+    socket->error = error;
+    Drop(socket);
+    Raise(*socket, VSOCK_EVENT_CLOSED);
+}
+
 void DropLateConnections(void*) {
     isWatching = false;
     const Clock::time_point now = Clock::now();
     for (const VSockRef& socket : std::list(sockets)) {
-        if (socket->listener != nullptr && socket->deadline <= now) {
+        if (socket->state == VSockState::Connecting && socket->deadline <= now) {
             ResetPeer(*socket);
-            Drop(socket);
+            GiveUp(socket, ETIMEDOUT);
         }
     }
     VSockWatchDeadlines();
@@ -162,6 +169,94 @@ void AcceptOffer(const VSockRef& socket, VMCIHandle handle) {
     socket->state = VSockState::Connected;
     listener->accepted.push_back(socket);
     Raise(*listener, VSOCK_EVENT_ACCEPT);
+}
+
+// ---- The handshake with a listener of the guest ------------------------------------------------
+
+// One that no queue pair of a connection has.
+VMCIHandle NewHandle() {
+    VMCIHandle handle = {kVMCIHostContext, 1};
+    while (std::ranges::any_of(sockets, [&](const VSockRef& socket) {
+        return socket->offered == handle ||
+               (socket->queuePair != nullptr && socket->queuePair->handle == handle);
+    })) {
+        ++handle.resource;
+    }
+    return handle;
+}
+
+uint32_t NewPort() {
+    static uint32_t last = 1024;  // from here on they are nobody's
+    do {
+        last = std::max(last + 1, uint32_t{1025});
+    } while (last == kVMCINoId || std::ranges::any_of(sockets, [](const VSockRef& socket) {
+                 return socket->local.port == last;
+             }));
+    return last;
+}
+
+bool SendRequest(const VSockSocket& socket) {
+    return VSockSendPacket(
+        socket, {.type = socket.triesOlder ? VSOCK_PACKET_REQUEST : VSOCK_PACKET_REQUEST2,
+                 .protocols = socket.triesOlder ? uint16_t{0} : kQueueStateProtocol,
+                 .argument = {socket.queueSize}});
+}
+
+void OfferQueues(const VSockRef& socket, const VSockPacket& packet) {
+    const bool isNewer = packet.type == VSOCK_PACKET_NEGOTIATE2;
+    const uint64_t size = packet.argument[0];
+    if (socket->offered != kVMCINoHandle || isNewer == socket->triesOlder ||
+        (isNewer && packet.protocols != kQueueStateProtocol) || size < kMinQueueSize ||
+        size > kMaxQueueSize) {
+        ResetPeer(*socket);
+        return GiveUp(socket, EINVAL);
+    }
+    socket->queueSize = size;
+    VSockNotify_Init(socket.get(),
+                     isNewer ? VSockNotifyKind::QueueState : VSockNotifyKind::Packets);
+    socket->offered = NewHandle();
+    if (!VSockSendPacket(*socket,
+                         {.type = VSOCK_PACKET_OFFER, .argument = {socket->offered.Word()}})) {
+        GiveUp(socket, ENOBUFS);
+    }
+}
+
+void TakeQueues(const VSockRef& socket, VMCIHandle handle) {
+    socket->queuePair = handle == std::exchange(socket->offered, kVMCINoHandle)
+                            ? VMCIQueuePair_Attach(handle)
+                            : nullptr;
+    const VMCIQueuePair* const pair = socket->queuePair.get();
+    if (pair == nullptr || pair->ProduceSize() != socket->queueSize ||
+        pair->ConsumeSize() != socket->queueSize) {
+        ResetPeer(*socket);
+        return GiveUp(socket, EINVAL);
+    }
+    socket->state = VSockState::Connected;
+    Raise(*socket, VSOCK_EVENT_CONNECTED);
+}
+
+void ServeListenersAnswer(const VSockRef& socket, const VSockPacket& packet) {
+    switch (packet.type) {
+        case VSOCK_PACKET_NEGOTIATE:
+        case VSOCK_PACKET_NEGOTIATE2:
+            return OfferQueues(socket, packet);
+        case VSOCK_PACKET_ATTACH:
+            return TakeQueues(socket, VMCIHandle::FromWord(packet.argument[0]));
+        case VSOCK_PACKET_INVALID:  // a reset follows
+            if (!std::exchange(socket->triesOlder, true) && SendRequest(*socket)) {
+                socket->expectsReset = true;
+                return;
+            }
+            break;
+        case VSOCK_PACKET_RESET:
+            if (std::exchange(socket->expectsReset, false)) {
+                return;
+            }
+            break;
+        default:
+            break;
+    }
+    GiveUp(socket, ECONNRESET);
 }
 
 // ---- Connections -------------------------------------------------------------------------------
@@ -226,7 +321,9 @@ int32_t OnPacket(void*, const VMCIMessage& message) {
         return VMCI_ERROR_INVALID_ARGS;
     }
     if (const VSockRef socket = FindConnection(local.port, remote)) {
-        if (socket->listener == nullptr) {
+        if (socket->state == VSockState::Connecting && socket->listener == nullptr) {
+            ServeListenersAnswer(socket, packet);
+        } else if (socket->listener == nullptr) {
             ServeConnection(socket, packet);
         } else if (packet.type == VSOCK_PACKET_OFFER) {
             AcceptOffer(socket, VMCIHandle::FromWord(packet.argument[0]));
@@ -281,7 +378,7 @@ std::list<VSockRef>& VSockSockets() { return sockets; }
 void VSockWatchDeadlines() {
     Clock::time_point first = Clock::time_point::max();
     for (const VSockRef& socket : sockets) {
-        if (socket->listener != nullptr) {
+        if (socket->state == VSockState::Connecting) {
             first = std::min(first, socket->deadline);
         }
     }
@@ -324,6 +421,28 @@ int VSockSocket_Listen(uint32_t port, uint32_t backlog, VSockRef* socket) {
     return 0;
 }
 
+int VSockSocket_Connect(uint32_t port, VSockRef* socket) {
+    if (endpoint == kVMCINoHandle) {
+        return ENETUNREACH;
+    }
+    if (port == kVMCINoId) {
+        return EINVAL;
+    }
+    const auto made = std::make_shared<VSockSocket>();
+    made->state = VSockState::Connecting;
+    made->local = {kVMCIHostContext, NewPort()};
+    made->remote = {VMCIDevice_GetContextId(), port};
+    made->queueSize = kMaxQueueSize;
+    made->deadline = Clock::now() + kHandshakeTime;
+    if (!SendRequest(*made)) {
+        return ENOBUFS;
+    }
+    sockets.push_back(made);
+    VSockWatchDeadlines();
+    *socket = made;
+    return 0;
+}
+
 int VSockSocket_Accept(VSockSocket* listener, VSockRef* socket) {
     if (listener->accepted.empty()) {
         return EAGAIN;
@@ -350,6 +469,8 @@ void VSockSocket_Release(const VSockRef& socket) {
         for (const VSockRef& item : std::exchange(socket->accepted, {})) {
             VSockSocket_Release(item);
         }
+    } else if (socket->state == VSockState::Connecting) {
+        ResetPeer(*socket);
     } else if (socket->queuePair != nullptr) {
         VSockSendPacket(*socket, {.type = VSOCK_PACKET_SHUTDOWN,
                                   .argument = {VSOCK_SHUTDOWN_RECEIVE | VSOCK_SHUTDOWN_SEND}});

@@ -1,13 +1,16 @@
 // Stream sockets between programs in the guest and this process.
 //
-// The process listens on ports; the guest connects. Control packets are datagrams of the device
+// Either side listens on ports, and the other connects. Control packets are datagrams of the device
 // "vmci0", data moves through queues in guest memory (devices/crosstalk/vmciQueuePair.h), which the
 // guest allocates. A connection is made in these steps:
 //
-//     guest     REQUEST    size of the queues that it would like
-//     process   NEGOTIATE  the size that holds
-//     guest     OFFER      the queues that it has allocated
-//     process   ATTACH     connected
+//     client    REQUEST    size of the queues that it would like
+//     listener  NEGOTIATE  the size that holds
+//     client    OFFER      the queues' handle
+//     listener  ATTACH     connected
+//
+// The guest allocates the queues before it offers them. When the process is the client it offers a
+// new handle, and the guest allocates the queues under that before it answers.
 //
 // REQUEST2 and NEGOTIATE2 add how the two ends wake each other (vsockNotify.h).
 //
@@ -79,6 +82,7 @@ enum VSockEvents : uint32_t {
     VSOCK_EVENT_READABLE = 0x1,
     VSOCK_EVENT_WRITABLE = 0x2,
     VSOCK_EVENT_ACCEPT = 0x8,
+    VSOCK_EVENT_CONNECTED = 0x10,
     VSOCK_EVENT_CLOSED = 0x20,  // the peer sends no more; what it has sent can still be read
 };
 // On a virtual CPU's thread or in the poll loop. It may not release the socket.
@@ -105,8 +109,12 @@ struct VSockSocket {
     uint32_t backlog = 0;
     std::deque<VSockRef> accepted;  // not taken yet
     // Of connections that are being made.
-    VSockSocket* listener = nullptr;
+    VSockSocket* listener = nullptr;  // null: the guest has the listener
     std::chrono::steady_clock::time_point deadline;
+    VMCIHandle offered = kVMCINoHandle;  // to the guest
+    bool triesOlder = false;             // the guest didn't know REQUEST2
+    bool expectsReset = false;           // of that request
+    int error = 0;                       // why there is no connection: an errno
 };
 
 // Both return a VMCIError. Without the device there are no sockets.
@@ -117,6 +125,9 @@ void VSock_Stop();
 //
 // EADDRINUSE when the port has a listener; ENETUNREACH without the device.
 [[nodiscard]] int VSockSocket_Listen(uint32_t port, uint32_t backlog, VSockRef* socket);
+// Begins to connect to a port of the guest. VSOCK_EVENT_CONNECTED follows, or VSOCK_EVENT_CLOSED
+// with `error` set, after 2 seconds at the latest.
+[[nodiscard]] int VSockSocket_Connect(uint32_t port, VSockRef* socket);
 // EAGAIN when no connection waits.
 [[nodiscard]] int VSockSocket_Accept(VSockSocket* listener, VSockRef* socket);
 void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, void* data);

@@ -41,13 +41,13 @@ class VSock : public pciGuest::Guest {
         return VMCIDispatch(vmciCurrentDevice, datagram);
     }
     static int32_t Send(VSockPacketType type, uint64_t argument = 0, uint16_t protocols = 0,
-                        uint32_t from = kGuestPort) {
+                        uint32_t from = kGuestPort, uint32_t to = kPort) {
         Bytes packet(32);
         packet[0] = 1;
         packet[1] = type;
         StoreLittleEndian(packet.data() + 2, protocols);
         StoreLittleEndian(packet.data() + 4, from);
-        StoreLittleEndian(packet.data() + 8, kPort);
+        StoreLittleEndian(packet.data() + 8, to);
         StoreLittleEndian(packet.data() + 16, argument);
         return Ask(15, packet);
     }
@@ -62,8 +62,9 @@ class VSock : public pciGuest::Guest {
         vmciCurrentDevice->pendingBytes = 0;
         return types;
     }
-    static uint64_t Alloc(uint32_t id, uint64_t size = kSize, uint32_t peer = 0) {
-        const uint64_t handle = uint64_t{id} << 32 | kContext;
+    static uint64_t Alloc(uint32_t id, uint64_t size = kSize, uint32_t peer = 0,
+                          uint32_t context = kContext) {
+        const uint64_t handle = uint64_t{id} << 32 | context;
         const uint64_t numPages = 2 * (size / kPageSize + 1);
         const uint64_t header[] = {handle, peer, size, size, numPages};
         Bytes request(sizeof header + numPages * 4);
@@ -190,6 +191,67 @@ TEST_F(VSock, KeepsWhatTheGuestSentBeforeItLeft) {
     EXPECT_EQ(data[2], 7);
     EXPECT_EQ(VSockSocket_Recv(socket.get(), data), -EPIPE);
     EXPECT_EQ(VSockSocket_Send(socket.get(), data), -EPIPE);
+}
+
+// The process connects; the guest allocates the queues under the handle that it is offered.
+TEST_F(VSock, ConnectsToTheGuest) {
+    const struct {
+        const char* name;
+        std::vector<std::tuple<VSockPacketType, uint64_t, uint16_t>> answers;
+        std::vector<int> packets;
+        int error;
+    } kCases[] = {
+        {"connected",
+         {{VSOCK_PACKET_NEGOTIATE2, kSize, 1}, {VSOCK_PACKET_ATTACH, uint64_t{1} << 32, 0}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_OFFER},
+         0},
+        {"an older guest",
+         {{VSOCK_PACKET_INVALID, 0, 0},
+          {VSOCK_PACKET_RESET, 0, 0},
+          {VSOCK_PACKET_NEGOTIATE, kSize, 0},
+          {VSOCK_PACKET_ATTACH, uint64_t{1} << 32, 0}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_REQUEST, VSOCK_PACKET_OFFER},
+         0},
+        {"nobody listens", {{VSOCK_PACKET_RESET, 0, 0}}, {VSOCK_PACKET_REQUEST2}, ECONNRESET},
+        {"other queues",
+         {{VSOCK_PACKET_NEGOTIATE2, kSize * 2, 1}, {VSOCK_PACKET_ATTACH, uint64_t{1} << 32, 0}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_OFFER, VSOCK_PACKET_RESET},
+         EINVAL},
+        {"another handle",
+         {{VSOCK_PACKET_NEGOTIATE2, kSize, 1}, {VSOCK_PACKET_ATTACH, uint64_t{2} << 32, 0}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_OFFER, VSOCK_PACKET_RESET},
+         EINVAL},
+        {"a size of its own",
+         {{VSOCK_PACKET_NEGOTIATE2, uint64_t{1} << 40, 1}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_RESET},
+         EINVAL},
+        {"out of turn",
+         {{VSOCK_PACKET_ATTACH, uint64_t{1} << 32, 0}},
+         {VSOCK_PACKET_REQUEST2, VSOCK_PACKET_RESET},
+         EINVAL},
+    };
+    Alloc(0x1, kSize, 0, kVMCIHostContext);
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.name);
+        static uint32_t events;
+        events = 0;
+        VSockRef socket;
+        {
+            const RecLockScope lock(Device_GetDefaultLock());
+            ASSERT_EQ(VSockSocket_Connect(kGuestPort, &socket), 0);
+            VSockSocket_SetEventCallback(
+                socket.get(), [](void*, uint32_t event) { events |= event; }, nullptr);
+        }
+        for (const auto& [type, argument, protocols] : test.answers) {
+            Send(type, argument, protocols, kGuestPort, socket->local.port);
+        }
+        EXPECT_EQ(Take(), test.packets);
+        EXPECT_EQ(socket->error, test.error);
+        EXPECT_EQ(events, test.error == 0 ? VSOCK_EVENT_CONNECTED : VSOCK_EVENT_CLOSED);
+        const RecLockScope lock(Device_GetDefaultLock());
+        VSockSocket_Release(socket);
+        Take();
+    }
 }
 
 TEST_F(VSock, SurvivesASuspend) {

@@ -14,6 +14,11 @@
 //     96      8     "SHA-256" and a NUL
 //
 // Signed is all before the signature. lib/cdromlib/toolsISO.h has the call that drives use.
+//
+// An image can also be on a web server: its name is then an "http://" or "https://" URL, and the
+// other files' URLs have their ending behind the first ".iso". What comes over plain HTTP counts
+// only with signed hashes. Reads of URLs block, each for up to 15 seconds, and belong to the thread
+// of the poll loop.
 #pragma once
 
 #include <strings.h>
@@ -24,6 +29,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/iso9660/iso9660.h"
 #include "lib/toolsversion/codeSign.h"
 
 struct ToolsISOHashData {
@@ -45,8 +51,25 @@ struct ToolsNameLess {
     }
 };
 
+bool ToolsISO_IsURL(const std::string& name);
+
+// A file or URL, open for reading. One thread at a time.
+class ToolsISOFile {
+  public:
+    static std::unique_ptr<ToolsISOFile> Open(
+        const std::string& name);  // null, and a line in the log
+    virtual ~ToolsISOFile() = default;
+
+    uint64_t Size() const { return size_; }
+    // All of the bytes.
+    [[nodiscard]] virtual bool Read(std::span<uint8_t> data, uint64_t offset) = 0;
+
+  protected:
+    uint64_t size_ = 0;
+};
+
 // Files of at most 256 MiB.
-[[nodiscard]] bool ToolsISO_ReadFile(const std::string& path, std::vector<uint8_t>* bytes);
+[[nodiscard]] bool ToolsISO_ReadFile(const std::string& name, std::vector<uint8_t>* bytes);
 
 // Null, with a line in the log, for a file with a fault.
 std::unique_ptr<ToolsISOHashData> ToolsISO_ParseHashData(std::vector<uint8_t> bytes);
@@ -61,3 +84,25 @@ enum class ToolsISOHashes { Optional, Required };
 // Whole blocks from `offset` on, of which the image's last one may be shorter.
 [[nodiscard]] bool ToolsISO_VerifyData(const ToolsISOHashData& hashes, uint64_t offset,
                                        std::span<const uint8_t> data);
+
+// An image whose blocks are checked as they are read.
+class ToolsISOReader {
+  public:
+    enum class Result { Success, Inaccessible, BadSignature };
+    static Result Open(const std::string& name, ToolsISOHashes need, const ZlkSignTrust& trust,
+                       std::unique_ptr<ToolsISOReader>* reader);
+
+    uint64_t Size() const { return file_->Size(); }
+    uint32_t BlockSize() const { return hashes_ == nullptr ? 1 : hashes_->blockSize; }
+    // Any bytes within the image. Reads the whole blocks that they lie in.
+    [[nodiscard]] bool Read(std::span<uint8_t> data, uint64_t offset);
+
+  private:
+    std::unique_ptr<ToolsISOFile> file_;
+    std::unique_ptr<ToolsISOHashData> hashes_;  // null: there are none
+};
+
+// The image's files; `extensions` are Iso9660Extensions (lib/iso9660/iso9660.h).
+ToolsISOReader::Result ToolsISO_OpenFiles(const std::string& image, ToolsISOHashes need,
+                                          uint32_t extensions,
+                                          std::unique_ptr<Iso9660Reader>* reader);

@@ -9,8 +9,10 @@
 
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/crypto/cryptoHash.h"
+#include "lib/http/testing/httpTestServer.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/testing/testDirectory.h"
+#include "lib/pollDefault/pollDefault.h"
 #include "lib/ssl/ssl.h"
 
 namespace {
@@ -123,6 +125,57 @@ TEST_F(ToolsImage, FindsChangedBlocks) {
         EXPECT_FALSE(ToolsISO_VerifyData(*hashes_, 0, changed));
         EXPECT_FALSE(ToolsISO_VerifyData(*hashes_, 100, image_));
     }
+}
+
+// Whoever stands between could change what comes over plain HTTP.
+TEST_F(ToolsImage, AnImageOnAServerNeedsSignedHashes) {
+    const HttpTestServer server([&](int, const std::string& request) -> std::string {
+        const std::string name = request.substr(request.find('/') + 1);
+        std::ifstream file(Path(name.substr(0, name.find_first_of("? "))));
+        const std::string bytes{std::istreambuf_iterator(file), {}};
+        const size_t range = request.find("bytes=");
+        size_t first = 0;
+        size_t last = 0;
+        if (bytes.empty()) {
+            return "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n";
+        }
+        if (range == std::string::npos ||
+            sscanf(&request[range], "bytes=%zu-%zu", &first, &last) != 2) {
+            return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(bytes.size()) +
+                   "\r\n\r\n";
+        }
+        const std::string part = bytes.substr(first, last + 1 - first);
+        return "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(first) +
+               "-" + std::to_string(last) + "/" + std::to_string(bytes.size()) +
+               "\r\nContent-Length: " + std::to_string(part.size()) + "\r\n\r\n" + part;
+    });
+    using Result = ToolsISOReader::Result;
+    PollDefault_Init();
+    std::unique_ptr<ToolsISOReader> reader;
+    const auto open = [&](const std::string& name) {
+        return ToolsISOReader::Open(name, ToolsISOHashes::Optional, trust_, &reader);
+    };
+    const std::string url = server.Url("/t.iso?key=1");
+    EXPECT_EQ(open(server.Url("/none.iso")), Result::Inaccessible);
+    EXPECT_EQ(open(Path("t.iso")), Result::Success);
+    EXPECT_EQ(open(url), Result::BadSignature);
+    Write("t.iso.sha", HashFile(4096));
+    Sign("maker");
+    image_[50'000] ^= 1;
+    Write("t.iso", image_);
+    for (const std::string& name : {Path("t.iso"), url}) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(open(name), Result::Success);
+        Bytes data(10'000);
+        for (const uint64_t offset : {0, 4'096, 7'777, 90'000}) {
+            ASSERT_TRUE(reader->Read(data, offset));
+            EXPECT_TRUE(std::equal(data.begin(), data.end(), image_.begin() + offset));
+        }
+        EXPECT_FALSE(reader->Read(data, 45'000));
+        EXPECT_FALSE(reader->Read(data, 90'001));
+    }
+    reader.reset();
+    Poll_Exit();
 }
 
 TEST_F(ToolsImage, RefusesBadHeaders) {

@@ -253,32 +253,6 @@ Status StatusOf(ComponentStatus status) {
 
 // ---- The host's manifest -----------------------------------------------------------------------
 
-// An image whose blocks are checked as they are read.
-struct CheckedImage {
-    FileIODescriptor file;
-    std::unique_ptr<ToolsISOVerifier> verifier;
-
-    static bool Read(void* context, void* buffer, size_t length, uint64_t offset) {
-        auto* const image = static_cast<CheckedImage*>(context);
-        if (FileIO_Pread(image->file, buffer, length, offset) != FIO_SUCCESS) {
-            return false;
-        }
-        const std::span data(static_cast<const uint8_t*>(buffer), length);
-        const size_t block = image->verifier->BlockSize();
-        for (size_t done = 0; done < length; done += block) {
-            if (!image->verifier->Verify(offset + done,
-                                         data.subspan(done, std::min(block, length - done)))) {
-                return false;
-            }
-        }
-        return true;
-    }
-    static bool Close(void* context) {
-        const std::unique_ptr<CheckedImage> image(static_cast<CheckedImage*>(context));
-        return FileIO_Close(&image->file) == FIO_SUCCESS;
-    }
-};
-
 std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
     constexpr uint32_t kMaxLength = 1 << 20;
     Iso9660Handle directory;
@@ -302,26 +276,14 @@ std::optional<std::string> ReadManifest(Iso9660Reader* reader) {
 }
 
 std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOTrust need) {
-    auto checked = std::make_unique<CheckedImage>();
-    if (FileIO_Open(&checked->file, image.path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
-        return {};
-    }
-    const int64_t size = FileIO_GetSize(checked->file);
-    if (size > 0) {
-        checked->verifier =
-            ToolsISO_CreateVerifier(image.path, static_cast<uint64_t>(size),
-                                    need == ToolsISOTrust::Signed ? ToolsISOSignature::Validate
-                                                                  : ToolsISOSignature::Ignore);
-    }
     std::unique_ptr<Iso9660Reader> reader;
-    if (checked->verifier == nullptr ||
-        Iso9660_Open(CheckedImage::Read, CheckedImage::Close, checked.get(), image.extensions,
-                     &reader) != ISO9660_SUCCESS) {
+    if (ToolsISO_OpenFiles(
+            image.path,
+            need == ToolsISOTrust::Signed ? ToolsISOHashes::Required : ToolsISOHashes::Optional,
+            image.extensions, &reader) != ToolsISOReader::Result::Success) {
         Log("Failed to open Tools ISO image.\n");
-        std::ignore = FileIO_Close(&checked->file);
         return {};
     }
-    checked.release();  // the reader's
     return ReadManifest(reader.get());
 }
 

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr size_t kMaxAggregates = 65528;  // VpSample has 16 bits for the index
 constexpr size_t kManyKeys = 16384;
 // A script that makes a key of every sample would otherwise take all memory of the host.
 constexpr size_t kMaxKeys = 1 << 20;
@@ -29,18 +28,12 @@ void VpTotalsAdd(VpTotals* totals, const VpTotals& more) {
 
 void VpAggrTableClear(VpAggrTable* table) { *table = {}; }
 
-int VpAggrDefine(VpAggrTable* table, std::string_view name, int integerKeys, int stringKeys,
-                 bool isPerHost) {
-    if (table->aggregates.size() >= kMaxAggregates) {
-        Log("failed to resize storage beyond allocation limit.\n");
-        return -1;
-    }
+uint16_t VpAggrDefine(VpAggrTable* table, std::string_view name, int integerKeys, int stringKeys) {
     table->aggregates.push_back({.name = std::string(name),
                                  .integerKeys = integerKeys,
                                  .stringKeys = stringKeys,
-                                 .isPerHost = isPerHost,
                                  .entries = {}});
-    return static_cast<int>(table->aggregates.size() - 1);
+    return static_cast<uint16_t>(table->aggregates.size() - 1);
 }
 
 bool VpAggrAddSample(VpAggrTable* table, const VpSample& sample, std::string_view key) {

@@ -38,7 +38,6 @@ struct VpAggr {
     std::string name;
     int integerKeys;
     int stringKeys;
-    bool isPerHost;
     std::unordered_map<std::string, VpTotals> entries;
 };
 
@@ -50,9 +49,8 @@ struct VpAggrTable {
 };
 
 void VpAggrTableClear(VpAggrTable* table);
-// Returns the aggregate's index; -1, logged, when there are too many.
-int VpAggrDefine(VpAggrTable* table, std::string_view name, int integerKeys, int stringKeys,
-                 bool isPerHost);
+// Returns the aggregate's index. A script has no more of them than variables.
+uint16_t VpAggrDefine(VpAggrTable* table, std::string_view name, int integerKeys, int stringKeys);
 // False when there is no room for another key.
 [[nodiscard]] bool VpAggrAddSample(VpAggrTable* table, const VpSample& sample,
                                    std::string_view key);

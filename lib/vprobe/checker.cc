@@ -18,15 +18,14 @@ enum class Use { Value, Statement };  // whether anybody uses the result
 
 void CheckLength(const VpNode& list, size_t least, std::optional<size_t> most) {
     const size_t length = list.elements.size();
-    const auto fail = [&](const char* bound, size_t wanted) {
-        VpCompileError("s-expression has %zu arg%s, requires at %s %zu arg%s", length,
-                       length == 1 ? "" : "s", bound, wanted, wanted == 1 ? "" : "s");
-    };
+    const auto plural = [](size_t count) { return count == 1 ? "" : "s"; };
     if (length < least) {
-        fail("least", least);
+        VpCompileError("s-expression has %zu arg%s, requires at least %zu arg%s", length,
+                       plural(length), least, plural(least));
     }
     if (most && length > *most) {
-        fail("most", *most);
+        VpCompileError("s-expression has %zu arg%s, requires at most %zu arg%s", length,
+                       plural(length), *most, plural(*most));
     }
 }
 
@@ -359,22 +358,30 @@ VpTypeSlot* Checker::CheckBody(const VpNode& list, size_t first, Use lastUse) {
 VpTypeSlot* Checker::CheckSample(const VpNode& list) {
     CheckLength(list, 5, 5);
     VpTypeSlot* const aggregate = FindNamed(list.elements[1], true);
-    const auto checkKeys = [&](const VpNode& keys, const char* kind, VpTypeSlot* type) {
-        if (!keys.Is(VpNodeKind::List)) {
-            VpCompileError("aggr %s args not enclosed in ()'s", kind);
-        }
-        if (keys.elements.size() > kMostKeys) {
-            VpCompileError("aggregation uses %zu %s keys, exceeds maximum %d keys",
-                           keys.elements.size(), kind, static_cast<int>(kMostKeys));
-        }
-        for (const VpNode& key : keys.elements) {
-            Unify(Check(key, Use::Value), type);
-        }
-        return static_cast<uint32_t>(keys.elements.size());
-    };
-    const uint32_t numIntegers = checkKeys(list.elements[2], "integer", &integer_);
-    const uint32_t numStrings = checkKeys(list.elements[3], "string", &string_);
-    VpTypeSlot type = {.type = VpAggrType(numIntegers, numStrings)};
+    const VpNode& integers = list.elements[2];
+    const VpNode& strings = list.elements[3];
+    if (!integers.Is(VpNodeKind::List)) {
+        VpCompileError("aggr integer args not enclosed in ()'s");
+    }
+    if (integers.elements.size() > kMostKeys) {
+        VpCompileError("aggregation uses %zu integer keys, exceeds maximum %lu keys",
+                       integers.elements.size(), kMostKeys);
+    }
+    for (const VpNode& key : integers.elements) {
+        Unify(Check(key, Use::Value), &integer_);
+    }
+    if (!strings.Is(VpNodeKind::List)) {
+        VpCompileError("aggr string args not enclosed in ()'s");
+    }
+    if (strings.elements.size() > kMostKeys) {
+        VpCompileError("aggregation uses %zu string keys, exceeds maximum %lu keys",
+                       strings.elements.size(), kMostKeys);
+    }
+    for (const VpNode& key : strings.elements) {
+        Unify(Check(key, Use::Value), &string_);
+    }
+    VpTypeSlot type = {.type = VpAggrType(static_cast<uint32_t>(integers.elements.size()),
+                                          static_cast<uint32_t>(strings.elements.size()))};
     Unify(aggregate, &type);
     Unify(Check(list.elements[4], Use::Value), &integer_);
     return &integer_;
@@ -468,10 +475,11 @@ VpTypeSlot* Checker::CheckBuiltin(const char* name, const char* signature, const
 
 VpTypeSlot* Checker::CheckFunctionCall(VpFunction* function, const VpNode& call) {
     const size_t numArguments = call.elements.size() - 1;
-    if (numArguments != function->parameters.size()) {
-        VpCompileError("too %s arguments in call to '%s'",
-                       numArguments < function->parameters.size() ? "few" : "many",
-                       function->name.c_str());
+    if (numArguments < function->parameters.size()) {
+        VpCompileError("too few arguments in call to '%s'", function->name.c_str());
+    }
+    if (numArguments > function->parameters.size()) {
+        VpCompileError("too many arguments in call to '%s'", function->name.c_str());
     }
     for (size_t i = 0; i < numArguments; i++) {
         UnifyArgument(Check(call.elements[i + 1], Use::Value), &function->parameters[i].type);

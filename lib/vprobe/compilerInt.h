@@ -167,7 +167,7 @@ class VpSymbols {
     uint32_t Register(VpType type);
     uint32_t Register(const std::string& name, VpType type);
     VpVarDesc& DescOf(uint32_t variable);
-    VpSlot& TakeSlot(uint32_t variable, const char* what, const std::string& name);
+    VpSlot& TakeSlot(uint32_t variable, const std::string& name);
 
     VpInstance& instance_;
     uint16_t usedSlots_ = 0;

@@ -334,7 +334,6 @@ bool VpDrainPass(VpInstance* instance) {
         }
         if ((flags & VP_GLOBAL_OVERHEAD_ABORT) != 0) {
             instance->globalData->flags.fetch_and(~uint32_t{VP_GLOBAL_OVERHEAD_ABORT});
-            vpStats.overheadAborts++;
             Error("VProbe: aborting due to high cpu-overhead.\n");
             VpRequestStop(instance);
             break;

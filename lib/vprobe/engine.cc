@@ -17,7 +17,6 @@
 #include "lib/vprobe/probe.h"
 
 MXUserExclLock* safeCallLock = nullptr;
-VpStats vpStats;
 uint64_t vpTSCHz;
 RateConv_Ratio vpTSC2NS;
 RateConv_Ratio vpTSC2US;
@@ -63,9 +62,6 @@ void Reset() {
     VpAggrTableClear(&aggregates);
     vpInstance.globalData->sequence = 1;
     vpInstance.globalData->flags = 0;
-    vpInstance.stopping = false;
-    vpInstance.script.clear();
-    vpInstance.sources.clear();
 }
 
 void Stop() {
@@ -79,7 +75,6 @@ void Stop() {
     }
     VpFireUnmasked(VProbeStatic::QEVUnload);
     vpInstance.started = false;
-    vpInstance.times.stop = VpEnvTime();
 }
 
 void Unload() {
@@ -87,8 +82,6 @@ void Unload() {
     VpDetachProbes();
     Reset();
     vpInstance.running = false;
-    vpInstance.troubleshoot = false;
-    vpInstance.times.unload = VpEnvTime();
 }
 
 // The rights that a script claims by its first character.
@@ -105,11 +98,11 @@ Claims TakeClaims(std::string_view* text) {
     return {.destructive = (digit & 1) != 0, .experimental = (digit & 2) != 0};
 }
 
-void LogLoad(size_t length, const Claims& claims) {
+void LogLoad(size_t length, const Claims& claims, const VpCompiledScript& script) {
     Log("Loading VProbes script: %u bytes%s%s%s\n", static_cast<uint32_t>(length),
         claims.destructive ? " [destructive]" : "", claims.experimental ? " [experimental]" : "",
-        vpInstance.troubleshoot ? " [troubleshoot]" : "");
-    for (const std::string& source : vpInstance.sources) {
+        script.isForTroubleshooting ? " [troubleshoot]" : "");
+    for (const std::string& source : script.sources) {
         if (!source.starts_with("<_")) {  // what a front end adds by itself
             Log("Script source: %s\n", source.c_str());
         }
@@ -154,7 +147,6 @@ void VpInstanceStart(const VpSharedMemory& memory) {
                                 .used = 0,
                                 .usedPartOnly = true};
     memory.globalData->random = static_cast<uint32_t>(__rdtsc()) & 0x7fffffff;
-    vpInstance.loaded = true;
     Reset();
 }
 
@@ -163,7 +155,6 @@ void VpInstanceStop() {
     if (vpInstance.running) {
         Unload();
     }
-    vpInstance.loaded = false;
     vpInstance.execState = nullptr;
     vpInstance.transStore = nullptr;
     vpInstance.globalData = nullptr;
@@ -188,8 +179,6 @@ bool VpLoadScript(std::string_view text, std::string* error) {
     if (vpInstance.running) {
         Unload();
     }
-    vpInstance.times.load = VpEnvTime();
-    vpInstance.times.overheadAbort = 0;
     const Claims claims = TakeClaims(&text);
     VpCompiledScript script;
     *perThreadTemplate = {};
@@ -204,12 +193,8 @@ bool VpLoadScript(std::string_view text, std::string* error) {
         BusyScope busy(context);
         context->variables = *perThreadTemplate;
     }
-    vpInstance.troubleshoot = script.isForTroubleshooting;
-    vpInstance.script = text;
-    vpInstance.sources = std::move(script.sources);
     vpInstance.running = true;
-    vpStats.loads++;
-    LogLoad(text.size(), claims);
+    LogLoad(text.size(), claims, script);
     return true;
 }
 
@@ -218,11 +203,8 @@ void VpStartScript() {
     if (!vpInstance.running || vpInstance.started) {
         return;
     }
-    vpInstance.firingLoadProbe = true;
     VpFireUnmasked(VProbeStatic::QEVLoad);
-    vpInstance.firingLoadProbe = false;
     vpInstance.started = true;
-    vpInstance.times.start = VpEnvTime();
     vprobeExecMask.fetch_or(kMayFire);
 }
 
@@ -257,5 +239,4 @@ std::span<VpThreadCtx* const> VpThreadCtxs() { return contexts; }
 void VpRequestStop(VpInstance* instance) {
     VpEnvRequestUnload();
     instance->globalData->flags.fetch_or(VP_GLOBAL_STOPPING);
-    instance->stopping = true;
 }

@@ -55,13 +55,6 @@ bool VpScriptRunning();
 // does so by itself, but only when it has many.
 void VpFlushThreadCtx(VpThreadCtx* context);
 
-// Counts since the start of the process.
-struct VpStats {
-    uint32_t loads;
-    uint32_t overheadAborts;
-};
-extern VpStats vpStats;
-
 // ---- Under safeCallLock ------------------------------------------------------------------------
 
 VpInstance* VpGetInstance();

@@ -17,21 +17,16 @@ std::atomic<uint32_t> vprobeExecMask = 0;
 namespace {
 
 constexpr VpStaticPoint kPoints[] = {
-#define STATIC_PROBE(number, domain, name) {#name, VP_DOMAIN_##domain},
+#define STATIC_PROBE(number, domain, name, isFired) {#name, VP_DOMAIN_##domain, isFired},
 #include "lib/vprobe/staticProbes.def"
 #undef STATIC_PROBE
 };
 static_assert(std::size(kPoints) == kVProbeStatics);
 
-// Those of the monitor that it fires.
-constexpr VProbeStatic kMonitorPoints[] = {
-    VProbeStatic::HV_Exit,   VProbeStatic::In,
-    VProbeStatic::Out,       VProbeStatic::VMM1Hz,
-    VProbeStatic::VMM10Hz,   VProbeStatic::VMMLoad,
-    VProbeStatic::VMMUnload, VProbeStatic::ProbeFireOvhdEpoch,
-};
-
 constexpr uint32_t kShortestPeriodUs = 100;
+
+// The rows of points without probes aren't looked at: they may be changing. A bit for each point.
+std::atomic<uint64_t> pointsInUse[kVProbeStatics / 64 + 1];
 
 VpStaticProbes* staticProbes = nullptr;
 VpDynamicProbes* dynamicProbes = nullptr;
@@ -86,18 +81,19 @@ void Attacher::Append(VpProbe* first, const VpCompiledProbe& probe) {
 }
 
 void Attacher::AttachStatic(const VpCompiledProbe& probe) {
+    const char* const whole = probe.name.whole.c_str();
     for (size_t i = 0; i < kVProbeStatics; i++) {
-        if (probe.name.point != kPoints[i].name || probe.name.domain != kPoints[i].domain) {
-            continue;
+        const VpStaticPoint& point = kPoints[i];
+        if (probe.name.point == point.name && probe.name.domain == point.domain) {
+            if (!point.isFired) {
+                throw AttachFailure{Str_AsprintfOrPanic("nothing fires the probe %s here", whole)};
+            }
+            Append(&staticProbes->rows[i], probe);
+            pointsInUse[i / 64] |= uint64_t{1} << i % 64;
+            return;
         }
-        if (probe.name.domain == VP_DOMAIN_VMM &&
-            std::ranges::find(kMonitorPoints, static_cast<VProbeStatic>(i)) ==
-                std::end(kMonitorPoints)) {
-            throw AttachFailure{"this monitor never fires " + probe.name.whole};
-        }
-        return Append(&staticProbes->rows[i], probe);
     }
-    throw AttachFailure{"invalid static probe: " + probe.name.whole};
+    throw AttachFailure{Str_AsprintfOrPanic("invalid static probe: %s", whole)};
 }
 
 void Attacher::AttachTimer(const VpCompiledProbe& probe) {
@@ -157,8 +153,9 @@ void Attacher::Attach(const VpCompiledProbe& probe) {
 }  // namespace
 
 void VProbeFire(VProbeStatic probe, size_t numValues, const uint64_t* values) {
-    if (staticProbes != nullptr) {
-        VpFireProbes(staticProbes->rows[static_cast<size_t>(probe)], numValues, values);
+    const auto point = static_cast<size_t>(probe);
+    if ((pointsInUse[point / 64] >> point % 64 & 1) != 0) {
+        VpFireProbes(staticProbes->rows[point], numValues, values);
     }
 }
 
@@ -188,6 +185,9 @@ bool VpAttachProbes(VpInstance* instance, std::span<const VpCompiledProbe> probe
 }
 
 void VpDetachProbes() {
+    for (auto& points : pointsInUse) {
+        points = 0;
+    }
     *staticProbes = {};
     *dynamicProbes = {};
 }

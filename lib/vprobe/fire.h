@@ -25,7 +25,7 @@ extern std::atomic<uint32_t> vprobeExecMask;
 
 // The points with a name, by number. A script names them as they are called here.
 enum class VProbeStatic : uint8_t {
-#define STATIC_PROBE(number, domain, name) name = number,
+#define STATIC_PROBE(number, domain, name, isFired) name = number,
 #include "lib/vprobe/staticProbes.def"
 #undef STATIC_PROBE
 };

@@ -129,7 +129,7 @@ TEST(Symbols, HoldAddresses) {
 
 class Table : public testing::Test {
   protected:
-    void SetUp() override { VpAggrDefine(&table_, "a", 1, 1, false); }
+    void SetUp() override { VpAggrDefine(&table_, "a", 1, 1); }
     void Add(uint64_t integer, const std::string& text, uint64_t value) {
         std::string key(reinterpret_cast<const char*>(&integer), sizeof integer);
         key += text + '\0';

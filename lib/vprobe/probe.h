@@ -54,6 +54,7 @@ static_assert(sizeof(VpDynamicProbes) == 4616);
 struct VpStaticPoint {
     const char* name;
     VpDomain domain;
+    bool isFired;  // by anything in this process
 };
 std::span<const VpStaticPoint, kVProbeStatics> VpStaticPoints();
 

@@ -1,9 +1,9 @@
 // Whole scripts: what they print, and what they can't do.
 #include <gtest/gtest.h>
+#include <x86intrin.h>
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <string>
 #include <thread>
 #include <vector>
@@ -238,9 +238,19 @@ TEST_F(Script, LoadsWhileThreadsFire) {
                          "  (printa a \"%0$=d%count$=d\"))",
                          &error))
             << error;
+        const auto countFirings = [] {
+            uint32_t count = 0;
+            for (const VpThreadCtx* context : VpThreadCtxs()) {
+                count += context->fireCount;
+            }
+            return count;
+        };
+        const uint32_t before = countFirings();
         VpDrain_Begin();
         VpStartScript();
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        while (countFirings() - before < 1000) {
+            std::this_thread::yield();
+        }
         VpStopScript();
         VpDrain_Finish();
         VpUnloadScript();
@@ -255,6 +265,32 @@ TEST_F(Script, LoadsWhileThreadsFire) {
         thread.join();
     }
     VpDrain_Destroy();
+}
+
+// Probes that take nearly all of a thread's time end the script.
+TEST_F(Script, OverheadIsLimited) {
+    constexpr uint64_t kWindow = 4'000'000'000;
+    constexpr int kEnoughToMeasure = 11;
+    for (const uint64_t overhead : {kWindow / 2, kWindow}) {
+        scriptTest::TextFile output;
+        VpDrain_SetFiles(output.Get(), output.Get());
+        std::string error;
+        ASSERT_TRUE(VpLoadScript("(vprobe Disk_IOStart)", &error));
+        VpStartScript();
+        VpThreadCtx* const context = scriptTest::currentContext;
+        context->windowStart = __rdtsc() - kWindow;
+        context->overhead = overhead;
+        for (int i = 0; i < kEnoughToMeasure; i++) {
+            VProbe_FireStatic(VProbeStatic::Disk_IOStart);
+        }
+        const bool isTooMuch = overhead == kWindow;
+        EXPECT_EQ(vprobeExecMask, isTooMuch ? 0u : 1u);
+        scriptTest::Engine::Drain();
+        EXPECT_EQ(output.Text(), isTooMuch ? "VProbe: aborting due to high cpu-overhead.\n" : "");
+        EXPECT_EQ(scriptTest::unloadRequests, isTooMuch ? 1 : 0);
+        VpUnloadScript();
+        VpDrain_SetFiles(nullptr, nullptr);
+    }
 }
 
 // Scripts that take whatever they can get.

@@ -57,11 +57,15 @@ const VpVarDesc& VpSymbols::Describe(uint32_t variable) const {
     return instance_.execState->variables[variable];
 }
 
-VpSlot& VpSymbols::TakeSlot(uint32_t variable, const char* what, const std::string& name) {
+VpSlot& VpSymbols::TakeSlot(uint32_t variable, const std::string& name) {
     if (usedSlots_ == kVpSlots) {
         VpCompileError(
-            "failed to allocate space for perthread %s '%s' (maximum number of variables reached)",
-            what, name.c_str());
+            DescOf(variable).type == kVpTypeInteger
+                ? "failed to allocate space for perthread integer '%s' (maximum number of "
+                  "variables reached)"
+                : "failed to allocate space for perthread string '%s' (maximum number of "
+                  "variables reached)",
+            name.c_str());
     }
     DescOf(variable).slot = usedSlots_;
     return instance_.perThreadTemplate->slots[usedSlots_++];
@@ -70,7 +74,7 @@ VpSlot& VpSymbols::TakeSlot(uint32_t variable, const char* what, const std::stri
 void VpSymbols::DeclareInteger(const std::string& name, uint64_t value, VpStorage storage) {
     const uint32_t index = Register(name, kVpTypeInteger);
     if (storage == VpStorage::PerThread) {
-        memcpy(TakeSlot(index, "integer", name).bytes, &value, sizeof value);
+        memcpy(TakeSlot(index, name).bytes, &value, sizeof value);
         return;
     }
     const auto ref =
@@ -83,12 +87,12 @@ void VpSymbols::DeclareInteger(const std::string& name, uint64_t value, VpStorag
 }
 
 void VpSymbols::DeclareString(const std::string& name, std::string_view value) {
-    CopyText(TakeSlot(Register(name, kVpTypeString), "string", name).bytes, value);
+    CopyText(TakeSlot(Register(name, kVpTypeString), name).bytes, value);
 }
 
 uint32_t VpSymbols::AddResultString() {
     const uint32_t index = Register(kVpTypeString);
-    CopyText(TakeSlot(index, "string", "<anonymous>").bytes, "");
+    CopyText(TakeSlot(index, "<anonymous>").bytes, "");
     return index;
 }
 
@@ -125,12 +129,8 @@ void VpSymbols::DeclareBag(const std::string& name, uint64_t capacity) {
 
 void VpSymbols::DeclareAggr(const std::string& name, uint32_t numIntegers, uint32_t numStrings) {
     const uint32_t index = Register(name, VpAggrType(numIntegers, numStrings));
-    const int aggregate = VpAggrDefine(instance_.aggregates, name, static_cast<int>(numIntegers),
-                                       static_cast<int>(numStrings), false);
-    if (aggregate < 0) {
-        VpCompileError("failed to allocate space for aggregate '%s'", name.c_str());
-    }
-    DescOf(index).slot = static_cast<uint16_t>(aggregate);
+    DescOf(index).slot = VpAggrDefine(instance_.aggregates, name, static_cast<int>(numIntegers),
+                                      static_cast<int>(numStrings));
 }
 
 VpFunction* VpSymbols::DeclareFunction(const std::string& name) {

@@ -1,12 +1,12 @@
 // Programs in a Linux guest and the machine's process, connected through the device "vmci0".
 #include <gmock/gmock.h>
 
-#include <cstdio>
 #include <thread>
 
 #include "monitor/boot/testing/linuxGuest.h"
 
 using testing::HasSubstr;
+using testing::Optional;
 
 namespace {
 
@@ -34,26 +34,28 @@ TEST_F(LinuxSockets, CarryWhatIsSentEachWay) {
     EXPECT_EQ(guest.Run("guestTools vmci"), "context 4660\n");
     EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");
 
-    std::string seen;
-    std::thread client([&] {
-        const std::string command = "/usr/bin/python3 " QEV_SOURCE_DIR
-                                    "/monitor/boot/testing/vsockClient.py " +
-                                    guest.Path("vm.qev") + " 5000 16777216 2>&1";
-        FILE* const output = popen(command.c_str(), "r");
-        char line[500];
-        while (fgets(line, sizeof line, output) != nullptr) {
-            seen += line;
-        }
-        pclose(output);
-    });
+    const std::string client = "/usr/bin/python3 " QEV_SOURCE_DIR
+                               "/monitor/boot/testing/vsockClient.py " +
+                               guest.Path("vm.qev") + " ";
+    std::optional<std::string> seen;
+    std::thread listener([&] { seen = RunOnHost(client + "5000 16777216 2>&1"); });
     EXPECT_EQ(guest.Run("until guestTools echo 5000 16777216 2>/dev/null; do sleep 1; done"),
               "echoed 16777216\n");
-    client.join();
-    EXPECT_THAT(seen, HasSubstr("the same 16777216 bytes"));
-    printf("%s", seen.c_str());
+    listener.join();
+    EXPECT_THAT(seen, Optional(HasSubstr("the same 16777216 bytes")));
+
+    // Now the guest listens.
+    EXPECT_THAT(RunOnHost(client + "4000 100 connect 2>&1 || true"),
+                Optional(HasSubstr("An error occurred on vSocket")));
+    guest.Run(
+        "guestTools listen 4000 16777216 >/tmp/echo 2>&1 &\n"
+        "until grep listening /tmp/echo; do sleep 0.1; done");
+    EXPECT_THAT(RunOnHost(client + "4000 16777216 connect 2>&1"),
+                Optional(HasSubstr("the same 16777216 bytes")));
+    EXPECT_EQ(guest.Run("until grep echoed /tmp/echo; do sleep 0.1; done"), "echoed 16777216\n");
 
     // The machine comes back with its context and its listeners.
-    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend"), testing::Optional(testing::_));
+    EXPECT_THAT(guest.Ask("PowerState.InitiateSuspend"), Optional(testing::_));
     EXPECT_EQ(guest.Wait(), 0);
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}));
     EXPECT_EQ(guest.Run("guestTools vsockRpc machine.id.get"), "1 here\n");

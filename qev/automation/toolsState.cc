@@ -45,6 +45,14 @@ void VMAutomation_ToolsStatusCallback(const std::string& program, bool running) 
     }
 }
 
+void VMAutomation_ReportToolsVersion(uint32_t version) {
+    Log("%s, capabilities set, version=%u\n", __func__, version);
+    if (version != 0) {
+        vmAutomation.toolsHaveCapabilities = true;
+        VMAutomation_CompleteCapabilityWaits();
+    }
+}
+
 uint64_t VMAutomation_GetRPCTimeoutInUSecs() {
     constexpr int32_t kMost = 2'147;
     constexpr int32_t kDefault = 60;

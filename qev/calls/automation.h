@@ -24,6 +24,7 @@ bool VMAutomation_HandleCLIHLTEvent();
 // The guest's tools have started or stopped, and one of their programs has: "daemon" or "userProc".
 void VMAutomation_ReportToolsRunningState(bool running);
 void VMAutomation_ToolsStatusCallback(const std::string& program, bool running);
+void VMAutomation_ReportToolsVersion(uint32_t version);  // 0: there are none
 void VMAutomation_UnityStateCallback(bool active);  // the guest's windows are shown on the host's
 void VMAutomation_ReportResetPowerOn();             // a reset has powered the machine on again
 // Count the dialogs, during which clients' commands wait, and, with `blocking`, those that somebody

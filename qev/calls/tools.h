@@ -46,18 +46,39 @@ void Tools_SetOption(const std::string& name, const std::string& value);
 void Tools_BroadcastOption(const std::string& name);
 std::optional<std::string> Tools_GetOption(const std::string& name);
 uint32_t Tools_GetVersion();  // of those that run in the guest; 0 when unknown. Any thread.
-void ToolInstall_Cancel();    // nothing happens when they aren't being installed
-// Install the tools that belong to the guest system, or those of an image.
-enum ToolInstallBacking : int { TOOL_INSTALL_DEFAULT = 0, TOOL_INSTALL_IMAGE = 1 };
-// `result` is 0, or the number of a failure as VMAutomation_TranslateToolInstallError knows it.
-using ToolInstallDoneFn = void (*)(void* data, int result);
+
+// How an installation of the tools ends. The numbers are published.
+enum ToolInstallError : int {
+    TOOL_INSTALL_SUCCESS = 0,
+    TOOL_INSTALL_NO_IMAGE = 1,  // for the guest system
+    TOOL_INSTALL_IMAGE_INACCESSIBLE = 2,
+    TOOL_INSTALL_NO_DEVICE = 3,
+    TOOL_INSTALL_NOT_CONNECTED = 4,
+    TOOL_INSTALL_CANCELLED = 5,
+    TOOL_INSTALL_INIT_FAILED = 6,
+    TOOL_INSTALL_AUTO_NOT_SUPPORTED = 7,
+    TOOL_INSTALL_UP_TO_DATE = 8,
+    TOOL_INSTALL_GUEST_NOT_READY = 9,
+    TOOL_INSTALL_IN_PROGRESS = 10,
+    TOOL_INSTALL_BAD_SIGNATURE = 11,
+    TOOL_INSTALL_FAILED = 12,
+    TOOL_INSTALL_COPY_FAILED = 13,
+};
+// What is installed: the tools that belong to the guest system, or those of an image.
+enum ToolInstallBacking : int {
+    TOOL_INSTALL_DEFAULT = 0,
+    TOOL_INSTALL_IMAGE = 1,  // a path of the host
+    TOOL_INSTALL_URI = 2,    // "http://" or "https://"
+};
+using ToolInstallDoneFn = void (*)(void* data, int result);  // a ToolInstallError
 // `arguments` are the installer's. `done` (may be null) is called once, also for a start that
-// fails, whose result is returned.
+// fails, whose result is returned; messages that explain it are pending then.
 int ToolInstall_Begin(const std::optional<std::string>& arguments, ToolInstallDoneFn done,
                       void* data, ToolInstallBacking backing,
                       const std::optional<std::string>& path, bool upgradeOnly);
 void ToolInstall_BeginDefault();
 void ToolInstall_BeginWithImage(const std::string& path);
+void ToolInstall_Cancel();                 // nothing happens when they aren't being installed
 void Tools_SetSpecialGuestShellFolders();  // redirects the user's folders to shared ones
 
 enum GuestVarsFlags : int {
@@ -84,9 +105,10 @@ struct ToolInstallImage {
     std::string name;
     bool isURL;
 };
-bool ToolInstall_IsUsingDevice(const std::string& device);
-std::optional<ToolInstallImage> ToolInstall_GetImageForDevice(const std::string& device);
-void ToolInstall_Cancel();
+bool ToolInstall_IsActive();
+bool ToolInstall_IsActive(const std::string& device);  // and uses this drive
+// What the drive is to be connected to; empty for any other.
+std::optional<ToolInstallImage> ToolInstall_GetImagePathForDevice(const std::string& device);
 
 // The image with the tools for a guest system, below the installation's library directory, or the
 // one that `hint` names; empty when there is none. `validate`: only one with a valid signature.

@@ -8,3 +8,7 @@
 // without a device through which the guest could connect. Main thread.
 AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, void* clientData,
                                    const AsyncSocketPollParams* poll, int* error);
+// A socket that connects to a port of the guest, and calls `connected` when it has; its error
+// handler hears when it can't. Otherwise the same.
+AsyncSocket* AsyncSocketQEV_Connect(uint32_t port, AsyncSocketConnectFn connected, void* clientData,
+                                    const AsyncSocketPollParams* poll, int* error);

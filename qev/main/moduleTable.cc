@@ -161,3 +161,6 @@ std::span<const ModuleInitEntry* const> ModuleTable_InitRows() { return initTabl
 std::span<const ModulePowerOnEntry* const> ModuleTable_PowerOnRows() { return powerOnTable; }
 
 POWERON_ROW(44, "WorkerLib", WorkerLibPowerOn, WorkerLibPowerOff);
+// Keeps a place in the order of the table; there is nothing to do.
+static bool AH_PowerOn() { return true; }
+POWERON_ROW(102, "AH", AH_PowerOn, nullptr);

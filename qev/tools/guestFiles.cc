@@ -1,4 +1,5 @@
 // Copies of files between the host and the guest, through the file server of the tools.
+#include "lib/hgFileCopy/hgFileCopy.h"
 #include "qev/main/config/guestOSSettings.h"
 #include "qev/tools/toolsInt.h"
 

@@ -34,6 +34,7 @@
 #include "lib/user/msg.h"
 #include "qev/main/device/device.h"
 #include "qev/tools/toolsInt.h"
+#include "qev/tools/toolsUpgrade.h"
 #include "qev/tools/xdrBuf.h"
 #include "qev/vmdb/qevVmdb.h"
 #include "zorad/modules/GuestInfo.h"
@@ -128,6 +129,7 @@ bool TakeUptime(const char* name, std::string_view data, std::string* reply) {
     } else {
         GUEST_LOG("GuestInfo: Ignored malformed uptime from guest\n");
     }
+    Tools_RunOnMainThread([text = std::string(data)] { Tools_GuestUptimeChanged(text); });
     return PublishText(std::string(kStatsPath) + name, data, reply);
 }
 

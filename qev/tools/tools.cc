@@ -18,6 +18,7 @@
 #include "qev/main/device/device.h"
 #include "qev/main/qev.h"
 #include "qev/main/vm.h"
+#include "qev/tools/hgfs/hgfcTransportRPC.h"
 #include "qev/tools/toolsBackup.h"
 #include "qev/tools/toolsInt.h"
 #include "qev/vmdb/guestCaps.h"
@@ -102,8 +103,7 @@ constexpr char kUser[] = "toolbox-dnd";
 void ForgetService() {
     ToolsRunningStatus_ResetCapabilities();
     toolsState.tempDirectoryVersion = 0;
-    QEVVmdbGuest_SetAutoUpgradeSupported(false);
-    QEVVmdbGuest_SetAutoUpgradeVersion(0);
+    ToolsUpgrade_ServiceEnded();
     QEVVmdbGuest_SetGuestTempDirectoryVersion(0);
     VMAutomation_ReportToolsRunningState(false);
     Poll_CallbackRemoveRTime(ToolsBroadcastIPTimer, nullptr, true);
@@ -179,6 +179,7 @@ void Tools_Reset(Device*) {
 }
 
 int32_t Tools_Checkpoint(CheckpointState* state, void*) {
+    ToolsUpgrade_Checkpoint(state);
     if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_MIGRATION) {
         return CHECKPOINT_DONE;
     }
@@ -204,17 +205,19 @@ int32_t Tools_CheckpointSync(CheckpointState* state, void*) {
     const CheckpointMode mode = Checkpoint_GetMode();
     if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
         SynchronizeAfter(Checkpoint_IsResume(state) ? "resume.disk" : "restore");
-    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC &&
-               Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
-        SynchronizeAfter("continue");
+    } else if (mode == CHECKPOINT_MODE_CONTINUE_SYNC) {
+        if (Checkpoint_GetOperation(state) != CHECKPOINT_OPERATION_CHANGED_GROUPS) {
+            SynchronizeAfter("continue");
+        }
+        Tools_RunOnMainThread(HgfcTransport_ResendPostponed);  // when all have come back
     }
     return CHECKPOINT_DONE;
 }
 
 template <typename Function>
 void ForEachCommand(Function function) {
-    for (const auto& commands :
-         {toolsCapabilityCommands, toolsOptionCommands, toolsGuestRequestCommands}) {
+    for (const auto& commands : {toolsCapabilityCommands, toolsOptionCommands,
+                                 toolsGuestRequestCommands, toolsUpgradeCommands}) {
         std::ranges::for_each(commands, function);
     }
 }
@@ -224,6 +227,7 @@ void Tools_PowerOff(Device* device) {
     MainThreadWork().Flush();
     ToolsRunningStatus_ResetCapabilities();
     ToolsModules_Exit();
+    ToolsUpgrade_PowerOff();
     MainThreadWork().Flush();
     {
         const RecLockScope lock(device->lock);
@@ -282,6 +286,7 @@ bool Tools_PowerOn() {
     if (!ToolsModules_Init()) {
         return false;
     }
+    ToolsUpgrade_PowerOn();
     ToolsResetDisplayCapabilities();
     if (qevState.toolsSoftPowerOn.exchange(false)) {
         ToolsRunningStatus_RequestStateChange(
@@ -355,6 +360,9 @@ bool Tools_GetAppStatus(const std::string& application, int* status, bool* leftC
 }
 
 void Tools_AppChannelReady(const std::string& application) {
+    if (application == kService) {
+        Tools_RunOnMainThread(ToolsDeployPkg_Begin);
+    }
     if (application == kUser) {
         Tools_RunOnMainThread(Tools_SetSpecialGuestShellFolders);
     }

@@ -1,49 +1,13 @@
 // Bringing a guest to rest and letting it go, with tools that keep to the protocol and that don't.
-#include <map>
-
-#include "devices/disk/disk.h"
-#include "qev/main/testing/machineTest.h"
-#include "qev/main/testing/modules.h"
-#include "qev/main/testing/ownTree.h"
-#include "qev/tools/guestRpc.h"
-#include "qev/tools/tools.h"
 #include "qev/tools/toolsBackup.h"
+
+#include "qev/tools/testing/toolsTest.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using toolsTest::isPending;
+using toolsTest::sent;
 
-namespace {
-
-struct Sent {
-    std::string message;
-    GuestRpcDoneFn done;
-    void* data;
-};
-std::vector<Sent> sent;
-std::map<std::string, GuestRpcHandler> commands;
-bool isPending = false;
-
-}  // namespace
-
-void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
-                              GuestRpcHandler handler, void*) {
-    commands[command] = handler;
-}
-void GuestRpc_RegisterCommandEx(GuestRpcRow, const char*, const char* command,
-                                GuestRpcHandler handler, void*, const GuestRpcAccess&) {
-    commands[command] = handler;
-}
-void GuestRpc_UnregisterCommand(GuestRpcRow) {}
-GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string&, std::string_view message, uint64_t,
-                                       GuestRpcDoneFn done, void* data) {
-    sent.push_back({std::string(message), done, data});
-    return sent.size();
-}
-void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
-void GuestRpc_CancelTCLOMsg(GuestRpcMessageId) {}
-bool GuestRpc_IsPending(GuestRpcMessageId) { return isPending; }
-void QEVVmdb_LoadConfig() {}
-void VMAutomation_ReportToolsRunningState(bool) {}
 bool Tools_GetAppStatus(const std::string&, int* status, bool*) {
     *status = 1;
     return true;
@@ -51,15 +15,14 @@ bool Tools_GetAppStatus(const std::string&, int* status, bool*) {
 
 namespace {
 
-class ToolsBackup : public machineTest::Machine {
+class ToolsBackup : public toolsTest::Tools {
   protected:
     void SetUp() override {
-        Machine::SetUp();
+        Tools::SetUp();
         ASSERT_TRUE(PowerOnModule("Tools"));
         Settle();
         sent.clear();
         answers.clear();
-        isPending = false;
     }
 
     static void Take(void* name, bool writable, SnapshotError error) {
@@ -75,24 +38,9 @@ class ToolsBackup : public machineTest::Machine {
     static void End(SnapshotErrorType error = SNAPSHOT_E_SUCCESS) {
         ToolsBackup_EndQuiesce(7, {error}, Take, const_cast<char*>("end"));
     }
-    // The guest answers the last message.
-    static void Answer(GuestRpcStatus status = GUESTRPC_OK, const char* text = "") {
-        const Sent last = sent.back();
-        last.done(last.data, {GUESTRPC_ANSWERED, status, text});
-    }
     static std::string Tell(const std::string& event) {
-        std::string reply;
-        const bool ok = commands.at("vmbackup.eventSet")(nullptr, {}, event, &reply);
-        return ok ? "ok" : reply;
-    }
-    static void Settle() {
-        for (const machineTest::Timer& timer : std::exchange(machineTest::timers, {})) {
-            if (timer.delayUs == 0) {
-                timer.callback(timer.data);
-            } else {
-                machineTest::timers.push_back(timer);
-            }
-        }
+        const std::string answer = Ask("vmbackup.eventSet", event);
+        return answer == "ok " ? "ok" : answer.substr(answer.find(' ') + 1);
     }
     static void Tick() {
         const std::vector<machineTest::Timer> timers = machineTest::timers;
@@ -111,7 +59,7 @@ constexpr char kRefused[] = "Error processing event.";
 
 TEST_F(ToolsBackup, ASnapshotFindsTheGuestAtRest) {
     Start();
-    EXPECT_EQ(sent.back().message, "vmbackup.start 1");
+    EXPECT_EQ(sent.back().message, "toolbox: vmbackup.start 1");
     isPending = true;
     EXPECT_EQ(Tell("prov.snapshotCommit 0"), kRefused);
     isPending = false;  // answered, but the main thread doesn't know yet
@@ -128,7 +76,7 @@ TEST_F(ToolsBackup, ASnapshotFindsTheGuestAtRest) {
 
     EXPECT_EQ(Tell("req.manifest 0 /tmp/a"), kRefused);
     End();
-    EXPECT_EQ(sent.back().message, "vmbackup.snapshotDone");
+    EXPECT_EQ(sent.back().message, "toolbox: vmbackup.snapshotDone");
     EXPECT_EQ(Tell("req.done 0"), "ok");
     EXPECT_EQ(Tell("req.done 0"), kRefused);
     Settle();
@@ -212,12 +160,12 @@ TEST_F(ToolsBackup, TheGuestAsksForTime) {
 
 TEST_F(ToolsBackup, OptionsAreSentAsTheToolsReadThem) {
     Start(2);
-    EXPECT_EQ(sent.back().message.substr(0, 23 + 8),
+    EXPECT_EQ(sent.back().message.substr(9, 23 + 8),
               std::string("vmbackup.startWithOpts \0\0\0\x01\0\0\0\x01", 23 + 8));
-    EXPECT_EQ(sent.back().message.size(), 23 + 8 + 5 * 4 + 3 * 4u);
+    EXPECT_EQ(sent.back().message.size(), 9 + 23 + 8 + 5 * 4 + 3 * 4u);
     ToolsBackup_AppStatusChanged("daemon", 0);
     Start(3);
-    EXPECT_EQ(sent.back().message.size(), 23 + 8 + 5 * 4 + 3 * 4 + 4 * 4u);
+    EXPECT_EQ(sent.back().message.size(), 9 + 23 + 8 + 5 * 4 + 3 * 4 + 4 * 4u);
 }
 
 // A client that holds the guest at rest without a snapshot hears when the rest is lost.

@@ -9,6 +9,7 @@
 
 #include "lib/hgFileCopy/hgFileCopy.h"
 #include "qev/calls/guestRpc.h"
+#include "qev/checkpoint/checkpoint.h"
 #include "qev/tools/guestRpc.h"
 #include "qev/tools/tools.h"
 
@@ -48,6 +49,7 @@ struct ToolsCommand {
 extern const std::span<const ToolsCommand> toolsCapabilityCommands;
 extern const std::span<const ToolsCommand> toolsOptionCommands;
 extern const std::span<const ToolsCommand> toolsGuestRequestCommands;
+extern const std::span<const ToolsCommand> toolsUpgradeCommands;
 
 // For handlers: the reply of a refusal.
 inline bool ToolsRefuse(std::string* reply, const char* reason) {
@@ -62,7 +64,7 @@ void ToolsSaveConfig();
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller);
 
 // For copies between the host and the guest (lib/hgFileCopy): the way to the file server of an
-// application, and the flags with the one that the guest system needs.
+// application (hgfs/hgfcTransportRPC.h), and the flags with the one that the guest system needs.
 HGFileCopyTransport ToolsGetFileTransport(const std::string& application);
 uint32_t ToolsGetCopyFlags(uint32_t flags);
 
@@ -73,3 +75,17 @@ void ToolsResetDisplayCapabilities();
 void ToolsClearAllCapabilities();  // the tools don't run
 void ToolsRunningStatus_ResetCapabilities();
 void ToolsRunningStatus_LogHeartbeat(const char* label);
+
+// toolsUpgrade.cc
+void ToolsUpgrade_PowerOn();
+void ToolsUpgrade_PowerOff();
+void ToolsUpgrade_Checkpoint(CheckpointState* checkpoint);
+void ToolsUpgrade_ServiceEnded();             // nobody is there to upgrade the tools
+bool ToolsUpgrade_SetPolicy(int32_t policy);  // a ToolsFields::UpgradePolicy. False with a message.
+void ToolsUpgrade_RefreshStatus();            // the host has other tools now
+
+// deployPkg.cc
+void ToolsDeployPkg_Begin();  // the tools' service can be reached. Main thread.
+// For the next power-on; nothing for none. A key would be that of an encrypted package.
+bool ToolsDeployPkg_SetPendingPackage(Device* device, const std::optional<std::string>& name,
+                                      const std::optional<std::string>& keyId);

@@ -344,6 +344,16 @@ const ZoradVTable_Tools _zoradvtable_Tools = {
                                   return SetScript<&ToolsFields::beforePowerOff>(
                                       "toolScripts.beforePowerOff", on);
                               }},
+    .SetPendingPackage = {.sync = ToolsDeployPkg_SetPendingPackage},
+    .SetUpgradePolicy = {.sync =
+                             [](Device*, ToolsFields::UpgradePolicy policy) {
+                                 return ToolsUpgrade_SetPolicy(policy);
+                             }},
+    .RefreshVersionStatus = {.sync =
+                                 [](Device*) {
+                                     ToolsUpgrade_RefreshStatus();
+                                     return true;
+                                 }},
 };
 
 std::optional<bool> ToolsParseBool(const std::string& value, const char* caller) {

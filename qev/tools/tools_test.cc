@@ -1,15 +1,10 @@
 // The tools' module as their programs meet it: options, capabilities, soft power operations.
-#include <map>
 #include <random>
 
-#include "qev/calls/automation.h"
+#include "devices/crosstalk/vmci.h"
 #include "qev/calls/screen.h"
 #include "qev/main/qev.h"
-#include "qev/main/testing/machineTest.h"
-#include "qev/main/testing/modules.h"
-#include "qev/main/testing/ownTree.h"
-#include "qev/tools/guestRpc.h"
-#include "qev/tools/tools.h"
+#include "qev/tools/testing/toolsTest.h"
 #include "vmcore/time/vmTime.h"
 #include "zorad/modules/GuestStats.h"
 #include "zorad/modules/Tools.h"
@@ -19,40 +14,27 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
+using toolsTest::commands;
+using toolsTest::Sent;
+using toolsTest::sent;
 
 namespace {
 
-struct Sent {
-    std::string message;
-    GuestRpcDoneFn done;
-    void* data;
-};
-std::vector<Sent> sent;
-std::map<std::string, GuestRpcHandler> commands;
 std::vector<std::string> hard;  // power operations without the guest
 int64_t virtualUs = 0;
+VMCIDatagramFn takeServer;
 
 }  // namespace
 
-void GuestRpc_RegisterCommand(GuestRpcRow, const char*, const char* command,
-                              GuestRpcHandler handler, void*) {
-    commands[command] = handler;
-}
-void GuestRpc_RegisterCommandEx(GuestRpcRow, const char*, const char* command,
-                                GuestRpcHandler handler, void*, const GuestRpcAccess&) {
-    commands[command] = handler;
-}
-void GuestRpc_UnregisterCommand(GuestRpcRow) {}
-GuestRpcMessageId GuestRpc_SendTCLOMsg(const std::string& application, std::string_view message,
-                                       uint64_t, GuestRpcDoneFn done, void* data) {
-    sent.push_back({application + ": " + std::string(message), done, data});
-    return sent.size();
-}
-void GuestRpc_BroadcastTCLOMsg(std::string_view) {}
-bool GuestRpc_CancelTCLOMsgByPrefix(const std::string&, std::string_view) { return false; }
 int64_t VmTime_ReadVirtualTime() { return virtualUs; }
-void VMAutomation_ReportToolsRunningState(bool) {}
-void QEVVmdb_LoadConfig() {}
+bool VMCIDevice_IsPresent() { return true; }
+int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handler, void*,
+                                        VMCIHandle* handle) {
+    takeServer = resource == 14 ? handler : takeServer;
+    *handle = {kVMCIHostContext, resource};
+    return VMCI_SUCCESS;
+}
+int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
 void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
 bool QEVRequestPowerOff() {
@@ -66,35 +48,11 @@ bool QEVRequestReset() {
 
 namespace {
 
-class Tools : public machineTest::Machine {
+class Tools : public toolsTest::Tools {
   protected:
     void SetUp() override {
-        Machine::SetUp();
-        sent.clear();
+        toolsTest::Tools::SetUp();
         hard.clear();
-    }
-    // The program at the other end: "ok TEXT" or "failed TEXT".
-    static std::string Ask(const std::string& command, const std::string& arguments) {
-        std::string reply;
-        const bool ok = commands.at(command)(nullptr, {}, arguments, &reply);
-        return (ok ? "ok " : "failed ") + reply;
-    }
-    static std::vector<std::string> TakeSent() {
-        std::vector<std::string> messages;
-        for (const Sent& message : std::exchange(sent, {})) {
-            messages.push_back(message.message);
-        }
-        return messages;
-    }
-    // Runs what was left for the main thread, but no timers.
-    static void Settle() {
-        for (const machineTest::Timer& timer : std::exchange(machineTest::timers, {})) {
-            if (timer.delayUs == 0) {
-                timer.callback(timer.data);
-            } else {
-                machineTest::timers.push_back(timer);
-            }
-        }
     }
     static void StartTools() {
         ToolsRunningStatus_NoteActivity();
@@ -279,6 +237,28 @@ TEST_F(Tools, WindowContentsAreAssembled) {
     ASSERT_EQ(Vmdb_GetNextSibling(context.get(), scheme, &scheme), VMDB_SUCCESS);
     EXPECT_GE(Vmdb_CountArrayElements(context.get(), scheme + "handlerList/#", &stored), 0);
     EXPECT_EQ(stored, 256);
+}
+
+TEST_F(Tools, TheGuestsWindowServerIsPublished) {
+    ASSERT_TRUE(PowerOnModule("Tools"));
+    const std::string message = "\0\0\0\1\0\0\0\1\0\0\0\2\0\0\0\3ab\xC3\0\0\0\x0F\xA0"s;
+    const auto send = [](const std::string& text) {
+        return takeServer(
+            nullptr, {.payload = {reinterpret_cast<const uint8_t*>(text.data()), text.size()}});
+    };
+    EXPECT_EQ(send(message), VMCI_ERROR_NOT_INITIALIZED);  // no UTF-8
+    std::string valid = message;
+    valid[18] = 'c';
+    EXPECT_EQ(send(valid.substr(0, 20)), VMCI_ERROR_NOT_INITIALIZED);
+    EXPECT_EQ(send(valid), static_cast<int32_t>(24 + valid.size()));
+    Settle();
+    std::string address;
+    int32_t port = 0;
+    const std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    EXPECT_GE(Vmdb_Get(context.get(), "qev/unity/pbrpcServer/address", &address), 0);
+    EXPECT_GE(Vmdb_GetInt(context.get(), "qev/unity/pbrpcServer/port", &port), 0);
+    EXPECT_EQ(address, "abc");
+    EXPECT_EQ(port, 4000);
 }
 
 // Whatever the guest sends is answered.

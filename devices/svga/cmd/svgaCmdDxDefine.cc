@@ -100,37 +100,18 @@ SVGACmdStatus DefineBlendState(const BlendState& c) {
 
 struct DepthStencilState {
     uint32_t id;
-    std::array<uint32_t, 4> entry;  // a SVGADXDepthStencilEntry
+    SVGADXDepthStencilEntry entry;
 };
 SVGACmdStatus DefineDepthStencilState(const DepthStencilState& c) {
-    SVGADXDepthStencilEntry entry;
-    memcpy(static_cast<void*>(&entry), &c.entry, sizeof entry);
-    return Define(SVGA_COTABLE_DEPTHSTENCIL, c.id, entry);
+    return Define(SVGA_COTABLE_DEPTHSTENCIL, c.id, c.entry);
 }
 
 struct RasterizerState {
     uint32_t id;
-    uint8_t fillMode;
-    uint8_t cullMode;
-    uint8_t frontCounterClockwise;
-    uint8_t provokingVertexLast;
-    int32_t depthBias;
-    float depthBiasClamp;
-    float slopeScaledDepthBias;
-    uint8_t depthClipEnable;
-    uint8_t scissorEnable;
-    uint8_t multisampleEnable;
-    uint8_t antialiasedLineEnable;
-    float lineWidth;
-    uint8_t lineStippleEnable;
-    uint8_t lineStippleFactor;
-    uint16_t lineStipplePattern;
+    MKSRenderRasterizerState state;
 };
-static_assert(sizeof(RasterizerState) == 32);
 SVGACmdStatus DefineRasterizerState(const RasterizerState& c) {
-    SVGADXRasterizerStateEntry entry;
-    memcpy(static_cast<void*>(&entry), &c.fillMode, sizeof c - offsetof(RasterizerState, fillMode));
-    return Define(SVGA_COTABLE_RASTERIZERSTATE, c.id, entry);
+    return Define(SVGA_COTABLE_RASTERIZERSTATE, c.id, SVGADXRasterizerStateEntry{.state = c.state});
 }
 
 struct Sampler {
@@ -253,15 +234,6 @@ SVGACmdStatus CondBindAll(const CondBindAllShaders& c) {
                        [&](const SVGADXShaderEntry& entry) { return entry.mobid == c.oldMobid; });
 }
 
-// Views for unordered access belong to shader model 5, which the adapter doesn't offer.
-constexpr SVGACmdRow NotOffered(uint16_t id, uint16_t words) {
-    return {.id = id,
-            .needs = SVGACmdNeeds::Never,
-            .fixedWords = words,
-            .countMore = nullptr,
-            .run = nullptr};
-}
-
 constexpr SVGACmdNeeds kDX = SVGACmdNeeds::DXContext;
 constexpr SVGACmdRow kRows[] = {
     SVGACmd_ExactRow<DefineView<SVGA_COTABLE_SRVIEW, 4, 4>>(1185, kDX),
@@ -287,12 +259,6 @@ constexpr SVGACmdRow kRows[] = {
     SVGACmd_ExactRow<Destroy<SVGA_COTABLE_STREAMOUTPUT>>(1205, kDX),
     SVGACmd_ExactRow<BindAll>(1217, kDX),
     SVGACmd_ExactRow<CondBindAll>(1226, kDX),
-    NotOffered(1245, 9),
-    NotOffered(1246, 1),
-    NotOffered(1247, 5),
-    NotOffered(1248, 5),
-    NotOffered(1250, 1),
-    NotOffered(1258, 2),
 };
 const SVGACmdRows rows(kRows);
 

@@ -45,7 +45,6 @@ class Guest : public svgaGuest::Guest {
 
 }  // namespace svga3dGuest
 
-// In place of the adapter's own and of the renderers' registry.
-bool SVGA3d_IsBuilt() { return true; }
+// In place of the renderers' registry.
 const SVGA3dRendererLimits& RenderMain_GetFullLimits() { return svga3dGuest::limits; }
 void RenderMain_SetWant3D(bool) {}

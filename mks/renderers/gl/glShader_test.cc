@@ -1,8 +1,6 @@
 // The guest's shaders on GL give the pixels that the interpreter gives.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "mks/lib/vmgi/testing/shaderCases.h"
@@ -139,24 +137,12 @@ class Drawer {
         for (size_t i = 0; i < maps.size(); i++) {
             mksRenderOps.active.MapImage({targets_[i], 0, 0}, MKS_MAP_READ, &maps[i]);
         }
-        for (const ShaderCaseResult& result : test_.results) {
+        ShaderCases_CompareResults(test_, [&](uint32_t target, uint32_t x, uint32_t y) {
             VMGIFloats color;
-            memcpy(color.data(),
-                   maps[result.target].data + result.y * maps[result.target].rowPitch +
-                       result.x * sizeof color,
+            memcpy(color.data(), maps[target].data + y * maps[target].rowPitch + x * sizeof color,
                    sizeof color);
-            for (size_t i = 0; i < 4; i++) {
-                const float expected = result.color[i];
-                const float drawn =
-                    result.bytes ? std::clamp(color[i], 0.0F, 1.0F) * 255 : color[i];
-                const float tolerance = result.bytes ? static_cast<float>(test_.tolerance) + 0.5F
-                                                     : (test_.tolerance > 1 ? 10.0F : 1.0F) *
-                                                           (0.001F * std::fabs(expected) + 0.001F);
-                ASSERT_NEAR(drawn, expected, tolerance)
-                    << (result.bytes ? "pixel" : "value") << result.target << " " << result.x << " "
-                    << result.y << ", channel " << i;
-            }
-        }
+            return color;
+        });
         for (MKSRenderImageMap& map : maps) {
             mksRenderOps.active.UnmapImage(&map);
         }
@@ -192,73 +178,29 @@ class Drawer {
             {VMGI_PROGRAM_VERTEX, &settings.vertex.state},
             {VMGI_PROGRAM_PIXEL, &settings.pixel.state}};
         for (const auto& [kind, state] : stages) {
-            for (uint32_t unit = 0; unit < 4; unit++) {
-                const auto found = state->samplers.find(unit);
-                const VMGITestSampler sampler =
-                    found == state->samplers.end() ? VMGITestSampler() : found->second;
-                MKSRenderSamplerState guest = {};
-                guest.filter = sampler.linear ? 0x15 : 0;
-                guest.addressU = guest.addressV = guest.addressW =
-                    std::array<uint8_t, 4>{1, 2, 3, 4}[static_cast<size_t>(sampler.address)];
-                guest.borderColor = sampler.border;
-                guest.maxLOD = sampler.useLevels ? 1000 : 0;
-                guest.comparisonFunc = 8;
-                for (const ShaderCaseRow& row : settings.others) {
-                    if (row.size() > 2 && row[row.size() - 2] == "compare") {
-                        guest.filter |= 0x80;
-                        guest.comparisonFunc = 4;  // less or equal
-                    }
-                }
-                state_.stages[kind].samplerIds[unit] =
-                    mksRenderOps.active.DXDefineSamplerState(guest);
+            for (uint32_t unit = 0; unit < kGLCaseSamplers; unit++) {
+                state_.stages[kind].samplerIds[unit] = mksRenderOps.active.DXDefineSamplerState(
+                    GLCase_GetSampler(settings, *state, unit));
             }
         }
     }
 
     // A float4 for each of the vertex shader's inputs.
     uint32_t SetVertices(const ShaderCaseDraw& draw) {
-        std::vector<VMGIFloats> data;
+        const ShaderCaseVertices vertices = ShaderCases_MakeVertices(test_, draw);
         std::vector<MKSRenderInputElement> elements;
-        const uint32_t count = draw.point ? 1 : 4;
-        for (const ShaderCaseSignature& row : draw.settings->vertex.signature) {
-            if (row.input && !row.name.starts_with("sv_vertexid")) {
-                elements.push_back({0, static_cast<uint32_t>(elements.size() * sizeof(VMGIFloats)),
-                                    SVGA3D_R32G32B32A32_FLOAT, 0, 0, row.reg});
-            }
-        }
-        for (uint32_t i = 0; i < count; i++) {
-            const float x = draw.place[(i & 1) != 0 ? 2 : 0];
-            const float y = draw.place[(i & 2) != 0 ? 3 : 1];
-            for (const ShaderCaseSignature& row : draw.settings->vertex.signature) {
-                if (!row.input || row.name.starts_with("sv_vertexid")) {
-                    continue;
-                }
-                VMGIFloats value{0, 0, 0, 1};
-                if (row.name.starts_with("position") && draw.point) {
-                    value = {draw.place[0], draw.place[1], draw.place[2], 1};
-                } else if (row.name.starts_with("position")) {
-                    value = {2 * x / static_cast<float>(test_.width) - 1,
-                             1 - 2 * y / static_cast<float>(test_.height), draw.place[4], 1};
-                } else if (const auto input = draw.inputs.find(row.name);
-                           input != draw.inputs.end()) {
-                    for (size_t c = 0; c < 4; c++) {
-                        value[c] = input->second.value[c] +
-                                   input->second.perX[c] * (x - draw.place[0]) +
-                                   input->second.perY[c] * (y - draw.place[1]);
-                    }
-                } else if (row.name == "color0") {
-                    value = {1, 1, 1, 1};
-                }
-                data.push_back(value);
-            }
+        for (const uint32_t reg : vertices.inputs) {
+            elements.push_back({0, static_cast<uint32_t>(elements.size() * sizeof(VMGIFloats)),
+                                SVGA3D_R32G32B32A32_FLOAT, 0, 0, reg});
         }
         state_.elementLayoutId = mksRenderOps.active.DXDefineElementLayout(elements);
-        if (!data.empty()) {
+        if (!vertices.values.empty()) {
             state_.vertexBuffers[0] = {
-                DefineBuffer(data.data(), data.size() * sizeof data[0], MKS_SURFACE_VERTEX_BUFFER),
-                static_cast<uint32_t>(elements.size() * sizeof data[0]), 0};
+                DefineBuffer(vertices.values.data(), vertices.values.size() * sizeof(VMGIFloats),
+                             MKS_SURFACE_VERTEX_BUFFER),
+                static_cast<uint32_t>(elements.size() * sizeof(VMGIFloats)), 0};
         }
-        return count;
+        return vertices.count;
     }
 
     const ShaderCase& test_;

@@ -636,10 +636,12 @@ const MKSRenderOpsTable checkingRenderOps = {
                           const MKSRenderBox& dstBox) { ExpectBoxes(src, dst, srcBox, dstBox); },
     .LogicOpsClearTypeBlend =
         [](const MKSRenderImageId& tmp, const MKSRenderImageId& dst, const MKSRenderImageId& gamma,
-           const MKSRenderImageId& alpha, int32_t, uint32_t, uint32_t, const miPoint&,
+           const MKSRenderImageId& alpha, int32_t gammaIndex, uint32_t, uint32_t, const miPoint&,
            std::span<const MKSRenderBox> boxes) {
             Expect(tmp);
-            Expect(gamma);
+            if (gammaIndex >= 0) {
+                Expect(gamma);
+            }
             Expect(alpha);
             for (const MKSRenderBox& box : boxes) {
                 Expect(dst, box);
@@ -737,6 +739,15 @@ const MKSRenderOpsTable checkingRenderOps = {
                                  uint64_t{blocks.height - 1} * srcPitch +
                                  uint64_t{blocks.width} * info.bytesPerBlock;
             EXPECT_RULE(end <= buffer.extent.width);
+            MKSRenderImageMap pixels;
+            pixels.format = info.id;
+            pixels.extent = {dstBox.width, dstBox.height, dstBox.depth};
+            pixels.rowPitch = srcPitch;
+            pixels.slicePitch = srcSlicePitch;
+            pixels.data = renderer.surfaces[src].data + srcOffset;
+            Generic::WriteSurfaceBox(
+                pixels, dst, 0,
+                {dstBox.x, dstBox.y, dstBox.z, dstBox.width, dstBox.height, dstBox.depth, 0, 0, 0});
         },
     .DXPredTransferFromBuffer =
         [](uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty, uint32_t src,

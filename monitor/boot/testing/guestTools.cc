@@ -8,6 +8,7 @@
 //     guestTools vmci                      asks the machine for its context by a datagram
 //     guestTools vmciNoise COUNT SEED      random datagrams, and queues with random indexes
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
+//     guestTools listen PORT BYTES         the same when the machine has connected
 //     guestTools vsockRpc COMMAND          as rpc, over a socket
 //     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
 //     guestTools hgfs put CHANNEL FROM TO  and into one
@@ -16,9 +17,10 @@
 //
 // CHANNEL is "rpc" or "vmci".
 //
-// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest.
-// It asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
-// /tmp/snapshotDone with their UUIDs.
+// The service gives the machine all files of the guest. Before a snapshot it runs /tmp/quiesce, if
+// there is one, and says that all is at rest. It asks for the snapshot's disks if /tmp/wantsDisks
+// exists. When it hears of the snapshot it runs /tmp/snapshotDone with their UUIDs, and names
+// /tmp/manifest if that is there.
 //
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
 // (after 8 seconds). A machine that asks for the programs that it has started hears
@@ -43,6 +45,7 @@
 #include <string_view>
 #include <vector>
 
+#include "monitor/boot/testing/guestFiles.h"
 #include "monitor/boot/testing/guestHgfs.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
@@ -323,6 +326,9 @@ Reaction Quiesce() {
 Reaction EndQuiesce(std::string_view uuids) {
     return {"OK ", [=, arguments = std::string(uuids)] {
                 RunScript("/tmp/snapshotDone", arguments);
+                if (access("/tmp/manifest", F_OK) == 0) {
+                    TellBackup("req.manifest 0 /tmp/manifest");
+                }
                 TellBackup("req.done 0");
             }};
 }
@@ -359,6 +365,9 @@ Reaction React(const std::string& application, std::string_view message) {
         const size_t end = message.find('"', kRelay.size());
         return {"OK " + Obey(std::string(message.substr(kRelay.size(), end - kRelay.size())),
                              message.substr(std::min(end + 2, message.size())))};
+    }
+    if (command == "f") {
+        return {"OK " + ServeFiles(message.substr(2))};
     }
     if (command == "vmbackup.start" || command == "vmbackup.startWithOpts") {
         return Quiesce();
@@ -551,7 +560,8 @@ int MakeNoise(int count, uint32_t seed) {
 
 // ---- VMCI --------------------------------------------------------------------------------------
 
-int Echo(uint32_t port, size_t bytes) {
+template <typename Port>
+int Echo(Port port, size_t bytes) {
     guestVMCI::VMCIDevice device;
     guestVMCI::Socket socket(&device, port);
     std::vector<uint8_t> buffer(65'536);  // the client sends multiples of it
@@ -688,6 +698,10 @@ int main(int argc, char** argv) {
     }
     if (mode == "echo" && argc > 3) {
         return Echo(static_cast<uint32_t>(atoi(argv[2])), strtoul(argv[3], nullptr, 10));
+    }
+    if (mode == "listen" && argc > 3) {
+        return Echo(guestVMCI::Listen{static_cast<uint32_t>(atoi(argv[2]))},
+                    strtoul(argv[3], nullptr, 10));
     }
     if (mode == "vsockRpc" && argc > 2) {
         return AskOverSocket(arguments[1]);

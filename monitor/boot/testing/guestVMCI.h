@@ -3,6 +3,7 @@
 //     VMCIDevice device;               aborts with a message when the guest has none
 //     device.Send(0, 1, {})            the result of a datagram to a resource of the machine
 //     Socket socket(&device, 976);     connects to a port of the machine
+//     Socket socket(&device, Listen{4000});   waits until the machine connects to this port
 //
 // The program has the ports (iopl) and runs as root. Queues are locked pages, whose addresses
 // /proc/self/pagemap tells.
@@ -211,23 +212,30 @@ class Queues {
     uint8_t* const memory_;
 };
 
+struct Listen {
+    uint32_t port;
+};
+
 class Socket {
   public:
     Socket(VMCIDevice* device, uint32_t port, size_t size = 262'144)
-        : device_(device), port_(port), queues_(size) {
-        enum { REQUEST2 = 11, NEGOTIATE2 = 12, OFFER = 3, ATTACH = 4 };
+        : device_(device), ownPort_(kClientPort), port_(port), queues_(size) {
         const auto context = static_cast<uint32_t>(device->Send(0, 1, {}));
-        handle_ = uint64_t{kOwnPort} << 32 | context;
-        Send(REQUEST2, size, 1);
-        if (Await() != NEGOTIATE2 || device->Send(0, 10, queues_.AllocRequest(handle_)) != 0) {
-            fprintf(stderr, "refused\n");
-            exit(1);
-        }
-        Send(OFFER, handle_);
-        if (Await() != ATTACH) {
-            fprintf(stderr, "not attached\n");
-            exit(1);
-        }
+        handle_ = uint64_t{ownPort_} << 32 | context;
+        Send(kRequest2, size, 1);
+        Expect(kNegotiate2);
+        Allocate();
+        Send(kOffer, handle_);
+        Expect(kAttach);
+    }
+    Socket(VMCIDevice* device, Listen listen, size_t size = 65'536)
+        : device_(device), ownPort_(listen.port), queues_(size) {
+        fprintf(stderr, "listening\n");
+        port_ = Get<uint32_t>(Expect(kRequest2), 4);
+        Send(kNegotiate2, size, 1);
+        handle_ = Get<uint64_t>(Expect(kOffer), 16);
+        Allocate();
+        Send(kAttach, handle_);
     }
     ~Socket() {
         constexpr int kReset = 7;
@@ -272,8 +280,16 @@ class Socket {
     }
 
   private:
-    static constexpr uint32_t kOwnPort = 1000;  // of the guest's administrator
-    static constexpr int kWrote = 5, kRead = 6;
+    static constexpr uint32_t kClientPort = 1000;  // of the guest's administrator
+    static constexpr int kOffer = 3, kAttach = 4, kWrote = 5, kRead = 6, kRequest2 = 11,
+                         kNegotiate2 = 12;
+
+    void Allocate() {
+        if (device_->Send(0, 10, queues_.AllocRequest(handle_)) != 0) {
+            fprintf(stderr, "no queues\n");
+            exit(1);
+        }
+    }
 
     Bytes DetachRequest() const {
         Bytes request;
@@ -283,20 +299,24 @@ class Socket {
     void Send(int type, uint64_t argument, uint16_t protocols = 0) {
         Bytes packet = {1, static_cast<uint8_t>(type)};
         Append(&packet, protocols);
-        Append(&packet, kOwnPort);
+        Append(&packet, ownPort_);
         Append(&packet, port_);
         Append(&packet, 0);
         Append(&packet, argument);
         Append<uint64_t>(&packet, 0);
         device_->Send(0, 15, packet);
     }
-    // The next packet's type.
-    int Await() {
+    // The next packet, which must be of this type.
+    Bytes Expect(int type) {
         Datagram datagram;
         while (!device_->Receive(&datagram)) {
             usleep(100);
         }
-        return datagram.payload.size() < 2 ? -1 : datagram.payload[1];
+        if (datagram.payload.size() < 2 || datagram.payload[1] != type) {
+            fprintf(stderr, "refused\n");
+            exit(1);
+        }
+        return datagram.payload;
     }
     void Poll() {
         enum { RESET = 7, SHUTDOWN = 8 };
@@ -309,7 +329,8 @@ class Socket {
     }
 
     VMCIDevice* const device_;
-    const uint32_t port_;
+    const uint32_t ownPort_;
+    uint32_t port_ = 0;  // the machine's
     Queues queues_;
     uint64_t handle_ = 0;
     bool isClosed_ = false;

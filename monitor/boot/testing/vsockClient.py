@@ -1,7 +1,8 @@
 #!/usr/bin/python3
 """A management client that talks with a program in the guest through the module VSock.
 
-    vsockClient.py MACHINE PORT BYTES    sends so many random bytes and expects them back
+    vsockClient.py MACHINE PORT BYTES           sends so many random bytes and expects them back
+    vsockClient.py MACHINE PORT BYTES connect   the same with a program that listens
 """
 import os
 import sys
@@ -32,8 +33,11 @@ def main():
         fields = check(talk.send(client.GET_FIELDS, "VSock"))
         return messages.VSock.FromString(fields.data).sockets
 
-    check(call("Listen", port=port))
-    print("listening", flush=True)
+    if sys.argv[4:] == ["connect"]:
+        check(call("Connect", port=port))
+    else:
+        check(call("Listen", port=port))
+        print("listening", flush=True)
     connected = []
     while not connected:
         time.sleep(0.1)

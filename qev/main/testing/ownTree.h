@@ -2,6 +2,8 @@
 // process's. Included by one source.
 #pragma once
 
+#include <memory>
+
 #include "lib/panic/panic.h"
 #include "lib/vmdb/vmdb.h"
 #include "lib/vmdbschema/vmSchema.h"
@@ -18,4 +20,11 @@ std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtx() {
     VERIFY(Vmdb_SetCurrentPath(context.get(), QEVVmdb_GetVmPath()) >= 0);
     return context;
 }
-std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxWithCallbacks() { return QEVVmdb_AllocCtx(); }
+
+// Callbacks are called where a test has chosen a poll loop for them (lib/vmdbpoll/onPoll.h).
+inline std::shared_ptr<VmdbOnPoll> ownTreePoll;
+std::unique_ptr<VmdbCtx> QEVVmdb_AllocCtxWithCallbacks() {
+    std::unique_ptr<VmdbCtx> context = QEVVmdb_AllocCtx();
+    VERIFY(Vmdb_SetCtxPoll(context.get(), ownTreePoll) >= 0);
+    return context;
+}

@@ -685,8 +685,14 @@ void ShaderCases_Check(const ShaderCase& test, const ShaderCaseTranslate& transl
         }
         renderer.Draw(draw, &programs);
     }
+    ShaderCases_CompareResults(test, [&](uint32_t target, uint32_t x, uint32_t y) {
+        return renderer.Color(target, x, y);
+    });
+}
+
+void ShaderCases_CompareResults(const ShaderCase& test, const ShaderCaseReadPixel& read) {
     for (const ShaderCaseResult& result : test.results) {
-        const VMGIFloats& color = renderer.Color(result.target, result.x, result.y);
+        const VMGIFloats color = read(result.target, result.x, result.y);
         for (size_t i = 0; i < 4; i++) {
             const float expected = result.color[i];
             const float drawn = result.bytes ? std::clamp(color[i], 0.0f, 1.0f) * 255.0f : color[i];
@@ -697,6 +703,40 @@ void ShaderCases_Check(const ShaderCase& test, const ShaderCaseTranslate& transl
                 << result.y << ", channel " << i;
         }
     }
+}
+
+ShaderCaseVertices ShaderCases_MakeVertices(const ShaderCase& test, const ShaderCaseDraw& draw) {
+    ShaderCaseVertices result = {.inputs = {}, .values = {}, .count = draw.point ? 1u : 4u};
+    std::vector<std::string> names;
+    for (const ShaderCaseSignature& row : draw.settings->vertex.signature) {
+        if (row.input && !row.name.starts_with("sv_vertexid")) {
+            result.inputs.push_back(row.reg);
+            names.push_back(row.name);
+        }
+    }
+    for (uint32_t i = 0; i < result.count; i++) {
+        const float x = draw.place[(i & 1) != 0 ? 2 : 0];
+        const float y = draw.place[(i & 2) != 0 ? 3 : 1];
+        for (const std::string& name : names) {
+            VMGIFloats value{0, 0, 0, 1};
+            if (name.starts_with("position") && draw.point) {
+                value = {draw.place[0], draw.place[1], draw.place[2], 1};
+            } else if (name.starts_with("position")) {
+                value = {2 * x / static_cast<float>(test.width) - 1,
+                         1 - 2 * y / static_cast<float>(test.height), draw.place[4], 1};
+            } else if (const auto input = draw.inputs.find(name); input != draw.inputs.end()) {
+                for (size_t c = 0; c < 4; c++) {
+                    value[c] = input->second.value[c] +
+                               input->second.perX[c] * (x - draw.place[0]) +
+                               input->second.perY[c] * (y - draw.place[1]);
+                }
+            } else if (name == "color0") {
+                value = {1, 1, 1, 1};
+            }
+            result.values.push_back(value);
+        }
+    }
+    return result;
 }
 
 std::shared_ptr<VMGIInterpreter> ShaderCases_PlainVertexProgram() {

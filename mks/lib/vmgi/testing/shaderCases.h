@@ -111,6 +111,19 @@ using ShaderCaseTranslate = std::function<ShaderCasePrograms(const ShaderCaseDra
 // Draws the case and compares its results; a difference or an error fails the test.
 void ShaderCases_Check(const ShaderCase& test, const ShaderCaseTranslate& translate);
 
+// For other ways to draw a case. Reads a target's pixel, not clamped.
+using ShaderCaseReadPixel = std::function<VMGIFloats(uint32_t target, uint32_t x, uint32_t y)>;
+void ShaderCases_CompareResults(const ShaderCase& test, const ShaderCaseReadPixel& read);
+
+// The vertices of a DX case's draw: a strip for a quad, or one for a point. Each has a vector for
+// every input of the vertex shader, in the order of their registers in `inputs`.
+struct ShaderCaseVertices {
+    std::vector<uint32_t> inputs;
+    std::vector<VMGIFloats> values;
+    uint32_t count;
+};
+ShaderCaseVertices ShaderCases_MakeVertices(const ShaderCase& test, const ShaderCaseDraw& draw);
+
 // Hands the position, both colours and four texture coordinates on: for pixel shaders of cases
 // without a vertex shader.
 std::shared_ptr<VMGIInterpreter> ShaderCases_PlainVertexProgram();

@@ -100,3 +100,28 @@ GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseF
     }
     return {sid, laidOut.format};
 }
+
+MKSRenderSamplerState GLCase_GetSampler(const ShaderCaseSettings& settings,
+                                        const VMGITestState& state, uint32_t unit) {
+    constexpr uint32_t kLinear = 0x15;
+    constexpr uint32_t kCompare = 0x80;
+    constexpr uint8_t kLessEqual = 4;
+    constexpr uint8_t kAlways = 8;
+    const auto found = state.samplers.find(unit);
+    const VMGITestSampler sampler =
+        found == state.samplers.end() ? VMGITestSampler() : found->second;
+    MKSRenderSamplerState result = {};
+    result.filter = sampler.linear ? kLinear : 0;
+    result.addressU = result.addressV = result.addressW =
+        std::array<uint8_t, 4>{1, 2, 3, 4}[static_cast<size_t>(sampler.address)];
+    result.borderColor = sampler.border;
+    result.maxLOD = sampler.useLevels ? 1000 : 0;
+    result.comparisonFunc = kAlways;
+    for (const ShaderCaseRow& row : settings.others) {
+        if (row.size() > 2 && row[row.size() - 2] == "compare") {
+            result.filter |= kCompare;
+            result.comparisonFunc = kLessEqual;
+        }
+    }
+    return result;
+}

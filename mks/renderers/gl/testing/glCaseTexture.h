@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "lib/svga/svga3dRegion.h"
-#include "mks/lib/vmgi/testing/vmgiInterpreter.h"
+#include "mks/lib/vmgi/testing/shaderCases.h"
+#include "mks/renderers/mksRenderTypes.h"
 
 // What a texture can be. One of 8 bits a channel, where all texels allow it, is of more use: GL has
 // several ways to keep it.
@@ -37,3 +38,8 @@ GLCaseSurface GLCase_DefineTexture(const VMGITestTexture& texture, const GLCaseF
 
 // A buffer with these contents.
 uint32_t GLCase_DefineBuffer(std::span<const std::byte> contents, uint16_t flags);
+
+// The sampler of a unit in a DX case; `state` is that of the stage.
+inline constexpr uint32_t kGLCaseSamplers = 4;  // in use
+MKSRenderSamplerState GLCase_GetSampler(const ShaderCaseSettings& settings,
+                                        const VMGITestState& state, uint32_t unit);

@@ -1,0 +1,78 @@
+// Probe scripts that a client loads while Linux runs.
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <regex>
+#include <sstream>
+
+#include "monitor/boot/testing/linuxGuest.h"
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class LinuxProbes : public testing::Test {
+  protected:
+    void SetUp() override {
+        SKIP_WITHOUT_LINUX();
+        if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
+    }
+    static std::string Output(const LinuxGuest& guest) {
+        std::stringstream text;
+        text << std::ifstream(guest.Path("vprobe.out")).rdbuf();
+        return text.str();
+    }
+};
+
+TEST_F(LinuxProbes, CountWhatTheGuestDoes) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + "vprobe.enable = TRUE\n");
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
+
+    const auto load = [&](const std::string& script) {
+        return guest.Ask("VProbe.Load str='" + script + "' 2>&1 || true").value_or("");
+    };
+    // 40 reads of a megabyte each, by the script of the README.
+    EXPECT_EQ(load("'\"$(cat " QEV_SOURCE_DIR "/examples/diskAccesses.vp)\"'"), "");
+    guest.Run("dd if=/dev/sda of=/dev/null bs=1M count=40 iflag=direct 2>/dev/null");
+    EXPECT_TRUE(guest.Ask("VProbe.Reset"));
+    std::smatch reads;
+    const std::string table = Output(guest);
+    ASSERT_TRUE(std::regex_search(table, reads, std::regex(R"(read +2048 +(\d+))"))) << table;
+    EXPECT_GE(std::stoi(reads.str(1)), 40) << table;
+
+    // A script that comes takes the place of the one before, which still prints its last words.
+    EXPECT_EQ(load("(vprobe QEVUnload (logstr \"first ends\\n\"))"), "");
+    EXPECT_EQ(load("(definteger ticks) (definteger exits 0 \"perdomain\")"
+                   "(vprobe HV_Exit (fetchadd exits 1))"
+                   "(vprobe TIMER:50msec (setint ticks (+ ticks 1))"
+                   "  (cond ((== ticks 20) (do (printf \"20 ticks, %d %d\\n\" (> exits 0) VCPUID)"
+                   "                           (exit)))))"),
+              "");
+    // It ends by itself.
+    guest.Run("until sleep 2; do true; done");
+    EXPECT_THAT(Output(guest), HasSubstr("first ends\n20 ticks, 1 0\n"));
+    EXPECT_THAT(Output(guest), HasSubstr("VProbe: Script exit requested\n"));
+
+    EXPECT_THAT(load("(vprobe Disk_IOStart (f))"), HasSubstr("call to undefined function: f"));
+    EXPECT_THAT(guest.Ask("VProbe").value_or(""),
+                HasSubstr("errors: \"call to undefined function: f\""));
+    EXPECT_EQ(load("(vprobe QEV10Hz (logstr \"again\"))"), "");
+    EXPECT_THAT(guest.Ask("VProbe").value_or(""), Not(HasSubstr("errors: ")));
+    guest.PowerOff();  // with the script
+    EXPECT_THAT(Output(guest), ContainsRegex("again"));
+}
+
+TEST_F(LinuxProbes, AreRefusedUnlessTheMachineHasThem) {
+    RealMachine machine("");
+    ASSERT_TRUE(machine.Start({"-s", "monitor.virtual_exec=software"}));
+    EXPECT_THAT(machine.Ask("VProbe.Load str='(vprobe QEVLoad)' 2>&1 || true").value_or(""),
+                HasSubstr("VProbes facility is disabled."));
+    EXPECT_THAT(machine.Ask("VProbe").value_or(""),
+                HasSubstr("version: \"VProbes version: 1.0 (disabled)\""));
+}
+
+}  // namespace
