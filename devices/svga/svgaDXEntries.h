@@ -2,7 +2,7 @@
 //
 // A DX context has a table for each kind of object (SVGACOTableType), in guest memory. A define
 // command writes an entry, and the adapter reads it when it first needs the object. Values are
-// those of the MKSRender records (mks/renderers/mksRenderTypes.h) and are checked each time.
+// checked each time. Where the renderers' records have the guest's layout they are used here, too.
 //
 // Free entries have the values that a record is made with.
 #pragma once
@@ -12,6 +12,7 @@
 #include <cstdint>
 
 #include "lib/svga/svga3dSurface.h"
+#include "mks/renderers/mksRenderTypes.h"
 
 enum SVGACOTableType : uint32_t {
     SVGA_COTABLE_RTVIEW = 0,
@@ -54,20 +55,12 @@ struct SVGADXViewEntry {
 };
 static_assert(sizeof(SVGADXViewEntry) == 32);
 
-struct SVGADXInputElement {
-    uint32_t inputSlot;
-    uint32_t alignedByteOffset;
-    uint32_t format;
-    uint32_t inputSlotClass;
-    uint32_t instanceDataStepRate;
-    uint32_t inputRegister;
-};
 inline constexpr uint32_t kSVGADXMaxElements = 32;
 
 struct SVGADXElementLayoutEntry {
     uint32_t id = kSVGA3dNoId;  // its own place in the table
     uint32_t numElements = 0;
-    std::array<SVGADXInputElement, kSVGADXMaxElements> elements = {};
+    std::array<MKSRenderInputElement, kSVGADXMaxElements> elements = {};
     std::array<uint32_t, 62> reserved = {};
 };
 static_assert(sizeof(SVGADXElementLayoutEntry) == 1024);
@@ -95,45 +88,15 @@ struct SVGADXBlendStateEntry {
 };
 static_assert(sizeof(SVGADXBlendStateEntry) == 128);
 
-struct SVGADXDepthStencilEntry {
-    uint8_t depthEnable = 0;
-    uint8_t depthWriteMask = 0;
-    uint8_t depthFunc = 0;  // 0: free
-    uint8_t stencilEnable = 0;
-    uint8_t frontEnable = 0;
-    uint8_t backEnable = 0;
-    uint8_t stencilReadMask = 0;
-    uint8_t stencilWriteMask = 0;
-    uint8_t frontStencilFailOp = 0;
-    uint8_t frontStencilDepthFailOp = 0;
-    uint8_t frontStencilPassOp = 0;
-    uint8_t frontStencilFunc = 0;
-    uint8_t backStencilFailOp = 0;
-    uint8_t backStencilDepthFailOp = 0;
-    uint8_t backStencilPassOp = 0;
-    uint8_t backStencilFunc = 0;
-};
+using SVGADXDepthStencilEntry = MKSRenderDepthStencilState;  // depthFunc 0: free
 static_assert(sizeof(SVGADXDepthStencilEntry) == 16);
 
 struct SVGADXRasterizerStateEntry {
-    uint8_t fillMode = 0;
-    uint8_t cullMode = 0;  // 0: free
-    uint8_t frontCounterClockwise = 0;
-    uint8_t provokingVertexLast = 0;
-    int32_t depthBias = 0;
-    float depthBiasClamp = 0;
-    float slopeScaledDepthBias = 0;
-    uint8_t depthClipEnable = 0;
-    uint8_t scissorEnable = 0;
-    uint8_t multisampleEnable = 0;
-    uint8_t antialiasedLineEnable = 0;
-    float lineWidth = 0;
-    uint8_t lineStippleEnable = 0;
-    uint8_t lineStippleFactor = 0;
-    uint16_t lineStipplePattern = 0;
-    uint32_t forcedSampleCount = 0;  // without use
+    MKSRenderRasterizerState state = {};  // cullMode 0: free
+    uint32_t forcedSampleCount = 0;       // without use
 };
-static_assert(sizeof(SVGADXRasterizerStateEntry) == 32);
+static_assert(sizeof(SVGADXRasterizerStateEntry) == 32 &&
+              offsetof(MKSRenderRasterizerState, lineStipplePattern) == 26);
 
 struct SVGADXSamplerEntry {
     uint32_t filter = 0;

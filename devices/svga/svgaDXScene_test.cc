@@ -3,19 +3,10 @@
 // what the renderer draws by itself.
 #include <gmock/gmock.h>
 
-#include "devices/svga/svga3d.h"
 #include "devices/svga/testing/svgaDXDriver.h"
-#include "devices/svga/testing/svgaGuest.h"
-#include "mks/main/mksThread.h"
+#include "devices/svga/testing/svgaGLGuest.h"
 #include "mks/renderers/gl/testing/glCaseTexture.h"
-#include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/testing/dxScene.h"
-#include "qev/checkpoint/testing/testCheckpoint.h"
-
-bool SVGA3d_IsBuilt() { return true; }
-// The machine has no poll loop. All that it would do is to end the 3D renderer when it is idle.
-bool MKSThread_RunLater(PollCallbackFn, void*, int64_t) { return false; }
-bool MKSThread_Cancel(PollCallbackFn, void*) { return false; }
 
 namespace {
 
@@ -27,33 +18,15 @@ using svgaGuest::Words;
 
 const char* const kSettings = "mks.enable3d = TRUE\nmemsize = 64\n";
 
-// The machine's own way to its renderer: it begins with one that has no 3D, and the first command
-// that needs it asks for another.
-class SVGADXScene : public svga3dDriver::DXDriver<svgaGuest::Guest> {
+class SVGADXScene : public svga3dDriver::DXDriver<svgaGLGuest::Guest> {
   protected:
     void SetUp() override {
-        {
-            GLTest gl({});
-            if (!gl.Starts()) {
-                GTEST_SKIP() << "there is no OpenGL here";
-            }
+        if (!HasGL()) {
+            GTEST_SKIP() << "there is no OpenGL here";
         }
-        MKSLocks_Exit();
         PowerOn(kSettings);
         StartDriver();
     }
-
-    void StartRenderer() override {
-        mks.config.enableEGL = true;
-        mks.config.glAllowBlacklistedDrivers = true;
-        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
-        mks.config.enableGLRenderer = mks.config.runFullRendererOnlyWhenNeeded = 1;
-        ASSERT_TRUE(RenderMain_PowerOn());
-        ASSERT_EQ(RenderMain_GetFullRenderer(), MKS_RENDERER_GL);
-    }
-
-    // The machine is saved, ends, and begins again from what was saved.
-    void Suspend();
 
     void ExpectDrawn(const DXScene& scene, const DXContext& context,
                      const std::vector<uint32_t>& pixels);
@@ -69,25 +42,6 @@ void SVGADXScene::ExpectDrawn(const DXScene& scene, const DXContext& context,
     }
     EXPECT_EQ(DXScene_CountDifferences(pixels, expected), 0u)
         << DXScene_WritePicture("guest" + std::to_string(context.width), pixels, context.width);
-}
-
-void SVGADXScene::Suspend() {
-    const auto sync = [](CheckpointMode mode) {
-        const CheckpointModeScope scope(mode);
-        SVGA_CheckpointSyncRequest();
-        SVGA_CheckpointSyncWait();
-    };
-    sync(CHECKPOINT_MODE_STUNNING);
-    TestCheckpoint checkpoint;
-    ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
-    const std::vector<uint8_t> memory = ReadAll();
-    PowerOn(kSettings, Adapter::Restored);
-    Write(kFirstByte, memory);
-    {
-        const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
-        ASSERT_EQ(checkpoint.Restore("SVGA"), CHECKPOINT_DONE);
-    }
-    sync(CHECKPOINT_MODE_RESTORE_SYNC);
 }
 
 const std::string kScenes = QEV_SOURCE_DIR "/mks/hostops/shim/shimScene_test.cases/";
@@ -135,11 +89,55 @@ TEST_F(SVGADXScene, GoesOnAfterASuspension) {
     DXContext context = Begin(3, scene, 128, 128);
     for (size_t i = 0; i < scene.draws.size(); i++) {
         if (i == scene.draws.size() / 2) {
-            Suspend();
+            Suspend(kSettings);
         }
         Draw(&context, scene.draws[i]);
     }
     ExpectDrawn(scene, context, Finish(context));
+}
+
+// The guest gives a texture other memory, with another picture, between two draws.
+TEST_F(SVGADXScene, FindsNewMemory) {
+    DXScene scene = DXScene_Read(kScenes + "scene-dx10");
+    scene.draws.resize(1);
+    DXContext context = Begin(0, scene, 100, 100);
+    Draw(&context, scene.draws[0]);
+    for (uint32_t& texel : scene.draws[0].texels) {
+        texel = ~texel;
+    }
+    const Mob other = DefineMob(context.texture.mob.size);
+    Write(other.address, scene.draws[0].texels);
+    Put(1099, {context.texture.sid, other.id});
+    Put(1153, {static_cast<uint32_t>(scene.draws[0].indexes.size()), 0, 0});
+    ASSERT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
+    ExpectDrawn(scene, context, Finish(context));
+}
+
+// What a guest has drawn is on its screen.
+TEST_F(SVGADXScene, IsShown) {
+    constexpr uint32_t kScreen = 0;
+    constexpr uint32_t kWidth = 320;
+    constexpr uint32_t kHeight = 200;
+    const DXScene scene = DXScene_Read(kScenes + "scene-dx10-instances");
+    DXContext context = Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
+    Put(1124, {kScreen, kWidth, kHeight, 0, 0, 1, 0});
+    Put(1126, {kScreen, context.target.sid, 0, 0});
+    ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
+    for (const DXSceneDraw& draw : scene.draws) {
+        Draw(&context, draw);
+    }
+    Put(1127, {kScreen, 0, 0, kWidth, kHeight});
+    ASSERT_EQ(Flush(), SVGA_CB_COMPLETED) << ErrorOffset();
+    RunFrame();
+    std::vector<uint32_t> pixels(kWidth * kHeight);
+    {
+        const MKSGLLockScope glLock;
+        const MKSLockScope lock;
+        const uint32_t shown = SWBScreenComp_GetPresentSurface(kScreen + 1);
+        ASSERT_NE(shown, MKS_RENDER_NO_ID);
+        MKSRenderOps_ReadSurfaceToBuffer({shown, 0, 0}, pixels.data(), kWidth * 4);
+    }
+    ExpectDrawn(scene, context, pixels);
 }
 
 // ---- Single shaders ----------------------------------------------------------------------------
@@ -150,6 +148,7 @@ class SVGADXShaders : public SVGADXScene {
     void Begin(uint32_t cid, const ShaderCase& test);
     void Draw(const ShaderCaseDraw& draw);
     void Compare();
+    std::vector<VMGIFloats> ReadTarget(size_t target);
 
   private:
     void SetStage(VMGIProgramKind kind, const ShaderCaseStage& stage);
@@ -167,7 +166,8 @@ void SVGADXShaders::Begin(uint32_t cid, const ShaderCase& test) {
     constexpr uint32_t kDepth = SVGA3D_D32_FLOAT;
     constexpr uint32_t kColor = SVGA3D_R32G32B32A32_FLOAT;
     test_ = &test;
-    context_ = {.cid = cid, .width = test.width, .height = test.height, .target = {}};
+    context_ = {
+        .cid = cid, .width = test.width, .height = test.height, .target = {}, .texture = {}};
     targets_.clear();
     DefineDXContext(cid, 128);
     const Svga3dExtent extent = {test.width, test.height, 1};
@@ -201,10 +201,12 @@ void SVGADXShaders::Begin(uint32_t cid, const ShaderCase& test) {
     // The quads are clockwise, but for one that shows its back.
     const uint8_t culled = test.name == "system-values" ? 1 : 3;
     Words rasterizer = {0};
-    Append(&rasterizer,
-           SVGADXRasterizerStateEntry{
-               .fillMode = 3, .cullMode = culled, .depthClipEnable = 1, .lineWidth = 1});
-    rasterizer.resize(8);
+    MKSRenderRasterizerState state = {};
+    state.fillMode = 3;
+    state.cullMode = culled;
+    state.depthClipEnable = 1;
+    state.lineWidth = 1;
+    Append(&rasterizer, state);
     Put(1197, rasterizer);
     Put(1164, {0});
     EXPECT_EQ(Flush(cid), SVGA_CB_COMPLETED) << ErrorOffset();
@@ -293,8 +295,8 @@ uint32_t SVGADXShaders::SetVertices(const ShaderCaseDraw& draw) {
     Words layout = {context_.NewId(SVGA_COTABLE_ELEMENTLAYOUT)};
     const auto numInputs = static_cast<uint32_t>(vertices.inputs.size());
     for (uint32_t i = 0; i < numInputs; i++) {
-        Append(&layout, SVGADXInputElement{0, i * static_cast<uint32_t>(sizeof(VMGIFloats)),
-                                           SVGA3D_R32G32B32A32_FLOAT, 0, 0, vertices.inputs[i]});
+        Append(&layout, MKSRenderInputElement{0, i * static_cast<uint32_t>(sizeof(VMGIFloats)),
+                                              SVGA3D_R32G32B32A32_FLOAT, 0, 0, vertices.inputs[i]});
     }
     Put(1191, layout);
     Put(1157, {layout[0]});
@@ -313,17 +315,14 @@ void SVGADXShaders::Draw(const ShaderCaseDraw& draw) {
     SetSamplers(VMGI_PROGRAM_VERTEX, settings.vertex.state, settings);
     SetSamplers(VMGI_PROGRAM_PIXEL, settings.pixel.state, settings);
     Words depthStencil = {context_.NewId(SVGA_COTABLE_DEPTHSTENCIL)};
-    Append(&depthStencil, SVGADXDepthStencilEntry{.depthEnable = settings.depthTest,
-                                                  .depthWriteMask = 1,
-                                                  .depthFunc = 2,  // less
-                                                  .frontStencilFailOp = 1,
-                                                  .frontStencilDepthFailOp = 1,
-                                                  .frontStencilPassOp = 1,
-                                                  .frontStencilFunc = 8,
-                                                  .backStencilFailOp = 1,
-                                                  .backStencilDepthFailOp = 1,
-                                                  .backStencilPassOp = 1,
-                                                  .backStencilFunc = 8});
+    SVGADXDepthStencilEntry state = {};
+    state.depthEnable = settings.depthTest;
+    state.depthWriteMask = 1;
+    state.depthFunc = 2;  // less
+    state.frontStencilFunc = state.backStencilFunc = 8;
+    state.frontStencilFailOp = state.frontStencilDepthFailOp = state.frontStencilPassOp = 1;
+    state.backStencilFailOp = state.backStencilDepthFailOp = state.backStencilPassOp = 1;
+    Append(&depthStencil, state);
     Put(1195, depthStencil);
     Put(1163, {depthStencil[0], 0});
     const uint32_t count = SetVertices(draw);
@@ -332,13 +331,16 @@ void SVGADXShaders::Draw(const ShaderCaseDraw& draw) {
     EXPECT_EQ(Flush(context_.cid), SVGA_CB_COMPLETED) << ErrorOffset();
 }
 
+std::vector<VMGIFloats> SVGADXShaders::ReadTarget(size_t target) {
+    Put(1104, {targets_[target].sid});
+    EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
+    return Read<VMGIFloats>(targets_[target].mob.address, size_t{test_->width} * test_->height);
+}
+
 void SVGADXShaders::Compare() {
     std::vector<std::vector<VMGIFloats>> pixels;
-    for (const Surface& target : targets_) {
-        Put(1104, {target.sid});
-        EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
-        pixels.push_back(
-            Read<VMGIFloats>(target.mob.address, size_t{test_->width} * test_->height));
+    for (size_t i = 0; i < targets_.size(); i++) {
+        pixels.push_back(ReadTarget(i));
     }
     ShaderCases_CompareResults(*test_, [&](uint32_t target, uint32_t x, uint32_t y) {
         return pixels[target][y * test_->width + x];
@@ -363,6 +365,48 @@ TEST_F(SVGADXShaders, GiveTheirPixels) {
         }
     }
     EXPECT_EQ(cid, 50u);
+}
+
+// ---- Stream outputs ----------------------------------------------------------------------------
+
+// What comes out of the vertex shader goes into a buffer, and is drawn from there.
+TEST_F(SVGADXShaders, FeedThemselves) {
+    constexpr uint32_t kVectors = 4;  // of a vertex, and of what comes out
+    constexpr uint32_t kStride = kVectors * sizeof(VMGIFloats);
+    constexpr uint32_t kBytes = 6 * kStride;  // the strip has become two triangles
+    const ShaderCase test = ReadCases("pixel")[0];
+    Begin(0, test);
+    Words definition(1052 / sizeof(uint32_t));
+    definition[1] = kVectors;
+    for (uint32_t i = 0; i < kVectors; i++) {
+        definition[2 + i * 4 + 1] = i;
+        definition[2 + i * 4 + 2] = 0xF;
+    }
+    definition[2 + kSVGADXMaxStreamOutputDecls * 4] = kStride;
+    Put(1204, definition);
+    const Surface buffer = DefineSurface(
+        {.format = SVGA3D_BUFFER,
+         .extent = {kBytes, 1, 1},
+         .flags = SVGA3D_SURFACE_BIND_STREAM_OUTPUT | SVGA3D_SURFACE_BIND_VERTEX_BUFFER});
+    Put(1206, {0});
+    Put(1173, {0, buffer.sid, 0, kBytes});
+    Draw(test.draws[0]);
+    const std::vector<VMGIFloats> drawn = ReadTarget(0);
+    EXPECT_THAT(drawn, testing::Contains(testing::Ne(VMGIFloats{})));
+
+    Put(1206, {kSVGA3dNoId});
+    Put(1173, {0, kSVGA3dNoId, 0, 0});
+    Put(1176, {0, 0, 0, 0, 0});
+    Put(1158, {0, buffer.sid, kStride, 0});
+    Put(1160, {SVGA3D_PRIMITIVE_TRIANGLELIST});
+    Put(1156, {0});
+    EXPECT_EQ(Flush(0), SVGA_CB_COMPLETED) << ErrorOffset();
+    EXPECT_EQ(ReadTarget(0), drawn);
+
+    // Behind the buffer's contents the guest finds how far it is filled.
+    Put(1104, {buffer.sid});
+    EXPECT_EQ(Flush(), SVGA_CB_COMPLETED);
+    EXPECT_EQ(Peek<uint32_t>(buffer.mob.address + kBytes + sizeof(uint32_t)), kBytes);
 }
 
 // ---- Queries -----------------------------------------------------------------------------------
@@ -398,7 +442,7 @@ TEST_F(SVGADXShaders, AreCounted) {
         begin(id);
     }
     Draw(quad);
-    Suspend();
+    Suspend(kSettings);
     Draw(quad);
     EXPECT_EQ(end(0)[0], 2 * area);
     EXPECT_EQ(end(1)[0], 2 * area);

@@ -24,7 +24,7 @@ bool CheckElementLayout(uint32_t id, const SVGADXElementLayoutEntry& entry) {
     const SVGA3dFormatSupport& formats = svga3dGuestCaps.formats;
     return std::all_of(
         entry.elements.begin(), entry.elements.begin() + entry.numElements,
-        [&](const SVGADXInputElement& element) {
+        [&](const MKSRenderInputElement& element) {
             return element.inputSlot < kSVGADXVertexBuffers && element.inputRegister < registers &&
                    SVGA3dFormat_IsValid(element.format) && formats.supported.test(element.format) &&
                    formats.vertexBuffer.test(element.format) && IsFlag(element.inputSlotClass);
@@ -37,13 +37,7 @@ bool IsElementLayoutDefined(const uint8_t* entry) {
 
 uint32_t DefineElementLayout(const SVGADXObject& object, uint32_t) {
     const auto entry = object.As<SVGADXElementLayoutEntry>();
-    std::array<MKSRenderInputElement, kSVGADXMaxElements> elements;
-    std::ranges::transform(entry.elements, elements.begin(), [](const SVGADXInputElement& element) {
-        return MKSRenderInputElement{
-            element.inputSlot,      element.alignedByteOffset,    element.format,
-            element.inputSlotClass, element.instanceDataStepRate, element.inputRegister};
-    });
-    return mksRenderOps.active.DXDefineElementLayout({elements.data(), entry.numElements});
+    return mksRenderOps.active.DXDefineElementLayout({entry.elements.data(), entry.numElements});
 }
 
 // ---- Blend states ------------------------------------------------------------------------------
@@ -130,9 +124,7 @@ bool CheckDepthStencil(uint32_t, const SVGADXDepthStencilEntry& entry) {
 }
 
 uint32_t DefineDepthStencil(const SVGADXObject& object, uint32_t) {
-    // The same bytes with the same meaning.
-    static_assert(sizeof(MKSRenderDepthStencilState) == sizeof(SVGADXDepthStencilEntry));
-    return mksRenderOps.active.DXDefineDepthStencilState(object.As<MKSRenderDepthStencilState>());
+    return mksRenderOps.active.DXDefineDepthStencilState(object.As<SVGADXDepthStencilEntry>());
 }
 
 // ---- Rasterizer states -------------------------------------------------------------------------
@@ -141,35 +133,26 @@ bool CheckRasterizerState(uint32_t, const SVGADXRasterizerStateEntry& entry) {
     constexpr uint32_t kModes = 3;
     // 2: for all but lines.
     const uint32_t maxMultisample = HasCap(SVGA3D_CAP_SM41) ? 2 : 1;
-    return IsOneOf(entry.fillMode, kModes) && IsOneOf(entry.cullMode, kModes) &&
-           IsFlag(entry.frontCounterClockwise) && IsFlag(entry.provokingVertexLast) &&
-           IsFlag(entry.depthClipEnable) && IsFlag(entry.scissorEnable) &&
-           entry.multisampleEnable <= maxMultisample && IsFlag(entry.antialiasedLineEnable) &&
-           !(entry.lineWidth < 0) && IsFlag(entry.lineStippleEnable) &&
-           (entry.lineStippleEnable != 0 ||
-            (entry.lineStippleFactor == 0 && entry.lineStipplePattern == 0));
+    const MKSRenderRasterizerState& state = entry.state;
+    return IsOneOf(state.fillMode, kModes) && IsOneOf(state.cullMode, kModes) &&
+           IsFlag(state.frontCounterClockwise) && IsFlag(state.provokingVertexLast) &&
+           IsFlag(state.depthClipEnable) && IsFlag(state.scissorEnable) &&
+           state.multisampleEnable <= maxMultisample && IsFlag(state.antialiasedLineEnable) &&
+           !(state.lineWidth < 0) && IsFlag(state.lineStippleEnable) &&
+           (state.lineStippleEnable != 0 ||
+            (state.lineStippleFactor == 0 && state.lineStipplePattern == 0));
+}
+
+bool IsRasterizerStateDefined(const uint8_t* entry) {
+    return svgaDXKind::Read<SVGADXRasterizerStateEntry>(entry).state.cullMode != 0;
 }
 
 uint32_t DefineRasterizerState(const SVGADXObject& object, uint32_t) {
-    const auto entry = object.As<SVGADXRasterizerStateEntry>();
-    return mksRenderOps.active.DXDefineRasterizerState({
-        .fillMode = entry.fillMode,
-        .cullMode = entry.cullMode,
-        .frontCounterClockwise = entry.frontCounterClockwise,
-        .provokingVertexLast =
-            HasCap(SVGA3D_CAP_DX_PROVOKING_VERTEX) ? entry.provokingVertexLast : uint8_t{0},
-        .depthBias = entry.depthBias,
-        .depthBiasClamp = entry.depthBiasClamp,
-        .slopeScaledDepthBias = entry.slopeScaledDepthBias,
-        .depthClipEnable = entry.depthClipEnable,
-        .scissorEnable = entry.scissorEnable,
-        .multisampleEnable = entry.multisampleEnable,
-        .antialiasedLineEnable = entry.antialiasedLineEnable,
-        .lineWidth = entry.lineWidth,
-        .lineStippleEnable = entry.lineStippleEnable,
-        .lineStippleFactor = entry.lineStippleFactor,
-        .lineStipplePattern = entry.lineStipplePattern,
-    });
+    MKSRenderRasterizerState state = object.As<SVGADXRasterizerStateEntry>().state;
+    if (!HasCap(SVGA3D_CAP_DX_PROVOKING_VERTEX)) {
+        state.provokingVertexLast = 0;
+    }
+    return mksRenderOps.active.DXDefineRasterizerState(state);
 }
 
 // ---- Samplers ----------------------------------------------------------------------------------
@@ -260,8 +243,7 @@ const SVGADXKind svgaDXRasterizerStateKind = {
     .slots = 1,
     .binding = svgaDXKind::Only<&SVGADXContextState::rasterizerStateId>,
     .changed = svgaDXKind::MarkGroup<SVGADX_DIRTY_RASTERIZER_STATE>,
-    .isDefined =
-        svgaDXKind::IsNotZero<SVGADXRasterizerStateEntry, &SVGADXRasterizerStateEntry::cullMode>,
+    .isDefined = IsRasterizerStateDefined,
     .check = svgaDXKind::Check<SVGADXRasterizerStateEntry, CheckRasterizerState>,
     .load = nullptr,
     .define = DefineRasterizerState,

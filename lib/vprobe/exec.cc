@@ -56,7 +56,7 @@ uint64_t Callout(int count, uint64_t* args) {
     longjmp(frame->context, 1);
 }
 
-[[noreturn]] void RaiseCode(VpRaisedCode code) {
+[[noreturn]] void VpRaiseCode(VpRaisedCode code) {
     constexpr std::string_view kErrors[][2] = {{"StackOverflowError", "out of stack space"},
                                                {"InternalError", "invalid function arguments"},
                                                {"DivByZeroError", "division by zero"},
@@ -67,7 +67,7 @@ uint64_t Callout(int count, uint64_t* args) {
     longjmp(CatchError(error[0], error[1])->context, 1);
 }
 
-uint64_t PushFrame(int, uint64_t*) {
+uint64_t VProbeExec_ExcPush(int, uint64_t*) {
     VpThreadCtx* const context = runningCtx;
     if (context->excDepth + 1 == kVpExcFrames) {
         VpThrow("StackOverflowError", "exception stack overflow");
@@ -77,12 +77,12 @@ uint64_t PushFrame(int, uint64_t*) {
     return reinterpret_cast<uintptr_t>(&frame.context);
 }
 
-uint64_t PopFrame(int, uint64_t*) {
+uint64_t VProbeExec_ExcPop(int, uint64_t*) {
     runningCtx->excDepth--;
     return 0;
 }
 
-uint64_t Throw(int, uint64_t* args) {
+uint64_t VProbeExec_ExcThrow(int, uint64_t* args) {
     if (args[0] == kVpProbeNameString || args[1] == kVpProbeNameString) {
         VpThrow("GlobalVarError", "%s: cannot store into a global variable", "throw");
     }
@@ -113,7 +113,7 @@ char* StringBytes(uint64_t index, const char* builtin) {
                         : runningCtx->variables.slots[variable.slot].bytes;
 }
 
-uint64_t Load(int, uint64_t* args) {
+uint64_t VProbeExec_Load(int, uint64_t* args) {
     uint64_t value = 0;
     switch (args[1]) {
         case VP_LOAD_GUEST_LINEAR:
@@ -141,12 +141,12 @@ std::atomic_ref<uint64_t> Word(uint64_t address) {
     return std::atomic_ref(*reinterpret_cast<uint64_t*>(address));
 }
 
-uint64_t Store(int, uint64_t* args) {
+uint64_t VProbeExec_Store(int, uint64_t* args) {
     Word(args[0]).store(args[1]);
     return args[1];
 }
 
-uint64_t LoadStr(int, uint64_t* args) {
+uint64_t VProbeExec_LoadStr(int, uint64_t* args) {
     const bool isLinear = args[0] == VP_LOAD_GUEST_LINEAR;
     const char* const builtin = isLinear ? "getgueststr" : "getguestphysstr";
     const uint64_t length = args[2];
@@ -163,7 +163,7 @@ uint64_t LoadStr(int, uint64_t* args) {
     return args[1];
 }
 
-uint64_t SetStr(int, uint64_t* args) {
+uint64_t VProbeExec_SetStr(int, uint64_t* args) {
     VpStoreString(VpResolveTarget(args[0], "setstr"), VpResolveString(args[1], "setstr"));
     return args[0];
 }
@@ -178,14 +178,16 @@ VpBag* Bag(uint64_t index) {
     return VpHeapResolve<VpBag>(*runningCtx->instance, variable.ref);
 }
 
-uint64_t BagInsert(int, uint64_t* args) {
+uint64_t VProbeExec_BagInsert(int, uint64_t* args) {
     VpBagInsert(Bag(args[0]), args[1], args[2]);
     return args[2];
 }
 
-uint64_t BagRead(int, uint64_t* args) { return VpBagRead(Bag(args[1]), args[2], args[0] != 0); }
+uint64_t VProbeExec_BagRead(int, uint64_t* args) {
+    return VpBagRead(Bag(args[1]), args[2], args[0] != 0);
+}
 
-uint64_t BagIterate(int, uint64_t* args) {
+uint64_t VProbeExec_BagIterate(int, uint64_t* args) {
     uint64_t cursor = Word(args[1]).load();
     uint64_t key = 0;
     uint64_t value = 0;
@@ -229,7 +231,7 @@ uint16_t WriteKey(char* key, std::span<const uint64_t> integers,
     return static_cast<uint16_t>(length);
 }
 
-uint64_t AggrSample(int, uint64_t* args) {
+uint64_t VProbeExec_AggrSample(int, uint64_t* args) {
     const size_t numIntegers = args[0];
     const size_t numStrings = args[1];
     const uint64_t* const keys = args + 3;
@@ -264,12 +266,11 @@ uint64_t AggrSample(int, uint64_t* args) {
     return value;
 }
 
-// ---- What only other domains have
-// ----------------------------------------------------------------
+// ---- Other domains' builtins --------------------------------------------------------------------
 
-uint64_t ReadMSR(int, uint64_t*) { VpThrowUnavailable("readmsr"); }
-uint64_t GetVMCS(int, uint64_t*) { VpThrowUnavailable("getvmcs"); }
-uint64_t FindConst(int, uint64_t* args) {
+uint64_t VProbeEnv_ReadMSR(int, uint64_t*) { VpThrowUnavailable("readmsr"); }
+uint64_t VProbeEnv_GetVMCS(int, uint64_t*) { VpThrowUnavailable("getvmcs"); }
+uint64_t VProbeEnv_FindConst(int, uint64_t* args) {
     VpThrowUnavailable(args[1] == VP_CONST_RET   ? "offatret"
                        : args[1] == VP_CONST_SEG ? "offatseg"
                                                  : "offatstrcpy");
@@ -299,7 +300,7 @@ void ReportUncaught(VpThreadCtx* context) {
 }
 
 // The probe's own frame takes what the script doesn't catch. Nothing here has a destructor.
-void ExecProbe(VpThreadCtx* context, const VpInstance* instance, uint32_t codeOffset) {
+void VpExecProbe(VpThreadCtx* context, const VpInstance* instance, uint32_t codeOffset) {
     VpExcFrame& frame = context->excFrames[0];
     if (_setjmp(frame.context) == 0) {
         VpProbeFrame probeFrame{
@@ -343,7 +344,7 @@ constexpr uint64_t kWindowCycles = 2'000'000'000;
 constexpr uint64_t kMostOverheadPercent = 90;
 
 // Ends the script when probes have taken nearly all of the thread's time.
-void CheckOverhead(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
+void VpOverheadCheck(VpThreadCtx* context, uint64_t now, uint64_t windowStart) {
     if (!context->windowStart.compare_exchange_strong(windowStart, now)) {
         return;
     }
@@ -365,7 +366,7 @@ void Account(VpThreadCtx* context, bool isStatic, uint64_t start) {
     context->overhead.fetch_add(kFiringsPerSample * cost);
     const uint64_t windowStart = context->windowStart;
     if (now > windowStart && now - windowStart >= kWindowCycles) {
-        CheckOverhead(context, now, windowStart);
+        VpOverheadCheck(context, now, windowStart);
     }
 }
 
@@ -395,7 +396,7 @@ void Fire(const VpProbe& first, size_t numArguments, const uint64_t* arguments, 
                  probe = VpHeapResolve<VpProbe>(*context->instance, probe->next)) {
                 context->probe = probe;
                 context->excDepth = 0;
-                ExecProbe(context, context->instance, probe->codeOffset);
+                VpExecProbe(context, context->instance, probe->codeOffset);
             }
             runningCtx = nullptr;
         }
@@ -466,25 +467,25 @@ void VpCalloutTableInit() {
     const auto address = [](auto* function) { return reinterpret_cast<const void*>(function); };
     vpCallouts.functions[VP_CALLOUT_RUNTIME] = address(&Callout<VProbeExec_Runtime>);
     vpCallouts.functions[VP_CALLOUT_BUILTIN] = address(&Callout<VProbeExec_Builtin>);
-    vpCallouts.functions[VP_CALLOUT_LOAD] = address(&Callout<Load>);
-    vpCallouts.functions[VP_CALLOUT_STORE] = address(&Callout<Store>);
-    vpCallouts.functions[VP_CALLOUT_AGGR_SAMPLE] = address(&Callout<AggrSample>);
-    vpCallouts.functions[VP_CALLOUT_BAG_INSERT] = address(&Callout<BagInsert>);
-    vpCallouts.functions[VP_CALLOUT_BAG_READ] = address(&Callout<BagRead>);
-    vpCallouts.functions[VP_CALLOUT_BAG_ITERATE] = address(&Callout<BagIterate>);
-    vpCallouts.functions[VP_CALLOUT_LOAD_STR] = address(&Callout<LoadStr>);
-    vpCallouts.functions[VP_CALLOUT_SET_STR] = address(&Callout<SetStr>);
+    vpCallouts.functions[VP_CALLOUT_LOAD] = address(&Callout<VProbeExec_Load>);
+    vpCallouts.functions[VP_CALLOUT_STORE] = address(&Callout<VProbeExec_Store>);
+    vpCallouts.functions[VP_CALLOUT_AGGR_SAMPLE] = address(&Callout<VProbeExec_AggrSample>);
+    vpCallouts.functions[VP_CALLOUT_BAG_INSERT] = address(&Callout<VProbeExec_BagInsert>);
+    vpCallouts.functions[VP_CALLOUT_BAG_READ] = address(&Callout<VProbeExec_BagRead>);
+    vpCallouts.functions[VP_CALLOUT_BAG_ITERATE] = address(&Callout<VProbeExec_BagIterate>);
+    vpCallouts.functions[VP_CALLOUT_LOAD_STR] = address(&Callout<VProbeExec_LoadStr>);
+    vpCallouts.functions[VP_CALLOUT_SET_STR] = address(&Callout<VProbeExec_SetStr>);
     vpCallouts.functions[VP_CALLOUT_SPRINTF] = address(&Callout<VProbeExec_Sprintf>);
-    vpCallouts.functions[VP_CALLOUT_EXC_PUSH] = address(&Callout<PushFrame>);
-    vpCallouts.functions[VP_CALLOUT_EXC_POP] = address(&Callout<PopFrame>);
-    vpCallouts.functions[VP_CALLOUT_EXC_THROW] = address(&Callout<Throw>);
+    vpCallouts.functions[VP_CALLOUT_EXC_PUSH] = address(&Callout<VProbeExec_ExcPush>);
+    vpCallouts.functions[VP_CALLOUT_EXC_POP] = address(&Callout<VProbeExec_ExcPop>);
+    vpCallouts.functions[VP_CALLOUT_EXC_THROW] = address(&Callout<VProbeExec_ExcThrow>);
     vpCallouts.functions[VP_CALLOUT_SETJMP] = address(&_setjmp);
     vpCallouts.functions[VP_CALLOUT_LONGJMP] = address(&longjmp);
-    vpCallouts.functions[VP_CALLOUT_RAISE_CODE] = address(&RaiseCode);
+    vpCallouts.functions[VP_CALLOUT_RAISE_CODE] = address(&VpRaiseCode);
     // No script can use readpmc and getmeminfo, which need rights that are never granted.
-    vpCallouts.functions[VP_CALLOUT_READ_MSR] = address(&Callout<ReadMSR>);
-    vpCallouts.functions[VP_CALLOUT_GET_VMCS] = address(&Callout<GetVMCS>);
-    vpCallouts.functions[VP_CALLOUT_FIND_CONST] = address(&Callout<FindConst>);
+    vpCallouts.functions[VP_CALLOUT_READ_MSR] = address(&Callout<VProbeEnv_ReadMSR>);
+    vpCallouts.functions[VP_CALLOUT_GET_VMCS] = address(&Callout<VProbeEnv_GetVMCS>);
+    vpCallouts.functions[VP_CALLOUT_FIND_CONST] = address(&Callout<VProbeEnv_FindConst>);
     vpCallouts.functions[VP_CALLOUT_PTSC_GET] =
         address(+[](int, uint64_t*) { return VpEnvTime(); });
 }

@@ -100,37 +100,18 @@ SVGACmdStatus DefineBlendState(const BlendState& c) {
 
 struct DepthStencilState {
     uint32_t id;
-    std::array<uint32_t, 4> entry;  // a SVGADXDepthStencilEntry
+    SVGADXDepthStencilEntry entry;
 };
 SVGACmdStatus DefineDepthStencilState(const DepthStencilState& c) {
-    SVGADXDepthStencilEntry entry;
-    memcpy(static_cast<void*>(&entry), &c.entry, sizeof entry);
-    return Define(SVGA_COTABLE_DEPTHSTENCIL, c.id, entry);
+    return Define(SVGA_COTABLE_DEPTHSTENCIL, c.id, c.entry);
 }
 
 struct RasterizerState {
     uint32_t id;
-    uint8_t fillMode;
-    uint8_t cullMode;
-    uint8_t frontCounterClockwise;
-    uint8_t provokingVertexLast;
-    int32_t depthBias;
-    float depthBiasClamp;
-    float slopeScaledDepthBias;
-    uint8_t depthClipEnable;
-    uint8_t scissorEnable;
-    uint8_t multisampleEnable;
-    uint8_t antialiasedLineEnable;
-    float lineWidth;
-    uint8_t lineStippleEnable;
-    uint8_t lineStippleFactor;
-    uint16_t lineStipplePattern;
+    MKSRenderRasterizerState state;
 };
-static_assert(sizeof(RasterizerState) == 32);
 SVGACmdStatus DefineRasterizerState(const RasterizerState& c) {
-    SVGADXRasterizerStateEntry entry;
-    memcpy(static_cast<void*>(&entry), &c.fillMode, sizeof c - offsetof(RasterizerState, fillMode));
-    return Define(SVGA_COTABLE_RASTERIZERSTATE, c.id, entry);
+    return Define(SVGA_COTABLE_RASTERIZERSTATE, c.id, SVGADXRasterizerStateEntry{.state = c.state});
 }
 
 struct Sampler {

@@ -12,7 +12,10 @@
 //         ... Read<uint32_t>(target.mob.address, 64) ...
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <map>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -20,6 +23,8 @@
 #include "devices/svga/svgaShared.h"
 #include "lib/misc/page.h"
 #include "lib/svga/svga3dSurface.h"
+#include "qev/calls/graphics.h"
+#include "qev/checkpoint/testing/testCheckpoint.h"
 #include "vmcore/memory/physMemHandle.h"
 
 namespace svga3dDriver {
@@ -50,7 +55,7 @@ class Driver : public Guest {
   protected:
     using Words = std::vector<uint32_t>;
 
-    // Gives the adapter all object tables.
+    // Switches commands on, and gives the adapter all object tables if it takes them.
     void StartDriver() {
         constexpr uint32_t kEntries = 8192;
         constexpr uint32_t kSetTable = 1115;
@@ -62,6 +67,9 @@ class Driver : public Guest {
         svgaUser.fifo[SVGA_FIFO_MAX] = 2 * SVGA_FIFO_REGISTERS * sizeof(uint32_t);
         this->Set(SVGA_REG_CONFIG_DONE, 1);
         this->SwitchContext(true);
+        if (!svgaUser.gbObjects) {
+            return;
+        }
         for (const SVGAOTableType type :
              {SVGA_OTABLE_MOB, SVGA_OTABLE_SURFACE, SVGA_OTABLE_CONTEXT, SVGA_OTABLE_SHADER,
               SVGA_OTABLE_SCREENTARGET, SVGA_OTABLE_DXCONTEXT}) {
@@ -72,13 +80,35 @@ class Driver : public Guest {
         ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
     }
 
+    // The machine is saved, ends, and begins again from what was saved.
+    void Suspend(const std::string& settings) {
+        const auto sync = [](CheckpointMode mode) {
+            const CheckpointModeScope scope(mode);
+            SVGA_CheckpointSyncRequest();
+            SVGA_CheckpointSyncWait();
+        };
+        sync(CHECKPOINT_MODE_STUNNING);
+        TestCheckpoint checkpoint;
+        ASSERT_EQ(checkpoint.Save("SVGA"), CHECKPOINT_DONE);
+        const std::vector<uint8_t> memory = ReadAll();
+        this->PowerOn(settings, Guest::Adapter::Restored);
+        Write(kFirstByte, memory);
+        {
+            const CheckpointModeScope restoring(CHECKPOINT_MODE_RESTORING);
+            ASSERT_EQ(checkpoint.Restore("SVGA"), CHECKPOINT_DONE);
+        }
+        sync(CHECKPOINT_MODE_RESTORE_SYNC);
+    }
+
     // ---- Commands ----
 
-    // Appends a command of 3D to the next buffer.
-    void Put(uint32_t id, const Words& words) {
-        commands_.push_back(id);
-        commands_.push_back(static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+    // Appends words to the next buffer, or a command of 3D.
+    void PutWords(const Words& words) {
         commands_.insert(commands_.end(), words.begin(), words.end());
+    }
+    void Put(uint32_t id, const Words& words) {
+        PutWords({id, static_cast<uint32_t>(words.size() * sizeof(uint32_t))});
+        PutWords(words);
     }
     // Has the adapter run the buffer, for a DX context or for none, and waits: SVGACBStatus.
     uint32_t Flush(uint32_t dxContext = kNone) {
@@ -134,13 +164,21 @@ class Driver : public Guest {
 
     Surface DefineSurface(const SurfaceDesc& desc) {
         constexpr uint32_t kDefineSurface = 1134;
+        constexpr uint32_t kDefineSurfaceLongFlags = 1239;
         constexpr uint32_t kBindSurface = 1099;
         const Surface surface = {numSurfaces_++, DefineMob(SVGA3dSurface_GetBackingSize(
                                                      desc.format, desc.flags, desc.extent,
                                                      desc.numMipLevels, desc.arraySize, 1, 0))};
-        Put(kDefineSurface,
-            {surface.sid, static_cast<uint32_t>(desc.flags), desc.format, desc.numMipLevels, 0, 0,
-             desc.extent.width, desc.extent.height, desc.extent.depth, desc.arraySize, 0});
+        const auto flags = static_cast<uint32_t>(desc.flags);
+        const auto& [width, height, depth] = desc.extent;
+        if (desc.flags == flags) {
+            Put(kDefineSurface, {surface.sid, flags, desc.format, desc.numMipLevels, 0, 0, width,
+                                 height, depth, desc.arraySize, 0});
+        } else {
+            Put(kDefineSurfaceLongFlags,
+                {surface.sid, flags, static_cast<uint32_t>(desc.flags >> 32), desc.format,
+                 desc.numMipLevels, 0, 0, 0, 0, width, height, depth, desc.arraySize});
+        }
         Put(kBindSurface, {surface.sid, surface.mob.id});
         return surface;
     }

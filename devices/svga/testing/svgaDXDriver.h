@@ -34,6 +34,7 @@ struct DXContext {
     uint32_t width;
     uint32_t height;
     Surface target;
+    Surface texture;                                // of the last draw
     std::array<uint32_t, kSVGACOTables> used = {};  // ids of each type
 
     uint32_t NewId(SVGACOTableType type) { return used[type]++; }
@@ -48,12 +49,14 @@ class DXDriver : public Driver<Guest> {
     using typename Base::Words;
 
     // The target is cleared.
-    DXContext Begin(uint32_t cid, const DXScene& scene, uint32_t width, uint32_t height) {
+    DXContext Begin(uint32_t cid, const DXScene& scene, uint32_t width, uint32_t height,
+                    uint64_t targetFlags = 0) {
         DefineDXContext(cid);
-        DXContext context = {.cid = cid, .width = width, .height = height, .target = {}};
+        DXContext context = {
+            .cid = cid, .width = width, .height = height, .target = {}, .texture = {}};
         context.target = DefineSurface({.format = kDXSceneTargetFormat,
                                         .extent = {width, height, 1},
-                                        .flags = SVGA3D_SURFACE_BIND_RENDER_TARGET});
+                                        .flags = SVGA3D_SURFACE_BIND_RENDER_TARGET | targetFlags});
         const Surface depth = DefineSurface({.format = kDXSceneDepthFormat,
                                              .extent = {width, height, 1},
                                              .flags = SVGA3D_SURFACE_BIND_DEPTH_STENCIL});
@@ -145,6 +148,7 @@ class DXDriver : public Driver<Guest> {
                            .extent = {kDXSceneTextureSize, kDXSceneTextureSize, 1},
                            .flags = SVGA3D_SURFACE_BIND_SHADER_RESOURCE});
         Write(texture.mob.address, draw.texels);
+        context->texture = texture;
         const uint32_t view = context->NewId(SVGA_COTABLE_SRVIEW);
         Put(1185, {view, texture.sid, SVGA3D_R8G8B8A8_UNORM, SVGADX_TEXTURE2D, 0, 0, 1, 1});
         Put(1149, {0, SVGA3D_SHADERTYPE_PS, view});
@@ -190,18 +194,8 @@ class DXDriver : public Driver<Guest> {
         Put(1195, depthStencil);
         Put(1163, {depthStencil[0], draw.stencilRef});
 
-        const MKSRenderRasterizerState& r = draw.rasterizer;
         Words rasterizer = {context->NewId(SVGA_COTABLE_RASTERIZERSTATE)};
-        Append(&rasterizer,
-               SVGADXRasterizerStateEntry{.fillMode = r.fillMode,
-                                          .cullMode = r.cullMode,
-                                          .depthBias = r.depthBias,
-                                          .depthBiasClamp = r.depthBiasClamp,
-                                          .slopeScaledDepthBias = r.slopeScaledDepthBias,
-                                          .depthClipEnable = r.depthClipEnable,
-                                          .scissorEnable = r.scissorEnable,
-                                          .lineWidth = r.lineWidth});
-        rasterizer.resize(8);
+        Append(&rasterizer, draw.rasterizer);
         Put(1197, rasterizer);
         Put(1164, {rasterizer[0]});
         Words scissor = {0};

@@ -159,8 +159,8 @@ class Guest : public pciGuest::Guest {
     }
     static SVGACBHeader WaitForBuffer(uint32_t slot = 0) {
         SVGACBHeader header = {};
-        for (int i = 0; i < 2000 && header.status == 0; i++) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (int i = 0; i < 100'000 && header.status == 0; i++) {
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
             header = Peek<SVGACBHeader>(kHeader + slot * kHeaderStep);
         }
         return header;

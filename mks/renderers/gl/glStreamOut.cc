@@ -221,6 +221,7 @@ void GLStreamOut_DrawAuto(GLContextRecord* context, const Shim3DDrawState& state
         return;
     }
     Collect(buffer);
+    GLQuery_StartObjects(context);  // the look at the result has ended them
     _vmglDrawArrays(topology, 0, static_cast<GLsizei>(VerticesWritten(buffer)));
 }
 

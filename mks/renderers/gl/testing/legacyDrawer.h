@@ -10,7 +10,11 @@
 
 #include "lib/svga/svga3dState.h"
 #include "mks/lib/vmgi/testing/shaderCases.h"
+#include "mks/renderers/gl/testing/glCaseTexture.h"
 #include "mks/renderers/mksRenderTypes.h"
+
+inline constexpr GLCaseFormats kLegacyTextureFormats = {
+    SVGA3D_A8R8G8B8, {16, 8, 0, 24}, SVGA3D_ARGB_S23E8};
 
 class LegacyDevice {
   public:
@@ -46,6 +50,7 @@ class LegacyDrawer {
             Draw(draw);
         }
     }
+    std::vector<uint32_t> Read() const { return device_->ReadTarget(color_); }
     // The pixels that the case names.
     void Check() const;
     // All of them, but for some that lie on edges. What was drawn is left behind if more differ.
@@ -64,5 +69,5 @@ class LegacyDrawer {
     uint32_t shaders_ = 0;
 };
 
-// The sixteen-bit cases of a texture stage's constant: no state of these guests.
+// A texture stage's constant isn't a state of these guests.
 bool LegacyDrawer_HasStageConstants(const ShaderCase& test);
