@@ -18,9 +18,9 @@ struct CPU;
 enum class Access : uint8_t;
 
 // The controls that are known (KVM_CAP_SET_GUEST_DEBUG2).
-inline constexpr uint32_t kDebugControls =
-    KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_SINGLESTEP | KVM_GUESTDBG_USE_SW_BP |
-    KVM_GUESTDBG_USE_HW_BP | KVM_GUESTDBG_INJECT_BP | KVM_GUESTDBG_BLOCKIRQ;
+inline constexpr uint32_t kDebugControls = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_SINGLESTEP |
+                                           KVM_GUESTDBG_USE_SW_BP | KVM_GUESTDBG_USE_HW_BP |
+                                           KVM_GUESTDBG_INJECT_BP | KVM_GUESTDBG_BLOCKIRQ;
 
 struct Debugging {
     // What is asked for. Addresses are linear.

@@ -47,7 +47,7 @@ class Debugger : public BothEngines {
                " at " + std::to_string(run.debug.arch.pc - CODE);
     }
     static void Run(SmallGuest& guest, GuestMode mode, const std::string& code) {
-        guest.Prepare(mode, SmallGuest_Assemble((mode == GuestMode::Long ? ".code64; "
+        guest.Prepare(mode, SmallGuest_Assemble((mode == GuestMode::Long   ? ".code64; "
                                                  : mode == GuestMode::Real ? ".code16; "
                                                                            : ".code32; ") +
                                                 code + "; int $DONE"));

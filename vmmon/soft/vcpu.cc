@@ -139,8 +139,8 @@ void VCPU::Sleep(Executing* executing) {
     LookAtClocks();
 }
 
-// One instruction. A halted processor first waits for an interrupt, whose handler comes later if the
-// debugger holds interrupts back.
+// One instruction. A halted processor first waits for an interrupt, whose handler comes later if
+// the debugger holds interrupts back.
 void VCPU::StepForDebugger(Executing* executing) {
     const bool hasInterrupt =
         pendingNMIs_ != 0 || ((cpu_.systemFlags & kIF) != 0 && apic_.HasInterrupt());
