@@ -65,6 +65,86 @@ void Deadline::Wait() {
     }
 }
 
+namespace {
+
+// The local APIC's timer counts nanoseconds.
+constexpr uint32_t kAPICPriority = kLocalAPIC + 0x80;
+constexpr uint32_t kAPICBusyPriority = kLocalAPIC + 0xA0;  // with that of interrupts being served
+constexpr uint32_t kAPICTimer = kLocalAPIC + 0x320;
+constexpr uint32_t kAPICTimerCount = kLocalAPIC + 0x380;
+constexpr uint32_t kAPICTimerDivisor = kLocalAPIC + 0x3E0;
+constexpr uint32_t kDivideBy1 = 0xB;
+constexpr uint32_t kMasked = 1 << 16;
+constexpr uint32_t kAPICBaseMSR = 0x1B;
+constexpr uint32_t kAPICModes = 0xC00, kXAPIC = 0x800;
+constexpr uint16_t kPICMasks[] = {0x21, 0xA1};
+
+// Above all others, which wait for the caller's own handlers.
+constexpr uint32_t kHaltVector = 0xF0;
+constexpr uint32_t kNMIVector = 2;
+
+struct [[gnu::packed]] DescriptorTable {
+    uint16_t limit;
+    uint32_t base;
+};
+uint64_t haltGates[kHaltVector + 1];
+
+uint64_t InterruptGate(void (*handler)()) {
+    constexpr uint64_t kPresentGate = uint64_t{0x8E00} << 32;
+    constexpr uint64_t kCode32 = 0x08 << 16;
+    const uint64_t address = Address(reinterpret_cast<const void*>(handler));
+    return (address & 0xFFFF) | kCode32 | kPresentGate | (address >> 16 << 48);
+}
+
+// The timer may belong to whoever calls the BIOS, or be out of reach.
+bool IsTimerFree() {
+    uint32_t base, high;
+    asm volatile("rdmsr" : "=a"(base), "=d"(high) : "c"(kAPICBaseMSR));
+    return (base & ~0xFFFU) == kLocalAPIC && (base & kAPICModes) == kXAPIC &&
+           (Read32(kAPICSpurious) & kAPICSoftwareEnabled) != 0 &&
+           (Read32(kAPICTimer) & kMasked) != 0 && Read32(kAPICBusyPriority) < kHaltVector;
+}
+
+}  // namespace
+
+extern "C" {
+void haltTimer();
+void haltIgnore();
+}
+
+void HaltUs(uint32_t us) {
+    if (!IsTimerFree()) {
+        asm volatile("pause");
+        return;
+    }
+    haltGates[kNMIVector] = InterruptGate(haltIgnore);
+    haltGates[kHaltVector] = InterruptGate(haltTimer);
+    const DescriptorTable gates = {sizeof haltGates - 1, Address(haltGates)};
+    DescriptorTable callersGates;
+    uint8_t callersMasks[2];
+    for (int i = 0; i < 2; i++) {
+        callersMasks[i] = In8(kPICMasks[i]);
+        Out8(kPICMasks[i], 0xFF);
+    }
+    const uint32_t priority = Read32(kAPICPriority);
+    const uint32_t divisor = Read32(kAPICTimerDivisor);
+    asm volatile("sidt %0; lidt %1" : "=m"(callersGates) : "m"(gates) : "memory");
+    Write32(kAPICPriority, kHaltVector - 0x10);
+    Write32(kAPICTimerDivisor, kDivideBy1);
+    Write32(kAPICTimer, kHaltVector);
+    Write32(kAPICTimerCount, us * 1000);
+    asm volatile("sti; hlt; cli" : : : "memory");
+    Write32(kAPICTimerCount, 0);  // an NMI may have ended the halt
+    asm volatile("sti; nop; cli" : : : "memory");
+    Write32(kAPICTimer, kMasked);
+    Write32(kAPICTimerDivisor, divisor);
+    Write32(kAPICPriority, priority);
+    asm volatile("lidt %0" : : "m"(callersGates) : "memory");
+    for (int i = 0; i < 2; i++) {
+        Out8(kPICMasks[i], callersMasks[i]);
+    }
+}
+
 uint8_t Checksum(const void* table, size_t bytes) {
     uint8_t sum = 0;
     for (size_t i = 0; i < bytes; i++) {

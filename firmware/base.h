@@ -135,15 +135,28 @@ class Deadline {
 
 inline constexpr uint32_t kDeviceTimeoutMs = 30000;
 
-// Polls a device. False when it took too long.
+// Halts the processor, where nobody else uses the timer that wakes it. The caller's interrupts
+// wait meanwhile.
+void HaltUs(uint32_t us);
+
+// Polls a device. False when it took too long. Between the looks the processor halts, since the
+// host may need it to do the device's work.
 template <typename Condition>
 bool WaitUntil(const Condition& done, uint32_t timeoutMs = kDeviceTimeoutMs) {
+    constexpr int kLooksAwake = 16;
+    constexpr uint32_t kFirstHaltUs = 20, kLongestHaltUs = 1000;
     if (done()) {
         return true;
     }
+    int looks = 0;
+    uint32_t haltUs = kFirstHaltUs;
     for (Deadline deadline = Deadline::InMs(timeoutMs); !deadline.Passed();) {
         if (done()) {
             return true;
+        }
+        if (++looks > kLooksAwake) {
+            HaltUs(haltUs);
+            haltUs = haltUs * 2 < kLongestHaltUs ? haltUs * 2 : kLongestHaltUs;
         }
     }
     return false;

@@ -28,6 +28,7 @@
         .set PIC_MASTER, 0x20
         .set PIC_SLAVE, 0xA0
         .set PIC_EOI, 0x20
+        .set LOCAL_APIC_EOI, 0xFEE000B0
 
 /* From 32-bit code to real mode. DS and ES keep their limits of 4 GiB, which callers in "unreal"
  * mode rely on. Changes EAX. */
@@ -242,6 +243,13 @@ start32:
         mov $START_STACK, %esp
         call Bios_Start
         jmp boot
+
+/* Handlers of the halted processor (Halt in base.cc). */
+        .globl haltTimer, haltIgnore
+haltTimer:
+        movl $0, LOCAL_APIC_EOI
+haltIgnore:
+        iretl
 
         .section .rodata
 /* The interrupt vectors from 0 to 0x77, as the table at address 0 has them. */

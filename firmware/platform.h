@@ -25,6 +25,8 @@ inline constexpr uint32_t kLastPCIBus = 127;
 inline constexpr uint32_t kExtCfgWindow = 0xFE800000;
 inline constexpr uint32_t kIOAPIC = 0xFEC00000;
 inline constexpr uint32_t kLocalAPIC = 0xFEE00000;
+inline constexpr uint32_t kAPICSpurious = kLocalAPIC + 0xF0;
+inline constexpr uint32_t kAPICSoftwareEnabled = 0x100;  // there
 
 // The BIOS data area.
 inline constexpr uint32_t kBDASerialPorts = 0x400;

@@ -74,7 +74,6 @@ constexpr uint8_t kSuperIOCOM2 = 0x4;
 constexpr uint8_t kSuperIOFloppy = 0x8;
 
 // The local APIC's registers.
-constexpr uint32_t kAPICSpurious = kLocalAPIC + 0xF0;
 constexpr uint32_t kAPICCommand = kLocalAPIC + 0x300;
 constexpr uint32_t kAPICLint0 = kLocalAPIC + 0x350;
 constexpr uint32_t kAPICLint1 = kLocalAPIC + 0x360;

@@ -83,6 +83,8 @@ void FireDue(MonitorVCPU* vcpu) {
 
 // ---- Scripts -----------------------------------------------------------------------------------
 
+uint64_t loadedScript;  // the request that loaded it
+
 void MeasureFiring() {
     uint64_t least = UINT32_MAX;
     for (int i = 0; i < kMeasuredFirings; i++) {
@@ -105,11 +107,17 @@ void Load(MonitorVCPU* vcpu, const VProbeMsg& msg) {
         MonitorVProbe_Fire(vcpu, VProbeStatic::VMMLoad);
     }
     StartTimers();
+    loadedScript = msg.request;
     *kSharedVProbeResult.Get() = 1;
     Call(vcpu, VPROBE_CALL_LOAD_VERDICT, msg.request);
 }
 
 void Unload(MonitorVCPU* vcpu, const VProbeMsg& msg) {
+    if (msg.script != 0 && msg.script != loadedScript) {
+        *kSharedVProbeResult.Get() = 1;
+        Call(vcpu, VPROBE_CALL_UNLOAD_VERDICT, msg.request);
+        return;
+    }
     timer.Cancel();
     MonitorVProbe_Fire(vcpu, VProbeStatic::VMMUnload);
     Call(vcpu, VPROBE_CALL_STOP);

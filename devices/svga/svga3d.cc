@@ -73,8 +73,6 @@ void DestroyAll() {
 
 }  // namespace
 
-bool SVGA3d_IsBuilt() { return false; }
-
 void SVGA3d_SetPages(uint32_t category, uint32_t pages) {
     OvhdMem_SetPages(static_cast<int>(category), pages);
 }
@@ -88,7 +86,9 @@ void SVGA3d_Init() {
     SVGAOTable_Reset();
     SVGAMob_Init();
     SVGASurface_Init();
-    SVGA3dContext_Init();
+    if (has3D) {
+        SVGA3dContext_Init();
+    }
     SVGADiscard_Init();
     SVGA3dCaps_Init();
     SVGAHB_Init(has3D, SVGAConfig_GBObjects());

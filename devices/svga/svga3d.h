@@ -17,10 +17,6 @@
 
 struct SVGAScreenTarget;
 
-// Whether this build has 3D at all. Without it the adapter offers none, nor objects in guest
-// memory, whatever the machine's settings say. Any thread.
-bool SVGA3d_IsBuilt();
-
 // With the GL lock, too; on the main thread.
 void SVGA3d_Init();
 void SVGA3d_Exit();

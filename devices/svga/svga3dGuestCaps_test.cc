@@ -30,8 +30,7 @@ SVGA3dRendererLimits limits = kGoodGPU;
 
 }  // namespace
 
-// Their namesakes in the adapter and the renderers' registry.
-bool SVGA3d_IsBuilt() { return true; }
+// In place of the renderers' registry.
 const SVGA3dRendererLimits& RenderMain_GetFullLimits() { return limits; }
 
 namespace {

@@ -5,7 +5,6 @@
 
 #include "devices/firmware/backdoor.h"
 #include "devices/svga/svga.h"
-#include "devices/svga/svga3d.h"
 #include "devices/svga/svgaConfig.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -28,8 +27,6 @@ constexpr uint32_t kAlways = SVGA_CAP_RECT_COPY | SVGA_CAP_CURSOR | SVGA_CAP_CUR
                              SVGA_CAP_CURSOR_BYPASS_2 | SVGA_CAP_8BIT_EMULATION |
                              SVGA_CAP_ALPHA_CURSOR | SVGA_CAP_EXTENDED_FIFO | SVGA_CAP_MULTIMON |
                              SVGA_CAP_PITCHLOCK;
-// They need surfaces that only the adapter's 3D has.
-constexpr uint32_t kNeeds3D = SVGA_CAP_3D | SVGA_CAP_GBOBJECTS | SVGA_CAP_DX;
 
 constexpr Feature kFeatures[] = {
     {"RectCopy", SVGA_CAP_RECT_COPY},
@@ -141,10 +138,6 @@ void SVGACaps() {
     }
     uint32_t capabilities = Apply(base, kFeatures);
     uint32_t capabilities2 = Apply(0, kFeatures2);
-    if (!SVGA3d_IsBuilt()) {
-        capabilities &= ~kNeeds3D;
-        capabilities2 = 0;
-    }
     if ((capabilities & SVGA_CAP_MULTIMON) != 0) {
         capabilities |= SVGA_CAP_DISPLAY_TOPOLOGY;
     }

@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "devices/svga/svga.h"
-#include "devices/svga/svga3d.h"
 #include "devices/svga/svgaScreen.h"
 #include "lib/config/configDB.h"
 #include "lib/log/log.h"
@@ -45,11 +44,10 @@ std::optional<Switches> frozen;
 Switches ReadSwitches() {
     const bool vgaOnly = HWVersionQEV_ConfigGetBool("svga.allowVgaOnlyMode") &&
                          ConfigDB_GetBool(false, "svga.vgaOnly");
-    const bool available = SVGA3d_IsBuilt() && !vgaOnly;
     return {.vgaOnly = vgaOnly,
-            .has3D = available && HWVersionQEV_ConfigGetBool("mks.enable3d.available") &&
+            .has3D = !vgaOnly && HWVersionQEV_ConfigGetBool("mks.enable3d.available") &&
                      ConfigDB_GetBool(false, "mks.enable3d"),
-            .gbObjects = available && HWVersionQEV_ConfigGetBool("svga.enableGBObjects")};
+            .gbObjects = !vgaOnly && HWVersionQEV_ConfigGetBool("svga.enableGBObjects")};
 }
 
 Switches GetSwitches() {

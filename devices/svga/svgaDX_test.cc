@@ -396,4 +396,25 @@ TEST_F(SVGADX, QueriesGoTheirWay) {
     EXPECT_TRUE(TakesDraw());
 }
 
+// More than there may be open at a time: commands wait, and all results arrive.
+TEST_F(SVGADX, ManyQueriesEndAtOnce) {
+    constexpr uint32_t kQueries = 3000;
+    constexpr uint32_t kPlace = 8;  // bytes for each result
+    DefineDXContext(kCid);
+    const Mob table = DefineMob(kQueries * 16);
+    const Mob results = DefineMob(kQueries * kPlace);
+    Put(SET_COTABLE, {kCid, table.id, SVGA_COTABLE_DXQUERY, 0});
+    ASSERT_EQ(Flush(), SVGA_CB_COMPLETED);
+    for (uint32_t id = 0; id < kQueries; id++) {
+        Put(DEFINE_QUERY, {id, SVGA3D_QUERY_OCCLUSION, 0});
+        Put(BIND_QUERY, {id, results.id});
+        Put(SET_QUERY_OFFSET, {id, id * kPlace});
+        Put(BEGIN_QUERY, {id});
+        Put(END_QUERY, {id});
+    }
+    ASSERT_EQ(Flush(kCid), SVGA_CB_COMPLETED) << ErrorOffset();
+    const std::vector<uint32_t> states = Read<uint32_t>(results.address, kQueries * 2);
+    EXPECT_EQ(std::ranges::count(states, 1u), kQueries);
+}
+
 }  // namespace

@@ -60,7 +60,9 @@ CryptoError CryptoHash_Process(CryptoHashState* state, std::span<const uint8_t> 
                : CryptoError::Failed;
 }
 
-CryptoError CryptoHash_End(std::unique_ptr<CryptoHashState> state, std::span<uint8_t> digest) {
+namespace {
+
+CryptoError Finish(CryptoHashState* state, std::span<uint8_t> digest) {
     const size_t size = state->hash->outputSize;
     if (digest.size() != size) {
         Log("hash outputs %zu bytes but buffer is %zu bytes\n", size, digest.size());
@@ -68,6 +70,21 @@ CryptoError CryptoHash_End(std::unique_ptr<CryptoHashState> state, std::span<uin
     }
     return EVP_DigestFinal_exFn(state->context, digest.data(), nullptr) == 1 ? CryptoError::Success
                                                                              : CryptoError::Failed;
+}
+
+}  // namespace
+
+CryptoError CryptoHash_End(std::unique_ptr<CryptoHashState> state, std::span<uint8_t> digest) {
+    return Finish(state.get(), digest);
+}
+
+CryptoError CryptoHash_ComputeNext(CryptoHashState* state, std::span<const uint8_t> data,
+                                   std::span<uint8_t> digest) {
+    if (EVP_DigestInit_exFn(state->context, nullptr, nullptr) != 1) {
+        return CryptoError::Failed;
+    }
+    const CryptoError error = CryptoHash_Process(state, data);
+    return error == CryptoError::Success ? Finish(state, digest) : error;
 }
 
 const CryptoHash* CryptoHashState_GetHash(const CryptoHashState* state) { return state->hash; }

@@ -34,6 +34,11 @@ size_t CryptoHash_GetOutputSize(const CryptoHash* hash);
 CryptoError CryptoHash_Compute(const CryptoHash* hash, std::span<const uint8_t> data,
                                std::span<uint8_t> digest);
 
+// The same for many pieces of data in turn, which saves each the making of a state. The state is
+// from CryptoHash_Begin, and is used for nothing else.
+CryptoError CryptoHash_ComputeNext(CryptoHashState* state, std::span<const uint8_t> data,
+                                   std::span<uint8_t> digest);
+
 // Piece by piece. Begin gives null when the library fails. Let the state go to abandon it.
 std::unique_ptr<CryptoHashState> CryptoHash_Begin(const CryptoHash* hash);
 CryptoError CryptoHash_Process(CryptoHashState* state, std::span<const uint8_t> data);

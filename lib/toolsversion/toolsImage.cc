@@ -266,6 +266,10 @@ bool ToolsISO_VerifyData(const ToolsISOHashData& hashes, uint64_t offset,
             hashes.blockSize);
         return false;
     }
+    const std::unique_ptr<CryptoHashState> state = CryptoHash_Begin(Algorithm());
+    if (state == nullptr) {
+        return false;
+    }
     for (uint64_t block = offset / hashes.blockSize; !data.empty(); block++) {
         if (block >= hashes.numHashes) {
             Log("ToolsISO: Error %zu bytes of unsigned data.\n", data.size());
@@ -274,7 +278,8 @@ bool ToolsISO_VerifyData(const ToolsISOHashData& hashes, uint64_t offset,
         const size_t length = std::min<size_t>(data.size(), hashes.blockSize);
         std::array<uint8_t, kHashSize> digest;
         const uint8_t* const expected = hashes.bytes.data() + hashes.firstHash + block * kHashSize;
-        if (CryptoHash_Compute(Algorithm(), data.first(length), digest) != CryptoError::Success ||
+        if (CryptoHash_ComputeNext(state.get(), data.first(length), digest) !=
+                CryptoError::Success ||
             memcmp(digest.data(), expected, kHashSize) != 0) {
             Log("ToolsISO: Error hash mismatch at offset 0x%lx!\n", block * hashes.blockSize);
             return false;

@@ -78,7 +78,7 @@ std::optional<VpHeapRef> VpHeapAlloc(VpHeap* heap, VpHeapKind kind, uint32_t ali
 void* VpHeapResolve(const VpInstance& instance, VpHeapRef ref);
 template <typename Record>
 Record* VpHeapResolve(const VpInstance& instance, VpHeapRef ref) {
-    return static_cast<Record*>(VpHeapResolve(instance, ref));
+    return ref ? static_cast<Record*>(VpHeapResolve(instance, ref)) : nullptr;
 }
 
 // ---- Each thread's own variables ---------------------------------------------------------------

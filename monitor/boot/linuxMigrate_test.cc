@@ -190,7 +190,7 @@ TEST(Migrate, AGuestThatIsSwitchedOffWhileItMovesRunsNowhere) {
     ASSERT_NE(nullptr, fgets(line, sizeof line, peer));  // it has the machine, and could run it
     std::future<std::string> off =
         std::async(std::launch::async, [&] { return Ask(source, "Bootstrap.PriorityPowerOff"); });
-    sleep(3);
+    EXPECT_TRUE(AwaitLog(source, "Trying hard powerOff"));
     std::ofstream(go) << "x";
     EXPECT_THAT(moved.get(), Not(HasSubstr("done")));
     EXPECT_NE(0, pclose(peer));  // the machine was never handed over
@@ -238,27 +238,44 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
 }
 
+// Loaded into a destination, which then stops when it has restored the machine and is about to say
+// so.
+constexpr char kStopBeforeAnswer[] = R"(
+#define _GNU_SOURCE
+#include <dlfcn.h>
+#include <signal.h>
+#include <unistd.h>
+ssize_t write(int fd, const void *buffer, size_t size) {
+    static ssize_t (*next)(int, const void *, size_t);
+    const unsigned *header = buffer;
+    if (next == NULL) next = (ssize_t(*)(int, const void *, size_t))dlsym(RTLD_NEXT, "write");
+    if (size == 80 && header[0] == 7 && header[1] == 0x20000) kill(getpid(), SIGSTOP);
+    return next(fd, buffer, size);
+}
+)";
+
 // The destination has opened the disk, and then takes longer than the source may wait. The guest's
 // writes are in a file that either side would delete at the machine's power-off.
 TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
-    if (!Obstacle().empty()) {
-        GTEST_SKIP() << Obstacle();
+    for (const std::string& obstacle : {Obstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
     RealMachine storage("");
     ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
     RealMachine source(
-        "memsize = \"32\"\nskelp.maxSwitchoverSeconds = \"4\"\n"
+        "memsize = \"32\"\nskelp.maxSwitchoverSeconds = \"10\"\n"
         "sata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
         "sata0:0.mode = \"independent-nonpersistent\"\nsata0:0.fileName = \"" +
         storage.Path("shared.vuvu") + "\"");
     RealMachine destination("");
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     CopyConfiguration(source, destination);
+    ASSERT_TRUE(destination.Preload(kStopBeforeAnswer));
     std::future<std::string> received = AskToReceive(&destination);
     ASSERT_TRUE(AwaitLog(destination, "waiting for data"));
     std::future<std::string> moved = std::async(std::launch::async, [&] { return Move(source); });
-    ASSERT_TRUE(AwaitLog(destination, "DISK: Opening disks took"));
-    kill(destination.Pid(), SIGSTOP);
     EXPECT_TRUE(AwaitLog(source, "The disks are locked"));
     EXPECT_THAT(Ask(source, "VMAutomation"), HasSubstr("guestMemory: 32\n"));
     kill(destination.Pid(), SIGCONT);

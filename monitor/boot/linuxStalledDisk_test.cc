@@ -1,7 +1,6 @@
 // Debian's kernel with a disk whose file doesn't answer for a while, as on a network that is down.
 // It gives up on its requests and resets the port or the controller, with all of them in flight.
 #include <gtest/gtest.h>
-#include <stdlib.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -59,24 +58,18 @@ class LinuxStalledDisk : public testing::TestWithParam<Controller> {};
 
 TEST_P(LinuxStalledDisk, HoldsUpOnlyThoseWhoUseIt) {
     SKIP_WITHOUT_LINUX();
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "a sanitizer's library must be loaded first";
-#endif
-    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
-        GTEST_SKIP() << obstacle;
+    for (const std::string& obstacle :
+         {RealMachine::GetClientObstacle(), RealMachine::GetPreloadObstacle()}) {
+        if (!obstacle.empty()) {
+            GTEST_SKIP() << obstacle;
+        }
     }
     const std::string unit = GetParam().unit;
     LinuxGuest guest(LinuxGuest::kOnAHCI + GetParam().settings + "numvcpus = 2\n" + unit +
                      ".present = TRUE\n" + unit + ".fileName = data.vuvu\n");
     const auto sum = RunOnHost("head -c 8M /dev/urandom | tee " + guest.Path("data") + " | md5sum");
     ASSERT_TRUE(guest.MakeDisk("data.vuvu", 8, guest.Path("data")));
-    std::ofstream(guest.Path("stall.c")) << kStallingCalls;
-    const std::string library = guest.Path("stall.so");
-    ASSERT_TRUE(RunOnHost("gcc -shared -fPIC -o " + library + " " + guest.Path("stall.c")));
-    setenv("LD_PRELOAD", library.c_str(), 1);
-    const bool started = guest.Start();
-    unsetenv("LD_PRELOAD");
-    ASSERT_TRUE(started && guest.AwaitShell());
+    ASSERT_TRUE(guest.Preload(kStallingCalls) && guest.Start() && guest.AwaitShell());
 
     guest.Run(
         "name=$(grep -lx 16384 /sys/block/*/size | cut -d/ -f4); ln -s /dev/$name /tmp/disk; "

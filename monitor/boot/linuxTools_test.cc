@@ -129,7 +129,8 @@ TEST_F(LinuxTools, ClientsOutliveBadTools) {
 }
 
 // A writer is busy on the disk until the guest is at rest. Its tools then see the snapshot's disk
-// beside the machine's own, and take a file out of the backup.
+// beside the machine's own, and take a file out of the backup. That the guest gives it another
+// partition table, since there can't be two disks with the same one, doesn't stay.
 TEST_F(LinuxTools, ASnapshotFindsTheGuestAtRest) {
     LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + R"(
 disk.EnableUUID = TRUE
@@ -139,7 +140,10 @@ scsi0:0.present = TRUE
 scsi0:0.fileName = data.vuvu
 scsi0:0.ctkEnabled = TRUE
 )");
-    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32));
+    const std::string image = guest.Path("image");
+    ASSERT_TRUE(RunOnHost("truncate -s 32M " + image + " && PATH=$PATH:/sbin:/usr/sbin sgdisk -n " +
+                          "1:2048 " + image));
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32, image));
     ASSERT_TRUE(Boot(&guest));
     guest.StartTools();
     guest.Run(R"(
@@ -147,7 +151,7 @@ cat >/tmp/find <<'END'
 for i in $(seq 100); do
     for size in $(grep -lx 65536 /sys/block/*/size); do
         d=/dev/$(echo $size | cut -d/ -f4)
-        grep -q "^$d " /proc/mounts || { echo $d; exit; }
+        [ ! -e ${d}1 ] || grep -q "^${d}1 " /proc/mounts || { echo $d; exit; }
     done
     sleep 0.1
 done
@@ -162,16 +166,19 @@ cat >/tmp/snapshotDone <<'END'
 echo later >/data/state
 [ -e /tmp/wantsDisks ] || exit
 mkdir -p /snapshot
-mount $(sh /tmp/find) /snapshot
+d=$(sh /tmp/find)
+mount ${d}1 /snapshot
 cat /snapshot/state >/tmp/seen
 rm /snapshot/private
 umount /snapshot
+dd if=/dev/urandom of=$d bs=512 seek=1 count=33
 END
 mkdir /data
 d=$(sh /tmp/find)
-mke2fs $d >/dev/null
-mount $d /data
+mke2fs ${d}1 >/dev/null
+mount ${d}1 /data
 echo secret >/data/private
+head -c 200000 /dev/urandom >/tmp/manifest
 )");
     const std::string writer =
         "rm -f /tmp/stop*; (while [ ! -e /tmp/stop ]; do echo busy >/data/state; sync; done; "
@@ -181,6 +188,8 @@ echo secret >/data/private
     guest.Run(writer);
     EXPECT_THAT(guest.Ask(take + "plain"), Optional(std::string()));
     guest.Run("until grep -q later /data/state; do sleep 0.1; done");
+    EXPECT_EQ(RunOnHost("md5sum <" + guest.Path("vm-vss_manifests1.zip")),
+              guest.Run("md5sum </tmp/manifest"));
     guest.Run("touch /tmp/wantsDisks; " + writer);
     EXPECT_THAT(guest.Ask(take + "writable"), Optional(std::string()));
     EXPECT_EQ(guest.Run("cat /tmp/seen /data/state /data/private"), "rest\nlater\nsecret\n");
@@ -205,7 +214,7 @@ echo secret >/data/private
         EXPECT_EQ(guest.Wait(), 0);
         ASSERT_TRUE(Boot(&guest));
         EXPECT_EQ(guest.Run("mkdir -p /data; mount -o ro $(for s in $(grep -lx 65536 "
-                            "/sys/block/*/size); do echo /dev/$(echo $s | cut -d/ -f4); done) "
+                            "/sys/block/*/size); do echo /dev/$(echo $s | cut -d/ -f4)1; done) "
                             "/data; cat /data/state; ls /data/private 2>/dev/null; true"),
                   *uid == '1' ? "rest\n/data/private\n" : "rest\n");
         guest.PowerOff();

@@ -268,6 +268,7 @@ void DropPeer(Peer* peer) {
 }
 
 void AdoptSource(Peer* peer) {
+    Log("MIGRATE: Starting migration in of world 0x%x.\n", peer->header.worldId);
     connection = peer->socket;
     destination.received = MigrateReceived::Some;
     StopListening();
@@ -335,7 +336,6 @@ bool HandleMessage(const Peer& peer) {
     const uint32_t type = peer.header.type;
     switch (type) {
         case MIGRATE_INIT:
-            Log("MIGRATE: Starting migration in of world 0x%x.\n", peer.header.worldId);
             return true;
         case MIGRATE_SAVE_END:
             Log("MIGRATE: migID 0x%x is all done.\n", peer.header.worldId);

@@ -20,6 +20,9 @@ struct VProbeMsg {
     // The script has but an empty probe at VMMLoad: measure with it what firing costs.
     uint32_t measure;
     uint64_t request;
+    // For an unload: of this script alone, by the request that loaded it. 0: of any. One that has
+    // gone by itself is answered with UNLOAD_VERDICT.
+    uint64_t script;
 };
 
 enum VProbeCallType : uint32_t {

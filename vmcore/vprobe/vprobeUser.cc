@@ -4,7 +4,7 @@
 // The memory of the engine (lib/vprobe/engine.h) is shared with the monitor, which is told of every
 // load and unload, and calls back to have it done (vprobeShared.h). So scripts begin and end on a
 // virtual CPU's thread, while requests are made and answered on the main thread.
-#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <functional>
 #include <map>
@@ -137,16 +137,20 @@ struct Request {
     VProbeMsgType type;
     std::string script;
     DoneFn done;
+    bool measure = false;  // what firing costs
 };
 
 std::mutex requestsLock;
 std::map<uint64_t, Request> requests;  // that the monitor hasn't answered
 uint64_t nextRequest = 1;
+std::atomic<uint64_t> loadedScript = 0;  // the request that loaded it
 
-void Post(Request request, bool measure = false) {
+// An unload may be of one script alone.
+void Post(Request request, uint64_t script = 0) {
     Log(request.type == VPROBE_MSG_LOAD ? "VProbes: Initiating script load\n"
                                         : "VProbes: Initiating script unload\n");
-    VProbeMsg msg = {.type = request.type, .measure = measure, .request = 0};
+    VProbeMsg msg = {
+        .type = request.type, .measure = request.measure, .request = 0, .script = script};
     {
         const std::lock_guard lock(requestsLock);
         msg.request = nextRequest++;
@@ -158,6 +162,13 @@ void Post(Request request, bool measure = false) {
 
 void PostUnload(DoneFn done = {}) {
     Post({.type = VPROBE_MSG_UNLOAD, .script = {}, .done = std::move(done)});
+}
+
+// With all that the script has printed.
+void EndScript() {
+    VpStopScript();
+    VpDrain_Finish();
+    VpUnloadScript();
 }
 
 // Whichever call of the monitor comes first answers the request; the others find none.
@@ -172,9 +183,7 @@ void Complete(uint64_t number, bool ok, const std::string& error) {
         request = std::move(found.mapped());
     }
     if (!ok) {
-        VpUnloadScript();
-    }
-    if (!ok || request.type == VPROBE_MSG_UNLOAD) {
+        EndScript();
         CloseFiles();
     }
     if (request.done) {
@@ -196,6 +205,7 @@ bool Load(uint64_t number) {
     }
     std::string error;
     if (OpenFiles(&error) && VpLoadScript(script, &error)) {
+        loadedScript = number;
         return true;
     }
     Log("VProbes: Load error: %s\n", error.c_str());
@@ -237,6 +247,7 @@ void ServeMonitor(UserCallBlock* block) {
             return;
         case VPROBE_CALL_UNLOAD:
             VpUnloadScript();
+            CloseFiles();
             return Complete(call->request, true, "");
         case VPROBE_CALL_START:
             VpDrain_Begin();
@@ -316,8 +327,8 @@ void MeasureFiring() {
                   if (!ok) {
                       Warning("VProbes: Failed to load fire-path overhead measurement script.\n");
                   }
-              }},
-         true);
+              },
+          .measure = true});
     PostUnload([](bool, const std::string&) {
         vpexecDomainInfo.staticFiring = *kSharedVProbeStaticCost.Get();
         vpexecDomainInfo.dynamicFiring = *kSharedVProbeDynamicCost.Get();
@@ -497,11 +508,7 @@ bool Start() {
 
 void PowerOff(Device* device) {
     if (memory != nullptr) {
-        if (VpScriptRunning()) {
-            VpStopScript();
-            VpDrain_Finish();
-            VpUnloadScript();
-        }
+        EndScript();
         VpInstanceStop();
         VpDrain_Destroy();
         VpEngineExit();
@@ -571,7 +578,10 @@ VpThreadCtx* VpCurrentCtx() {
     return VThread_CurID() == qevThreadID ? &mainThreadContext : &otherThreadsContext;
 }
 
-void VpEnvRequestUnload() { PostUnload(); }
+// By the time at which the monitor sees it, a client may have loaded another script.
+void VpEnvRequestUnload() {
+    Post({.type = VPROBE_MSG_UNLOAD, .script = {}, .done = {}}, loadedScript);
+}
 
 std::optional<VpDomSyms::Symbol> VpEnvSymbol(VpDomain domain, uint64_t address) {
     if (domain != VP_DOMAIN_VMM && domain != VP_DOMAIN_NONE) {

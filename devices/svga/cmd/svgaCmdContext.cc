@@ -62,14 +62,18 @@ SVGACmdStatus Bind(const BindGB& c) {
     if (!FindEntry(c.cid) || !SVGAMob_CoversRange(c.mobid, 0, kSVGA3dContextBytes)) {
         return SVGACmdStatus::Refused;
     }
-    SVGA3dContext_SaveAndDestroy(c.cid);
-    if (c.mobid != kSVGA3dNoId && c.isValid == 0) {
-        const SVGAMobMapping memory =
-            SVGAMob_MapRange(c.mobid, SVGA_MOB_WRITE, 0, kSVGA3dContextBytes);
-        if (!memory) {
-            return SVGACmdStatus::Refused;
+    if (c.mobid == kSVGA3dNoId) {
+        SVGA3dContext_SaveAndDestroy(c.cid);
+    } else {
+        SVGA3dContext_Destroy(c.cid);  // its state is in the new memory, or begins anew
+        if (c.isValid == 0) {
+            const SVGAMobMapping memory =
+                SVGAMob_MapRange(c.mobid, SVGA_MOB_WRITE, 0, kSVGA3dContextBytes);
+            if (!memory) {
+                return SVGACmdStatus::Refused;
+            }
+            SVGA3dContext_InitStateBlock(memory.Bytes().first<kSVGA3dContextBytes>());
         }
-        SVGA3dContext_InitStateBlock(memory.Bytes().first<kSVGA3dContextBytes>());
     }
     return SVGACmd_DoneIf(SVGAOTable_SetEntry(c.cid, SVGAContextEntry{c.cid, c.mobid}));
 }

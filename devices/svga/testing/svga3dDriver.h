@@ -164,13 +164,21 @@ class Driver : public Guest {
 
     Surface DefineSurface(const SurfaceDesc& desc) {
         constexpr uint32_t kDefineSurface = 1134;
+        constexpr uint32_t kDefineSurfaceLongFlags = 1239;
         constexpr uint32_t kBindSurface = 1099;
         const Surface surface = {numSurfaces_++, DefineMob(SVGA3dSurface_GetBackingSize(
                                                      desc.format, desc.flags, desc.extent,
                                                      desc.numMipLevels, desc.arraySize, 1, 0))};
-        Put(kDefineSurface,
-            {surface.sid, static_cast<uint32_t>(desc.flags), desc.format, desc.numMipLevels, 0, 0,
-             desc.extent.width, desc.extent.height, desc.extent.depth, desc.arraySize, 0});
+        const auto flags = static_cast<uint32_t>(desc.flags);
+        const auto& [width, height, depth] = desc.extent;
+        if (desc.flags == flags) {
+            Put(kDefineSurface, {surface.sid, flags, desc.format, desc.numMipLevels, 0, 0, width,
+                                 height, depth, desc.arraySize, 0});
+        } else {
+            Put(kDefineSurfaceLongFlags,
+                {surface.sid, flags, static_cast<uint32_t>(desc.flags >> 32), desc.format,
+                 desc.numMipLevels, 0, 0, 0, 0, width, height, depth, desc.arraySize});
+        }
         Put(kBindSurface, {surface.sid, surface.mob.id});
         return surface;
     }

@@ -41,7 +41,6 @@ class Guest : public svgaGuest::Guest {
 
 }  // namespace svgaGLGuest
 
-bool SVGA3d_IsBuilt() { return true; }
 // The machine has no poll loop. All that it would do is to end the 3D renderer when it is idle.
 bool MKSThread_RunLater(PollCallbackFn, void*, int64_t) { return false; }
 bool MKSThread_Cancel(PollCallbackFn, void*) { return false; }

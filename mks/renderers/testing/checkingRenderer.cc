@@ -466,13 +466,12 @@ void DrawPrimitives(uint32_t cid, const SVGALegacyContextState& state,
     EXPECT_RULE(divisors.empty() || divisors.size() == decls.size());
     for (const MKSRenderVertexDecl& decl : decls) {
         EXPECT_RULE(decl.type <= 16 && decl.method <= 6 && decl.usage <= 13);
-        Expect(decl.surfaceId);
+        ExpectBuffer(decl.surfaceId, MKS_SURFACE_VERTEX_BUFFER);
     }
     for (const MKSRenderPrimitiveRange& range : ranges) {
         EXPECT_RULE(range.primitiveType != SVGA3D_PRIMITIVE_INVALID &&
                     range.primitiveType <= SVGA3D_PRIMITIVE_TRIANGLEFAN);
-        EXPECT_RULE(range.indexSurfaceId == MKS_RENDER_NO_ID ||
-                    Expect(range.indexSurfaceId).format == SVGA3D_BUFFER);
+        ExpectBuffer(range.indexSurfaceId, MKS_SURFACE_INDEX_BUFFER);
     }
     numCheckedDraws++;
 }
@@ -637,10 +636,12 @@ const MKSRenderOpsTable checkingRenderOps = {
                           const MKSRenderBox& dstBox) { ExpectBoxes(src, dst, srcBox, dstBox); },
     .LogicOpsClearTypeBlend =
         [](const MKSRenderImageId& tmp, const MKSRenderImageId& dst, const MKSRenderImageId& gamma,
-           const MKSRenderImageId& alpha, int32_t, uint32_t, uint32_t, const miPoint&,
+           const MKSRenderImageId& alpha, int32_t gammaIndex, uint32_t, uint32_t, const miPoint&,
            std::span<const MKSRenderBox> boxes) {
             Expect(tmp);
-            Expect(gamma);
+            if (gammaIndex >= 0) {
+                Expect(gamma);
+            }
             Expect(alpha);
             for (const MKSRenderBox& box : boxes) {
                 Expect(dst, box);
@@ -738,6 +739,15 @@ const MKSRenderOpsTable checkingRenderOps = {
                                  uint64_t{blocks.height - 1} * srcPitch +
                                  uint64_t{blocks.width} * info.bytesPerBlock;
             EXPECT_RULE(end <= buffer.extent.width);
+            MKSRenderImageMap pixels;
+            pixels.format = info.id;
+            pixels.extent = {dstBox.width, dstBox.height, dstBox.depth};
+            pixels.rowPitch = srcPitch;
+            pixels.slicePitch = srcSlicePitch;
+            pixels.data = renderer.surfaces[src].data + srcOffset;
+            Generic::WriteSurfaceBox(
+                pixels, dst, 0,
+                {dstBox.x, dstBox.y, dstBox.z, dstBox.width, dstBox.height, dstBox.depth, 0, 0, 0});
         },
     .DXPredTransferFromBuffer =
         [](uint32_t cid, const SVGADXContextState& state, const SVGADXDirtySet& dirty, uint32_t src,

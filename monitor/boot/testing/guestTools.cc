@@ -17,9 +17,10 @@
 //
 // CHANNEL is "rpc" or "vmci".
 //
-// Before a snapshot the service runs /tmp/quiesce, if there is one, and says that all is at rest.
-// It asks for the snapshot's disks if /tmp/wantsDisks exists. When it hears of the snapshot it runs
-// /tmp/snapshotDone with their UUIDs.
+// The service gives the machine all files of the guest. Before a snapshot it runs /tmp/quiesce, if
+// there is one, and says that all is at rest. It asks for the snapshot's disks if /tmp/wantsDisks
+// exists. When it hears of the snapshot it runs /tmp/snapshotDone with their UUIDs, and names
+// /tmp/manifest if that is there.
 //
 // MANNERS are those of a program that can't be trusted: "wrong" answers, "twice", "never", "late"
 // (after 8 seconds). A machine that asks for the programs that it has started hears
@@ -44,6 +45,7 @@
 #include <string_view>
 #include <vector>
 
+#include "monitor/boot/testing/guestFiles.h"
 #include "monitor/boot/testing/guestHgfs.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
@@ -324,6 +326,9 @@ Reaction Quiesce() {
 Reaction EndQuiesce(std::string_view uuids) {
     return {"OK ", [=, arguments = std::string(uuids)] {
                 RunScript("/tmp/snapshotDone", arguments);
+                if (access("/tmp/manifest", F_OK) == 0) {
+                    TellBackup("req.manifest 0 /tmp/manifest");
+                }
                 TellBackup("req.done 0");
             }};
 }
@@ -360,6 +365,9 @@ Reaction React(const std::string& application, std::string_view message) {
         const size_t end = message.find('"', kRelay.size());
         return {"OK " + Obey(std::string(message.substr(kRelay.size(), end - kRelay.size())),
                              message.substr(std::min(end + 2, message.size())))};
+    }
+    if (command == "f") {
+        return {"OK " + ServeFiles(message.substr(2))};
     }
     if (command == "vmbackup.start" || command == "vmbackup.startWithOpts") {
         return Quiesce();

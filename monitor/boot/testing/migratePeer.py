@@ -80,7 +80,7 @@ class Source:
 def ask_without_reading(peer, _):
     """Until the answers fill the buffers on both sides, and the destination stops reading."""
     header = HEADER.pack(INIT, 0x20000, 0, 0, 0, 0, LOOPBACK, 0, peer.migration, 0)
-    peer.sock.settimeout(1)
+    peer.sock.settimeout(4)  # a busy host takes its time
     try:
         while True:
             peer.sock.sendall(header * 1000)

@@ -126,6 +126,20 @@ bool RealMachine::Start(const std::vector<std::string>& options) {
     return StartProcess(all) && Reconnect();
 }
 
+std::string RealMachine::GetPreloadObstacle() {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return "a sanitizer's library must be loaded first";
+#else
+    return "";
+#endif
+}
+
+bool RealMachine::Preload(const std::string& source) {
+    std::ofstream(Path("preload.c")) << source;
+    preloaded_ = Path("preload.so");
+    return RunOnHost("gcc -shared -fPIC -o " + preloaded_ + " " + Path("preload.c")).has_value();
+}
+
 bool RealMachine::StartProcess(const std::vector<std::string>& options) {
     std::vector<std::string> arguments = {QEV_BINARY};
     arguments.insert(arguments.end(), options.begin(), options.end());
@@ -134,7 +148,12 @@ bool RealMachine::StartProcess(const std::vector<std::string>& options) {
     const Descriptor output(
         open(Path("output").c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     const int streams[] = {input.Get(), output.Get(), output.Get()};
-    if (Process_Spawn(arguments, {.descriptors = streams}, &pid_) != 0) {
+    if (!preloaded_.empty()) {
+        setenv("LD_PRELOAD", preloaded_.c_str(), 1);
+    }
+    const int error = Process_Spawn(arguments, {.descriptors = streams}, &pid_);
+    unsetenv("LD_PRELOAD");
+    if (error != 0) {
         Fail("qev doesn't start");
         return false;
     }

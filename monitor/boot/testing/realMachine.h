@@ -39,6 +39,10 @@ class RealMachine {
     // Leaves it to a client to power the machine on and to answer its questions.
     [[nodiscard]] bool StartProcess(const std::vector<std::string>& options = {});
     pid_t Pid() const { return pid_; }
+    // Loads functions of the test's own, written in C, into each process that starts from now on.
+    // They take the place of the C library's.
+    [[nodiscard]] bool Preload(const std::string& source);
+    static std::string GetPreloadObstacle();  // why that can't be; empty when it can
     // The process's exit status, or its signal below 0.
     int Wait();
     std::string Log() const;
@@ -64,6 +68,7 @@ class RealMachine {
     Descriptor listener_;
     Descriptor console_;
     pid_t pid_ = -1;
+    std::string preloaded_;
     std::string received_;
     size_t consumed_ = 0;
 };
