@@ -221,4 +221,51 @@ head -c 200000 /dev/urandom >/tmp/manifest
     }
 }
 
+// New tools come by a disc in the guest's drive, and then by an upgrader that runs in the guest. A
+// package that customises the guest reaches it as soon as its tools run.
+TEST_F(LinuxTools, AreReplaced) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guestOS = debian10-64\ntools.deployPkg.fileName = package\n");
+    const std::string tree = guest.Path("image");
+    const std::string image = guest.Path("new.iso");
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") + " && echo customise >package && mkdir image && "
+                          "cd image && touch zorvan-tools-upgrader-32 zorvan-tools-upgrader-64 && "
+                          "cat >run_upgrader.sh <<'END'\n"
+                          "mkdir /tmp/up\n"
+                          "guestTools serve tools-upgrader &\n"
+                          "until grep -q . /tmp/tools-upgrader.log; do sleep 0.1; done\n"
+                          "guestTools rpc 'upgrader.setGuestFileRoot /tmp/up/'\n"
+                          "END\n"
+                          "head -c 3000000 /dev/urandom >tools && "
+                          "xorriso -as mkisofs -quiet -R -o " +
+                          image + " " + tree));
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    EXPECT_TRUE(Await(guest, "Tools", "state: 5\n"));
+    EXPECT_EQ(guest.Run("cat /tmp/package"), "customise\n");
+
+    const std::string install =
+        "ToolsInstallManager.InitiateInstall backingType=1 backingPathName=" + image;
+    EXPECT_THAT(guest.Ask(install), Optional(std::string()));
+    guest.Run("umount /tmp/tools; until mount -t iso9660 /dev/sr0 /tmp/tools; do sleep 0.1; done");
+    EXPECT_EQ(guest.Run("md5sum </tmp/tools/tools"), RunOnHost("md5sum <" + tree + "/tools"));
+    EXPECT_EQ(guest.Run("guestTools rpc toolinstall.is_image_inserted; "
+                        "guestTools rpc 'toolinstall.end 1'"),
+              "1 1\n1 \n");
+    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "installStatus: 0\n"));
+
+    guest.Run(R"(
+printf '#!/bin/sh\nexec sh "$@"\n' >/bin/bash
+chmod +x /bin/bash
+guestTools rpc 'tools.capability.guest_temp_directory 1 /tmp/new'
+guestTools rpc 'tools.capability.auto_upgrade 1'
+guestTools rpc 'tools.set.version 10240')");
+    EXPECT_TRUE(Await(guest, "Tools", "version: 10240\n"));
+    EXPECT_THAT(guest.Ask(install + " isUpgrade=true"), Optional(std::string()));
+    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "lastInstallStatus: 1\n"));
+    EXPECT_EQ(guest.Run("md5sum </tmp/up/linux.iso"), RunOnHost("md5sum <" + image));
+    EXPECT_THAT(guest.Run("cat /tmp/tools-upgrader.log"), HasSubstr("upgrader.run --default"));
+    guest.PowerOff();
+}
+
 }  // namespace
