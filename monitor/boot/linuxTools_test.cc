@@ -1,7 +1,9 @@
 // The guest's tools in a Linux guest, as management clients see them through the machine.
 #include <gmock/gmock.h>
 
+#include "lib/vmdbpoll/onPoll.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/vmdbClient.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -265,6 +267,52 @@ guestTools rpc 'tools.set.version 10240')");
     EXPECT_TRUE(Await(guest, "ToolsInstallManager", "lastInstallStatus: 1\n"));
     EXPECT_EQ(guest.Run("md5sum </tmp/up/linux.iso"), RunOnHost("md5sum <" + image));
     EXPECT_THAT(guest.Run("cat /tmp/tools-upgrader.log"), HasSubstr("upgrader.run --default"));
+    guest.PowerOff();
+}
+
+// What the guest has written and no longer uses is marked in the snapshot's state.
+TEST_F(LinuxTools, TellWhichSpaceIsFree) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guestOS = windows9-64\nsata0:2.present = TRUE\nsata0:2.fileName = "
+                     "data.vuvu\n");
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32));
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    guest.Run(R"(
+d=/dev/$(grep -lx 65536 /sys/block/*/size | cut -d/ -f4)
+dd if=/dev/urandom of=$d bs=1M count=32 conv=fsync 2>/dev/null
+mkdir -p /drive/c
+zeros=$(head -c 64 /dev/zero | base64 | tr -d '\n')
+cat >/drive/c/bitmap <<END
+Version = "BITMAPPER_V1"
+maxBitmapSize = "262144"
+maxDisks = "2"
+numDisks = "1"
+adapter = "sata0:2"
+diskSize = "33554432"
+bitAlign = "64"
+diskBitmapSize = "64"
+diskBitmap = "$zeros"
+END)");
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(guest.Path("vm.qev")));
+    std::string command;
+    ASSERT_GE(Vmdb_NewArrayIndex(client.Ctx(), "qev/snapshot/cmd/##", &command), 0);
+    EXPECT_EQ(Vmdb_BeginTransaction(client.Ctx()), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op", "take"), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op/take/in/saveAllocMaps", "1"), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op/take/in/lazy", "0"), 0);
+    EXPECT_EQ(Vmdb_EndTransaction(client.Ctx(), VmdbEnd::Commit), 0);
+    for (int turn = 0; turn < 600 && client.Get(command + "status") != "done"; turn++) {
+        int32_t waitMs = 100;
+        VmdbOnPoll_LoopFor(&waitMs);
+    }
+    EXPECT_EQ(client.Get(command + "status"), "done");
+    EXPECT_THAT(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/monitor/boot/testing/readState.py " +
+                          guest.Path("vm-Snapshot1.vmsn") + " | grep allocMap"),
+                Optional(AllOf(HasSubstr("sata0:2 allocMapKbPerBit [] 64\n"),
+                               HasSubstr("sata0:2 allocMapLength [] 64\n"))))
+        << guest.Log();
     guest.PowerOff();
 }
 

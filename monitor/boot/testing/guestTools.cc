@@ -386,6 +386,9 @@ Reaction React(const std::string& application, std::string_view message) {
     if (command == "upgrader.run") {
         return {"OK ", [] { Ask("toolinstall.end 1"); }};
     }
+    if (command == "sskelp.get.bitmap") {  // for a machine whose guest is to pass for Windows
+        return {"OK c:\\bitmap"};
+    }
     if (command == "deployPkg.begin") {
         return {"OK /tmp/"};
     }
