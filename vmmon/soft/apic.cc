@@ -88,7 +88,7 @@ void LocalApic::Reset() {
     for (uint32_t entry = kTimer; entry <= kError; entry += kSpacing) {
         At(entry) = entry == kLint0 && (base_ & kApicBaseIsBoot) != 0 ? kExternalEntry : kMasked;
     }
-    timerDueNs_ = kNever;
+    timer_.Start(kNever);
 }
 
 void LocalApic::SetBase(uint64_t value) {
@@ -195,7 +195,7 @@ uint8_t LocalApic::Acknowledge() {
 
 void LocalApic::Publish(bool picsRequest, uint64_t otherDeadlineNs) {
     const bool hasInterrupt = (picsRequest && TakesPICs()) || FindInterrupt();
-    const uint64_t deadlineNs = std::min(timerDueNs_, otherDeadlineNs);
+    const uint64_t deadlineNs = std::min(timer_.DueNs(), otherDeadlineNs);
     const bool isNews = (hasInterrupt && !HasInterrupt()) || deadlineNs < DeadlineNs();
     hasInterrupt_.store(hasInterrupt, std::memory_order_relaxed);
     deadlineNs_.store(deadlineNs, std::memory_order_relaxed);
@@ -213,28 +213,27 @@ unsigned LocalApic::TimerShift() const {
 
 // Not 0 until the interrupt has been raised.
 uint32_t LocalApic::TimerCount() const {
-    if (timerDueNs_ == kNever) {
+    const uint64_t endNs = timer_.PeriodEndNs();
+    if (endNs == kNever) {
         return 0;
     }
-    const uint64_t leftNs = timerDueNs_ - std::min(timerDueNs_, Hostinfo_MonotonicTimeNS());
+    const uint64_t leftNs = endNs - std::min(endNs, Hostinfo_MonotonicTimeNS());
     return static_cast<uint32_t>(
         std::max<uint64_t>(std::min<uint64_t>(leftNs >> TimerShift(), At(kInitialCount)), 1));
 }
 
 void LocalApic::StartTimer(uint32_t count) {
-    timerDueNs_ =
-        count == 0 ? kNever : Hostinfo_MonotonicTimeNS() + (uint64_t{count} << TimerShift());
+    timer_.Start(count == 0 ? kNever
+                            : Hostinfo_MonotonicTimeNS() + (uint64_t{count} << TimerShift()));
 }
 
 void LocalApic::RunTimer(uint64_t nowNs) {
-    if (nowNs < timerDueNs_) {
-        return;
-    }
     const uint32_t entry = At(kTimer);
     const uint64_t periodNs =
-        std::max(uint64_t{At(kInitialCount)} << TimerShift(), kShortestPeriodNs);
-    timerDueNs_ = (entry & kPeriodic) != 0 ? NextPeriodEnd(timerDueNs_, periodNs, nowNs) : kNever;
-    if ((entry & kMasked) == 0) {
+        (entry & kPeriodic) == 0
+            ? 0
+            : std::max(uint64_t{At(kInitialCount)} << TimerShift(), kShortestPeriodNs);
+    if (timer_.Take(nowNs, periodNs) && (entry & kMasked) == 0) {
         Accept({.vector = static_cast<uint8_t>(entry), .delivery = ApicMessage::kFixed});
     }
 }

@@ -8,6 +8,7 @@
 #include "vmmon/kvm.h"
 #include "vmmon/soft/architecture.h"
 #include "vmmon/soft/attention.h"
+#include "vmmon/soft/pit.h"
 
 namespace soft {
 
@@ -102,7 +103,7 @@ class LocalApic {
     Attention* const attention_;
     uint64_t base_;
     uint32_t registers_[KVM_APIC_REG_SIZE / sizeof(uint32_t)] = {};
-    uint64_t timerDueNs_ = kNever;
+    TickSchedule timer_;
     Signals signals_ = {};
     std::atomic<bool> hasInterrupt_ = false;
     std::atomic<uint64_t> deadlineNs_ = kNever;

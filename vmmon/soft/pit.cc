@@ -110,17 +110,13 @@ void PIT::Start(unsigned number, uint64_t nowNs) {
     if (number == 0) {
         const bool interrupts =
             counter.mode <= kHardwareStrobe && (state_.flags & KVM_PIT_FLAGS_HPET_LEGACY) == 0;
-        dueNs_ = interrupts ? nowNs + PeriodNs(counter) : kNever;
+        ticks_.Start(interrupts ? nowNs + PeriodNs(counter) : kNever);
     }
 }
 
 bool PIT::TakeTick(uint64_t nowNs) {
-    if (nowNs < dueNs_) {
-        return false;
-    }
     const Counter& counter = state_.channels[0];
-    dueNs_ = IsPeriodic(counter) ? NextPeriodEnd(dueNs_, PeriodNs(counter), nowNs) : kNever;
-    return true;
+    return ticks_.Take(nowNs, IsPeriodic(counter) ? PeriodNs(counter) : 0);
 }
 
 void PIT::SetGate(unsigned number, bool on, uint64_t nowNs) {
@@ -175,7 +171,9 @@ void PIT::WriteCommand(uint8_t command, uint64_t nowNs) {
         counter.count_latched = counter.status_latched = 0;
         counter.mode = mode > kHardwareStrobe ? mode & 3 : mode;  // 6 and 7 are 2 and 3
         counter.bcd = command & 1;
-        dueNs_ = number == 0 ? kNever : dueNs_;  // until there is a count
+        if (number == 0) {
+            ticks_.Start(kNever);  // until there is a count
+        }
     }
 }
 

@@ -2,6 +2,7 @@
 // its counters follow from the time at which they were loaded. Guarded by the chips' lock.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "vmmon/kvm.h"
@@ -12,10 +13,43 @@ namespace soft {
 // Shorter periods of a timer would keep the host busy, and the guest from getting anywhere.
 inline constexpr uint64_t kShortestPeriodNs = 200'000;
 
-// The first end of a period after `nowNs`: those that were missed merge into one.
-inline uint64_t NextPeriodEnd(uint64_t dueNs, uint64_t periodNs, uint64_t nowNs) {
-    return nowNs + periodNs - (nowNs - dueNs) % periodNs;
-}
+// When a timer interrupts. Periods that ended while the host kept the guest waiting are made up
+// for, up to kMostLateTicks of them: a system that counts ticks keeps its time.
+class TickSchedule {
+  public:
+    void Start(uint64_t dueNs) {
+        endNs_ = dueNs;
+        numLate_ = 0;
+    }
+    uint64_t PeriodEndNs() const { return endNs_; }  // of the one that runs
+    uint64_t DueNs() const { return numLate_ != 0 ? std::min(lateNs_, endNs_) : endNs_; }
+
+    // Whether there is a tick now. A period of 0 means that it is the only one.
+    [[nodiscard]] bool Take(uint64_t nowNs, uint64_t periodNs) {
+        if (nowNs < DueNs()) {
+            return false;
+        }
+        if (periodNs == 0) {
+            Start(kNever);
+            return true;
+        }
+        if (nowNs >= endNs_) {
+            const uint64_t ended = (nowNs - endNs_) / periodNs + 1;
+            endNs_ += ended * periodNs;
+            numLate_ = std::min(numLate_ + ended, kMostLateTicks + 1);
+        }
+        numLate_--;
+        lateNs_ = nowNs + periodNs / 4;  // the guest must have served the one before
+        return true;
+    }
+
+  private:
+    static constexpr uint64_t kMostLateTicks = 100;
+
+    uint64_t endNs_ = kNever;
+    uint64_t numLate_ = 0;
+    uint64_t lateNs_ = 0;
+};
 
 class PIT {
   public:
@@ -25,7 +59,7 @@ class PIT {
     uint8_t In(uint16_t port, uint64_t nowNs);
     void Out(uint16_t port, uint8_t value, uint64_t nowNs);
 
-    uint64_t DueNs() const { return dueNs_; }  // of counter 0's next interrupt
+    uint64_t DueNs() const { return ticks_.DueNs(); }  // of counter 0's next interrupt
     [[nodiscard]] bool TakeTick(uint64_t nowNs);
 
     kvm_pit_state2 Save(uint64_t nowNs) const;
@@ -48,7 +82,7 @@ class PIT {
 
     kvm_pit_state2 state_ = {};
     uint64_t heldNs_[kCounters] = {};  // what had elapsed when the gate stopped the counter
-    uint64_t dueNs_ = kNever;
+    TickSchedule ticks_;
 };
 
 }  // namespace soft
