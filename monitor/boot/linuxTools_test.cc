@@ -230,7 +230,8 @@ TEST_F(LinuxTools, AreReplaced) {
                      "guestOS = debian10-64\ntools.deployPkg.fileName = package\n");
     const std::string tree = guest.Path("image");
     const std::string image = guest.Path("new.iso");
-    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") + " && echo customise >package && mkdir image && "
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") +
+                          " && echo customise >package && mkdir image && "
                           "cd image && touch zorvan-tools-upgrader-32 zorvan-tools-upgrader-64 && "
                           "cat >run_upgrader.sh <<'END'\n"
                           "mkdir /tmp/up\n"
