@@ -50,6 +50,11 @@ DiskFullAnswer MainMemAskDiskFull(const std::string& directory, uint64_t missing
             "to fail unexpectedly.\n",
             directory.c_str());
     }
+    Msg_AppendFormatted(
+        "@&!*@*@(msg.mainMem.spaceCheckKey)The question comes again until there is room. With "
+        "mainMem.freeSpaceCheck = \"FALSE\" in its file a machine runs without it, and fails if "
+        "the "
+        "space runs out.\n");
     const bool maySuspend = !critical && !ConfigDB_GetBool(false, "suspend.disabled");
     const char* const buttons[] = {
         "@&!*@*@(button.continue)Continue",

@@ -272,6 +272,25 @@ TEST_F(SVGACopies, AreRefusedWhereTheyMakeNoSense) {
     }
 }
 
+// A box that begins or ends within a block takes the whole block along.
+TEST_F(SVGACopies, CompressedPicturesAreCopiedInBlocks) {
+    const SurfaceDesc desc = {
+        .format = SVGA3D_DXT1, .extent = {10, 8, 1}, .flags = SVGA3D_SURFACE_BIND_SHADER_RESOURCE};
+    const Surface source = DefineSurface(desc);
+    const Surface destination = DefineSurface(desc);
+    Words blocks(12);  // of two words: three, and three below
+    std::iota(blocks.begin(), blocks.end(), 1);
+    Write(source.mob.address, blocks);
+    for (const Surface& surface : {source, destination}) {
+        Realize(surface);
+    }
+    ASSERT_TRUE(Takes(SURFACE_COPY, AppendBox({source.sid, 0, 0, destination.sid, 0, 0},
+                                              {5, 5, 0, 5, 3, 1, 1, 1, 0})));
+    ASSERT_TRUE(Takes(READBACK_SURFACE, {destination.sid}));
+    EXPECT_EQ(Read<uint32_t>(destination.mob.address, 12),
+              (Words{0, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4}));
+}
+
 // Raster operations, colour keys, fills and text.
 TEST_F(SVGACopies, OfWindowingSystemsAreChecked) {
     const Surface a = DefinePicture();

@@ -77,27 +77,24 @@ bool PrepareInput(SVGADXContext* context) {
         return false;
     }
     SVGADXContextState& state = context->state;
-    bool changed = false;
+    SVGADXDirtySet& dirty = context->dirty;
+    const auto prepare = [&dirty](uint32_t sid, uint32_t* hostSid, uint32_t vertexBufferCount) {
+        bool changed = false;
+        const bool isReady = PrepareSurface(sid, hostSid, &changed);
+        if (changed) {
+            dirty.groups |= SVGADX_DIRTY_INPUT_BUFFERS;
+            dirty.vertexBufferCount =
+                std::max(dirty.vertexBufferCount, static_cast<uint8_t>(vertexBufferCount));
+        }
+        return isReady;
+    };
     for (uint32_t i = 0; i < kSVGADXVertexBuffers; i++) {
-        bool isOther = false;
-        if (!PrepareSurface(context->ids.vertexBuffers[i].surfaceId,
-                            &state.vertexBuffers[i].surfaceId, &isOther)) {
+        if (!prepare(context->ids.vertexBuffers[i].surfaceId, &state.vertexBuffers[i].surfaceId,
+                     i + 1)) {
             return false;
         }
-        if (isOther) {
-            changed = true;
-            context->dirty.vertexBufferCount =
-                std::max(context->dirty.vertexBufferCount, static_cast<uint8_t>(i + 1));
-        }
     }
-    if (!PrepareSurface(context->ids.indexBuffer.surfaceId, &state.indexBuffer.surfaceId,
-                        &changed)) {
-        return false;
-    }
-    if (changed) {
-        context->dirty.groups |= SVGADX_DIRTY_INPUT_BUFFERS;
-    }
-    return true;
+    return prepare(context->ids.indexBuffer.surfaceId, &state.indexBuffer.surfaceId, 0);
 }
 
 bool PrepareConstantBuffers(SVGADXContext* context) {

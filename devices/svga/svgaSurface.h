@@ -27,8 +27,7 @@
 
 enum SVGASurfaceState : uint32_t {
     SVGA_SURFACE_TARGET = 0x1,       // a legacy context renders to it
-    SVGA_SURFACE_TARGET_MORE = 0x2,  // set with the first: more than one binding
-    SVGA_SURFACE_ENTRY_STALE = 0x4,  // the guest's entry is to be written before it is read
+    SVGA_SURFACE_ENTRY_STALE = 0x2,  // the guest's entry is to be written before it is read
 };
 
 struct SVGASurface {

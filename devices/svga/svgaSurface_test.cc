@@ -59,7 +59,6 @@ class Surfaces : public svga3dGuest::Guest {
 
     void PowerOnGuestBacked(const std::string& settings) {
         PowerOn("virtualHW.version = 16\nsvga.enableScreenDMA = TRUE\n" + settings);
-        UseRenderer();
         SetMode(640, 480, 32);
         Set(SVGA_REG_CONFIG_DONE, 1);
         RunFrame();

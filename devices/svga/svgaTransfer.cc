@@ -90,6 +90,22 @@ std::optional<SVGAImage> SVGASurface_FindSubresource(uint32_t sid, uint32_t subr
                      subresource % surface->numMipLevels};
 }
 
+Svga3dCopyRegion SVGASurface_ToWholeBlocks(uint32_t format, const Svga3dExtent* source,
+                                           const Svga3dExtent& destination,
+                                           const Svga3dCopyRegion& box) {
+    const Svga3dFormatInfo& info = SVGA3dFormat_GetInfo(format);
+    if ((info.flags & SVGA3D_FMT_COMPRESSED) == 0) {
+        return box;
+    }
+    const Svga3dExtent& block = info.block;
+    const Svga3dCopyRegion blocks = SVGA3dCopyRegion_ToBlocks(block, box);
+    Svga3dCopyRegion grown = {
+        blocks.x * block.width,     blocks.y * block.height,      blocks.z * block.depth,
+        blocks.width * block.width, blocks.height * block.height, blocks.depth * block.depth,
+        blocks.srcX * block.width,  blocks.srcY * block.height,   blocks.srcZ * block.depth};
+    return SVGA3dCopyRegion_Clip(source, &destination, grown, &grown) ? grown : box;
+}
+
 // ---- The guest's copy --------------------------------------------------------------------------
 
 bool SVGASurface_MapGuestImage(const SVGAImage& image, uint32_t sample, SVGAMobAccess access,

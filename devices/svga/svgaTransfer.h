@@ -47,6 +47,12 @@ inline Svga3dCopyRegion SVGAImage_CopyInPlace(const Svga3dRegion& box) {
     return {box.x, box.y, box.z, box.width, box.height, box.depth, box.x, box.y, box.z};
 }
 
+// The box of a compressed format grown to whole blocks, as renderers want them, but not beyond the
+// images. A source that is null sets no limit.
+Svga3dCopyRegion SVGASurface_ToWholeBlocks(uint32_t format, const Svga3dExtent* source,
+                                           const Svga3dExtent& destination,
+                                           const Svga3dCopyRegion& box);
+
 // ---- The guest's copy --------------------------------------------------------------------------
 
 struct SVGAGuestImage {

@@ -50,6 +50,7 @@ struct Record {
     ZoradRequest owner;  // answered at the end; may be none
     std::unique_ptr<Hostlog> hostlog;
     std::optional<MsgList> failure;
+    MsgList posted;                         // errors that the destination couldn't show to anybody
     std::optional<NvramMode> nvramMode;     // before the guest was stopped
     std::optional<MsgCallbacks> callbacks;  // that the destination has replaced
     int statusMessage = 0;
@@ -403,6 +404,12 @@ MsgHintAnswer MigrateMsgHint(MsgHintType, const char*, const std::string&) {
     return MsgHintAnswer::Ok;
 }
 
+void MigrateMsgPost(MsgSeverity severity, const MsgList& list) {
+    if (severity == MsgSeverity::Error) {
+        MsgList_AppendList(&record.posted, MsgList(list));
+    }
+}
+
 bool FailWait(MsgList reasons) {
     Migrate_SetFailureMsgList(std::move(reasons));
     return false;
@@ -619,6 +626,7 @@ void Migrate_Receive(const ZoradRequest& request, const std::string& hostUUID,
     record.callbacks = Msg_GetCallbacks();
     Msg_SetCallbacks({.question = MigrateMsgQuestion,
                       .hint = MigrateMsgHint,
+                      .postList = MigrateMsgPost,
                       .postHook = record.callbacks->postHook});
     QEVRequestPowerOn();
 }
@@ -680,7 +688,8 @@ void Migrate_Cancel() {
 // ---- The end -----------------------------------------------------------------------------------
 
 void Migrate_SetFailureMsgList(MsgList reasons) {
-    MsgList list = Msg_TakeList();
+    MsgList list = std::exchange(record.posted, {});
+    MsgList_AppendList(&list, Msg_TakeList());
     MsgList_AppendList(&list, std::move(reasons));
     if (IsFinished()) {
         const std::string text = MsgList_ToString(list);

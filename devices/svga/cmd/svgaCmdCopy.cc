@@ -125,9 +125,12 @@ bool CanStretch(const SVGASurface& source, const SVGASurface& destination, bool 
 
 void CopyInRenderer(const SVGAImage& source, const SVGAImage& destination,
                     const Svga3dCopyRegion& box) {
+    const Svga3dExtent extent = source.Extent();
+    const Svga3dCopyRegion blocks =
+        SVGASurface_ToWholeBlocks(source.surface->format, &extent, destination.Extent(), box);
     SVGASurface_HostWrites(destination);
     const MKSLockScope lock;
-    mksRenderOps.active.SurfaceCopy(source.HostId(), destination.HostId(), box);
+    mksRenderOps.active.SurfaceCopy(source.HostId(), destination.HostId(), blocks);
 }
 
 // Whether a copy takes the surface's contents in the renderer.
@@ -165,9 +168,11 @@ SVGACmdStatus CopyWithin(const SVGAImage& image, const Svga3dCopyRegion& box) {
     if (!SVGASurface_MakeReady(image.surface)) {
         return SVGACmdStatus::Retry;
     }
+    const Svga3dExtent extent = image.Extent();
     SVGASurface_HostWrites(image);
     const MKSLockScope lock;
-    mksRenderOps.active.CopyWithinSurface(image.HostId(), box);
+    mksRenderOps.active.CopyWithinSurface(
+        image.HostId(), SVGASurface_ToWholeBlocks(image.surface->format, &extent, extent, box));
     return SVGACmdStatus::Done;
 }
 

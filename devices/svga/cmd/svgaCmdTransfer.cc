@@ -106,7 +106,8 @@ SVGACmdStatus CopyWithMemory(const Dma& c, Words more) {
         Svga3dCopyRegion box;
         memcpy(&box, more.data(), sizeof box);
         if (SVGA3dCopyRegion_Clip(nullptr, &extent, box, &box)) {
-            boxes.push_back(box);
+            boxes.push_back(
+                SVGASurface_ToWholeBlocks(image->surface->format, nullptr, extent, box));
         }
     }
     if (boxes.empty()) {

@@ -32,16 +32,14 @@ class Guest : public svgaGuest::Guest {
         static const bool hasPoll = (PollDefault_Init(), true);  // for timers that nobody runs
         EXPECT_TRUE(hasPoll);
         PowerOn("mks.enable3d = TRUE\n" + settings);
-        UseRenderer();
     }
 
-    // The renderer runs that the guest's 3D needs. RenderMain_SetWant3D does nothing here.
-    static void UseRenderer() {
-        const MKSGLLockScope glLock;
-        const MKSLockScope lock;
+    // It draws in 2D, too. RenderMain_SetWant3D does nothing here.
+    void StartRenderer() override {
+        ASSERT_TRUE(RenderMain_PowerOn());
+        checkingRenderOps.Stop();  // of the machine before
         MKSRenderOps_InstallRenderer(checkingRenderOps);
         renderMainIn.has3D = true;
-        SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_DISPATCH);
     }
 };
 

@@ -388,9 +388,11 @@ TEST_F(ForeignImageTest, ParallelsImagesAreDisks) {
     WriteFile("plain.hdd", std::string(4 * kKiB, 'p'));
     EXPECT_TRUE(Reads("plain.hdd", SmallBlocks("p")));
     const DiskImage data = SmallBlocks("x");
-    EXPECT_EQ(DiskLib_Write(Open("sparse").get(), 16, 8, data.data()), DISKLIB_SUCCESS);
-    EXPECT_EQ(DiskLib_Write(Open("sparse").get(), 8, 8, data.data()), DISKLIB_NOTSUPPORTED);
-    EXPECT_TRUE(Reads("sparse", SmallBlocks("a0x")));
+    EXPECT_EQ(OpenResult("sparse"), DISKLIB_OPENRDONLY);  // a guest's writes would fail
+    EXPECT_TRUE(Reads("sparse", SmallBlocks("a0b")));
+    WriteFile("whole", Parallels("abc").bytes);
+    EXPECT_EQ(DiskLib_Write(Open("whole").get(), 16, 8, data.data()), DISKLIB_SUCCESS);
+    EXPECT_TRUE(Reads("whole", SmallBlocks("abx")));
 
     WriteFile("base1.hds", Parallels("a0").bytes);
     WriteFile("base2.hds", std::string(8 * kKiB, 'b'));

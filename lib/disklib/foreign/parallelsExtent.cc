@@ -5,7 +5,7 @@
 //     20      4 each  heads, cylinders, sectors of a block, number of blocks, capacity in sectors
 //     64      4 each  for each block, its sector in the file; or 0
 //
-// Blocks that the image has are read and written. No block is ever added.
+// No block is ever added, so only an image that has them all can be opened for writing.
 #include <algorithm>
 #include <cstring>
 
@@ -105,8 +105,12 @@ ExtentOpenResult Load(FileExtent* base) {
         result.Failed()) {
         return result;
     }
-    return {LoadTable(extent, fileBytes) ? DISKLIB_SUCCESS : DISKLIB_INVALIDDISK,
-            "ParallelsSparseCacheBlockTable Failed."};
+    if (!LoadTable(extent, fileBytes)) {
+        return {DISKLIB_INVALIDDISK, "ParallelsSparseCacheBlockTable Failed."};
+    }
+    const bool isWritable = std::ranges::count(extent->blocks, 0u) == 0;
+    return {extent->IsReadOnly() || isWritable ? DISKLIB_SUCCESS : DISKLIB_OPENRDONLY,
+            "The image lacks blocks that a guest may write."};
 }
 
 DiskLibError ParallelsSparseExtentClose(DiskExtent* extent) {

@@ -466,13 +466,12 @@ void DrawPrimitives(uint32_t cid, const SVGALegacyContextState& state,
     EXPECT_RULE(divisors.empty() || divisors.size() == decls.size());
     for (const MKSRenderVertexDecl& decl : decls) {
         EXPECT_RULE(decl.type <= 16 && decl.method <= 6 && decl.usage <= 13);
-        Expect(decl.surfaceId);
+        ExpectBuffer(decl.surfaceId, MKS_SURFACE_VERTEX_BUFFER);
     }
     for (const MKSRenderPrimitiveRange& range : ranges) {
         EXPECT_RULE(range.primitiveType != SVGA3D_PRIMITIVE_INVALID &&
                     range.primitiveType <= SVGA3D_PRIMITIVE_TRIANGLEFAN);
-        EXPECT_RULE(range.indexSurfaceId == MKS_RENDER_NO_ID ||
-                    Expect(range.indexSurfaceId).format == SVGA3D_BUFFER);
+        ExpectBuffer(range.indexSurfaceId, MKS_SURFACE_INDEX_BUFFER);
     }
     numCheckedDraws++;
 }
