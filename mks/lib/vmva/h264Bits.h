@@ -36,7 +36,7 @@ class VMVABitReader {
     uint32_t Ue(uint32_t max = UINT32_MAX);
     int32_t Se(int32_t min, int32_t max);
 
-    bool HasMoreData();  // before the stop bit; after StartWhole
+    bool HasMoreData();                               // before the stop bit; after StartWhole
     size_t GetPosition() const { return position_; }  // in bits, without the 03s
     bool HasFailed() const { return hasFailed_; }
 

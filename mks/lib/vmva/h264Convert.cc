@@ -76,8 +76,8 @@ bool VMVAH264_ConvertPicParams(std::span<const uint8_t> data, std::vector<uint8_
     for (const FlagPair& pair : kPictureBits) {
         bits |= alt.flags & pair.from ? pair.to : 0;
     }
-    bits |= is444 && (alt.flags & ALT_RESIDUAL_COLOUR_TRANSFORM) ? DXVA_RESIDUAL_COLOUR_TRANSFORM
-                                                                 : 0;
+    bits |=
+        is444 && (alt.flags & ALT_RESIDUAL_COLOUR_TRANSFORM) ? DXVA_RESIDUAL_COLOUR_TRANSFORM : 0;
     bits |= alt.referenceFlags & ALT_REFERENCE ? DXVA_REFERENCE : 0;
     p.wBitFields = static_cast<uint16_t>(bits);
     p.bit_depth_luma_minus8 = alt.bit_depth_luma_minus8;
@@ -153,11 +153,12 @@ DXVA_Slice_H264_Long VMVAH264_ConvertSliceLong(const AltSliceLong& slice, bool i
         for (size_t i = 0; i < count; i++) {
             const AltReference& reference = slice.references[list][i];
             const bool isNone = reference.index == ALT_NO_PICTURE;
-            const uint32_t flag =
-                isNone ? ALT_NON_EXISTING : isField ? uint32_t{ALT_BOTTOM_FIELD} : 0;
-            r.RefPicList[list][i] = static_cast<uint8_t>(
-                (reference.index & DXVA_PICTURE_INDEX) |
-                (reference.flags & flag ? DXVA_PICTURE_FLAG : 0));
+            const uint32_t flag = isNone    ? ALT_NON_EXISTING
+                                  : isField ? uint32_t{ALT_BOTTOM_FIELD}
+                                            : 0;
+            r.RefPicList[list][i] =
+                static_cast<uint8_t>((reference.index & DXVA_PICTURE_INDEX) |
+                                     (reference.flags & flag ? DXVA_PICTURE_FLAG : 0));
         }
     }
     for (size_t list = 0; list < std::size(r.Weights); list++) {

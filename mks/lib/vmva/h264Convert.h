@@ -142,5 +142,5 @@ DXVA_Slice_H264_Short VMVAH264_ConvertSliceShort(const AltSliceShort& slice);
 
 // A sequence and a picture parameter set, both with id 0, that say what the records do. Nothing for
 // pictures with slice groups.
-std::optional<std::vector<uint8_t>> VMVAH264_WriteStreamHeader(
-    const DXVA_PicParams_H264& picture, std::span<const uint8_t> matrices);
+std::optional<std::vector<uint8_t>> VMVAH264_WriteStreamHeader(const DXVA_PicParams_H264& picture,
+                                                               std::span<const uint8_t> matrices);

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr uint32_t kH264Profile = 2;  // of the guest's table entries
-constexpr size_t kMaxBuffers = 7;  // of a picture
+constexpr size_t kMaxBuffers = 7;     // of a picture
 // Of a decoder's pictures, as guests count them.
 constexpr uint8_t kMaxPictureIndex = 16;
 
@@ -148,8 +148,8 @@ std::optional<Buffers> ReadBuffers(const MKSRenderOpsTable& ops,
 std::vector<MKSRenderVideoData> GetViews(const Buffers& buffers) {
     std::vector<MKSRenderVideoData> views;
     for (const Buffer& buffer : buffers) {
-        views.push_back({buffer.type, buffer.data.data(),
-                         static_cast<uint32_t>(buffer.data.size()), 0});
+        views.push_back(
+            {buffer.type, buffer.data.data(), static_cast<uint32_t>(buffer.data.size()), 0});
     }
     return views;
 }
@@ -503,8 +503,9 @@ bool VMVAH264DecodeOnMKS_DecodeFrame(const MKSRenderOpsTable& ops,
         }
     }
     if (!buffers || !AreSlicesInside(GetViews(*buffers), flags)) {
-        WarningThrottled(&numInvalid, "VMVAH264DecodeOnMKS_DecodeFrame: Invalid compressed buffer "
-                                      "submitted.\n");
+        WarningThrottled(&numInvalid,
+                         "VMVAH264DecodeOnMKS_DecodeFrame: Invalid compressed buffer "
+                         "submitted.\n");
         return false;
     }
 
@@ -516,8 +517,9 @@ bool VMVAH264DecodeOnMKS_DecodeFrame(const MKSRenderOpsTable& ops,
         if (isCompatible) {
             Render(renderer, decoder, mode, GetViews(*buffers), flags);
         } else {
-            WarningThrottled(&numIncompatible, "VMVAH264DecodeOnMKS_DecodeFrame: No compatible "
-                                               "decoder found.\n");
+            WarningThrottled(&numIncompatible,
+                             "VMVAH264DecodeOnMKS_DecodeFrame: No compatible "
+                             "decoder found.\n");
         }
         if (mode != VMVADecodeMode::None) {
             renderer.EndFrame(decoder);
@@ -528,8 +530,9 @@ bool VMVAH264DecodeOnMKS_DecodeFrame(const MKSRenderOpsTable& ops,
     }
     if (mks.config.vmvaEnableParserContext) {
         if (!Parse(decoder, target, road, *buffers)) {
-            WarningThrottled(&numFailed, "VMVAH264DecodeOnMKS_DecodeFrame: "
-                                         "VMVAH264Decode_DecodeBuffer failed\n");
+            WarningThrottled(&numFailed,
+                             "VMVAH264DecodeOnMKS_DecodeFrame: "
+                             "VMVAH264Decode_DecodeBuffer failed\n");
         }
     } else if (road == VMVADecodeRoad::Parse) {
         static bool isReported;
@@ -575,16 +578,18 @@ bool VMVAH264DecodeOnMKS_DecodeFrameFromPtr(const VMVAVideoCallbacks& renderer, 
     }
     const VMVADecodeMode mode = renderer.StartFrame(decoder, target);
     if (mode == VMVADecodeMode::None) {
-        WarningThrottled(&numIncompatible, "VMVAH264DecodeOnMKS_DecodeFrameFromPtr: No compatible "
-                                           "decoder found.\n");
+        WarningThrottled(&numIncompatible,
+                         "VMVAH264DecodeOnMKS_DecodeFrameFromPtr: No compatible "
+                         "decoder found.\n");
         return false;
     }
     const bool isLong = (flags & MKS_VIDEO_LONG_SLICES) != 0;
     const uint32_t splitSize = FindSplitSlice(data);
     const bool isTooShort = !isLong && mode == VMVADecodeMode::LongSlices;
     if (isTooShort) {
-        WarningThrottled(&numShort, "VMVAH264DecodeOnMKS_DecodeFrameFromPtr: Short slice to long "
-                                    "slice conversion unsupported.\n");
+        WarningThrottled(&numShort,
+                         "VMVAH264DecodeOnMKS_DecodeFrameFromPtr: Short slice to long "
+                         "slice conversion unsupported.\n");
     } else if (splitSize != 0) {
         WarningThrottled(&numSplit,
                          "VMVAH264DecodeOnMKS_DecodeFrameFromPtr: Split %s slices unsupported "

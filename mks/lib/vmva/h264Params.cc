@@ -115,15 +115,14 @@ void VMVAH264_BuildSlice(const VMVAH264SliceHeader& slice, const H264RefLists& l
     memset(r.RefPicList, DXVA_NO_PICTURE, sizeof r.RefPicList);
     for (size_t list = 0; list < lists.size(); list++) {
         for (size_t i = 0; i < slice.numActive[list]; i++) {
-            const auto found = i < lists[list].size()
-                                   ? std::ranges::find(frames, lists[list][i])
-                                   : frames.end();
+            const auto found =
+                i < lists[list].size() ? std::ranges::find(frames, lists[list][i]) : frames.end();
             r.RefPicList[list][i] = found == frames.end()
                                         ? DXVA_PICTURE_INDEX
                                         : static_cast<uint8_t>(found - frames.begin());
             for (size_t component = 0; component < 3; component++) {
-                const H264Weight weight = slice.hasWeights ? slice.weights[list][i][component]
-                                                           : H264Weight{1, 0};
+                const H264Weight weight =
+                    slice.hasWeights ? slice.weights[list][i][component] : H264Weight{1, 0};
                 r.Weights[list][i][component][0] = weight.weight;
                 r.Weights[list][i][component][1] = weight.offset;
             }

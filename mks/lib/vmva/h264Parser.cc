@@ -180,8 +180,7 @@ bool VMVAH264Parser::ParseSPS() {
         sps.qpprime_y_zero_transform_bypass_flag = bits.Flag();
         sps.seq_scaling_matrix_present_flag = bits.Flag();
         if (sps.seq_scaling_matrix_present_flag) {
-            ParseScalingLists(&sps.scalingLists, kDefaultLists,
-                              sps.chroma_format_idc == 3 ? 6 : 2);
+            ParseScalingLists(&sps.scalingLists, kDefaultLists, sps.chroma_format_idc == 3 ? 6 : 2);
         }
     }
     sps.log2_max_frame_num_minus4 = bits.Ue(kMaxLog2Minus4);
@@ -489,9 +488,8 @@ bool VMVAH264Parser::ParseSliceHeader(bool isIDR, uint32_t refIdc) {
         pps.entropy_coding_mode_flag && !slice.IsIntra() ? bits.Ue(kMaxCabacInit) : 0;
     slice.slice_qp_delta = bits.Se(INT8_MIN, INT8_MAX);
     slice.sp_for_switch_flag = kind == H264SliceKind::SP && bits.Flag();
-    slice.slice_qs_delta = kind == H264SliceKind::SP || kind == H264SliceKind::SI
-                               ? bits.Se(INT8_MIN, INT8_MAX)
-                               : 0;
+    slice.slice_qs_delta =
+        kind == H264SliceKind::SP || kind == H264SliceKind::SI ? bits.Se(INT8_MIN, INT8_MAX) : 0;
     slice.disable_deblocking_filter_idc = 0;
     slice.slice_alpha_c0_offset_div2 = 0;
     slice.slice_beta_offset_div2 = 0;

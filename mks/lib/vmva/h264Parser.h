@@ -1,8 +1,8 @@
 // Reads H.264 streams (ITU-T H.264, Annex B): parameter sets and the headers of slices.
 //
-// Fields have the standard's names; a field that isn't in the stream has the value that the standard
-// infers. What the guest's decoders don't produce is left out, and fails: interlaced pictures,
-// reordered reference lists, data partitions, and the scalable and multiview extensions.
+// Fields have the standard's names; a field that isn't in the stream has the value that the
+// standard infers. What the guest's decoders don't produce is left out, and fails: interlaced
+// pictures, reordered reference lists, data partitions, and the scalable and multiview extensions.
 //
 // A violation of the standard costs the unit where it is; the others of the buffer are read.
 #pragma once
@@ -101,7 +101,8 @@ struct VMVAH264SliceHeader {
     const VMVAH264SPS* sps;  // until the next unit
     const VMVAH264PPS* pps;
 
-    uint32_t dataBitOffset;  // of slice_data(), from behind the unit's header, without emulation bytes
+    uint32_t
+        dataBitOffset;  // of slice_data(), from behind the unit's header, without emulation bytes
     uint32_t first_mb_in_slice;
     uint32_t slice_type;
     uint32_t frame_num;
@@ -128,9 +129,7 @@ struct VMVAH264SliceHeader {
     int32_t slice_beta_offset_div2;
 
     H264SliceKind GetKind() const { return static_cast<H264SliceKind>(slice_type % 5); }
-    bool IsIntra() const {
-        return GetKind() == H264SliceKind::I || GetKind() == H264SliceKind::SI;
-    }
+    bool IsIntra() const { return GetKind() == H264SliceKind::I || GetKind() == H264SliceKind::SI; }
 };
 
 class VMVAH264Parser {

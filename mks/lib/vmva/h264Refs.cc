@@ -48,8 +48,8 @@ void DropLongTerm(VMVAH264Refs* refs, uint32_t index) {
 
 void StoreLongTerm(VMVAH264Refs* refs, uint32_t index, const VMVAH264Picture& picture) {
     DropLongTerm(refs, index);
-    const auto behind = std::ranges::upper_bound(refs->longTerm, index, {},
-                                                 &VMVAH264Refs::LongTerm::index);
+    const auto behind =
+        std::ranges::upper_bound(refs->longTerm, index, {}, &VMVAH264Refs::LongTerm::index);
     refs->longTerm.insert(behind, {index, picture});
 }
 

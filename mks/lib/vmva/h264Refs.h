@@ -15,11 +15,11 @@
 
 struct VMVAH264Picture {
     uint32_t frame_num;
-    int32_t orderCount;     // PicOrderCnt, the same for both fields
-    bool hasOrderCount;     // it is known: for types 0 and 2
-    uint8_t pictureIndex;   // by which the decoder knows it
-    uint64_t serial;        // tells the pictures of a stream apart
-    int32_t frameNumWrap;   // FrameNumWrap, relative to the current picture
+    int32_t orderCount;    // PicOrderCnt, the same for both fields
+    bool hasOrderCount;    // it is known: for types 0 and 2
+    uint8_t pictureIndex;  // by which the decoder knows it
+    uint64_t serial;       // tells the pictures of a stream apart
+    int32_t frameNumWrap;  // FrameNumWrap, relative to the current picture
     bool operator==(const VMVAH264Picture& other) const { return serial == other.serial; }
 };
 

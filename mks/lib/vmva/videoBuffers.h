@@ -133,8 +133,8 @@ static_assert(sizeof(DXVA_Slice_H264_Long) == 864);
 
 #pragma pack(pop)
 
-// The bitstream that the records of buffers[slices] are about: the one just before them, or else the
-// next, or the last before. Null when there is none.
+// The bitstream that the records of buffers[slices] are about: the one just before them, or else
+// the next, or the last before. Null when there is none.
 const MKSRenderVideoData* VideoBuffer_FindBitstream(std::span<const MKSRenderVideoData> buffers,
                                                     size_t slices);
 

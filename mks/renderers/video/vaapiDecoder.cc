@@ -108,8 +108,8 @@ VAPictureH264 GetListEntry(const VAPictureParameterBufferH264& picture, DXVA_Pic
     }
     VAPictureH264 reference = picture.ReferenceFrames[index];
     if (picture.pic_fields.bits.field_pic_flag) {
-        reference.flags |= entry & DXVA_PICTURE_FLAG ? VA_PICTURE_H264_BOTTOM_FIELD
-                                                     : VA_PICTURE_H264_TOP_FIELD;
+        reference.flags |=
+            entry & DXVA_PICTURE_FLAG ? VA_PICTURE_H264_BOTTOM_FIELD : VA_PICTURE_H264_TOP_FIELD;
     }
     return reference;
 }
@@ -231,9 +231,8 @@ class VAAPIDecoder final : public VideoDecoder {
             return;
         }
         if (target_) {
-            bool isGood =
-                vaapi_funcs.vaBeginPicture(display_, context_, target_->handle) ==
-                VA_STATUS_SUCCESS;
+            bool isGood = vaapi_funcs.vaBeginPicture(display_, context_, target_->handle) ==
+                          VA_STATUS_SUCCESS;
             if (isGood) {
                 isGood = vaapi_funcs.vaRenderPicture(display_, context_, buffers_.data(),
                                                      static_cast<int>(buffers_.size())) ==
@@ -299,8 +298,7 @@ class VAAPIDecoder final : public VideoDecoder {
         memcpy(&picture, buffer.data, sizeof picture);
         VideoCachePool_BeginFrame(pool_);
         FillPictureParams(picture, pool_, &picture_);
-        target_ =
-            VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
+        target_ = VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
         if (target_) {
             picture_.CurrPic.picture_id = target_->handle;
             target_->BeforeDecode(key_);
@@ -330,8 +328,8 @@ class VAAPIDecoder final : public VideoDecoder {
                                     slices_.data());
             }
             case VIDEO_BUFFER_BITSTREAM: {
-                const auto data = VideoBitstream_Prepare(buffer, vaapi_funcs.filtersBitstream,
-                                                         &filtered_);
+                const auto data =
+                    VideoBitstream_Prepare(buffer, vaapi_funcs.filtersBitstream, &filtered_);
                 // The driver copies it.
                 return CreateBuffer(VASliceDataBufferType, data.size(), 1,
                                     const_cast<uint8_t*>(data.data()));

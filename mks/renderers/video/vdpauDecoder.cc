@@ -126,11 +126,11 @@ class VDPAUDecoder final : public VideoDecoder {
         if (bitstreams.empty()) {
             return;
         }
-        hasFailed_ = !target_ ||
-                     !Check(vdpau_funcs.decoderRender(decoder_, target_->handle, &info_,
-                                                      static_cast<uint32_t>(bitstreams.size()),
-                                                      bitstreams.data()),
-                            "DecodeRender", "vdpDecoderRender");
+        hasFailed_ =
+            !target_ || !Check(vdpau_funcs.decoderRender(decoder_, target_->handle, &info_,
+                                                         static_cast<uint32_t>(bitstreams.size()),
+                                                         bitstreams.data()),
+                               "DecodeRender", "vdpDecoderRender");
     }
 
     void EndFrame() override {
@@ -146,8 +146,7 @@ class VDPAUDecoder final : public VideoDecoder {
         memcpy(&picture, buffer.data, sizeof picture);
         VideoCachePool_BeginFrame(pool_);
         FillPictureInfo(picture, pool_, &info_);
-        target_ =
-            VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
+        target_ = VideoCachePool_AcquireTarget(pool_, key_, picture.CurrPic & DXVA_PICTURE_INDEX);
         if (target_) {
             target_->BeforeDecode(key_);
         }

@@ -49,8 +49,7 @@ bool VDPAU_Load() {
         return false;
     }
     constexpr char kName[] = "vdp_device_create_x11";
-    vdpau_funcs.deviceCreateX11 =
-        reinterpret_cast<VdpDeviceCreateX11*>(dlsym(vdpauLibrary, kName));
+    vdpau_funcs.deviceCreateX11 = reinterpret_cast<VdpDeviceCreateX11*>(dlsym(vdpauLibrary, kName));
     if (!vdpau_funcs.deviceCreateX11) {
         const char* const error = dlerror();
         Log("DLSYM: Failed to resolve %s: %s\n", kName, error ? error : "null");
@@ -90,8 +89,8 @@ bool VDPAU_Start() {
                 "vdpGetInformationString");
     Log("Initialized VDPAU (%s)\n", information ? information : "Unknown");
     // Drivers that call themselves so take nothing but slices.
-    vdpau_funcs.filtersBitstream = (information && strcasestr(information, "G3DVL")) ||
-                                   mks.config.vmvaFilterUnsupportedNALU;
+    vdpau_funcs.filtersBitstream =
+        (information && strcasestr(information, "G3DVL")) || mks.config.vmvaFilterUnsupportedNALU;
     return true;
 }
 
@@ -111,8 +110,8 @@ uint32_t VDPAU_GetVideoCaps(uint32_t capability) {
     VdpBool isSupported = VDP_FALSE;
     uint32_t maxLevel, maxMacroblocks, maxWidth, maxHeight;
     const VdpStatus status = vdpau_funcs.decoderQueryCapabilities(
-        vdpau_funcs.device, VDP_DECODER_PROFILE_H264_HIGH, &isSupported, &maxLevel,
-        &maxMacroblocks, &maxWidth, &maxHeight);
+        vdpau_funcs.device, VDP_DECODER_PROFILE_H264_HIGH, &isSupported, &maxLevel, &maxMacroblocks,
+        &maxWidth, &maxHeight);
     return VDPAU_Check(status, "VDPAU_GetVideoCaps", "vdpDecoderQueryCapabilities") && isSupported
                ? VIDEO_DECODES_H264
                : 0;
@@ -138,8 +137,8 @@ VDPAUPicture::~VDPAUPicture() {
 
 VdpVideoSurface VDPAU_CreateSurface(const VideoPictureSize& size) {
     VdpVideoSurface surface = VDP_INVALID_HANDLE;
-    const VdpStatus status = vdpau_funcs.videoSurfaceCreate(
-        vdpau_funcs.device, VDP_CHROMA_TYPE_420, size.width, size.height, &surface);
+    const VdpStatus status = vdpau_funcs.videoSurfaceCreate(vdpau_funcs.device, VDP_CHROMA_TYPE_420,
+                                                            size.width, size.height, &surface);
     return VDPAU_Check(status, "VDPAUCache_Alloc", "vdpVideoSurfaceCreate") ? surface
                                                                             : VDP_INVALID_HANDLE;
 }

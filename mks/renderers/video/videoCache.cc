@@ -49,9 +49,9 @@ namespace {
 
 VideoCacheEntry* CreateEntry(VideoCache* cache, const VideoPictureSize& size) {
     std::unique_ptr<VideoPicture> picture = cache->create(size);
-    return picture ? new VideoCacheEntry{
-                         .cache = cache, .size = size, .picture = std::move(picture)}
-                   : nullptr;
+    return picture
+               ? new VideoCacheEntry{.cache = cache, .size = size, .picture = std::move(picture)}
+               : nullptr;
 }
 
 void DropIndex(VideoCacheEntry* entry) {
@@ -253,8 +253,7 @@ void VideoCachePool_BeginFrame(VideoCachePool* pool) {
 VideoRefStatus VideoCachePool_GetRef(VideoCachePool* pool, const VideoCacheKey* key, uint32_t index,
                                      VideoPicture** picture) {
     *picture = nullptr;
-    VideoCacheEntry* const entry =
-        index < pool->byIndex.size() ? pool->byIndex[index] : nullptr;
+    VideoCacheEntry* const entry = index < pool->byIndex.size() ? pool->byIndex[index] : nullptr;
     if (!entry) {
         return VideoRefStatus::NoPicture;
     }
@@ -269,8 +268,7 @@ VideoRefStatus VideoCachePool_GetRef(VideoCachePool* pool, const VideoCacheKey* 
 
 VideoPicture* VideoCachePool_BindRef(VideoCachePool* pool, const VideoCacheKey& key,
                                      uint32_t index) {
-    VideoCacheEntry* const entry =
-        index < pool->byIndex.size() ? pool->byIndex[index] : nullptr;
+    VideoCacheEntry* const entry = index < pool->byIndex.size() ? pool->byIndex[index] : nullptr;
     if (!entry) {
         return nullptr;
     }

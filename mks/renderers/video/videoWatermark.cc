@@ -19,10 +19,10 @@ void MKSVideoWatermark_Create(const MKSRenderOpsTable& ops, const char* bitmap) 
     if (!mks.config.remoteDisplayDebugClientH264 || watermark != MKS_RENDER_NO_ID) {
         return;
     }
-    watermark = MKSRenderOps_DefineSurface(
-        {.format = SVGA3D_A8R8G8B8,
-         .extent = {VIDEO_WATERMARK_SIZE, VIDEO_WATERMARK_SIZE, 1},
-         .usageClass = MKS_SURFACE_HOSTED});
+    watermark =
+        MKSRenderOps_DefineSurface({.format = SVGA3D_A8R8G8B8,
+                                    .extent = {VIDEO_WATERMARK_SIZE, VIDEO_WATERMARK_SIZE, 1},
+                                    .usageClass = MKS_SURFACE_HOSTED});
     const MKSRenderImageId image = {watermark, 0, 0};
     MKSRenderImageMap map = {};
     ops.MapImage(image, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map);
