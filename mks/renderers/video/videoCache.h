@@ -43,6 +43,7 @@ struct VideoCacheKey {
 struct VideoPictureSize {
     uint32_t width;
     uint32_t height;
+    bool operator==(const VideoPictureSize&) const = default;
 };
 
 // A surface of the host's decoder, always 4:2:0. Each renderer derives what else it keeps of one,
