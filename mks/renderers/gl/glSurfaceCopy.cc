@@ -337,8 +337,7 @@ void GLSurfaceTexture_DrawBoxes(GLenum target, std::span<const GLuint> textures,
     const uint32_t srcWidth = isRectangle ? 1 : static_cast<uint32_t>(width);
     const uint32_t srcHeight = isRectangle ? 1 : static_cast<uint32_t>(height);
     const Svga3dExtent extent = dst.Extent();
-    const bool isPlanar =
-        dst.surface->format == SVGA3D_NV12 || dst.surface->format == SVGA3D_YV12;
+    const bool isPlanar = dst.surface->format == SVGA3D_NV12 || dst.surface->format == SVGA3D_YV12;
     const uint32_t dstHeight = isPlanar ? extent.height * 3 / 2 : extent.height;
     for (const GLBoxPair& pair : boxes) {
         GLManagerUtil_DrawQuad(ToRect(pair.src), srcWidth, srcHeight, ToRect(pair.dst),
@@ -361,8 +360,8 @@ void GLSurfaceTexture_WeaveFields(const GLSurfaceImage& dst, const std::array<GL
     const std::span textures(fields);
     GLSurfaceTexture_DrawBoxes(GL_TEXTURE_2D, textures.first(2), program(GL_VIDEO_WEAVE), dst,
                                {&luma, 1});
-    GLSurfaceTexture_DrawBoxes(GL_TEXTURE_2D, textures.last(2), program(GL_VIDEO_WEAVE_CHROMA),
-                               dst, {&chroma, 1});
+    GLSurfaceTexture_DrawBoxes(GL_TEXTURE_2D, textures.last(2), program(GL_VIDEO_WEAVE_CHROMA), dst,
+                               {&chroma, 1});
 }
 
 bool GLSurface_Present(uint32_t sid, const MKSRenderBox& box, uint32_t windowWidth,

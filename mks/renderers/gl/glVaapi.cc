@@ -36,9 +36,9 @@ class MappedImage {
         }
         if (!hasImage_) {
             VAImageFormat wanted = format;
-            hasImage_ = vaapi_funcs.vaCreateImage(vaDisplay, &wanted, align(extent.width),
-                                                  align(extent.height),
-                                                  &image_) == VA_STATUS_SUCCESS;
+            hasImage_ =
+                vaapi_funcs.vaCreateImage(vaDisplay, &wanted, align(extent.width),
+                                          align(extent.height), &image_) == VA_STATUS_SUCCESS;
             if (!hasImage_ ||
                 vaapi_funcs.vaGetImage(vaDisplay, surface, 0, 0, extent.width, extent.height,
                                        image_.image_id) != VA_STATUS_SUCCESS) {
@@ -124,14 +124,14 @@ class PixmapTexture {
             return;
         }
         pixmap_ = MKSXlib_XCreatePixmap(display, root, width, height, depth);
-        const int attributes[] = {GLX_TEXTURE_TARGET_EXT,
-                                  GLX_TEXTURE_2D_EXT,
-                                  GLX_MIPMAP_TEXTURE_EXT,
-                                  kXFalse,
-                                  GLX_TEXTURE_FORMAT_EXT,
-                                  depth == kWithAlpha ? GLX_TEXTURE_FORMAT_RGBA_EXT
-                                                      : GLX_TEXTURE_FORMAT_RGB_EXT,
-                                  0};
+        const int attributes[] = {
+            GLX_TEXTURE_TARGET_EXT,
+            GLX_TEXTURE_2D_EXT,
+            GLX_MIPMAP_TEXTURE_EXT,
+            kXFalse,
+            GLX_TEXTURE_FORMAT_EXT,
+            depth == kWithAlpha ? GLX_TEXTURE_FORMAT_RGBA_EXT : GLX_TEXTURE_FORMAT_RGB_EXT,
+            0};
         glxPixmap_ = _vmglXCreatePixmap(display, config, pixmap_, attributes);
         if (glxPixmap_ == kXNone) {
             return;
@@ -177,26 +177,26 @@ class PixmapTexture {
 
   private:
     static GLXFBConfig ChooseConfig(Display* display, int screen, bool hasAlpha) {
-        const int attributes[] = {GLX_DRAWABLE_TYPE,
-                                  GLX_PIXMAP_BIT,
-                                  GLX_RENDER_TYPE,
-                                  GLX_RGBA_BIT,
-                                  GLX_X_RENDERABLE,
-                                  kXTrue,
-                                  GLX_RED_SIZE,
-                                  8,
-                                  GLX_GREEN_SIZE,
-                                  8,
-                                  GLX_BLUE_SIZE,
-                                  8,
-                                  GLX_ALPHA_SIZE,
-                                  hasAlpha ? 8 : 0,
-                                  hasAlpha ? GLX_BIND_TO_TEXTURE_RGBA_EXT
-                                           : GLX_BIND_TO_TEXTURE_RGB_EXT,
-                                  kXTrue,
-                                  GLX_Y_INVERTED_EXT,
-                                  kXTrue,
-                                  0};
+        const int attributes[] = {
+            GLX_DRAWABLE_TYPE,
+            GLX_PIXMAP_BIT,
+            GLX_RENDER_TYPE,
+            GLX_RGBA_BIT,
+            GLX_X_RENDERABLE,
+            kXTrue,
+            GLX_RED_SIZE,
+            8,
+            GLX_GREEN_SIZE,
+            8,
+            GLX_BLUE_SIZE,
+            8,
+            GLX_ALPHA_SIZE,
+            hasAlpha ? 8 : 0,
+            hasAlpha ? GLX_BIND_TO_TEXTURE_RGBA_EXT : GLX_BIND_TO_TEXTURE_RGB_EXT,
+            kXTrue,
+            GLX_Y_INVERTED_EXT,
+            kXTrue,
+            0};
         int count = 0;
         GLXFBConfig* const configs = _vmglXChooseFBConfig(display, screen, attributes, &count);
         const GLXFBConfig config = configs && count > 0 ? configs[0] : nullptr;

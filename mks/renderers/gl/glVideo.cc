@@ -61,9 +61,8 @@ MKSRenderBox ToBox(const MKSRenderRect& rect) {
 }
 
 bool IsInside(const MKSRenderRect& rect, const Svga3dExtent& extent) {
-    return rect.width != 0 && rect.height != 0 && rect.x < extent.width &&
-           rect.y < extent.height && rect.width <= extent.width - rect.x &&
-           rect.height <= extent.height - rect.y;
+    return rect.width != 0 && rect.height != 0 && rect.x < extent.width && rect.y < extent.height &&
+           rect.width <= extent.width - rect.x && rect.height <= extent.height - rect.y;
 }
 
 void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSurfaceImage& dst) {
@@ -154,8 +153,8 @@ void GLVideo_Start() {
     for (const GLVideoBackend* const backend : {&glVideoXvBA, &glVideoVDPAU, &glVideoVAAPI}) {
         if (backend->Start()) {
             video.backend = backend;
-            video.cache = backend->createPicture ? VideoCache_Create(backend->createPicture)
-                                                 : nullptr;
+            video.cache =
+                backend->createPicture ? VideoCache_Create(backend->createPicture) : nullptr;
             return;
         }
     }

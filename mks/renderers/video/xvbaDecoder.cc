@@ -89,8 +89,7 @@ void FillPictureDescriptor(const DXVA_PicParams_H264& p, PictureDescriptor* x) {
     x->sequenceFlags =
         Pack({bits & DXVA_RESIDUAL_COLOUR_TRANSFORM, p.delta_pic_order_always_zero_flag, 0,
               bits & DXVA_FRAME_MBS_ONLY, bits & DXVA_MBAFF, p.direct_8x8_inference_flag});
-    x->chroma_format_idc =
-        static_cast<uint8_t>(std::max(bits >> DXVA_CHROMA_FORMAT_SHIFT & 3, 1U));
+    x->chroma_format_idc = static_cast<uint8_t>(std::max(bits >> DXVA_CHROMA_FORMAT_SHIFT & 3, 1U));
     x->bit_depth_luma_minus8 = p.bit_depth_luma_minus8;
     x->bit_depth_chroma_minus8 = p.bit_depth_chroma_minus8;
     x->log2_max_frame_num_minus4 = p.log2_max_frame_num_minus4;
@@ -98,11 +97,11 @@ void FillPictureDescriptor(const DXVA_PicParams_H264& p, PictureDescriptor* x) {
     x->log2_max_pic_order_cnt_lsb_minus4 = p.log2_max_pic_order_cnt_lsb_minus4;
     x->num_ref_frames = p.num_ref_frames;
     const uint32_t bipred = bits >> DXVA_WEIGHTED_BIPRED_SHIFT & 3;
-    x->pictureFlags = Pack({p.entropy_coding_mode_flag, p.pic_order_present_flag,
-                            bits & DXVA_WEIGHTED_PRED, bipred & 1, bipred & 2,
-                            p.deblocking_filter_control_present_flag,
-                            bits & DXVA_CONSTRAINED_INTRA_PRED, p.redundant_pic_cnt_present_flag,
-                            bits & DXVA_TRANSFORM_8X8});
+    x->pictureFlags =
+        Pack({p.entropy_coding_mode_flag, p.pic_order_present_flag, bits & DXVA_WEIGHTED_PRED,
+              bipred & 1, bipred & 2, p.deblocking_filter_control_present_flag,
+              bits & DXVA_CONSTRAINED_INTRA_PRED, p.redundant_pic_cnt_present_flag,
+              bits & DXVA_TRANSFORM_8X8});
     x->num_slice_groups_minus1 = p.num_slice_groups_minus1;
     x->slice_group_map_type = p.slice_group_map_type;
     x->pic_init_qp_minus26 = p.pic_init_qp_minus26;
@@ -206,8 +205,8 @@ class XVBADecoder final : public VideoDecoder {
                 picture.num_ref_idx_l0_active_minus1 = slice.num_ref_idx_l0_active_minus1;
                 picture.num_ref_idx_l1_active_minus1 = slice.num_ref_idx_l1_active_minus1;
             } else if (buffer.type == VIDEO_BUFFER_BITSTREAM && buffer.size != 0) {
-                bitstream = VideoBitstream_Prepare(buffer, mks.config.vmvaFilterUnsupportedNALU,
-                                                   &filtered);
+                bitstream =
+                    VideoBitstream_Prepare(buffer, mks.config.vmvaFilterUnsupportedNALU, &filtered);
             }
         }
         if (offset >= bitstream.size()) {
