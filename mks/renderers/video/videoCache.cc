@@ -179,16 +179,6 @@ VideoPicture* VideoCache_Lookup(const VideoCache* cache, const VideoCacheKey& ke
     return entry ? entry->picture.get() : nullptr;
 }
 
-VideoPicture* VideoCache_Bind(VideoCache* cache, const VideoCacheKey& key,
-                              const VideoPictureSize& size) {
-    VideoCacheEntry* const entry = CreateEntry(cache, size);
-    if (!entry) {
-        return nullptr;
-    }
-    Bind(entry, key);
-    return entry->picture.get();
-}
-
 void VideoCache_UnbindSurface(VideoCacheSurface* surface) {
     while (!surface->entries.empty()) {
         VideoCacheEntry* const entry = surface->entries.back();
@@ -299,9 +289,8 @@ VideoPicture* VideoCachePool_AcquireTarget(VideoCachePool* pool, const VideoCach
     target->isInUse = true;
     if (target != bound) {
         if (target->key.surface) {
-            const VideoCacheKey old = target->key;
+            target->picture->BeforeReuse();
             Unbind(target);
-            target->picture->Preserve(old, pool->size);
         }
         if (bound) {
             Unbind(bound);

@@ -62,9 +62,9 @@ class VideoPicture {
     virtual void AfterDecode(const VideoCacheKey& /*key*/) {}
     virtual void BeforeReference() {}  // the decoder is about to read it
     virtual void OnUnbind() {}         // it no longer belongs to its image
-    // It is about to be written for another image. A renderer that needs the picture copies it to
-    // a new one, which it gets from VideoCache_Bind with the same key.
-    virtual void Preserve(const VideoCacheKey& /*key*/, const VideoPictureSize& /*size*/) {}
+    // It is about to be written for another image, and then unbound. Whoever still needs the
+    // picture copies it now.
+    virtual void BeforeReuse() {}
 };
 
 // Null when the host has no surface to give.
@@ -76,9 +76,6 @@ VideoCache* VideoCache_Create(VideoPictureFactory create);
 // Its pools are destroyed before. Null is allowed.
 void VideoCache_Destroy(VideoCache* cache);
 VideoPicture* VideoCache_Lookup(const VideoCache* cache, const VideoCacheKey& key);  // or null
-// A new picture for an image that has none. Null when the host has none to give.
-VideoPicture* VideoCache_Bind(VideoCache* cache, const VideoCacheKey& key,
-                              const VideoPictureSize& size);
 void VideoCache_UnbindSurface(VideoCacheSurface* surface);
 
 // ---- Pools ------------------------------------------------------------------------------------
