@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <random>
 
 #include "lib/dnd/dndClipboard.h"
 #include "lib/dnd/dndRpc.h"
@@ -258,6 +259,34 @@ TEST_F(DnDRpc, Version2KnowsTexts) {
     ASSERT_TRUE(clipboard.Unserialize(heard[0].data));
     EXPECT_EQ(S(*clipboard.GetItem(DND_FORMAT_FILE_LIST)),
               "\0\0\0\0\0\0\0\0\6\0\0\0\013\0\0\0names\0\7\0\0\0/home/b"s);
+}
+
+TEST_F(DnDRpc, ChangedPacketsDoNoHarm) {
+    std::minstd_rand random(1);
+    DnDClipboard clipboard;
+    clipboard.SetItem(DND_FORMAT_TEXT, B("text"));
+    for (const int version : {2, 3, 4}) {
+        Wire far;
+        const auto sender = Create(version, &far);
+        const auto receiver = Create(version, &wire);
+        for (int i = 0; i < 20'000; ++i) {
+            far.sent.clear();
+            const uint32_t command = random() % 2 == 0 ? 1000 + random() % 22 : 2000 + random() % 6;
+            (void)sender->Send({.command = command, .data = clipboard.Serialize()});
+            Bytes packet = far.sent.empty() ? Bytes(random() % 100) : far.sent[0];
+            for (uint32_t changes = random() % 5; changes > 0 && !packet.empty(); --changes) {
+                packet[random() % packet.size()] =
+                    static_cast<uint8_t>(random() % 3 == 0 ? random() : random() % 8);
+            }
+            packet.resize(packet.size() - (random() % 8 == 0 ? random() % (packet.size() + 1) : 0));
+            wire.listener(version == 2 ? random() % 30 : kDnDCPPeer, packet);
+            wire.sent.clear();
+            for (const DnDCPMessage& message : std::exchange(heard, {})) {
+                clipboard.Unserialize(message.data);
+                EXPECT_LT(clipboard.TotalSize(), kDnDClipboardMaxSize);
+            }
+        }
+    }
 }
 
 // ---- What desktops give ------------------------------------------------------------------------

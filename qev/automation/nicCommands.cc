@@ -13,6 +13,8 @@
 //         89     4  in a row
 //
 // A request also ends what earlier ones have done to adapters without a private network.
+#include <algorithm>
+
 #include "devices/net/macInjection.h"
 #include "lib/config/configDB.h"
 #include "lib/string/strUtil.h"

@@ -1,4 +1,6 @@
 // Clients list, add, change and remove the machine's shared folders, and switch them on and off.
+#include <algorithm>
+
 #include "lib/config/configDB.h"
 #include "qev/automation/guestCommands.h"
 #include "qev/calls/vmdb.h"
