@@ -270,7 +270,7 @@ ParallelPort* Parallel_New(unsigned number) {
 
 void Parallel_EnablePort(ParallelPort* port, uint16_t base, uint32_t irq, ParallelMode mode) {
     static constexpr const char* kNames[kEPPRegisters] = {
-        "Parallel DTR", "Parallel STR",   "Parallel CTR",   "Parallel EPP",
+        "Parallel DTR",   "Parallel STR",   "Parallel CTR",   "Parallel EPP",
         "Parallel EDTR0", "Parallel EDTR1", "Parallel EDTR2", "Parallel EDTR3"};
     if (mode == PARALLEL_ECP) {
         Log("%s: %s: ECP mode is not supported fall back to BIDIR mode.\n", "PARALLEL",

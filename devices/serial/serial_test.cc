@@ -274,8 +274,7 @@ TEST_F(Serial, MeetsPeersOnTheNetwork) {
     ASSERT_EQ(listen(listener.Get(), 1), 0);
     getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&address), &length);
     const std::string port = std::to_string(ntohs(address.sin_port));
-    ASSERT_TRUE(
-        Connect("network", "localhost:" + port, "serial0.network.endPoint = client\n"));
+    ASSERT_TRUE(Connect("network", "localhost:" + port, "serial0.network.endPoint = client\n"));
     Descriptor peer(accept(listener.Get(), nullptr, nullptr));
     Send("out");
     EXPECT_EQ(ReadFrom(peer, 3), "out");
