@@ -161,9 +161,10 @@ TEST_F(VAAPIDecoderTest, GetsWhatOthersTellTheDriver) {
         vaDisplay = vaapi_funcs.vaGetDisplay(XConnection_GetRenderingDisplay());
         ASSERT_TRUE(VAAPI_Init(vaDisplay));
         EXPECT_EQ(VAAPI_GetVideoCaps(vaDisplay, VIDEO_CAP_DECODE), VIDEO_DECODES_H264);
-        cache_ = VideoCache_Create([](const VideoPictureSize& size) -> std::unique_ptr<VideoPicture> {
-            return std::make_unique<TestVAPicture>(VAAPI_CreateSurface(vaDisplay, size));
-        });
+        cache_ =
+            VideoCache_Create([](const VideoPictureSize& size) -> std::unique_ptr<VideoPicture> {
+                return std::make_unique<TestVAPicture>(VAAPI_CreateSurface(vaDisplay, size));
+            });
         Decode(stream, ReadVAPicture);
         VideoCache_Destroy(cache_);
         VAAPI_Exit(vaDisplay);
@@ -205,9 +206,10 @@ TEST_F(VDPAUDecoderTest, DecodesWithEitherKindOfSlices) {
         mks.config.vmvaEnableShortSlice = isShort;
         ASSERT_TRUE(VDPAU_Start());
         EXPECT_EQ(VDPAU_GetVideoCaps(VIDEO_CAP_DECODE), VIDEO_DECODES_H264);
-        cache_ = VideoCache_Create([](const VideoPictureSize& size) -> std::unique_ptr<VideoPicture> {
-            return std::make_unique<TestVDPAUPicture>(VDPAU_CreateSurface(size));
-        });
+        cache_ =
+            VideoCache_Create([](const VideoPictureSize& size) -> std::unique_ptr<VideoPicture> {
+                return std::make_unique<TestVDPAUPicture>(VDPAU_CreateSurface(size));
+            });
         Decode(stream, [&] {
             std::vector<uint8_t> pixels(stream.frames[0].size());
             void* const planes[] = {pixels.data(), &pixels[stream.width * stream.height]};

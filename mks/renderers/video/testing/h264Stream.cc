@@ -48,8 +48,9 @@ H264Stream::H264Stream(const H264StreamOptions& options)
     const std::string file = directory.Path("stream.264");
     const std::string raw = directory.Path("frames");
     const std::string make =
-        "ffmpeg -v quiet -f lavfi -i testsrc2=size=" + size + ":rate=25,noise=alls=12:allf=t,fade=in:0:16 " +
-        "-frames:v " + std::to_string(options.count) +
+        "ffmpeg -v quiet -f lavfi -i testsrc2=size=" + size +
+        ":rate=25,noise=alls=12:allf=t,fade=in:0:16 " + "-frames:v " +
+        std::to_string(options.count) +
         " -pix_fmt yuv420p -c:v libx264 -x264-params threads=1:b-pyramid=none:" + options.options +
         " -bsf:v 'filter_units=remove_types=6|9' -f h264 " + file + " </dev/null";
     const std::string decode = "ffmpeg -v quiet -i " + file +

@@ -254,16 +254,16 @@ VAStatus PutSurface(VADriverContextP context, VASurfaceID id, void* drawable, sh
         for (uint32_t x = 0; x < dstWidth; x++) {
             pixels[size_t{y} * dstWidth + x] =
                 SoftPicture_ToRGB(picture, static_cast<uint32_t>(srcX) + x * srcWidth / dstWidth,
-                      static_cast<uint32_t>(srcY) + y * srcHeight / dstHeight);
+                                  static_cast<uint32_t>(srcY) + y * srcHeight / dstHeight);
         }
     }
     Window root;
     int left, top;
     unsigned width, height, border, depth;
     XGetGeometry(display, target, &root, &left, &top, &width, &height, &border, &depth);
-    XImage* const image = XCreateImage(display, DefaultVisual(display, 0), depth, ZPixmap, 0,
-                                       reinterpret_cast<char*>(pixels.data()), dstWidth, dstHeight,
-                                       32, dstWidth * 4);
+    XImage* const image =
+        XCreateImage(display, DefaultVisual(display, 0), depth, ZPixmap, 0,
+                     reinterpret_cast<char*>(pixels.data()), dstWidth, dstHeight, 32, dstWidth * 4);
     GC gc = XCreateGC(display, target, 0, nullptr);
     XPutImage(display, target, gc, image, 0, 0, dstX, dstY, dstWidth, dstHeight);
     XSync(display, False);
@@ -350,13 +350,13 @@ DXVA_PicParams_H264 ToDXVA(const VAPictureParameterBufferH264& v) {
     p.wFrameWidthInMbsMinus1 = v.picture_width_in_mbs_minus1;
     p.wFrameHeightInMbsMinus1 = v.picture_height_in_mbs_minus1;
     p.num_ref_frames = v.num_ref_frames;
-    p.wBitFields = static_cast<uint16_t>(
-        s.chroma_format_idc << DXVA_CHROMA_FORMAT_SHIFT |
-        f.weighted_bipred_idc << DXVA_WEIGHTED_BIPRED_SHIFT |
-        (f.weighted_pred_flag ? DXVA_WEIGHTED_PRED : 0) |
-        (s.frame_mbs_only_flag ? DXVA_FRAME_MBS_ONLY : 0) |
-        (f.transform_8x8_mode_flag ? DXVA_TRANSFORM_8X8 : 0) |
-        (f.constrained_intra_pred_flag ? DXVA_CONSTRAINED_INTRA_PRED : 0));
+    p.wBitFields =
+        static_cast<uint16_t>(s.chroma_format_idc << DXVA_CHROMA_FORMAT_SHIFT |
+                              f.weighted_bipred_idc << DXVA_WEIGHTED_BIPRED_SHIFT |
+                              (f.weighted_pred_flag ? DXVA_WEIGHTED_PRED : 0) |
+                              (s.frame_mbs_only_flag ? DXVA_FRAME_MBS_ONLY : 0) |
+                              (f.transform_8x8_mode_flag ? DXVA_TRANSFORM_8X8 : 0) |
+                              (f.constrained_intra_pred_flag ? DXVA_CONSTRAINED_INTRA_PRED : 0));
     p.pic_init_qp_minus26 = v.pic_init_qp_minus26;
     p.pic_init_qs_minus26 = v.pic_init_qs_minus26;
     p.chroma_qp_index_offset = v.chroma_qp_index_offset;
@@ -466,10 +466,10 @@ VAStatus GetImage(VADriverContextP context, VASurfaceID id, int x0, int y0, unsi
             memcpy(data + size_t{y} * image.pitches[0],
                    &picture.nv12[size_t{picture.width} * (top + y) + left], width);
             if (y % 2 == 0) {
-                memcpy(data + image.offsets[1] + size_t{y / 2} * image.pitches[1],
-                       &picture.nv12[size_t{picture.width} * (picture.height + (top + y) / 2) +
-                                     left],
-                       width);
+                memcpy(
+                    data + image.offsets[1] + size_t{y / 2} * image.pitches[1],
+                    &picture.nv12[size_t{picture.width} * (picture.height + (top + y) / 2) + left],
+                    width);
             }
         } else {
             for (uint32_t x = 0; x < width; x++) {

@@ -187,9 +187,9 @@ VdpStatus Mix(VdpVideoMixer, VdpOutputSurface, VdpRect const*, VdpVideoMixerPict
     const VdpRect& src = from ? *from : whole;
     for (uint32_t y = to->y0; y < std::min(to->y1, output->second.height); y++) {
         for (uint32_t x = to->x0; x < std::min(to->x1, output->second.width); x++) {
-            output->second.pixels[size_t{y} * output->second.width + x] =
-                SoftPicture_ToRGB(*picture, src.x0 + (x - to->x0) * (src.x1 - src.x0) / (to->x1 - to->x0),
-                      src.y0 + (y - to->y0) * (src.y1 - src.y0) / (to->y1 - to->y0));
+            output->second.pixels[size_t{y} * output->second.width + x] = SoftPicture_ToRGB(
+                *picture, src.x0 + (x - to->x0) * (src.x1 - src.x0) / (to->x1 - to->x0),
+                src.y0 + (y - to->y0) * (src.y1 - src.y0) / (to->y1 - to->y0));
         }
     }
     return VDP_STATUS_OK;
