@@ -88,7 +88,6 @@ bool Submit(VMVAH264DecodeContext* context, const VMVAH264Target& target,
     }
     DXVA_PicParams_H264& picture = context->picture;
     picture.CurrPic = static_cast<uint8_t>(slice);
-    picture.wBitFields |= DXVA_REFERENCE;
     context->refs.current.pictureIndex = picture.CurrPic;
     const uint32_t numMacroblocks =
         (picture.wFrameWidthInMbsMinus1 + 1U) * (picture.wFrameHeightInMbsMinus1 + 1U);
