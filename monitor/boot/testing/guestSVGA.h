@@ -113,8 +113,7 @@ class Adapter {
         memcpy(memory_ + size_t{place} * svgaTape::kPageBytes, bytes.data(), bytes.size());
     }
 
-    void Run(const svgaTape::Record& record, std::vector<uint32_t> commands,
-             uint32_t context = 0) {
+    void Run(const svgaTape::Record& record, std::vector<uint32_t> commands, uint32_t context = 0) {
         if (context == 0) {
             svgaTape::ForEachPageNumber(commands, [this](uint32_t* page) {
                 *page += static_cast<uint32_t>((address_ - svgaTape::kFirstByte) / 4096);
