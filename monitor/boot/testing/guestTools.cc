@@ -381,6 +381,23 @@ Reaction React(const std::string& application, std::string_view message) {
     if (command == "vmbackup.snapshotCompleted" || command == "vmbackup.abort") {
         return {"OK ", [] { TellBackup("req.done 0"); }};
     }
+    if (command == "Run_Program") {  // "ID" "PROGRAM ARGUMENTS"
+        const size_t start = message.find("\" \"") + 3;
+        StartProgram(std::string(message.substr(start, message.rfind('"') - start)), "");
+        return {"OK "};
+    }
+    if (command == "upgrader.run") {
+        return {"OK ", [] { Ask("toolinstall.end 1"); }};
+    }
+    if (command == "sskelp.get.bitmap") {  // for a machine whose guest is to pass for Windows
+        return {"OK c:\\bitmap"};
+    }
+    if (command == "deployPkg.begin") {
+        return {"OK /tmp/"};
+    }
+    if (command == "deployPkg.deploy") {
+        return {"OK ", [] { Ask("deployPkg.update.state 5"); }};
+    }
     if (command == "Time_Synchronize" || command == "Set_Option") {
         return {"OK "};
     }
