@@ -104,8 +104,8 @@ int FileLockRemoveLockingFile(const std::string& path) {
     return WarnOfErrno("FILE: %s of '%s' failed: %s\n", __func__, path);
 }
 
-// The same for an entry that counts for nothing any more. In a directory like /tmp only its owner may
-// delete it.
+// The same for an entry that counts for nothing any more. In a directory like /tmp only its owner
+// may delete it.
 int RemoveVoidEntry(const std::string& path) {
     const int error = FileLockRemoveLockingFile(path);
     return error == EPERM || error == EACCES ? 0 : error;
@@ -354,8 +354,8 @@ int FileLockScanner(const Scan& scan) {
     }
 }
 
-// Whether the directory has a member that the function wants and that may be alive. Doesn't wait for
-// those who are choosing a number.
+// Whether the directory has a member that the function wants and that may be alive. Doesn't wait
+// for those who are choosing a number.
 bool HasLiveMember(const std::string& directory,
                    const std::function<bool(const FileLockMember&)>& isWanted) {
     const std::vector<std::string> names =
@@ -382,7 +382,8 @@ mode_t LockDirectoryMode(mode_t surrounding) {
 
 // Like mkdir. Root makes the directory as the surrounding one's owner, who could neither lock nor
 // tidy up otherwise. That and a umask which takes nothing away need a thread of their own: they are
-// in force from the start, so that nobody can put something else in the directory's place meanwhile.
+// in force from the start, so that nobody can put something else in the directory's place
+// meanwhile.
 int CreateLockDirectory(const std::string& directory) {
     struct stat around;
     if (Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) != 0) {
@@ -416,8 +417,7 @@ int CreateLockDirectory(const std::string& directory) {
 void NarrowRights(const std::string& directory) {
     struct stat around;
     struct stat status;
-    const Descriptor opened(
-        Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const Descriptor opened(Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (opened && Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) == 0 &&
         fstat(opened.Get(), &status) == 0) {
         const mode_t mode = status.st_mode & 07777;
@@ -663,7 +663,8 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
 }
 
 bool Attempt::AwaitExclusiveMembers() {
-    while (HasLiveMember(directory_, [](const FileLockMember& member) { return member.exclusive; })) {
+    while (
+        HasLiveMember(directory_, [](const FileLockMember& member) { return member.exclusive; })) {
         if (!BackOff()) {
             return false;
         }

@@ -148,7 +148,7 @@ TEST_F(FileLockTest, FollowsTheRightsOfTheDirectoryAround) {
         uid_t owner;
         mode_t lock;
     } rows[] = {
-        {0755, 0, 0755},   {0700, 0, 0700},   {0700, 1234, 0700},
+        {0755, 0, 0755},    {0700, 0, 0700}, {0700, 1234, 0700},
         {0775, 1234, 0775}, {0733, 0, 0777}, {01777, 0, 01777},
     };
     for (const auto& row : rows) {

@@ -35,8 +35,8 @@ const std::string& Obstacle() {
 }
 
 std::string Spec() {
-    return std::string("'spec=migrationId = \"") + kId +
-           "\"\nsecret = \"" + kId + " of the test'\\''s migration\"\n"
+    return std::string("'spec=migrationId = \"") + kId + "\"\nsecret = \"" + kId +
+           " of the test'\\''s migration\"\n"
            "sourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n'";
 }
 
@@ -313,8 +313,8 @@ TEST(Migrate, NoForgedMachineRuns) {
     RealMachine source("memsize = \"32\"");  // it only stands for the one that is awaited
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     for (const std::string fault :
-         {"type", "largeType", "version", "pageBehindEnd", "pageWraps",
-          "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
+         {"type", "largeType", "version", "pageBehindEnd", "pageWraps", "shortPageAtEnd",
+          "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
         SCOPED_TRACE(fault);
         RealMachine destination("");
         CopyConfiguration(source, destination);

@@ -168,8 +168,7 @@ bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer, size_t dataLen
 bool AwaitAnswer(MigrateMessage type, std::span<uint8_t> data = {}) {
     MigrateHeader answer;
     AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
-    const bool isAnswer =
-        error == ASOCKERR_SUCCESS && IsAnswerTo(type, answer, data.size());
+    const bool isAnswer = error == ASOCKERR_SUCCESS && IsAnswerTo(type, answer, data.size());
     if (isAnswer) {
         error = ReceiveAll(data, source.deadlineUs);
     }
@@ -329,8 +328,8 @@ void AdoptSource(Peer* peer) {
     }
 }
 
-// To somebody who hasn't proved anything: it never waits, and there is always room for the few answers
-// that he gets.
+// To somebody who hasn't proved anything: it never waits, and there is always room for the few
+// answers that he gets.
 bool AnswerStranger(const Peer& peer, std::span<const uint8_t> data) {
     MigrateHeader header = peer.header;
     header.replyLength = static_cast<uint32_t>(data.size());

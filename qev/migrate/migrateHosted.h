@@ -13,7 +13,8 @@
 //     40  8  migration id
 //     48  4  world id, for the log
 //
-// An answer is the message's own header; that to PRECOPY_START has data, and says how long they are.
+// An answer is the message's own header; that to PRECOPY_START has data, and says how long they
+// are.
 //
 // The two sides begin by proving to each other that they know the secret which their client has
 // given to both (migrateWire.h), since anybody can listen on the port, or connect to it.

@@ -95,10 +95,11 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
         return std::nullopt;
     }
     if (spec.secret.size() < kMinSecretBytes) {
-        MsgList_Append(messages,
-                       "@&!*@*@(msg.migrate.spec.secret)The migration has no \"secret\" of at least "
-                       "%d characters, by which its two sides know each other.\n",
-                       static_cast<int>(kMinSecretBytes));
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.migrate.spec.secret)The migration has no \"secret\" of at least "
+            "%d characters, by which its two sides know each other.\n",
+            static_cast<int>(kMinSecretBytes));
         return std::nullopt;
     }
     return spec;

@@ -1,7 +1,8 @@
 // What a client says about a migration, the same text to both sides:
 //
 //     migrationId = "7201554180421"            not 0
-//     secret = "4d0f...c2"                     drawn at random, 16 characters or more: the two sides
+//     secret = "4d0f...c2"                     drawn at random, 16 characters or more: the two
+//     sides
 //                                              prove to each other that they know it
 //     sourceAddress = "192.0.2.1"
 //     destinationAddress = "192.0.2.2"
