@@ -7,7 +7,9 @@
 
 #include "lib/svga/svga3dFormat.h"
 #include "mks/lib/vmva/h264Context.h"
+#include "mks/renderers/gl/glSurfaceCopy.h"
 #include "mks/renderers/gl/testing/glTest.h"
+#include "mks/renderers/video/testing/fakeXvba.h"
 #include "mks/renderers/video/testing/h264Stream.h"
 
 namespace {
@@ -219,6 +221,55 @@ TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
     EXPECT_LT(difference, static_cast<int64_t>(width * height * 12));
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
+}
+
+// The driver of XvBA is asked first. Its pictures are plain here.
+TEST_F(GLVideoTest, TakesPicturesOfXvBA) {
+    GLVideo_Stop();
+    FakeXvba fake;
+    GLVideo_Start();
+    const auto& ops = mksRenderOps.active;
+    const uint32_t decoder =
+        ops.CreateVideoDecoder(kH264Profile, stream_->width, stream_->height, SVGA3D_NV12, 5);
+    const uint32_t sid = DefineTexture(SVGA3D_NV12, *stream_, 1);
+    const std::vector<GuestPicture> pictures = MakeGuestPictures(*stream_);
+    EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {sid, 0, 0}, GuestBuffers(pictures[0], true).Get(),
+                                     MKS_VIDEO_LONG_SLICES, {}));
+    EXPECT_EQ(ReadNV12({sid, 0, 0}, *stream_),
+              std::vector<uint8_t>(stream_->frames[0].size(), 0x65)) << "its unit's header";
+    MKSRenderOps_DestroySurface(sid);
+    ops.DestroyVideoDecoder(decoder);
+    EXPECT_EQ(fake.numSurfaces + fake.numSessions, 0);
+    GLVideo_Stop();
+}
+
+// What VDPAU gives of a picture: the rows of each field, and their colours.
+TEST_F(GLVideoTest, WeavesFields) {
+    const uint32_t width = stream_->width, height = stream_->height;
+    const std::vector<uint8_t>& frame = stream_->frames[0];
+    std::array<GLuint, 4> fields;
+    _vmglGenTextures(4, fields.data());
+    _vmglPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+    for (uint32_t i = 0; i < 4; i++) {
+        const bool isChroma = i >= 2;
+        const uint32_t rows = isChroma ? height / 4 : height / 2;
+        std::vector<uint8_t> pixels;
+        for (uint32_t y = 0; y < rows; y++) {
+            const auto begin = frame.begin() + (isChroma ? height : 0) * width +
+                               (2 * y + i % 2) * width;
+            pixels.insert(pixels.end(), begin, begin + width);
+        }
+        _vmglBindTexture(GL_TEXTURE_2D, fields[i]);
+        _vmglTexImage2D(GL_TEXTURE_2D, 0, isChroma ? GL_RG8 : GL_R8,
+                        static_cast<GLsizei>(isChroma ? width / 2 : width),
+                        static_cast<GLsizei>(rows), 0, isChroma ? GL_RG : GL_RED, GL_UNSIGNED_BYTE,
+                        pixels.data());
+    }
+    const uint32_t sid = DefineTexture(SVGA3D_NV12, *stream_, 1);
+    GLSurfaceTexture_WeaveFields(GLSurface_GetImage({sid, 0, 0}), fields);
+    EXPECT_TRUE(ReadNV12({sid, 0, 0}, *stream_) == frame);
+    MKSRenderOps_DestroySurface(sid);
+    _vmglDeleteTextures(4, fields.data());
 }
 
 }  // namespace
