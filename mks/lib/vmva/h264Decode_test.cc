@@ -96,9 +96,8 @@ class H264DecodeTest : public testing::Test {
             MKSRenderOpsBasic.UnmapImage(&map);
             list.push_back({type, sid, 8, size});
         }
-        const bool isDone =
-            VMVAH264DecodeOnMKS_DecodeFrame(MKSRenderOpsBasic, kRenderer, VMVADecodeRoad::Direct,
-                                            decoder_, {0, 0, 0}, list, flags);
+        const bool isDone = VMVAH264DecodeOnMKS_DecodeFrame(
+            MKSRenderOpsBasic, kRenderer, VMVADecodeRoad::Direct, decoder_, {0, 0, 0}, list, flags);
         for (const MKSRenderVideoBuffer& buffer : list) {
             MKSRenderOps_DestroySurface(buffer.surface);
         }
@@ -120,22 +119,41 @@ TEST_F(H264DecodeTest, RefusesBrokenBuffers) {
         std::vector<std::pair<uint32_t, std::vector<uint8_t>>> buffers;
         bool isGood;
     } cases[] = {
-        {"good", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream}, {5, slice(90, 10)}},
+        {"good",
+         {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream}, {5, slice(90, 10)}},
          true},
-        {"more parameters", {{0, std::vector<uint8_t>(1300)}, {4, matrices}, {6, bitstream},
-                             {5, slice(0, 100)}}, true},
-        {"short parameters", {{0, std::vector<uint8_t>(1039)}, {4, matrices}, {6, bitstream},
-                              {5, slice(0, 100)}}, false},
-        {"half a slice", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream},
-                          {5, std::vector<uint8_t>(25)}}, false},
-        {"a slice behind the end", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream},
-                                    {5, slice(91, 10)}}, false},
-        {"an offset that overflows", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream},
-                                      {5, slice(UINT32_MAX, 5)}}, false},
-        {"no matrices", {{0, std::vector<uint8_t>(1040)}, {6, bitstream}, {5, slice(0, 10)}}, false},
+        {"more parameters",
+         {{0, std::vector<uint8_t>(1300)}, {4, matrices}, {6, bitstream}, {5, slice(0, 100)}},
+         true},
+        {"short parameters",
+         {{0, std::vector<uint8_t>(1039)}, {4, matrices}, {6, bitstream}, {5, slice(0, 100)}},
+         false},
+        {"half a slice",
+         {{0, std::vector<uint8_t>(1040)},
+          {4, matrices},
+          {6, bitstream},
+          {5, std::vector<uint8_t>(25)}},
+         false},
+        {"a slice behind the end",
+         {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream}, {5, slice(91, 10)}},
+         false},
+        {"an offset that overflows",
+         {{0, std::vector<uint8_t>(1040)},
+          {4, matrices},
+          {6, bitstream},
+          {5, slice(UINT32_MAX, 5)}},
+         false},
+        {"no matrices",
+         {{0, std::vector<uint8_t>(1040)}, {6, bitstream}, {5, slice(0, 10)}},
+         false},
         {"no bitstream", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {5, slice(0, 0)}}, false},
-        {"another type", {{0, std::vector<uint8_t>(1040)}, {4, matrices}, {6, bitstream},
-                          {5, slice(0, 10)}, {1, bitstream}}, false},
+        {"another type",
+         {{0, std::vector<uint8_t>(1040)},
+          {4, matrices},
+          {6, bitstream},
+          {5, slice(0, 10)},
+          {1, bitstream}},
+         false},
     };
     for (const auto& c : cases) {
         calls.clear();
@@ -143,15 +161,13 @@ TEST_F(H264DecodeTest, RefusesBrokenBuffers) {
         EXPECT_EQ(calls, c.isGood ? "start render end " : "") << c.name;
     }
     // A range that leaves its surface, and surfaces that aren't buffers.
-    const uint32_t texture = MKSRenderOps_DefineSurface({.format = SVGA3D_A8R8G8B8,
-                                                         .extent = {64, 64, 1},
-                                                         .usageClass = MKS_SURFACE_GUEST});
+    const uint32_t texture = MKSRenderOps_DefineSurface(
+        {.format = SVGA3D_A8R8G8B8, .extent = {64, 64, 1}, .usageClass = MKS_SURFACE_GUEST});
     for (const uint32_t sid : {texture, 60000U, MKS_RENDER_NO_ID}) {
-        const MKSRenderVideoBuffer list[] = {{0, sid, 0, 1040}, {4, sid, 0, 224}, {6, sid, 0, 9},
-                                             {5, sid, 0, 10}};
-        EXPECT_FALSE(VMVAH264DecodeOnMKS_DecodeFrame(MKSRenderOpsBasic, kRenderer,
-                                                     VMVADecodeRoad::Direct, decoder_, {0, 0, 0},
-                                                     list, 0));
+        const MKSRenderVideoBuffer list[] = {
+            {0, sid, 0, 1040}, {4, sid, 0, 224}, {6, sid, 0, 9}, {5, sid, 0, 10}};
+        EXPECT_FALSE(VMVAH264DecodeOnMKS_DecodeFrame(
+            MKSRenderOpsBasic, kRenderer, VMVADecodeRoad::Direct, decoder_, {0, 0, 0}, list, 0));
     }
 }
 
@@ -163,9 +179,8 @@ TEST_F(H264DecodeTest, GivesADecoderTheSlicesThatItWants) {
     picture.RefFrameList[2] = DXVA_NO_PICTURE;
     std::vector<uint8_t> slices;
     for (uint32_t i = 0; i < 3; i++) {
-        const auto slice = ToBytes(DXVA_Slice_H264_Long{.BSNALunitDataLocation = i * 10,
-                                                        .SliceBytesInBuffer = 10,
-                                                        .slice_type = 7});
+        const auto slice = ToBytes(DXVA_Slice_H264_Long{
+            .BSNALunitDataLocation = i * 10, .SliceBytesInBuffer = 10, .slice_type = 7});
         slices.insert(slices.end(), slice.begin(), slice.end());
     }
     const std::vector<std::pair<uint32_t, std::vector<uint8_t>>> buffers = {

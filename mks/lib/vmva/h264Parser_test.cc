@@ -287,8 +287,7 @@ TEST(VMVAH264ParserTest, SurvivesBrokenStreams) {
             stream[random() % stream.size()] ^= static_cast<uint8_t>(1U << random() % 8);
         }
         const uint32_t slice = random() % 2 == 0 ? random() % 20 : VMVAH264Target::H264_ANY_SLICE;
-        static_cast<void>(
-            VMVAH264Decode_DecodeBuffer(context, {.sid = 0, .slice = slice}, stream));
+        static_cast<void>(VMVAH264Decode_DecodeBuffer(context, {.sid = 0, .slice = slice}, stream));
     }
     VMVAH264Decode_DestroyContext(context);
     EXPECT_GT(numDecoded, count / 20) << "most are refused too early";

@@ -85,17 +85,17 @@ TEST_F(H264RefsTest, KeepsWhatTheStreamSays) {
     }
     EXPECT_EQ(List(6, H264SliceKind::P, 0), "5 4 3 2 ") << "the window of four";
     ASSERT_TRUE(Add(6, {{.memory_management_control_operation = 1,
-                         .difference_of_pic_nums_minus1 = 1},    // 4 goes
+                         .difference_of_pic_nums_minus1 = 1},  // 4 goes
                         {.memory_management_control_operation = 3,
-                         .difference_of_pic_nums_minus1 = 3,     // 2 stays for long, as 1
+                         .difference_of_pic_nums_minus1 = 3,  // 2 stays for long, as 1
                          .index = 1}}));
     EXPECT_EQ(List(7, H264SliceKind::P, 0), "6 5 3 2 ");
     ASSERT_TRUE(Add(7, {{.memory_management_control_operation = 6, .index = 0}}));
     EXPECT_EQ(List(8, H264SliceKind::P, 0), "6 5 3 7 2 ") << "itself, before the other";
     ASSERT_TRUE(Add(8, {{.memory_management_control_operation = 4, .index = 1}}));
     EXPECT_EQ(List(9, H264SliceKind::P, 0), "8 6 5 3 7 ");
-    EXPECT_FALSE(Add(9, {{.memory_management_control_operation = 1,
-                          .difference_of_pic_nums_minus1 = 4}}))
+    EXPECT_FALSE(
+        Add(9, {{.memory_management_control_operation = 1, .difference_of_pic_nums_minus1 = 4}}))
         << "there is no 4";
     EXPECT_FALSE(Add(9, {{.memory_management_control_operation = 2, .index = 32}}));
     ASSERT_TRUE(Add(9, {{.memory_management_control_operation = 5}}));

@@ -56,8 +56,10 @@ void FilterUnits(benchmark::State& state) {
 BENCHMARK(FilterUnits);
 
 const H264Stream& GetStream() {
-    static const H264Stream stream(
-        {.options = "weightp=0:ref=3:bframes=2:slices=4", .width = 1920, .height = 1080, .count = 30});
+    static const H264Stream stream({.options = "weightp=0:ref=3:bframes=2:slices=4",
+                                    .width = 1920,
+                                    .height = 1080,
+                                    .count = 30});
     return stream;
 }
 
@@ -73,9 +75,9 @@ void ParseByLibavcodec(benchmark::State& state) {
         for (size_t at = 0; at < data.size();) {
             uint8_t* out;
             int size;
-            at += static_cast<size_t>(av_parser_parse2(parser, context, &out, &size, &data[at],
-                                                       static_cast<int>(data.size() - at), 0, 0,
-                                                       0));
+            at +=
+                static_cast<size_t>(av_parser_parse2(parser, context, &out, &size, &data[at],
+                                                     static_cast<int>(data.size() - at), 0, 0, 0));
         }
     }
     av_parser_close(parser);

@@ -90,8 +90,8 @@ class GuestBuffers {
   private:
     void Add(uint32_t type, const void* data, size_t size) {
         const auto* const bytes = static_cast<const uint8_t*>(data);
-        list_.push_back({type, 0, static_cast<uint32_t>(data_.size()),
-                         static_cast<uint32_t>(size)});
+        list_.push_back(
+            {type, 0, static_cast<uint32_t>(data_.size()), static_cast<uint32_t>(size)});
         data_.insert(data_.end(), bytes, bytes + size);
     }
 
@@ -236,7 +236,8 @@ TEST_F(GLVideoTest, TakesPicturesOfXvBA) {
     EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {sid, 0, 0}, GuestBuffers(pictures[0], true).Get(),
                                      MKS_VIDEO_LONG_SLICES, {}));
     EXPECT_EQ(ReadNV12({sid, 0, 0}, *stream_),
-              std::vector<uint8_t>(stream_->frames[0].size(), 0x65)) << "its unit's header";
+              std::vector<uint8_t>(stream_->frames[0].size(), 0x65))
+        << "its unit's header";
     MKSRenderOps_DestroySurface(sid);
     ops.DestroyVideoDecoder(decoder);
     EXPECT_EQ(fake.numSurfaces + fake.numSessions, 0);
@@ -255,8 +256,8 @@ TEST_F(GLVideoTest, WeavesFields) {
         const uint32_t rows = isChroma ? height / 4 : height / 2;
         std::vector<uint8_t> pixels;
         for (uint32_t y = 0; y < rows; y++) {
-            const auto begin = frame.begin() + (isChroma ? height : 0) * width +
-                               (2 * y + i % 2) * width;
+            const auto begin =
+                frame.begin() + (isChroma ? height : 0) * width + (2 * y + i % 2) * width;
             pixels.insert(pixels.end(), begin, begin + width);
         }
         _vmglBindTexture(GL_TEXTURE_2D, fields[i]);

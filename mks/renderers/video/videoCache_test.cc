@@ -44,8 +44,7 @@ class VideoCacheTest : public testing::Test {
             EXPECT_EQ(VideoCachePool_GetRef(pool, nullptr, reference, &picture),
                       VideoRefStatus::Found);
         }
-        const VideoPicture* const picture =
-            VideoCachePool_AcquireTarget(pool, {surface, 0}, index);
+        const VideoPicture* const picture = VideoCachePool_AcquireTarget(pool, {surface, 0}, index);
         return picture ? static_cast<int>(picture->handle) : -1;
     }
 

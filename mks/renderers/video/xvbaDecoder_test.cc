@@ -66,14 +66,10 @@ TEST(XVBADecoderTest, LeavesNothingBehindFailures) {
         const char* function;
         const char* result;
     } cases[] = {
-        {"CreateContext", "refused"},
-        {"CreateDecode", "refused"},
-        {"CreateSurface", "refused"},
-        {"StartDecodePicture", "gone0 refused"},
-        {"CreateDecodeBuffers", ""},
-        {"DecodePicture", ""},
-        {"EndDecodePicture", ""},
-        {"SyncSurface", ""},
+        {"CreateContext", "refused"}, {"CreateDecode", "refused"},
+        {"CreateSurface", "refused"}, {"StartDecodePicture", "gone0 refused"},
+        {"CreateDecodeBuffers", ""},  {"DecodePicture", ""},
+        {"EndDecodePicture", ""},     {"SyncSurface", ""},
     };
     for (const auto& c : cases) {
         FakeXvba fake;

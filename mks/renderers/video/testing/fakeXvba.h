@@ -15,7 +15,7 @@ struct FakeXvba {
     FakeXvba& operator=(const FakeXvba&) = delete;
 
     int version = 74;
-    std::string failing;  // the name of a function that fails, without "XVBA"
+    std::string failing;      // the name of a function that fails, without "XVBA"
     uint32_t numPending = 0;  // questions that are answered with "not yet"
     // Of the last picture.
     uint32_t dataSize = 0;
