@@ -44,22 +44,33 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
 
     // It opens a file, and then starts anew.
     guest.Send("(sleep 2; cat /proc/uptime; reboot -f) &\n");
-    const std::string output = RunGDB(guest, "info threads\n"
-                                             "hbreak *" + openFile + "\n"
-                                             "continue\n"
-                                             "printf \"opens %s\\n\", (char*)$rsi\n"
-                                             "delete\n"
-                                             "watch *(unsigned long*)" + jiffies + "\n"
-                                             "continue\n"
-                                             "delete\n"
-                                             "hbreak *" + runInit + "\n"
-                                             "continue\n"
-                                             "printf \"runs %s\\n\", (char*)$rdi\n"
-                                             "printf \"with %s\\n\", *(char**)" + arguments + "\n"
-                                             "delete\n"
-                                             "stepi\n"
-                                             "printf \"steps %d\\n\", $rip - " + runInit + "\n"
-                                             "detach\n");
+    const std::string output = RunGDB(guest,
+                                      "info threads\n"
+                                      "hbreak *" +
+                                          openFile +
+                                          "\n"
+                                          "continue\n"
+                                          "printf \"opens %s\\n\", (char*)$rsi\n"
+                                          "delete\n"
+                                          "watch *(unsigned long*)" +
+                                          jiffies +
+                                          "\n"
+                                          "continue\n"
+                                          "delete\n"
+                                          "hbreak *" +
+                                          runInit +
+                                          "\n"
+                                          "continue\n"
+                                          "printf \"runs %s\\n\", (char*)$rdi\n"
+                                          "printf \"with %s\\n\", *(char**)" +
+                                          arguments +
+                                          "\n"
+                                          "delete\n"
+                                          "stepi\n"
+                                          "printf \"steps %d\\n\", $rip - " +
+                                          runInit +
+                                          "\n"
+                                          "detach\n");
     EXPECT_THAT(output, ContainsRegex("  2 +Thread 2"));
     EXPECT_THAT(output, HasSubstr("opens /"));
     EXPECT_THAT(output, ContainsRegex("Old value = [0-9]+\nNew value = [0-9]+"));
@@ -69,7 +80,8 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     ASSERT_TRUE(guest.AwaitShell()) << output;
     guest.ExpectCleanLog();
     guest.PowerOff();
-    if (HasFailure()) printf("%s", output.c_str());
+    if (HasFailure())
+        printf("%s", output.c_str());
 }
 
 }  // namespace
