@@ -47,10 +47,10 @@ class DebuggedMachine : public WholeMachineTest {
             << "debugStub.port.guest32 = \"" << port << "\"\n"
             << settings;
         const std::string script = directory_.Path("commands");
-        std::ofstream(script) << "set confirm off\nset tcp connect-timeout 120\n"
-                              << "define attach-guest\ntarget remote localhost:" << port
-                              << "\nend\nattach-guest\n"
-                              << commands;
+        std::ofstream(script)
+            << "set confirm off\nset remotetimeout 60\nset tcp connect-timeout 120\n"
+            << "define attach-guest\ntarget remote localhost:" << port << "\nend\nattach-guest\n"
+            << commands;
         // After a failure the guest has to end all the same.
         FILE* const gdb =
             popen(("exec 2>&1; timeout 240 gdb -nx -batch -x " + script +

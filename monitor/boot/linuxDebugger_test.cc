@@ -19,9 +19,10 @@ std::string RunGDB(const LinuxGuest& guest, const std::string& commands) {
         ADD_FAILURE() << log;
         return "";
     }
-    std::ofstream(guest.Path("commands")) << "set pagination off\nset confirm off\n"
-                                          << "target remote localhost:" << port.str(1) << "\n"
-                                          << commands;
+    std::ofstream(guest.Path("commands"))
+        << "set pagination off\nset confirm off\nset remotetimeout 60\n"
+        << "target remote localhost:" << port.str(1) << "\n"
+        << commands;
     return RunOnHost("timeout 300 gdb -nx -batch -x " + guest.Path("commands")).value_or("");
 }
 
@@ -71,13 +72,14 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
                                           runInit +
                                           "\n"
                                           "detach\n");
+    SCOPED_TRACE(output);
     EXPECT_THAT(output, ContainsRegex("  2 +Thread 2"));
     EXPECT_THAT(output, HasSubstr("opens /"));
     EXPECT_THAT(output, ContainsRegex("Old value = [0-9]+\nNew value = [0-9]+"));
     EXPECT_THAT(output, HasSubstr("runs /init\n"));
     EXPECT_THAT(output, ContainsRegex("with .* nokaslr"));
     EXPECT_THAT(output, ContainsRegex("steps [1-9]"));
-    ASSERT_TRUE(guest.AwaitShell()) << output;
+    ASSERT_TRUE(guest.AwaitShell());
     guest.ExpectCleanLog();
     guest.PowerOff();
     if (HasFailure())
