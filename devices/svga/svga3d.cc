@@ -175,7 +175,7 @@ void SVGA3d_InvalidateAll() {
     SVGAMob_FlushAll();
 }
 
-void SVGA3d_Reclaim() {
+void SVGA3d_Maintain() {
     SVGA3dShader_Reclaim();
     if (SVGASurface_NeedsMaintenance()) {
         SVGASurface_EvictUnrealized();

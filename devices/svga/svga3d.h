@@ -30,7 +30,7 @@ void SVGA3d_FifoOff();
 void SVGA3d_BecomeActive();
 void SVGA3d_CheckIdle();
 
-void SVGA3d_Reclaim();         // SVGA_REQUEST_RECLAIM
+void SVGA3d_Maintain();        // SVGA_REQUEST_RECLAIM
 void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES: a command needs the memory of others
 void SVGA3d_DestroyObjects();  // the thread ends
 void SVGA3d_BeforeRendererChange();

@@ -226,7 +226,7 @@ struct MobIntoGart {
     uint32_t offset;
 };
 SVGACmdStatus MapMobIntoGart(const MobIntoGart& c) {
-    const std::vector<uint64_t> pages = SVGAMob_GetPageList(c.mobid);
+    const std::vector<uint64_t> pages = SVGAMob_GetPPNList(c.mobid);
     SVGAMobMapping places;
     if (pages.empty() || !MapPlaces(c.offset, pages.size(), &places)) {
         return SVGACmdStatus::Refused;

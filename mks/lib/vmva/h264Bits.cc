@@ -19,17 +19,29 @@ bool IsZerosAt(std::span<const uint8_t> data, size_t at) {
 // ---- NAL units --------------------------------------------------------------------------------
 
 size_t VMVAH264_FindZeros(std::span<const uint8_t> data, size_t from) {
+    // A byte is 0 where two zeros begin.
+    const uint8_t* const bytes = data.data();
+    const auto pair = [bytes](size_t at) {
+        return _mm_or_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at)),
+                            _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at + 1)));
+    };
     const __m128i zero = _mm_setzero_si128();
     size_t at = from;
     for (; at + kBlock + 1 < data.size(); at += kBlock) {
-        const auto* const bytes = reinterpret_cast<const __m128i*>(&data[at]);
-        const auto* const next = reinterpret_cast<const __m128i*>(&data[at + 1]);
-        const __m128i either = _mm_or_si128(_mm_loadu_si128(bytes), _mm_loadu_si128(next));
-        auto pairs = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(either, zero)));
+        // Most of a stream has none, and is passed in larger steps.
+        for (; at + 4 * kBlock + 1 < data.size(); at += 4 * kBlock) {
+            const __m128i least =
+                _mm_min_epu8(_mm_min_epu8(pair(at), pair(at + kBlock)),
+                             _mm_min_epu8(pair(at + 2 * kBlock), pair(at + 3 * kBlock)));
+            if (_mm_movemask_epi8(_mm_cmpeq_epi8(least, zero)) != 0) {
+                break;
+            }
+        }
+        auto pairs = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(pair(at), zero)));
         for (; pairs != 0; pairs &= pairs - 1) {
-            const size_t pair = at + static_cast<size_t>(std::countr_zero(pairs));
-            if (data[pair + 2] <= 1) {
-                return pair;
+            const size_t place = at + static_cast<size_t>(std::countr_zero(pairs));
+            if (bytes[place + 2] <= 1) {
+                return place;
             }
         }
     }
