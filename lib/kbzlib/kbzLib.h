@@ -144,7 +144,8 @@ struct KbzTransport {
     // thread, also before the call returns.
     int32_t (*send)(const void* buffer, uint32_t length, void* context, void* clientData) = nullptr;
     int32_t (*recv)(void* buffer, uint32_t length, void* context, void* clientData) = nullptr;
-    void (*close)(void* clientData) = nullptr;  // no call follows, and no completion may
+    // Completes what is on its way before it returns; no call follows.
+    void (*close)(void* clientData) = nullptr;
     int32_t (*getNetworkStats)(KbzNetworkStats* stats, void* clientData) = nullptr;  // may be null
     uint32_t flags = 0;        // KbzTransportFlags
     uint32_t maxInFlight = 0;  // sends that may be on their way; 0 is the library's choice
@@ -192,7 +193,7 @@ struct KbzSocket {
     void (*onDataSockActivated)(AsyncSocket* asock, int32_t sessionId, bool isControlAsock,
                                 void* clientData) = nullptr;
     void* onDataSockActivatedData = nullptr;
-    // Fills KbzAuxFlowInfo's 336 bytes (kbzAsockBackend.h).
+    // Fills a KbzAuxFlowProviderInfo (kbzAsockBackend.h).
     bool (*getAuxFlowInfo)(void* record, uint32_t size, void* clientData) = nullptr;
     void* getAuxFlowInfoData = nullptr;
     bool isEndToEndConnection =

@@ -30,6 +30,7 @@
 
 struct KbzAsockBackend;
 struct KbzBandwidthDetection;
+struct KbzBwdConfig;
 struct KbzSwitchPolicy;
 struct KbzTraceFiles;
 
@@ -101,6 +102,17 @@ enum KbzCaps : uint32_t {
 // Which socket carries a message.
 enum class KbzTransportKind : uint8_t { Active = 0, TCP = 1, RIDO = 2 };
 
+// What ended a channel.
+enum class KbzChannelCloseTrigger : uint8_t {
+    OpClose = 0,
+    OpCloseAck = 1,
+    SessionClose = 2,
+    PendingOpen = 3,
+    CleanupMsgTree = 4,
+    DestroySendComplCtx = 5,
+    PurgeSendTree = 6,
+};
+
 // Why the send queues are looked at.
 enum class KbzDispatchContext : uint8_t {
     PollCallback = 0,
@@ -155,8 +167,8 @@ void KbzDispatchEvents(KbzInstance* instance);
 void KbzPostWork(KbzInstance* instance, KbzSession* session);
 
 // Runs `fn` on the poll service, without locks, for an object that the timer keeps alive under
-// `tag`. False when the program's hook fails or the instance is ending. One timer for each function
-// and object. Any locks of the library may be held.
+// `tag`. False when the program's hook fails. A second timer for the same function and object isn't
+// started. Any locks of the library may be held.
 using KbzTimerFn = void (*)(KbzObject* object);
 enum class KbzTimerKind { OneShot, Periodic };
 [[nodiscard]] bool KbzStartTimer(KbzInstance* instance, KbzTimerFn fn, KbzObject* object,
@@ -164,6 +176,8 @@ enum class KbzTimerKind { OneShot, Periodic };
 // False when there is no such timer. The function may still be running on another thread.
 bool KbzStopTimer(KbzTimerFn fn, KbzObject* object);
 void KbzStopAllTimers(KbzInstance* instance);
+// Runs all events in the calling thread, after those that run on others. Without locks.
+void KbzDrainEvents(KbzInstance* instance);
 
 // The timers of instances without hooks: a thread of the library, which runs while it has users.
 extern const KbzPollHooks kKbzServiceThreadHooks;
@@ -203,6 +217,7 @@ struct KbzListener : KbzObject {
     KbzListener() : KbzObject(KBZ_TAG_LISTENER) {}
 
     KbzRef<KbzInstance> instance;
+    uint64_t serial = 0;  // never the same again in the process
     std::string name;
     uint32_t plugin = 0;
     int32_t sessionId = KBZ_ANY_SESSION;
@@ -333,6 +348,7 @@ struct KbzSessionSend {                            // kbzSend.cc
     bool again = false;    // and shall look once more
     uint32_t inFlight = 0;
     uint32_t maxInFlight = 0;
+    bool tcpAckWanted = false;  // an acknowledgement of its own on the TCP socket
     uint64_t nextMessageId = 1;
     const char* command = "no work";
 };
@@ -350,13 +366,16 @@ struct KbzSessionSockets {  // kbzAsockBackend.cc, kbzTransportSwitch.cc, kbzHea
 };
 
 struct KbzSessionDetection {  // kbzBandwidthDetection.cc, kbzProbe.cc, kbzTrace.cc
-    std::unique_ptr<KbzBandwidthDetection> bwd;
+    std::unique_ptr<KbzBwdConfig> config;
+    std::unique_ptr<KbzBandwidthDetection> bwd;  // while it measures
     std::unique_ptr<KbzTraceFiles> trace;
     bool probeNegotiated = false;
     uint64_t queueTimeLocal = 0;  // microseconds, of the last exchange
     uint64_t queueTimeRemote = 0;
     uint64_t bweSentBytes = 0;
     uint64_t bweAckedBytes = 0;
+    uint64_t perfSentBytes = 0;  // at the last performance line
+    uint64_t perfRecvedBytes = 0;
 };
 
 struct KbzMsgChannelEntry {  // kbzProxyMsgChannel.cc
@@ -396,6 +415,7 @@ struct KbzSession : KbzObject {
     std::map<uint32_t, KbzRef<KbzChannel>> channels;  // with the control channel
     std::list<KbzRef<KbzOpenChan>> openRequests;      // not answered yet
     uint32_t nextChannelId = 0;
+    std::set<uint64_t> connectedListeners;  // by serial: those that know of the session
 
     uint32_t closeReason = KbzSessionCloseInvalid;
     bool localCloseWanted = false;  // CLOSE_SESSION follows when nothing is left to send
@@ -421,7 +441,7 @@ struct KbzSession : KbzObject {
 
 using KbzSessionLockScope = ExclLockScope;
 
-// ---- Sessions and channels: kbzLib.cc --------------------------------------------------------
+// ---- Sessions and channels: kbzSession.cc, kbzChannel.cc -------------------------------------
 
 bool KbzIsSessionUsable(const KbzSession* session);
 KbzChannel* KbzFindChannelById(KbzSession* session, uint32_t channelId);
@@ -430,10 +450,20 @@ bool KbzSetSessionError(KbzSession* session, int32_t status);
 void KbzSetSessionCloseReason(KbzSession* session, uint32_t reason);
 void KbzQueueSessionOnClose(KbzSession* session);
 void KbzSessionOnPeerClose(KbzSession* session, uint32_t reason);
+// Sends CLOSE_CHAN when the program has closed the channel and the peer can have all that came
+// before.
+void KbzContinueChannelClose(KbzChannel* channel);
 // Sends CLOSE_SESSION when the session is to be closed and all else is sent.
 void KbzContinueSessionClose(KbzSession* session);
 // What follows from an established session: events, timers, sockets. Without locks.
 void KbzCtrlOnSessionEstablished(KbzSession* session);
+
+// Tells the active listeners that the session is there, each of them once.
+void KbzQueueListenerConnectEvents(KbzSession* session);
+// Ends a session with all its channels and queues its last callback.
+void KbzEndSession(KbzSession* session, uint32_t reason);
+// Posts the next receive to a program's own transport. Without locks.
+void KbzPostTransportRecv(KbzSession* session);
 
 bool KbzListenerNameMatches(std::string_view listenerName, std::string_view channelName);
 bool KbzListenerMatchesSession(const KbzSession* session, const KbzListener* listener);
@@ -446,9 +476,18 @@ KbzChannel* KbzCreateChannel(KbzSession* session, KbzListener* listener, uint32_
 void KbzCreateOpenChan(KbzSession* session, uint32_t channelId, uint32_t priorityWord,
                        uint32_t timeoutMs, uint32_t flags, std::string_view name,
                        std::span<const uint8_t> initialData);
-void KbzQueueChannelOnClose(KbzChannel* channel, const char* trigger);
-// Tells each message's sender that it won't be sent.
-void KbzPurgeMessages(KbzChannel* channel, int32_t status, bool alsoPartlySent);
+void KbzQueueChannelOnOpen(KbzChannel* channel, int32_t status, std::span<const uint8_t> data);
+// The last callback of a channel, after which it leaves the session.
+void KbzQueueChannelOnClose(KbzChannel* channel, KbzChannelCloseTrigger trigger);
+// Takes the channel out of the session; its caller has another reference if it goes on using it.
+void KbzRemoveChannel(KbzChannel* channel);
+// What is unanswered and has no listener goes to one that has become active.
+void KbzOfferOpenRequests(KbzSession* session);
+// Tells the sender of a message that its buffer is free, and frees the message.
+void KbzCompleteMsg(KbzChannel* channel, KbzMsgPtr message, int32_t status);
+// The same for all that waits to be sent. What has been sent in part goes on, unless `all` is set:
+// the peer counts on it.
+void KbzPurgeSendQueue(KbzChannel* channel, int32_t status, bool all);
 // Hands a whole message to its channel.
 void KbzChannelQueueRecvMsg(KbzChannel* channel, KbzRecvMsg message);
 
@@ -476,7 +515,7 @@ void KbzPurgeSendTree(KbzSession* session);
 // Acknowledges the peer's messages although there is nothing to send.
 void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind);
 uint64_t KbzGetSchedulePeriod(const KbzSession* session);  // microseconds
-uint64_t KbzSendTreeQuantum(const KbzSession* session);    // bytes for the channel whose turn it is
+uint64_t KbzSendTreeQuantum(const KbzSession* session);    // least bytes of a period
 
 // ---- Receiving -------------------------------------------------------------------------------
 

@@ -525,6 +525,8 @@ void SwapBuffers() {
 
 }  // namespace
 
+void* GLHostX11_GetContext() { return host.context; }
+
 const GLHostOps glxHostOps = {
     .Start = Start,
     .Stop = Stop,

@@ -289,7 +289,10 @@ bool GLBasicUseProgram(GLBasicProgram program) {
 }
 
 void GLBasicSetUniform(GLBasicUniform uniform, float x, float y, float z, float w) {
-    _vmglUniform4f(shaders.inUse->uniforms[static_cast<size_t>(uniform)], x, y, z, w);
+    if (const GLint location = shaders.inUse->uniforms[static_cast<size_t>(uniform)];
+        location >= 0) {
+        _vmglUniform4f(location, x, y, z, w);
+    }
 }
 
 void GLBasicDrawQuad(const GLBasicRect& source, const GLBasicRect& target) {

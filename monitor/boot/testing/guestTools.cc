@@ -14,6 +14,8 @@
 //     guestTools hgfs put CHANNEL FROM TO  and into one
 //     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
 //                                          counts the replies that have the word in them
+//     guestTools svga TAPE MEMORY PART     plays a part of a tape on the graphics adapter
+//     guestTools svgaOff MEMORY            gives the screen back to the console
 //
 // CHANNEL is "rpc" or "vmci".
 //
@@ -47,6 +49,7 @@
 
 #include "monitor/boot/testing/guestFiles.h"
 #include "monitor/boot/testing/guestHgfs.h"
+#include "monitor/boot/testing/guestSVGA.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
@@ -708,6 +711,13 @@ int main(int argc, char** argv) {
     if (mode == "vmci") {
         const guestVMCI::VMCIDevice device;
         printf("context %d\n", device.Send(0, 1, {}));
+        return 0;
+    }
+    if (mode == "svga" && argc > 4) {
+        return guestSVGA::Play(arguments[1], strtoull(argv[3], nullptr, 0), atoi(argv[4]));
+    }
+    if (mode == "svgaOff" && argc > 2) {
+        guestSVGA::Adapter(strtoull(argv[2], nullptr, 0)).Stop();
         return 0;
     }
     if (mode == "vmciNoise" && argc > 3) {
