@@ -221,11 +221,7 @@ void MonitorCheckpoint_SaveVCPU(MonitorVCPU* vcpu) {
     vcpu->registersShared = false;
     MonitorRegisters_Share(vcpu);
     MonitorRegisters_ShareSystem(vcpu);
-    kvm_xsave extended = {};
-    MONITOR_ASK(vcpu, KVM_GET_XSAVE, &extended);
-    static_assert(offsetof(VCPUContext, cr2) - offsetof(VCPUContext, fxsave) >= sizeof extended);
-    memcpy(reinterpret_cast<uint8_t*>(context) + offsetof(VCPUContext, fxsave), &extended,
-           sizeof extended);
+    MonitorRegisters_ShareExtended(vcpu);
     kvm_xcrs xcrs = {};
     if (vcpu->unit.Request(KVM_GET_XCRS, &xcrs) == 0 && xcrs.nr_xcrs != 0) {
         context->xcr0 = xcrs.xcrs[0].value;
@@ -264,10 +260,7 @@ void MonitorCheckpoint_LoadVCPU(MonitorVCPU* vcpu, uint64_t startCount) {
         xcrs.xcrs[0].value = context->xcr0;
         MONITOR_ASK(vcpu, KVM_SET_XCRS, &xcrs);
     }
-    kvm_xsave extended = {};
-    memcpy(&extended, reinterpret_cast<uint8_t*>(context) + offsetof(VCPUContext, fxsave),
-           sizeof extended);
-    MONITOR_ASK(vcpu, KVM_SET_XSAVE, &extended);
+    MonitorRegisters_LoadExtended(vcpu);
     kvm_debugregs debug = {};
     std::copy_n(context->debugRegisters, 4, debug.db);
     debug.dr6 = context->debugRegisters[6];

@@ -284,13 +284,6 @@ void SetTSCFrequency(const MonitorVCPU& vcpu) {
 // is saved again before the process writes it out, since devices raise interrupts while they
 // complete their I/O.
 
-// The state in KVM is only whole when it has completed what the guest's last exit was for.
-void FinishExits(MonitorVCPU* vcpu) {
-    do {
-        MonitorRegisters_TakeBack(vcpu);
-    } while (MonitorRegisters_FinishExit(vcpu));
-}
-
 void Stand(MonitorVCPU* vcpu) {
     AdvanceTime();  // which may be paused from now on
     vcpu->stunned = true;
@@ -302,7 +295,8 @@ void Stand(MonitorVCPU* vcpu) {
 // A repeated message may come late, when the machine runs again.
 void Stun(MonitorVCPU* vcpu) {
     if (!vcpu->stunned && *machine->requestedMode != CHECKPOINT_MODE_IDLE) {
-        FinishExits(vcpu);
+        MonitorDebugger_ReturnRegisters(vcpu);
+        Monitor_FinishExits(vcpu);
         Stand(vcpu);
     }
 }
@@ -577,7 +571,8 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
     if (vcpu->index == 0 && vcpu->stunned) {
         FollowCheckpoint(vcpu);
     }
-    if (*machine->pauseCount <= 0 && !vcpu->stunned) {
+    const bool isHeld = MonitorDebugger_Holds(vcpu);
+    if (*machine->pauseCount <= 0 && !vcpu->stunned && !isHeld) {
         // The process sets it, too, for a pause during the power-on that may end unnoticed here.
         if (*machine->monPaused != 0) {
             AdvanceTime();  // which was paused until now
@@ -596,6 +591,9 @@ bool WaitWhilePaused(MonitorVCPU* vcpu) {
         if (++machine->paused == machine->running) {
             *machine->monPaused = 1;
         }
+    }
+    if (isHeld && !vcpu->stunned) {
+        MonitorDebugger_Stop(vcpu);
     }
     WaitForActions(vcpu);
     return true;
@@ -746,6 +744,7 @@ void RunMonitor(void* data) {
     if (vcpu->index == 0) {
         Monitor_Call(vcpu, USERCALL_START_OTHERS);
         Monitor_Call(vcpu, USERCALL_STARTED);
+        MonitorDebugger_Start(vcpu);
     }
     while (ServeActions(vcpu)) {
         if (!WaitForOthers(vcpu) && !FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {
@@ -881,6 +880,9 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
         case KVM_EXIT_MMIO:
             MonitorAccess_ServeMMIO(vcpu);
             break;
+        case KVM_EXIT_DEBUG:
+            MonitorDebugger_ServeExit(vcpu);
+            break;
         case KVM_EXIT_SHUTDOWN:
             ServeShutdown(vcpu);
             break;
@@ -894,6 +896,12 @@ void Monitor_ServeExit(MonitorVCPU* vcpu) {
         default:
             Monitor_Fail(vcpu, "KVM gave up for reason " + std::to_string(run.exit_reason));
     }
+}
+
+void Monitor_FinishExits(MonitorVCPU* vcpu) {
+    do {
+        MonitorRegisters_TakeBack(vcpu);
+    } while (MonitorRegisters_FinishExit(vcpu));
 }
 
 UserCallBlock* Monitor_GetCallBlock(MonitorVCPU* vcpu) { return vcpu->block; }

@@ -52,6 +52,17 @@ kvm_dtable TableOf(const VCPUDescriptorTable& table) {
     return result;
 }
 
+kvm_regs GeneralOf(const VCPUContext& context) {
+    kvm_regs regs = {};
+    for (size_t i = 0; i < std::size(kGeneral); i++) {
+        regs.*kGeneral[i] = context.generalRegisters[i];
+    }
+    regs.rip = context.instructionPointer;
+    regs.rflags = (context.systemFlags & kVCPUSystemFlags) |
+                  (context.arithmeticFlags & kVCPUArithmeticFlags) | 2;
+    return regs;
+}
+
 // A read of a port or register ends, with its result, when KVM is entered again.
 bool IsUnfinishedRead(const kvm_run& run) {
     return (run.exit_reason == KVM_EXIT_IO && run.io.direction == KVM_EXIT_IO_IN) ||
@@ -126,15 +137,41 @@ void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu) {
     }
 }
 
+void MonitorRegisters_ShareExtended(MonitorVCPU* vcpu) {
+    kvm_xsave extended = {};
+    MONITOR_ASK(vcpu, KVM_GET_XSAVE, &extended);
+    static_assert(offsetof(VCPUContext, cr2) - offsetof(VCPUContext, fxsave) >= sizeof extended);
+    memcpy(reinterpret_cast<uint8_t*>(vcpu->registers) + offsetof(VCPUContext, fxsave), &extended,
+           sizeof extended);
+}
+
+void MonitorRegisters_LoadExtended(MonitorVCPU* vcpu) {
+    kvm_xsave extended = {};
+    memcpy(&extended, reinterpret_cast<uint8_t*>(vcpu->registers) + offsetof(VCPUContext, fxsave),
+           sizeof extended);
+    MONITOR_ASK(vcpu, KVM_SET_XSAVE, &extended);
+}
+
+void MonitorRegisters_TakeAllBack(MonitorVCPU* vcpu) {
+    constexpr uint8_t kX87AndSSE = 3;
+    VCPUContext* const context = vcpu->registers;
+    if (const kvm_regs regs = GeneralOf(*context);
+        memcmp(&regs, &vcpu->run->s.regs.regs, sizeof regs) != 0) {
+        vcpu->run->s.regs.regs = regs;
+        vcpu->run->kvm_dirty_regs = KVM_SYNC_X86_REGS;
+    }
+    vcpu->registersShared = false;
+    kvm_xsave extended = {};
+    MONITOR_ASK(vcpu, KVM_GET_XSAVE, &extended);
+    if (memcmp(context->fxsave, &extended, sizeof context->fxsave) != 0) {
+        context->xsaveHeader[0] |= kX87AndSSE;  // else they'd get their initial values
+        MonitorRegisters_LoadExtended(vcpu);
+    }
+}
+
 void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase) {
     const VCPUContext& context = *vcpu->registers;
-    kvm_regs regs = {};
-    for (size_t i = 0; i < std::size(kGeneral); i++) {
-        regs.*kGeneral[i] = context.generalRegisters[i];
-    }
-    regs.rip = context.instructionPointer;
-    regs.rflags = (context.systemFlags & kVCPUSystemFlags) |
-                  (context.arithmeticFlags & kVCPUArithmeticFlags) | 2;
+    kvm_regs regs = GeneralOf(context);
     kvm_sregs sregs = {};
     for (size_t i = 0; i < std::size(kSegments); i++) {
         sregs.*kSegments[i] = SegmentOf(context.selectors[i], context.segments[i]);

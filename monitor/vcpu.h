@@ -13,6 +13,7 @@
 //     checkpoint.cc the state of a stopped machine
 //     pit.cc        that of its interval timer
 //     vprobe.cc     probe scripts, and the points that the monitor fires
+//     debugger.cc   breakpoints, steps and stops for a debugger outside the guest
 //     fiber.h       the stack on which a virtual CPU's monitor runs
 //
 // Monitor code is straight-line code on a stack of its own. Whatever it wants of the process is a
@@ -31,6 +32,7 @@
 #include "lib/vprobe/fire.h"
 #include "monitor/devices/halves.h"
 #include "monitor/fiber.h"
+#include "vmcore/debugStub/debugStubShared.h"
 #include "vmcore/ports/ioSpaceShared.h"
 #include "vmcore/userCalls.h"
 #include "vmmon/guest.h"
@@ -97,11 +99,18 @@ struct MonitorVCPU {
     std::atomic<bool> resetDue = false;    // with the whole machine
     std::atomic<bool> halted = false;      // with interrupts off, when last looked at
     std::atomic<uint32_t> quietTicks = 0;  // milliseconds since the guest last did something
+    // For a debugger (debugger.cc).
+    bool isDebugged = false;  // it stands, and `registers` is complete
+    DebugStubReason stopReason = {};
+    uint64_t watchAddress = 0;        // if that is a watchpoint
+    kvm_guest_debug guestDebug = {};  // as KVM has it
     MonitorResetState resetState = {};
     std::vector<MonitorMSR> firstMSRs;  // before guest code was first entered
 };
 
 void Monitor_ServeExit(MonitorVCPU* vcpu);  // what KVM has left guest code for
+// Has KVM complete what the last exit was for: its state is whole only then.
+void Monitor_FinishExits(MonitorVCPU* vcpu);
 
 // Ends the machine. Doesn't return.
 void Monitor_Fail(MonitorVCPU* vcpu, const std::string& reason);
@@ -141,6 +150,13 @@ bool MonitorRegisters_FinishExit(MonitorVCPU* vcpu);
 void MonitorRegisters_FinishAccess(MonitorVCPU* vcpu);
 // Gives KVM all registers that the process sees: those of a restored machine.
 void MonitorRegisters_Load(MonitorVCPU* vcpu, uint64_t apicBase);
+
+// The x87 and vector registers, which neither of the two above shows, and the way back.
+void MonitorRegisters_ShareExtended(MonitorVCPU* vcpu);
+void MonitorRegisters_LoadExtended(MonitorVCPU* vcpu);
+// Takes over whatever the process has changed of all these, while it had the virtual CPU stand. Its
+// exits are finished. Control registers and segments stay as they are.
+void MonitorRegisters_TakeAllBack(MonitorVCPU* vcpu);
 
 // ---- msrs.cc -----------------------------------------------------------------------------------
 
@@ -234,6 +250,18 @@ void MonitorPIT_Save(MonitorVCPU* vcpu);
 void MonitorPIT_Load(MonitorVCPU* vcpu);
 // While the HPET is in its legacy mode, counter 0 raises no interrupts. On any thread.
 void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on);
+
+// ---- debugger.cc -------------------------------------------------------------------------------
+
+// On virtual CPU 0, before guest code is first entered: stops there if that has been asked for.
+void MonitorDebugger_Start(MonitorVCPU* vcpu);
+// Whether the virtual CPU is to stay outside guest code. One that may go on has its registers back.
+bool MonitorDebugger_Holds(MonitorVCPU* vcpu);
+// For one that is held: shows its registers and, once all are, has the process enter the debugger.
+void MonitorDebugger_Stop(MonitorVCPU* vcpu);
+// Gives the registers back to KVM, for others to look at. It may still be held.
+void MonitorDebugger_ReturnRegisters(MonitorVCPU* vcpu);
+void MonitorDebugger_ServeExit(MonitorVCPU* vcpu);  // KVM_EXIT_DEBUG
 
 // ---- vprobe.cc ---------------------------------------------------------------------------------
 

@@ -100,7 +100,7 @@ struct Port {
     Place mapped;
 };
 using SIOSerialPort = Port<SerialPort>;
-using SIOParallelPort = Port<Device>;
+using SIOParallelPort = Port<ParallelPort>;
 
 // Guarded by the default device lock.
 struct SIOState : Device {

@@ -1,23 +1,29 @@
-// Parallel ports. The super I/O chip of older machines always has one, so the device exists; but it
-// claims no I/O ports, and the guest finds nothing there.
+// Parallel ports, each with a printer or nothing at its other end.
+//
+// "parallelN.fileType" tells what "parallelN.fileName" names:
+//     "file"    a file to which the guest's output is appended
+//     "device"  (the default) a parallel port of the host, such as /dev/parport0, whose registers
+//     the
+//               guest then works with; or what else takes bytes, such as /dev/lp0. Without a name
+//               the first port is taken.
 //
 // The calls are made with the default device lock held, or while no virtual CPU runs.
 #pragma once
 
 #include <cstdint>
 
-struct Device;
+struct ParallelPort;
 
 // Stored in checkpoints and shown to the firmware.
 enum ParallelMode : uint8_t {
     PARALLEL_STANDARD = 0,
     PARALLEL_BIDIRECTIONAL = 1,
-    PARALLEL_ECP = 2,
+    PARALLEL_ECP = 2,  // works as a bidirectional one
     PARALLEL_EPP = 3,
 };
 
 // Registers the device "parallelN", which lasts until power-off.
-Device* Parallel_New(unsigned number);
-void Parallel_EnablePort(Device* port, uint16_t base, uint32_t irq, ParallelMode mode);
-void Parallel_DisablePort(Device* port);
-void Parallel_Reset(Device* port);
+ParallelPort* Parallel_New(unsigned number);
+void Parallel_EnablePort(ParallelPort* port, uint16_t base, uint32_t irq, ParallelMode mode);
+void Parallel_DisablePort(ParallelPort* port);
+void Parallel_Reset(ParallelPort* port);

@@ -1,6 +1,8 @@
 #include "devices/serial/serialBackend.h"
 
 #include <fcntl.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -61,32 +63,37 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
     const char* const name = portName.c_str();
     const std::string typeName = ConfigDB_GetString("device", "%s.fileType", name).value_or("");
     const CfgEnumEntry* const type = CfgEnum_FindByName(typeName.c_str(), kSerialBackingTypes);
-    if (type == nullptr || type->value == SERIAL_BACKING_THINPRINT ||
-        type->value == SERIAL_BACKING_NETWORK) {
+    if (type == nullptr || type->value == SERIAL_BACKING_THINPRINT) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.serial.badFileType)Serial port %s: the file type \"%s\" is not "
             "supported.\n",
             name, typeName.c_str());
         return nullptr;
     }
-    const std::string path = ConfigDB_GetPathName(nullptr, "%s.fileName", name).value_or("");
+    const bool isNetwork = type->value == SERIAL_BACKING_NETWORK;
+    const std::string path = (isNetwork ? ConfigDB_GetString(nullptr, "%s.fileName", name)
+                                        : ConfigDB_GetPathName(nullptr, "%s.fileName", name))
+                                 .value_or("");
     if (path.empty()) {
         Msg_AppendFormatted("@&!*@*@(msg.serial.noFileName)Serial port %s has no file name.\n",
                             name);
         return nullptr;
     }
     // The guest would write its own settings.
-    if (File_IsSameFile(path, ConfigDB_GetConfigFilePath().value_or(""))) {
+    if (!isNetwork && File_IsSameFile(path, ConfigDB_GetConfigFilePath().value_or(""))) {
         Msg_AppendFormatted(
             "@&!*@*@(msg.serial.isConfigFile)Serial port %s: \"%s\" is the virtual machine's "
             "configuration file.\n",
             name, path.c_str());
         return nullptr;
     }
-    const bool isClient = CfgView_GetEnum(ConfigDB_GetCfgView(), portName + ".pipe.endPoint",
-                                          kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
+    const bool isClient =
+        CfgView_GetEnum(ConfigDB_GetCfgView(),
+                        portName + (isNetwork ? ".network.endPoint" : ".pipe.endPoint"),
+                        kSerialPipeEndPoints) == SERIAL_PIPE_CLIENT;
     std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
     const bool opened = type->value == SERIAL_BACKING_FILE   ? backend->OpenFile(path)
+                        : isNetwork                          ? backend->OpenNetwork(path, isClient)
                         : type->value == SERIAL_BACKING_PIPE ? backend->OpenSocket(path, isClient)
                                                              : backend->OpenTerminal(path);
     if (!opened) {
@@ -100,7 +107,15 @@ std::unique_ptr<SerialBackend> SerialBackend::Open(const std::string& portName, 
     return backend;
 }
 
-// The three leave the reason of a failure in errno.
+std::unique_ptr<SerialBackend> SerialBackend::OpenOutput(const std::string& portName,
+                                                         const std::string& path,
+                                                         MXUserRecLock* lock, NotifyFn notify,
+                                                         void* data) {
+    std::unique_ptr<SerialBackend> backend(new SerialBackend(portName, lock, notify, data));
+    return backend->OpenFile(path) ? std::move(backend) : nullptr;
+}
+
+// These leave the reason of a failure in errno.
 
 bool SerialBackend::OpenFile(const std::string& path) {
     // Opened anew, a redirected standard output would have a second position, and what others write
@@ -145,14 +160,62 @@ bool SerialBackend::OpenSocket(const std::string& path, bool isClient) {
         return peer_ && Connect(peer_, address);
     }
     RemoveStaleSocket(address);
-    listener_ = NewSocket();
+    Descriptor socket = NewSocket();
     // The socket's mode becomes that of its file.
-    if (!listener_ || fchmod(listener_.Get(), kPrivate) != 0 ||
-        bind(listener_.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+    if (!socket || fchmod(socket.Get(), kPrivate) != 0 ||
+        !Listen(std::move(socket), reinterpret_cast<sockaddr*>(&address), sizeof address)) {
         return false;
     }
     listenerPath_ = path;
-    return listen(listener_.Get(), 1) == 0;
+    return true;
+}
+
+bool SerialBackend::Listen(Descriptor socket, const sockaddr* address, socklen_t length) {
+    listener_ = std::move(socket);
+    return bind(listener_.Get(), address, length) == 0 && listen(listener_.Get(), 1) == 0;
+}
+
+bool SerialBackend::OpenNetwork(const std::string& uri, bool isClient) {
+    constexpr std::string_view kScheme = "tcp://";
+    const std::string address = uri.substr(uri.starts_with(kScheme) ? kScheme.size() : 0);
+    const size_t colon = address.rfind(':');
+    if (colon == std::string::npos) {
+        errno = EINVAL;
+        return false;
+    }
+    std::string host = address.substr(0, colon);
+    if (host.starts_with('[') && host.ends_with(']')) {
+        host = host.substr(1, host.size() - 2);
+    }
+    const addrinfo hints = {.ai_flags = AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
+    addrinfo* list = nullptr;
+    if (getaddrinfo(host.empty() ? "127.0.0.1" : host.c_str(), address.substr(colon + 1).c_str(),
+                    &hints, &list) != 0) {
+        errno = EADDRNOTAVAIL;
+        return false;
+    }
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> guard(list, freeaddrinfo);
+    isSocket_ = true;
+    const int on = 1;
+    for (const addrinfo* it = list; it != nullptr; it = it->ai_next) {
+        Descriptor socket(::socket(it->ai_family, SOCK_STREAM | kSocketFlags, 0));
+        if (!socket) {
+            continue;
+        }
+        if (!isClient) {
+            setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+            if (Listen(std::move(socket), it->ai_addr, it->ai_addrlen)) {
+                return true;
+            }
+        } else if (connect(socket.Get(), it->ai_addr, it->ai_addrlen) == 0 ||
+                   errno == EINPROGRESS) {
+            setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+            peer_ = std::move(socket);
+            hasInput_ = true;
+            return true;
+        }
+    }
+    return false;
 }
 
 SerialBackend::~SerialBackend() {
@@ -224,6 +287,9 @@ size_t SerialBackend::Receive(std::span<uint8_t> buffer) {
         return static_cast<size_t>(length);
     }
     if (length == 0 || !IsTransient(errno)) {
+        if (length < 0) {
+            Log("SERIAL: %s: no input: %s\n", name_.c_str(), Err_LastErrnoString());
+        }
         SetWatch(&readWatch_, InputPeer(), false);
         if (earlierPeer_) {
             earlierPeer_.Reset();

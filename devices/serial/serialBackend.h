@@ -4,12 +4,17 @@
 //     "file"    a file to which the guest's output is appended
 //     "pipe"    a Unix stream socket. The port listens there for one peer at a time, or connects
 //               when "serialN.pipe.endPoint" is "client". Without a peer output is dropped.
+//     "network" a TCP port, "HOST:PORT" or "tcp://HOST:PORT", at which a peer is served as at a
+//               socket. Without a host only peers on this one are. The port connects there when
+//               "serialN.network.endPoint" is "client".
 //     "device"  a terminal (the default), raw while the port is connected. With "/dev/tty" the
 //               person who started the machine types into the guest, control characters included.
 //
 // Nothing here waits for the peer. All calls are made with the port's lock held, and so are the
 // callbacks, on the main thread.
 #pragma once
+
+#include <sys/socket.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -30,7 +35,7 @@ enum SerialBackingType : int32_t {
     SERIAL_BACKING_FILE = 1,
     SERIAL_BACKING_THINPRINT = 2,  // refused
     SERIAL_BACKING_PIPE = 3,
-    SERIAL_BACKING_NETWORK = 4,  // refused
+    SERIAL_BACKING_NETWORK = 4,
 };
 inline constexpr CfgEnumEntry kSerialBackingTypes[] = {
     {"device", SERIAL_BACKING_DEVICE},       {"file", SERIAL_BACKING_FILE},
@@ -57,6 +62,10 @@ class SerialBackend {
     // Null, with a pending message, when the port's settings lead nowhere.
     static std::unique_ptr<SerialBackend> Open(const std::string& portName, MXUserRecLock* lock,
                                                NotifyFn notify, void* data);
+    // A file or a device that only takes bytes, such as a printer. Null, with errno.
+    static std::unique_ptr<SerialBackend> OpenOutput(const std::string& portName,
+                                                     const std::string& path, MXUserRecLock* lock,
+                                                     NotifyFn notify, void* data);
     ~SerialBackend();
 
     // What the peer doesn't take at once waits for it. A sender that goes on in spite of congestion
@@ -79,6 +88,8 @@ class SerialBackend {
     bool OpenFile(const std::string& path);
     bool OpenTerminal(const std::string& path);
     bool OpenSocket(const std::string& path, bool isClient);
+    bool OpenNetwork(const std::string& uri, bool isClient);
+    bool Listen(Descriptor socket, const sockaddr* address, socklen_t length);
 
     void Flush();
     const Descriptor& InputPeer() const { return earlierPeer_ ? earlierPeer_ : peer_; }

@@ -1,6 +1,7 @@
 #include "devices/serial/serial.h"
 
 #include <fcntl.h>
+#include <netinet/in.h>
 #include <poll.h>
 #include <pty.h>
 #include <sys/socket.h>
@@ -224,7 +225,9 @@ TEST_F(Serial, RefusesWhatItCannotOpen) {
         std::string path;
         const char* message;
     } kCases[] = {
-        {"network", "telnet://:23", "msg.serial.badFileType"},
+        {"thinprint", "x", "msg.serial.badFileType"},
+        {"network", "nowhere", "msg.serial.openFailed"},
+        {"network", "127.0.0.1:name", "msg.serial.openFailed"},
         {"typo", path_, "msg.serial.badFileType"},
         {"file", "", "msg.serial.noFileName"},
         {"file", path_ + "/below", "msg.serial.openFailed"},
@@ -261,6 +264,34 @@ TEST_F(Serial, ServesOnePeerAfterTheOther) {
     EXPECT_EQ(ReadFrom(second, 9), "to second");
     Disconnect();
     EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+TEST_F(Serial, MeetsPeersOnTheNetwork) {
+    Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    ASSERT_EQ(bind(listener.Get(), reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(listen(listener.Get(), 1), 0);
+    getsockname(listener.Get(), reinterpret_cast<sockaddr*>(&address), &length);
+    const std::string port = std::to_string(ntohs(address.sin_port));
+    ASSERT_TRUE(Connect("network", "localhost:" + port, "serial0.network.endPoint = client\n"));
+    Descriptor peer(accept(listener.Get(), nullptr, nullptr));
+    Send("out");
+    EXPECT_EQ(ReadFrom(peer, 3), "out");
+    WriteTo(peer, "in");
+    EXPECT_EQ(Receive(2), "in");
+    Disconnect();
+    EXPECT_EQ(ReadFrom(peer, 1), "");
+    peer.Reset();
+    listener.Reset();
+
+    ASSERT_TRUE(Connect("network", "tcp://:" + port));
+    const Descriptor client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(connect(client.Get(), reinterpret_cast<sockaddr*>(&address), length), 0);
+    WriteTo(client, "question");
+    EXPECT_EQ(Receive(8), "question");
+    Send("answer");
+    EXPECT_EQ(ReadFrom(client, 6), "answer");
 }
 
 TEST_F(Serial, LetsThePeersOfAGuestThatDoesNotReadFollowEachOther) {

@@ -17,6 +17,7 @@
 #include "lib/svga/svga3dSize.h"
 #include "lib/svga/svgaObjectTable.h"
 #include "qev/main/memory/ovhdMem.h"
+#include "vmcore/memory/physMemDMA.h"
 #include "vmcore/memory/physMemHandle.h"
 
 // The record of a mapped object. In a guest with guest-backed objects `handle` has the mapping,
@@ -26,6 +27,7 @@ struct SVGAMobCached {
     uint32_t refCount = 0;
     bool isDropped = false;  // no longer in the table: the last reference frees it
     bool hasHandle = false;
+    bool isAccessOpen = false;  // PhysMemHandle_EndDMA is to be called
     std::span<uint8_t> bytes;
     PhysMemHandle handle = {};
 
@@ -162,7 +164,10 @@ bool MapPages(const SVGAMobEntry& entry, PhysMemHandle* handle) {
     return true;
 }
 
-SVGAMobCached* MapNew(uint32_t mobid) {
+[[gnu::noinline]] SVGAMobCached* MapAnew(uint32_t mobid) {
+    if (SVGAObjectTable_Lookup(mobs->table, mobid, Start(mobid)) != nullptr) {
+        Drop(mobid);
+    }
     const std::optional<SVGAMobEntry> entry = GetValidEntry(mobid, SVGAMobEmpty::Refuse);
     if (!entry) {
         return nullptr;
@@ -178,7 +183,7 @@ SVGAMobCached* MapNew(uint32_t mobid) {
         if (!MapPages(*entry, &mob->handle)) {
             return nullptr;
         }
-        mob->hasHandle = true;
+        mob->hasHandle = mob->isAccessOpen = true;
         mob->bytes = {mob->handle.data, entry->sizeInBytes};
     }
     SVGAMobCached* const result =
@@ -193,21 +198,28 @@ SVGAMobCached* MapNew(uint32_t mobid) {
     return result;
 }
 
+// Whether the mapping, which nobody uses now, is still right; if so, the next access begins.
+bool IsCurrent(SVGAMobCached* mob) {
+    if (!mob->hasHandle) {
+        return false;  // objects in the process's own memory can move
+    }
+    if (!PhysMem_IsDMATranslated()) {
+        return true;
+    }
+    mob->isAccessOpen = PhysMem_RevalidateGuestPages(&mob->handle, svgaUser.requester);
+    return mob->isAccessOpen;
+}
+
 SVGAMobCached* Reference(uint32_t mobid) {
     SVGAMobCached* mob = SVGAObjectTable_Lookup(mobs->table, mobid, Start(mobid));
-    // Objects in the process's own memory can move.
-    if (mob != nullptr && mob->refCount == 0 &&
-        (!mob->hasHandle || !PhysMem_RevalidateGuestPages(&mob->handle, svgaUser.requester))) {
-        Drop(mobid);
-        mob = nullptr;
+    if (mob == nullptr || (mob->refCount == 0 && !IsCurrent(mob))) [[unlikely]] {
+        mob = MapAnew(mobid);
+        if (mob == nullptr) {
+            return nullptr;
+        }
     }
-    if (mob == nullptr) {
-        mob = MapNew(mobid);
-    }
-    if (mob != nullptr) {
-        mob->refCount++;
-        mobs->numReferences++;
-    }
+    mob->refCount++;
+    mobs->numReferences++;
     return mob;
 }
 
@@ -266,7 +278,7 @@ void SVGAMobMapping::Release() {
         if ((access_ & SVGA_MOB_WRITE) != 0) {
             PhysMemHandle_NotifyWrites(&mob->handle);
         }
-        if (mob->refCount == 0) {
+        if (mob->refCount == 0 && std::exchange(mob->isAccessOpen, false)) {
             PhysMemHandle_EndDMA(&mob->handle);
         }
     }
@@ -334,7 +346,7 @@ bool SVGAMob_ValidateEntry(uint32_t mobid, const SVGAMobEntry& entry, SVGAMobEmp
     }
 }
 
-std::vector<uint64_t> SVGAMob_GetPageList(uint32_t mobid) {
+std::vector<uint64_t> SVGAMob_GetPPNList(uint32_t mobid) {
     const std::optional<SVGAMobEntry> entry = GetValidEntry(mobid, SVGAMobEmpty::Refuse);
     return entry && entry->format != SVGA_MOB_HOST ? CollectPages(*entry) : std::vector<uint64_t>();
 }

@@ -280,6 +280,15 @@ std::string GdbSession::ReportStop(GdbStop reason, int thread, uint64_t watchAdd
     return output;
 }
 
+std::string GdbSession::Print(std::string_view text) {
+    std::string output;
+    for (size_t place = 0; place < text.size(); place += kConsolePiece) {
+        const std::string_view piece = text.substr(place, kConsolePiece);
+        Send("O" + ToHex({reinterpret_cast<const uint8_t*>(piece.data()), piece.size()}), &output);
+    }
+    return output;
+}
+
 std::string GdbSession::StopReply() const {
     std::string reply = Str_AsprintfOrPanic(
         "T0%cthread:%x;", _stop == GdbStop::Interrupt ? '2' : '5', unsigned(_thread));
@@ -461,7 +470,7 @@ std::string GdbSession::ChangeBreakpoint(std::string_view command) {
     if (*length != 1 && !(isData && (*length == 2 || *length == 4 || *length == 8))) {
         return kError;
     }
-    const bool done = adds ? _target.AddBreakpoint(kind, *address, *length)
+    const bool done = adds ? _target.AddBreakpoint(_thread, kind, *address, *length)
                            : _target.RemoveBreakpoint(kind, *address, *length);
     return done ? "OK" : kError;
 }
@@ -512,12 +521,7 @@ std::string GdbSession::Query(std::string_view command, std::string* output) {
         if (!text) {
             return kError;
         }
-        const std::string answer = _target.Monitor(std::string(text->begin(), text->end()));
-        for (size_t place = 0; place < answer.size(); place += kConsolePiece) {
-            const std::string piece = answer.substr(place, kConsolePiece);
-            Send("O" + ToHex({reinterpret_cast<const uint8_t*>(piece.data()), piece.size()}),
-                 output);
-        }
+        *output += Print(_target.Monitor(_thread, std::string(text->begin(), text->end())));
         return "OK";
     }
     return "";

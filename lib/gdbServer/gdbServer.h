@@ -36,14 +36,14 @@ class GdbTarget {
     virtual size_t ReadMemory(int thread, uint64_t address, std::span<uint8_t> bytes) = 0;
     virtual size_t WriteMemory(int thread, uint64_t address, std::span<const uint8_t> bytes) = 0;
     // False if there is no room for another one, or none such to remove. Adding one twice is one.
-    virtual bool AddBreakpoint(GdbBreakpoint kind, uint64_t address, int length) = 0;
+    virtual bool AddBreakpoint(int thread, GdbBreakpoint kind, uint64_t address, int length) = 0;
     virtual bool RemoveBreakpoint(GdbBreakpoint kind, uint64_t address, int length) = 0;
     virtual void RemoveAllBreakpoints() = 0;
     virtual void Resume(GdbResume how, int thread) = 0;
     virtual void Interrupt() = 0;  // asks for a stop, which ReportStop tells later
     virtual void PowerOff() = 0;
     // What the debugger's user typed behind "monitor". Returns the text to show.
-    virtual std::string Monitor(std::string_view command) = 0;
+    virtual std::string Monitor(int thread, std::string_view command) = 0;
 };
 
 enum class GdbStop { Interrupt, Breakpoint, Step, Watchpoint };
@@ -59,6 +59,9 @@ class GdbSession {
     // The target has stopped. Returns what to send to the debugger, which is nothing if it believes
     // the target stopped anyway. `watchAddress` is that of the watchpoint.
     std::string ReportStop(GdbStop reason, int thread, uint64_t watchAddress = 0);
+
+    // What to send to have the debugger show a text. The target runs.
+    std::string Print(std::string_view text);
 
     // The debugger has detached: close the connection when all is sent.
     bool IsDetached() const { return _isDetached; }

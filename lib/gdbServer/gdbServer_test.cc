@@ -39,7 +39,7 @@ class NopMachine : public GdbTarget {
         std::copy_n(bytes.begin(), count, _memory.begin() + (count ? address - kMemoryAddress : 0));
         return count;
     }
-    bool AddBreakpoint(GdbBreakpoint, uint64_t address, int) override {
+    bool AddBreakpoint(int, GdbBreakpoint, uint64_t address, int) override {
         _breakpoints.insert(address);
         return true;
     }
@@ -56,7 +56,7 @@ class NopMachine : public GdbTarget {
     }
     void Interrupt() override {}
     void PowerOff() override {}
-    std::string Monitor(std::string_view command) override {
+    std::string Monitor(int, std::string_view command) override {
         return "you said " + std::string(command) + "\n";
     }
 

@@ -64,6 +64,7 @@ bool GetBlocks(const Svga3dImageView& source, const Svga3dImageView& destination
     return SVGA3dCopyRegion_Clip(&from, &to, SVGA3dCopyRegion_ToBlocks(shape, copy), blocks);
 }
 
+// Guests may give two surfaces the same memory, so images can overlap here and below.
 void CopyBlocks(const Svga3dImageView& source, const Svga3dImageView& destination,
                 const Svga3dCopyRegion& copy) {
     Svga3dCopyRegion blocks;
@@ -74,11 +75,11 @@ void CopyBlocks(const Svga3dImageView& source, const Svga3dImageView& destinatio
     const size_t bytes =
         size_t{blocks.width} * SVGA3dFormat_GetInfo(destination.format).bytesPerBlock;
     if (bytes == source.rowPitch && bytes == destination.rowPitch) {
-        memcpy(to, from, bytes * blocks.height);
+        memmove(to, from, bytes * blocks.height);
         return;
     }
     for (uint32_t row = 0; row < blocks.height; row++) {
-        memcpy(to, from, bytes);
+        memmove(to, from, bytes);
         from += source.rowPitch;
         to += destination.rowPitch;
     }
@@ -311,7 +312,7 @@ void ConvertVideo(const Svga3dImageView& source, const Svga3dImageView& destinat
 void CopySamples(const uint8_t* from, uint32_t fromStep, uint8_t* to, uint32_t toStep,
                  uint32_t count) {
     if (fromStep == 1 && toStep == 1) {
-        memcpy(to, from, count);
+        memmove(to, from, count);
         return;
     }
     for (size_t i = 0; i < count; i++)
@@ -334,7 +335,7 @@ void CopyVideo(const Svga3dImageView& source, const Svga3dImageView& destination
         if (IsPlanar(destination.format) && y % 2 == 0 && row + 1 < copy.height)
             continue;  // the next row has the same chroma
         if (source.format == SVGA3D_NV12 && destination.format == SVGA3D_NV12) {
-            memcpy(out.u, in.u, size_t{pairs} * to.chroma);
+            memmove(out.u, in.u, size_t{pairs} * to.chroma);
         } else {
             CopySamples(in.u, from.chroma, out.u, to.chroma, pairs);
             CopySamples(in.v, from.chroma, out.v, to.chroma, pairs);

@@ -1,7 +1,9 @@
 // The guest's tools in a Linux guest, as management clients see them through the machine.
 #include <gmock/gmock.h>
 
+#include "lib/vmdbpoll/onPoll.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/vmdbClient.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -219,6 +221,100 @@ head -c 200000 /dev/urandom >/tmp/manifest
                   *uid == '1' ? "rest\n/data/private\n" : "rest\n");
         guest.PowerOff();
     }
+}
+
+// New tools come by a disc in the guest's drive, and then by an upgrader that runs in the guest. A
+// package that customises the guest reaches it as soon as its tools run.
+TEST_F(LinuxTools, AreReplaced) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guestOS = debian10-64\ntools.deployPkg.fileName = package\n");
+    const std::string tree = guest.Path("image");
+    const std::string image = guest.Path("new.iso");
+    ASSERT_TRUE(RunOnHost("cd " + guest.Path("") +
+                          " && echo customise >package && mkdir image && "
+                          "cd image && touch zorvan-tools-upgrader-32 zorvan-tools-upgrader-64 && "
+                          "cat >run_upgrader.sh <<'END'\n"
+                          "mkdir /tmp/up\n"
+                          "guestTools serve tools-upgrader &\n"
+                          "until grep -q . /tmp/tools-upgrader.log; do sleep 0.1; done\n"
+                          "guestTools rpc 'upgrader.setGuestFileRoot /tmp/up/'\n"
+                          "END\n"
+                          "head -c 3000000 /dev/urandom >tools && "
+                          "xorriso -as mkisofs -quiet -R -o " +
+                          image + " " + tree));
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    EXPECT_TRUE(Await(guest, "Tools", "state: 5\n"));
+    EXPECT_EQ(guest.Run("cat /tmp/package"), "customise\n");
+
+    const std::string install =
+        "ToolsInstallManager.InitiateInstall backingType=1 backingPathName=" + image;
+    EXPECT_THAT(guest.Ask(install), Optional(std::string()));
+    guest.Run("umount /tmp/tools; until mount -t iso9660 /dev/sr0 /tmp/tools; do sleep 0.1; done");
+    EXPECT_EQ(guest.Run("md5sum </tmp/tools/tools"), RunOnHost("md5sum <" + tree + "/tools"));
+    EXPECT_EQ(guest.Run("guestTools rpc toolinstall.is_image_inserted; "
+                        "guestTools rpc 'toolinstall.end 1'"),
+              "1 1\n1 \n");
+    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "installStatus: 0\n"));
+
+    guest.Run(R"(
+printf '#!/bin/sh\nexec sh "$@"\n' >/bin/bash
+chmod +x /bin/bash
+guestTools rpc 'tools.capability.guest_temp_directory 1 /tmp/new'
+guestTools rpc 'tools.capability.auto_upgrade 1'
+guestTools rpc 'tools.set.version 10240')");
+    EXPECT_TRUE(Await(guest, "Tools", "version: 10240\n"));
+    EXPECT_THAT(guest.Ask(install + " isUpgrade=true"), Optional(std::string()));
+    EXPECT_TRUE(Await(guest, "ToolsInstallManager", "lastInstallStatus: 1\n"));
+    EXPECT_EQ(guest.Run("md5sum </tmp/up/linux.iso"), RunOnHost("md5sum <" + image));
+    EXPECT_THAT(guest.Run("cat /tmp/tools-upgrader.log"), HasSubstr("upgrader.run --default"));
+    guest.PowerOff();
+}
+
+// What the guest has written and no longer uses is marked in the snapshot's state.
+TEST_F(LinuxTools, TellWhichSpaceIsFree) {
+    LinuxGuest guest(LinuxGuest::kOnAHCI + LinuxGuest::kWithTools +
+                     "guestOS = windows9-64\nsata0:2.present = TRUE\nsata0:2.fileName = "
+                     "data.vuvu\n");
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", 32));
+    ASSERT_TRUE(Boot(&guest));
+    guest.StartTools();
+    guest.Run(R"(
+d=/dev/$(grep -lx 65536 /sys/block/*/size | cut -d/ -f4)
+dd if=/dev/urandom of=$d bs=1M count=32 conv=fsync 2>/dev/null
+mkdir -p /drive/c
+zeros=$(head -c 64 /dev/zero | base64 | tr -d '\n')
+cat >/drive/c/bitmap <<END
+Version = "BITMAPPER_V1"
+maxBitmapSize = "262144"
+maxDisks = "2"
+numDisks = "1"
+adapter = "sata0:2"
+diskSize = "33554432"
+bitAlign = "64"
+diskBitmapSize = "64"
+diskBitmap = "$zeros"
+END)");
+    VmdbClient client;
+    ASSERT_TRUE(client.Connect(guest.Path("vm.qev")));
+    std::string command;
+    ASSERT_GE(Vmdb_NewArrayIndex(client.Ctx(), "qev/snapshot/cmd/##", &command), 0);
+    EXPECT_EQ(Vmdb_BeginTransaction(client.Ctx()), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op", "take"), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op/take/in/saveAllocMaps", "1"), 0);
+    EXPECT_GE(Vmdb_Set(client.Ctx(), command + "op/take/in/lazy", "0"), 0);
+    EXPECT_EQ(Vmdb_EndTransaction(client.Ctx(), VmdbEnd::Commit), 0);
+    for (int turn = 0; turn < 600 && client.Get(command + "status") != "done"; turn++) {
+        int32_t waitMs = 100;
+        VmdbOnPoll_LoopFor(&waitMs);
+    }
+    EXPECT_EQ(client.Get(command + "status"), "done");
+    EXPECT_THAT(RunOnHost("/usr/bin/python3 " QEV_SOURCE_DIR "/monitor/boot/testing/readState.py " +
+                          guest.Path("vm-Snapshot1.vmsn") + " | grep allocMap"),
+                Optional(AllOf(HasSubstr("sata0:2 allocMapKbPerBit [] 64\n"),
+                               HasSubstr("sata0:2 allocMapLength [] 64\n"))))
+        << guest.Log();
+    guest.PowerOff();
 }
 
 }  // namespace

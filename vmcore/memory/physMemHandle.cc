@@ -630,8 +630,8 @@ bool PhysMem_RevalidateGuestPages(PhysMemHandle* handle, uint32_t requester) {
         return false;
     }
     BeginDMA(handle, access, requester);
-    if (*physMemDmaExtEnabled == 0) {
-        return true;  // devices see the guest's own addresses
+    if (!PhysMem_IsDMATranslated()) {
+        return true;
     }
     const auto isSame = [&](const PhysMemExtent& extent) {
         const uint64_t length = extent.numPages << kPageShift;

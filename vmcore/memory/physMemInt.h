@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "lib/misc/page.h"
+#include "vmcore/memory/physMemDMA.h"
 #include "vmcore/memory/physMemHandle.h"
 #include "vmcore/memory/physMemShared.h"
 
@@ -101,8 +102,6 @@ inline uint64_t PhysMemRunBPN(const PhysMemRunInfo& run, uint64_t gppn) {
 
 void PhysMemHandle_PowerOn();
 void PhysMemHandle_PowerOff();  // destroys the registered locks that ask for it
-
-extern std::atomic<uint8_t>* physMemDmaExtEnabled;  // the shared variable: PhysMemDMAExtensions
 
 // How many bytes from `address` on a device reaches as one piece; 0: refused. `*access` is told
 // when the IOMMU has translated.

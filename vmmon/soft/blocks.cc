@@ -96,6 +96,13 @@ unsigned Fetch(CPU& cpu, unsigned offset, uint8_t* code, unsigned bytes) {
     records[0].handler(cpu, records[0]);
 }
 
+// Stands in front of a block whose first instruction may have a breakpoint.
+void LookAtBreakpoint(CPU& cpu, const Instruction& in) {
+    if (!MeetsBreakpoint(cpu)) {
+        RunNext(cpu, in);
+    }
+}
+
 void DeliverStepTrap(CPU& cpu) {
     cpu.dr6 |= kDR6SingleStep;
     Deliver(cpu, {.vector = kDebug, .source = Source::Trap});
@@ -143,15 +150,24 @@ Blocks::Blocks(SoftCompiling compiling)
                            : compiling == SoftCompiling::Always ? 0
                                                                 : kRunsBeforeCompiling),
       storage_(std::make_unique_for_overwrite<Storage>()) {
-    std::ranges::fill(storage_->table, nullptr);
-    std::ranges::fill(storage_->lone, LoneInstruction{});
+    DropAll();
 }
 Blocks::~Blocks() = default;
+
+void Blocks::DropAll() {
+    std::ranges::fill(storage_->table, nullptr);
+    std::ranges::fill(storage_->lone, LoneInstruction{});
+    used_ = 0;
+    if (compiler_ != nullptr) {
+        compiler_->Clear();
+    }
+}
 
 // Null when not even the first instruction fits.
 Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     constexpr size_t kHeaderRecords = sizeof(Block) / sizeof(Instruction);
-    if (used_ + kHeaderRecords + kBlockBytes + 1 > kRecords) {
+    constexpr size_t kMaxRecords = kBlockBytes + 2;  // with LookAtBreakpoint and EndBlock
+    if (used_ + kHeaderRecords + kMaxRecords > kRecords) {
         std::ranges::fill(storage_->table, nullptr);
         used_ = 0;
     }
@@ -165,13 +181,22 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     auto* const records = reinterpret_cast<Instruction*>(block + 1);
     size_t count = 0;
     unsigned length = 0;
+    const auto mayBreak = [&] {
+        return cpu.debugging.executed != 0 &&
+               MayBreakAt(cpu.debugging, reinterpret_cast<uintptr_t>(host) + length);
+    };
+    const bool looksAtBreakpoint = mayBreak();
+    if (looksAtBreakpoint) {
+        records[count++] = {.handler = LookAtBreakpoint};
+    }
     for (Decoded result = Decoded::GoesOn; result == Decoded::GoesOn;) {
         result = Decode(code, length, cpu.mode, &records[count]);
         if (result != Decoded::Truncated) {
             length = records[count++].end;
+            result = mayBreak() ? Decoded::EndsBlock : result;
         }
     }
-    if (count == 0) {
+    if (length == 0) {
         return nullptr;
     }
     records[count] = EndBehind(records[count - 1]);
@@ -179,7 +204,7 @@ Blocks::Block* Blocks::Build(const uint8_t* host, const CPU& cpu) {
     block->mask = UINT64_MAX >> (kBlockBytes - length) << lead;
     block->length = length;
     block->numRecords = static_cast<uint32_t>(count);
-    block->runs = 0;
+    block->runs = looksAtBreakpoint ? kNever : 0;
     used_ += kHeaderRecords + count + 1;
     return storage_->table[TableIndexOf(host)] = block;
 }
@@ -269,7 +294,9 @@ void Blocks::Run(CPU& cpu, const std::atomic<uint32_t>& attention) {
             LoneInstruction& lone = storage_->lone[cpu.RIP() / kPageSize % kLoneInstructions];
             Block* const block = FindCodePage(cpu) && lone.rip != cpu.RIP() ? Find(cpu) : nullptr;
             if (block == nullptr) [[unlikely]] {
-                RunUncached(cpu, uncached, &lone);
+                if (cpu.debugging.executed == 0 || !MeetsBreakpoint(cpu)) {
+                    RunUncached(cpu, uncached, &lone);
+                }
             } else if (block->runs == kNever || block->runs++ < runsBeforeCompiling_ ||
                        !Compile(cpu, attention, block)) {
                 block->Records()->handler(cpu, *block->Records());

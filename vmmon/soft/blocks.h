@@ -26,6 +26,8 @@ class Blocks {
     void Run(CPU& cpu, const std::atomic<uint32_t>& attention);
     // One instruction, with the trap of a single step behind it.
     static void Step(CPU& cpu);
+    // Forgets all blocks: they end elsewhere now (debugging.h).
+    void DropAll();
 
   private:
     struct Block;

@@ -61,6 +61,7 @@ class Compiler {
     Outcome Run(const uint8_t* host);
     // RIP has been moved by others.
     void Forget() { openLink_ = nullptr; }
+    void Clear();  // drops all code
 
   private:
     friend class BlockCompiler;
@@ -71,7 +72,6 @@ class Compiler {
     Compiler(CPU* cpu, const std::atomic<uint32_t>* attention, uint8_t* writable,
              uint8_t* executable);
     void WriteCommonCode();
-    void Clear();
     const uint8_t* FindCode(uint64_t key) const;
     void Enter(uint64_t key, const uint8_t* code);
     static uint32_t RunSite(CPU* cpu, const Site* site);

@@ -12,6 +12,7 @@
 //     memory.cc     accesses by segment and linear address; paging.cc walks the tables
 //     exits.cc      accesses for which guest code is left
 //     events.cc     delivery of faults and interrupts
+//     debugging.cc  breakpoints, watchpoints and steps for a debugger outside the guest
 //
 //     integer.cc, branches.cc, strings.cc, sse.cc, x87.cc        unprivileged instructions
 //     segments.cc, transfers.cc, control.cc, msrs.cc             system instructions
@@ -34,6 +35,7 @@
 
 #include "vmmon/kvm.h"
 #include "vmmon/soft/architecture.h"
+#include "vmmon/soft/debugging.h"
 #include "vmmon/soft/exits.h"
 #include "vmmon/soft/tlb.h"
 
@@ -228,6 +230,7 @@ struct CPU {
     Chips* chips;
     LocalApic* apic;
     Exits exits;
+    Debugging debugging;
     Bounce bounce;
     TLB supervisorTLB;
     TLB userTLB;

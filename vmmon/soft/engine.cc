@@ -33,7 +33,10 @@ int CheckExtension(uintptr_t capability) {
         case KVM_CAP_READONLY_MEM:
         case KVM_CAP_XSAVE:
         case KVM_CAP_IMMEDIATE_EXIT:
+        case KVM_CAP_SET_GUEST_DEBUG:
             return 1;
+        case KVM_CAP_SET_GUEST_DEBUG2:
+            return kDebugControls;
         default:
             return 0;
     }

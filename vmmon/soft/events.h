@@ -41,6 +41,7 @@ template <typename Run>
     }
     cpu.RIP() += cpu.current->start;
     cpu.exits.DropWrites();
+    cpu.debugging.found = 0;  // what it has accessed it accesses again
     if (fault) {
         Deliver(cpu, EventOf(*fault));
     }

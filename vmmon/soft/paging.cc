@@ -199,6 +199,10 @@ Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privil
     }
     const Mapping mapping = FindMapping(cpu, linear, access, privilege);
     Slot* const slot = cpu.slots->Find(mapping.physical);
+    const bool watchesData = (cpu.debugging.written | cpu.debugging.accessed) != 0;
+    if (watchesData) [[unlikely]] {
+        NoteAccess(cpu, linear, bytes, access);
+    }
     if (slot == nullptr || (access == Access::Write && !slot->IsWritable())) {
         return {.physical = mapping.physical, .host = nullptr, .bytes = bytes};
     }
@@ -208,11 +212,13 @@ Piece Translate(CPU& cpu, uint64_t linear, unsigned bytes, Access access, Privil
     uint8_t* const host = slot->HostAddress(mapping.physical);
     const bool writable =
         mapping.writable && slot->IsWritable() && slot->IsWriteNoted(mapping.physical);
-    tlb.Insert(
-        linear,
-        {.tags = {page, writable ? page : TLB::kNoPage, mapping.executable ? page : TLB::kNoPage},
-         .distance = reinterpret_cast<uintptr_t>(host) - linear},
-        mapping.isLarge);
+    TLB::Entry entry = {
+        .tags = {page, writable ? page : TLB::kNoPage, mapping.executable ? page : TLB::kNoPage},
+        .distance = reinterpret_cast<uintptr_t>(host) - linear};
+    if (watchesData) [[unlikely]] {
+        HideWatched(cpu.debugging, page, &entry);
+    }
+    tlb.Insert(linear, entry, mapping.isLarge);
     return {.physical = mapping.physical, .host = host, .bytes = bytes};
 }
 

@@ -291,6 +291,23 @@ int VCPU::MoveTSCOffset(const kvm_device_attr& attribute, bool isSet) {
     return 0;
 }
 
+// KVM_GUESTDBG_INJECT_BP gives the guest an INT3 that guest code was left for.
+int VCPU::SetGuestDebug(const kvm_guest_debug& request) {
+    if ((request.control & ~kDebugControls) != 0) {
+        return -EINVAL;
+    }
+    const uint8_t before = cpu_.debugging.executed;
+    SetDebugging(cpu_, request);
+    if ((before | cpu_.debugging.executed) != 0) {
+        blocks_.DropAll();
+    }
+    if ((request.control & KVM_GUESTDBG_INJECT_BP) != 0) {
+        cpu_.RIP()++;
+        injected_ = {kBreakpoint, Source::Software};
+    }
+    return 0;
+}
+
 int VCPU::Request(unsigned long number, void* argument) {
     const std::lock_guard guard(lock_);
     switch (number) {
@@ -344,6 +361,8 @@ int VCPU::Request(unsigned long number, void* argument) {
         case KVM_SET_DEVICE_ATTR:
             return MoveTSCOffset(RecordAt<kvm_device_attr>(argument),
                                  number == KVM_SET_DEVICE_ATTR);
+        case KVM_SET_GUEST_DEBUG:
+            return SetGuestDebug(RecordAt<kvm_guest_debug>(argument));
         case KVM_SET_CPUID2:
             return SetCPUID(RecordAt<kvm_cpuid2>(argument));
         default:

@@ -198,6 +198,10 @@ template <Vector kNumber, Source kSource>
 void Trap(CPU& cpu, const Instruction& in) {
     if (kNumber == kOverflow && !HasFlag(cpu, kOF)) {
         cpu.RIP() = cpu.NextRIP(in);
+    } else if (kNumber == kBreakpoint && cpu.debugging.takesINT3) {
+        cpu.debugging.foundINT3 = true;
+        cpu.leave = true;
+        Stay(cpu, in);
     } else {
         EnterHandler(cpu, {kNumber, kSource}, cpu.NextRIP(in));
     }

@@ -108,7 +108,7 @@ std::optional<Event> VCPU::TakeEvent() {
     if (injected_) {
         return std::exchange(injected_, std::nullopt);
     }
-    if (cpu_.shadow != 0) {
+    if (cpu_.shadow != 0 || cpu_.debugging.holdsInterrupts) {
         return {};
     }
     if (pendingNMIs_ != 0 && !cpu_.nmiBlocked) {
@@ -139,6 +139,20 @@ void VCPU::Sleep(Executing* executing) {
     LookAtClocks();
 }
 
+// One instruction. A halted processor first waits for an interrupt, whose handler comes later if
+// the debugger holds interrupts back.
+void VCPU::StepForDebugger(Executing* executing) {
+    const bool hasInterrupt =
+        pendingNMIs_ != 0 || ((cpu_.systemFlags & kIF) != 0 && apic_.HasInterrupt());
+    if (cpu_.halted && !hasInterrupt) {
+        Sleep(executing);
+        return;
+    }
+    cpu_.halted = false;
+    Blocks::Step(cpu_);
+    cpu_.debugging.stepped = true;
+}
+
 // 0 when guest code is left for what the run record says.
 int VCPU::Enter() {
     Executing executing(machine_.executing);
@@ -157,6 +171,9 @@ int VCPU::Enter() {
             RunRecord()->exit_reason = KVM_EXIT_SHUTDOWN;
             return 0;
         }
+        if (TakeDebugExit(cpu_, RunRecord())) {
+            return 0;
+        }
         if (IsKicked()) {
             RunRecord()->exit_reason = KVM_EXIT_INTR;
             return -EINTR;
@@ -172,12 +189,16 @@ int VCPU::Enter() {
         } else if (const std::optional<Event> event = TakeEvent()) {
             Deliver(cpu_, *event);
             cpu_.budget--;
+        } else if (cpu_.debugging.steps) {
+            StepForDebugger(&executing);
         } else if (cpu_.halted) {
             if (std::exchange(cpu_.shadow, 0) == 0) {  // a checkpoint may have both
                 Sleep(&executing);
             }
         } else if (cpu_.shadow != 0 || (cpu_.systemFlags & kTF) != 0) {
-            Blocks::Step(cpu_);
+            if (cpu_.debugging.executed == 0 || !MeetsBreakpoint(cpu_)) {
+                Blocks::Step(cpu_);
+            }
         } else {
             blocks_.Run(cpu_, attention_.Word());
             cpu_.budget--;  // for a fault, which the blocks don't count

@@ -40,6 +40,7 @@ class VCPU {
     void AddNMIs(uint8_t count);
     bool IsKicked();
     void CompleteAccess();
+    void StepForDebugger(Executing* executing);
     std::optional<Event> TakeEvent();
     void LookAtClocks();
     void Sleep(Executing* executing);
@@ -58,6 +59,7 @@ class VCPU {
     void MatchTSC();
     int MoveTSCOffset(const kvm_device_attr& attribute, bool isSet);
     int SetCPUID(const kvm_cpuid2& list);
+    int SetGuestDebug(const kvm_guest_debug& request);
 
     Machine& machine_;
     const uint8_t apicId_;

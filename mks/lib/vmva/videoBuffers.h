@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "mks/renderers/mksRenderTypes.h"
 
@@ -131,6 +132,11 @@ struct DXVA_Slice_H264_Long {
 static_assert(sizeof(DXVA_Slice_H264_Long) == 864);
 
 #pragma pack(pop)
+
+// The bitstream that the records of buffers[slices] are about: the one just before them, or else
+// the next, or the last before. Null when there is none.
+const MKSRenderVideoData* VideoBuffer_FindBitstream(std::span<const MKSRenderVideoData> buffers,
+                                                    size_t slices);
 
 // A picture that a video processor draws. The guest's record is MKSRenderVideoStream.
 struct VideoItem {

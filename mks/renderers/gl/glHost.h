@@ -33,6 +33,9 @@ bool GLHost_GetWindowHandles(uint32_t id, uint64_t* hostWindow, uint64_t* backen
 [[nodiscard]] bool GLHost_MakeWindowCurrent(uint32_t id);
 void GLHost_SwapBuffers();
 
+// The context of GLX, for libraries that share textures with it. Null while there is none.
+void* GLHostX11_GetContext();
+
 // ---- What a kind of host fills in -------------------------------------------------------------
 
 struct GLHostOps {

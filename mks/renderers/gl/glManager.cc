@@ -19,6 +19,7 @@
 #include "mks/renderers/gl/glSurfaceBuffer.h"
 #include "mks/renderers/gl/glSurfaceTexture.h"
 #include "mks/renderers/gl/glTextureView.h"
+#include "mks/renderers/gl/glVideo.h"
 
 GLManager glManager;
 
@@ -349,8 +350,8 @@ void GLManager_GetRenderCaps(SVGA3dRendererLimits* limits) {
         .maxAALineWidth = hasCADLines ? kMaxLineWidth : 1,
         .dxProvokingVertex = true,
         .dxMaxConstantBuffers = kMaxConstantBuffers,
-        .videoDecode = 0,
-        .videoProcess = 0,
+        .videoDecode = GLVideo_GetVideoCaps(VIDEO_CAP_DECODE),
+        .videoProcess = GLVideo_GetVideoCaps(VIDEO_CAP_PROCESS),
         .logicOps = mks.config.glUseLogicOps,
         .logicBlendOps = true,
         .allowD16L16Copy = true,

@@ -12,7 +12,7 @@
 //     glWindowComp   the host's windows         glChangeMap    what has changed on a screen
 //     glslMain       shaders as GLSL            glShader       linked programs
 //     glDraw         a draw's state             glDrawOps      draws and clears
-//     glQuery, glStreamOut
+//     glQuery, glStreamOut          glVideo        decoded video
 //
 // One host context draws for all contexts of the guest. Everything here runs on the thread that
 // holds the GL lock, with that context current, and takes no locks of its own.

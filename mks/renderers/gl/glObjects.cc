@@ -14,6 +14,7 @@
 #include "mks/renderers/gl/glSurfaceCopy.h"
 #include "mks/renderers/gl/glSurfaceTexture.h"
 #include "mks/renderers/gl/glTextureView.h"
+#include "mks/renderers/gl/glVideo.h"
 
 namespace {
 
@@ -148,6 +149,8 @@ bool GLObjects_QueryFeature(uint32_t feature) {
             return true;
         case MKS_FEATURE_TRANSFER_BUFFERS:
             return mks.config.glAllowTransferFromBuffer;
+        case MKS_FEATURE_VIDEO:
+            return GLVideo_IsSupported();
         default:
             return false;
     }

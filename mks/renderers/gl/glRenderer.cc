@@ -9,6 +9,7 @@
 #include "mks/renderers/gl/glObjects.h"
 #include "mks/renderers/gl/glQuery.h"
 #include "mks/renderers/gl/glSurface.h"
+#include "mks/renderers/gl/glVideo.h"
 #include "mks/renderers/gl/vmgl.h"
 #include "mks/renderers/mksRenderGeneric.h"
 
@@ -18,7 +19,9 @@ void GLRenderer_Stop() {
     if (glManager.started) {
         Log("GL Renderer: Stopping\n");
         Shim3D_Stop();
+        GLVideo_Stop();
         GLManager_Exit();
+        GLVideo_UnloadLibraries();
     }
     GLHost_Stop();
 }
@@ -37,6 +40,8 @@ bool GLRenderer_Start(SVGA3dRendererLimits* limits) {
     }
     Log("GL Renderer: Starting on \"%s\"\n",
         reinterpret_cast<const char*>(_vmglGetString(GL_RENDERER)));
+    GLVideo_LoadLibraries();
+    GLVideo_Start();
     GLManager_GetRenderCaps(limits);
     Shim3D_Start(&shim3DOpsGLManager, &MKSRenderOpsGL);
     return true;
@@ -141,4 +146,11 @@ const MKSRenderOpsTable MKSRenderOpsGL = {
     .DXEndQuery = GLQuery_End,
     .DXGetQueryResult = GLQuery_GetResult,
     .DXDestroyQuery = GLQuery_Destroy,
+    .CreateVideoDecoder = GLRender_VideoDefineDecoder,
+    .DestroyVideoDecoder = GLRender_VideoDestroyDecoder,
+    .VideoDecodeFrame = GLRender_VideoDecodeFrame,
+    .VideoDecoderQuery = GLRender_VideoDecodeFrameFromPtr,
+    .CreateVideoProcessor = GLRender_VideoDefineProcessor,
+    .DestroyVideoProcessor = GLRender_VideoDestroyProcessor,
+    .VideoProcessorBlt = GLRender_VideoProcessFrame,
 };

@@ -175,6 +175,7 @@ void GLSurfaceImage_MarkWritten(const GLSurfaceImage& image) {
 GLSurface::GLSurface() = default;
 
 GLSurface::~GLSurface() {
+    video = nullptr;  // decoded pictures have claims on the images
     GLTextureView_DropInternal(this);
     if (framebuffers != 0) {
         GLSurface_EvictFramebuffers(this);

@@ -12,6 +12,7 @@
 
 #include "mks/renderers/gl/glFormat.h"
 #include "mks/renderers/mksRenderTypes.h"
+#include "mks/renderers/video/videoCache.h"
 
 class GLContextRecord;
 struct GLQuery;
@@ -82,6 +83,8 @@ struct GLSurface : MKSRenderSurface {
         uint64_t version = 1;  // of what the surface's own texture holds
     };
     std::vector<Image> images;
+
+    std::unique_ptr<VideoCacheSurface> video;  // once a video decoder was asked for it
 
     GLSurface();
     ~GLSurface();

@@ -315,6 +315,55 @@ void GLSurface_FilteredStretch(const GLSurfaceImage& src, const GLSurfaceImage& 
     }
 }
 
+void GLSurfaceTexture_DrawBoxes(GLenum target, std::span<const GLuint> textures, GLProgram program,
+                                const GLSurfaceImage& dst, std::span<const GLBoxPair> boxes) {
+    if (!GLFBO_BindImage(dst, dst.face, GL_DRAW_FRAMEBUFFER) || !GLPrograms_Use(program)) {
+        return;
+    }
+    GLTextureView_DisturbUnits();
+    GLint width = 0, height = 0;
+    for (GLuint unit = 0; unit < textures.size(); unit++) {
+        _vmglActiveTexture(GL_TEXTURE0 + unit);
+        _vmglBindTexture(target, textures[unit]);
+        GLSampler_Bind(GLSampler_GetFixed(GLFixedSampler::Nearest), unit, target, GLBorder::Color);
+        _vmglGetTexLevelParameteriv(target, 0, GL_TEXTURE_WIDTH, &width);
+        _vmglGetTexLevelParameteriv(target, 0, GL_TEXTURE_HEIGHT, &height);
+    }
+    if (width <= 0 || height <= 0) {
+        return;
+    }
+    // Coordinates of rectangle textures are pixels.
+    const bool isRectangle = target == GL_TEXTURE_RECTANGLE;
+    const uint32_t srcWidth = isRectangle ? 1 : static_cast<uint32_t>(width);
+    const uint32_t srcHeight = isRectangle ? 1 : static_cast<uint32_t>(height);
+    const Svga3dExtent extent = dst.Extent();
+    const bool isPlanar = dst.surface->format == SVGA3D_NV12 || dst.surface->format == SVGA3D_YV12;
+    const uint32_t dstHeight = isPlanar ? extent.height * 3 / 2 : extent.height;
+    for (const GLBoxPair& pair : boxes) {
+        GLManagerUtil_DrawQuad(ToRect(pair.src), srcWidth, srcHeight, ToRect(pair.dst),
+                               extent.width, dstHeight, 0);
+    }
+    for (GLuint unit = 0; vmGL_ARB_sampler_objects.present && unit < textures.size(); unit++) {
+        _vmglBindSampler(unit, 0);
+    }
+}
+
+void GLSurfaceTexture_WeaveFields(const GLSurfaceImage& dst, const std::array<GLuint, 4>& fields) {
+    const auto program = [](GLVideoProgram video) {
+        return static_cast<GLProgram>(static_cast<uint32_t>(GLProgram::FirstVideo) + video);
+    };
+    const auto [width, height, depth] = dst.Extent();
+    const GLBoxPair luma = {{0, 0, 0, width, height / 2, 1}, {0, 0, 0, width, height, 1}};
+    // A texel has both colour differences, which the surface has side by side.
+    const GLBoxPair chroma = {{0, 0, 0, width / 2, height / 4, 1},
+                              {0, height, 0, width, height / 2, 1}};
+    const std::span textures(fields);
+    GLSurfaceTexture_DrawBoxes(GL_TEXTURE_2D, textures.first(2), program(GL_VIDEO_WEAVE), dst,
+                               {&luma, 1});
+    GLSurfaceTexture_DrawBoxes(GL_TEXTURE_2D, textures.last(2), program(GL_VIDEO_WEAVE_CHROMA), dst,
+                               {&chroma, 1});
+}
+
 bool GLSurface_Present(uint32_t sid, const MKSRenderBox& box, uint32_t windowWidth,
                        uint32_t windowHeight) {
     const GLSurfaceImage image = GLSurface_GetImage({sid, 0, 0});

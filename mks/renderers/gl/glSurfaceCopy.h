@@ -1,8 +1,11 @@
 // Copies between images by drawing: with conversion between formats, scaled, and into windows.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <span>
 
+#include "mks/renderers/gl/glPrograms.h"
 #include "mks/renderers/gl/glSurface.h"
 
 struct SWBWindow;
@@ -40,6 +43,18 @@ class GLSourceBinding {
     const GLSurface& surface_;
     const GLuint unit_;
 };
+
+// Draw from textures that aren't a surface's, such as a video decoder's. They neither sync nor mark
+// the destination.
+struct GLBoxPair {
+    MKSRenderBox src;
+    MKSRenderBox dst;
+};
+// The textures are of equal size, and bound to the units from 0 on.
+void GLSurfaceTexture_DrawBoxes(GLenum target, std::span<const GLuint> textures, GLProgram program,
+                                const GLSurfaceImage& dst, std::span<const GLBoxPair> boxes);
+// Makes an NV12 picture of the brightness of its two fields, and their colours.
+void GLSurfaceTexture_WeaveFields(const GLSurfaceImage& dst, const std::array<GLuint, 4>& fields);
 
 // Shows the surface's first image in the host's window that is current.
 bool GLSurface_Present(uint32_t sid, const MKSRenderBox& box, uint32_t windowWidth,

@@ -2,7 +2,9 @@
 #include "lib/log/log.h"
 #include "mks/renderers/gl/glHost.h"
 #include "mks/renderers/gl/glSurfaceCopy.h"
+#include "mks/renderers/glBasic/glBasic.h"
 #include "mks/swb/hwinMuxMain.h"
+#include "mks/swb/renderMain.h"
 
 namespace {
 
@@ -22,6 +24,12 @@ void WindowChanged(const SWBWindow& window, uint32_t changes) {
     }
 }
 
+bool Draw(uint32_t surface, const MKSRenderBox& box, uint32_t width, uint32_t height) {
+    return RenderMain_GetActiveRenderer() == MKS_RENDERER_GL_BASIC
+               ? GLBasicPresentToWindow(surface, box, width, height)
+               : GLSurface_Present(surface, box, width, height);
+}
+
 // The hidden buffer is lost at each swap, so all of the window is drawn.
 bool PresentWindow(const SWBWindow& window, uint32_t surface, const miRegion& region) {
     if (miRegionBoxes(region).empty()) {
@@ -34,7 +42,7 @@ bool PresentWindow(const SWBWindow& window, uint32_t surface, const miRegion& re
         return true;
     }
     if (!GLHost_MakeWindowCurrent(window.id) ||
-        !GLSurface_Present(surface, {0, 0, 0, width, height, 1}, width, height)) {
+        !Draw(surface, {0, 0, 0, width, height, 1}, width, height)) {
         return false;
     }
     GLHost_SwapBuffers();

@@ -10,7 +10,24 @@
 
 namespace {
 
-TEST(GLWindow, ShowsTheMachine) {
+struct Choice {
+    const char* renderer;
+    const char* glVersion;  // that Mesa pretends to have, or null
+    const char* settings;
+};
+
+class GLWindowTest : public testing::TestWithParam<Choice> {};
+INSTANTIATE_TEST_SUITE_P(
+    , GLWindowTest,
+    testing::Values(Choice{"GLRenderer", nullptr, "mks.prefer3dRenderer = \"TRUE\"\n"},
+                    Choice{"GLBasic", nullptr, "mks.enableGLRenderer = \"FALSE\"\n"},
+                    // The GL renderer is tried first, and refuses.
+                    Choice{"GLBasic", "2.1", "mks.prefer3dRenderer = \"TRUE\"\n"}),
+    [](const auto& info) {
+        return info.param.renderer + std::string(info.param.glVersion ? "OnOldGL" : "");
+    });
+
+TEST_P(GLWindowTest, ShowsTheMachine) {
     if (system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null && which xwd convert >/dev/null")) {
         GTEST_SKIP() << "needs python3-xlib, x11-apps and imagemagick";
     }
@@ -22,11 +39,17 @@ TEST(GLWindow, ShowsTheMachine) {
         GTEST_SKIP() << "there is no Xvfb";
     }
     setenv("DISPLAY", server.Name().c_str(), 1);
+    const Choice& choice = GetParam();
+    if (choice.glVersion) {
+        setenv("MESA_GL_VERSION_OVERRIDE", choice.glVersion, 1);
+    }
     RealMachine machine(
         "mks.allowAcceleratedRenderers = \"TRUE\"\n"
         "mks.gl.allowBlacklistedDrivers = \"TRUE\"\n"
-        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n");
+        "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n" +
+        std::string(choice.settings));
     ASSERT_TRUE(machine.Start());
+    unsetenv("MESA_GL_VERSION_OVERRIDE");
     ASSERT_TRUE(machine.Expect("No drive can boot"));
     const std::string program = "/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py ";
     const std::string output = machine.Path("window.log");
@@ -43,7 +66,9 @@ TEST(GLWindow, ShowsTheMachine) {
     if (const char* command = getenv("QEV_TEST_WINDOW")) {  // for a look
         EXPECT_EQ(system(command), 0);
     }
-    EXPECT_TRUE(machine.Log().find("Started GLRenderer") != std::string::npos) << machine.Log();
+    EXPECT_NE(machine.Log().find(std::string("Found Full Renderer: ") + choice.renderer),
+              std::string::npos)
+        << machine.Log();
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
 }
@@ -67,7 +92,9 @@ TEST(GLWindow, MachinesRunWithoutAServer) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    const std::string log = RunWith("mks.enableEGL = \"TRUE\"\n");
+    const std::string log = RunWith(
+        "mks.enableEGL = \"TRUE\"\n"
+        "mks.prefer3dRenderer = \"TRUE\"\n");
     if (log.find("OpenGL Renderer") != std::string::npos) {
         EXPECT_NE(log.find("Started GLRenderer"), std::string::npos) << log;
     }

@@ -67,13 +67,16 @@ struct Version {
 };
 // The first that the driver gives.
 constexpr Version kVersions[] = {
-    {4, 4, false, true}, {4, 4, true, true},   {4, 0, false, true}, {4, 0, true, true},
-    {3, 2, true, true},  {4, 4, false, false}, {4, 4, true, false}, {4, 0, false, false},
-    {4, 0, true, false}, {3, 2, true, false},
+    {4, 4, false, true}, {4, 4, true, true},   {4, 0, false, true},  {4, 0, true, true},
+    {3, 2, true, true},  {4, 4, false, false}, {4, 4, true, false},  {4, 0, false, false},
+    {4, 0, true, false}, {3, 2, true, false},  {2, 1, false, false},
 };
+// Older ones have no profiles, and come without being asked for. Only the 2D renderer wants them.
+constexpr int kFirstWithProfiles = 3;
 
 GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& version) {
-    if ((!version.isCore && !mks.config.glAllowCompatProfile) ||
+    const bool hasProfiles = version.major >= kFirstWithProfiles;
+    if ((hasProfiles && !version.isCore && !mks.config.glAllowCompatProfile) ||
         (version.isRobust && !mks.config.glUseArbRobustness)) {
         MKS_Log(1, "GLHostX11: Disallowed context with GL %d.%d core: %d, robust: %d\n",
                 version.major, version.minor, version.isCore, version.isRobust);
@@ -95,7 +98,9 @@ GLXContext CreateContext(Display* display, GLXFBConfig config, const Version& ve
                               GLX_LOSE_CONTEXT_ON_RESET_ARB,
                               0};
     GLXContext context = nullptr;
-    if (vmGLX_ARB_create_context_profile.present) {
+    if (!hasProfiles) {
+        context = _vmglXCreateNewContext(display, config, GLX_RGBA_TYPE, nullptr, kXTrue);
+    } else if (vmGLX_ARB_create_context_profile.present) {
         context = _vmglXCreateContextAttribsARB(display, config, nullptr, kXTrue, attributes);
     }
     if (!context) {
@@ -519,6 +524,8 @@ void SwapBuffers() {
 }
 
 }  // namespace
+
+void* GLHostX11_GetContext() { return host.context; }
 
 const GLHostOps glxHostOps = {
     .Start = Start,

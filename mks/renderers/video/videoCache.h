@@ -43,6 +43,7 @@ struct VideoCacheKey {
 struct VideoPictureSize {
     uint32_t width;
     uint32_t height;
+    bool operator==(const VideoPictureSize&) const = default;
 };
 
 // A surface of the host's decoder, always 4:2:0. Each renderer derives what else it keeps of one,
@@ -61,9 +62,9 @@ class VideoPicture {
     virtual void AfterDecode(const VideoCacheKey& /*key*/) {}
     virtual void BeforeReference() {}  // the decoder is about to read it
     virtual void OnUnbind() {}         // it no longer belongs to its image
-    // It is about to be written for another image. A renderer that needs the picture copies it to
-    // a new one, which it gets from VideoCache_Bind with the same key.
-    virtual void Preserve(const VideoCacheKey& /*key*/, const VideoPictureSize& /*size*/) {}
+    // It is about to be written for another image, and then unbound. Whoever still needs the
+    // picture copies it now.
+    virtual void BeforeReuse() {}
 };
 
 // Null when the host has no surface to give.
@@ -75,9 +76,6 @@ VideoCache* VideoCache_Create(VideoPictureFactory create);
 // Its pools are destroyed before. Null is allowed.
 void VideoCache_Destroy(VideoCache* cache);
 VideoPicture* VideoCache_Lookup(const VideoCache* cache, const VideoCacheKey& key);  // or null
-// A new picture for an image that has none. Null when the host has none to give.
-VideoPicture* VideoCache_Bind(VideoCache* cache, const VideoCacheKey& key,
-                              const VideoPictureSize& size);
 void VideoCache_UnbindSurface(VideoCacheSurface* surface);
 
 // ---- Pools ------------------------------------------------------------------------------------

@@ -15,6 +15,8 @@
 //     guestTools hgfs put CHANNEL FROM TO  and into one
 //     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
 //                                          counts the replies that have the word in them
+//     guestTools svga TAPE MEMORY PART     plays a part of a tape on the graphics adapter
+//     guestTools svgaOff MEMORY            gives the screen back to the console
 //
 // CHANNEL is "rpc" or "vmci".
 //
@@ -48,6 +50,7 @@
 
 #include "monitor/boot/testing/guestFiles.h"
 #include "monitor/boot/testing/guestHgfs.h"
+#include "monitor/boot/testing/guestSVGA.h"
 #include "monitor/boot/testing/guestVMCI.h"
 
 namespace {
@@ -424,6 +427,23 @@ Reaction React(const std::string& application, std::string_view message) {
     if (command == "vmbackup.snapshotCompleted" || command == "vmbackup.abort") {
         return {"OK ", [] { TellBackup("req.done 0"); }};
     }
+    if (command == "Run_Program") {  // "ID" "PROGRAM ARGUMENTS"
+        const size_t start = message.find("\" \"") + 3;
+        StartProgram(std::string(message.substr(start, message.rfind('"') - start)), "");
+        return {"OK "};
+    }
+    if (command == "upgrader.run") {
+        return {"OK ", [] { Ask("toolinstall.end 1"); }};
+    }
+    if (command == "sskelp.get.bitmap") {  // for a machine whose guest is to pass for Windows
+        return {"OK c:\\bitmap"};
+    }
+    if (command == "deployPkg.begin") {
+        return {"OK /tmp/"};
+    }
+    if (command == "deployPkg.deploy") {
+        return {"OK ", [] { Ask("deployPkg.update.state 5"); }};
+    }
     if (command == "Time_Synchronize" || command == "Set_Option") {
         return {"OK "};
     }
@@ -741,6 +761,13 @@ int main(int argc, char** argv) {
     if (mode == "vmci") {
         const guestVMCI::VMCIDevice device;
         printf("context %d\n", device.Send(0, 1, {}));
+        return 0;
+    }
+    if (mode == "svga" && argc > 4) {
+        return guestSVGA::Play(arguments[1], strtoull(argv[3], nullptr, 0), atoi(argv[4]));
+    }
+    if (mode == "svgaOff" && argc > 2) {
+        guestSVGA::Adapter(strtoull(argv[2], nullptr, 0)).Stop();
         return 0;
     }
     if (mode == "vmciNoise" && argc > 3) {

@@ -27,6 +27,8 @@ struct GLTestHost {
     bool egl = true;                   // without an X server
     bool compat = false;               // GLX only
     std::vector<const char*> without;  // extensions that aren't used
+    bool video = false;                // with the host's decoders
+    const MKSRenderOpsTable* ops = &MKSRenderOpsGL;
 };
 
 // A GL of 2010, so to speak.
@@ -41,7 +43,7 @@ inline const GLTestHost kOldGL = {
 
 class GLTest {
   public:
-    explicit GLTest(const GLTestHost& host) {
+    explicit GLTest(const GLTestHost& host) : ops_(*host.ops) {
         if (!mksLocks.mksLock) {
             if (getenv("QEV_TEST_LOG")) {
                 Log_StartCustomOutput([](int, const char* text) { fputs(text, stderr); }, 130);
@@ -59,6 +61,7 @@ class GLTest {
         mks.config.enableEGL = host.egl;
         mks.config.glAllowCompatProfile = host.compat;
         mks.config.glAllowBlacklistedDrivers = true;
+        mks.config.enableHardwareVideo = host.video;
         if (host.egl) {
             setenv("EGL_PLATFORM", "surfaceless", 1);
         } else {
@@ -67,16 +70,16 @@ class GLTest {
         }
         MKSRenderOps_PowerOn();
         MKS_AcquireGLLock();
-        starts_ = (host.egl || !server_->Name().empty()) && MKSRenderOpsGL.Start(&limits_);
+        starts_ = (host.egl || !server_->Name().empty()) && ops_.Start(&limits_);
         if (starts_) {
-            MKSRenderOps_InstallRenderer(MKSRenderOpsGL);
+            MKSRenderOps_InstallRenderer(ops_);
             MKS_AcquireLock();
         }
     }
     ~GLTest() {
         if (starts_) {
             MKS_ReleaseLock();
-            MKSRenderOpsGL.Stop();
+            ops_.Stop();
             MKSRenderOps_UninstallRenderer();
         }
         MKS_ReleaseGLLock();
@@ -90,6 +93,7 @@ class GLTest {
     const SVGA3dRendererLimits& Limits() const { return limits_; }
 
   private:
+    const MKSRenderOpsTable& ops_;
     std::unique_ptr<Xvfb> server_;
     SVGA3dRendererLimits limits_;
     bool starts_ = false;

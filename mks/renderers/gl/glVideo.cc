@@ -1,0 +1,305 @@
+#include "mks/renderers/gl/glVideo.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "mks/main/mks.h"
+#include "mks/renderers/gl/glManager.h"
+#include "mks/renderers/gl/glSurfaceCopy.h"
+#include "mks/renderers/gl/glSurfaceTexture.h"
+#include "mks/renderers/gl/glSurfaceUtil.h"
+#include "mks/renderers/mksRenderOps.h"
+#include "mks/renderers/video/videoWatermark.h"
+#include "mks/renderers/video/xvbaLib.h"
+
+namespace {
+
+// "H264" and "OGL".
+constexpr char kWatermark[] =
+    "                "
+    " * * ** *** * * "
+    " * *  * *   * * "
+    " *** ** *** *** "
+    " * * *  * *   * "
+    " * * ** ***   * "
+    "                "
+    "                "
+    "                "
+    "                "
+    "  **   **  *    "
+    " *  * *    *    "
+    " *  * * ** *    "
+    " *  * *  * *    "
+    "  **   **  **** "
+    "                ";
+
+struct Decoder {
+    VMVADecoderConfig config;
+    // Made for its first picture, of whose size it stays.
+    std::unique_ptr<VideoDecoder> host;
+};
+
+struct Video {
+    const GLVideoBackend* backend = nullptr;
+    VideoCache* cache = nullptr;
+    std::array<std::unique_ptr<Decoder>, VMVA_MAX_OBJECTS> decoders;
+    std::array<bool, VMVA_MAX_OBJECTS> processorsInUse = {};
+    std::array<std::unique_ptr<GLVideoProcessor>, VMVA_MAX_OBJECTS> processors;
+};
+Video video;
+
+VideoCacheKey GetKey(const GLSurfaceImage& image) {
+    if (!image.surface->video) {
+        image.surface->video = std::make_unique<VideoCacheSurface>(image.surface->id);
+    }
+    return {image.surface->video.get(), image.face};
+}
+
+MKSRenderBox ToBox(const MKSRenderRect& rect) {
+    return {rect.x, rect.y, 0, rect.width, rect.height, 1};
+}
+
+bool IsInside(const MKSRenderRect& rect, const Svga3dExtent& extent) {
+    return rect.width != 0 && rect.height != 0 && rect.x < extent.width && rect.y < extent.height &&
+           rect.width <= extent.width - rect.x && rect.height <= extent.height - rect.y;
+}
+
+void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSurfaceImage& dst) {
+    const GLSurfaceImage src = GLSurface_GetImage(item.image);
+    const Svga3dExtent size = dst.Extent();
+    MKSRenderRect dstRect = item.dstRect;
+    if (!src.surface || src.surface->IsBuffer() || !IsInside(item.srcRect, src.Extent()) ||
+        !VideoItem_ClipDestination({size.width, size.height}, &dstRect)) {
+        return;
+    }
+    const bool isProcessed = processor && video.cache && !mks.config.glUseVideoPPBlits &&
+                             item.frameFormat == VIDEO_FRAME_PROGRESSIVE && src.mip == 0;
+    const VideoPicture* const picture =
+        isProcessed ? VideoCache_Lookup(video.cache, GetKey(src)) : nullptr;
+    if (picture) {
+        const Svga3dExtent srcSize = src.Extent();
+        GLSurfaceImage_Sync(dst);
+        if (processor->Draw(*picture, {srcSize.width, srcSize.height}, item.srcRect, dst,
+                            dstRect)) {
+            GLSurfaceImage_MarkWritten(dst);
+            return;
+        }
+    }
+    GLSurface_StretchBlit(src, dst, ToBox(item.srcRect), ToBox(dstRect), GL_BLIT_SMOOTH);
+}
+
+// ---- What the decode layer calls ---------------------------------------------------------------
+
+void CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
+    video.decoders[decoder] = std::make_unique<Decoder>(Decoder{.config = config, .host = nullptr});
+}
+
+void DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
+
+VMVADecodeMode StartFrame(uint32_t id, const MKSRenderImageId& target) {
+    Decoder* const decoder = video.decoders[id].get();
+    const GLSurfaceImage image = GLSurface_GetImage(target);
+    if (!video.backend || !decoder || !image.surface || image.surface->IsBuffer()) {
+        return VMVADecodeMode::None;
+    }
+    if (!decoder->host) {
+        const Svga3dExtent size = image.Extent();
+        decoder->host =
+            video.backend->CreateDecoder({.cache = video.cache,
+                                          .width = size.width,
+                                          .height = size.height,
+                                          .numRenderTargets = decoder->config.numRenderTargets});
+    }
+    return decoder->host->StartFrame(GetKey(image));
+}
+
+void Render(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
+    if (video.decoders[decoder] && video.decoders[decoder]->host) {
+        video.decoders[decoder]->host->Render(buffers);
+    }
+}
+
+void EndFrame(uint32_t decoder) {
+    if (video.decoders[decoder] && video.decoders[decoder]->host) {
+        video.decoders[decoder]->host->EndFrame();
+    }
+}
+
+constexpr VMVAVideoCallbacks kCallbacks = {
+    .CreateDecoder = CreateDecoder,
+    .DestroyDecoder = DestroyDecoder,
+    .StartFrame = StartFrame,
+    .Render = Render,
+    .EndFrame = EndFrame,
+};
+
+}  // namespace
+
+// ---- Start and stop ----------------------------------------------------------------------------
+
+void GLVideo_LoadLibraries() {
+    if (mks.config.enableHardwareVideo) {
+        XVBA_Load();
+        static_cast<void>(VDPAU_Load());
+        static_cast<void>(VAAPI_Load());
+    }
+}
+
+void GLVideo_Start() {
+    if (!mks.config.enableHardwareVideo) {
+        return;
+    }
+    for (const GLVideoBackend* const backend : {&glVideoXvBA, &glVideoVDPAU, &glVideoVAAPI}) {
+        if (backend->Start()) {
+            video.backend = backend;
+            video.cache =
+                backend->createPicture ? VideoCache_Create(backend->createPicture) : nullptr;
+            return;
+        }
+    }
+}
+
+void GLVideo_Stop() {
+    video.decoders = {};
+    video.processors = {};
+    VideoCache_Destroy(video.cache);
+    if (video.backend) {
+        video.backend->Stop();
+    }
+    video = {};
+}
+
+void GLVideo_UnloadLibraries() { XVBA_Unload(); }
+
+uint32_t GLVideo_GetVideoCaps(uint32_t capability) {
+    return video.backend ? video.backend->GetVideoCaps(capability) : 0;
+}
+
+bool GLVideo_IsSupported() {
+    return GLVideo_GetVideoCaps(VIDEO_CAP_PROCESS) != 0 &&
+           (GLVideo_GetVideoCaps(VIDEO_CAP_DECODE) & VIDEO_DECODES_H264) != 0;
+}
+
+// ---- Render operations -------------------------------------------------------------------------
+
+uint32_t GLRender_VideoDefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
+                                     uint32_t outputFormat, uint32_t numRenderTargets) {
+    return VMVAOnMKSVideo_DefineDecoderFallback(kCallbacks, profile, width, height, outputFormat,
+                                                numRenderTargets);
+}
+
+void GLRender_VideoDestroyDecoder(uint32_t decoder) {
+    VMVAOnMKSVideo_DestroyDecoderFallback(kCallbacks, decoder);
+}
+
+bool GLRender_VideoDecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
+                               std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
+                               std::span<const MKSRenderImageId> /*references*/) {
+    const bool isParsed =
+        video.backend && video.backend->needsLongSlices && !(flags & MKS_VIDEO_LONG_SLICES);
+    return VMVAH264DecodeOnMKS_DecodeFrame(
+        MKSRenderOpsGL, kCallbacks, isParsed ? VMVADecodeRoad::Parse : VMVADecodeRoad::Direct,
+        decoder, target, buffers, flags);
+}
+
+bool GLRender_VideoDecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
+                                      std::span<const MKSRenderVideoData> data, uint32_t flags) {
+    return VMVAH264DecodeOnMKS_DecodeFrameFromPtr(kCallbacks, decoder, target, data, flags);
+}
+
+uint32_t GLRender_VideoDefineProcessor(uint32_t /*width*/, uint32_t /*height*/,
+                                       uint32_t /*framesPerSecond*/, uint32_t /*outputFormat*/) {
+    const auto free = std::ranges::find(video.processorsInUse, false);
+    if (free == video.processorsInUse.end()) {
+        return MKS_RENDER_NO_ID;
+    }
+    const auto id = static_cast<uint32_t>(free - video.processorsInUse.begin());
+    *free = true;
+    if (video.backend) {
+        if (video.backend->CreateProcessor) {
+            video.processors[id] = video.backend->CreateProcessor();
+        }
+        MKSVideoWatermark_Create(MKSRenderOpsGL, kWatermark);
+    }
+    return id;
+}
+
+void GLRender_VideoDestroyProcessor(uint32_t processor) {
+    if (processor < VMVA_MAX_OBJECTS && video.processorsInUse[processor]) {
+        video.processorsInUse[processor] = false;
+        video.processors[processor] = nullptr;
+        MKSVideoWatermark_Destroy(MKSRenderOpsGL);
+    }
+}
+
+bool GLRender_VideoProcessFrame(uint32_t processor, const MKSRenderImageId& dst,
+                                std::span<const MKSRenderVideoStream> streams,
+                                std::span<const MKSRenderImageId> images) {
+    const GLSurfaceImage image = GLSurface_GetImage(dst);
+    if (processor >= VMVA_MAX_OBJECTS || !video.processorsInUse[processor] || !video.backend ||
+        !image.surface || image.surface->IsBuffer()) {
+        return false;
+    }
+    const size_t count = std::min({streams.size(), images.size(), VIDEO_MAX_ITEMS});
+    for (size_t i = 0; i < count; i++) {
+        ProcessItem(video.processors[processor].get(), VideoItem_FromStream(streams[i], images[i]),
+                    image);
+    }
+    MKSVideoWatermark_Draw(MKSRenderOpsGL, dst);
+    return true;
+}
+
+// ---- Pictures ----------------------------------------------------------------------------------
+
+GLVideoLink::~GLVideoLink() { Detach(GLImageRelease::Drop); }
+
+void GLVideoLink::Attach(const VideoCacheKey& key) {
+    GLSurface* const target = GLManager_GetSurface(key.surface->sid);
+    if (surface != target || firstSlice != key.slice) {
+        Detach(GLImageRelease::Drop);
+        if (target) {
+            GLImageClaim_Init(this, target, 0, 1, key.slice, 1);
+        }
+    }
+}
+
+void GLVideoLink::MarkNewer(const VideoCacheKey& key) {
+    if (surface) {
+        GLImageClaim_Claim(this, 0, key.slice, 1);
+    }
+}
+
+void GLVideoLink::Detach(GLImageRelease release) { GLImageClaim_Release(this, release); }
+
+void GLVideoLink::CopyBack(uint32_t mip, uint32_t first, uint32_t /*count*/) {
+    TransferToGL({surface, first, mip});
+}
+
+void GLVideo_Upload(const GLSurfaceImage& image, const GLVideoMemory& memory) {
+    GLVideoPlanes planes;
+    if (!GLVideoPlaneLayout(*image.surface, &planes)) {
+        return;
+    }
+    const Svga3dExtent extent = image.Extent();
+    Svga3dImageView view = {image.surface->format, extent, memory.pitches[0], 0, nullptr};
+    const MKSRenderBox box = {0, 0, 0, extent.width, extent.height, 1};
+    if (planes.count == 1) {
+        SVGA3dSurface_ComputeSlicePitch(&view);
+        view.data = const_cast<uint8_t*>(memory.planes[0]);  // is only read
+        GLSurfaceTexture_Upload(image, view, box);
+        return;
+    }
+    std::vector<uint8_t> tight(planes.offsets[1] + size_t{planes.pitches[1]} * planes.rows[1]);
+    for (uint32_t plane = 0; plane < planes.count; plane++) {
+        for (uint32_t row = 0; row < planes.rows[plane]; row++) {
+            memcpy(&tight[planes.offsets[plane] + size_t{row} * planes.pitches[plane]],
+                   memory.planes[plane] + size_t{row} * memory.pitches[plane],
+                   planes.pitches[plane]);
+        }
+    }
+    view.rowPitch = planes.pitches[0];
+    SVGA3dSurface_ComputeSlicePitch(&view);
+    view.data = tight.data();
+    GLSurfaceTexture_Upload(image, view, box);
+}

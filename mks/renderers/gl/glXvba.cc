@@ -1,0 +1,81 @@
+// XvBA for the GL renderer. See glVideo.h.
+//
+// Each picture goes into its texture as soon as it is decoded, and pictures are scaled by the
+// renderer's blits.
+#include <vector>
+
+#include "lib/svga/svga3dFormat.h"
+#include "mks/renderers/gl/glHost.h"
+#include "mks/renderers/gl/glManager.h"
+#include "mks/renderers/gl/glVideo.h"
+#include "mks/renderers/video/xvbaLib.h"
+
+namespace {
+
+uint32_t GetSurfaceType(uint32_t format) {
+    switch (format) {
+        case SVGA3D_NV12:
+            return XVBA_NV12;
+        case SVGA3D_AYUV:
+            return XVBA_AYUV;
+        case SVGA3D_A8R8G8B8:
+            return XVBA_ARGB;
+        default:
+            return 0;
+    }
+}
+
+void ReadBack(const XVBAPicture& picture, const GLSurfaceImage& image) {
+    const Svga3dExtent extent = image.Extent();
+    const uint32_t type = GetSurfaceType(image.surface->format);
+    if (type == 0) {
+        return;
+    }
+    const bool isNV12 = type == XVBA_NV12;
+    const uint32_t pitch = isNV12 ? extent.width : extent.width * 4;
+    std::vector<uint8_t> pixels(size_t{extent.width} * extent.height * 4);
+    XVBAGetSurfaceInput input = {.size = sizeof input,
+                                 .session = picture.session,
+                                 .surface = picture.surface,
+                                 .pixels = pixels.data(),
+                                 .pitch = pitch,
+                                 .width = extent.width,
+                                 .height = extent.height,
+                                 .target = {sizeof input.target, type, 0}};
+    if (xvba_funcs.XVBAGetSurface(&input) == XVBA_SUCCESS) {
+        GLVideo_Upload(image, {.planes = {pixels.data(), &pixels[size_t{pitch} * extent.height]},
+                               .pitches = {pitch, pitch}});
+    }
+}
+
+void OnDecoded(const VideoCacheKey& key, const XVBAPicture& picture) {
+    const GLSurfaceImage image = GLSurface_GetImage({key.surface->sid, key.slice, 0});
+    if (!image.surface) {
+        return;
+    }
+    // The driver shares only textures whose storage may still change.
+    const GLSurface& surface = *image.surface;
+    const bool canShare = !vmGL_ARB_texture_storage.present && surface.arraySize == 1 &&
+                          surface.gl.internalFormat == GL_RGBA;
+    if (!canShare || !XVBA_CopyToTexture(picture, GLHostX11_GetContext(), surface.texture)) {
+        ReadBack(picture, image);
+    }
+    GLSurfaceImage_MarkWritten(image);
+}
+
+constexpr XVBARenderer kRenderer = {.OnDecoded = OnDecoded};
+
+}  // namespace
+
+const GLVideoBackend glVideoXvBA = {
+    .needsLongSlices = false,
+    .Start = XVBA_Init,
+    .Stop = [] {},
+    .GetVideoCaps = XVBA_GetVideoCaps,
+    .CreateDecoder =
+        [](const VideoDecoderConfig& config) {
+            VideoDecoderConfig named = config;
+            named.name = "XVBA";
+            return XVBA_CreateDecoder(named, kRenderer);
+        },
+};

@@ -1,0 +1,370 @@
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+#include <algorithm>
+#include <atomic>
+#include <optional>
+#include <utility>
+
+#include "lib/asyncsocket/asyncSocket.h"
+#include "lib/config/configDB.h"
+#include "lib/config/preference.h"
+#include "lib/log/log.h"
+#include "lib/moduleTable/moduleRows.h"
+#include "lib/panic/panic.h"
+#include "lib/poll/poll.h"
+#include "lib/productState/productState.h"
+#include "lib/string/str.h"
+#include "qev/calls/screen.h"
+#include "qev/main/device/device.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "vmcore/channel.h"
+#include "vmcore/cpu/vcpuRegisters.h"
+#include "vmcore/debugStub/debugStubInt.h"
+#include "vmcore/monitorControl.h"
+#include "vmcore/sharedArea.h"
+#include "vmcore/userCalls.h"
+
+namespace {
+
+constexpr PollClassMask kPollClasses = PollMaskMain | PollMaskPaused;
+constexpr int kFlushTimeoutMs = 1000;
+constexpr int kPortsInRange = 32;
+
+struct Instance {
+    const char* const name;
+    const GdbSession::Width width;
+    const int firstPort;
+
+    AsyncSocket* listener = nullptr;
+    AsyncSocket* connection = nullptr;
+    std::optional<GdbSession> session = {};  // while there is a connection
+    DebugStubTarget target = {};
+    bool listensAtStart = false;
+    bool isReceiving = false;  // since the connection's first stop: gdb expects a guest that stands
+    char received[1024] = {};
+
+    const char* Bits() const { return width == GdbSession::Width::Code64 ? "64" : "32"; }
+};
+Instance instances[] = {
+    {.name = "guest32", .width = GdbSession::Width::Code32, .firstPort = 8832},
+    {.name = "guest64", .width = GdbSession::Width::Code64, .firstPort = 8864},
+};
+
+// Why the machine stands, while it does and isn't released.
+struct Stop {
+    int vcpu;
+    DebugStubReason reason;
+    uint64_t watchAddress;
+};
+std::optional<Stop> currentStop;
+bool holdsMachine = false;  // gdb does: a client sees it paused
+
+void SetHoldsMachine(bool holds) {
+    if (std::exchange(holdsMachine, holds) != holds) {
+        MKS_Release(holds);
+        QEV_StopVCPUs(holds, "DebugStub");
+    }
+}
+
+// ---- Connections -------------------------------------------------------------------------------
+
+void Listen(Instance* instance);
+
+void Send(Instance* instance, std::string&& bytes) {
+    if (bytes.empty() || instance->connection == nullptr) {
+        return;
+    }
+    auto* const kept = new std::string(std::move(bytes));
+    const auto done = [](const void*, int, AsyncSocket*, void* data) {
+        delete static_cast<std::string*>(data);
+    };
+    if (AsyncSocket_Send(instance->connection, kept->data(), static_cast<int>(kept->size()), done,
+                         kept) != ASOCKERR_SUCCESS) {
+        Log("Connection to the debugger lost...\n");
+        delete kept;
+    }
+}
+
+bool IsDebuggerThere() {
+    return std::ranges::any_of(
+        instances, [](const Instance& instance) { return instance.connection != nullptr; });
+}
+
+// A guest whose debugger has gone runs on, without its breakpoints.
+void Disconnect(Instance* instance) {
+    if (instance->connection == nullptr) {
+        return;
+    }
+    AsyncSocket_SetCloseOptions(instance->connection, kFlushTimeoutMs, nullptr);
+    AsyncSocket_Close(std::exchange(instance->connection, nullptr));
+    instance->session.reset();
+    instance->isReceiving = false;
+    if (!IsDebuggerThere()) {
+        instance->target.RemoveAllBreakpoints();
+        instance->target.Resume(GdbResume::Continue, 0);
+    }
+    if (instance->listensAtStart) {
+        Listen(instance);
+    }
+}
+
+void Received(void* buffer, int length, AsyncSocket*, void* data) {
+    auto* const instance = static_cast<Instance*>(data);
+    Send(instance, instance->session->Receive(
+                       {static_cast<const char*>(buffer), static_cast<size_t>(length)}));
+    if (instance->session->IsDetached()) {
+        Disconnect(instance);
+    }
+}
+
+GdbStop StopOf(DebugStubReason reason) {
+    switch (reason) {
+        case DEBUGSTUB_INTERRUPT:
+            return GdbStop::Interrupt;
+        case DEBUGSTUB_STEP:
+            return GdbStop::Step;
+        case DEBUGSTUB_WATCHPOINT:
+            return GdbStop::Watchpoint;
+        default:
+            return GdbStop::Breakpoint;
+    }
+}
+
+void TellStop(Instance* instance) {
+    SetHoldsMachine(true);
+    Send(instance, instance->session->ReportStop(StopOf(currentStop->reason), currentStop->vcpu + 1,
+                                                 currentStop->watchAddress));
+    if (!std::exchange(instance->isReceiving, true) &&
+        AsyncSocket_RecvPartial(instance->connection, instance->received, sizeof instance->received,
+                                Received, instance) != ASOCKERR_SUCCESS) {
+        Log("Debugger lost connection.\n");
+        Disconnect(instance);
+    }
+}
+
+void Accept(AsyncSocket* asock, void* data) {
+    auto* const instance = static_cast<Instance*>(data);
+    if (instance->connection != nullptr) {
+        Log("Debug stub: Extra remote connection rejected\n");
+        AsyncSocket_Close(asock);
+        return;
+    }
+    std::string address;
+    if (AsyncSocket_GetRemoteIPStr(asock, &address) == ASOCKERR_SUCCESS) {
+        Log("Debug stub: Remote connection accepted from %s\n", address.c_str());
+    } else {
+        Log("Debug stub: Remote connection accepted\n");
+    }
+    const int isOn = 1;
+    AsyncSocket_SetOption(asock, IPPROTO_TCP, TCP_NODELAY, &isOn, sizeof isOn);
+    instance->connection = asock;
+    instance->session.emplace(&instance->target, instance->width);
+    AsyncSocket_SetErrorFn(
+        asock,
+        [](AsyncSocketError, AsyncSocket*, void* owner) {
+            Log("Debugger lost connection.\n");
+            Disconnect(static_cast<Instance*>(owner));
+        },
+        instance);
+    if (currentStop) {
+        TellStop(instance);
+    } else {
+        instance->target.Interrupt();
+    }
+}
+
+AsyncSocket* ListenOn(Instance* instance, bool isRemote, int port) {
+    const AsyncSocketPollParams poll = {.pollClass = kPollClasses};
+    AsyncSocketError error = ASOCKERR_SUCCESS;
+    AsyncSocket* const listener =
+        AsyncSocket_Listen(isRemote ? nullptr : "localhost", static_cast<unsigned>(port), Accept,
+                           instance, &poll, &error);
+    if (listener != nullptr) {  // one that fails to accept goes on listening
+        AsyncSocket_SetErrorFn(
+            listener, [](AsyncSocketError, AsyncSocket*, void*) {}, nullptr);
+    }
+    return listener;
+}
+
+void Listen(Instance* instance) {
+    if (instance->listener != nullptr) {
+        return;
+    }
+    const bool isRemote = ConfigDB_GetBool(false, "debugStub.listen.%s.remote", instance->name);
+    const int wanted = ConfigDB_GetInt32(-1, "debugStub.port.%s", instance->name);
+    const bool isFixed = wanted >= 1024 && wanted <= UINT16_MAX;
+    const int first = isFixed ? wanted : instance->firstPort;
+    int port = first;
+    while ((instance->listener = ListenOn(instance, isRemote, port)) == nullptr &&
+           port + 1 < first + (isFixed ? 1 : kPortsInRange)) {
+        port++;
+    }
+    if (instance->listener == nullptr) {
+        Warning("Unable to find an open port for %s %s-bit debugger!\n", "Guest", instance->Bits());
+        return;
+    }
+    Warning("Debug stub: %s is listening for debug connection on port %d.\n",
+            ProductState_GetName(), port);
+    if (isRemote) {
+        Warning("Debug stub:     (gdb) target remote <host running VM>:%d\n", port);
+        Warning("Debug stub:     (lldb) gdb-remote <host running VM>:%d\n", port);
+    } else {
+        Warning("Debug stub:     (gdb) target remote localhost:%d\n", port);
+        Warning("Debug stub:     (lldb) gdb-remote %d\n", port);
+    }
+}
+
+// ---- The monitor's calls -----------------------------------------------------------------------
+//
+// They come on the threads of virtual CPUs, which wait in the monitor until the machine goes on. So
+// the main thread takes its time, or waits for gdb, while the rest of the process goes on.
+
+// The one whose gdb is there; of two, or none, the one that suits the code.
+Instance* FindInstance(int vcpu) {
+    const bool startsWith64 = MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_GUESTDEBUGON64BIT);
+    Instance& instance32 = instances[0];
+    Instance& instance64 = instances[1];
+    if ((instance32.connection != nullptr) != (instance64.connection != nullptr)) {
+        return instance32.connection != nullptr ? &instance32 : &instance64;
+    }
+    return vcpuContextPtrs[vcpu]->codeSize == 8 || startsWith64 ? &instance64 : &instance32;
+}
+
+// Of the call that is under way: there is none until the machine has gone on.
+struct {
+    Stop stop;
+    bool waits;
+} entry;
+
+void Enter(void*) {
+    currentStop = entry.stop;
+    Instance* const instance = FindInstance(entry.stop.vcpu);
+    if (instance->connection != nullptr) {
+        TellStop(instance);
+        return;
+    }
+    if (entry.waits) {
+        Log("Waiting for %s %s-bit debugger to connect!\n", "Guest", instance->Bits());
+        Listen(instance);
+    }
+    if (!entry.waits || instance->listener == nullptr) {
+        instance->target.Resume(GdbResume::Continue, 0);
+    }
+}
+
+std::atomic<uint64_t> refusedAddress;
+
+void TellOfRefusedPoint(void*) {
+    for (Instance& instance : instances) {
+        if (instance.session) {
+            Send(&instance, instance.session->Print(Str_AsprintfOrPanic(
+                                "Failed to enable the breakpoint at %#lx. Please disable one or "
+                                "more breakpoints.\n",
+                                refusedAddress.load())));
+        }
+    }
+}
+
+void OnMainThread(PollCallbackFn function, void* data) {
+    VERIFY(Poll_Callback(kPollClasses, PollFlagRemoveAtPowerOff, function, data, PollRTime, 0,
+                         nullptr) == PollSuccess);
+}
+
+void DebugStub_MonitorCall(UserCallBlock* block) {
+    auto* const call = block->As<DebugStubCall>();
+    const int vcpu = QEV_GetCurrentVCPU();
+    const VCPUContext& context = *vcpuContextPtrs[vcpu];
+    switch (call->type) {
+        case DEBUGSTUB_CALL_IS_BREAKPOINT:
+            vcFetchSystemRegisters();
+            call->isBreakpoint =
+                DebugStubIsBreakpoint(context.instructionPointer +
+                                      (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
+            break;
+        case DEBUGSTUB_CALL_ENTER:
+        case DEBUGSTUB_CALL_ENTER_TOO: {
+            DebugStubShared* const shared = kSharedDebugStub.Get();
+            shared->inDebugger = 1;
+            entry = {.stop = {.vcpu = vcpu, .reason = call->reason, .watchAddress = call->address},
+                     .waits = call->waits != 0 && shared->allowed != 0};
+            OnMainThread(Enter, nullptr);
+            break;
+        }
+        case DEBUGSTUB_CALL_POINT_REFUSED:
+            refusedAddress = call->address;
+            OnMainThread(TellOfRefusedPoint, nullptr);
+            break;
+        default:
+            NOT_REACHED();
+    }
+}
+USER_CALL(USERCALL_DEBUG_STUB, UserCallVMLock::Free, DebugStub_MonitorCall);
+
+// ---- Power -------------------------------------------------------------------------------------
+
+void PowerOff(Device* device) {
+    for (Instance& instance : instances) {
+        instance.listensAtStart = false;
+        Disconnect(&instance);
+        if (instance.listener != nullptr) {
+            AsyncSocket_Close(std::exchange(instance.listener, nullptr));
+        }
+    }
+    Device_DefaultPowerOff(device);
+}
+
+// The ports open when the guest runs: gdb soon gives up if a connection isn't answered.
+void StartListening(Device*) {
+    OnMainThread(
+        [](void*) {
+            for (Instance& instance : instances) {
+                if (instance.listensAtStart) {
+                    Listen(&instance);
+                }
+            }
+        },
+        nullptr);
+}
+
+constexpr DeviceOps kDeviceOps = {
+    .powerOff = PowerOff,
+    .postPowerOn = StartListening,
+};
+
+bool PowerOn() {
+    DebugStubShared* const shared = kSharedDebugStub.Get();
+    shared->channel = Channel_Register("debugStubChannel", sizeof(DebugStubPoint));
+    if (shared->channel < 0) {
+        return false;
+    }
+    // The machine's file can't allow what the host's configuration forbids.
+    shared->allowed =
+        Preference_GetBool(true, "debugStub.allow") && ConfigDB_GetBool(true, "debugStub.allow");
+    currentStop.reset();
+    Device_Register(new Device("DebugStub", &kDeviceOps));
+    const bool hidesBreakpoints = ConfigDB_GetBool(true, "debugStub.hideBreakpoints");
+    for (Instance& instance : instances) {
+        instance.target.Init(instance.width, hidesBreakpoints);
+    }
+    for (Instance& instance : instances) {
+        if (!ConfigDB_GetBool(false, "debugStub.listen.%s", instance.name)) {
+            continue;
+        }
+        if (shared->allowed == 0) {
+            Log("Debug stub is disabled.\n");
+            break;
+        }
+        instance.listensAtStart = true;
+    }
+    return true;
+}
+POWERON_ROW(57, "DebugStub", PowerOn, nullptr);
+
+}  // namespace
+
+void DebugStubRelease() {
+    currentStop.reset();
+    SetHoldsMachine(false);
+}

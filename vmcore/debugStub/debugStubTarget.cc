@@ -1,0 +1,313 @@
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+#include "lib/log/log.h"
+#include "qev/main/qev.h"
+#include "qev/main/vm.h"
+#include "vmcore/debugStub/debugStubInt.h"
+#include "vmcore/memory/guestPaging.h"
+#include "vmcore/memory/physMemHandle.h"
+#include "vmcore/monitorAction.h"
+#include "vmcore/monitorControl.h"
+#include "vmcore/sharedArea.h"
+
+namespace {
+
+constexpr uint64_t kPageSize = 4096;
+constexpr uint8_t kINT3 = 0xCC;
+
+VCPUContext& ContextOf(int thread) { return *vcpuContextPtrs[thread - 1]; }
+
+template <typename Payload>
+void TellMonitor(DebugStubMsg what, const Payload& payload) {
+    ChannelMsg msg = {.channel = static_cast<uint16_t>(kSharedDebugStub.Get()->channel),
+                      .argument = what,
+                      .payload = {}};
+    memcpy(msg.payload, &payload, sizeof payload);
+    MonitorAction_PostMsgToAll(MonitorAction_BuildMsg(MONITOR_MSG_CHANNEL, msg));
+}
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+std::optional<uint64_t> ReadEntry(uint64_t address, int bytes) {
+    uint64_t entry = 0;
+    if (!PhysMem_IsValidRange(address, bytes)) {
+        return {};
+    }
+    PhysMem_Read(address, &entry, bytes, 0, PHYSMEM_REQUESTER_CPU);
+    return entry;
+}
+
+// Calls `access` with the physical address, the offset and the length of each page's part, as far
+// as there is memory. Returns how many bytes that were.
+template <typename Access>
+size_t ForEachPage(int thread, uint64_t address, size_t length, const Access& access) {
+    const VCPUContext& context = ContextOf(thread);
+    const GuestPagingState paging = {
+        .cr0 = context.cr0, .cr3 = context.cr3, .cr4 = context.cr4, .efer = context.efer};
+    size_t done = 0;
+    while (done < length) {
+        const uint64_t linear = address + done;
+        const size_t part = std::min<uint64_t>(length - done, kPageSize - linear % kPageSize);
+        const auto place = GuestPaging_Translate(paging, linear, ReadEntry);
+        if (!place || !PhysMem_IsValidRange(place->physicalAddress, part)) {
+            break;
+        }
+        access(place->physicalAddress, done, part);
+        done += part;
+    }
+    return done;
+}
+
+size_t ReadRaw(int thread, uint64_t address, std::span<uint8_t> bytes) {
+    return ForEachPage(thread, address, bytes.size(),
+                       [&](uint64_t place, size_t from, size_t part) {
+                           PhysMem_Read(place, bytes.data() + from, part, 0, PHYSMEM_REQUESTER_CPU);
+                       });
+}
+
+size_t WriteRaw(int thread, uint64_t address, std::span<const uint8_t> bytes) {
+    return ForEachPage(
+        thread, address, bytes.size(), [&](uint64_t place, size_t from, size_t part) {
+            PhysMem_Write(place, bytes.data() + from, part, 0, PHYSMEM_REQUESTER_CPU);
+        });
+}
+
+// ---- Breakpoints in guest memory ---------------------------------------------------------------
+
+// They change only while the machine stands. The physical address tells where the instruction is
+// when other page tables are in use.
+struct INT3 {
+    bool isUsed;
+    uint64_t address;
+    uint64_t physicalAddress;
+    uint8_t replaced;
+};
+std::array<INT3, 32> int3s;
+
+INT3* FindINT3(uint64_t address) {
+    const auto found = std::ranges::find_if(
+        int3s, [&](const INT3& int3) { return int3.isUsed && int3.address == address; });
+    return found != int3s.end() ? &*found : nullptr;
+}
+
+void TellOfINT3s() {
+    kSharedDebugStub.Get()->hasINT3 =
+        std::ranges::any_of(int3s, [](const INT3& int3) { return int3.isUsed; });
+    TellMonitor(DEBUGSTUB_MSG_CODE_CHANGED, uint8_t{0});
+}
+
+void WriteByte(uint64_t physicalAddress, uint8_t value) {
+    PhysMem_Write(physicalAddress, &value, 1, 0, PHYSMEM_REQUESTER_CPU);
+}
+
+bool AddINT3(int thread, uint64_t address) {
+    if (FindINT3(address) != nullptr) {
+        return true;
+    }
+    const auto free = std::ranges::find(int3s, false, &INT3::isUsed);
+    if (free == int3s.end()) {
+        Log("Debug stub cannot add breakpoint at address %#010lx: Too many breakpoints set\n",
+            address);
+        return false;
+    }
+    const size_t there = ForEachPage(thread, address, 1, [&](uint64_t place, size_t, size_t) {
+        *free = {.isUsed = true, .address = address, .physicalAddress = place, .replaced = 0};
+        PhysMem_Read(place, &free->replaced, 1, 0, PHYSMEM_REQUESTER_CPU);
+        WriteByte(place, kINT3);
+    });
+    if (there != 0) {
+        TellOfINT3s();
+    }
+    return there != 0;
+}
+
+bool RemoveINT3(uint64_t address) {
+    INT3* const int3 = FindINT3(address);
+    if (int3 == nullptr) {
+        return false;
+    }
+    int3->isUsed = false;
+    uint8_t found;
+    PhysMem_Read(int3->physicalAddress, &found, 1, 0, PHYSMEM_REQUESTER_CPU);
+    if (found == kINT3) {  // else the guest has written there
+        WriteByte(int3->physicalAddress, int3->replaced);
+    }
+    TellOfINT3s();
+    return true;
+}
+
+// ---- Breakpoints that the processors hold ------------------------------------------------------
+
+DebugStubPointKind KindOf(GdbBreakpoint kind) {
+    return kind == GdbBreakpoint::Execute ? DEBUGSTUB_EXECUTE
+           : kind == GdbBreakpoint::Write ? DEBUGSTUB_WRITE
+                                          : DEBUGSTUB_ACCESS;
+}
+
+int FindPoint(const DebugStubShared& shared, const DebugStubPoint& wanted) {
+    for (size_t i = 0; i < kDebugStubPoints; i++) {
+        const DebugStubPoint& point = shared.points[i];
+        if ((shared.used >> i & 1) != 0 && point.address == wanted.address &&
+            point.kind == wanted.kind && point.length == wanted.length) {
+            return static_cast<int>(i);
+        }
+    }
+    return -1;
+}
+
+bool AddPoint(const DebugStubPoint& point) {
+    DebugStubShared* const shared = kSharedDebugStub.Get();
+    if (FindPoint(*shared, point) >= 0) {
+        Log("Attempting to set duplicate breakpoint (%lx).\n", point.address);
+        return true;
+    }
+    const auto free = static_cast<size_t>(std::countr_one(shared->used.load()));
+    if (free >= kDebugStubPoints) {
+        return false;
+    }
+    shared->points[free] = point;
+    shared->used |= 1u << free;
+    TellMonitor(DEBUGSTUB_MSG_ADD, point);
+    return true;
+}
+
+bool RemovePoint(const DebugStubPoint& point) {
+    DebugStubShared* const shared = kSharedDebugStub.Get();
+    const int place = FindPoint(*shared, point);
+    if (place < 0) {
+        Log("Attempting to remove nonexistent breakpoint (%lx).\n", point.address);
+        return false;
+    }
+    shared->used &= ~(1u << place);
+    TellMonitor(DEBUGSTUB_MSG_REMOVE, point);
+    return true;
+}
+
+}  // namespace
+
+bool DebugStubIsBreakpoint(uint64_t linearAddress) {
+    const bool isOurs = FindINT3(linearAddress) != nullptr;
+    Log("debugStub: is guest debugger bp? %d\n", isOurs);
+    return isOurs;
+}
+
+void DebugStubTarget::Init(GdbSession::Width width, bool hidesBreakpoints) {
+    width_ = width;
+    hidesBreakpoints_ = hidesBreakpoints;
+    int3s = {};
+}
+
+int DebugStubTarget::ThreadCount() const { return theCurrentVM->numVCPUs; }
+
+// ---- Registers ---------------------------------------------------------------------------------
+
+// A 64-bit gdb takes the instruction pointer for a linear address, which it isn't in the real-mode
+// and 32-bit code that such a guest begins with. The 32-bit protocol converts by itself.
+uint64_t DebugStubTarget::LinearBaseOf(int thread) const {
+    const VCPUContext& context = ContextOf(thread);
+    return width_ == GdbSession::Width::Code64 && context.codeSize != 8
+               ? context.segments[VCPU_CS].base
+               : 0;
+}
+
+GdbRegisters DebugStubTarget::ReadRegisters(int thread) {
+    const VCPUContext& context = ContextOf(thread);
+    GdbRegisters registers = {.rip = context.instructionPointer + LinearBaseOf(thread),
+                              .csBase = context.segments[VCPU_CS].base,
+                              .flags = context.systemFlags | context.arithmeticFlags | 2};
+    std::ranges::copy(context.generalRegisters, registers.general.begin());
+    std::copy_n(context.selectors, registers.selectors.size(), registers.selectors.begin());
+    std::ranges::copy(context.fxsave, registers.fx.begin());
+    return registers;
+}
+
+void DebugStubTarget::WriteRegisters(int thread, const GdbRegisters& registers) {
+    VCPUContext& context = ContextOf(thread);
+    std::ranges::copy(registers.general, context.generalRegisters);
+    context.instructionPointer = registers.rip - LinearBaseOf(thread);
+    context.systemFlags = registers.flags & kVCPUSystemFlags;
+    context.arithmeticFlags = registers.flags & kVCPUArithmeticFlags;
+    std::ranges::copy(registers.fx, context.fxsave);
+}
+
+// ---- Memory ------------------------------------------------------------------------------------
+
+size_t DebugStubTarget::ReadMemory(int thread, uint64_t address, std::span<uint8_t> bytes) {
+    const size_t done = ReadRaw(thread, address, bytes);
+    for (const INT3& int3 : int3s) {
+        if (int3.isUsed && int3.address - address < done &&
+            bytes[int3.address - address] == kINT3) {
+            bytes[int3.address - address] = int3.replaced;
+        }
+    }
+    return done;
+}
+
+size_t DebugStubTarget::WriteMemory(int thread, uint64_t address, std::span<const uint8_t> bytes) {
+    const size_t done = WriteRaw(thread, address, bytes);
+    for (INT3& int3 : int3s) {
+        if (int3.isUsed && int3.address - address < done) {
+            int3.replaced = bytes[int3.address - address];
+            WriteByte(int3.physicalAddress, kINT3);
+        }
+    }
+    return done;
+}
+
+// ---- Breakpoints -------------------------------------------------------------------------------
+
+bool DebugStubTarget::AddBreakpoint(int thread, GdbBreakpoint kind, uint64_t address, int length) {
+    return kind == GdbBreakpoint::Execute && !hidesBreakpoints_
+               ? AddINT3(thread, address)
+               : AddPoint({address, KindOf(kind), static_cast<uint32_t>(length)});
+}
+
+bool DebugStubTarget::RemoveBreakpoint(GdbBreakpoint kind, uint64_t address, int length) {
+    return kind == GdbBreakpoint::Execute && !hidesBreakpoints_
+               ? RemoveINT3(address)
+               : RemovePoint({address, KindOf(kind), static_cast<uint32_t>(length)});
+}
+
+void DebugStubTarget::RemoveAllBreakpoints() {
+    const DebugStubShared& shared = *kSharedDebugStub.Get();
+    for (size_t i = 0; i < kDebugStubPoints; i++) {
+        if ((shared.used >> i & 1) != 0 && !RemovePoint(shared.points[i])) {
+            Log("Unable to delete all breakpoints.\n");
+        }
+    }
+    for (const INT3& int3 : int3s) {
+        if (int3.isUsed) {
+            RemoveINT3(int3.address);
+        }
+    }
+}
+
+// ---- Running -----------------------------------------------------------------------------------
+
+void DebugStubTarget::Resume(GdbResume how, int thread) {
+    DebugStubShared* const shared = kSharedDebugStub.Get();
+    if (how == GdbResume::Step) {
+        shared->stepping = thread;
+    } else {
+        MonitorControl_Clear(MONITOR_CONTROL_ENABLE_GUESTDEBUGGER);
+    }
+    shared->inDebugger = 0;
+    DebugStubRelease();
+    MonitorAction_RaiseOnAll(MONITOR_ACTION_NOP);
+}
+
+void DebugStubTarget::Interrupt() {
+    MonitorControl_Set(MONITOR_CONTROL_ENABLE_GUESTDEBUGGER);
+    MonitorAction_PostMsgToVCPU(kSharedDebugStub.Get()->channel, DEBUGSTUB_MSG_STOP, nullptr, 0,
+                                false, 0);
+}
+
+void DebugStubTarget::PowerOff() { QEVRequestPowerOff(); }
+
+std::string DebugStubTarget::Monitor(int thread, std::string_view command) {
+    return DebugStubRunCommand(command, ContextOf(thread));
+}
