@@ -201,9 +201,9 @@ class FakeInterop {
         _vmglPixelStorei(GL_UNPACK_ALIGNMENT, 1);
         if (surface->textures.size() == 1) {
             const uint32_t pitch = width * 4;
-            EXPECT_EQ(vdpau_funcs.outputSurfaceGetBitsNative(surface->handle, nullptr, planes,
-                                                             &pitch),
-                      VDP_STATUS_OK);
+            EXPECT_EQ(
+                vdpau_funcs.outputSurfaceGetBitsNative(surface->handle, nullptr, planes, &pitch),
+                VDP_STATUS_OK);
             Fill(surface->textures[0], GL_RGBA8, GL_BGRA, width, height, width, pixels.data());
             return;
         }
