@@ -25,25 +25,26 @@ size_t VMVAH264_FindZeros(std::span<const uint8_t> data, size_t from) {
         return _mm_or_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at)),
                             _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at + 1)));
     };
-    const __m128i zero = _mm_setzero_si128();
+    const auto findPairs = [](__m128i pairs) {
+        return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(pairs, _mm_setzero_si128())));
+    };
     size_t at = from;
-    for (; at + kBlock + 1 < data.size(); at += kBlock) {
+    while (at + kBlock + 1 < data.size()) {
         // Most of a stream has none, and is passed in larger steps.
-        for (; at + 4 * kBlock + 1 < data.size(); at += 4 * kBlock) {
-            const __m128i least =
-                _mm_min_epu8(_mm_min_epu8(pair(at), pair(at + kBlock)),
-                             _mm_min_epu8(pair(at + 2 * kBlock), pair(at + 3 * kBlock)));
-            if (_mm_movemask_epi8(_mm_cmpeq_epi8(least, zero)) != 0) {
-                break;
-            }
+        if (at + 4 * kBlock + 1 < data.size() &&
+            findPairs(_mm_min_epu8(_mm_min_epu8(pair(at), pair(at + kBlock)),
+                                   _mm_min_epu8(pair(at + 2 * kBlock), pair(at + 3 * kBlock)))) ==
+                0) {
+            at += 4 * kBlock;
+            continue;
         }
-        auto pairs = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(pair(at), zero)));
-        for (; pairs != 0; pairs &= pairs - 1) {
+        for (uint32_t pairs = findPairs(pair(at)); pairs != 0; pairs &= pairs - 1) {
             const size_t place = at + static_cast<size_t>(std::countr_zero(pairs));
             if (bytes[place + 2] <= 1) {
                 return place;
             }
         }
+        at += kBlock;
     }
     for (; at + 2 < data.size(); at++) {
         if (IsZerosAt(data, at)) {

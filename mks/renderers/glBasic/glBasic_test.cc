@@ -31,6 +31,13 @@ TEST_P(GLBasicTest, DrawsWhatTheBasicRendererDraws) {
     }
     EXPECT_GE(gl.Limits().maxTextureSize, 4096u);
     EXPECT_EQ(PlainScene_Compare(expected, PlainScene_Draw()), "");
+    // Video objects do nothing without the host's decoders.
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    const uint32_t decoder = ops.CreateVideoDecoder(2, 64, 64, SVGA3D_NV12, 2);
+    const uint32_t processor = ops.CreateVideoProcessor(0, 0, 2, SVGA3D_A8R8G8B8);
+    EXPECT_FALSE(ops.VideoDecodeFrame(decoder, {0, 0, 0}, {}, 0, {}));
+    ops.DestroyVideoProcessor(processor);
+    ops.DestroyVideoDecoder(decoder);
     EXPECT_EQ(_vmglGetError(), 0u);
 }
 
