@@ -8,6 +8,7 @@
 // | svgaSurface, svgaTransfer, svgaImageState, svgaDiscard | surfaces and their contents |
 // | svgaContext, svgaHB | legacy contexts and shaders; objects of guests without such tables |
 // | svgaDX* | DX contexts and their objects |
+// | svgaVA | video decoders and processors |
 // | svga3dGuestCaps | what the guest is offered |
 #pragma once
 
