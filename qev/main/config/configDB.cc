@@ -62,8 +62,8 @@ void EmptyLayer(ConfigLayer layer) {
     }
 }
 
-// Name programs and libraries that this process runs. A machine's file may come from anywhere, so it
-// has no say in them.
+// Name programs and libraries that this process runs. A machine's file may come from anywhere, so
+// it has no say in them.
 constexpr std::string_view kCodeKeys[] = {"libdir", "vmgl.libEGL", "vmgl.libGL",
                                           "vmgl.tracingLibGL"};
 

@@ -122,7 +122,8 @@ bool ConfigCheck_ValidateEntry(const std::string& key, const std::string&) {
 
 // A machine from elsewhere runs no code of its own on the host.
 TEST_F(ConfigDB, TheMachinesFileNamesNoCodeToRun) {
-    ASSERT_TRUE(Load("config.version = 8\nLibDir = .\nvmgl.libGL = ./evil.so\nvmgl.libEGL = ./evil.so\n"));
+    ASSERT_TRUE(
+        Load("config.version = 8\nLibDir = .\nvmgl.libGL = ./evil.so\nvmgl.libEGL = ./evil.so\n"));
     EXPECT_EQ(ConfigDB_GetPathName("", "libdir"), directory_.Path());
     EXPECT_NE(logged.find("Ignoring \"libdir\" in the machine's file"), std::string::npos);
     EXPECT_TRUE(ConfigDB_NotSet("vmgl.libGL"));
