@@ -139,6 +139,7 @@ bool HgfsServerManager_PowerOn() {
     Device_Register(device);
     manager.device = device;
     HGFS_Publish();
+    Publish(false);  // whatever an earlier run of the machine has left
     return HgfsServerManager_ChangeState(!ConfigDB_GetBool(true, kDisable));
 }
 
