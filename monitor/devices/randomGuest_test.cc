@@ -123,6 +123,7 @@ ethernet5.present = "TRUE"
 ethernet5.virtualDev = "zorud"
 ethernet5.startConnected = "FALSE"
 svga.present = "TRUE"
+vmci0.present = "TRUE"
 )";
 
 // What only machines with EFI firmware have. A TPM is for encrypted ones.

@@ -21,9 +21,10 @@ namespace {
 // Bytes that often look like start codes.
 std::vector<uint8_t> MakeZeros(std::mt19937* random, size_t size) {
     constexpr uint8_t kBytes[] = {0, 0, 0, 0, 1, 1, 3, 0x65, 0x67, 0x06, 0xFF, 2};
-    std::vector<uint8_t> data(size);
-    for (uint8_t& byte : data) {
-        byte = kBytes[(*random)() % std::size(kBytes)];
+    std::vector<uint8_t> data(size, 7);
+    // And longer runs without one.
+    for (size_t at = (*random)() % 100; at < size; at += (*random)() % 8 == 0 ? 70 : 1) {
+        data[at] = kBytes[(*random)() % std::size(kBytes)];
     }
     return data;
 }
@@ -31,7 +32,7 @@ std::vector<uint8_t> MakeZeros(std::mt19937* random, size_t size) {
 TEST(H264BitsTest, FindsAndBlanksUnits) {
     std::mt19937 random(1);
     for (int i = 0; i < 5000; i++) {
-        const std::vector<uint8_t> data = MakeZeros(&random, random() % 80);
+        const std::vector<uint8_t> data = MakeZeros(&random, random() % 300);
         // The same, byte by byte.
         std::vector<uint8_t> expected = data;
         bool isBlank = false;

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "lib/svga/svga3dFormat.h"
@@ -30,8 +33,10 @@ bool Capture(uint32_t, const MKSRenderImageId&, std::span<const MKSRenderVideoDa
              uint32_t) {
     memcpy(&guestPicture->params, data[0].data, sizeof guestPicture->params);
     memcpy(&guestPicture->matrices, data[1].data, sizeof guestPicture->matrices);
-    const auto* const bytes = static_cast<const uint8_t*>(data[2].data);
-    guestPicture->bitstream.assign(bytes, bytes + data[2].size);
+    // Guests keep the parameter sets for themselves.
+    guestPicture->bitstream.resize(data[2].size);
+    VMVAH264_FilterNALUnits({static_cast<const uint8_t*>(data[2].data), data[2].size},
+                            H264_SLICE_UNITS, guestPicture->bitstream.data());
     guestPicture->slices.resize(data[3].size / sizeof(DXVA_Slice_H264_Long));
     memcpy(guestPicture->slices.data(), data[3].data, data[3].size);
     return true;
@@ -124,6 +129,101 @@ MKSRenderVideoStream MakeStream(const MKSRenderRect& src, const MKSRenderRect& d
     memcpy(stream.bytes + 46, &dst, sizeof dst);
     return stream;
 }
+
+// ---- GL_NV_vdpau_interop -----------------------------------------------------------------------
+
+// Surfaces of VDPAU as textures, which no software GL has. They are filled when they are mapped.
+class FakeInterop {
+  public:
+    FakeInterop() {
+        fake = this;
+        vmGL_NV_vdpau_interop.present = true;
+        _vmglVDPAUInitNV = [](const void*, const void*) {};
+        _vmglVDPAUFiniNV = [] {};
+        _vmglVDPAURegisterVideoSurfaceNV = [](const void* surface, GLenum, GLsizei,
+                                              const GLuint* textures) {
+            return fake->canShareVideo ? fake->Register(surface, textures, 4) : 0;
+        };
+        _vmglVDPAURegisterOutputSurfaceNV = [](const void* surface, GLenum, GLsizei,
+                                               const GLuint* textures) {
+            return fake->Register(surface, textures, 1);
+        };
+        _vmglVDPAUUnregisterSurfaceNV = [](GLvdpauSurfaceNV surface) {
+            EXPECT_EQ(fake->surfaces_.erase(surface), 1U);
+        };
+        _vmglVDPAUSurfaceAccessNV = [](GLvdpauSurfaceNV, GLenum) {};
+        _vmglVDPAUMapSurfacesNV = [](GLsizei, const GLvdpauSurfaceNV* surface) {
+            fake->Map(&fake->surfaces_.at(*surface));
+        };
+        _vmglVDPAUUnmapSurfacesNV = [](GLsizei, const GLvdpauSurfaceNV* surface) {
+            EXPECT_TRUE(std::exchange(fake->surfaces_.at(*surface).isMapped, false));
+        };
+    }
+    ~FakeInterop() {
+        EXPECT_TRUE(surfaces_.empty());
+        vmGL_NV_vdpau_interop.present = false;
+    }
+    FakeInterop(const FakeInterop&) = delete;
+    FakeInterop& operator=(const FakeInterop&) = delete;
+
+    // The sizes of all pictures and outputs.
+    uint32_t width = 0;
+    uint32_t height = 0;
+    bool canShareVideo = true;
+
+  private:
+    struct Surface {
+        uint32_t handle;
+        std::vector<GLuint> textures;
+        bool isMapped;
+    };
+
+    GLvdpauSurfaceNV Register(const void* surface, const GLuint* textures, size_t count) {
+        const auto handle = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(surface));
+        surfaces_[++last_] = {handle, {textures, textures + count}, false};
+        return last_;
+    }
+
+    static void Fill(GLuint texture, GLint format, GLenum channels, uint32_t columns, uint32_t rows,
+                     uint32_t rowLength, const void* pixels) {
+        _vmglBindTexture(GL_TEXTURE_2D, texture);
+        _vmglPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(rowLength));
+        _vmglTexImage2D(GL_TEXTURE_2D, 0, format, static_cast<GLsizei>(columns),
+                        static_cast<GLsizei>(rows), 0, channels, GL_UNSIGNED_BYTE, pixels);
+        _vmglPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    }
+
+    void Map(Surface* surface) const {
+        EXPECT_FALSE(std::exchange(surface->isMapped, true));
+        std::vector<uint8_t> pixels(size_t{width} * height * 4);
+        void* const planes[] = {pixels.data(), &pixels[size_t{width} * height]};
+        _vmglActiveTexture(GL_TEXTURE0);
+        _vmglPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+        if (surface->textures.size() == 1) {
+            const uint32_t pitch = width * 4;
+            EXPECT_EQ(
+                vdpau_funcs.outputSurfaceGetBitsNative(surface->handle, nullptr, planes, &pitch),
+                VDP_STATUS_OK);
+            Fill(surface->textures[0], GL_RGBA8, GL_BGRA, width, height, width, pixels.data());
+            return;
+        }
+        const uint32_t pitches[] = {width, width};
+        EXPECT_EQ(vdpau_funcs.videoSurfaceGetBitsYCbCr(surface->handle, VDP_YCBCR_FORMAT_NV12,
+                                                       planes, pitches),
+                  VDP_STATUS_OK);
+        for (uint32_t field = 0; field < 2; field++) {  // every other row
+            Fill(surface->textures[field], GL_R8, GL_RED, width, height / 2, width * 2,
+                 &pixels[size_t{field} * width]);
+            Fill(surface->textures[field + 2], GL_RG8, GL_RG, width / 2, height / 4, width,
+                 &pixels[size_t{height + field} * width]);
+        }
+    }
+
+    static FakeInterop* fake;
+    std::map<GLvdpauSurfaceNV, Surface> surfaces_;
+    GLvdpauSurfaceNV last_ = 0;
+};
+FakeInterop* FakeInterop::fake;
 
 class GLVideoTest : public testing::Test {
   protected:
@@ -221,6 +321,68 @@ TEST_F(GLVideoTest, ScalesByTheDriverOrByBlits) {
     EXPECT_LT(difference, static_cast<int64_t>(width * height * 12));
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
+}
+
+TEST_F(GLVideoTest, TakesPicturesOfVDPAU) {
+    GLVideo_Stop();
+    FakeInterop interop;
+    interop.width = stream_->width;
+    interop.height = stream_->height;
+    GLVideo_Start();
+    ASSERT_TRUE(GLVideo_IsSupported());
+    const auto& ops = mksRenderOps.active;
+    const std::vector<GuestPicture> pictures = MakeGuestPictures(*stream_);
+    const uint32_t count = static_cast<uint32_t>(pictures.size());
+    for (const bool canShareVideo : {true, false}) {
+        interop.canShareVideo = canShareVideo;
+        const uint32_t decoder =
+            ops.CreateVideoDecoder(kH264Profile, stream_->width, stream_->height, SVGA3D_NV12, 5);
+        const uint32_t sid = DefineTexture(SVGA3D_NV12, *stream_, count);
+        for (uint32_t i = 0; i < count; i++) {
+            EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {sid, i, 0},
+                                             GuestBuffers(pictures[i], false).Get(), 0, {}));
+            if (i % 2 == 0) {  // while it serves as a reference
+                EXPECT_TRUE(ReadNV12({sid, i, 0}, *stream_) == stream_->frames[i]) << i;
+            }
+        }
+        EXPECT_TRUE(ReadNV12({sid, 1, 0}, *stream_) == stream_->frames[1]);
+        // The decoder stays as it is when the guest goes on with another size.
+        const uint32_t small = MKSRenderOps_DefineSurface(
+            {.format = SVGA3D_NV12, .extent = {64, 32, 1}, .usageClass = MKS_SURFACE_GUEST});
+        EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {small, 0, 0},
+                                         GuestBuffers(pictures[0], false).Get(), 0, {}));
+        MKSRenderImageMap map;
+        ops.MapImage({small, 0, 0}, MKS_MAP_READ, &map);
+        EXPECT_EQ(map.data[64], stream_->frames[0][stream_->width]);
+        ops.UnmapImage(&map);
+        MKSRenderOps_DestroySurface(small);
+        ops.DestroyVideoDecoder(decoder);
+        MKSRenderOps_DestroySurface(sid);
+    }
+    // One after the other into a surface of colours, and from there through the mixer.
+    const uint32_t decoder =
+        ops.CreateVideoDecoder(kH264Profile, stream_->width, stream_->height, SVGA3D_NV12, 5);
+    const uint32_t sid = DefineTexture(SVGA3D_A8R8G8B8, *stream_, 1);
+    const uint32_t dst = DefineTexture(SVGA3D_A8R8G8B8, *stream_, 1);
+    for (const GuestPicture& picture : pictures) {
+        EXPECT_TRUE(
+            ops.VideoDecodeFrame(decoder, {sid, 0, 0}, GuestBuffers(picture, false).Get(), 0, {}));
+    }
+    const uint32_t processor = ops.CreateVideoProcessor(0, 0, 2, SVGA3D_A8R8G8B8);
+    const uint32_t width = stream_->width, height = stream_->height;
+    const MKSRenderVideoStream whole = MakeStream({0, 0, width, height}, {0, 0, width, height});
+    const MKSRenderImageId source = {sid, 0, 0};
+    EXPECT_TRUE(ops.VideoProcessorBlt(processor, {dst, 0, 0}, {&whole, 1}, {&source, 1}));
+    std::vector<uint32_t> decoded(width * height), processed(width * height);
+    MKSRenderOps_ReadSurfaceToBuffer(source, decoded.data(), width * 4);
+    MKSRenderOps_ReadSurfaceToBuffer({dst, 0, 0}, processed.data(), width * 4);
+    EXPECT_TRUE(decoded == processed);
+    EXPECT_NE(decoded[width * height / 2] & 0xFFFFFF, 0U);
+    ops.DestroyVideoProcessor(processor);
+    ops.DestroyVideoDecoder(decoder);
+    MKSRenderOps_DestroySurface(sid);
+    MKSRenderOps_DestroySurface(dst);
+    GLVideo_Stop();
 }
 
 // The driver of XvBA is asked first. Its pictures are plain here.

@@ -421,6 +421,26 @@ TEST_F(ConfigDB, AppliesPowerOnKeys) {
     theCurrentVM = nullptr;
 }
 
+TEST_F(ConfigDB, LeavesSettingsForThePowerOn) {
+    ASSERT_TRUE(Load("config.version = 8\n"));
+    ConfigDB_SetAtPowerOn("a", "1");
+    ConfigDB_SetAtPowerOn("b", "2");
+    ConfigDB_SetAtPowerOn("c", "3");
+    ConfigDB_SetAtPowerOn("b", "4");
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("a"));
+    EXPECT_FALSE(ConfigDB_ForgetAtPowerOn("a"));
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_EQ(
+        Saved(),
+        "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\nqev.onpoweron0.key = \"c\"\n"
+        "qev.onpoweron0.value = \"3\"\nqev.onpoweronkeys = \"2\"\nqev.onpoweron1.key = \"b\"\n"
+        "qev.onpoweron1.value = \"4\"\n");
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("b"));
+    EXPECT_TRUE(ConfigDB_ForgetAtPowerOn("c"));
+    EXPECT_TRUE(ConfigDB_WriteConfig());
+    EXPECT_EQ(Saved(), "#!/opt/qev\n.encoding = \"UTF-8\"\nconfig.version = 8\n");
+}
+
 TEST_F(ConfigDB, KnowsBuildTypes) {
     EXPECT_TRUE(PowerOnModule("BuildType"));
     ConfigDB_SetString("Debug", "qev.buildType");
