@@ -140,9 +140,11 @@ class KbzPeer {
             }
         }
     }
+    // Both ways: so many messages have come, and as many of its own are with the other end.
     bool AllReceived(int messages) const {
         return !channels.empty() && std::ranges::all_of(channels, [&](const auto& entry) {
-            return entry.second->received >= messages && entry.second->sending.empty();
+            return entry.second->received >= messages && entry.second->sent >= messages &&
+                   entry.second->sending.empty();
         });
     }
     int Faults() const {
