@@ -79,10 +79,12 @@ class KbzPeer {
         int closeReason = -1;
     };
 
-    KbzPeer(const char* name, uint32_t transportFlags, const KbzPollHooks& hooks = kPollLoopHooks)
+    KbzPeer(const char* name, uint32_t transportFlags, uint32_t initFlags = 0)
         : side_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-agent" : "-client"),
           otherSide_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-client" : "-agent") {
-        EXPECT_EQ(KBZ_SUCCESS, KBZLIB_Init({.name = name, .poll = hooks}, &instance));
+        EXPECT_EQ(
+            KBZ_SUCCESS,
+            KBZLIB_Init({.flags = initFlags, .name = name, .poll = kPollLoopHooks}, &instance));
         const KbzListenerEvents listenerEvents = {.onConnect = OnConnect,
                                                   .onPeerOpen = OnPeerOpen,
                                                   .onClose = nullptr,
