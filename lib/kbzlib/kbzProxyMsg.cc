@@ -1,5 +1,6 @@
 #include "lib/kbzlib/kbzProxyMsg.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "lib/kbzlib/kbzSession.h"
@@ -37,10 +38,11 @@ std::optional<std::string_view> KbzProxyParseName(std::span<const uint8_t> paylo
 }
 
 std::optional<KbzProxyNames> KbzProxyParseNames(std::span<const uint8_t> payload) {
-    const size_t first = strnlen(reinterpret_cast<const char*>(payload.data()), payload.size());
-    if (first == payload.size()) {
+    const auto end = std::ranges::find(payload, 0);
+    if (end == payload.end()) {
         return {};
     }
+    const auto first = static_cast<size_t>(end - payload.begin());
     const auto second = TextOf(payload.subspan(first + 1));
     if (!second.has_value()) {
         return {};
