@@ -3,6 +3,8 @@
 // can check each of them.
 #pragma once
 
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -79,12 +81,12 @@ class KbzPeer {
         int closeReason = -1;
     };
 
-    KbzPeer(const char* name, uint32_t transportFlags, uint32_t initFlags = 0)
+    KbzPeer(const char* name, uint32_t transportFlags, uint32_t initFlags = 0,
+            const KbzPollHooks& hooks = kPollLoopHooks)
         : side_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-agent" : "-client"),
           otherSide_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-client" : "-agent") {
-        EXPECT_EQ(
-            KBZ_SUCCESS,
-            KBZLIB_Init({.flags = initFlags, .name = name, .poll = kPollLoopHooks}, &instance));
+        EXPECT_EQ(KBZ_SUCCESS,
+                  KBZLIB_Init({.flags = initFlags, .name = name, .poll = hooks}, &instance));
         const KbzListenerEvents listenerEvents = {.onConnect = OnConnect,
                                                   .onPeerOpen = OnPeerOpen,
                                                   .onClose = nullptr,
