@@ -38,6 +38,10 @@ enum CommandId : uint32_t {
     READBACK_SURFACE = 1104,
     INVALIDATE_SURFACE = 1106,
     SET_OTABLE = 1115,
+    ENABLE_GART = 1120,
+    DISABLE_GART = 1121,
+    MAP_INTO_GART = 1122,
+    UNMAP_FROM_GART = 1123,
     DEFINE_TARGET = 1124,
     DESTROY_TARGET = 1125,
     BIND_TARGET = 1126,
@@ -360,6 +364,32 @@ TEST_F(Surfaces, GuestsAreToldInTheirMemoryWhenWorkIsDone) {
     SVGAFence_SyncAndProcess();
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, kPageSize - 4)), 1u);
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, kPageSize)), 2u);
+}
+
+TEST_F(Surfaces, GartShowsPagesBehindTheFrameBuffersAddress) {
+    constexpr uint32_t kPlace = 3;  // in the GART
+    DefineMob(0);
+    DefineMob(1);
+    Poke(AddressOf(1, kPageSize), 0x1234u);
+    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);
+    EXPECT_EQ(Run(ENABLE_GART, {0, 1, 0}), Refused);
+    EXPECT_EQ(Run(ENABLE_GART, {0, 0, 0}), Done);
+    EXPECT_EQ(Run(ENABLE_GART, {0, 0, 0}), Refused);
+    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize + 1}), Refused);
+    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Done);
+    EXPECT_EQ(Run(MAP_INTO_GART, {1, kPlace * kPageSize}), Refused);  // taken
+    EXPECT_EQ(Run(MAP_INTO_GART, {1, 0xFFFFF000}), Refused);
+    const uint64_t address = svgaGuest::kFrameBuffer + (kPlace + 1) * kPageSize;
+    Unlocked([&] {
+        TakeOverMap();
+        EXPECT_EQ(Peek<uint32_t>(address), 0x1234u);
+        Poke(address, 0x5678u);
+    });
+    EXPECT_EQ(Peek<uint32_t>(AddressOf(1, kPageSize)), 0x5678u);
+    EXPECT_EQ(Run(UNMAP_FROM_GART, {kPlace * kPageSize, kPagesOfObject}), Done);
+    EXPECT_EQ(Run(DISABLE_GART, {}), Done);
+    EXPECT_EQ(Run(DISABLE_GART, {}), Refused);
+    EXPECT_FALSE(SVGA3d_HasGart());
 }
 
 // ---- Descriptions ------------------------------------------------------------------------------

@@ -314,8 +314,23 @@ void PowerOff(Device* device) {
     }
     Device_DefaultPowerOff(device);
 }
+
+// The ports open when the guest runs: gdb soon gives up if a connection isn't answered.
+void StartListening(Device*) {
+    OnMainThread(
+        [](void*) {
+            for (Instance& instance : instances) {
+                if (instance.listensAtStart) {
+                    Listen(&instance);
+                }
+            }
+        },
+        nullptr);
+}
+
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
+    .postPowerOn = StartListening,
 };
 
 bool PowerOn() {
@@ -342,7 +357,6 @@ bool PowerOn() {
             break;
         }
         instance.listensAtStart = true;
-        Listen(&instance);
     }
     return true;
 }

@@ -13,6 +13,7 @@
 #include "mks/renderers/gl/glHost.h"
 #include "mks/renderers/glBasic/glBasicBlit.h"
 #include "mks/renderers/glBasic/glBasicShader.h"
+#include "mks/renderers/glBasic/glBasicVideo.h"
 #include "mks/renderers/mksRenderGeneric.h"
 #include "mks/renderers/mksRenderOps.h"
 
@@ -120,6 +121,7 @@ void DefineSurface(uint32_t sid, const MKSRenderSurface& definition, void* memor
 }
 
 void DestroySurface(uint32_t sid) {
+    BasicVideo_SurfaceDestroyed(sid);
     GLBasicSurface& surface = glBasic.surfaces[sid];
     _vmglDeleteFramebuffers(1, &surface.framebuffer);
     _vmglDeleteTextures(1, &surface.texture);
@@ -322,6 +324,8 @@ bool LosesUploadsAfterClears() {
                            pixels.data());
         _vmglGetTexImage(GL_TEXTURE_2D, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
         isLost = pixels[0] != kPattern;
+    } else {
+        Log("%s: Framebuffer incomplete.\n", "GLBasicCheckIntelFastClearWorkaround");
     }
     if (isLost) {
         Log("%s: readback value, %u, is inconsistent with the original value, %u. The host has "
@@ -361,11 +365,13 @@ bool Start(SVGA3dRendererLimits* limits) {
     VMGL_CheckError("GLBasic: Start");
     limits->maxTextureSize = GetMaxTextureSize();
     glBasic.drawsClears = LosesUploadsAfterClears();
+    GLBasicVideo_Start();
     return true;
 }
 
 void Stop() {
     Log("GLBasic: GL Basic Renderer: Stopping\n");
+    GLBasicVideo_Stop();
     for (uint32_t sid = 0; sid < glBasic.surfaces.size(); sid++) {
         if (glBasic.surfaces[sid].format != 0) {
             DestroySurface(sid);
@@ -440,4 +446,11 @@ const MKSRenderOpsTable mksRenderOpsGLBasic = {
     .BasicAlphaBlend = GLBasicAlphaBlend,
     .DebugMarker = [](const char*) {},
     .FillSurfaceOnes = Generic::FillSurfaceOnes,
+    .CreateVideoDecoder = BasicVideo_DefineDecoder,
+    .DestroyVideoDecoder = BasicVideo_DestroyDecoder,
+    .VideoDecodeFrame = BasicVideo_DecodeFrame,
+    .VideoDecoderQuery = BasicVideo_DecodeFrameFromPtr,
+    .CreateVideoProcessor = BasicVideo_DefineProcessor,
+    .DestroyVideoProcessor = BasicVideo_DestroyProcessor,
+    .VideoProcessorBlt = BasicVideo_ProcessFrame,
 };

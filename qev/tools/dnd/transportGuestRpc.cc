@@ -160,7 +160,9 @@ struct Asked {
 
 void HaveAnswer(void* data, const GuestRpcAnswer& answer) {
     const std::unique_ptr<Asked> asked(static_cast<Asked*>(data));
-    if ((answer.flags & GUESTRPC_ANSWERED) == 0) {
+    if ((answer.flags & GUESTRPC_POWER_OFF) != 0) {
+        Log("%s: power off, ignoring: %x\n", __func__, answer.flags);
+    } else if ((answer.flags & GUESTRPC_ANSWERED) == 0) {
         Log("%s: rpcStatus fail %x\n", __func__, answer.flags);
     } else if (answer.status != GUESTRPC_OK) {
         Log("%s: guest reported error: %s\n", __func__, answer.text.c_str());

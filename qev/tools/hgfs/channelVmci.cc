@@ -154,13 +154,13 @@ class GuestBuffer {
 
 class Vmci final : public HgfsChannel {
   public:
-    explicit Vmci(HgfsServer* server)
-        : HgfsChannel(server, "VMCI", HGFS_CHANNEL_HAS_DATA, kMaxPacket) {}
+    explicit Vmci(HgfsServer* server) : HgfsChannel(server, HGFS_CHANNEL_HAS_DATA, kMaxPacket) {}
     ~Vmci() override {
         if (handle_ != kVMCINoHandle) {
             VMCIDevice_DestroyDatagramHandle(handle_);
             VMCIDevice_UnsubscribeEvent(subscription_);
         }
+        Disconnect();
     }
 
     bool Open() {
@@ -182,6 +182,14 @@ class Vmci final : public HgfsChannel {
     }
 
   private:
+    void LogConnected() const override {
+        Log("%s: VMCI HGFS server session init %s.\n", "HgfsChannelVmciConnect",
+            "complete and opened");
+    }
+    void LogDisconnected() const override {
+        Log("%s: VMCI HGFS server session closed.\n", "HgfsChannelVmciClose");
+    }
+
     static int32_t Receive(void* data, const VMCIMessage& message) {
         Header header;
         int32_t result = ReadHeader(message.payload, &header);

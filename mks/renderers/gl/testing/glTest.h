@@ -27,6 +27,7 @@ struct GLTestHost {
     bool egl = true;                   // without an X server
     bool compat = false;               // GLX only
     std::vector<const char*> without;  // extensions that aren't used
+    bool video = false;                // with the host's decoders
     const MKSRenderOpsTable* ops = &MKSRenderOpsGL;
 };
 
@@ -60,6 +61,7 @@ class GLTest {
         mks.config.enableEGL = host.egl;
         mks.config.glAllowCompatProfile = host.compat;
         mks.config.glAllowBlacklistedDrivers = true;
+        mks.config.enableHardwareVideo = host.video;
         if (host.egl) {
             setenv("EGL_PLATFORM", "surfaceless", 1);
         } else {

@@ -50,6 +50,7 @@ class LegacyDrawer {
             Draw(draw);
         }
     }
+    uint32_t Target() const { return color_; }
     std::vector<uint32_t> Read() const { return device_->ReadTarget(color_); }
     // The pixels that the case names.
     void Check() const;

@@ -1,0 +1,108 @@
+// VDPAU for the renderers without 3D. See basicVideo.h.
+#include <array>
+
+#include "mks/renderers/video/basicVideo.h"
+
+namespace {
+
+std::unique_ptr<VideoPicture> CreatePicture(const VideoPictureSize& size) {
+    const VdpVideoSurface surface = VDPAU_CreateSurface(size);
+    return surface == VDP_INVALID_HANDLE ? nullptr : std::make_unique<VDPAUPicture>(surface);
+}
+
+// Makes 32-bit pixels of pictures of one size. Kept for the next one.
+class Mixer {
+  public:
+    ~Mixer() { Destroy(); }
+    Mixer() = default;
+    Mixer(const Mixer&) = delete;
+    Mixer& operator=(const Mixer&) = delete;
+
+    bool Copy(VdpVideoSurface picture, const VideoPictureSize& size, uint32_t sid) {
+        if (size_ != size) {
+            Destroy();
+            Create(size);
+        }
+        const VdpRect all = {0, 0, size.width, size.height};
+        if (mixer_ == VDP_INVALID_HANDLE || output_ == VDP_INVALID_HANDLE ||
+            !VDPAU_Check(vdpau_funcs.videoMixerRender(mixer_, VDP_INVALID_HANDLE, nullptr,
+                                                      VDP_VIDEO_MIXER_PICTURE_STRUCTURE_FRAME, 0,
+                                                      nullptr, picture, 0, nullptr, &all, output_,
+                                                      &all, nullptr, 0, nullptr),
+                         kCaller, "vdpVideoMixerRender")) {
+            return false;
+        }
+        const BasicVideoPixels pixels(sid);
+        void* const planes[] = {(*pixels).data};
+        const uint32_t pitches[] = {(*pixels).rowPitch};
+        return VDPAU_Check(
+            vdpau_funcs.outputSurfaceGetBitsNative(output_, nullptr, planes, pitches), kCaller,
+            "vdpOutputSurfaceGetBitsNative");
+    }
+
+  private:
+    static constexpr const char* kCaller = "BVDPAU_ProcessFrame";
+
+    void Create(const VideoPictureSize& size) {
+        constexpr VdpChromaType kChroma = VDP_CHROMA_TYPE_420;
+        const std::array<VdpVideoMixerParameter, 3> names = {
+            VDP_VIDEO_MIXER_PARAMETER_VIDEO_SURFACE_WIDTH,
+            VDP_VIDEO_MIXER_PARAMETER_VIDEO_SURFACE_HEIGHT, VDP_VIDEO_MIXER_PARAMETER_CHROMA_TYPE};
+        const std::array<const void*, 3> values = {&size.width, &size.height, &kChroma};
+        if (!VDPAU_Check(vdpau_funcs.videoMixerCreate(vdpau_funcs.device, 0, nullptr, names.size(),
+                                                      names.data(), values.data(), &mixer_),
+                         kCaller, "vdpVideoMixerCreate")) {
+            mixer_ = VDP_INVALID_HANDLE;
+        }
+        if (!VDPAU_Check(
+                vdpau_funcs.outputSurfaceCreate(vdpau_funcs.device, VDP_RGBA_FORMAT_B8G8R8A8,
+                                                size.width, size.height, &output_),
+                kCaller, "vdpOutputSurfaceCreate")) {
+            output_ = VDP_INVALID_HANDLE;
+        }
+        size_ = size;
+    }
+    void Destroy() {
+        if (mixer_ != VDP_INVALID_HANDLE) {
+            VDPAU_Check(vdpau_funcs.videoMixerDestroy(mixer_), kCaller, "vdpVideoMixerDestroy");
+        }
+        if (output_ != VDP_INVALID_HANDLE) {
+            VDPAU_Check(vdpau_funcs.outputSurfaceDestroy(output_), kCaller,
+                        "vdpOutputSurfaceDestroy");
+        }
+        mixer_ = output_ = VDP_INVALID_HANDLE;
+        size_ = {};
+    }
+
+    VdpVideoMixer mixer_ = VDP_INVALID_HANDLE;
+    VdpOutputSurface output_ = VDP_INVALID_HANDLE;
+    VideoPictureSize size_ = {};
+};
+std::unique_ptr<Mixer> mixer;  // while the back-end runs
+
+bool Start() {
+    if (!VDPAU_Load() || !VDPAU_Start()) {
+        return false;
+    }
+    mixer = std::make_unique<Mixer>();
+    return true;
+}
+
+void Stop() {
+    mixer = nullptr;
+    VDPAU_Stop();
+}
+
+}  // namespace
+
+const BasicVideoBackend basicVideoVDPAU = {
+    .name = "BVDPAU",
+    .needsLongSlices = false,
+    .Start = Start,
+    .Stop = Stop,
+    .createPicture = CreatePicture,
+    .CreateDecoder = VDPAU_CreateDecoder,
+    .CopyPicture = [](const VideoCacheKey&, const VideoPicture* picture,
+                      const VideoPictureSize& size,
+                      uint32_t sid) { return mixer->Copy(picture->handle, size, sid); },
+};

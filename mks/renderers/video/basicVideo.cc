@@ -1,0 +1,244 @@
+#include "mks/renderers/video/basicVideo.h"
+
+#include <array>
+#include <map>
+
+#include "lib/log/log.h"
+#include "lib/svga/svga3dFormat.h"
+#include "mks/main/mksLocks.h"
+#include "mks/renderers/mksRenderOps.h"
+#include "mks/renderers/video/videoWatermark.h"
+#include "mks/x11/xConnection.h"
+
+namespace {
+
+struct Decoder {
+    VMVADecoderConfig config;
+    // Made for its first picture, of whose size it stays.
+    std::unique_ptr<VideoDecoder> host;
+};
+
+struct Video {
+    const MKSRenderOpsTable* ops = nullptr;  // while the renderer runs
+    const char* watermark = nullptr;
+    const BasicVideoBackend* backend = nullptr;
+    VideoCache* cache = nullptr;
+    std::array<std::unique_ptr<Decoder>, VMVA_MAX_OBJECTS> decoders;
+    std::map<uint32_t, VideoCacheSurface> surfaces;  // those with pictures, by id
+};
+Video video;
+
+VideoPictureSize GetSize(const MKSRenderSurface& surface) {
+    return {surface.extent.width, surface.extent.height};
+}
+
+VideoCacheKey GetKey(const MKSRenderImageId& image) {
+    return {&video.surfaces.try_emplace(image.surfaceId, image.surfaceId).first->second,
+            image.face};
+}
+
+// ---- Decoding ----------------------------------------------------------------------------------
+
+void CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
+    video.decoders[decoder] = std::make_unique<Decoder>(Decoder{.config = config, .host = nullptr});
+}
+
+void DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
+
+VMVADecodeMode StartFrame(uint32_t id, const MKSRenderImageId& target) {
+    Decoder* const decoder = video.decoders[id].get();
+    const MKSRenderSurface* const surface = MKSRenderOps_GetSurface(target.surfaceId);
+    if (!video.backend || !decoder || !surface || surface->format == SVGA3D_BUFFER) {
+        return VMVADecodeMode::None;
+    }
+    if (!decoder->host) {
+        const VideoPictureSize size = GetSize(*surface);
+        decoder->host =
+            video.backend->CreateDecoder({.name = video.backend->name,
+                                          .cache = video.cache,
+                                          .width = size.width,
+                                          .height = size.height,
+                                          .numRenderTargets = decoder->config.numRenderTargets});
+    }
+    return decoder->host->StartFrame(GetKey(target));
+}
+
+void Render(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
+    if (video.decoders[decoder] && video.decoders[decoder]->host) {
+        video.decoders[decoder]->host->Render(buffers);
+    }
+}
+
+void EndFrame(uint32_t decoder) {
+    if (video.decoders[decoder] && video.decoders[decoder]->host) {
+        video.decoders[decoder]->host->EndFrame();
+    }
+}
+
+// ---- Processing --------------------------------------------------------------------------------
+
+void CreateProcessor(uint32_t /*processor*/) {
+    if (video.backend) {
+        MKSVideoWatermark_Create(*video.ops, video.watermark);
+    }
+}
+
+void DestroyProcessor(uint32_t /*processor*/) { MKSVideoWatermark_Destroy(*video.ops); }
+
+// Only what 2D drawing knows, and the one image that such a surface has.
+bool IsDrawable(const MKSRenderImageId& image) {
+    const MKSRenderSurface* const surface = MKSRenderOps_GetSurface(image.surfaceId);
+    return surface && SVGA3dFormat_GetRasterDepth(surface->format) == 32 && image.face == 0 &&
+           image.mipLevel == 0;
+}
+
+MKSRenderBox ToBox(const MKSRenderRect& rect) {
+    return {rect.x, rect.y, 0, rect.width, rect.height, 1};
+}
+
+void ProcessItem(const MKSRenderImageId& dst, const VideoItem& item) {
+    const MKSRenderSurface* const source = MKSRenderOps_GetSurface(item.image.surfaceId);
+    MKSRenderRect dstRect = item.dstRect;
+    if (!source || item.image.mipLevel != 0 || item.srcRect.width == 0 ||
+        item.srcRect.height == 0 || !SVGA3dRegion_IsInside(ToBox(item.srcRect), source->extent) ||
+        !VideoItem_ClipDestination(GetSize(*MKSRenderOps_GetSurface(dst.surfaceId)), &dstRect)) {
+        return;
+    }
+    const VideoCacheKey key = GetKey(item.image);
+    const VideoPicture* const picture = video.cache ? VideoCache_Lookup(video.cache, key) : nullptr;
+    if (video.cache && !picture) {
+        static uint32_t counter = 0;
+        WarningThrottled(&counter, "%s: No surface found, skipping.\n", video.backend->name);
+        return;
+    }
+    const VideoPictureSize size = GetSize(*source);
+    const uint32_t copy = MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                                      .extent = {size.width, size.height, 1},
+                                                      .usageClass = MKS_SURFACE_RENDERER});
+    if (video.backend->CopyPicture(key, picture, size, copy)) {
+        constexpr uint32_t kSmooth = 1;
+        video.ops->SurfaceStretchBlt({copy, 0, 0}, dst, ToBox(item.srcRect), ToBox(dstRect),
+                                     kSmooth);
+    }
+    MKSRenderOps_DestroySurface(copy);
+}
+
+void ProcessFrame(uint32_t /*processor*/, const MKSRenderImageId& dst,
+                  std::span<const VideoItem> items) {
+    if (video.backend && IsDrawable(dst)) {
+        for (const VideoItem& item : items) {
+            ProcessItem(dst, item);
+        }
+        MKSVideoWatermark_Draw(*video.ops, dst);
+    }
+}
+
+constexpr VMVAVideoCallbacks kCallbacks = {
+    .CreateDecoder = CreateDecoder,
+    .DestroyDecoder = DestroyDecoder,
+    .StartFrame = StartFrame,
+    .Render = Render,
+    .EndFrame = EndFrame,
+    .CreateProcessor = CreateProcessor,
+    .DestroyProcessor = DestroyProcessor,
+    .ProcessFrame = ProcessFrame,
+};
+
+void ReleaseDisplay() {
+    const MKSLockScope lock;
+    XConnection_UnreferenceRenderingDisplay();
+}
+
+}  // namespace
+
+// ---- Start and stop ----------------------------------------------------------------------------
+
+void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
+                      std::span<const BasicVideoBackend* const> backends) {
+    video = {};
+    video.ops = &ops;
+    video.watermark = watermark;
+    if (backends.empty()) {
+        return;
+    }
+    {
+        const MKSLockScope lock;
+        if (!XConnection_ReferenceRenderingDisplay(nullptr)) {
+            Warning("Failed to reference display\n");
+            return;
+        }
+    }
+    for (const BasicVideoBackend* const backend : backends) {
+        if (backend->Start()) {
+            video.backend = backend;
+            video.cache =
+                backend->createPicture ? VideoCache_Create(backend->createPicture) : nullptr;
+            return;
+        }
+    }
+    ReleaseDisplay();
+}
+
+void BasicVideo_Stop() {
+    video.decoders = {};
+    video.surfaces.clear();
+    VideoCache_Destroy(video.cache);
+    if (video.backend) {
+        MKSVideoWatermark_Destroy(*video.ops);
+        video.backend->Stop();
+        ReleaseDisplay();
+    }
+    video = {};
+}
+
+void BasicVideo_SurfaceDestroyed(uint32_t sid) { video.surfaces.erase(sid); }
+
+// ---- Render operations -------------------------------------------------------------------------
+
+uint32_t BasicVideo_DefineDecoder(uint32_t profile, uint32_t width, uint32_t height,
+                                  uint32_t outputFormat, uint32_t numRenderTargets) {
+    return VMVAOnMKSVideo_DefineDecoderFallback(kCallbacks, profile, width, height, outputFormat,
+                                                numRenderTargets);
+}
+
+void BasicVideo_DestroyDecoder(uint32_t decoder) {
+    VMVAOnMKSVideo_DestroyDecoderFallback(kCallbacks, decoder);
+}
+
+bool BasicVideo_DecodeFrame(uint32_t decoder, const MKSRenderImageId& target,
+                            std::span<const MKSRenderVideoBuffer> buffers, uint32_t flags,
+                            std::span<const MKSRenderImageId> /*references*/) {
+    const bool isParsed =
+        video.backend && video.backend->needsLongSlices && !(flags & MKS_VIDEO_LONG_SLICES);
+    return VMVAH264DecodeOnMKS_DecodeFrame(
+        *video.ops, kCallbacks, isParsed ? VMVADecodeRoad::Parse : VMVADecodeRoad::Direct, decoder,
+        target, buffers, flags);
+}
+
+bool BasicVideo_DecodeFrameFromPtr(uint32_t decoder, const MKSRenderImageId& target,
+                                   std::span<const MKSRenderVideoData> data, uint32_t flags) {
+    return VMVAH264DecodeOnMKS_DecodeFrameFromPtr(kCallbacks, decoder, target, data, flags);
+}
+
+uint32_t BasicVideo_DefineProcessor(uint32_t width, uint32_t height, uint32_t framesPerSecond,
+                                    uint32_t outputFormat) {
+    return VMVAOnMKSVideo_DefineProcessorFallback(kCallbacks, width, height, framesPerSecond,
+                                                  outputFormat);
+}
+
+void BasicVideo_DestroyProcessor(uint32_t processor) {
+    VMVAOnMKSVideo_DestroyProcessorFallback(kCallbacks, processor);
+}
+
+bool BasicVideo_ProcessFrame(uint32_t processor, const MKSRenderImageId& dst,
+                             std::span<const MKSRenderVideoStream> streams,
+                             std::span<const MKSRenderImageId> images) {
+    return VMVAOnMKSVideo_ProcessFrameFallback(kCallbacks, processor, dst, streams, images);
+}
+
+// ---- For the back-ends -------------------------------------------------------------------------
+
+BasicVideoPixels::BasicVideoPixels(uint32_t sid) {
+    video.ops->MapImage({sid, 0, 0}, MKS_MAP_WRITE | MKS_MAP_DISCARD, &map_);
+}
+BasicVideoPixels::~BasicVideoPixels() { video.ops->UnmapImage(&map_); }

@@ -1,0 +1,192 @@
+// A running machine draws 3D: a program in a Linux guest does what a driver does, and a VNC viewer
+// sees the scenes on the guest's screen.
+#include <signal.h>
+
+#include <fstream>
+
+#include "devices/svga/testing/svgaDXDriver.h"
+#include "devices/svga/testing/svgaGLGuest.h"
+#include "devices/svga/testing/svgaLegacyDriver.h"
+#include "lib/misc/testing/testPort.h"
+#include "lib/vnc/testing/rfbClient.h"
+#include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/svgaTape.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 640;
+constexpr uint32_t kHeight = 480;
+constexpr char kMachine[] = "mks.enable3d = TRUE\nmemsize = 64\n";
+
+// What a driver has done to show a scene, with a pause in the middle of it.
+struct Recording {
+    std::vector<uint8_t> tape;
+    std::vector<uint32_t> picture;
+};
+
+using Machine = svgaTape::Recorder<svgaGLGuest::Guest>;
+
+template <typename Driver>
+class SceneRecorder : public Driver {
+  public:
+    void TestBody() override {}
+    ~SceneRecorder() override { this->TearDown(); }
+
+    using Driver::HasGL;
+
+  protected:
+    void PutPlain(uint32_t id, const std::vector<uint32_t>& words) {
+        svga3dDriver::Driver<Machine>::Put(id, words);
+    }
+    void Begin() {
+        this->PowerOn(kMachine);
+        this->StartTape();
+    }
+    void ShowOnScreen(uint32_t sid) {
+        this->PutPlain(1124, {0, kWidth, kHeight, 0, 0, 1, 0});
+        this->PutPlain(1126, {0, sid, 0, 0});
+    }
+    void Update() {
+        this->PutPlain(1127, {0, 0, 0, kWidth, kHeight});
+        EXPECT_EQ(this->Flush(), SVGA_CB_COMPLETED) << this->ErrorOffset();
+    }
+    template <typename Draws, typename DrawOne>
+    void DrawAll(const Draws& draws, DrawOne drawOne) {
+        for (size_t i = 0; i < draws.size(); i++) {
+            if (i == draws.size() / 2) {
+                this->Pause();
+            }
+            drawOne(draws[i]);
+        }
+    }
+};
+
+class DXRecorder : public SceneRecorder<svga3dDriver::DXDriver<Machine>> {
+  public:
+    Recording Record(const DXScene& scene) {
+        SceneRecorder::Begin();
+        StartDriver();
+        svga3dDriver::DXContext context =
+            DXDriver::Begin(0, scene, kWidth, kHeight, SVGA3D_SURFACE_SCREENTARGET);
+        ShowOnScreen(context.target.sid);
+        DrawAll(scene.draws, [&](const DXSceneDraw& draw) { Draw(&context, draw); });
+        Update();
+        std::vector<uint8_t> tape = TakeTape();
+        return {std::move(tape), Finish(context)};
+    }
+};
+
+// A legacy context doesn't draw to a screen, but what it draws is copied there.
+class LegacyRecorder : public SceneRecorder<svgaLegacyDriver::Driver<Machine>> {
+  public:
+    Recording Record(ShaderCase scene) {
+        SceneRecorder::Begin();
+        StartLegacyDriver();
+        const uint32_t screen = NewId();
+        const svga3dDriver::Mob memory = DefineMob(kWidth * kHeight * 4);
+        Put(1097, screen, uint32_t{SVGA3D_SURFACE_SCREENTARGET}, uint32_t{SVGA3D_X8R8G8B8}, 1u, 0u,
+            0u, Svga3dExtent{kWidth, kHeight, 1});
+        Put(1099, screen, memory.id);
+        ShowOnScreen(screen);
+
+        scene.width = kWidth;
+        scene.height = kHeight;
+        const auto device = MakeDevice(0);
+        LegacyDrawer drawer(scene, device.get());
+        DrawAll(scene.draws, [&](const ShaderCaseDraw& draw) { drawer.Draw(draw); });
+        Put(1042, Svga3dImageId{drawer.Target(), 0, 0}, Svga3dImageId{screen, 0, 0},
+            Svga3dCopyRegion{0, 0, 0, kWidth, kHeight, 1, 0, 0, 0});
+        Update();
+        std::vector<uint8_t> tape = TakeTape();
+        return {std::move(tape), drawer.Read()};
+    }
+};
+
+class Linux3D : public testing::Test {
+  protected:
+    // The machine has 512 MB, of which its kernel uses the first ones.
+    static constexpr char kKernelArguments[] = "mem=320M";
+    static inline const std::string kDriversMemory = "0x16000000";
+
+    std::string Settings() const {
+        return LinuxGuest::kOnAHCI + LinuxGuest::kWithTools + R"(
+sata0:2.present = TRUE
+sata0:2.fileName = tape0.vuvu
+sata0:3.present = TRUE
+sata0:3.fileName = tape1.vuvu
+virtualHW.version = 16
+signal.suspendOnHUP = TRUE
+mks.enable3d = TRUE
+mks.enableEGL = TRUE
+mks.gl.allowBlacklistedDrivers = TRUE
+RemoteDisplay.vnc.enabled = TRUE
+RemoteDisplay.vnc.port = )" +
+               std::to_string(port_.Number()) + "\n";
+    }
+    static void Insert(const LinuxGuest& guest, const std::string& name,
+                       const std::vector<uint8_t>& tape) {
+        const std::string raw = guest.Path(name + ".raw");
+        std::ofstream(raw, std::ios::binary)
+            .write(reinterpret_cast<const char*>(tape.data()),
+                   static_cast<std::streamsize>(tape.size()));
+        ASSERT_TRUE(const_cast<LinuxGuest&>(guest).MakeDisk(
+            name + ".vuvu", static_cast<int>(tape.size() >> 20) + 1, raw));
+    }
+    void ExpectSeen(std::vector<uint32_t> picture) const {
+        for (uint32_t& pixel : picture) {
+            pixel &= 0xFFFFFF;
+        }
+        RfbClient viewer(RfbSocket::Connect("127.0.0.1", port_.Number()));
+        ASSERT_TRUE(viewer.Open()) << viewer.error();
+        const bool isSeen = viewer.WaitFor([&] {
+            return viewer.width == int{kWidth} && viewer.height == int{kHeight} &&
+                   DXScene_CountDifferences(viewer.pixels, picture) == 0;
+        });
+        EXPECT_TRUE(isSeen) << viewer.error() << ", see "
+                            << DXScene_WritePicture("seen", viewer.pixels,
+                                                    static_cast<uint32_t>(viewer.width))
+                            << " and " << DXScene_WritePicture("drawn", picture, kWidth);
+    }
+
+  private:
+    const TestPort port_;
+};
+
+TEST_F(Linux3D, ViewersSeeWhatTheGuestDraws) {
+    SKIP_WITHOUT_LINUX();
+    if (!DXRecorder::HasGL()) {
+        GTEST_SKIP() << "there is no OpenGL here";
+    }
+    const std::string cases = QEV_SOURCE_DIR "/mks/";
+    std::vector<Recording> recordings;  // one machine at a time
+    recordings.push_back(
+        DXRecorder().Record(DXScene_Read(cases + "hostops/shim/shimScene_test.cases/scene-dx10")));
+    recordings.push_back(LegacyRecorder().Record(
+        ShaderCases_Read(cases + "renderers/gl/glLegacy_test.cases/scene-fixed.txt").at(0)));
+
+    setenv("EGL_PLATFORM", "surfaceless", 1);
+    setenv("LIBGL_ALWAYS_SOFTWARE", "1", 1);
+    LinuxGuest guest(Settings(), kKernelArguments);
+    Insert(guest, "tape0", recordings[0].tape);
+    Insert(guest, "tape1", recordings[1].tape);
+    ASSERT_TRUE(guest.Boot());
+    guest.Run(
+        "mkdir -p /tmp/tools && mount -t iso9660 /dev/sr0 /tmp/tools && "
+        "cp /tmp/tools/guestTools /bin");
+    for (const int i : {0, 1}) {
+        SCOPED_TRACE(i);
+        const std::string play =
+            "guestTools svga /dev/sd" + std::string(1, "bc"[i]) + " " + kDriversMemory;
+        guest.Run(play + " 0");
+        kill(guest.Pid(), SIGHUP);
+        ASSERT_EQ(0, guest.Wait());
+        ASSERT_TRUE(guest.Start());
+        guest.Run(play + " 1");
+        ExpectSeen(recordings.at(static_cast<size_t>(i)).picture);
+        guest.Run("guestTools svgaOff " + kDriversMemory);
+    }
+    guest.ExpectCleanLog();
+    guest.PowerOff();
+}
+
+}  // namespace
