@@ -22,8 +22,9 @@ constexpr uint32_t kBatchSize = 65536;              // bytes of a transport's se
 constexpr uint32_t kMaxInFlight = 4;                // sends on their way
 constexpr uint32_t kSharedChunk = 16384;            // while several channels take turns
 constexpr uint64_t kVirtualScale = UINT16_MAX + 1;  // virtual time of a byte at priority 1
-constexpr uint64_t kPeriodUs = 10'000;
-constexpr uint64_t kQuantum = 4096;
+constexpr double kMinPeriodUs = 10'000;
+constexpr double kMaxPeriodUs = 100'000;
+constexpr uint64_t kQuantum = 1400;  // least bytes of a period: a packet
 constexpr uint16_t kMaxUnacked =
     16384;  // messages of a channel: half of what numbers can tell apart
 
@@ -350,7 +351,10 @@ void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind) {
     KbzPostWork(session->instance.Get(), session);
 }
 
-uint64_t KbzGetSchedulePeriod(const KbzSession* /*session*/) { return kPeriodUs; }
+uint64_t KbzGetSchedulePeriodUs(const KbzSession* session, double rate) {
+    const auto quantum = static_cast<double>(KbzSendTreeQuantum(session));
+    return static_cast<uint64_t>(std::clamp(quantum / rate * 1e6, kMinPeriodUs, kMaxPeriodUs));
+}
 
 uint64_t KbzSendTreeQuantum(const KbzSession* session) {
     return session->send.tree.empty() ? 0 : kQuantum;

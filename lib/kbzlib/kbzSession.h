@@ -517,8 +517,9 @@ void KbzNewAsockBackendConnected(KbzSession* session);
 void KbzPurgeSendTree(KbzSession* session);
 // Acknowledges the peer's messages although there is nothing to send.
 void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind);
-uint64_t KbzGetSchedulePeriod(const KbzSession* session);  // microseconds
-uint64_t KbzSendTreeQuantum(const KbzSession* session);    // least bytes of a period
+// The length of a send period at a rate in bytes a second: long enough for a packet on a slow line.
+uint64_t KbzGetSchedulePeriodUs(const KbzSession* session, double rate);
+uint64_t KbzSendTreeQuantum(const KbzSession* session);  // least bytes of a period
 
 // ---- Receiving -------------------------------------------------------------------------------
 
