@@ -448,7 +448,7 @@ void KbzMultiAsockBackendErrorHandler(int error, KbzAsockBackend* backend) {
     {
         KbzSessionLockScope lock(session->lock.get());
         KbzDisableBandwidthEstimation(session);
-        closed = session->localCloseSent && session->peerCloseReceived;
+        closed = KbzIsCloseComplete(session);
         if (closed) {
             KBZ_LOG(KBZ_LOG_INFO,
                     "KBZ: [KBZ Close Seq] Close sequence complete. Do not fire user error callback "
@@ -538,14 +538,17 @@ int32_t KbzMultiAsockBackendGetNwStats(KbzSession* session, KbzNetworkStats* sta
 std::optional<KbzNetworkStats> KbzGetSendStats(KbzSession* session) {
     KbzNetworkStats stats{};
     if (!session->IsMultiProtocol()) {
-        int32_t (*get)(KbzNetworkStats*, void*);
-        {
-            KbzSessionLockScope lock(session->lock.get());
-            get = session->transport.send != nullptr ? session->transport.getNetworkStats : nullptr;
+        KbzSessionLockScope lock(session->lock.get());
+        const auto get = session->transport.getNetworkStats;
+        if (get == nullptr || session->transport.send == nullptr) {
+            return {};
         }
-        return get != nullptr && get(&stats, session->transport.clientData) == 0
-                   ? std::optional(stats)
-                   : std::nullopt;
+        KbzBeginTransportCall(session);
+        MXUser_ReleaseExclLock(session->lock.get());
+        const int32_t status = get(&stats, session->transport.clientData);
+        MXUser_AcquireExclLock(session->lock.get());
+        KbzEndTransportCall(session);
+        return status == 0 ? std::optional(stats) : std::nullopt;
     }
     {
         KbzSessionLockScope lock(session->lock.get());

@@ -203,14 +203,13 @@ void CountSent(KbzSession* session, const KbzSendContext& context) {
     KbzTraceMsgDispatch(session, context.bytes.size(), context.usefulBytes);
 }
 
-int32_t SendBatch(KbzSession* session, KbzSendContext* context) {
+int32_t SendBatch(KbzSession* session, decltype(KbzTransport::send) send, KbzSendContext* context) {
     if (session->IsMultiProtocol()) {
         return KbzMultiAsockBackendSend(
             context->bytes.data(), static_cast<uint32_t>(context->bytes.size()), context, session);
     }
-    return session->transport.send(context->bytes.data(),
-                                   static_cast<uint32_t>(context->bytes.size()), context,
-                                   session->transport.clientData);
+    return send(context->bytes.data(), static_cast<uint32_t>(context->bytes.size()), context,
+                session->transport.clientData);
 }
 
 void DispatchSendPollCb(KbzObject* object) {
@@ -384,14 +383,17 @@ void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context) {
             }
             CountSent(session, *batch);
             send.inFlight++;
+            KbzBeginTransportCall(session);
+            const auto sendFn = session->transport.send;
             MXUser_ReleaseExclLock(session->lock.get());
             // The transport has the context until it completes it, perhaps before it returns.
             KbzSendContext* const sent = batch.release();
-            const int32_t status = SendBatch(session, sent);
+            const int32_t status = SendBatch(session, sendFn, sent);
             if (status != 0) {
                 KbzCompleteSend(sent, status);
             }
             MXUser_AcquireExclLock(session->lock.get());
+            KbzEndTransportCall(session);
         }
     } while (send.again);
     send.sending = false;
