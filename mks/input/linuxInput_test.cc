@@ -4,9 +4,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "lib/misc/testing/testPort.h"
-#include "lib/vnc/testing/rfbClient.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
 
@@ -137,10 +136,8 @@ void TypeGerman(RfbClient* client, EventReader* keyboard) {
 }
 
 TEST(LinuxInput, KeysAndMovementsArrive) {
-    const TestPort port;
-    LinuxGuest guest(LinuxGuest::kOnAHCI +
-                     "signal.suspendOnHUP = TRUE\nRemoteDisplay.vnc.enabled = TRUE\n" +
-                     "RemoteDisplay.vnc.port = " + std::to_string(port.Number()) + "\n");
+    const ScreenPort screen;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + screen.Settings() + "signal.suspendOnHUP = TRUE\n");
     SKIP_WITHOUT_LINUX();
     ASSERT_TRUE(guest.Boot());
 
@@ -153,8 +150,8 @@ TEST(LinuxInput, KeysAndMovementsArrive) {
                " ] && break; sleep 0.1; done; ";
     };
     readLines(3);
-    RfbClient client(RfbSocket::Connect("127.0.0.1", port.Number()));
-    ASSERT_TRUE(client.Open()) << client.error();
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
+    RfbClient& client = *viewer;
     client.Type(kText + "\n" + kText + "\n" + kText + "\n");
     const std::string typed = kText + "\n" + kText + "\n" + kText + "\n";
     EXPECT_EQ(guest.Run(awaitFile("/tmp/typed", typed.size()) + "cat /tmp/typed"), typed);
@@ -196,9 +193,7 @@ TEST(LinuxInput, KeysAndMovementsArrive) {
         std::ofstream(guest.Path("vm.qev"), std::ios::app)
             << "RemoteDisplay.vnc.keyMapFile = \"" << guest.Path("de") << "\"\n";
         ASSERT_TRUE(guest.Start());
-        RfbClient german(RfbSocket::Connect("127.0.0.1", port.Number()));
-        ASSERT_TRUE(german.Open()) << german.error();
-        TypeGerman(&german, &keyboard);
+        TypeGerman(screen.Watch().get(), &keyboard);
     }
     guest.PowerOff();
 }

@@ -7,11 +7,10 @@
 #include <random>
 
 #include "lib/image/imageUtil.h"
-#include "lib/misc/testing/testPort.h"
-#include "lib/vnc/testing/rfbClient.h"
 #include "mks/backends/vnc/vncBackend.h"
 #include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
 
@@ -87,35 +86,23 @@ std::vector<uint32_t> TakeScreenshot(const RealMachine& machine) {
     return pixels;
 }
 
-std::string OnPort(const TestPort& port) {
-    return "RemoteDisplay.vnc.enabled = TRUE\nRemoteDisplay.vnc.port = " +
-           std::to_string(port.Number()) + "\n";
-}
-
-std::unique_ptr<RfbClient> Watch(const TestPort& port) {
-    auto client = std::make_unique<RfbClient>(RfbSocket::Connect("127.0.0.1", port.Number()));
-    EXPECT_TRUE(client->Open()) << client->error();
-    client->SetEncodings({RFB_ZRLE, RFB_COPY_RECT, RFB_CURSOR, RFB_DESKTOP_SIZE});
-    return client;
-}
-
 TEST(LinuxScreen, ShowsTheTextConsole) {
-    const TestPort port;
-    LinuxGuest guest(LinuxGuest::kOnAHCI + OnPort(port));
+    const ScreenPort screen;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + screen.Settings());
     SKIP_WITHOUT_LINUX();
     ASSERT_TRUE(guest.Boot());
-    const std::unique_ptr<RfbClient> viewer = Watch(port);
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
     RfbClient& client = *viewer;
     // As many others as there may be ask for pictures and never read one. Some vanish.
     std::vector<std::unique_ptr<RfbClient>> others;
     while (others.size() + 1 < VNC_MAX_BACKENDS) {
-        others.push_back(Watch(port));
+        others.push_back(screen.Watch());
         others.back()->SetEncodings({RFB_RAW});
         for (int request = 0; request < 20; request++) {
             others.back()->RequestUpdate(false);
         }
     }
-    EXPECT_FALSE(RfbClient(RfbSocket::Connect("127.0.0.1", port.Number())).Open());
+    EXPECT_FALSE(screen.Connect()->Open());
     others.resize(others.size() / 2);
 
     // Every character, then lines that scroll; the kernel's cursor would cover one.
@@ -204,8 +191,8 @@ std::vector<uint32_t> GrabServer(const RealMachine& machine) {
 
 TEST(LinuxScreen, ShowsTheFrameBuffer) {
     SKIP_WITHOUT_LINUX();
-    const TestPort port;
-    LinuxGuest guest(LinuxGuest::kOnAHCI + OnPort(port) +
+    const ScreenPort screen;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + screen.Settings() +
                      "sata0:1.present = TRUE\nsata0:1.fileName = noise.vuvu\n"
                      "signal.suspendOnHUP = TRUE\n");
     std::ofstream noise(guest.Path("noise.raw"), std::ios::binary);
@@ -235,7 +222,7 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
                   "/' /boot/grub/grub.cfg; sync");
         guest.Send("reboot\n");
         ASSERT_TRUE(guest.AwaitShell());
-        const std::unique_ptr<RfbClient> viewer = Watch(port);
+        const std::unique_ptr<RfbClient> viewer = screen.Watch();
         if (hasWindow) {
             ASSERT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
                               guest.Path("vm.qev") + " >" + guest.Path("window.log") + " 2>&1 &")
@@ -262,12 +249,12 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
 
     // Whoever watches is told of a suspend by the end of the connection, and finds the picture
     // again.
-    const std::unique_ptr<RfbClient> viewer = Watch(port);
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
     kill(guest.Pid(), SIGHUP);
     EXPECT_FALSE(viewer->WaitFor([] { return false; }));
     ASSERT_EQ(guest.Wait(), 0);
     ASSERT_TRUE(guest.Start());
-    const std::unique_ptr<RfbClient> next = Watch(port);
+    const std::unique_ptr<RfbClient> next = screen.Watch();
     EXPECT_TRUE(next->WaitFor([&] {
         return CountDifferences(std::end(kDepths)[-1], next->pixels) == 0;
     })) << next->error();
