@@ -213,6 +213,12 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
     setenv("DISPLAY", server.Name().c_str(), 1);
 
     ASSERT_TRUE(guest.Boot());
+    if (hasWindow) {
+        ASSERT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                          guest.Path("vm.qev") + " >" + guest.Path("window.log") + " 2>&1 &")
+                             .c_str()),
+                  0);
+    }
     size_t offset = 0;
     for (const Depth& depth : kDepths) {
         SCOPED_TRACE(depth.bits);
@@ -223,15 +229,11 @@ TEST(LinuxScreen, ShowsTheFrameBuffer) {
         guest.Send("reboot\n");
         ASSERT_TRUE(guest.AwaitShell());
         const std::unique_ptr<RfbClient> viewer = screen.Watch();
-        if (hasWindow) {
-            ASSERT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
-                              guest.Path("vm.qev") + " >" + guest.Path("window.log") + " 2>&1 &")
-                                 .c_str()),
-                      0);
-        }
         const size_t blocks = kPixels * static_cast<size_t>(depth.bits) / 8 / 4096;
-        guest.Run("printf '\\033[?25l' >/dev/tty1; dd if=/dev/sdb of=/dev/fb0 bs=4096 skip=" +
-                  std::to_string(offset) + " count=" + std::to_string(blocks));
+        guest.Run(
+            "noise=/dev/$(grep -lx 8192 /sys/block/*/size | cut -d/ -f4);"
+            "printf '\\033[?25l' >/dev/tty1; dd if=$noise of=/dev/fb0 bs=4096 skip=" +
+            std::to_string(offset) + " count=" + std::to_string(blocks));
         offset += blocks;
 
         EXPECT_TRUE(viewer->WaitFor([&] { return CountDifferences(depth, viewer->pixels) == 0; }))
