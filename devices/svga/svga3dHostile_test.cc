@@ -447,7 +447,7 @@ class Hostile : public svga3dGuest::Guest {
     // Gives the guest its tables, objects and contexts, as a driver does.
     void DefineTables() {
         if (!svgaUser.gbObjects) {
-            return;
+            return DefineHostBacked();
         }
         for (uint32_t type = SVGA_OTABLE_MOB; type <= SVGA_OTABLE_DXCONTEXT; type++) {
             Setup(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
@@ -540,6 +540,47 @@ class Hostile : public svga3dGuest::Guest {
         Setup(1227, {0, 6, 0, 0, 13, 64, kSVGA3dNoId, 0});
     }
 
+    // A region of memory, surfaces and contexts that the adapter keeps, and what is done with them.
+    void DefineHostBacked() {
+        constexpr uint32_t kRegion = 1;
+        constexpr uint32_t kPages = 64;
+        Setup(41, {kRegion, kPages});
+        std::vector<uint32_t> pages = {kRegion, 0, 0, kPages};
+        for (uint32_t i = 0; i < kPages; i++) {
+            pages.push_back(kFirstObject + i);
+        }
+        Setup(42, pages);
+        constexpr struct {
+            uint32_t format, width, height;
+        } kSurfaces[] = {{SVGA3D_A8R8G8B8, 64, 64},
+                         {SVGA3D_Z_D24S8, 64, 64},
+                         {SVGA3D_BUFFER, 4096, 1},
+                         {SVGA3D_A8R8G8B8, 64, 64},
+                         {SVGA3D_DXT1, 32, 32}};
+        for (uint32_t sid = 0; const auto& [format, width, height] : kSurfaces) {
+            Setup(1040, {sid, 0, format, 1, 0, 0, 0, 0, 0, width, height, 1});
+            Setup(1044, {kRegion, 0, 0, sid, 0, 0, 1, 0, 0, 0, width, height, 1, 0, 0, 0});
+            sid++;
+        }
+        for (uint32_t cid = 0; cid < 2; cid++) {
+            Setup(1045, {cid});
+            Setup(1050, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
+            Setup(1050, {cid, SVGA3D_RT_DEPTH, 1, 0, 0});
+            Setup(1051, {cid, 0, SVGA3D_TS_BOUND_TEXTURE, 3});
+            for (uint32_t type = SVGA3D_SHADERTYPE_VS; type <= SVGA3D_SHADERTYPE_PS; type++) {
+                Setup(1059, {cid, 0, type, type == SVGA3D_SHADERTYPE_VS ? 0xFFFE0200 : 0xFFFF0200,
+                             0x0000FFFF});
+                Setup(1061, {cid, type, 0});
+            }
+            Setup(1063, {cid, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, SVGA3D_PRIMITIVE_TRIANGLELIST, 1,
+                         2, 0, 2, 2, 0});
+            Setup(1065, {cid, 0});
+            Setup(1066, {cid, 0, kRegion, 256});
+        }
+        Setup(1042, {3, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
+        Setup(1043, {3, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
+    }
+
     // A legacy and a DX context of that number, which can be drawn with.
     void DefineContexts(uint32_t cid) {
         constexpr uint32_t kNone = kSVGA3dNoId;
@@ -590,18 +631,24 @@ class Hostile : public svga3dGuest::Guest {
 
     // Whoever disturbs the guest may have it fail.
     void Setup(uint32_t id, const std::vector<uint32_t>& words) {
+        if (!SVGAFence_IsSettled()) {
+            SVGAFence_SyncAndProcess();
+        }
         const SVGACmdStatus status = Run(id, words);
-        EXPECT_TRUE(isDisturbed_ || status == SVGACmdStatus::Done) << id;
+        EXPECT_TRUE(isDisturbed_ || status == SVGACmdStatus::Done) << id << " of " << trace[(traceEnd - 1) % trace.size()];
     }
 
     SVGACmdStatus Run(uint32_t id, std::vector<uint32_t> words) {
         Note(id, words);
         Statistics& of = commands_[id];
         of.sent++;
-        words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+        const bool hasSize = id >= kSVGAFirstCommand3D;
+        if (hasSize) {
+            words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+        }
         const SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
         if (status == SVGACmdStatus::Done) {
-            words.erase(words.begin());
+            words.erase(words.begin(), words.begin() + hasSize);
             of.examples[of.done++ % of.examples.size()] = std::move(words);
         }
         return status;
@@ -730,6 +777,13 @@ TEST_F(Hostile, CommandsReachNothingOfOthers) {
         commands_.clear();
         PowerOn3D("memsize = 16\nvirtualHW.version = " + std::string(version) + "\n");
         SetMode(640, 480, 32);
+        for (const auto& [word, bytes] : {std::pair(SVGA_FIFO_MIN, SVGA_FIFO_REGISTERS * 4),
+                                          {SVGA_FIFO_MAX, SVGA_FIFO_REGISTERS * 8},
+                                          {SVGA_FIFO_NEXT_CMD, SVGA_FIFO_REGISTERS * 4},
+                                          {SVGA_FIFO_STOP, SVGA_FIFO_REGISTERS * 4}}) {
+            svgaUser.fifo[word] = bytes;
+        }
+        Set(SVGA_REG_CONFIG_DONE, 1);
         RunFrame();
         {
             const MKSGLLockScope glLock;
