@@ -239,6 +239,9 @@ struct {
 } entry;
 
 void Enter(void*) {
+    if (kSharedDebugStub.Get()->inDebugger == 0) {  // gdb has gone, and the guest goes on
+        return;
+    }
     currentStop = entry.stop;
     Instance* const instance = FindInstance(entry.stop.vcpu);
     if (instance->connection != nullptr) {
