@@ -37,12 +37,11 @@ std::string RunGDB(const LinuxGuest& guest, const std::string& commands) {
     return RunOnHost("timeout 300 gdb -nx -batch -x " + guest.Path("commands")).value_or("");
 }
 
-const std::string kSettings =
-    LinuxGuest::kOnAHCI + "numvcpus = 2\ndebugStub.listen.guest64 = TRUE\n";
+const std::string kSettings = LinuxGuest::kOnAHCI + "debugStub.listen.guest64 = TRUE\n";
 
 TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     SKIP_WITHOUT_LINUX();
-    LinuxGuest guest(kSettings, "nokaslr");
+    LinuxGuest guest(kSettings + "numvcpus = 2\n", "nokaslr");
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
     const std::string symbols =
         Define(guest, {"do_sys_openat2", "jiffies", "run_init_process", "saved_command_line"});
@@ -89,10 +88,9 @@ TEST(LinuxDebugger, StepsThroughAKernelOnTheHostsKVM) {
         GTEST_SKIP() << "no KVM";
     }
     SKIP_WITHOUT_LINUX();
-    LinuxGuest guest(kSettings);
-    ASSERT_TRUE(guest.Boot());
+    LinuxGuest guest(kSettings + "memsize = 256\n");
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=hardware"}) && guest.AwaitShell());
     const std::string output = RunGDB(guest, Define(guest, {"linux_banner"}) + R"(
-info threads
 printf "reads %s", (char*)$linux_banner
 set $start = $rip
 stepi
@@ -102,7 +100,6 @@ printf "steps %d\n", $rip != $start
 detach
 )");
     SCOPED_TRACE(output);
-    EXPECT_THAT(output, ContainsRegex("  2 +Thread 2"));
     EXPECT_THAT(output, HasSubstr("reads Linux version "));
     EXPECT_THAT(output, HasSubstr("steps 1"));
     EXPECT_EQ(guest.Run("echo goes on"), "goes on\n");

@@ -282,9 +282,9 @@ void DebugStub_MonitorCall(UserCallBlock* block) {
     switch (call->type) {
         case DEBUGSTUB_CALL_IS_BREAKPOINT:
             vcFetchSystemRegisters();
-            call->isBreakpoint =
-                DebugStubIsBreakpoint(context.instructionPointer +
-                                      (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
+            call->isBreakpoint = DebugStubIsBreakpoint(
+                vcpu + 1, context.instructionPointer +
+                              (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
             break;
         case DEBUGSTUB_CALL_ENTER:
         case DEBUGSTUB_CALL_ENTER_TOO: {
