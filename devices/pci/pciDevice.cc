@@ -44,8 +44,13 @@ void AccessRegion(void* data, uint64_t busAddress, uint32_t size, uint32_t direc
     for (const PCIWindow& window : pci->windows) {
         const uint64_t first = uint64_t{window.firstPage} * kPageSize;
         if (!window.IsPorts() && offset >= first && offset - first < window.size) {
-            if (!PCIDevice_AccessMSIX(pci, window.bar, offset - first, isWrite, size, buffer)) {
+            if (PCIDevice_AccessMSIX(pci, window.bar, offset - first, isWrite, size, buffer)) {
+                return;
+            }
+            if (pci->ops.access != nullptr) {
                 pci->ops.access(pci, window, offset - first, isWrite, size, buffer);
+            } else if (!isWrite) {
+                memset(buffer, 0, size);  // beside the MSI-X tables
             }
             return;
         }

@@ -14,7 +14,9 @@
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaSurface.h"
 #include "devices/svga/svgaTransfer.h"
+#include "devices/svga/svgaVA.h"
 #include "lib/log/log.h"
+#include "mks/main/mks.h"
 #include "mks/main/mksThread.h"
 #include "mks/swb/renderMain.h"
 #include "qev/main/memory/ovhdMem.h"
@@ -63,6 +65,7 @@ void DestroyAll() {
     SVGAFence_Discard();
     SVGA3dContext_DestroyAll();
     SVGADX_DestroyAll();
+    SVGAVA_DestroyAll();
     SVGASurface_DestroyAll();
     if (svgaUser.gbObjects) {
         SVGA3dShader_DestroyAll(SVGA3dUnbind::Yes);  // others have gone with their contexts
@@ -93,11 +96,13 @@ void SVGA3d_Init() {
     SVGA3dCaps_Init();
     SVGAHB_Init(has3D, SVGAConfig_GBObjects());
     SVGADX_Init(has3D);
+    SVGAVA_Init(has3D && SVGAConfig_GBObjects() && mks.config.enableHardwareVideo);
 }
 
 void SVGA3d_Exit() {
     StopIdleTimer();
     DestroyAll();
+    SVGAVA_Exit();
     SVGADX_Exit();
     SVGAHB_Exit();
     SVGA3dCaps_Exit();
@@ -146,6 +151,7 @@ void SVGA3d_BeforeRendererChange() {
     SVGA3dShader_UnbindAll();
     SVGA3dContext_UnrealizeAll();
     SVGADX_ReleaseHostResources();
+    SVGAVA_DropRendererObjects();
     SVGAMob_FlushAll();
 }
 
@@ -165,10 +171,11 @@ void SVGA3d_InvalidateAll() {
     SVGASurface_EvictAll();
     SVGA3dShader_DestroyAll(SVGA3dUnbind::Yes);
     SVGADX_EvictAll();
+    SVGAVA_DestroyAll();
     SVGAMob_FlushAll();
 }
 
-void SVGA3d_Reclaim() {
+void SVGA3d_Maintain() {
     SVGA3dShader_Reclaim();
     if (SVGASurface_NeedsMaintenance()) {
         SVGASurface_EvictUnrealized();
@@ -185,6 +192,7 @@ void SVGA3d_Reclaim() {
     }
     SVGA3dContext_Reclaim();
     SVGADX_MaintainTables();
+    SVGAVA_Reclaim();
 }
 
 void SVGA3d_FlushSurfaces() {

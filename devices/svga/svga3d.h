@@ -8,6 +8,7 @@
 // | svgaSurface, svgaTransfer, svgaImageState, svgaDiscard | surfaces and their contents |
 // | svgaContext, svgaHB | legacy contexts and shaders; objects of guests without such tables |
 // | svgaDX* | DX contexts and their objects |
+// | svgaVA | video decoders and processors |
 // | svga3dGuestCaps | what the guest is offered |
 #pragma once
 
@@ -29,7 +30,7 @@ void SVGA3d_FifoOff();
 void SVGA3d_BecomeActive();
 void SVGA3d_CheckIdle();
 
-void SVGA3d_Reclaim();         // SVGA_REQUEST_RECLAIM
+void SVGA3d_Maintain();        // SVGA_REQUEST_RECLAIM
 void SVGA3d_FlushSurfaces();   // SVGA_REQUEST_FLUSH_SURFACES: a command needs the memory of others
 void SVGA3d_DestroyObjects();  // the thread ends
 void SVGA3d_BeforeRendererChange();

@@ -691,9 +691,9 @@ class Hostile : public svga3dGuest::Guest {
             case 2:
                 return SVGA3d_CheckpointPhase(CHECKPOINT_MODE_STUNNING);
             case 3:
-                return svgaUser.gbObjects ? SVGA3d_InvalidateAll() : SVGA3d_Reclaim();
+                return svgaUser.gbObjects ? SVGA3d_InvalidateAll() : SVGA3d_Maintain();
             default:
-                return SVGA3d_Reclaim();
+                return SVGA3d_Maintain();
         }
     }
 

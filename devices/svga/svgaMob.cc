@@ -346,7 +346,7 @@ bool SVGAMob_ValidateEntry(uint32_t mobid, const SVGAMobEntry& entry, SVGAMobEmp
     }
 }
 
-std::vector<uint64_t> SVGAMob_GetPageList(uint32_t mobid) {
+std::vector<uint64_t> SVGAMob_GetPPNList(uint32_t mobid) {
     const std::optional<SVGAMobEntry> entry = GetValidEntry(mobid, SVGAMobEmpty::Refuse);
     return entry && entry->format != SVGA_MOB_HOST ? CollectPages(*entry) : std::vector<uint64_t>();
 }

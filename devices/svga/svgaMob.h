@@ -90,7 +90,7 @@ enum class SVGAMobEmpty { Refuse, Allow };
 bool SVGAMob_ValidateEntry(uint32_t mobid, const SVGAMobEntry& entry, SVGAMobEmpty empty);
 
 // The numbers of the object's pages. Empty when it has none, or when one isn't main memory.
-std::vector<uint64_t> SVGAMob_GetPageList(uint32_t mobid);
+std::vector<uint64_t> SVGAMob_GetPPNList(uint32_t mobid);
 
 // ---- The cache ---------------------------------------------------------------------------------
 //

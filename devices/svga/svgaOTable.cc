@@ -9,6 +9,7 @@
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaShared.h"
 #include "devices/svga/svgaSurface.h"
+#include "devices/svga/svgaVA.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "vmcore/memory/physMemHandle.h"
@@ -18,14 +19,6 @@ namespace {
 constexpr uint32_t kMaxDXContexts = 0xFFFF;
 constexpr uint64_t kMaxPages = 1024;  // a page of 32-bit page numbers
 constexpr uint64_t kMaxPages64 = 512;
-
-// The entries of video objects. The first kind names two surfaces.
-struct VideoEntry {
-    uint32_t words[32] = {};
-};
-struct VideoDecoderEntry : VideoEntry {
-    VideoDecoderEntry() { words[0] = words[4] = kSVGA3dNoId; }
-};
 
 std::array<SVGAOTable, kSVGAOTables> tables;
 
@@ -137,9 +130,9 @@ bool SVGAOTable_InitEntry(SVGAOTableType type, uint32_t id) {
         case SVGA_OTABLE_DXCONTEXT:
             return Init<SVGADXContextEntry>(type, id);
         case SVGA_OTABLE_VADECODER:
-            return Init<VideoDecoderEntry>(type, id);
+            return Init<SVGAVADecoderEntry>(type, id);
         case SVGA_OTABLE_VAPROCESSOR:
-            return Init<VideoEntry>(type, id);
+            return Init<SVGAVAProcessorEntry>(type, id);
     }
     NOT_REACHED();
 }
@@ -185,6 +178,10 @@ void SVGAOTable_Invalidate(uint32_t type, uint32_t id) {
             return;
         case SVGA_OTABLE_DXCONTEXT:
             return SVGADXContext_Evict(id);
+        case SVGA_OTABLE_VADECODER:
+            return SVGAVA_DestroyDecoder(id);
+        case SVGA_OTABLE_VAPROCESSOR:
+            return SVGAVA_DestroyProcessor(id);
         default:
             return;
     }

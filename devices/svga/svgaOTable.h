@@ -123,6 +123,30 @@ struct SVGAShaderEntry {
 };
 static_assert(sizeof(SVGAShaderEntry) == 16);
 
+// Video objects.
+struct SVGAVADecoderEntry {
+    static constexpr SVGAOTableType kTable = SVGA_OTABLE_VADECODER;
+
+    uint32_t profile = kSVGA3dNoId;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t outputFormat = 0;  // SVGA3dFormat
+    uint32_t reserved4 = kSVGA3dNoId;
+    uint32_t numRenderTargets = 0;
+    uint32_t reserved[26] = {};
+};
+struct SVGAVAProcessorEntry {
+    static constexpr SVGAOTableType kTable = SVGA_OTABLE_VAPROCESSOR;
+
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint8_t framesPerSecond = 0;  // a number for it, from 2 to 7
+    uint8_t reserved9[3] = {};
+    uint32_t outputFormat = 0;
+    uint32_t reserved[28] = {};
+};
+static_assert(sizeof(SVGAVADecoderEntry) == 128 && sizeof(SVGAVAProcessorEntry) == 128);
+
 // The same by bytes, for any table. False when the table isn't set or has no entry of that number,
 // or when its memory can't be reached. `entry` has the table's entry size.
 [[nodiscard]] bool SVGAOTable_ReadEntry(SVGAOTableType type, uint32_t id, std::span<uint8_t> entry);

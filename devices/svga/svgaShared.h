@@ -22,6 +22,7 @@
 // | svgaCommand.h, svgaCmdReader, cmd/ | the table of commands, their lengths, what they do |
 // | svgaFence | what the guest is told when they are done |
 // | svgaVideo | overlays |
+// | svga3d.h | 3D, with a map of its own |
 //
 // Locks, in the order in which they are taken: `lock` around accesses to the ports; MKS's GL lock;
 // the user lock (SVGA_SVGAUserLock), under which the thread works; the MKS lock. The user lock is

@@ -163,7 +163,8 @@ SVGASurface* LoadFromOTable(uint32_t sid) {
         return nullptr;
     }
     surface->backingMob = entry->mobid;
-    if (!SVGA3dContext_CheckAll()) {
+    // Contexts may have bound another surface of that number, which could be bound there.
+    if (SVGASurface_IsReferenced(sid) && !SVGA3dContext_CheckAll()) {
         SVGASurface_Destroy(surface, SVGASurfaceUnbind::No);
         return nullptr;
     }

@@ -115,7 +115,7 @@ void ServeRequest(SVGARequest request) {
         case SVGA_REQUEST_TRACES:
             return ServeLocked(SVGAScreen_TakeTraces);
         case SVGA_REQUEST_RECLAIM:
-            return ServeLocked(SVGA3d_Reclaim);
+            return ServeLocked(SVGA3d_Maintain);
         case SVGA_REQUEST_FLUSH_SURFACES:
             return ServeLocked(SVGA3d_FlushSurfaces);
         case SVGA_REQUEST_COMPLETION:

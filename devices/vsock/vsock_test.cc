@@ -1,7 +1,10 @@
 // The process's end of sockets, with the test as a program in the guest.
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cerrno>
+#include <random>
+#include <thread>
 
 #include "devices/crosstalk/vmciInt.h"
 #include "devices/pci/testing/pciGuest.h"
@@ -62,19 +65,29 @@ class VSock : public pciGuest::Guest {
         vmciCurrentDevice->pendingBytes = 0;
         return types;
     }
+    static Bytes AllocRequest(uint64_t handle, uint64_t size, uint32_t peer = 0) {
+        const uint64_t numPages = 2 * (size / kPageSize + 1);
+        const uint64_t header[] = {handle, peer, size, size, numPages};
+        const uint64_t numListed = std::min<uint64_t>(numPages, 16);
+        Bytes request(sizeof header + numListed * 4);
+        memcpy(request.data(), header, sizeof header);
+        for (uint64_t i = 0; i < numListed; i++) {
+            StoreLittleEndian(request.data() + sizeof header + i * 4,
+                              static_cast<uint32_t>(kFirstPage + (handle >> 32) * 16 + i));
+        }
+        return request;
+    }
     static uint64_t Alloc(uint32_t id, uint64_t size = kSize, uint32_t peer = 0,
                           uint32_t context = kContext) {
         const uint64_t handle = uint64_t{id} << 32 | context;
-        const uint64_t numPages = 2 * (size / kPageSize + 1);
-        const uint64_t header[] = {handle, peer, size, size, numPages};
-        Bytes request(sizeof header + numPages * 4);
-        memcpy(request.data(), header, sizeof header);
-        for (uint64_t i = 0; i < numPages; i++) {
-            StoreLittleEndian(request.data() + sizeof header + i * 4,
-                              static_cast<uint32_t>(kFirstPage + id * 16 + i));
-        }
-        EXPECT_EQ(Ask(VMCI_RESOURCE_QUEUE_PAIR_ALLOC, request), VMCI_SUCCESS);
+        EXPECT_EQ(Ask(VMCI_RESOURCE_QUEUE_PAIR_ALLOC, AllocRequest(handle, size, peer)),
+                  VMCI_SUCCESS);
         return handle;
+    }
+    static int32_t Detach(uint64_t handle) {
+        Bytes request(sizeof handle);
+        StoreLittleEndian(request.data(), handle);
+        return Ask(VMCI_RESOURCE_QUEUE_PAIR_DETACH, request);
     }
     static VSockRef Listen(uint32_t backlog = 5) {
         const RecLockScope lock(Device_GetDefaultLock());
@@ -183,9 +196,7 @@ TEST_F(VSock, KeepsWhatTheGuestSentBeforeItLeft) {
         VMCIQueuePair guest = GuestEnd(socket);
         EXPECT_EQ(VMCIQueuePair_Enqueue(&guest, Bytes(3, 7)), 3);
     }
-    Bytes detach(8);
-    StoreLittleEndian(detach.data(), handle);
-    EXPECT_EQ(Ask(VMCI_RESOURCE_QUEUE_PAIR_DETACH, detach), VMCI_SUCCESS);
+    EXPECT_EQ(Detach(handle), VMCI_SUCCESS);
     Bytes data(10);
     EXPECT_EQ(VSockSocket_Recv(socket.get(), data), 3);
     EXPECT_EQ(data[2], 7);
@@ -252,6 +263,74 @@ TEST_F(VSock, ConnectsToTheGuest) {
         VSockSocket_Release(socket);
         Take();
     }
+}
+
+// Nothing that a guest sends, in any order, reaches memory outside the queues, whatever another of
+// its processors makes of their headers meanwhile.
+TEST_F(VSock, OutlivesAnyGuest) {
+    constexpr uint32_t kPairs = 4;
+    constexpr uint32_t kRounds = 20'000;
+    std::mt19937_64 random(1);
+    const auto below = [&](uint64_t limit) { return static_cast<uint32_t>(random() % limit); };
+    const auto anyHandle = [&] { return uint64_t{below(kPairs)} << 32 | kContext * below(2); };
+    const auto anyNumber = [&] { return random() >> below(64); };
+
+    std::atomic<bool> isDone = false;
+    std::thread otherProcessor([&] {
+        std::mt19937_64 values(2);
+        while (!isDone) {
+            const uint64_t page = kFirstPage + values() % (kPairs * 16);
+            const uint64_t value = values() >> values() % 64;
+            PhysMem_Write(page * kPageSize + values() % 3 * 8, &value, sizeof value, 0,
+                          PHYSMEM_REQUESTER_CPU);
+        }
+    });
+
+    const VSockRef listener = Listen(kPairs);
+    std::vector<VSockRef> sockets;
+    uint32_t numConnected = 0;
+    for (uint32_t i = 0; i < kRounds; ++i) {
+        const VSockRef some = sockets.empty() ? listener : sockets[below(sockets.size())];
+        Bytes data(below(2 * kSize));
+        const uint32_t action = below(16);
+        if (action == 0) {
+            data.resize(data.size() % 100);
+            std::ranges::generate(data, [&] { return static_cast<uint8_t>(anyNumber()); });
+            Ask(below(VMCI_NUM_RESOURCES), data);
+        } else if (action == 1) {
+            Ask(VMCI_RESOURCE_QUEUE_PAIR_ALLOC,
+                AllocRequest(anyHandle(), below(8) == 0 ? anyNumber() : kSize));
+        } else if (action == 2) {
+            Detach(anyHandle());
+        } else if (action <= 4) {
+            Send(VSOCK_PACKET_REQUEST2, kSize, 1, kGuestPort + below(4));
+            Send(VSOCK_PACKET_OFFER, anyHandle(), 0, kGuestPort + below(4));
+        } else if (action <= 8) {
+            Send(static_cast<VSockPacketType>(below(14)), below(2) == 0 ? anyHandle() : anyNumber(),
+                 static_cast<uint16_t>(below(4)), kGuestPort + below(4), some->local.port);
+        }
+        const RecLockScope lock(Device_GetDefaultLock());
+        if (action == 9 && sockets.size() < kPairs) {
+            VSockRef socket = Accept(listener);
+            if (socket == nullptr) {
+                EXPECT_EQ(VSockSocket_Connect(kGuestPort + below(4), &socket), 0);
+            }
+            sockets.push_back(std::move(socket));
+        } else if (action >= 10 && some != listener) {
+            numConnected += some->state == VSockState::Connected ? 1 : 0;
+            const int64_t moved = action <= 12 ? VSockSocket_Recv(some.get(), data)
+                                               : VSockSocket_Send(some.get(), data);
+            EXPECT_LE(moved, static_cast<int64_t>(data.size()));
+            if (action == 15) {
+                VSockSocket_Release(some);
+                std::erase(sockets, some);
+            }
+        }
+        Take();
+    }
+    isDone = true;
+    otherProcessor.join();
+    EXPECT_GT(numConnected, 100u);
 }
 
 TEST_F(VSock, SurvivesASuspend) {

@@ -29,6 +29,15 @@ TEST(CryptoHash, KnownAnswers) {
         }
         EXPECT_EQ(CryptoHash_End(std::move(state), digest), CryptoError::Success);
         EXPECT_EQ(ToHex(digest), c.digest) << "in pieces";
+
+        state = CryptoHash_Begin(hash);
+        for (int turn = 0; turn < 2; ++turn) {
+            EXPECT_EQ(CryptoHash_ComputeNext(state.get(), Secret_AsBytes(c.data), digest),
+                      CryptoError::Success);
+            EXPECT_EQ(ToHex(digest), c.digest) << turn;
+        }
+        EXPECT_EQ(CryptoHash_ComputeNext(state.get(), {}, std::span(digest).first(1)),
+                  CryptoError::BufferSize);
     }
     const CryptoHash* none = Hash("SHA-1");
     EXPECT_EQ(CryptoHash_FromString("sha-1", &none), CryptoError::UnknownAlgorithm);

@@ -167,6 +167,7 @@ END
 cat >/tmp/snapshotDone <<'END'
 echo later >/data/state
 [ -e /tmp/wantsDisks ] || exit
+[ ! -e /tmp/hangs ] || { touch /tmp/hanging; sleep 1000; }
 mkdir -p /snapshot
 d=$(sh /tmp/find)
 mount ${d}1 /snapshot
@@ -206,10 +207,17 @@ head -c 200000 /dev/urandom >/tmp/manifest
     EXPECT_THAT(guest.Ask("GuestQuiesce.End"), Optional(std::string()));
     EXPECT_THAT(guest.Ask("NamespaceMgr.DestroyNamespace 2>&1 || true"),
                 Optional(HasSubstr("not implemented")));
-    guest.PowerOff();
+
+    // The process ends while the guest has the snapshot's disk.
+    guest.Run("touch /tmp/hangs; " + writer);
+    EXPECT_THAT(guest.Ask(take + "lost >/dev/null 2>&1 &"), Optional(std::string()));
+    guest.Run("until [ -e /tmp/hanging ]; do sleep 0.1; done");
+    kill(guest.Pid(), SIGKILL);
+    EXPECT_EQ(guest.Wait(), -SIGKILL);
 
     for (const char* uid : {"1", "2"}) {
         ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
+        EXPECT_THAT(guest.Ask("Disk"), Optional(testing::Not(HasSubstr("scsi0:1"))));
         EXPECT_THAT(guest.Ask("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=" +
                               std::string(uid)),
                     Optional(testing::_));

@@ -81,15 +81,6 @@ void AfterDelay(PollCallbackFn step) {
 
 // ---- What an unattended installation leaves ----------------------------------------------------
 
-// The device isn't there any more from the next power-on on.
-void RemoveAtPowerOn(const std::string& device) {
-    const int32_t index = std::max(ConfigDB_GetInt32(0, "qev.onpoweronkeys"), 0);
-    ConfigDB_SetString((device + ".present").c_str(), "qev.onpoweron%u.key",
-                       static_cast<uint32_t>(index));
-    ConfigDB_SetString("FALSE", "qev.onpoweron%u.value", static_cast<uint32_t>(index));
-    ConfigDB_SetInt32(index + 1, "qev.onpoweronkeys");
-}
-
 std::string GetFile(const std::string& device) {
     const std::string name = *ConfigDB_GetString("", "%s.fileName", device.c_str());
     return name.empty() || File_IsFullPath(name)
@@ -120,7 +111,7 @@ bool EjectFloppy() {
     if (ConfigDB_GetBool(false, kKeep)) {
         ConfigDB_Unset(kKeep);
     } else {
-        RemoveAtPowerOn(kFloppy);
+        ConfigDB_SetAtPowerOn(std::string(kFloppy) + ".present", "FALSE");
     }
     return true;
 }
@@ -145,7 +136,7 @@ bool EjectDisc() {
         ConfigDB_SetString("auto detect", "%s.fileName", name);
         ConfigDB_SetString("cdrom-raw", "%s.deviceType", name);
         ConfigDB_SetBool(true, "%s.autodetect", name);
-        RemoveAtPowerOn(drive.name);
+        ConfigDB_SetAtPowerOn(drive.name + ".present", "FALSE");
         return true;
     }
     return false;

@@ -5,6 +5,7 @@
 #include "qev/calls/screen.h"
 #include "qev/main/qev.h"
 #include "qev/tools/testing/toolsTest.h"
+#include "qev/vmdb/guestCaps.h"
 #include "vmcore/time/vmTime.h"
 #include "zorad/modules/GuestStats.h"
 #include "zorad/modules/Tools.h"
@@ -35,6 +36,7 @@ int32_t VMCIDevice_CreateDatagramHandle(uint32_t resource, VMCIDatagramFn handle
     return VMCI_SUCCESS;
 }
 int32_t VMCIDevice_DestroyDatagramHandle(VMCIHandle) { return VMCI_SUCCESS; }
+bool QEVVmdbGuest_SetToolsDeployPkgState(const ToolsDeployPkgState&) { return true; }
 unsigned QEVVmdb_GetNumConnections(const char*) { return 1; }
 void MKSRole_SendControlData(uint32_t, std::span<const uint8_t>) {}
 bool QEVRequestPowerOff() {
@@ -264,8 +266,10 @@ TEST_F(Tools, TheGuestsWindowServerIsPublished) {
 // Whatever the guest sends is answered.
 TEST_F(Tools, NoMessageEndsTheProcess) {
     ASSERT_TRUE(PowerOnModule("Tools"));
-    ASSERT_TRUE(PowerOnModule("GuestAppMonitor"));
-    EXPECT_GT(commands.size(), 45u);
+    for (const char* module : {"GuestAppMonitor", "ToolInstall", "ToolsDeployPkg"}) {
+        ASSERT_TRUE(PowerOnModule(module));
+    }
+    EXPECT_GT(commands.size(), 55u);
     std::minstd_rand random(1);
     for (const auto& [name, handler] : commands) {
         for (int i = 0; i < 100; ++i) {

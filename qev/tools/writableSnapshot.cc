@@ -70,6 +70,7 @@ void HaveAdded(void*, int status, const MsgList& messages) {
     if (status != HOTPLUG_DONE) {
         Log("ToolsBackup: failed to hot add node %s.\n", item->newNode.c_str());
         MsgList_Log(messages);
+        ConfigDB_ForgetAtPowerOn(item->newNode + ".present");
         item->newNode.clear();
         return Fail();
     }
@@ -100,6 +101,8 @@ void Add(Item* item) {
     set(item->uuid, "uuid");
     set(ConfigDB_GetBool(false, "%s.ctkEnabled", old) ? "TRUE" : "FALSE", "ctkEnabled");
     set(*ConfigDB_GetString("persistent", "%s.mode", old), "mode");
+    // The process may be killed meanwhile, and the disk be gone when the machine powers on again.
+    ConfigDB_SetAtPowerOn(item->newNode + ".present", "FALSE");
     Log("ToolsBackup: hot adding disk %s to node %s (oldnode %s).\n", item->path.c_str(), node,
         old);
     Devices_HotAdd(item->newNode, std::move(settings), true, HaveAdded, nullptr);
@@ -257,6 +260,8 @@ void HaveRemoved(void*, int status, const MsgList& messages) {
         Log("ToolsBackup: failed to hot remove node %s.\n", item->newNode.c_str());
         MsgList_Log(messages);
         step->failed = true;
+    } else if (ConfigDB_ForgetAtPowerOn(item->newNode + ".present")) {
+        ConfigDB_WriteConfig();
     }
     item->newNode.clear();
     if (!step->failed && !ToolsBackupIsAborted() && !PutRight(*item)) {
@@ -356,6 +361,7 @@ void WritableSnapshot_PowerOff() {
     for (const Item& item : ended->items) {
         if (!item.newNode.empty()) {
             ConfigDB_UnsetByPrefix("%s.", item.newNode.c_str());
+            ConfigDB_ForgetAtPowerOn(item.newNode + ".present");
         }
     }
     ConfigDB_WriteConfig();

@@ -239,6 +239,9 @@ struct {
 } entry;
 
 void Enter(void*) {
+    if (kSharedDebugStub.Get()->inDebugger == 0) {  // gdb has gone, and the guest goes on
+        return;
+    }
     currentStop = entry.stop;
     Instance* const instance = FindInstance(entry.stop.vcpu);
     if (instance->connection != nullptr) {
@@ -279,9 +282,9 @@ void DebugStub_MonitorCall(UserCallBlock* block) {
     switch (call->type) {
         case DEBUGSTUB_CALL_IS_BREAKPOINT:
             vcFetchSystemRegisters();
-            call->isBreakpoint =
-                DebugStubIsBreakpoint(context.instructionPointer +
-                                      (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
+            call->isBreakpoint = DebugStubIsBreakpoint(
+                vcpu + 1, context.instructionPointer +
+                              (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
             break;
         case DEBUGSTUB_CALL_ENTER:
         case DEBUGSTUB_CALL_ENTER_TOO: {
@@ -314,8 +317,23 @@ void PowerOff(Device* device) {
     }
     Device_DefaultPowerOff(device);
 }
+
+// The ports open when the guest runs: gdb soon gives up if a connection isn't answered.
+void StartListening(Device*) {
+    OnMainThread(
+        [](void*) {
+            for (Instance& instance : instances) {
+                if (instance.listensAtStart) {
+                    Listen(&instance);
+                }
+            }
+        },
+        nullptr);
+}
+
 constexpr DeviceOps kDeviceOps = {
     .powerOff = PowerOff,
+    .postPowerOn = StartListening,
 };
 
 bool PowerOn() {
@@ -342,7 +360,6 @@ bool PowerOn() {
             break;
         }
         instance.listensAtStart = true;
-        Listen(&instance);
     }
     return true;
 }

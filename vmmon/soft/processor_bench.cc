@@ -206,6 +206,38 @@ KERNEL(cloudOnFour, "linux-image-cloud-amd64", 4, "");
 KERNEL(cloudWithoutSelfTests, "linux-image-cloud-amd64", 1, "cryptomgr.notests");
 KERNEL(ordinary, "linux-image-amd64", 1, "");
 
+// A breakpoint that is never reached may make the boot take one and a half times as long. Its place
+// in the page is one where functions begin, which are interpreted then.
+void DebuggedKernel(benchmark::State& state) {
+    std::string reason;
+    const std::optional<BareLinuxFiles> files = BareLinux_Fetch("linux-image-cloud-amd64", &reason);
+    if (!files) {
+        state.SkipWithError(reason.c_str());
+        return;
+    }
+    kvm_guest_debug breakpoint = {.control = KVM_GUESTDBG_ENABLE | KVM_GUESTDBG_USE_HW_BP};
+    breakpoint.arch.debugreg[0] = 0x7FFFFFFFE040;
+    breakpoint.arch.debugreg[7] = 0x402;
+    // Of the processor, since the host may be busy; the best of each.
+    const auto boot = [&](const kvm_guest_debug& request) {
+        BareLinux guest({.memoryBytes = BareLinux::kKernelMemoryBytes}, *files, "cryptomgr.notests",
+                        "echo A shell.");
+        guest.Debug(request);
+        const std::clock_t before = std::clock();
+        VERIFY(guest.RunUntil("A shell.", std::chrono::minutes(10)));
+        return static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
+    };
+    double without = 1e9;
+    double with = 1e9;
+    for (auto _ : state) {
+        without = std::min(without, boot({}));
+        with = std::min(with, boot(breakpoint));
+        state.SetIterationTime(with);
+    }
+    state.counters["timesWithout"] = with / without;
+}
+BENCHMARK(DebuggedKernel)->UseManualTime()->Iterations(5)->Unit(benchmark::kSecond);
+
 // What a shell does: a loop of its own, and starts of programs.
 void Shell(benchmark::State& state, const char* script) {
     std::string reason;

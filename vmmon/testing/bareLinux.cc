@@ -295,6 +295,12 @@ bool BareLinux::RunUntil(std::string_view text, std::chrono::seconds limit) {
     return shown;
 }
 
+void BareLinux::Debug(const kvm_guest_debug& request) {
+    for (int vcpu = 0; vcpu < options_.numVCPUs; vcpu++) {
+        machine_->Set(KVM_SET_GUEST_DEBUG, request, vcpu);
+    }
+}
+
 void BareLinux::MoveTo(BareEngine engine) {
     options_.engine = engine;
     auto next = std::make_unique<BareMachine>(options_);

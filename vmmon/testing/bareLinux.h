@@ -35,6 +35,8 @@ class BareLinux {
     // Runs all processors until the console has shown `text`, and stops them. False when the kernel
     // has panicked, the processor has shut down or the time is up.
     [[nodiscard]] bool RunUntil(std::string_view text, std::chrono::seconds limit);
+    // For a debugger outside the guest.
+    void Debug(const kvm_guest_debug& request);
     // Goes on in a new machine.
     void MoveTo(BareEngine engine);
     const std::string& Console() const { return console_; }

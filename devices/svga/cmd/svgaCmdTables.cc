@@ -12,6 +12,7 @@
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/svga/svgaShared.h"
+#include "devices/svga/svgaVA.h"
 #include "lib/misc/page.h"
 
 namespace {
@@ -35,8 +36,15 @@ struct OTable {
 };
 
 bool IsTypeOffered(uint32_t type) {
-    return type < SVGA_OTABLE_DXCONTEXT ||
-           (type == SVGA_OTABLE_DXCONTEXT && svgaUser.shared->Has(SVGA_CAP_DX));
+    switch (type) {
+        case SVGA_OTABLE_DXCONTEXT:
+            return svgaUser.shared->Has(SVGA_CAP_DX);
+        case SVGA_OTABLE_VADECODER:
+        case SVGA_OTABLE_VAPROCESSOR:
+            return SVGAVA_IsEnabled();
+        default:
+            return type < kSVGAOTables;
+    }
 }
 
 SVGACmdStatus SetTable(const OTable& c, bool isGrown) {
@@ -218,7 +226,7 @@ struct MobIntoGart {
     uint32_t offset;
 };
 SVGACmdStatus MapMobIntoGart(const MobIntoGart& c) {
-    const std::vector<uint64_t> pages = SVGAMob_GetPageList(c.mobid);
+    const std::vector<uint64_t> pages = SVGAMob_GetPPNList(c.mobid);
     SVGAMobMapping places;
     if (pages.empty() || !MapPlaces(c.offset, pages.size(), &places)) {
         return SVGACmdStatus::Refused;

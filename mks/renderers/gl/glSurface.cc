@@ -134,10 +134,11 @@ void GLSurface_SyncMip(GLSurface* surface, uint32_t mip, uint32_t firstSlice, ui
                        NewestVersion(*surface, ImageIndex(*surface, mip, slice));
         },
         [&](uint32_t first, uint32_t length) {
-            image(first).owner->CopyBack(mip, first, length);
+            // First, since a copy that draws binds the surface, and so comes here again.
             for (uint32_t slice = first; slice < first + length; slice++) {
                 image(slice).version = NewestVersion(*surface, ImageIndex(*surface, mip, slice));
             }
+            image(first).owner->CopyBack(mip, first, length);
         });
 }
 

@@ -31,10 +31,12 @@ constexpr std::array kBackends = {&basicVideoVAAPI, &glBasicVideoXvBA, &basicVid
 }  // namespace
 
 void GLBasicVideo_Start() {
-    if (mks.config.enableHardwareVideo) {
-        XVBA_Load();
-        BasicVideo_Start(mksRenderOpsGLBasic, kWatermark, kBackends);
+    if (!mks.config.enableHardwareVideo) {
+        BasicVideo_Start(mksRenderOpsGLBasic, kWatermark, {});
+        return;
     }
+    XVBA_Load();
+    BasicVideo_Start(mksRenderOpsGLBasic, kWatermark, kBackends);
 }
 
 void GLBasicVideo_Stop() {

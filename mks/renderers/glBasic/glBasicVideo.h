@@ -6,6 +6,6 @@
 
 extern const BasicVideoBackend glBasicVideoXvBA;
 
-// With the renderer's start and stop. Nothing happens without "mks.enableHardwareVideo".
+// With the renderer's start and stop. There is no back-end without "mks.enableHardwareVideo".
 void GLBasicVideo_Start();
 void GLBasicVideo_Stop();

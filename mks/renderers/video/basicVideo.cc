@@ -158,6 +158,9 @@ void BasicVideo_Start(const MKSRenderOpsTable& ops, const char* watermark,
     video = {};
     video.ops = &ops;
     video.watermark = watermark;
+    if (backends.empty()) {
+        return;
+    }
     {
         const MKSLockScope lock;
         if (!XConnection_ReferenceRenderingDisplay(nullptr)) {

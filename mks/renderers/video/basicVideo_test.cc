@@ -12,9 +12,12 @@
 #include "mks/lib/vmva/h264Context.h"
 #include "mks/renderers/gl/testing/glTest.h"
 #include "mks/renderers/glBasic/glBasicVideo.h"
+#include "mks/renderers/video/testing/fakeXvba.h"
 #include "mks/renderers/video/testing/h264Stream.h"
 
 namespace {
+
+constexpr uint32_t kH264Profile = 2;
 
 struct Case {
     const char* name;
@@ -91,7 +94,6 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     }
     const MKSRenderOpsTable& ops = mksRenderOps.active;
     const uint32_t width = stream.width, height = stream.height;
-    constexpr uint32_t kH264Profile = 2;
     const uint32_t decoder = ops.CreateVideoDecoder(kH264Profile, width, height, SVGA3D_NV12, 5);
     const uint32_t processor = ops.CreateVideoProcessor(0, 0, 2, SVGA3D_A8R8G8B8);
     VMVAH264DecodeContext* const context = VMVAH264Decode_CreateContext(decoder);
@@ -126,6 +128,45 @@ TEST_P(BasicVideoTest, ShowsWhatWasDecoded) {
     VMVAH264Decode_DestroyContext(context);
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
+}
+
+// The driver copies into the texture itself. A picture can't be shown any more once its decoder has
+// taken it back.
+TEST(BasicVideoXvBATest, CopiesWhatTheDecoderHas) {
+    H264Stream_UseTestDrivers();
+    setenv("LIBVA_DRIVER_NAME", "none", 1);
+    FakeXvba fake;
+    GLTest renderer({.name = "GLX", .egl = false, .video = true, .ops = &mksRenderOpsGLBasic});
+    if (!renderer.Starts()) {
+        GTEST_SKIP() << "there is no Xvfb or no GLX here";
+    }
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    const uint32_t decoder = ops.CreateVideoDecoder(kH264Profile, 64, 64, SVGA3D_NV12, 2);
+    const uint32_t processor = ops.CreateVideoProcessor(0, 0, 2, SVGA3D_A8R8G8B8);
+    const uint32_t source = Define(64, 64), screen = Define(64, 64);
+    const DXVA_PicParams_H264 picture = {.wFrameWidthInMbsMinus1 = 3, .wFrameHeightInMbsMinus1 = 3};
+    const DXVA_Qmatrix_H264 matrices = {};
+    const DXVA_Slice_H264_Long slice = {.SliceBytesInBuffer = 40};
+    const std::vector<uint8_t> bitstream(40);
+    const std::vector<MKSRenderVideoData> buffers = {
+        {VIDEO_BUFFER_PICTURE, &picture, sizeof picture, 0},
+        {VIDEO_BUFFER_MATRICES, &matrices, sizeof matrices, 0},
+        {VIDEO_BUFFER_BITSTREAM, bitstream.data(), static_cast<uint32_t>(bitstream.size()), 0},
+        {VIDEO_BUFFER_SLICES, &slice, sizeof slice, 0}};
+    const MKSRenderRect all = {0, 0, 64, 64};
+    const std::vector<MKSRenderVideoStream> streams = {MakeStream(all, all)};
+    const std::vector<MKSRenderImageId> images = {{source, 0, 0}};
+    const auto process = [&] {
+        ops.VideoProcessorBlt(processor, {screen, 0, 0}, streams, images);
+        return fake.numCopied;
+    };
+    EXPECT_EQ(process(), 0u);
+    EXPECT_TRUE(ops.VideoDecoderQuery(decoder, {source, 0, 0}, buffers, MKS_VIDEO_LONG_SLICES));
+    EXPECT_EQ(process(), 1u);
+    ops.DestroyVideoDecoder(decoder);
+    EXPECT_EQ(process(), 1u);
+    EXPECT_EQ(fake.numSurfaces, 0);
+    ops.DestroyVideoProcessor(processor);
 }
 
 }  // namespace

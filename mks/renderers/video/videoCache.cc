@@ -142,8 +142,10 @@ VideoCacheEntry* ChooseOrCreateEntry(VideoCachePool* pool, VideoCacheEntry* boun
     if (free == pool->slots.end()) {
         return nullptr;
     }
-    // The image's own picture can serve, unless this frame reads it, or another decoder made it.
-    const bool canReuse = bound && !bound->isInUse && bound->size == pool->size;
+    // The image's own picture can serve, also if another decoder has it, unless this frame reads
+    // it.
+    const bool isRead = bound && bound->slotPool == pool && bound->isInUse;
+    const bool canReuse = bound && !isRead && bound->size == pool->size;
     VideoCacheEntry* const entry = canReuse ? bound : CreateEntry(pool->cache, pool->size);
     if (!entry) {
         return nullptr;

@@ -185,7 +185,7 @@ class XVBADecoder final : public VideoDecoder {
         DXVA_Qmatrix_H264 matrices = {};
         std::span<const uint8_t> bitstream;
         std::vector<uint8_t> filtered;
-        uint32_t offset = 0;
+        size_t offset = 0;
         for (const MKSRenderVideoData& buffer : buffers) {
             if (buffer.type == VIDEO_BUFFER_PICTURE && buffer.size >= sizeof(DXVA_PicParams_H264)) {
                 DXVA_PicParams_H264 params;
@@ -200,7 +200,7 @@ class XVBADecoder final : public VideoDecoder {
                        buffer.size >= sizeof(DXVA_Slice_H264_Long)) {
                 DXVA_Slice_H264_Long slice;
                 memcpy(&slice, buffer.data, sizeof slice);
-                offset = slice.BSNALunitDataLocation + kStartCodeSize;
+                offset = size_t{slice.BSNALunitDataLocation} + kStartCodeSize;
                 picture.isIntra = slice.slice_type % 5 == kIntraSlice;
                 picture.num_ref_idx_l0_active_minus1 = slice.num_ref_idx_l0_active_minus1;
                 picture.num_ref_idx_l1_active_minus1 = slice.num_ref_idx_l1_active_minus1;
@@ -216,7 +216,8 @@ class XVBADecoder final : public VideoDecoder {
         const DataControl control = {.sizeInBits = size * 8, .sizeInBytes = size};
         AddBuffer(XVBA_BUFFER_PICTURE, &picture, sizeof picture, sizeof picture);
         AddBuffer(XVBA_BUFFER_MATRICES, &matrices, sizeof matrices, sizeof matrices);
-        AddBuffer(XVBA_BUFFER_DATA, &bitstream[offset], size - offset, size);
+        AddBuffer(XVBA_BUFFER_DATA, &bitstream[offset],
+                  static_cast<uint32_t>(bitstream.size() - offset), size);
         AddBuffer(XVBA_BUFFER_CONTROL, &control, sizeof control, sizeof control);
     }
 

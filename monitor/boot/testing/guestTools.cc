@@ -10,6 +10,7 @@
 //     guestTools echo PORT BYTES           connects to the machine, and sends back what comes
 //     guestTools listen PORT BYTES         the same when the machine has connected
 //     guestTools vsockRpc COMMAND          as rpc, over a socket
+//     guestTools clipboard                 offers the user's clipboard, /tmp/clipboard
 //     guestTools hgfs get CHANNEL FROM TO  copies a tree out of a shared folder ("name/file")
 //     guestTools hgfs put CHANNEL FROM TO  and into one
 //     guestTools hgfs noise CHANNEL COUNT SEED WORD NAME...   random requests about these files;
@@ -302,6 +303,47 @@ void Announce() {
     }
 }
 
+// ---- The clipboard -----------------------------------------------------------------------------
+
+// Packets have 14 words before their data: the command, sender, kind, session, status, 6 params,
+// and three sizes. A clipboard is a list of formats, of which the first is text.
+enum ClipboardCommand : uint32_t { PING = 1, ASK = 2000, GET = 2002, PUT = 2003 };
+
+std::string ClipboardPacket(uint32_t command, uint32_t session, const std::string& data) {
+    constexpr uint32_t kCopyPaste = 2;
+    const auto size = static_cast<uint32_t>(data.size());
+    const uint32_t words[14] = {command, 1, kCopyPaste, session, 0,    4, 0,
+                                0,       0, 0,          0,       size, 0, size};
+    return std::string(reinterpret_cast<const char*>(words), sizeof words) + data;
+}
+
+// Takes the host's text, or sends the user's own.
+void UseClipboard(std::string_view packet) {
+    constexpr size_t kText = 56 + 4 + 1;
+    const char* const path = "/tmp/clipboard";
+    if (Read<uint32_t>(packet, 0) == GET) {
+        std::ofstream(path) << packet.substr(kText + 4, Read<uint32_t>(packet, kText));
+    } else if (Read<uint32_t>(packet, 0) == ASK) {
+        std::stringstream text;
+        text << std::ifstream(path).rdbuf();
+        const auto size = static_cast<uint32_t>(text.str().size());
+        std::string clipboard("\x0B\0\0\0\1", 5);
+        clipboard.append(reinterpret_cast<const char*>(&size), sizeof size);
+        clipboard += text.str() + std::string(9 * 5 + 1, '\0');
+        Ask("copypaste.transport " + ClipboardPacket(PUT, Read<uint32_t>(packet, 12), clipboard));
+    }
+}
+
+int OfferClipboard() {
+    for (const std::string& command : {std::string("tools.capability.dnd_version 4"),
+                                       std::string("tools.capability.copypaste_version 4"),
+                                       std::string("qev.capability.dnd_version"),
+                                       "copypaste.transport " + ClipboardPacket(PING, 0, "")}) {
+        printf("%s\n", Ask(command).c_str());
+    }
+    return 0;
+}
+
 struct Reaction {
     std::string answer;
     std::function<void()> afterwards = {};  // when the machine has the answer
@@ -369,6 +411,10 @@ Reaction React(const std::string& application, std::string_view message) {
         return {"OK " + Obey(std::string(message.substr(kRelay.size(), end - kRelay.size())),
                              message.substr(std::min(end + 2, message.size())))};
     }
+    if (command == "copypaste.transport") {
+        const std::string packet(message.substr(command.size() + 1));
+        return {"OK ", [packet] { UseClipboard(packet); }};
+    }
     if (command == "f") {
         return {"OK " + ServeFiles(message.substr(2))};
     }
@@ -432,7 +478,7 @@ int Serve(const std::string& application, const std::string& manners) {
             continue;
         }
         Note(application, *message);
-        const Reaction reaction = React(application, *message);
+        Reaction reaction = React(application, *message);
         answer = reaction.answer;
         if (*message != "reset") {
             if (manners == "wrong") {
@@ -445,16 +491,17 @@ int Serve(const std::string& application, const std::string& manners) {
                 channel.Send(answer);
             }
         }
-        if (reaction.afterwards) {
+        while (reaction.afterwards) {
             if (!channel.Send(answer) || !channel.Receive(&message)) {
                 message.reset();
             }
-            answer.clear();
             reaction.afterwards();
+            reaction = {};
             if (message) {  // the next command came with the acknowledgement
                 Note(application, *message);
-                answer = React(application, *message).answer;
+                reaction = React(application, *message);
             }
+            answer = reaction.answer;
         }
     }
 }
@@ -697,6 +744,9 @@ int main(int argc, char** argv) {
         const std::string answer = Ask(arguments[1]);
         printf("%s\n", answer.c_str());
         return answer.starts_with("1") ? 0 : 1;
+    }
+    if (mode == "clipboard") {
+        return OfferClipboard();
     }
     if (mode == "info") {
         return TellInfo();

@@ -161,13 +161,20 @@ void SetVersion(const char* key, int32_t version) {
 
 // --- The machine powers on ---
 
+// Clients can write any count.
+constexpr char kPowerOnCount[] = "qev.onpoweronkeys";
+constexpr int32_t kMaxPowerOnKeys = 1000;
+int32_t CountPowerOnKeys() {
+    return std::clamp(ConfigDB_GetInt32(0, kPowerOnCount), 0, kMaxPowerOnKeys);
+}
+
 // Applies the settings that were left for this moment. True when there were some.
 bool ApplyPowerOnKeys() {
-    const int32_t count = ConfigDB_GetInt32(0, "qev.onpoweronkeys");
+    const int32_t count = CountPowerOnKeys();
     if (count == 0) {
         return false;
     }
-    ConfigDB_UnsetInDictionary(ConfigLayer::Config, "qev.onpoweronkeys");
+    ConfigDB_UnsetInDictionary(ConfigLayer::Config, kPowerOnCount);
     int entries = 0;
     ConfigDB_IterateDictionary([&entries](const auto&, const auto&, int) { return ++entries > 0; },
                                ConfigLayer::Config);
@@ -327,6 +334,41 @@ DictionaryPtr ConfigDB_CopyConfig() {
 DictionaryPtr ConfigDB_CloneConfig() {
     const ExclLockScope lock(ConfigDBLock());
     return Config() == nullptr ? nullptr : Dictionary_Clone(Config());
+}
+
+void ConfigDB_SetAtPowerOn(const std::string& key, const std::string& value) {
+    ConfigDB_ForgetAtPowerOn(key);
+    const int32_t count = CountPowerOnKeys();
+    ConfigDB_SetString(key.c_str(), "qev.onpoweron%d.key", count);
+    ConfigDB_SetString(value.c_str(), "qev.onpoweron%d.value", count);
+    ConfigDB_SetInt32(count + 1, kPowerOnCount);
+}
+
+bool ConfigDB_ForgetAtPowerOn(const std::string& key) {
+    const int32_t count = CountPowerOnKeys();
+    int32_t kept = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        const std::string waiting = *ConfigDB_GetString("", "qev.onpoweron%d.key", i);
+        const std::string value = *ConfigDB_GetString("", "qev.onpoweron%d.value", i);
+        if (waiting == key) {
+            continue;
+        }
+        if (kept != i) {
+            ConfigDB_SetString(waiting.c_str(), "qev.onpoweron%d.key", kept);
+            ConfigDB_SetString(value.c_str(), "qev.onpoweron%d.value", kept);
+        }
+        ++kept;
+    }
+    for (int32_t i = kept; i < count; ++i) {
+        ConfigDB_Unset("qev.onpoweron%d.key", i);
+        ConfigDB_Unset("qev.onpoweron%d.value", i);
+    }
+    if (kept == 0) {
+        ConfigDB_Unset(kPowerOnCount);
+    } else if (kept != count) {
+        ConfigDB_SetInt32(kept, kPowerOnCount);
+    }
+    return kept != count;
 }
 
 bool ConfigDB_ReplaceConfig(Dictionary* dict) {

@@ -155,34 +155,6 @@ struct HotPlugActions {
     bool IsEmpty() const { return !numVCPUs && !memoryMB && devices.empty(); }
 };
 
-// Settings that wait for the next power-on. Clients can write any count.
-constexpr char kDeferredCount[] = "qev.onpoweronkeys";
-constexpr int32_t kMaxDeferred = 1000;
-int32_t CountDeferred() {
-    return std::clamp(ConfigDB_GetInt32(0, kDeferredCount), 0, kMaxDeferred);
-}
-
-// False when there was none.
-bool ForgetDeferredMemorySize() {
-    const int32_t count = CountDeferred();
-    bool found = false;
-    for (int32_t i = 0; i < count; i++) {
-        if (ConfigDB_GetString("", "qev.onpoweron%d.key", i) == "memsize") {
-            ConfigDB_Unset("qev.onpoweron%d.key", i);
-            ConfigDB_Unset("qev.onpoweron%d.value", i);
-            found = true;
-        }
-    }
-    return found;
-}
-
-void DeferMemorySize(int32_t sizeMB) {
-    const int32_t count = CountDeferred();
-    ConfigDB_SetString("memsize", "qev.onpoweron%d.key", count);
-    ConfigDB_SetInt32(sizeMB, "qev.onpoweron%d.value", count);
-    ConfigDB_SetInt32(count + 1, kDeferredCount);
-}
-
 struct CfgRequest {
     std::string val;  // the wanted tree, absolute and with a final "/"
     HotPlugActions actions;
@@ -470,13 +442,11 @@ VmdbError WriteSettings(VmdbCtx* context, const CfgRequest& request, bool* chang
         for (const auto& [name, add] : request.actions.devices) {
             view->SetBool(!add, name + ".present");
         }
-        // The newest size replaces one that waits.
-        if (request.deferredMemoryMB || request.actions.memoryMB) {
-            *changed |= ForgetDeferredMemorySize();
-        }
         if (request.deferredMemoryMB) {
-            DeferMemorySize(*request.deferredMemoryMB);
+            ConfigDB_SetAtPowerOn("memsize", std::to_string(*request.deferredMemoryMB));
             *changed = true;
+        } else if (request.actions.memoryMB) {
+            *changed |= ConfigDB_ForgetAtPowerOn("memsize");
         }
         return VMDB_SUCCESS;
     });

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 
 #include "lib/misc/testing/testDirectory.h"
 
@@ -83,6 +84,33 @@ std::string H264Stream::GetDriverLog(const std::string& display) const {
     }
     const std::vector<uint8_t> text = Read(log);
     return {text.begin(), text.end()};
+}
+
+std::map<std::string, int64_t> H264Stream::TraceHeaders() const {
+    const TestDirectory directory;
+    const std::string file = directory.Path("stream.264"), log = directory.Path("log");
+    std::ofstream(file, std::ios::binary)
+        .write(reinterpret_cast<const char*>(stream_.data()),
+               static_cast<std::streamsize>(stream_.size()));
+    const std::string trace = "ffmpeg -v trace -i " + file +
+                              " -c copy -bsf:v trace_headers -f null - </dev/null 2>" + log;
+    std::map<std::string, int64_t> fields;
+    if (system(trace.c_str()) != 0) {
+        return fields;
+    }
+    // "[trace_headers @ 0x1234] 0           profile_idc            01100100 = 100"
+    std::ifstream lines(log);
+    for (std::string line; std::getline(lines, line);) {
+        const size_t begin = line.find("] "), value = line.rfind(" = ");
+        if (!line.starts_with("[trace_headers") || value == std::string::npos) {
+            continue;
+        }
+        std::istringstream words(line.substr(begin + 2));
+        std::string position, name;
+        words >> position >> name;
+        fields.emplace(name, atoll(line.c_str() + value + 3));
+    }
+    return fields;
 }
 
 void H264Stream_UseTestDrivers() {

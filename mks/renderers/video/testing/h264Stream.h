@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,9 @@ struct H264Stream {
     std::vector<std::vector<uint8_t>> frames;  // as they are shown: NV12 without gaps
     // What libavcodec tells VA-API's test driver, on that X server; "" when it can't.
     std::string GetDriverLog(const std::string& display) const;
+
+    // The fields of the first headers, by name.
+    std::map<std::string, int64_t> TraceHeaders() const;
 
   private:
     std::vector<uint8_t> stream_;
