@@ -6,6 +6,8 @@
     client.py my.qev PowerState.Suspend                  carries out an operation
     client.py my.qev Snapshot.Take displayName=before    with arguments; the others are 0 or empty
 
+    client.py my.qev --move-to other/my.qev              moves the machine to another process
+
 zorad/modules has a file for each module, with its fields and operations. A machine that asks
 something waits while a client is connected: Bootstrap shows the questions among its messages, and
 "Bootstrap.MessageReply seq=NUMBER choice=NUMBER" answers one.
@@ -13,7 +15,11 @@ something waits while a client is connected: Bootstrap shows the questions among
     client.py my.qev --login root:secret GuestOps.StartProgram progName=/bin/date
 
 The module GuestOps works inside the guest, for a user of the guest. Other arguments of the type
-"bytes" are text, or hexadecimal digits behind "0x".
+"bytes" are text, or hexadecimal digits behind "0x". "NAME=@FILE" takes the argument from a file, and
+"NAME=@-" from the standard input, where other users of the host don't see it.
+
+A machine moves to a process that already waits with a copy of its file, on another host with
+"--move-to HOST:FILE", by way of ssh: there qev's sources are in the same directory as here.
 
 Run this as the machine's user. It needs Debian's packages python3-protobuf and protobuf-compiler.
 --tls also needs a certificate of this host, which qev reads when it starts:
@@ -28,6 +34,8 @@ import hashlib
 import importlib
 import os
 import re
+import secrets
+import shlex
 import shutil
 import socket
 import ssl
@@ -35,6 +43,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import time
 
 try:
     from google.protobuf import text_format
@@ -48,6 +57,7 @@ ROOT = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 # A frame begins with its kind, the request's number, and the sizes of what follows: the names of
 # the module and the operation and an id for the log, each with a NUL behind it, and the data.
 HEADER = struct.Struct("<6Q")
+MIGRATE_PORT = 8000
 STARTED, CALL, STATUS, GET_FIELDS, FIELDS, NOTIFY, CHANGED, IS_UI = range(8)
 
 
@@ -208,6 +218,65 @@ def pack_arguments(messages, module, operation, arguments):
     return name, message.SerializeToString()
 
 
+def read_arguments(arguments):
+    """With what the files say in the place of their names."""
+    for argument in arguments:
+        name, _, value = argument.partition("=")
+        if value == "@-":
+            value = sys.stdin.read()
+        elif value.startswith("@"):
+            with open(value[1:], encoding="utf-8") as file:
+                value = file.read()
+        yield f"{name}={value}"
+
+
+def describe_move(host):
+    """What both sides are told: who may take part, and the secret by which they know each other."""
+    destination = socket.gethostbyname(host or "127.0.0.1")
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
+        probe.connect((destination, MIGRATE_PORT))
+        source = probe.getsockname()[0]
+    migration = 1 + secrets.randbits(62)
+    return migration, destination, (
+        f'migrationId = "{migration}"\nsecret = "{secrets.token_hex(32)}"\n'
+        f'sourceAddress = "{source}"\ndestinationAddress = "{destination}"\n')
+
+
+def await_listener(address, receiver):
+    """Until the other side is ready. False when it has given up."""
+    while receiver.poll() is None:
+        try:
+            socket.create_connection((address, MIGRATE_PORT), 5).close()
+            return True
+        except OSError:
+            time.sleep(0.2)
+    return False
+
+
+def move(machine, target):
+    """Moves a running machine to the process that waits with the other file."""
+    host, _, path = target.rpartition(":")
+    migration, destination, spec = describe_move(host)
+
+    def ask_source(*request):
+        return subprocess.run([f"{ROOT}/examples/client.py", machine, *request], input=spec,
+                              text=True, check=False).returncode == 0
+
+    if not ask_source("Migrate.PrepareSource", "spec=@-"):
+        sys.exit(1)
+    receive = [f"{ROOT}/examples/client.py", path, "Bootstrap.Migrate", "spec=@-"]
+    if host:
+        receive = ["ssh", host, shlex.join(receive)]
+    with subprocess.Popen(receive, stdin=subprocess.PIPE, text=True) as receiver:
+        receiver.stdin.write(spec)
+        receiver.stdin.close()
+        if not await_listener(destination, receiver):
+            ask_source("Migrate.Cancel")
+            sys.exit(1)
+        has_left = ask_source("Migrate.MigrateSource", f"mid={migration}")
+        sys.exit(receiver.wait() or not has_left)
+
+
 def pack_login(login):
     """A property list: the kind of the login, then the name and the password."""
     name, _, password = login.partition(":")
@@ -221,18 +290,24 @@ def main():
     parser = argparse.ArgumentParser(description=__doc__,
                                      formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("machine", help="its .qev file")
-    parser.add_argument("what", metavar="MODULE[.OPERATION]")
+    parser.add_argument("what", metavar="MODULE[.OPERATION]", nargs="?")
     parser.add_argument("arguments", nargs="*", metavar="NAME=VALUE")
     parser.add_argument("--watch", action="store_true", help="print the fields at every change")
     parser.add_argument("--login", metavar="USER:PASSWORD", help="of the guest, for GuestOps")
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
+    parser.add_argument("--move-to", metavar="[HOST:]FILE", help="of the process that takes it")
     options = parser.parse_args()
+    if options.move_to:
+        move(options.machine, options.move_to)
+    if not options.what:
+        parser.error("MODULE[.OPERATION] is missing")
     module, _, operation = options.what.partition(".")
     messages = load_messages(module)
     if options.login:
         options.arguments.append("authBlob=0x" + pack_login(options.login).hex())
     if operation:
-        operation, data = pack_arguments(messages, module, operation, options.arguments)
+        arguments = read_arguments(options.arguments)
+        operation, data = pack_arguments(messages, module, operation, arguments)
     try:
         client = Client(connect(options.machine, options.tls))
     except (ssl.SSLError, ConnectionResetError) as error:

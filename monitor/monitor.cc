@@ -744,7 +744,9 @@ void RunMonitor(void* data) {
     if (vcpu->index == 0) {
         Monitor_Call(vcpu, USERCALL_START_OTHERS);
         Monitor_Call(vcpu, USERCALL_STARTED);
-        MonitorDebugger_Start(vcpu);
+        if (*machine->currentMode != CHECKPOINT_MODE_RESTORING) {
+            MonitorDebugger_Start(vcpu);
+        }
     }
     while (ServeActions(vcpu)) {
         if (!WaitForOthers(vcpu) && !FollowReset(vcpu) && !WaitWhilePaused(vcpu)) {

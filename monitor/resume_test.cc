@@ -226,11 +226,10 @@ TEST_P(ResumeOnOneEngine, TheStateOfAnEncryptedMachineIsEncrypted) {
 
 TEST_P(ResumeOnOneEngine, FirmwareVariablesAndTPMGoOn) {
     MakeKeyRing();  // a TPM is for encrypted machines
-    const std::filesystem::path program = QEV_BINARY;
+    wholeMachineLibDir = std::filesystem::path(QEV_BINARY).parent_path().parent_path();
     Configure(
         "firmware = efi\nefi32.filename = efi.rom\nuefi.secureBoot.enabled = TRUE\n"
-        "windows.vbs.mor = TRUE\nvtpm.present = TRUE\nsmc.present = TRUE\nlibdir = \"" +
-        program.parent_path().parent_path().string() + "\"\n");
+        "windows.vbs.mor = TRUE\nvtpm.present = TRUE\nsmc.present = TRUE\n");
     const std::string image = Contents(directory_.Path("test.rom"));
     std::ofstream(directory_.Path("efi.rom"), std::ios::binary)
         << std::string((2 << 20) - image.size(), '\xFF') << image;

@@ -253,7 +253,7 @@ void MonitorPIT_SetHPETLegacy(const MonitorVCPU* vcpu, bool on);
 
 // ---- debugger.cc -------------------------------------------------------------------------------
 
-// On virtual CPU 0, before guest code is first entered: stops there if that has been asked for.
+// On virtual CPU 0 of a new machine: stops before its first instruction if that is asked for.
 void MonitorDebugger_Start(MonitorVCPU* vcpu);
 // Whether the virtual CPU is to stay outside guest code. One that may go on has its registers back.
 bool MonitorDebugger_Holds(MonitorVCPU* vcpu);

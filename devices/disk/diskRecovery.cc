@@ -90,6 +90,20 @@ bool Explain(const char* path, DiskLibError error) {
     return true;
 }
 
+// The file layer's result is at the same place whichever layer has passed it on.
+bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILED; }
+
+void ExplainLock(const std::string& path) {
+    const std::string failed = DiskLib_GetLastFailedDescriptor();
+    const std::string& locked = failed.empty() ? path : failed;  // perhaps a parent
+    if (const auto holder = FileLock_GetLocalHolder(locked, FileLockMode::Exclusive)) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.usedByProcess)The disk '%s' is in use by process %d of this host, "
+            "probably another virtual machine. End that one first.\n",
+            locked.c_str(), *holder);
+    }
+}
+
 // Opening the parent by itself gives it its own chance of a repair.
 bool CanOpenParent(const std::string& path, uint32_t flags, const KeySafeUserRing* ring) {
     DiskLibPtr link;
@@ -217,13 +231,13 @@ DiskLibError DiskOpenWithRecovery(const std::string& path, uint32_t flags,
         } else {
             Log("DISK: Cannot open disk '%s': %s (%d).\n", path.c_str(), DiskLib_Err2String(error),
                 error);
+            if (IsLocked(error)) {
+                ExplainLock(path);
+            }
             return error;
         }
     }
 }
-
-// The file layer's result is at the same place whichever layer has passed it on.
-bool IsLocked(DiskLibError error) { return (error >> 12 & 0xF) == FIO_LOCK_FAILED; }
 
 }  // namespace
 

@@ -18,6 +18,7 @@
 #include "lib/misc/encoding/bigEndian.h"
 #include "lib/ssl/ssl.h"
 #include "qev/checkpoint/testing/testCheckpoint.h"
+#include "qev/main/config/configLayers.h"
 #include "qev/main/nvram/nvman.h"
 #include "qev/main/testing/ownTree.h"
 #include "zorad/modules/VTPM.h"
@@ -62,8 +63,11 @@ class TPM : public platformGuest::Guest {
     }
     void Set(const std::string& settings) {
         const std::filesystem::path program = QEV_BINARY;
-        Configure("virtualHW.version = 16\nfirmware = efi\nvtpm.present = TRUE\nlibdir = \"" +
-                  program.parent_path().parent_path().string() + "\"\n" + settings + "\n");
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent,
+                               "libdir=" + program.parent_path().parent_path().string(),
+                               ConfigReplace::Yes);
+        Configure("virtualHW.version = 16\nfirmware = efi\nvtpm.present = TRUE\n" + settings +
+                  "\n");
     }
     static const AdapterFunctions& Functions() {
         return *AdapterTable_FindClass("vtpm")->functions;

@@ -7,7 +7,7 @@
 #include "lib/dnd/dndRpcInt.h"
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/hgfsServer/hgfsProto.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/string/str.h"
 
 namespace {
@@ -57,20 +57,23 @@ class RpcV2 final : public DnDCPRpc {
     bool Send(const DnDCPMessage& message) override {
         session_ = message.session;
         const auto& params = message.params;
+        const auto x = static_cast<int>(params[1]);
+        const auto y = static_cast<int>(params[2]);
         switch (message.command) {
             case DND_CMD_SRC_DRAG_BEGIN:
                 return BeginDrag(message.data);
             case DND_CMD_SRC_DROP:
-                return Drop(params[1], params[2]);
+                return Drop(x, y);
             case DND_CMD_SRC_CANCEL:
                 return SendText("dnd.finish cancel");
             case DND_CMD_DEST_DROP:
             case DND_CMD_DEST_CANCEL:
                 return SendText("dnd.finish 1");
             case DND_CMD_MOVE_MOUSE:
-                return SendAt("dnd.move", params[1], params[2]);
+                return SendText(Str_AsprintfOrPanic("dnd.move %d %d", x, y));
             case DND_CMD_QUERY_EXITING:
-                return SendAt("dnd.ungrab", params[4], params[5]);
+                return SendText(Str_AsprintfOrPanic("dnd.ungrab %d %d", static_cast<int>(params[4]),
+                                                    static_cast<int>(params[5])));
             case DND_CMD_GET_FILES_DONE:
                 return SendText(message.status == 0 ? "dnd.data.finish success"
                                                     : "dnd.data.finish error");
@@ -119,12 +122,12 @@ class RpcV2 final : public DnDCPRpc {
         Report(DND_CMD_SRC_DRAG_BEGIN_DONE, {});  // the guest doesn't say so
         return SendText("dnd.enter 1 " + std::string(kFormat));
     }
-    bool Drop(uint32_t x, uint32_t y) {
+    bool Drop(int x, int y) {
         if (!files_ || !SendNames() || fileRoot_.empty()) {
             return false;
         }
         Report(DND_CMD_SRC_DROP_DONE, fileRoot_);
-        return SendAt("dnd.drop", x, y);
+        return SendText(Str_AsprintfOrPanic("dnd.drop %d %d", x, y));
     }
     bool SendClipboard(std::span<const uint8_t> data) {
         constexpr int kTextFormat = 1;
@@ -197,7 +200,7 @@ class RpcV2 final : public DnDCPRpc {
         const std::string_view path = text.substr(std::min(name.size() + 1, text.size()));
         const size_t size = guestFiles_.names.size() + guestFiles_.paths.size();
         if (path.size() >= HGFS_MAX_PATH || size + path.size() >= kDnDClipboardMaxSize / 2) {
-            Log("%s: the guest's list of files is too long.\n", __func__);
+            GUEST_LOG("%s: the guest's list of files is too long.\n", __func__);
             return;
         }
         HgfsWriter(&guestFiles_.paths).Put(static_cast<uint32_t>(path.size())).Text(path);

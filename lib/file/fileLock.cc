@@ -14,9 +14,15 @@
 // while choosing goes after eight seconds, together with its files, so that an owner who was only
 // asleep finds out and starts again.
 //
+// Whoever may write to the file's own directory takes part, and nobody else: the lock directory has
+// the owner and the rights of the one that it is in. Links among the entries are never followed.
+//
 // Functions that log carry the module's prefix: their names begin the lines.
 #include "lib/file/fileLock.h"
 
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -35,10 +41,12 @@
 #include "lib/file/fileInt.h"
 #include "lib/file/fileLockInt.h"
 #include "lib/log/log.h"
+#include "lib/misc/descriptor.h"
 #include "lib/misc/encoding/checksum.h"
 #include "lib/misc/err.h"
 #include "lib/misc/errnoGuard.h"
 #include "lib/misc/host/hostinfo.h"
+#include "lib/misc/host/id.h"
 #include "lib/misc/posix.h"
 #include "lib/string/str.h"
 #include "lib/unicode/unicode.h"
@@ -96,6 +104,13 @@ int FileLockRemoveLockingFile(const std::string& path) {
     return WarnOfErrno("FILE: %s of '%s' failed: %s\n", __func__, path);
 }
 
+// The same for an entry that counts for nothing any more. In a directory like /tmp only its owner
+// may delete it.
+int RemoveVoidEntry(const std::string& path) {
+    const int error = FileLockRemoveLockingFile(path);
+    return error == EPERM || error == EACCES ? 0 : error;
+}
+
 // Deletes a member file that can't be read as one, and counts it as gone.
 int RemoveProblematic(const char* function, const std::string& path, std::string_view contents) {
     Warning("FILE: %s removing problematic lock file '%s'\n", function, path.c_str());
@@ -109,15 +124,18 @@ int RemoveProblematic(const char* function, const std::string& path, std::string
         Log("FILE: %s %s argv[%u]: '%s'\n", function, path.c_str(), static_cast<unsigned>(i),
             token.c_str());
     }
-    const int error = FileLockRemoveLockingFile(path);
+    const int error = RemoveVoidEntry(path);
     return error == 0 ? ENOENT : error;
 }
 
 // 0, ENOENT when the member has left, or another error number.
 int FileLockMemberValues(const std::string& path, FileLockMember* member) {
     FileIODescriptor file;
-    if (FileIO_Open(&file, path, FIO_READ, FIO_ACT_OPEN) != FIO_SUCCESS) {
+    if (FileIO_Open(&file, path, FIO_READ | FIO_NOFOLLOW, FIO_ACT_OPEN) != FIO_SUCCESS) {
         const int error = errno;
+        if (error == ELOOP || error == ESPIPE) {  // a link or a pipe
+            return RemoveProblematic(__func__, path, {});
+        }
         if (error != ENOENT) {
             Warning("FILE: %s open failure on '%s': %s\n", __func__, path.c_str(),
                     Err_ErrnoToString(error));
@@ -293,7 +311,7 @@ int FileLockScanDirectory(const Scan& scan, Choosing* choosing) {
                            .c_str()
                 : moved ? "lock file has been moved."
                         : "its lock was released.");
-            result = FileLockRemoveLockingFile(path);
+            result = RemoveVoidEntry(path);
         } else {
             result = scan.visit(name, member);
         }
@@ -336,6 +354,80 @@ int FileLockScanner(const Scan& scan) {
     }
 }
 
+// Whether the directory has a member that the function wants and that may be alive. Doesn't wait
+// for those who are choosing a number.
+bool HasLiveMember(const std::string& directory,
+                   const std::function<bool(const FileLockMember&)>& isWanted) {
+    const std::vector<std::string> names =
+        File_ListDirectory(directory).value_or(std::vector<std::string>());
+    return std::ranges::any_of(names, [&](const std::string& name) {
+        FileLockMember member;
+        return IsEntryName(name) && name[0] == 'M' &&
+               FileLockMemberValues(directory + "/" + name, &member) == 0 && isWanted(member) &&
+               (member.machineID != FileLockMachineID() ||
+                FileLockValidExecutionID(member.executionID));
+    });
+}
+
+// ---- Who may take part --------------------------------------------------------------------------
+
+// Whoever may write to the surrounding directory; and nobody deletes another's entries where the
+// surrounding directory, such as /tmp, forbids it.
+mode_t LockDirectoryMode(mode_t surrounding) {
+    mode_t mode = (surrounding & (S_ISVTX | S_IRWXU | S_IRWXG | S_IRWXO)) | S_IRWXU;
+    mode |= mode & S_IWGRP ? S_IRWXG : 0;
+    mode |= mode & S_IWOTH ? S_IRWXO : 0;
+    return mode;
+}
+
+// Like mkdir. Root makes the directory as the surrounding one's owner, who could neither lock nor
+// tidy up otherwise. That and a umask which takes nothing away need a thread of their own: they are
+// in force from the start, so that nobody can put something else in the directory's place
+// meanwhile.
+int CreateLockDirectory(const std::string& directory) {
+    struct stat around;
+    if (Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) != 0) {
+        return -1;
+    }
+    const mode_t mode = LockDirectoryMode(around.st_mode);
+    const bool forOwner = geteuid() == 0 && around.st_uid != 0;
+    const bool isShared = (mode & (S_IWGRP | S_IWOTH)) != 0;
+    if (!forOwner && !isShared) {
+        return Posix_Mkdir(directory, mode);
+    }
+    int error = 0;
+    std::thread([&] {
+        if (unshare(CLONE_FS) == 0) {
+            umask(0);
+        }
+        if (forOwner) {
+            setfsgid(around.st_gid);
+            setfsuid(around.st_uid);
+        }
+        error = Posix_Mkdir(directory, mode) == 0 ? 0 : errno;
+        if (error == 0 && isShared) {
+            (void)lchown(directory.c_str(), kIdNone, around.st_gid);  // if it is one of our groups
+        }
+    }).join();
+    errno = error;
+    return error == 0 ? 0 : -1;
+}
+
+// Of a lock directory that exists: takes back what it allows to more people than it should.
+void NarrowRights(const std::string& directory) {
+    struct stat around;
+    struct stat status;
+    const Descriptor opened(Posix_Open(directory, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (opened && Posix_Stat(directory.substr(0, directory.rfind('/') + 1), &around) == 0 &&
+        fstat(opened.Get(), &status) == 0) {
+        const mode_t mode = status.st_mode & 07777;
+        const mode_t wanted = LockDirectoryMode(around.st_mode);
+        if ((mode & 0777 & ~wanted) != 0) {
+            (void)fchmod(opened.Get(), mode & (wanted | S_ISGID));
+        }
+    }
+}
+
 // ---- One attempt to take a lock -----------------------------------------------------------------
 
 class Attempt {
@@ -370,6 +462,8 @@ class Attempt {
     int FileLockCreateEntryDirectory();
     int FileLockCreateMemberFile();
     int FileLockWaitForMembers();
+    // Without a member file, for who may only look. False when the time is up.
+    bool AwaitExclusiveMembers();
 
     // After a failed step: whether others have removed the entries of this attempt, as they do when
     // its process stalls for long while it is choosing a number.
@@ -402,11 +496,13 @@ class Attempt {
     std::string memberFile_;
 };
 
-// Other users lock here too. The process's umask stays, since it is every thread's.
 int Attempt::EnsureLockDirectory() {
     struct stat status;
-    while (Posix_Stat(directory_, &status) == 0) {
+    while (Posix_Lstat(directory_, &status) == 0) {
         if (S_ISDIR(status.st_mode)) {
+            if ((status.st_mode & S_IWOTH) != 0) {
+                NarrowRights(directory_);
+            }
             return 0;
         }
         if (S_ISREG(status.st_mode)) {
@@ -424,9 +520,8 @@ int Attempt::EnsureLockDirectory() {
         return WarnOfErrno("FILE: %s stat failure on '%s': %s\n", "FileLockCreateEntryDirectory",
                            directory_);
     }
-    if (Posix_Mkdir(directory_, 0777) == 0) {
+    if (CreateLockDirectory(directory_) == 0) {
         entered_ = true;
-        Posix_Chmod(directory_, 0777);
     } else if (errno != EEXIST) {
         return WarnOfErrno("FILE: %s creation failure on '%s': %s\n",
                            "FileLockCreateEntryDirectory", directory_);
@@ -567,6 +662,16 @@ int Attempt::FileLockWaitForPossession(const std::string& name, FileLockMember m
     return 0;
 }
 
+bool Attempt::AwaitExclusiveMembers() {
+    while (
+        HasLiveMember(directory_, [](const FileLockMember& member) { return member.exclusive; })) {
+        if (!BackOff()) {
+            return false;
+        }
+    }
+    return true;
+}
+
 std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path,
                                                          const std::string& directory,
                                                          FileLockMode mode, uint32_t maxWaitMs,
@@ -575,6 +680,10 @@ std::unique_ptr<FileLockToken> FileLockIntrinsicPortable(const std::string& path
     for (;;) {
         Attempt attempt(directory, mode, maxWaitMs, startMs);
         *error = attempt.FileLockCreateEntryDirectory();
+        if (mode == FileLockMode::Shared && *error == EACCES && !attempt.AwaitExclusiveMembers()) {
+            *error = EAGAIN;
+            return nullptr;
+        }
         if (mode == FileLockMode::Shared && (*error == EACCES || *error == EROFS)) {
             Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", __func__, "S", path.c_str());
             *error = 0;
@@ -679,7 +788,7 @@ int PurgeLockDirectory(const std::string& lockPath) {
         return error;
     }
     for (const std::string& lock : NeighbouringLocks(lockPath)) {
-        if (error == 0 && File_IsDirectory(lock)) {
+        if (error == 0 && File_IsDirectory(lock) && !File_IsSymbolicLink(lock)) {
             error = RemoveMembers(lock, [&](const FileLockMember& member, bool* isStale) {
                 *isStale = otherHosts.contains(member.machineID);
                 return 0;
@@ -737,6 +846,18 @@ bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages) {
                         *names, [](const std::string& name) { return name.starts_with('M'); });
 }
 
+std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode) {
+    const std::optional<std::string> directory = LockDirectoryOf(path);
+    pid_t holder = 0;
+    const auto isAnotherOfThisHost = [&](const FileLockMember& member) {
+        holder = atoi(member.executionID.c_str());
+        return member.machineID == FileLockMachineID() && holder > 0 && holder != getpid() &&
+               (member.exclusive || mode == FileLockMode::Exclusive);
+    };
+    return directory && HasLiveMember(*directory, isAnotherOfThisHost) ? std::optional(holder)
+                                                                       : std::nullopt;
+}
+
 bool FileLock_RemoveLockDirectory(const std::string& path, int* error, MsgList* messages) {
     const std::string lockPath = path + kLockSuffix;
     struct stat status;
@@ -757,7 +878,7 @@ bool FileLock_PurgeStale(const std::string& path, int* error, MsgList* messages)
     const std::string lockPath = path + kLockSuffix;
     struct stat status;
     int result;
-    if (Posix_Stat(lockPath, &status) != 0) {
+    if (Posix_Lstat(lockPath, &status) != 0) {
         result = errno == ENOENT ? 0 : errno;
     } else if (S_ISDIR(status.st_mode)) {
         result = PurgeLockDirectory(lockPath);

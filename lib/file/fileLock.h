@@ -5,13 +5,19 @@
 // processes of this host that have died are recognised and removed by whoever locks next; those of
 // other hosts never are. On media that can't be written a shared lock is granted without a trace.
 //
+// Whoever may write to the file's directory can take part, and nobody else. Who may only read it
+// shares a file without a trace, too, unless somebody has it for himself.
+//
 // Locks are advisory, and belong to the token, not to a descriptor or thread: two tokens of one
 // process exclude each other too. Any thread may call. Calls that fail store a system error number
 // in `*error` (0 after success; may be null) and explain themselves in `messages` (may be null).
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 struct MsgList;
@@ -39,6 +45,9 @@ bool FileLock_Unlock(std::unique_ptr<FileLockToken> token, int* error, MsgList* 
 
 // True while anybody holds the lock or waits for it, dead processes included.
 bool FileLock_IsLocked(const std::string& path, int* error, MsgList* messages);
+
+// A live process of this host, other than this one, that keeps this one from taking such a lock.
+std::optional<pid_t> FileLock_GetLocalHolder(const std::string& path, FileLockMode mode);
 
 // Deletes the file's lock directory with everything in it: for a file that is itself deleted.
 [[nodiscard]] bool FileLock_RemoveLockDirectory(const std::string& path, int* error,

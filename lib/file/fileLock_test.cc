@@ -5,7 +5,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/fsuid.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -134,6 +136,74 @@ TEST_F(FileLockTest, JudgesMembers) {
         EXPECT_EQ(Members(), row.holds ? Texts{"M00007.lck"} : Texts{});
         std::filesystem::remove_all(locks_);
     }
+}
+
+// The lock directory admits whoever may write to the one around it, and is its owner's.
+TEST_F(FileLockTest, FollowsTheRightsOfTheDirectoryAround) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "only root makes directories for others";
+    }
+    const struct {
+        mode_t around;
+        uid_t owner;
+        mode_t lock;
+    } rows[] = {
+        {0755, 0, 0755},    {0700, 0, 0700}, {0700, 1234, 0700},
+        {0775, 1234, 0775}, {0733, 0, 0777}, {01777, 0, 01777},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << std::oct << row.around << " of " << row.owner);
+        ASSERT_EQ(0, chmod(directory_.Path().c_str(), row.around));
+        ASSERT_EQ(0, chown(directory_.Path().c_str(), row.owner, row.owner));
+        const auto held = Lock(FileLockMode::Exclusive);
+        ASSERT_NE(held, nullptr);
+        struct stat status;
+        ASSERT_EQ(0, stat(locks_.c_str(), &status));
+        EXPECT_EQ(status.st_mode & 07777, row.lock);
+        EXPECT_EQ(status.st_uid, row.owner);
+        EXPECT_EQ(status.st_gid, row.owner);
+    }
+    // An older version's, open to everybody.
+    ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0755));
+    PutMember("M00007.lck", host_ + " 2147483647-5(gone) 1 X 5");
+    ASSERT_EQ(0, chmod(locks_.c_str(), 0777));
+    const auto held = Lock(FileLockMode::Exclusive);
+    EXPECT_EQ(std::filesystem::status(locks_).permissions(), std::filesystem::perms(0755));
+}
+
+TEST_F(FileLockTest, FollowsNoLinks) {
+    const std::string other = directory_.Path("other");
+    PutMember("M00006.lck", host_ + " " + self_ + " 1 X 5");
+    std::filesystem::rename(locks_, other);
+    std::filesystem::create_directory_symlink(other, locks_);
+    EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
+
+    std::filesystem::create_directory(locks_);
+    std::filesystem::create_symlink(other + "/M00006.lck", locks_ + "/M00007.lck");
+    ASSERT_EQ(0, mkfifo((locks_ + "/M00008.lck").c_str(), 0600));
+    EXPECT_NE(Lock(FileLockMode::Exclusive), nullptr) << error_;
+    EXPECT_TRUE(std::filesystem::exists(other + "/M00006.lck"));
+}
+
+// Who may only read leaves no trace, but waits for a writer all the same.
+TEST_F(FileLockTest, ReadersRespectAnExclusiveLockOfOthers) {
+    if (geteuid() != 0) {
+        GTEST_SKIP() << "needs a second user";
+    }
+    ASSERT_EQ(0, chmod(directory_.Path().c_str(), 0755));
+    auto held = Lock(FileLockMode::Exclusive);
+    const auto lockAsStranger = [&](FileLockMode mode) {
+        int error = 0;
+        std::thread([&] {
+            setfsuid(1234);
+            const auto token = FileLock_Lock(path_, mode, 0, &error, nullptr);
+        }).join();
+        return error;
+    };
+    EXPECT_EQ(EAGAIN, lockAsStranger(FileLockMode::Shared));
+    EXPECT_EQ(EACCES, lockAsStranger(FileLockMode::Exclusive));
+    held.reset();
+    EXPECT_EQ(0, lockAsStranger(FileLockMode::Shared));
 }
 
 // Two paths that resolve to different names, as bind mounts do. A hard link plays them.

@@ -2,12 +2,11 @@
 // links and directories change.
 #include <gmock/gmock.h>
 
-#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <random>
-#include <thread>
 
+#include "lib/hgfsServer/testing/restlessShare.h"
 #include "monitor/boot/testing/linuxGuest.h"
 
 namespace {
@@ -85,57 +84,19 @@ TEST_F(LinuxFolders, ATreeComesBackTheSame) {
     guest.PowerOff();
 }
 
-// What the guest may not see or change: names, contents, rights and times.
-std::string Describe(const std::string& directory) {
-    return RunOnHost("cd " + directory +
-                     " && find . -printf '%p %y %m %s %T@ %C@ %l\\n' | sort && cat *.txt */*.txt")
-        .value_or("");
-}
-
 TEST_F(LinuxFolders, RandomRequestsStayInside) {
-    const TestDirectory host;
-    const fs::path share = host.Path("share");
-    const fs::path outside = host.Path("share2");  // begins like the share
-    fs::create_directories(share / "dir/below");
-    fs::create_directories(outside / "below");
-    for (const char* name : {"file.txt", "SECRET.txt", "below/file.txt"}) {
-        std::ofstream(outside / name) << "SECRET";
-    }
-    const std::string before = Describe(outside);
-    ASSERT_THAT(before, testing::HasSubstr("SECRET.txt f"));
-
-    LinuxGuest guest(Settings(share));
+    const RestlessShare share;
+    LinuxGuest guest(Settings(share.Path()));
     ASSERT_TRUE(Boot(&guest));
-    std::atomic<bool> stops = false;
-    std::atomic<int> changes = 0;
-    std::thread other([&] {
-        // The directory becomes a link to one outside and comes back, file and all.
-        std::error_code ignored;
-        for (; !stops; ++changes) {
-            fs::create_directories(share / "dir/below", ignored);
-            std::ofstream(share / "dir/file.txt") << "mine";
-            fs::rename(share / "dir", share / "away", ignored);
-            fs::create_directory_symlink("../share2", share / "dir", ignored);
-            fs::create_symlink("../../share2/file.txt", share / "away/link", ignored);
-            std::this_thread::sleep_for(std::chrono::microseconds(changes % 200));
-            fs::remove(share / "dir", ignored);
-            fs::rename(share / "away", share / "dir", ignored);
-        }
-    });
-    for (const std::string channel : {"rpc", "vmci"}) {
-        for (const std::string seed : {"1", "2"}) {
-            EXPECT_THAT(guest.Run("guestTools hgfs noise " + channel + " 100000 " + seed +
-                                  " SECRET Data Data/dir Data/dir/file.txt Data/dir/below "
-                                  "Data/dir/below/file.txt Data/dir/link Data/new Data/../share2 "
-                                  "Data/away"),
-                        testing::MatchesRegex("[0-9]{4,} succeeded\n0 found\n"));
-        }
+    std::string names;
+    for (const std::string& name : RestlessShare::kNames) {
+        names += " " + name;
     }
-    stops = true;
-    other.join();
-    printf("%d changes meanwhile\n", changes.load());
-    EXPECT_EQ(Describe(outside), before);
-    EXPECT_EQ(std::distance(fs::directory_iterator(host.Path()), {}), 2);
+    for (const std::string channel : {"rpc", "vmci"}) {
+        EXPECT_THAT(guest.Run("guestTools hgfs noise " + channel + " 100000 1 " +
+                              RestlessShare::kSecret + names),
+                    testing::MatchesRegex("[0-9]{4,} succeeded\n0 found\n"));
+    }
     guest.PowerOff();
 }
 

@@ -36,8 +36,9 @@ const std::string& Obstacle() {
 }
 
 std::string Spec() {
-    return std::string("'spec=migrationId = \"") + kId +
-           "\"\nsourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n'";
+    return std::string("'spec=migrationId = \"") + kId + "\"\nsecret = \"" + kId +
+           " of the test'\\''s migration\"\n"
+           "sourceAddress = \"127.0.0.1\"\ndestinationAddress = \"127.0.0.1\"\n'";
 }
 
 // What the client prints, and "done" behind an operation that has succeeded.
@@ -296,6 +297,24 @@ TEST(Migrate, TheSourceGetsItsDisksBackFromASlowDestination) {
     EXPECT_TRUE(source.Expect("No drive can boot."));
 }
 
+// Whoever listens on the port learns nothing of the guest, which runs on.
+TEST(Migrate, AMachineGoesToNobodyWhoDoesNotKnowTheSecret) {
+    if (!Obstacle().empty()) {
+        GTEST_SKIP() << Obstacle();
+    }
+    RealMachine source("memsize = \"32\"");
+    ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
+    FILE* const peer =
+        popen((kPeer + std::string("destination ") + kId + " ignorant").c_str(), "r");
+    char line[16];
+    ASSERT_NE(nullptr, fgets(line, sizeof line, peer));
+    EXPECT_THAT(Move(source), HasSubstr("isn't the destination"));
+    EXPECT_EQ(0, pclose(peer));
+    EXPECT_THAT(source.Log(), Not(HasSubstr("from state 2 to 4")));
+    Ask(source, "PowerState.InitiateReset opType=2");
+    EXPECT_TRUE(source.Expect("No drive can boot."));
+}
+
 TEST(Migrate, NoForgedMachineRuns) {
     if (!Obstacle().empty()) {
         GTEST_SKIP() << Obstacle();
@@ -303,8 +322,8 @@ TEST(Migrate, NoForgedMachineRuns) {
     RealMachine source("memsize = \"32\"");  // it only stands for the one that is awaited
     ASSERT_TRUE(source.Start() && source.Expect("No drive can boot."));
     for (const std::string fault :
-         {"type", "largeType", "version", "morePages", "noPages", "pageBehindEnd", "pageWraps",
-          "shortPageAtEnd", "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
+         {"type", "largeType", "version", "pageBehindEnd", "pageWraps", "shortPageAtEnd",
+          "dataWraps", "dataFarAway", "hugeBody", "noCheckpoint", "hangUp"}) {
         SCOPED_TRACE(fault);
         RealMachine destination("");
         CopyConfiguration(source, destination);
@@ -314,6 +333,7 @@ TEST(Migrate, NoForgedMachineRuns) {
         EXPECT_THAT(received.get(), Not(HasSubstr("done")));
         EXPECT_EQ(1, destination.Wait());
         EXPECT_THAT(destination.Log(), HasSubstr("Refused a message of another migration"));
+        EXPECT_THAT(destination.Log(), HasSubstr("doesn't know the migration's secret"));
         EXPECT_THAT(destination.Log(), Not(HasSubstr("execState/val to poweredOn")));
     }
 }

@@ -518,8 +518,8 @@ TEST_P(RandomGuest, CantEndTheProcessWithEFI) {
     const std::string_view image = DirectedGuest_GetROM();
     std::ofstream(directory_.Path("test.rom"), std::ios::binary)
         << std::string(kROMSize - image.size(), '\xFF') << image;
-    const std::filesystem::path program = QEV_BINARY;
-    RunWith(kEFIDevices + ("libdir = \"" + program.parent_path().parent_path().string() + "\"\n"));
+    wholeMachineLibDir = std::filesystem::path(QEV_BINARY).parent_path().parent_path();
+    RunWith(kEFIDevices);
 }
 INSTANTIATE_TEST_SUITE_P(, RandomGuest, testing::Bool(), WholeMachineTest::NameOf);
 

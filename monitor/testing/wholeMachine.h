@@ -18,6 +18,8 @@
 
 // What WholeMachine_Run sets "monitor.virtual_exec" to.
 inline std::string wholeMachineEngine = "automatic";
+// Where the programs are that the machine starts, unless it is empty.
+inline std::string wholeMachineLibDir;
 
 // Writes firmware that ends with `image`. Of its last 64 KiB the flash chip takes the offsets
 // 0xA000 to 0xBFFF for itself.
@@ -52,6 +54,10 @@ inline void WholeMachine_Run(const std::string& path) {
     }
     ConfigDB_SetFromString(ConfigLayer::NonPersistent, "monitor.virtual_exec=" + wholeMachineEngine,
                            ConfigReplace::No);
+    if (!wholeMachineLibDir.empty()) {
+        ConfigDB_SetFromString(ConfigLayer::NonPersistent, "libdir=" + wholeMachineLibDir,
+                               ConfigReplace::No);
+    }
     PollQEV_Install();
     AIOMgr_Init();
     DiskLib_Init();

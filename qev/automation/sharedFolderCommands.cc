@@ -20,12 +20,12 @@ std::string ReadText(JolCursor* body) {
     return JolMsg_ReadFixedString(body, length + 1);
 }
 
-JolError GetCount(VMAutomationCommand* command, JolCursor*) {
+JolError VMAutomation_GetNumSharedFolders(VMAutomationCommand* command, JolCursor*) {
     JolMsg_Append<int32_t>(&command->reply, static_cast<int32_t>(SharedFolder_List().size()));
     return JOL_OK;
 }
 
-JolError GetState(VMAutomationCommand* command, JolCursor* body) {
+JolError VMAutomation_GetSharedFolderState(VMAutomationCommand* command, JolCursor* body) {
     JolMsg_Read<uint32_t>(body);
     const auto index = JolMsg_Read<int32_t>(body);
     const std::vector<SharedFolder> folders = SharedFolder_List();
@@ -46,7 +46,7 @@ JolError GetState(VMAutomationCommand* command, JolCursor* body) {
 }
 
 // Adds a folder or changes one. The guest's tools mount a new one.
-JolError Set(VMAutomationCommand* command, JolCursor* body) {
+JolError VMAutomation_SetSharedFolderState(VMAutomationCommand* command, JolCursor* body) {
     JolMsg_Append<int32_t>(&command->reply, 0);
     const auto flags = JolMsg_Read<uint32_t>(body);
     const auto nameLength = JolMsg_Read<uint32_t>(body);
@@ -71,7 +71,7 @@ JolError Set(VMAutomationCommand* command, JolCursor* body) {
                : JOL_OK;
 }
 
-JolError Remove(VMAutomationCommand*, JolCursor* body) {
+JolError VMAutomation_RemoveSharedFolder(VMAutomationCommand*, JolCursor* body) {
     constexpr size_t kUnused = 16;
     JolMsg_ReadBytes(body, kUnused);
     const std::string name = ReadText(body);
@@ -86,7 +86,7 @@ JolError Remove(VMAutomationCommand*, JolCursor* body) {
     return JOL_OK;
 }
 
-JolError Enable(VMAutomationCommand* command, JolCursor* body) {
+JolError VMAutomation_EnableSharedFolders(VMAutomationCommand* command, JolCursor* body) {
     constexpr uint32_t kForThisRun = 0x8;
     JolMsg_Append<int32_t>(&command->reply, 0);
     const bool enable = JolMsg_Read<uint8_t>(body) != 0;
@@ -104,12 +104,18 @@ JolError Enable(VMAutomationCommand* command, JolCursor* body) {
 
 constexpr auto kByDispatcher = VMAutomationAnswer::ByDispatcher;
 constexpr VMAutomationHandler kHandlers[] = {
-    {JOL_COMMAND_GET_NUM_SHARED_FOLDERS, kJolHeaderSize, GetCount, kByDispatcher},
-    {JOL_COMMAND_GET_SHARED_FOLDER_STATE, kJolHeaderSize + 8, GetState, kByDispatcher},
-    {JOL_COMMAND_EDIT_SHARED_FOLDER_STATE, kJolHeaderSize + 12, Set, kByDispatcher},
-    {JOL_COMMAND_ADD_SHARED_FOLDER, kJolHeaderSize + 12, Set, kByDispatcher},
-    {JOL_COMMAND_REMOVE_SHARED_FOLDER, kJolHeaderSize + 16, Remove, kByDispatcher},
-    {JOL_COMMAND_ENABLE_SHARED_FOLDERS, kJolHeaderSize + 5, Enable, kByDispatcher},
+    {JOL_COMMAND_GET_NUM_SHARED_FOLDERS, kJolHeaderSize, VMAutomation_GetNumSharedFolders,
+     kByDispatcher},
+    {JOL_COMMAND_GET_SHARED_FOLDER_STATE, kJolHeaderSize + 8, VMAutomation_GetSharedFolderState,
+     kByDispatcher},
+    {JOL_COMMAND_EDIT_SHARED_FOLDER_STATE, kJolHeaderSize + 12, VMAutomation_SetSharedFolderState,
+     kByDispatcher},
+    {JOL_COMMAND_ADD_SHARED_FOLDER, kJolHeaderSize + 12, VMAutomation_SetSharedFolderState,
+     kByDispatcher},
+    {JOL_COMMAND_REMOVE_SHARED_FOLDER, kJolHeaderSize + 16, VMAutomation_RemoveSharedFolder,
+     kByDispatcher},
+    {JOL_COMMAND_ENABLE_SHARED_FOLDERS, kJolHeaderSize + 5, VMAutomation_EnableSharedFolders,
+     kByDispatcher},
 };
 
 }  // namespace

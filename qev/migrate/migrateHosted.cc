@@ -16,6 +16,8 @@
 #include "devices/mainmem/backing.h"
 #include "devices/mainmem/mainMem.h"
 #include "lib/asyncsocket/asyncSocket.h"
+#include "lib/crypto/cryptoKeyedHash.h"
+#include "lib/crypto/cryptoRandom.h"
 #include "lib/log/log.h"
 #include "lib/misc/err.h"
 #include "lib/misc/host/hostinfo.h"
@@ -27,7 +29,7 @@ namespace {
 
 constexpr int kSliceMs = 100;  // clients are served in between
 constexpr uint64_t kBlockBytes = 16 * kPageSize;
-constexpr size_t kPageCountBytes = 32;
+constexpr int64_t kIntroductionTimeUs = 30'000'000;
 
 // Served also while the machine is paused or saved.
 constexpr AsyncSocketPollParams kPoll = {.pollClass = PollMaskMainThread};
@@ -37,6 +39,8 @@ AsyncSocket* connection = nullptr;
 MigrateSpec spec;
 
 int64_t NowUs() { return static_cast<int64_t>(Hostinfo_MonotonicTimeNS() / 1000); }
+
+uint64_t GuestBytes() { return MainMem_GetSizeMB() * kMainMemPagesPerMB * kPageSize; }
 
 void CloseConnection() {
     if (AsyncSocket* const old = std::exchange(connection, nullptr)) {
@@ -74,12 +78,15 @@ AsyncSocketError SendAll(std::span<const uint8_t> data, int64_t deadlineUs) {
     });
 }
 
+AsyncSocketError ReceiveAll(std::span<uint8_t> data, int64_t deadlineUs) {
+    return RepeatUntil(deadlineUs, data.size(), [&](size_t done, int length, int* moved) {
+        return AsyncSocket_RecvBlocking(connection, &data[done], length, moved, kSliceMs);
+    });
+}
+
 AsyncSocketError ReceiveHeader(MigrateHeader* header, int64_t deadlineUs) {
     MigrateHeaderBytes bytes;
-    const AsyncSocketError error =
-        RepeatUntil(deadlineUs, bytes.size(), [&](size_t done, int length, int* moved) {
-            return AsyncSocket_RecvBlocking(connection, &bytes[done], length, moved, kSliceMs);
-        });
+    const AsyncSocketError error = ReceiveAll(bytes, deadlineUs);
     if (error == ASOCKERR_SUCCESS) {
         *header = MigrateHeader_Decode(bytes);
     }
@@ -114,11 +121,6 @@ void EndConnecting(const char* error) {
     }
 }
 
-void OnConnected(AsyncSocket* asock, void*) {
-    AsyncSocket_UseNodelay(asock, true);
-    EndConnecting(nullptr);
-}
-
 // Later failures show in the calls that wait.
 void OnSourceError(AsyncSocketError error, AsyncSocket* asock, void*) {
     Log("MIGRATE: Error %d on socket %p!\n", error, static_cast<void*>(asock));
@@ -148,11 +150,11 @@ bool SendMessage(MigrateMessage type, std::span<const uint8_t> data = {}, uint64
     return error == ASOCKERR_SUCCESS;
 }
 
-bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer) {
+bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer, size_t dataLength = 0) {
     const char* const name = MigrateMessage_Name(type);
-    if (answer.replyLength != 0) {
+    if (answer.replyLength != dataLength) {
         Log("MIGRATE: Received %d bytes wanting a %d byte response to %s\n",
-            static_cast<int>(answer.replyLength), 0, name);
+            static_cast<int>(answer.replyLength), static_cast<int>(dataLength), name);
         return false;
     }
     if (answer.type != type) {
@@ -163,17 +165,61 @@ bool IsAnswerTo(MigrateMessage type, const MigrateHeader& answer) {
     return true;
 }
 
-bool AwaitAnswer(MigrateMessage type) {
+bool AwaitAnswer(MigrateMessage type, std::span<uint8_t> data = {}) {
     MigrateHeader answer;
-    const AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
+    AsyncSocketError error = ReceiveHeader(&answer, source.deadlineUs);
+    const bool isAnswer = error == ASOCKERR_SUCCESS && IsAnswerTo(type, answer, data.size());
+    if (isAnswer) {
+        error = ReceiveAll(data, source.deadlineUs);
+    }
     if (error != ASOCKERR_SUCCESS) {
         Log("MIGRATE: Failure waiting for response to %s\n", MigrateMessage_Name(type));
     }
-    if (error != ASOCKERR_SUCCESS || !IsAnswerTo(type, answer)) {
+    if (error != ASOCKERR_SUCCESS || !isAnswer) {
         CloseConnection();
         return false;
     }
     return true;
+}
+
+// Announces the machine. False unless whoever answers knows the secret.
+bool Introduce() {
+    MigrateHello hello;
+    const uint64_t numPages = GuestBytes() / kPageSize;
+    memcpy(hello.data(), &numPages, sizeof numPages);
+    MigrateHelloAnswer answer;
+    if (CryptoRandom_GetBytes(std::span(hello).subspan(sizeof numPages)) != CryptoError::Success ||
+        !SendMessage(MIGRATE_PRECOPY_START, hello) || !AwaitAnswer(MIGRATE_PRECOPY_START, answer)) {
+        Log("MIGRATE: Couldn't initiate precopy!\n");
+        return false;
+    }
+    const auto random = std::span(answer).first<kMigrateRandomBytes>();
+    const auto prove = [&](MigrateSide side) {
+        return MigrateProof_Make(side, spec.secret, spec.migrationId, hello, random);
+    };
+    const std::optional<MigrateProof> theirs = prove(MigrateSide::Destination);
+    const std::optional<MigrateProof> ours = prove(MigrateSide::Source);
+    if (!theirs || !ours ||
+        !CryptoKeyedHash_Equal(*theirs, std::span(answer).subspan<kMigrateRandomBytes>())) {
+        Log("MIGRATE: The destination doesn't know the migration's secret.\n");
+        return false;
+    }
+    if (!SendMessage(MIGRATE_PRECOPY_END, *ours)) {
+        Log("MIGRATE: Couldn't end precopy!\n");
+        return false;
+    }
+    return true;
+}
+
+void OnConnected(AsyncSocket* asock, void*) {
+    AsyncSocket_UseNodelay(asock, true);
+    source.deadlineUs = NowUs() + kIntroductionTimeUs;
+    if (Introduce()) {
+        EndConnecting(nullptr);
+    } else if (source.connected != nullptr) {
+        CloseConnection();
+        EndConnecting("The process that answers there isn't the destination");
+    }
 }
 
 bool SendPages(std::span<const uint8_t> memory, void (*progress)(int percent)) {
@@ -199,6 +245,7 @@ bool HasPeerEnded(AsyncSocketError error) {
 
 constexpr size_t kMaxCandidates = 8;
 constexpr uint32_t kMaxBodyBytes = 1 << 20;
+constexpr uint32_t kMaxHelloBytes = 64;
 constexpr uint64_t kFirstCheckpointBytes = 2 << 20;
 constexpr uint64_t kMaxCheckpointBytes = uint64_t{2} << 30;
 constexpr int64_t kAnswerTimeUs = 10'000'000;
@@ -232,12 +279,14 @@ class PageBuffer {
     std::span<uint8_t> pages_;
 };
 
-// Somebody who has connected. The first whose header names the migration is the source.
+// Somebody who has connected. The first who proves that he knows the secret is the source.
 struct Peer {
     AsyncSocket* socket;
     MigrateHeaderBytes headerBytes;
     MigrateHeader header;
     std::vector<uint8_t> body;
+    std::optional<MigrateProof> expected;  // once he has said hello
+    bool hasSentInit = false;
 };
 
 struct {
@@ -249,8 +298,6 @@ struct {
     uint64_t memoryEnd = 0;  // of the last pages that have come; they come in order
     std::vector<uint8_t> checkpoint;
 } destination;
-
-uint64_t GuestBytes() { return MainMem_GetSizeMB() * kMainMemPagesPerMB * kPageSize; }
 
 void StopListening() {
     if (AsyncSocket* const listener = std::exchange(destination.listener, nullptr)) {
@@ -271,6 +318,7 @@ void AdoptSource(Peer* peer) {
     Log("MIGRATE: Starting migration in of world 0x%x.\n", peer->header.worldId);
     connection = peer->socket;
     destination.received = MigrateReceived::Some;
+    destination.bytes += kMigrateHeaderBytes + peer->body.size();
     StopListening();
     for (auto it = destination.peers.begin(); it != destination.peers.end();) {
         Peer* const other = &*it++;
@@ -280,18 +328,67 @@ void AdoptSource(Peer* peer) {
     }
 }
 
-bool StartPages(const Peer& peer) {
-    uint64_t numPages = 0;
-    if (peer.body.size() != kPageCountBytes) {
+// To somebody who hasn't proved anything: it never waits, and there is always room for the few
+// answers that he gets.
+bool AnswerStranger(const Peer& peer, std::span<const uint8_t> data) {
+    MigrateHeader header = peer.header;
+    header.replyLength = static_cast<uint32_t>(data.size());
+    const MigrateHeaderBytes bytes = MigrateHeader_Encode(header);
+    std::vector<uint8_t> answer(bytes.begin(), bytes.end());
+    answer.insert(answer.end(), data.begin(), data.end());
+    int moved = 0;
+    return AsyncSocket_SendBlocking(peer.socket, answer.data(), static_cast<int>(answer.size()),
+                                    &moved, kSliceMs) == ASOCKERR_SUCCESS;
+}
+
+bool AnswerHello(Peer* peer) {
+    MigrateHello hello;
+    if (peer->expected || peer->body.size() != hello.size()) {
         return false;
     }
-    memcpy(&numPages, peer.body.data(), sizeof numPages);
+    std::copy(peer->body.begin(), peer->body.end(), hello.begin());
+    uint64_t numPages;
+    memcpy(&numPages, hello.data(), sizeof numPages);
     const uint64_t ownPages = GuestBytes() / kPageSize;
     if (numPages != ownPages) {
         Log("MIGRATE: Guest RAM is %lu pages, but we migrated %lu!\n", ownPages, numPages);
         return false;
     }
-    return destination.memory.Allocate(GuestBytes());
+    MigrateHelloAnswer answer;
+    const auto random = std::span(answer).first<kMigrateRandomBytes>();
+    if (CryptoRandom_GetBytes(random) != CryptoError::Success) {
+        return false;
+    }
+    const auto prove = [&](MigrateSide side) {
+        return MigrateProof_Make(side, spec.secret, spec.migrationId, hello, random);
+    };
+    const std::optional<MigrateProof> ours = prove(MigrateSide::Destination);
+    peer->expected = prove(MigrateSide::Source);
+    if (!ours || !peer->expected) {
+        return false;
+    }
+    std::copy(ours->begin(), ours->end(), answer.begin() + kMigrateRandomBytes);
+    return AnswerStranger(*peer, answer);
+}
+
+// What comes before the proof, and the proof.
+bool HandleStranger(Peer* peer) {
+    switch (peer->header.type) {
+        case MIGRATE_INIT:
+            return !std::exchange(peer->hasSentInit, true) && AnswerStranger(*peer, {});
+        case MIGRATE_PRECOPY_START:
+            return AnswerHello(peer);
+        case MIGRATE_PRECOPY_END:
+            if (!peer->expected || !CryptoKeyedHash_Equal(*peer->expected, peer->body)) {
+                Log("MIGRATE: Refused a source that doesn't know the migration's secret.\n");
+                return false;
+            }
+            AdoptSource(peer);
+            return destination.memory.Allocate(GuestBytes());
+        default:
+            Log("MIGRATE: Refused a message from somebody who hasn't proved to be the source.\n");
+            return false;
+    }
 }
 
 bool TakeCheckpointData(const Peer& peer) {
@@ -341,10 +438,6 @@ bool HandleMessage(const Peer& peer) {
             Log("MIGRATE: migID 0x%x is all done.\n", peer.header.worldId);
             destination.received = MigrateReceived::All;
             return true;
-        case MIGRATE_PRECOPY_START:
-            return StartPages(peer);
-        case MIGRATE_PRECOPY_END:
-            return true;
         case MIGRATE_WRITE_DATA:
             return TakeCheckpointData(peer);
         case MIGRATE_WRITE_PAGE:
@@ -367,20 +460,22 @@ void OnHeader(void* buffer, int length, AsyncSocket* asock, void* clientData);
 
 void FinishMessage(Peer* peer) {
     const uint32_t type = peer->header.type;
-    destination.bytes += kMigrateHeaderBytes + peer->body.size();
-    if (!HandleMessage(*peer)) {
+    const bool isSource = peer->socket == connection;
+    if (isSource) {
+        destination.bytes += kMigrateHeaderBytes + peer->body.size();
+    }
+    if (!(isSource ? HandleMessage(*peer) : HandleStranger(peer))) {
         Log("MIGRATE: Failed while handling message %d.  Aborting.\n", static_cast<int>(type));
         DropPeer(peer);
         return;
     }
-    const bool answers = type == MIGRATE_INIT || type == MIGRATE_PRECOPY_START;
-    if (answers && !Answer(peer->header)) {
+    if (isSource && type == MIGRATE_INIT && !Answer(peer->header)) {
         if (connection != nullptr) {  // else a client has cancelled meanwhile, and the peer is gone
             DropPeer(peer);
         }
         return;
     }
-    if (type == MIGRATE_SAVE_END) {  // MigrateHosted_TakeOver reads on
+    if (isSource && type == MIGRATE_SAVE_END) {  // MigrateHosted_TakeOver reads on
         AsyncSocket_CancelRecvEx(peer->socket, nullptr, nullptr, nullptr, true);
     } else if (AsyncSocket_Recv(peer->socket, peer->headerBytes.data(), kMigrateHeaderBytes,
                                 OnHeader, peer) != ASOCKERR_SUCCESS) {
@@ -399,13 +494,10 @@ void OnHeader(void*, int, AsyncSocket*, void* clientData) {
         DropPeer(peer);
         return;
     }
-    if (peer->header.length > kMaxBodyBytes) {
+    if (peer->header.length > (peer->socket == connection ? kMaxBodyBytes : kMaxHelloBytes)) {
         Log("MIGRATE: Refused a message of %u bytes.\n", peer->header.length);
         DropPeer(peer);
         return;
-    }
-    if (connection == nullptr) {
-        AdoptSource(peer);
     }
     peer->body.resize(peer->header.length);
     if (peer->body.empty()) {
@@ -493,17 +585,6 @@ bool MigrateHosted_WriteData(uint64_t offset, const void* data, size_t length) {
 }
 
 bool MigrateHosted_SendMemory(void (*progress)(int percent)) {
-    const uint64_t numPages = GuestBytes() / kPageSize;
-    std::array<uint8_t, kPageCountBytes> count = {};
-    memcpy(count.data(), &numPages, sizeof numPages);
-    if (!SendMessage(MIGRATE_PRECOPY_START, count) || !AwaitAnswer(MIGRATE_PRECOPY_START)) {
-        Log("MIGRATE: Couldn't initiate precopy!\n");
-        return false;
-    }
-    if (!SendMessage(MIGRATE_PRECOPY_END)) {
-        Log("MIGRATE: Couldn't end precopy!\n");
-        return false;
-    }
     return SendPages({MainMem_GetPageFile()->Base(), GuestBytes()}, progress);
 }
 

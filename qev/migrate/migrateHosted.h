@@ -8,12 +8,16 @@
 //     4   4  version, 0x00020000; the upper half must agree
 //     16  8  offset of the data, in guest memory or in the checkpoint
 //     24  4  length of the data that follows
-//     28  4  length of the data that follows an answer: 0
+//     28  4  length of the data that follows an answer
 //     32  4  the source's IPv4 address, in network order
 //     40  8  migration id
 //     48  4  world id, for the log
 //
-// An answer is the message's own header.
+// An answer is the message's own header; that to PRECOPY_START has data, and says how long they
+// are.
+//
+// The two sides begin by proving to each other that they know the secret which their client has
+// given to both (migrateWire.h), since anybody can listen on the port, or connect to it.
 //
 // Who runs the guest. The source has stopped it, and starts it again after any failure:
 //
@@ -43,7 +47,8 @@ inline constexpr unsigned kMigratePort = 8000;
 // The source's side. Calls that wait do so until `deadlineUs` (Hostinfo_MonotonicTimeNS / 1000),
 // and keep management clients served. After a failure the connection is closed.
 
-// Calls back once, with the reason for a failure, unless MigrateHosted_Close comes first.
+// Calls back once, when the destination has proved itself, or with the reason for a failure, unless
+// MigrateHosted_Close comes first.
 using MigrateConnectedFn = void (*)(const char* error);
 void MigrateHosted_Connect(const MigrateSpec& spec, uint32_t worldId, MigrateConnectedFn done);
 void MigrateHosted_SetDeadline(int64_t deadlineUs);

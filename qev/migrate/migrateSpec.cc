@@ -14,6 +14,7 @@
 namespace {
 
 constexpr size_t kMaxTextBytes = 64 << 10;
+constexpr size_t kMinSecretBytes = 16;
 
 // What would take more than one connection between two processes with the same disks.
 constexpr const char* kUnsupportedFlags[] = {"sharedConfig", "syncConfig"};
@@ -78,10 +79,11 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
     if (!source || !destination) {
         return std::nullopt;
     }
-    const MigrateSpec spec = {
+    MigrateSpec spec = {
         .migrationId = static_cast<uint64_t>(Dictionary_GetInt64(dict.get(), 0, "migrationId")),
         .source = *source,
         .destination = *destination,
+        .secret = Dictionary_GetString(dict.get(), "", "secret").value_or(""),
         .maxSwitchoverSeconds = static_cast<uint32_t>(
             std::max(Dictionary_GetInt32(dict.get(), 0, "maxSwitchoverSeconds"), 0)),
         .highPriority = Dictionary_GetString(dict.get(), "high", "priority") != "low",
@@ -90,6 +92,14 @@ std::optional<MigrateSpec> MigrateSpec_Parse(std::span<const uint8_t> text, bool
     if (spec.migrationId == 0) {
         MsgList_Append(messages,
                        "@&!*@*@(msg.migrate.spec.id)The migration has no \"migrationId\".\n");
+        return std::nullopt;
+    }
+    if (spec.secret.size() < kMinSecretBytes) {
+        MsgList_Append(
+            messages,
+            "@&!*@*@(msg.migrate.spec.secret)The migration has no \"secret\" of at least "
+            "%d characters, by which its two sides know each other.\n",
+            static_cast<int>(kMinSecretBytes));
         return std::nullopt;
     }
     return spec;

@@ -1,6 +1,9 @@
 // What a client says about a migration, the same text to both sides:
 //
-//     migrationId = "7201554180421"            not 0; drawn at random, it admits the source
+//     migrationId = "7201554180421"            not 0
+//     secret = "4d0f...c2"                     drawn at random, 16 characters or more: the two
+//     sides
+//                                              prove to each other that they know it
 //     sourceAddress = "192.0.2.1"
 //     destinationAddress = "192.0.2.2"
 //     maxSwitchoverSeconds = "30"              0: as configured
@@ -24,6 +27,7 @@ struct MigrateSpec {
     uint64_t migrationId = 0;
     in_addr source = {};
     in_addr destination = {};
+    std::string secret;
     uint32_t maxSwitchoverSeconds = 0;
     bool highPriority = true;
     bool invalidateSourceConfig = false;

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr char kAddresses[] = "sourceAddress = \"192.0.2.1\"\ndestinationAddress = \"192.0.2.2\"\n";
+constexpr char kSecret[] = "secret = \"0123456789abcdef\"\n";
 
 std::optional<MigrateSpec> Parse(const std::string& text, MsgList* messages) {
     return MigrateSpec_Parse({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, true,
@@ -15,7 +16,7 @@ std::optional<MigrateSpec> Parse(const std::string& text, MsgList* messages) {
 
 TEST(MigrateSpec, IsReadFieldByField) {
     const std::optional<MigrateSpec> spec =
-        Parse(std::string(kAddresses) +
+        Parse(std::string(kAddresses) + kSecret +
                   "migrationId = \"9007199254740993\"\nmaxSwitchoverSeconds = \"30\"\n"
                   "priority = \"low\"\ninvalidateSourceConfig = \"TRUE\"\n",
               nullptr);
@@ -23,6 +24,7 @@ TEST(MigrateSpec, IsReadFieldByField) {
     EXPECT_EQ(9007199254740993u, spec->migrationId);
     EXPECT_EQ("192.0.2.1", MigrateSpec_AddressText(spec->source));
     EXPECT_EQ("192.0.2.2", MigrateSpec_AddressText(spec->destination));
+    EXPECT_EQ("0123456789abcdef", spec->secret);
     EXPECT_EQ(30u, spec->maxSwitchoverSeconds);
     EXPECT_FALSE(spec->highPriority);
     EXPECT_TRUE(spec->invalidateSourceConfig);
@@ -36,6 +38,8 @@ TEST(MigrateSpec, RefusesWhatCannotBeDone) {
     } kCases[] = {
         {"", "msg.migrate.spec.address"},
         {kAddresses, "msg.migrate.spec.id"},
+        {id + kAddresses, "msg.migrate.spec.secret"},
+        {id + kAddresses + "secret = \"tooshort\"\n", "msg.migrate.spec.secret"},
         {id + "sourceAddress = \"::1\"\ndestinationAddress = \"::1\"\n",
          "msg.migrate.spec.address"},
         {id + "sourceAddress = \"192.0.2.1\"\n", "msg.migrate.spec.address"},

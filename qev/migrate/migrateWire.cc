@@ -4,6 +4,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "lib/crypto/cryptoKeyedHash.h"
+
 namespace {
 
 constexpr size_t kTypeAt = 0;
@@ -51,4 +53,21 @@ MigrateHeader MigrateHeader_Decode(const MigrateHeaderBytes& bytes) {
     MigrateHeader header;
     ForEachField(header, [&](size_t at, auto& field) { memcpy(&field, &bytes[at], sizeof field); });
     return header;
+}
+
+std::optional<MigrateProof> MigrateProof_Make(MigrateSide side, std::string_view secret,
+                                              uint64_t migrationId, const MigrateHello& hello,
+                                              std::span<const uint8_t> destinationRandom) {
+    const CryptoKeyedHash* hash = nullptr;
+    if (CryptoKeyedHash_FromString("HMAC-SHA-256", &hash) != CryptoError::Success) {
+        return std::nullopt;
+    }
+    std::array<uint8_t, 1 + sizeof migrationId> head = {static_cast<uint8_t>(side)};
+    memcpy(&head[1], &migrationId, sizeof migrationId);
+    const std::span<const uint8_t> pieces[] = {head, hello, destinationRandom};
+    const std::span key(reinterpret_cast<const uint8_t*>(secret.data()), secret.size());
+    MigrateProof proof;
+    return CryptoKeyedHash_ComputeIov(hash, key, pieces, proof) == CryptoError::Success
+               ? std::optional(proof)
+               : std::nullopt;
 }

@@ -145,10 +145,13 @@ const x86_OpcodeTable& x86_GetOpcodeTable();
 enum : uint16_t {
     kX86MOVCR = 18,
     kX86CALL = 52,
+    kX86RSM = 27,
+    kX86STI = 32,
     kX86JA = 69,
     kX86JCXZ = 72,
     kX86JMP = 86,
     kX86LEA = 92,
+    kX86MOV = 101,
     kX86MOVRS = 103,
     kX86NOP = 109,
     kX86OR = 111,
@@ -157,4 +160,7 @@ enum : uint16_t {
     kX86SUB = 148,
     kX86TEST = 149,
     kX86XOR = 156,
+    kX86VMLAUNCH = 517,
+    kX86VMRESUME = 521,
+    kX86VMRUN = 533,
 };

@@ -167,6 +167,33 @@ bool x86_IsRipRelative(const x86_Instr& instr) {
     return Is64(instr) && (instr.flags & kX86Addressing) && instr.Mod() == 0 && instr.Rm() == 5;
 }
 
+std::optional<x86_FarPointer> x86_FarBranchTarget(const x86_Instr& instr) {
+    if (!x86_GetRow(instr).Has(Kind::FarPointer)) {
+        return {};
+    }
+    // The last two of its 4 or 6 bytes are the selector.
+    const auto last = uint32_t(instr.immediate);
+    return x86_FarPointer{.selector = uint16_t(last >> 16),
+                          .offset = instr.immediateSize == 6
+                                        ? uint16_t(instr.displacement) | last << 16
+                                        : uint16_t(last)};
+}
+
+bool x86_InhibitsInterrupts(const x86_Instr& instr) {
+    switch (instr.opcodeId) {
+        case kX86RSM:
+        case kX86STI:
+        case kX86VMLAUNCH:
+        case kX86VMRESUME:
+        case kX86VMRUN:
+            return true;
+        case kX86MOVRS:
+            return instr.Reg() == kSegmentSS;
+        default:
+            return instr.map == kX86MapOneByte && instr.opcode == 0x17;  // POP SS
+    }
+}
+
 uint64_t x86_RipRelativeAddress(const x86_Instr& instr) {
     const uint64_t address = x86_NextAddress(instr) + int64_t{instr.displacement};
     return instr.flags & kX86Address32 ? uint32_t(address) : address;
@@ -350,6 +377,45 @@ x86_Registers x86_InstrRegs(const x86_Instr& instr) {
         registers |= {1 << kRegisterCX, 1 << kRegisterCX};
     }
     return registers;
+}
+
+std::optional<x86_Constant> x86_ConstantLoad(const x86_Instr& instr) {
+    const x86_OpcodeRow& row = x86_GetRow(instr);
+    const int bytes = x86_SizeBytes(instr, row.operands[0].size);
+    const uint32_t written = x86_InstrRegs(instr).written;
+    uint64_t value = 0;
+    if (instr.opcodeId == kX86LEA) {
+        const x86_MemOperandParts parts = x86_MemOperand(instr);
+        if (parts.base >= 0 || parts.index >= 0) {
+            return {};
+        }
+        value = x86_IsRipRelative(instr)       ? x86_RipRelativeAddress(instr)
+                : x86_AddressBytes(instr) == 8 ? int64_t{instr.displacement}
+                : x86_AddressBytes(instr) == 4 ? uint32_t(instr.displacement)
+                                               : uint16_t(instr.displacement);
+    } else if (instr.opcodeId == kX86MOV && row.Has(Kind::Immediate) && written != 0) {
+        value = instr.immediateSize == 8 ? x86_WideImmediate(instr) : int64_t{instr.immediate};
+    } else {
+        return {};
+    }
+    if (bytes < 4) {
+        return {};
+    }
+    return x86_Constant{.reg = std::countr_zero(written),
+                        .value = bytes == 4 ? uint32_t(value) : value};
+}
+
+int x86_PickFreeReg(const x86_Instr& instr, uint32_t candidates, uint32_t firstChoices,
+                    uint32_t secondChoices, uint8_t access) {
+    const x86_Registers used = x86_InstrRegs(instr);
+    candidates &=
+        ~((access & kX86Reads ? used.read : 0) | (access & kX86Writes ? used.written : 0));
+    for (const uint32_t choices : {firstChoices, secondChoices, candidates}) {
+        if ((candidates & choices) != 0) {
+            return std::countr_zero(candidates & choices);
+        }
+    }
+    return -1;
 }
 
 x86_FlagUse x86_GetFlagUse(const x86_Instr& instr) {

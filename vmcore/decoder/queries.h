@@ -28,6 +28,16 @@ uint64_t x86_NextAddress(const x86_Instr& instr);
 // Where a relative branch goes; nothing for any other instruction.
 std::optional<uint64_t> x86_BranchTarget(const x86_Instr& instr);
 
+// The same for a direct far jump or call.
+struct x86_FarPointer {
+    uint16_t selector;
+    uint32_t offset;
+};
+std::optional<x86_FarPointer> x86_FarBranchTarget(const x86_Instr& instr);
+
+// Interrupts wait until the instruction behind this one is through, or longer.
+bool x86_InhibitsInterrupts(const x86_Instr& instr);
+
 bool x86_IsRipRelative(const x86_Instr& instr);
 uint64_t x86_RipRelativeAddress(const x86_Instr& instr);
 
@@ -61,6 +71,20 @@ bool x86_AccessesMemory(const x86_Instr& instr, uint8_t access);
 x86_Registers x86_OperandRegs(const x86_Instr& instr, const x86_Operand& operand);
 x86_Registers x86_AddressRegs(const x86_Instr& instr);
 x86_Registers x86_InstrRegs(const x86_Instr& instr);
+
+// What an instruction puts into a general register, if that depends on nothing but its bytes and
+// its address, and has at least 32 bits.
+struct x86_Constant {
+    int reg;
+    uint64_t value;
+};
+std::optional<x86_Constant> x86_ConstantLoad(const x86_Instr& instr);
+
+// One of the candidates that the instruction doesn't access in these ways (kX86Reads, kX86Writes):
+// the lowest that is among the first choices, else among the second ones, else any. -1: none is.
+// Sets have a bit for each register.
+int x86_PickFreeReg(const x86_Instr& instr, uint32_t candidates, uint32_t firstChoices,
+                    uint32_t secondChoices, uint8_t access);
 
 x86_FlagUse x86_GetFlagUse(const x86_Instr& instr);
 

@@ -11,7 +11,9 @@
 #include "lib/disklib/diskPath.h"
 #include "lib/disklib/sparse/sparseFormat.h"
 #include "lib/file/file.h"
+#include "lib/file/fileLock.h"
 #include "lib/log/log.h"
+#include "lib/misc/memUtil.h"
 
 namespace {
 
@@ -144,6 +146,21 @@ DiskLibError DescriptorOpenInt(DiskDescriptor* descriptor, std::string* bytes) {
                : DescriptorCheckKindFitsName(descriptor->path, descriptor->kind);
 }
 
+// Whether another process of this host keeps the disk. A machine does so for hours, a program that
+// looks at it only for a moment.
+bool IsKeptOnThisHost(const std::string& path, uint32_t access) {
+    constexpr int kMomentMs = 1000;
+    constexpr int kPassMs = 50;
+    const FileLockMode mode = access & FIO_WRITE ? FileLockMode::Exclusive : FileLockMode::Shared;
+    for (int waitedMs = 0; FileLock_GetLocalHolder(path, mode); waitedMs += kPassMs) {
+        if (waitedMs >= kMomentMs) {
+            return true;
+        }
+        Util_SleepUsec(kPassMs * 1000);
+    }
+    return false;
+}
+
 DiskLibError DescriptorLock(DiskDescriptor* descriptor, uint32_t openFlags) {
     const uint32_t access =
         (DiskLib_ObjOpenFlags(openFlags) & (FIO_WRITE | FIO_LOCKFILE)) | FIO_READ;
@@ -155,15 +172,17 @@ DiskLibError DescriptorLock(DiskDescriptor* descriptor, uint32_t openFlags) {
         return DiskLib_MakeErrorFromErrno(missing);
     }
     descriptor->lock.fileName = descriptor->path;
-    FileIOResult result = FileIO_Lock(&descriptor->lock, access);
-    for (uint32_t retries = DiskLib_OpenRetries(openFlags);
-         result == FIO_LOCK_FAILED && retries > 0; retries--) {
+    FileIOResult result = FIO_LOCK_FAILED;
+    for (uint32_t attempts = DiskLib_OpenRetries(openFlags) + 1;
+         result == FIO_LOCK_FAILED && attempts > 0 && !IsKeptOnThisHost(descriptor->path, access);
+         attempts--) {
         result = FileIO_Lock(&descriptor->lock, access);
     }
     const DiskLibError error = DiskLib_MakeErrorFromFileIO(result);
     if (DiskLib_Failed(error)) {
         Log("DISKLIB-DSCPTR: Couldn't lock descriptor file %s: %s (%d).\n",
             descriptor->path.c_str(), DiskLib_Err2String(error), error);
+        DiskLib_SetLastFailedDescriptor(descriptor->path);
     }
     return error;
 }

@@ -6,12 +6,18 @@
 
 namespace {
 
-constexpr size_t kBlock = sizeof(__m128i);
+constexpr size_t kBlock = 64;
 constexpr size_t kFillSize = 128;  // holds the header of most slices
 constexpr uint32_t kTypeMask = 0x1F;
 
-bool IsZerosAt(std::span<const uint8_t> data, size_t at) {
-    return data[at] == 0 && data[at + 1] == 0 && data[at + 2] <= 1;
+// A bit for each byte of a block that is 0.
+uint64_t GetZeros(const uint8_t* block) {
+    const auto get = [block](size_t i) {
+        const __m128i part = _mm_loadu_si128(reinterpret_cast<const __m128i*>(block + i));
+        const int mask = _mm_movemask_epi8(_mm_cmpeq_epi8(part, _mm_setzero_si128()));
+        return uint64_t{static_cast<uint32_t>(mask)} << i;
+    };
+    return get(0) | get(16) | get(32) | get(48);
 }
 
 }  // namespace
@@ -19,35 +25,23 @@ bool IsZerosAt(std::span<const uint8_t> data, size_t at) {
 // ---- NAL units --------------------------------------------------------------------------------
 
 size_t VMVAH264_FindZeros(std::span<const uint8_t> data, size_t from) {
-    // A byte is 0 where two zeros begin.
     const uint8_t* const bytes = data.data();
-    const auto pair = [bytes](size_t at) {
-        return _mm_or_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at)),
-                            _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + at + 1)));
-    };
-    const auto findPairs = [](__m128i pairs) {
-        return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(pairs, _mm_setzero_si128())));
-    };
     size_t at = from;
-    while (at + kBlock + 1 < data.size()) {
-        // Most of a stream has none, and is passed in larger steps.
-        if (at + 4 * kBlock + 1 < data.size() &&
-            findPairs(_mm_min_epu8(_mm_min_epu8(pair(at), pair(at + kBlock)),
-                                   _mm_min_epu8(pair(at + 2 * kBlock), pair(at + 3 * kBlock)))) ==
-                0) {
-            at += 4 * kBlock;
-            continue;
-        }
-        for (uint32_t pairs = findPairs(pair(at)); pairs != 0; pairs &= pairs - 1) {
-            const size_t place = at + static_cast<size_t>(std::countr_zero(pairs));
-            if (bytes[place + 2] <= 1) {
-                return place;
+    uint64_t isLastZero = 0;  // the byte before `at`
+    for (; at + kBlock + 1 < data.size(); at += kBlock) {
+        const uint64_t zeros = GetZeros(bytes + at);
+        // Zeros that follow one.
+        for (uint64_t second = zeros & (zeros << 1 | isLastZero); second != 0;
+             second &= second - 1) {
+            const size_t place = at + static_cast<size_t>(std::countr_zero(second));
+            if (bytes[place + 1] <= 1) {
+                return place - 1;
             }
         }
-        at += kBlock;
+        isLastZero = zeros >> (kBlock - 1);
     }
-    for (; at + 2 < data.size(); at++) {
-        if (IsZerosAt(data, at)) {
+    for (at -= isLastZero; at + 2 < data.size(); at++) {
+        if (bytes[at] == 0 && bytes[at + 1] == 0 && bytes[at + 2] <= 1) {
             return at;
         }
     }

@@ -174,7 +174,8 @@ std::unique_ptr<Mixer> converter;
 
 class Picture final : public VDPAUPicture, public GLVideoLink {
   public:
-    explicit Picture(VdpVideoSurface surface) : VDPAUPicture(surface) {}
+    Picture(VdpVideoSurface surface, const VideoPictureSize& size)
+        : VDPAUPicture(surface), size_(size) {}
 
     void BeforeDecode(const VideoCacheKey& key) override {
         shared_.Unmap();
@@ -199,25 +200,32 @@ class Picture final : public VDPAUPicture, public GLVideoLink {
         }
     }
 
+    // Drivers write the whole picture, and may have made it a little larger than it was asked for.
     void ReadBack(const GLSurfaceImage& image, const Svga3dExtent& extent) const {
-        const size_t lumaSize = size_t{extent.width} * extent.height;
-        std::vector<uint8_t> pixels(lumaSize + lumaSize / 2 + extent.width);
-        const std::array<void*, 2> planes = {pixels.data(), &pixels[lumaSize]};
-        const std::array<uint32_t, 2> pitches = {extent.width, extent.width};
-        if (VDPAU_Check(vdpau_funcs.videoSurfaceGetBitsYCbCr(handle, VDP_YCBCR_FORMAT_NV12,
-                                                             planes.data(), pitches.data()),
+        constexpr uint32_t kAlignment = 16;
+        const uint32_t pitch = (size_.width + kAlignment - 1) / kAlignment * kAlignment;
+        const uint32_t rows = (size_.height + kAlignment - 1) / kAlignment * kAlignment;
+        if (extent.width > pitch || extent.height > rows) {
+            return;  // the image is larger than the decoder's pictures
+        }
+        std::vector<uint8_t> pixels(size_t{pitch} * rows * 3 / 2);
+        uint8_t* const chroma = &pixels[size_t{pitch} * rows];
+        void* const planes[] = {pixels.data(), chroma};
+        const uint32_t pitches[] = {pitch, pitch};
+        if (VDPAU_Check(vdpau_funcs.videoSurfaceGetBitsYCbCr(handle, VDP_YCBCR_FORMAT_NV12, planes,
+                                                             pitches),
                         "VDPAUCopyFrameNative", "vdpVideoSurfaceGetBitsYCbCr")) {
-            GLVideo_Upload(image,
-                           {.planes = {pixels.data(), &pixels[lumaSize]}, .pitches = pitches});
+            GLVideo_Upload(image, {.planes = {pixels.data(), chroma}, .pitches = {pitch, pitch}});
         }
     }
 
+    const VideoPictureSize size_;
     SharedSurface<4> shared_;
 };
 
 std::unique_ptr<VideoPicture> CreatePicture(const VideoPictureSize& size) {
     const VdpVideoSurface surface = VDPAU_CreateSurface(size);
-    return surface == VDP_INVALID_HANDLE ? nullptr : std::make_unique<Picture>(surface);
+    return surface == VDP_INVALID_HANDLE ? nullptr : std::make_unique<Picture>(surface, size);
 }
 
 // ---- The back-end ------------------------------------------------------------------------------

@@ -89,15 +89,17 @@ void ProcessItem(GLVideoProcessor* processor, const VideoItem& item, const GLSur
     GLSurface_StretchBlit(src, dst, ToBox(item.srcRect), ToBox(dstRect), GL_BLIT_SMOOTH);
 }
 
+}  // namespace
+
 // ---- What the decode layer calls ---------------------------------------------------------------
 
-void CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
+void GLVideo_CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config) {
     video.decoders[decoder] = std::make_unique<Decoder>(Decoder{.config = config, .host = nullptr});
 }
 
-void DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
+void GLVideo_DestroyDecoder(uint32_t decoder) { video.decoders[decoder] = nullptr; }
 
-VMVADecodeMode StartFrame(uint32_t id, const MKSRenderImageId& target) {
+VMVADecodeMode GLVideo_DecodeStartFrame(uint32_t id, const MKSRenderImageId& target) {
     Decoder* const decoder = video.decoders[id].get();
     const GLSurfaceImage image = GLSurface_GetImage(target);
     if (!video.backend || !decoder || !image.surface || image.surface->IsBuffer()) {
@@ -114,24 +116,26 @@ VMVADecodeMode StartFrame(uint32_t id, const MKSRenderImageId& target) {
     return decoder->host->StartFrame(GetKey(image));
 }
 
-void Render(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
+void GLVideo_DecodeRender(uint32_t decoder, std::span<const MKSRenderVideoData> buffers) {
     if (video.decoders[decoder] && video.decoders[decoder]->host) {
         video.decoders[decoder]->host->Render(buffers);
     }
 }
 
-void EndFrame(uint32_t decoder) {
+void GLVideo_DecodeEndFrame(uint32_t decoder) {
     if (video.decoders[decoder] && video.decoders[decoder]->host) {
         video.decoders[decoder]->host->EndFrame();
     }
 }
 
+namespace {
+
 constexpr VMVAVideoCallbacks kCallbacks = {
-    .CreateDecoder = CreateDecoder,
-    .DestroyDecoder = DestroyDecoder,
-    .StartFrame = StartFrame,
-    .Render = Render,
-    .EndFrame = EndFrame,
+    .CreateDecoder = GLVideo_CreateDecoder,
+    .DestroyDecoder = GLVideo_DestroyDecoder,
+    .StartFrame = GLVideo_DecodeStartFrame,
+    .Render = GLVideo_DecodeRender,
+    .EndFrame = GLVideo_DecodeEndFrame,
 };
 
 }  // namespace

@@ -24,6 +24,14 @@ void GLVideo_UnloadLibraries();
 uint32_t GLVideo_GetVideoCaps(uint32_t capability);  // VideoCapability; 0 without a back-end
 bool GLVideo_IsSupported();
 
+// ---- What the decode layer calls: see VMVAVideoCallbacks ---------------------------------------
+
+void GLVideo_CreateDecoder(uint32_t decoder, const VMVADecoderConfig& config);
+void GLVideo_DestroyDecoder(uint32_t decoder);
+VMVADecodeMode GLVideo_DecodeStartFrame(uint32_t decoder, const MKSRenderImageId& target);
+void GLVideo_DecodeRender(uint32_t decoder, std::span<const MKSRenderVideoData> buffers);
+void GLVideo_DecodeEndFrame(uint32_t decoder);
+
 // ---- Render operations: see mksRenderOpsTable.h ------------------------------------------------
 
 uint32_t GLRender_VideoDefineDecoder(uint32_t profile, uint32_t width, uint32_t height,

@@ -346,6 +346,16 @@ TEST_F(GLVideoTest, TakesPicturesOfVDPAU) {
             }
         }
         EXPECT_TRUE(ReadNV12({sid, 1, 0}, *stream_) == stream_->frames[1]);
+        // The decoder stays as it is when the guest goes on with another size.
+        const uint32_t small = MKSRenderOps_DefineSurface(
+            {.format = SVGA3D_NV12, .extent = {64, 32, 1}, .usageClass = MKS_SURFACE_GUEST});
+        EXPECT_TRUE(ops.VideoDecodeFrame(decoder, {small, 0, 0},
+                                         GuestBuffers(pictures[0], false).Get(), 0, {}));
+        MKSRenderImageMap map;
+        ops.MapImage({small, 0, 0}, MKS_MAP_READ, &map);
+        EXPECT_EQ(map.data[64], stream_->frames[0][stream_->width]);
+        ops.UnmapImage(&map);
+        MKSRenderOps_DestroySurface(small);
         ops.DestroyVideoDecoder(decoder);
         MKSRenderOps_DestroySurface(sid);
     }

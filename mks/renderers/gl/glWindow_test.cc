@@ -74,14 +74,14 @@ TEST_P(GLWindowTest, ShowsTheMachine) {
 }
 
 // Powers a machine on and off, and returns its log.
-std::string RunWith(const std::string& settings) {
+std::string RunWith(const std::string& settings, const std::vector<std::string>& options = {}) {
     unsetenv("DISPLAY");
     setenv("EGL_PLATFORM", "surfaceless", 1);
     RealMachine machine(
         "mks.allowAcceleratedRenderers = \"TRUE\"\n"
         "mks.runFullRendererOnlyWhenNeeded = \"FALSE\"\n" +
         settings);
-    EXPECT_TRUE(machine.Start());
+    EXPECT_TRUE(machine.Start(options));
     EXPECT_TRUE(machine.Expect("No drive can boot"));
     EXPECT_TRUE(machine.Ask("PowerState.InitiatePowerOff"));
     EXPECT_EQ(machine.Wait(), 0);
@@ -104,7 +104,7 @@ TEST(GLWindow, MachinesRunWithoutGL) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
     }
-    const std::string log = RunWith("vmgl.libGL = \"/nowhere/libGL.so\"\n");
+    const std::string log = RunWith("", {"-s", "vmgl.libGL=/nowhere/libGL.so"});
     EXPECT_EQ(log.find("Started GLRenderer"), std::string::npos) << log;
     EXPECT_NE(log.find("Started MKSBasicOps"), std::string::npos) << log;
 }

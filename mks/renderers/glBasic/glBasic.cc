@@ -324,6 +324,8 @@ bool LosesUploadsAfterClears() {
                            pixels.data());
         _vmglGetTexImage(GL_TEXTURE_2D, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, pixels.data());
         isLost = pixels[0] != kPattern;
+    } else {
+        Log("%s: Framebuffer incomplete.\n", "GLBasicCheckIntelFastClearWorkaround");
     }
     if (isLost) {
         Log("%s: readback value, %u, is inconsistent with the original value, %u. The host has "

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "lib/log/log.h"
 #include "lib/svga/svga3dCompat.h"
@@ -161,6 +162,10 @@ void GLBasicColorFill(const MKSRenderImageId& dst, uint32_t color, const MKSRend
     }
     _vmglBindFramebuffer(GL_FRAMEBUFFER, surface.framebuffer);
     if (glBasic.drawsClears) {
+        static bool isLogged = false;
+        if (!std::exchange(isLogged, true)) {
+            Log("GLBasic: Use draw for clearing framebuffer\n");
+        }
         if (GLBasicUseProgram(GLBasicProgram::Clear)) {
             GLBasicSetUniform(GLBasicUniform::Color, value[0], value[1], value[2], value[3]);
             const GLBasicRect target =

@@ -166,10 +166,12 @@ struct Shaders {
 };
 Shaders shaders;
 
-bool AttachShader(GLuint program, GLenum type, const char* typeName, const std::string& text) {
+bool AttachShader(GLuint program, GLenum type, const std::string& text) {
+    const bool isVertex = type == GL_VERTEX_SHADER;
     const GLuint shader = _vmglCreateShader(type);
     if (shader == 0) {
-        Log("GLBasicShader: Failed to create GL %s shader.\n", typeName);
+        Log("%s", isVertex ? "GLBasicShader: Failed to create GL vertex shader.\n"
+                           : "GLBasicShader: Failed to create GL pixel shader.\n");
         return false;
     }
     const char* const string = text.c_str();
@@ -180,7 +182,8 @@ bool AttachShader(GLuint program, GLenum type, const char* typeName, const std::
     if (isCompiled) {
         _vmglAttachShader(program, shader);
     } else {
-        Log("GLBasicShader: Failed to compile GL %s shader.\n", typeName);
+        Log("%s", isVertex ? "GLBasicShader: Failed to compile GL vertex shader.\n"
+                           : "GLBasicShader: Failed to compile GL pixel shader.\n");
     }
     _vmglDeleteShader(shader);  // the program keeps it
     return isCompiled != 0;
@@ -196,8 +199,8 @@ GLuint Link(const Text& text) {
         Log("GLBasicShader: Failed to create GL program (%s).\n", text.name);
         return 0;
     }
-    if (AttachShader(program, GL_VERTEX_SHADER, "vertex", vertex) &&
-        AttachShader(program, GL_FRAGMENT_SHADER, "pixel", fragment)) {
+    if (AttachShader(program, GL_VERTEX_SHADER, vertex) &&
+        AttachShader(program, GL_FRAGMENT_SHADER, fragment)) {
         _vmglBindAttribLocation(program, ATTRIBUTE_POSITION, "position");
         _vmglBindAttribLocation(program, ATTRIBUTE_COORDS, "coords");
         _vmglLinkProgram(program);

@@ -31,6 +31,8 @@ TEST_P(GLBasicTest, DrawsWhatTheBasicRendererDraws) {
     }
     EXPECT_GE(gl.Limits().maxTextureSize, 4096u);
     EXPECT_EQ(PlainScene_Compare(expected, PlainScene_Draw()), "");
+    glBasic.drawsClears = true;  // as on drivers that forget uploads
+    EXPECT_EQ(PlainScene_Compare(expected, PlainScene_Draw()), "");
     // Video objects do nothing without the host's decoders.
     const MKSRenderOpsTable& ops = mksRenderOps.active;
     const uint32_t decoder = ops.CreateVideoDecoder(2, 64, 64, SVGA3D_NV12, 2);
@@ -39,6 +41,35 @@ TEST_P(GLBasicTest, DrawsWhatTheBasicRendererDraws) {
     ops.DestroyVideoProcessor(processor);
     ops.DestroyVideoDecoder(decoder);
     EXPECT_EQ(_vmglGetError(), 0u);
+}
+
+// Eight samples of what a pixel covers: exact where that has one colour.
+TEST_P(GLBasicTest, ShrinksWindows) {
+    GLTest gl(GetParam());
+    if (!gl.Starts()) {
+        GTEST_SKIP() << "there is no usable GL here";
+    }
+    const auto define = [](uint32_t width, uint32_t height) {
+        return MKSRenderOps_DefineSurface({.format = SVGA3D_X8R8G8B8,
+                                           .extent = {width, height, 1},
+                                           .usageClass = MKS_SURFACE_WIN_COMP});
+    };
+    constexpr uint32_t kBack = 0xFF204060, kFront = 0xFFE0C0A0, kOld = 0xFF00FF00;
+    const uint32_t screen = define(64, 48), window = define(20, 20);
+    const MKSRenderOpsTable& ops = mksRenderOps.active;
+    ops.FillRect({screen, 0, 0}, kBack, {0, 0, 64, 48});
+    ops.FillRect({screen, 0, 0}, kFront, {8, 12, 20, 16});
+    ops.FillRect({window, 0, 0}, kOld, {0, 0, 20, 20});
+    ops.ScaledBlit({screen, 0, 0}, {window, 0, 0}, {0, 0, 0, 64, 48, 1}, {3, 2, 0, 16, 12, 1},
+                   {4, 0, 20, 20});
+    std::vector<uint32_t> pixels(20 * 20);
+    MKSRenderOps_ReadSurfaceToBuffer({window, 0, 0}, pixels.data(), 20 * 4);
+    for (uint32_t i = 0; i < pixels.size(); i++) {
+        const uint32_t x = i % 20, y = i / 20;
+        const bool isDrawn = x >= 4 && x < 19 && y >= 2 && y < 14;
+        const bool isFront = x >= 5 && x < 10 && y >= 5 && y < 9;
+        EXPECT_EQ(pixels[i], !isDrawn ? kOld : isFront ? kFront : kBack) << x << "," << y;
+    }
 }
 
 }  // namespace

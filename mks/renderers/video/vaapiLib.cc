@@ -37,17 +37,11 @@ std::array<ImageFormat, 6> imageFormats = {{
 template <typename Function>
 bool Resolve(void* library, const char* name, Function* function) {
     *function = reinterpret_cast<Function>(dlsym(library, name));
-    return *function != nullptr;
-}
-
-template <typename Function>
-bool ResolveOrLog(void* library, const char* name, Function* function) {
-    const bool isThere = Resolve(library, name, function);
-    if (!isThere) {
+    if (!*function) {
         const char* const error = dlerror();
         Log("DLSYM: Failed to resolve %s: %s\n", name, error ? error : "null");
     }
-    return isThere;
+    return *function != nullptr;
 }
 
 }  // namespace
@@ -60,15 +54,11 @@ bool VAAPI_Load() {
     x11Library = vaLibrary ? Posix_Dlopen("libva-x11.so.2", RTLD_LAZY | RTLD_GLOBAL) : nullptr;
     bool isGood = x11Library != nullptr;
     if (isGood) {
-        vaapi_funcs.hasBufferHandles = true;
-#define VA_X11_FUNCTION(name) isGood &= ResolveOrLog(x11Library, #name, &vaapi_funcs.name);
-#define VA_FUNCTION(name) isGood &= ResolveOrLog(vaLibrary, #name, &vaapi_funcs.name);
-#define VA_OPTIONAL_FUNCTION(name) \
-    vaapi_funcs.hasBufferHandles &= ResolveOrLog(vaLibrary, #name, &vaapi_funcs.name);
+#define VA_X11_FUNCTION(name) isGood &= Resolve(x11Library, #name, &vaapi_funcs.name);
+#define VA_FUNCTION(name) isGood &= Resolve(vaLibrary, #name, &vaapi_funcs.name);
 #include "mks/renderers/video/vaapiFunctions.inc"
 #undef VA_X11_FUNCTION
 #undef VA_FUNCTION
-#undef VA_OPTIONAL_FUNCTION
     }
     if (!isGood) {
         VAAPI_Unload();

@@ -21,13 +21,10 @@
 struct VAAPIFunctions {
 #define VA_FUNCTION(name) decltype(&::name) name;
 #define VA_X11_FUNCTION(name) VA_FUNCTION(name)
-#define VA_OPTIONAL_FUNCTION(name) VA_FUNCTION(name)
 #include "mks/renderers/video/vaapiFunctions.inc"
 #undef VA_FUNCTION
 #undef VA_X11_FUNCTION
-#undef VA_OPTIONAL_FUNCTION
     bool isLoaded;
-    bool hasBufferHandles;  // the optional functions are there
     bool filtersBitstream;  // only slices go to the driver
 };
 extern VAAPIFunctions vaapi_funcs;

@@ -4,7 +4,12 @@
     migratePeer.py destination ID MESSAGE    takes what comes, and hangs up at the first MESSAGE
     migratePeer.py taker ID MESSAGE FILE     takes the machine; answers MESSAGE when FILE is there
     migratePeer.py source ID PAGES CASE      sends a machine of so many pages, as one of CASES
+
+The migration's secret is "ID of the test's migration". MESSAGE "ignorant" takes everything without
+knowing it.
 """
+import hashlib
+import hmac
 import os
 import select
 import socket
@@ -27,7 +32,26 @@ def receive(sock, length):
     return bytes(data)
 
 
+def prove(side, migration, hello, random):
+    """That `side` knows the secret, as qev/migrate/migrateWire.h has it."""
+    text = side + struct.pack("<Q", migration) + hello + random
+    return hmac.digest(f"{migration} of the test's migration".encode(), text, "sha256")
+
+
+def pretend_destination(migration):
+    """Takes port 8000 and whatever comes, like somebody who has the header from the network."""
+    with socket.create_server(("127.0.0.1", 8000)) as server:
+        print("listening", flush=True)
+        sock = server.accept()[0]
+    header = bytearray(receive(sock, HEADER.size))
+    receive(sock, 32)
+    header[28:32] = struct.pack("<I", 56)
+    sock.sendall(header + bytes(56))
+    sys.exit(4 if sock.recv(1) else 0)  # nothing more may come
+
+
 def destination(migration, last, delayed=None, path=""):
+    random = os.urandom(24)
     with socket.create_server(("127.0.0.1", 8000)) as server:
         print("listening", flush=True)
         sock = server.accept()[0]
@@ -35,15 +59,22 @@ def destination(migration, last, delayed=None, path=""):
         header = receive(sock, HEADER.size)
         kind, version, _, offset, length, reply, address, _, number, _ = HEADER.unpack(header)
         assert (version, reply, address, number) == (0x20000, 0, LOOPBACK, migration)
-        assert kind in (WRITE_PAGE, WRITE_DATA, PRECOPY_START) or (offset, length) == (0, 0)
+        assert (kind in (WRITE_PAGE, WRITE_DATA, PRECOPY_START, PRECOPY_END)
+                or (offset, length) == (0, 0))
         if kind == last:
             return
-        receive(sock, length)
+        data = receive(sock, length)
+        if kind == PRECOPY_END:
+            assert data == prove(b"S", migration, hello, random)
         if kind == delayed:
             print("delayed", flush=True)
             while not os.path.exists(path):
                 time.sleep(0.1)
-        if kind in ANSWERED:
+        if kind == PRECOPY_START:
+            hello = data
+            answer = random + prove(b"D", migration, hello, random)
+            sock.sendall(header[:28] + struct.pack("<I", len(answer)) + header[32:] + answer)
+        elif kind in ANSWERED:
             sock.sendall(header)
         if kind == RESTORE_END:
             return
@@ -59,12 +90,16 @@ class Source:
                              LOOPBACK, 0, self.migration, 0x77)
         self.sock.sendall(header + data)
         if kind in ANSWERED:
-            assert receive(self.sock, HEADER.size) == header
+            answer = receive(self.sock, HEADER.size)
+            assert answer[:28] + answer[32:] == header[:28] + header[32:]
+            return receive(self.sock, struct.unpack("<I", answer[28:32])[0])
 
     def start(self, pages):
         self.send(INIT)
-        self.send(PRECOPY_START, struct.pack("<Q24x", pages))
-        self.send(PRECOPY_END)
+        hello = struct.pack("<Q", pages) + os.urandom(24)
+        answer = self.send(PRECOPY_START, hello)
+        assert answer[24:] == prove(b"D", self.migration, hello, answer[:24])
+        self.send(PRECOPY_END, prove(b"S", self.migration, hello, answer[:24]))
         self.send(WRITE_PAGE, b"\x5a" * 65536, 65536)
         self.send(WRITE_PAGE, offset=8192)
 
@@ -96,8 +131,6 @@ CASES = {
     "type": lambda peer, pages: peer.send(READ_PAGE),
     "largeType": lambda peer, pages: peer.send(40),
     "version": lambda peer, pages: peer.send(PRECOPY_END, version=0x30000),
-    "morePages": lambda peer, pages: peer.send(PRECOPY_START, struct.pack("<Q24x", TOP // 4096)),
-    "noPages": lambda peer, pages: peer.send(PRECOPY_START),
     "pageBehindEnd": lambda peer, pages: peer.send(WRITE_PAGE, b"x" * 4096, pages * 4096),
     "pageWraps": lambda peer, pages: peer.send(WRITE_PAGE, b"x" * 4096, TOP - 4096),
     "shortPageAtEnd": lambda peer, pages: peer.send(WRITE_PAGE, b"x", pages * 4096 - 1),
@@ -115,6 +148,19 @@ def source(migration, pages, case):
     stranger.sock.sendall(HEADER.pack(PRECOPY_END, 0x20000, 0, 0, 0, 0, LOOPBACK, 0,
                                       migration + 1, 0))
     stranger.expect_end()
+    for message in (WRITE_PAGE, SAVE_END, PRECOPY_END):  # nothing before the proof, and no wrong one
+        stranger = Source(migration)
+        stranger.send(INIT)
+        stranger.send(PRECOPY_START, struct.pack("<Q24x", pages))
+        stranger.send(message, bytes(32))
+        stranger.expect_end()
+    for hello in (b"", struct.pack("<Q24x", TOP // 4096)):
+        stranger = Source(migration)
+        try:
+            stranger.send(PRECOPY_START, hello)
+        except SystemExit:
+            continue
+        sys.exit(5)
     peer = Source(migration)
     peer.start(pages)
     try:
@@ -124,7 +170,9 @@ def source(migration, pages, case):
     peer.expect_end()
 
 
-if sys.argv[1] == "destination":
+if sys.argv[1] == "destination" and sys.argv[3] == "ignorant":
+    pretend_destination(int(sys.argv[2]))
+elif sys.argv[1] == "destination":
     destination(int(sys.argv[2]), globals()[sys.argv[3]])
 elif sys.argv[1] == "taker":
     destination(int(sys.argv[2]), None, globals()[sys.argv[3]], sys.argv[4])

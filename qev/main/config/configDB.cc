@@ -4,6 +4,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdlib>
@@ -61,14 +62,41 @@ void EmptyLayer(ConfigLayer layer) {
     }
 }
 
+// Name programs and libraries that this process runs. A machine's file may come from anywhere, so
+// it has no say in them.
+constexpr std::string_view kCodeKeys[] = {"libdir", "vmgl.libEGL", "vmgl.libGL",
+                                          "vmgl.tracingLibGL"};
+
+bool NamesCode(const DictionaryName& key) {
+    return std::ranges::any_of(kCodeKeys, [&key](std::string_view name) {
+        return name.size() == key.text.size() &&
+               strncasecmp(name.data(), key.text.data(), name.size()) == 0;
+    });
+}
+
+// Whether the layer may answer for the key.
+bool Answers(ConfigLayer layer, const DictionaryName& key) {
+    const bool isMachines = layer == ConfigLayer::Staging || layer == ConfigLayer::Recording ||
+                            layer == ConfigLayer::Config;
+    return Layer(layer) != nullptr && !(isMachines && NamesCode(key));
+}
+
 // The first layer that holds the key, or null. With the lock held.
 Dictionary* FindLayer(const DictionaryName& key) {
-    for (Dictionary* dict : Dictionaries) {
-        if (dict != nullptr && Dictionary_IsDefined(dict, key)) {
-            return dict;
+    for (int index = 0; index < kConfigLayers; index++) {
+        if (Answers(ConfigLayer{index}, key) && Dictionary_IsDefined(Dictionaries[index], key)) {
+            return Dictionaries[index];
         }
     }
     return nullptr;
+}
+
+void WarnOfCodeKeys(const DictionaryName& key) {
+    const Dictionary* const config = Layer(ConfigLayer::Config);
+    if (NamesCode(key) && config != nullptr && !Dictionary_NotSet(config, key)) {
+        Warning("ConfigDB: Ignoring \"%s\" in the machine's file: it names code to run.\n",
+                std::string(key.text).c_str());
+    }
 }
 
 // Where the default of a key is recorded that no layer holds.
@@ -305,9 +333,10 @@ DictionaryValue ConfigDB_Get(const DictionaryValue& defaultValue, ConfigLayer de
     bool isCodeDefault = false;
     {
         const ExclLockScope lock(ConfigDBLock());
+        WarnOfCodeKeys(key);
         Dictionary* dict = FindLayer(key);
         isCodeDefault = dict != nullptr && dict == Layer(ConfigLayer::Code);
-        if (dict == nullptr) {
+        if (dict == nullptr && Answers(defaultLayer, key)) {
             dict = DefaultLayer(defaultLayer);
         }
         if (dict != nullptr) {
@@ -368,8 +397,9 @@ bool ConfigDB_NotSet(const char* keyFormat, ...) {
     const FormattedName key(keyFormat, args);
     va_end(args);
     const ExclLockScope lock(ConfigDBLock());
-    for (const Dictionary* dict : Dictionaries) {
-        if (dict != nullptr && !Dictionary_NotSet(dict, key.Get())) {
+    for (int index = 0; index < kConfigLayers; index++) {
+        if (Answers(ConfigLayer{index}, key.Get()) &&
+            !Dictionary_NotSet(Dictionaries[index], key.Get())) {
             return false;
         }
     }

@@ -120,6 +120,19 @@ bool ConfigCheck_ValidateEntry(const std::string& key, const std::string&) {
     return key != refusedKey;
 }
 
+// A machine from elsewhere runs no code of its own on the host.
+TEST_F(ConfigDB, TheMachinesFileNamesNoCodeToRun) {
+    ASSERT_TRUE(
+        Load("config.version = 8\nLibDir = .\nvmgl.libGL = ./evil.so\nvmgl.libEGL = ./evil.so\n"));
+    EXPECT_EQ(ConfigDB_GetPathName("", "libdir"), directory_.Path());
+    EXPECT_NE(logged.find("Ignoring \"libdir\" in the machine's file"), std::string::npos);
+    EXPECT_TRUE(ConfigDB_NotSet("vmgl.libGL"));
+    EXPECT_EQ(ConfigDB_GetPathName("libGL.so.1", "vmgl.libGL"), "libGL.so.1");
+    ConfigDB_SetFromString(ConfigLayer::NonPersistent, "vmgl.libGL=mine.so", ConfigReplace::Yes);
+    EXPECT_EQ(ConfigDB_GetPathName("libGL.so.1", "vmgl.libGL"), "mine.so");
+    EXPECT_EQ(ConfigDB_GetPathName("libEGL.so.1", "vmgl.libEGL"), "libEGL.so.1");
+}
+
 TEST_F(ConfigDB, AsksLayerAfterLayer) {
     EXPECT_EQ(ConfigDB_GetString(nullptr, "layer"), "user");
     EXPECT_EQ(ConfigDB_GetInt32(0, "site"), 1);

@@ -13,6 +13,9 @@
 //     7 Site           "config" in the library directory
 //     8 Code           defaults registered by the program itself
 //
+// Layers 2 to 4 don't answer for the few keys that name code to run, such as "libdir": a machine
+// may come from anywhere.
+//
 // Any thread may call. "configDBLock" guards the layers; it is released before messages are shown
 // and before callbacks run, so callbacks may call back in.
 #pragma once

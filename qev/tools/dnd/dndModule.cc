@@ -114,6 +114,7 @@ bool DnDIsActive(void*, const GuestRpcChannelInfo&, std::string_view, std::strin
     if (!QEVVmdb_Publish(__func__, [&](VmdbCtx* context) {
             return Vmdb_GetBool(context, "qev/dnd/fileTransferring", &isActive);
         })) {
+        Log("%s: Vmdb_GetBool failed\n", __func__);
         *reply = "error with VMDB";
         return false;
     }

@@ -1,19 +1,18 @@
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 
 void HgfsChannel::Disconnect() {
     if (transport_ != nullptr) {
         transport_.reset();
-        Log("%s: %s HGFS server session terminated.\n", "HgfsChannelTeardown", name_);
+        LogDisconnected();
     }
 }
 
 HgfsTransport* HgfsChannel::GetTransport() {
     if (transport_ == nullptr) {
         transport_ = server_->Connect(flags_, maxPacket_);
-        Log("%s: %s HGFS server session init %s.\n", "HgfsChannelConnect", name_,
-            "complete and opened");
+        LogConnected();
     }
     return transport_.get();
 }
@@ -24,12 +23,23 @@ constexpr uint32_t kMaxPacket = 63'488;
 
 class Backdoor final : public HgfsChannel {
   public:
-    explicit Backdoor(HgfsServer* server) : HgfsChannel(server, "Backdoor", 0, kMaxPacket) {
+    explicit Backdoor(HgfsServer* server) : HgfsChannel(server, 0, kMaxPacket) {
         GuestRpc_RegisterCommand(GUESTRPC_HGFS, nullptr, "f", Run, this);
     }
-    ~Backdoor() override { GuestRpc_UnregisterCommand(GUESTRPC_HGFS); }
+    ~Backdoor() override {
+        GuestRpc_UnregisterCommand(GUESTRPC_HGFS);
+        Disconnect();
+    }
 
   private:
+    void LogConnected() const override {
+        GUEST_LOG("%s: Backdoor HGFS server session init %s.\n", "HgfsChannelBdConnectInternal",
+                  "complete and opened");
+    }
+    void LogDisconnected() const override {
+        GUEST_LOG("%s: Backdoor HGFS server session terminated.\n", "HgfsChannelBdTeardown");
+    }
+
     static bool Run(void* data, const GuestRpcChannelInfo&, std::string_view request,
                     std::string* reply) {
         auto* const self = static_cast<Backdoor*>(data);

@@ -23,7 +23,7 @@
 
 #include "devices/crosstalk/vmci.h"
 #include "lib/hgfsServer/hgfsPack.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/page.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
@@ -154,13 +154,13 @@ class GuestBuffer {
 
 class Vmci final : public HgfsChannel {
   public:
-    explicit Vmci(HgfsServer* server)
-        : HgfsChannel(server, "VMCI", HGFS_CHANNEL_HAS_DATA, kMaxPacket) {}
+    explicit Vmci(HgfsServer* server) : HgfsChannel(server, HGFS_CHANNEL_HAS_DATA, kMaxPacket) {}
     ~Vmci() override {
         if (handle_ != kVMCINoHandle) {
             VMCIDevice_DestroyDatagramHandle(handle_);
             VMCIDevice_UnsubscribeEvent(subscription_);
         }
+        Disconnect();
     }
 
     bool Open() {
@@ -182,6 +182,14 @@ class Vmci final : public HgfsChannel {
     }
 
   private:
+    void LogConnected() const override {
+        GUEST_LOG("%s: VMCI HGFS server session init %s.\n", "HgfsChannelVmciConnect",
+                  "complete and opened");
+    }
+    void LogDisconnected() const override {
+        GUEST_LOG("%s: VMCI HGFS server session closed.\n", "HgfsChannelVmciClose");
+    }
+
     static int32_t Receive(void* data, const VMCIMessage& message) {
         Header header;
         int32_t result = ReadHeader(message.payload, &header);
@@ -194,15 +202,14 @@ class Vmci final : public HgfsChannel {
                     result = static_cast<Vmci*>(data)->Answer(header);
                     break;
                 default:
-                    Log("%s: VMCI HGFS server session terminated: header version: %d.\n",
-                        "HgfsChannelVmciTerminate", static_cast<int>(header.version));
+                    GUEST_LOG("%s: VMCI HGFS server session terminated: header version: %d.\n",
+                              "HgfsChannelVmciTerminate", static_cast<int>(header.version));
             }
         }
         if (result != TAKEN) {
-            static uint32_t count;
-            LogThrottled(&count, "%s: Invalid VMCI transport request type\n",
-                         header.version == 1 ? "HgfsChannelVmciGetHeaderV1Info"
-                                             : "HgfsChannelVmciGetHeaderV2Info");
+            GUEST_LOG("%s: Invalid VMCI transport request type\n",
+                      header.version == 1 ? "HgfsChannelVmciGetHeaderV1Info"
+                                          : "HgfsChannelVmciGetHeaderV2Info");
         }
         return result;
     }

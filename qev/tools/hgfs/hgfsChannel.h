@@ -20,13 +20,14 @@ class HgfsChannel {
     void Disconnect();
 
   protected:
-    HgfsChannel(HgfsServer* server, const char* name, uint32_t flags, uint32_t maxPacket)
-        : server_(server), name_(name), flags_(flags), maxPacket_(maxPacket) {}
+    HgfsChannel(HgfsServer* server, uint32_t flags, uint32_t maxPacket)
+        : server_(server), flags_(flags), maxPacket_(maxPacket) {}
     HgfsTransport* GetTransport();  // connects if need be
+    virtual void LogConnected() const = 0;
+    virtual void LogDisconnected() const = 0;
 
   private:
     HgfsServer* const server_;
-    const char* const name_;
     const uint32_t flags_;
     const uint32_t maxPacket_;
     std::unique_ptr<HgfsTransport> transport_;  // null until a request comes

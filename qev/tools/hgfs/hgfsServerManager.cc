@@ -1,5 +1,8 @@
 #include "qev/tools/hgfs/hgfsServerManager.h"
 
+#include <algorithm>
+#include <map>
+
 #include "lib/lock/userLock.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
@@ -27,7 +30,7 @@ constexpr ChannelRow kChannels[] = {{"backdoor", HgfsBackdoor_Create}, {"vmci", 
 struct Running {
     std::unique_ptr<HgfsSharePolicy> policy;
     std::unique_ptr<HgfsServer> server;
-    std::vector<std::unique_ptr<HgfsChannel>> channels;
+    std::map<const char*, std::unique_ptr<HgfsChannel>> channels;  // by name
 };
 
 // Main thread; a reset comes on any, with the virtual CPUs paused.
@@ -79,7 +82,7 @@ std::unique_ptr<Running> Start() {
         }
         if (channel != nullptr) {
             Log("%s: HGFS [%s] channel ACTIVATED.\n", "HgfsChannelActivateChannel", row.name);
-            running->channels.push_back(std::move(channel));
+            running->channels[row.name] = std::move(channel);
         }
     }
     return running->channels.empty() ? nullptr : std::move(running);
@@ -88,14 +91,17 @@ std::unique_ptr<Running> Start() {
 void Stop() {
     if (manager.running != nullptr) {
         manager.handleCounter = manager.running->server->GetHandleCounter();
+        for (auto& [name, channel] : manager.running->channels) {
+            channel.reset();
+            Log("%s: HGFS [%s] channel DEACTIVATED.\n", "HgfsChannelDeactivateChannel", name);
+        }
         manager.running.reset();
-        Log("%s: HGFS channels DEACTIVATED.\n", "HgfsChannelDeactivateChannel");
     }
 }
 
 void Reset(Device*) {
     if (manager.running != nullptr) {
-        for (const std::unique_ptr<HgfsChannel>& channel : manager.running->channels) {
+        for (const auto& [name, channel] : manager.running->channels) {
             channel->Disconnect();
         }
     }
@@ -133,6 +139,7 @@ bool HgfsServerManager_PowerOn() {
     Device_Register(device);
     manager.device = device;
     HGFS_Publish();
+    Publish(false);  // whatever an earlier run of the machine has left
     return HgfsServerManager_ChangeState(!ConfigDB_GetBool(true, kDisable));
 }
 

@@ -55,6 +55,15 @@ VdpStatus CreatePicture(VdpDevice, VdpChromaType type, uint32_t width, uint32_t 
     picture.nv12.resize(size_t{picture.width} * picture.height * 3 / 2);
     return VDP_STATUS_OK;
 }
+// libvdpau's tracing (VDPAU_TRACE=1) asks for this and for a decoder's parameters.
+VdpStatus GetPictureParameters(VdpVideoSurface id, VdpChromaType* type, uint32_t* width,
+                               uint32_t* height) {
+    const SoftPicture& picture = device.pictures[id];
+    *type = VDP_CHROMA_TYPE_420;
+    *width = picture.width;
+    *height = picture.height;
+    return VDP_STATUS_OK;
+}
 VdpStatus DestroyPicture(VdpVideoSurface id) {
     return device.pictures.erase(id) != 0 ? VDP_STATUS_OK : VDP_STATUS_INVALID_HANDLE;
 }
@@ -104,6 +113,12 @@ VdpStatus CreateDecoder(VdpDevice, VdpDecoderProfile, uint32_t, uint32_t, uint32
     }
     *id = device.nextId++;
     device.decoders[*id];
+    return VDP_STATUS_OK;
+}
+VdpStatus GetDecoderParameters(VdpDecoder, VdpDecoderProfile* profile, uint32_t* width,
+                               uint32_t* height) {
+    *profile = VDP_DECODER_PROFILE_H264_HIGH;
+    *width = *height = 0;
     return VDP_STATUS_OK;
 }
 VdpStatus DestroyDecoder(VdpDecoder id) {
@@ -231,6 +246,8 @@ VdpStatus GetProcAddress(VdpDevice, VdpFuncId id, void** address) {
         {VDP_FUNC_ID_VIDEO_SURFACE_GET_BITS_Y_CB_CR, reinterpret_cast<void*>(GetPictureBits)},
         {VDP_FUNC_ID_DECODER_QUERY_CAPABILITIES, reinterpret_cast<void*>(QueryDecoder)},
         {VDP_FUNC_ID_DECODER_CREATE, reinterpret_cast<void*>(CreateDecoder)},
+        {VDP_FUNC_ID_VIDEO_SURFACE_GET_PARAMETERS, reinterpret_cast<void*>(GetPictureParameters)},
+        {VDP_FUNC_ID_DECODER_GET_PARAMETERS, reinterpret_cast<void*>(GetDecoderParameters)},
         {VDP_FUNC_ID_DECODER_DESTROY, reinterpret_cast<void*>(DestroyDecoder)},
         {VDP_FUNC_ID_DECODER_RENDER, reinterpret_cast<void*>(Decode)},
         {VDP_FUNC_ID_VIDEO_MIXER_CREATE, reinterpret_cast<void*>(CreateMixer)},
