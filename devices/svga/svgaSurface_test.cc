@@ -386,6 +386,22 @@ TEST_F(Surfaces, GartShowsPagesBehindTheFrameBuffersAddress) {
         Poke(address, 0x5678u);
     });
     EXPECT_EQ(Peek<uint32_t>(AddressOf(1, kPageSize)), 0x5678u);
+    Unlocked([&] {
+        constexpr uint32_t kElsewhere = 0xE0000000;
+        WriteConfig(svgaGuest::kBdf, PCI_REG_BAR1, kElsewhere);
+        RunFrame();
+        TakeOverMap();
+        EXPECT_EQ(Peek<uint32_t>(kElsewhere + (kPlace + 1) * kPageSize), 0x5678u);
+        WriteConfig(svgaGuest::kBdf, PCI_REG_COMMAND, kPCICommandIO);
+        RunFrame();
+        TakeOverMap();
+        EXPECT_NE(Peek<uint32_t>(kElsewhere + (kPlace + 1) * kPageSize), 0x5678u);
+        WriteConfig(svgaGuest::kBdf, PCI_REG_COMMAND, kPCICommandIO | kPCICommandMemory);
+        WriteConfig(svgaGuest::kBdf, PCI_REG_BAR1, svgaGuest::kFrameBuffer);
+        RunFrame();
+        TakeOverMap();
+        EXPECT_EQ(Peek<uint32_t>(address), 0x5678u);
+    });
     EXPECT_EQ(Run(UNMAP_FROM_GART, {kPlace * kPageSize, kPagesOfObject}), Done);
     EXPECT_EQ(Run(DISABLE_GART, {}), Done);
     EXPECT_EQ(Run(DISABLE_GART, {}), Refused);
