@@ -399,6 +399,11 @@ void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context) {
     KbzContinueSessionClose(session);
 }
 
+void KbzStopSending(KbzSession* session) {
+    KbzStopTimer(DispatchSendPollCb, session);
+    session->send.command = "stop";
+}
+
 int32_t KbzCompleteSend(KbzSendContext* context, int32_t status) {
     if (context == nullptr || context->magic != KBZ_TAG_SEND_CONTEXT) {
         KBZ_LOG(KBZ_LOG_ERROR,

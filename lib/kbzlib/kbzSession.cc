@@ -287,7 +287,8 @@ void KbzEndSession(KbzSession* session, uint32_t reason) {
     SetState(session, KBZ_SESSION_CLOSED);
     session->closeReason = reason;
     KbzStopTimer(CloseTimeoutCb, session);
-    session->openRequests.clear();
+    KbzStopSending(session);
+    KbzDropOpenRequests(session, {});
     for (const auto& [_, channel] : session->channels) {
         KbzQueueChannelOnClose(channel.Get(), KbzChannelCloseTrigger::SessionClose);
     }

@@ -476,6 +476,8 @@ KbzChannel* KbzCreateChannel(KbzSession* session, KbzListener* listener, uint32_
 void KbzCreateOpenChan(KbzSession* session, uint32_t channelId, uint32_t priorityWord,
                        uint32_t timeoutMs, uint32_t flags, std::string_view name,
                        std::span<const uint8_t> initialData);
+// Drops the unanswered requests for a channel id, or all of them. True when there was one.
+bool KbzDropOpenRequests(KbzSession* session, std::optional<uint32_t> channelId);
 void KbzQueueChannelOnOpen(KbzChannel* channel, int32_t status, std::span<const uint8_t> data);
 // The last callback of a channel, after which it leaves the session.
 void KbzQueueChannelOnClose(KbzChannel* channel, KbzChannelCloseTrigger trigger);
@@ -506,6 +508,7 @@ void KbzQueueCtrlMsg(KbzSession* session, std::vector<uint8_t> bytes,
                      KbzMsgKind kind = KbzMsgKind::Normal);
 // Gives the transport what is due. Without locks, on the poll service.
 void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context);
+void KbzStopSending(KbzSession* session);                          // at its end
 int32_t KbzCompleteSend(KbzSendContext* context, int32_t status);  // without locks
 void KbzScheduleChannel(KbzChannel* channel);                      // it has something to send
 void KbzUnscheduleChannel(KbzChannel* channel);
