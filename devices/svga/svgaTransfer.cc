@@ -215,8 +215,11 @@ bool SVGASurface_UpdateImage(const SVGAImage& image, const Svga3dRegion& box) {
         return SVGASurface_UploadImage(image, box);
     }
     // Desktops change in small pieces, and are shown less often.
+    if (!SVGAImageState_IsRect(*surface)) {
+        SVGA3dContext_InvalidateBindings();
+        SVGADX_ClearPrepared(SVGADX_PREPARED_SRVIEWS);
+    }
     SVGAImageState_AddRect(surface, {box.x, box.y, box.width, box.height});
-    SVGADX_ClearPrepared(SVGADX_PREPARED_SRVIEWS);
     return true;
 }
 
