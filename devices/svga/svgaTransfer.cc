@@ -240,14 +240,20 @@ bool SVGASurface_UploadImage(const SVGAImage& image, const Svga3dRegion& box) {
     } else if (state == SVGAImageState::HostNewer || state == SVGAImageState::GuestNewer) {
         mode = 0;
     }
-    if (state != SVGAImageState::InStep) {
+    // The renderer's copy of the rest may be out of date, or may be all there is of it.
+    const Svga3dRegion whole = image.Whole();
+    const Svga3dRegion changed =
+        state == SVGAImageState::GuestNewer || surface->Has(SVGA3D_SURFACE_MULTISAMPLE)
+            ? whole
+            : AlignToBlocks(image, box);
+    if (state != SVGAImageState::InStep &&
+        (state != SVGAImageState::HostNewer || changed == whole)) {
         SetState(image, SVGAImageState::InStep);
     }
     if (state == SVGAImageState::HostNewer) {
         SVGASurface_ContentsChanging(*surface);
     }
-    return SVGASurface_CopyToHost(image, image, SVGAImage_CopyInPlace(AlignToBlocks(image, box)),
-                                  mode);
+    return SVGASurface_CopyToHost(image, image, SVGAImage_CopyInPlace(changed), mode);
 }
 
 bool SVGASurface_UploadAll(SVGASurface* surface) {
