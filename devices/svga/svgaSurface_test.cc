@@ -196,6 +196,28 @@ TEST_F(Surfaces, GoToTheRendererAndBack) {
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0xAABBCCu);
 }
 
+// Each side has something that the other hasn't.
+TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
+    constexpr uint32_t kGuest = 0x112233, kHost = 0xAABBCC, kNext = 0x445566;
+    SVGASurface* const surface = DefineBound();
+    const auto updatePixel = [&](uint32_t mobid) {
+        Poke(AddressOf(mobid, 0), kGuest);
+        EXPECT_EQ(Run(UPDATE_IMAGE, {kSid, 0, 0, 0, 0, 0, 1, 1, 1}), Done);
+    };
+    HostFill(surface, kHost);
+    updatePixel(0);
+    SVGASurface_ReleaseHost(surface);
+    EXPECT_EQ(Peek<uint32_t>(AddressOf(0, 0)), kGuest);
+    EXPECT_EQ(Peek<uint32_t>(AddressOf(0, 4)), kHost);
+
+    ASSERT_TRUE(SVGASurface_Realize(surface));
+    Fill(1, kNext);
+    EXPECT_EQ(Run(BIND_SURFACE, {kSid, 1}), Done);
+    updatePixel(1);
+    EXPECT_EQ(HostPixel(*surface, 0, 0), kGuest);
+    EXPECT_EQ(HostPixel(*surface, 1, 0), kNext);
+}
+
 TEST_F(Surfaces, OfScreensAreTexturesOfWhatTheGuestHasDrawn) {
     constexpr uint32_t kContextMob = 2;
     const SVGASurface* const surface =

@@ -289,7 +289,7 @@ SVGACmdStatus CopyWholeSurface(const CopyAll& c) {
     }
     SVGASurface_ReleaseHost(source);
     SVGASurface_ReleaseHost(destination);
-    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, *destination));
+    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, destination));
 }
 
 struct CopyBytes {
