@@ -7,7 +7,7 @@
 #include "lib/dnd/dndRpcInt.h"
 #include "lib/hgfsServer/hgfsPack.h"
 #include "lib/hgfsServer/hgfsProto.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/string/str.h"
 
 namespace {
@@ -200,7 +200,7 @@ class RpcV2 final : public DnDCPRpc {
         const std::string_view path = text.substr(std::min(name.size() + 1, text.size()));
         const size_t size = guestFiles_.names.size() + guestFiles_.paths.size();
         if (path.size() >= HGFS_MAX_PATH || size + path.size() >= kDnDClipboardMaxSize / 2) {
-            Log("%s: the guest's list of files is too long.\n", __func__);
+            GUEST_LOG("%s: the guest's list of files is too long.\n", __func__);
             return;
         }
         HgfsWriter(&guestFiles_.paths).Put(static_cast<uint32_t>(path.size())).Text(path);

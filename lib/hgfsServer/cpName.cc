@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "lib/hgfsServer/hgfsEscape.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 
 int CPName_GetComponent(const char* begin, const char* end, const char** next) {
     *next = end;
@@ -12,14 +12,14 @@ int CPName_GetComponent(const char* begin, const char* end, const char** next) {
         return 0;
     }
     if (*begin == '\0') {
-        Log("%s: error: first char can't be NUL\n", __func__);
+        GUEST_LOG("%s: error: first char can't be NUL\n", __func__);
         return -1;
     }
     const char* stop = std::find(begin, end, '\0');
     if (stop != end) {
         *next = std::find_if(stop, end, [](char c) { return c != '\0'; });
         if (*next == end) {
-            Log("%s: error: last char can't be NUL\n", __func__);
+            GUEST_LOG("%s: error: last char can't be NUL\n", __func__);
             return -1;
         }
     }
@@ -34,12 +34,12 @@ std::optional<std::string> CPNameConvertFrom(std::string_view name, char separat
         const char* next;
         const int length = CPName_GetComponent(at, end, &next);
         if (length < 0) {
-            Log("%s: error: get next component failed\n", __func__);
+            GUEST_LOG("%s: error: get next component failed\n", __func__);
             return std::nullopt;
         }
         const std::string_view component(at, static_cast<size_t>(length));
         if (component == "." || component == "..") {
-            Log("%s: error: found dot/dotdot\n", __func__);
+            GUEST_LOG("%s: error: found dot/dotdot\n", __func__);
             return std::nullopt;
         }
         path += separator;
@@ -47,7 +47,7 @@ std::optional<std::string> CPNameConvertFrom(std::string_view name, char separat
         at = next;
     }
     if (path.size() >= limit) {
-        Log("%s: error: not enough room\n", __func__);
+        GUEST_LOG("%s: error: not enough room\n", __func__);
         return std::nullopt;
     }
     return path;

@@ -1,7 +1,7 @@
 #include "lib/hgfsServer/hgfsEscape.h"
 
 #include "lib/hgfsServer/cpName.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 
 namespace {
 
@@ -71,7 +71,7 @@ int HgfsEscape_GetSize(std::string_view name) {
     }
     const std::optional<std::string> escaped = HgfsEscape_Apply(name);
     if (!escaped) {
-        Log("%s: failed to calculate escaped name size - name is invalid\n", __func__);
+        GUEST_LOG("%s: failed to calculate escaped name size - name is invalid\n", __func__);
         return -1;
     }
     const bool changed = name.substr(0, escaped->size()) != *escaped;

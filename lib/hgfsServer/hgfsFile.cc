@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 
 #include "lib/hgfsServer/hgfsServerInt.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 
 namespace {
 
@@ -33,12 +33,12 @@ int OpenByRequest(const HgfsOpenRequest& wanted, uint32_t mode, const HgfsPlace&
                   HgfsNode* node, Descriptor* file) {
     const uint32_t access = mode & HGFS_MODE_ACCESS_MASK;
     if (access >= std::size(accessFlags)) {
-        Log("%s: Invalid HgfsOpenMode %d\n", "HgfsServerGetOpenMode", static_cast<int>(mode));
+        GUEST_LOG("%s: Invalid HgfsOpenMode %d\n", "HgfsServerGetOpenMode", static_cast<int>(mode));
         return EPROTO;
     }
     if (wanted.flags >= std::size(openFlags)) {
-        Log("%s: Invalid HgfsOpenFlags %d\n", "HgfsServerGetOpenFlags",
-            static_cast<int>(wanted.flags));
+        GUEST_LOG("%s: Invalid HgfsOpenFlags %d\n", "HgfsServerGetOpenFlags",
+                  static_cast<int>(wanted.flags));
         return EPROTO;
     }
     const int flags = openFlags[wanted.flags];

@@ -6,7 +6,7 @@
 
 #include "lib/hgfsServer/hgfsEscape.h"
 #include "lib/hgfsServer/hgfsServerInt.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 
 namespace {
 
@@ -21,7 +21,8 @@ std::shared_ptr<const std::vector<std::string>> ListShares(const HgfsServerState
     *names = {".", ".."};
     for (std::string& name : server.shares->Names()) {
         if (name.size() > MAX_SHARE_NAME) {
-            Log("%s: Error: Name \"%s\" is too long.\n", "HgfsPlatformScanvdir", name.c_str());
+            GUEST_LOG("%s: Error: Name \"%s\" is too long.\n", "HgfsPlatformScanvdir",
+                      name.c_str());
             continue;
         }
         names->push_back(std::move(name));

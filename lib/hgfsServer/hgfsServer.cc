@@ -6,17 +6,17 @@
 #include <algorithm>
 
 #include "lib/hgfsServer/hgfsServerInt.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 
 struct HgfsSession {
     HgfsSession(std::shared_ptr<HgfsServerState> state, uint64_t number, uint32_t packetSize)
         : server(std::move(state)), id(number), maxPacketSize(packetSize) {
-        Log("%s: init session %p id %lx\n", "HgfsServerAllocateSession",
-            static_cast<const void*>(this), id);
+        GUEST_LOG("%s: init session %p id %lx\n", "HgfsServerAllocateSession",
+                  static_cast<const void*>(this), id);
     }
     ~HgfsSession() {
-        Log("%s: teardown session %p id 0x%lx\n", "HgfsServerExitSessionInternal",
-            static_cast<const void*>(this), id);
+        GUEST_LOG("%s: teardown session %p id 0x%lx\n", "HgfsServerExitSessionInternal",
+                  static_cast<const void*>(this), id);
         CloseFiles();
     }
     HgfsSession(const HgfsSession&) = delete;

@@ -82,7 +82,8 @@ void QuarnSocketUninitAuthMgr(QuarnSocketContext* context);
 // A new ticket. Refused while a client has a cookie, but for a shadow session, which joins it.
 [[nodiscard]] bool QuarnSocket_HandleNewAuthRequest(bool shadow, QuarnSocketContext* context,
                                                     std::string* vAuth);
-// A ticket that was made elsewhere, of 1 to 40 characters. False when it can't be kept.
+// A ticket that was made elsewhere, of 1 to 40 characters. False for other lengths, and for one
+// that is known already.
 [[nodiscard]] bool QuarnSocket_AddAuthTicket(const std::string& vAuth, QuarnSocketContext* context);
 
 // A client's request: the cookie that it has from now on, or nothing when it isn't admitted.

@@ -352,6 +352,40 @@ TEST_F(DnDModule, SettingsForbidDirectionsAndFormats) {
     EXPECT_TRUE(clipboard.IsEmpty());
 }
 
+TEST_F(DnDModule, DragsIntoAnOldGuest) {
+    PowerOn(2);
+    const auto ask = [](const std::string& command, const std::string& arguments) {
+        std::string reply;
+        const bool ok =
+            commands.at(command).handler(commands.at(command).data, {}, arguments, &reply);
+        Settle();
+        return (ok ? "ok " : "failed ") + reply;
+    };
+    EXPECT_EQ(ask("dnd.ready", ""), "failed Must specify ready flag");
+    EXPECT_EQ(ask("dnd.ready", "enable"), "failed Must specify guest staging directory");
+    EXPECT_EQ(ask("dnd.ready", "enable x\0/tmp"s), "ok ");
+
+    std::vector<uint8_t> list;
+    HgfsWriter(&list).Zeros(8).Put<uint32_t>(6).Put<uint32_t>(0).Text("a.txt\n");
+    DnDClipboard clipboard;
+    clipboard.SetItem(DND_FORMAT_FILE_LIST, list);
+    Tell(uiEnd, {.command = DND_CMD_DEST_DRAG_ENTER});
+    EXPECT_EQ(AtUI(), "DND_CMD_DEST_DRAG_ENTER_REPLY 4;");
+    Tell(uiEnd, {.command = DND_CMD_DEST_SEND_CLIPBOARD,
+                 .session = session,
+                 .data = clipboard.Serialize()});
+    Tell(uiEnd, {.command = DND_CMD_DEST_DROP, .session = session, .params = {0, 3, 4}});
+    EXPECT_EQ(AtUI(), "DND_CMD_REQUEST_FILES 0;");
+    Tell(uiEnd, {.command = DND_CMD_SEND_FILES_DONE, .session = session});
+    std::string texts;
+    for (const Sent& message : std::exchange(sent, {})) {
+        texts += message.message + ";";
+    }
+    EXPECT_EQ(texts,
+              "dnd.data.set CF_HDROP a.txt\0;dnd.enter 1 CF_HDROP;dnd.data.set CF_HDROP a.txt\0;"
+              "dnd.drop 3 4;dnd.data.finish success;"s);
+}
+
 TEST_F(DnDModule, PastesFilesOfTheHost) {
     PowerOn();
     Tell(uiEnd, {.command = CP_CMD_SEND_CLIPBOARD, .data = Clip(DND_FORMAT_TEXT)});

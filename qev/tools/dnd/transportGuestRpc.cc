@@ -1,7 +1,7 @@
 #include <atomic>
 #include <map>
 
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/dnd/dndTransports.h"
 #include "qev/tools/tools.h"
@@ -161,11 +161,11 @@ struct Asked {
 void HaveAnswer(void* data, const GuestRpcAnswer& answer) {
     const std::unique_ptr<Asked> asked(static_cast<Asked*>(data));
     if ((answer.flags & GUESTRPC_POWER_OFF) != 0) {
-        Log("%s: power off, ignoring: %x\n", __func__, answer.flags);
+        GUEST_LOG("%s: power off, ignoring: %x\n", __func__, answer.flags);
     } else if ((answer.flags & GUESTRPC_ANSWERED) == 0) {
-        Log("%s: rpcStatus fail %x\n", __func__, answer.flags);
+        GUEST_LOG("%s: rpcStatus fail %x\n", __func__, answer.flags);
     } else if (answer.status != GUESTRPC_OK) {
-        Log("%s: guest reported error: %s\n", __func__, answer.text.c_str());
+        GUEST_LOG("%s: guest reported error: %s\n", __func__, answer.text.c_str());
     } else if (const std::shared_ptr<Listeners> listeners = asked->listeners.lock()) {
         listeners->Deliver(asked->question->kind, asked->question->packet, answer.text);
     }

@@ -1,4 +1,4 @@
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "qev/calls/guestRpc.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
 
@@ -33,11 +33,11 @@ class Backdoor final : public HgfsChannel {
 
   private:
     void LogConnected() const override {
-        Log("%s: Backdoor HGFS server session init %s.\n", "HgfsChannelBdConnectInternal",
-            "complete and opened");
+        GUEST_LOG("%s: Backdoor HGFS server session init %s.\n", "HgfsChannelBdConnectInternal",
+                  "complete and opened");
     }
     void LogDisconnected() const override {
-        Log("%s: Backdoor HGFS server session terminated.\n", "HgfsChannelBdTeardown");
+        GUEST_LOG("%s: Backdoor HGFS server session terminated.\n", "HgfsChannelBdTeardown");
     }
 
     static bool Run(void* data, const GuestRpcChannelInfo&, std::string_view request,

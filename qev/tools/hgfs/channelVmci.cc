@@ -23,7 +23,7 @@
 
 #include "devices/crosstalk/vmci.h"
 #include "lib/hgfsServer/hgfsPack.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/misc/encoding/littleEndian.h"
 #include "lib/misc/page.h"
 #include "qev/tools/hgfs/hgfsChannel.h"
@@ -183,11 +183,11 @@ class Vmci final : public HgfsChannel {
 
   private:
     void LogConnected() const override {
-        Log("%s: VMCI HGFS server session init %s.\n", "HgfsChannelVmciConnect",
-            "complete and opened");
+        GUEST_LOG("%s: VMCI HGFS server session init %s.\n", "HgfsChannelVmciConnect",
+                  "complete and opened");
     }
     void LogDisconnected() const override {
-        Log("%s: VMCI HGFS server session closed.\n", "HgfsChannelVmciClose");
+        GUEST_LOG("%s: VMCI HGFS server session closed.\n", "HgfsChannelVmciClose");
     }
 
     static int32_t Receive(void* data, const VMCIMessage& message) {
@@ -202,15 +202,14 @@ class Vmci final : public HgfsChannel {
                     result = static_cast<Vmci*>(data)->Answer(header);
                     break;
                 default:
-                    Log("%s: VMCI HGFS server session terminated: header version: %d.\n",
-                        "HgfsChannelVmciTerminate", static_cast<int>(header.version));
+                    GUEST_LOG("%s: VMCI HGFS server session terminated: header version: %d.\n",
+                              "HgfsChannelVmciTerminate", static_cast<int>(header.version));
             }
         }
         if (result != TAKEN) {
-            static uint32_t count;
-            LogThrottled(&count, "%s: Invalid VMCI transport request type\n",
-                         header.version == 1 ? "HgfsChannelVmciGetHeaderV1Info"
-                                             : "HgfsChannelVmciGetHeaderV2Info");
+            GUEST_LOG("%s: Invalid VMCI transport request type\n",
+                      header.version == 1 ? "HgfsChannelVmciGetHeaderV1Info"
+                                          : "HgfsChannelVmciGetHeaderV2Info");
         }
         return result;
     }

@@ -28,8 +28,16 @@ int Make(const char* function, int* count, XVBAHandleOutput* output, void* objec
     return answer;
 }
 
+int MakeSurface(const char* function, XVBAHandleOutput* output) {
+    return Make(function, &fake->numSurfaces, output,
+                fake->failing == function ? nullptr : new Surface);
+}
+
 int CreateBuffer(XVBACreateBuffersInput* input, XVBAHandleOutput* output) {
     constexpr size_t kCapacity = 1 << 20;
+    if (Answer("CreateDecodeBuffers") != XVBA_SUCCESS) {
+        return 1;
+    }
     auto* const buffer = new Buffer{{}, std::vector<uint8_t>(kCapacity)};
     buffer->record = {sizeof buffer->record, input->type, kCapacity, buffer->data.data(), 0, 0};
     return Make("CreateDecodeBuffers", &fake->numBuffers, output, buffer);
@@ -78,7 +86,7 @@ FakeXvba::FakeXvba() {
             },
         .XVBACreateSurface =
             [](XVBACreateSurfaceInput*, XVBAHandleOutput* output) {
-                return Make("CreateSurface", &fake->numSurfaces, output, new Surface);
+                return MakeSurface("CreateSurface", output);
             },
         .XVBADestroySurface =
             [](void* surface) {
@@ -132,7 +140,7 @@ FakeXvba::FakeXvba() {
         .XVBAEndDecodePicture = [](XVBAHandleInput*) { return Answer("EndDecodePicture"); },
         .XVBACreateGLSharedSurface =
             [](XVBASharedSurfaceInput*, XVBAHandleOutput* output) {
-                return Make("CreateGLSharedSurface", &fake->numSurfaces, output, new Surface);
+                return MakeSurface("CreateGLSharedSurface", output);
             },
         .isLoaded = true,
     };
