@@ -79,8 +79,8 @@ DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibInfo& info, const s
 
 // ---- Old ones ----------------------------------------------------------------------------------
 
-// The machine's file could name any disk, another machine's or a snapshot of this one, which would be
-// deleted as a redo log.
+// The machine's file could name any disk, another machine's or a snapshot of this one, which would
+// be deleted as a redo log.
 bool IsRedoLogOf(const std::string& redoLog, const std::string& disk) {
     const std::string name = DiskLibBaseName(redoLog);
     if (name.size() < strlen(kRandomPart) ||

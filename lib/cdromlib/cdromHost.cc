@@ -126,9 +126,8 @@ const char* Text(AIOMgrError error) { return AIOMgr_Err2String(error); }
 
 AIOMgrError HostDrive::OpenRequests() {
     AIOHandle* file;
-    const AIOMgrError error =
-        AIOMgr_Open(&file, path_, FIO_READ | FIO_NONBLOCK | AIO_ROOT_IOCTL,
-                    FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
+    const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ | FIO_NONBLOCK | AIO_ROOT_IOCTL,
+                                          FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
     requests_.reset(file);
     return error;
 }
@@ -268,8 +267,8 @@ AIOTask<CDROMResult> HostDrive::OpenDisc() {
                                                                  : kOther;
     if (disc_ == nullptr) {  // another command may have been faster
         AIOHandle* file;
-        const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ, FIO_ACT_OPEN,
-                                              cdromOpt.aioManager.c_str());
+        const AIOMgrError error =
+            AIOMgr_Open(&file, path_, FIO_READ, FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
         disc_.reset(file);
         if (error != AIOMGR_SUCCESS) {
             co_return CDROM_NO_MEDIA;

@@ -42,8 +42,7 @@ Terminal& GetTerminal() {
 
 void WriteAll(const Piece& piece) {
     for (size_t done = 0; done < piece.text.size();) {
-        const ssize_t length =
-            write(piece.fd, piece.text.data() + done, piece.text.size() - done);
+        const ssize_t length = write(piece.fd, piece.text.data() + done, piece.text.size() - done);
         if (length > 0) {
             done += static_cast<size_t>(length);
         } else if (length < 0 && errno == EAGAIN) {  // somebody else has made it non-blocking
@@ -101,7 +100,7 @@ void MsgTerminalWrite(int fd, const std::string& text) {
     terminal.pieces.push_back({fd, std::move(bytes)});
     terminal.added.notify_one();
     if (!terminal.isStuck) {
-        terminal.isStuck = !terminal.written.wait_for(
-            lock, kPatience, [&] { return terminal.pieces.empty(); });
+        terminal.isStuck =
+            !terminal.written.wait_for(lock, kPatience, [&] { return terminal.pieces.empty(); });
     }
 }

@@ -5,8 +5,8 @@
 #include "lib/misc/err.h"
 #include "lib/panic/panicSupport.h"
 
-#include <gmock/gmock.h>
 #include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 

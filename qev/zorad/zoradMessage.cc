@@ -208,8 +208,8 @@ ZoradArgument GetArgument(const ProtobufCMessage* message, const ProtobufCFieldD
     return argument;
 }
 
-// The memory that unpacking may take: the texts, which are as long as in the payload, and a record for
-// each member. Fields that the operation doesn't know would take 24 bytes for every 2.
+// The memory that unpacking may take: the texts, which are as long as in the payload, and a record
+// for each member. Fields that the operation doesn't know would take 24 bytes for every 2.
 constexpr size_t kMostOverhead = 1 << 20;
 struct UnpackingSpace {
     size_t left;

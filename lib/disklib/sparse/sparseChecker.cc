@@ -19,8 +19,9 @@ namespace {
 
 constexpr uint32_t kBatchTables = 32;
 
-// What a check may take, whatever a small file with holes pretends to be: it keeps two bits for each
-// slot, and a repair 4 bytes for each grain. Grains of the usual 64 KiB never come near the limit.
+// What a check may take, whatever a small file with holes pretends to be: it keeps two bits for
+// each slot, and a repair 4 bytes for each grain. Grains of the usual 64 KiB never come near the
+// limit.
 constexpr uint64_t kMostGrainSlots = 1 << 26;
 constexpr uint64_t kMostStreamSlots = 1 << 30;
 constexpr size_t kMostClaims = 1 << 20;
@@ -427,7 +428,7 @@ class Checker {
     std::vector<bool> contested_;
     std::map<uint32_t, std::vector<Pair>> claims_;  // by the grain's sector
     size_t numClaims_ = 0;
-    uint32_t logged_ = 0;                           // a ruined file has millions of faults
+    uint32_t logged_ = 0;  // a ruined file has millions of faults
 };
 
 DiskLibError RewriteDirectories(SparseExtent* extent) {
