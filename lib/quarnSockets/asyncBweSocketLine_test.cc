@@ -149,7 +149,6 @@ TEST_P(BweLineTest, AgreesWithTheKernel) {
 
     // Both fill the line's queue at first; the first six seconds are for them to learn.
     double rtt = 0, kernelRtt = 0, bandwidth = 0, kernelBandwidth = 0;
-    int samples = 0;
     for (int i = 0; i < 90; i++) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
         RunUntil([&] { return std::chrono::steady_clock::now() >= end; });
@@ -159,7 +158,6 @@ TEST_P(BweLineTest, AgreesWithTheKernel) {
         AsyncSocketNetworkStats stats;
         ASSERT_EQ(ASOCKERR_SUCCESS, AsyncSocket_GetNetworkStats(sender.asock, &stats));
         if (i >= 60) {
-            samples++;
             rtt += stats.smoothedRttMs;
             kernelRtt += kernel.tcpi_rtt / 1e3;
             bandwidth += stats.bandwidthDelayBytes * 1e3 / stats.smoothedRttMs;
@@ -167,9 +165,6 @@ TEST_P(BweLineTest, AgreesWithTheKernel) {
         }
     }
     EXPECT_TRUE(sender.errors.empty() && receiver.errors.empty());
-    RecordProperty("rttMs", std::to_string(rtt / samples));
-    printf("ours %.1f ms %.0f kernel %.1f ms %.0f\n", rtt / samples, bandwidth / samples,
-           kernelRtt / samples, kernelBandwidth / samples);
     EXPECT_NEAR(kernelRtt, rtt, kernelRtt / 3);
     EXPECT_NEAR(kernelBandwidth, bandwidth, kernelBandwidth / 3);
 }
