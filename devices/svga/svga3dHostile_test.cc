@@ -827,12 +827,23 @@ class HostileToGL : public Hostile {
             GTEST_SKIP() << "there is no OpenGL here";
         }
     }
-    // Billions of vertices or instances are drawn, but that takes hours here.
+    // Mesa would draw billions of vertices or instances for hours.
     void LimitDraw(uint32_t id, std::vector<uint32_t>* words) const override {
         constexpr uint32_t kFirstDraw = 1152, kLastDraw = 1155;
         for (size_t i = 0; i < std::min<size_t>(words->size(), 2); i++) {
             uint32_t& count = (*words)[i];
             count = id >= kFirstDraw && id <= kLastDraw ? count % 512 : count;
+        }
+        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140;
+        constexpr uint32_t kFlags = 0xC0000000;  // of a divisor, above its count
+        size_t divisor = words->size();
+        if (id == kSetDivisors) {
+            divisor = 2;
+        } else if (id == kDrawWithDecls && words->size() > 3) {
+            divisor = 3 + size_t{(*words)[1]} * 9 + size_t{(*words)[2]} * 7;
+        }
+        for (; divisor < words->size(); divisor++) {
+            (*words)[divisor] &= kFlags | 511;
         }
     }
     void StartRenderer() override {
