@@ -130,6 +130,7 @@ void PlaceMemory() {
     };
     svga->Set(SVGA_REG_FB_START, place(&pci->frameBuffer, svga->fbRegion, svgaUser.frameBufferBytes,
                                        pci->frameBufferSize, BAR_FRAME_BUFFER));
+    SVGAThread_PostRequest(svga, SVGA_REQUEST_GART);
     svga->Set(SVGA_REG_MEM_START, place(&pci->fifo, svga->memRegion, svga->Get(SVGA_REG_MEM_SIZE),
                                         pci->fifoSize, BAR_FIFO));
     OPROM_UpdateMapping(pci->rom.get(), header.command, header.romBase);

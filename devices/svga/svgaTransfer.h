@@ -66,8 +66,7 @@ struct SVGAGuestImage {
 [[nodiscard]] bool SVGASurface_CopyGuestImage(const SVGAImage& source, const SVGAImage& destination,
                                               const Svga3dCopyRegion& box);
 // All bytes; both surfaces have equally many.
-[[nodiscard]] bool SVGASurface_CopyGuestBuffer(const SVGASurface& source,
-                                               const SVGASurface& destination);
+[[nodiscard]] bool SVGASurface_CopyGuestBuffer(const SVGASurface& source, SVGASurface* destination);
 
 // ---- Between guest and renderer ----------------------------------------------------------------
 
@@ -94,6 +93,9 @@ void SVGASurface_UploadPending(SVGASurface* surface);  // what the guest has cha
 
 // The renderer is told to write to the image: the guest's copy is out of date from now on.
 void SVGASurface_HostWrites(const SVGAImage& image);
+// There is something new in the guest's copy. Nobody may have needed the contents before, but the
+// renderer gets them now when it gets the surface. Does nothing for a realized surface.
+void SVGASurface_GuestCopyWritten(SVGASurface* surface);
 // Nobody needs the contents any more.
 void SVGASurface_DiscardImage(const SVGAImage& image);
 void SVGASurface_DropReadbacks(SVGASurface* surface);  // of all images

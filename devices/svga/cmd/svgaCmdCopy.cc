@@ -123,11 +123,15 @@ bool CanStretch(const SVGASurface& source, const SVGASurface& destination, bool 
 
 // ---- Boxes -------------------------------------------------------------------------------------
 
+Svga3dCopyRegion ToWholeBlocks(const SVGAImage& source, const SVGAImage& destination,
+                               const Svga3dCopyRegion& box) {
+    const Svga3dExtent extent = source.Extent();
+    return SVGASurface_ToWholeBlocks(source.surface->format, &extent, destination.Extent(), box);
+}
+
 void CopyInRenderer(const SVGAImage& source, const SVGAImage& destination,
                     const Svga3dCopyRegion& box) {
-    const Svga3dExtent extent = source.Extent();
-    const Svga3dCopyRegion blocks =
-        SVGASurface_ToWholeBlocks(source.surface->format, &extent, destination.Extent(), box);
+    const Svga3dCopyRegion blocks = ToWholeBlocks(source, destination, box);
     SVGASurface_HostWrites(destination);
     const MKSLockScope lock;
     mksRenderOps.active.SurfaceCopy(source.HostId(), destination.HostId(), blocks);
@@ -168,11 +172,9 @@ SVGACmdStatus CopyWithin(const SVGAImage& image, const Svga3dCopyRegion& box) {
     if (!SVGASurface_MakeReady(image.surface)) {
         return SVGACmdStatus::Retry;
     }
-    const Svga3dExtent extent = image.Extent();
     SVGASurface_HostWrites(image);
     const MKSLockScope lock;
-    mksRenderOps.active.CopyWithinSurface(
-        image.HostId(), SVGASurface_ToWholeBlocks(image.surface->format, &extent, extent, box));
+    mksRenderOps.active.CopyWithinSurface(image.HostId(), ToWholeBlocks(image, image, box));
     return SVGACmdStatus::Done;
 }
 
@@ -220,7 +222,8 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
         if (placement.isDestinationInRenderer) {
             CopyInRenderer(*source, *destination, box);
         } else if (!(placement.isSourceInRenderer
-                         ? SVGASurface_CopyFromHost(*source, *destination, box)
+                         ? SVGASurface_CopyFromHost(*source, *destination,
+                                                    ToWholeBlocks(*source, *destination, box))
                          : SVGASurface_CopyGuestImage(*source, *destination, box))) {
             return SVGACmdStatus::Refused;
         }
@@ -286,7 +289,7 @@ SVGACmdStatus CopyWholeSurface(const CopyAll& c) {
     }
     SVGASurface_ReleaseHost(source);
     SVGASurface_ReleaseHost(destination);
-    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, *destination));
+    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, destination));
 }
 
 struct CopyBytes {
