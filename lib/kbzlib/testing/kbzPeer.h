@@ -106,14 +106,16 @@ class KbzPeer {
     int32_t AddFd(int fd, bool isControl = true) {
         locks_.emplace_back(MXUser_CreateRecLock("test", 0xf0006000));
         const AsyncSocketPollParams poll = {.lock = locks_.back().get()};
-        return AddSocket(AsyncSocket_AttachToFd(fd, &poll, nullptr), isControl);
-    }
-    int32_t AddSocket(AsyncSocket* asock, bool isControl = true) {
-        return KBZLIB_AddSocket(session, {.asock = asock,
-                                          .lock = locks_.empty() ? nullptr : locks_.back().get(),
-                                          .onError = OnSocketError,
-                                          .onErrorData = this,
-                                          .isControlAsock = isControl});
+        AsyncSocket* const asock = AsyncSocket_AttachToFd(fd, &poll, nullptr);
+        const int32_t status = KBZLIB_AddSocket(session, {.asock = asock,
+                                                          .lock = poll.lock,
+                                                          .onError = OnSocketError,
+                                                          .onErrorData = this,
+                                                          .isControlAsock = isControl});
+        if (status != KBZ_SUCCESS) {
+            AsyncSocket_Close(asock);
+        }
+        return status;
     }
 
     // Opens a channel as soon as the session is there.
