@@ -280,6 +280,9 @@ bool IsTargetCopy(const SVGASurface& surface, const SVGAScreen& screen) {
 
 // False when there is no conversion between the formats.
 bool CopyTarget(const SVGAScreen& screen, const SVGASurface& shown, const SVGAImage& destination) {
+    if (&shown == destination.surface) {
+        return true;
+    }
     const uint32_t format = destination.surface->format;
     const MKSRenderImageId source = {shown.hostSid, 0, 0};
     const MKSLockScope lock;
