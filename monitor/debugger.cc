@@ -22,7 +22,8 @@ constexpr uint64_t kStepFound = 1 << 14;  // DR6
 
 DebugStubShared* shared;
 std::atomic<size_t> numStopped;  // virtual CPUs whose registers the debugger may see and change
-// The virtual CPU whose reason the debugger is told. Others keep theirs until the machine goes on.
+// The virtual CPU whose reason the debugger is told. Of the others, those keep theirs that have met
+// a watchpoint: the access has been made, while a breakpoint is met again when the guest goes on.
 constexpr int kNobody = -1;
 std::atomic<int> reporter;
 bool waitsForDebugger;  // the guest is to begin under one
@@ -87,16 +88,20 @@ void UpdateGuestDebug(MonitorVCPU* vcpu) {
 
 void AskForStop(MonitorVCPU* vcpu, DebugStubReason reason) {
     int nobody = kNobody;
-    reporter.compare_exchange_strong(nobody, vcpu->index);
-    vcpu->stopReason = reason;
+    if (reporter.compare_exchange_strong(nobody, vcpu->index) || nobody == vcpu->index ||
+        reason == DEBUGSTUB_WATCHPOINT) {
+        vcpu->stopReason = reason;
+    }
     MonitorControl_Set(MONITOR_CONTROL_ENABLE_GUESTDEBUGGER);
     MonitorAction_RaiseOnAll(MONITOR_ACTION_NOP);
 }
 
 void ServeChannel(MonitorVCPU* vcpu, std::string_view, const ChannelMsg& msg) {
     if (msg.argument == DEBUGSTUB_MSG_STOP) {
-        shared->stepping = 0;
-        AskForStop(vcpu, DEBUGSTUB_INTERRUPT);
+        if (shared->inDebugger == 0) {  // else it has stopped by itself meanwhile
+            shared->stepping = 0;
+            AskForStop(vcpu, DEBUGSTUB_INTERRUPT);
+        }
     } else if (!vcpu->isDebugged) {  // else when it goes on
         UpdateGuestDebug(vcpu);
     }
@@ -125,7 +130,8 @@ bool IsDebuggersINT3(MonitorVCPU* vcpu) {
 
 void MonitorDebugger_Start(MonitorVCPU* vcpu) {
     waitsForDebugger = MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_GUESTDEBUGONSTART) ||
-                       MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_GUESTDEBUGON64BIT);
+                       MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_GUESTDEBUGON64BIT) ||
+                       MonitorControl_IsSet(MONITOR_CONTROL_ENABLE_GUESTDEBUGGER);
     if (waitsForDebugger) {
         AskForStop(vcpu, DEBUGSTUB_BREAKPOINT);
     }
@@ -138,12 +144,10 @@ bool MonitorDebugger_Holds(MonitorVCPU* vcpu) {
     if (!vcpu->isDebugged) {
         return false;
     }
-    // A breakpoint is met again when the guest goes on; an access has been made.
     if (vcpu->stopReason == DEBUGSTUB_WATCHPOINT) {
         AskForStop(vcpu, DEBUGSTUB_WATCHPOINT);
         return true;
     }
-    vcpu->stopReason = DEBUGSTUB_NO_REASON;
     MonitorDebugger_ReturnRegisters(vcpu);
     UpdateGuestDebug(vcpu);
     return false;
@@ -161,9 +165,8 @@ void MonitorDebugger_Stop(MonitorVCPU* vcpu) {
             MonitorAction_RaiseOnAll(MONITOR_ACTION_NOP);  // one of them has to tell
         }
     }
-    const int teller = reporter;
-    if (numStopped == numVCPUs && shared->inDebugger == 0 &&
-        (teller == kNobody ? 0 : teller) == vcpu->index) {
+    if (numStopped == numVCPUs && reporter == vcpu->index && shared->inDebugger == 0 &&
+        shared->stepping == 0) {
         EnterDebugger(vcpu);
     }
 }

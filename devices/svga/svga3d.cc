@@ -247,7 +247,7 @@ void SVGA3d_CheckpointPhase(CheckpointMode mode) {
         SVGADX_ReadbackAll();
         SVGAOTable_FlushAllEntries();
         SVGAMob_FlushAll();
-    } else if (mode == CHECKPOINT_MODE_RESTORE_SYNC && SVGA3d_HasGart()) {
+    } else if (mode == CHECKPOINT_MODE_RESTORE_SYNC) {
         SVGAGart_Remap();
     }
 }

@@ -16,6 +16,7 @@
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaThread.h"
 #include "devices/svga/testing/svga3dGuest.h"
+#include "mks/renderers/gl/testing/glTest.h"
 
 namespace {
 
@@ -447,7 +448,7 @@ class Hostile : public svga3dGuest::Guest {
     // Gives the guest its tables, objects and contexts, as a driver does.
     void DefineTables() {
         if (!svgaUser.gbObjects) {
-            return;
+            return DefineHostBacked();
         }
         for (uint32_t type = SVGA_OTABLE_MOB; type <= SVGA_OTABLE_DXCONTEXT; type++) {
             Setup(1115, {type, kFirstTable + type, 0, uint32_t{kPageSize}, 0, SVGA_MOB_RANGE});
@@ -486,22 +487,26 @@ class Hostile : public svga3dGuest::Guest {
         Setup(1126, {0, 6, 0, 0});
         // A buffer that images are copied to, and a multisampled target.
         Setup(1239, {10, 0, 4, SVGA3D_BUFFER, 1, 0, 0, 0, 0, 65536, 1, 1, 1});
-        Setup(1239, {11, static_cast<uint32_t>(kSurfaces[0].flags), 1, SVGA3D_A8R8G8B8, 1, 4, 1, 1,
-                     0, 64, 64, 1, 1});
+        Setup(1099, {10, 11});
+        if (HasSamples()) {
+            Setup(1239, {11, static_cast<uint32_t>(kSurfaces[0].flags), 1, SVGA3D_A8R8G8B8, 1, 4, 1,
+                         1, 0, 64, 64, 1, 1});
+            Setup(1099, {11, 12});
+        }
         // Compressed colours, and integers with as many bytes as their blocks.
         constexpr uint32_t kResource = SVGA3D_SURFACE_BIND_SHADER_RESOURCE;
         Setup(1134, {12, kResource, SVGA3D_BC1_UNORM, 1, 0, 0, 64, 64, 1, 1, 0});
         Setup(1134, {13, kResource, SVGA3D_R16G16B16A16_UINT, 1, 0, 0, 16, 16, 1, 1, 0});
         Setup(1099, {12, 13});
         Setup(1099, {13, 14});
-        Setup(1099, {10, 11});
-        Setup(1099, {11, 12});
         for (uint32_t cid = 0; cid < 2; cid++) {
             DefineContexts(cid);
         }
         Draw();
         Copy();
     }
+
+    static bool HasSamples() { return SVGA3d_GetDevCap(SVGA3D_CAP_SM41) != 0; }
 
     void Draw() {
         constexpr uint32_t kTriangles = SVGA3D_PRIMITIVE_TRIANGLELIST;
@@ -531,13 +536,56 @@ class Hostile : public svga3dGuest::Guest {
         Setup(1210, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
         Setup(1215, {8, 0, 64, 512, 0, 0, 0, 0, 0, 16, 8, 1});
         Setup(1211, {9, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0});
-        Setup(1240, {0, 0, 11, 0, kFormat});
-        Setup(1241, {0, 0, 11, 0, kFormat});
-        Setup(1242, {12, 0, 0, 0, 0, 8, 8, 1, 13, 0, 0, 0, 0, 2, 2, 1});
-        Setup(1243, {12, 13});
+        if (HasSamples()) {
+            Setup(1240, {0, 0, 11, 0, kFormat});
+            Setup(1241, {0, 0, 11, 0, kFormat});
+            Setup(1242, {12, 0, 0, 0, 0, 8, 8, 1, 13, 0, 0, 0, 0, 2, 2, 1});
+            Setup(1243, {12, 13});
+        }
         Setup(1244, {9, 0});
         Setup(1257, {0, 0, 0, 0, 0, 16, 8, 1, 10, 0, 64, 512, 0});
         Setup(1227, {0, 6, 0, 0, 13, 64, kSVGA3dNoId, 0});
+    }
+
+    // A region of memory, surfaces and contexts that the adapter keeps, and what is done with them.
+    void DefineHostBacked() {
+        constexpr uint32_t kRegion = 1;
+        constexpr uint32_t kPages = 64;
+        Setup(41, {kRegion, kPages});
+        std::vector<uint32_t> pages = {kRegion, 0, 0, kPages};
+        for (uint32_t i = 0; i < kPages; i++) {
+            pages.push_back(kFirstObject + i);
+        }
+        Setup(42, pages);
+        constexpr struct {
+            uint32_t format, width, height;
+        } kSurfaces[] = {{SVGA3D_A8R8G8B8, 64, 64},
+                         {SVGA3D_Z_D24S8, 64, 64},
+                         {SVGA3D_BUFFER, 4096, 1},
+                         {SVGA3D_A8R8G8B8, 64, 64},
+                         {SVGA3D_DXT1, 32, 32}};
+        for (uint32_t sid = 0; const auto& [format, width, height] : kSurfaces) {
+            Setup(1040, {sid, 0, format, 1, 0, 0, 0, 0, 0, width, height, 1});
+            Setup(1044, {kRegion, 0, 0, sid, 0, 0, 1, 0, 0, 0, width, height, 1, 0, 0, 0});
+            sid++;
+        }
+        for (uint32_t cid = 0; cid < 2; cid++) {
+            Setup(1045, {cid});
+            Setup(1050, {cid, SVGA3D_RT_COLOR0, 0, 0, 0});
+            Setup(1050, {cid, SVGA3D_RT_DEPTH, 1, 0, 0});
+            Setup(1051, {cid, 0, SVGA3D_TS_BOUND_TEXTURE, 3});
+            for (uint32_t type = SVGA3D_SHADERTYPE_VS; type <= SVGA3D_SHADERTYPE_PS; type++) {
+                Setup(1059, {cid, 0, type, type == SVGA3D_SHADERTYPE_VS ? 0xFFFE0200 : 0xFFFF0200,
+                             0x0000FFFF});
+                Setup(1061, {cid, type, 0});
+            }
+            Setup(1063, {cid, 1, 1, 3, 0, 0, 0, 2, 0, 16, 0, 0, SVGA3D_PRIMITIVE_TRIANGLELIST, 1, 2,
+                         0, 2, 2, 0});
+            Setup(1065, {cid, 0});
+            Setup(1066, {cid, 0, kRegion, 256});
+        }
+        Setup(1042, {3, 0, 0, 0, 0, 0, 1, 2, 0, 8, 8, 1, 3, 4, 0});
+        Setup(1043, {3, 0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 1, 0, 0, 0, 16, 16, 1, 0});
     }
 
     // A legacy and a DX context of that number, which can be drawn with.
@@ -590,21 +638,47 @@ class Hostile : public svga3dGuest::Guest {
 
     // Whoever disturbs the guest may have it fail.
     void Setup(uint32_t id, const std::vector<uint32_t>& words) {
+        if (!SVGAFence_IsSettled()) {
+            SVGAFence_SyncAndProcess();
+        }
         const SVGACmdStatus status = Run(id, words);
-        EXPECT_TRUE(isDisturbed_ || status == SVGACmdStatus::Done) << id;
+        EXPECT_TRUE(isDisturbed_ || status == SVGACmdStatus::Done)
+            << id << " of " << trace[(traceEnd - 1) % trace.size()];
     }
 
     SVGACmdStatus Run(uint32_t id, std::vector<uint32_t> words) {
         Note(id, words);
         Statistics& of = commands_[id];
         of.sent++;
-        words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+        const bool hasSize = id >= kSVGAFirstCommand3D;
+        if (hasSize) {
+            words.insert(words.begin(), static_cast<uint32_t>(words.size() * sizeof(uint32_t)));
+        }
         const SVGACmdStatus status = SVGACmdReader_Run(SVGACmdReader_Find(id), id, words);
         if (status == SVGACmdStatus::Done) {
-            words.erase(words.begin());
+            words.erase(words.begin(), words.begin() + hasSize);
             of.examples[of.done++ % of.examples.size()] = std::move(words);
         }
         return status;
+    }
+
+    // Switches the adapter on, and has everything defined.
+    void StartCommands() {
+        SetMode(640, 480, 32);
+        for (const auto& [word, bytes] : {std::pair(SVGA_FIFO_MIN, SVGA_FIFO_REGISTERS * 4),
+                                          {SVGA_FIFO_MAX, SVGA_FIFO_REGISTERS * 8},
+                                          {SVGA_FIFO_NEXT_CMD, SVGA_FIFO_REGISTERS * 4},
+                                          {SVGA_FIFO_STOP, SVGA_FIFO_REGISTERS * 4}}) {
+            svgaUser.fifo[word] = bytes;
+        }
+        Set(SVGA_REG_CONFIG_DONE, 1);
+        RunFrame();
+        const MKSGLLockScope glLock;
+        const SVGAUserLockScope lock;
+        SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
+        DefineTables();
+        SVGAFence_SelectQueue(SVGAFenceQueue::None);
+        isDisturbed_ = true;
     }
 
     // What happens to the adapter between commands.
@@ -656,9 +730,12 @@ class Hostile : public svga3dGuest::Guest {
                 }
                 const Statistics& of = commands_[form.id];
                 const size_t examples = std::min<size_t>(of.done, of.examples.size());
-                done += Run(form.id, examples != 0 && !random.OneIn(3)
-                                         ? commands.Change(of.examples[random.Any() % examples])
-                                         : commands.Make(form)) == SVGACmdStatus::Done;
+                std::vector<uint32_t> words =
+                    examples != 0 && !random.OneIn(3)
+                        ? commands.Change(of.examples[random.Any() % examples])
+                        : commands.Make(form);
+                LimitDraw(form.id, &words);
+                done += Run(form.id, words) == SVGACmdStatus::Done;
             } while (++i % 16 != 0 && SVGAFence_IsSettled());
             SVGAFence_SelectQueue(SVGAFenceQueue::None);
             if (random.OneIn(20)) {
@@ -672,6 +749,9 @@ class Hostile : public svga3dGuest::Guest {
         printf("\n");
         EXPECT_GT(done, count / 20);
     }
+
+    void Attack(uint32_t count);
+    virtual void LimitDraw(uint32_t, std::vector<uint32_t>*) const {}
 
     bool isDisturbed_ = false;
     struct Statistics {
@@ -720,28 +800,64 @@ class OtherProcessor {
     VThreadID id_ = 0;
 };
 
-TEST_F(Hostile, CommandsReachNothingOfOthers) {
+void Hostile::Attack(uint32_t count) {
     signal(SIGABRT, [](int) { PrintTrace(); });
-    const uint32_t count = GetSetting("QEV_TEST_COMMANDS", 30000);
+    count = GetSetting("QEV_TEST_COMMANDS", count);
     const uint32_t seed = GetSetting("QEV_TEST_SEED", 1);
     for (const char* const version : {"16", "9"}) {
         SCOPED_TRACE(version);
         isDisturbed_ = false;
         commands_.clear();
         PowerOn3D("memsize = 16\nvirtualHW.version = " + std::string(version) + "\n");
-        SetMode(640, 480, 32);
-        RunFrame();
-        {
-            const MKSGLLockScope glLock;
-            const SVGAUserLockScope lock;
-            SVGAFence_SelectQueue(SVGAFenceQueue::Fifo);
-            DefineTables();
-            SVGAFence_SelectQueue(SVGAFenceQueue::None);
-            isDisturbed_ = true;
-        }
+        StartCommands();
         const OtherProcessor other(seed);
         SendCommands(count, seed);
     }
 }
+
+TEST_F(Hostile, CommandsReachNothingOfOthers) { Attack(30000); }
+
+// The same with OpenGL, whose drivers must take whatever the adapter lets through.
+class HostileToGL : public Hostile {
+  protected:
+    void SetUp() override {
+        const bool hasGL = GLTest({}).Starts();
+        MKSLocks_Exit();
+        if (!hasGL) {
+            GTEST_SKIP() << "there is no OpenGL here";
+        }
+    }
+    // Mesa would draw billions of vertices or instances for hours.
+    void LimitDraw(uint32_t id, std::vector<uint32_t>* words) const override {
+        constexpr uint32_t kFirstDraw = 1152, kLastDraw = 1155;
+        for (size_t i = 0; i < std::min<size_t>(words->size(), 2); i++) {
+            uint32_t& count = (*words)[i];
+            count = id >= kFirstDraw && id <= kLastDraw ? count % 512 : count;
+        }
+        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140;
+        constexpr uint32_t kFlags = 0xC0000000;  // of a divisor, above its count
+        size_t divisor = words->size();
+        if (id == kSetDivisors) {
+            divisor = 2;
+        } else if (id == kDrawWithDecls && words->size() > 3) {
+            divisor = 3 + size_t{(*words)[1]} * 9 + size_t{(*words)[2]} * 7;
+        }
+        for (; divisor < words->size(); divisor++) {
+            (*words)[divisor] &= kFlags | 511;
+        }
+    }
+    void StartRenderer() override {
+        mks.config.enableEGL = true;
+        mks.config.glAllowBlacklistedDrivers = true;
+        mks.config.prefer3dRenderer = mks.config.allowAcceleratedRenderers = 1;
+        mks.config.enableGLRenderer = 1;
+        mks.config.runFullRendererOnlyWhenNeeded = 0;
+        ASSERT_TRUE(RenderMain_PowerOn());
+        ASSERT_EQ(RenderMain_GetActiveRenderer(), MKS_RENDERER_GL);
+        svga3dGuest::limits = RenderMain_GetLimits();
+    }
+};
+
+TEST_F(HostileToGL, CommandsDontEndTheProcess) { Attack(3000); }
 
 }  // namespace

@@ -371,6 +371,11 @@ bool SVGA3dContext_CheckAll() {
 
 // ---- Memory ------------------------------------------------------------------------------------
 
+bool SVGA3dContext_IsDefinedGB(uint32_t cid) {
+    const std::optional entry = SVGAOTable_GetEntry<SVGAContextEntry>(cid);
+    return entry && entry->cid != kSVGA3dNoId;
+}
+
 void SVGA3dContext_InitStateBlock(std::span<uint8_t, kSVGA3dContextBytes> bytes) {
     auto context = std::make_unique<SVGA3dContext>();
     for (Svga3dTextureStage& stage : context->state.textureStages) {

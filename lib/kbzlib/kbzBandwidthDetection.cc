@@ -638,7 +638,7 @@ uint64_t KbzBandwidthComputeBytesToSend(KbzSession* session, KbzDispatchContext 
         allowed = std::min(left, static_cast<uint64_t>(rate * Seconds(endUs - now)));
     } else {
         period = {.startUs = now,
-                  .lengthUs = KbzGetSchedulePeriod(session),
+                  .lengthUs = KbzGetSchedulePeriodUs(session, rate),
                   .rate = rate,
                   .leadUs = period.leadUs};
         const double bytes = rate * Seconds(period.lengthUs);

@@ -126,6 +126,16 @@ void KbzCreateOpenChan(KbzSession* session, uint32_t channelId, uint32_t priorit
     }
 }
 
+bool KbzDropOpenRequests(KbzSession* session, std::optional<uint32_t> channelId) {
+    return session->openRequests.remove_if([&](const KbzRef<KbzOpenChan>& request) {
+        const bool drop = !channelId.has_value() || request->channelId == *channelId;
+        if (drop) {
+            KbzStopTimer(KbzOpenChanTimeoutCb, request.Get());
+        }
+        return drop;
+    }) != 0;
+}
+
 void KbzOfferOpenRequests(KbzSession* session) {
     std::vector<KbzRef<KbzOpenChan>> waiting;  // an offer may take a request off the list
     for (const auto& request : session->openRequests) {

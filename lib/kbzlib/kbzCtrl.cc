@@ -573,9 +573,7 @@ void KbzCtrlOnCloseChan(KbzSession* session, std::span<const uint8_t> data) {
     }
     KbzChannel* const channel = KbzFindChannelById(session, channelId);
     if (channel == nullptr) {
-        const bool withdrawn = std::erase_if(session->openRequests, [&](const auto& request) {
-                                   return request->channelId == channelId;
-                               }) != 0;
+        const bool withdrawn = KbzDropOpenRequests(session, channelId);
         if (!withdrawn) {
             KBZ_LOG(KBZ_LOG_WARN,
                     "KBZ: Received KBZ_CTRL_OP_CLOSE_CHAN for an unknown channel, instance: %s, "

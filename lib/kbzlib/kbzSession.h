@@ -403,7 +403,10 @@ struct KbzSession : KbzObject {
     bool peerConfirmed = false;    // the agent has heard more than INIT
     std::vector<uint8_t> initAck;  // the agent's answer, until then
     KbzTransport transport;
-    std::unique_ptr<KbzRecvState> recvState;  // of a program's own transport
+    // Calls of a program's own transport that are under way; it is closed after them.
+    int transportCalls = 0;
+    const std::unique_ptr<MXUserCondVar> transportIdle{MXUser_CreateCondVarExclLock(lock.get())};
+    std::unique_ptr<KbzRecvState> recvState;
     bool recvPosted = false;
     uint16_t peerVerMajor = 0;
     uint16_t peerVerMinor = 0;
@@ -441,6 +444,10 @@ struct KbzSession : KbzObject {
 
 using KbzSessionLockScope = ExclLockScope;
 
+// Surround a call of the transport. Both need the session lock, the call is made without it.
+void KbzBeginTransportCall(KbzSession* session);
+void KbzEndTransportCall(KbzSession* session);
+
 // ---- Sessions and channels: kbzSession.cc, kbzChannel.cc -------------------------------------
 
 bool KbzIsSessionUsable(const KbzSession* session);
@@ -453,6 +460,9 @@ void KbzSessionOnPeerClose(KbzSession* session, uint32_t reason);
 // Sends CLOSE_CHAN when the program has closed the channel and the peer can have all that came
 // before.
 void KbzContinueChannelClose(KbzChannel* channel);
+// The connection broke at the end of a close sequence. True when it's complete; else the peer,
+// which may have missed the last message, gets a moment to come back for it.
+bool KbzIsCloseComplete(KbzSession* session);
 // Sends CLOSE_SESSION when the session is to be closed and all else is sent.
 void KbzContinueSessionClose(KbzSession* session);
 // What follows from an established session: events, timers, sockets. Without locks.
@@ -476,6 +486,8 @@ KbzChannel* KbzCreateChannel(KbzSession* session, KbzListener* listener, uint32_
 void KbzCreateOpenChan(KbzSession* session, uint32_t channelId, uint32_t priorityWord,
                        uint32_t timeoutMs, uint32_t flags, std::string_view name,
                        std::span<const uint8_t> initialData);
+// Drops the unanswered requests for a channel id, or all of them. True when there was one.
+bool KbzDropOpenRequests(KbzSession* session, std::optional<uint32_t> channelId);
 void KbzQueueChannelOnOpen(KbzChannel* channel, int32_t status, std::span<const uint8_t> data);
 // The last callback of a channel, after which it leaves the session.
 void KbzQueueChannelOnClose(KbzChannel* channel, KbzChannelCloseTrigger trigger);
@@ -506,6 +518,7 @@ void KbzQueueCtrlMsg(KbzSession* session, std::vector<uint8_t> bytes,
                      KbzMsgKind kind = KbzMsgKind::Normal);
 // Gives the transport what is due. Without locks, on the poll service.
 void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context);
+void KbzStopSending(KbzSession* session);                          // at its end
 int32_t KbzCompleteSend(KbzSendContext* context, int32_t status);  // without locks
 void KbzScheduleChannel(KbzChannel* channel);                      // it has something to send
 void KbzUnscheduleChannel(KbzChannel* channel);
@@ -514,8 +527,9 @@ void KbzNewAsockBackendConnected(KbzSession* session);
 void KbzPurgeSendTree(KbzSession* session);
 // Acknowledges the peer's messages although there is nothing to send.
 void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind);
-uint64_t KbzGetSchedulePeriod(const KbzSession* session);  // microseconds
-uint64_t KbzSendTreeQuantum(const KbzSession* session);    // least bytes of a period
+// The length of a send period at a rate in bytes a second: long enough for a packet on a slow line.
+uint64_t KbzGetSchedulePeriodUs(const KbzSession* session, double rate);
+uint64_t KbzSendTreeQuantum(const KbzSession* session);  // least bytes of a period
 
 // ---- Receiving -------------------------------------------------------------------------------
 

@@ -5,11 +5,22 @@
 #include <regex>
 
 #include "monitor/boot/testing/linuxGuest.h"
+#include "vmmon/engine.h"
 
 using testing::ContainsRegex;
 using testing::HasSubstr;
 
 namespace {
+
+// "set $symbol = address" for each of the kernel's symbols.
+std::string Define(LinuxGuest& guest, const std::vector<std::string>& symbols) {
+    std::string commands;
+    for (const std::string& symbol : symbols) {
+        const std::string line = guest.Run("grep ' " + symbol + "$' /proc/kallsyms");
+        commands += "set $" + symbol + " = 0x" + line.substr(0, line.find(' ')) + "\n";
+    }
+    return commands;
+}
 
 // Runs gdb's commands on the machine, and returns what they print.
 std::string RunGDB(const LinuxGuest& guest, const std::string& commands) {
@@ -20,61 +31,48 @@ std::string RunGDB(const LinuxGuest& guest, const std::string& commands) {
         return "";
     }
     std::ofstream(guest.Path("commands"))
-        << "set pagination off\nset confirm off\nset remotetimeout 60\n"
-        << "target remote localhost:" << port.str(1) << "\n"
+        << "set pagination off\nset confirm off\nset remotetimeout 60\ntarget remote localhost:"
+        << port.str(1) << "\n"
         << commands;
     return RunOnHost("timeout 300 gdb -nx -batch -x " + guest.Path("commands")).value_or("");
 }
 
+const std::string kSettings = LinuxGuest::kOnAHCI + "debugStub.listen.guest64 = TRUE\n";
+
 TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     SKIP_WITHOUT_LINUX();
-    if (system("command -v gdb >/dev/null") != 0) {
-        GTEST_SKIP() << "no gdb";
-    }
-    LinuxGuest guest(LinuxGuest::kOnAHCI + "numvcpus = 2\ndebugStub.listen.guest64 = TRUE\n",
-                     "nokaslr");
+    LinuxGuest guest(kSettings + "numvcpus = 2\n", "nokaslr");
     ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=software"}) && guest.AwaitShell());
-    const auto addressOf = [&](const std::string& symbol) {
-        const std::string line = guest.Run("grep ' " + symbol + "$' /proc/kallsyms");
-        return "0x" + line.substr(0, line.find(' '));
-    };
-    const std::string openFile = addressOf("do_sys_openat2");
-    const std::string runInit = addressOf("run_init_process");
-    const std::string jiffies = addressOf("jiffies");
-    const std::string arguments = addressOf("saved_command_line");
-
-    // It opens a file, and then starts anew.
-    guest.Send("(sleep 2; cat /proc/uptime; reboot -f) &\n");
-    const std::string output = RunGDB(guest,
-                                      "info threads\n"
-                                      "hbreak *" +
-                                          openFile +
-                                          "\n"
-                                          "continue\n"
-                                          "printf \"opens %s\\n\", (char*)$rsi\n"
-                                          "delete\n"
-                                          "watch *(unsigned long*)" +
-                                          jiffies +
-                                          "\n"
-                                          "continue\n"
-                                          "delete\n"
-                                          "hbreak *" +
-                                          runInit +
-                                          "\n"
-                                          "continue\n"
-                                          "printf \"runs %s\\n\", (char*)$rdi\n"
-                                          "printf \"with %s\\n\", *(char**)" +
-                                          arguments +
-                                          "\n"
-                                          "delete\n"
-                                          "stepi\n"
-                                          "printf \"steps %d\\n\", $rip - " +
-                                          runInit +
-                                          "\n"
-                                          "detach\n");
+    const std::string symbols =
+        Define(guest, {"do_sys_openat2", "jiffies", "run_init_process", "saved_command_line"});
+    // Both processors open files, until the guest starts anew.
+    guest.Send(
+        "for i in 1 2; do while true; do cat /proc/uptime; done >/dev/null & done; "
+        "(sleep 5; reboot -f) &\n");
+    const std::string output = RunGDB(guest, symbols + R"(
+info threads
+hbreak *$do_sys_openat2
+ignore 1 50
+continue
+printf "opens %s\n", (char*)$rsi
+info breakpoints
+delete
+watch *(unsigned long*)$jiffies
+continue
+delete
+hbreak *$run_init_process
+continue
+printf "runs %s\n", (char*)$rdi
+printf "with %s\n", *(char**)$saved_command_line
+delete
+stepi
+printf "steps %d\n", $rip - $run_init_process
+detach
+)");
     SCOPED_TRACE(output);
     EXPECT_THAT(output, ContainsRegex("  2 +Thread 2"));
     EXPECT_THAT(output, HasSubstr("opens /"));
+    EXPECT_THAT(output, HasSubstr("breakpoint already hit 51 times"));
     EXPECT_THAT(output, ContainsRegex("Old value = [0-9]+\nNew value = [0-9]+"));
     EXPECT_THAT(output, HasSubstr("runs /init\n"));
     EXPECT_THAT(output, ContainsRegex("with .* nokaslr"));
@@ -82,8 +80,30 @@ TEST(LinuxDebugger, StopsABootingKernelAtAFunction) {
     ASSERT_TRUE(guest.AwaitShell());
     guest.ExpectCleanLog();
     guest.PowerOff();
-    if (HasFailure())
-        printf("%s", output.c_str());
+}
+
+// An emulated host's KVM has no breakpoints.
+TEST(LinuxDebugger, StepsThroughAKernelOnTheHostsKVM) {
+    if (!VMMonEngine_IsKVMAvailable()) {
+        GTEST_SKIP() << "no KVM";
+    }
+    SKIP_WITHOUT_LINUX();
+    LinuxGuest guest(kSettings + "memsize = 256\n");
+    ASSERT_TRUE(guest.Start({"-s", "monitor.virtual_exec=hardware"}) && guest.AwaitShell());
+    const std::string output = RunGDB(guest, Define(guest, {"linux_banner"}) + R"(
+printf "reads %s", (char*)$linux_banner
+set $start = $rip
+stepi
+stepi
+stepi
+printf "steps %d\n", $rip != $start
+detach
+)");
+    SCOPED_TRACE(output);
+    EXPECT_THAT(output, HasSubstr("reads Linux version "));
+    EXPECT_THAT(output, HasSubstr("steps 1"));
+    EXPECT_EQ(guest.Run("echo goes on"), "goes on\n");
+    guest.PowerOff();
 }
 
 }  // namespace

@@ -239,6 +239,9 @@ struct {
 } entry;
 
 void Enter(void*) {
+    if (kSharedDebugStub.Get()->inDebugger == 0) {  // gdb has gone, and the guest goes on
+        return;
+    }
     currentStop = entry.stop;
     Instance* const instance = FindInstance(entry.stop.vcpu);
     if (instance->connection != nullptr) {
@@ -279,9 +282,9 @@ void DebugStub_MonitorCall(UserCallBlock* block) {
     switch (call->type) {
         case DEBUGSTUB_CALL_IS_BREAKPOINT:
             vcFetchSystemRegisters();
-            call->isBreakpoint =
-                DebugStubIsBreakpoint(context.instructionPointer +
-                                      (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
+            call->isBreakpoint = DebugStubIsBreakpoint(
+                vcpu + 1, context.instructionPointer +
+                              (context.codeSize == 8 ? 0 : context.segments[VCPU_CS].base));
             break;
         case DEBUGSTUB_CALL_ENTER:
         case DEBUGSTUB_CALL_ENTER_TOO: {

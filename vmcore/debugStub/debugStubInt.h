@@ -54,8 +54,9 @@ class DebugStubTarget : public GdbTarget {
     bool hidesBreakpoints_ = true;
 };
 
-// Whether the stub has put an INT3 there. On a virtual CPU's thread too.
-bool DebugStubIsBreakpoint(uint64_t linearAddress);
+// Whether the INT3 that a virtual CPU has met there is the stub's, or was: it may just have been
+// removed. On the virtual CPU's thread.
+bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress);
 
 // gdb no longer holds the machine, which is about to go on.
 void DebugStubRelease();

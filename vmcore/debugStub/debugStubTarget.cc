@@ -78,8 +78,8 @@ size_t WriteRaw(int thread, uint64_t address, std::span<const uint8_t> bytes) {
 
 // ---- Breakpoints in guest memory ---------------------------------------------------------------
 
-// They change only while the machine stands. The physical address tells where the instruction is
-// when other page tables are in use.
+// They come only while the machine stands, but go at any time. The physical address tells where the
+// instruction is when other page tables are in use.
 struct INT3 {
     bool isUsed;
     uint64_t address;
@@ -130,12 +130,12 @@ bool RemoveINT3(uint64_t address) {
     if (int3 == nullptr) {
         return false;
     }
-    int3->isUsed = false;
     uint8_t found;
     PhysMem_Read(int3->physicalAddress, &found, 1, 0, PHYSMEM_REQUESTER_CPU);
     if (found == kINT3) {  // else the guest has written there
         WriteByte(int3->physicalAddress, int3->replaced);
     }
+    int3->isUsed = false;
     TellOfINT3s();
     return true;
 }
@@ -189,8 +189,10 @@ bool RemovePoint(const DebugStubPoint& point) {
 
 }  // namespace
 
-bool DebugStubIsBreakpoint(uint64_t linearAddress) {
-    const bool isOurs = FindINT3(linearAddress) != nullptr;
+bool DebugStubIsBreakpoint(int thread, uint64_t linearAddress) {
+    uint8_t code = kINT3;
+    ReadRaw(thread, linearAddress, {&code, 1});
+    const bool isOurs = FindINT3(linearAddress) != nullptr || code != kINT3;
     Log("debugStub: is guest debugger bp? %d\n", isOurs);
     return isOurs;
 }

@@ -76,6 +76,10 @@ bool LayOutGuestImage(const SVGAImage& image, const Svga3dExtent& covered, uint3
     } else if (covered.depth > info.block.depth) {
         map->extent.height = mip.height;  // so far apart are the slices
     }
+    if (covered.width > map->extent.width || covered.height > map->extent.height ||
+        covered.depth > map->extent.depth) {
+        return false;
+    }
     const uint32_t smallest = SVGA3dFormat_GetRowPitch(info, map->extent);
     const bool isOneRow =
         map->extent.height <= info.block.height && map->extent.depth <= info.block.depth;
@@ -312,6 +316,7 @@ SVGACmdStatus CopyToBuffer(const ToBuffer& c) {
     if (!memory) {
         return SVGACmdStatus::Refused;
     }
+    SVGASurface_GuestCopyWritten(buffer);
     const Svga3dRegion& b = c.box;
     const MKSLockScope lock;
     mksRenderOps.active.ReadSurfaceBox(image->HostId(), MapPlace(c.place, *image, b, memory),

@@ -3,6 +3,8 @@
 // can check each of them.
 #pragma once
 
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -79,10 +81,12 @@ class KbzPeer {
         int closeReason = -1;
     };
 
-    KbzPeer(const char* name, uint32_t transportFlags, const KbzPollHooks& hooks = kPollLoopHooks)
+    KbzPeer(const char* name, uint32_t transportFlags, uint32_t initFlags = 0,
+            const KbzPollHooks& hooks = kPollLoopHooks)
         : side_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-agent" : "-client"),
           otherSide_((transportFlags & KBZ_TRANSPORT_BE_AGENT_SIDE) != 0 ? "-client" : "-agent") {
-        EXPECT_EQ(KBZ_SUCCESS, KBZLIB_Init({.name = name, .poll = hooks}, &instance));
+        EXPECT_EQ(KBZ_SUCCESS,
+                  KBZLIB_Init({.flags = initFlags, .name = name, .poll = hooks}, &instance));
         const KbzListenerEvents listenerEvents = {.onConnect = OnConnect,
                                                   .onPeerOpen = OnPeerOpen,
                                                   .onClose = nullptr,
@@ -102,14 +106,16 @@ class KbzPeer {
     int32_t AddFd(int fd, bool isControl = true) {
         locks_.emplace_back(MXUser_CreateRecLock("test", 0xf0006000));
         const AsyncSocketPollParams poll = {.lock = locks_.back().get()};
-        return AddSocket(AsyncSocket_AttachToFd(fd, &poll, nullptr), isControl);
-    }
-    int32_t AddSocket(AsyncSocket* asock, bool isControl = true) {
-        return KBZLIB_AddSocket(session, {.asock = asock,
-                                          .lock = locks_.empty() ? nullptr : locks_.back().get(),
-                                          .onError = OnSocketError,
-                                          .onErrorData = this,
-                                          .isControlAsock = isControl});
+        AsyncSocket* const asock = AsyncSocket_AttachToFd(fd, &poll, nullptr);
+        const int32_t status = KBZLIB_AddSocket(session, {.asock = asock,
+                                                          .lock = poll.lock,
+                                                          .onError = OnSocketError,
+                                                          .onErrorData = this,
+                                                          .isControlAsock = isControl});
+        if (status != KBZ_SUCCESS) {
+            AsyncSocket_Close(asock);
+        }
+        return status;
     }
 
     // Opens a channel as soon as the session is there.
@@ -140,9 +146,11 @@ class KbzPeer {
             }
         }
     }
+    // Both ways: so many messages have come, and as many of its own are with the other end.
     bool AllReceived(int messages) const {
         return !channels.empty() && std::ranges::all_of(channels, [&](const auto& entry) {
-            return entry.second->received >= messages && entry.second->sending.empty();
+            return entry.second->received >= messages && entry.second->sent >= messages &&
+                   entry.second->sending.empty();
         });
     }
     int Faults() const {

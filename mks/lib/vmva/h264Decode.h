@@ -50,8 +50,9 @@ struct VMVAVideoCallbacks {
 };
 inline constexpr uint32_t VMVA_MAX_OBJECTS = 32;  // decoders, and as many processors
 
-// The operations, with the arguments of MKSRenderOpsTable. MKS_RENDER_NO_ID when the host has no
-// such decoder or processor, or they are used up: the guest's object then has none behind it.
+// The operations, with the arguments of MKSRenderOpsTable. Objects are destroyed through the
+// renderer that made them, before it stops. MKS_RENDER_NO_ID when the host has no such decoder or
+// processor, or they are used up: the guest's object then has none behind it.
 uint32_t VMVAOnMKSVideo_DefineDecoderFallback(const VMVAVideoCallbacks& renderer, uint32_t profile,
                                               uint32_t width, uint32_t height,
                                               uint32_t outputFormat, uint32_t numRenderTargets);
