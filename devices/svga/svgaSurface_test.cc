@@ -196,6 +196,24 @@ TEST_F(Surfaces, GoToTheRendererAndBack) {
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0xAABBCCu);
 }
 
+// A guest may change its table of surfaces by itself.
+TEST_F(Surfaces, LeaveScreensThatTheyDontFit) {
+    constexpr uint32_t kScreen = 1;
+    DefineBound(SVGA3D_SURFACE_SCREENTARGET);
+    ASSERT_EQ(Run(DEFINE_TARGET, {kScreen, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(BIND_TARGET, {kScreen, kSid, 0, 0}), Done);
+    ASSERT_NE(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    SVGASurface_Evict(kSid);
+    const uint64_t entry =
+        (kTables + SVGA_OTABLE_SURFACE) * kPageSize + kSid * sizeof(SVGASurfaceEntry);
+    Poke(entry + offsetof(SVGASurfaceEntry, extent), Svga3dExtent{8, 8, 1});
+    SVGAScreen_RefreshTargets();
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    EXPECT_EQ(Run(UPDATE_TARGET, {kScreen, 0, 0, kSide, kSide}), Done);
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->target.image.surfaceId, kSVGA3dNoId);
+}
+
 // Each side has something that the other hasn't.
 TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
     constexpr uint32_t kGuest = 0x112233, kHost = 0xAABBCC, kNext = 0x445566;
