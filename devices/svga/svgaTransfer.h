@@ -36,7 +36,15 @@ struct SVGAImage {
                SVGA3dRegion_IsInside(box, Extent());
     }
     MKSRenderImageId HostId() const { return {surface->hostSid, face, mipLevel}; }
+    bool operator==(const SVGAImage&) const = default;
 };
+// Whether both images have their part of the copy, and there is something to copy.
+inline bool SVGAImage_CanCopyBox(const SVGAImage& source, const SVGAImage& destination,
+                                 const Svga3dCopyRegion& box) {
+    return source.Has(SVGA3dCopyRegion_Source(box)) &&
+           destination.Has(SVGA3dCopyRegion_Destination(box));
+}
+
 // Nothing for an inactive surface, too. The other form takes a number that counts all mip levels of
 // each face.
 std::optional<SVGAImage> SVGASurface_FindImage(const Svga3dImageId& id);
@@ -109,5 +117,5 @@ void SVGASurface_ContentsChanging(const SVGASurface& surface);
 
 // Legacy contexts, DX contexts and screens that have bound the surface get its `hostSid`.
 void SVGASurface_RepointBindings(const SVGASurface& surface);
-void SVGASurface_ClearBindings(const SVGASurface& surface);
-bool SVGASurface_IsReferenced(uint32_t sid);  // by a context
+void SVGASurface_ClearBindings(uint32_t sid);
+bool SVGASurface_IsReferenced(uint32_t sid);  // by a context or a screen
