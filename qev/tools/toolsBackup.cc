@@ -457,7 +457,8 @@ bool TakeCommit(const std::string& text) {
     if (operation->state != State::Started) {
         return false;
     }
-    operation->writable = StrUtil_EqualsNoCase(text, "true");
+    // Without a snapshot there are no disks for the guest.
+    operation->writable = !operation->tellsLoss && StrUtil_EqualsNoCase(text, "true");
     SetState(State::Committed);
     OnMainThread(HaveCommitted);
     return true;
@@ -671,6 +672,7 @@ void ToolsBackup_EndQuiesce(int32_t uid, SnapshotError error, ToolsBackupDoneFn 
         SetState(State::Finishing);
         if (operation->writable) {
             if (!WritableSnapshot_Start(uid)) {
+                operation->aborted = true;
                 ToolsBackupAbort();
             }
         } else if (!ToolsBackupSend("vmbackup.snapshotDone")) {
