@@ -13,6 +13,7 @@
 #include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaOTable.h"
+#include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/svgaSurface.h"
 
 namespace {
@@ -360,6 +361,7 @@ bool SVGA3dContext_Validate(SVGA3dContext* context) {
 
 bool SVGA3dContext_CheckAll() {
     bool isGood = SVGADXContext_CheckAll();
+    isGood &= SVGAScreen_CheckTargets();
     SVGAObjectTableIter iter = SVGAObjectTable_IterFirst(SVGA3dContext_GetAll());
     while (SVGA3dContext* context = SVGAObjectTable_IterNext(SVGA3dContext_GetAll(), &iter)) {
         Checker checker;
@@ -370,6 +372,11 @@ bool SVGA3dContext_CheckAll() {
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
+
+bool SVGA3dContext_IsDefinedGB(uint32_t cid) {
+    const std::optional entry = SVGAOTable_GetEntry<SVGAContextEntry>(cid);
+    return entry && entry->cid != kSVGA3dNoId;
+}
 
 void SVGA3dContext_InitStateBlock(std::span<uint8_t, kSVGA3dContextBytes> bytes) {
     auto context = std::make_unique<SVGA3dContext>();

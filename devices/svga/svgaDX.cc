@@ -91,15 +91,15 @@ void ForEachView(uint32_t sid, Function function) {
 // Every place in which the context has bound the object. Places of a context that isn't loaded have
 // no renderer's ids.
 template <typename Function>
-void ForEachBinding(const SVGADXObject& object, Function function) {
-    SVGADXContext* const context = SVGADXContext_Lookup(object.cid);
+void ForEachBinding(SVGACOTableType type, uint32_t cid, uint32_t id, Function function) {
+    SVGADXContext* const context = SVGADXContext_Lookup(cid);
     if (context == nullptr) {
         return;
     }
-    const SVGADXKind& kind = *kKinds[object.type];
+    const SVGADXKind& kind = *kKinds[type];
     for (uint32_t stage = 0; stage < kind.stages; stage++) {
         for (uint32_t slot = 0; slot < kind.slots; slot++) {
-            if (kind.binding(&context->ids, stage, slot) == object.id) {
+            if (kind.binding(&context->ids, stage, slot) == id) {
                 function(context, stage, slot);
             }
         }
@@ -108,13 +108,14 @@ void ForEachBinding(const SVGADXObject& object, Function function) {
 
 void SetHostBindings(const SVGADXObject& object) {
     const SVGADXKind& kind = *kKinds[object.type];
-    ForEachBinding(object, [&](SVGADXContext* context, uint32_t stage, uint32_t slot) {
+    const auto set = [&](SVGADXContext* context, uint32_t stage, uint32_t slot) {
         uint32_t& bound = kind.binding(&context->state, stage, slot);
         if (bound != object.hostId) {
             bound = object.hostId;
             kind.changed(context, stage, slot, object.hostId == kSVGA3dNoId ? nullptr : &object);
         }
-    });
+    };
+    ForEachBinding(object.type, object.cid, object.id, set);
 }
 
 void Delete(SVGADXObject* object) {
@@ -292,15 +293,10 @@ void SVGADXObject_Remove(SVGACOTableType type, uint32_t cid, uint32_t id) {
 }
 
 void SVGADXObject_Destroy(SVGACOTableType type, uint32_t cid, uint32_t id) {
-    SVGADXObject* const object = SVGADXObject_Lookup(type, cid, id);
-    if (object == nullptr) {
-        return;
-    }
-    SVGADXObject_Unload(object);
-    ForEachBinding(*object, [&](SVGADXContext* context, uint32_t stage, uint32_t slot) {
+    SVGADXObject_Remove(type, cid, id);
+    ForEachBinding(type, cid, id, [=](SVGADXContext* context, uint32_t stage, uint32_t slot) {
         kKinds[type]->binding(&context->ids, stage, slot) = kSVGA3dNoId;
     });
-    Delete(object);
 }
 
 void SVGADXObject_RemoveAll(SVGACOTableType type, uint32_t cid) {

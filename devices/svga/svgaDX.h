@@ -92,8 +92,8 @@ SVGADXObject* SVGADXObject_Get(const SVGADXContext& context, SVGACOTableType typ
 [[nodiscard]] bool SVGADXObject_Realize(SVGADXObject* object);
 // Takes it out of the renderer.
 void SVGADXObject_Unload(SVGADXObject* object);
-// The same, and drops the record. Remove leaves the guest's bindings as they are, Destroy clears
-// them. Nothing happens if there is no record.
+// The same, and drops the record if there is one. Remove leaves the guest's bindings as they are,
+// Destroy clears them.
 void SVGADXObject_Remove(SVGACOTableType type, uint32_t cid, uint32_t id);
 void SVGADXObject_Destroy(SVGACOTableType type, uint32_t cid, uint32_t id);
 void SVGADXObject_RemoveAll(SVGACOTableType type, uint32_t cid);  // of one context

@@ -129,6 +129,11 @@ void Delete(SVGADXQuery* query) {
     SVGAObjectTable_Delete(&queries, key, SVGADXKind_Hash(key));
 }
 
+// The query isn't active any more.
+void Forget(SVGADXContext* context, uint32_t id) {
+    std::ranges::replace(context->activeQueryIds, id, kSVGA3dNoId);
+}
+
 // ---- Ended queries -----------------------------------------------------------------------------
 
 SVGADXQuery* GetQueryOf(const SVGAFenceEffect& effect) {
@@ -293,15 +298,15 @@ void SVGADXQuery_Remove(SVGADXQuery* query) {
     Delete(query);
 }
 
-void SVGADXQuery_Destroy(SVGADXQuery* query) {
-    SVGADXQuery_Unload(query);
-    if (SVGADXContext* const context = SVGADXContext_Lookup(query->cid)) {
-        SVGADXQuery_Forget(context, query->id);
-        if (context->ids.predicationQueryId == query->id) {
-            context->ids.predicationQueryId = kSVGA3dNoId;
-        }
+void SVGADXQuery_Destroy(SVGADXContext* context, uint32_t id) {
+    if (SVGADXQuery* const query = SVGADXQuery_Lookup(context->cid, id)) {
+        SVGADXQuery_Unload(query);
+        Delete(query);
     }
-    Delete(query);
+    Forget(context, id);
+    if (context->ids.predicationQueryId == id) {
+        context->ids.predicationQueryId = kSVGA3dNoId;
+    }
 }
 
 // ---- Commands ----------------------------------------------------------------------------------
@@ -328,7 +333,7 @@ void SVGADXQuery_End(SVGADXContext* context, SVGADXQuery* query) {
         mksRenderOps.active.DXEndQuery(query->hostId);
         query->host = SVGADXHostQuery::Ended;
     }
-    SVGADXQuery_Forget(context, query->id);
+    Forget(context, query->id);
     query->entry.state = SVGADX_QUERY_PENDING;
     AddPending(SVGADXKind_Key(query->cid, query->id));
 }
@@ -343,10 +348,6 @@ bool SVGADXQuery_WaitIfPending(uint32_t cid, uint32_t id) {
     }
     SVGAFence_WaitToken(entry->token);
     return true;
-}
-
-void SVGADXQuery_Forget(SVGADXContext* context, uint32_t id) {
-    std::ranges::replace(context->activeQueryIds, id, kSVGA3dNoId);
 }
 
 void SVGADXQuery_Move(SVGADXQuery* query, uint32_t mobid, uint32_t offset) {

@@ -51,9 +51,10 @@ void SVGADXQuery_Unload(SVGADXQuery* query);
 // Writes the query's entry, and its result if that isn't there yet.
 void SVGADXQuery_Readback(SVGADXQuery* query);
 
-// Both drop the record; Remove reads the query back before. Destroy ends it for the guest.
+// Both drop the record; Remove reads the query back before. Destroy ends it for the
+// guest, and unbinds it.
 void SVGADXQuery_Remove(SVGADXQuery* query);
-void SVGADXQuery_Destroy(SVGADXQuery* query);
+void SVGADXQuery_Destroy(SVGADXContext* context, uint32_t id);
 
 // ---- Commands ----------------------------------------------------------------------------------
 
@@ -63,7 +64,6 @@ void SVGADXQuery_Destroy(SVGADXQuery* query);
 void SVGADXQuery_End(SVGADXContext* context, SVGADXQuery* query);
 // The query has ended and the guest doesn't know yet. No command runs before it does.
 bool SVGADXQuery_WaitIfPending(uint32_t cid, uint32_t id);
-void SVGADXQuery_Forget(SVGADXContext* context, uint32_t id);  // it isn't active any more
 // Gives the result another place.
 void SVGADXQuery_Move(SVGADXQuery* query, uint32_t mobid, uint32_t offset);
 // Before a draw: lets the guest have results early.

@@ -50,9 +50,12 @@ enum Command : uint32_t {
     DESTROY_BLEND_STATE = 1194,
     DEFINE_DEPTH_STENCIL = 1195,
     DEFINE_RASTERIZER_STATE = 1197,
+    DEFINE_SAMPLER = 1199,
+    DESTROY_SAMPLER = 1200,
     DEFINE_SHADER = 1201,
     DEFINE_STREAM_OUTPUT = 1204,
     SET_COTABLE = 1207,
+    DROP_HOST_COPY = 1218,
     DESTROY_SURFACE = 1098,
 };
 
@@ -415,6 +418,18 @@ TEST_F(SVGADX, ManyQueriesEndAtOnce) {
     ASSERT_EQ(Flush(kCid), SVGA_CB_COMPLETED) << ErrorOffset();
     const std::vector<uint32_t> states = Read<uint32_t>(results.address, kQueries * 2);
     EXPECT_EQ(std::ranges::count(states, 1u), kQueries);
+}
+
+// The adapter may have dropped its record of an object when the guest destroys it.
+TEST_F(SVGADX, DrawsWithoutWhatIsDestroyed) {
+    constexpr uint32_t kId = 40, kLastSlot = 15;
+    PrepareDraw();
+    EXPECT_TRUE(Takes(DEFINE_SAMPLER, {kId, 0, 0x010101, 0, 0x0100, 0, 0, 0, 0, 0, 0}));
+    EXPECT_TRUE(Takes(SET_SAMPLERS, {kLastSlot, SVGA3D_SHADERTYPE_PS, kId}));
+    EXPECT_TRUE(TakesDraw());
+    EXPECT_TRUE(Takes(DROP_HOST_COPY, {4, SVGA_COTABLE_SAMPLER, kCid, kId}));
+    EXPECT_TRUE(Takes(DESTROY_SAMPLER, {kId}));
+    EXPECT_TRUE(TakesDraw());
 }
 
 }  // namespace

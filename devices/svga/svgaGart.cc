@@ -49,6 +49,12 @@ void SVGAGart_Disable() {
 }
 
 void SVGAGart_Remap() {
+    if (gartMob == kSVGA3dNoId) {
+        return;
+    }
+    if (svgaUser.shared->memoryEnabled == 0) {
+        return PhysMem_RemoveGart();
+    }
     std::vector<uint64_t> pages(SVGAGart_GetMaxPages(), kPhysMemNoBPN);
     if (const SVGAMobMapping mob = SVGAMob_Map(gartMob, SVGA_MOB_READ)) {
         const size_t count = std::min<size_t>(pages.size(), mob.Size() / sizeof(uint64_t));

@@ -15,4 +15,5 @@ uint32_t SVGAGart_GetMaxPages();
 void SVGAGart_SetMob(uint32_t mobid);
 void SVGAGart_Enable(uint32_t mobid);
 void SVGAGart_Disable();
-void SVGAGart_Remap();  // the object's contents have changed, or guest memory has
+// The object's contents have changed, or guest memory or BAR 1 has. Nothing without a GART.
+void SVGAGart_Remap();

@@ -12,6 +12,7 @@
 #include "devices/svga/svga.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
@@ -106,11 +107,11 @@ void PlacePorts() {
         return;
     }
     if (before != 0) {
-        Log("SVGA: %segistering IOSpace at %#x\n", "Unr", before);
+        GUEST_LOG("SVGA: %segistering IOSpace at %#x\n", "Unr", before);
     }
     pci->ports.PlaceInMonitor(base, kPorts, "SVGAIoSpaceHandler", svgaUser.shared, svgaUser.lock);
     if (pci->ports.Base() != 0) {
-        Log("SVGA: %segistering IOSpace at %#x\n", "R", pci->ports.Base());
+        GUEST_LOG("SVGA: %segistering IOSpace at %#x\n", "R", pci->ports.Base());
     }
     PlaceLegacyPort(pci->ports.Base() != 0);
 }
@@ -130,6 +131,7 @@ void PlaceMemory() {
     };
     svga->Set(SVGA_REG_FB_START, place(&pci->frameBuffer, svga->fbRegion, svgaUser.frameBufferBytes,
                                        pci->frameBufferSize, BAR_FRAME_BUFFER));
+    SVGAThread_PostRequest(svga, SVGA_REQUEST_GART);
     svga->Set(SVGA_REG_MEM_START, place(&pci->fifo, svga->memRegion, svga->Get(SVGA_REG_MEM_SIZE),
                                         pci->fifoSize, BAR_FIFO));
     OPROM_UpdateMapping(pci->rom.get(), header.command, header.romBase);

@@ -243,6 +243,7 @@ enum SVGARequest : uint32_t {
     SVGA_REQUEST_RECLAIM = 13,
     SVGA_REQUEST_FLUSH_SURFACES = 14,
     SVGA_REQUEST_COMPLETION = 15,  // fences and command buffers may be done
+    SVGA_REQUEST_GART = 16,        // BAR 1 is somewhere else
 };
 
 // What a processor waits for, having written a register.

@@ -42,6 +42,7 @@ struct Surfaces {
     uint64_t realizedBytes = 0;  // this and the next two with those that are parked
     uint32_t numRealized = 0;
     uint32_t numRealizedSimple = 0;
+    bool isFlushed = false;  // for a command that waits for room: see SVGASurface_MakeReady
 };
 Surfaces surfaces;
 
@@ -123,7 +124,6 @@ void RestoreFillState(const SVGASurface& surface) {
     if (const SVGAMobMapping mob =
             SVGAMob_MapRange(surface.backingMob, SVGA_MOB_READ, 0, surface.mobBytes)) {
         memcpy(&state, mob.Data() + surface.mobBytes - sizeof state, sizeof state);
-        state.offset = std::min(state.offset, surface.extent.width) & ~3u;
     }
     const MKSLockScope lock;
     mksRenderOps.active.SetBufferStreamOutState(surface.hostSid, state);
@@ -163,10 +163,10 @@ SVGASurface* LoadFromOTable(uint32_t sid) {
         return nullptr;
     }
     surface->backingMob = entry->mobid;
-    // Contexts may have bound another surface of that number, which could be bound there.
-    if (SVGASurface_IsReferenced(sid) && !SVGA3dContext_CheckAll()) {
-        SVGASurface_Destroy(surface, SVGASurfaceUnbind::No);
-        return nullptr;
+    // Contexts and screens may have bound another surface of that number, which could be bound
+    // there. They lose this one.
+    if (SVGASurface_IsReferenced(sid)) {
+        SVGA3dContext_CheckAll();
     }
     return surface;
 }
@@ -313,11 +313,16 @@ bool SVGASurface_MakeReady(SVGASurface* surface) {
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_3D_ACTIVE);
         return false;
     }
-    if (!SVGASurface_RealizeIfRoom(surface)) {
-        SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_FLUSH_SURFACES);
-        return false;
+    if (SVGASurface_RealizeIfRoom(surface)) {
+        return true;
     }
-    return true;
+    // The command may need more surfaces at once than there is room for. They have all been taken
+    // from the renderer for it already, so another time is no use.
+    if (std::exchange(surfaces.isFlushed, false) && SVGASurface_Realize(surface)) {
+        return true;
+    }
+    SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_FLUSH_SURFACES);
+    return false;
 }
 
 void SVGASurface_ReleaseHost(SVGASurface* surface) {
@@ -346,8 +351,7 @@ void SVGASurface_Destroy(SVGASurface* surface, SVGASurfaceUnbind unbind) {
     const uint32_t sid = surface->sid;
     SVGASurface_ReleaseHost(surface);
     SVGADiscard_EvictSurface(sid);
-    unbind == SVGASurfaceUnbind::Yes ? SVGASurface_ClearBindings(*surface)
-                                     : SVGADX_DestroyViews(sid);
+    unbind == SVGASurfaceUnbind::Yes ? SVGASurface_ClearBindings(sid) : SVGADX_DestroyViews(sid);
     if (!svgaUser.gbObjects && !surface->Has(SVGA3D_SURFACE_INACTIVE)) {
         surfaces.definedBytes -= surface->hostBytes;
     }
@@ -360,6 +364,8 @@ void SVGASurface_DestroyGB(uint32_t sid) {
     if (SVGASurface* const surface = SVGASurface_Lookup(sid)) {
         SVGAImageState_Free(surface);  // nothing is read back
         SVGASurface_Destroy(surface, SVGASurfaceUnbind::Yes);
+    } else if (SVGASurface_IsReferenced(sid)) {
+        SVGASurface_ClearBindings(sid);  // the record has been dropped, and not the bindings
     }
 }
 
@@ -423,6 +429,7 @@ void SVGASurface_DestroyAll() {
 void SVGASurface_ReleaseAllHost() {
     SVGADiscard_Clear();
     ForEach(SVGASurface_ReleaseHost);
+    surfaces.isFlushed = true;
 }
 
 void SVGASurface_ReadbackAllSurfaces() {

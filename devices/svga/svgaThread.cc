@@ -11,6 +11,7 @@
 #include "devices/svga/svgaCursor.h"
 #include "devices/svga/svgaFence.h"
 #include "devices/svga/svgaFifo.h"
+#include "devices/svga/svgaGart.h"
 #include "devices/svga/svgaInt.h"
 #include "devices/svga/svgaScreen.h"
 #include "devices/vga/vga.h"
@@ -120,6 +121,8 @@ void ServeRequest(SVGARequest request) {
             return ServeLocked(SVGA3d_FlushSurfaces);
         case SVGA_REQUEST_COMPLETION:
             return ServeLocked(SVGAFence_SyncAndProcess);
+        case SVGA_REQUEST_GART:
+            return ServeLocked(SVGAGart_Remap);
     }
     // Nobody posts the others for what a guest does.
     Panic("SVGA Driver Error Panic\n");

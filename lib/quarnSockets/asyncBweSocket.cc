@@ -500,8 +500,8 @@ AsyncSocketError Deliver(AsyncBweSocket* sock) {
     AsyncSocketError result = ASOCKERR_SUCCESS;
     while (IsConnected(sock) && !sock->errorSeen && sock->recvBuf != nullptr) {
         if (sock->parser.unread == 0) {
-            result = StartReceiving(sock);
-            break;
+            sock->delivering = false;  // the transport may have data, and call back at once
+            return StartReceiving(sock);
         }
         sock->recvPos += static_cast<int>(
             ReadPayload(&sock->parser, static_cast<uint8_t*>(sock->recvBuf) + sock->recvPos,

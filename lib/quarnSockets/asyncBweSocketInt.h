@@ -177,11 +177,12 @@ struct BweCC {
     double lastSampleTime = 0;
     double lastRefreshTime = 0;
 
-    // Growth, by round trips that brought a rate above the reference.
+    // Growth: round trips in which the line had enough to do, since the rate last grew by a
+    // quarter.
     double referenceRate = 0;
-    uint32_t growthTrips = 0;
-    uint32_t referenceGrowthTrips = 0;
-    bool growthSeen = false;              // in this round trip
+    uint32_t fullTrips = 0;
+    uint32_t referenceTrips = 0;
+    bool tripCounted = false;
     std::optional<uint32_t> tripStart;    // a packet whose acknowledgement ends it
     std::optional<uint32_t> probeRttEnd;  // ProbeRtt ends with a packet after this one
     bool probesRtt = false;               // as the peer is told

@@ -8,6 +8,8 @@
 #include <climits>
 #include <cmath>
 #include <cstdlib>
+#include <numeric>
+#include <utility>
 
 #include "lib/misc/containers/dynBuf.h"
 #include "lib/panic/panic.h"
@@ -26,6 +28,21 @@ bool Parse(Number (*convert)(const char*, char**, int), const std::string& text,
     errno = 0;
     *number = convert(text.c_str(), &end, 0);
     return errno == 0 && !text.empty() && end == text.data() + text.size();
+}
+
+// How many letters must be inserted, removed or replaced to make one text the other.
+size_t CountDifferences(std::string_view a, std::string_view b) {
+    std::vector<size_t> row(b.size() + 1);  // for the beginning of `a`, and each of `b`
+    std::iota(row.begin(), row.end(), size_t{0});
+    for (size_t i = 0; i < a.size(); i++) {
+        size_t diagonal = std::exchange(row[0], i + 1);
+        for (size_t j = 0; j < b.size(); j++) {
+            const size_t replaced = diagonal + (tolower(a[i]) == tolower(b[j]) ? 0 : 1);
+            diagonal = row[j + 1];
+            row[j + 1] = std::min({replaced, row[j] + 1, diagonal + 1});
+        }
+    }
+    return row.back();
 }
 
 }  // namespace
@@ -136,6 +153,31 @@ bool StrUtil_StartsWithNoCase(std::string_view text, std::string_view prefix) {
 
 bool StrUtil_EndsWith(std::string_view text, std::string_view suffix) {
     return text.ends_with(suffix);
+}
+
+std::vector<std::string_view> StrUtil_FindClosest(std::string_view misspelt,
+                                                  std::span<const std::string_view> names) {
+    constexpr size_t kMost = 3;
+    size_t fewest = misspelt.size() / 3 + 1;
+    std::vector<std::string_view> closest;
+    for (const std::string_view name : names) {
+        const size_t lengths = std::max(name.size(), misspelt.size());
+        if (lengths - std::min(name.size(), misspelt.size()) > fewest) {
+            continue;
+        }
+        const size_t differences = CountDifferences(misspelt, name);
+        if (differences < fewest) {
+            fewest = differences;
+            closest.clear();
+        }
+        if (differences == fewest && differences <= misspelt.size() / 3 && closest.size() < kMost &&
+            std::ranges::none_of(closest, [name](std::string_view other) {
+                return StrUtil_EqualsNoCase(name, other);
+            })) {
+            closest.push_back(name);
+        }
+    }
+    return closest;
 }
 
 std::string StrUtil_TrimWhitespace(std::string_view text) {

@@ -7,8 +7,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct DynBuf;
 
@@ -55,6 +57,11 @@ bool StrUtil_EqualsNoCase(std::string_view a, std::string_view b);
 bool StrUtil_StartsWith(std::string_view text, std::string_view prefix);
 bool StrUtil_StartsWithNoCase(std::string_view text, std::string_view prefix);
 bool StrUtil_EndsWith(std::string_view text, std::string_view suffix);
+
+// The names that a misspelt one may stand for: those that differ in the fewest letters, at most 3.
+// None when even they differ in more than a third of them. Without regard to case.
+std::vector<std::string_view> StrUtil_FindClosest(std::string_view misspelt,
+                                                  std::span<const std::string_view> names);
 
 // Without the white space at both ends.
 std::string StrUtil_TrimWhitespace(std::string_view text);

@@ -102,6 +102,25 @@ TEST(StrUtilText, LinesAffixesAndWhiteSpace) {
     EXPECT_EQ(StrUtil_TrimWhitespace(""), "");
 }
 
+TEST(StrUtil, FindsWhatAMisspeltNameStandsFor) {
+    constexpr std::string_view kNames[] = {
+        "debian9-64", "debian10", "debian10-64", "Debian10-64", "other", "darwin10-64", "xy"};
+    const struct {
+        const char* misspelt;
+        std::vector<std::string_view> closest;
+    } cases[] = {
+        {"DEBIAN12-64", {"debian10-64"}},  // the same in other letters isn't another name
+        {"debian1", {"debian10"}},
+        {"debian-64", {"debian9-64"}},
+        {"othre", {}},  // two of five letters
+        {"xz", {}},
+        {"", {}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(StrUtil_FindClosest(c.misspelt, kNames), c.closest) << c.misspelt;
+    }
+}
+
 TEST(StrUtilDynBufPrintf, AppendsAndGrows) {
     DynBuf buffer;
     std::string expected;

@@ -255,6 +255,7 @@ struct MKSRenderOpsTable {
     uint32_t (*DXDefineStreamOutput)(std::span<const MKSRenderStreamOutputEntry> entries,
                                      uint32_t stride);
     void (*DXDestroyStreamOutput)(uint32_t streamOutput);
+    // The state may be anything that a guest has written to its memory.
     void (*SetBufferStreamOutState)(uint32_t sid, const MKSRenderStreamOutState& state);
     void (*GetBufferStreamOutState)(uint32_t sid, MKSRenderStreamOutState* state);
 

@@ -1,12 +1,16 @@
 // The module "GuestOS".
 #include "qev/tools/guestOS.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 #include "lib/config/configDB.h"
+#include "lib/hwversion/guestOS.h"
 #include "lib/log/log.h"
 #include "lib/moduleTable/moduleRows.h"
 #include "lib/productState/productState.h"
+#include "lib/string/strUtil.h"
 #include "lib/user/msg.h"
 #include "qev/calls/tools.h"
 #include "qev/calls/vmdb.h"
@@ -61,6 +65,22 @@ bool AdoptHint(const std::string& hint) {
     return true;
 }
 
+void AppendCloseNames(const std::string& name) {
+    std::vector<std::string_view> names;
+    std::ranges::transform(guestOSList, std::back_inserter(names), &GuestOSName::name);
+    std::string closest;
+    for (const std::string_view found : StrUtil_FindClosest(name, names)) {
+        closest += (closest.empty() ? "\"" : ", \"") + std::string(found) + "\"";
+    }
+    if (!closest.empty()) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.guestos.closeNames)Names that are close to it: %s. Systems without a name "
+            "of "
+            "their own go by \"other\" and \"other-64\".\n",
+            closest.c_str());
+    }
+}
+
 bool CheckName() {
     const std::string page = Msg_LocalizeButtonLabel(kGeneralPage);
     const std::string tab = Msg_LocalizeButtonLabel(kOptionsTab);
@@ -74,11 +94,12 @@ bool CheckName() {
         return false;
     }
     if (GuestOS_GetId() == GUEST_OS_UNKNOWN) {
-        Msg_AppendAndPost(
-            MsgSeverity::Error,
+        Msg_AppendFormatted(
             "@&!*@*@(msg.guestos.badname)Guest operating system '%s' is not supported.\nSelect a "
             "guest operating system from the %s page on the %s tab of Virtual Machine Settings.\n",
             name->c_str(), page.c_str(), tab.c_str());
+        AppendCloseNames(*name);
+        Msg_Post(MsgSeverity::Error, "msg.guestos.badname");
         return false;
     }
     return true;

@@ -36,12 +36,6 @@ SVGACmdStatus Destroy(const OfContext& c) {
     return SVGACmdStatus::Done;
 }
 
-// Of a context that the guest has defined in its table.
-std::optional<SVGAContextEntry> FindEntry(uint32_t cid) {
-    const std::optional entry = SVGAOTable_GetEntry<SVGAContextEntry>(cid);
-    return entry && entry->cid != kSVGA3dNoId ? entry : std::nullopt;
-}
-
 SVGACmdStatus DefineGB(const OfContext& c) {
     const std::optional entry = SVGAOTable_GetEntry<SVGAContextEntry>(c.cid);
     return SVGACmd_DoneIf(entry && entry->cid == kSVGA3dNoId &&
@@ -50,7 +44,8 @@ SVGACmdStatus DefineGB(const OfContext& c) {
 
 SVGACmdStatus DestroyGB(const OfContext& c) {
     SVGA3dContext_Destroy(c.cid);
-    return SVGACmd_DoneIf(FindEntry(c.cid) && SVGAOTable_InitEntry(SVGA_OTABLE_CONTEXT, c.cid));
+    return SVGACmd_DoneIf(SVGA3dContext_IsDefinedGB(c.cid) &&
+                          SVGAOTable_InitEntry(SVGA_OTABLE_CONTEXT, c.cid));
 }
 
 struct BindGB {
@@ -59,7 +54,8 @@ struct BindGB {
     uint32_t isValid;  // the memory has a context's state
 };
 SVGACmdStatus Bind(const BindGB& c) {
-    if (!FindEntry(c.cid) || !SVGAMob_CoversRange(c.mobid, 0, kSVGA3dContextBytes)) {
+    if (!SVGA3dContext_IsDefinedGB(c.cid) ||
+        !SVGAMob_CoversRange(c.mobid, 0, kSVGA3dContextBytes)) {
         return SVGACmdStatus::Refused;
     }
     if (c.mobid == kSVGA3dNoId) {
@@ -83,11 +79,11 @@ SVGACmdStatus Readback(const OfContext& c) {
         SVGA3dContext_Save(context);
         return SVGACmdStatus::Done;
     }
-    return SVGACmd_DoneIf(FindEntry(c.cid).has_value());
+    return SVGACmd_DoneIf(SVGA3dContext_IsDefinedGB(c.cid));
 }
 
 SVGACmdStatus Invalidate(const OfContext& c) {
-    if (!FindEntry(c.cid)) {
+    if (!SVGA3dContext_IsDefinedGB(c.cid)) {
         return SVGACmdStatus::Refused;
     }
     SVGA3dContext_Destroy(c.cid);

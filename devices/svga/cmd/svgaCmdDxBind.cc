@@ -16,8 +16,6 @@ namespace {
 
 using Words = std::span<const uint32_t>;
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 bool IsShaderType(uint32_t type) { return type - 1 < kSVGADXShaderTypes; }
 
 // Whether `count` places from `first` on are among `size`.
@@ -133,7 +131,7 @@ struct ObjectId {
 template <SVGACOTableType kind>
 SVGACmdStatus SetObject(const ObjectId& c) {
     SVGADXContext* const context = SVGADX_GetCurrentContext();
-    return Report(context != nullptr && BindObject(context, kind, 1, 0, c.id));
+    return SVGACmd_DoneIf(context != nullptr && BindObject(context, kind, 1, 0, c.id));
 }
 
 struct BlendState {

@@ -9,8 +9,6 @@
 
 namespace {
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 // ---- Contexts ----------------------------------------------------------------------------------
 
 struct ContextId {
@@ -31,8 +29,8 @@ bool HasMemory(uint32_t cid) {
 
 SVGACmdStatus Define(const ContextId& c) {
     const std::optional entry = GetEntry(c.cid);
-    return Report(entry && entry->cid == kSVGA3dNoId &&
-                  SVGAOTable_SetEntry(c.cid, SVGADXContextEntry{c.cid, kSVGA3dNoId}));
+    return SVGACmd_DoneIf(entry && entry->cid == kSVGA3dNoId &&
+                          SVGAOTable_SetEntry(c.cid, SVGADXContextEntry{c.cid, kSVGA3dNoId}));
 }
 
 SVGACmdStatus Destroy(const ContextId& c) {
@@ -40,7 +38,7 @@ SVGACmdStatus Destroy(const ContextId& c) {
         return SVGACmdStatus::Retry;
     }
     SVGADXContext_Evict(c.cid);
-    return Report(IsDefined(c.cid) && SVGAOTable_SetEntry(c.cid, SVGADXContextEntry()));
+    return SVGACmd_DoneIf(IsDefined(c.cid) && SVGAOTable_SetEntry(c.cid, SVGADXContextEntry()));
 }
 
 struct BindContext {
@@ -73,17 +71,17 @@ SVGACmdStatus Bind(const BindContext& c) {
     if (image && c.hasContents == 0) {
         SVGADX_WriteDefaultContextImage(image.Data());
     }
-    return Report(static_cast<bool>(image));
+    return SVGACmd_DoneIf(static_cast<bool>(image));
 }
 
 SVGACmdStatus Readback(const ContextId& c) {
     const SVGADXContext* const context = SVGADXContext_Lookup(c.cid);
-    return Report(context != nullptr ? SVGADXContext_Readback(*context) : HasMemory(c.cid));
+    return SVGACmd_DoneIf(context != nullptr ? SVGADXContext_Readback(*context) : HasMemory(c.cid));
 }
 
 SVGACmdStatus Invalidate(const ContextId& c) {
     SVGADXContext_Invalidate(c.cid);
-    return Report(IsDefined(c.cid));
+    return SVGACmd_DoneIf(IsDefined(c.cid));
 }
 
 // ---- Tables ------------------------------------------------------------------------------------
@@ -156,8 +154,9 @@ SVGACmdStatus SetCOTable(const SetTable& c) {
     } else {
         SVGADXContext_Evict(c.cid);
     }
-    return Report(FreeEntries(c, *size) &&
-                  SVGADXContext_SetTableMob(c.cid, static_cast<SVGACOTableType>(c.type), c.mobid));
+    return SVGACmd_DoneIf(
+        FreeEntries(c, *size) &&
+        SVGADXContext_SetTableMob(c.cid, static_cast<SVGACOTableType>(c.type), c.mobid));
 }
 
 struct ReadbackTable {
@@ -173,7 +172,7 @@ SVGACmdStatus ReadbackCOTable(const ReadbackTable& c) {
         return SVGACmdStatus::Refused;
     }
     if (SVGADXContext_Lookup(c.cid) == nullptr) {
-        return Report(IsDefined(c.cid));
+        return SVGACmd_DoneIf(IsDefined(c.cid));
     }
     if (c.type == SVGA_COTABLE_DXQUERY) {
         SVGADXQuery_ReadbackContext(c.cid);

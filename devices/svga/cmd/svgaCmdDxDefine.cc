@@ -12,8 +12,6 @@ namespace {
 
 using Words = std::span<const uint32_t>;
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 template <typename Entry>
 std::span<const uint8_t> AsBytes(const Entry& entry) {
     return {reinterpret_cast<const uint8_t*>(&entry), sizeof entry};
@@ -189,7 +187,8 @@ SVGACmdStatus Bind(const BindShader& c) {
     entry->mobid = c.mobid;
     entry->offsetInBytes = c.offsetInBytes;
     DropIfChanged(c.cid, c.id, *entry);
-    return Report(SVGADX_WriteEntry(*context, SVGA_COTABLE_DXSHADER, c.id, AsBytes(*entry)));
+    return SVGACmd_DoneIf(
+        SVGADX_WriteEntry(*context, SVGA_COTABLE_DXSHADER, c.id, AsBytes(*entry)));
 }
 
 // Gives shaders of a context other memory: those for which isMeant(entry).

@@ -12,8 +12,6 @@ namespace {
 
 constexpr uint32_t kStateBytes = sizeof(uint32_t);  // in front of a result
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 std::span<const uint8_t> AsBytes(const SVGADXQueryEntry& entry) {
     return {reinterpret_cast<const uint8_t*>(&entry), sizeof entry};
 }
@@ -41,8 +39,8 @@ SVGACmdStatus ChangeEntry(uint32_t id, Change change) {
         SVGADXQuery_Remove(query);
     }
     std::optional entry = SVGADX_ReadEntry<SVGADXQueryEntry>(*context, SVGA_COTABLE_DXQUERY, id);
-    return Report(entry && change(&*entry) &&
-                  SVGADX_WriteEntry(*context, SVGA_COTABLE_DXQUERY, id, AsBytes(*entry)));
+    return SVGACmd_DoneIf(entry && change(&*entry) &&
+                          SVGADX_WriteEntry(*context, SVGA_COTABLE_DXQUERY, id, AsBytes(*entry)));
 }
 
 struct DefineQuery {
@@ -73,10 +71,7 @@ SVGACmdStatus Destroy(const QueryId& c) {
     if (SVGADXQuery_WaitIfPending(context->cid, c.id)) {
         return SVGACmdStatus::Retry;
     }
-    if (SVGADXQuery* const query = SVGADXQuery_Lookup(context->cid, c.id)) {
-        SVGADXQuery_Destroy(query);
-    }
-    SVGADXQuery_Forget(context, c.id);
+    SVGADXQuery_Destroy(context, c.id);
     return ChangeEntry(c.id, [](SVGADXQueryEntry* entry) {
         const bool isDefined = entry->type != SVGADXQueryEntry().type;
         *entry = {};
@@ -169,7 +164,7 @@ SVGACmdStatus Begin(const QueryId& c) {
     // Others begin with the next draw. These tell the time.
     const bool isTimer = query->entry.type == SVGA3D_QUERY_TIMESTAMP ||
                          query->entry.type == SVGA3D_QUERY_TIMESTAMP_DISJOINT;
-    return Report(!isTimer || SVGADXContext_Prepare(context, SVGADX_PREPARE_QUERY));
+    return SVGACmd_DoneIf(!isTimer || SVGADXContext_Prepare(context, SVGADX_PREPARE_QUERY));
 }
 
 SVGACmdStatus End(const QueryId& c) {
@@ -197,7 +192,7 @@ struct ContextId {
 };
 SVGACmdStatus ReadbackAll(const ContextId& c) {
     SVGADXQuery_ReadbackContext(c.cid);
-    return Report(SVGADXContext_GetTableMob(c.cid, SVGA_COTABLE_DXQUERY).has_value());
+    return SVGACmd_DoneIf(SVGADXContext_GetTableMob(c.cid, SVGA_COTABLE_DXQUERY).has_value());
 }
 
 constexpr SVGACmdRow kRows[] = {

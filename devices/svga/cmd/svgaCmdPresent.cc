@@ -20,8 +20,6 @@ namespace {
 constexpr uint32_t kBlack = 0xFF000000;
 constexpr uint32_t kSmooth = 1;
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 // Whether pictures of such a surface can be shown: a plain image in colour.
 bool IsPresentable(const SVGASurface& surface) {
     constexpr uint64_t kOtherShapes = SVGA3D_SURFACE_CUBEMAP | SVGA3D_SURFACE_VOLUME |
@@ -164,8 +162,8 @@ SVGACmdStatus BlitToScreen(const Blit& c, std::span<const uint32_t> more) {
         return SVGACmdStatus::Done;
     }
     if (Rect_SameSize(from, to)) {
-        return Report(CopyVisible({image->HostId(), {to.x1 - from.x1, to.y1 - from.y1}}, *screen,
-                                  c.destination, to, visible));
+        return SVGACmd_DoneIf(CopyVisible({image->HostId(), {to.x1 - from.x1, to.y1 - from.y1}},
+                                          *screen, c.destination, to, visible));
     }
     // Scaled as a whole, so that the pieces fit together.
     uint32_t scaled;
@@ -182,7 +180,7 @@ SVGACmdStatus BlitToScreen(const Blit& c, std::span<const uint32_t> more) {
         CopyVisible({{scaled, 0, 0}, {to.x1, to.y1}}, *screen, c.destination, to, visible);
     const MKSLockScope lock;
     MKSRenderOps_DestroySurface(scaled);
-    return Report(isDone);
+    return SVGACmd_DoneIf(isDone);
 }
 
 // ---- Screen targets ----------------------------------------------------------------------------
@@ -208,7 +206,7 @@ SVGACmdStatus DefineTarget(const DefineTargetCommand& c) {
         return SVGACmdStatus::Refused;
     }
     SVGAScreen_DefineTarget(c.id, target);
-    return Report(SVGA3d_WriteScreenTarget(c.id, target));
+    return SVGACmd_DoneIf(SVGA3d_WriteScreenTarget(c.id, target));
 }
 
 struct TargetId {
@@ -222,7 +220,7 @@ SVGACmdStatus DestroyTarget(const TargetId& c) {
     if (GetTarget(c.id) != nullptr) {
         SVGAScreen_Destroy(c.id);
     }
-    return Report(SVGA3d_WriteScreenTarget(c.id, {}));
+    return SVGACmd_DoneIf(SVGA3d_WriteScreenTarget(c.id, {}));
 }
 
 struct BindTargetCommand {
@@ -241,7 +239,7 @@ SVGACmdStatus BindTarget(const BindTargetCommand& c) {
     }
     entry.image = c.image;
     SVGAScreen_BindTargetImage(c.id, c.image);
-    return Report(SVGA3d_WriteScreenTarget(c.id, entry));
+    return SVGACmd_DoneIf(SVGA3d_WriteScreenTarget(c.id, entry));
 }
 
 struct UpdateTargetCommand {
@@ -282,6 +280,9 @@ bool IsTargetCopy(const SVGASurface& surface, const SVGAScreen& screen) {
 
 // False when there is no conversion between the formats.
 bool CopyTarget(const SVGAScreen& screen, const SVGASurface& shown, const SVGAImage& destination) {
+    if (&shown == destination.surface) {
+        return true;
+    }
     const uint32_t format = destination.surface->format;
     const MKSRenderImageId source = {shown.hostSid, 0, 0};
     const MKSLockScope lock;
@@ -307,7 +308,10 @@ SVGACmdStatus ReadTarget(const ReadTargetCommand& c) {
         (c.mobid != kSVGA3dNoId && !SVGAMob_CoversRange(c.mobid, c.offset, sizeof(uint32_t)))) {
         return SVGACmdStatus::Refused;
     }
-    SVGASurface* const shown = SVGASurface_GetActive(screen->target.image.surfaceId);
+    const uint32_t shownSid = screen->target.image.surfaceId;
+    SVGASurface* const shown = SVGA3d_IsScreenTarget(shownSid, screen->width, screen->height)
+                                   ? SVGASurface_Lookup(shownSid)
+                                   : nullptr;
     const bool wasRealized = image->surface->IsRealized();
     if (!SVGASurface_MakeReady(image->surface) ||
         (shown != nullptr && !SVGASurface_MakeReady(shown))) {

@@ -18,8 +18,6 @@ namespace {
 constexpr uint32_t kFaces = 6;
 constexpr uint32_t kAllMissing = SVGA_DESC_BINDS | SVGA_DESC_VOLUME | SVGA_DESC_MULTISAMPLE;
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 struct SurfaceId {
     uint32_t sid;
 };
@@ -56,8 +54,8 @@ SVGACmdStatus DefineWithSizes(const Legacy& c, uint32_t multisampleCount, uint32
                              .autogenFilter = autogenFilter,
                              .extent = images[0]};
     SVGASurface_NormalizeDesc(&desc, kAllMissing);
-    return Report(SVGASurface_CanDefine(c.sid, desc) &&
-                  SVGAHB_DefineSurface(c.sid, desc) != nullptr);
+    return SVGACmd_DoneIf(SVGASurface_CanDefine(c.sid, desc) &&
+                          SVGAHB_DefineSurface(c.sid, desc) != nullptr);
 }
 
 SVGACmdStatus DefineLegacy(const Legacy& c, std::span<const uint32_t> sizes) {
@@ -115,7 +113,7 @@ SVGACmdStatus DefineEntry(uint32_t sid, SVGASurfaceEntry desc, uint32_t missing)
         return SVGACmdStatus::Refused;
     }
     SVGASurface_DestroyGB(sid);  // in case the guest has freed the entry by itself
-    return Report(SVGAOTable_SetEntry(sid, desc));
+    return SVGACmd_DoneIf(SVGAOTable_SetEntry(sid, desc));
 }
 
 struct Define {
@@ -168,8 +166,8 @@ SVGACmdStatus DefineGB3(const Define3& c) {
 SVGACmdStatus DestroyGB(const SurfaceId& c) {
     SVGASurface_DestroyGB(c.sid);
     const std::optional entry = SVGAOTable_GetEntry<SVGASurfaceEntry>(c.sid);
-    return Report(entry && entry->format != SVGA3D_FORMAT_INVALID &&
-                  SVGAOTable_InitEntry(SVGA_OTABLE_SURFACE, c.sid));
+    return SVGACmd_DoneIf(entry && entry->format != SVGA3D_FORMAT_INVALID &&
+                          SVGAOTable_InitEntry(SVGA_OTABLE_SURFACE, c.sid));
 }
 
 struct Bind {
@@ -177,7 +175,7 @@ struct Bind {
 };
 SVGACmdStatus BindGB(const Bind& c) {
     SVGASurface* const surface = SVGASurface_Get(c.sid);
-    return Report(surface != nullptr && SVGASurface_BindMob(surface, c.mobid, 0));
+    return SVGACmd_DoneIf(surface != nullptr && SVGASurface_BindMob(surface, c.mobid, 0));
 }
 
 struct BindWithPitch {
@@ -185,8 +183,8 @@ struct BindWithPitch {
 };
 SVGACmdStatus BindGBWithPitch(const BindWithPitch& c) {
     SVGASurface* const surface = SVGASurface_Get(c.sid);
-    return Report(surface != nullptr && (c.mobid == kSVGA3dNoId || c.pitch != 0) &&
-                  SVGASurface_BindMob(surface, c.mobid, c.pitch));
+    return SVGACmd_DoneIf(surface != nullptr && (c.mobid == kSVGA3dNoId || c.pitch != 0) &&
+                          SVGASurface_BindMob(surface, c.mobid, c.pitch));
 }
 
 struct CondBind {
@@ -195,8 +193,8 @@ struct CondBind {
 SVGACmdStatus CondBindGB(const CondBind& c) {
     constexpr uint32_t kBoth = SVGA_REBIND_READBACK | SVGA_REBIND_UPDATE;
     SVGASurface* const surface = SVGASurface_Get(c.sid);
-    return Report(surface != nullptr && (c.how & kBoth) != kBoth &&
-                  SVGASurface_RebindMob(surface, c.mobid, c.oldMobid, c.how));
+    return SVGACmd_DoneIf(surface != nullptr && (c.how & kBoth) != kBoth &&
+                          SVGASurface_RebindMob(surface, c.mobid, c.oldMobid, c.how));
 }
 
 // ---- Contents ----------------------------------------------------------------------------------
@@ -209,7 +207,7 @@ struct Subresource {
 };
 
 SVGACmdStatus Update(const std::optional<SVGAImage>& image, const Svga3dRegion& box) {
-    return Report(image && image->Has(box) && SVGASurface_UpdateImage(*image, box));
+    return SVGACmd_DoneIf(image && image->Has(box) && SVGASurface_UpdateImage(*image, box));
 }
 
 struct ImageBox {
@@ -245,13 +243,13 @@ SVGACmdStatus UpdateSurface(const SurfaceId& c) {
     }
     if (surface->NumImages() == 1) {
         const SVGAImage image = {surface, 0, 0};
-        return Report(SVGASurface_UpdateImage(image, image.Whole()));
+        return SVGACmd_DoneIf(SVGASurface_UpdateImage(image, image.Whole()));
     }
-    return Report(SVGASurface_UploadAll(surface));
+    return SVGACmd_DoneIf(SVGASurface_UploadAll(surface));
 }
 
 SVGACmdStatus Readback(const std::optional<SVGAImage>& image) {
-    return Report(image && SVGASurface_ReadbackImage(*image));
+    return SVGACmd_DoneIf(image && SVGASurface_ReadbackImage(*image));
 }
 SVGACmdStatus ReadbackImage(const ImageId& c) { return Readback(SVGASurface_FindImage(c.image)); }
 SVGACmdStatus ReadbackSubresource(const Subresource& c) {
@@ -268,14 +266,14 @@ SVGACmdStatus ReadbackPart(const ReadbackBox& c) {
 
 SVGACmdStatus ReadbackSurface(const SurfaceId& c) {
     SVGASurface* const surface = SVGASurface_Get(c.sid);
-    return Report(surface != nullptr && SVGASurface_ReadbackAll(surface));
+    return SVGACmd_DoneIf(surface != nullptr && SVGASurface_ReadbackAll(surface));
 }
 
 SVGACmdStatus Invalidate(const std::optional<SVGAImage>& image) {
     if (image) {
         SVGASurface_DiscardImage(*image);
     }
-    return Report(image.has_value());
+    return SVGACmd_DoneIf(image.has_value());
 }
 SVGACmdStatus InvalidateImage(const ImageId& c) {
     return Invalidate(SVGASurface_FindImage(c.image));
@@ -289,7 +287,7 @@ SVGACmdStatus InvalidateSurface(const SurfaceId& c) {
     if (surface != nullptr) {
         SVGASurface_DropReadbacks(surface);
     }
-    return Report(surface != nullptr);
+    return SVGACmd_DoneIf(surface != nullptr);
 }
 
 SVGACmdStatus ZeroSurface(const SurfaceId& c) {

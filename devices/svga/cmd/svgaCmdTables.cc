@@ -17,8 +17,6 @@
 
 namespace {
 
-SVGACmdStatus Report(bool isDone) { return isDone ? SVGACmdStatus::Done : SVGACmdStatus::Refused; }
-
 // A 64-bit field of a command, which is aligned to 32 bits.
 struct Wide {
     uint32_t low, high;
@@ -132,8 +130,8 @@ bool IsDefined(uint32_t mobid) {
 
 SVGACmdStatus DefineMob64(const Mob64& c) {
     const std::optional old = SVGAOTable_GetEntry<SVGAMobEntry>(c.mobid);
-    return Report(SVGAMob_ValidateEntry(c.mobid, c.Entry(), SVGAMobEmpty::Allow) && old &&
-                  !old->IsDefined() && SVGAOTable_SetEntry(c.mobid, c.Entry()));
+    return SVGACmd_DoneIf(SVGAMob_ValidateEntry(c.mobid, c.Entry(), SVGAMobEmpty::Allow) && old &&
+                          !old->IsDefined() && SVGAOTable_SetEntry(c.mobid, c.Entry()));
 }
 
 struct Mob {
@@ -151,7 +149,7 @@ SVGACmdStatus RedefineMob(const Mob64& c) {
         return SVGACmdStatus::Refused;
     }
     SVGAMob_Evict(c.mobid);
-    return Report(SVGAOTable_SetEntry(c.mobid, c.Entry()));
+    return SVGACmd_DoneIf(SVGAOTable_SetEntry(c.mobid, c.Entry()));
 }
 
 struct MobId {
@@ -159,14 +157,14 @@ struct MobId {
 };
 SVGACmdStatus DestroyMob(const MobId& c) {
     SVGAMob_Evict(c.mobid);
-    return Report(IsDefined(c.mobid) && SVGAOTable_InitEntry(SVGA_OTABLE_MOB, c.mobid));
+    return SVGACmd_DoneIf(IsDefined(c.mobid) && SVGAOTable_InitEntry(SVGA_OTABLE_MOB, c.mobid));
 }
 
 SVGACmdStatus DropMobMapping(const MobId& c) {
     if (!SVGAFence_WaitAll()) {
         return SVGACmdStatus::Retry;
     }
-    return Report(SVGAMob_Evict(c.mobid) || IsDefined(c.mobid));
+    return SVGACmd_DoneIf(SVGAMob_Evict(c.mobid) || IsDefined(c.mobid));
 }
 
 // ---- The GART ----------------------------------------------------------------------------------

@@ -256,6 +256,15 @@ TEST_P(GLDrawTest, StreamsKeepVertices) {
     SVGA3dState_MarkAllChanged(&dirty_);
     Ops().DXDrawAuto(cid_, state_, dirty_);
     EXPECT_EQ(CountPainted(), kSize * kSize);
+
+    // Guests can write anything into a buffer's fill state.
+    constexpr uint32_t kBytes = 8 * sizeof(Point);
+    Ops().SetBufferStreamOutState(buffer, {5, {UINT32_MAX, UINT32_MAX}, 0});
+    MKSRenderStreamOutState state;
+    Ops().GetBufferStreamOutState(buffer, &state);
+    EXPECT_EQ(state.offset, 4u);
+    EXPECT_EQ(state.reserved[0], kBytes - 4);
+    EXPECT_EQ(state.reserved[1], kBytes / 4);
 }
 
 TEST_P(GLDrawTest, SamplesAreResolved) {

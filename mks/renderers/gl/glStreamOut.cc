@@ -45,6 +45,17 @@ void Collect(GLSurface* surface) {
     Forget(surface);
 }
 
+// The state as a buffer of that size can have it: it has been in guest memory. A vertex has a word
+// at least.
+MKSRenderStreamOutState Check(const MKSRenderStreamOutState& state, uint32_t width) {
+    constexpr uint32_t kWord = sizeof(uint32_t);
+    const uint32_t offset = std::min(state.offset, width) & -kWord;
+    return {.offset = offset,
+            .reserved = {std::min(state.reserved[0], width - offset) & -kWord,
+                         std::min(state.reserved[1], width / kWord)},
+            .size = state.size};
+}
+
 }  // namespace
 
 GLStreamOutContext::GLStreamOutContext() = default;
@@ -109,7 +120,7 @@ void GLStreamOut_SetBufferState(uint32_t sid, const MKSRenderStreamOutState& sta
     if (surface && surface->IsBuffer() && state.offset != kAppend) {
         GLStreamOut_EndCurrent();
         Forget(surface);
-        surface->streamOut = state;
+        surface->streamOut = Check(state, surface->Width());
     }
 }
 

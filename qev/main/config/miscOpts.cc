@@ -15,6 +15,7 @@
 #include "qev/main/buildType.h"
 #include "qev/main/config/configFile.h"
 #include "qev/main/config/configLayers.h"
+#include "qev/main/config/settingNames.h"
 #include "qev/main/device/device.h"
 #include "qev/main/vm.h"
 #include "qev/zorad/hotPlugManager.h"
@@ -230,6 +231,7 @@ bool MiscOpts_PowerOn() {
     device->zoradClass = MiscOpts_GetZoradClass();
     Device_Register(device);
     MiscOpts_Publish();
+    SettingNames_Warn();
     return true;
 }
 
