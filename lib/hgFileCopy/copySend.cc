@@ -232,8 +232,8 @@ CopyStep HGFileCopyState::SendData(const HGFileCopyFileInfo* info) {
     }
 }
 
-// A request that a checkpoint has cut off is sent again, though the guest can have served it. So the
-// data must go to their place in the file, and not to its end, wherever there are places.
+// A request that a checkpoint has cut off is sent again, though the guest can have served it. So
+// the data must go to their place in the file, and not to its end, wherever there are places.
 CopyStep HGFileCopyState::WriteChunk(std::span<const uint8_t> data) {
     const uint8_t flags = guestFileIsSequential ? HGFS_WRITE_APPEND : 0;
     uint32_t status;

@@ -64,8 +64,9 @@ class HGFileCopyTest : public testing::Test {
                 reply.assign(request.begin(), request.begin() + 4);
                 HgfsWriter(&reply).Put<uint32_t>(HGFS_STATUS_PROTOCOL_ERROR);
             } else {
-                const uint32_t inner =
-                    operation == HGFS_V4_MARKER ? LoadLittleEndian<uint32_t>(&request[20]) : operation;
+                const uint32_t inner = operation == HGFS_V4_MARKER
+                                           ? LoadLittleEndian<uint32_t>(&request[20])
+                                           : operation;
                 const bool isWrite = inner == HGFS_OP_WRITE || inner == HGFS_OP_WRITE_V3;
                 HgfsPacket packet = {.request = request, .reply = reply, .data = {}};
                 if (delivery == Delivery::Twice && isWrite) {

@@ -88,7 +88,8 @@ TEST_F(LinuxFolders, ATreeComesBackTheSame) {
     guest.PowerOff();
 }
 
-// The machine goes on while the host's file system doesn't answer; only the guest's processor waits.
+// The machine goes on while the host's file system doesn't answer; only the guest's processor
+// waits.
 TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
     if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
         GTEST_SKIP() << obstacle;
@@ -105,8 +106,8 @@ TEST_F(LinuxFolders, AFileThatHangsHoldsUpNobodyElse) {
         if (fcntl(lease.Get(), F_SETLEASE, F_WRLCK) != 0) {
             GTEST_SKIP() << "there are no leases on files in " << share.Path();
         }
-        guest.Run("(sleep 1; guestTools hgfs resize " + channel +
-                  " Data/file 9; echo done >/tmp/" + channel + ") >/dev/null 2>&1 &");
+        guest.Run("(sleep 1; guestTools hgfs resize " + channel + " Data/file 9; echo done >/tmp/" +
+                  channel + ") >/dev/null 2>&1 &");
         while (fcntl(lease.Get(), F_GETLEASE) == F_WRLCK) {
             Util_SleepUsec(10'000);
         }

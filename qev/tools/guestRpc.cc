@@ -72,9 +72,8 @@ bool Receive(unsigned index, std::string_view message) {
     const GuestRpcChannelInfo info = {static_cast<uint16_t>(index), false, false};
     const uint64_t command = ++lastCommand;
     channel->command = command;
-    GuestRpcRunCommand(info, message, [=](std::string answer) {
-        Answer(index, command, std::move(answer));
-    });
+    GuestRpcRunCommand(info, message,
+                       [=](std::string answer) { Answer(index, command, std::move(answer)); });
     return channel->hasAnswer || channel->command == command;
 }
 

@@ -3,8 +3,8 @@
 //
 // A handler that serves the guest with the VM lock and the default device lock posts the work. The
 // virtual CPU that has called it does that before its guest code goes on, so that for the guest the
-// work is a part of its access. Only pauses of all virtual CPUs wait for it: resets, checkpoints and
-// power-off.
+// work is a part of its access. Only pauses of all virtual CPUs wait for it: resets, checkpoints
+// and power-off.
 #pragma once
 
 #include <functional>

@@ -64,7 +64,7 @@ struct Operation {
     ToolsBackupDoneFn done = nullptr;
     void* data = nullptr;
     bool withoutSnapshot = false;  // `done` is called again when the guest fails at rest
-    bool awaitsEnd = false;  // ToolsBackup_EndQuiesce will come
+    bool awaitsEnd = false;        // ToolsBackup_EndQuiesce will come
     CheckpointProgressFn progress = nullptr;
     void* progressData = nullptr;
 

@@ -137,8 +137,8 @@ sharedFolder2.hostPath = "/nowhere"
         const Bytes request = Request(HGFS_OP_GETATTR_V3, name);
         std::string reply;
         if (rpcHandler == nullptr ||
-            !rpcHandler(rpcData, {reinterpret_cast<const char*>(request.data()), request.size()})(
-                &reply) ||
+            !rpcHandler(rpcData,
+                        {reinterpret_cast<const char*>(request.data()), request.size()})(&reply) ||
             reply.size() < 8) {
             return -1;
         }
