@@ -317,6 +317,21 @@ TEST_F(BweSocketTest, MayBeClosedInEachOfItsCallbacks) {
     }
 }
 
+TEST_F(BweSocketTest, FlushesTheRestWhenItIsClosedInASendCallback) {
+    Wrap();
+    AsyncSocket_SetCloseOptions(owner_.asock, 5000, nullptr);
+    const std::string data(50'000, 'x');
+    const auto close = [](const void*, int, AsyncSocket*, void* owner) {
+        static_cast<SocketOwner*>(owner)->Close();
+    };
+    ASSERT_EQ(ASOCKERR_SUCCESS, owner_.RecvPartial());
+    ASSERT_EQ(ASOCKERR_SUCCESS, AsyncSocket_Send(owner_.asock, "first", 5, close, &owner_));
+    ASSERT_EQ(ASOCKERR_SUCCESS, owner_.Send(data));
+    RunUntil([&] { return owner_.asock == nullptr; });
+    EXPECT_EQ(std::vector<int>{50'000}, owner_.sent);
+    EXPECT_EQ(50'000, std::ranges::count(transport_->written, 'x'));
+}
+
 TEST_F(BweSocketTest, RefusesOptionsOutOfRange) {
     struct Case {
         AsyncBweSocketOptions options;
