@@ -57,7 +57,6 @@ bool Disk_OpenAll(MsgList* messages) {
 
 bool Disk_Resync(DiskHandle* disk) {
     Log("DISK: Resync'ing disk '%s'.\n", disk->name.c_str());
-    DiskClassStopJobs();
     DiskLibInfo info;
     const uint32_t flags = DiskLib_Failed(DiskLib_GetInfo(disk->diskLib, &info))
                                ? uint32_t{OPEN_LOCK | OPEN_PARENT}

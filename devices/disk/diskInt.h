@@ -81,7 +81,7 @@ void DiskCatchUpGuestClock();
 // failures.
 void DiskClassShrinkForGuest();
 void DiskClassWatchStuns();  // at each power-on: a shrink gives way to other operations
-// Cancels what runs on worker threads, and waits for its end: before a disk is closed.
+// Cancels what runs on worker threads, and waits for its end: before a disk powers off.
 void DiskClassStopJobs();
 void DiskClassForgetJobs();  // the machine has powered off
 

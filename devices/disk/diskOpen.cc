@@ -536,7 +536,6 @@ void Disk_Close(DiskHandle* disk) {
         }
     }
     Log("Closing disk '%s'\n", disk->name.c_str());
-    DiskClassStopJobs();
     DiskUpdateChangeTracking(disk);
     const DiskLibError error = DiskLib_Close(std::exchange(disk->diskLib, nullptr));
     if (DiskLib_Failed(error)) {

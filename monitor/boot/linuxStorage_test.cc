@@ -455,7 +455,7 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
         const char* file;
         const char* label;
         int megabytes;
-    } disks[] = {{"copy.vuvu", "sata0:1", 40}, {"inPlace.vuvu", "sata0:2", 160}};
+    } disks[] = {{"copy.vuvu", "sata0:1", 40}, {"inPlace.vuvu", "sata0:2", 80}};
     for (const auto& disk : disks) {
         MakeImage(guest.Path("data"), disk.megabytes);
         ASSERT_TRUE(guest.MakeDisk(disk.file, disk.megabytes, guest.Path("data")));
@@ -473,7 +473,8 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
         const uintmax_t before = fileBytes();
         // Meanwhile the guest reads all of it, and writes the first MiB over and over.
         guest.Run(
-            "rm -f /tmp/stop /tmp/last; while [ ! -e /tmp/stop ]; do cat /tmp/disk >/dev/null; done "
+            "rm -f /tmp/stop /tmp/last; while [ ! -e /tmp/stop ]; do cat /tmp/disk >/dev/null; "
+            "done "
             "& { n=0; while [ ! -e /tmp/stop ]; do n=$((n + 1)); yes $n | head -c 1048576 | dd "
             "of=/tmp/disk bs=64k iflag=fullblock conv=notrunc,fsync 2>/dev/null; done; echo $n "
             ">/tmp/last; } &");

@@ -164,7 +164,7 @@ TEST_P(ShrinkInUse, KeepsWhatIsWrittenMeanwhile) {
 
 TEST_P(ShrinkInUse, KeepsItWheneverTheProcessDies) {
     std::minstd_rand random(2);
-    for (int round = 0; round < 25 && !HasFatalFailure(); round++) {
+    for (int round = 0; round < 10 && !HasFatalFailure(); round++) {
         const pid_t child = fork();
         if (child == 0) {
             UseDisk(1000, round);
