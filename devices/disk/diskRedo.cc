@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 
 #include "devices/disk/diskInt.h"
 #include "lib/config/configDB.h"
@@ -20,13 +21,15 @@
 namespace {
 
 constexpr int kMaxCreateAttempts = 5;
+constexpr char kRedoMark[] = ".REDO_";
+constexpr char kRandomPart[] = "XXXXXX";
 
 // ---- New ones ----------------------------------------------------------------------------------
 
 // Another process can take the name before the disk library has created the file; the caller then
 // asks for another.
 std::optional<std::string> MakeUniquePath(const std::string& directory, const std::string& parent) {
-    std::string path = File_PathJoin(directory, DiskLibBaseName(parent) + ".REDO_XXXXXX");
+    std::string path = File_PathJoin(directory, DiskLibBaseName(parent) + kRedoMark + kRandomPart);
     const int fd = mkstemp(path.data());
     if (fd < 0) {
         const int error = errno;
@@ -75,6 +78,24 @@ DiskLibError CreateChild(DiskLibHandle* parent, const DiskLibInfo& info, const s
 }
 
 // ---- Old ones ----------------------------------------------------------------------------------
+
+// The machine's file could name any disk, another machine's or a snapshot of this one, which would
+// be deleted as a redo log.
+bool IsRedoLogOf(const std::string& redoLog, const std::string& disk) {
+    const std::string name = DiskLibBaseName(redoLog);
+    if (name.size() < strlen(kRandomPart) ||
+        !name.substr(0, name.size() - strlen(kRandomPart)).ends_with(kRedoMark)) {
+        return false;
+    }
+    DiskLibPtr link;
+    DiskLibInfo info;
+    std::string parent;
+    return !DiskLib_Failed(Disk_OpenWithRetries(redoLog, OPEN_NOIO | OPEN_RDONLY, &link)) &&
+           !DiskLib_Failed(DiskLib_GetInfo(link.get(), &info)) &&
+           !info.parentFileNameHint.empty() &&
+           !DiskLib_Failed(DiskLib_ResolveParentPath(redoLog, info.parentFileNameHint, &parent)) &&
+           File_IsSameFile(parent, disk);
+}
 
 bool DiskCommit(const std::string& redoLog) {
     const auto failed = [&](const char* step, DiskLibError error) {
@@ -196,6 +217,20 @@ bool DiskSettleOldRedoLog(const std::string& name, DiskBacking* backing) {
     const DiskMode mode = backing->mode;
     const std::string redoLog = std::exchange(backing->redoLog, {});
     if (redoLog.empty() || !File_Exists(redoLog)) {
+        return true;
+    }
+    if (!IsRedoLogOf(redoLog, backing->fileName)) {
+        Msg_Reset(true);
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.disk.notItsRedoLog)The file '%s', which the virtual machine's "
+            "configuration names as the redo log of disk '%s', is not a redo log of this disk. It "
+            "is left alone.\n",
+            redoLog.c_str(), backing->fileName.c_str());
+        if (IsRedoLogInUse(mode)) {  // the guest can't go on without its writes
+            return false;
+        }
+        const ExclLockScope scope(DiskGetDialogLock());
+        Msg_Post(MsgSeverity::Warning);
         return true;
     }
     if (mode != DiskMode::Persistent && mode != DiskMode::IndependentPersistent) {

@@ -104,6 +104,19 @@ TEST_F(Disks, CommitOrDiscardTheRedoLogOfACrashedMachine) {
     }
 }
 
+// A machine's file can name any disk as a redo log, a snapshot of this one too.
+TEST_F(Disks, LeaveOthersFilesAlone) {
+    Start(Settings());
+    for (const std::string name : {"victim.vuvu", "sata0-0.vuvu.REDO_abcdef"}) {
+        std::filesystem::copy_file(Path("sata0-0.vuvu"), Path(name));
+        for (const std::string mode : {"persistent", "independent-nonpersistent"}) {
+            Start(Settings("sata0:0.redo = \"" + Path(name) + "\"\nsata0:0.mode = " + mode +
+                           "\nanswer.msg.disk.redoLogPersistent = Discard\n"));
+            EXPECT_TRUE(std::filesystem::exists(Path(name))) << name << " " << mode;
+        }
+    }
+}
+
 TEST_F(Disks, RefuseRequestsBeyondTheirEnd) {
     Start(Settings());
     Bytes bytes(1024);

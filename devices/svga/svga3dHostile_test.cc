@@ -730,9 +730,12 @@ class Hostile : public svga3dGuest::Guest {
                 }
                 const Statistics& of = commands_[form.id];
                 const size_t examples = std::min<size_t>(of.done, of.examples.size());
-                done += Run(form.id, examples != 0 && !random.OneIn(3)
-                                         ? commands.Change(of.examples[random.Any() % examples])
-                                         : commands.Make(form)) == SVGACmdStatus::Done;
+                std::vector<uint32_t> words =
+                    examples != 0 && !random.OneIn(3)
+                        ? commands.Change(of.examples[random.Any() % examples])
+                        : commands.Make(form);
+                LimitDraw(form.id, &words);
+                done += Run(form.id, words) == SVGACmdStatus::Done;
             } while (++i % 16 != 0 && SVGAFence_IsSettled());
             SVGAFence_SelectQueue(SVGAFenceQueue::None);
             if (random.OneIn(20)) {
@@ -748,6 +751,7 @@ class Hostile : public svga3dGuest::Guest {
     }
 
     void Attack(uint32_t count);
+    virtual void LimitDraw(uint32_t, std::vector<uint32_t>*) const {}
 
     bool isDisturbed_ = false;
     struct Statistics {
@@ -821,6 +825,25 @@ class HostileToGL : public Hostile {
         MKSLocks_Exit();
         if (!hasGL) {
             GTEST_SKIP() << "there is no OpenGL here";
+        }
+    }
+    // Mesa would draw billions of vertices or instances for hours.
+    void LimitDraw(uint32_t id, std::vector<uint32_t>* words) const override {
+        constexpr uint32_t kFirstDraw = 1152, kLastDraw = 1155;
+        for (size_t i = 0; i < std::min<size_t>(words->size(), 2); i++) {
+            uint32_t& count = (*words)[i];
+            count = id >= kFirstDraw && id <= kLastDraw ? count % 512 : count;
+        }
+        constexpr uint32_t kDrawWithDecls = 1063, kSetDivisors = 1140;
+        constexpr uint32_t kFlags = 0xC0000000;  // of a divisor, above its count
+        size_t divisor = words->size();
+        if (id == kSetDivisors) {
+            divisor = 2;
+        } else if (id == kDrawWithDecls && words->size() > 3) {
+            divisor = 3 + size_t{(*words)[1]} * 9 + size_t{(*words)[2]} * 7;
+        }
+        for (; divisor < words->size(); divisor++) {
+            (*words)[divisor] &= kFlags | 511;
         }
     }
     void StartRenderer() override {

@@ -22,7 +22,9 @@ enum CommandId : uint32_t {
     STRETCH_BLT = 1043,
     SURFACE_DMA = 1044,
     GENERATE_MIPMAPS = 1071,
+    UPDATE_SURFACE = 1102,
     READBACK_SURFACE = 1104,
+    INVALIDATE_SURFACE = 1106,
     PRESENT_BLT = 1180,
     BUFFER_COPY = 1209,
     FROM_BUFFER = 1210,
@@ -124,6 +126,41 @@ TEST_F(SVGACopies, FindPixelsWhereverTheyAre) {
             ASSERT_TRUE(Takes(COPY_WHOLE, {source.sid, destination.sid}));
             EXPECT_EQ(ReadPicture(destination), Copied(twice, twice));
         }
+    }
+}
+
+// What is written to a surface counts, even if nobody needed what was there before.
+TEST_F(SVGACopies, FillInvalidPictures) {
+    constexpr Svga3dCopyRegion kAll = {0, 0, 0, kSide, kSide, 1, 0, 0, 0};
+    const Surface source = DefinePicture();
+    const Surface onlyHost = DefinePicture();
+    const Surface picture = DefinePicture(SVGA3D_A8R8G8B8, 1000);
+    const Surface mipmap = DefineSurface({.format = SVGA3D_A8R8G8B8,
+                                          .extent = {kSide, kSide, 1},
+                                          .numMipLevels = 2,
+                                          .flags = kDrawn});
+    Realize(onlyHost);
+    const struct {
+        const char* name;
+        const Surface& surface;
+        uint32_t id;
+        Words words;
+    } kCases[] = {
+        {"copied", picture, SURFACE_COPY, AppendBox({source.sid, 0, 0, picture.sid, 0, 0}, kAll)},
+        {"from the renderer", picture, SURFACE_COPY,
+         AppendBox({onlyHost.sid, 0, 0, picture.sid, 0, 0}, kAll)},
+        {"copied twice", picture, COPY_SIMPLE, AppendBox({source.sid, picture.sid}, kAll)},
+        {"byte by byte", picture, COPY_WHOLE, {source.sid, picture.sid}},
+        {"by the guest", mipmap, UPDATE_SURFACE, {mipmap.sid}},
+    };
+    Write(mipmap.mob.address, Pixels(0));
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.name);
+        EXPECT_TRUE(Takes(INVALIDATE_SURFACE, {test.surface.sid}));
+        EXPECT_TRUE(Takes(test.id, test.words));
+        Realize(test.surface);
+        EXPECT_EQ(ReadPicture(test.surface), Pixels(0));
+        EXPECT_TRUE(Takes(COPY_WHOLE, {picture.sid, onlyHost.sid}));  // out of the renderer
     }
 }
 

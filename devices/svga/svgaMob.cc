@@ -11,7 +11,7 @@
 #include "devices/svga/svgaOTable.h"
 #include "devices/svga/svgaShared.h"
 #include "lib/config/configDB.h"
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
 #include "lib/svga/svga3dSize.h"
@@ -135,13 +135,16 @@ void Drop(uint32_t mobid) {
 }
 
 void ReportFailure(const SVGAMobEntry& entry, size_t numPages) {
-    Log("SVGAMob: ptDepth=%d\n", entry.format);
-    Log("SVGAMob: mobSize=%u, numPages=%zu (%zu MB)\n", entry.sizeInBytes, numPages,
-        numPages / 256);
-    Log("SVGAMob: svgaMob.totalNumReferences=%u\n", mobs->numReferences);
-    Log("SVGAMob: svgaMob.curCacheMem=%lu\n", mobs->cachedBytes);
+    GUEST_LOG("SVGAMob: ptDepth=%d\n", entry.format);
+    GUEST_LOG("SVGAMob: mobSize=%u, numPages=%zu (%zu MB)\n", entry.sizeInBytes, numPages,
+              numPages / 256);
+    GUEST_LOG("SVGAMob: svgaMob.totalNumReferences=%u\n", mobs->numReferences);
+    GUEST_LOG("SVGAMob: svgaMob.curCacheMem=%lu\n", mobs->cachedBytes);
     constexpr const char* kText = "SVGAMob: Unable to map Mob: GetPPNList failure\n";
-    mobs->panicsOnFailure ? Panic("%s", kText) : Warning("%s", kText);
+    if (mobs->panicsOnFailure) {
+        Panic("%s", kText);
+    }
+    GUEST_WARNING("%s", kText);
 }
 
 bool MapPages(const SVGAMobEntry& entry, PhysMemHandle* handle) {

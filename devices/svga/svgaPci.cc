@@ -12,6 +12,7 @@
 #include "devices/svga/svga.h"
 #include "lib/config/configDB.h"
 #include "lib/lock/userLock.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
@@ -106,11 +107,11 @@ void PlacePorts() {
         return;
     }
     if (before != 0) {
-        Log("SVGA: %segistering IOSpace at %#x\n", "Unr", before);
+        GUEST_LOG("SVGA: %segistering IOSpace at %#x\n", "Unr", before);
     }
     pci->ports.PlaceInMonitor(base, kPorts, "SVGAIoSpaceHandler", svgaUser.shared, svgaUser.lock);
     if (pci->ports.Base() != 0) {
-        Log("SVGA: %segistering IOSpace at %#x\n", "R", pci->ports.Base());
+        GUEST_LOG("SVGA: %segistering IOSpace at %#x\n", "R", pci->ports.Base());
     }
     PlaceLegacyPort(pci->ports.Base() != 0);
 }

@@ -12,6 +12,7 @@
 #include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/svgaUpdate.h"
 #include "lib/config/configDB.h"
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/page.h"
 #include "lib/panic/panic.h"
@@ -156,7 +157,7 @@ void NoteType(SVGAScreenType type) {
         return;
     }
     if (type != std::exchange(svgaScreenMgr.loggedType, type)) {
-        Log("SVGA-ScreenMgr: Screen type changed to %s\n", TypeName(type));
+        GUEST_LOG("SVGA-ScreenMgr: Screen type changed to %s\n", TypeName(type));
     }
     SVGAScreen_DestroyAll();
 }
@@ -471,7 +472,7 @@ void SVGAScreen_BindTargetImage(uint32_t id, const Svga3dImageId& image) {
     }
     screen->target.image = image;
     if (image.surfaceId != kSVGA3dNoId) {
-        screen->surface = SVGA3d_GetHostSurface(image.surfaceId);
+        screen->surface = SVGA3d_GetHostSurface(image.surfaceId, screen->width, screen->height);
     }
     Bind(*screen);
     SVGAScreen_RequestFullFrame(*screen);

@@ -142,18 +142,20 @@ bool SVGASurface_CopyGuestImage(const SVGAImage& source, const SVGAImage& destin
         return false;
     }
     SVGA3dBlt_ConvertImage(from.map, to.map, box);
+    SVGASurface_GuestCopyWritten(destination.surface);
     return true;
 }
 
-bool SVGASurface_CopyGuestBuffer(const SVGASurface& source, const SVGASurface& destination) {
+bool SVGASurface_CopyGuestBuffer(const SVGASurface& source, SVGASurface* destination) {
     const SVGAMobMapping from =
         SVGAMob_MapRange(source.backingMob, SVGA_MOB_READ, 0, source.mobBytes);
     const SVGAMobMapping to =
-        SVGAMob_MapRange(destination.backingMob, SVGA_MOB_WRITE, 0, destination.mobBytes);
+        SVGAMob_MapRange(destination->backingMob, SVGA_MOB_WRITE, 0, destination->mobBytes);
     if (!from || !to || from.Size() != to.Size()) {
         return false;
     }
     memmove(to.Data(), from.Data(), from.Size());  // both may have the same memory
+    SVGASurface_GuestCopyWritten(destination);
     return true;
 }
 
@@ -202,6 +204,7 @@ bool SVGASurface_CopyFromHost(const SVGAImage& source, const SVGAImage& destinat
     if (!SVGASurface_MapGuestImage(destination, 0, SVGA_MOB_WRITE, &to)) {
         return false;
     }
+    SVGASurface_GuestCopyWritten(destination.surface);
     const MKSLockScope lock;
     mksRenderOps.active.ReadSurfaceBox(source.HostId(), to.map, box);
     return true;
@@ -237,17 +240,24 @@ bool SVGASurface_UploadImage(const SVGAImage& image, const Svga3dRegion& box) {
     } else if (state == SVGAImageState::HostNewer || state == SVGAImageState::GuestNewer) {
         mode = 0;
     }
-    if (state != SVGAImageState::InStep) {
+    // The renderer's copy of the rest may be out of date, or may be all there is of it.
+    const Svga3dRegion whole = image.Whole();
+    const Svga3dRegion changed =
+        state == SVGAImageState::GuestNewer || surface->Has(SVGA3D_SURFACE_MULTISAMPLE)
+            ? whole
+            : AlignToBlocks(image, box);
+    if (state != SVGAImageState::InStep &&
+        (state != SVGAImageState::HostNewer || changed == whole)) {
         SetState(image, SVGAImageState::InStep);
     }
     if (state == SVGAImageState::HostNewer) {
         SVGASurface_ContentsChanging(*surface);
     }
-    return SVGASurface_CopyToHost(image, image, SVGAImage_CopyInPlace(AlignToBlocks(image, box)),
-                                  mode);
+    return SVGASurface_CopyToHost(image, image, SVGAImage_CopyInPlace(changed), mode);
 }
 
 bool SVGASurface_UploadAll(SVGASurface* surface) {
+    SVGASurface_GuestCopyWritten(surface);
     bool isDone = true;
     if (surface->IsRealized()) {
         ForEachImage(surface, [&](const SVGAImage& image) {
@@ -302,6 +312,12 @@ bool SVGASurface_ReadbackAll(SVGASurface* surface) {
 // ---- States ------------------------------------------------------------------------------------
 
 void SVGASurface_HostWrites(const SVGAImage& image) { SetState(image, SVGAImageState::HostNewer); }
+
+void SVGASurface_GuestCopyWritten(SVGASurface* surface) {
+    if (!surface->IsRealized()) {
+        SVGAImageState_Free(surface);
+    }
+}
 
 void SVGASurface_DiscardImage(const SVGAImage& image) {
     if (GetState(image) == SVGAImageState::HostNewer) {
@@ -376,14 +392,16 @@ void SVGASurface_RepointBindings(const SVGASurface& surface) {
     }
 }
 
-void SVGASurface_ClearBindings(const SVGASurface& surface) {
-    SVGA3dContext_UnbindSurface(surface.sid);
-    SVGADXContext_UnbindSurface(surface.sid);
-    ForEachScreen(surface.sid, [](const SVGAScreen& screen) {
+void SVGASurface_ClearBindings(uint32_t sid) {
+    SVGA3dContext_UnbindSurface(sid);
+    SVGADXContext_UnbindSurface(sid);
+    ForEachScreen(sid, [](const SVGAScreen& screen) {
         SVGAScreen_BindTargetImage(screen.id, {kSVGA3dNoId, 0, 0});
     });
 }
 
 bool SVGASurface_IsReferenced(uint32_t sid) {
-    return SVGA3dContext_IsSurfaceBound(sid) || SVGADXContext_IsSurfaceBound(sid);
+    bool isShown = false;
+    ForEachScreen(sid, [&](const SVGAScreen&) { isShown = true; });
+    return isShown || SVGA3dContext_IsSurfaceBound(sid) || SVGADXContext_IsSurfaceBound(sid);
 }

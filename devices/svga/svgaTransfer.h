@@ -36,7 +36,15 @@ struct SVGAImage {
                SVGA3dRegion_IsInside(box, Extent());
     }
     MKSRenderImageId HostId() const { return {surface->hostSid, face, mipLevel}; }
+    bool operator==(const SVGAImage&) const = default;
 };
+// Whether both images have their part of the copy, and there is something to copy.
+inline bool SVGAImage_CanCopyBox(const SVGAImage& source, const SVGAImage& destination,
+                                 const Svga3dCopyRegion& box) {
+    return source.Has(SVGA3dCopyRegion_Source(box)) &&
+           destination.Has(SVGA3dCopyRegion_Destination(box));
+}
+
 // Nothing for an inactive surface, too. The other form takes a number that counts all mip levels of
 // each face.
 std::optional<SVGAImage> SVGASurface_FindImage(const Svga3dImageId& id);
@@ -66,8 +74,7 @@ struct SVGAGuestImage {
 [[nodiscard]] bool SVGASurface_CopyGuestImage(const SVGAImage& source, const SVGAImage& destination,
                                               const Svga3dCopyRegion& box);
 // All bytes; both surfaces have equally many.
-[[nodiscard]] bool SVGASurface_CopyGuestBuffer(const SVGASurface& source,
-                                               const SVGASurface& destination);
+[[nodiscard]] bool SVGASurface_CopyGuestBuffer(const SVGASurface& source, SVGASurface* destination);
 
 // ---- Between guest and renderer ----------------------------------------------------------------
 
@@ -94,6 +101,9 @@ void SVGASurface_UploadPending(SVGASurface* surface);  // what the guest has cha
 
 // The renderer is told to write to the image: the guest's copy is out of date from now on.
 void SVGASurface_HostWrites(const SVGAImage& image);
+// There is something new in the guest's copy. Nobody may have needed the contents before, but the
+// renderer gets them now when it gets the surface. Does nothing for a realized surface.
+void SVGASurface_GuestCopyWritten(SVGASurface* surface);
 // Nobody needs the contents any more.
 void SVGASurface_DiscardImage(const SVGAImage& image);
 void SVGASurface_DropReadbacks(SVGASurface* surface);  // of all images
@@ -107,5 +117,5 @@ void SVGASurface_ContentsChanging(const SVGASurface& surface);
 
 // Legacy contexts, DX contexts and screens that have bound the surface get its `hostSid`.
 void SVGASurface_RepointBindings(const SVGASurface& surface);
-void SVGASurface_ClearBindings(const SVGASurface& surface);
-bool SVGASurface_IsReferenced(uint32_t sid);  // by a context
+void SVGASurface_ClearBindings(uint32_t sid);
+bool SVGASurface_IsReferenced(uint32_t sid);  // by a context or a screen

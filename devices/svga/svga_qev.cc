@@ -86,7 +86,7 @@ void WriteMode(uint32_t number, uint32_t value) {
 
 void ChangeTopology() {
     SVGAShared* const svga = svgaUser.shared;
-    Log("Guest display topology changed: numDisplays %d\n", svga->numGuestDisplays);
+    GUEST_LOG("Guest display topology changed: numDisplays %d\n", svga->numGuestDisplays);
     svga->topologyPresent = 1;
     if (svga->IsEnabled()) {
         SVGAScreen_RebuildLegacy();
@@ -371,10 +371,10 @@ void SVGAServeCall() {
 void SVGA_SetDisplayMode(uint32_t enable) {
     const bool showsVGA = enable == 0 || (enable & SVGA_ENABLE_HIDE) != 0;
     if (enable == 0) {
-        Log("SVGA disabling SVGA\n");
+        GUEST_LOG("SVGA disabling SVGA\n");
         SVGACursor_Undefine();  // the VGA has no pointer
     } else {
-        Log("SVGA %s SVGA\n", showsVGA ? "hiding" : "enabling");
+        GUEST_LOG("SVGA %s SVGA\n", showsVGA ? "hiding" : "enabling");
     }
     // The picture that goes does so first: both may be on the same screen.
     if (showsVGA) {

@@ -4,6 +4,8 @@
 // The other reads the disc: it is opened when there is one, and closed when that may change, since
 // the driver keeps the tray shut while somebody reads. While the drive is in use, its driver's own
 // locking and closing of the tray is switched off.
+//
+// Both are opened with the user's rights: the path is his, and can lead elsewhere at the next open.
 #include "lib/cdromlib/cdromInt.h"
 
 #include <linux/cdrom.h>
@@ -124,9 +126,8 @@ const char* Text(AIOMgrError error) { return AIOMgr_Err2String(error); }
 
 AIOMgrError HostDrive::OpenRequests() {
     AIOHandle* file;
-    const AIOMgrError error =
-        AIOMgr_Open(&file, path_, FIO_READ | FIO_NONBLOCK | FIO_PRIVILEGED | AIO_ROOT_IOCTL,
-                    FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
+    const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ | FIO_NONBLOCK | AIO_ROOT_IOCTL,
+                                          FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
     requests_.reset(file);
     return error;
 }
@@ -266,8 +267,8 @@ AIOTask<CDROMResult> HostDrive::OpenDisc() {
                                                                  : kOther;
     if (disc_ == nullptr) {  // another command may have been faster
         AIOHandle* file;
-        const AIOMgrError error = AIOMgr_Open(&file, path_, FIO_READ | FIO_PRIVILEGED, FIO_ACT_OPEN,
-                                              cdromOpt.aioManager.c_str());
+        const AIOMgrError error =
+            AIOMgr_Open(&file, path_, FIO_READ, FIO_ACT_OPEN, cdromOpt.aioManager.c_str());
         disc_.reset(file);
         if (error != AIOMGR_SUCCESS) {
             co_return CDROM_NO_MEDIA;

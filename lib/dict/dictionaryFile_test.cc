@@ -130,6 +130,16 @@ TEST_F(DictionaryFile, RefusesWhatItCannotRead) {
 }
 
 // The first definition of a name counts; the others stay in the file as they are.
+// Its writer may never come.
+TEST_F(DictionaryFile, DoesNotWaitForAPipe) {
+    const TestDirectory directory;
+    ASSERT_EQ(mkfifo(directory.Path("pipe").c_str(), 0600), 0);
+    const DictionaryPtr dict = Dictionary_Create();
+    MsgList messages;
+    EXPECT_FALSE(Dictionary_LoadMsgs(dict.get(), directory.Path("pipe").c_str(), &messages));
+    EXPECT_STREQ(MsgList_GetMsgID(messages), "msg.dictionary.load.openFailed");
+}
+
 TEST_F(DictionaryFile, KeepsRepeatedNames) {
     for (const int repetitions : {100, 101}) {
         std::string text = "a = 0\n";

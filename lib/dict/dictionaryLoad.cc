@@ -471,11 +471,16 @@ bool LoadBuffer(Dictionary* dict, std::string_view text, DictionaryKeep keep,
 }  // namespace
 
 DictionaryFileStatus DictionaryReadFile(const char* path, std::string* text, int* error) {
+    // Without O_NONBLOCK, opening a pipe would wait for a writer who may never come.
     const Descriptor fd(path == nullptr ? dup(STDIN_FILENO)
-                                        : Posix_Open(path, O_RDONLY | O_CLOEXEC));
-    if (!fd) {
-        *error = errno;
+                                        : Posix_Open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat info;
+    if (!fd || (path != nullptr && fstat(fd.Get(), &info) == 0 && S_ISFIFO(info.st_mode))) {
+        *error = fd ? ESPIPE : errno;
         return DictionaryFileStatus::OpenFailed;
+    }
+    if (path != nullptr) {
+        (void)fcntl(fd.Get(), F_SETFL, 0);  // a device may take its time
     }
     return ReadRest(fd.Get(), text, error);
 }

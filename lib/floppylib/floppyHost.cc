@@ -34,8 +34,8 @@ void DropCache(FloppyLibDrive* drive) { drive->cache.data.clear(); }
 
 AIOMgrError Open(FloppyLibDrive* drive, uint32_t accessFlags) {
     AIOHandle* file;
-    const AIOMgrError error = AIOMgr_Open(&file, drive->path, accessFlags | FIO_PRIVILEGED,
-                                          FIO_ACT_OPEN, drive->aioManager.c_str());
+    const AIOMgrError error =
+        AIOMgr_Open(&file, drive->path, accessFlags, FIO_ACT_OPEN, drive->aioManager.c_str());
     drive->file.reset(file);
     if (error != AIOMGR_SUCCESS) {
         Log("FLOPPYLIB-LIB  : Open rw for %s failed: %s\n", drive->path.c_str(),

@@ -181,9 +181,9 @@ void Activate(KbzSession* session, KbzAsockBackend* backend) {
 
 // ---- Callbacks of a socket, with its lock held -----------------------------------------------
 
-int32_t PostRecv(KbzAsockBackend* backend);
+int32_t KbzAsockBackendRecv(KbzAsockBackend* backend);
 
-void RecvCb(void* /*buffer*/, int length, AsyncSocket* asock, void* clientData) {
+void KbzAsockBackendRecvCb(void* /*buffer*/, int length, AsyncSocket* asock, void* clientData) {
     auto* const backend = static_cast<KbzAsockBackend*>(clientData);
     const KbzRef<KbzAsockBackend> ref(backend, KbzRefTag::AsockBeInAsockCb);
     KbzSession* const session = backend->session.Get();
@@ -209,17 +209,17 @@ void RecvCb(void* /*buffer*/, int length, AsyncSocket* asock, void* clientData) 
         KbzTransportReceiveAndAck(session, backend->recvState.get(), static_cast<uint32_t>(length));
         KbzPostWork(session->instance.Get(), session);
     }
-    if (PostRecv(backend) != KBZ_SUCCESS) {
+    if (KbzAsockBackendRecv(backend) != KBZ_SUCCESS) {
         KbzSessionLockScope lock(session->lock.get());
         KbzSetSessionError(session, KBZ_TRANSPORT_ERROR);
     }
 }
 
-int32_t PostRecv(KbzAsockBackend* backend) {
+int32_t KbzAsockBackendRecv(KbzAsockBackend* backend) {
     KbzRecvState& state = *backend->recvState;
     return AsyncSocket_RecvPartial(backend->socket.asock, state.buffer.get() + state.leftover,
-                                   static_cast<int>(KbzRecvState::kSize - state.leftover), RecvCb,
-                                   backend) == ASOCKERR_SUCCESS
+                                   static_cast<int>(KbzRecvState::kSize - state.leftover),
+                                   KbzAsockBackendRecvCb, backend) == ASOCKERR_SUCCESS
                ? KBZ_SUCCESS
                : KBZ_TRANSPORT_ERROR;
 }
@@ -233,7 +233,7 @@ int32_t PostFirstRecv(KbzAsockBackend* backend) {
             return KBZ_SUCCESS;
         }
     }
-    return PostRecv(backend);
+    return KbzAsockBackendRecv(backend);
 }
 
 void HandleErrorCb(KbzObject* object) {
@@ -241,7 +241,7 @@ void HandleErrorCb(KbzObject* object) {
     KbzMultiAsockBackendErrorHandler(backend->error, backend);
 }
 
-void ErrorCb(AsyncSocketError error, AsyncSocket* asock, void* clientData) {
+void kbzMultiAsockBackendErrorCb(AsyncSocketError error, AsyncSocket* asock, void* clientData) {
     auto* const backend = static_cast<KbzAsockBackend*>(clientData);
     KBZ_LOG(KBZ_LOG_INFO, "KBZ: %s: Error: %d Asock: %p\n", __func__, error,
             static_cast<void*>(asock));
@@ -258,13 +258,14 @@ void ErrorCb(AsyncSocketError error, AsyncSocket* asock, void* clientData) {
     }
 }
 
-void SendCb(const void* /*buffer*/, int /*length*/, AsyncSocket* /*asock*/, void* clientData) {
+void KbzMultiAsockBackendSendCompleteCb(const void* /*buffer*/, int /*length*/,
+                                        AsyncSocket* /*asock*/, void* clientData) {
     // What a broken connection didn't take is sent again or lost, as after any disconnect.
     KbzCompleteSend(static_cast<KbzSendContext*>(clientData), KBZ_SUCCESS);
 }
 
 // Ends a socket that is out of the session's list. Without locks.
-void Shutdown(KbzAsockBackend* backend, bool isSocketError) {
+void KbzAsockBackendShutdown(KbzAsockBackend* backend, bool isSocketError) {
     {
         RecLockScope lock(backend->socket.lock);
         AsyncSocket* const asock = std::exchange(backend->socket.asock, nullptr);
@@ -355,7 +356,7 @@ int32_t KbzAddAsockBackend(KbzSession* session, const KbzSocket& socket) {
     AsyncSocket_SetOption(socket.asock, ASYNCSOCKET_LAYER, ASYNCSOCKET_SEND_LOW_LATENCY, &on,
                           sizeof on);
     AsyncSocket_UseNodelay(socket.asock, true);
-    AsyncSocket_SetErrorFn(socket.asock, ErrorCb, backend.Get());
+    AsyncSocket_SetErrorFn(socket.asock, kbzMultiAsockBackendErrorCb, backend.Get());
     {
         KbzSessionLockScope lock(session->lock.get());
         KbzSessionSockets& sockets = session->sockets;
@@ -369,6 +370,9 @@ int32_t KbzAddAsockBackend(KbzSession* session, const KbzSocket& socket) {
         }
         if (backend->isDataAsock) {
             sockets.activeIndex = static_cast<int>(sockets.backends.size()) - 1;
+            if (established) {
+                KbzEnableBandwidthEstimation(session);
+            }
             KbzOnAsockBackendConnected(session);
         } else if (session->IsAgent() && session->peerConfirmed &&
                    !session->HasCap(KBZ_CAP_CHANNEL_RESYNC)) {
@@ -423,7 +427,7 @@ void KbzRemoveAllAsockBackends(KbzSession* session, bool isSocketError, int* rem
         }
     }
     for (const auto& backend : backends) {
-        Shutdown(backend.Get(), isSocketError);
+        KbzAsockBackendShutdown(backend.Get(), isSocketError);
     }
     *removed = static_cast<int>(backends.size());
     KBZ_LOG(KBZ_LOG_INFO, "KBZ: %s: Done, numAsockBeRemoved: %d \n", __func__, *removed);
@@ -447,7 +451,7 @@ void KbzMultiAsockBackendErrorHandler(int error, KbzAsockBackend* backend) {
     {
         KbzSessionLockScope lock(session->lock.get());
         KbzDisableBandwidthEstimation(session);
-        closed = session->localCloseSent && session->peerCloseReceived;
+        closed = KbzIsCloseComplete(session);
         if (closed) {
             KBZ_LOG(KBZ_LOG_INFO,
                     "KBZ: [KBZ Close Seq] Close sequence complete. Do not fire user error callback "
@@ -487,7 +491,7 @@ int32_t KbzMultiAsockBackendSend(const void* buffer, uint32_t length, KbzSendCon
         RecLockScope lock(backend->socket.lock);
         if (backend->socket.asock != nullptr) {
             error = AsyncSocket_Send(backend->socket.asock, buffer, static_cast<int>(length),
-                                     SendCb, context);
+                                     KbzMultiAsockBackendSendCompleteCb, context);
         }
     }
     if (error == ASOCKERR_SUCCESS) {
@@ -537,14 +541,17 @@ int32_t KbzMultiAsockBackendGetNwStats(KbzSession* session, KbzNetworkStats* sta
 std::optional<KbzNetworkStats> KbzGetSendStats(KbzSession* session) {
     KbzNetworkStats stats{};
     if (!session->IsMultiProtocol()) {
-        int32_t (*get)(KbzNetworkStats*, void*);
-        {
-            KbzSessionLockScope lock(session->lock.get());
-            get = session->transport.send != nullptr ? session->transport.getNetworkStats : nullptr;
+        KbzSessionLockScope lock(session->lock.get());
+        const auto get = session->transport.getNetworkStats;
+        if (get == nullptr || session->transport.send == nullptr) {
+            return {};
         }
-        return get != nullptr && get(&stats, session->transport.clientData) == 0
-                   ? std::optional(stats)
-                   : std::nullopt;
+        KbzBeginTransportCall(session);
+        MXUser_ReleaseExclLock(session->lock.get());
+        const int32_t status = get(&stats, session->transport.clientData);
+        MXUser_AcquireExclLock(session->lock.get());
+        KbzEndTransportCall(session);
+        return status == 0 ? std::optional(stats) : std::nullopt;
     }
     {
         KbzSessionLockScope lock(session->lock.get());

@@ -217,6 +217,11 @@ void KbzEnableBandwidthEstimation(KbzSession* session) {
     bwd->config = *session->detection.config;
     const KbzBwdConfig& config = bwd->config;
     LogConfig(config);
+    // After a reconnect the line is most likely the same. Beginning anew each time, a session whose
+    // connections are short would never send faster than at the first moment.
+    if (session->detection.lastRate > 0) {
+        bwd->rate = AtMostMaximum(*bwd, AtLeastMinimum(*bwd, session->detection.lastRate));
+    }
     bwd->rate = config.fixedRate > 0 ? config.fixedRate : bwd->rate;
     bwd->probeFloorRate = config.lowBwProbeRateFloor;
     bwd->rttHistory.assign(config.rttHistorySize, UINT32_MAX);
@@ -259,6 +264,9 @@ void KbzDisableBandwidthEstimation(KbzSession* session) {
     KbzProbeUninit(session);
     KbzStopTimer(KbzBandwidthScheduleRTTRequest, session);
     KbzStopTimer(KbzBandwidthStatPollLogger, session);
+    if (session->detection.bwd->totalAckedBytes > 0) {
+        session->detection.lastRate = KbzBandwidthDetection_GetRate(session, KBZ_RATE_MULTIPLIED);
+    }
     session->detection.bwd = nullptr;
 }
 
@@ -638,7 +646,7 @@ uint64_t KbzBandwidthComputeBytesToSend(KbzSession* session, KbzDispatchContext 
         allowed = std::min(left, static_cast<uint64_t>(rate * Seconds(endUs - now)));
     } else {
         period = {.startUs = now,
-                  .lengthUs = KbzGetSchedulePeriod(session),
+                  .lengthUs = KbzGetSchedulePeriodUs(session, rate),
                   .rate = rate,
                   .leadUs = period.leadUs};
         const double bytes = rate * Seconds(period.lengthUs);

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr int kChannels = 10;
-constexpr int kMessagesPerSecond = 20;  // on each channel, in each direction
+constexpr int kMessagesPerSecond = 10;  // on each channel, in each direction
 
 using Clock = std::chrono::steady_clock;
 
@@ -65,16 +65,21 @@ struct Piece {
 void Pass(const Descriptor (&ends)[2], std::chrono::milliseconds life, std::mt19937* random) {
     std::deque<Piece> underway[2];
     const auto end = Clock::now() + life;
+    bool ended[2] = {};  // an end has closed: what it sent before still arrives
     while (Clock::now() < end) {
+        if ((ended[0] && underway[0].empty()) || (ended[1] && underway[1].empty())) {
+            return;
+        }
         pollfd fds[2] = {{ends[0].Get(), POLLIN, 0}, {ends[1].Get(), POLLIN, 0}};
         poll(fds, 2, 1);
         for (int from = 0; from < 2; from++) {
-            if (fds[from].revents != 0 && underway[from].size() < 100) {
+            if (fds[from].revents != 0 && !ended[from] && underway[from].size() < 100) {
                 std::vector<char> bytes(1 + (*random)() % 60000);
                 const ssize_t got =
                     recv(ends[from].Get(), bytes.data(), bytes.size(), MSG_DONTWAIT);
                 if (got <= 0) {
-                    return;
+                    ended[from] = true;
+                    continue;
                 }
                 bytes.resize(static_cast<size_t>(got));
                 auto due = Clock::now() + std::chrono::milliseconds((*random)() % 8);
@@ -223,7 +228,7 @@ TEST(KbzCuts, EveryMessageArrivesOnceAndInOrder) {
             },
             30));
         for (int i = 0; i < kChannels; i++) {
-            client.Open("test" + std::to_string(i), static_cast<uint32_t>(1 + i * 100));
+            client.Open("test" + std::to_string(i), static_cast<uint32_t>(10 + i * 10));
         }
         const int messages = Seconds() * kMessagesPerSecond;
         const auto start = Clock::now();

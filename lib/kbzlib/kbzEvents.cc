@@ -193,6 +193,16 @@ void PostWork(KbzInstance* instance) {
     }
 }
 
+// Called with the instance lock held, which is given up meanwhile.
+void RunFirstEvent(KbzInstance* instance, KbzEventQueue* queue) {
+    std::optional<KbzEvent> event(std::move(queue->events.front()));
+    queue->events.pop_front();
+    MXUser_ReleaseExclLock(instance->lock.get());
+    event->run(*event);
+    event.reset();
+    MXUser_AcquireExclLock(instance->lock.get());
+}
+
 }  // namespace
 
 void KbzPostWork(KbzInstance* instance, KbzSession* session) {
@@ -222,12 +232,7 @@ void KbzDispatchEvents(KbzInstance* instance) {
         queue.dispatcher = VThread_CurID();
         // Only what is there now: a busy peer doesn't keep the poll service from its other work.
         for (size_t left = queue.events.size(); left > 0 && !queue.events.empty(); left--) {
-            std::optional<KbzEvent> event(std::move(queue.events.front()));
-            queue.events.pop_front();
-            MXUser_ReleaseExclLock(instance->lock.get());
-            event->run(*event);
-            event.reset();
-            MXUser_AcquireExclLock(instance->lock.get());
+            RunFirstEvent(instance, &queue);
         }
         queue.dispatching = false;
         MXUser_BroadcastCondVar(instance->idle.get());
@@ -249,12 +254,7 @@ void KbzDrainEvents(KbzInstance* instance) {
                 again = true;
             }
             while (!queue.events.empty()) {
-                std::optional<KbzEvent> event(std::move(queue.events.front()));
-                queue.events.pop_front();
-                MXUser_ReleaseExclLock(instance->lock.get());
-                event->run(*event);
-                event.reset();
-                MXUser_AcquireExclLock(instance->lock.get());
+                RunFirstEvent(instance, &queue);
                 again = true;
             }
         }

@@ -106,7 +106,7 @@ struct KbzInitParams {
     void* clientData = nullptr;
 };
 
-// With KBZ_INIT_MAIN a second call returns the existing instance.
+// With KBZ_INIT_MAIN a second call returns the existing instance, which its first caller ends.
 int32_t KBZLIB_Init(const KbzInitParams& params, KbzInstance** instance);
 // Closes what is left of the instance at once and runs the callbacks that this leads to, in the
 // calling thread; none runs afterwards. Waits for callbacks that are running on other threads.
@@ -181,8 +181,8 @@ int32_t KBZLIB_SessionTransportSendComplete(void* context, int32_t status, const
 int32_t KBZLIB_SessionTransportRecvComplete(void* context, int32_t status, void* buffer,
                                             uint32_t length);
 
-// A connected socket for a multi-protocol session, which closes it. `lock` is the socket's. The
-// callbacks run on the socket's thread or the poll service.
+// A connected socket for a multi-protocol session, which closes it; one that is refused stays the
+// caller's. `lock` is the socket's own. The callbacks run on the poll service.
 struct KbzSocket {
     AsyncSocket* asock = nullptr;
     MXUserRecLock* lock = nullptr;

@@ -954,13 +954,7 @@ void OnControlMessage(KbzProxyHub* hub, std::span<const uint8_t> bytes) {
                 valid = OnMsgChannel(hub, message->payload);
                 break;
             default:
-                if (message->version <= kKbzProxyVersion) {
-                    KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy fwd GOT UNKNOWN CONTROL MSG TYPE %u\n",
-                            message->type);
-                } else {
-                    KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy fwd got unsupported control type %u\n",
-                            message->type);
-                }
+                KbzProxyLogUnhandled("fwd", *message);
                 break;
         }
     }

@@ -33,6 +33,16 @@ std::optional<KbzProxyMsg> KbzProxyParseMsg(std::span<const uint8_t> message) {
     return KbzProxyMsg{header.version, header.type, message.subspan(sizeof header)};
 }
 
+void KbzProxyLogUnhandled(const char* side, const KbzProxyMsg& message) {
+    if (message.version <= kKbzProxyVersion) {
+        KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy %s GOT UNKNOWN CONTROL MSG TYPE %u\n", side,
+                message.type);
+    } else {
+        KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy %s got unsupported control type %u\n", side,
+                message.type);
+    }
+}
+
 std::optional<std::string_view> KbzProxyParseName(std::span<const uint8_t> payload) {
     return TextOf(payload);
 }

@@ -123,6 +123,8 @@ struct KbzProxyMsg {
     std::span<const uint8_t> payload;
 };
 std::optional<KbzProxyMsg> KbzProxyParseMsg(std::span<const uint8_t> message);
+// A type that this side ("srv" or "fwd") doesn't handle; the sender may be newer.
+void KbzProxyLogUnhandled(const char* side, const KbzProxyMsg& message);
 
 // The only text of a payload, without its NUL.
 std::optional<std::string_view> KbzProxyParseName(std::span<const uint8_t> payload);

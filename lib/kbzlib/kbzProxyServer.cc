@@ -677,13 +677,7 @@ void OnControlMessage(const std::shared_ptr<KbzProxyNode>& node, std::span<const
                 KbzProxyServerOnMsgChannel(node.get(), node->sessionId, payload);
                 break;
             default:
-                if (message->version <= kKbzProxyVersion) {
-                    KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy srv GOT UNKNOWN CONTROL MSG TYPE %u\n",
-                            message->type);
-                } else {
-                    KBZ_LOG(KBZ_LOG_WARN, "KBZ: Proxy srv got unsupported control type %u\n",
-                            message->type);
-                }
+                KbzProxyLogUnhandled("srv", *message);
                 break;
         }
     }

@@ -18,12 +18,13 @@
 namespace {
 
 // The weights and limits of the scheduler.
-constexpr uint32_t kBatchSize = 65536;              // bytes of a transport's send
-constexpr uint32_t kMaxInFlight = 4;                // sends on their way
-constexpr uint32_t kSharedChunk = 16384;            // while several channels take turns
+constexpr uint32_t kBatchSize = 65536;  // bytes of a transport's send
+constexpr uint32_t kMaxInFlight = 4;    // sends on their way
+constexpr uint32_t kTurn = 16384;       // bytes of a turn, while several channels take turns
 constexpr uint64_t kVirtualScale = UINT16_MAX + 1;  // virtual time of a byte at priority 1
-constexpr uint64_t kPeriodUs = 10'000;
-constexpr uint64_t kQuantum = 4096;
+constexpr double kMinPeriodUs = 10'000;
+constexpr double kMaxPeriodUs = 100'000;
+constexpr uint64_t kQuantum = 1400;  // least bytes of a period: a packet
 constexpr uint16_t kMaxUnacked =
     16384;  // messages of a channel: half of what numbers can tell apart
 
@@ -137,7 +138,9 @@ void AppendChannels(KbzSession* session, KbzSendContext* context, uint64_t allow
             continue;
         }
         const uint64_t room = kBatchSize - context->bytes.size();
-        const uint64_t most = send.tree.empty() ? room : std::min<uint64_t>(room, kSharedChunk);
+        const uint64_t most =
+            send.tree.empty() ? room : std::min<uint64_t>(room, kTurn - channel->turnBytes);
+        const size_t messages = channel->queue.size();
         const std::optional<uint32_t> length =
             AppendChunk(context, channel, std::min(most, allowance));
         if (!length.has_value()) {
@@ -146,7 +149,11 @@ void AppendChannels(KbzSession* session, KbzSendContext* context, uint64_t allow
         }
         context->usefulBytes += *length;
         allowance -= *length;
-        channel->virtualTime += *length * kVirtualScale / channel->priority;
+        channel->turnBytes += *length;
+        if (channel->turnBytes >= kTurn || channel->queue.size() < messages) {
+            channel->virtualTime +=
+                std::exchange(channel->turnBytes, 0) * kVirtualScale / channel->priority;
+        }
         if (!channel->queue.empty()) {
             KbzScheduleChannel(channel);
         } else {
@@ -202,14 +209,13 @@ void CountSent(KbzSession* session, const KbzSendContext& context) {
     KbzTraceMsgDispatch(session, context.bytes.size(), context.usefulBytes);
 }
 
-int32_t SendBatch(KbzSession* session, KbzSendContext* context) {
+int32_t SendBatch(KbzSession* session, decltype(KbzTransport::send) send, KbzSendContext* context) {
     if (session->IsMultiProtocol()) {
         return KbzMultiAsockBackendSend(
             context->bytes.data(), static_cast<uint32_t>(context->bytes.size()), context, session);
     }
-    return session->transport.send(context->bytes.data(),
-                                   static_cast<uint32_t>(context->bytes.size()), context,
-                                   session->transport.clientData);
+    return send(context->bytes.data(), static_cast<uint32_t>(context->bytes.size()), context,
+                session->transport.clientData);
 }
 
 void DispatchSendPollCb(KbzObject* object) {
@@ -324,6 +330,7 @@ void KbzNewAsockBackendConnected(KbzSession* session) {
                 channel->queuedBytes += from == &channel->unacked ? message->length : 0;
                 message->sent = 0;
                 message->socketId = 0;
+                channel->turnBytes = 0;
                 queue.push_back(std::move(message));
             }
             from->clear();
@@ -350,7 +357,10 @@ void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind) {
     KbzPostWork(session->instance.Get(), session);
 }
 
-uint64_t KbzGetSchedulePeriod(const KbzSession* /*session*/) { return kPeriodUs; }
+uint64_t KbzGetSchedulePeriodUs(const KbzSession* session, double rate) {
+    const auto quantum = static_cast<double>(KbzSendTreeQuantum(session));
+    return static_cast<uint64_t>(std::clamp(quantum / rate * 1e6, kMinPeriodUs, kMaxPeriodUs));
+}
 
 uint64_t KbzSendTreeQuantum(const KbzSession* session) {
     return session->send.tree.empty() ? 0 : kQuantum;
@@ -380,14 +390,17 @@ void KbzDispatchSendQueues(KbzSession* session, KbzDispatchContext context) {
             }
             CountSent(session, *batch);
             send.inFlight++;
+            KbzBeginTransportCall(session);
+            const auto sendFn = session->transport.send;
             MXUser_ReleaseExclLock(session->lock.get());
             // The transport has the context until it completes it, perhaps before it returns.
             KbzSendContext* const sent = batch.release();
-            const int32_t status = SendBatch(session, sent);
+            const int32_t status = SendBatch(session, sendFn, sent);
             if (status != 0) {
                 KbzCompleteSend(sent, status);
             }
             MXUser_AcquireExclLock(session->lock.get());
+            KbzEndTransportCall(session);
         }
     } while (send.again);
     send.sending = false;

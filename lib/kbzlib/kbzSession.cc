@@ -15,6 +15,7 @@
 namespace {
 
 constexpr uint64_t kCloseTimeoutUs = 10'000'000;  // for an orderly close, whose peer may be gone
+constexpr uint64_t kLingerUs = 2'000'000;         // for a peer that misses only the last message
 constexpr uint32_t kMaxAckedBytes = 65536;        // in one acknowledgement
 
 constexpr char kPrefix[] = "kbz";
@@ -87,6 +88,9 @@ void CloseTransport(KbzSession* session) {
         session->transport.send = nullptr;
         session->transport.recv = nullptr;
         KbzDisableBandwidthEstimation(session);
+        while (session->transportCalls > 0) {
+            MXUser_WaitCondVarExclLock(session->lock.get(), session->transportIdle.get());
+        }
     }
     if (close != nullptr) {
         close(session->transport.clientData);
@@ -139,6 +143,13 @@ void StartClose(KbzSession* session, uint32_t reason) {
 
 KbzSession::KbzSession() : KbzObject(KBZ_TAG_SESSION) {}
 KbzSession::~KbzSession() = default;
+
+void KbzBeginTransportCall(KbzSession* session) { session->transportCalls++; }
+void KbzEndTransportCall(KbzSession* session) {
+    if (--session->transportCalls == 0) {
+        MXUser_BroadcastCondVar(session->transportIdle.get());
+    }
+}
 
 // ---- The program's calls ---------------------------------------------------------------------
 
@@ -344,6 +355,19 @@ void KbzSessionOnPeerClose(KbzSession* session, uint32_t reason) {
     }
 }
 
+bool KbzIsCloseComplete(KbzSession* session) {
+    if (!session->localCloseSent || !session->peerCloseReceived) {
+        return false;
+    }
+    const KbzChannel* const ctrl = KbzFindChannelById(session, KBZ_CTRL_CHANNEL_ID);
+    if (ctrl == nullptr || (ctrl->queue.empty() && ctrl->unacked.empty())) {
+        return true;
+    }
+    KbzStopTimer(CloseTimeoutCb, session);
+    return !KbzStartTimer(session->instance.Get(), CloseTimeoutCb, session, KbzRefTag::Destroy,
+                          KbzTimerKind::OneShot, kLingerUs);
+}
+
 void KbzContinueSessionClose(KbzSession* session) {
     if (!session->localCloseWanted || session->onCloseQueued) {
         return;
@@ -455,12 +479,15 @@ void KbzPostTransportRecv(KbzSession* session) {
             return;
         }
         session->recvPosted = true;
+        KbzBeginTransportCall(session);
         at = session->recvState->buffer.get() + session->recvState->leftover;
         length = KbzRecvState::kSize - session->recvState->leftover;
     }
     KbzAddRef(session, KbzRefTag::AsyncRead);  // until its completion
-    if (recv(at, length, session, session->transport.clientData) != 0) {
-        KbzSessionLockScope lock(session->lock.get());
+    const int32_t status = recv(at, length, session, session->transport.clientData);
+    KbzSessionLockScope lock(session->lock.get());
+    KbzEndTransportCall(session);
+    if (status != 0) {
         KbzSetSessionError(session, KBZ_TRANSPORT_ERROR);
         lock.Release();
         KbzRelease(session, KbzRefTag::AsyncRead);

@@ -288,6 +288,7 @@ struct KbzChannel : KbzObject {
     uint16_t sndUna = 0;  // the oldest message that the peer hasn't acknowledged
     uint16_t sndNxt = 0;
     uint64_t virtualTime = 0;  // its place in the send tree
+    uint32_t turnBytes = 0;    // sent in its current turn
     bool scheduled = false;
 
     // Receiving.
@@ -368,6 +369,8 @@ struct KbzSessionSockets {  // kbzAsockBackend.cc, kbzTransportSwitch.cc, kbzHea
 struct KbzSessionDetection {  // kbzBandwidthDetection.cc, kbzProbe.cc, kbzTrace.cc
     std::unique_ptr<KbzBwdConfig> config;
     std::unique_ptr<KbzBandwidthDetection> bwd;  // while it measures
+    double lastRate =
+        0;  // what the last connection bore, in bytes a second; 0 before there was one
     std::unique_ptr<KbzTraceFiles> trace;
     bool probeNegotiated = false;
     uint64_t queueTimeLocal = 0;  // microseconds, of the last exchange
@@ -403,7 +406,10 @@ struct KbzSession : KbzObject {
     bool peerConfirmed = false;    // the agent has heard more than INIT
     std::vector<uint8_t> initAck;  // the agent's answer, until then
     KbzTransport transport;
-    std::unique_ptr<KbzRecvState> recvState;  // of a program's own transport
+    // Calls of a program's own transport that are under way; it is closed after them.
+    int transportCalls = 0;
+    const std::unique_ptr<MXUserCondVar> transportIdle{MXUser_CreateCondVarExclLock(lock.get())};
+    std::unique_ptr<KbzRecvState> recvState;
     bool recvPosted = false;
     uint16_t peerVerMajor = 0;
     uint16_t peerVerMinor = 0;
@@ -441,6 +447,10 @@ struct KbzSession : KbzObject {
 
 using KbzSessionLockScope = ExclLockScope;
 
+// Surround a call of the transport. Both need the session lock, the call is made without it.
+void KbzBeginTransportCall(KbzSession* session);
+void KbzEndTransportCall(KbzSession* session);
+
 // ---- Sessions and channels: kbzSession.cc, kbzChannel.cc -------------------------------------
 
 bool KbzIsSessionUsable(const KbzSession* session);
@@ -453,6 +463,9 @@ void KbzSessionOnPeerClose(KbzSession* session, uint32_t reason);
 // Sends CLOSE_CHAN when the program has closed the channel and the peer can have all that came
 // before.
 void KbzContinueChannelClose(KbzChannel* channel);
+// The connection broke at the end of a close sequence. True when it's complete; else the peer,
+// which may have missed the last message, gets a moment to come back for it.
+bool KbzIsCloseComplete(KbzSession* session);
 // Sends CLOSE_SESSION when the session is to be closed and all else is sent.
 void KbzContinueSessionClose(KbzSession* session);
 // What follows from an established session: events, timers, sockets. Without locks.
@@ -517,8 +530,9 @@ void KbzNewAsockBackendConnected(KbzSession* session);
 void KbzPurgeSendTree(KbzSession* session);
 // Acknowledges the peer's messages although there is nothing to send.
 void KbzSendChannelMPTAck(KbzChannel* channel, KbzTransportKind kind);
-uint64_t KbzGetSchedulePeriod(const KbzSession* session);  // microseconds
-uint64_t KbzSendTreeQuantum(const KbzSession* session);    // least bytes of a period
+// The length of a send period at a rate in bytes a second: long enough for a packet on a slow line.
+uint64_t KbzGetSchedulePeriodUs(const KbzSession* session, double rate);
+uint64_t KbzSendTreeQuantum(const KbzSession* session);  // least bytes of a period
 
 // ---- Receiving -------------------------------------------------------------------------------
 

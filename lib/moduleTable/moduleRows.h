@@ -6,8 +6,8 @@
 //     POWERON_ROW(67, "MainMem", MainMem_PowerOn, nullptr);
 //
 // Index, name and the presence of each function are checked against the list when the claim is
-// compiled; a second claim of the same row fails the link. Rows that nobody claims are skipped
-// at run time (see moduleTable.h).
+// compiled; a second claim of the same row fails the link, and so does a row that nobody claims,
+// unless the build has QEV_ALL_ROWS off: then it is skipped at run time (see moduleTable.h).
 #pragma once
 
 #include <cstddef>
@@ -39,19 +39,23 @@ namespace moduleRows {
 struct Row {
     int index;
     std::string_view name;
-    bool starts;
+    bool starts;  // neither this nor `stops`: nobody claims the row
     bool stops;
 };
 
 inline constexpr Row kInit[] = {
 #define INIT_MODULE(index, name, starts, stops) {index, name, starts, stops},
+#define INIT_ABSENT(index, name) {index, name, false, false},
 #include "lib/moduleTable/initTable.def"
+#undef INIT_ABSENT
 #undef INIT_MODULE
 };
 
 inline constexpr Row kPowerOn[] = {
 #define POWERON_MODULE(index, name, starts, stops) {index, name, starts, stops},
+#define POWERON_ABSENT(index, name) {index, name, false, false},
 #include "lib/moduleTable/powerOnTable.def"
+#undef POWERON_ABSENT
 #undef POWERON_MODULE
 };
 

@@ -8,7 +8,6 @@ template <size_t N>
 void ExpectNumberedInOrder(const moduleRows::Row (&table)[N]) {
     for (size_t i = 0; i < N; i++) {
         EXPECT_EQ(table[i].index, static_cast<int>(i)) << table[i].name;
-        EXPECT_TRUE(table[i].starts || table[i].stops) << table[i].name;
     }
 }
 

@@ -38,7 +38,8 @@ namespace {
 using Cdb = std::array<uint8_t, kSCSIMaxCdbLength>;
 
 constexpr uint32_t kDefaultMaxTransfer = 128 << 10;
-constexpr uint32_t kAccess = FIO_READ | FIO_NONBLOCK | FIO_PRIVILEGED | AIO_ROOT_IOCTL;
+// Opened with the rights of the user, who could name any device of the host.
+constexpr uint32_t kAccess = FIO_READ | FIO_NONBLOCK | AIO_ROOT_IOCTL;
 constexpr uint32_t kOptionsInTheWay = CDO_LOCK | CDO_AUTO_CLOSE;
 constexpr uint8_t kCloseTrackSession = 0x5B;
 constexpr size_t kSenseLength = 64;

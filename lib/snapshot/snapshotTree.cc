@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <unordered_set>
 
 #include "lib/config/configDB.h"
 #include "lib/disklib/diskLib.h"
@@ -13,6 +14,9 @@
 #include "lib/user/msgList.h"
 
 namespace {
+
+// The tree's walks look their snapshots up one by one.
+constexpr int32_t kMostSnapshots = 10'000;
 
 const SnapshotConfigStore* configStore = nullptr;
 
@@ -126,7 +130,11 @@ void MoveDatabase(Dictionary* dict, bool save, SnapshotDatabase* database) {
     mover.Move("snapshot.count", &count);
     for (int32_t i = 0; i < count; i++) {
         const std::string prefix = "snapshot" + std::to_string(i) + ".";
-        if (!save && !Dictionary_HasPrefix(dict, prefix)) {
+        // The prefix is looked up in all of the file: only where a record has no number.
+        if (!save && !Dictionary_IsDefined(dict, prefix + "uid")) {
+            if (Dictionary_HasPrefix(dict, prefix)) {
+                database->snapshots.emplace_back();  // which is no part of a tree
+            }
             break;
         }
         SnapshotRecord& record = save ? database->snapshots[i] : database->snapshots.emplace_back();
@@ -150,19 +158,11 @@ void MoveDatabase(Dictionary* dict, bool save, SnapshotDatabase* database) {
 
 // A parent that the tree doesn't have, or a circle, would hang whoever walks it.
 bool IsTree(const SnapshotDatabase& database) {
-    const auto& snapshots = database.snapshots;
-    for (size_t i = 0; i < snapshots.size(); i++) {
-        // A child is made after its parent.
-        const auto before = std::span(snapshots).first(i);
-        const auto has = [&](int32_t uid) {
-            return std::ranges::find(before, uid, &SnapshotRecord::uid) != before.end();
-        };
-        if (snapshots[i].uid <= 0 || snapshots[i].uid > database.lastUid || has(snapshots[i].uid) ||
-            (snapshots[i].parentUid != 0 && !has(snapshots[i].parentUid))) {
-            return false;
-        }
-    }
-    return true;
+    std::unordered_set<int32_t> before = {0};  // a child is made after its parent
+    return std::ranges::all_of(database.snapshots, [&](const SnapshotRecord& record) {
+        return record.uid > 0 && record.uid <= database.lastUid &&
+               before.contains(record.parentUid) && before.insert(record.uid).second;
+    });
 }
 
 SnapshotError LoadDatabase(SnapshotSession* session) {
@@ -177,6 +177,12 @@ SnapshotError LoadDatabase(SnapshotSession* session) {
             session->dataFileRing ? &*session->dataFileRing : nullptr, &messages)) {
         MsgList_Log(messages);
         return {SNAPSHOT_E_DICTIONARY};
+    }
+    const int32_t count = Dictionary_GetInt32(session->databaseFile.get(), 0, "snapshot.count");
+    if (count > kMostSnapshots) {
+        Log("SNAPSHOT: '%s' has %d snapshots, more than %d.\n", path.c_str(), count,
+            kMostSnapshots);
+        return {SNAPSHOT_E_INCONSISTENT};
     }
     MoveDatabase(session->databaseFile.get(), false, &session->database);
     if (!IsTree(session->database)) {

@@ -1,26 +1,29 @@
 // The user interface on the terminal. A standard input that has ended answers with the default.
-#include "lib/misc/posix.h"
-#include "lib/productState/productState.h"
-#include "lib/string/str.h"
-#include "lib/string/strUtil.h"
-#include "lib/user/msgInt.h"
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
+#include "lib/productState/productState.h"
+#include "lib/string/str.h"
+#include "lib/string/strUtil.h"
+#include "lib/user/msgInt.h"
+#include "lib/user/msgTerminal.h"
+
 namespace {
+
+void Print(const std::string& text) { MsgTerminalWrite(STDOUT_FILENO, text); }
 
 // Repeats the prompt until a line names one of `count` choices.
 unsigned ChooseNumber(size_t count, unsigned defaultChoice) {
     const std::string prompt = Msg_FormatLocalized(
         "@&!*@*@(msg.msg.chooseNumber)Select a number from 0-%d: ", static_cast<int>(count) - 1);
     for (;;) {
-        Posix_Printf("%s", prompt.c_str());
-        fflush(stdout);
+        Print(prompt);
         char line[1025];
         if (fgets(line, sizeof line, stdin) == nullptr) {
-            Posix_Printf("\n\n");
+            Print("\n\n");
             return defaultChoice;
         }
         const char* end = line;
@@ -33,21 +36,21 @@ unsigned ChooseNumber(size_t count, unsigned defaultChoice) {
 }
 
 void PrintTitled(const char* title, const std::string& text) {
-    Posix_Printf("\n\n%s %s:\n%s\n", ProductState_GetName(), Msg_LocalizeString(title).c_str(),
-                 text.c_str());
+    Print(Str_AsprintfOrPanic("\n\n%s %s:\n%s\n", ProductState_GetName(),
+                              Msg_LocalizeString(title).c_str(), text.c_str()));
 }
 
 void Post(MsgSeverity severity, const char*, const std::string& text) {
-    Posix_Fprintf(stderr, "\n%s %s:\n%s\n", ProductState_GetName(), MsgTitle(severity),
-                  text.c_str());
+    MsgTerminalWrite(STDERR_FILENO, Str_AsprintfOrPanic("\n%s %s:\n%s\n", ProductState_GetName(),
+                                                        MsgTitle(severity), text.c_str()));
 }
 
 unsigned Question(std::span<const std::string> labels, unsigned defaultButton, const char*,
                   const std::string& text) {
     PrintTitled("@&!*@*@(msg.msg.question)Question", text);
     for (size_t i = 0; i < labels.size(); i++) {
-        Posix_Printf("%d) %s\n", static_cast<int>(i),
-                     Msg_LocalizeButtonLabel(labels[i].c_str()).c_str());
+        Print(Str_AsprintfOrPanic("%d) %s\n", static_cast<int>(i),
+                                  Msg_LocalizeButtonLabel(labels[i].c_str()).c_str()));
     }
     return ChooseNumber(labels.size(), defaultButton);
 }
@@ -58,12 +61,11 @@ bool Progress(const char*, const std::string& text, int percent, bool) {
     if (percent < 0) {
         title = Str_AsprintfOrPanic("%.79s", text.c_str());
         title.resize(title.find_last_not_of('\n') + 1);
-        Posix_Printf("\n");
+        Print("\n");
     }
     const std::string line =
         Str_AsprintfOrPanic("%.*s (%d%%)", 64, title.c_str(), std::clamp(percent, 0, 100));
-    Posix_Printf("\r%-*.*s%s", 79, 79, line.c_str(), percent > 100 ? "\n" : "");
-    fflush(stdout);
+    Print(Str_AsprintfOrPanic("\r%-*.*s%s", 79, 79, line.c_str(), percent > 100 ? "\n" : ""));
     return false;
 }
 
@@ -73,7 +75,8 @@ MsgHintAnswer Hint(MsgHintType type, const char*, const std::string& text) {
         type == MsgHintType::OkCancel ? Msg_OKCancelButtons : Msg_OKButtons;
     int count = 0;
     for (; buttons[count] != nullptr; count++) {
-        Posix_Printf("%d) %s\n", count, Msg_LocalizeButtonLabel(buttons[count]).c_str());
+        Print(Str_AsprintfOrPanic("%d) %s\n", count,
+                                  Msg_LocalizeButtonLabel(buttons[count]).c_str()));
     }
     return static_cast<MsgHintAnswer>(ChooseNumber(static_cast<size_t>(count), 0));
 }

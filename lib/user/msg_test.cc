@@ -5,8 +5,10 @@
 #include "lib/misc/err.h"
 #include "lib/panic/panicSupport.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdarg>
 #include <cstdio>
@@ -282,6 +284,38 @@ TEST_F(Msg, APanicIsToldUnlessItShouldNotBe) {
     Msg_PanicReport("again");
     tellPanics = true;
     EXPECT_EQ(shown.size(), 1u);
+}
+
+// A pipe that nobody reads stands for a frozen terminal. What it has taken comes in order.
+TEST_F(Msg, NobodyWaitsForATerminalThatTakesNothing) {
+    Msg_Exit();
+    int pipes[2];
+    ASSERT_EQ(pipe(pipes), 0);
+    const int before = dup(STDERR_FILENO);
+    dup2(pipes[1], STDERR_FILENO);
+    close(pipes[1]);
+    alarm(60);
+    const std::string text(1000, 'x');
+    for (int i = 0; i < 1000; i++) {
+        Msg_AppendAndPost(MsgSeverity::Info, "@&!*@*@(msg.some)%d%s", i, text.c_str());
+    }
+    std::string all;
+    std::vector<char> piece(1 << 16);
+    fcntl(pipes[0], F_SETFL, O_NONBLOCK);
+    usleep(200'000);
+    for (ssize_t length; (length = read(pipes[0], piece.data(), piece.size())) > 0;) {
+        all.append(piece.data(), static_cast<size_t>(length));
+        usleep(50'000);
+    }
+    dup2(before, STDERR_FILENO);
+    close(before);
+    close(pipes[0]);
+    alarm(0);
+    size_t at = 0;
+    for (int i = 0; i < 100; i++) {
+        at = all.find("\n" + std::to_string(i) + "x", at);
+        ASSERT_NE(at, all.npos) << i;
+    }
 }
 
 // On the terminal. An input that has ended can't answer any more.

@@ -11,6 +11,7 @@
 #include "lib/hostlog/hostlog.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
 
@@ -205,10 +206,11 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     }
     RealMachine storage("");  // both have its disk
     ASSERT_TRUE(storage.MakeDisk("shared.vuvu", 16));
-    RealMachine first(
-        "memsize = \"32\"\nsata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
-        "sata0:0.fileName = \"" +
-        storage.Path("shared.vuvu") + "\"");
+    const ScreenPort screen;  // the machine's on either side
+    RealMachine first(screen.Settings() +
+                      "memsize = \"32\"\nsata0.present = \"TRUE\"\nsata0:0.present = \"TRUE\"\n"
+                      "sata0:0.fileName = \"" +
+                      storage.Path("shared.vuvu") + "\"");
     RealMachine second("");
     ASSERT_TRUE(first.Start() && first.Expect("No drive can boot."));
 
@@ -221,6 +223,10 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
     EXPECT_THAT(received.get(), Not(HasSubstr("done")));
     EXPECT_EQ(1, second.Wait());
 
+    std::unique_ptr<RfbClient> viewer = screen.Watch();
+    viewer->RequestUpdate(false);
+    ASSERT_TRUE(viewer->ReadUpdate()) << viewer->error();
+    const std::vector<uint32_t> picture = viewer->pixels;
     RealMachine* source = &first;
     RealMachine* destination = &second;
     for (int move = 0; move < 2; move++) {
@@ -233,6 +239,9 @@ TEST(Migrate, AMachineMovesAfterACancelledMoveAndBackAgain) {
         EXPECT_EQ(0, source->Wait());
         EXPECT_THAT(received.get(), HasSubstr("done"));
         ASSERT_TRUE(destination->Reconnect());
+        EXPECT_FALSE(viewer->WaitFor([] { return false; }));  // told by the end of the connection
+        viewer = screen.Watch();
+        EXPECT_TRUE(viewer->WaitFor([&] { return viewer->pixels == picture; })) << viewer->error();
         Ask(*destination, "PowerState.InitiateReset opType=2");
         EXPECT_TRUE(destination->Expect("No drive can boot."));
         std::swap(source, destination);

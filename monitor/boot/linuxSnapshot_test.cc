@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -25,7 +26,7 @@ class LinuxSnapshot : public testing::Test {
 sata0:1.present = TRUE
 sata0:1.fileName = data.vuvu
 numvcpus = 2
-)") {}
+)" + screen_.Settings()) {}
 
     void SetUp() override {
         SKIP_WITHOUT_LINUX();
@@ -52,12 +53,18 @@ numvcpus = 2
         return count;
     }
 
+    const ScreenPort screen_;
     LinuxGuest guest_;
 };
 
 TEST_F(LinuxSnapshot, RevertsToFilesAndMemory) {
     guest_.Run("echo old >/data/file; echo old >/tmp/file; sync");
     const std::string sum = guest_.StartWork();
+    std::unique_ptr<RfbClient> viewer = screen_.Watch();
+    guest_.Run("printf '\\033[?25l\\033[2Jold' >/dev/tty1; sleep 1");
+    viewer->RequestUpdate(false);
+    ASSERT_TRUE(viewer->ReadUpdate()) << viewer->error();
+    const std::vector<uint32_t> old = viewer->pixels;
     Client("Snapshot.Take displayName=a saveDeviceState=true lazy=true");
     guest_.Run("echo new >/data/file; echo more >/data/more; echo new >/tmp/file; sync");
     EXPECT_THAT(Client("Snapshot"), HasSubstr("lastUID: 1\n"));
@@ -66,10 +73,15 @@ TEST_F(LinuxSnapshot, RevertsToFilesAndMemory) {
                           guest_.Path("vm-Snapshot1.vmsn")),
                 Optional(HasSubstr("Snapshot config")));
     EXPECT_EQ(sum, guest_.EndWork());
+    guest_.Run("echo new >/dev/tty1");
+    EXPECT_TRUE(viewer->WaitFor([&] { return viewer->pixels != old; })) << viewer->error();
     Client("PowerState.InitiatePowerOff opType=2 forRevert=true snapshotUid=1");
     EXPECT_EQ(guest_.Wait(), 0);
 
     ASSERT_TRUE(guest_.Start());
+    EXPECT_FALSE(viewer->ReadUpdate());  // a machine that ends tells its viewers so
+    viewer = screen_.Watch();
+    EXPECT_TRUE(viewer->WaitFor([&] { return viewer->pixels == old; })) << viewer->error();
     EXPECT_EQ("old\nold\n", guest_.Run("cat /data/file /tmp/file"));
     EXPECT_EQ(sum, guest_.EndWork());
     guest_.Run("echo 3 >/proc/sys/vm/drop_caches; cat /data/file; [ ! -e /data/more ]");

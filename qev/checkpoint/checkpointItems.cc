@@ -12,6 +12,7 @@ namespace {
 
 // The file gets blocks in pieces, between which progress is shown.
 constexpr uint64_t kPieceBytes = 1 << 20;
+constexpr uint64_t kMaxTextBytes = 16 << 20;  // names, paths and what a guest has told
 
 enum class WithProgress : bool { No, Yes };
 
@@ -78,9 +79,15 @@ std::optional<std::string> RestoreString(Dumper* dumper, CheckpointItem item) {
     if (!Dumper_BeginReadBlock(dumper, KeyOf(item), &length)) {
         return std::nullopt;
     }
-    // The text only grows by what the file has really given.
+    // The text only grows by what the file has really given, but a few compressed bytes give much.
     std::string text;
-    bool ok = true;
+    bool ok = length <= kMaxTextBytes;
+    if (!ok) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.checkpoint.string.length)The checkpoint has a text \"%s\" of %lu bytes, "
+            "which is too long. The checkpoint may be corrupt.\n",
+            std::string(item.name).c_str(), length);
+    }
     while (ok && text.size() < length) {
         const size_t done = text.size();
         text.resize(done + std::min(length - done, kPieceBytes));

@@ -14,8 +14,8 @@
 #include "qev/main/vm.h"
 #include "qev/zorad/zoradBootstrap.h"
 
-// The tables refer to their rows weakly: a row that no module claims is null. With QEV_ALL_ROWS
-// such a gap fails the link instead.
+// A row that no module claims fails the link. While modules are being written, a build without
+// QEV_ALL_ROWS refers to the rows weakly: then such a row is null.
 #ifdef QEV_ALL_ROWS
 #define ROW_REFERENCE
 #else
@@ -25,11 +25,15 @@
 extern "C" {
 #define INIT_MODULE(index, name, starts, stops) \
     extern const ModuleInitEntry initRow##index ROW_REFERENCE;
+#define INIT_ABSENT(index, name)
 #include "lib/moduleTable/initTable.def"
+#undef INIT_ABSENT
 #undef INIT_MODULE
 #define POWERON_MODULE(index, name, starts, stops) \
     extern const ModulePowerOnEntry powerOnRow##index ROW_REFERENCE;
+#define POWERON_ABSENT(index, name)
 #include "lib/moduleTable/powerOnTable.def"
+#undef POWERON_ABSENT
 #undef POWERON_MODULE
 }
 
@@ -37,13 +41,17 @@ namespace {
 
 const ModuleInitEntry* const initTable[] = {
 #define INIT_MODULE(index, name, starts, stops) &initRow##index,
+#define INIT_ABSENT(index, name) nullptr,
 #include "lib/moduleTable/initTable.def"
+#undef INIT_ABSENT
 #undef INIT_MODULE
 };
 
 const ModulePowerOnEntry* const powerOnTable[] = {
 #define POWERON_MODULE(index, name, starts, stops) &powerOnRow##index,
+#define POWERON_ABSENT(index, name) nullptr,
 #include "lib/moduleTable/powerOnTable.def"
+#undef POWERON_ABSENT
 #undef POWERON_MODULE
 };
 
@@ -54,7 +62,7 @@ void LogRowsWithoutClaimant(const char* table, const Entry* const (&entries)[N],
                             const moduleRows::Row (&rows)[N]) {
     std::string names;
     for (size_t row = 0; row < N; row++) {
-        if (entries[row] == nullptr) {
+        if (entries[row] == nullptr && (rows[row].starts || rows[row].stops)) {
             names.append(names.empty() ? "" : ", ").append(rows[row].name);
         }
     }

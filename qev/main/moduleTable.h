@@ -1,7 +1,7 @@
 // The walks over the init table and the power-on table.
 //
-// Both run on the main thread. Rows are claimed through lib/moduleTable/moduleRows.h; a row that
-// nobody claims is passed over.
+// Both run on the main thread. Rows are claimed through lib/moduleTable/moduleRows.h; an absent
+// module's row is passed over.
 #pragma once
 
 #include <span>
@@ -19,6 +19,6 @@ void ModuleTable_Exit();
 // failed, with its messages pending, or when the user cancelled; what was done remains then.
 [[nodiscard]] bool ModuleTable_PowerOn();
 
-// The tables as built: null for a row without a claimant.
+// The tables as built: null for the row of an absent module.
 std::span<const ModuleInitEntry* const> ModuleTable_InitRows();
 std::span<const ModulePowerOnEntry* const> ModuleTable_PowerOnRows();

@@ -4,6 +4,7 @@
 
 #include <protobuf-c/protobuf-c.h>
 
+#include <cstdlib>
 #include <memory_resource>
 
 #include "lib/panic/panic.h"
@@ -207,6 +208,27 @@ ZoradArgument GetArgument(const ProtobufCMessage* message, const ProtobufCFieldD
     return argument;
 }
 
+// The memory that unpacking may take: the texts, which are as long as in the payload, and a record
+// for each member. Fields that the operation doesn't know would take 24 bytes for every 2.
+constexpr size_t kMostOverhead = 1 << 20;
+struct UnpackingSpace {
+    size_t left;
+
+    ProtobufCAllocator MakeAllocator() {
+        return {.alloc =
+                    [](void* data, size_t size) {
+                        auto* const space = static_cast<UnpackingSpace*>(data);
+                        if (size > space->left) {
+                            return static_cast<void*>(nullptr);
+                        }
+                        space->left -= size;
+                        return malloc(size);
+                    },
+                .free = [](void*, void* memory) { free(memory); },
+                .allocator_data = this};
+    }
+};
+
 }  // namespace
 
 std::optional<std::vector<ZoradArgument>> ZoradMessage_UnpackArguments(
@@ -215,8 +237,10 @@ std::optional<std::vector<ZoradArgument>> ZoradMessage_UnpackArguments(
     if (payload.empty() || arguments.empty()) {
         return arguments;
     }
+    UnpackingSpace space = {.left = payload.size() + kMostOverhead};
+    ProtobufCAllocator allocator = space.MakeAllocator();
     ProtobufCMessage* const message =
-        protobuf_c_message_unpack(operation.message, nullptr, payload.size(), payload.data());
+        protobuf_c_message_unpack(operation.message, &allocator, payload.size(), payload.data());
     if (message == nullptr) {
         return {};
     }
@@ -230,7 +254,7 @@ std::optional<std::vector<ZoradArgument>> ZoradMessage_UnpackArguments(
                                  static_cast<int32_t>(arguments[i].number));
         }
     }
-    protobuf_c_message_free_unpacked(message, nullptr);
+    protobuf_c_message_free_unpacked(message, &allocator);
     return arguments;
 }
 

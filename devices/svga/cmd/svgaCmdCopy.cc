@@ -20,21 +20,6 @@ namespace {
 
 using Words = std::span<const uint32_t>;
 
-bool IsEmpty(const Svga3dRegion& box) {
-    return box.width == 0 || box.height == 0 || box.depth == 0;
-}
-bool IsInside(const Svga3dRegion& box, const SVGAImage& image) {
-    return !IsEmpty(box) && SVGA3dRegion_IsInside(box, image.Extent());
-}
-bool IsInside(const Svga3dCopyRegion& box, const SVGAImage& source, const SVGAImage& destination) {
-    return !IsEmpty(SVGA3dCopyRegion_Destination(box)) &&
-           SVGA3dCopyRegion_IsInside(box, source.Extent(), destination.Extent());
-}
-
-bool IsSame(const SVGAImage& a, const SVGAImage& b) {
-    return a.surface == b.surface && a.face == b.face && a.mipLevel == b.mipLevel;
-}
-
 // ---- Which formats go together -----------------------------------------------------------------
 
 Svga3dFormatSet SetOf(std::initializer_list<SVGA3dFormat> formats) {
@@ -166,7 +151,8 @@ bool Place(SVGASurface* surface, bool isInRenderer) {
 }
 
 SVGACmdStatus CopyWithin(const SVGAImage& image, const Svga3dCopyRegion& box) {
-    if (image.surface->Has(SVGA3D_SURFACE_MULTISAMPLE) || !IsInside(box, image, image)) {
+    if (image.surface->Has(SVGA3D_SURFACE_MULTISAMPLE) ||
+        !SVGAImage_CanCopyBox(image, image, box)) {
         return SVGACmdStatus::Refused;
     }
     if (!SVGASurface_MakeReady(image.surface)) {
@@ -190,7 +176,7 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
     if (!source || !destination) {
         return SVGACmdStatus::Refused;
     }
-    if (IsSame(*source, *destination)) {
+    if (*source == *destination) {
         for (const Svga3dCopyRegion& box : boxes) {
             if (CopyWithin(*source, box) == SVGACmdStatus::Retry) {
                 return SVGACmdStatus::Retry;  // only the first one can
@@ -202,7 +188,7 @@ SVGACmdStatus CopyBoxes(const Copy& c, Words more) {
         source->surface->Has(SVGA3D_SURFACE_MULTISAMPLE) ||
         destination->surface->Has(SVGA3D_SURFACE_MULTISAMPLE) ||
         !std::ranges::all_of(boxes, [&](const Svga3dCopyRegion& box) {
-            return IsInside(box, *source, *destination);
+            return SVGAImage_CanCopyBox(*source, *destination, box);
         })) {
         return SVGACmdStatus::Refused;
     }
@@ -255,7 +241,8 @@ SVGACmdStatus CopySimpleSurface(const CopySimple& c) {
     if (!source || !destination || c.source == c.destination ||
         !SVGASurface_IsSimple(*source->surface) || !SVGASurface_IsSimple(*destination->surface) ||
         !SVGA3dFormat_IsLike(source->surface->format, destination->surface->format) ||
-        !IsInside(c.box, *source, *destination) || !SVGASurface_ReadbackAll(source->surface) ||
+        !SVGAImage_CanCopyBox(*source, *destination, c.box) ||
+        !SVGASurface_ReadbackAll(source->surface) ||
         !SVGASurface_ReadbackAll(destination->surface)) {
         return SVGACmdStatus::Refused;
     }
@@ -289,7 +276,7 @@ SVGACmdStatus CopyWholeSurface(const CopyAll& c) {
     }
     SVGASurface_ReleaseHost(source);
     SVGASurface_ReleaseHost(destination);
-    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, *destination));
+    return SVGACmd_DoneIf(SVGASurface_CopyGuestBuffer(*source, destination));
 }
 
 struct CopyBytes {
@@ -305,8 +292,8 @@ SVGACmdStatus CopyBuffer(const CopyBytes& c) {
     const Svga3dCopyRegion box = {c.x, 0, 0, c.width, 1, 1, c.sourceX, 0, 0};
     if (!source || !destination || c.source == c.destination ||
         source->surface->format != SVGA3D_BUFFER || destination->surface->format != SVGA3D_BUFFER ||
-        !IsInside(box, *source, *destination) || !SVGASurface_Realize(source->surface) ||
-        !SVGASurface_Realize(destination->surface)) {
+        !SVGAImage_CanCopyBox(*source, *destination, box) ||
+        !SVGASurface_Realize(source->surface) || !SVGASurface_Realize(destination->surface)) {
         return SVGACmdStatus::Refused;
     }
     CopyInRenderer(*source, *destination, box);
@@ -324,7 +311,7 @@ bool IsFlat(const Svga3dRegion& box) { return box.z == 0 && box.depth == 1; }
 // The images differ, their boxes are inside, and only flat ones are scaled.
 bool CheckBoxes(const SVGAImage& source, const SVGAImage& destination, const Svga3dRegion& from,
                 const Svga3dRegion& to) {
-    return !IsSame(source, destination) && IsInside(from, source) && IsInside(to, destination) &&
+    return source != destination && source.Has(from) && destination.Has(to) &&
            (!IsScaled(from, to) || (IsFlat(from) && IsFlat(to)));
 }
 

@@ -190,17 +190,11 @@ bool HasSameSamples(const SVGASurface& a, const SVGASurface& b) {
            a.NumSamples() == b.NumSamples();
 }
 
-bool IsEmpty(const Svga3dRegion& box) {
-    return box.width == 0 || box.height == 0 || box.depth == 0;
-}
-
 // Two images, or two surfaces as a whole.
 struct ImagePair {
     SVGAImage to;
     SVGAImage from;
-    bool IsSame() const {
-        return to.surface == from.surface && to.face == from.face && to.mipLevel == from.mipLevel;
-    }
+    bool IsSame() const { return to == from; }
 };
 std::optional<ImagePair> FindImages(uint32_t toSid, uint32_t to, uint32_t fromSid, uint32_t from) {
     // The second look-up can't make the first one's surface vanish.
@@ -232,9 +226,7 @@ SVGACmdStatus PredCopyRegion(const CopyRegion& c) {
     if (context == nullptr || !images || images->IsSame() ||
         !SVGA3dSurface_CanCopy(KindOf(*images->from.surface), KindOf(*images->to.surface)) ||
         !HasSameSamples(*images->from.surface, *images->to.surface) ||
-        IsEmpty(SVGA3dCopyRegion_Destination(c.box)) ||
-        !SVGA3dCopyRegion_IsInside(c.box, images->from.Extent(), images->to.Extent()) ||
-        !BeginCopy(*images)) {
+        !SVGAImage_CanCopyBox(images->from, images->to, c.box) || !BeginCopy(*images)) {
         return SVGACmdStatus::Refused;
     }
     Run(context, &MKSRenderOpsTable::DXPredCopyRegion, images->to.surface->hostSid, c.toSubresource,
@@ -252,7 +244,7 @@ struct ConvertRegion {
     Svga3dRegion fromBox;
 };
 bool IsWholeBlocks(const SVGAImage& image, const Svga3dRegion& box) {
-    return !IsEmpty(box) && SVGA3dRegion_IsInside(box, image.Extent()) &&
+    return image.Has(box) &&
            SVGA3dRegion_IsBlockAligned(SVGA3dFormat_GetInfo(image.surface->format).block, box);
 }
 uint32_t BytesOf(const SVGAImage& image, const Svga3dRegion& box) {

@@ -280,6 +280,9 @@ bool IsTargetCopy(const SVGASurface& surface, const SVGAScreen& screen) {
 
 // False when there is no conversion between the formats.
 bool CopyTarget(const SVGAScreen& screen, const SVGASurface& shown, const SVGAImage& destination) {
+    if (&shown == destination.surface) {
+        return true;
+    }
     const uint32_t format = destination.surface->format;
     const MKSRenderImageId source = {shown.hostSid, 0, 0};
     const MKSLockScope lock;
@@ -305,7 +308,10 @@ SVGACmdStatus ReadTarget(const ReadTargetCommand& c) {
         (c.mobid != kSVGA3dNoId && !SVGAMob_CoversRange(c.mobid, c.offset, sizeof(uint32_t)))) {
         return SVGACmdStatus::Refused;
     }
-    SVGASurface* const shown = SVGASurface_GetActive(screen->target.image.surfaceId);
+    const uint32_t shownSid = screen->target.image.surfaceId;
+    SVGASurface* const shown = SVGA3d_IsScreenTarget(shownSid, screen->width, screen->height)
+                                   ? SVGASurface_Lookup(shownSid)
+                                   : nullptr;
     const bool wasRealized = image->surface->IsRealized();
     if (!SVGASurface_MakeReady(image->surface) ||
         (shown != nullptr && !SVGASurface_MakeReady(shown))) {

@@ -15,11 +15,6 @@ using Words = std::span<const uint32_t>;
 
 // ---- Images and boxes --------------------------------------------------------------------------
 
-bool IsInside(const Svga3dRegion& box, const SVGAImage& image) {
-    return box.width != 0 && box.height != 0 && box.depth != 0 &&
-           SVGA3dRegion_IsInside(box, image.Extent());
-}
-
 // Alpha8 also allows surfaces of that format, which hold letters and the like.
 enum class Alpha8 { No, Yes };
 std::optional<SVGAImage> FindImage(const Svga3dImageId& id, Alpha8 alpha8 = Alpha8::No) {
@@ -72,8 +67,7 @@ SVGACmdStatus BitBlt(const Blit& c, Words more) {
     SVGAFence_AddHostSync();
     const MKSLockScope lock;
     for (const Svga3dCopyRegion& box : boxes) {
-        if (!IsInside(SVGA3dCopyRegion_Destination(box), *destination) ||
-            !IsInside(SVGA3dCopyRegion_Source(box), *source)) {
+        if (!SVGAImage_CanCopyBox(*source, *destination, box)) {
             return SVGACmdStatus::Refused;
         }
         mksRenderOps.active.LogicOpsBitBlt(source->HostId(), destination->HostId(),
@@ -123,7 +117,7 @@ template <typename Draw>
 SVGACmdStatus DrawBox(const BoxToBox& c, Draw draw) {
     const std::optional source = FindImage(c.source);
     const std::optional destination = FindImage(c.destination);
-    if (!source || !destination || !IsInside(c.from, *source) || !IsInside(c.to, *destination) ||
+    if (!source || !destination || !source->Has(c.from) || !destination->Has(c.to) ||
         !Realize(*source, *destination)) {
         return SVGACmdStatus::Refused;
     }
@@ -207,11 +201,10 @@ bool CheckTextBox(const Svga3dRegion& box, const SVGAImage& work, const SVGAImag
     const Svga3dExtent room = work.Extent();
     const int64_t x = int64_t{box.x} + offset.x;
     const int64_t y = int64_t{box.y} + offset.y;
-    return box.z == 0 && box.depth == 1 && IsInside(box, destination) && box.width <= room.width &&
+    return box.z == 0 && box.depth == 1 && destination.Has(box) && box.width <= room.width &&
            box.height <= room.height && x >= 0 && y >= 0 && x <= INT32_MAX && y <= INT32_MAX &&
-           IsInside(
-               {static_cast<uint32_t>(x), static_cast<uint32_t>(y), 0, box.width, box.height, 1},
-               alpha);
+           alpha.Has(
+               {static_cast<uint32_t>(x), static_cast<uint32_t>(y), 0, box.width, box.height, 1});
 }
 
 SVGACmdStatus ClearTypeBlend(const Text& c, Words more) {

@@ -316,6 +316,7 @@ SVGACmdStatus CopyToBuffer(const ToBuffer& c) {
     if (!memory) {
         return SVGACmdStatus::Refused;
     }
+    SVGASurface_GuestCopyWritten(buffer);
     const Svga3dRegion& b = c.box;
     const MKSLockScope lock;
     mksRenderOps.active.ReadSurfaceBox(image->HostId(), MapPlace(c.place, *image, b, memory),

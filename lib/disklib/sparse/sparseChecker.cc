@@ -19,6 +19,13 @@ namespace {
 
 constexpr uint32_t kBatchTables = 32;
 
+// What a check may take, whatever a small file with holes pretends to be: it keeps two bits for
+// each slot, and a repair 4 bytes for each grain. Grains of the usual 64 KiB never come near the
+// limit.
+constexpr uint64_t kMostGrainSlots = 1 << 26;
+constexpr uint64_t kMostStreamSlots = 1 << 30;
+constexpr size_t kMostClaims = 1 << 20;
+
 enum State : uint32_t { G, Z, E, D, X };
 
 enum class Action {
@@ -124,6 +131,13 @@ class Checker {
         if (!DiskLib_Failed(error)) {
             error = CheckDirectories();
         }
+        if (!DiskLib_Failed(error) && depth != DiskCheckDepth::Quick &&
+            slots_ > (extent_.HasGrainGrid() ? kMostGrainSlots : kMostStreamSlots)) {
+            Log("DISKLIB-SPARSECHK: [%s] Too long for a check: %lu places for grains\n", path_,
+                slots_);
+            summary_ = {.needsRepair = true, .unrepairable = true, .mayLoseData = true};
+            return DISKLIB_SUCCESS;
+        }
         return DiskLib_Failed(error) || depth == DiskCheckDepth::Quick ? error : CheckTables();
     }
 
@@ -226,11 +240,29 @@ class Checker {
         }
     }
 
+    // A small stream could name one table thousands of times, and each of its grains with it.
+    bool HasSharedTables() const {
+        if (DiskLib_Failed(SparseExtentInitMetadata(&extent_))) {
+            return false;  // the walk reports it
+        }
+        std::vector<uint32_t> tables = extent_.md->directory;
+        std::ranges::sort(tables);
+        const auto isShared = [](uint32_t a, uint32_t b) { return a != 0 && a == b; };
+        const bool found = std::ranges::adjacent_find(tables, isShared) != tables.end();
+        if (found) {
+            Log("DISKLIB-SPARSECHK: [%s] The directory names a table more than once\n", path_);
+        }
+        return found;
+    }
+
     // The tables are taken from where they belong, whatever the directories say. Only a stream has
     // no such places, and no redundant tables.
     template <typename Visitor>
     DiskLibError WalkPairs(Visitor visit) {
         if (extent_.HasFlag(FLAG_MARKERS)) {
+            if (HasSharedTables()) {
+                return DISKLIB_NEEDSREPAIR;
+            }
             return SparseExtentWalkTables(
                 &extent_, 0, header_.capacity, [&](uint32_t table, const uint8_t* main) {
                     VisitTable(table, main, static_cast<const uint8_t*>(DiskLibZeroBuffer()),
@@ -280,6 +312,14 @@ class Checker {
         findings_.resolutions[uint64_t{pair.table} * geometry_.numGTEsPerGT + pair.entry] = value;
     }
 
+    void Claim(const Pair& pair, uint32_t sector) {
+        if (numClaims_++ < kMostClaims) {
+            claims_[sector].push_back(pair);
+        } else {
+            summary_.unrepairable = true;
+        }
+    }
+
     void Judge(const Pair& pair) {
         const PairClass& pairClass = pair.Class();
         if (pairClass.action == Action::None) {
@@ -296,9 +336,9 @@ class Checker {
             case Action::Clear:
                 return Resolve(pair, UNALLOCATED_GTE);
             case Action::ClaimGT:
-                return claims_[pair.gte].push_back(pair);
+                return Claim(pair, pair.gte);
             case Action::ClaimRGT:
-                return claims_[pair.rgte].push_back(pair);
+                return Claim(pair, pair.rgte);
             default:
                 // No value of the pair can be trusted.
                 summary_.unrepairable = true;
@@ -387,7 +427,8 @@ class Checker {
     std::vector<bool> named_;  // by slot: at least once, and more than once
     std::vector<bool> contested_;
     std::map<uint32_t, std::vector<Pair>> claims_;  // by the grain's sector
-    uint32_t logged_ = 0;                           // a ruined file has millions of faults
+    size_t numClaims_ = 0;
+    uint32_t logged_ = 0;  // a ruined file has millions of faults
 };
 
 DiskLibError RewriteDirectories(SparseExtent* extent) {

@@ -1,17 +1,23 @@
-// What a Linux guest has on its text console is what a VNC client sees.
+// What a Linux guest has on its text console and in its frame buffer is what people see: in a VNC
+// viewer, in a window and in a screenshot.
+#include <signal.h>
+
+#include <fstream>
 #include <map>
+#include <random>
 
 #include "lib/image/imageUtil.h"
-#include "lib/misc/testing/testPort.h"
-#include "lib/vnc/testing/rfbClient.h"
+#include "mks/backends/vnc/vncBackend.h"
+#include "mks/x11/testing/xvfb.h"
 #include "monitor/boot/testing/linuxGuest.h"
+#include "monitor/boot/testing/screenPort.h"
 
 namespace {
 
 constexpr size_t kColumns = 80;
 constexpr size_t kRows = 25;
 
-// The picture of one character, as text.
+// The picture of one character, as text. A selected line has the colours the other way round.
 std::string Cell(const RfbClient& client, size_t column, size_t row) {
     const int width = client.width / static_cast<int>(kColumns);
     const int height = client.height / static_cast<int>(kRows);
@@ -23,6 +29,11 @@ std::string Cell(const RfbClient& client, size_t column, size_t row) {
             cell += colour == 0 ? '.' : '#';
         }
         cell += '\n';
+    }
+    if (std::ranges::count(cell, '#') > std::ranges::count(cell, '.')) {
+        std::ranges::transform(cell, cell.begin(), [](char dot) {
+            return dot == '#' ? '.' : dot == '.' ? '#' : dot;
+        });
     }
     return cell;
 }
@@ -81,14 +92,23 @@ std::vector<uint32_t> TakeScreenshot(const RealMachine& machine) {
 }
 
 TEST(LinuxScreen, ShowsTheTextConsole) {
-    const TestPort port;
-    LinuxGuest guest(LinuxGuest::kOnAHCI + "RemoteDisplay.vnc.enabled = TRUE\n" +
-                     "RemoteDisplay.vnc.port = " + std::to_string(port.Number()) + "\n");
+    const ScreenPort screen;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + screen.Settings());
     SKIP_WITHOUT_LINUX();
     ASSERT_TRUE(guest.Boot());
-    RfbClient client(RfbSocket::Connect("127.0.0.1", port.Number()));
-    ASSERT_TRUE(client.Open()) << client.error();
-    client.SetEncodings({RFB_ZRLE, RFB_COPY_RECT, RFB_CURSOR, RFB_DESKTOP_SIZE});
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
+    RfbClient& client = *viewer;
+    // As many others as there may be ask for pictures and never read one. Some vanish.
+    std::vector<std::unique_ptr<RfbClient>> others;
+    while (others.size() + 1 < VNC_MAX_BACKENDS) {
+        others.push_back(screen.Watch());
+        others.back()->SetEncodings({RFB_RAW});
+        for (int request = 0; request < 20; request++) {
+            others.back()->RequestUpdate(false);
+        }
+    }
+    EXPECT_FALSE(screen.Connect()->Open());
+    others.resize(others.size() / 2);
 
     // Every character, then lines that scroll; the kernel's cursor would cover one.
     guest.Run("printf '\\033[?25l\\033[2J\\033[H' >/dev/tty1");
@@ -102,9 +122,168 @@ TEST(LinuxScreen, ShowsTheTextConsole) {
             << client.error() << "\n"
             << FindDifference(client, text);
     }
-    if (RealMachine::GetClientObstacle().empty()) {
-        EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+    if (!RealMachine::GetClientObstacle().empty()) {
+        return guest.PowerOff();
     }
+    EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+
+    guest.Run(
+        "printf 'menuentry \"A choice\" { true; }\\nmenuentry Another { true; }\\nset timeout=-1' "
+        ">/boot/grub/grub.cfg; sync");
+    guest.Send("reboot\n");
+    std::string menu;
+    EXPECT_TRUE(client.WaitFor([&] {
+        guest.Ask("MKS.RefreshTextScreen");
+        const std::vector<uint8_t> bytes =
+            ReadBytes(guest.Ask("MKS").value_or(""), "characterData");
+        menu.assign(bytes.begin(), bytes.end());
+        std::ranges::replace(menu, '\0', ' ');
+        return menu.size() == kColumns * kRows && menu.find("Another") != menu.npos &&
+               FindDifference(client, menu).empty();
+    })) << client.error()
+        << "\n"
+        << menu;
+    guest.Ask("PowerState.InitiatePowerOff opType=2");
+    EXPECT_EQ(guest.Wait(), 0);
+}
+
+// The guest's frame buffer is filled with noise from a disk.
+constexpr int kWidth = 640;
+constexpr int kHeight = 480;
+constexpr size_t kPixels = size_t{kWidth} * kHeight;
+
+struct Depth {
+    int bits;
+    uint32_t exact;  // what of a colour the guest gives; the rest is made up
+    uint32_t (*read)(const uint8_t* pixel);  // as 0x00RRGGBB
+};
+
+constexpr Depth kDepths[] = {
+    {8, 0xFCFCFC,  // the console's colours; the DAC has 6 bits for each part
+     [](const uint8_t* pixel) {
+         const uint32_t index = *pixel;
+         const uint32_t parts =
+             (index & 4 ? 0xAA0000u : 0) | (index & 2 ? 0xAA00u : 0) | (index & 1 ? 0xAAu : 0);
+         return index == 6 ? 0xAA5500u : parts + (index & 8 ? 0x555555u : 0);
+     }},
+    {16, 0xF8FCF8,
+     [](const uint8_t* pixel) {
+         const uint32_t value = pixel[0] | uint32_t{pixel[1]} << 8;
+         return (value & 0xF800) << 8 | (value & 0x07E0) << 5 | (value & 0x001F) << 3;
+     }},
+    {32, 0xFFFFFF,
+     [](const uint8_t* pixel) {
+         return pixel[0] | uint32_t{pixel[1]} << 8 | uint32_t{pixel[2]} << 16;
+     }},
+};
+
+std::vector<uint8_t> MakeNoise(int bits) {
+    std::mt19937 random(static_cast<uint32_t>(bits));
+    std::vector<uint8_t> bytes(kPixels * static_cast<size_t>(bits) / 8);
+    for (uint8_t& byte : bytes) {
+        byte = static_cast<uint8_t>(random()) & (bits == 8 ? 0x0F : 0xFF);
+    }
+    return bytes;
+}
+
+// How many pixels of a picture differ from what the guest has written.
+size_t CountDifferences(const Depth& depth, const std::vector<uint32_t>& picture) {
+    if (picture.size() != kPixels) {
+        return kPixels;
+    }
+    const std::vector<uint8_t> noise = MakeNoise(depth.bits);
+    size_t differences = 0;
+    for (size_t i = 0; i < kPixels; i++) {
+        const uint32_t wanted = depth.read(&noise[i * static_cast<size_t>(depth.bits) / 8]);
+        differences += ((picture[i] ^ wanted) & depth.exact) != 0;
+    }
+    return differences;
+}
+
+// The whole screen of an X server.
+std::vector<uint32_t> GrabServer(const RealMachine& machine) {
+    const std::string file = machine.Path("root.bgra");
+    RunOnHost("xwd -silent -root | convert xwd:- -depth 8 bgra:" + file);
+    std::vector<uint32_t> pixels(kPixels);
+    std::ifstream(file, std::ios::binary)
+        .read(reinterpret_cast<char*>(pixels.data()), kPixels * sizeof(uint32_t));
+    for (uint32_t& pixel : pixels) {
+        pixel &= 0xFFFFFF;
+    }
+    return pixels;
+}
+
+TEST(LinuxScreen, ShowsTheFrameBuffer) {
+    SKIP_WITHOUT_LINUX();
+    const ScreenPort screen;
+    LinuxGuest guest(LinuxGuest::kOnAHCI + screen.Settings() +
+                     "sata0:1.present = TRUE\nsata0:1.fileName = noise.vuvu\n"
+                     "signal.suspendOnHUP = TRUE\n");
+    std::ofstream noise(guest.Path("noise.raw"), std::ios::binary);
+    for (const Depth& depth : kDepths) {
+        const std::vector<uint8_t> bytes = MakeNoise(depth.bits);
+        noise.write(reinterpret_cast<const char*>(bytes.data()),
+                    static_cast<std::streamsize>(bytes.size()));
+    }
+    noise.close();
+    ASSERT_TRUE(guest.MakeDisk("noise.vuvu", 4, guest.Path("noise.raw")));
+
+    const bool hasClient = RealMachine::GetClientObstacle().empty();
+    const Xvfb server(std::to_string(kWidth) + "x" + std::to_string(kHeight) + "x24");
+    const bool hasWindow =
+        hasClient && !server.Name().empty() &&
+        system("/usr/bin/python3 -c 'import Xlib' 2>/dev/null && which xwd convert >/dev/null") ==
+            0;
+    setenv("DISPLAY", server.Name().c_str(), 1);
+
+    ASSERT_TRUE(guest.Boot());
+    if (hasWindow) {
+        ASSERT_EQ(system(("/usr/bin/python3 " QEV_SOURCE_DIR "/examples/window.py " +
+                          guest.Path("vm.qev") + " >" + guest.Path("window.log") + " 2>&1 &")
+                             .c_str()),
+                  0);
+    }
+    size_t offset = 0;
+    for (const Depth& depth : kDepths) {
+        SCOPED_TRACE(depth.bits);
+        const std::string mode = std::to_string(kWidth) + "x" + std::to_string(kHeight) + "x" +
+                                 std::to_string(depth.bits);
+        guest.Run("sed -i 's/^set gfxpayload=.*/set gfxpayload=" + mode +
+                  "/' /boot/grub/grub.cfg; sync");
+        guest.Send("reboot\n");
+        ASSERT_TRUE(guest.AwaitShell());
+        const std::unique_ptr<RfbClient> viewer = screen.Watch();
+        const size_t blocks = kPixels * static_cast<size_t>(depth.bits) / 8 / 4096;
+        guest.Run(
+            "noise=/dev/$(grep -lx 8192 /sys/block/*/size | cut -d/ -f4);"
+            "printf '\\033[?25l' >/dev/tty1; dd if=$noise of=/dev/fb0 bs=4096 skip=" +
+            std::to_string(offset) + " count=" + std::to_string(blocks));
+        offset += blocks;
+
+        EXPECT_TRUE(viewer->WaitFor([&] { return CountDifferences(depth, viewer->pixels) == 0; }))
+            << viewer->error() << " " << CountDifferences(depth, viewer->pixels);
+        if (hasClient) {
+            EXPECT_EQ(CountDifferences(depth, TakeScreenshot(guest)), 0u);
+        }
+        if (hasWindow) {
+            for (int i = 0; i < 50 && CountDifferences(depth, GrabServer(guest)) != 0; i++) {
+                usleep(100'000);
+            }
+            EXPECT_EQ(CountDifferences(depth, GrabServer(guest)), 0u);
+        }
+    }
+
+    // Whoever watches is told of a suspend by the end of the connection, and finds the picture
+    // again.
+    const std::unique_ptr<RfbClient> viewer = screen.Watch();
+    kill(guest.Pid(), SIGHUP);
+    EXPECT_FALSE(viewer->WaitFor([] { return false; }));
+    ASSERT_EQ(guest.Wait(), 0);
+    ASSERT_TRUE(guest.Start());
+    const std::unique_ptr<RfbClient> next = screen.Watch();
+    EXPECT_TRUE(next->WaitFor([&] {
+        return CountDifferences(std::end(kDepths)[-1], next->pixels) == 0;
+    })) << next->error();
     guest.PowerOff();
 }
 

@@ -86,23 +86,29 @@ void DrawPolyline(const GLShaderProgram& program, const Shim3DDrawState& state,
 // ---- Indexes ----------------------------------------------------------------------------------
 
 struct Indexes {
-    GLenum type = GL_UNSIGNED_BYTE;
-    const void* place = nullptr;
+    GLenum type;
+    const void* place;
+    GLsizei count;
 };
-// Binds the index buffer, or zeros.
-Indexes BindIndexes(const Shim3DDrawState& state, uint32_t startIndex) {
+// Binds the index buffer, or zeros. Drivers read whatever they are told to, so indexes behind the
+// buffer's end aren't drawn.
+Indexes BindIndexes(const Shim3DDrawState& state, uint32_t startIndex, uint32_t indexCount) {
     const SVGADXIndexBuffer& binding = state.indexBuffer;
     const GLSurface* const buffer = GLManager_GetSurface(binding.surfaceId);
     if (!buffer || buffer->buffer == 0) {
         GLState_BindElementBuffer(GLSurfaceBuffer_GetZeros());
-        return {};
+        return {GL_UNSIGNED_BYTE, nullptr,
+                static_cast<GLsizei>(std::min(indexCount, kGLZeroBytes))};
     }
     GLState_BindElementBuffer(buffer->buffer);
     const GLenum type = binding.indexSize == 2   ? GL_UNSIGNED_SHORT
                         : binding.indexSize == 4 ? GL_UNSIGNED_INT
                                                  : GL_UNSIGNED_BYTE;
-    const uint64_t offset = binding.offset + uint64_t{startIndex} * std::max(binding.indexSize, 1U);
-    return {type, reinterpret_cast<const void*>(offset)};
+    const uint32_t size = std::max(binding.indexSize, 1U);
+    const uint64_t offset = binding.offset + uint64_t{startIndex} * size;
+    const uint64_t available = offset < buffer->Width() ? (buffer->Width() - offset) / size : 0;
+    return {type, reinterpret_cast<const void*>(offset),
+            static_cast<GLsizei>(std::min<uint64_t>(indexCount, available))};
 }
 
 int32_t IndexedBias(int32_t baseVertex) {
@@ -233,9 +239,8 @@ void GLDraw_DrawIndexed(uint32_t cid, const Shim3DDrawState& state, Shim3DDirtyS
                          {.isIndexed = true, .vertexBias = IndexedBias(baseVertex)})) {
         return;
     }
-    const Indexes indexes = BindIndexes(state, startIndex);
-    _vmglDrawElementsBaseVertex(mode, static_cast<GLsizei>(indexCount), indexes.type, indexes.place,
-                                baseVertex);
+    const Indexes indexes = BindIndexes(state, startIndex, indexCount);
+    _vmglDrawElementsBaseVertex(mode, indexes.count, indexes.type, indexes.place, baseVertex);
     GLDraw_AfterDraw();
 }
 
@@ -272,15 +277,14 @@ void GLDraw_DrawIndexedInstanced(uint32_t cid, const Shim3DDrawState& state, Shi
                           .vertexBias = IndexedBias(baseVertex)})) {
         return;
     }
-    const Indexes indexes = BindIndexes(state, startIndex);
-    const auto count = static_cast<GLsizei>(indicesPerInstance);
+    const Indexes indexes = BindIndexes(state, startIndex, indicesPerInstance);
     const auto instances = static_cast<GLsizei>(instanceCount);
     if (vmGL_ARB_base_instance.present) {
-        _vmglDrawElementsInstancedBaseVertexBaseInstance(mode, count, indexes.type, indexes.place,
-                                                         instances, baseVertex, startInstance);
+        _vmglDrawElementsInstancedBaseVertexBaseInstance(
+            mode, indexes.count, indexes.type, indexes.place, instances, baseVertex, startInstance);
     } else {
-        _vmglDrawElementsInstancedBaseVertex(mode, count, indexes.type, indexes.place, instances,
-                                             baseVertex);
+        _vmglDrawElementsInstancedBaseVertex(mode, indexes.count, indexes.type, indexes.place,
+                                             instances, baseVertex);
     }
     GLDraw_AfterDraw();
 }

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "lib/log/log.h"
+#include "lib/log/guestLog.h"
 #include "mks/renderers/gl/glFbo.h"
 #include "mks/renderers/gl/glManager.h"
 #include "mks/renderers/gl/glPrograms.h"
@@ -82,7 +82,7 @@ void GLLogicOps_BitBlt(const MKSRenderImageId& src, const MKSRenderImageId& dst,
             logicOp = GL_XOR;
             break;
         default:
-            Log("%s: Unsupported BitBlt OP = %d\n", "GLLogicOps_BitBlt", op);
+            GUEST_LOG("%s: Unsupported BitBlt OP = %d\n", "GLLogicOps_BitBlt", op);
             break;
     }
     SetLogicOp(logicOp);
@@ -213,7 +213,7 @@ void GLLogicOps_ColorFill(Shim3DView* renderTarget, uint32_t color, Shim3DLogicO
             logicOp = GL_EQUIV;
             break;
         default:
-            Log("%s: Unsupported ColorFill OP = %d\n", "GLLogicOps_ColorFill", op);
+            GUEST_LOG("%s: Unsupported ColorFill OP = %d\n", "GLLogicOps_ColorFill", op);
             break;
     }
     std::array<float, 4> value = ToColor(color);

@@ -1,10 +1,12 @@
 #include "mks/renderers/gl/glManagerUtil.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <string>
 
 #include "lib/log/log.h"
+#include "lib/misc/util.h"
 #include "mks/renderers/gl/glState.h"
 
 bool GLManagerUtil_DrainErrors() {
@@ -35,6 +37,10 @@ void GLManagerUtil_SetupImagePixelPacking(const Svga3dImageView& image, GLTransf
 }
 
 void GLManagerUtil_LogInfoLog(GLuint name, GLLogKind kind, const char* label, const char* message) {
+    static std::atomic<uint32_t> occurrences;
+    if (!Util_Throttle(occurrences++)) {
+        return;  // guests can have many
+    }
     const bool isShader = kind == GLLogKind::Shader;
     Warning("%s: handle %u: %s\n", label, name, message);
     GLint length = 0;

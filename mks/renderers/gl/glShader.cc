@@ -7,6 +7,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "lib/log/guestLog.h"
 #include "lib/log/log.h"
 #include "lib/misc/encoding/cityHash.h"
 #include "mks/main/mks.h"
@@ -570,7 +571,7 @@ std::unique_ptr<GLShaderProgram> CreateProgram(const GLShaderProgramKey& key) {
         isGood = isLinked != GL_FALSE;
     }
     if (!isGood) {
-        Warning("GLShader: Failed to create shader program.\n");
+        GUEST_WARNING("GLShader: Failed to create shader program.\n");
         _vmglDeleteProgram(program->name);
         program->name = 0;
         return program;
@@ -715,7 +716,7 @@ void GLShader_Define(VMGIProgramKind kind, uint32_t shader, std::span<const uint
     }
     auto object = std::make_unique<GLShaderObject>();
     if (!GLShaderVMGI_TranslateBody(glManager.glsl, kind, tokens, &object->stage)) {
-        Warning("GLShader: A shader's program can't be read\n");
+        GUEST_WARNING("GLShader: A shader's program can't be read\n");
         return;
     }
     glManager.shaders[shader] = std::move(object);

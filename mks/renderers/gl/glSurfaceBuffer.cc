@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr uint32_t kZerosSize = 4096;
 GLuint zeros = 0;
 
 GLenum GetUsageHint(const GLSurface& surface) {
@@ -125,7 +124,7 @@ void GLSurfaceBuffer_Copy(GLSurface* src, GLSurface* dst, uint32_t srcOffset, ui
 }
 
 bool GLSurfaceBuffer_InitZeros() {
-    static constexpr std::array<uint8_t, kZerosSize> kData = {};
+    static constexpr std::array<uint8_t, kGLZeroBytes> kData = {};
     _vmglGenBuffers(1, &zeros);
     _vmglBindBuffer(GL_COPY_WRITE_BUFFER, zeros);
     _vmglBufferData(GL_COPY_WRITE_BUFFER, kData.size(), kData.data(), GL_STATIC_DRAW);

@@ -17,7 +17,8 @@ void GLSurfaceBuffer_Unmap(GLSurface* surface);
 void GLSurfaceBuffer_Copy(GLSurface* src, GLSurface* dst, uint32_t srcOffset, uint32_t dstOffset,
                           uint32_t length);
 
-// 4096 bytes of zeros, for draws without buffers.
+// Zeros, for draws without buffers.
+inline constexpr uint32_t kGLZeroBytes = 4096;
 [[nodiscard]] bool GLSurfaceBuffer_InitZeros();
 void GLSurfaceBuffer_ExitZeros();
 GLuint GLSurfaceBuffer_GetZeros();

@@ -30,8 +30,8 @@ std::string SharedDisk() { return Programs().parent_path() / "guest" / LinuxGues
 
 // The emulated host on which some tests get their KVM loses the state that XSAVE keeps.
 std::string DiskCommand(const std::string& disk, const std::string& kernelArguments = "") {
-    return QEV_SOURCE_DIR "/examples/linux/makeDisk " + Programs().string() + " " + disk +
-           " noxsave " + kernelArguments;
+    return QEV_SOURCE_DIR "/examples/linux/makeDisk --video text " + Programs().string() + " " +
+           disk + " noxsave " + kernelArguments;
 }
 
 // Test programs share the disk. It is made again when the example has changed.

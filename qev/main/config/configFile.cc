@@ -27,6 +27,9 @@
 
 namespace {
 
+// Each is copied, logged, and published to clients. Real machines have some hundreds.
+constexpr int kMostSettings = 20'000;
+
 constexpr int32_t kNewestConfigVersion = 8;
 constexpr double kSlowWriteSeconds = 10;
 
@@ -219,6 +222,14 @@ bool ConfigDB_Load(const std::string& path) {
     DictionaryPtr dict = Dictionary_Create();
     ConfigDBKeys keys;
     if (!ReadConfig(dict.get(), path) || !ReadKeys(dict.get(), path, &keys)) {
+        Warning("Failed to load config\n");
+        return false;
+    }
+    if (const int count = Dictionary_CountSet(dict.get()); count > kMostSettings) {
+        Msg_AppendFormatted(
+            "@&!*@*@(msg.config.tooManySettings)The file \"%s\" has %d settings, more than the %d "
+            "that a virtual machine can have.\n",
+            path.c_str(), count, kMostSettings);
         Warning("Failed to load config\n");
         return false;
     }

@@ -1,0 +1,106 @@
+// A thread writes, so that a terminal that has stopped holds up nobody else.
+#include "lib/user/msgTerminal.h"
+
+#include <pthread.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "lib/misc/encoding/localText.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds kPatience(100);
+constexpr size_t kMostWaiting = 64 << 10;
+
+struct Piece {
+    int fd;
+    std::string text;
+};
+
+struct Terminal {
+    std::mutex mutex;  // guards all of it
+    std::condition_variable added, written;
+    std::deque<Piece> pieces;  // the first is being written
+    size_t waitingBytes = 0;
+    bool hasThread = false;
+    bool isStuck = false;  // nobody waits again until everything is out
+};
+
+// Never freed: the thread lives as long as the process.
+Terminal& GetTerminal() {
+    static Terminal& terminal = *new Terminal;
+    return terminal;
+}
+
+void WriteAll(const Piece& piece) {
+    for (size_t done = 0; done < piece.text.size();) {
+        const ssize_t length = write(piece.fd, piece.text.data() + done, piece.text.size() - done);
+        if (length > 0) {
+            done += static_cast<size_t>(length);
+        } else if (length < 0 && errno == EAGAIN) {  // somebody else has made it non-blocking
+            std::this_thread::sleep_for(kPatience);
+        } else if (length == 0 || errno != EINTR) {
+            return;
+        }
+    }
+}
+
+void Run() {
+    Terminal& terminal = GetTerminal();
+    std::unique_lock lock(terminal.mutex);
+    for (;;) {
+        terminal.added.wait(lock, [&] { return !terminal.pieces.empty(); });
+        const Piece& piece = terminal.pieces.front();  // stays in place while others are added
+        lock.unlock();
+        WriteAll(piece);
+        lock.lock();
+        terminal.waitingBytes -= piece.text.size();
+        terminal.pieces.pop_front();
+        if (terminal.pieces.empty()) {
+            terminal.isStuck = false;
+            terminal.written.notify_all();
+        }
+    }
+}
+
+// The process's signals are for its other threads.
+void StartThread() {
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    std::thread(Run).detach();
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+}  // namespace
+
+void MsgTerminalWrite(int fd, const std::string& text) {
+    const LocalName local(text);
+    if (!local) {
+        return;
+    }
+    Terminal& terminal = GetTerminal();
+    std::unique_lock lock(terminal.mutex);
+    std::string bytes = local.Get();
+    if (terminal.waitingBytes + bytes.size() > kMostWaiting && !terminal.pieces.empty()) {
+        return;
+    }
+    if (!std::exchange(terminal.hasThread, true)) {
+        StartThread();
+    }
+    terminal.waitingBytes += bytes.size();
+    terminal.pieces.push_back({fd, std::move(bytes)});
+    terminal.added.notify_one();
+    if (!terminal.isStuck) {
+        terminal.isStuck =
+            !terminal.written.wait_for(lock, kPatience, [&] { return terminal.pieces.empty(); });
+    }
+}
