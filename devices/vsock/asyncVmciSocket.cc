@@ -209,6 +209,9 @@ AsyncSocketError Send(AsyncSocket* asock, const void* buffer, int length, AsyncS
                       void* clientData) {
     AsyncVmciSocket* const sock = Get(asock);
     if (buffer == nullptr || length <= 0) {
+        AsyncSocketLog(asock, LOG_LEVEL_WARNING,
+                       "Send called with invalid arguments! asynchSock: %p buffer: %p length: %d\n",
+                       static_cast<void*>(asock), buffer, length);
         return ASOCKERR_INVALID;
     }
     if (sock->state != AsyncSocketConnected) {
@@ -439,8 +442,13 @@ bool AsyncSocketQEV_Checkpoint(AsyncSocket** asock, AsyncSocketConnectFn accept,
     }
     VSockRef socket = FindRestored(localPort, remotePort, isConnected);
     if (socket == nullptr) {
-        Log("VSOCKET: Failed to find %s vSocket on restore (local: %u, remote: %u).\n",
-            isConnected ? "connected" : "listening", localPort, remotePort);
+        if (isConnected) {
+            Log("Failed to find connected vSocket on restore (local: %u:%u, remote: %u:%u).\n",
+                kVMCIHostContext, localPort, VMCIDevice_GetContextId(), remotePort);
+        } else {
+            Log("Failed to find listening vSocket on restore (local: %u:%u).\n", kVMCIHostContext,
+                localPort);
+        }
         return false;
     }
     AsyncVmciSocket* const sock = NewSocket(

@@ -37,6 +37,9 @@ size_t SizeOf(std::span<const uint8_t> payload) { return kVMCIDatagramHeader + p
 
 int32_t OnDatagram(void* data, const VMCIMessage& message) {
     auto* const socket = static_cast<VSockSocket*>(data);
+    if ((socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
+        return VMCI_ERROR_DST_UNREACHABLE;
+    }
     if (socket->receivedBytes + SizeOf(message.payload) > socket->options.receiveBuffer) {
         return VMCI_ERROR_NO_RESOURCES;
     }
@@ -94,7 +97,7 @@ int VSockSocket_SendTo(const VSockRef& socket, uint32_t port, std::span<const ui
     if (payload.size() > kVSockMaxDatagram) {
         return EMSGSIZE;
     }
-    if (socket->state == VSockState::Closed) {
+    if (socket->state == VSockState::Closed || (socket->shutdown & VSOCK_SHUTDOWN_SEND) != 0) {
         return EPIPE;
     }
     if (socket->local.port == kVMCINoId) {
@@ -112,7 +115,9 @@ int64_t VSockSocket_RecvFrom(VSockSocket* socket, std::span<uint8_t> buffer, VSo
         return -EINVAL;
     }
     if (socket->received.empty()) {
-        return socket->state == VSockState::Closed ? -EPIPE : -EAGAIN;
+        const bool hasEnded =
+            socket->state == VSockState::Closed || (socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0;
+        return hasEnded ? -EPIPE : -EAGAIN;
     }
     const VSockDatagram& first = socket->received.front();
     const size_t length = first.payload.size();

@@ -91,13 +91,14 @@ int SetSize(VSockSocket* socket, uint32_t option, std::span<const uint8_t> value
 
 bool IsReadable(VSockSocket* socket) {
     if (socket->type == VSockType::Datagram) {
-        return !socket->received.empty();
+        return !socket->received.empty() || (socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0;
     }
     if (socket->state == VSockState::Listening) {
         return !socket->accepted.empty();
     }
     if (socket->restRead < socket->rest.size() ||
-        (socket->peerShutdown & VSOCK_SHUTDOWN_SEND) != 0) {
+        (socket->peerShutdown & VSOCK_SHUTDOWN_SEND) != 0 ||
+        (socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
         return true;
     }
     if (socket->queuePair == nullptr) {
@@ -112,6 +113,9 @@ bool IsReadable(VSockSocket* socket) {
 }
 
 bool IsWritable(VSockSocket* socket) {
+    if ((socket->shutdown & VSOCK_SHUTDOWN_SEND) != 0) {
+        return false;
+    }
     if (socket->type == VSockType::Datagram) {
         return socket->state != VSockState::Closed;
     }

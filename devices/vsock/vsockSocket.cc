@@ -516,6 +516,21 @@ int VSockSocket_GetPeerAddress(const VSockSocket& socket, VSockAddress* address)
     return socket.state == VSockState::Connected ? 0 : ENOTCONN;
 }
 
+int VSockSocket_Shutdown(VSockSocket* socket, uint32_t what) {
+    if (what == 0 || (what & ~(VSOCK_SHUTDOWN_RECEIVE | VSOCK_SHUTDOWN_SEND)) != 0) {
+        return EINVAL;
+    }
+    if (socket->state != VSockState::Connected) {
+        return ENOTCONN;
+    }
+    if (socket->type == VSockType::Stream && socket->queuePair != nullptr &&
+        !VSockSendPacket(*socket, {.type = VSOCK_PACKET_SHUTDOWN, .argument = {what}})) {
+        return ENOBUFS;
+    }
+    socket->shutdown |= what;
+    return 0;
+}
+
 void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, void* data) {
     socket->onEvent = onEvent;
     socket->data = data;
@@ -549,6 +564,9 @@ int64_t VSockSocket_Recv(VSockSocket* socket, std::span<uint8_t> buffer) {
     if (buffer.empty()) {
         return 0;
     }
+    if ((socket->shutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
+        return -EPIPE;
+    }
     if (socket->restRead < socket->rest.size()) {
         const size_t length = std::min(buffer.size(), socket->rest.size() - socket->restRead);
         std::copy_n(socket->rest.begin() + static_cast<ptrdiff_t>(socket->restRead), length,
@@ -580,7 +598,8 @@ int64_t VSockSocket_Recv(VSockSocket* socket, std::span<uint8_t> buffer) {
 }
 
 int64_t VSockSocket_Send(VSockSocket* socket, std::span<const uint8_t> data) {
-    if (socket->queuePair == nullptr || (socket->peerShutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
+    if (socket->queuePair == nullptr || (socket->shutdown & VSOCK_SHUTDOWN_SEND) != 0 ||
+        (socket->peerShutdown & VSOCK_SHUTDOWN_RECEIVE) != 0) {
         return -EPIPE;
     }
     uint64_t tail;

@@ -172,6 +172,9 @@ void VSock_Stop();
 // EINVAL without a port, ENOTCONN without a peer.
 [[nodiscard]] int VSockSocket_GetLocalAddress(const VSockSocket& socket, VSockAddress* address);
 [[nodiscard]] int VSockSocket_GetPeerAddress(const VSockSocket& socket, VSockAddress* address);
+// Ends one direction of a connection, or both (VSockShutdown). The guest still reads what was sent.
+// ENOTCONN without a connection, ENOBUFS when the guest can't be told.
+[[nodiscard]] int VSockSocket_Shutdown(VSockSocket* socket, uint32_t what);
 void VSockSocket_SetEventCallback(VSockSocket* socket, VSockEventFn onEvent, void* data);
 // Closes it. The guest's program reads what was sent, then the end.
 void VSockSocket_Release(const VSockRef& socket);

@@ -186,6 +186,34 @@ TEST_F(VSock, WakesTheGuest) {
     }
 }
 
+// Either side ends one direction; the guest is still woken in the other.
+TEST_F(VSock, EndsOneDirection) {
+    const VSockRef listener = Listen();
+    for (const bool byGuest : {false, true}) {
+        SCOPED_TRACE(byGuest);
+        const uint32_t port = kGuestPort + (byGuest ? 1 : 0);
+        Send(VSOCK_PACKET_REQUEST2, kSize, 1, port);
+        Send(VSOCK_PACKET_OFFER, Alloc(byGuest ? 1 : 2), 0, port);
+        const RecLockScope lock(Device_GetDefaultLock());
+        const VSockRef socket = Accept(listener);
+        ASSERT_NE(socket, nullptr);
+        VMCIQueuePair guest = GuestEnd(socket);
+        Take();
+        if (byGuest) {
+            Send(VSOCK_PACKET_SHUTDOWN, VSOCK_SHUTDOWN_RECEIVE, 0, port);
+        } else {
+            EXPECT_EQ(VSockSocket_Shutdown(socket.get(), 4), EINVAL);
+            EXPECT_EQ(VSockSocket_Shutdown(socket.get(), VSOCK_SHUTDOWN_SEND), 0);
+            EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_SHUTDOWN));
+        }
+        Bytes data(kSize);
+        EXPECT_EQ(VSockSocket_Send(socket.get(), data), -EPIPE);
+        EXPECT_EQ(VMCIQueuePair_Enqueue(&guest, data), static_cast<int64_t>(kSize - 1));
+        EXPECT_EQ(VSockSocket_Recv(socket.get(), data), static_cast<int64_t>(kSize - 1));
+        EXPECT_THAT(Take(), ElementsAre(VSOCK_PACKET_READ));
+    }
+}
+
 TEST_F(VSock, KeepsWhatTheGuestSentBeforeItLeft) {
     const VSockRef listener = Listen();
     Send(VSOCK_PACKET_REQUEST2, kSize, 1);
@@ -291,6 +319,9 @@ TEST_F(VSock, OutlivesAnyGuest) {
 
     const VSockRef listener = Listen(kPairs);
     std::vector<VSockRef> sockets;
+    VSockRef datagrams;
+    ASSERT_EQ(VSockSocket_Create(VSockType::Datagram, &datagrams), 0);
+    ASSERT_EQ(VSockSocket_Bind(datagrams, kVMCINoId), 0);
     uint32_t numConnected = 0;
     for (uint32_t i = 0; i < kRounds; ++i) {
         const VSockRef some = sockets.empty() ? listener : sockets[below(sockets.size())];
@@ -313,6 +344,13 @@ TEST_F(VSock, OutlivesAnyGuest) {
                  static_cast<uint16_t>(below(4)), kGuestPort + below(4), some->local.port);
         }
         const RecLockScope lock(Device_GetDefaultLock());
+        EXPECT_LE(datagrams->receivedBytes, datagrams->options.receiveBuffer);
+        if (below(200) == 0) {
+            VSockAddress source;
+            while (VSockSocket_RecvFrom(datagrams.get(), data, VSockTake::Remove, &source) !=
+                   -EAGAIN) {
+            }
+        }
         if (action == 9 && sockets.size() < kPairs) {
             VSockRef socket = Accept(listener);
             if (socket == nullptr) {

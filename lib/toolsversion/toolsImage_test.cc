@@ -112,6 +112,24 @@ TEST_F(ToolsImage, TrustsTheMakerAlone) {
     EXPECT_FALSE(Load());
 }
 
+TEST_F(ToolsImage, TakesASignatureInTheSameFile) {
+    Bytes hashes = HashFile(4096);
+    Bytes signature;
+    StoreLittleEndian<uint64_t>(hashes.data() + 80, hashes.size());
+    for (int i = 0; i < 2; i++) {  // the second one knows its length
+        StoreLittleEndian<uint64_t>(hashes.data() + 88, signature.size());
+        Write("t.iso.sha", hashes);
+        Sign("maker");
+        ASSERT_TRUE(ToolsISO_ReadFile(Path("t.iso.sig"), &signature));
+    }
+    Shell("cat t.iso.sig >>t.iso.sha; rm t.iso.sig");
+    EXPECT_TRUE(Load());
+    hashes[600] ^= 1;
+    hashes.insert(hashes.end(), signature.begin(), signature.end());
+    Write("t.iso.sha", hashes);
+    EXPECT_FALSE(Load());
+}
+
 TEST_F(ToolsImage, TellsWhoHasSigned) {
     const Bytes data = {'d', 'a', 't', 'a'};
     const auto read = [&](const char* name) {
@@ -228,6 +246,8 @@ TEST_F(ToolsImage, RefusesBadHeaders) {
                                         {72, 0},
                                         {72, ~uint64_t{0}},
                                         {80, 1000},
+                                        {88, 1},  // a hash that isn't signed
+                                        {88, ~uint64_t{0}},
                                         {96, 0}}) {
         Bytes bad = good;
         const size_t width = offset < 64 ? 4 : 8;

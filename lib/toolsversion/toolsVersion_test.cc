@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "lib/log/log.h"
+#include "lib/log/logOutput.h"
 #include "lib/misc/testing/testDirectory.h"
 #include "lib/ssl/ssl.h"
 
@@ -43,6 +45,30 @@ TEST(ToolsVersion, ComparesEachComponent) {
     for (const auto& test : cases) {
         EXPECT_EQ(ToolsVersion_CompareManifests(host, test.allowed, test.guest), test.status)
             << test.guest;
+    }
+}
+
+TEST(ToolsVersion, ExplainsItself) {
+    static std::string log;
+    log.clear();
+    Log_StartCustomOutput([](int, const char* text) { log += text; }, LOG_LEVEL_INFO);
+    const std::string host =
+        "components.log = \"TRUE\"\nresult.log = \"TRUE\"\nmonolithic.version = \"11.0.0\"\n"
+        "a.version = \"2.0.0\"\nb.version = \"2.0.0\"\nc.version = \"2.0.0\"\n";
+    const std::string guest =
+        "monolithic.version = \"10.0.0\"\na.version = \"1.9#2\"\na.installed = \"TRUE\"\n";
+    EXPECT_EQ(ToolsVersion_CompareManifests(host, "a.version_illegal = \"1.2#2, 3.0.0\"\n", guest),
+              Status::SupportedOld);
+    EXPECT_EQ(ToolsVersion_CompareManifests(host, {}, guest), Status::TooOld);
+    Log_Shutdown();
+    for (const char* line :
+         {"a                       : supported o 1.9.0.0#2        Y 2.0.0.0          "
+          "                                  1.2.0.0#2, 3.0.0.0\n",
+          "ToolsVersion: missing from the guest  : (  2) b and c\n",
+          "Status is supported old because this is status of monolithic version, and b and c are "
+          "missing from the guest.\n",
+          "Status is too old because this is status of monolithic version and a.\n"}) {
+        EXPECT_NE(log.find(line), std::string::npos) << line << log;
     }
 }
 
