@@ -40,15 +40,20 @@ class HgfsSearches {
 };
 
 struct HgfsServerState {
-    HgfsServerState(const HgfsShareSource* source, const HgfsServerConfig& settings)
-        : shares(source), config(settings) {}
+    HgfsServerState(std::shared_ptr<const HgfsShareSource> source, const HgfsServerConfig& settings)
+        : shares(std::move(source)), config(settings) {}
 
-    const HgfsShareSource* shares;
+    const std::shared_ptr<const HgfsShareSource> shares;
     const HgfsServerConfig config;
     std::atomic<uint32_t> handles = 0;  // one counter, so that a handle isn't used again soon
     HgfsRoots roots;
     HgfsNodes nodes{&handles, config.maxCachedNodes};
     HgfsSearches searches{&handles};
+
+    // Closes what no share allows any more. A request that runs while the shares change does it
+    // again, for what it may have opened by the old ones.
+    void CloseForbidden();
+    std::atomic<uint64_t> changes = 0;  // of the shares
 };
 
 struct HgfsRequest {

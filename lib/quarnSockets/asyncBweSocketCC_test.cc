@@ -78,7 +78,6 @@ class Simulation {
                 BweMinRttUpdate(sock.get(), 0, BweRttSource::Probe, rtt, now);
             }
             if (std::exchange(sock->owed.probes, 0) > 0) {
-                probes++;
                 sock->probeSendTime = now;
             }
             BwePacing& pacing = sock->pacing;
@@ -106,7 +105,6 @@ class Simulation {
     double now = kStart;
     double delivered = 0;
     double longestQueue = 0;  // seconds
-    int probes = 0;
     const std::unique_ptr<AsyncBweSocket> sock = NewSocket();
 
   private:
@@ -136,10 +134,57 @@ TEST(BweCCTest, FindsRateAndRoundTripOfALine) {
         line.delivered = line.longestQueue = 0;
         line.Run(15);
         EXPECT_EQ(BweMode::ProbeBw, line.sock->cc.mode);
-               c.delay, line.sock->cc.bandwidth, line.sock->cc.minRtt, line.delivered / 15 / c.rate,
-               line.longestQueue, (int)line.sock->cc.mode, line.probes);
-               EXPECT_NEAR(c.rate, line.sock->cc.bandwidth, 0.15 * c.rate);
-               EXPECT_GT(line.delivered, 0.8 * 15 * c.rate);
+        EXPECT_NEAR(c.rate, line.sock->cc.bandwidth, 0.15 * c.rate);
+        EXPECT_NEAR(c.delay + kSize / c.rate, line.sock->cc.minRtt, 0.002);
+        EXPECT_GT(line.delivered, 0.8 * 15 * c.rate);
+        EXPECT_LT(line.longestQueue, 0.15);
+    }
+}
+
+TEST(BweCCTest, FollowsALineThatChanges) {
+    Simulation line(1.25e6, 0.05);
+    line.Run(12);
+    for (const double rate : {2.5e5, 5e6}) {
+        line.rate = rate;
+        line.Run(12);
+        EXPECT_NEAR(rate, line.sock->cc.bandwidth, 0.15 * rate);
+    }
+}
+
+TEST(BweCCTest, DoubtsAnEstimateThatNothingConfirms) {
+    Simulation line(1.25e6, 0.05);
+    line.Run(12);
+    line.offer = 20'000;
+    for (int i = 0; i < 30; i++) {
+        line.Run(1);
+        BweCCRefresh(line.sock.get(), line.now);
+    }
+    EXPECT_EQ(BweMode::AppLimited, line.sock->cc.mode);
+    EXPECT_GT(10u, BweCCWindow(line.sock.get()));
+    line.offer = 1e9;
+    line.Run(8);
+    EXPECT_EQ(BweMode::ProbeBw, line.sock->cc.mode);
+    EXPECT_NEAR(line.rate, line.sock->cc.bandwidth, 0.15 * line.rate);
+}
+
+TEST(BweCCTest, EmptiesTheLineTogetherWithThePeer) {
+    struct Case {
+        double secondsSince;  // this end did so last
+        int packets;          // on their way
+        bool peerProbes, peerDrained, follows;
+    };
+    constexpr Case kCases[] = {
+        {5, 3, true, true, false},  {5, 2, true, true, true},     {0.5, 2, true, true, false},
+        {9, 3, true, true, true},   {9.5, 3, false, true, false}, {9.5, 3, true, false, true},
+        {5, 0, true, false, false},
+    };
+    for (const Case& c : kCases) {
+        const auto sock = NewSocket();
+        for (int i = 0; i < c.packets; i++) {
+            BwePacketSent(sock.get(), 100, kStart);
+        }
+        BwePeerFlags(sock.get(), c.peerProbes, c.peerDrained, kStart + c.secondsSince);
+        EXPECT_EQ(c.follows, sock->cc.mode == BweMode::ProbeRtt) << &c - kCases;
     }
 }
 

@@ -137,13 +137,13 @@ TEST_P(BweLineTest, AgreesWithTheKernel) {
     fcntl(fd, F_SETFL, O_NONBLOCK);
     fcntl(peer, F_SETFL, O_NONBLOCK);
 
+    const std::string data(size_t{1} << 20, 'x');
     SocketOwner sender, receiver;
     sender.Start(AsyncBweSocket_Wrap(AsyncSocket_AttachToFd(fd, nullptr, nullptr), nullptr));
     receiver.Start(AsyncBweSocket_Wrap(AsyncSocket_AttachToFd(peer, nullptr, nullptr), nullptr));
     AsyncSocket_UseNodelay(sender.asock, true);
     AsyncSocket_UseNodelay(receiver.asock, true);
-    const std::string data(size_t{1} << 20, 'x');
-    for (int i = 0; i < 20; i++) {
+    for (int i = 0; i < 30; i++) {
         ASSERT_EQ(ASOCKERR_SUCCESS, sender.Send(data));
     }
 

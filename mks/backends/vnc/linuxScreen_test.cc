@@ -17,7 +17,7 @@ namespace {
 constexpr size_t kColumns = 80;
 constexpr size_t kRows = 25;
 
-// The picture of one character, as text.
+// The picture of one character, as text. A selected line has the colours the other way round.
 std::string Cell(const RfbClient& client, size_t column, size_t row) {
     const int width = client.width / static_cast<int>(kColumns);
     const int height = client.height / static_cast<int>(kRows);
@@ -29,6 +29,11 @@ std::string Cell(const RfbClient& client, size_t column, size_t row) {
             cell += colour == 0 ? '.' : '#';
         }
         cell += '\n';
+    }
+    if (std::ranges::count(cell, '#') > std::ranges::count(cell, '.')) {
+        std::ranges::transform(cell, cell.begin(), [](char dot) {
+            return dot == '#' ? '.' : dot == '.' ? '#' : dot;
+        });
     }
     return cell;
 }
@@ -117,10 +122,29 @@ TEST(LinuxScreen, ShowsTheTextConsole) {
             << client.error() << "\n"
             << FindDifference(client, text);
     }
-    if (RealMachine::GetClientObstacle().empty()) {
-        EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+    if (!RealMachine::GetClientObstacle().empty()) {
+        return guest.PowerOff();
     }
-    guest.PowerOff();
+    EXPECT_TRUE(TakeScreenshot(guest) == client.pixels);
+
+    guest.Run(
+        "printf 'menuentry \"A choice\" { true; }\\nmenuentry Another { true; }\\nset timeout=-1' "
+        ">/boot/grub/grub.cfg; sync");
+    guest.Send("reboot\n");
+    std::string menu;
+    EXPECT_TRUE(client.WaitFor([&] {
+        guest.Ask("MKS.RefreshTextScreen");
+        const std::vector<uint8_t> bytes =
+            ReadBytes(guest.Ask("MKS").value_or(""), "characterData");
+        menu.assign(bytes.begin(), bytes.end());
+        std::ranges::replace(menu, '\0', ' ');
+        return menu.size() == kColumns * kRows && menu.find("Another") != menu.npos &&
+               FindDifference(client, menu).empty();
+    })) << client.error()
+        << "\n"
+        << menu;
+    guest.Ask("PowerState.InitiatePowerOff opType=2");
+    EXPECT_EQ(guest.Wait(), 0);
 }
 
 // The guest's frame buffer is filled with noise from a disk.
