@@ -13,6 +13,9 @@
 #include "lib/hgfsServer/hgfsServer.h"
 
 inline constexpr size_t HGFS_MAX_SEARCHES = 256;
+// In all searches together, since a guest can fill a directory with files and list it many times. A
+// single search may have more.
+inline constexpr size_t HGFS_MAX_SEARCH_NAMES = 4'000'000;
 
 struct HgfsSearch {
     const HgfsSession* session = nullptr;
