@@ -259,22 +259,26 @@ def move(machine, target):
     migration, destination, spec = describe_move(host)
 
     def ask_source(*request):
-        return subprocess.run([f"{ROOT}/examples/client.py", machine, *request], input=spec,
-                              text=True, check=False).returncode == 0
+        command = [f"{ROOT}/examples/client.py", machine, *request]
+        return subprocess.run(command, input=spec, text=True, check=False).returncode == 0
+
+    def ask_destination(*request):
+        command = [f"{ROOT}/examples/client.py", path, *request]
+        return subprocess.Popen(["ssh", host, shlex.join(command)] if host else command,
+                                stdin=subprocess.PIPE, text=True)
 
     if not ask_source("Migrate.PrepareSource", "spec=@-"):
         sys.exit(1)
-    receive = [f"{ROOT}/examples/client.py", path, "Bootstrap.Migrate", "spec=@-"]
-    if host:
-        receive = ["ssh", host, shlex.join(receive)]
-    with subprocess.Popen(receive, stdin=subprocess.PIPE, text=True) as receiver:
+    with ask_destination("Bootstrap.Migrate", "spec=@-") as receiver:
         receiver.stdin.write(spec)
         receiver.stdin.close()
         if not await_listener(destination, receiver):
             ask_source("Migrate.Cancel")
             sys.exit(1)
-        has_left = ask_source("Migrate.MigrateSource", f"mid={migration}")
-        sys.exit(receiver.wait() or not has_left)
+        if not ask_source("Migrate.MigrateSource", f"mid={migration}"):
+            ask_destination("Migrate.Cancel").communicate()
+            sys.exit(1)
+        sys.exit(receiver.wait())
 
 
 def pack_login(login):
@@ -296,7 +300,7 @@ def main():
     parser.add_argument("--login", metavar="USER:PASSWORD", help="of the guest, for GuestOps")
     parser.add_argument("--tls", action="store_true", help="encrypt the connection")
     parser.add_argument("--move-to", metavar="[HOST:]FILE", help="of the process that takes it")
-    options = parser.parse_args()
+    options = parser.parse_intermixed_args()  # options may stand before MODULE
     if options.move_to:
         move(options.machine, options.move_to)
     if not options.what:

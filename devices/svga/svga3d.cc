@@ -220,11 +220,11 @@ bool SVGA3d_IsScreenTarget(uint32_t sid, uint32_t width, uint32_t height) {
            surface->extent.width == width && surface->extent.height == height;
 }
 
-uint32_t SVGA3d_GetHostSurface(uint32_t sid) {
-    SVGASurface* const surface = SVGASurface_GetActive(sid);
-    if (surface == nullptr) {
+uint32_t SVGA3d_GetHostSurface(uint32_t sid, uint32_t width, uint32_t height) {
+    if (!SVGA3d_IsScreenTarget(sid, width, height)) {
         return kSVGA3dNoId;
     }
+    SVGASurface* const surface = SVGASurface_Lookup(sid);
     if (!SVGASurface_IsRenderable(*surface)) {
         SVGAThread_PostRequest(svgaUser.shared, SVGA_REQUEST_3D_ACTIVE);
         return kSVGA3dNoId;

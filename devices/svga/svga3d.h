@@ -58,8 +58,9 @@ bool SVGA3d_ReadScreenTarget(uint32_t id, SVGAScreenTarget* entry);
 bool SVGA3d_WriteScreenTarget(uint32_t id, const SVGAScreenTarget& entry);
 // The guest's surface exists, may be shown, and has that size.
 bool SVGA3d_IsScreenTarget(uint32_t surface, uint32_t width, uint32_t height);
-// The renderer's surface of it; kSVGA3dNoId while it isn't ready to be shown.
-uint32_t SVGA3d_GetHostSurface(uint32_t surface);
+// The renderer's surface of it; kSVGA3dNoId while it isn't ready to be shown, and for a surface
+// that isn't a screen target of that size.
+uint32_t SVGA3d_GetHostSurface(uint32_t surface, uint32_t width, uint32_t height);
 
 // ---- Checkpoints -------------------------------------------------------------------------------
 

@@ -85,6 +85,8 @@ void ForEachBinding(uint32_t sid, Target target, Texture texture, Stream stream)
 
 // ---- Preparation -------------------------------------------------------------------------------
 
+// The context loses a surface that is loaded for it if another one of that number was bound.
+
 bool Realize(SVGA3dContext* context) {
     if (context->hostCid != kSVGA3dNoId) {
         return true;
@@ -109,9 +111,10 @@ bool PrepareTextures(SVGA3dContext* context) {
         if (sid == kSVGA3dNoId || (context->preparedTextures >> stage & 1) != 0) {
             continue;
         }
-        if (!SVGA3dContext_ValidateTextureState(SVGA3D_TS_BOUND_TEXTURE, sid,
-                                                SVGA3D_CHECK_INACTIVE | SVGA3D_CHECK_LOAD) ||
-            !SVGASurface_Realize(SVGASurface_Lookup(sid))) {
+        const bool isValid = SVGA3dContext_ValidateTextureState(
+            SVGA3D_TS_BOUND_TEXTURE, sid, SVGA3D_CHECK_INACTIVE | SVGA3D_CHECK_LOAD);
+        if (context->textureIds[stage] != kSVGA3dNoId &&
+            (!isValid || !SVGASurface_Realize(SVGASurface_Lookup(sid)))) {
             return false;
         }
     }
@@ -127,6 +130,9 @@ bool PrepareTargets(SVGA3dContext* context) {
         }
         const Svga3dImageId& target = context->state.renderTargets[slot];
         const std::optional image = SVGASurface_FindImage({sid, target.face, target.mipLevel});
+        if (context->targetIds[slot] == kSVGA3dNoId) {
+            continue;
+        }
         if (!image || !image->surface->Has(SVGA3dContext_GetTargetBind(slot)) ||
             !SVGASurface_Realize(image->surface)) {
             return false;
@@ -179,8 +185,9 @@ bool PrepareStreams(SVGA3dContext* context) {
             continue;
         }
         SVGASurface* const surface = SVGASurface_GetActive(sid);
-        if (surface == nullptr || !surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER) ||
-            !SVGASurface_Realize(surface)) {
+        if (context->streamIds[stream] != kSVGA3dNoId &&
+            (surface == nullptr || !surface->Has(SVGA3D_SURFACE_BIND_VERTEX_BUFFER) ||
+             !SVGASurface_Realize(surface))) {
             return false;
         }
     }

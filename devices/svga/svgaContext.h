@@ -128,7 +128,8 @@ void SVGA3dContext_Reclaim();
 
 // Repairs what a renderer couldn't take. True when there was nothing.
 bool SVGA3dContext_Validate(SVGA3dContext* context);
-// The same for what legacy and DX contexts have bound: a surface has another description.
+// The same for what legacy and DX contexts have bound, and screens: a surface has another
+// description.
 bool SVGA3dContext_CheckAll();
 
 // Makes the parts ready for the renderer; with them the renderer's context, if there is none. False

@@ -13,6 +13,7 @@
 #include "devices/svga/svgaDXContext.h"
 #include "devices/svga/svgaMob.h"
 #include "devices/svga/svgaOTable.h"
+#include "devices/svga/svgaScreenCheck.h"
 #include "devices/svga/svgaSurface.h"
 
 namespace {
@@ -360,6 +361,7 @@ bool SVGA3dContext_Validate(SVGA3dContext* context) {
 
 bool SVGA3dContext_CheckAll() {
     bool isGood = SVGADXContext_CheckAll();
+    isGood &= SVGAScreen_CheckTargets();
     SVGAObjectTableIter iter = SVGAObjectTable_IterFirst(SVGA3dContext_GetAll());
     while (SVGA3dContext* context = SVGAObjectTable_IterNext(SVGA3dContext_GetAll(), &iter)) {
         Checker checker;

@@ -60,11 +60,14 @@ bool PrepareNeeded(SVGADXContext* context) {
 
 // The renderer's id of a bound surface. False when there is none. True in *changed if
 // the id is another one than before.
-bool PrepareSurface(uint32_t sid, uint32_t* hostSid, bool* changed) {
+bool PrepareSurface(const uint32_t& sid, uint32_t* hostSid, bool* changed) {
     if (sid == kSVGA3dNoId) {
         return true;
     }
     SVGASurface* const surface = SVGASurface_Get(sid);
+    if (sid == kSVGA3dNoId) {
+        return true;  // the number is now that of a surface which can't be bound here
+    }
     if (surface == nullptr || !SVGASurface_Realize(surface)) {
         return false;
     }
@@ -78,7 +81,8 @@ bool PrepareInput(SVGADXContext* context) {
     }
     SVGADXContextState& state = context->state;
     SVGADXDirtySet& dirty = context->dirty;
-    const auto prepare = [&dirty](uint32_t sid, uint32_t* hostSid, uint32_t vertexBufferCount) {
+    const auto prepare = [&dirty](const uint32_t& sid, uint32_t* hostSid,
+                                  uint32_t vertexBufferCount) {
         bool changed = false;
         const bool isReady = PrepareSurface(sid, hostSid, &changed);
         if (changed) {

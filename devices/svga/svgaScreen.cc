@@ -472,7 +472,7 @@ void SVGAScreen_BindTargetImage(uint32_t id, const Svga3dImageId& image) {
     }
     screen->target.image = image;
     if (image.surfaceId != kSVGA3dNoId) {
-        screen->surface = SVGA3d_GetHostSurface(image.surfaceId);
+        screen->surface = SVGA3d_GetHostSurface(image.surfaceId, screen->width, screen->height);
     }
     Bind(*screen);
     SVGAScreen_RequestFullFrame(*screen);

@@ -5,6 +5,7 @@
 
 #include "devices/svga/svga3d.h"
 #include "devices/svga/svgaConfig.h"
+#include "devices/svga/svgaSurface.h"
 #include "lib/misc/page.h"
 
 namespace {
@@ -113,6 +114,21 @@ bool SVGAScreen_CheckTarget(uint32_t id, const SVGAScreenTarget& definition) {
     return image.surfaceId == kSVGA3dNoId ||
            (image.face == 0 && image.mipLevel == 0 &&
             SVGA3d_IsScreenTarget(image.surfaceId, definition.width, definition.height));
+}
+
+bool SVGAScreen_CheckTargets() {
+    bool isGood = true;
+    for (const SVGAScreen* screen : SVGAScreen_GetAll()) {
+        const uint32_t sid = screen->type == SVGAScreenType::ScreenTarget
+                                 ? screen->target.image.surfaceId
+                                 : kSVGA3dNoId;
+        if (SVGASurface_Lookup(sid) != nullptr &&
+            !SVGA3d_IsScreenTarget(sid, screen->width, screen->height)) {
+            SVGAScreen_BindTargetImage(screen->id, {kSVGA3dNoId, 0, 0});
+            isGood = false;
+        }
+    }
+    return isGood;
 }
 
 uint32_t SVGAScreen_BackingSize(const SVGAScreenObject& definition) {

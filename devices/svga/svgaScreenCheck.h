@@ -11,6 +11,9 @@ bool SVGAScreen_CheckGeometry(uint32_t id, uint32_t width, uint32_t height, int3
                               SVGAScreenType type);
 bool SVGAScreen_CheckObject(const SVGAScreenObject& definition);
 bool SVGAScreen_CheckTarget(uint32_t id, const SVGAScreenTarget& definition);
+// Screen targets lose surfaces that have another description now, so that they don't fit any more.
+// True if there were none.
+bool SVGAScreen_CheckTargets();
 
 // The bytes of a backing store of whole pages; 0 when it can't be.
 uint32_t SVGAScreen_BackingSize(const SVGAScreenObject& definition);

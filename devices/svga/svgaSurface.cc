@@ -163,10 +163,10 @@ SVGASurface* LoadFromOTable(uint32_t sid) {
         return nullptr;
     }
     surface->backingMob = entry->mobid;
-    // Contexts may have bound another surface of that number, which could be bound there.
-    if (SVGASurface_IsReferenced(sid) && !SVGA3dContext_CheckAll()) {
-        SVGASurface_Destroy(surface, SVGASurfaceUnbind::No);
-        return nullptr;
+    // Contexts and screens may have bound another surface of that number, which could be bound
+    // there. They lose this one.
+    if (SVGASurface_IsReferenced(sid)) {
+        SVGA3dContext_CheckAll();
     }
     return surface;
 }
@@ -351,8 +351,7 @@ void SVGASurface_Destroy(SVGASurface* surface, SVGASurfaceUnbind unbind) {
     const uint32_t sid = surface->sid;
     SVGASurface_ReleaseHost(surface);
     SVGADiscard_EvictSurface(sid);
-    unbind == SVGASurfaceUnbind::Yes ? SVGASurface_ClearBindings(*surface)
-                                     : SVGADX_DestroyViews(sid);
+    unbind == SVGASurfaceUnbind::Yes ? SVGASurface_ClearBindings(sid) : SVGADX_DestroyViews(sid);
     if (!svgaUser.gbObjects && !surface->Has(SVGA3D_SURFACE_INACTIVE)) {
         surfaces.definedBytes -= surface->hostBytes;
     }
@@ -365,6 +364,8 @@ void SVGASurface_DestroyGB(uint32_t sid) {
     if (SVGASurface* const surface = SVGASurface_Lookup(sid)) {
         SVGAImageState_Free(surface);  // nothing is read back
         SVGASurface_Destroy(surface, SVGASurfaceUnbind::Yes);
+    } else if (SVGASurface_IsReferenced(sid)) {
+        SVGASurface_ClearBindings(sid);  // the record has been dropped, and not the bindings
     }
 }
 

@@ -134,6 +134,23 @@ class Surfaces : public svga3dGuest::Guest {
         return SVGASurface_Get(kSid);
     }
 
+    // A legacy context that has bound the surface.
+    static SVGA3dContext* DefineContextWithTexture() {
+        constexpr uint32_t kContextMob = 2;
+        DefineMob(kContextMob);
+        EXPECT_EQ(Run(DEFINE_CONTEXT, {0}), Done);
+        EXPECT_EQ(Run(BIND_CONTEXT, {0, kContextMob, 0}), Done);
+        EXPECT_EQ(Run(SET_TEXTURE_STATE, {0, 0, SVGA3D_TS_BOUND_TEXTURE, kSid}), Done);
+        return SVGA3dContext_Get(0);
+    }
+    // The guest changes its table by itself, after the adapter has dropped its record.
+    template <typename Value>
+    static void ChangeEntry(size_t offset, const Value& value) {
+        SVGASurface_Evict(kSid);
+        Poke((kTables + SVGA_OTABLE_SURFACE) * kPageSize + kSid * sizeof(SVGASurfaceEntry) + offset,
+             value);
+    }
+
     static uint32_t HostPixel(const SVGASurface& surface, uint32_t x, uint32_t y) {
         const MKSLockScope lock;
         return ReadPixel(surface.hostSid, x, y);
@@ -196,6 +213,30 @@ TEST_F(Surfaces, GoToTheRendererAndBack) {
     EXPECT_EQ(Peek<uint32_t>(AddressOf(0, offset)), 0xAABBCCu);
 }
 
+TEST_F(Surfaces, LeaveContextsThatTheyDontFit) {
+    DefineBound();
+    SVGA3dContext* const context = DefineContextWithTexture();
+    ASSERT_NE(context, nullptr);
+    ChangeEntry(offsetof(SVGASurfaceEntry, flagsLow), uint32_t{SVGA3D_SURFACE_BIND_RENDER_TARGET});
+    EXPECT_TRUE(SVGA3dContext_Prepare(context, SVGA3D_PREPARE_TEXTURES));
+    EXPECT_EQ(context->textureIds[0], kSVGA3dNoId);
+    EXPECT_NE(SVGASurface_Get(kSid), nullptr);
+}
+
+TEST_F(Surfaces, LeaveScreensThatTheyDontFit) {
+    constexpr uint32_t kScreen = 1;
+    DefineBound(SVGA3D_SURFACE_SCREENTARGET);
+    ASSERT_EQ(Run(DEFINE_TARGET, {kScreen, kSide, kSide, 0, 0, 0, 0}), Done);
+    ASSERT_EQ(Run(BIND_TARGET, {kScreen, kSid, 0, 0}), Done);
+    ASSERT_NE(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    ChangeEntry(offsetof(SVGASurfaceEntry, extent), Svga3dExtent{8, 8, 1});
+    SVGAScreen_RefreshTargets();
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    EXPECT_EQ(Run(UPDATE_TARGET, {kScreen, 0, 0, kSide, kSide}), Done);
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->surface, kSVGA3dNoId);
+    EXPECT_EQ(SVGAScreen_Get(kScreen)->target.image.surfaceId, kSVGA3dNoId);
+}
+
 // Each side has something that the other hasn't.
 TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
     constexpr uint32_t kGuest = 0x112233, kHost = 0xAABBCC, kNext = 0x445566;
@@ -219,14 +260,9 @@ TEST_F(Surfaces, KeepWhatIsAroundAnUpdate) {
 }
 
 TEST_F(Surfaces, OfScreensAreTexturesOfWhatTheGuestHasDrawn) {
-    constexpr uint32_t kContextMob = 2;
     const SVGASurface* const surface =
         DefineBound(SVGA3D_SURFACE_SCREENTARGET | SVGA3D_SURFACE_BIND_SHADER_RESOURCE);
-    DefineMob(kContextMob);
-    EXPECT_EQ(Run(DEFINE_CONTEXT, {0}), Done);
-    EXPECT_EQ(Run(BIND_CONTEXT, {0, kContextMob, 0}), Done);
-    EXPECT_EQ(Run(SET_TEXTURE_STATE, {0, 0, SVGA3D_TS_BOUND_TEXTURE, kSid}), Done);
-    SVGA3dContext* const context = SVGA3dContext_Get(0);
+    SVGA3dContext* const context = DefineContextWithTexture();
     ASSERT_NE(context, nullptr);
     for (const uint32_t color : {0x112233u, 0x445566u, 0x778899u}) {
         Poke(AddressOf(0, 0), color);

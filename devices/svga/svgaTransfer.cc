@@ -392,14 +392,16 @@ void SVGASurface_RepointBindings(const SVGASurface& surface) {
     }
 }
 
-void SVGASurface_ClearBindings(const SVGASurface& surface) {
-    SVGA3dContext_UnbindSurface(surface.sid);
-    SVGADXContext_UnbindSurface(surface.sid);
-    ForEachScreen(surface.sid, [](const SVGAScreen& screen) {
+void SVGASurface_ClearBindings(uint32_t sid) {
+    SVGA3dContext_UnbindSurface(sid);
+    SVGADXContext_UnbindSurface(sid);
+    ForEachScreen(sid, [](const SVGAScreen& screen) {
         SVGAScreen_BindTargetImage(screen.id, {kSVGA3dNoId, 0, 0});
     });
 }
 
 bool SVGASurface_IsReferenced(uint32_t sid) {
-    return SVGA3dContext_IsSurfaceBound(sid) || SVGADXContext_IsSurfaceBound(sid);
+    bool isShown = false;
+    ForEachScreen(sid, [&](const SVGAScreen&) { isShown = true; });
+    return isShown || SVGA3dContext_IsSurfaceBound(sid) || SVGADXContext_IsSurfaceBound(sid);
 }

@@ -117,5 +117,5 @@ void SVGASurface_ContentsChanging(const SVGASurface& surface);
 
 // Legacy contexts, DX contexts and screens that have bound the surface get its `hostSid`.
 void SVGASurface_RepointBindings(const SVGASurface& surface);
-void SVGASurface_ClearBindings(const SVGASurface& surface);
-bool SVGASurface_IsReferenced(uint32_t sid);  // by a context
+void SVGASurface_ClearBindings(uint32_t sid);
+bool SVGASurface_IsReferenced(uint32_t sid);  // by a context or a screen

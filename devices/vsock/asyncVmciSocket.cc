@@ -308,6 +308,15 @@ AsyncVmciSocket* NewSocket(VSockRef socket, const AsyncSocketPollParams& poll,
     return sock;
 }
 
+VSockRef Create(int* error) {
+    VSockRef socket;
+    *error = VSockSocket_Create(VSockType::Stream, &socket);
+    if (*error != 0) {
+        Warning("VSOCKET: Failed to create socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+    }
+    return socket;
+}
+
 // ---- Checkpoint --------------------------------------------------------------------------------
 
 void Save(CheckpointState* state, int index, AsyncVmciSocket* sock) {
@@ -368,11 +377,20 @@ bool RestoreBytes(CheckpointState* state, CheckpointItem lengthItem, CheckpointI
 AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, void* clientData,
                                    const AsyncSocketPollParams* poll, int* error) {
     const RecLockScope lock(Device_GetDefaultLock());
-    VSockRef socket;
-    *error = VSockSocket_Listen(port, kBacklog, &socket);
+    VSockRef socket = Create(error);
+    if (socket == nullptr) {
+        return nullptr;
+    }
+    *error = port == kVMCINoId ? EINVAL : VSockSocket_Bind(socket, port);
+    if (*error != 0) {
+        Warning("VSOCKET: Failed to bind socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+        return nullptr;
+    }
+    *error = VSockSocket_Listen(socket, kBacklog);
     if (*error != 0) {
         Warning("VSOCKET: Failed to listen on socket: %s (%d)\n", Err_ErrnoToString(*error),
                 *error);
+        VSockSocket_Release(socket);
         return nullptr;
     }
     AsyncVmciSocket* const sock = NewSocket(
@@ -385,10 +403,14 @@ AsyncSocket* AsyncSocketQEV_Listen(uint32_t port, AsyncSocketConnectFn accept, v
 AsyncSocket* AsyncSocketQEV_Connect(uint32_t port, AsyncSocketConnectFn connected, void* clientData,
                                     const AsyncSocketPollParams* poll, int* error) {
     const RecLockScope lock(Device_GetDefaultLock());
-    VSockRef socket;
-    *error = VSockSocket_Connect(port, &socket);
+    VSockRef socket = Create(error);
+    if (socket == nullptr) {
+        return nullptr;
+    }
+    *error = VSockSocket_Connect(socket, port);
     if (*error != 0) {
         Warning("VSOCKET: Failed to connect socket: %s (%d)\n", Err_ErrnoToString(*error), *error);
+        VSockSocket_Release(socket);
         return nullptr;
     }
     AsyncVmciSocket* const sock =

@@ -370,6 +370,9 @@ int32_t KbzAddAsockBackend(KbzSession* session, const KbzSocket& socket) {
         }
         if (backend->isDataAsock) {
             sockets.activeIndex = static_cast<int>(sockets.backends.size()) - 1;
+            if (established) {
+                KbzEnableBandwidthEstimation(session);
+            }
             KbzOnAsockBackendConnected(session);
         } else if (session->IsAgent() && session->peerConfirmed &&
                    !session->HasCap(KBZ_CAP_CHANNEL_RESYNC)) {

@@ -217,6 +217,11 @@ void KbzEnableBandwidthEstimation(KbzSession* session) {
     bwd->config = *session->detection.config;
     const KbzBwdConfig& config = bwd->config;
     LogConfig(config);
+    // After a reconnect the line is most likely the same. Beginning anew each time, a session whose
+    // connections are short would never send faster than at the first moment.
+    if (session->detection.lastRate > 0) {
+        bwd->rate = AtMostMaximum(*bwd, AtLeastMinimum(*bwd, session->detection.lastRate));
+    }
     bwd->rate = config.fixedRate > 0 ? config.fixedRate : bwd->rate;
     bwd->probeFloorRate = config.lowBwProbeRateFloor;
     bwd->rttHistory.assign(config.rttHistorySize, UINT32_MAX);
@@ -259,6 +264,9 @@ void KbzDisableBandwidthEstimation(KbzSession* session) {
     KbzProbeUninit(session);
     KbzStopTimer(KbzBandwidthScheduleRTTRequest, session);
     KbzStopTimer(KbzBandwidthStatPollLogger, session);
+    if (session->detection.bwd->totalAckedBytes > 0) {
+        session->detection.lastRate = KbzBandwidthDetection_GetRate(session, KBZ_RATE_MULTIPLIED);
+    }
     session->detection.bwd = nullptr;
 }
 

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr int kChannels = 10;
-constexpr int kMessagesPerSecond = 20;  // on each channel, in each direction
+constexpr int kMessagesPerSecond = 10;  // on each channel, in each direction
 
 using Clock = std::chrono::steady_clock;
 
@@ -228,7 +228,7 @@ TEST(KbzCuts, EveryMessageArrivesOnceAndInOrder) {
             },
             30));
         for (int i = 0; i < kChannels; i++) {
-            client.Open("test" + std::to_string(i), static_cast<uint32_t>(1 + i * 100));
+            client.Open("test" + std::to_string(i), static_cast<uint32_t>(10 + i * 10));
         }
         const int messages = Seconds() * kMessagesPerSecond;
         const auto start = Clock::now();

@@ -106,7 +106,7 @@ struct KbzInitParams {
     void* clientData = nullptr;
 };
 
-// With KBZ_INIT_MAIN a second call returns the existing instance.
+// With KBZ_INIT_MAIN a second call returns the existing instance, which its first caller ends.
 int32_t KBZLIB_Init(const KbzInitParams& params, KbzInstance** instance);
 // Closes what is left of the instance at once and runs the callbacks that this leads to, in the
 // calling thread; none runs afterwards. Waits for callbacks that are running on other threads.

@@ -6,7 +6,10 @@
 #include <algorithm>
 
 #include "lib/asyncsocket/testing/asyncSocketTest.h"
+#include "lib/kbzlib/kbzAsockBackend.h"
+#include "lib/kbzlib/kbzBandwidthDetection.h"
 #include "lib/kbzlib/testing/kbzPeer.h"
+#include "lib/quarnSockets/asyncBweSocket.h"
 
 namespace {
 
@@ -67,5 +70,31 @@ TEST_P(KbzLib, CarriesTenChannelsBothWays) {
 }
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutResync, KbzLib,
                          testing::Values(0, KBZ_TRANSPORT_BE_CHANNEL_RESYNC));
+
+// The scheduler then follows what the socket says of its line.
+TEST_F(KbzLib, FollowsASocketThatMeasuresItself) {
+    KbzPeer agent("agent", KBZ_TRANSPORT_BE_AGENT_SIDE);
+    KbzPeer client("client", 0);
+    agent.Start();
+    client.Start();
+    int fds[2];
+    ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, fds));
+    const auto wrap = [](AsyncSocket* asock) { return AsyncBweSocket_Wrap(asock, nullptr); };
+    EXPECT_EQ(KBZ_SUCCESS, agent.AddFd(fds[0], true, wrap));
+    EXPECT_EQ(KBZ_SUCCESS, client.AddFd(fds[1], true, wrap));
+    RunUntil([&] { return client.connection != nullptr; });
+    client.Open("test1", 1);
+    client.Open("test2", 1000);
+    RunUntil([&] {
+        agent.Pump(200, 10);
+        client.Pump(200, 10);
+        return agent.AllReceived(200) && client.AllReceived(200);
+    });
+    EXPECT_EQ(0, agent.Faults() + client.Faults());
+    KbzNetworkStats stats;
+    EXPECT_EQ(KBZ_SUCCESS, KbzMultiAsockBackendGetNwStats(client.session, &stats));
+    EXPECT_GT(stats.bandwidthBytesPerSecond, 0);
+    EXPECT_EQ(nullptr, client.session->detection.bwd);
+}
 
 }  // namespace

@@ -18,9 +18,9 @@
 namespace {
 
 // The weights and limits of the scheduler.
-constexpr uint32_t kBatchSize = 65536;              // bytes of a transport's send
-constexpr uint32_t kMaxInFlight = 4;                // sends on their way
-constexpr uint32_t kSharedChunk = 16384;            // while several channels take turns
+constexpr uint32_t kBatchSize = 65536;  // bytes of a transport's send
+constexpr uint32_t kMaxInFlight = 4;    // sends on their way
+constexpr uint32_t kTurn = 16384;       // bytes of a turn, while several channels take turns
 constexpr uint64_t kVirtualScale = UINT16_MAX + 1;  // virtual time of a byte at priority 1
 constexpr double kMinPeriodUs = 10'000;
 constexpr double kMaxPeriodUs = 100'000;
@@ -138,7 +138,9 @@ void AppendChannels(KbzSession* session, KbzSendContext* context, uint64_t allow
             continue;
         }
         const uint64_t room = kBatchSize - context->bytes.size();
-        const uint64_t most = send.tree.empty() ? room : std::min<uint64_t>(room, kSharedChunk);
+        const uint64_t most =
+            send.tree.empty() ? room : std::min<uint64_t>(room, kTurn - channel->turnBytes);
+        const size_t messages = channel->queue.size();
         const std::optional<uint32_t> length =
             AppendChunk(context, channel, std::min(most, allowance));
         if (!length.has_value()) {
@@ -147,7 +149,11 @@ void AppendChannels(KbzSession* session, KbzSendContext* context, uint64_t allow
         }
         context->usefulBytes += *length;
         allowance -= *length;
-        channel->virtualTime += *length * kVirtualScale / channel->priority;
+        channel->turnBytes += *length;
+        if (channel->turnBytes >= kTurn || channel->queue.size() < messages) {
+            channel->virtualTime +=
+                std::exchange(channel->turnBytes, 0) * kVirtualScale / channel->priority;
+        }
         if (!channel->queue.empty()) {
             KbzScheduleChannel(channel);
         } else {
@@ -324,6 +330,7 @@ void KbzNewAsockBackendConnected(KbzSession* session) {
                 channel->queuedBytes += from == &channel->unacked ? message->length : 0;
                 message->sent = 0;
                 message->socketId = 0;
+                channel->turnBytes = 0;
                 queue.push_back(std::move(message));
             }
             from->clear();

@@ -288,6 +288,7 @@ struct KbzChannel : KbzObject {
     uint16_t sndUna = 0;  // the oldest message that the peer hasn't acknowledged
     uint16_t sndNxt = 0;
     uint64_t virtualTime = 0;  // its place in the send tree
+    uint32_t turnBytes = 0;    // sent in its current turn
     bool scheduled = false;
 
     // Receiving.
@@ -368,6 +369,8 @@ struct KbzSessionSockets {  // kbzAsockBackend.cc, kbzTransportSwitch.cc, kbzHea
 struct KbzSessionDetection {  // kbzBandwidthDetection.cc, kbzProbe.cc, kbzTrace.cc
     std::unique_ptr<KbzBwdConfig> config;
     std::unique_ptr<KbzBandwidthDetection> bwd;  // while it measures
+    double lastRate =
+        0;  // what the last connection bore, in bytes a second; 0 before there was one
     std::unique_ptr<KbzTraceFiles> trace;
     bool probeNegotiated = false;
     uint64_t queueTimeLocal = 0;  // microseconds, of the last exchange

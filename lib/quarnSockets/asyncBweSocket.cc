@@ -272,15 +272,16 @@ AsyncSocketError SendWhatMay(AsyncBweSocket* sock, bool flush) {
     return waits ? ArmPacing(sock) : ASOCKERR_SUCCESS;
 }
 
-// Sends what may be sent now, and sees to the rest. Reports its failures.
+// Sends what may be sent now, and sees to the rest. Reports its failures. In a callback of a drain
+// there is nothing to do, since that one goes on; but a flush can't wait for it.
 AsyncSocketError Drain(AsyncBweSocket* sock, bool flush) {
-    if (sock->draining || !HasWork(sock)) {
+    if ((sock->draining && !flush) || !HasWork(sock)) {
         return ASOCKERR_SUCCESS;
     }
     AsyncSocketReference keep(sock);
-    sock->draining = true;
+    const bool outer = std::exchange(sock->draining, true);
     const AsyncSocketError result = sock->errorSeen ? ASOCKERR_GENERIC : SendWhatMay(sock, flush);
-    sock->draining = false;
+    sock->draining = outer;
     if (result != ASOCKERR_SUCCESS && IsConnected(sock) && !sock->errorSeen) {
         AsyncSocketHandleError(sock, result);
     }
@@ -500,8 +501,8 @@ AsyncSocketError Deliver(AsyncBweSocket* sock) {
     AsyncSocketError result = ASOCKERR_SUCCESS;
     while (IsConnected(sock) && !sock->errorSeen && sock->recvBuf != nullptr) {
         if (sock->parser.unread == 0) {
-            result = StartReceiving(sock);
-            break;
+            sock->delivering = false;  // the transport may have data, and call back at once
+            return StartReceiving(sock);
         }
         sock->recvPos += static_cast<int>(
             ReadPayload(&sock->parser, static_cast<uint8_t*>(sock->recvBuf) + sock->recvPos,

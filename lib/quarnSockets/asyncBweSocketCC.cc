@@ -147,7 +147,7 @@ void LeaveProbeRtt(AsyncBweSocket* sock, double now) {
     BweCC& cc = sock->cc;
     cc.minRttTime = now;
     cc.probeRttEnd.reset();
-    cc.referenceGrowthTrips = cc.growthTrips;
+    cc.referenceTrips = cc.fullTrips;
     SetLocalFlags(sock, false, true);
     ReturnToPreviousMode(&cc);
     Recompute(sock, 0);
@@ -169,7 +169,7 @@ void CheckAppLimited(AsyncBweSocket* sock, double now) {
     const double rate = std::max(Floor(sock), cc.cleanDelivery.Value());
     cc.appLimitedGain = std::clamp(cc.bandwidth / rate, kStartupGain / 2, kStartupGain);
     ResetRates(&cc, rate, now);
-    cc.referenceGrowthTrips = cc.growthTrips;
+    cc.referenceTrips = cc.fullTrips;
     cc.referenceRate = rate;
     cc.lastSampleTime = now;
     if (cc.mode != BweMode::AppLimited) {
@@ -194,9 +194,9 @@ void TakeSample(AsyncBweSocket* sock, const BweRateSample& sample, double now) {
         cc.delivery.Update(sample.rate, now);
         cc.lastSampleTime = now;
     }
-    if (!cc.growthSeen && sample.rate > cc.referenceRate * (counts ? 1 : 1.3)) {
-        cc.growthSeen = true;
-        cc.growthTrips++;
+    if (!cc.tripIsFull && (counts || sample.rate > 1.3 * cc.referenceRate)) {
+        cc.tripIsFull = true;
+        cc.fullTrips++;
     }
     if (!probeRtt) {
         cc.cleanDelivery.Update(sample.rate, now);
@@ -213,15 +213,15 @@ void TakeSample(AsyncBweSocket* sock, const BweRateSample& sample, double now) {
 void EndRoundTrip(AsyncBweSocket* sock, double now) {
     BweCC& cc = sock->cc;
     cc.tripStart.reset();
-    cc.growthSeen = false;
+    cc.tripIsFull = false;
     const double rate = cc.delivery.Value();
     const bool fell =
         cc.mode == BweMode::AppLimited && rate > kBweMinBandwidth && rate < 0.75 * cc.referenceRate;
     if (rate > kGrowth * cc.referenceRate || fell) {
         cc.referenceRate = rate;
-        cc.referenceGrowthTrips = cc.growthTrips;
+        cc.referenceTrips = cc.fullTrips;
     }
-    const bool full = cc.growthTrips >= cc.referenceGrowthTrips + kTripsWithoutGrowth;
+    const bool full = cc.fullTrips >= cc.referenceTrips + kTripsWithoutGrowth;
     if (cc.mode == BweMode::Startup && full) {
         SetMode(&cc, BweMode::Drain);
     } else if (cc.mode == BweMode::AppLimited && full) {

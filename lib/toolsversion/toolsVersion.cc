@@ -1,19 +1,26 @@
 #include "lib/toolsversion/toolsVersion.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <charconv>
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "lib/cdromlib/toolsISO.h"
 #include "lib/dict/dictionary.h"
 #include "lib/file/fileIO.h"
+#include "lib/file/fileReplacement.h"
 #include "lib/iso9660/iso9660.h"
 #include "lib/log/log.h"
+#include "lib/misc/err.h"
 #include "lib/string/strUtil.h"
 #include "lib/toolsversion/toolsImage.h"
 #include "lib/user/msgList.h"
@@ -287,6 +294,53 @@ std::optional<std::string> ExtractManifest(const ToolsISOImage& image, ToolsISOT
     return ReadManifest(reader.get());
 }
 
+std::mutex cacheLock;  // guards cacheDirectory
+std::string cacheDirectory;
+
+// An image counts as new from the moment it was put in its place: packages keep the time at which
+// it was made.
+bool IsFresh(const std::string& cached, const std::string& image) {
+    struct stat copy;
+    struct stat original;
+    if (stat(cached.c_str(), &copy) != 0 || stat(image.c_str(), &original) != 0) {
+        return false;
+    }
+    const auto time = [](const timespec& at) { return std::pair(at.tv_sec, at.tv_nsec); };
+    return time(copy.st_mtim) >= time(original.st_ctim);
+}
+
+void Keep(const std::string& path, const std::string& manifest) {
+    constexpr mode_t kMode = 0644;
+    FileReplacement file;
+    if (file.Create(path, kMode) < 0 || !file.Write(manifest) || file.Close() != 0 ||
+        file.Rename(path) != 0) {
+        const int error = errno;
+        Log("ToolsVersion: The manifest '%s' can't be kept: %s.\n", path.c_str(),
+            Err_ErrnoToString(error));
+    }
+}
+
+std::optional<std::string> GetHostManifest(const ToolsISOImage& image, ToolsISOTrust need) {
+    std::string directory;
+    {
+        const std::scoped_lock lock(cacheLock);
+        directory = cacheDirectory;
+    }
+    if (directory.empty()) {
+        return ExtractManifest(image, need);
+    }
+    const std::string cached = directory + "/" + image.baseName + "_manifest.txt";
+    std::vector<uint8_t> text;
+    if (IsFresh(cached, image.path) && ToolsISO_ReadFile(cached, &text)) {
+        return std::string(text.begin(), text.end());
+    }
+    const std::optional<std::string> manifest = ExtractManifest(image, need);
+    if (manifest) {
+        Keep(cached, *manifest);
+    }
+    return manifest;
+}
+
 // Empty when there is none that can be trusted.
 std::optional<std::string> ReadAllowed(const ToolsISOImage& image, ToolsISOTrust need) {
     const std::string path = image.path.substr(0, image.path.rfind('.')) + "_avr_manifest.txt";
@@ -384,6 +438,11 @@ ToolsVersionStatus ToolsVersion_CompareManifests(const std::string& host,
     return Status::Current;
 }
 
+void ToolsVersion_SetHostManifestCacheDir(const std::string& directory) {
+    const std::scoped_lock lock(cacheLock);
+    cacheDirectory = directory;
+}
+
 ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const ToolsVersionGuest& guest,
                                           const std::optional<std::string>& hint,
                                           ToolsISOTrust need) {
@@ -393,7 +452,7 @@ ToolsVersionStatus ToolsVersion_GetStatus(const std::string& libDir, const Tools
     }
     const auto compare = [&](const std::string& manifest) {
         const auto image = ToolsISO_Select(libDir, guest.system, hint, need);
-        const auto host = image ? ExtractManifest(*image, need) : std::nullopt;
+        const auto host = image ? GetHostManifest(*image, need) : std::nullopt;
         if (!host) {
             Log("Error getting host tools manifest files.\n");
             return Status::Unknown;

@@ -55,10 +55,12 @@ TEST(ToolsVersion, ReadsTheImage) {
     std::filesystem::create_directories(directory.Path("isoimages"));
     std::filesystem::create_directories(directory.Path("files"));
     std::ofstream(directory.Path("files/manifest.txt")) << "monolithic.version = \"11.1.0\"\n";
-    ASSERT_EQ(system(("xorriso -as mkisofs -quiet -R -o " + directory.Path("isoimages/linux.iso") +
-                      " " + directory.Path("files") + " 2>/dev/null")
-                         .c_str()),
-              0);
+    const auto makeImage = [&] {
+        return system(("xorriso -as mkisofs -quiet -R -o " + directory.Path("isoimages/linux.iso") +
+                       " " + directory.Path("files") + " 2>/dev/null")
+                          .c_str());
+    };
+    ASSERT_EQ(makeImage(), 0);
     const auto ask = [&](uint32_t version, int32_t type = 0,
                          ToolsISOTrust need = ToolsISOTrust::SignedIfPossible) {
         return ToolsVersion_GetStatus(directory.Path("."),
@@ -73,6 +75,19 @@ TEST(ToolsVersion, ReadsTheImage) {
     EXPECT_EQ(ask(kToolsVersionNone), Status::NoTools);
     EXPECT_EQ(ask(kToolsVersionUnmanaged), Status::Unmanaged);
     EXPECT_EQ(ask(11 << 10, 3), Status::Unmanaged);
+
+    // A directory for manifests takes the image's place until there is a newer image.
+    const std::string cached = directory.Path("linux_manifest.txt");
+    ToolsVersion_SetHostManifestCacheDir(directory.Path("."));
+    EXPECT_EQ(ask(11 << 10 | 1 << 5), Status::Current);
+    EXPECT_TRUE(std::filesystem::exists(cached));
+    std::ofstream(cached) << "monolithic.version = \"11.2.0\"\n";
+    EXPECT_EQ(ask(11 << 10 | 1 << 5), Status::TooOld);
+    ASSERT_EQ(makeImage(), 0);
+    EXPECT_EQ(ask(11 << 10 | 1 << 5), Status::Current);
+    ToolsVersion_SetHostManifestCacheDir(directory.Path("missing"));
+    EXPECT_EQ(ask(11 << 10 | 1 << 5), Status::Current);
+    ToolsVersion_SetHostManifestCacheDir("");
 }
 
 }  // namespace

@@ -308,7 +308,10 @@ SVGACmdStatus ReadTarget(const ReadTargetCommand& c) {
         (c.mobid != kSVGA3dNoId && !SVGAMob_CoversRange(c.mobid, c.offset, sizeof(uint32_t)))) {
         return SVGACmdStatus::Refused;
     }
-    SVGASurface* const shown = SVGASurface_GetActive(screen->target.image.surfaceId);
+    const uint32_t shownSid = screen->target.image.surfaceId;
+    SVGASurface* const shown = SVGA3d_IsScreenTarget(shownSid, screen->width, screen->height)
+                                   ? SVGASurface_Lookup(shownSid)
+                                   : nullptr;
     const bool wasRealized = image->surface->IsRealized();
     if (!SVGASurface_MakeReady(image->surface) ||
         (shown != nullptr && !SVGASurface_MakeReady(shown))) {

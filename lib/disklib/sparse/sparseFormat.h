@@ -81,7 +81,7 @@ inline constexpr std::array<uint8_t, 4> SPARSE_NEWLINE_BYTES = {'\n', ' ', '\r',
 
 // Grains and tables are held in memory whole, and so is the directory. The format sets them no
 // limits; these keep a hostile header from exhausting memory.
-inline constexpr uint64_t SPARSE_MAX_GRAIN_SECTORS = 1 << 18;  // 128 MiB
+inline constexpr uint64_t SPARSE_MAX_GRAIN_SECTORS = 1 << 13;  // 4 MiB; each request may hold one
 inline constexpr uint32_t SPARSE_MAX_GTES_PER_GT = 1 << 18;    // 1 MiB
 inline constexpr uint64_t SPARSE_MAX_GTS = 1 << 24;            // 64 MiB
 

@@ -534,6 +534,24 @@ TEST_F(ExtentTest, AStreamIsZlibRecordsAndAMarker) {
     EXPECT_EQ(system(("python3 -c '" + script + "' < " + directory.Path("stream")).c_str()), 0);
 }
 
+// Its check would count the grains of that table thousands of times.
+TEST_F(ExtentTest, AStreamThatNamesATableTwiceIsRefusedAfterACrash) {
+    Create(Compressed(true));
+    ASSERT_EQ(disk.Open(), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Write(0, kGrain, 1), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Write(kPerTable * kGrain, kGrain, 2), DISKLIB_SUCCESS);
+    ASSERT_EQ(disk.Close(), DISKLIB_SUCCESS);
+    Poke<uint8_t>(72, 1);
+    const Bytes sound = File();
+    DiskCheckSummary summary;
+    EXPECT_EQ(disk.Repair(&summary), DISKLIB_SUCCESS);
+    File() = sound;
+    const size_t directory = LoadLittleEndian<uint64_t>(&File()[56]) * 512;
+    Poke<uint32_t>(directory + 4, SparseGetGTE(&File()[directory], 0));
+    static_cast<void>(disk.Repair(&summary));
+    EXPECT_TRUE(summary.unrepairable);
+}
+
 // ---- Upkeep -------------------------------------------------------------------------------------
 
 TEST_F(ExtentTest, AShrinkInPlaceLosesNothingWhereverItStops) {

@@ -103,14 +103,17 @@ class KbzPeer {
     ~KbzPeer() { EXPECT_EQ(KBZ_SUCCESS, KBZLIB_Uninit(instance)); }
 
     void Start() { EXPECT_EQ(KBZ_SUCCESS, KBZLIB_StartSession(session)); }
-    int32_t AddFd(int fd, bool isControl = true) {
+    // `wrap` may lay another kind of socket over the descriptor's.
+    int32_t AddFd(int fd, bool isControl = true, AsyncSocket* (*wrap)(AsyncSocket*) = nullptr) {
         locks_.emplace_back(MXUser_CreateRecLock("test", 0xf0006000));
         const AsyncSocketPollParams poll = {.lock = locks_.back().get()};
-        AsyncSocket* const asock = AsyncSocket_AttachToFd(fd, &poll, nullptr);
+        AsyncSocket* asock = AsyncSocket_AttachToFd(fd, &poll, nullptr);
+        asock = wrap != nullptr ? wrap(asock) : asock;
         const int32_t status = KBZLIB_AddSocket(session, {.asock = asock,
                                                           .lock = poll.lock,
                                                           .onError = OnSocketError,
                                                           .onErrorData = this,
+                                                          .isEndToEndConnection = wrap != nullptr,
                                                           .isControlAsock = isControl});
         if (status != KBZ_SUCCESS) {
             AsyncSocket_Close(asock);
