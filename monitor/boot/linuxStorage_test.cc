@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "devices/firmware/backdoor.h"
@@ -486,6 +487,35 @@ TEST(LinuxHotPlug, DisksShrinkWhileTheyAreUsed) {
         EXPECT_EQ(guest.Run("yes $(cat /tmp/last) | head -c 1048576 | md5sum"),
                   guest.Run("head -c 1048576 /tmp/disk | md5sum"));
     }
+    guest.PowerOff();
+}
+
+// A snapshot closes the disks and gives them new links, in the middle of the copy.
+TEST(LinuxHotPlug, AShrinkGivesWayToASnapshot) {
+    SKIP_WITHOUT_LINUX();
+    if (const std::string obstacle = RealMachine::GetClientObstacle(); !obstacle.empty()) {
+        GTEST_SKIP() << obstacle;
+    }
+    constexpr int kMegabytes = 600;
+    PluggableGuest guest(LinuxGuest::kOnAHCI + Attach("sata0:1", "data.vuvu"));
+    MakeImage(guest.Path("data"), kMegabytes);
+    ASSERT_TRUE(guest.MakeDisk("data.vuvu", kMegabytes, guest.Path("data")));
+    ASSERT_TRUE(guest.Boot());
+    std::optional<std::string> answer;
+    std::thread shrink(
+        [&] { answer = guest.Ask("Disk.ShrinkDisk deviceLabel=sata0:1 2>&1 || true"); });
+    const std::string copy = guest.Path("data.vuvu-dfgshkgrw-tmp");
+    for (int i = 0; i < 3000 && !std::filesystem::exists(copy); i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(guest.Ask("Snapshot.Take displayName=during"));
+    shrink.join();
+    EXPECT_THAT(answer, Optional(HasSubstr("Failed to complete a disk shrink operation")));
+    EXPECT_FALSE(std::filesystem::exists(copy));
+    const std::string disk = "/dev/$(grep -lx " + std::to_string(kMegabytes * 2048) +
+                             " /sys/block/*/size | cut -d/ -f4)";
+    const std::string sum = " | head -c 20971520 | md5sum";
+    EXPECT_EQ(guest.Run("cat " + disk + sum), RunOnHost("cat " + guest.Path("data") + sum));
     guest.PowerOff();
 }
 
